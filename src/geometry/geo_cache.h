@@ -1,0 +1,97 @@
+#pragma once
+// Everything that is derived from a map for drawing, driving, checking and exporting, rebuilt only where an edit touched.
+//
+// After an edit of a road, put its id into `dirtyRoads`, its end nodes into `dirtyNodes` and set `decalsDirty`; after a
+// whole new map set `allDirty` and `terrainDirty`; after a terrain edit call `invalidateTerrainRect`. Then `update`.
+
+#include <cstdint>
+#include <glm/vec2.hpp>
+#include <glm/vec3.hpp>
+#include <unordered_map>
+#include <unordered_set>
+#include <utility>
+#include <vector>
+
+#include "geometry/mesh.h"
+#include "model/network.h"
+#include "render/gpu_mesh.h"
+
+// How a road's surface ends at a node.
+enum class EndKind : int {
+    Closed,      // dead end: an end face over the full height
+    Open,        // the surface runs on
+    Transition,  // the node joins two different cross-sections
+    Junction,    // the node builds a junction or roundabout
+};
+
+struct RoadGeo {
+    uint32_t from = 0, to = 0;  // end nodes when the curve was built
+    Curve curve;
+    float trimStart = 0, trimEnd = 0;  // m by which the surface stops short of its nodes
+    EndKind kindStart = EndKind::Closed, kindEnd = EndKind::Closed;
+    MeshData mesh;
+    uint32_t groundIndexCount = 0;  // leading surface indices that are the road itself, not its furniture
+    glm::vec3 boundsMin{0}, boundsMax{0};
+    GpuMesh gpuSurf, gpuMark, gpuSign;
+    bool uploaded = false;
+    int version = 0;  // `versionCounter` at the last upload
+};
+
+struct NodeGeo {
+    MeshData mesh;
+    GpuMesh gpuSurf, gpuMark;
+    bool uploaded = false;
+    int version = 0;
+    std::vector<glm::vec3> outline;  // around the junction's surface
+    float ringRadius = 0;            // m, of a roundabout
+    std::vector<uint32_t> tooShort;  // approaches that do not reach outside the ring
+};
+
+// A tunnel's tube: the points nearer to the axis than the radius, in the plane of the road's cross-section.
+struct TunnelShape {
+    uint32_t tunnel = 0;
+    std::vector<glm::vec3> axis;
+    std::vector<glm::vec3> side;  // right of travel, at each axis point
+    float radius = 0;
+    glm::vec2 boxMin{0}, boxMax{0};  // (x, z)
+
+    bool operator==(const TunnelShape& other) const;
+};
+
+struct GeoCache {
+    int versionCounter = 0;
+    int chunkCells = 32;  // edge of a terrain chunk in grid cells
+    std::unordered_map<uint32_t, RoadGeo> roads;
+    std::unordered_map<uint32_t, NodeGeo> nodes;
+    std::unordered_set<uint32_t> dirtyNodes;
+    std::unordered_set<uint32_t> dirtyRoads;
+    bool allDirty = true;
+    bool decalsDirty = true;
+    MeshData decals;
+    GpuMesh decalGpu;
+    bool gpu = true;  // upload what was rebuilt; off without a window
+    std::vector<GpuMesh> terrainMeshes, waterMeshes, farMeshes;  // per chunk, z by z
+    int chunksX = 0, chunksZ = 0;
+    bool terrainDirty = true;
+    std::unordered_set<int> dirtyChunks;  // z * chunksX + x
+    std::vector<TunnelShape> tunnels;
+    uint64_t generation = 1;  // changes with every update that had work
+
+    // Returns the rebuilt junctions (high 32 bits) and roads (low), and the milliseconds it took.
+    std::pair<uint64_t, double> update(const Network& map);
+    bool dirty() const;
+
+    const RoadGeo* road(uint32_t id) const;
+    void invalidateTerrainRect(const Terrain& terrain, float x0, float z0, float x1, float z1);
+    void releaseGpu();  // frees every GL object; the meshes stay
+
+    // The stretch of a barrier that is built: junctions cut it. False when nothing is left.
+    bool barrierSpan(const Network& map, const Barrier& barrier, float& s0, float& s1) const;
+
+    // The builders, each in a file of its own.
+    void computeJunction(const Network& map, const Node& node);
+    void buildRoad(const Network& map, const Road& road, RoadGeo& entry);
+    void buildRoadMesh(const Network& map, const Road& road, RoadGeo& entry);
+    void buildDecals(const Network& map);
+    void buildTerrainChunk(const Terrain& terrain, int cx, int cz);
+};

@@ -1,0 +1,302 @@
+#pragma once
+// The editable map of one world: plain records in lists, tied together by ids.
+//
+// One counter hands out the ids of nodes, roads and everything that stands on them; 0 means "none". Map coordinates are
+// x east, y up, z south. A station is metres along a road's centreline from its end `a`, a lateral offset metres to the
+// right of it. Lists are normally in the order of their ids, but look-ups tolerate any order.
+
+#include <cstdint>
+#include <glm/vec2.hpp>
+#include <glm/vec3.hpp>
+#include <memory>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "model/curve.h"
+#include "model/profile.h"
+#include "model/scenario.h"
+#include "model/signal_program.h"
+#include "model/terrain.h"
+#include "model/vocabulary.h"
+
+struct Network;
+struct RampSpec;
+struct RoadIndex;
+
+// Where on Earth the map lies.
+struct GeoOrigin {
+    enum class Crs : int { Local, Utm, WebMercator };
+    enum class VDatum : int { MeanSeaLevel, Ellipsoid, Local };
+
+    bool set = false;
+    double lat = 0, lon = 0;  // degrees, of the map's origin
+    Crs crs = Crs::Local;
+    int utmZone = 0;  // 0 = chosen from the origin
+    bool utmSouth = false;
+    double north = 0;  // degrees, rotation against grid north
+    double scale = 1;
+    VDatum vdatum = VDatum::MeanSeaLevel;
+    double height0 = 0;  // m, height of y = 0 in the datum
+};
+
+struct Node {
+    enum class Rule : int { None, Priority, GiveWay, Stop };
+
+    // A connection set by hand; lanes are counted from the left of their road.
+    struct LaneLink {
+        uint32_t fromRoad = 0, toRoad = 0;
+        int fromLane = 0, toLane = 0;
+
+        bool operator==(const LaneLink&) const = default;
+    };
+
+    uint32_t id = 0;
+    glm::vec3 pos{0};
+    float cornerRadius = 4;  // m
+    JunctionControl control = JunctionControl::Priority;
+    float roundaboutRadius = 16;  // m, outer edge of the ring
+    float islandRadius = 7;       // m
+    std::string bindWorld;        // neighbouring map that this node continues in...
+    uint32_t bindNode = 0;        // ...at this node
+    bool split = false;           // one road divides into two here, or two run together
+    uint32_t trunk = 0;           // the undivided road of a split
+    std::vector<std::pair<uint32_t, uint32_t>> banned;  // forbidden turns, from road to road
+    bool manualLinks = false;                           // `links` replaces the automatic connections
+    std::vector<LaneLink> links;
+    std::vector<std::pair<uint32_t, Rule>> rules;  // right of way per approach
+    std::vector<SignalPhase> phases;
+    float signalOffset = 0;  // s
+    SignalProgram program;
+
+    bool isIntersection(const Network& map) const;
+    bool allows(uint32_t from, uint32_t to) const;
+};
+
+struct Road {
+    enum class Bank : int { Level, Automatic, Fixed };
+
+    uint32_t id = 0;
+    uint32_t a = 0, b = 0;        // start and end node
+    std::vector<glm::vec3> ctrl;  // between them
+    Profile profile;
+    bool lightsLeft = false, lightsRight = true;
+    float lightSpacing = 24;  // m
+    int lightModel = 0;       // of `kLightModels`
+    bool treesLeft = false, treesRight = false;
+    float treeSpacing = 12;  // m
+    int treeModel = 0;       // of `kTreeModels`
+    bool crosswalkA = true, crosswalkB = true;
+    bool stopLineA = true, stopLineB = true;
+    bool arrows = true;
+    float offA = 0, offB = 0;  // m, sideways shift of an end at a split
+    Bank bankMode = Bank::Level;
+    float bank = 0;     // percent cross slope, positive raises the right-hand side
+    float bankMax = 7;  // percent
+};
+inline constexpr int kBankModeCount = 3;
+const char* bankModeName(Road::Bank mode);
+
+// km/h: the highest limit of any lane, or 80.
+float designSpeed(const Road& road);
+
+struct Decal {
+    uint32_t id = 0;
+    DecalKind kind = DecalKind::ArrowStraight;
+    uint32_t road = 0;  // 0 = lies free at `pos`
+    float s = 0, t = 0;
+    float rot = 0;     // degrees about the vertical
+    float length = 5;  // m along the road; the width follows from the picture
+    glm::vec3 pos{0};
+};
+
+struct Sign {
+    uint32_t id = 0;
+    uint32_t road = 0;
+    float s = 0, lateral = 0;
+    int facing = 1;    // +1 is read by traffic from `a` to `b`, -1 by the other way
+    int kind = 0;      // of the sign catalogue
+    float value = 50;  // the number shown
+};
+
+// A free-standing model.
+struct Prop {
+    uint32_t id = 0;
+    std::string model;  // key in the asset catalogue
+    glm::vec3 pos{0};
+    float yaw = 0;  // degrees
+    float scale = 1;
+};
+
+struct Pier {
+    uint32_t id = 0;
+    uint32_t road = 0;
+    float s = 0, lateral = 0;
+    float width = 0;  // m, 0 = sized from the road
+};
+
+struct Tunnel {
+    uint32_t id = 0;
+    uint32_t road = 0;
+    float s0 = 0, s1 = 0;  // in order, but readers take the smaller and the larger
+    float diameter = 0;    // m, 0 = fits the road
+    bool automatic = false;  // made where a tunnel goes on through a junction
+};
+
+struct Barrier {
+    uint32_t id = 0;
+    uint32_t road = 0;
+    BarrierKind kind = BarrierKind::GuardRail;
+    float s0 = 0, s1 = 0;  // in either order
+    BarrierLine line = BarrierLine::RightEdge;
+    float shift = 0;  // m, off the line
+};
+
+struct Area {
+    enum class Kind : int { Painted, Island };
+
+    uint32_t id = 0;
+    uint32_t road = 0;
+    Kind kind = Kind::Painted;
+    std::vector<glm::vec2> pts;  // outline as (s, t)
+    float height = 0.15f;        // m, of an island
+};
+const char* areaKindName(Area::Kind kind);
+bool insideArea(const Area& area, float s, float t);
+
+struct MapRoute {
+    std::string name = "Route";
+    std::vector<ScenarioPoint> points;  // waypoints; the way between them is found by the lane router
+};
+
+// An aerial image, elevation model or point cloud shown under the map.
+struct UnderlayRef {
+    int kind = 0;  // 0 image, 1 elevation model, 2 point cloud
+    std::string name;
+    std::string path;
+    bool visible = true;
+    float opacity = 0.7f;
+    double affine[6] = {0, 1, 0, 0, 0, 1};  // x = a0 + a1 column + a2 row, z = a3 + a4 column + a5 row
+    float pointSize = 2;                    // px
+    int colourBy = 0;                       // 0 height, 1 intensity, 2 class, 3 own colours
+    float heightOffset = 0;                 // m
+    std::string note;                       // how it was placed; not saved
+};
+
+struct Network {
+    GeoOrigin geoOrigin;
+    std::string country;      // key of the regional convention
+    std::string attribution;  // of imported data
+    std::vector<Node> nodes;
+    std::vector<Road> roads;
+    std::vector<Decal> decals;
+    std::vector<Sign> signs;
+    std::vector<Prop> props;
+    std::vector<Pier> piers;
+    std::vector<Tunnel> tunnels;
+    std::vector<Barrier> barriers;
+    std::vector<Area> areas;
+    std::vector<Scenario> scenarios;
+    std::vector<MapRoute> routes;
+    std::vector<Profile> library;  // the map's lane presets
+    std::vector<UnderlayRef> underlays;
+    Terrain terrain;
+    uint32_t nextId = 1;
+
+    // Look-ups; null when absent. A pointer lives until its list changes.
+    const Node* node(uint32_t id) const;
+    Node* node(uint32_t id);
+    const Road* road(uint32_t id) const;
+    Road* road(uint32_t id);
+    const Tunnel* tunnel(uint32_t id) const;
+    Tunnel* tunnel(uint32_t id);
+    const Barrier* barrier(uint32_t id) const;
+    Barrier* barrier(uint32_t id);
+    const Area* area(uint32_t id) const;
+    Area* area(uint32_t id);
+    Decal* decal(uint32_t id);
+    Sign* sign(uint32_t id);
+    Prop* prop(uint32_t id);
+    Pier* pier(uint32_t id);
+
+    uint32_t addNode(const glm::vec3& pos);
+    uint32_t addRoad(uint32_t a, uint32_t b, const Profile& profile);
+    void clear();  // the country, routes, presets and underlays stay
+
+    // Which roads end at a node. Fast under an `IndexScope`, a scan of all roads without one.
+    int degree(uint32_t node) const;  // a loop counts twice
+    std::vector<uint32_t> roadsAt(uint32_t node) const;
+
+    // While it lives, this thread answers `degree` and `roadsAt` of one network from an index. Only for passes that read:
+    // the index does not follow edits. Scopes nest; a scope made from another puts the same index to use on its own thread.
+    class IndexScope {
+    public:
+        explicit IndexScope(const Network& map);
+        explicit IndexScope(const IndexScope& built);
+        ~IndexScope();
+        IndexScope& operator=(const IndexScope&) = delete;
+
+    private:
+        std::shared_ptr<const RoadIndex> index_;
+        const RoadIndex* outer_;
+    };
+
+    // Centrelines (network_curve.cpp).
+    Curve roadCurve(const Road& road) const;
+    std::vector<glm::vec3> roadPoints(const Road& road) const;
+    bool splitFrame(const Node& node, glm::vec3& dir, glm::vec3& side) const;
+    void flattenApproaches(Curve& curve, const Road& road) const;
+    void bankCurve(Curve& curve, const Road& road) const;
+
+    // Edits that keep every reference valid (network_edit.cpp, network_join.cpp).
+    void removeDecal(uint32_t id);
+    void removeSign(uint32_t id);
+    void removeProp(uint32_t id);
+    void removePier(uint32_t id);
+    void removeTunnel(uint32_t id);
+    void removeBarrier(uint32_t id);
+    void removeArea(uint32_t id);
+    void removeRoad(uint32_t id, bool removeOrphans);
+    void removeNode(uint32_t id);
+    uint32_t splitRoad(uint32_t road, float s, uint32_t* first = nullptr, uint32_t* second = nullptr);
+    void mergeNodes(uint32_t keep, uint32_t drop);
+    int insertCtrl(uint32_t road, float s);
+    void translate(const glm::vec3& offset);
+    void reverseRoad(uint32_t road);
+    uint32_t dissolveNode(uint32_t node);
+    uint32_t foldSplit(uint32_t node, uint32_t branch);
+    void validateSplits();
+
+    // Barriers, piers and tunnels along roads (network_structures.cpp).
+    int fillBarriers(uint32_t road, BarrierKind kind);
+    int fillPiers(uint32_t road, float spacing);
+    float tunnelDiameter(const Tunnel& tunnel) const;
+    std::vector<uint32_t> normalizeTunnels();
+    int openTunnelJunctions(uint32_t node);
+
+    // Nodes and control points as one kind of point (network_path.cpp).
+    struct PointRef {
+        uint32_t id = 0;
+        int index = -1;  // -1 = the node `id`, else a control point of the road `id`
+
+        bool operator==(const PointRef&) const = default;
+    };
+    glm::vec3 pointPos(const PointRef& ref) const;
+    std::vector<PointRef> pointPath(const PointRef& start, const PointRef& target, std::vector<uint32_t>* roads = nullptr) const;
+
+    // Lane-level edits, in topology/. `error` takes one sentence for the user; `note` says what was adjusted to fit.
+    bool blendJoin(uint32_t node, uint32_t road, float length, std::string* error = nullptr);
+    float joinMismatch(uint32_t node, uint32_t road) const;
+    bool blendGore(uint32_t node, bool copyEdges, std::string* error = nullptr);
+    float goreMismatch(uint32_t node, bool* oneSided = nullptr, bool* plannable = nullptr) const;
+    std::vector<uint32_t> keepJoins();  // ids of the roads that changed
+    uint32_t branchLanes(uint32_t road, int lane, float s, const std::vector<glm::vec3>& points, std::string* error = nullptr);
+    uint32_t mergeRoadInto(uint32_t road, bool endB, uint32_t target, float s, std::string* error = nullptr);
+    bool rampPreview(uint32_t road, int lane, float s, const RampSpec& spec, std::vector<glm::vec3>& points,
+                     std::string* error = nullptr) const;
+    uint32_t addRampRoad(uint32_t road, int lane, float s, const RampSpec& spec, std::string* error = nullptr,
+                         std::string* note = nullptr);
+};
+
+// Where a barrier's centre runs at a station. `side` gets +1 along the left side of the road, -1 along the right, 0 between.
+float barrierLateral(const Barrier& barrier, const Profile& profile, float s, float* side = nullptr);

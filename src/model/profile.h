@@ -1,0 +1,119 @@
+#pragma once
+// A road's cross-section: lanes from left to right, a marking on every lane boundary, and how both change along the road.
+//
+// Stations `s` run from the road's end A; lateral positions are metres to the right of its line. A profile of n lanes has
+// boundaries 0 to n, and every per-boundary list is empty or has n + 1 entries (`fixup`). Boundaries never cross.
+
+#include <cstdint>
+#include <string>
+#include <vector>
+
+#include "model/vocabulary.h"
+
+struct Lane {
+    LaneType type = LaneType::Driving;
+    float width = 3.5f;  // m, where no lane change narrows it
+    int dir = 0;         // -1 against the road, 0 none or both ways, +1 with it
+    float height = 0;    // m above the road surface
+    bool arrows = true;
+    bool stopLine = true;
+    bool crosswalk = true;
+    bool lightsLeft = false, lightsRight = false;
+    bool treesLeft = false, treesRight = false;
+    uint8_t turns = kTurnAuto;  // `Turn` bits
+    float speed = 0;            // km/h, 0 = no limit
+};
+
+// Whether traffic drives in the lane (narrower than the lane type's own `traffic` flag: bicycles do not count).
+bool trafficLane(const Lane& lane);
+
+// Lanes lower than this lie level with the road.
+inline constexpr float kRaisedLaneHeight = 0.05f;  // m
+
+// A point of a boundary's shape: its sideways shift at a station, and how the shift got there from the key before.
+struct EdgeKey {
+    float s = 0;
+    float offset = 0;
+    TaperShape shape = TaperShape::Smooth;
+
+    bool operator==(const EdgeKey&) const = default;
+};
+
+// A stretch of a boundary, `to` excluded, with a marking of its own.
+struct MarkSpan {
+    float from = 0;
+    float to = 0;
+    Marking marking = Marking::None;
+
+    bool operator==(const MarkSpan&) const = default;
+};
+
+// Shifts the boundaries near a road end, so that lanes meet those across the node.
+struct EndEase {
+    float a = 0;           // station where it starts
+    float len = 0;         // m
+    std::vector<float> d;  // shift of each boundary at the road's end
+    float gore = 0;        // m, length of the gore shaped at this end
+
+    bool active() const { return len > 0 && !d.empty(); }
+};
+
+struct Profile {
+    std::string name = "Custom";
+    std::vector<Lane> lanes;
+    std::vector<Marking> marks;
+    float offset = 0;  // m, sideways shift of the whole section
+    int pin = -1;      // boundary that stays in place when the section changes
+    std::vector<std::vector<EdgeKey>> shape;
+    std::vector<std::vector<MarkSpan>> spans;
+    EndEase easeA, easeB;
+
+    // The section as it stands, and at a station.
+    float width() const;
+    float laneLeft(int lane) const;
+    float keyOffset(int boundary, float s) const;
+    float easeOffset(int boundary, float s) const;
+    float edgeOffset(int boundary, float s) const;
+    float edge(int boundary, float s) const;
+    float laneWidthAt(int lane, float s) const;
+    float heightAt(float s, float t) const;
+    Marking markAt(int boundary, float s) const;
+    Profile at(float s) const;  // frozen: the same section for a whole road
+    void carriageway(float& left, float& right) const;
+
+    // Lanes.
+    void fixup();
+    void insertLane(int index, const Lane& lane, Marking mark);
+    void eraseLane(int lane);
+    void mirror();
+    float pinAt() const;
+    void keepPin(const Profile& old);
+    bool operator==(const Profile& other) const;  // the lane layout only
+    bool sameSurface(const Profile& other, float tolerance) const;
+
+    // How the boundaries move along the road (profile_shape.cpp).
+    bool shaped() const;
+    void clearShape();
+    void addRamp(int first, int last, float s, float length, float before, float after, TaperShape taper);
+    void bakeEase(bool endB);
+    void moveEdge(int lane, int side, float s, float delta, TaperShape taper);
+    void removeEdgePoint(int lane, int side, float s);
+    void reverseShape(float length);
+    void splitShape(float s, Profile& tail);
+    std::vector<float> shapeStations() const;
+
+    // Markings that change along the road (profile_marks.cpp).
+    bool spanned() const;
+    std::vector<MarkSpan> markRuns(int boundary, float s0, float s1) const;
+    void paintMark(int boundary, float s0, float s1, Marking marking);
+    void clearSpans();
+};
+
+// The lateral positions of all boundaries at a station, never decreasing. The list is the caller's, to be used again.
+void edgesAt(const Profile& profile, float s, std::vector<float>& edges);
+
+// The fraction of a width change that is done after a fraction t of its length.
+float taperAt(TaperShape shape, float t);
+
+// The cross-sections that every map starts with.
+std::vector<Profile> builtinProfiles();

@@ -1,0 +1,52 @@
+#pragma once
+// What a junction's traffic lights do: a simple list of phases, or a full program of groups, stages and detectors.
+
+#include <cstdint>
+#include <string>
+#include <vector>
+
+#include "model/vocabulary.h"
+
+struct SignalPhase {
+    std::vector<uint32_t> roads;  // approaches that get green
+    float green = 25;             // s
+    float yellow = 3;             // s
+    float allRed = 2;             // s
+};
+
+struct SignalGroup {
+    enum class Kind : int { Vehicles, Pedestrians, Bicycles };
+
+    std::string name;
+    Kind kind = Kind::Vehicles;
+    std::vector<uint32_t> roads;  // approaches, or the roads whose crossings are served
+    int turns = 0;                // `Turn` bits of a vehicle group; 0 = every movement
+};
+
+struct SignalStage {
+    std::string name;
+    float duration = 20;              // s, fixed time, also in fixed-time exports
+    std::vector<SignalState> states;  // one per group
+    bool actuated = false;            // runs only when a detector calls it
+    float minGreen = 5;               // s
+    float maxGreen = 40;              // s
+    float gap = 3;                    // s, each detection extends the green by this much
+    std::vector<int> detectors;       // indices of the detectors that call this stage
+};
+
+struct SignalDetector {
+    std::string name;
+    uint32_t road = 0;
+    int lane = -1;        // -1 = every arriving lane
+    float distance = 30;  // m, of its far end before the stop line
+    float length = 2;     // m
+    bool button = false;  // a pedestrian's push button rather than a loop in the road
+};
+
+struct SignalProgram {
+    bool enabled = false;  // used instead of the node's simple phases
+    std::vector<SignalGroup> groups;
+    std::vector<SignalStage> stages;
+    std::vector<SignalDetector> detectors;
+    float offset = 0;  // s into the cycle at time 0
+};

@@ -1,0 +1,29 @@
+#pragma once
+// The ground: a grid of heights, and of water levels where there is water.
+
+#include <glm/vec3.hpp>
+#include <memory>
+#include <vector>
+
+struct Terrain {
+    // Samples lie row by row along z. Copies of a terrain share both arrays until one of them writes.
+    using Samples = std::shared_ptr<std::vector<float>>;
+
+    int resX = 513, resZ = 513;
+    float cell = 2;  // m between samples
+    float originX = -512, originZ = -512;
+    Samples heights;           // absent: flat ground at 0
+    float minH = 0, maxH = 0;  // always include 0
+    Samples water;             // NaN = dry; absent: no water at all
+
+    float heightAt(float x, float z) const;  // 0 outside the grid
+    glm::vec3 normalAt(float x, float z) const;
+    float waterAt(float x, float z) const;  // NaN where dry
+
+    // The arrays for writing, made this terrain's own first.
+    float* mutableData();
+    float* mutableWater();
+
+    void setSize(float width, float depth);  // keeps origin and cell
+    void updateBounds();
+};
