@@ -1,0 +1,30 @@
+#pragma once
+// Small pictures of maps and projects for the start screen, drawn on a thread of their own and kept as files.
+
+#include <cstdint>
+#include <memory>
+#include <string>
+
+class PreviewCache {
+public:
+    struct Entry {
+        uint32_t texture = 0;  // GL name, 0 while there is none
+        int width = 0, height = 0;
+        std::string caption;
+        bool ready = false;
+        bool failed = false;
+    };
+
+    PreviewCache(const std::string& folder, int imageSize);
+    ~PreviewCache();  // while the GL context lives
+
+    const Entry& get(const std::string& path, bool project);
+    void setDark(bool dark);
+    void pump(int count);  // turns at most so many finished pictures into textures
+
+    static int64_t stamp(const std::string& path, bool project);  // ms of the last change, -1 on error
+
+private:
+    struct State;
+    std::unique_ptr<State> state_;
+};

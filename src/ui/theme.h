@@ -1,0 +1,31 @@
+#pragma once
+// The colours that every screen draws with, in a light and a dark set, and the paper of the blueprint drawings.
+
+#include <imgui.h>
+
+void applyTheme(bool darkMode, bool blueprintDark);
+
+namespace ui {
+
+// Of the present theme; read them every frame.
+extern ImVec4 kText, kTextDim, kTextFaint, kLine, kAccent, kAccentHover, kOnAccent, kFrame, kFrameHover, kCard, kCardHover, kBg,
+    kBgDeep, kGood, kBad, kWarn;
+
+struct Blueprint {
+    bool dark;
+    ImVec4 paper, minorGrid, majorGrid, ink, dimInk, labelFill, strongInk, contrast;
+};
+const Blueprint& blueprint();
+ImVec4 bpAdapt(const ImVec4& colour);  // a colour for light paper, made to read on the present one
+
+bool darkTheme();
+bool& colourSafe();  // colour-blind-safe overlays
+ImU32 goodColour(float alpha);
+ImU32 badColour(float alpha);
+ImU32 severityColour(int severity);  // 0 error, 1 warning, 2 info
+
+ImU32 packed(const ImVec4& colour, float alpha = 1);  // with the style's own alpha
+
+float& dpi();  // the interface scale
+
+}  // namespace ui
