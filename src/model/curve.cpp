@@ -1,0 +1,174 @@
+#include "model/curve.h"
+
+#include <algorithm>
+#include <cmath>
+#include <glm/common.hpp>
+#include <glm/geometric.hpp>
+
+namespace {
+
+using glm::dvec3;
+
+constexpr double kDenseStep = 0.2;                // m between the points that samples are chosen from
+constexpr int kMinSteps = 4, kMaxSteps = 4000;    // per segment
+constexpr double kSampleTurn = 0.02094395;        // rad, 1.2 degrees of heading
+constexpr double kSampleGradeTurn = 0.004363323;  // rad, 0.25 degrees of grade
+constexpr double kSampleDistance = 12;            // m, at the latest after this
+constexpr double kSamePoint = 0.0001;             // m
+
+// A centripetal Catmull-Rom segment from p1 to p2 as a cubic in t from 0 to 1.
+struct Cubic {
+    dvec3 c0, c1, c2, c3;
+
+    dvec3 at(double t) const { return c0 + t * (c1 + t * (c2 + t * c3)); }
+    dvec3 slope(double t) const { return c1 + t * (2.0 * c2 + t * 3.0 * c3); }
+};
+
+Cubic centripetal(const dvec3& p0, const dvec3& p1, const dvec3& p2, const dvec3& p3) {
+    const auto knots = [](const dvec3& a, const dvec3& b) { return std::max(std::sqrt(glm::distance(a, b)), 0.001); };
+    const double k0 = knots(p0, p1), k1 = knots(p1, p2), k2 = knots(p2, p3);
+    const dvec3 start = (p2 - p1) + k1 * ((p1 - p0) / k0 - (p2 - p0) / (k0 + k1));
+    const dvec3 end = (p2 - p1) + k1 * ((p3 - p2) / k2 - (p3 - p1) / (k1 + k2));
+    return {p1, start, 3.0 * (p2 - p1) - 2.0 * start - end, 2.0 * (p1 - p2) + start + end};
+}
+
+struct DensePoint {
+    dvec3 pos, dir;
+    double s;
+};
+
+dvec3 direction(const dvec3& d) {
+    const double length = glm::length(d);
+    return length > 1e-9 ? d / length : dvec3(1, 0, 0);
+}
+
+void addDense(std::vector<DensePoint>& line, const dvec3& pos, const dvec3& dir) {
+    const double step = line.empty() ? 0 : glm::distance(line.back().pos, pos);
+    if (!line.empty() && step < kSamePoint) return;
+    line.push_back({pos, direction(dir), line.empty() ? 0 : line.back().s + step});
+}
+
+// Points every 20 cm along the spline. In double: in float, a few kilometres from the origin, tangents would be degrees off.
+std::vector<DensePoint> denseLine(const std::vector<glm::vec3>& points, const glm::vec3* before, const glm::vec3* after) {
+    const size_t segments = points.size() - 1;
+    std::vector<DensePoint> line;
+    for (size_t i = 0; i < segments; ++i) {
+        const dvec3 p1 = points[i], p2 = points[i + 1];
+        dvec3 p0 = i > 0 ? dvec3(points[i - 1]) : before ? dvec3(*before) : 2.0 * p1 - p2;
+        dvec3 p3 = i + 1 < segments ? dvec3(points[i + 2]) : after ? dvec3(*after) : 2.0 * p2 - p1;
+        if (glm::distance(p0, p1) < 0.001) p0 = 2.0 * p1 - p2;
+        if (glm::distance(p3, p2) < 0.001) p3 = 2.0 * p2 - p1;
+
+        const double chord = glm::distance(p1, p2);
+        if (chord < kSamePoint) {
+            addDense(line, p1, p2 - p1);
+            continue;
+        }
+        const Cubic cubic = centripetal(p0, p1, p2, p3);
+        const int steps = int(std::clamp(std::ceil(chord / kDenseStep), double(kMinSteps), double(kMaxSteps)));
+        line.reserve(line.size() + steps + 1);
+        for (int j = i == 0 ? 0 : 1; j <= steps; ++j) {
+            const double t = double(j) / steps;
+            addDense(line, cubic.at(t), cubic.slope(t));
+        }
+    }
+    return line;
+}
+
+CurveSample toSample(const DensePoint& p) {
+    return {glm::vec3(p.pos), glm::vec3(p.dir), sideVector(glm::vec3(p.dir), 0), float(p.s), 0};
+}
+
+bool worthSample(const DensePoint& kept, const DensePoint& p) {
+    const auto grade = [](const dvec3& dir) { return std::asin(std::clamp(dir.y, -1.0, 1.0)); };
+    return p.s - kept.s > kSampleDistance || std::acos(std::clamp(glm::dot(kept.dir, p.dir), -1.0, 1.0)) > kSampleTurn ||
+           std::abs(grade(p.dir) - grade(kept.dir)) > kSampleGradeTurn;
+}
+
+}  // namespace
+
+glm::vec3 sideVector(const glm::vec3& dir, float roll) {
+    const float h = std::sqrt(dir.x * dir.x + dir.z * dir.z);
+    const glm::vec3 flat = h > 0.00001f ? glm::vec3(-dir.z / h, 0, dir.x / h) : glm::vec3(1, 0, 0);
+    if (roll == 0) return flat;
+    return glm::normalize(glm::vec3(flat.x * std::cos(roll), std::sin(roll), flat.z * std::cos(roll)));
+}
+
+glm::vec3 catmullRom(const glm::vec3& p0, const glm::vec3& p1, const glm::vec3& p2, const glm::vec3& p3, float t) {
+    return glm::vec3(centripetal(p0, p1, p2, p3).at(t));
+}
+
+Curve buildCurve(const std::vector<glm::vec3>& points, const glm::vec3* before, const glm::vec3* after) {
+    Curve curve;
+    if (points.size() < 2) return curve;
+    std::vector<DensePoint> line = denseLine(points, before, after);
+    if (line.size() < 2) {  // all points coincide
+        const dvec3 p = points[0];
+        line = {{p, {1, 0, 0}, 0}, {p + dvec3(0.01, 0, 0), {1, 0, 0}, 0.01}};
+    }
+
+    const DensePoint* kept = &line.front();
+    curve.samples.push_back(toSample(*kept));
+    for (size_t i = 1; i + 1 < line.size(); ++i) {
+        if (!worthSample(*kept, line[i])) continue;
+        kept = &line[i];
+        curve.samples.push_back(toSample(*kept));
+    }
+    curve.samples.push_back(toSample(line.back()));
+    curve.length = curve.samples.back().s;
+    return curve;
+}
+
+CurveSample Curve::at(float s) const {
+    if (samples.empty()) return {glm::vec3(0), glm::vec3(0), glm::vec3(0), 0, 0};
+    if (s <= 0 || s >= length || samples.size() == 1) {
+        CurveSample end = s <= 0 ? samples.front() : samples.back();
+        end.pos += end.dir * (s <= 0 ? s : s - length);
+        end.s = s;
+        return end;
+    }
+    // Held inside the list: the last sample may lie before `length`, and a station that is no number compares as none.
+    const auto above = std::upper_bound(samples.begin() + 1, samples.end() - 1, s,
+                                        [](float station, const CurveSample& sample) { return station < sample.s; });
+    const CurveSample &p = above[-1], &q = above[0];
+    const float u = q.s - p.s > 0.000001f ? (s - p.s) / (q.s - p.s) : 0;
+
+    CurveSample frame;
+    frame.pos = glm::mix(p.pos, q.pos, u);
+    const glm::vec3 dir = glm::mix(p.dir, q.dir, u);
+    const float length = glm::length(dir);
+    frame.dir = length > 0.000001f ? dir / length : p.dir;
+    frame.roll = p.roll + (q.roll - p.roll) * u;
+    frame.side = sideVector(frame.dir, frame.roll);
+    frame.s = s;
+    return frame;
+}
+
+float Curve::closest(const glm::vec3& p, float* dist, float* lateral) const {
+    float best = 1e30f, station = 0;
+    for (size_t i = 1; i < samples.size(); ++i) {
+        const CurveSample &from = samples[i - 1], &to = samples[i];
+        const float dx = to.pos.x - from.pos.x, dz = to.pos.z - from.pos.z;
+        const float px = p.x - from.pos.x, pz = p.z - from.pos.z;
+        const float chord2 = dx * dx + dz * dz;
+        const float t = chord2 > 1e-9f ? std::clamp((px * dx + pz * dz) / chord2, 0.0f, 1.0f) : 0;
+        const float d = std::hypot(px - dx * t, pz - dz * t);
+        if (d < best) {
+            best = d;
+            station = from.s + (to.s - from.s) * t;
+        }
+    }
+    if (dist) *dist = best;
+    if (lateral) {
+        const CurveSample frame = at(station);
+        *lateral = glm::dot(p - frame.pos, frame.side);
+    }
+    return station;
+}
+
+void Curve::setRoll(const std::vector<float>& rolls) {
+    for (size_t i = 0; i < std::min(samples.size(), rolls.size()); ++i) {
+        samples[i].roll = rolls[i];
+        samples[i].side = sideVector(samples[i].dir, rolls[i]);
+    }
+}

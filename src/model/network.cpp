@@ -1,0 +1,161 @@
+#include "model/network.h"
+
+#include <algorithm>
+#include <bit>
+
+namespace {
+
+// Lists are nearly always in the order of their ids: bisect first, scan only when that fails.
+template <class List>
+auto* findById(List& list, uint32_t id) {
+    const auto it = std::lower_bound(list.begin(), list.end(), id, [](const auto& item, uint32_t key) { return item.id < key; });
+    if (it != list.end() && it->id == id) return &*it;
+    const auto any = std::find_if(list.begin(), list.end(), [id](const auto& item) { return item.id == id; });
+    return any != list.end() ? &*any : nullptr;
+}
+
+}  // namespace
+
+// Which road ends lie at a node. The ends of a node are a chain through `next`; end 2i is `a` of road i, 2i + 1 its `b`.
+// The first end of each chain stands in a hash table with open addressing: a city of 50,000 roads takes 3 MB and one pass.
+struct RoadIndex {
+    static constexpr uint32_t kNone = ~0u;
+    struct Slot {
+        uint32_t node = 0, first = kNone;
+    };
+
+    const Network* map;
+    std::vector<Slot> slots;
+    std::vector<uint32_t> next;
+
+    explicit RoadIndex(const Network& network)
+        : map(&network), slots(std::bit_ceil(4 * network.roads.size() + 1)), next(2 * network.roads.size(), kNone) {
+        for (size_t i = network.roads.size(); i-- > 0;) {  // from the back, so that chains run in road order
+            addEnd(network.roads[i].b, uint32_t(2 * i + 1));
+            addEnd(network.roads[i].a, uint32_t(2 * i));
+        }
+    }
+
+    size_t slotOf(uint32_t node) const {
+        const size_t mask = slots.size() - 1;
+        size_t at = (node * 0x9E3779B97F4A7C15ull >> 32) & mask;
+        while (slots[at].first != kNone && slots[at].node != node) at = (at + 1) & mask;
+        return at;
+    }
+    void addEnd(uint32_t node, uint32_t end) {
+        Slot& slot = slots[slotOf(node)];
+        next[end] = slot.first;
+        slot = {node, end};
+    }
+    uint32_t firstEnd(uint32_t node) const { return slots[slotOf(node)].first; }
+};
+
+namespace {
+
+thread_local const RoadIndex* installedIndex = nullptr;
+
+const RoadIndex* indexOf(const Network& map) { return installedIndex && installedIndex->map == &map ? installedIndex : nullptr; }
+
+}  // namespace
+
+Network::IndexScope::IndexScope(const Network& map) : index_(std::make_shared<const RoadIndex>(map)), outer_(installedIndex) {
+    installedIndex = index_.get();
+}
+
+Network::IndexScope::IndexScope(const IndexScope& built) : index_(built.index_), outer_(installedIndex) {
+    installedIndex = index_.get();
+}
+
+Network::IndexScope::~IndexScope() { installedIndex = outer_; }
+
+int Network::degree(uint32_t node) const {
+    int ends = 0;
+    if (const RoadIndex* index = indexOf(*this)) {
+        for (uint32_t end = index->firstEnd(node); end != RoadIndex::kNone; end = index->next[end]) ++ends;
+        return ends;
+    }
+    for (const Road& road : roads) ends += (road.a == node) + (road.b == node);
+    return ends;
+}
+
+std::vector<uint32_t> Network::roadsAt(uint32_t node) const {
+    std::vector<uint32_t> ids;
+    if (const RoadIndex* index = indexOf(*this)) {
+        for (uint32_t end = index->firstEnd(node); end != RoadIndex::kNone; end = index->next[end]) {
+            const Road& road = roads[end / 2];
+            const bool listed = end % 2 == 1 && road.a == road.b;  // a loop's first end stands before it
+            if (!listed) ids.push_back(road.id);
+        }
+        return ids;
+    }
+    for (const Road& road : roads)
+        if (road.a == node || road.b == node) ids.push_back(road.id);
+    return ids;
+}
+
+const Node* Network::node(uint32_t id) const { return findById(nodes, id); }
+Node* Network::node(uint32_t id) { return findById(nodes, id); }
+const Road* Network::road(uint32_t id) const { return findById(roads, id); }
+Road* Network::road(uint32_t id) { return findById(roads, id); }
+const Tunnel* Network::tunnel(uint32_t id) const { return findById(tunnels, id); }
+Tunnel* Network::tunnel(uint32_t id) { return findById(tunnels, id); }
+const Barrier* Network::barrier(uint32_t id) const { return findById(barriers, id); }
+Barrier* Network::barrier(uint32_t id) { return findById(barriers, id); }
+const Area* Network::area(uint32_t id) const { return findById(areas, id); }
+Area* Network::area(uint32_t id) { return findById(areas, id); }
+Decal* Network::decal(uint32_t id) { return findById(decals, id); }
+Sign* Network::sign(uint32_t id) { return findById(signs, id); }
+Prop* Network::prop(uint32_t id) { return findById(props, id); }
+Pier* Network::pier(uint32_t id) { return findById(piers, id); }
+
+uint32_t Network::addNode(const glm::vec3& pos) {
+    Node node;
+    node.id = nextId++;
+    node.pos = pos;
+    nodes.push_back(std::move(node));
+    return nodes.back().id;
+}
+
+uint32_t Network::addRoad(uint32_t a, uint32_t b, const Profile& profile) {
+    Road road;
+    road.id = nextId++;
+    road.a = a;
+    road.b = b;
+    road.profile = profile;
+    road.profile.fixup();
+    roads.push_back(std::move(road));
+    return roads.back().id;
+}
+
+void Network::clear() {
+    Network empty;
+    empty.country = std::move(country);
+    empty.routes = std::move(routes);
+    empty.library = std::move(library);
+    empty.underlays = std::move(underlays);
+    *this = std::move(empty);
+}
+
+bool Node::isIntersection(const Network& map) const { return !split && map.degree(id) > 2; }
+
+bool Node::allows(uint32_t from, uint32_t to) const {
+    return std::find(banned.begin(), banned.end(), std::pair(from, to)) == banned.end();
+}
+
+float designSpeed(const Road& road) {
+    float fastest = 0;
+    for (const Lane& lane : road.profile.lanes) fastest = std::max(fastest, lane.speed);
+    return fastest > 0 ? fastest : 80;
+}
+
+bool insideArea(const Area& area, float s, float t) {
+    if (area.pts.size() < 3) return false;
+    bool inside = false;
+    glm::vec2 from = area.pts.back();
+    for (const glm::vec2& to : area.pts) {
+        const bool crosses = (t < from.y) != (t < to.y);
+        if (crosses && to.x + (t - to.y) * (from.x - to.x) / (from.y - to.y) > s) inside = !inside;
+        from = to;
+    }
+    return inside;
+}

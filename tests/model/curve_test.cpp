@@ -1,0 +1,82 @@
+#include "model/curve.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <glm/geometric.hpp>
+#include <limits>
+
+namespace {
+
+void expectNear(const glm::vec3& a, const glm::vec3& b, float tolerance = 1e-4f) {
+    EXPECT_LE(glm::distance(a, b), tolerance)
+        << a.x << ' ' << a.y << ' ' << a.z << " instead of " << b.x << ' ' << b.y << ' ' << b.z;
+}
+
+TEST(Curve, StraightRoadIsMeasuredAndGoesOnPastItsEnds) {
+    const Curve curve = buildCurve({{0, 0, 0}, {100, 0, 0}}, nullptr, nullptr);
+    EXPECT_NEAR(curve.length, 100, 1e-3);
+    EXPECT_LE(curve.samples.size(), 10u);
+    expectNear(curve.at(50).pos, {50, 0, 0}, 1e-3f);
+    expectNear(curve.at(50).side, {0, 0, 1});
+    expectNear(curve.at(-5).pos, {-5, 0, 0});
+    expectNear(curve.at(curve.length + 5).pos, {105, 0, 0}, 1e-3f);
+    EXPECT_EQ(buildCurve({{0, 0, 0}, {10, 0, 0}}, nullptr, nullptr).samples.size(), 2u);
+}
+
+TEST(Curve, HeadingStaysTrueFarFromTheOrigin) {
+    const glm::vec3 far(5000, 100, -5000), step(30, 0, 40);
+    const Curve curve = buildCurve({far, far + step, far + 2.0f * step}, nullptr, nullptr);
+    for (const CurveSample& sample : curve.samples) expectNear(sample.dir, {0.6f, 0, 0.8f}, 1e-4f);
+}
+
+TEST(Curve, PassesItsPointsAndFollowsABend) {
+    const std::vector<glm::vec3> points = {{0, 0, 0}, {40, 2, 0}, {60, 3, 25}, {60, 5, 70}};
+    const Curve curve = buildCurve(points, nullptr, nullptr);
+    for (const glm::vec3& p : points) {
+        float dist = 0;
+        const float s = curve.closest(p, &dist);
+        EXPECT_LT(dist, 0.05f);
+        EXPECT_NEAR(curve.at(s).pos.y, p.y, 0.05f);
+    }
+    // A point 3 m to the right of any frame is found again there.
+    for (float s = 5; s < curve.length - 5; s += 7) {
+        const CurveSample frame = curve.at(s);
+        float lateral = 0;
+        EXPECT_NEAR(curve.closest(frame.pos + frame.side * 3.0f, nullptr, &lateral), s, 0.3f);
+        EXPECT_NEAR(lateral, 3, 0.02f);
+    }
+}
+
+TEST(Curve, PhantomPointsMakeTwoRoadsMeetInOneTangent) {
+    const glm::vec3 a(0, 0, 0), node(50, 0, 0), b(80, 0, 60);
+    const Curve in = buildCurve({a, node}, nullptr, &b), out = buildCurve({node, b}, &a, nullptr);
+    expectNear(in.samples.back().dir, out.samples.front().dir, 1e-4f);
+}
+
+TEST(Curve, DamagedInputIsAbsorbed) {
+    EXPECT_TRUE(buildCurve({{1, 2, 3}}, nullptr, nullptr).samples.empty());
+    EXPECT_EQ(Curve().at(3).pos, glm::vec3(0));
+    float dist = 0;
+    EXPECT_EQ(Curve().closest({1, 2, 3}, &dist), 0);
+    EXPECT_EQ(dist, 1e30f);
+
+    const Curve point = buildCurve({{7, 0, 7}, {7, 0, 7}, {7, 0, 7}}, nullptr, nullptr);
+    ASSERT_EQ(point.samples.size(), 2u);
+    EXPECT_NEAR(point.length, 0.01f, 1e-6);
+    expectNear(point.samples[1].dir, {1, 0, 0});
+
+    Curve shortened = buildCurve({{0, 0, 0}, {50, 0, 0}}, nullptr, nullptr);
+    shortened.samples.pop_back();  // `length` now lies beyond the last sample
+    EXPECT_GT(shortened.at(49.9f).pos.x, 45);
+    shortened.at(std::numeric_limits<float>::quiet_NaN());
+}
+
+TEST(Curve, PositiveRollRaisesTheRight) {
+    Curve curve = buildCurve({{0, 0, 0}, {10, 0, 0}}, nullptr, nullptr);
+    curve.setRoll({0.1f, 0.1f});
+    expectNear(curve.at(5).side, {0, std::sin(0.1f), std::cos(0.1f)});
+    expectNear(sideVector({0, 1, 0}, 0), {1, 0, 0});
+}
+
+}  // namespace
