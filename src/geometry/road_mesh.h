@@ -1,0 +1,55 @@
+#pragma once
+// The mesh of one road. `GeoCache::buildRoadMesh` prepares the working data below and calls the phases in order; each
+// reads it and adds its part to `mesh`. Phases run on several threads at once, for different roads.
+
+#include <vector>
+
+#include "geometry/geo_cache.h"
+#include "geometry/mesh.h"
+#include "geometry/road_items.h"
+#include "model/network.h"
+
+// What is painted where a road meets a node. Offsets are metres from the end of its surface into the road.
+struct RoadEndLayout {
+    bool crosswalk = false;
+    bool transverseLine = false;  // across the arriving lanes
+    bool giveWay = false;         // that line is dashed
+    bool stopText = false;
+    bool arrows = true;
+    float crosswalkOffset = 0;  // near edge of the crosswalk
+    float lineOffset = 0;       // centre of the transverse line
+    float setback = 0;          // where lane lines stop
+};
+
+struct RoadBuild {
+    const GeoCache& cache;
+    const Network& map;
+    const Road& road;
+    const RoadItemIndex& items;
+    const Curve& curve;
+    EndKind kindStart, kindEnd;
+    MeshData& mesh;
+
+    float s0 = 0, s1 = 0;  // stations between which the surface lies
+    int lanes = 0;
+    std::vector<CurveSample> samples;       // from s0 to s1
+    std::vector<std::vector<float>> edges;  // per lane boundary, its lateral position at each sample
+    Profile sectionA, sectionB;             // frozen at s0 and s1
+    RoadEndLayout endA, endB;
+};
+
+// The curve's samples between two stations, with exact ones at both; closer where the cross-section changes.
+std::vector<CurveSample> rangeSamples(const Curve& curve, float s0, float s1);
+std::vector<CurveSample> roadSamples(const Curve& curve, const Profile& profile, float s0, float s1);
+
+// The phases that have files of their own, in the order they run.
+void buildIslands(RoadBuild& build);
+void layOutRoadEnds(RoadBuild& build);  // fills `endA` and `endB`
+void paintLaneLines(RoadBuild& build);
+void decorateLanes(RoadBuild& build);
+void paintAreas(RoadBuild& build);
+void paintRoadEnd(RoadBuild& build, bool atA);
+void placeRoadsideModels(RoadBuild& build);  // street lights and trees: every row of the road and its lanes
+void buildBarriers(RoadBuild& build);
+void buildSigns(RoadBuild& build);
+void buildTunnelTubes(RoadBuild& build);

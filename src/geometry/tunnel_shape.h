@@ -1,0 +1,22 @@
+#pragma once
+// The tubes of tunnels: the stretch that is built, the tube's shape, and what lies inside.
+
+#include <glm/vec3.hpp>
+#include <optional>
+#include <vector>
+
+#include "geometry/geo_cache.h"
+#include "geometry/road_items.h"
+
+struct TunnelSpan {
+    float s0 = 0, s1 = 0;                     // stations
+    bool startOpen = false, endOpen = false;  // goes on into another tunnel across that node of its road
+};
+
+// Nothing when less than half a metre remains on the road, whose curve has this length.
+std::optional<TunnelSpan> tunnelSpan(const Network& map, const RoadItemIndex& items, const Tunnel& tunnel, float length);
+
+TunnelShape tunnelShapeOf(const Network& map, const Tunnel& tunnel, const Road& road, const Curve& curve, float s0, float s1);
+
+bool insideTunnel(const std::vector<TunnelShape>& shapes, const glm::vec3& p);
+bool insideTube(const TunnelShape& shape, const glm::vec3& p, float margin);
