@@ -1,0 +1,22 @@
+#pragma once
+// The kinds of traffic signs, and where each face lies in the one texture that holds them all.
+
+#include <glm/vec4.hpp>
+#include <string>
+#include <string_view>
+#include <vector>
+
+enum class SignFace : int { Octagon, GiveWay, Diamond, Round, Warning, Square, Oblong, TrafficLight };
+
+struct SignDef {
+    std::string id;  // in map files
+    std::string label, category;
+    std::string type, subtype;  // OpenDRIVE signal numbers; "-1" = none
+    bool hasValue = false;      // shows a number, such as a speed
+    SignFace faceShape = SignFace::Round;
+};
+
+const std::vector<SignDef>& signCatalogue();     // by `Sign::kind`
+const std::vector<int>& signSpeedValues();       // km/h that speed signs offer
+int signIndex(std::string_view id);              // -1 when unknown
+glm::vec4 signAtlasRect(int kind, float value);  // x, y, width, height in 0..1 from the top left
