@@ -1,0 +1,91 @@
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <glm/geometric.hpp>
+
+#include "support/maps.h"
+
+namespace {
+
+void expectNear(const glm::vec3& a, const glm::vec3& b, float tolerance) {
+    EXPECT_LE(glm::distance(a, b), tolerance)
+        << a.x << ' ' << a.y << ' ' << a.z << " instead of " << b.x << ' ' << b.y << ' ' << b.z;
+}
+
+// Two roads from west to east that bend to the right at the node between them.
+Network bentMap() {
+    Network map;
+    const uint32_t node = map.addNode({0, 0, 0}), west = map.addNode({-100, 0, 0}), south = map.addNode({80, 0, 60});
+    map.addRoad(west, node, lanesProfile({-1, 1}));
+    map.addRoad(node, south, lanesProfile({-1, 1}));
+    return map;
+}
+
+TEST(RoadCurve, RoadsRunSmoothlyThroughPlainNodes) {
+    Network map = bentMap();
+    const Curve in = map.roadCurve(map.roads[0]), out = map.roadCurve(map.roads[1]);
+    expectNear(in.samples.back().dir, out.samples.front().dir, 1e-4f);
+
+    map.addRoad(1, map.addNode({0, 0, -90}), lanesProfile({1}));  // now it is a junction: everybody straight in
+    expectNear(map.roadCurve(map.roads[0]).samples.back().dir, {1, 0, 0}, 1e-4f);
+}
+
+TEST(RoadCurve, BranchesLeaveASplitAlongTheTrunk) {
+    Network map = splitMap();
+    for (int i : {1, 2}) {
+        const Curve curve = map.roadCurve(map.roads[i]);
+        expectNear(curve.samples.front().pos, {0, 0, map.roads[i].offA}, 1e-4f);
+        expectNear(curve.samples.front().dir, {1, 0, 0}, 0.01f);
+        EXPECT_LT(std::abs(curve.at(5).pos.z - map.roads[i].offA), 0.1f);
+    }
+    map.nodes[0].split = false;
+    expectNear(map.roadCurve(map.roads[1]).samples.front().pos, {0, 0, 0}, 1e-4f);
+}
+
+TEST(RoadCurve, ApproachesAreNearlyLevelInsideAJunction) {
+    Network map = crossingMap();
+    for (Road& road : map.roads) road.profile = lanesProfile({-1, 1});  // 7 m wide: level for 7.5 m
+    map.nodes[1].pos.y = -5;                                            // 5 % up into the junction
+    const Curve curve = map.roadCurve(map.roads[0]);
+    const auto below = [&](float distance) { return -curve.at(curve.length - distance).pos.y; };
+    EXPECT_NEAR(below(0), 0, 1e-4f);
+    EXPECT_NEAR(below(4), 4 * 0.025f, 0.002f);
+    EXPECT_NEAR(below(7.5f), 7.5f * 0.025f, 0.002f);
+    EXPECT_NEAR(below(20), 20 * 0.05f, 0.01f);
+    EXPECT_NEAR(curve.samples.back().dir.y, 0.025f, 0.002f);
+    EXPECT_EQ(curve.length, curve.samples.back().s);
+}
+
+TEST(RoadCurve, BankingLowersTheInsideOfABendAndMeetsTheNextRoad) {
+    Network map = bentMap();
+    for (Road& road : map.roads) road.bankMode = Road::Bank::Automatic;
+    const Curve in = map.roadCurve(map.roads[0]), out = map.roadCurve(map.roads[1]);
+    EXPECT_NEAR(in.samples.back().roll, std::atan(-0.07f), 1e-4f);
+    EXPECT_NEAR(in.samples.back().roll, out.samples.front().roll, 1e-5f);
+    EXPECT_NEAR(in.samples.front().roll, 0, 1e-5f);
+    EXPECT_LT(in.samples.back().side.y, 0);
+}
+
+TEST(RoadCurve, FixedSlopeFadesUnlessTheNextRoadHasItToo) {
+    Network map = bentMap();
+    for (Road& road : map.roads) {
+        road.bankMode = Road::Bank::Fixed;
+        road.bank = 20;  // held to 15
+    }
+    const auto rollAtNode = [&] { return map.roadCurve(map.roads[0]).samples.back().roll; };
+    EXPECT_NEAR(rollAtNode(), std::atan(0.15f), 1e-4f);
+    EXPECT_NEAR(map.roadCurve(map.roads[0]).at(50).roll, std::atan(0.15f), 1e-4f);
+}
+
+TEST(RoadCurve, TheLastSampleLiesAtTheRoadsEnd) {
+    // A length just past a whole step once lost its last sample to the near neighbour.
+    for (int i = 0; i < 40; ++i) {
+        Network map = bentMap();
+        map.nodes[1].pos.x = -100 - 0.01f * i;
+        map.roads[0].bankMode = Road::Bank::Fixed;
+        const Curve curve = map.roadCurve(map.roads[0]);
+        EXPECT_EQ(curve.samples.back().s, curve.length);
+        expectNear(curve.samples.back().pos, {0, 0, 0}, 1e-3f);
+    }
+}
+}  // namespace

@@ -1,0 +1,26 @@
+#pragma once
+// Small maps that each show one thing. The node that matters is the first one and lies at the origin; roads are in the
+// order told, each from its node `a` to its node `b`.
+
+#include <vector>
+
+#include "model/network.h"
+
+// Plain driving lanes of 3.5 m at grade, left to right: -1 against the road, +1 with it.
+Profile lanesProfile(const std::vector<int>& dirs);
+
+// Two-way streets of 100 m from the outer nodes into one junction, the first from the west, then clockwise.
+Network crossingMap(int arms = 4);
+Network roundaboutMap(int arms = 4);
+
+// A one-way road of two lanes from the west (the first road) divides into two of one lane each, left and right.
+Network splitMap();
+
+// A road from west to east crosses over another one, 8 m above flat ground.
+Network bridgeMap();
+
+// A level road of 400 m from west to east through a ridge of 30 m, with a tunnel from 100 to 300.
+Network tunnelMap();
+
+// n by n junctions 100 m apart, joined by two-way streets; the first is the north-western corner.
+Network cityMap(int n);
