@@ -1,0 +1,92 @@
+#include "model/country.h"
+
+#include <algorithm>
+
+namespace {
+
+constexpr float kKmPerMile = 1.609344f;
+constexpr float kKmhPerMs = 3.6f;
+constexpr float kMphPerMs = 2.236936f;
+
+std::string gShown;
+
+// Lanes within these widths are standard ones; others are narrow or wide on purpose.
+constexpr float kNarrowLane = 2.75f, kWideLane = 4;  // m
+
+Marking yellowTwin(Marking marking) {
+    switch (marking) {
+        case Marking::SolidWhite:
+            return Marking::SolidYellow;
+        case Marking::DashedWhite:
+        case Marking::ShortDashWhite:
+            return Marking::DashedYellow;
+        case Marking::DoubleWhite:
+            return Marking::DoubleYellow;
+        case Marking::SolidDashedWhite:
+            return Marking::SolidDashedYellow;
+        case Marking::DashedSolidWhite:
+            return Marking::DashedSolidYellow;
+        default:
+            return marking;
+    }
+}
+
+void paintCentreYellow(Profile& profile) {
+    for (size_t i = 1; i < profile.lanes.size() && i < profile.marks.size(); ++i) {
+        const Lane &left = profile.lanes[i - 1], &right = profile.lanes[i];
+        if (trafficLane(left) && trafficLane(right) && left.dir != right.dir) profile.marks[i] = yellowTwin(profile.marks[i]);
+    }
+}
+
+}  // namespace
+
+const std::vector<CountryProfile>& countryProfiles() {
+    static const std::vector<CountryProfile> table = {
+        {"", "Germany / Austria", false, false, 3.25f, false},
+        {"US", "United States (MUTCD)", false, true, 3.65f, true},
+        {"GB", "United Kingdom", true, true, 3.65f, false},
+        {"JP", "Japan", true, false, 3.25f, false},
+    };
+    return table;
+}
+
+const CountryProfile& countryProfile(std::string_view key) {
+    const auto& table = countryProfiles();
+    const auto found = std::find_if(table.begin(), table.end(), [&](const CountryProfile& each) { return each.key == key; });
+    return found == table.end() ? table.front() : *found;
+}
+
+Profile adaptProfile(const Profile& profile, const CountryProfile& country) {
+    Profile adapted = profile;
+    if (country.drivesLeft) {
+        // The lanes change sides and keep their directions.
+        adapted.mirror();
+        for (Lane& lane : adapted.lanes) lane.dir = -lane.dir;
+    }
+    for (Lane& lane : adapted.lanes)
+        if (lane.type == LaneType::Driving && lane.width >= kNarrowLane && lane.width <= kWideLane)
+            lane.width = country.laneWidth;
+    if (country.yellowCentre) paintCentreYellow(adapted);
+    adapted.fixup();
+    return adapted;
+}
+
+float speedShown(float kmh, const CountryProfile& country) { return country.mph ? kmh / kKmPerMile : kmh; }
+float speedFromShown(float shown, const CountryProfile& country) { return country.mph ? shown * kKmPerMile : shown; }
+const char* speedUnit(const CountryProfile& country) { return country.mph ? "mph" : "km/h"; }
+
+void setShownCountry(std::string_view key) { gShown = key; }
+const CountryProfile& shownCountry() { return countryProfile(gShown); }
+float shownPerMs() { return shownCountry().mph ? kMphPerMs : kKmhPerMs; }
+float msToShown(float ms) { return ms * shownPerMs(); }
+float kmhToShown(float kmh) { return speedShown(kmh, shownCountry()); }
+float shownToKmh(float shown) { return speedFromShown(shown, shownCountry()); }
+
+std::string speedFmt(const char* format) {
+    constexpr std::string_view kKmh = "km/h", kMph = "mph";
+    std::string result = format;
+    if (!shownCountry().mph) return result;
+    for (size_t at = 0; (at = result.find(kKmh, at)) != std::string::npos; at += kMph.size())
+        result.replace(at, kKmh.size(), kMph);
+    return result;
+}

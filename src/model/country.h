@@ -1,0 +1,38 @@
+#pragma once
+// What a map's country decides: the side traffic keeps to, the standard lane, the colour of centre lines, and the unit
+// in which speeds are shown. The map itself holds speeds in m/s, and speed limits in km/h.
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "model/profile.h"
+
+struct CountryProfile {
+    const char* key;  // as in `Network::country`
+    const char* name;
+    bool drivesLeft;
+    bool mph;
+    float laneWidth;    // m, of a standard driving lane
+    bool yellowCentre;  // lines between opposing traffic are yellow
+};
+
+const std::vector<CountryProfile>& countryProfiles();
+const CountryProfile& countryProfile(std::string_view key);  // the first one for an unknown key
+
+// The cross-section as the country would build it.
+Profile adaptProfile(const Profile& profile, const CountryProfile& country);
+
+// Between km/h and the country's unit.
+float speedShown(float kmh, const CountryProfile& country);
+float speedFromShown(float shown, const CountryProfile& country);
+const char* speedUnit(const CountryProfile& country);
+
+// The country whose unit the interface shows: the open map's. Only for the thread that draws.
+void setShownCountry(std::string_view key);
+const CountryProfile& shownCountry();
+float shownPerMs();
+float msToShown(float ms);
+float kmhToShown(float kmh);
+float shownToKmh(float shown);
+std::string speedFmt(const char* format);  // a printf format, its "km/h" replaced where mph is shown

@@ -1,0 +1,65 @@
+#include "model/country.h"
+
+#include <gtest/gtest.h>
+
+#include "model/profile.h"
+
+namespace {
+
+Profile twoWay(float width, LaneType left, Marking centre) {
+    Profile profile;
+    profile.lanes = {{.type = left, .width = width, .dir = -1}, {.width = width, .dir = 1}};
+    profile.marks = {Marking::None, centre, Marking::None};
+    return profile;
+}
+
+}  // namespace
+
+TEST(Country, UnknownCodesGetTheDefault) {
+    EXPECT_STREQ(countryProfile("US").name, "United States (MUTCD)");
+    for (const char* key : {"", "us", "USA"}) EXPECT_STREQ(countryProfile(key).name, "Germany / Austria") << key;
+}
+
+TEST(Country, TrafficChangesSidesWhereItKeepsLeft) {
+    Profile street = twoWay(3.5f, LaneType::Driving, Marking::DashedWhite);
+    street.lanes[0].speed = 30;
+    const Profile british = adaptProfile(street, countryProfile("GB"));
+    EXPECT_EQ(british.lanes[0].dir, 1);
+    EXPECT_EQ(british.lanes[1].dir, -1);
+    EXPECT_FLOAT_EQ(british.lanes[1].speed, 30) << "the lane moved, not its direction";
+}
+
+TEST(Country, OnlyStandardLanesAndCentreLinesAdapt) {
+    const struct {
+        float width;
+        LaneType left;
+        Marking centre;
+        float newWidth;
+        Marking newCentre;
+    } cases[] = {
+        {2.7f, LaneType::Driving, Marking::DashedWhite, 2.7f, Marking::DashedYellow},
+        {2.75f, LaneType::Driving, Marking::ShortDashWhite, 3.65f, Marking::DashedYellow},
+        {4, LaneType::Driving, Marking::DashedSolidWhite, 3.65f, Marking::DashedSolidYellow},
+        {4.1f, LaneType::Driving, Marking::None, 4.1f, Marking::None},
+        {3.5f, LaneType::Bus, Marking::DoubleWhite, 3.5f, Marking::DoubleYellow},
+        {3.5f, LaneType::Parking, Marking::SolidWhite, 3.5f, Marking::SolidWhite},
+    };
+    for (const auto& c : cases) {
+        const Profile adapted = adaptProfile(twoWay(c.width, c.left, c.centre), countryProfile("US"));
+        EXPECT_FLOAT_EQ(adapted.lanes[0].width, c.newWidth) << c.width;
+        EXPECT_EQ(adapted.marks[1], c.newCentre) << c.width;
+    }
+}
+
+TEST(Country, SpeedsAreShownInTheMapsUnit) {
+    setShownCountry("US");
+    EXPECT_NEAR(msToShown(10), 22.36936f, 1e-4f);
+    EXPECT_NEAR(kmhToShown(100), 62.1371f, 1e-4f);
+    EXPECT_NEAR(shownToKmh(30), 48.28032f, 1e-4f);
+    EXPECT_EQ(speedFmt("%.0f km/h of %.0f km/h"), "%.0f mph of %.0f mph");
+    setShownCountry("JP");
+    EXPECT_FLOAT_EQ(msToShown(10), 36);
+    EXPECT_FLOAT_EQ(kmhToShown(100), 100);
+    EXPECT_EQ(speedFmt("%.0f km/h"), "%.0f km/h");
+    setShownCountry("");
+}
