@@ -1,19 +1,25 @@
 #pragma once
-// Where tunnels run, and what lies inside them.
+// The tubes of tunnels: the stretch that is built, the tube's shape, and what lies inside.
 
+#include <glm/vec3.hpp>
+#include <optional>
 #include <vector>
 
 #include "geometry/geo_cache.h"
-#include "model/network.h"
+#include "geometry/road_items.h"
 
-// The stretch of a tunnel that is built. Where another tunnel goes on across the road's node `a` or `b`, it reaches the node
-// and is open there. False when there is nothing to build. `length` is that of the road's curve.
-bool tunnelSpan(const Network& map, const Tunnel& tunnel, float length, float& s0, float& s1, bool& openA, bool& openB);
+struct TunnelSpan {
+    float s0 = 0, s1 = 0;                     // stations
+    bool startOpen = false, endOpen = false;  // goes on into another tunnel across that node of its road
+};
 
-TunnelShape tunnelShapeOf(const Network& map, const Tunnel& tunnel, const Road& road, const Curve& curve, float s0, float s1);
+// Nothing when less than half a metre remains on the road, whose curve has this length.
+std::optional<TunnelSpan> tunnelSpan(const Network& map, const RoadItemIndex& items, const Tunnel& tunnel, float length);
 
 // The axis of a tube runs this far below the road: level with the underside of its deck.
 inline constexpr float kTunnelAxisDepth = 0.8f;  // m
+
+TunnelShape tunnelShapeOf(const Network& map, const Tunnel& tunnel, const Road& road, const Curve& curve, float s0, float s1);
 
 bool insideTunnel(const std::vector<TunnelShape>& shapes, const glm::vec3& p);
 bool insideTube(const TunnelShape& shape, const glm::vec3& p, float margin);
