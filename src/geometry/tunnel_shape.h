@@ -16,6 +16,9 @@ struct TunnelSpan {
 // Nothing when less than half a metre remains on the road, whose curve has this length.
 std::optional<TunnelSpan> tunnelSpan(const Network& map, const RoadItemIndex& items, const Tunnel& tunnel, float length);
 
+// Whether tunnels on the road `next`, met at a node, can go on from one on `road`.
+bool continuesAt(const Road& road, uint32_t next);
+
 // The axis of a tube runs this far below the road: level with the underside of its deck.
 inline constexpr float kTunnelAxisDepth = 0.8f;  // m
 

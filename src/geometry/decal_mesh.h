@@ -1,0 +1,12 @@
+#pragma once
+// Painted road symbols (arrows, words, bicycles) as textured paint that bends with the road.
+
+#include "geometry/mesh.h"
+#include "model/network.h"
+
+// Adds one symbol with its tag. Without a curve it lies free at `decal.pos`; without a profile it ignores raised lanes.
+// On a road, set the tag context first.
+void emitDecal(MeshData& mesh, const Curve* curve, const Profile* profile, const Decal& decal);
+
+// Width of the symbol per metre of its length.
+float decalAspect(DecalKind kind);

@@ -1,0 +1,208 @@
+// Paint where a road meets a junction: crosswalk, stop or give-way line, STOP text and turn arrows.
+
+#include <algorithm>
+#include <array>
+#include <utility>
+#include <vector>
+
+#include "geometry/decal_mesh.h"
+#include "geometry/paint_quad.h"
+#include "geometry/road_mesh.h"
+
+namespace {
+
+constexpr float kCrosswalkDepth = 3;            // m along the road
+constexpr float kLineDepth = 0.44f;             // m, of a stop or give-way line
+constexpr float kArrowsNeedRoad = 30;           // m, shorter roads have no arrows
+constexpr float kNarrowestCrosswalk = 0.5f;     // m
+constexpr float kNarrowestArrivingLane = 0.3f;  // m
+
+// What a control type paints for traffic that arrives.
+struct ControlMarks {
+    bool line, giveWay, stopText, arrows;
+};
+constexpr ControlMarks kControlMarks[kJunctionControlCount] = {
+    {true, false, false, true},    // Priority
+    {true, false, false, true},    // Signals
+    {true, false, true, false},    // AllWayStop
+    {true, true, false, true},     // Yield
+    {false, false, false, false},  // Uncontrolled
+    {true, true, false, false},    // Roundabout
+};
+
+RoadEndLayout layoutOf(const Network& map, EndKind kind, uint32_t nodeId, bool crosswalk, bool stopLine) {
+    RoadEndLayout layout;
+    if (kind == EndKind::Closed || kind == EndKind::Transition) layout.setback = 0.3f;
+    if (kind != EndKind::Junction) return layout;
+
+    const Node* node = map.node(nodeId);
+    const int control = node ? static_cast<int>(node->control) : 0;
+    const ControlMarks& marks = kControlMarks[std::clamp(control, 0, kJunctionControlCount - 1)];
+    layout.crosswalk = crosswalk;
+    layout.transverseLine = marks.line && stopLine;
+    layout.giveWay = marks.giveWay && stopLine;
+    layout.stopText = marks.stopText && stopLine;
+    layout.arrows = marks.arrows;
+    layout.crosswalkOffset = 0.6f;
+    layout.lineOffset = crosswalk ? 4.2f : 0.9f;
+    layout.setback = layout.transverseLine ? layout.lineOffset + 0.35f : crosswalk ? 3.9f : 0.5f;
+    return layout;
+}
+
+// Of two ends that would paint over each other only the lane lines remain.
+void shorten(RoadEndLayout& layout, float length) {
+    layout.crosswalk = layout.transverseLine = layout.giveWay = layout.stopText = false;
+    layout.setback = std::min(layout.setback, length / 4);
+}
+
+// One end of the road as its painters see it.
+struct EndPainter {
+    RoadBuild& build;
+    const RoadEndLayout& layout;
+    const Profile& section;
+    bool atA;
+    float end;      // station
+    float inwards;  // +1 where stations grow into the road
+
+    float station(float distance) const { return end + inwards * distance; }
+    float width(int lane) const { return section.laneLeft(lane + 1) - section.laneLeft(lane); }
+    float centre(int lane) const { return (section.laneLeft(lane) + section.laneLeft(lane + 1)) / 2; }
+
+    bool arriving(int lane) const {
+        const Lane& l = section.lanes[lane];
+        return l.dir == (atA ? -1 : 1) && laneInfo(l.type).traffic && width(lane) > kNarrowestArrivingLane;
+    }
+    bool carriesText(int lane) const {
+        const LaneType type = section.lanes[lane].type;
+        return arriving(lane) && (type == LaneType::Driving || type == LaneType::Bus);
+    }
+    bool crossable(int lane) const {
+        const Lane& l = section.lanes[lane];
+        return l.height < kRaisedLaneHeight && l.crosswalk && width(lane) > 0.05f;
+    }
+
+    // Neighbouring lanes that share one painted band, as (first, last).
+    template <class Wanted>
+    std::vector<std::pair<int, int>> runs(const Wanted& wanted) const {
+        std::vector<std::pair<int, int>> found;
+        for (int lane = 0; lane < build.lanes; ++lane) {
+            if (!wanted(lane)) continue;
+            if (!found.empty() && found.back().second == lane - 1) {
+                found.back().second = lane;
+            } else {
+                found.push_back({lane, lane});
+            }
+        }
+        return found;
+    }
+
+    // A band across the road from `near` to `far` metres into it, with its tag.
+    void band(MarkTag tag, std::pair<int, int> run, float near, float far, float inset, const glm::vec4& rect,
+              const glm::vec4& params) const {
+        const float sN = station(near), sF = station(far);
+        const float t0 = section.laneLeft(run.first) + inset, t1 = section.laneLeft(run.second + 1) - inset;
+        tag.s0 = std::min(sN, sF);
+        tag.s1 = std::max(sN, sF);
+        TagScope scope(build.mesh, tag);
+        scope.tag.lane = static_cast<int16_t>(run.first == run.second ? run.first : -1);
+        markQuadST(build.mesh, build.curve, build.road.profile, {{{sN, t0}, {sF, t0}, {sF, t1}, {sN, t1}}},
+                   {{{0, 0}, {0, 1}, {t1 - t0, 1}, {t1 - t0, 0}}}, rect, params);
+    }
+
+    // Text and arrows are read by arriving traffic.
+    void symbol(DecalKind kind, int lane, float distance, float widthShare, float longest) const {
+        gTagLane = lane;
+        Decal decal;
+        decal.kind = kind;
+        decal.s = station(distance);
+        decal.t = centre(lane);
+        decal.rot = atA ? 180 : 0;
+        decal.length = std::min(widthShare * width(lane) / decalAspect(kind), longest);
+        emitDecal(build.mesh, &build.curve, &build.road.profile, decal);
+        gTagLane = -1;
+    }
+};
+
+void paintCrosswalk(const EndPainter& end) {
+    constexpr float kStripe = 0.55f, kGap = 0.6f, kInset = 0.3f;  // m
+    MarkTag tag;
+    tag.kind = static_cast<uint8_t>(MarkKind::Crosswalk);
+    tag.width = kCrosswalkDepth;
+    tag.dash = kStripe;
+    tag.gap = kGap;
+    const float near = end.layout.crosswalkOffset;
+    for (const auto& run : end.runs([&](int lane) { return end.crossable(lane); })) {
+        if (end.section.laneLeft(run.second + 1) - end.section.laneLeft(run.first) < kNarrowestCrosswalk) continue;
+        end.band(tag, run, near, near + kCrosswalkDepth, kInset, kRectStripe, {0, kStripe, kGap, 0});
+    }
+}
+
+void paintTransverseLine(const EndPainter& end) {
+    constexpr float kDash = 0.6f, kGap = 0.45f;  // m, of a give-way line
+    const bool giveWay = end.layout.giveWay;
+    MarkTag tag;
+    tag.kind = static_cast<uint8_t>(giveWay ? MarkKind::YieldLine : MarkKind::StopLine);
+    tag.width = kLineDepth;
+    if (giveWay) {
+        tag.dash = kDash;
+        tag.gap = kGap;
+    }
+    const glm::vec4 params = giveWay ? glm::vec4(0, kDash, kGap, 0) : kSolidPaint;
+    const float middle = end.layout.lineOffset;
+    for (const auto& run : end.runs([&](int lane) { return end.arriving(lane) && end.section.lanes[lane].stopLine; }))
+        end.band(tag, run, middle - kLineDepth / 2, middle + kLineDepth / 2, 0.1f, kRectWhite, params);
+}
+
+DecalKind arrowOfTurns(uint8_t turns) {
+    const bool left = turns & kTurnLeft, straight = turns & kTurnStraight, right = turns & kTurnRight;
+    if (left && straight) return DecalKind::ArrowStraightLeft;
+    if (right && straight) return DecalKind::ArrowStraightRight;
+    if (left) return DecalKind::ArrowLeft;
+    return right ? DecalKind::ArrowRight : DecalKind::ArrowStraight;
+}
+
+// `place` counts the `count` arriving lanes from the one on the drivers' right.
+DecalKind automaticArrow(int place, int count) {
+    if (count < 2) return DecalKind::ArrowStraight;
+    if (place == 0) return DecalKind::ArrowStraightRight;
+    return place == count - 1 ? DecalKind::ArrowStraightLeft : DecalKind::ArrowStraight;
+}
+
+void paintArrows(const EndPainter& end) {
+    std::vector<int> lanes;
+    for (int lane = 0; lane < end.build.lanes; ++lane)
+        if (end.carriesText(lane)) lanes.push_back(lane);
+
+    const int count = static_cast<int>(lanes.size());
+    for (int k = 0; k < count; ++k) {
+        const Lane& lane = end.section.lanes[lanes[k]];
+        if (!lane.arrows) continue;
+        const int fromRight = end.atA ? k : count - 1 - k;
+        const DecalKind kind = lane.turns == kTurnAuto ? automaticArrow(fromRight, count) : arrowOfTurns(lane.turns);
+        end.symbol(kind, lanes[k], end.layout.setback + 4, 0.7f, 5);
+    }
+}
+
+}  // namespace
+
+void layOutRoadEnds(RoadBuild& build) {
+    const Road& road = build.road;
+    build.endA = layoutOf(build.map, build.kindStart, road.a, road.crosswalkA, road.stopLineA);
+    build.endB = layoutOf(build.map, build.kindEnd, road.b, road.crosswalkB, road.stopLineB);
+    const float length = build.s1 - build.s0;
+    if (length >= build.endA.setback + build.endB.setback) return;
+    shorten(build.endA, length);
+    shorten(build.endB, length);
+}
+
+void paintRoadEnd(RoadBuild& build, bool atA) {
+    const EndPainter end{build, atA ? build.endA : build.endB, atA ? build.sectionA : build.sectionB,
+                         atA,   atA ? build.s0 : build.s1,     atA ? 1.f : -1.f};
+    if (end.layout.crosswalk) paintCrosswalk(end);
+    if (end.layout.transverseLine) paintTransverseLine(end);
+    if (end.layout.stopText) {
+        for (int lane = 0; lane < build.lanes; ++lane)
+            if (end.carriesText(lane)) end.symbol(DecalKind::Stop, lane, end.layout.lineOffset + 2.6f, 0.8f, 2.4f);
+    }
+    if (build.road.arrows && end.layout.arrows && build.s1 - build.s0 > kArrowsNeedRoad) paintArrows(end);
+}

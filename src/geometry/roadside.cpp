@@ -1,0 +1,77 @@
+// Rows of street lights and trees along a road and its lanes.
+
+#include <algorithm>
+#include <cmath>
+#include <glm/geometric.hpp>
+
+#include "geometry/road_mesh.h"
+#include "geometry/stations.h"
+#include "model/catalog.h"
+
+namespace {
+
+constexpr float kClosestSpacing = 4;  // m
+constexpr float kEndMargin = 2;       // m
+
+struct RowKind {
+    const char* model;
+    float spacing;  // m
+    float first;    // share of the spacing before the first model
+    float inset;    // m from the boundary
+    bool light;
+};
+
+RowKind lightRow(const Road& road) {
+    const char* model = kLightModels[std::clamp(road.lightModel, 0, kLightModelCount - 1)];
+    return {model, std::max(road.lightSpacing, kClosestSpacing), 0.5f, 0.45f, true};
+}
+
+RowKind treeRow(const Road& road) {
+    const char* model = kTreeModels[std::clamp(road.treeModel, 0, kTreeModelCount - 1)];
+    return {model, std::max(road.treeSpacing, kClosestSpacing), 0.25f, 1.3f, false};
+}
+
+// The arm, the model's -z axis, reaches into the road.
+glm::mat4 lightTransform(const glm::vec3& foot, const glm::vec3& inwards, float scale) {
+    const glm::vec3 arm = glm::normalize(glm::vec3(inwards.x, 0, inwards.z));
+    return {glm::vec4(glm::cross(arm, kUp) * scale, 0), glm::vec4(kUp * scale, 0), glm::vec4(-arm * scale, 0),
+            glm::vec4(foot, 1)};
+}
+
+// Turned and sized by its station, so that a map always grows the same trees.
+glm::mat4 treeTransform(const glm::vec3& foot, float s, float scale) {
+    const float yaw = std::fmod(37.13f * s, 6.2831f);
+    const float size = scale * (0.85f + 0.3f * std::fmod(0.618f * s, 1.f));
+    const float c = std::cos(yaw) * size, sn = std::sin(yaw) * size;
+    return {glm::vec4(c, 0, sn, 0), glm::vec4(0, size, 0, 0), glm::vec4(-sn, 0, c, 0), glm::vec4(foot, 1)};
+}
+
+// `left`: the boundary is a left edge, the row stands to its right.
+void placeRow(RoadBuild& build, const RowKind& row, int boundary, bool left) {
+    const int model = catalogIndex(row.model);
+    if (model < 0) return;
+    const Profile& profile = build.road.profile;
+    const float scale = catalogScale(row.model), inwards = left ? 1.f : -1.f;
+    for (const float s : stationsEvery(row.spacing, build.s0 + kEndMargin + row.first * row.spacing, build.s1 - kEndMargin)) {
+        const float t = profile.edge(boundary, s) + inwards * row.inset;
+        const CurveSample at = build.curve.at(s);
+        const glm::vec3 foot = at.pos + t * at.side + profile.heightAt(s, t) * kUp;
+        build.mesh.instances.push_back(
+            {model, row.light ? lightTransform(foot, inwards * at.side, scale) : treeTransform(foot, s, scale)});
+    }
+}
+
+}  // namespace
+
+void placeRoadsideModels(RoadBuild& build) {
+    const RowKind lights = lightRow(build.road), trees = treeRow(build.road);
+    // Roads and lanes carry the same four flags.
+    const auto placeRows = [&](const auto& flags, int leftBoundary, int rightBoundary) {
+        if (flags.lightsLeft) placeRow(build, lights, leftBoundary, true);
+        if (flags.lightsRight) placeRow(build, lights, rightBoundary, false);
+        if (flags.treesLeft) placeRow(build, trees, leftBoundary, true);
+        if (flags.treesRight) placeRow(build, trees, rightBoundary, false);
+    };
+    placeRows(build.road, 0, build.lanes);
+    for (int i = 0; i < build.lanes; ++i) placeRows(build.road.profile.lanes[i], i, i + 1);
+}

@@ -1,0 +1,100 @@
+#include "geometry/tunnel_shape.h"
+
+#include <algorithm>
+#include <cmath>
+#include <glm/geometric.hpp>
+
+#include "geometry/stations.h"
+
+namespace {
+
+constexpr float kJoinReach = 1.5f;       // m, a tunnel that ends nearer to its node goes on across it
+constexpr float kShortestTunnel = 0.5f;  // m
+constexpr float kAxisStep = 2;           // m
+constexpr float kTubeMargin = 0.3f;      // m, part of the wall counts as inside
+constexpr float kBelowAxis = 1.5f;       // m, deeper points lie under the tunnel
+
+// Whether another tunnel reaches this node, across which a tunnel on `road` would leave.
+bool goesOnAcross(const Network& map, const RoadItemIndex& items, const Road& road, uint32_t node) {
+    for (const uint32_t id : map.roadsAt(node)) {
+        if (!continuesAt(road, id)) continue;
+        const Road& next = *map.road(id);
+        for (const Tunnel* other : items.on(id).tunnels) {
+            if (next.a == node && std::min(other->s0, other->s1) < kJoinReach) return true;
+            if (next.b == node && std::max(other->s0, other->s1) > map.roadCurve(next).length - kJoinReach) return true;
+        }
+    }
+    return false;
+}
+
+bool insideSegment(const TunnelShape& shape, size_t i, const glm::vec3& p, float radius) {
+    const glm::vec3 &a = shape.axis[i], &b = shape.axis[i + 1];
+    const float dx = b.x - a.x, dz = b.z - a.z, squared = dx * dx + dz * dz;
+    if (squared < 1e-8f) return false;
+    const float u = ((p.x - a.x) * dx + (p.z - a.z) * dz) / squared;
+    if (u < 0 || u > 1) return false;
+    const glm::vec3 offset = p - glm::mix(a, b, u);
+    if (offset.y <= -kBelowAxis) return false;
+    const float lateral = glm::dot(glm::normalize(glm::mix(shape.side[i], shape.side[i + 1], u)), offset);
+    return lateral * lateral + offset.y * offset.y < radius * radius;
+}
+
+}  // namespace
+
+// A second tunnel on the same road overlaps the first, it does not go on from it, unless the road is a ring.
+bool continuesAt(const Road& road, uint32_t next) { return next != road.id || road.a == road.b; }
+
+bool TunnelShape::operator==(const TunnelShape& other) const {
+    return tunnel == other.tunnel && std::abs(radius - other.radius) < 1e-4f &&
+           std::equal(axis.begin(), axis.end(), other.axis.begin(), other.axis.end(),
+                      [](const glm::vec3& a, const glm::vec3& b) { return glm::distance(a, b) < 0.001f; });
+}
+
+std::optional<TunnelSpan> tunnelSpan(const Network& map, const RoadItemIndex& items, const Tunnel& tunnel, float length) {
+    TunnelSpan span;
+    span.s0 = std::clamp(std::min(tunnel.s0, tunnel.s1), 0.f, length);
+    span.s1 = std::clamp(std::max(tunnel.s0, tunnel.s1), 0.f, length);
+    const Road* road = map.road(tunnel.road);
+    if (!road || !(span.s1 - span.s0 >= kShortestTunnel)) return std::nullopt;
+
+    span.startOpen = span.s0 < kJoinReach && goesOnAcross(map, items, *road, road->a);
+    span.endOpen = span.s1 > length - kJoinReach && goesOnAcross(map, items, *road, road->b);
+    if (span.startOpen) span.s0 = 0;
+    if (span.endOpen) span.s1 = length;
+    return span;
+}
+
+TunnelShape tunnelShapeOf(const Network& map, const Tunnel& tunnel, const Road& road, const Curve& curve, float s0, float s1) {
+    TunnelShape shape;
+    shape.tunnel = tunnel.id;
+    shape.radius = map.tunnelDiameter(tunnel) / 2;
+    shape.boxMin = glm::vec2(1e9f);
+    shape.boxMax = glm::vec2(-1e9f);
+
+    std::vector<float> stations = stationsEvery(kAxisStep, s0, s1);
+    stations.push_back(s1);
+    for (const float s : stations) {
+        const CurveSample at = curve.at(s);
+        const int lanes = static_cast<int>(road.profile.lanes.size());
+        const float middle = lanes > 0 ? (road.profile.edge(0, s) + road.profile.edge(lanes, s)) / 2 : 0;
+        const glm::vec3 centre = at.pos + middle * at.side - kTunnelAxisDepth * kUp;
+        shape.axis.push_back(centre);
+        shape.side.push_back(at.side);
+        shape.boxMin = glm::min(shape.boxMin, glm::vec2(centre.x, centre.z) - shape.radius - 1.f);
+        shape.boxMax = glm::max(shape.boxMax, glm::vec2(centre.x, centre.z) + shape.radius + 1.f);
+    }
+    return shape;
+}
+
+bool insideTube(const TunnelShape& shape, const glm::vec3& p, float margin) {
+    if (p.x < shape.boxMin.x - margin || p.z < shape.boxMin.y - margin || p.x > shape.boxMax.x + margin ||
+        p.z > shape.boxMax.y + margin)
+        return false;
+    for (size_t i = 0; i + 1 < shape.axis.size(); ++i)
+        if (insideSegment(shape, i, p, shape.radius + kTubeMargin + margin)) return true;
+    return false;
+}
+
+bool insideTunnel(const std::vector<TunnelShape>& shapes, const glm::vec3& p) {
+    return std::any_of(shapes.begin(), shapes.end(), [&](const TunnelShape& shape) { return insideTube(shape, p, 0); });
+}
