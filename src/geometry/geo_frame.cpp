@@ -1,0 +1,162 @@
+#include "geometry/geo_frame.h"
+
+#include <algorithm>
+#include <charconv>
+#include <cmath>
+#include <glm/trigonometric.hpp>
+
+namespace {
+
+// Not printf, whose decimal point depends on the locale.
+std::string fixed(double value, int decimals) {
+    char text[400];  // the largest double has 309 digits
+    const auto end = std::to_chars(text, text + sizeof text, value, std::chars_format::fixed, decimals).ptr;
+    return {text, end};
+}
+
+}  // namespace
+
+const char* crsName(GeoOrigin::Crs crs) {
+    switch (crs) {
+        case GeoOrigin::Crs::Local:
+            return "Local transverse Mercator (centred on the origin)";
+        case GeoOrigin::Crs::Utm:
+            return "UTM";
+        case GeoOrigin::Crs::WebMercator:
+            return "Web Mercator (EPSG:3857)";
+    }
+    return "?";
+}
+
+const char* vdatumName(GeoOrigin::VDatum datum) {
+    switch (datum) {
+        case GeoOrigin::VDatum::MeanSeaLevel:
+            return "Mean sea level (EGM96 geoid)";
+        case GeoOrigin::VDatum::Ellipsoid:
+            return "WGS84 ellipsoid";
+        case GeoOrigin::VDatum::Local:
+            return "Local (site datum)";
+    }
+    return "?";
+}
+
+GeoFrame::GeoFrame(const GeoOrigin& from) : origin(from) {
+    const LatLon place{origin.lat, origin.lon};
+    const bool chosen = origin.utmZone >= 1;
+    zone = chosen ? origin.utmZone : utmZoneOf(place);
+    south = chosen ? origin.utmSouth : origin.lat < 0;
+    const Projected p = project(place);
+    originE = p.easting;
+    originN = p.northing;
+}
+
+Projected GeoFrame::project(const LatLon& p) const {
+    switch (origin.crs) {
+        case GeoOrigin::Crs::WebMercator:
+            return webMercatorForward(p);
+        case GeoOrigin::Crs::Utm:
+            return utmForward(p, zone, south);
+        default:
+            return tmForward(p, origin.lat, origin.lon, 1, 0, 0);
+    }
+}
+
+LatLon GeoFrame::unproject(const Projected& p) const {
+    switch (origin.crs) {
+        case GeoOrigin::Crs::WebMercator:
+            return webMercatorInverse(p);
+        case GeoOrigin::Crs::Utm:
+            return utmInverse(p, zone, south);
+        default:
+            return tmInverse(p, origin.lat, origin.lon, 1, 0, 0);
+    }
+}
+
+Projected GeoFrame::toProjected(const glm::vec3& point) const {
+    const double turn = glm::radians(origin.north), c = std::cos(turn), s = std::sin(turn);
+    const double x = point.x, z = point.z;
+    return {(x * c - z * s) * origin.scale + originE, (-x * s - z * c) * origin.scale + originN};
+}
+
+glm::dvec2 GeoFrame::toMap(double east, double north) const {
+    const double turn = glm::radians(origin.north), c = std::cos(turn), s = std::sin(turn);
+    return glm::dvec2(east * c - north * s, -(east * s + north * c)) / origin.scale;
+}
+
+glm::vec3 GeoFrame::fromProjected(const Projected& p, float height) const {
+    const glm::dvec2 at = toMap(p.easting - originE, p.northing - originN);
+    return {at.x, height, at.y};
+}
+
+LatLon GeoFrame::toLatLon(const glm::vec3& point) const { return unproject(toProjected(point)); }
+
+glm::vec3 GeoFrame::fromLatLon(const LatLon& p, float height) const { return fromProjected(project(p), height); }
+
+double GeoFrame::trueNorthDeg(const glm::vec3& point) const {
+    constexpr double kStep = 1e-4;  // degrees, some 11 m
+    const LatLon here = toLatLon(point);
+    const Projected from = project(here), to = project({here.lat + kStep, here.lon});
+    const glm::dvec2 north = toMap(to.easting - from.easting, to.northing - from.northing);
+    return glm::degrees(std::atan2(north.x, -north.y));
+}
+
+int GeoFrame::epsg() const {
+    switch (origin.crs) {
+        case GeoOrigin::Crs::WebMercator:
+            return 3857;
+        case GeoOrigin::Crs::Utm:
+            return (south ? 32700 : 32600) + zone;
+        default:
+            return 0;
+    }
+}
+
+std::string GeoFrame::crsName() const {
+    switch (origin.crs) {
+        case GeoOrigin::Crs::WebMercator:
+            return ::crsName(origin.crs);
+        case GeoOrigin::Crs::Utm:
+            return "UTM zone " + std::to_string(zone) + (south ? "S" : "N") + " (EPSG:" + std::to_string(epsg()) + ")";
+        default:
+            return "Transverse Mercator centred on " + fixed(origin.lat, 6) + ", " + fixed(origin.lon, 6);
+    }
+}
+
+std::string GeoFrame::projString() const {
+    switch (origin.crs) {
+        case GeoOrigin::Crs::WebMercator:
+            return "+proj=merc +a=6378137 +b=6378137 +lat_ts=0 +lon_0=0 +x_0=0 +y_0=0 +k=1 +units=m +nadgrids=@null +no_defs";
+        case GeoOrigin::Crs::Utm:
+            return "+proj=utm +zone=" + std::to_string(zone) + (south ? " +south" : "") + " +datum=WGS84 +units=m +no_defs";
+        default:
+            return "+proj=tmerc +lat_0=" + fixed(origin.lat, 9) + " +lon_0=" + fixed(origin.lon, 9) +
+                   " +k=1 +x_0=0 +y_0=0 +datum=WGS84 +units=m +no_defs";
+    }
+}
+
+void moveOrigin(Network& map, const glm::vec3& point) {
+    if (map.geoOrigin.set) {
+        const GeoFrame old(map.geoOrigin);
+        const LatLon place = old.toLatLon(point);
+        GeoOrigin moved = map.geoOrigin;
+        moved.lat = place.lat;
+        moved.lon = place.lon;
+        // Grid north of the new origin differs from that of the old one: turn the map back by as much.
+        moved.north += GeoFrame(moved).trueNorthDeg({0, 0, 0}) - old.trueNorthDeg(point);
+        map.geoOrigin = moved;
+    }
+    for (UnderlayRef& underlay : map.underlays) {
+        underlay.affine[0] -= point.x;
+        underlay.affine[3] -= point.z;
+    }
+    map.translate({-point.x, 0, -point.z});
+}
+
+double floatPrecisionAt(const Network& map) {
+    const Terrain& terrain = map.terrain;
+    float farthest = std::max({std::abs(terrain.originX), std::abs(terrain.originZ),
+                               std::abs(terrain.originX + (terrain.resX - 1) * terrain.cell),
+                               std::abs(terrain.originZ + (terrain.resZ - 1) * terrain.cell)});
+    for (const Node& node : map.nodes) farthest = std::max({farthest, std::abs(node.pos.x), std::abs(node.pos.z)});
+    return std::ldexp(farthest, -23);  // a float has 23 bits behind the leading one
+}

@@ -1,0 +1,21 @@
+#pragma once
+// Map projections on the WGS84 ellipsoid, accurate to well below a millimetre within a few degrees of the central meridian.
+
+struct LatLon {
+    double lat = 0, lon = 0;  // degrees
+};
+
+struct Projected {
+    double easting = 0, northing = 0;  // m
+};
+
+// Transverse Mercator with its origin at lat0, lon0 (degrees) and the scale k0 along the central meridian.
+Projected tmForward(const LatLon& p, double lat0, double lon0, double k0, double falseEasting, double falseNorthing);
+LatLon tmInverse(const Projected& p, double lat0, double lon0, double k0, double falseEasting, double falseNorthing);
+
+int utmZoneOf(const LatLon& p);  // 1..60, with the exceptions of Norway and Svalbard
+Projected utmForward(const LatLon& p, int zone, bool south);
+LatLon utmInverse(const Projected& p, int zone, bool south);
+
+Projected webMercatorForward(const LatLon& p);
+LatLon webMercatorInverse(const Projected& p);
