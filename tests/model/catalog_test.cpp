@@ -5,6 +5,8 @@
 #include <filesystem>
 #include <fstream>
 
+#include "model/semantics.h"
+
 namespace fs = std::filesystem;
 
 namespace {
@@ -83,6 +85,32 @@ TEST_F(Catalog, AMissingFolderIsAnEmptyCatalogue) {
     initCatalog((root_ / "nowhere").string());
     EXPECT_TRUE(catalog().empty());
     EXPECT_EQ(catalogIndex("bench"), -1);
+}
+
+TEST_F(Catalog, ModelsAreClassedByTheirNames) {
+    const struct {
+        const char* file;
+        SemClass value;
+        SensorMat material;
+    } cases[] = {
+        {"starter-pack/traffic-light.obj", SemClass::TrafficLight, SensorMat::SignalHousing},
+        {"starter-pack/light-square.obj", SemClass::Pole, SensorMat::GalvanizedSteel},
+        {"starter-pack/light-curved-double.obj", SemClass::Pole, SensorMat::GalvanizedSteel},
+        {"starter-pack/street-light.obj", SemClass::Pole, SensorMat::GalvanizedSteel},
+        {"starter-pack/sign-pole.obj", SemClass::TrafficSign, SensorMat::RetroreflectiveSheeting},
+        {"starter-pack/bush.obj", SemClass::Vegetation, SensorMat::Foliage},
+        {"starter-pack/rock.obj", SemClass::Static, SensorMat::Generic},
+        {"quarro_car-kit/ambulance.obj", SemClass::Car, SensorMat::VehiclePaint},
+        {"custom-buildings/block.obj", SemClass::Building, SensorMat::Masonry},
+    };
+    for (const auto& c : cases) scan({c.file});
+    for (const auto& c : cases) {
+        const int model = catalogIndex(fs::path(c.file).stem().string());
+        EXPECT_EQ(modelSemClass(model), c.value) << c.file;
+        EXPECT_EQ(modelSensorMat(model), c.material) << c.file;
+    }
+    EXPECT_EQ(modelSemClass(-1), SemClass::Static);
+    EXPECT_EQ(modelSemClass(int(catalog().size())), SemClass::Static);
 }
 
 }  // namespace

@@ -1,0 +1,204 @@
+#include "model/terrain_sculpt.h"
+
+#include "model/terrain_grid.h"
+
+namespace {
+
+constexpr float kRoadClearance = 0.08f;  // m of air between a road's centreline and ground that conforms to it
+
+// Writes heights and keeps account of where they changed.
+class Sculptor {
+public:
+    explicit Sculptor(Terrain& terrain) : terrain_(terrain), heights_(terrain.mutableData()) {}
+
+    float height(size_t index) const { return heights_[index]; }
+
+    void set(size_t index, const glm::vec2& pos, float height) {
+        if (heights_[index] == height) return;
+        heights_[index] = height;
+        widenBounds(terrain_, height);
+        changed_ = true;
+        extent_ = {glm::min(extent_.min, pos), glm::max(extent_.max, pos)};
+    }
+
+    TerrainRegion region() const {
+        if (!changed_) return {};
+        const glm::vec2 min = extent_.min - terrain_.cell, max = extent_.max + terrain_.cell;
+        return {true, min.x, min.y, max.x, max.y};
+    }
+
+private:
+    Terrain& terrain_;
+    float* heights_;
+    bool changed_ = false;
+    Extent extent_;
+};
+
+// The heights around a box as they were before the edit, so that smoothing never reads what it has just written.
+class NeighbourMeans {
+public:
+    NeighbourMeans(const Terrain& terrain, const SampleBox& box)
+        : columns_(terrain.resX), rows_(terrain.resZ), first_(size_t(std::max(box.z0 - 1, 0)) * columns_) {
+        const size_t end = size_t(std::min(box.z1 + 2, rows_)) * columns_;
+        before_.assign(terrain.heights->begin() + first_, terrain.heights->begin() + end);
+    }
+
+    float at(size_t index) const {
+        const int column = int(index % columns_), row = int(index / columns_);
+        const float* h = &before_[index - first_];
+        return (h[column > 0 ? -1 : 0] + h[column + 1 < columns_ ? 1 : 0] + h[row > 0 ? -columns_ : 0] +
+                h[row + 1 < rows_ ? columns_ : 0]) /
+               4;
+    }
+
+private:
+    int columns_, rows_;
+    size_t first_;
+    std::vector<float> before_;
+};
+
+float towards(float height, float goal, float share) { return height + std::clamp(share, 0.f, 1.f) * (goal - height); }
+
+// Applies a mode to every sample of the box, weighted by weight(position).
+template <class Weight>
+TerrainRegion sculpt(Terrain& terrain, const SampleBox& box, SculptMode mode, float strength, float target, Weight weight) {
+    if (box.empty()) return {};
+    Sculptor sculptor(terrain);
+    const NeighbourMeans means(terrain, mode == SculptMode::Smooth ? box : SampleBox{});
+    forSamples(terrain, box, [&](size_t index, const glm::vec2& pos) {
+        const float w = weight(pos);
+        if (!(w > 0)) return;
+        const float h = sculptor.height(index);
+        switch (mode) {
+            case SculptMode::Raise:
+                return sculptor.set(index, pos, h + w * strength);
+            case SculptMode::Lower:
+                return sculptor.set(index, pos, h - w * strength);
+            case SculptMode::Flatten:
+                return sculptor.set(index, pos, towards(h, target, w * strength));
+            case SculptMode::Smooth:
+                return sculptor.set(index, pos, towards(h, means.at(index), w * strength));
+        }
+    });
+    return sculptor.region();
+}
+
+// A piece of a road's centreline, and the terrain samples that lie around it.
+struct Piece {
+    glm::vec2 a, b;
+    float s0, s1;
+    SampleBox box;
+};
+
+std::vector<Piece> piecesOf(const Terrain& terrain, const Curve& curve, float reach) {
+    std::vector<Piece> pieces;
+    for (size_t i = 1; i < curve.samples.size(); ++i) {
+        const CurveSample &from = curve.samples[i - 1], &to = curve.samples[i];
+        const glm::vec2 a(from.pos.x, from.pos.z), b(to.pos.x, to.pos.z);
+        const SampleBox box = samplesIn(terrain, glm::min(a, b) - reach, glm::max(a, b) + reach);
+        if (!box.empty()) pieces.push_back({a, b, from.s, to.s, box});
+    }
+    return pieces;
+}
+
+// Calls visit(index, position, distance, station) for every sample within `reach` of the curve in plan, row by row. Looks
+// only around the pieces of the curve: the bounding box of a long diagonal road would be the whole map.
+template <class Visit>
+void forSamplesAlong(const Terrain& terrain, const Curve& curve, float reach, Visit visit) {
+    struct Nearest {
+        float distance = INFINITY, station = 0;
+    };
+    const std::vector<Piece> pieces = piecesOf(terrain, curve, reach);
+    int firstRow = terrain.resZ, lastRow = -1;
+    for (const Piece& piece : pieces) {
+        firstRow = std::min(firstRow, piece.box.z0);
+        lastRow = std::max(lastRow, piece.box.z1);
+    }
+    std::vector<Nearest> nearest(terrain.resX);
+    for (int row = firstRow; row <= lastRow; ++row) {
+        SampleBox touched{terrain.resX, row, -1, row};
+        for (const Piece& piece : pieces) {
+            if (row < piece.box.z0 || row > piece.box.z1) continue;
+            const SampleBox inRow{piece.box.x0, row, piece.box.x1, row};
+            forSamples(terrain, inRow, [&](size_t index, const glm::vec2& pos) {
+                const SegmentPoint at = nearestOnSegment(piece.a, piece.b, pos);
+                Nearest& best = nearest[index % terrain.resX];
+                if (at.distance < best.distance) best = {at.distance, piece.s0 + at.t * (piece.s1 - piece.s0)};
+            });
+            touched.x0 = std::min(touched.x0, inRow.x0);
+            touched.x1 = std::max(touched.x1, inRow.x1);
+        }
+        forSamples(terrain, touched, [&](size_t index, const glm::vec2& pos) {
+            Nearest& best = nearest[index % terrain.resX];
+            if (best.distance <= reach) visit(index, pos, best.distance, best.station);
+            best = {};
+        });
+    }
+}
+
+}  // namespace
+
+SampleBox samplesIn(const Terrain& terrain, const glm::vec2& min, const glm::vec2& max, int border) {
+    // Held to the grid before they become integers: a damaged shape may lie anywhere.
+    const auto first = [&](float at, float origin, int res) {
+        return int(std::fmin(std::fmax(std::floor((at - origin) / terrain.cell), float(border)), float(res)));
+    };
+    const auto last = [&](float at, float origin, int res) {
+        return int(std::fmax(std::fmin(std::ceil((at - origin) / terrain.cell), float(res - 1 - border)), -1.f));
+    };
+    return {first(min.x, terrain.originX, terrain.resX), first(min.y, terrain.originZ, terrain.resZ),
+            last(max.x, terrain.originX, terrain.resX), last(max.y, terrain.originZ, terrain.resZ)};
+}
+
+float polygonDistance(const std::vector<glm::vec2>& polygon, const glm::vec2& p) {
+    float nearest = 1e30f;
+    if (polygon.size() < 3) return nearest;
+    bool inside = false;
+    glm::vec2 a = polygon.back();
+    for (const glm::vec2& b : polygon) {
+        nearest = std::min(nearest, nearestOnSegment(a, b, p).distance);
+        if ((b.y > p.y) != (a.y > p.y) && p.x < b.x + (p.y - b.y) * (a.x - b.x) / (a.y - b.y)) inside = !inside;
+        a = b;
+    }
+    return inside ? -nearest : nearest;
+}
+
+TerrainRegion sculptBrush(Terrain& terrain, const glm::vec2& centre, float radius, SculptMode mode, float strength,
+                          float target) {
+    const float r = std::max(terrain.cell, radius);  // so that a small brush still meets a sample
+    return sculpt(terrain, samplesIn(terrain, centre - r, centre + r), mode, strength, target, [&](const glm::vec2& pos) {
+        const float d = glm::distance(pos, centre) / r;
+        return d < 1 ? (1 - d * d) * (1 - d * d) : 0;
+    });
+}
+
+TerrainRegion sculptArea(Terrain& terrain, const std::vector<glm::vec2>& polygon, float falloff, SculptMode mode, float strength,
+                         float target) {
+    if (polygon.size() < 3) return {};
+    const float width = std::max(0.f, falloff);
+    const Extent extent = extentOf(polygon);
+    return sculpt(terrain, samplesIn(terrain, extent.min - width, extent.max + width), mode, strength, target,
+                  [&](const glm::vec2& pos) { return bankWeight(polygonDistance(polygon, pos), width); });
+}
+
+TerrainRegion sculptRoad(Terrain& terrain, const Curve& curve, float halfWidth, float falloff, RoadTerrainOp op, float amount) {
+    if (curve.samples.size() < 2) return {};
+    Sculptor sculptor(terrain);
+    const float reach = halfWidth + std::max(0.f, falloff);
+    forSamplesAlong(terrain, curve, reach, [&](size_t index, const glm::vec2& pos, float distance, float station) {
+        const float w = bankWeight(distance - halfWidth, falloff);
+        if (!(w > 0)) return;
+        const float h = sculptor.height(index);
+        switch (op) {
+            case RoadTerrainOp::Raise:
+                return sculptor.set(index, pos, h + w * amount);
+            case RoadTerrainOp::Lower:
+                return sculptor.set(index, pos, h - w * amount);
+            case RoadTerrainOp::Conform: {
+                const float ground = curve.at(station).pos.y - kRoadClearance;
+                return sculptor.set(index, pos, h + w * (ground - h));
+            }
+        }
+    });
+    return sculptor.region();
+}

@@ -1,0 +1,32 @@
+#pragma once
+// Shaping the ground: under a brush, inside a drawn area, along a road. Every tool returns what it changed, so that only
+// the meshes and roads there are rebuilt.
+
+#include <glm/vec2.hpp>
+#include <vector>
+
+#include "model/curve.h"
+#include "model/terrain.h"
+
+enum class SculptMode : int { Raise, Lower, Flatten, Smooth };
+
+enum class RoadTerrainOp : int {
+    Raise,
+    Lower,
+    Conform,  // the ground goes to just under the road
+};
+
+// A rectangle of the map; all zero when nothing changed.
+struct TerrainRegion {
+    bool changed = false;
+    float minX = 0, minZ = 0, maxX = 0, maxZ = 0;
+};
+
+// `strength` is in metres when raising and lowering, else the share of the way to the goal. `target` is the height to flatten to.
+TerrainRegion sculptBrush(Terrain& terrain, const glm::vec2& centre, float radius, SculptMode mode, float strength, float target);
+TerrainRegion sculptArea(Terrain& terrain, const std::vector<glm::vec2>& polygon, float falloff, SculptMode mode, float strength,
+                         float target);
+TerrainRegion sculptRoad(Terrain& terrain, const Curve& curve, float halfWidth, float falloff, RoadTerrainOp op, float amount);
+
+// Metres to the outline, negative inside; 1e30 for fewer than three points.
+float polygonDistance(const std::vector<glm::vec2>& polygon, const glm::vec2& p);

@@ -1,0 +1,25 @@
+#pragma once
+// Lakes and rivers: filling basins, painting water and digging its bed. Beds are only ever lowered.
+
+#include <glm/vec2.hpp>
+#include <vector>
+
+#include "model/terrain_sculpt.h"
+
+// The samples that water at `level` would cover, spreading from a point. `leaks` tells whether it runs off the map.
+std::vector<int> floodRegion(const Terrain& terrain, const glm::vec2& p, float level, bool* leaks = nullptr);
+
+// The highest level that the basin around a point holds; NaN where no water stays.
+float basinRimLevel(const Terrain& terrain, const glm::vec2& p);
+
+TerrainRegion waterFill(Terrain& terrain, const glm::vec2& p, float level, bool* leaks = nullptr);
+
+// `depth` digs a bed that far below the level; 0 leaves the ground alone.
+TerrainRegion waterBrush(Terrain& terrain, const glm::vec2& centre, float radius, float level, bool erase, float depth);
+TerrainRegion waterArea(Terrain& terrain, const std::vector<glm::vec2>& polygon, float level, bool erase, float depth,
+                        float falloff);
+
+// A river along the path, falling with the ground and never rising; `bank` is the width of each bank.
+TerrainRegion waterRiver(Terrain& terrain, const std::vector<glm::vec2>& path, float width, float depth, float bank);
+
+void waterClear(Terrain& terrain);

@@ -1,0 +1,113 @@
+#include "model/terrain_water.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cmath>
+
+namespace {
+
+constexpr int kSamples = 51;  // per side, 1 m apart
+
+// A plateau at 10 m with a bowl of 10 m radius in its middle, 8 m deep at the centre.
+Terrain bowl() {
+    Terrain terrain;
+    terrain.originX = terrain.originZ = 0;
+    terrain.cell = 1;
+    terrain.setSize(kSamples - 1, kSamples - 1);
+    float* h = terrain.mutableData();
+    for (int j = 0; j < kSamples; ++j)
+        for (int i = 0; i < kSamples; ++i) h[j * kSamples + i] = std::min(10.f, 2 + 0.8f * std::hypot(i - 25.f, j - 25.f));
+    terrain.updateBounds();
+    return terrain;
+}
+
+bool isWet(const Terrain& terrain, int column, int row) {
+    return terrain.water && !std::isnan((*terrain.water)[row * kSamples + column]);
+}
+
+TEST(TerrainWater, ABasinFillsUpToItsRim) {
+    Terrain terrain = bowl();
+    const float rim = basinRimLevel(terrain, {25, 25});
+    EXPECT_NEAR(rim, 10, 1e-4f);
+    EXPECT_TRUE(std::isnan(basinRimLevel(terrain, {2, 2})));
+    EXPECT_TRUE(std::isnan(basinRimLevel(Terrain(), {0, 0})));
+
+    bool leaks = true;
+    const TerrainRegion region = waterFill(terrain, {25, 25}, 6, &leaks);  // covers a radius of 5 m
+    EXPECT_FALSE(leaks);
+    EXPECT_EQ(region.minX, 19);  // 4 samples out, and 2 more
+    EXPECT_EQ(terrain.waterAt(25, 25), 6);
+    EXPECT_TRUE(isWet(terrain, 30, 25)) << "the surface must reach the shore";
+    EXPECT_FALSE(isWet(terrain, 31, 25));
+
+    waterFill(terrain, {25, 25}, rim + 0.1f, &leaks);
+    EXPECT_TRUE(leaks);
+    waterClear(terrain);
+    EXPECT_TRUE(std::isnan(terrain.waterAt(25, 25)));
+}
+
+TEST(TerrainWater, DoesNotFlowThroughDiagonalGaps) {
+    Terrain terrain = bowl();
+    float* h = terrain.mutableData();
+    std::fill_n(h, kSamples * kSamples, 10.f);
+    h[20 * kSamples + 20] = h[21 * kSamples + 21] = 0;
+    EXPECT_EQ(floodRegion(terrain, {20, 20}, 5), std::vector<int>{20 * kSamples + 20});
+}
+
+TEST(TerrainWater, ALevelThatIsNoNumberChangesNothing) {
+    const std::vector<glm::vec2> area{{10, 10}, {40, 10}, {25, 40}};
+    Terrain terrain = bowl();
+    const auto heights = *terrain.heights;
+    bool leaks = true;
+    EXPECT_FALSE(waterFill(terrain, {25, 25}, NAN, &leaks).changed);
+    EXPECT_FALSE(leaks);
+    EXPECT_FALSE(waterBrush(terrain, {25, 25}, 5, NAN, false, 1).changed);
+    EXPECT_FALSE(waterArea(terrain, area, NAN, false, 1, 2).changed);
+    EXPECT_EQ(*terrain.heights, heights);
+    EXPECT_FALSE(terrain.water);
+
+    waterFill(terrain, {25, 25}, 6);
+    EXPECT_TRUE(waterArea(terrain, area, NAN, true, 0, 0).changed);
+    EXPECT_FALSE(isWet(terrain, 25, 25));
+}
+
+TEST(TerrainWater, TheBrushDigsItsBedAndStopsBeforeTheMapsEdge) {
+    Terrain terrain = bowl();
+    waterBrush(terrain, {5, 25}, 10, 9, false, 3);
+    EXPECT_FLOAT_EQ(terrain.heightAt(5, 25), 6);
+    EXPECT_FLOAT_EQ(terrain.heightAt(11, 25), 6) << "the full bed reaches out to 60 % of the radius";
+    EXPECT_NEAR(terrain.heightAt(13, 25), 8, 0.001f) << "the bank";
+    EXPECT_TRUE(isWet(terrain, 1, 25));
+    EXPECT_FALSE(isWet(terrain, 0, 25));
+
+    const float deep = terrain.heightAt(25, 25);
+    waterBrush(terrain, {25, 25}, 3, 9, false, 1);
+    EXPECT_EQ(terrain.heightAt(25, 25), deep) << "a bed is never raised";
+}
+
+TEST(TerrainWater, APondMeetsItsBank) {
+    const std::vector<glm::vec2> pond{{20, 20}, {30, 20}, {30, 30}, {20, 30}};
+    Terrain terrain = bowl();
+    const TerrainRegion region = waterArea(terrain, pond, 9, false, 0, 0);
+    EXPECT_TRUE(isWet(terrain, 31, 25));
+    EXPECT_FALSE(isWet(terrain, 32, 25));
+    EXPECT_EQ(region.maxX, 32.5f);
+    waterArea(terrain, pond, 9, true, 0, 0);
+    EXPECT_FALSE(isWet(terrain, 30, 25));
+    EXPECT_TRUE(isWet(terrain, 31, 25));
+}
+
+TEST(TerrainWater, ARiverNeverRunsUphill) {
+    Terrain terrain = bowl();
+    const float rim = terrain.heightAt(45, 25);
+    waterRiver(terrain, {{5, 25}, {25, 25}, {45, 25}}, 4, 1, 0);
+    EXPECT_NEAR(terrain.waterAt(5.5f, 25), 9.7f, 0.5f);
+    EXPECT_NEAR(terrain.waterAt(44.5f, 25), 1.7f, 1e-4f);
+    EXPECT_NEAR(terrain.heightAt(45, 25), 0.7f, 1e-4f);
+    EXPECT_EQ(terrain.heightAt(45, 28), rim) << "without banks the ground beside the bed stays";
+    EXPECT_TRUE(isWet(terrain, 40, 28));
+    EXPECT_FALSE(isWet(terrain, 40, 29));
+}
+
+}  // namespace
