@@ -16,6 +16,8 @@
 #include "model/network.h"
 #include "render/gpu_mesh.h"
 
+class RoadItemIndex;
+
 // How a road's surface ends at a node.
 enum class EndKind : int {
     Closed,      // dead end: an end face over the full height
@@ -69,13 +71,15 @@ struct GeoCache {
     bool decalsDirty = true;
     MeshData decals;
     GpuMesh decalGpu;
-    bool gpu = true;  // upload what was rebuilt; off without a window
+    bool gpu = true;                                             // upload what was rebuilt; off without a window
     std::vector<GpuMesh> terrainMeshes, waterMeshes, farMeshes;  // per chunk, z by z
     int chunksX = 0, chunksZ = 0;
     bool terrainDirty = true;
     std::unordered_set<int> dirtyChunks;  // z * chunksX + x
     std::vector<TunnelShape> tunnels;
-    uint64_t generation = 1;  // changes with every update that had work
+    uint64_t generation = 1;                       // changes with every update that had work
+    int threads = 0;                               // that build meshes; 0 = one per core. The result is the same for any number.
+    std::vector<uint32_t> knownRoads, knownNodes;  // ids of the map at the last update, ascending
 
     // Returns the rebuilt junctions (high 32 bits) and roads (low), and the milliseconds it took.
     std::pair<uint64_t, double> update(const Network& map);
@@ -88,10 +92,10 @@ struct GeoCache {
     // The stretch of a barrier that is built: junctions cut it. False when nothing is left.
     bool barrierSpan(const Network& map, const Barrier& barrier, float& s0, float& s1) const;
 
-    // The builders, each in a file of its own.
-    void computeJunction(const Network& map, const Node& node);
-    void buildRoad(const Network& map, const Road& road, RoadGeo& entry);
-    void buildRoadMesh(const Network& map, const Road& road, RoadGeo& entry);
+    // The builders, each in a file of its own. Junctions may be built at the same time, and so may roads.
+    void computeJunction(const Network& map, const RoadItemIndex& items, const Node& node);
+    void buildRoad(const Network& map, const RoadItemIndex& items, const Road& road, RoadGeo& entry);
+    void buildRoadMesh(const Network& map, const RoadItemIndex& items, const Road& road, RoadGeo& entry);
     void buildDecals(const Network& map);
     void buildTerrainChunk(const Terrain& terrain, int cx, int cz);
 };

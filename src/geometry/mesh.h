@@ -60,9 +60,9 @@ struct MarkTag {
     uint8_t decal = 255;          // `DecalKind`, 255 = none
     uint8_t yellow = 0;
     uint32_t road = 0, node = 0;
-    int16_t lane = -1;     // boundary of a line, lane of a symbol
-    float s0 = 0, s1 = 0;  // stations
-    float width = 0;       // m
+    int16_t lane = -1;        // boundary of a line, lane of a symbol
+    float s0 = 0, s1 = 0;     // stations
+    float width = 0;          // m
     float dash = 0, gap = 0;  // m
     float heading = 0;        // degrees, of a decal
 };

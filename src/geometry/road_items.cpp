@@ -1,5 +1,7 @@
 #include "geometry/road_items.h"
 
+#include <algorithm>
+
 namespace {
 
 template <class Item, class Wanted>
@@ -24,8 +26,8 @@ std::unordered_map<uint32_t, RoadItems> sortItems(const Network& map, const Want
 
 RoadItemIndex::RoadItemIndex(const Network& map) : items_(sortItems(map, [](uint32_t) { return true; })) {}
 
-RoadItemIndex::RoadItemIndex(const Network& map, const std::unordered_set<uint32_t>& roads)
-    : items_(sortItems(map, [&](uint32_t road) { return roads.count(road) > 0; })) {}
+RoadItemIndex::RoadItemIndex(const Network& map, const std::vector<uint32_t>& roads)
+    : items_(sortItems(map, [&](uint32_t road) { return std::binary_search(roads.begin(), roads.end(), road); })) {}
 
 const RoadItems& RoadItemIndex::on(uint32_t road) const {
     static const RoadItems nothing;

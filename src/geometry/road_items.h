@@ -3,7 +3,6 @@
 
 #include <cstdint>
 #include <unordered_map>
-#include <unordered_set>
 #include <vector>
 
 #include "model/network.h"
@@ -21,8 +20,8 @@ struct RoadItems {
 class RoadItemIndex {
 public:
     explicit RoadItemIndex(const Network& map);
-    // Lists only these roads, but the tunnels of all: a tube opens into those it meets.
-    RoadItemIndex(const Network& map, const std::unordered_set<uint32_t>& roads);
+    // Lists only these roads, whose ids ascend, but the tunnels of all: a tube opens into those it meets.
+    RoadItemIndex(const Network& map, const std::vector<uint32_t>& roads);
 
     const RoadItems& on(uint32_t road) const;
 

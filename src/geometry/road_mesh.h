@@ -32,10 +32,10 @@ struct RoadBuild {
 
     float s0 = 0, s1 = 0;  // stations between which the surface lies
     int lanes = 0;
-    std::vector<CurveSample> samples;       // from s0 to s1
-    std::vector<std::vector<float>> edges;  // per lane boundary, its lateral position at each sample
-    Profile sectionA, sectionB;             // frozen at s0 and s1
-    RoadEndLayout endA, endB;
+    std::vector<CurveSample> samples{};       // from s0 to s1
+    std::vector<std::vector<float>> edges{};  // per lane boundary, its lateral position at each sample
+    Profile sectionA{}, sectionB{};           // frozen at s0 and s1
+    RoadEndLayout endA{}, endB{};
 };
 
 // The curve's samples between two stations, with exact ones at both; closer where the cross-section changes.

@@ -1,0 +1,218 @@
+// Which road ends meet at a node, how far their surfaces stop short of it, and how they are finished.
+
+#include <algorithm>
+#include <cmath>
+#include <glm/geometric.hpp>
+#include <glm/gtc/constants.hpp>
+#include <tuple>
+
+#include "geometry/junction_mesh.h"
+
+namespace {
+
+constexpr float kLookAhead = 6;           // m into the road, where its direction is taken
+constexpr float kLongestTrim = 0.45f;     // of the road's length
+constexpr float kLongestRingTrim = 0.8f;  // at a roundabout
+constexpr float kShortestTrim = 1;        // m
+constexpr float kOuterGap = 0.25f;        // m between the outer corner and the end of the road
+constexpr float kStraight = 0.02f;        // rad, neighbours this close to opposite need no corner
+constexpr float kParallel = 0.001f;       // of a cross product of unit vectors
+constexpr float kMapEdge = 1;             // m, a dead end this near to the terrain's edge leaves the map
+constexpr float kSameSurface = 0.02f;     // m
+constexpr float kPi = glm::pi<float>();
+
+glm::vec2 plan(const glm::vec3& v) { return {v.x, v.z}; }
+
+glm::vec2 directionOf(const JunctionEnd& end, const Node& node) {
+    const float ahead = std::min(0.3f * end.curve->length, kLookAhead);
+    glm::vec2 towards = plan(frameAt(end, ahead).pos - node.pos);
+    if (!(glm::length(towards) > 0.5f)) towards = plan(frameAt(end, 0).dir);
+    const float length = glm::length(towards);
+    return length > 0.0001f && std::isfinite(length) ? towards / length : glm::vec2(1, 0);
+}
+
+Verge vergeOf(const Lane& lane) {
+    const LaneInfo& info = laneInfo(lane.type);
+    return {lane.height, info.surface, info.tint};
+}
+
+// Takes the road's cross-section at a distance from the node.
+void setSection(JunctionEnd& end, float distance) {
+    end.section = end.road->profile.at(end.atStart ? distance : end.curve->length - distance);
+    if (!end.atStart) end.section.mirror();
+    end.section.carriageway(end.cwLeft, end.cwRight);
+    end.left = end.section.laneLeft(0);
+    end.right = end.section.laneLeft(static_cast<int>(end.section.lanes.size()));
+
+    // The raised lanes next to the carriageway.
+    end.vergeLeft = end.vergeRight = {};
+    float edge = end.left;
+    for (const Lane& lane : end.section.lanes) {
+        const float centre = edge + lane.width / 2;
+        edge += lane.width;
+        if (centre < end.cwLeft) end.vergeLeft = vergeOf(lane);
+        if (centre > end.cwRight && end.vergeRight.height == 0) end.vergeRight = vergeOf(lane);
+    }
+}
+
+std::vector<JunctionEnd> endsAt(const GeoCache& cache, const Network& map, const Node& node) {
+    std::vector<JunctionEnd> ends;
+    for (const uint32_t id : map.roadsAt(node.id)) {
+        const Road* road = map.road(id);
+        const RoadGeo* entry = cache.road(id);
+        if (!road || !entry || road->a == road->b) continue;
+        JunctionEnd end;
+        end.road = road;
+        end.curve = &entry->curve;
+        end.atStart = road->a == node.id;
+        end.dir = directionOf(end, node);
+        end.angle = std::atan2(end.dir.y, end.dir.x);
+        end.limit = kLongestTrim * end.curve->length;
+        setSection(end, 0);
+        ends.push_back(std::move(end));
+    }
+    std::sort(ends.begin(), ends.end(), [](const JunctionEnd& a, const JunctionEnd& b) {
+        return std::tie(a.angle, a.road->id) < std::tie(b.angle, b.road->id);
+    });
+    return ends;
+}
+
+bool onMapEdge(const Terrain& terrain, const glm::vec3& pos) {
+    const float x = pos.x - terrain.originX, z = pos.z - terrain.originZ;
+    const float width = (terrain.resX - 1) * terrain.cell, depth = (terrain.resZ - 1) * terrain.cell;
+    const auto within = [](float at, float size) { return at >= -kMapEdge && at <= size + kMapEdge; };
+    const auto near = [](float at, float line) { return std::abs(at - line) <= kMapEdge; };
+    return within(x, width) && within(z, depth) && (near(x, 0) || near(x, width) || near(z, 0) || near(z, depth));
+}
+
+bool continues(const JunctionEnd& from, const JunctionEnd& to) {
+    Profile arriving = from.section;
+    arriving.mirror();
+    return arriving.sameSurface(to.section, kSameSurface);
+}
+
+EndKind kindOf(const Network& map, const Node& node, const std::vector<JunctionEnd>& ends) {
+    if (node.split) return EndKind::Open;
+    if (ends.size() == 1) return onMapEdge(map.terrain, node.pos) ? EndKind::Open : EndKind::Closed;
+    if (ends.size() == 2) return continues(ends[0], ends[1]) ? EndKind::Open : EndKind::Transition;
+    return EndKind::Junction;
+}
+
+void trimTransition(std::vector<JunctionEnd>& ends) {
+    const float step = std::abs(ends[0].section.width() - ends[1].section.width());
+    for (JunctionEnd& end : ends) end.trim = std::max(1.5f * step, 3.f);
+}
+
+// Where a line to the right of one end meets a line to the left of the next: the distances from the node along both.
+bool meet(const JunctionEnd& i, float right, const JunctionEnd& j, float left, float& alongI, float& alongJ) {
+    const float cross = j.dir.x * i.dir.y - i.dir.x * j.dir.y;
+    if (!(std::abs(cross) >= kParallel)) return false;
+    const auto side = [](const glm::vec2& dir) { return glm::vec2(-dir.y, dir.x); };
+    const glm::vec2 apart = left * side(j.dir) - right * side(i.dir);
+    alongI = (j.dir.x * apart.y - j.dir.y * apart.x) / cross;
+    alongJ = (i.dir.x * apart.y - i.dir.y * apart.x) / cross;
+    return true;
+}
+
+// Roads are taken as straight strips; each stops where the rounded corners to its neighbours begin.
+void trimJunction(const Node& node, std::vector<JunctionEnd>& ends) {
+    for (size_t k = 0; k < ends.size(); ++k) {
+        JunctionEnd &i = ends[k], &j = ends[(k + 1) % ends.size()];
+        float gap = j.angle - i.angle;
+        if (gap <= 0) gap += 2 * kPi;
+        float alongI, alongJ;
+        if (gap >= kPi - kStraight || !meet(i, i.cwRight, j, j.cwLeft, alongI, alongJ)) continue;
+        const float fillet = std::max(node.cornerRadius, 0.f) * std::tan((kPi - gap) / 2);
+        i.trim = std::max(i.trim, std::max(alongI, 0.f) + fillet);
+        j.trim = std::max(j.trim, std::max(alongJ, 0.f) + fillet);
+
+        meet(i, i.right, j, j.left, alongI, alongJ);
+        i.trim = std::max(i.trim, alongI + kOuterGap);
+        j.trim = std::max(j.trim, alongJ + kOuterGap);
+    }
+    for (JunctionEnd& end : ends) end.trim = std::max(end.trim, kShortestTrim);
+}
+
+RingSize ringOf(const Node& node, const std::vector<JunctionEnd>& ends) {
+    constexpr float kRoomBetween = 7;  // m of ring between two approaches
+    float half = 0, needed = 0;
+    for (const JunctionEnd& end : ends) {
+        half = std::max({half, -end.cwLeft, end.cwRight});
+        needed += end.right - end.left + kRoomBetween;
+    }
+    const float island = std::max(node.islandRadius, 1.5f);
+    const float lane = std::clamp(1.3f * half, 5.5f, 11.f);
+    return {std::max(needed / (1.8f * kPi), std::max(node.roundaboutRadius, island + 1.5f + lane)), island};
+}
+
+void trimToRing(const Node& node, float radius, JunctionEnd& end) {
+    constexpr float kStep = 0.25f;    // m
+    constexpr int kMostSteps = 8000;  // a damaged map must not hang the program
+    constexpr float kClear = 1;       // m between the ring and the approach
+    constexpr float kBehind = 1.5f;   // m, the flares' room
+    end.limit = kLongestRingTrim * end.curve->length;
+    const auto outside = [&](const glm::vec3& p) { return glm::distance(plan(p), plan(node.pos)) >= radius + kClear; };
+    for (int k = 2; k < kMostSteps && k * kStep < end.limit; ++k) {
+        const CurveSample frame = frameAt(end, k * kStep);
+        if (!outside(frame.pos + frame.side * end.left) || !outside(frame.pos + frame.side * end.right) || !outside(frame.pos))
+            continue;
+        end.trim = k * kStep + kBehind;
+        return;
+    }
+    end.tooShort = true;
+    end.trim = end.limit;
+}
+
+// Lets the road know, and takes the corners of its surface.
+void finishEnd(JunctionEnd& end, EndKind kind, RoadGeo& entry) {
+    end.trim = std::min(end.limit, end.trim);
+    (end.atStart ? entry.trimStart : entry.trimEnd) = end.trim;
+    (end.atStart ? entry.kindStart : entry.kindEnd) = kind;
+
+    if (end.road->profile.shaped()) setSection(end, end.trim);
+    end.frame = frameAt(end, end.trim);
+    const auto across = [&](float lateral) { return end.frame.pos + end.frame.side * lateral; };
+    end.leftPt = across(end.left);
+    end.rightPt = across(end.right);
+    end.cwLeftPt = across(end.cwLeft);
+    end.cwRightPt = across(end.cwRight);
+}
+
+}  // namespace
+
+CurveSample frameAt(const JunctionEnd& end, float distance) {
+    CurveSample frame = end.curve->at(end.atStart ? distance : end.curve->length - distance);
+    if (!end.atStart) {
+        frame.dir = -frame.dir;
+        frame.side = -frame.side;
+    }
+    return frame;
+}
+
+void GeoCache::computeJunction(const Network& map, const RoadItemIndex& items, const Node& node) {
+    NodeGeo& geo = nodes[node.id];
+    geo.mesh.clear();
+    geo.uploaded = false;
+    geo.outline.clear();
+    geo.ringRadius = 0;
+    geo.tooShort.clear();
+
+    std::vector<JunctionEnd> ends = endsAt(*this, map, node);
+    if (ends.empty()) return;
+    const EndKind kind = kindOf(map, node, ends);
+    RingSize ring;
+    if (kind == EndKind::Transition) trimTransition(ends);
+    if (kind == EndKind::Junction && node.control == JunctionControl::Roundabout) {
+        ring = ringOf(node, ends);
+        for (JunctionEnd& end : ends) trimToRing(node, ring.radius, end);
+    } else if (kind == EndKind::Junction) {
+        trimJunction(node, ends);
+    }
+
+    for (JunctionEnd& end : ends) {
+        finishEnd(end, kind, roads.at(end.road->id));
+        if (end.tooShort) geo.tooShort.push_back(end.road->id);
+    }
+    geo.ringRadius = ring.radius;
+    if (kind == EndKind::Transition || kind == EndKind::Junction) buildJunctionSurface(map, items, node, ends, ring, geo);
+}

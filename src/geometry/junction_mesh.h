@@ -1,0 +1,75 @@
+#pragma once
+// The surface of a node where roads meet: the road ends around it, and the pieces that fill the room between them.
+
+#include <glm/vec2.hpp>
+#include <glm/vec3.hpp>
+#include <vector>
+
+#include "geometry/geo_cache.h"
+#include "geometry/road_items.h"
+#include "model/network.h"
+
+// The raised strip beside a carriageway: sidewalk, verge or nothing.
+struct Verge {
+    float height = 0;
+    int material = kMaterialConcrete;
+    glm::vec3 tint{1};
+};
+
+// One road end at a node. Everything is seen from the node, looking into the road: lateral positions grow to the right,
+// which is also the side of growing `angle`.
+struct JunctionEnd {
+    const Road* road = nullptr;
+    const Curve* curve = nullptr;
+    bool atStart = true;  // the road starts at the node
+    glm::vec2 dir{1, 0};  // (x, z) into the road
+    float angle = 0;      // of `dir`, rad, clockwise seen from above
+
+    Profile section;                // the cross-section at the end
+    float left = 0, right = 0;      // its outer edges
+    float cwLeft = 0, cwRight = 0;  // the carriageway's
+    Verge vergeLeft, vergeRight;
+
+    float trim = 0;         // m from the node to the end of the road's surface
+    float limit = 0;        // m, the longest possible trim
+    bool tooShort = false;  // does not reach outside the ring of a roundabout
+
+    // The corners of the road's surface at the trim.
+    CurveSample frame;
+    glm::vec3 leftPt{0}, rightPt{0}, cwLeftPt{0}, cwRightPt{0};
+};
+
+// The road's frame at a distance from the node, facing into the road.
+CurveSample frameAt(const JunctionEnd& end, float distance);
+
+// The edges between the right side of one road end and the left side of the next.
+struct JunctionCorner {
+    std::vector<glm::vec3> kerb;   // of the carriageway
+    std::vector<glm::vec3> outer;  // of the whole slab
+    int strips = 12;               // the verge between them is cut into
+};
+
+struct RingSize {
+    float radius = 0;  // m, outer edge; 0 = no roundabout
+    float island = 0;  // m
+};
+
+inline constexpr float kSlabDepth = 0.8f;  // m, from a road's surface to its underside
+
+// Builds the surface between road ends that are trimmed and in the order of their angles.
+void buildJunctionSurface(const Network& map, const RoadItemIndex& items, const Node& node, const std::vector<JunctionEnd>& ends,
+                          const RingSize& ring, NodeGeo& geo);
+
+// What a roundabout has in place of a plain surface.
+std::vector<JunctionCorner> roundaboutCorners(const Node& node, const std::vector<JunctionEnd>& ends, float radius);
+void buildRing(const Node& node, const std::vector<JunctionEnd>& ends, const RingSize& ring, MeshData& mesh);
+void buildIsland(const Node& node, const RingSize& ring, MeshData& mesh);
+
+// Adds n + 1 points of a quadratic Bézier curve.
+void quadBezier(const glm::vec3& p0, const glm::vec3& p1, const glm::vec3& p2, int n, std::vector<glm::vec3>& out);
+
+// Triangles between two rows of vertices that were added in turns, from `first` on.
+void joinStrip(MeshData& mesh, uint32_t first, int quads);
+// A polygon around a centre.
+void addFan(MeshData& mesh, const glm::vec3& centre, const std::vector<glm::vec3>& rim, const glm::vec3& normal,
+            const glm::vec3& tint, int material);

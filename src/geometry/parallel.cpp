@@ -1,0 +1,34 @@
+#include "geometry/parallel.h"
+
+#include <algorithm>
+#include <atomic>
+#include <thread>
+#include <vector>
+
+namespace {
+
+// Items that a thread must have to do before starting it pays off.
+constexpr size_t kWorthAThread = 4;
+// Items that a thread takes at a time.
+constexpr size_t kBatch = 4;
+
+}  // namespace
+
+void inParallel(const Network::IndexScope& index, int threads, size_t count, const std::function<void(size_t)>& work) {
+    const size_t wanted = threads > 0 ? threads : std::max(1u, std::thread::hardware_concurrency());
+    const size_t helpers = std::min(wanted, count / kWorthAThread);
+
+    std::atomic<size_t> next = 0;
+    const auto takeBatches = [&] {
+        for (size_t first = next.fetch_add(kBatch); first < count; first = next.fetch_add(kBatch))
+            for (size_t i = first; i < std::min(first + kBatch, count); ++i) work(i);
+    };
+    std::vector<std::jthread> pool;
+    for (size_t i = 1; i < helpers; ++i) {
+        pool.emplace_back([&] {
+            const Network::IndexScope shared(index);
+            takeBatches();
+        });
+    }
+    takeBatches();
+}

@@ -1,0 +1,223 @@
+#include "geometry/road_mesh.h"
+
+#include <algorithm>
+#include <cmath>
+#include <glm/geometric.hpp>
+
+#include "geometry/junction_mesh.h"
+
+namespace {
+
+constexpr float kShortestSurface = 0.05f;  // m
+constexpr float kNoLane = 0.02f;           // m, narrower lanes have no surface
+constexpr float kNoStep = 0.005f;          // m, between the heights of neighbouring lanes
+constexpr glm::vec3 kRailTint{0.55f, 0.56f, 0.60f};
+
+using Offsets = std::vector<float>;  // lateral positions, one per road sample
+
+glm::vec3 across(const CurveSample& sample, float lateral, float height) {
+    return sample.pos + sample.side * lateral + kUp * height;
+}
+
+// A level strip along the road, seen from above or, as its underside, from below.
+void levelStrip(RoadBuild& build, const Offsets& left, const Offsets& right, float height, const glm::vec3& tint, int material,
+                bool facingDown = false) {
+    const uint32_t first = static_cast<uint32_t>(build.mesh.surfVerts.size());
+    for (size_t k = 0; k < build.samples.size(); ++k) {
+        const CurveSample& sample = build.samples[k];
+        const glm::vec3 normal = facingDown ? -kUp : glm::normalize(glm::cross(sample.side, sample.dir));
+        addV(build.mesh, across(sample, left[k], height), normal, tint, material);
+        addV(build.mesh, across(sample, right[k], height), normal, tint, material);
+    }
+    joinStrip(build.mesh, first, static_cast<int>(build.samples.size()) - 1);
+}
+
+// An upright strip along the road that looks to its right (1) or left (-1).
+void wallStrip(RoadBuild& build, const Offsets& lateral, float bottom, float top, float facing, const glm::vec3& tint) {
+    const uint32_t first = static_cast<uint32_t>(build.mesh.surfVerts.size());
+    for (size_t k = 0; k < build.samples.size(); ++k) {
+        const CurveSample& sample = build.samples[k];
+        for (const float height : {bottom, top})
+            addV(build.mesh, across(sample, lateral[k], height), sample.side * facing, tint, kMaterialConcrete);
+    }
+    joinStrip(build.mesh, first, static_cast<int>(build.samples.size()) - 1);
+}
+
+// Upright, across the road.
+void endFace(MeshData& mesh, const CurveSample& sample, float left, float right, float bottom, float top, float facing,
+             const glm::vec3& tint) {
+    const uint32_t first = static_cast<uint32_t>(mesh.surfVerts.size());
+    const glm::vec3 normal = sample.dir * facing;
+    addV(mesh, across(sample, left, bottom), normal, tint, kMaterialConcrete);
+    addV(mesh, across(sample, right, bottom), normal, tint, kMaterialConcrete);
+    addV(mesh, across(sample, right, top), normal, tint, kMaterialConcrete);
+    addV(mesh, across(sample, left, top), normal, tint, kMaterialConcrete);
+    for (const uint32_t corner : {0u, 1u, 2u, 0u, 2u, 3u}) mesh.surfIndices.push_back(first + corner);
+}
+
+bool visible(const RoadBuild& build, int lane) {
+    const Offsets &left = build.edges[lane], &right = build.edges[lane + 1];
+    for (size_t k = 0; k < left.size(); ++k)
+        if (right[k] - left[k] > kNoLane) return true;
+    return false;
+}
+
+void buildLanes(RoadBuild& build) {
+    for (int i = 0; i < build.lanes; ++i) {
+        const Lane& lane = build.road.profile.lanes[i];
+        const LaneInfo& info = laneInfo(lane.type);
+        if (visible(build, i)) levelStrip(build, build.edges[i], build.edges[i + 1], lane.height, info.tint, info.surface);
+    }
+}
+
+void buildKerbs(RoadBuild& build) {
+    for (int i = 1; i < build.lanes; ++i) {
+        const float left = build.road.profile.lanes[i - 1].height, right = build.road.profile.lanes[i].height;
+        if (std::abs(left - right) < kNoStep) continue;
+        wallStrip(build, build.edges[i], std::min(left, right), std::max(left, right), left > right ? 1.f : -1.f, kCurbTint);
+    }
+}
+
+void buildSlab(RoadBuild& build) {
+    const std::vector<Lane>& lanes = build.road.profile.lanes;
+    wallStrip(build, build.edges.front(), -kSlabDepth, lanes.front().height, -1, kSideTint);
+    wallStrip(build, build.edges.back(), -kSlabDepth, lanes.back().height, 1, kSideTint);
+    levelStrip(build, build.edges.front(), build.edges.back(), -kSlabDepth, kUnderTint, kMaterialConcrete, true);
+}
+
+void buildRails(RoadBuild& build) {
+    constexpr float kHalfGauge = 0.7175f, kHalfRail = 0.036f, kAboveLane = 0.012f;  // m
+    constexpr float kNarrowest = 1.8f;                                              // m, of a lane with rails
+    for (int i = 0; i < build.lanes; ++i) {
+        const Lane& lane = build.road.profile.lanes[i];
+        if (lane.type != LaneType::Tram || !visible(build, i)) continue;
+        for (const float side : {-1.f, 1.f}) {
+            Offsets left, right;
+            for (size_t k = 0; k < build.samples.size(); ++k) {
+                const float from = build.edges[i][k], to = build.edges[i + 1][k], centre = (from + to) / 2;
+                const bool room = to - from > kNarrowest;
+                left.push_back(centre + (room ? side * kHalfGauge : 0) - kHalfRail);
+                right.push_back(room ? left.back() + 2 * kHalfRail : left.back());
+            }
+            levelStrip(build, left, right, lane.height + kAboveLane, kRailTint, kMaterialConcrete);
+        }
+    }
+}
+
+void buildEndCap(MeshData& mesh, const CurveSample& sample, const Profile& section, EndKind kind, float facing) {
+    if (kind == EndKind::Open) return;
+    const int lanes = static_cast<int>(section.lanes.size());
+    for (int i = 0; i < lanes; ++i) {
+        const float height = section.lanes[i].height;
+        if (height > kNoStep) endFace(mesh, sample, section.laneLeft(i), section.laneLeft(i + 1), 0, height, facing, kCurbTint);
+    }
+    if (kind == EndKind::Closed)
+        endFace(mesh, sample, section.laneLeft(0), section.laneLeft(lanes), -kSlabDepth, 0, facing, kSideTint);
+}
+
+// A column and the beam on it that carries the deck.
+void buildPier(RoadBuild& build, const Pier& pier) {
+    constexpr float kLowest = 0.3f, kBeam = 0.6f, kFooting = 0.3f;  // m
+    constexpr float kWidestColumn = 3;                              // m, half of it
+    const float s = std::clamp(pier.s, 0.f, build.curve.length);
+    const CurveSample sample = build.curve.at(s);
+    const float left = build.road.profile.edge(0, s), right = build.road.profile.edge(build.lanes, s);
+    const glm::vec3 foot = across(sample, pier.lateral, 0);
+    const float underside = sample.pos.y - kSlabDepth, ground = build.map.terrain.heightAt(foot.x, foot.z);
+    if (!(underside - ground >= kLowest)) return;
+
+    box(build.mesh, foot, sample.dir, sample.side, 0.7f, std::min(kWidestColumn, 0.25f * (right - left)), ground - kFooting,
+        underside - kBeam, kSideTint, kMaterialConcrete);
+    const float half = pier.width > 0 ? pier.width / 2 : 0.42f * (right - left);
+    box(build.mesh, across(sample, (left + right) / 2, 0), sample.dir, sample.side, 0.9f, half, underside - kBeam, underside,
+        kSideTint, kMaterialConcrete);
+}
+
+void sampleRoad(RoadBuild& build) {
+    const Profile& profile = build.road.profile;
+    build.samples = roadSamples(build.curve, profile, build.s0, build.s1);
+    build.edges.assign(build.lanes + 1, Offsets(build.samples.size()));
+    Offsets edges;
+    for (size_t k = 0; k < build.samples.size(); ++k) {
+        edgesAt(profile, build.samples[k].s, edges);
+        for (int i = 0; i <= build.lanes; ++i) build.edges[i][k] = edges[i];
+    }
+    build.sectionA = profile.at(build.s0);
+    build.sectionB = profile.at(build.s1);
+}
+
+void buildBody(RoadBuild& build) {
+    buildLanes(build);
+    buildKerbs(build);
+    buildSlab(build);
+    buildRails(build);
+    buildIslands(build);
+    buildEndCap(build.mesh, build.samples.front(), build.sectionA, build.kindStart, -1);
+    buildEndCap(build.mesh, build.samples.back(), build.sectionB, build.kindEnd, 1);
+}
+
+void paintRoad(RoadBuild& build) {
+    layOutRoadEnds(build);
+    paintLaneLines(build);
+    decorateLanes(build);
+    paintAreas(build);
+    if (build.kindStart == EndKind::Junction) paintRoadEnd(build, true);
+    if (build.kindEnd == EndKind::Junction) paintRoadEnd(build, false);
+}
+
+void furnishRoad(RoadBuild& build) {
+    buildBarriers(build);
+    buildSigns(build);
+    for (const Pier* pier : build.items.on(build.road.id).piers) buildPier(build, *pier);
+    buildTunnelTubes(build);
+}
+
+}  // namespace
+
+std::vector<CurveSample> rangeSamples(const Curve& curve, float s0, float s1) {
+    constexpr float kSame = 0.02f;  // m
+    std::vector<CurveSample> samples{curve.at(s0)};
+    for (const CurveSample& sample : curve.samples)
+        if (sample.s > s0 + kSame && sample.s < s1 - kSame) samples.push_back(sample);
+    samples.push_back(curve.at(s1));
+    return samples;
+}
+
+std::vector<CurveSample> roadSamples(const Curve& curve, const Profile& profile, float s0, float s1) {
+    constexpr float kNearNext = 0.3f;  // m
+    constexpr int kMostBetween = 100;  // curve samples lie closer, but for damaged maps
+    std::vector<CurveSample> samples = rangeSamples(curve, s0, s1);
+    const std::vector<float> stations = profile.shaped() ? profile.shapeStations() : std::vector<float>();
+    if (stations.size() < 2) return samples;
+
+    std::vector<CurveSample> finer;
+    for (size_t k = 0; k < samples.size(); ++k) {
+        const float from = samples[k].s;
+        finer.push_back(samples[k]);
+        if (k + 1 == samples.size() || stations.front() >= samples[k + 1].s || stations.back() <= from) continue;
+        for (int m = 1; m <= kMostBetween && from + m < samples[k + 1].s - kNearNext; ++m) finer.push_back(curve.at(from + m));
+    }
+    return finer;
+}
+
+void GeoCache::buildRoadMesh(const Network& map, const RoadItemIndex& items, const Road& road, RoadGeo& entry) {
+    gTagRoad = road.id;
+    gTagNode = 0;
+    gTagLane = -1;
+    entry.mesh.clear();
+    entry.uploaded = false;
+    entry.groundIndexCount = 0;
+
+    RoadBuild build{*this, map, road, items, entry.curve, entry.kindStart, entry.kindEnd, entry.mesh};
+    build.lanes = static_cast<int>(road.profile.lanes.size());
+    build.s0 = entry.trimStart;
+    build.s1 = entry.curve.length - entry.trimEnd;
+    if (build.lanes == 0 || entry.curve.samples.size() < 2 || !(build.s1 - build.s0 >= kShortestSurface)) return;
+
+    sampleRoad(build);
+    buildBody(build);
+    paintRoad(build);
+    placeRoadsideModels(build);
+    entry.groundIndexCount = static_cast<uint32_t>(entry.mesh.surfIndices.size());
+    furnishRoad(build);
+}

@@ -1,0 +1,199 @@
+// The ring of a roundabout, the mouths that join its approaches, and the island in its middle.
+
+#include <algorithm>
+#include <cmath>
+#include <glm/geometric.hpp>
+#include <glm/gtc/constants.hpp>
+
+#include "geometry/junction_mesh.h"
+
+namespace {
+
+constexpr float kTurn = glm::two_pi<float>();
+constexpr float kArcStep = 1.2f;  // m of ring per segment
+constexpr int kRingSegments = 128;
+constexpr int kIslandSegments = 64;
+constexpr float kApron = 1.5f;  // m, the strip round the island that long vehicles may use
+
+glm::vec2 plan(const glm::vec3& v) { return {v.x, v.z}; }
+
+// Into 0 to a full turn.
+float wrap(float angle) {
+    const float rest = std::fmod(angle, kTurn);
+    return rest < 0 ? rest + kTurn : rest;
+}
+
+// The way from one angle on to another; nearly a full turn is a rounding error and means none.
+float arcBetween(float from, float to) {
+    const float arc = wrap(to - from);
+    return arc > kTurn - 0.001f ? 0 : arc;
+}
+
+float angleTo(const Node& node, const glm::vec3& p) { return std::atan2(p.z - node.pos.z, p.x - node.pos.x); }
+glm::vec3 onRing(const Node& node, float angle, float radius) {
+    return node.pos + glm::vec3(radius * std::cos(angle), 0, radius * std::sin(angle));
+}
+glm::vec2 tangent(float angle) { return {-std::sin(angle), std::cos(angle)}; }
+
+// Leaves `a` along one direction and arrives at `b` along the other.
+void flareCurve(const glm::vec3& a, const glm::vec2& dirA, const glm::vec3& b, const glm::vec2& dirB,
+                std::vector<glm::vec3>& out) {
+    glm::vec3 control = (a + b) / 2.f;
+    const glm::vec2 apart = plan(b) - plan(a);
+    const float cross = dirA.x * dirB.y - dirA.y * dirB.x;
+    if (std::abs(cross) >= 0.001f) {
+        const float alongA = (apart.x * dirB.y - apart.y * dirB.x) / cross,
+                    alongB = (dirA.x * apart.y - dirA.y * apart.x) / cross;
+        const float farthest = 3 * glm::length(apart);
+        if (alongA > 0.05f && alongB > 0.05f && alongA < farthest && alongB < farthest) {
+            control.x = a.x + alongA * dirA.x;
+            control.z = a.z + alongA * dirA.y;
+        }
+    }
+    quadBezier(a, control, b, 10, out);
+}
+
+// Where an approach's edges touch the ring, as angles about the node.
+struct Flare {
+    float centre, left, right;
+    float outerLeft, outerRight;  // for the edge of the slab
+};
+
+Flare flareOf(const Node& node, const JunctionEnd& end, float radius) {
+    const float length = std::clamp(0.45f * (end.cwRight - end.cwLeft), 3.f, 8.f);
+    return {angleTo(node, (end.cwLeftPt + end.cwRightPt) / 2.f), angleTo(node, end.cwLeftPt) - length / radius,
+            angleTo(node, end.cwRightPt) + length / radius, angleTo(node, end.leftPt) - length / (end.cwLeft - end.left + radius),
+            angleTo(node, end.rightPt) + length / (end.right - end.cwRight + radius)};
+}
+
+// Neighbouring flares that would overlap share the room between them.
+void separate(float centreI, float& rightI, float centreJ, float& leftJ) {
+    const auto ahead = [](float angle) { return angle > glm::pi<float>() ? 0 : angle; };
+    const float gap = wrap(centreJ - centreI);
+    const float a = ahead(wrap(rightI - centreI)), b = ahead(wrap(centreJ - leftJ));
+    if (a + b >= gap - 0.02f) rightI = leftJ = centreI + gap * (a + 0.001f) / (a + b + 0.002f);
+}
+
+std::vector<Flare> flaresOf(const Node& node, const std::vector<JunctionEnd>& ends, float radius) {
+    std::vector<Flare> flares;
+    for (const JunctionEnd& end : ends) flares.push_back(flareOf(node, end, radius));
+    for (size_t k = 0; k < ends.size(); ++k) {
+        Flare &i = flares[k], &j = flares[(k + 1) % ends.size()];
+        separate(i.centre, i.right, j.centre, j.left);
+        separate(i.centre, i.outerRight, j.centre, j.outerLeft);
+    }
+    return flares;
+}
+
+// From one approach onto the ring, along it and out to the next.
+std::vector<glm::vec3> ringCorner(const Node& node, const glm::vec3& a, const glm::vec3& dirA, float angleA, const glm::vec3& b,
+                                  const glm::vec3& dirB, float angleB, float radius, int count) {
+    std::vector<glm::vec3> line;
+    flareCurve(a, -glm::normalize(plan(dirA)), onRing(node, angleA, radius), tangent(angleA), line);
+    line.pop_back();
+    const float arc = arcBetween(angleA, angleB);
+    for (int k = 0; k < count; ++k) line.push_back(onRing(node, angleA + k * arc / count, radius));
+    flareCurve(onRing(node, angleB, radius), tangent(angleB), b, glm::normalize(plan(dirB)), line);
+    return line;
+}
+
+int arcSegments(float arc, float radius) { return std::max(1, static_cast<int>(std::ceil(arc * radius / kArcStep))); }
+
+// Between two circles, each at its height; `normal` is that of the surface or, at 0, points outwards.
+void addBand(MeshData& mesh, const Node& node, float radius0, float height0, float radius1, float height1, int segments,
+             const glm::vec3& normal, const glm::vec3& tint, int material) {
+    const uint32_t first = static_cast<uint32_t>(mesh.surfVerts.size());
+    for (int k = 0; k <= segments; ++k) {
+        const float angle = kTurn * k / segments;
+        const glm::vec3 n = normal == glm::vec3(0) ? glm::vec3(std::cos(angle), 0, std::sin(angle)) : normal;
+        addV(mesh, onRing(node, angle, radius0) + kUp * height0, n, tint, material);
+        addV(mesh, onRing(node, angle, radius1) + kUp * height1, n, tint, material);
+    }
+    joinStrip(mesh, first, segments);
+}
+
+void buildMouth(const Node& node, const JunctionEnd& end, const Flare& flare, float radius, MeshData& mesh) {
+    const glm::vec2 d = glm::normalize(plan(end.frame.dir));
+    std::vector<glm::vec3> rim{end.cwLeftPt};
+    flareCurve(end.cwRightPt, -d, onRing(node, flare.right, radius), tangent(flare.right), rim);
+    const float arc = wrap(flare.right - flare.left);
+    const int count = arc < glm::pi<float>() ? arcSegments(arc, radius) : 1;
+    for (int k = 1; k < count; ++k) rim.push_back(onRing(node, flare.right - k * arc / count, radius));
+    flareCurve(onRing(node, flare.left, radius), tangent(flare.left), end.cwLeftPt, d, rim);
+    rim.pop_back();
+
+    const glm::vec3 middle = (end.cwLeftPt + end.cwRightPt) / 2.f, inwards = glm::normalize(node.pos - middle);
+    const glm::vec3 centre(middle.x + 0.3f * inwards.x, (end.cwLeftPt.y + node.pos.y) / 2, middle.z + 0.3f * inwards.z);
+    addFan(mesh, centre, rim, kUp, glm::vec3(1), kMaterialPaved);
+}
+
+// Round the middle of a ring that is wide enough for two lanes.
+void paintRingLine(const Node& node, const RingSize& ring, MeshData& mesh) {
+    constexpr float kTwoLanes = 7.5f, kHalfLine = 0.065f, kDash = 3, kGap = 6;  // m
+    const float inner = ring.island + kApron, middle = inner + (ring.radius - inner) / 2;
+    if (ring.radius - inner <= kTwoLanes) return;
+
+    TagScope scope(mesh);
+    scope.tag = {.first = scope.tag.first,
+                 .kind = static_cast<uint8_t>(MarkKind::RoundaboutLine),
+                 .pattern = static_cast<uint8_t>(Marking::DashedWhite),
+                 .node = node.id,
+                 .s1 = kTurn * middle,
+                 .width = 0.15f,
+                 .dash = kDash,
+                 .gap = kGap};
+    const uint32_t first = static_cast<uint32_t>(mesh.markVerts.size());
+    for (int k = 0; k <= kRingSegments; ++k) {
+        const float angle = kTurn * k / kRingSegments;
+        for (const int side : {0, 1})
+            addM(mesh, onRing(node, angle, middle + (2 * side - 1) * kHalfLine), kUp, {angle * middle, side}, kRectWhite,
+                 {0, kDash, kGap, 0});
+    }
+    for (uint32_t k = 0; k < kRingSegments; ++k)
+        for (const uint32_t corner : {0u, 1u, 3u, 0u, 3u, 2u}) mesh.markIndices.push_back(first + 2 * k + corner);
+}
+
+}  // namespace
+
+std::vector<JunctionCorner> roundaboutCorners(const Node& node, const std::vector<JunctionEnd>& ends, float radius) {
+    const std::vector<Flare> flares = flaresOf(node, ends, radius);
+    std::vector<JunctionCorner> corners;
+    for (size_t k = 0; k < ends.size(); ++k) {
+        const size_t next = (k + 1) % ends.size();
+        const JunctionEnd &i = ends[k], &j = ends[next];
+        const Flare &from = flares[k], &to = flares[next];
+        const int count = arcSegments(arcBetween(from.right, to.left), radius);
+        const float outerRadius = radius + (i.right - i.cwRight + j.cwLeft - j.left) / 2;
+        JunctionCorner corner;
+        corner.kerb = ringCorner(node, i.cwRightPt, i.frame.dir, from.right, j.cwLeftPt, j.frame.dir, to.left, radius, count);
+        corner.outer =
+            ringCorner(node, i.rightPt, i.frame.dir, from.outerRight, j.leftPt, j.frame.dir, to.outerLeft, outerRadius, count);
+        corner.strips = std::max(12, static_cast<int>(corner.kerb.size()));
+        corners.push_back(std::move(corner));
+    }
+    return corners;
+}
+
+void buildRing(const Node& node, const std::vector<JunctionEnd>& ends, const RingSize& ring, MeshData& mesh) {
+    constexpr float kUnderApron = 0.3f;  // m that the carriageway reaches below the apron
+    addBand(mesh, node, ring.island + kApron - kUnderApron, 0, ring.radius, 0, kRingSegments, kUp, glm::vec3(1), kMaterialPaved);
+    const std::vector<Flare> flares = flaresOf(node, ends, ring.radius);
+    for (size_t k = 0; k < ends.size(); ++k)
+        if (!ends[k].tooShort) buildMouth(node, ends[k], flares[k], ring.radius, mesh);
+}
+
+void buildIsland(const Node& node, const RingSize& ring, MeshData& mesh) {
+    constexpr float kApronHeight = 0.06f, kIslandHeight = 0.2f;  // m
+    const glm::vec3 outwards(0), apronTint(0.95f);
+    const float apron = ring.island + kApron;
+    addBand(mesh, node, apron, 0, apron, kApronHeight, kIslandSegments, outwards, kCurbTint, kMaterialConcrete);
+    addBand(mesh, node, ring.island, kApronHeight, apron, kApronHeight, kIslandSegments, kUp, apronTint, kMaterialConcrete);
+    addBand(mesh, node, ring.island, kApronHeight, ring.island, kIslandHeight, kIslandSegments, outwards, kCurbTint,
+            kMaterialConcrete);
+
+    std::vector<glm::vec3> rim;
+    for (int k = 0; k < kIslandSegments; ++k)
+        rim.push_back(onRing(node, kTurn * k / kIslandSegments, ring.island) + kUp * kIslandHeight);
+    addFan(mesh, node.pos + kUp * kIslandHeight, rim, kUp, laneInfo(LaneType::Median).tint, kMaterialGround);
+    paintRingLine(node, ring, mesh);
+}
