@@ -1,0 +1,25 @@
+#pragma once
+// The ground and the water as meshes over a range of the terrain's samples. All builders append.
+
+#include <cstdint>
+#include <vector>
+
+#include "geometry/mesh.h"
+#include "model/terrain.h"
+
+// Columns x0..x1 and rows z0..z1 of the grid, both ends included: neighbouring ranges share their border.
+struct SampleRange {
+    int x0, z0, x1, z1;
+};
+
+// Every sample, with a wall down from the map's own edges.
+void buildGroundMesh(const Terrain& terrain, const SampleRange& range, std::vector<SurfVtx>& vertices,
+                     std::vector<uint32_t>& indices);
+
+// Every fourth sample, for the distance. Never above the full ground, so that it does not cover roads.
+void buildFarGroundMesh(const Terrain& terrain, const SampleRange& range, std::vector<SurfVtx>& vertices,
+                        std::vector<uint32_t>& indices);
+
+// The water surface over the cells between these samples; the first tint component is the depth in metres.
+void buildWaterMesh(const Terrain& terrain, int x0, int z0, int x1, int z1, std::vector<SurfVtx>& vertices,
+                    std::vector<uint32_t>& indices);
