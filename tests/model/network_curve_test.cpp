@@ -64,6 +64,9 @@ TEST(RoadCurve, BankingLowersTheInsideOfABendAndMeetsTheNextRoad) {
     EXPECT_NEAR(in.samples.back().roll, out.samples.front().roll, 1e-5f);
     EXPECT_NEAR(in.samples.front().roll, 0, 1e-5f);
     EXPECT_LT(in.samples.back().side.y, 0);
+
+    map.reverseRoad(map.roads[1].id);  // seen from the other end the same surface
+    EXPECT_NEAR(map.roadCurve(map.roads[1]).samples.back().roll, -in.samples.back().roll, 1e-4f);
 }
 
 TEST(RoadCurve, FixedSlopeFadesUnlessTheNextRoadHasItToo) {
@@ -74,6 +77,8 @@ TEST(RoadCurve, FixedSlopeFadesUnlessTheNextRoadHasItToo) {
     }
     const auto rollAtNode = [&] { return map.roadCurve(map.roads[0]).samples.back().roll; };
     EXPECT_NEAR(rollAtNode(), std::atan(0.15f), 1e-4f);
+    map.reverseRoad(map.roads[1].id);
+    EXPECT_NEAR(rollAtNode(), 0, 1e-4f);
     EXPECT_NEAR(map.roadCurve(map.roads[0]).at(50).roll, std::atan(0.15f), 1e-4f);
 }
 
@@ -88,4 +93,5 @@ TEST(RoadCurve, TheLastSampleLiesAtTheRoadsEnd) {
         expectNear(curve.samples.back().pos, {0, 0, 0}, 1e-3f);
     }
 }
+
 }  // namespace

@@ -18,6 +18,24 @@ void raiseRidge(Terrain& terrain, float crestX, float height, float halfWidth) {
     terrain.updateBounds();
 }
 
+template <class Element>
+Element& addElement(Network& map, std::vector<Element>& list, uint32_t road) {
+    Element& element = list.emplace_back();
+    element.id = map.nextId++;
+    element.road = road;
+    return element;
+}
+
+void nameRoad(Node& node, uint32_t road, int lane) {
+    node.banned.push_back({road, road});
+    node.links.push_back({road, road, lane, lane});
+    node.rules.push_back({road, Node::Rule::GiveWay});
+    node.phases.emplace_back().roads = {road};
+    node.program.groups.emplace_back().roads = {road};
+    node.program.detectors.emplace_back().road = road;
+    node.program.detectors.back().lane = lane;
+}
+
 }  // namespace
 
 Profile lanesProfile(const std::vector<int>& dirs) {
@@ -97,4 +115,50 @@ Network cityMap(int n) {
             if (row + 1 < n) map.addRoad(here, nodes[(row + 1) * n + column], profile);
         }
     return map;
+}
+
+void furnish(Network& map, uint32_t id) {
+    const Road road = *map.road(id);
+    const float length = map.roadCurve(road).length;
+    const int lane = int(road.profile.lanes.size()) / 3;
+
+    Decal& decal = addElement(map, map.decals, id);
+    decal.s = 0.3f * length;
+    decal.t = 1;
+    Sign& sign = addElement(map, map.signs, id);
+    sign.s = 0.6f * length;
+    sign.lateral = 4;
+    addElement(map, map.piers, id).s = 0.5f * length;
+    Tunnel& tunnel = addElement(map, map.tunnels, id);
+    tunnel.s0 = 0.4f * length;
+    tunnel.s1 = 0.7f * length;
+    Barrier& barrier = addElement(map, map.barriers, id);
+    barrier.s0 = 0.9f * length;
+    barrier.s1 = 0.2f * length;
+    Area& area = addElement(map, map.areas, id);
+    area.pts = {{0.1f * length, 0}, {0.2f * length, 0}, {0.2f * length, 1}};
+
+    for (uint32_t end : {road.a, road.b})
+        if (Node* node = map.node(end)) nameRoad(*node, id, lane);
+
+    if (map.scenarios.empty()) map.scenarios.emplace_back();
+    if (map.routes.empty()) map.routes.emplace_back();
+    const ScenarioPoint point{id, lane, 0.8f * length, 0.5f};
+    map.routes[0].points.push_back(point);
+    Scenario& scenario = map.scenarios[0];
+    ScenarioActor& actor = scenario.actors.emplace_back();
+    actor.road = id;
+    actor.lane = lane;
+    actor.s = 0.25f * length;
+    actor.route = {point};
+    ScenarioEvent& event = scenario.events.emplace_back();
+    event.actor = int(scenario.actors.size()) - 1;
+    event.action = ScenarioEvent::Action::ChangeLane;
+    event.lane = lane;
+    event.road = id;
+    ScenarioCondition& condition = event.when.emplace_back();
+    condition.kind = ScenarioCondition::Kind::SignalStep;
+    condition.node = road.b;
+    condition.road = id;
+    condition.at = point;
 }

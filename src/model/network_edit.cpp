@@ -1,0 +1,234 @@
+// The basic edits: remove, split, merge, insert a control point, move everything.
+
+#include <algorithm>
+#include <cmath>
+#include <glm/geometric.hpp>
+
+#include "model/network.h"
+#include "model/references.h"
+
+namespace {
+
+constexpr float kShortestPiece = 0.5f;  // m, that splitting leaves of a road where it can
+
+template <class List>
+void eraseId(List& list, uint32_t id) {
+    std::erase_if(list, [id](const auto& item) { return item.id == id; });
+}
+
+// In 3-D, so that a spiral ramp is found on the right level.
+float nearestStation(const Curve& curve, const glm::vec3& p) {
+    float best = INFINITY, station = 0;
+    for (size_t i = 1; i < curve.samples.size(); ++i) {
+        const CurveSample &from = curve.samples[i - 1], &to = curve.samples[i];
+        const glm::vec3 chord = to.pos - from.pos;
+        const float length2 = glm::dot(chord, chord);
+        const float t = length2 > 1e-9f ? std::clamp(glm::dot(p - from.pos, chord) / length2, 0.0f, 1.0f) : 0;
+        const float distance = glm::distance(p, from.pos + chord * t);
+        if (distance < best) {
+            best = distance;
+            station = from.s + (to.s - from.s) * t;
+        }
+    }
+    return station;
+}
+
+int ctrlBefore(const Road& road, const Curve& curve, float s) {
+    return int(
+        std::count_if(road.ctrl.begin(), road.ctrl.end(), [&](const glm::vec3& p) { return nearestStation(curve, p) < s; }));
+}
+
+// Road `head` was cut at a station; what lay beyond is now road `tail`.
+struct Cut {
+    uint32_t head, tail;
+    float s;
+
+    void move(uint32_t& road, float& station) const {
+        if (road != head || station <= s) return;
+        road = tail;
+        station -= s;
+    }
+};
+
+// Tunnels and barriers: one that spans the cut becomes two.
+template <class Span>
+void cutSpans(std::vector<Span>& spans, const Cut& cut, uint32_t& nextId) {
+    std::vector<Span> added;
+    for (Span& span : spans) {
+        if (span.road != cut.head) continue;
+        const auto [lo, hi] = std::pair(std::min(span.s0, span.s1), std::max(span.s0, span.s1));
+        if (hi <= cut.s) continue;
+        if (lo >= cut.s) {
+            span.road = cut.tail;
+            span.s0 = lo - cut.s;
+            span.s1 = hi - cut.s;
+            continue;
+        }
+        Span rest = span;
+        rest.id = nextId++;
+        rest.road = cut.tail;
+        rest.s0 = 0;
+        rest.s1 = hi - cut.s;
+        added.push_back(rest);
+        span.s0 = lo;
+        span.s1 = cut.s;
+    }
+    spans.insert(spans.end(), added.begin(), added.end());
+}
+
+void cutAreas(std::vector<Area>& areas, const Cut& cut) {
+    for (Area& area : areas) {
+        if (area.road != cut.head || area.pts.empty()) continue;
+        double sum = 0;
+        for (const glm::vec2& p : area.pts) sum += p.x;
+        if (sum / area.pts.size() <= cut.s) continue;
+        area.road = cut.tail;
+        for (glm::vec2& p : area.pts) p.x -= cut.s;
+    }
+}
+
+// What the node at the far end says about the road now holds for the piece that ends there.
+void handOver(Network& map, Node& node, const Cut& cut) {
+    if (node.trunk == cut.head) node.trunk = cut.tail;
+    if (map.road(cut.head)->a == node.id) return;  // a loop: the old id still ends here
+    const auto replace = [&](uint32_t& road) {
+        if (road == cut.head) road = cut.tail;
+    };
+    eachRoadNamed(node, [&](uint32_t& road, int*) { replace(road); });
+    eachCondition(map, [&](ScenarioCondition& condition) {
+        if (condition.node == node.id) replace(condition.road);
+    });
+}
+
+}  // namespace
+
+void Network::removeDecal(uint32_t id) { eraseId(decals, id); }
+void Network::removeSign(uint32_t id) { eraseId(signs, id); }
+void Network::removeProp(uint32_t id) { eraseId(props, id); }
+void Network::removePier(uint32_t id) { eraseId(piers, id); }
+void Network::removeTunnel(uint32_t id) { eraseId(tunnels, id); }
+void Network::removeBarrier(uint32_t id) { eraseId(barriers, id); }
+void Network::removeArea(uint32_t id) { eraseId(areas, id); }
+
+void Network::removeRoad(uint32_t id, bool removeOrphans) {
+    const Road* gone = road(id);
+    if (!gone) return;
+    const uint32_t a = gone->a, b = gone->b;
+    eraseId(roads, id);
+
+    const auto onRoad = [id](const auto& element) { return element.road == id; };
+    std::erase_if(decals, onRoad);
+    std::erase_if(signs, onRoad);
+    std::erase_if(piers, onRoad);
+    std::erase_if(tunnels, onRoad);
+    std::erase_if(barriers, onRoad);
+    std::erase_if(areas, onRoad);
+    for (Node& node : nodes)
+        if (node.trunk == id) node.trunk = 0;
+
+    if (!removeOrphans) return;
+    if (degree(a) == 0) eraseId(nodes, a);
+    if (degree(b) == 0) eraseId(nodes, b);
+}
+
+void Network::removeNode(uint32_t id) {
+    for (uint32_t road : roadsAt(id)) removeRoad(road, true);
+    eraseId(nodes, id);
+}
+
+uint32_t Network::splitRoad(uint32_t id, float s, uint32_t* first, uint32_t* second) {
+    const Road* whole = road(id);
+    if (!whole) return 0;
+    const Curve curve = roadCurve(*whole);
+    const float at = s > kShortestPiece ? std::min(s, std::max(curve.length - kShortestPiece, kShortestPiece)) : kShortestPiece;
+
+    Road tail = *whole;
+    const uint32_t node = addNode(curve.at(at).pos);
+    tail.id = nextId++;
+    tail.a = node;
+    tail.crosswalkA = tail.stopLineA = true;
+    tail.offA = 0;
+
+    Road& head = *road(id);
+    const int before = ctrlBefore(head, curve, at);
+    head.b = node;
+    head.crosswalkB = head.stopLineB = true;
+    head.offB = 0;
+    head.ctrl.resize(before);
+    tail.ctrl.erase(tail.ctrl.begin(), tail.ctrl.begin() + before);
+    head.profile.splitShape(at, tail.profile);
+
+    const Cut cut{id, tail.id, at};
+    if (Node* far = this->node(tail.b)) handOver(*this, *far, cut);
+    roads.push_back(std::move(tail));
+
+    for (Decal& decal : decals) cut.move(decal.road, decal.s);
+    for (Sign& sign : signs) cut.move(sign.road, sign.s);
+    for (Pier& pier : piers) cut.move(pier.road, pier.s);
+    cutSpans(tunnels, cut, nextId);
+    cutSpans(barriers, cut, nextId);
+    cutAreas(areas, cut);
+    eachPosition(*this, [&](const PositionRef& position) { cut.move(position.road, position.s); });
+
+    if (first) *first = cut.head;
+    if (second) *second = cut.tail;
+    return node;
+}
+
+void Network::mergeNodes(uint32_t keep, uint32_t drop) {
+    if (keep == drop || !node(keep) || !node(drop)) return;
+    std::vector<const Road*> here;
+    for (Road& road : roads) {
+        if (road.a == drop) road.a = keep;
+        if (road.b == drop) road.b = keep;
+        if (road.a == keep || road.b == keep) here.push_back(&road);
+    }
+
+    std::vector<uint32_t> needless;  // loops, and straight roads that now join the same two nodes as an earlier one
+    for (const Road* road : here)
+        if (road->a == road->b) needless.push_back(road->id);
+    for (size_t j = 0; j < here.size(); ++j) {
+        const auto farEnd = [&](const Road* road) { return road->a == keep ? road->b : road->a; };
+        const auto twin = [&](const Road* road) { return road->ctrl.empty() && farEnd(road) == farEnd(here[j]); };
+        if (here[j]->ctrl.empty() && std::any_of(here.begin(), here.begin() + j, twin)) needless.push_back(here[j]->id);
+    }
+    for (uint32_t id : needless) removeRoad(id, false);
+
+    eraseId(nodes, drop);
+    if (degree(keep) == 0) eraseId(nodes, keep);
+}
+
+int Network::insertCtrl(uint32_t id, float s) {
+    Road* target = road(id);
+    if (!target) return -1;
+    const Curve curve = roadCurve(*target);
+    const int index = ctrlBefore(*target, curve, s);
+    target->ctrl.insert(target->ctrl.begin() + index, curve.at(s).pos);
+    return index;
+}
+
+void Network::translate(const glm::vec3& offset) {
+    for (Node& node : nodes) node.pos += offset;
+    for (Road& road : roads)
+        for (glm::vec3& p : road.ctrl) p += offset;
+    for (Prop& prop : props) prop.pos += offset;
+    for (Decal& decal : decals)
+        if (decal.road == 0) decal.pos += offset;
+    for (Scenario& scenario : scenarios)
+        for (ScenarioEvent& event : scenario.events)
+            for (glm::vec3& p : event.path) p += offset;
+
+    terrain.originX += offset.x;
+    terrain.originZ += offset.z;
+    if (offset.y == 0) return;
+    const size_t samples = size_t(terrain.resX) * terrain.resZ;
+    if (terrain.heights) {
+        float* heights = terrain.mutableData();
+        for (size_t i = 0; i < samples; ++i) heights[i] += offset.y;
+    }
+    if (terrain.water) {
+        float* levels = terrain.mutableWater();
+        for (size_t i = 0; i < samples; ++i) levels[i] += offset.y;  // a dry sample is NaN and stays so
+    }
+    terrain.updateBounds();
+}

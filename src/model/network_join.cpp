@@ -1,0 +1,275 @@
+// Edits that turn roads round or make one of two, and the upkeep of lane splits.
+
+#include <algorithm>
+#include <cmath>
+
+#include "model/network.h"
+#include "model/references.h"
+
+namespace {
+
+// The old road `from` is now a stretch of road `to`, perhaps the other way round: how places on it read there.
+struct Reframe {
+    uint32_t from, to;
+    float start;   // station on `to` where the old road begins
+    float length;  // of the old road
+    bool turned;
+    int lanes, newLanes;
+
+    float station(float s) const { return start + (turned ? length - s : s); }
+    float lateral(float t) const { return turned ? -t : t; }
+    int lane(int k) const {
+        if (k < 0) return k;
+        if (turned && k < lanes) k = lanes - 1 - k;
+        return from == to ? k : std::clamp(k, 0, std::max(newLanes - 1, 0));
+    }
+    template <class Span>
+    void span(Span& e) const {
+        const float s0 = station(e.s0), s1 = station(e.s1);
+        e.s0 = std::min(s0, s1);
+        e.s1 = std::max(s0, s1);
+    }
+
+    void element(Decal& e) const {
+        e.s = station(e.s);
+        e.t = lateral(e.t);
+        if (turned) e.rot += 180;
+    }
+    void element(Sign& e) const {
+        e.s = station(e.s);
+        e.lateral = lateral(e.lateral);
+        if (turned) e.facing = -e.facing;
+    }
+    void element(Pier& e) const {
+        e.s = station(e.s);
+        e.lateral = lateral(e.lateral);
+    }
+    void element(Tunnel& e) const { span(e); }
+    void element(Barrier& e) const {
+        static constexpr BarrierLine kOpposite[] = {BarrierLine::RightEdge, BarrierLine::LeftEdge, BarrierLine::RightCurb,
+                                                    BarrierLine::LeftCurb};
+        span(e);
+        e.shift = lateral(e.shift);
+        if (turned && e.line <= BarrierLine::RightCurb) e.line = kOpposite[int(e.line)];
+    }
+    void element(Area& e) const {
+        for (glm::vec2& p : e.pts) p = {station(p.x), lateral(p.y)};
+    }
+
+    template <class List>
+    void elements(List& list) const {
+        for (auto& e : list) {
+            if (e.road != from) continue;
+            element(e);
+            e.road = to;
+        }
+    }
+};
+
+// Lane changes aim at a lane of the road on which their actor starts.
+void reframeLaneChanges(Network& map, const Reframe& frame) {
+    for (Scenario& scenario : map.scenarios)
+        for (ScenarioEvent& event : scenario.events) {
+            if (event.action != ScenarioEvent::Action::ChangeLane) continue;
+            if (event.actor < 0 || event.actor >= int(scenario.actors.size())) continue;
+            if (scenario.actors[event.actor].road == frame.from) event.lane = frame.lane(event.lane);
+        }
+}
+
+void reframeNode(Node* node, const Reframe& frame) {
+    if (!node) return;
+    eachRoadNamed(*node, [&](uint32_t& road, int* lane) {
+        if (road != frame.from) return;
+        if (lane) *lane = frame.lane(*lane);
+        road = frame.to;
+    });
+}
+
+// Everything that stands on the old road or names a place on it.
+void reframeRoad(Network& map, const Reframe& frame) {
+    frame.elements(map.decals);
+    frame.elements(map.signs);
+    frame.elements(map.piers);
+    frame.elements(map.tunnels);
+    frame.elements(map.barriers);
+    frame.elements(map.areas);
+    reframeLaneChanges(map, frame);
+    eachPosition(map, [&](const PositionRef& p) {
+        if (p.road != frame.from) return;
+        p.road = frame.to;
+        p.lane = frame.lane(p.lane);
+        p.s = frame.station(p.s);
+        p.lateral = frame.lateral(p.lateral);
+    });
+}
+
+// The same surface, described from the other end.
+void turnRound(Road& road, float length) {
+    std::swap(road.a, road.b);
+    std::swap(road.offA, road.offB);
+    std::reverse(road.ctrl.begin(), road.ctrl.end());
+    road.profile.mirror();
+    road.profile.reverseShape(length);
+    std::swap(road.crosswalkA, road.crosswalkB);
+    std::swap(road.stopLineA, road.stopLineB);
+    std::swap(road.lightsLeft, road.lightsRight);
+    std::swap(road.treesLeft, road.treesRight);
+    road.bank = -road.bank;
+}
+
+// The shifts of one boundary on both sides of a joint, each road's as they were.
+std::vector<EdgeKey> joinedKeys(const Profile& first, float length, const Profile& second, int boundary) {
+    constexpr float kHalfStep = 0.005f;  // m; a key on either side of the joint keeps the roads apart
+    const auto keysOf = [boundary](const Profile& p) {
+        return boundary < int(p.shape.size()) ? p.shape[boundary] : std::vector<EdgeKey>();
+    };
+    const float nominal = second.laneLeft(boundary) - first.laneLeft(boundary);
+
+    std::vector<EdgeKey> keys;
+    TaperShape cut = TaperShape::Smooth;
+    for (const EdgeKey& key : keysOf(first)) {
+        if (key.s < length - kHalfStep) {
+            keys.push_back(key);
+            continue;
+        }
+        cut = key.shape;
+        break;
+    }
+    keys.push_back({length - kHalfStep, first.keyOffset(boundary, length), cut});
+    keys.push_back({length + kHalfStep, second.keyOffset(boundary, 0) + nominal, TaperShape::Smooth});
+    for (const EdgeKey& key : keysOf(second))
+        if (key.s > kHalfStep) keys.push_back({key.s + length, key.offset + nominal, key.shape});
+    return keys;
+}
+
+// The cross-section of two roads in one: `first` up to its length, then `second`.
+Profile joinedProfile(Profile first, float length, Profile second, float secondLength) {
+    if (first.lanes.size() != second.lanes.size()) {
+        first.easeB = {};
+        return first;
+    }
+    // Eases at the joint, and any that reaches over it, become keys: an ease shapes all of its road.
+    first.bakeEase(true);
+    second.bakeEase(false);
+    if (first.easeA.a + first.easeA.len > length) first.bakeEase(false);
+    if (second.easeB.a < 0) second.bakeEase(true);
+
+    Profile joined = first;
+    joined.easeB = second.easeB;
+    joined.easeB.a += length;
+    const auto keyed = [](const Profile& p) {
+        return std::any_of(p.shape.begin(), p.shape.end(), [](const auto& keys) { return !keys.empty(); });
+    };
+    const int boundaries = int(first.lanes.size()) + 1;
+    if (keyed(first) || keyed(second)) {
+        joined.shape.resize(boundaries);
+        for (int i = 0; i < boundaries; ++i) joined.shape[i] = joinedKeys(first, length, second, i);
+    }
+    for (int i = 0; i < boundaries; ++i)
+        for (const MarkSpan& run : second.markRuns(i, 0, secondLength))
+            joined.paintMark(i, run.from + length, run.to + length, run.marking);
+    return joined;
+}
+
+}  // namespace
+
+void Network::reverseRoad(uint32_t id) {
+    Road* turned = road(id);
+    if (!turned) return;
+    const float length = roadCurve(*turned).length;
+    const int lanes = int(turned->profile.lanes.size());
+    turnRound(*turned, length);
+
+    const Reframe frame{id, id, 0, length, true, lanes, lanes};
+    reframeRoad(*this, frame);
+    reframeNode(node(turned->a), frame);
+    if (turned->b != turned->a) reframeNode(node(turned->b), frame);
+}
+
+uint32_t Network::dissolveNode(uint32_t id) {
+    const Node* joint = node(id);
+    const std::vector<uint32_t> here = roadsAt(id);
+    if (!joint || joint->split || here.size() != 2 || here[0] == here[1]) return 0;
+    Road first = *road(here[0]), second = *road(here[1]);
+    if (first.a == first.b || second.a == second.b) return 0;
+    const float length = roadCurve(first).length, secondLength = roadCurve(second).length;
+
+    const bool turnFirst = first.a == id, turnSecond = second.b == id;
+    if (turnFirst) turnRound(first, length);
+    if (turnSecond) turnRound(second, secondLength);
+    if (first.a == second.b) return 0;
+
+    Road joined = first;
+    joined.id = nextId++;
+    joined.b = second.b;
+    joined.offB = second.offB;
+    joined.crosswalkB = second.crosswalkB;
+    joined.stopLineB = second.stopLineB;
+    joined.ctrl.push_back(joint->pos);
+    joined.ctrl.insert(joined.ctrl.end(), second.ctrl.begin(), second.ctrl.end());
+    joined.profile = joinedProfile(first.profile, length, second.profile, secondLength);
+
+    const int lanes = int(first.profile.lanes.size());
+    const Reframe frames[] = {{first.id, joined.id, 0, length, turnFirst, lanes, lanes},
+                              {second.id, joined.id, length, secondLength, turnSecond, int(second.profile.lanes.size()), lanes}};
+    reframeNode(node(first.a), frames[0]);
+    reframeNode(node(second.b), frames[1]);
+    const auto follow = [&](uint32_t& road) {
+        if (road == first.id || road == second.id) road = joined.id;
+    };
+    for (Node& node : nodes) follow(node.trunk);
+    for (const Reframe& frame : frames) reframeRoad(*this, frame);
+    eachCondition(*this, [&](ScenarioCondition& condition) { follow(condition.road); });
+    for (Scenario& scenario : scenarios)
+        for (ScenarioEvent& event : scenario.events) follow(event.road);
+
+    std::erase_if(roads, [&](const Road& road) { return road.id == first.id || road.id == second.id; });
+    std::erase_if(nodes, [id](const Node& node) { return node.id == id; });
+    roads.push_back(std::move(joined));
+    return roads.back().id;
+}
+
+uint32_t Network::foldSplit(uint32_t id, uint32_t branch) {
+    Node* fork = node(id);
+    const std::vector<uint32_t> here = roadsAt(id);
+    if (!fork || !fork->split || here.size() != 3 || branch == fork->trunk) return 0;
+    if (std::find(here.begin(), here.end(), branch) == here.end()) return 0;
+    const uint32_t trunkId = fork->trunk;
+    uint32_t keptId = 0;
+    for (uint32_t road : here)
+        if (road != branch && road != trunkId) keptId = road;
+    Road *kept = road(keptId), *trunk = road(trunkId);
+    if (!kept || !trunk) return 0;
+
+    // What remains takes the trunk's lanes, as they are at the node.
+    Profile section = trunk->profile.at(trunk->b == id ? roadCurve(*trunk).length : 0);
+    if ((trunk->b == id) != (kept->a == id)) section.mirror();
+    section.name = kept->profile.name;
+    kept->profile = std::move(section);
+    (kept->a == id ? kept->offA : kept->offB) = 0;
+    removeRoad(branch, true);
+
+    fork = node(id);
+    fork->split = false;
+    fork->trunk = 0;
+    trunk = road(trunkId);
+    (trunk->a == id ? trunk->offA : trunk->offB) = 0;
+    const uint32_t joined = dissolveNode(id);
+    return joined ? joined : keptId;
+}
+
+void Network::validateSplits() {
+    const IndexScope scope(*this);
+    for (Node& node : nodes) {
+        if (!node.split) continue;
+        const Road* trunk = road(node.trunk);
+        if (degree(node.id) == 3 && trunk && (trunk->a == node.id || trunk->b == node.id)) continue;
+        node.split = false;
+        node.trunk = 0;
+        for (uint32_t id : roadsAt(node.id)) {
+            Road& end = *road(id);
+            if (end.a == node.id) end.offA = 0;
+            if (end.b == node.id) end.offB = 0;
+        }
+    }
+}

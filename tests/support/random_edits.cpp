@@ -1,0 +1,182 @@
+#include "support/random_edits.h"
+
+#include <algorithm>
+
+#include "support/maps.h"
+
+namespace {
+
+constexpr int kFewRoads = 20, kManyRoads = 80;
+
+uint32_t farEnd(const Road& road, uint32_t node) { return road.a == node ? road.b : road.a; }
+
+}  // namespace
+
+// Not the distributions of <random>: they differ between libraries.
+int RandomEdits::pick(int count) { return int(rng_() % uint32_t(std::max(count, 1))); }
+float RandomEdits::between(float lo, float hi) { return lo + (hi - lo) * float(rng_() % 100001) / 100000; }
+
+void RandomEdits::touch(MapEdit& edit, uint32_t id) const {
+    edit.roads.push_back(id);
+    if (const Road* road = map_.road(id)) edit.nodes.insert(edit.nodes.end(), {road->a, road->b});
+}
+
+void RandomEdits::touchNode(MapEdit& edit, uint32_t node) const {
+    edit.nodes.push_back(node);
+    for (uint32_t road : map_.roadsAt(node)) touch(edit, road);
+}
+
+MapEdit RandomEdits::next() {
+    using Kind = MapEdit::Kind;
+    for (;;) {
+        MapEdit edit;
+        edit.kind = Kind(pick(MapEdit::kKindCount));
+        const int roads = int(map_.roads.size());
+        if (roads < kFewRoads) edit.kind = Kind::AddRoad;
+        if (roads > kManyRoads && (edit.kind == Kind::Split || edit.kind == Kind::AddRoad)) edit.kind = Kind::RemoveRoad;
+
+        const bool done = edit.kind == Kind::MergeNodes || edit.kind == Kind::RemoveNode || edit.kind == Kind::Dissolve ||
+                                  edit.kind == Kind::MakeSplit || edit.kind == Kind::FoldSplit
+                              ? editNode(edit)
+                          : edit.kind == Kind::AddRoad || edit.kind == Kind::ContinueTunnels || edit.kind == Kind::TidySplits ||
+                                  edit.kind == Kind::Translate
+                              ? editMap(edit)
+                              : editRoad(edit);
+        if (done) return edit;
+    }
+}
+
+bool RandomEdits::editRoad(MapEdit& edit) {
+    using Kind = MapEdit::Kind;
+    const uint32_t id = map_.roads[pick(int(map_.roads.size()))].id;
+    const float length = map_.roadCurve(*map_.road(id)).length;
+    const float s = between(-2, length + 2);
+    touch(edit, id);
+    const std::string name = std::to_string(id), at = " at " + std::to_string(s);
+    switch (edit.kind) {
+        case Kind::Split: {
+            if (length < 10) return false;
+            uint32_t second = 0;
+            map_.splitRoad(id, s, nullptr, &second);
+            touch(edit, second);
+            edit.what = "split " + name + at;
+            return true;
+        }
+        case Kind::Reverse:
+            map_.reverseRoad(id);
+            edit.what = "reverse " + name;
+            return true;
+        case Kind::InsertPoint: {
+            if (map_.road(id)->ctrl.size() > 6) return false;
+            const int index = map_.insertCtrl(id, s);
+            map_.road(id)->ctrl[index] += glm::vec3(between(-5, 5), between(-1, 1), between(-5, 5));
+            edit.what = "insert a point into " + name + at;
+            return true;
+        }
+        case Kind::RemoveRoad:
+            map_.removeRoad(id, pick(2) == 0);
+            edit.what = "remove road " + name;
+            return true;
+        case Kind::FillBarriers:
+            map_.fillBarriers(id, BarrierKind(pick(kBarrierKindCount)));
+            edit.what = "fill barriers of " + name;
+            return true;
+        default:
+            map_.fillPiers(id, between(0, 40));
+            edit.what = "fill piers of " + name;
+            return true;
+    }
+}
+
+// A random node, one that suits the edit where there is any.
+uint32_t RandomEdits::pickNode(MapEdit::Kind kind) {
+    const auto suits = [&](const Node& node) {
+        if (kind == MapEdit::Kind::FoldSplit) return node.split;
+        if (kind == MapEdit::Kind::MakeSplit) return !node.split && map_.degree(node.id) == 3;
+        return kind != MapEdit::Kind::Dissolve || map_.degree(node.id) == 2;
+    };
+    const int count = int(map_.nodes.size()), start = pick(count);
+    for (int i = 0; i < count; ++i)
+        if (const Node& node = map_.nodes[(start + i) % count]; suits(node)) return node.id;
+    return map_.nodes[start].id;
+}
+
+bool RandomEdits::editNode(MapEdit& edit) {
+    using Kind = MapEdit::Kind;
+    const uint32_t id = pickNode(edit.kind);
+    touchNode(edit, id);
+    const std::string name = std::to_string(id);
+    const std::vector<uint32_t> here = map_.roadsAt(id);
+    switch (edit.kind) {
+        case Kind::Dissolve: {
+            const uint32_t joined = map_.dissolveNode(id);
+            if (joined) touch(edit, joined);
+            edit.what = "dissolve " + name;
+            return joined != 0;
+        }
+        case Kind::MakeSplit: {
+            Node& node = *map_.node(id);
+            if (node.split || here.size() != 3 || map_.degree(id) != 3) return false;
+            node.split = true;
+            node.trunk = here[pick(3)];
+            for (uint32_t road : here)
+                if (road != node.trunk)
+                    (map_.road(road)->a == id ? map_.road(road)->offA : map_.road(road)->offB) = between(-3, 3);
+            edit.what = "make a split of " + name;
+            return true;
+        }
+        case Kind::FoldSplit: {
+            if (here.empty()) return false;
+            const uint32_t branch = here[pick(int(here.size()))];
+            const uint32_t kept = map_.foldSplit(id, branch);
+            if (kept) touch(edit, kept);
+            edit.what = "fold " + name + " without " + std::to_string(branch);
+            return kept != 0;
+        }
+        case Kind::MergeNodes: {
+            uint32_t drop = map_.nodes[pick(int(map_.nodes.size()))].id;
+            if (!here.empty() && pick(2) == 0) drop = farEnd(*map_.road(here[0]), id);  // along a road
+            touchNode(edit, drop);
+            map_.mergeNodes(id, drop);
+            edit.what = "merge " + std::to_string(drop) + " into " + name;
+            return true;
+        }
+        default:
+            map_.removeNode(id);
+            edit.what = "remove node " + name;
+            return true;
+    }
+}
+
+bool RandomEdits::editMap(MapEdit& edit) {
+    using Kind = MapEdit::Kind;
+    switch (edit.kind) {
+        case Kind::AddRoad: {
+            const glm::vec3 pos(between(-400, 400), between(0, 12), between(-400, 400));
+            const uint32_t a = map_.addNode(pos);
+            const uint32_t b = pick(4) == 0 ? map_.addNode(pos + glm::vec3(between(20, 90), 0, between(20, 90)))
+                                            : map_.nodes[pick(int(map_.nodes.size()) - 1)].id;
+            const std::vector<Profile> profiles = builtinProfiles();
+            const uint32_t road = map_.addRoad(a, b, profiles[pick(int(profiles.size()))]);
+            map_.road(road)->bankMode = Road::Bank(pick(kBankModeCount));
+            touch(edit, road);
+            furnish(map_, road);
+            edit.what = "add road " + std::to_string(road);
+            return true;
+        }
+        case Kind::ContinueTunnels:
+            for (uint32_t road : map_.normalizeTunnels()) touch(edit, road);
+            edit.what = "continue tunnels";
+            return true;
+        case Kind::TidySplits:
+            for (const Node& node : map_.nodes)
+                if (node.split) touchNode(edit, node.id);
+            map_.validateSplits();
+            edit.what = "tidy splits";
+            return true;
+        default:
+            map_.translate({between(-10, 10), between(-1, 1), between(-10, 10)});
+            edit.what = "translate";
+            return true;
+    }
+}
