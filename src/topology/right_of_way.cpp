@@ -1,0 +1,119 @@
+#include "topology/right_of_way.h"
+
+#include <algorithm>
+#include <cmath>
+#include <glm/common.hpp>
+#include <glm/geometric.hpp>
+#include <glm/vec2.hpp>
+#include <optional>
+
+namespace {
+
+struct Box {
+    glm::vec2 min{1e9f}, max{-1e9f};  // (x, z)
+
+    bool touches(const Box& o) const { return min.x <= o.max.x && o.min.x <= max.x && min.y <= o.max.y && o.min.y <= max.y; }
+};
+
+glm::vec2 plan(const glm::vec3& p) { return {p.x, p.z}; }
+
+Box boxOf(const glm::vec3* first, size_t count) {
+    Box box;
+    for (size_t i = 0; i < count; ++i) {
+        box.min = glm::min(box.min, plan(first[i]));
+        box.max = glm::max(box.max, plan(first[i]));
+    }
+    return box;
+}
+
+// How far along a the segments a0-a1 and b0-b1 cross in plan.
+std::optional<float> crossing(glm::vec2 a0, glm::vec2 a1, glm::vec2 b0, glm::vec2 b1) {
+    const glm::vec2 a = a1 - a0, b = b1 - b0, between = b0 - a0;
+    const float denominator = a.x * b.y - a.y * b.x;
+    if (std::abs(denominator) < 1e-6f) return {};
+    const float t = (between.x * b.y - between.y * b.x) / denominator;
+    const float u = (between.x * a.y - between.y * a.x) / denominator;
+    if (t < 0 || t > 1 || u < 0 || u > 1) return {};
+    return t;
+}
+
+// The first and last segments are left out: there the paths only touch the lanes they share an edge with.
+std::optional<glm::vec3> firstCrossing(const std::vector<glm::vec3>& a, const std::vector<glm::vec3>& b, const Box& boxB) {
+    if (a.size() <= 3 || b.size() <= 3) return {};
+    for (size_t i = 1; i + 2 < a.size(); ++i) {
+        const Box segment = boxOf(&a[i], 2);
+        if (!segment.touches(boxB)) continue;
+        for (size_t j = 1; j + 2 < b.size(); ++j) {
+            if (!segment.touches(boxOf(&b[j], 2))) continue;
+            if (const auto t = crossing(plan(a[i]), plan(a[i + 1]), plan(b[j]), plan(b[j + 1])))
+                return glm::mix(a[i], a[i + 1], *t);
+        }
+    }
+    return {};
+}
+
+// Whether a road belongs to the two ends that run most nearly straight through the node.
+bool onStraightestPair(const std::vector<RoadEnd>& ends, uint32_t road) {
+    float best = -2;
+    uint32_t first = 0, second = 0;
+    for (size_t i = 0; i < ends.size(); ++i)
+        for (size_t j = i + 1; j < ends.size(); ++j) {
+            const float straight = -glm::dot(ends[i].dir, ends[j].dir);
+            if (straight <= best) continue;
+            best = straight;
+            first = ends[i].road;
+            second = ends[j].road;
+        }
+    return road == first || road == second;
+}
+
+Node::Rule priorityRule(const Network& map, const GeoCache& geo, const Node& node, uint32_t road) {
+    const std::vector<RoadEnd> ends = roadEnds(map, geo, node.id);
+    if (ends.size() < 3) return Node::Rule::Priority;
+    const bool chosenByHand =
+        std::any_of(node.rules.begin(), node.rules.end(), [](const auto& rule) { return rule.second == Node::Rule::Priority; });
+    return !chosenByHand && onStraightestPair(ends, road) ? Node::Rule::Priority : Node::Rule::GiveWay;
+}
+
+}  // namespace
+
+Node::Rule approachRule(const Network& map, const GeoCache& geo, uint32_t node, uint32_t road) {
+    const Node* at = map.node(node);
+    if (!at) return Node::Rule::None;
+    const auto own = std::find_if(at->rules.begin(), at->rules.end(), [&](const auto& rule) { return rule.first == road; });
+    if (own != at->rules.end() && own->second != Node::Rule::None) return own->second;
+    switch (at->control) {
+        case JunctionControl::Priority:
+            return priorityRule(map, geo, *at, road);
+        case JunctionControl::AllWayStop:
+            return Node::Rule::Stop;
+        case JunctionControl::Yield:
+        case JunctionControl::Roundabout:
+            return Node::Rule::GiveWay;
+        case JunctionControl::Signals:
+        case JunctionControl::Uncontrolled:
+            break;
+    }
+    return Node::Rule::None;
+}
+
+std::vector<ConflictPoint> conflictPoints(const std::vector<LaneMove>& moves) {
+    using Kind = ConflictPoint::Kind;
+    std::vector<Box> boxes;
+    for (const LaneMove& move : moves) boxes.push_back(boxOf(move.path.data(), move.path.size()));
+
+    std::vector<ConflictPoint> points;
+    for (int i = 0; i < static_cast<int>(moves.size()); ++i)
+        for (int j = i + 1; j < static_cast<int>(moves.size()); ++j) {
+            const LaneMove &a = moves[i], &b = moves[j];
+            if (a.path.empty() || b.path.empty()) continue;
+            if (a.fromRoad == b.fromRoad && a.fromLane == b.fromLane)
+                points.push_back({a.path.front(), i, j, Kind::Diverging});
+            else if (a.toRoad == b.toRoad && a.toLane == b.toLane)
+                points.push_back({a.path.back(), i, j, Kind::Merging});
+            else if (a.fromRoad != b.fromRoad && boxes[i].touches(boxes[j])) {
+                if (const auto p = firstCrossing(a.path, b.path, boxes[j])) points.push_back({*p, i, j, Kind::Crossing});
+            }
+        }
+    return points;
+}
