@@ -58,7 +58,7 @@ private:
         bool operator<(const Entry& o) const { return cost != o.cost ? cost > o.cost : state > o.state; }
     };
 
-    static uint64_t keyOf(const LaneWay& way) { return uint64_t{way.road} << 20 ^ uint64_t(4 * way.lane + 4) | (way.dir > 0); }
+    static uint64_t keyOf(const LaneWay& way) { return (uint64_t{way.road} << 20 ^ uint64_t(4 * way.lane + 4)) | (way.dir > 0); }
     static float sign(const LaneWay& way) { return way.dir > 0 ? 1.0f : -1.0f; }
 
     bool beaten(const State& state, int newest, int self) const;

@@ -254,7 +254,7 @@ glm::vec3 laneEndPoint(const Network& map, const GeoCache& geo, const RoadEnd& e
 }
 
 uint8_t turnKind(const glm::vec3& in, const glm::vec3& out, bool sameEnd) {
-    return sameEnd ? kTurnU : turnOfAngle(headingChange(in, out));
+    return turnOfAngle(sameEnd ? kPi : headingChange(in, out));
 }
 
 uint8_t laneTurns(const Network& map, const GeoCache& geo, uint32_t node, uint32_t road, int lane) {
