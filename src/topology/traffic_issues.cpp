@@ -1,0 +1,160 @@
+#include "topology/traffic_issues.h"
+
+#include <algorithm>
+#include <glm/geometric.hpp>
+
+#include "topology/movements.h"
+
+namespace {
+
+std::string name(const RoadEnd& end) { return "road " + std::to_string(end.road); }
+
+struct Finder {
+    const Network& map;
+    const GeoCache& geo;
+    std::vector<TrafficIssue>& issues;
+
+    void check(const Node& node);
+    void checkSplit(const Node& node, const std::vector<RoadEnd>& ends);
+    void checkDeadEnd(const Node& node, const RoadEnd& end);
+    void checkJoint(const Node& node, const RoadEnd& first, const RoadEnd& second);
+    void checkLaneCount(const Node& node, const RoadEnd& from, const RoadEnd& to);
+    void checkIntersection(const Node& node, const std::vector<RoadEnd>& ends);
+
+    void add(const Node& node, const RoadEnd& end, const glm::vec3& pos, std::string message, int lane = -1) {
+        issues.push_back({node.id, end.road, lane, pos, std::move(message)});
+    }
+    void nowhereToGo(const Node& node, const RoadEnd& end) {
+        add(node, end, end.pos, "Traffic on " + name(end) + " has nowhere to go here: the lanes beyond run the other way.");
+    }
+};
+
+void Finder::check(const Node& node) {
+    const std::vector<RoadEnd> ends = roadEnds(map, geo, node.id);
+    if (ends.empty()) return;
+    if (node.split)
+        checkSplit(node, ends);
+    else if (ends.size() == 1)
+        checkDeadEnd(node, ends[0]);
+    else if (ends.size() == 2 && !node.isIntersection(map))
+        checkJoint(node, ends[0], ends[1]);
+    else
+        checkIntersection(node, ends);
+}
+
+void Finder::checkSplit(const Node& node, const std::vector<RoadEnd>& ends) {
+    const auto trunk = std::find_if(ends.rbegin(), ends.rend(), [&](const RoadEnd& end) { return end.road == node.trunk; });
+    if (trunk == ends.rend()) return;
+    size_t arriving = 0, leaving = 0;
+    for (const RoadEnd& end : ends) {
+        arriving += end.inLanes.size();
+        leaving += end.outLanes.size();
+    }
+    const size_t branchesIn = arriving - trunk->inLanes.size(), branchesOut = leaving - trunk->outLanes.size();
+    if (branchesOut == trunk->inLanes.size() && branchesIn == trunk->outLanes.size()) return;
+    add(node, *trunk, node.pos,
+        std::to_string(arriving) + " lanes arrive at this lane split but " + std::to_string(leaving) +
+            " carry on: lane directions do not match across it.");
+}
+
+void Finder::checkDeadEnd(const Node& node, const RoadEnd& end) {
+    if (end.inLanes.empty() || !end.outLanes.empty()) return;
+    add(node, end, end.pos, "One-way into a dead end: traffic on " + name(end) + " has no way out here.");
+}
+
+void Finder::checkJoint(const Node& node, const RoadEnd& first, const RoadEnd& second) {
+    if (!first.inLanes.empty() && second.outLanes.empty()) {
+        if (!second.inLanes.empty())
+            return add(node, first, node.pos,
+                       name(first) + " and " + name(second) + " meet head-on here: both run into this point.");
+        nowhereToGo(node, first);
+    }
+    const bool anyOut = !first.outLanes.empty() || !second.outLanes.empty();
+    if (first.inLanes.empty() && second.inLanes.empty() && anyOut)
+        return add(node, first, node.pos,
+                   name(first) + " and " + name(second) + " run away from each other here: nothing drives into them.");
+    if (!second.inLanes.empty() && first.outLanes.empty()) nowhereToGo(node, second);
+    checkLaneCount(node, first, second);
+    checkLaneCount(node, second, first);
+}
+
+void Finder::checkLaneCount(const Node& node, const RoadEnd& from, const RoadEnd& to) {
+    const size_t in = from.inLanes.size(), out = to.outLanes.size();
+    if (in == out || in == 0 || out == 0) return;
+    add(node, from, node.pos,
+        std::to_string(in) + " lane(s) of " + name(from) + " run into " + std::to_string(out) + " of " + name(to) +
+            " with no lane change: end or add a lane before this point.");
+}
+
+void Finder::checkIntersection(const Node& node, const std::vector<RoadEnd>& ends) {
+    const std::vector<LaneMove> moves = nodeMoves(map, geo, node, ends);
+    for (const RoadEnd& end : ends) {
+        for (const int lane : end.inLanes) {
+            const auto leaves = [&](const LaneMove& move) { return move.fromRoad == end.road && move.fromLane == lane; };
+            if (std::any_of(moves.begin(), moves.end(), leaves)) continue;
+            add(node, end, laneEndPoint(map, geo, end, lane),
+                "Lane " + std::to_string(lane + 1) + " of " + name(end) + " has nowhere to go here.", lane);
+        }
+        const auto enters = [&](const LaneMove& move) { return move.toRoad == end.road; };
+        if (!end.outLanes.empty() && std::none_of(moves.begin(), moves.end(), enters))
+            add(node, end, end.pos, "Nothing can drive into " + name(end) + " from this intersection.");
+    }
+}
+
+// Splits the road at its control point nearest the node, and puts the new node there. Returns the part at the node; the whole
+// road when it has no control points.
+uint32_t cutNearNode(Network& map, uint32_t id, bool endB) {
+    constexpr float kSamePoint = 0.75f;  // m; the control point becomes the node
+    const Road& road = *map.road(id);
+    if (road.ctrl.empty()) return id;
+    const glm::vec3 cut = endB ? road.ctrl.back() : road.ctrl.front();
+    uint32_t first = 0, second = 0;
+    const uint32_t middle = map.splitRoad(id, map.roadCurve(road).closest(cut), &first, &second);
+    if (!middle) return id;
+    for (const uint32_t part : {first, second})
+        std::erase_if(map.road(part)->ctrl, [&](const glm::vec3& p) { return glm::distance(p, cut) < kSamePoint; });
+    map.node(middle)->pos = cut;
+    return endB ? second : first;
+}
+
+void markAfterDirections(Profile& profile, int boundary) {
+    if (boundary <= 0 || boundary >= static_cast<int>(profile.lanes.size())) return;
+    const Lane &left = profile.lanes[boundary - 1], &right = profile.lanes[boundary];
+    const auto carriageway = [](const Lane& lane) {
+        return laneInfo(lane.type).traffic && lane.height <= 0.01f && lane.dir != 0;
+    };
+    if (!carriageway(left) || !carriageway(right)) return;
+    profile.marks[boundary] = left.dir == right.dir ? Marking::DashedWhite : Marking::DoubleYellow;
+}
+
+}  // namespace
+
+std::vector<TrafficIssue> trafficIssues(const Network& map, const GeoCache& geo, uint32_t node) {
+    std::vector<TrafficIssue> issues;
+    Finder finder{map, geo, issues};
+    if (node) {
+        if (const Node* at = map.node(node)) finder.check(*at);
+        return issues;
+    }
+    const Network::IndexScope index(map);
+    for (const Node& at : map.nodes) finder.check(at);
+    return issues;
+}
+
+uint32_t setLaneDirAtNode(Network& map, uint32_t node, uint32_t road, int lane, int dir) {
+    const Road* found = map.road(road);
+    if (!found || lane < 0 || lane >= static_cast<int>(found->profile.lanes.size())) return 0;
+    const bool endB = found->b == node;
+    if (!endB && found->a != node) return 0;
+    const int towards = endB ? 1 : -1;
+    const int wanted = dir > 0 ? towards : dir < 0 ? -towards : 0;
+    if (found->profile.lanes[lane].dir == wanted) return road;
+
+    Road* part = map.road(cutNearNode(map, road, endB));
+    if (!part) return 0;
+    part->profile.lanes[lane].dir = wanted;
+    part->profile.fixup();
+    markAfterDirections(part->profile, lane);
+    markAfterDirections(part->profile, lane + 1);
+    return part->id;
+}

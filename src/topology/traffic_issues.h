@@ -1,0 +1,25 @@
+#pragma once
+// Where lanes lead nowhere, meet head-on or change in number without a lane change; and the edit that turns a lane around.
+
+#include <cstdint>
+#include <glm/vec3.hpp>
+#include <string>
+#include <vector>
+
+#include "geometry/geo_cache.h"
+#include "model/network.h"
+
+struct TrafficIssue {
+    uint32_t node = 0;
+    uint32_t road = 0;
+    int lane = -1;  // when it is about one lane
+    glm::vec3 pos{0};
+    std::string message;  // one sentence; the validator knows the kinds of issue by these texts
+};
+
+// The issues at one node, or with 0 at all nodes of the map.
+std::vector<TrafficIssue> trafficIssues(const Network& map, const GeoCache& geo, uint32_t node = 0);
+
+// Makes a lane run into the node (dir > 0), out of it (< 0) or in no direction (0). A road with control points is split at the
+// one nearest the node, so that only that stretch changes. Returns the road that has the changed lane, 0 when there is none.
+uint32_t setLaneDirAtNode(Network& map, uint32_t node, uint32_t road, int lane, int dir);
