@@ -1,0 +1,176 @@
+#include "topology/movements.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cmath>
+#include <glm/geometric.hpp>
+
+#include "support/lane_geometry.h"
+#include "support/maps.h"
+
+namespace {
+
+constexpr float kDegree = 3.14159265f / 180;
+
+// "1>3 straight" for the movement from the first road's lane into the third road, in the order of `nodeMoves`.
+std::vector<std::string> told(const std::vector<LaneMove>& moves, const Network& map) {
+    const auto place = [&](uint32_t id) {
+        const auto road = std::find_if(map.roads.begin(), map.roads.end(), [&](const Road& r) { return r.id == id; });
+        return std::to_string(road - map.roads.begin() + 1);
+    };
+    std::vector<std::string> texts;
+    for (const LaneMove& move : moves) {
+        const char* kind = move.kind == kTurnLeft    ? "left"
+                           : move.kind == kTurnRight ? "right"
+                           : move.kind == kTurnU     ? "back"
+                                                     : "on";
+        texts.push_back(place(move.fromRoad) + "." + std::to_string(move.fromLane) + " " + kind + " " + place(move.toRoad) + "." +
+                        std::to_string(move.toLane) +
+                        (move.legal     ? ""
+                         : move.allowed ? " marked away"
+                                        : " banned"));
+    }
+    return texts;
+}
+
+std::vector<std::string> movesOf(const Network& map, bool includeIllegal = false) {
+    return told(nodeMoves(map, laneGeometry(map), map.nodes.front().id, includeIllegal), map);
+}
+
+using Moves = std::vector<std::string>;
+
+TEST(Movements, TurnsFollowTheAngle) {
+    const struct {
+        float degrees;
+        uint8_t kind;
+    } cases[] = {
+        {0, kTurnStraight},   {29.9f, kTurnStraight}, {-29.9f, kTurnStraight}, {30.1f, kTurnRight}, {-30.1f, kTurnLeft},
+        {154.9f, kTurnRight}, {-154.9f, kTurnLeft},   {155.1f, kTurnU},        {-179, kTurnU},
+    };
+    for (const float start : {0.0f, 100.0f, -170.0f})
+        for (const auto& c : cases) {
+            const auto bearing = [](float degrees) {
+                return glm::vec3(std::sin(degrees * kDegree), 0, -std::cos(degrees * kDegree));
+            };
+            EXPECT_EQ(turnKind(bearing(start), bearing(start + c.degrees), false), c.kind) << start << " then " << c.degrees;
+        }
+    EXPECT_EQ(turnKind({1, 0, 0}, {1, 0, 0}, true), kTurnU);
+}
+
+TEST(Movements, OneLaneGoesEveryWayButBack) {
+    Network map = crossingMap();
+    for (Road& road : map.roads) road.profile = lanesProfile({-1, 1});
+    const Moves fromWest = {"1.1 left 2.0", "1.1 on 3.0", "1.1 right 4.0"};
+    const Moves all = movesOf(map);
+    EXPECT_EQ(all.size(), 12u);
+    EXPECT_EQ(Moves(all.begin(), all.begin() + 3), fromWest);
+}
+
+TEST(Movements, LanesShareTheTurnsAndLineUpWithTheExits) {
+    // Roads 1, 2, 3, 4 come from west, north, east and south; all lanes of 1 run in, all others lead out.
+    const struct {
+        const char* what;
+        int arms;
+        std::vector<int> in, out;
+        Moves moves;
+    } cases[] = {
+        {"the inner lane turns left, the outer one right",
+         4,
+         {1, 1},
+         {-1, -1},
+         {"1.0 left 2.1", "1.0 on 3.1", "1.1 on 3.0", "1.1 right 4.0"}},
+        {"a lane that ends joins the inner one",
+         4,
+         {1, 1, 1},
+         {-1, -1},
+         {"1.0 left 2.1", "1.0 on 3.1", "1.1 on 3.1", "1.2 on 3.0", "1.2 right 4.0"}},
+    };
+    for (const auto& c : cases) {
+        Network map = crossingMap(c.arms);
+        for (Road& road : map.roads) road.profile = lanesProfile(road.id == map.roads[0].id ? c.in : c.out);
+        EXPECT_EQ(movesOf(map), c.moves) << c.what;
+    }
+}
+
+TEST(Movements, WithoutAWayOnTheMiddleLaneTurnsBothWays) {
+    Network map = crossingMap();
+    map.removeRoad(map.roads[2].id, true);  // from the west only north and south are left
+    map.roads[0].profile = lanesProfile({1, 1, 1});
+    map.roads[1].profile = map.roads[2].profile = lanesProfile({-1, -1});
+    const Moves shared = {"1.0 left 2.1", "1.1 left 2.0", "1.1 right 3.1", "1.2 right 3.0"};
+    EXPECT_EQ(movesOf(map), shared);
+
+    map.roads[0].profile.lanes[0].turns = kTurnRight;  // one arrow set by hand: the others keep what they usually do
+    const Moves marked = {"1.0 right 3.1", "1.2 right 3.0"};
+    EXPECT_EQ(movesOf(map), marked);
+}
+
+TEST(Movements, BansAndMarkingsAreFlaggedWhenAskedFor) {
+    Network map = crossingMap();
+    for (Road& road : map.roads) road.profile = lanesProfile(road.id == map.roads[0].id ? std::vector{1, 1} : std::vector{-1});
+    Node& node = map.nodes.front();
+    node.banned = {{map.roads[0].id, map.roads[2].id}};
+    map.roads[0].profile.lanes[0].turns = kTurnStraight;
+    map.roads[0].profile.lanes[1].turns = kTurnStraight | kTurnRight;
+    EXPECT_EQ(movesOf(map), Moves{"1.1 right 4.0"});
+    const Moves flagged = {"1.0 left 2.0 marked away", "1.0 on 3.0 banned", "1.1 on 3.0 banned", "1.1 right 4.0"};
+    EXPECT_EQ(movesOf(map, true), flagged);
+
+    node.manualLinks = true;
+    node.links = {{map.roads[0].id, map.roads[2].id, 1, 0}, {map.roads[0].id, 999, 0, 0}};
+    EXPECT_EQ(movesOf(map), Moves{"1.1 on 3.0"}) << "links set by hand override bans; broken ones are left out";
+    EXPECT_EQ(autoLinks(map, laneGeometry(map), node.id),
+              (std::vector<Node::LaneLink>{{map.roads[0].id, map.roads[3].id, 1, 0}}));
+}
+
+TEST(Movements, OnlyADeadEndTurnsBack) {
+    Network map;
+    const uint32_t end = map.addNode({0, 0, 0}), west = map.addNode({-100, 0, 0});
+    map.addRoad(west, end, lanesProfile({-1, 1}));
+    EXPECT_EQ(movesOf(map), Moves{"1.1 back 1.0"});
+}
+
+TEST(Movements, ARoadMayMeetItselfAndLanesMayEndBeforeANode) {
+    Network map;
+    const uint32_t node = map.addNode({0, 0, 0});
+    map.addRoad(node, node, lanesProfile({1, 1}));
+    map.roads[0].ctrl = {{60, 0, -40}, {120, 0, 0}, {60, 0, 40}};
+    const float length = map.roadCurve(map.roads[0]).length;
+    map.roads[0].profile.moveEdge(1, 1, length, -3.5f, TaperShape::Straight);  // the outer lane closes towards end b
+    const std::vector<RoadEnd> ends = roadEnds(map, laneGeometry(map), node);
+    ASSERT_EQ(ends.size(), 2u);
+    EXPECT_EQ(ends[0].end, 0);
+    EXPECT_EQ(ends[0].outLanes, (std::vector{0, 1}));
+    EXPECT_EQ(ends[1].end, 1);
+    EXPECT_EQ(ends[1].inLanes, std::vector{0});
+}
+
+TEST(Movements, PathsLeadFromLaneToLane) {
+    for (const char* country : {"", "GB"})
+        for (const bool ring : {false, true}) {
+            Network map = ring ? roundaboutMap() : crossingMap();
+            map.country = country;
+            const GeoCache geo = laneGeometry(map, 20);
+            const std::vector<RoadEnd> ends = roadEnds(map, geo, map.nodes[0].id);
+            for (const LaneMove& move : nodeMoves(map, geo, map.nodes[0].id)) {
+                const auto end = [&](uint32_t road) {
+                    return *std::find_if(ends.begin(), ends.end(), [&](const RoadEnd& e) { return e.road == road; });
+                };
+                ASSERT_EQ(move.path.size(), ring ? 27u : 21u);
+                EXPECT_EQ(move.path.front(), laneEndPoint(map, geo, end(move.fromRoad), move.fromLane));
+                EXPECT_EQ(move.path.back(), laneEndPoint(map, geo, end(move.toRoad), move.toLane));
+                if (!ring) continue;
+                const float turn = glm::cross(move.path[2], move.path[3]).y;  // positive: anticlockwise from above
+                EXPECT_EQ(turn > 0, map.country.empty());
+            }
+        }
+}
+
+TEST(Movements, LaneSplitsHaveNone) {
+    const Network map = splitMap();
+    EXPECT_TRUE(movesOf(map, true).empty());
+    EXPECT_EQ(roadEnds(map, laneGeometry(map), map.nodes[0].id).size(), 3u);
+}
+
+}  // namespace
