@@ -137,7 +137,7 @@ TEST(Movements, ARoadMayMeetItselfAndLanesMayEndBeforeANode) {
     map.addRoad(node, node, lanesProfile({1, 1}));
     map.roads[0].ctrl = {{60, 0, -40}, {120, 0, 0}, {60, 0, 40}};
     const float length = map.roadCurve(map.roads[0]).length;
-    map.roads[0].profile.moveEdge(1, 1, length, -3.5f, TaperShape::Straight);  // the outer lane closes towards end b
+    map.roads[0].profile.shape = {{}, {}, {{0, 0}, {length, -3.5f}}};  // the outer lane closes towards end b
     const std::vector<RoadEnd> ends = roadEnds(map, laneGeometry(map), node);
     ASSERT_EQ(ends.size(), 2u);
     EXPECT_EQ(ends[0].end, 0);
