@@ -159,7 +159,11 @@ void Import::placeOnPlane() {
         const Projected p = tmForward({lat, lon}, lat0, lon0, 1, 0, 0);
         return glm::vec3(p.easting, 0, -p.northing);
     };
-    for (size_t i = 0; i < places_.size(); ++i) places_[i].pos = project(file_.nodes[i].lat, file_.nodes[i].lon);
+    // Most nodes of a file belong to buildings and the like, and are never asked for.
+    const auto place = [&](int node) { places_[node].pos = project(file_.nodes[node].lat, file_.nodes[node].lon); };
+    for (const OsmWay& way : file_.ways) std::for_each(way.nodes.begin(), way.nodes.end(), place);
+    for (int i = 0; i < static_cast<int>(places_.size()); ++i)
+        if (file_.nodes[i].signals) place(i);
 
     // Meridians converge and parallels bend: the widest place is a corner or the middle of a side.
     for (const double lat : {file_.minLat, lat0, file_.maxLat})
