@@ -5,6 +5,7 @@
 #include <cmath>
 #include <limits>
 #include <random>
+#include <thread>
 #include <vector>
 
 #include "model/terrain_grid.h"
@@ -35,6 +36,21 @@ const TemplateInfo& info(MapTemplate value) { return kTemplates[std::clamp(int(v
 
 float lerp(float a, float b, float t) { return a * (1 - t) + b * t; }
 
+// Calls visit(index, position) for every sample, on all cores: a large map has millions of them.
+template <class Visit>
+void forAllSamples(const Terrain& terrain, Visit visit) {
+    constexpr int kFewestRows = 64;  // per thread; a preview is done before a thread has started
+    const int cores = int(std::thread::hardware_concurrency());
+    const int threads = std::clamp(terrain.resZ / kFewestRows, 1, std::max(1, cores));
+    const auto part = [&](int i) {
+        const int first = int(int64_t(terrain.resZ) * i / threads), end = int(int64_t(terrain.resZ) * (i + 1) / threads);
+        forSamples(terrain, {0, first, terrain.resX - 1, end - 1}, visit);
+    };
+    std::vector<std::jthread> others;
+    for (int i = 1; i < threads; ++i) others.emplace_back(part, i);
+    part(0);
+}
+
 // One landscape in the making. The order of the draws is part of each template: another order gives another landscape.
 class Landscape {
 public:
@@ -61,13 +77,10 @@ private:
     template <class Shape>
     void shape(float scale, Shape shape) {
         float* heights = terrain_.mutableData();
-        for (int row = 0; row < terrain_.resZ; ++row)
-            for (int column = 0; column < terrain_.resX; ++column) {
-                const glm::vec2 place(column * terrain_.cell + terrain_.originX + offset_.x,
-                                      row * terrain_.cell + terrain_.originZ + offset_.y);
-                heights[size_t(row) * terrain_.resX + column] =
-                    shape(place, warpDomain(place.x / scale, place.y / scale, seed_, warp_));
-            }
+        forAllSamples(terrain_, [&](size_t index, const glm::vec2& pos) {
+            const glm::vec2 place = pos + offset_;
+            heights[index] = shape(place, warpDomain(place.x / scale, place.y / scale, seed_, warp_));
+        });
     }
 
     std::vector<glm::vec2> riverCourse();
@@ -167,7 +180,7 @@ std::vector<glm::vec2> Landscape::riverCourse() {
 void Landscape::carveValley(const std::vector<glm::vec2>& river, float width) {
     const float reach = 5 * width;
     float* heights = terrain_.mutableData();
-    forSamples(terrain_, {0, 0, terrain_.resX - 1, terrain_.resZ - 1}, [&](size_t index, const glm::vec2& pos) {
+    forAllSamples(terrain_, [&](size_t index, const glm::vec2& pos) {
         float distance = 1e30f;
         for (size_t i = 1; i < river.size(); ++i)
             distance = std::min(distance, nearestOnSegment(river[i - 1], river[i], pos).distance);
