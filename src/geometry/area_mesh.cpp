@@ -146,6 +146,7 @@ std::vector<float> crossings(const Outline& outline, float c) {
 
 void hatch(RoadBuild& build, const Area& area) {
     constexpr float kSpacing = 2.5f, kStripe = 0.5f, kInset = 0.2f, kShortest = 0.2f;  // m
+    constexpr float kHalf = kStripe / 2;  // centred, so that no end reaches across the outline's paint
     const Range range = rangeOf(area.pts, diagonal);
     for (const float c : stationsEvery(kSpacing, std::ceil(range.lo / kSpacing) * kSpacing, range.hi)) {
         const std::vector<float> ends = crossings(area.pts, c);
@@ -154,7 +155,7 @@ void hatch(RoadBuild& build, const Area& area) {
             if (b - a < kShortest) continue;
             const float length = (b - a) * std::sqrt(2.f);
             markQuadST(build.mesh, build.curve, build.road.profile,
-                       {{{a, a - c}, {a + kStripe, a - c}, {b + kStripe, b - c}, {b, b - c}}},
+                       {{{a - kHalf, a - c}, {a + kHalf, a - c}, {b + kHalf, b - c}, {b - kHalf, b - c}}},
                        {{{0, 0}, {0, 1}, {length, 1}, {length, 0}}});
         }
     }

@@ -1,0 +1,109 @@
+#include <gtest/gtest.h>
+
+#include "support/maps.h"
+#include "support/road_build.h"
+
+namespace {
+
+void paintStart(RoadBuild& build) { paintRoadEnd(build, true); }
+void paintEnd(RoadBuild& build) { paintRoadEnd(build, false); }
+
+std::vector<int> arrowsAtEnd(const Network& map, bool atA) {
+    std::vector<int> kinds;
+    for (const MarkTag& tag : tagsOf(buildPhases(map, {atA ? paintStart : paintEnd}), MarkKind::Arrow))
+        kinds.push_back(tag.decal);
+    return kinds;
+}
+
+}  // namespace
+
+TEST(RoadEndMarks, FollowTheJunctionsControl) {
+    const struct {
+        JunctionControl control;
+        size_t stop, giveWay, text, arrows;
+    } cases[] = {
+        {JunctionControl::Priority, 1, 0, 0, 1},     {JunctionControl::Signals, 1, 0, 0, 1},
+        {JunctionControl::AllWayStop, 1, 0, 1, 0},   {JunctionControl::Yield, 0, 1, 0, 1},
+        {JunctionControl::Uncontrolled, 0, 0, 0, 0}, {JunctionControl::Roundabout, 0, 1, 0, 0},
+    };
+    Network map = straightRoadMap(lanesProfile({-1, 1}));
+    for (const auto& c : cases) {
+        map.node(map.roads.front().b)->control = c.control;
+        const MeshData mesh = buildPhases(map, {paintEnd});
+        const char* name = junctionControlName(c.control);
+        EXPECT_EQ(tagsOf(mesh, MarkKind::StopLine).size(), c.stop) << name;
+        EXPECT_EQ(tagsOf(mesh, MarkKind::YieldLine).size(), c.giveWay) << name;
+        EXPECT_EQ(tagsOf(mesh, MarkKind::Text).size(), c.text) << name;
+        EXPECT_EQ(tagsOf(mesh, MarkKind::Arrow).size(), c.arrows) << name;
+        EXPECT_EQ(tagsOf(mesh, MarkKind::Crosswalk).size(), 1u) << name;
+    }
+}
+
+TEST(RoadEndMarks, LieOnTheLanesThatArrive) {
+    const Network map = straightRoadMap(lanesProfile({-1, 1}));
+    const MeshData mesh = buildPhases(map, {paintStart, paintEnd});
+    const auto lines = tagsOf(mesh, MarkKind::StopLine), crosswalks = tagsOf(mesh, MarkKind::Crosswalk);
+    ASSERT_EQ(lines.size(), 2u);
+    ASSERT_EQ(crosswalks.size(), 2u);
+
+    const Box atA = boundsOf(mesh, lines[0]), atB = boundsOf(mesh, lines[1]);
+    EXPECT_LT(glm::distance(atA.lo, glm::vec3(3.98f, 0, -3.4f)), 0.001f);  // behind the crosswalk, on the left lane
+    EXPECT_LT(glm::distance(atA.hi, glm::vec3(4.42f, 0, -0.1f)), 0.001f);
+    EXPECT_LT(glm::distance(atB.lo, glm::vec3(95.58f, 0, 0.1f)), 0.001f);
+    const Box crosswalk = boundsOf(mesh, crosswalks[1]);
+    EXPECT_LT(glm::distance(crosswalk.lo, glm::vec3(96.4f, 0, -3.2f)), 0.001f);
+    EXPECT_LT(glm::distance(crosswalk.hi, glm::vec3(99.4f, 0, 3.2f)), 0.001f);
+}
+
+TEST(RoadEndMarks, RaisedAndNarrowLanesDivideTheBands) {
+    Profile profile = lanesProfile({1, 0, 1, 1});
+    profile.lanes[1].type = LaneType::Median;
+    profile.lanes[1].height = 0.15f;
+    const MeshData mesh = buildPhases(straightRoadMap(profile), {paintEnd});
+    const auto lines = tagsOf(mesh, MarkKind::StopLine);
+    ASSERT_EQ(lines.size(), 2u);
+    EXPECT_EQ(lines[0].lane, 0);
+    EXPECT_EQ(lines[1].lane, -1);  // two lanes share it
+    EXPECT_EQ(tagsOf(mesh, MarkKind::Crosswalk).size(), 2u);
+}
+
+TEST(RoadEndMarks, ShortRoadsKeepOnlyTheirLines) {
+    const struct {
+        float length;
+        bool crosswalks, arrows;
+    } cases[] = {{8, false, false}, {30, true, false}, {31, true, true}};
+    for (const auto& c : cases) {
+        const MeshData mesh = buildPhases(straightRoadMap(lanesProfile({-1, 1}), c.length), {paintStart, paintEnd});
+        EXPECT_EQ(tagsOf(mesh, MarkKind::Crosswalk).size(), c.crosswalks ? 2u : 0u) << c.length;
+        EXPECT_EQ(tagsOf(mesh, MarkKind::Arrow).size(), c.arrows ? 2u : 0u) << c.length;
+    }
+}
+
+TEST(RoadEndMarks, ArrowsShowTheTurnsOfTheirLane) {
+    const auto kinds = [](std::initializer_list<DecalKind> list) {
+        std::vector<int> found;
+        for (const DecalKind kind : list) found.push_back(static_cast<int>(kind));
+        return found;
+    };
+    // Drivers towards end A see lane 0 on their right, drivers towards B the last lane.
+    EXPECT_EQ(arrowsAtEnd(straightRoadMap(lanesProfile({1, 1, 1})), false),
+              kinds({DecalKind::ArrowStraightLeft, DecalKind::ArrowStraight, DecalKind::ArrowStraightRight}));
+    EXPECT_EQ(arrowsAtEnd(straightRoadMap(lanesProfile({-1, -1})), true),
+              kinds({DecalKind::ArrowStraightRight, DecalKind::ArrowStraightLeft}));
+
+    const struct {
+        int turns;
+        DecalKind arrow;
+    } cases[] = {
+        {kTurnLeft, DecalKind::ArrowLeft},
+        {kTurnRight, DecalKind::ArrowRight},
+        {kTurnLeft | kTurnStraight | kTurnRight, DecalKind::ArrowStraightLeft},
+        {kTurnStraight | kTurnRight, DecalKind::ArrowStraightRight},
+        {kTurnU, DecalKind::ArrowStraight},
+    };
+    for (const auto& c : cases) {
+        Profile profile = lanesProfile({1});
+        profile.lanes[0].turns = static_cast<uint8_t>(c.turns);
+        EXPECT_EQ(arrowsAtEnd(straightRoadMap(profile), false), kinds({c.arrow})) << c.turns;
+    }
+}

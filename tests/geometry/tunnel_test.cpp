@@ -1,0 +1,120 @@
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <glm/geometric.hpp>
+#include <glm/gtc/constants.hpp>
+
+#include "geometry/prop_transform.h"
+#include "geometry/tunnel_shape.h"
+#include "support/maps.h"
+#include "support/road_build.h"
+
+namespace {
+
+void addTunnel(Network& map, size_t road, float s0, float s1) {
+    Tunnel tunnel;
+    tunnel.id = map.nextId++;
+    tunnel.road = map.roads[road].id;
+    tunnel.s0 = s0;
+    tunnel.s1 = s1;
+    tunnel.diameter = 10;
+    map.tunnels.push_back(tunnel);
+}
+
+// Two roads of 100 m in line, from west to east; the second starts where the first ends.
+Network twoRoads() {
+    Network map = straightRoadMap(lanesProfile({-1, 1}));
+    const uint32_t east = map.addNode({200, 0, 0});
+    map.addRoad(map.roads[0].b, east, lanesProfile({-1, 1}));
+    return map;
+}
+
+std::optional<TunnelSpan> spanOf(const Network& map, size_t tunnel) {
+    return tunnelSpan(map, RoadItemIndex(map), map.tunnels[tunnel], 100);
+}
+
+template <class Wanted>
+float surfaceArea(const MeshData& mesh, const Wanted& wanted) {
+    float sum = 0;
+    for (size_t i = 0; i < mesh.surfIndices.size(); i += 3) {
+        const SurfVtx &a = mesh.surfVerts[mesh.surfIndices[i]], &b = mesh.surfVerts[mesh.surfIndices[i + 1]],
+                      &c = mesh.surfVerts[mesh.surfIndices[i + 2]];
+        if (wanted(a)) sum += glm::length(glm::cross(b.pos - a.pos, c.pos - a.pos)) / 2;
+    }
+    return sum;
+}
+float portalArea(const MeshData& mesh, float facing) {
+    return surfaceArea(mesh, [&](const SurfVtx& v) { return v.normal.x * facing > 0.999f; });
+}
+
+}  // namespace
+
+TEST(TunnelShape, TunnelsThatMeetAtANodeAreOne) {
+    Network map = twoRoads();
+    addTunnel(map, 0, 99, 40);  // stations run backwards
+    addTunnel(map, 1, 1, 30);
+    const auto first = spanOf(map, 0), second = spanOf(map, 1);
+    ASSERT_TRUE(first && second);
+    EXPECT_TRUE(first->endOpen && !first->startOpen && second->startOpen && !second->endOpen);
+    EXPECT_FLOAT_EQ(first->s0, 40);
+    EXPECT_FLOAT_EQ(first->s1, 100);
+    EXPECT_FLOAT_EQ(second->s0, 0);
+
+    map.tunnels[1].s0 = 1.5f;  // too far from the node
+    EXPECT_FALSE(spanOf(map, 0)->endOpen);
+    map.tunnels[1].s1 = 1.8f;
+    EXPECT_FALSE(spanOf(map, 1));
+}
+
+TEST(TunnelShape, KnowsWhatLiesInside) {
+    Network map = twoRoads();
+    addTunnel(map, 0, 10, 19);
+    const Road& road = map.roads.front();
+    const TunnelShape shape = tunnelShapeOf(map, map.tunnels[0], road, map.roadCurve(road), 10, 19);
+    EXPECT_EQ(shape.axis.size(), 6u);
+    const struct {
+        glm::vec3 p;
+        bool inside;
+    } cases[] = {{{15, 0, 0}, true},    {{15, 4.4f, 0}, true},  {{15, 4.6f, 0}, false}, {{15, -2.4f, 0}, false},
+                 {{15, 0, 5.2f}, true}, {{15, 0, 5.4f}, false}, {{9.9f, 0, 0}, false},  {{19.1f, 0, 0}, false}};
+    for (const auto& c : cases) EXPECT_EQ(insideTunnel({shape}, c.p), c.inside) << c.p.x << " " << c.p.y << " " << c.p.z;
+}
+
+TEST(TunnelMesh, TubeHasFloorCrownAndPortals) {
+    Network map = twoRoads();
+    addTunnel(map, 0, 10, 30);
+    const MeshData mesh = buildPhases(map, {buildTunnelTubes});
+    const Box box = surfaceBounds(mesh);
+    EXPECT_NEAR(box.hi.y, 4.2f + 0.6f, 0.001f);
+    EXPECT_NEAR(box.hi.z, 5.6f, 0.001f);
+    const float ring = 8 * std::sin(glm::pi<float>() / 16) * (5.6f * 5.6f - 5 * 5);  // half of a 32-sided one
+    EXPECT_NEAR(portalArea(mesh, -1), ring, 0.01f);
+    EXPECT_NEAR(portalArea(mesh, 1), ring, 0.01f);
+    const float reach = std::sqrt(25 - 0.64f) + 0.1f;
+    const auto floor = [](const SurfVtx& v) { return v.material == kMaterialPaved && v.normal.y > 0.99f; };
+    EXPECT_NEAR(surfaceArea(mesh, floor), 2 * 20 * (reach - 3.5f), 0.01f);
+}
+
+TEST(TunnelMesh, JoinedTubesOpenIntoEachOther) {
+    Network map = twoRoads();
+    addTunnel(map, 0, 60, 100);
+    addTunnel(map, 1, 0, 40);
+    const MeshData joined = buildPhases(map, {buildTunnelTubes});
+    EXPECT_FLOAT_EQ(portalArea(joined, 1), 0);  // no portal inside
+    EXPECT_GT(portalArea(joined, -1), 1);
+
+    // A second tunnel over the same end does not open the first one.
+    map.tunnels[1].road = map.roads[0].id;
+    map.tunnels[1].s0 = 70;
+    map.tunnels[1].s1 = 100;
+    EXPECT_GT(portalArea(buildPhases(map, {buildTunnelTubes}), 1), 1);
+}
+
+TEST(PropTransform, TurnsAboutTheVertical) {
+    Prop prop;
+    prop.pos = {5, 1, 2};
+    prop.yaw = 90;
+    prop.scale = 2;
+    const glm::vec3 east = propTransform(prop) * glm::vec4(1, 0, 0, 1);
+    EXPECT_LT(glm::distance(east, glm::vec3(5, 1, 0)), 0.001f);
+}
