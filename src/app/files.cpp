@@ -1,0 +1,97 @@
+#include "app/files.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <cerrno>
+#include <cstring>
+#include <filesystem>
+#include <fstream>
+#include <sstream>
+
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr int kMostLinks = 40;  // in a row, then it is a circle
+
+// The file that a path leads to through links, whether or not it is there yet.
+fs::path behindLinks(fs::path path) {
+    std::error_code code;
+    for (int i = 0; i < kMostLinks && fs::is_symlink(path, code); ++i) path = path.parent_path() / fs::read_symlink(path, code);
+    return path;
+}
+
+bool writeAll(int file, const std::string& text) {
+    for (size_t done = 0; done < text.size();) {
+        const ssize_t written = write(file, text.data() + done, text.size() - done);
+        if (written < 0 && errno == EINTR) continue;
+        if (written < 0) return false;
+        done += size_t(written);
+    }
+    return true;
+}
+
+bool fail(std::string* error, const std::string& sentence) {
+    if (error) *error = sentence;
+    return false;
+}
+
+bool cannotOpen(const std::string& path, std::string* error) { return fail(error, "cannot open " + path + " for writing"); }
+
+bool cannotWrite(const std::string& path, int reason, std::string* error) {
+    return fail(error, "cannot write " + path + ": " + std::strerror(reason));
+}
+
+// Devices and pipes have no old contents to lose, and must not be replaced by a file.
+bool writeInPlace(const std::string& path, const std::string& text, std::string* error) {
+    const int file = open(path.c_str(), O_WRONLY | O_CLOEXEC);
+    if (file < 0) return cannotOpen(path, error);
+    const bool written = writeAll(file, text);
+    const int reason = errno;
+    const bool closed = close(file) == 0;
+    return (written && closed) || cannotWrite(path, written ? errno : reason, error);
+}
+
+}  // namespace
+
+bool readFile(const std::string& path, std::string& text) {
+    std::ifstream in(path, std::ios::binary);
+    if (!in) return false;
+    std::ostringstream all;
+    all << in.rdbuf();
+    text = all.str();
+    return !in.bad();
+}
+
+bool replaceFile(const std::string& path, const std::string& text, std::string* error) {
+    const std::string target = behindLinks(path).string();
+    struct stat old;
+    const bool replaces = stat(target.c_str(), &old) == 0;
+    if (replaces && !S_ISREG(old.st_mode)) return writeInPlace(target, text, error);
+    if (replaces && access(target.c_str(), W_OK) != 0) return cannotOpen(path, error);
+
+    // No two saves share a name, not even of the same file at the same moment.
+    static std::atomic<int> saves = 0;
+    const std::string beside = target + "." + std::to_string(getpid()) + "-" + std::to_string(++saves) + ".tmp";
+    const int file = open(beside.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666);
+    if (file < 0) return cannotOpen(path, error);
+    if (replaces) {  // as far as this user may
+        [[maybe_unused]] const int owner = fchown(file, old.st_uid, old.st_gid);
+        fchmod(file, old.st_mode & 07777);
+    }
+
+    // On the disk before the name changes: a power cut must not leave the new name on an empty file.
+    bool done = writeAll(file, text) && fsync(file) == 0;
+    int reason = errno;
+    if (close(file) != 0 && done) {
+        done = false;
+        reason = errno;
+    }
+    if (done && rename(beside.c_str(), target.c_str()) == 0) return true;
+    if (done) reason = errno;
+    unlink(beside.c_str());
+    return cannotWrite(path, reason, error);
+}

@@ -1,0 +1,156 @@
+#include "document/map_json.h"
+
+#include <glm/geometric.hpp>
+
+#include "document/json_fields.h"
+
+namespace {
+
+constexpr int kVersion = 2;
+constexpr uint32_t kIdsUsedUp = std::numeric_limits<uint32_t>::max();
+
+// Maps of version 1 had piers under every high road without storing them.
+constexpr int kLastVersionWithoutPiers = 1;
+constexpr float kPierSpacing = 24;         // m
+constexpr float kLongestPierRoad = 1e5f;   // m; what is longer is damage, not a bridge
+constexpr float kLongestPierRoads = 1e7f;  // m, all together
+
+constexpr std::tuple kGeoOrigin{
+    Field{"lat", &GeoOrigin::lat},         Field{"lon", &GeoOrigin::lon},           Field{"crs", &GeoOrigin::crs},
+    Field{"utmZone", &GeoOrigin::utmZone}, Field{"utmSouth", &GeoOrigin::utmSouth}, Field{"north", &GeoOrigin::north},
+    Field{"scale", &GeoOrigin::scale},     Field{"vdatum", &GeoOrigin::vdatum},     Field{"height0", &GeoOrigin::height0},
+};
+
+constexpr std::tuple kUnderlay{
+    Field{"kind", &UnderlayRef::kind},         Field{"name", &UnderlayRef::name},
+    Field{"path", &UnderlayRef::path},         Field{"visible", &UnderlayRef::visible},
+    Field{"opacity", &UnderlayRef::opacity},   Field{"pointSize", &UnderlayRef::pointSize},
+    Field{"colourBy", &UnderlayRef::colourBy}, Field{"heightOffset", &UnderlayRef::heightOffset},
+};
+
+constexpr std::tuple kNetwork{
+    Field{"nextId", &Network::nextId},
+    Field{"attribution", &Network::attribution, Written::IfSet},
+    Field{"country", &Network::country, Written::IfSet},
+};
+
+GeoOrigin geoOriginFromJson(const json& in) {
+    GeoOrigin origin = fromObject<kGeoOrigin, GeoOrigin>(in);
+    origin.set = true;
+    origin.utmZone = std::clamp(origin.utmZone, 0, 60);
+    origin.scale = std::max(origin.scale, 0.000001);
+    return origin;
+}
+
+json underlayToJson(const UnderlayRef& underlay) {
+    const UnderlayRef defaults;
+    json out = toObject<kUnderlay>(underlay);
+    json& affine = out["affine"] = json::array();
+    for (int i = 0; i < 6; ++i) affine.push_back(savable(underlay.affine[i], defaults.affine[i]));
+    return out;
+}
+
+UnderlayRef underlayFromJson(const json& in) {
+    UnderlayRef underlay = fromObject<kUnderlay, UnderlayRef>(in);
+    underlay.kind = std::clamp(underlay.kind, 0, 2);
+    if (const json& affine = member(in, "affine"); affine.size() == 6)
+        for (int i = 0; i < 6; ++i) underlay.affine[i] = toNumber<double>(affine.at(i));
+    return underlay;
+}
+
+template <class Record>
+uint32_t largestId(const std::vector<Record>& list) {
+    uint32_t largest = 0;
+    for (const Record& record : list) largest = std::max(largest, record.id);
+    return largest;
+}
+
+// An id given twice, or one that starts again at 0, would tie an element to the wrong road.
+void repairNextId(Network& map) {
+    const uint64_t largest =
+        std::max({largestId(map.nodes), largestId(map.roads), largestId(map.decals), largestId(map.signs), largestId(map.props),
+                  largestId(map.piers), largestId(map.tunnels), largestId(map.barriers), largestId(map.areas)});
+    const uint64_t next = std::max<uint64_t>(map.nextId, largest + 1);
+    if (next >= kIdsUsedUp) throw std::out_of_range("the map has no ids left for new elements");
+    map.nextId = uint32_t(next);
+}
+
+float lengthAlongPoints(const Network& map, const Road& road) {
+    const Node *a = map.node(road.a), *b = map.node(road.b);
+    if (!a || !b) return 0;
+    float length = 0;
+    glm::vec3 last = a->pos;
+    for (const glm::vec3& point : road.ctrl) {
+        length += glm::distance(last, point);
+        last = point;
+    }
+    return length + glm::distance(last, b->pos);
+}
+
+void addLegacyPiers(Network& map, const std::vector<uint32_t>& roads) {
+    const Network::IndexScope index(map);
+    float total = 0;
+    for (const uint32_t id : roads) {
+        const float length = lengthAlongPoints(map, *map.road(id));
+        if (length > kLongestPierRoad || total + length > kLongestPierRoads) continue;
+        total += length;
+        map.fillPiers(id, kPierSpacing);
+    }
+    repairNextId(map);
+}
+
+Network readNetwork(const json& document) {
+    Network map;
+    readFields(document, map, kNetwork);
+    listFromJson(member(document, "nodes"), map.nodes, nodeFromJson);
+
+    const json* version = find(document, "version");
+    const bool addsPiers = !version || toNumber<int>(*version) <= kLastVersionWithoutPiers;
+    std::vector<uint32_t> withPiers;
+    listFromJson(member(document, "roads"), map.roads, [&](const json& in) {
+        Road road = roadFromJson(in);
+        const json* pillars = addsPiers ? find(in, "pillars") : nullptr;
+        if (addsPiers && (!pillars || pillars->get<bool>())) withPiers.push_back(road.id);
+        return road;
+    });
+
+    elementsFromJson(document, map);
+    listFromJson(member(document, "scenarios"), map.scenarios, scenarioFromJson);
+    listFromJson(member(document, "library"), map.library, profileFromJson);
+    listFromJson(member(document, "underlays"), map.underlays, underlayFromJson);
+    if (const json* origin = find(document, "geoOrigin")) map.geoOrigin = geoOriginFromJson(*origin);
+    if (const json* terrain = find(document, "terrain")) map.terrain = terrainFromJson(*terrain);
+
+    repairNextId(map);
+    if (!withPiers.empty()) addLegacyPiers(map, withPiers);
+    map.validateSplits();
+    return map;
+}
+
+}  // namespace
+
+json networkToJson(const Network& map, bool withTerrainArrays) {
+    json out{{"format", "korvantis"}, {"version", kVersion}};
+    writeFields(out, map, kNetwork);
+    out["nodes"] = listToJson(map.nodes, nodeToJson);
+    out["roads"] = listToJson(map.roads, roadToJson);
+    elementsToJson(map, out);
+    out["scenarios"] = listToJson(map.scenarios, scenarioToJson);
+    out["library"] = listToJson(map.library, profileToJson);
+    if (!map.underlays.empty()) out["underlays"] = listToJson(map.underlays, underlayToJson);
+    if (map.geoOrigin.set) out["geoOrigin"] = toObject<kGeoOrigin>(map.geoOrigin);
+    out["terrain"] = terrainToJson(map.terrain, withTerrainArrays);
+    return out;
+}
+
+bool networkFromJson(Network& target, const json& document, std::string* error) {
+    try {
+        target = readNetwork(document);
+        return true;
+    } catch (const std::exception& failure) {
+        if (error) *error = failure.what();
+        return false;
+    }
+}
+
+std::string textOf(const json& document, int indent) { return document.dump(indent, ' ', false, json::error_handler_t::replace); }

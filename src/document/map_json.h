@@ -1,0 +1,38 @@
+#pragma once
+// The map document as JSON values, one function pair per kind of record. Private to this folder: others use map_file.h.
+//
+// Readers throw an exception with one sentence where a record cannot be read.
+
+#include <nlohmann/json_fwd.hpp>
+#include <string>
+
+#include "model/network.h"
+
+// The whole document. The terrain's height and water arrays are most of a map's size and can be left out.
+nlohmann::json networkToJson(const Network& map, bool withTerrainArrays);
+bool networkFromJson(Network& target, const nlohmann::json& document, std::string* error);  // leaves `target` on failure
+
+// The text of a document, which never fails: bytes that are no UTF-8 become replacement characters.
+std::string textOf(const nlohmann::json& document, int indent);
+
+nlohmann::json nodeToJson(const Node& node);
+Node nodeFromJson(const nlohmann::json& in);
+
+nlohmann::json roadToJson(const Road& road);
+Road roadFromJson(const nlohmann::json& in);
+
+nlohmann::json profileToJson(const Profile& profile);
+Profile profileFromJson(const nlohmann::json& in);
+
+nlohmann::json scenarioToJson(const Scenario& scenario);
+Scenario scenarioFromJson(const nlohmann::json& in);
+
+nlohmann::json pointJson(const ScenarioPoint& point);
+ScenarioPoint pointFromJson(const nlohmann::json& in);
+
+// Signs, decals, piers, barriers, areas, tunnels, props and routes.
+void elementsToJson(const Network& map, nlohmann::json& document);
+void elementsFromJson(const nlohmann::json& document, Network& map);
+
+nlohmann::json terrainToJson(const Terrain& terrain, bool withArrays);
+Terrain terrainFromJson(const nlohmann::json& in);
