@@ -9,12 +9,12 @@ namespace {
 
 using glm::dvec3;
 
-constexpr double kDenseStep = 0.2;                // m between the points that samples are chosen from
-constexpr int kMinSteps = 4, kMaxSteps = 4000;    // per segment
-constexpr double kSampleTurn = 0.02094395;        // rad, 1.2 degrees of heading
-constexpr double kSampleGradeTurn = 0.004363323;  // rad, 0.25 degrees of grade
-constexpr double kSampleDistance = 12;            // m, at the latest after this
-constexpr double kSamePoint = 0.0001;             // m
+constexpr double kDenseStep = 0.2;                 // m between the points that samples are chosen from
+constexpr double kMinSteps = 4, kMaxSteps = 4000;  // per segment
+constexpr double kSampleTurn = 0.02094395;         // rad, 1.2 degrees of heading
+constexpr double kSampleGradeTurn = 0.004363323;   // rad, 0.25 degrees of grade
+constexpr double kSampleDistance = 12;             // m, at the latest after this
+constexpr double kSamePoint = 0.0001;              // m
 
 // A centripetal Catmull-Rom segment from p1 to p2 as a cubic in t from 0 to 1.
 struct Cubic {
@@ -65,7 +65,7 @@ std::vector<DensePoint> denseLine(const std::vector<glm::vec3>& points, const gl
             continue;
         }
         const Cubic cubic = centripetal(p0, p1, p2, p3);
-        const int steps = int(std::clamp(std::ceil(chord / kDenseStep), double(kMinSteps), double(kMaxSteps)));
+        const int steps = int(std::max(kMinSteps, std::min(kMaxSteps, std::ceil(chord / kDenseStep))));  // NaN gives the most
         line.reserve(line.size() + steps + 1);
         for (int j = i == 0 ? 0 : 1; j <= steps; ++j) {
             const double t = double(j) / steps;

@@ -9,14 +9,14 @@
 
 namespace {
 
-constexpr float kStationGap = 0.05f;         // m, stations nearer than this are one
-constexpr float kSplitLeadIn = 6;            // m, at most this far a branch follows the trunk's axis
-constexpr float kApproachGrade = 0.025f;     // steepest grade of a road inside a junction
-constexpr float kBankBlend = 30;             // m, over which the banking changes at a road's end
-constexpr float kBankWindow = 15;            // m, curvature is averaged this far to both sides
-constexpr int kMaxBankStations = 1'000'000;  // damaged coordinates must not fill the memory
-constexpr float kMaxFixedBank = 15;          // percent
-constexpr float kSideFriction = 2 * 9.81f;   // half of the sideways pull is left to the tyres
+constexpr float kStationGap = 0.05f;        // m, stations nearer than this are one
+constexpr float kSplitLeadIn = 6;           // m, at most this far a branch follows the trunk's axis
+constexpr float kApproachGrade = 0.025f;    // steepest grade of a road inside a junction
+constexpr float kBankBlend = 30;            // m, over which the banking changes at a road's end
+constexpr float kBankWindow = 15;           // m, curvature is averaged this far to both sides
+constexpr int kMaxBankStations = 200'000;   // damaged coordinates must not fill the memory
+constexpr float kMaxFixedBank = 15;         // percent
+constexpr float kSideFriction = 2 * 9.81f;  // half of the sideways pull is left to the tyres
 
 // A road's end node with every road that ends there, looked up once for all steps.
 struct Meeting {

@@ -18,7 +18,7 @@ constexpr float kTunnelReach = 1.5f;      // m, a tunnel this near to a node goe
 constexpr float kTunnelCover = 2.5f;      // m of ground above the road, less is a cutting
 constexpr float kShortestTunnelRoad = 4;  // m
 constexpr float kRefitTolerance = 0.5f;   // m
-constexpr int kMaxPlaces = 1'000'000;     // along one road: damaged coordinates must not keep us for ever
+constexpr int kMaxPlaces = 200'000;       // along one road: damaged coordinates must not keep us for ever
 
 bool standsHigh(const glm::vec3& road, float ground) { return road.y - kDeckDepth - ground >= kBridgeClearance; }
 

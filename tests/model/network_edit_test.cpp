@@ -1,0 +1,193 @@
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <glm/geometric.hpp>
+
+#include "support/maps.h"
+
+namespace {
+
+// One straight road of 100 m from west to east.
+Network straightMap() {
+    Network map;
+    const uint32_t a = map.addNode({0, 0, 0}), b = map.addNode({100, 0, 0});
+    map.addRoad(a, b, lanesProfile({-1, 1}));
+    return map;
+}
+
+template <class Element>
+Element& add(Network& map, std::vector<Element>& list, uint32_t road) {
+    Element& e = list.emplace_back();
+    e.id = map.nextId++;
+    e.road = road;
+    return e;
+}
+
+TEST(SplitRoad, CutsWhatStandsAcrossTheCut) {
+    Network map = straightMap();
+    const uint32_t road = map.roads[0].id;
+    add(map, map.decals, road).s = 40;  // exactly at the cut
+    add(map, map.signs, road).s = 40.01f;
+    add(map, map.tunnels, road) = {50, road, 10, 60, 8, true};
+    add(map, map.barriers, road) = {51, road, BarrierKind::Fence, 60, 10, BarrierLine::Median, 1};
+    add(map, map.barriers, road) = {52, road, BarrierKind::Fence, 90, 50, BarrierLine::Median, 1};
+    add(map, map.areas, road).pts = {{30, 0}, {50, 0}, {40, 1}};  // its mean is the cut
+    add(map, map.areas, road).pts = {{30, 0}, {60, 0}, {40, 1}};
+    map.nextId = 53;
+
+    uint32_t first = 0, second = 0;
+    const uint32_t node = map.splitRoad(road, 40, &first, &second);
+    EXPECT_EQ(first, road);
+    EXPECT_NEAR(map.node(node)->pos.x, 40, 1e-3);
+    EXPECT_EQ(map.road(second)->a, node);
+    EXPECT_EQ(map.decals[0].road, first);
+    EXPECT_EQ(map.signs[0].road, second);
+    EXPECT_NEAR(map.signs[0].s, 0.01f, 1e-4);
+
+    const auto expectSpan = [](const auto& e, uint32_t on, float s0, float s1) {
+        EXPECT_EQ(e.road, on);
+        EXPECT_EQ(e.s0, s0);
+        EXPECT_EQ(e.s1, s1);
+    };
+    ASSERT_EQ(map.tunnels.size(), 2u);
+    expectSpan(map.tunnels[0], first, 10, 40);
+    expectSpan(map.tunnels[1], second, 0, 20);
+    EXPECT_TRUE(map.tunnels[1].automatic && map.tunnels[1].diameter == 8);
+    ASSERT_EQ(map.barriers.size(), 3u);
+    expectSpan(map.barriers[0], first, 10, 40);
+    expectSpan(map.barriers[1], second, 10, 50);
+    expectSpan(map.barriers[2], second, 0, 20);
+    EXPECT_EQ(map.areas[0].road, first);
+    EXPECT_EQ(map.areas[1].road, second);
+    EXPECT_EQ(map.areas[1].pts[0].x, -10);
+}
+
+TEST(SplitRoad, CutsInsideTheRoadWhateverIsAsked) {
+    const struct { float s, cut; } cases[] = {{-5, 0.5f}, {0, 0.5f}, {30, 30}, {99.9f, 99.5f}, {1e9f, 99.5f}, {NAN, 0.5f}};
+    for (const auto& c : cases) {
+        Network map = straightMap();
+        EXPECT_NEAR(map.node(map.splitRoad(map.roads[0].id, c.s))->pos.x, c.cut, 1e-3) << c.s;
+    }
+    Network map = straightMap();
+    EXPECT_EQ(map.splitRoad(99, 5), 0u);
+}
+
+TEST(SplitRoad, CutsASpiralRampOnTheRightLevel) {
+    Network map;
+    const uint32_t a = map.addNode({30, 0, 0}), b = map.addNode({30, 12, 0.5f});
+    const uint32_t road = map.addRoad(a, b, lanesProfile({1}));
+    for (int i = 1; i < 16; ++i) {  // two full turns, 6 m apart
+        const float angle = 6.2831853f * i / 8;
+        map.road(road)->ctrl.push_back({30 * std::cos(angle), 12 * i / 16.0f, 30 * std::sin(angle)});
+    }
+    const float length = map.roadCurve(*map.road(road)).length;
+    uint32_t second = 0;
+    const uint32_t node = map.splitRoad(road, 0.72f * length, nullptr, &second);
+    EXPECT_NEAR(map.node(node)->pos.y, 0.72f * 12, 0.5f);
+    EXPECT_EQ(map.road(road)->ctrl.size(), 11u);
+    EXPECT_EQ(map.road(second)->ctrl.size(), 4u);
+}
+
+TEST(SplitRoad, TheFarNodeGoesOnWithThePieceThatEndsThere) {
+    Network map = crossingMap();
+    const uint32_t centre = map.nodes[0].id, outer = map.nodes[1].id, road = map.roads[0].id;
+    furnish(map, road);
+    map.nodes[0].split = true;
+    map.nodes[0].trunk = road;
+    uint32_t second = 0;
+    map.splitRoad(road, 50, nullptr, &second);
+
+    const Node& there = *map.node(centre);
+    EXPECT_EQ(there.trunk, second);
+    EXPECT_FALSE(there.allows(second, second));
+    EXPECT_EQ(there.links[0].fromRoad, second);
+    EXPECT_EQ(there.rules[0].first, second);
+    EXPECT_EQ(there.phases[0].roads[0], second);
+    EXPECT_EQ(there.program.groups[0].roads[0], second);
+    EXPECT_EQ(there.program.detectors[0].road, second);
+    EXPECT_EQ(map.scenarios[0].events[0].when[0].road, second);
+    EXPECT_FALSE(map.node(outer)->allows(road, road));
+    EXPECT_EQ(map.routes[0].points[0].road, second);  // at 80 of 100 m
+    EXPECT_EQ(map.scenarios[0].actors[0].road, road);
+}
+
+TEST(RemoveRoad, TakesAlongWhatStandsOnIt) {
+    for (const bool orphans : {false, true}) {
+        Network map = crossingMap();
+        const uint32_t road = map.roads[0].id, outer = map.roads[0].a, centre = map.roads[0].b;
+        for (const Road& each : std::vector<Road>(map.roads)) furnish(map, each.id);
+        map.nodes[0].trunk = road;
+        map.removeRoad(road, orphans);
+        EXPECT_EQ(
+            map.signs.size() + map.decals.size() + map.piers.size() + map.tunnels.size() + map.barriers.size() + map.areas.size(),
+            18u);
+        EXPECT_EQ(map.node(centre)->trunk, 0u);
+        EXPECT_EQ(map.node(outer) == nullptr, orphans);
+    }
+    Network map = crossingMap();
+    map.removeNode(map.nodes[0].id);
+    EXPECT_TRUE(map.nodes.empty() && map.roads.empty());
+}
+
+TEST(MergeNodes, RemovesOnlyWhatBecameNeedlessThere) {
+    Network map = cityMap(3);
+    const uint32_t loop = map.addRoad(map.nodes[8].id, map.nodes[8].id, lanesProfile({1}));
+    const uint32_t twin = map.addRoad(map.nodes[7].id, map.nodes[8].id, lanesProfile({1}));  // straight, beside another
+    const size_t roads = map.roads.size();
+    map.mergeNodes(map.nodes[0].id, 999);
+    map.mergeNodes(999, map.nodes[0].id);
+    EXPECT_EQ(map.roads.size(), roads);
+
+    const uint32_t keep = map.nodes[0].id, drop = map.nodes[4].id;  // both have straight roads to nodes 1 and 3
+    map.mergeNodes(keep, drop);
+    EXPECT_EQ(map.roads.size(), roads - 2);
+    EXPECT_EQ(map.node(drop), nullptr);
+    EXPECT_EQ(map.degree(keep), 4);
+    EXPECT_TRUE(map.road(loop) && map.road(twin));  // far away: not ours to tidy
+
+    Network curved = cityMap(3);
+    for (Road& road : curved.roads) road.ctrl = {{50, 0, 50}};
+    curved.mergeNodes(keep, drop);
+    EXPECT_EQ(curved.degree(keep), 6);
+
+    Network straight = straightMap();
+    straight.mergeNodes(1, 2);
+    EXPECT_TRUE(straight.roads.empty() && straight.nodes.empty());
+}
+
+TEST(InsertCtrl, KeepsThePointsInRoadOrder) {
+    Network map = straightMap();
+    const uint32_t road = map.roads[0].id;
+    EXPECT_EQ(map.insertCtrl(road, 50), 0);
+    EXPECT_EQ(map.insertCtrl(road, 20), 0);
+    EXPECT_EQ(map.insertCtrl(road, 80), 2);
+    EXPECT_EQ(map.insertCtrl(road, 35), 1);
+    const float xs[] = {20, 35, 50, 80};
+    for (int i = 0; i < 4; ++i) EXPECT_NEAR(map.roads[0].ctrl[i].x, xs[i], 1e-2);
+    EXPECT_EQ(map.insertCtrl(99, 5), -1);
+}
+
+TEST(Translate, MovesTheWholeWorld) {
+    Network map = tunnelMap();
+    const uint32_t road = map.roads[0].id;
+    furnish(map, road);
+    map.decals.emplace_back().pos = {5, 0, 0};  // free
+    map.props.emplace_back().pos = {6, 0, 0};
+    map.scenarios[0].events[0].path = {{7, 0, 0}};
+    map.terrain.mutableWater()[0] = 1;
+    const Network before = map;
+
+    map.translate({10, 2, -4});
+    EXPECT_EQ(map.decals.back().pos, glm::vec3(15, 2, -4));
+    EXPECT_EQ(map.decals.front().pos, before.decals.front().pos);
+    EXPECT_EQ(map.props[0].pos, glm::vec3(16, 2, -4));
+    EXPECT_EQ(map.scenarios[0].events[0].path[0], glm::vec3(17, 2, -4));
+    for (float x : {-300.0f, 130.0f, 200.0f})
+        EXPECT_NEAR(map.terrain.heightAt(x + 10, 96), before.terrain.heightAt(x, 100) + 2, 1e-3);
+    EXPECT_EQ((*map.terrain.water)[0], 3);
+    EXPECT_TRUE(std::isnan((*map.terrain.water)[1]));
+    EXPECT_FLOAT_EQ(map.terrain.maxH, before.terrain.maxH + 2);
+    EXPECT_EQ((*before.terrain.water)[0], 1);  // the undo step keeps its own
+}
+
+}  // namespace

@@ -1,0 +1,133 @@
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cmath>
+
+#include "support/maps.h"
+#include "support/record_bytes.h"
+
+namespace {
+
+TEST(FillBarriers, StandWhereTheRoadStandsHigh) {
+    Network map = bridgeMap();
+    const uint32_t over = map.roads[0].id;
+    map.barriers.push_back({map.nextId++, over, BarrierKind::GuardRail, 0, 9, BarrierLine::Median, 0});
+    for (int again = 0; again < 2; ++again) {  // a second run replaces the first
+        EXPECT_EQ(map.fillBarriers(over, BarrierKind::GuardRail), 2);
+        ASSERT_EQ(map.barriers.size(), 3u);
+    }
+    const Curve curve = map.roadCurve(map.roads[0]);
+    const Barrier &left = map.barriers[1], &right = map.barriers[2];
+    EXPECT_TRUE(left.line == BarrierLine::LeftEdge && right.line == BarrierLine::RightEdge);
+    for (const float end : {left.s0, left.s1}) EXPECT_NEAR(curve.at(end).pos.y, 1.8f, 0.4f);  // 1 m under a deck of 0.8
+    EXPECT_EQ(map.fillBarriers(map.roads[1].id, BarrierKind::Fence), 0);
+    EXPECT_EQ(map.fillBarriers(99, BarrierKind::Fence), 0);
+}
+
+TEST(FillPiers, StandUnderTheBridgeInACentredRow) {
+    Network map = bridgeMap();
+    const uint32_t over = map.roads[0].id;
+    const int count = map.fillPiers(over, 20);
+    EXPECT_EQ(count, int(map.piers.size()));
+    EXPECT_GE(count, 8);
+    const float length = map.roadCurve(map.roads[0]).length;
+    EXPECT_NEAR(map.piers.front().s + map.piers.back().s, length, 0.5f);
+    for (size_t i = 1; i < map.piers.size(); ++i) EXPECT_NEAR(map.piers[i].s - map.piers[i - 1].s, 20, 1e-3);
+
+    map.tunnels.push_back({map.nextId++, over, 0, length, 0, false});
+    EXPECT_EQ(map.fillPiers(over, 20), 0);  // none in a tunnel, and the old ones are gone
+    EXPECT_TRUE(map.piers.empty());
+}
+
+TEST(FillPiers, EndsOnDamagedCoordinates) {
+    for (const float far : {1e9f, 1e30f, INFINITY, NAN}) {
+        Network map = bridgeMap();
+        map.nodes[1].pos = {far, far, 0};
+        map.roads[0].bankMode = Road::Bank::Automatic;
+        map.fillPiers(map.roads[0].id, 20);
+        map.fillBarriers(map.roads[0].id, BarrierKind::Fence);
+    }
+}
+
+TEST(BarrierLateral, FollowsItsLine) {
+    // 2.5 sidewalk, 3.5 against, 3.5 with, 2.5 sidewalk; a guard rail is 0.35 m wide.
+    const Profile street = builtinProfiles()[0], divided = builtinProfiles()[2], raised = builtinProfiles()[15];
+    const struct {
+        const Profile& profile;
+        BarrierLine line;
+        float lateral, side;
+    } cases[] = {
+        {street, BarrierLine::LeftEdge, -6 + 0.175f, 1},
+        {street, BarrierLine::RightEdge, 6 - 0.175f, -1},
+        {street, BarrierLine::LeftCurb, -3.5f - 0.175f, 1},
+        {street, BarrierLine::RightCurb, 3.5f + 0.175f, -1},
+        {street, BarrierLine::Median, 0, 0},
+        {street, BarrierLine::Offset, 0, 0},
+        {divided, BarrierLine::Median, 0, 0},
+        {raised, BarrierLine::LeftCurb, -1.5f + 0.175f, 1},
+        {Profile(), BarrierLine::RightEdge, 0, -1},
+    };
+    for (const auto& c : cases) {
+        Barrier barrier;
+        barrier.line = c.line;
+        barrier.shift = 0.5f;
+        float side = 9;
+        EXPECT_NEAR(barrierLateral(barrier, c.profile, 10, &side), c.lateral + 0.5f, 1e-4) << c.profile.name << int(c.line);
+        EXPECT_EQ(side, c.side);
+    }
+}
+
+// A long hill with a junction of four roads under it, and the western road in a tunnel up to there.
+Network junctionUnderHill() {
+    Network map = crossingMap();
+    float* heights = map.terrain.mutableData();
+    for (int z = 0; z < map.terrain.resZ; ++z)
+        for (int x = 0; x < map.terrain.resX; ++x) {
+            const float east = map.terrain.originX + x * map.terrain.cell;
+            heights[z * map.terrain.resX + x] = std::abs(east) < 60 ? 20 : 0;
+        }
+    map.terrain.updateBounds();
+    map.tunnels.push_back({map.nextId++, map.roads[0].id, 40, 99.5f, 0, false});
+    return map;
+}
+
+TEST(NormalizeTunnels, GoesOnThroughAJunctionAsFarAsTheHill) {
+    Network map = junctionUnderHill();
+    EXPECT_EQ(map.openTunnelJunctions(map.nodes[0].id), 3);
+    for (const Road& road : map.roads) {
+        const auto on = std::find_if(map.tunnels.begin(), map.tunnels.end(), [&](const Tunnel& t) { return t.road == road.id; });
+        ASSERT_NE(on, map.tunnels.end());
+        const float x = map.roadCurve(road).at(0).pos.x;
+        // The hill ends 60 m east of the junction, but reaches over all of the roads to the north and south.
+        if (x > -50) {
+            EXPECT_NEAR(on->s0, x > 50 ? 40 : 0, x > 50 ? 3 : 0.6f);
+        }
+    }
+
+    std::vector<std::string> tunnels;
+    for (const Tunnel& tunnel : map.tunnels) tunnels.push_back(bytesOf(tunnel));
+    EXPECT_TRUE(map.normalizeTunnels().empty());  // running it again does nothing
+    for (size_t i = 0; i < map.tunnels.size(); ++i) EXPECT_EQ(bytesOf(map.tunnels[i]), tunnels[i]);
+
+    map.tunnels[0].diameter = 40;  // a wider portal: the others follow, none is added
+    map.tunnels[2].s0 = 90;
+    EXPECT_EQ(map.openTunnelJunctions(0), 0);
+}
+
+TEST(NormalizeTunnels, DoesNotSpreadOverOpenGround) {
+    Network map = cityMap(6);  // flat, without a hill
+    map.tunnels.push_back({map.nextId++, map.roads[0].id, 50, 102, 0, false});
+    const int added = map.openTunnelJunctions(0);
+    EXPECT_EQ(added, map.degree(map.roads[0].b) - 1);  // short mouths at the first junction only
+}
+
+TEST(TunnelDiameter, FitsTheRoad) {
+    Network map = tunnelMap();
+    Tunnel& tunnel = map.tunnels[0];
+    EXPECT_EQ(map.tunnelDiameter(tunnel), 14);
+    tunnel.diameter = 9;
+    EXPECT_EQ(map.tunnelDiameter(tunnel), 9);
+    EXPECT_EQ(map.tunnelDiameter(Tunnel()), 10);
+}
+
+}  // namespace
