@@ -11,7 +11,7 @@ using glm::dvec3;
 
 constexpr double kDenseStep = 0.2;                 // m between the points that samples are chosen from
 constexpr double kMinSteps = 4, kMaxSteps = 4000;  // per segment
-constexpr double kSampleTurn = 0.02094395;         // rad, 1.2 degrees of heading
+constexpr double kSampleTurnCos = 0.9997806835;    // of 1.2 degrees of heading
 constexpr double kSampleGradeTurn = 0.004363323;   // rad, 0.25 degrees of grade
 constexpr double kSampleDistance = 12;             // m, at the latest after this
 constexpr double kSamePoint = 0.0001;              // m
@@ -81,7 +81,7 @@ CurveSample toSample(const DensePoint& p) {
 
 bool worthSample(const DensePoint& kept, const DensePoint& p) {
     const auto grade = [](const dvec3& dir) { return std::asin(std::clamp(dir.y, -1.0, 1.0)); };
-    return p.s - kept.s > kSampleDistance || std::acos(std::clamp(glm::dot(kept.dir, p.dir), -1.0, 1.0)) > kSampleTurn ||
+    return p.s - kept.s > kSampleDistance || glm::dot(kept.dir, p.dir) < kSampleTurnCos ||
            std::abs(grade(p.dir) - grade(kept.dir)) > kSampleGradeTurn;
 }
 
