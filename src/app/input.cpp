@@ -1,0 +1,147 @@
+#include "app/input.h"
+
+#include <GLFW/glfw3.h>
+#include <imgui.h>
+
+#include <deque>
+#include <set>
+
+namespace {
+
+struct Event {
+    enum Kind { Move, Wheel, Button, Key, Letter, Focus } kind;
+    int code = 0;
+    bool down = false;
+    float x = 0, y = 0;
+};
+
+std::deque<Event> gEvents;
+double gLastInput = 0;
+
+void push(const Event& event) {
+    // A run of moves is one move.
+    if (event.kind == Event::Move && !gEvents.empty() && gEvents.back().kind == Event::Move) gEvents.pop_back();
+    gEvents.push_back(event);
+    gLastInput = glfwGetTime();
+}
+
+void onMove(GLFWwindow*, double x, double y) { input::moveMouse(float(x), float(y)); }
+void onWheel(GLFWwindow*, double x, double y) { input::turnWheel(float(x), float(y)); }
+void onButton(GLFWwindow*, int code, int action, int) { input::button(code, action == GLFW_PRESS); }
+void onKey(GLFWwindow*, int code, int, int action, int) {
+    if (action != GLFW_REPEAT) input::key(code, action == GLFW_PRESS);  // ImGui repeats keys by itself
+}
+void onLetter(GLFWwindow*, unsigned letter) { push({Event::Letter, int(letter), true}); }
+void onFocus(GLFWwindow*, int focused) { push({Event::Focus, 0, focused != 0}); }
+void onDamage(GLFWwindow*) { gLastInput = glfwGetTime(); }
+
+// Keys that were held when the window lost the keyboard never report their release.
+void releaseAll(ImGuiIO& io) {
+    for (bool& down : io.KeysDown) down = false;
+    for (bool& down : io.MouseDown) down = false;
+}
+
+// What the frame has seen so far: a second change of the same key ends it, and so does a move after a click.
+struct Seen {
+    std::set<int> keys, buttons;
+
+    bool endsFrame(const Event& event) const {
+        switch (event.kind) {
+            case Event::Move:
+                return !buttons.empty();
+            case Event::Button:
+                return buttons.count(event.code) > 0;
+            case Event::Key:
+                return keys.count(event.code) > 0;
+            case Event::Letter:
+                return false;
+            default:
+                return !buttons.empty() || !keys.empty();
+        }
+    }
+};
+
+void apply(const Event& event, ImGuiIO& io, Seen& seen) {
+    switch (event.kind) {
+        case Event::Move:
+            io.MousePos = ImVec2(event.x, event.y);
+            break;
+        case Event::Wheel:
+            io.MouseWheelH += event.x;
+            io.MouseWheel += event.y;
+            break;
+        case Event::Button:
+            if (event.code < IM_ARRAYSIZE(io.MouseDown)) io.MouseDown[event.code] = event.down;
+            seen.buttons.insert(event.code);
+            break;
+        case Event::Key:
+            if (event.code >= 0 && event.code < IM_ARRAYSIZE(io.KeysDown)) io.KeysDown[event.code] = event.down;
+            seen.keys.insert(event.code);
+            break;
+        case Event::Letter:
+            io.AddInputCharacter(unsigned(event.code));
+            break;
+        case Event::Focus:
+            io.AddFocusEvent(event.down);
+            if (!event.down) releaseAll(io);
+            break;
+    }
+}
+
+}  // namespace
+
+namespace input {
+
+void attach(GLFWwindow* window) {
+    glfwSetCursorPosCallback(window, onMove);
+    glfwSetScrollCallback(window, onWheel);
+    glfwSetMouseButtonCallback(window, onButton);
+    glfwSetKeyCallback(window, onKey);
+    glfwSetCharCallback(window, onLetter);
+    glfwSetWindowFocusCallback(window, onFocus);
+    glfwSetWindowRefreshCallback(window, onDamage);
+}
+
+void feed() {
+    // The backend polls the mouse by itself; only the queue counts.
+    static bool buttons[5] = {};
+    static ImVec2 position(-FLT_MAX, -FLT_MAX);
+    ImGuiIO& io = ImGui::GetIO();
+    io.MousePos = position;
+    for (int i = 0; i < IM_ARRAYSIZE(buttons); ++i) io.MouseDown[i] = buttons[i];
+
+    Seen seen;
+    while (!gEvents.empty() && !seen.endsFrame(gEvents.front())) {
+        apply(gEvents.front(), io, seen);
+        gEvents.pop_front();
+    }
+    io.KeyCtrl = io.KeysDown[GLFW_KEY_LEFT_CONTROL] || io.KeysDown[GLFW_KEY_RIGHT_CONTROL];
+    io.KeyShift = io.KeysDown[GLFW_KEY_LEFT_SHIFT] || io.KeysDown[GLFW_KEY_RIGHT_SHIFT];
+    io.KeyAlt = io.KeysDown[GLFW_KEY_LEFT_ALT] || io.KeysDown[GLFW_KEY_RIGHT_ALT];
+    io.KeySuper = io.KeysDown[GLFW_KEY_LEFT_SUPER] || io.KeysDown[GLFW_KEY_RIGHT_SUPER];
+
+    position = io.MousePos;
+    for (int i = 0; i < IM_ARRAYSIZE(buttons); ++i) buttons[i] = io.MouseDown[i];
+}
+
+bool waiting() { return !gEvents.empty(); }
+double lastTime() { return gLastInput; }
+
+void moveMouse(float x, float y) { push({Event::Move, 0, false, x, y}); }
+void turnWheel(float x, float y) { push({Event::Wheel, 0, false, x, y}); }
+void button(int code, bool down) { push({Event::Button, code, down}); }
+void key(int code, bool down) { push({Event::Key, code, down}); }
+
+void type(const std::string& text) {
+    const char* at = text.data();
+    const char* end = at + text.size();
+    while (at < end) {
+        unsigned letter = uint8_t(*at++);
+        const int more = letter >= 0xf0 ? 3 : letter >= 0xe0 ? 2 : letter >= 0xc0 ? 1 : 0;
+        if (more) letter &= 0x3f >> more;
+        for (int i = 0; i < more && at < end; ++i) letter = letter << 6 | (uint8_t(*at++) & 0x3f);
+        push({Event::Letter, int(letter), true});
+    }
+}
+
+}  // namespace input

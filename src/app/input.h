@@ -1,0 +1,26 @@
+#pragma once
+// Mouse and keyboard on their way to the interface. Events wait in a queue, and a frame gets at most one change of each key and
+// button, so that a short click inside one slow frame is not lost. Scripted input takes the same way.
+
+#include <string>
+
+struct GLFWwindow;
+
+namespace input {
+
+void attach(GLFWwindow* window);
+
+// After the backend began its frame and before ImGui begins its own.
+void feed();
+
+bool waiting();     // events are left for the next frame
+double lastTime();  // glfw seconds of the last event
+
+// For scripts. Positions are window pixels, keys and buttons GLFW codes.
+void moveMouse(float x, float y);
+void turnWheel(float x, float y);
+void button(int code, bool down);
+void key(int code, bool down);
+void type(const std::string& text);
+
+}  // namespace input

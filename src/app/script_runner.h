@@ -1,0 +1,37 @@
+#pragma once
+// Drives the window from a text file, as a person would, for tests and pictures. One command a line, # begins a comment:
+//
+//   wait 0.5            seconds                       key ctrl+z      press and release; also "key down w", "key up w"
+//   wait 10 frames                                    text Main Street
+//   mouse 400 300       move                          shot FILE.png   saves the window's picture
+//   mouse down 400 300 right, mouse up 400 300 right  quit
+//   mouse click 400 300 right, mouse wheel 400 300 -2
+//
+// The button is left, right or middle, left when not named.
+
+#include <deque>
+#include <string>
+
+class ScriptRunner {
+public:
+    bool load(const std::string& path, std::string* error);
+
+    // Runs the commands that are due, at the start of a frame.
+    void step();
+
+    bool active() const { return active_; }
+    bool quit() const { return quit_; }
+    std::string takeShot();  // file for a picture of this frame, or ""
+
+private:
+    bool run(const std::string& line);  // false when the line makes no sense
+    bool runMouse(const std::string& rest);
+    bool runKey(const std::string& rest);
+
+    std::deque<std::string> lines_;
+    std::string shot_;
+    double resumeTime_ = 0;
+    int resumeFrames_ = 0;
+    bool active_ = false;
+    bool quit_ = false;
+};
