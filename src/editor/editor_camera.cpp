@@ -1,0 +1,210 @@
+// Moving the camera, framing things with it, and handing the picture to the renderer.
+
+#include <GLFW/glfw3.h>
+#include <imgui.h>
+
+#include <algorithm>
+#include <cmath>
+#include <glm/geometric.hpp>
+
+#include "app/app_context.h"
+#include "editor/editor.h"
+
+namespace {
+
+constexpr float kMinDistance = 2, kMaxDistance = 3000;      // m
+constexpr float kMinHalfHeight = 3, kMaxHalfHeight = 3000;  // m
+constexpr float kMinPitch = 0.034906585f, kMaxPitch = 1.553343f;
+constexpr float kDragThreshold = 3;       // px before a press becomes a drag
+constexpr float kOrbitPerPixel = 0.006f;  // rad
+constexpr float kWheelStep = 0.88f;       // of the distance, per notch
+constexpr float kLevelStep = 5;           // m
+
+struct Framing {
+    glm::vec3 target{0};
+    float base = 0;  // m; 0 = there is nothing to frame
+};
+
+Framing frameNodes(const Network& map) {
+    if (map.nodes.empty()) return {};
+    glm::vec3 low = map.nodes.front().pos, high = low;
+    for (const Node& node : map.nodes) {
+        low = glm::min(low, node.pos);
+        high = glm::max(high, node.pos);
+    }
+    return {(low + high) * 0.5f, std::max(60.f, 0.6f * glm::length(high - low))};
+}
+
+Framing frameOf(const Network& map, const GeoCache& geo, const Sel& sel) {
+    if (sel.kind == SelKind::Node)
+        if (const Node* node = map.node(sel.id)) return {node->pos, 40};
+    if (sel.kind == SelKind::Road || sel.kind == SelKind::CurvePoint || sel.kind == SelKind::Lane)
+        if (const RoadGeo* road = geo.road(sel.id))
+            return {road->curve.at(road->curve.length / 2).pos, std::max(30.f, 0.7f * road->curve.length)};
+    return frameNodes(map);
+}
+
+}  // namespace
+
+void Editor::render(int width, int height) {
+    RenderSettings settings = viewSettings;
+    settings.grid = viewSettings.grid && mode == EditorMode::Edit;
+    settings.time = glfwGetTime();
+    settings.linework = linework;
+    settings.blueprintDark = app && app->settings.blueprintDark;
+    settings.semantic = semanticLook;
+    settings.view2D = view2D;
+    settings.levelCeiling = levelCeiling;
+
+    Highlight highlight;
+    if (sel.kind == SelKind::Road || sel.kind == SelKind::CurvePoint) highlight.road = sel.id;
+    if (sel.kind == SelKind::Node) highlight.node = sel.id;
+    if (sel.kind == SelKind::Prop) highlight.prop = sel.id;
+    renderer.render(camera, width, height, network, geoCache, settings, highlight, nullptr);
+}
+
+void Editor::cameraInput(float dt) {
+    const bool leftOrbits = mode == EditorMode::View || spaceHeld;
+    contextClick = false;
+    if (!mouseOverUi && camDrag < 0) {
+        startCameraDrag(leftOrbits);
+        wheelZoom();
+    }
+    if (leftOrbits && ImGui::IsMouseClicked(0)) camPressPos = mousePos;
+    if (camDrag >= 0 && ImGui::IsMouseDown(camDrag)) dragCamera(leftOrbits);
+    if (camDrag >= 0 && !ImGui::IsMouseDown(camDrag)) {
+        contextClick = !camDragMoved && camDrag == 1 && !leftOrbits;
+        camDrag = -1;
+    }
+    const ImGuiIO& io = ImGui::GetIO();
+    if (!typing && !io.KeyCtrl && !io.KeySuper) cameraKeys(dt);
+}
+
+void Editor::startCameraDrag(bool leftOrbits) {
+    const int order[] = {0, 1, 2};
+    for (const int button : order) {
+        if (button == 0 && !leftOrbits) continue;
+        if (!ImGui::IsMouseClicked(button)) continue;
+        camDrag = button;
+        camDragMoved = false;
+        camPressPos = mousePos;
+        glm::vec3 grabbed;
+        camPivotValid = cursorSurface(mouseRay(), grabbed);
+        if (camPivotValid) camPivotY = grabbed.y;
+        return;
+    }
+}
+
+// Zooms towards what lies under the pointer, which stays where it is in the window.
+void Editor::wheelZoom() {
+    const ImGuiIO& io = ImGui::GetIO();
+    const float turn = io.MouseWheel;
+    if (turn != 0 && view2D) {
+        glm::vec3 before, after;
+        const bool had = rayPlane(mouseRay(), camera.target.y, before);
+        camera.halfHeight = std::clamp(camera.halfHeight * std::pow(kWheelStep, turn), kMinHalfHeight, kMaxHalfHeight);
+        if (had && rayPlane(mouseRay(), camera.target.y, after)) camera.target += before - after;
+    } else if (turn != 0) {
+        const float distance = std::clamp(camera.distance * std::pow(kWheelStep, turn), kMinDistance, kMaxDistance);
+        const float reach = 8 * camera.distance;
+        const auto near = [&](const glm::vec3& p) { return glm::distance(p, camera.target) < reach; };
+        glm::vec3 centre;
+        const Ray ray = mouseRay();
+        if ((cursorSurface(ray, centre) && near(centre)) || (rayPlane(ray, camera.target.y, centre) && near(centre)))
+            camera.target = centre + (camera.target - centre) * (distance / camera.distance);
+        camera.distance = distance;
+    }
+    if (!view2D) camera.yaw += 0.06f * io.MouseWheelH;
+}
+
+void Editor::dragCamera(bool leftOrbits) {
+    if (glm::distance(mousePos, camPressPos) > kDragThreshold) camDragMoved = true;
+    if (!camDragMoved) return;
+    if (camDrag == (leftOrbits ? 0 : 1) && !view2D) {
+        camera.yaw -= kOrbitPerPixel * (mousePos.x - prevMousePos.x);
+        camera.pitch = std::clamp(camera.pitch + kOrbitPerPixel * (mousePos.y - prevMousePos.y), kMinPitch, kMaxPitch);
+    } else {
+        panCamera();
+    }
+}
+
+// The grabbed ground follows the pointer; near the horizon, where that would jump, the view slides by pixels.
+void Editor::panCamera() {
+    const float limit = view2D ? 2 * camera.halfHeight : 0.5f * camera.distance;
+    const float planes[] = {camPivotValid ? camPivotY : camera.target.y, camera.target.y};
+    for (const float y : planes) {
+        glm::vec3 from, to;
+        if (!rayPlane(rayAt(prevMousePos), y, from) || !rayPlane(mouseRay(), y, to)) continue;
+        if (glm::distance(from, to) > limit) continue;
+        camera.target += from - to;
+        return;
+    }
+    const glm::vec2 moved = mousePos - prevMousePos;
+    const float scale = (view2D ? 2 * camera.halfHeight : camera.distance) / std::max(viewportSize.y, 1.f);
+    camera.target.x -= (std::cos(camera.yaw) * moved.x + std::sin(camera.yaw) * moved.y) * scale;
+    camera.target.z += (std::sin(camera.yaw) * moved.x - std::cos(camera.yaw) * moved.y) * scale;
+}
+
+void Editor::cameraKeys(float dt) {
+    const ImGuiIO& io = ImGui::GetIO();
+    const auto held = [&](int a, int b = 0) { return float(io.KeysDown[a] || (b && io.KeysDown[b])); };
+    const float fast = io.KeyShift ? 3.f : 1.f;
+    const float right = held(GLFW_KEY_D, GLFW_KEY_RIGHT) - held(GLFW_KEY_A, GLFW_KEY_LEFT);
+
+    if (view2D) {
+        const float step = camera.halfHeight * 1.2f * dt * fast;
+        camera.target.x += right * step;
+        camera.target.z += (held(GLFW_KEY_S) - held(GLFW_KEY_W)) * step;
+        if (ImGui::IsKeyPressed(GLFW_KEY_UP)) levelCeiling = std::min(levelCeiling + kLevelStep, topLevel() + 50);
+        if (ImGui::IsKeyPressed(GLFW_KEY_DOWN))
+            levelCeiling = std::max(levelCeiling - kLevelStep, std::floor(network.terrain.minH / kLevelStep) * kLevelStep - 10);
+        return;
+    }
+    const float step = camera.distance * 0.9f * dt * fast;
+    const float ahead = held(GLFW_KEY_W, GLFW_KEY_UP) - held(GLFW_KEY_S, GLFW_KEY_DOWN);
+    const glm::vec3 forward(-std::sin(camera.yaw), 0, -std::cos(camera.yaw));
+    const glm::vec3 sideways(std::cos(camera.yaw), 0, -std::sin(camera.yaw));
+    camera.target += (forward * ahead + sideways * right) * step;
+    camera.yaw += 1.6f * dt * (held(GLFW_KEY_Q) - held(GLFW_KEY_E));
+    if (mode == EditorMode::View) {
+        const float zoom = 1 + 1.5f * dt * (held(GLFW_KEY_X) - held(GLFW_KEY_Z));
+        camera.distance = std::clamp(camera.distance * zoom, kMinDistance, kMaxDistance);
+    }
+}
+
+void Editor::frameSelection() {
+    const Framing framing = frameOf(network, geoCache, sel);
+    if (framing.base <= 0) return;
+    camera.target = framing.target;
+    camera.distance = 1.6f * framing.base;
+    if (view2D) camera.halfHeight = std::max(10.f, std::tan(camera.fov / 2) * camera.distance);
+}
+
+void Editor::set2D(bool on) {
+    if (on == view2D) return;
+    view2D = camera.topDown = on;
+    const float slope = std::tan(camera.fov / 2);
+    if (on) {
+        savedYaw = camera.yaw;
+        savedPitch = camera.pitch;
+        camera.halfHeight = std::max(10.f, slope * camera.distance);
+        camera.yaw = 0;
+        levelCeiling = topLevel();
+        toastText = "2D view: WASD pans, Up/Down arrows change the level (5 m), B returns to 3D";
+    } else {
+        camera.yaw = savedYaw;
+        camera.pitch = savedPitch;
+        camera.distance = std::max(10.f, camera.halfHeight / slope);
+        toastText = "3D view";
+    }
+    toastSeconds = 4;
+}
+
+float Editor::topLevel() const {
+    float top = std::max(0.f, network.terrain.maxH);
+    for (const Node& node : network.nodes) top = std::max(top, node.pos.y);
+    for (const Road& road : network.roads)
+        for (const glm::vec3& point : road.ctrl) top = std::max(top, point.y);
+    for (const Prop& prop : network.props) top = std::max(top, prop.pos.y + 10);
+    return std::ceil(top / kLevelStep) * kLevelStep + kLevelStep;
+}
