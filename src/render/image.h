@@ -1,6 +1,7 @@
 #pragma once
 // Pictures in memory, four bytes a pixel, the top row first.
 
+#include <cstddef>
 #include <cstdint>
 #include <string>
 #include <vector>
@@ -15,6 +16,10 @@ struct Image {
     uint8_t* pixel(int x, int y) { return &rgba[(size_t(y) * width + x) * 4]; }
     const uint8_t* pixel(int x, int y) const { return &rgba[(size_t(y) * width + x) * 4]; }
 };
+
+// Any common picture format, from memory.
+bool decodeImage(Image& image, const void* bytes, size_t size);
+std::string encodePng(const Image& image);  // "" for an empty picture
 
 bool loadPng(Image& image, const std::string& path);
 bool savePng(const Image& image, const std::string& path);  // false when empty or not written
