@@ -1,0 +1,128 @@
+#include "render/model_library.h"
+
+#include <epoxy/gl.h>
+
+#include <algorithm>
+#include <glm/common.hpp>
+
+#include "app/diag.h"
+#include "model/catalog.h"
+#include "render/model_data.h"
+#include "render/texture.h"
+
+namespace {
+
+constexpr uint8_t kOpaque = 250;  // a texture with less anywhere is a cut-out, such as leaves
+
+// Position, normal and texture coordinate at locations 0 to 2.
+GpuMesh uploadPart(const ModelPart& part) {
+    GpuMesh mesh;
+    glGenVertexArrays(1, &mesh.vao);
+    glGenBuffers(1, &mesh.vbo);
+    glGenBuffers(1, &mesh.ibo);
+    glBindVertexArray(mesh.vao);
+    glBindBuffer(GL_ARRAY_BUFFER, mesh.vbo);
+    glBufferData(GL_ARRAY_BUFFER, GLsizeiptr(part.vertices.size() * sizeof(ModelVertex)), part.vertices.data(), GL_STATIC_DRAW);
+    glBindBuffer(GL_ELEMENT_ARRAY_BUFFER, mesh.ibo);
+    glBufferData(GL_ELEMENT_ARRAY_BUFFER, GLsizeiptr(part.indices.size() * 4), part.indices.data(), GL_STATIC_DRAW);
+    const struct {
+        GLint size;
+        size_t offset;
+    } attributes[] = {{3, offsetof(ModelVertex, pos)}, {3, offsetof(ModelVertex, normal)}, {2, offsetof(ModelVertex, uv)}};
+    for (GLuint i = 0; i < 3; ++i) {
+        glEnableVertexAttribArray(i);
+        glVertexAttribPointer(i, attributes[i].size, GL_FLOAT, GL_FALSE, sizeof(ModelVertex),
+                              reinterpret_cast<const void*>(attributes[i].offset));
+    }
+    glBindVertexArray(0);
+    mesh.indexCount = int(part.indices.size());
+    return mesh;
+}
+
+void measure(const ModelData& data, Model& model) {
+    glm::vec3 low(1e30f), high(-1e30f);
+    for (const ModelPart& part : data.parts)
+        for (const ModelVertex& vertex : part.vertices) {
+            low = glm::min(low, vertex.pos);
+            high = glm::max(high, vertex.pos);
+        }
+    model.boundsMin = low;
+    model.boundsMax = high;
+    model.footprint.fill(glm::vec4(1e30f, 1e30f, -1e30f, -1e30f));
+    const float height = std::max(high.y - low.y, 1e-6f);
+    for (const ModelPart& part : data.parts)
+        for (const ModelVertex& vertex : part.vertices) {
+            const int eighth = std::clamp(int((vertex.pos.y - low.y) / height * 8), 0, 7);
+            for (int band = eighth; band < 8; ++band) {
+                glm::vec4& box = model.footprint[band];
+                box = {std::min(box.x, vertex.pos.x), std::min(box.y, vertex.pos.z), std::max(box.z, vertex.pos.x),
+                       std::max(box.w, vertex.pos.z)};
+            }
+        }
+}
+
+struct UploadedTexture {
+    uint32_t name = 0;
+    bool cutout = false;
+};
+
+std::vector<UploadedTexture> uploadTextures(const ModelData& data) {
+    std::vector<UploadedTexture> uploaded;
+    for (const TextureRef& texture : data.textures) {
+        Image image;
+        UploadedTexture& entry = uploaded.emplace_back();
+        if (!decodeTexture(texture, image.rgba, image.width, image.height)) continue;
+        entry.name = uploadTexture(image, true, true);
+        for (size_t i = 3; i < image.rgba.size() && !entry.cutout; i += 4) entry.cutout = image.rgba[i] < kOpaque;
+    }
+    return uploaded;
+}
+
+std::unique_ptr<Model> loadModel(const CatalogEntry& entry) {
+    ModelData data;
+    std::string error;
+    if (!loadModelData(catalogRoot() + "/" + entry.file, catalogRoot() + "/" + entry.pack, data, &error)) {
+        diag::log("The model %s does not load: %s", entry.key.c_str(), error.c_str());
+        return nullptr;
+    }
+    auto model = std::make_unique<Model>();
+    measure(data, *model);
+    const std::vector<UploadedTexture> textures = uploadTextures(data);
+    for (const ModelPart& part : data.parts) {
+        const UploadedTexture texture = part.texture < 0 ? UploadedTexture{} : textures[part.texture];
+        model->parts.push_back({uploadPart(part), part.color, texture.name, texture.cutout});
+        model->triangles += int(part.indices.size() / 3);
+    }
+    return model;
+}
+
+}  // namespace
+
+const Model* ModelLib::get(int index) {
+    if (index < 0 || index >= int(catalog().size())) return nullptr;
+    if (models_.size() < catalog().size()) {
+        models_.resize(catalog().size());
+        tried_.resize(catalog().size());
+    }
+    if (!tried_[index]) {
+        tried_[index] = true;
+        models_[index] = loadModel(catalog()[index]);
+    }
+    return models_[index].get();
+}
+
+void ModelLib::release() {
+    std::vector<uint32_t> textures;  // parts share them
+    for (const auto& model : models_) {
+        if (!model) continue;
+        for (Model::Part& part : model->parts) {
+            part.mesh.destroy();
+            if (part.texture) textures.push_back(part.texture);
+        }
+    }
+    std::sort(textures.begin(), textures.end());
+    textures.erase(std::unique(textures.begin(), textures.end()), textures.end());
+    if (!textures.empty()) glDeleteTextures(GLsizei(textures.size()), textures.data());
+    models_.clear();
+    tried_.clear();
+}
