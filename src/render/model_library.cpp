@@ -14,24 +14,56 @@ namespace {
 
 constexpr uint8_t kOpaque = 250;  // a texture with less anywhere is a cut-out, such as leaves
 
-// Position, normal and texture coordinate at locations 0 to 2.
-GpuMesh uploadPart(const ModelPart& part) {
+struct GpuVertex {
+    glm::vec3 pos;
+    glm::vec3 normal;
+    glm::vec2 uv;
+    glm::vec3 colour;
+};
+
+// What is drawn with one call: all parts without a texture together, since their colour is in their vertices.
+struct Batch {
+    std::vector<GpuVertex> vertices;
+    std::vector<uint32_t> indices;
+    int texture = -1;
+};
+
+std::vector<Batch> batchesOf(const ModelData& data) {
+    std::vector<Batch> batches;
+    for (const ModelPart& part : data.parts) {
+        auto batch = std::find_if(batches.begin(), batches.end(), [&](const Batch& b) { return b.texture == part.texture; });
+        if (batch == batches.end()) {
+            batches.emplace_back().texture = part.texture;
+            batch = batches.end() - 1;
+        }
+        const auto base = uint32_t(batch->vertices.size());
+        for (const ModelVertex& v : part.vertices) batch->vertices.push_back({v.pos, v.normal, v.uv, part.color});
+        for (const uint32_t index : part.indices) batch->indices.push_back(base + index);
+    }
+    return batches;
+}
+
+// Position, normal, texture coordinate and colour at locations 0 to 3.
+GpuMesh uploadBatch(const Batch& part) {
     GpuMesh mesh;
     glGenVertexArrays(1, &mesh.vao);
     glGenBuffers(1, &mesh.vbo);
     glGenBuffers(1, &mesh.ibo);
     glBindVertexArray(mesh.vao);
     glBindBuffer(GL_ARRAY_BUFFER, mesh.vbo);
-    glBufferData(GL_ARRAY_BUFFER, GLsizeiptr(part.vertices.size() * sizeof(ModelVertex)), part.vertices.data(), GL_STATIC_DRAW);
+    glBufferData(GL_ARRAY_BUFFER, GLsizeiptr(part.vertices.size() * sizeof(GpuVertex)), part.vertices.data(), GL_STATIC_DRAW);
     glBindBuffer(GL_ELEMENT_ARRAY_BUFFER, mesh.ibo);
     glBufferData(GL_ELEMENT_ARRAY_BUFFER, GLsizeiptr(part.indices.size() * 4), part.indices.data(), GL_STATIC_DRAW);
     const struct {
         GLint size;
         size_t offset;
-    } attributes[] = {{3, offsetof(ModelVertex, pos)}, {3, offsetof(ModelVertex, normal)}, {2, offsetof(ModelVertex, uv)}};
-    for (GLuint i = 0; i < 3; ++i) {
+    } attributes[] = {{3, offsetof(GpuVertex, pos)},
+                      {3, offsetof(GpuVertex, normal)},
+                      {2, offsetof(GpuVertex, uv)},
+                      {3, offsetof(GpuVertex, colour)}};
+    for (GLuint i = 0; i < 4; ++i) {
         glEnableVertexAttribArray(i);
-        glVertexAttribPointer(i, attributes[i].size, GL_FLOAT, GL_FALSE, sizeof(ModelVertex),
+        glVertexAttribPointer(i, attributes[i].size, GL_FLOAT, GL_FALSE, sizeof(GpuVertex),
                               reinterpret_cast<const void*>(attributes[i].offset));
     }
     glBindVertexArray(0);
@@ -88,10 +120,10 @@ std::unique_ptr<Model> loadModel(const CatalogEntry& entry) {
     auto model = std::make_unique<Model>();
     measure(data, *model);
     const std::vector<UploadedTexture> textures = uploadTextures(data);
-    for (const ModelPart& part : data.parts) {
-        const UploadedTexture texture = part.texture < 0 ? UploadedTexture{} : textures[part.texture];
-        model->parts.push_back({uploadPart(part), part.color, texture.name, texture.cutout});
-        model->triangles += int(part.indices.size() / 3);
+    for (const Batch& batch : batchesOf(data)) {
+        const UploadedTexture texture = batch.texture < 0 ? UploadedTexture{} : textures[batch.texture];
+        model->parts.push_back({uploadBatch(batch), texture.name, texture.cutout});
+        model->triangles += int(batch.indices.size() / 3);
     }
     return model;
 }

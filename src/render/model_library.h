@@ -12,7 +12,6 @@
 struct Model {
     struct Part {
         GpuMesh mesh;
-        glm::vec3 color{1};
         uint32_t texture = 0;  // GL name, 0 = none
         bool cutout = false;
     };
