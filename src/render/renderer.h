@@ -102,8 +102,9 @@ public:
     ModelLib models;
     FrameStats stats;  // of the last frame
 
-private:
     struct State;
+
+private:
     std::unique_ptr<State> state_;
 };
 

@@ -1,0 +1,206 @@
+#include "render/renderer.h"
+
+#include <epoxy/gl.h>
+
+#include <algorithm>
+#include <cmath>
+#include <functional>
+
+#include "geometry/prop_transform.h"
+#include "model/catalog.h"
+#include "model/network.h"
+#include "render/model_data.h"
+#include "render/renderer_state.h"
+#include "render/shaders.h"
+#include "render/sign_atlas.h"
+#include "render/texture.h"
+
+namespace {
+
+constexpr int kSamples = 4;          // a pixel
+constexpr int kSignCell = 128;       // px
+constexpr int kThumbnailSize = 128;  // px
+
+bool buildPrograms(Renderer::State& s, std::string* error) {
+    using namespace shaders;
+    return s.surface.build(surfaceVertex(), surfaceFragment(), error) && s.water.build(surfaceVertex(), waterFragment(), error) &&
+           s.paint.build(paintVertex(), paintFragment(), error) && s.model.build(modelVertex(), modelFragment(), error) &&
+           s.sky.build(skyVertex(), skyFragment(), error) && s.outline.build(skyVertex(), outlineFragment(), error) &&
+           s.plain.build(plainVertex(), plainFragment(), error) && s.underlay.build(underlayVertex(), underlayFragment(), error);
+}
+
+void mix(uint64_t& stamp, uint64_t value) { stamp = (stamp ^ value) * 0x9e3779b97f4a7c15ull + (stamp >> 29); }
+
+// Props can change without a word to the geometry cache, so their values are compared in every frame.
+uint64_t stampOf(const std::vector<Prop>& props) {
+    uint64_t stamp = props.size() + 1;
+    for (const Prop& prop : props) {
+        uint32_t bits[5];
+        const float values[] = {prop.pos.x, prop.pos.y, prop.pos.z, prop.yaw, prop.scale};
+        std::copy_n(reinterpret_cast<const uint32_t*>(values), 5, bits);
+        mix(stamp, std::hash<std::string>()(prop.model));
+        mix(stamp, uint64_t(bits[0]) << 32 | bits[1]);
+        mix(stamp, uint64_t(bits[2]) << 32 | bits[3]);
+        mix(stamp, bits[4]);
+    }
+    return stamp;
+}
+
+void refreshProps(MapScene& scene, const Network& map) {
+    const uint64_t stamp = stampOf(map.props);
+    if (stamp == scene.propStamp) return;
+    scene.propStamp = stamp;
+    scene.props.clear();
+    std::unordered_map<uint64_t, std::vector<Instance>> byTile;
+    for (const Prop& prop : map.props)
+        byTile[tileKey(prop.pos.x, prop.pos.z)].push_back({catalogIndex(prop.model), propTransform(prop)});
+    for (auto& [tile, instances] : byTile) scene.props.set(tile, std::move(instances));
+}
+
+template <class T>
+void note(std::string& key, const T& value) {
+    key.append(reinterpret_cast<const char*>(&value), sizeof value);
+}
+
+bool hasWater(const GeoCache& geo) {
+    return std::any_of(geo.waterMeshes.begin(), geo.waterMeshes.end(), [](const GpuMesh& mesh) { return mesh.indexCount > 0; });
+}
+
+// Everything a picture depends on. Padding between fields is never compared, so the fields go in one by one.
+std::string keyOf(const Frame& frame, int width, int height, uint64_t propStamp) {
+    std::string key;
+    const Camera& c = frame.camera;
+    for (const float value : {c.target.x, c.target.y, c.target.z, c.yaw, c.pitch, c.distance, c.fov, c.halfHeight})
+        note(key, value);
+    const RenderSettings& s = frame.settings;
+    for (const float value :
+         {s.gridSpacing, s.sunAzimuth, s.sunElevation, s.fog, s.daylight, s.cloudCover, s.scenarioFog, s.levelCeiling})
+        note(key, value);
+    for (const bool value : {c.topDown, s.shadows, s.grid, s.showProps, s.linework, s.blueprintDark, s.semantic, s.view2D})
+        note(key, value);
+    const Highlight& h = frame.highlight;
+    for (const uint32_t id : {h.road, h.node, h.prop, h.hoverRoad, h.hoverNode, h.hoverProp}) note(key, id);
+    note(key, width);
+    note(key, height);
+    note(key, &frame.geo);
+    note(key, frame.geo.generation);
+    note(key, propStamp);
+    if (frame.look == shaders::kRendered && hasWater(frame.geo)) note(key, s.time);
+    if (frame.renderer.underlays)
+        for (const UnderlayGpu& u : *frame.renderer.underlays) {
+            note(key, u.visible);
+            note(key, u.vao);
+            note(key, u.texture);
+            note(key, u.opacity);
+            note(key, u.pointSize);
+        }
+    return key;
+}
+
+}  // namespace
+
+Renderer::Renderer() = default;
+Renderer::~Renderer() = default;
+
+bool Renderer::init(const std::string& root, std::string* error) {
+    state_ = std::make_unique<State>();
+    if (!buildPrograms(*state_, error)) return false;
+    glGenVertexArrays(1, &state_->noVertices);
+    state_->shadows.create();
+    state_->asphalt = loadTextureFile(sharedTexturePath("T_Concrete_Asphalt_BaseColor.png"), true);
+    state_->concrete = loadTextureFile(sharedTexturePath("T_Concrete_BaseColor.png"), true);
+    state_->soil = loadTextureFile(sharedTexturePath("T_Dirt_BaseColor.png"), true);
+    decalAtlas = loadTextureFile(sharedTexturePath("T_Street_Decals.png"), true);
+    signAtlas = uploadTexture(renderSignAtlas(root + "/resources/fonts/OpenSans-Bold.ttf", kSignCell), true, false);
+    return true;
+}
+
+void Renderer::shutdown() {
+    if (!state_) return;
+    for (auto& [geo, scene] : state_->maps) scene->release();
+    for (GlProgram* program : {&state_->surface, &state_->water, &state_->paint, &state_->model, &state_->sky, &state_->outline,
+                               &state_->plain, &state_->underlay})
+        program->destroy();
+    for (GpuMesh* mesh : {&state_->previewSurface, &state_->previewPaint, &state_->previewSigns}) mesh->destroy();
+    for (const auto& [model, texture] : state_->thumbnails) glDeleteTextures(1, &texture);
+    const GLuint textures[] = {state_->asphalt, state_->concrete, state_->soil, decalAtlas, signAtlas};
+    glDeleteTextures(5, textures);
+    const GLuint arrays[] = {state_->noVertices, state_->overlayVao}, buffers[] = {state_->overlayVbo, state_->overlayIbo};
+    glDeleteVertexArrays(2, arrays);
+    glDeleteBuffers(2, buffers);
+    glDeleteFramebuffers(1, &state_->thumbnailFramebuffer);
+    glDeleteRenderbuffers(1, &state_->thumbnailDepth);
+    state_->target.destroy();
+    state_->shadows.destroy();
+    models.release();
+    state_.reset();
+}
+
+void Renderer::forget(const GeoCache& geo) {
+    if (!state_) return;
+    const auto known = state_->maps.find(&geo);
+    if (known == state_->maps.end()) return;
+    known->second->release();
+    state_->maps.erase(known);
+    state_->shownKey.clear();
+}
+
+void Renderer::render(const Camera& camera, int width, int height, const Network& map, const GeoCache& geo,
+                      const RenderSettings& settings, const Highlight& highlight, const MeshData* preview) {
+    std::unique_ptr<MapScene>& scene = state_->maps[&geo];
+    if (!scene) scene = std::make_unique<MapScene>();
+    stats = {};
+    scene->tiles.refresh(geo);
+    scene->tunnels.refresh(geo);
+    refreshProps(*scene, map);
+
+    const glm::mat4 view = camera.view(), proj = camera.proj(float(width) / float(height));
+    const int look = settings.semantic ? shaders::kSemantic : settings.linework ? shaders::kLinework : shaders::kRendered;
+    Frame frame{*this,    *state_,
+                *scene,   camera,
+                map,      geo,
+                settings, highlight,
+                preview,  daylightOf(settings),
+                look,     view,
+                proj,     Frustum(proj * view)};
+
+    const bool steady = !preview && !overlay && !extraInstances && !fillPreview && !context;
+    std::string key = steady ? keyOf(frame, width, height, scene->propStamp) : "";
+    stats.reused = steady && key == state_->shownKey;
+    if (!stats.reused) {
+        // Class colours must stay pure: no smooth edges there.
+        state_->target.resize(width, height, look == shaders::kSemantic ? 1 : kSamples);
+        drawScene(frame);
+        state_->shownKey = std::move(key);
+    }
+    state_->target.show(outputFramebuffer, state_->finished);
+}
+
+uint32_t Renderer::thumbnail(int model, int& budget) {
+    const auto known = state_->thumbnails.find(model);
+    if (known != state_->thumbnails.end()) return known->second;
+    if (budget <= 0) return 0;
+    --budget;
+    const Model* loaded = models.get(model);
+    if (!loaded) return state_->thumbnails[model] = 0;
+
+    GLint before = 0;
+    glGetIntegerv(GL_FRAMEBUFFER_BINDING, &before);
+    if (!state_->thumbnailFramebuffer) {
+        glGenFramebuffers(1, &state_->thumbnailFramebuffer);
+        glGenRenderbuffers(1, &state_->thumbnailDepth);
+        glBindRenderbuffer(GL_RENDERBUFFER, state_->thumbnailDepth);
+        glRenderbufferStorage(GL_RENDERBUFFER, GL_DEPTH_COMPONENT24, kThumbnailSize, kThumbnailSize);
+    }
+    const std::vector<uint8_t> clear(size_t(kThumbnailSize) * kThumbnailSize * 4, 0);
+    const uint32_t texture = uploadTexture(clear.data(), kThumbnailSize, kThumbnailSize, false, false);
+    glBindFramebuffer(GL_FRAMEBUFFER, state_->thumbnailFramebuffer);
+    glFramebufferTexture2D(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_TEXTURE_2D, texture, 0);
+    glFramebufferRenderbuffer(GL_FRAMEBUFFER, GL_DEPTH_ATTACHMENT, GL_RENDERBUFFER, state_->thumbnailDepth);
+    glViewport(0, 0, kThumbnailSize, kThumbnailSize);
+    drawThumbnail(*state_, models, model, *loaded);
+    glBindTexture(GL_TEXTURE_2D, texture);
+    glGenerateMipmap(GL_TEXTURE_2D);
+    glBindFramebuffer(GL_FRAMEBUFFER, GLuint(before));
+    return state_->thumbnails[model] = texture;
+}
