@@ -51,19 +51,12 @@ const StrokePattern& patternOf(Marking marking) {
     return kPatterns[i >= 0 && i < kMarkingCount ? i : 0];
 }
 
-// Where the lines of a boundary lie: on the lower of its two lanes, clear of the kerb between them.
-struct LineBed {
-    float height;
-    float shift;  // m to the right
-};
-
-LineBed lineBed(const std::vector<Lane>& lanes, int boundary) {
-    const int count = static_cast<int>(lanes.size());
-    if (boundary == 0) return {lanes.front().height, kKerbOffset};
-    if (boundary == count) return {lanes.back().height, -kKerbOffset};
+// How far to the right of a boundary its lines lie: on the lower of its two lanes, clear of the kerb between them.
+float lineShift(const std::vector<Lane>& lanes, int boundary) {
+    if (boundary == 0) return kKerbOffset;
+    if (boundary == static_cast<int>(lanes.size())) return -kKerbOffset;
     const float left = lanes[boundary - 1].height, right = lanes[boundary].height;
-    const float shift = left > right + kKerbStep ? kKerbOffset : right > left + kKerbStep ? -kKerbOffset : 0;
-    return {std::min(left, right), shift};
+    return left > right + kKerbStep ? kKerbOffset : right > left + kKerbStep ? -kKerbOffset : 0;
 }
 
 MarkKind lineKind(const std::vector<Lane>& lanes, int boundary) {
@@ -76,16 +69,17 @@ MarkKind lineKind(const std::vector<Lane>& lanes, int boundary) {
     return edges(left) || edges(right) ? MarkKind::EdgeLine : MarkKind::LaneSeparator;
 }
 
-void paintStroke(RoadBuild& build, const std::vector<CurveSample>& samples, int boundary, const LineBed& bed,
-                 const Stroke& stroke, bool yellow) {
+void paintStroke(RoadBuild& build, const std::vector<CurveSample>& samples, int boundary, const Stroke& stroke, bool yellow) {
     MeshData& mesh = build.mesh;
+    const Profile& profile = build.road.profile;
+    const float offset = stroke.offset + lineShift(profile.lanes, boundary);
     const glm::vec4 rect = yellow ? kRectYellow : kRectWhite;
     const glm::vec4 params = stroke.dash > 0 ? glm::vec4(0, stroke.dash, stroke.gap, 0) : kSolidPaint;
     uint32_t left = static_cast<uint32_t>(mesh.markVerts.size());
     for (const CurveSample& at : samples) {
-        const float t = build.road.profile.edge(boundary, at.s) + stroke.offset + bed.shift;
+        const float t = profile.edge(boundary, at.s) + offset;
         const glm::vec3 normal = glm::normalize(glm::cross(at.side, at.dir));
-        const glm::vec3 base = at.pos + bed.height * kUp;
+        const glm::vec3 base = at.pos + profile.heightAt(at.s, t) * kUp;
         addM(mesh, base + (t - kLineWidth / 2) * at.side, normal, {at.s, 0}, rect, params);
         addM(mesh, base + (t + kLineWidth / 2) * at.side, normal, {at.s, 1}, rect, params);
     }
@@ -96,10 +90,9 @@ void paintStroke(RoadBuild& build, const std::vector<CurveSample>& samples, int 
 void paintRun(RoadBuild& build, int boundary, const MarkSpan& run) {
     const StrokePattern& pattern = patternOf(run.marking);
     if (pattern.strokes == 0 || run.to - run.from < kShortestRun) return;
-    const std::vector<Lane>& lanes = build.road.profile.lanes;
 
     MarkTag tag;
-    tag.kind = static_cast<uint8_t>(lineKind(lanes, boundary));
+    tag.kind = static_cast<uint8_t>(lineKind(build.road.profile.lanes, boundary));
     tag.pattern = static_cast<uint8_t>(run.marking);
     tag.yellow = pattern.yellow;
     tag.s0 = run.from;
@@ -111,7 +104,7 @@ void paintRun(RoadBuild& build, int boundary, const MarkSpan& run) {
     const std::vector<CurveSample> samples = roadSamples(build.curve, build.road.profile, run.from, run.to);
     for (int i = 0; i < pattern.strokes; ++i) {
         const Stroke& stroke = pattern.stroke[i];
-        paintStroke(build, samples, boundary, lineBed(lanes, boundary), stroke, pattern.yellow);
+        paintStroke(build, samples, boundary, stroke, pattern.yellow);
         if (stroke.dash > 0) {
             scope.tag.dash = stroke.dash;
             scope.tag.gap = stroke.gap;

@@ -11,7 +11,6 @@ namespace {
 constexpr float kJoinReach = 1.5f;       // m, a tunnel that ends nearer to its node goes on across it
 constexpr float kShortestTunnel = 0.5f;  // m
 constexpr float kAxisStep = 2;           // m
-constexpr float kTubeMargin = 0.3f;      // m, part of the wall counts as inside
 constexpr float kBelowAxis = 1.5f;       // m, deeper points lie under the tunnel
 
 // Whether another tunnel reaches this node, across which a tunnel on `road` would leave.
@@ -32,7 +31,10 @@ bool insideSegment(const TunnelShape& shape, size_t i, const glm::vec3& p, float
     const float dx = b.x - a.x, dz = b.z - a.z, squared = dx * dx + dz * dz;
     if (squared < 1e-8f) return false;
     const float u = ((p.x - a.x) * dx + (p.z - a.z) * dz) / squared;
-    if (u < 0 || u > 1) return false;
+    // Segments reach into each other, or the outer side of a bend would have gaps.
+    constexpr float kOverlap = 0.5f;
+    const bool first = i == 0, last = i + 2 == shape.axis.size();
+    if (u < (first ? 0 : -kOverlap) || u > (last ? 1 : 1 + kOverlap)) return false;
     const glm::vec3 offset = p - glm::mix(a, b, u);
     if (offset.y <= -kBelowAxis) return false;
     const float lateral = glm::dot(glm::normalize(glm::mix(shape.side[i], shape.side[i + 1], u)), offset);

@@ -24,5 +24,7 @@ inline constexpr float kTunnelAxisDepth = 0.8f;  // m
 
 TunnelShape tunnelShapeOf(const Network& map, const Tunnel& tunnel, const Road& road, const Curve& curve, float s0, float s1);
 
+// Part of the wall counts as inside.
+inline constexpr float kTubeMargin = 0.3f;  // m
 bool insideTunnel(const std::vector<TunnelShape>& shapes, const glm::vec3& p);
 bool insideTube(const TunnelShape& shape, const glm::vec3& p, float margin);

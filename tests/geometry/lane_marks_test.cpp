@@ -67,6 +67,19 @@ TEST(LaneMarks, LinesKeepClearOfKerbsAndEdges) {
     }
 }
 
+TEST(LaneMarks, EdgeLineComesDownWhereTheSidewalkEnds) {
+    Profile profile = withMark(lanesProfile({0, 1}), 0, Marking::SolidWhite);
+    profile.lanes[0].type = LaneType::Sidewalk;
+    profile.lanes[0].height = 0.15f;
+    profile.addRamp(0, 0, 50, 10, 0, profile.lanes[0].width, TaperShape::Smooth);
+    const MeshData mesh = buildPhases(straightRoadMap(profile), {paintLaneLines});
+    ASSERT_FALSE(mesh.markVerts.empty());
+    for (const MarkVtx& v : mesh.markVerts) {
+        const bool taper = v.pos.x > 45 && v.pos.x < 65;
+        EXPECT_TRUE(taper || std::abs(v.pos.y - (v.pos.x < 50 ? 0.15f : 0)) < 1e-5f) << v.pos.x;
+    }
+}
+
 TEST(LaneMarks, SpansChangeALineAlongTheRoad) {
     Profile profile = withMark(lanesProfile({1, 1}), 1, Marking::DashedWhite);
     profile.paintMark(1, 40, 60, Marking::SolidWhite);

@@ -3,6 +3,8 @@
 #include <cmath>
 #include <glm/geometric.hpp>
 #include <glm/gtc/constants.hpp>
+#include <glm/gtx/intersect.hpp>
+#include <glm/trigonometric.hpp>
 
 #include "geometry/prop_transform.h"
 #include "geometry/tunnel_shape.h"
@@ -108,6 +110,48 @@ TEST(TunnelMesh, JoinedTubesOpenIntoEachOther) {
     map.tunnels[1].s0 = 70;
     map.tunnels[1].s1 = 100;
     EXPECT_GT(portalArea(buildPhases(map, {buildTunnelTubes}), 1), 1);
+}
+
+TEST(TunnelMesh, TubesThatMeetLeaveTheWayFreeAndNoHole) {
+    // A bend with a branch: the outer side of the bend and the corners of the branch have to close.
+    const glm::vec3 ends[] = {{-100, 0, 0}, {95, 0, -30}, {20, 0, 98}};
+    Network map;
+    const uint32_t node = map.addNode({0, 0, 0});
+    for (size_t i = 0; i < std::size(ends); ++i) {
+        map.addRoad(map.addNode(ends[i]), node, lanesProfile({-1, 1}));
+        addTunnel(map, i, 20, 100);
+    }
+    GeoCache cache;
+    cache.gpu = false;
+    cache.update(map);
+
+    const auto blocked = [&](const glm::vec3& from, const glm::vec3& towards, float reach) {
+        for (const auto& [id, road] : cache.roads) {
+            const MeshData& mesh = road.mesh;
+            for (size_t i = 0; i < mesh.surfIndices.size(); i += 3) {
+                const auto corner = [&](size_t k) { return mesh.surfVerts[mesh.surfIndices[i + k]].pos; };
+                glm::vec2 where;
+                float distance;
+                if (glm::intersectRayTriangle(from, towards, corner(0), corner(1), corner(2), where, distance) && distance > 0 &&
+                    distance < reach)
+                    return true;
+            }
+        }
+        return false;
+    };
+    const glm::vec3 eye(0.1f, 1.5f, 0.1f);
+    int holes = 0;
+    for (int elevation = 20; elevation < 90; elevation += 5)
+        for (int azimuth = 0; azimuth < 360; azimuth += 3) {
+            const float e = glm::radians(float(elevation)), a = glm::radians(float(azimuth));
+            holes += !blocked(eye, {std::cos(e) * std::cos(a), std::sin(e), std::cos(e) * std::sin(a)}, 1000);
+        }
+    EXPECT_EQ(holes, 0);
+    for (const glm::vec3& end : ends) {
+        const glm::vec3 way = glm::normalize(end), aside(-way.z, 0, way.x);
+        for (const float lateral : {-3.f, 0.f, 3.f})
+            EXPECT_FALSE(blocked(eye + lateral * aside + 4.f * way, way, 200)) << lateral;
+    }
 }
 
 TEST(PropTransform, TurnsAboutTheVertical) {
