@@ -1,0 +1,76 @@
+#include "formats/opendrive/odr_xml.h"
+
+#include <charconv>
+#include <cmath>
+
+namespace odr {
+
+void appendNumber(std::string& text, double value) {
+    constexpr double kNothing = 1e-12;
+    if (std::abs(value) < kNothing) {
+        text += '0';
+        return;
+    }
+    char buffer[40];
+    const auto end = std::to_chars(buffer, buffer + sizeof buffer, value, std::chars_format::general, 9).ptr;
+    text.append(buffer, end);
+}
+
+void appendEscaped(std::string& text, std::string_view value) {
+    for (const char c : value) {
+        switch (c) {
+            case '"':
+                text += "&quot;";
+                break;
+            case '&':
+                text += "&amp;";
+                break;
+            case '<':
+                text += "&lt;";
+                break;
+            case '>':
+                text += "&gt;";
+                break;
+            default:
+                // XML has no way to write the other control characters.
+                if (static_cast<unsigned char>(c) >= 0x20 || c == '\t' || c == '\n' || c == '\r') text += c;
+        }
+    }
+}
+
+std::string esc(std::string_view text) {
+    std::string escaped;
+    appendEscaped(escaped, text);
+    return escaped;
+}
+
+Xml& Xml::begin(const char* name) {
+    finishTag();
+    text.append(2 * (indent_ + open_.size()), ' ').append(1, '<').append(name);
+    open_.push_back(name);
+    tagOpen_ = true;
+    return *this;
+}
+
+void Xml::end() {
+    const char* name = open_.back();
+    open_.pop_back();
+    if (tagOpen_)
+        text += "/>\n";
+    else
+        text.append(2 * (indent_ + open_.size()), ' ').append("</").append(name).append(">\n");
+    tagOpen_ = false;
+}
+
+void Xml::raw(std::string_view lines) {
+    if (lines.empty()) return;
+    finishTag();
+    text += lines;
+}
+
+void Xml::finishTag() {
+    if (tagOpen_) text += ">\n";
+    tagOpen_ = false;
+}
+
+}  // namespace odr

@@ -1,0 +1,49 @@
+#pragma once
+// XML as text, element by element. Private to this folder.
+
+#include <string>
+#include <string_view>
+#include <type_traits>
+#include <vector>
+
+namespace odr {
+
+// Nine significant digits in any locale; next to nothing is "0".
+void appendNumber(std::string& text, double value);
+void appendEscaped(std::string& text, std::string_view value);
+std::string esc(std::string_view text);
+
+// xml.begin("road").attr("id", 7); ... xml.end();
+class Xml {
+public:
+    std::string text;
+
+    explicit Xml(int indent = 0) : indent_(indent) {}  // levels of two blanks before the outermost elements
+
+    Xml& begin(const char* name);
+    void end();  // "/>" for an element without content
+
+    template <class Value>
+    Xml& attr(const char* name, const Value& value) {
+        text.append(1, ' ').append(name).append("=\"");
+        if constexpr (std::is_floating_point_v<Value>)
+            appendNumber(text, value);
+        else if constexpr (std::is_integral_v<Value>)
+            text += std::to_string(value);
+        else
+            appendEscaped(text, value);
+        text += '"';
+        return *this;
+    }
+
+    void raw(std::string_view lines);  // finished lines inside the open element
+
+private:
+    void finishTag();
+
+    int indent_;
+    bool tagOpen_ = false;  // the last start tag can still take attributes
+    std::vector<const char*> open_;
+};
+
+}  // namespace odr

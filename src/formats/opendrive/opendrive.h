@@ -1,0 +1,56 @@
+#pragma once
+// The map as one OpenDRIVE file, and where everything went in it.
+
+#include <cstdint>
+#include <map>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "geometry/geo_cache.h"
+#include "model/network.h"
+
+// What the traffic lights of one junction show, step by step.
+struct OdrSignalPlan {
+    struct Step {
+        std::string name;
+        double duration = 0;              // s
+        std::vector<std::string> states;  // per signal: "red", "red;yellow", "green", "yellow", "yellow flashing" or "off"
+        bool actuated = false;
+    };
+
+    int junction = 0;
+    uint32_t node = 0;
+    std::vector<std::pair<uint32_t, int>> roadSignals;  // map road of an approach and the signal that stands for it
+    double offset = 0;                                  // s
+    std::vector<int> signals;
+    std::vector<int> lamps;  // per signal; empty = 3 each
+    std::vector<Step> steps;
+};
+
+struct OdrOptions {
+    int minor = 6;          // OpenDRIVE 1.6, 1.7 or 1.8; only the header differs
+    std::string simulator;  // the target's key; the file is the same for all
+};
+
+struct OdrStats {
+    // Where a map road went.
+    struct RoadRef {
+        int id = 0;
+        double s0 = 0, s1 = 0;     // stations on the map road's curve where the OpenDRIVE road begins and ends
+        double length = 0;         // m in plan
+        std::vector<int> laneIds;  // by lane of the profile
+
+        double sOf(double station) const;  // on the OpenDRIVE road, never beyond its ends
+    };
+
+    int roads = 0, connectingRoads = 0, junctions = 0, signals = 0;
+    std::map<uint32_t, RoadRef> roadRefs;  // by id of the map road
+    double maxDeviation = 0;               // m between a reference line and its road's curve
+    std::vector<OdrSignalPlan> plans;      // in the order of the nodes
+};
+
+// Writes the file. `cache` holds the map's up-to-date geometry. On failure `error` gets one sentence and `stats` stays as it
+// is; both may be null.
+bool exportOpenDrive(const Network& map, const GeoCache& cache, const std::string& path, std::string* error, OdrStats* stats,
+                     const OdrOptions& options = {});
