@@ -95,8 +95,9 @@ std::vector<uint32_t> LaneRouter::roadsAt(uint32_t node) const {
 bool LaneRouter::span(uint32_t road, float& s0, float& s1) const {
     const RoadGeo* entry = geo_.road(road);
     if (!entry) return false;
-    s0 = entry->trimStart;
-    s1 = entry->curve.length - entry->trimEnd;
+    const RoadSpan range = drivableSpan(*entry);
+    s0 = range.s0;
+    s1 = range.s1;
     return s1 > s0;
 }
 
@@ -133,7 +134,8 @@ bool LaneRouter::locate(const glm::vec3& pos, const glm::vec3& heading, LaneFix&
         if (!entry || !road || road->profile.lanes.empty()) continue;
         float t = 0;
         const float s = entry->curve.closest(pos, nullptr, &t);
-        if (s < entry->trimStart - kRoadMargin || s > entry->curve.length - entry->trimEnd + kRoadMargin) continue;
+        const RoadSpan range = drivableSpan(*entry);
+        if (s < range.s0 - kRoadMargin || s > range.s1 + kRoadMargin) continue;
         edgesAt(road->profile, s, edges);
         const float outside = std::max({0.0f, t - edges.back(), edges.front() - t});
         if (outside > kRoadMargin) continue;
@@ -175,7 +177,7 @@ void LaneRouter::exits(const LaneWay& way, std::vector<Exit>& found) const {
 void LaneRouter::splitExits(const LaneWay& way, const Node& node, std::vector<Exit>& found) const {
     const auto lanePoint = [&](uint32_t road, const Profile& profile, int lane, bool endB, glm::vec2& point) {
         const RoadGeo& entry = *geo_.road(road);
-        const float s = endB ? entry.curve.length - entry.trimEnd : entry.trimStart;
+        const float s = endB ? drivableSpan(entry).s1 : drivableSpan(entry).s0;
         if (profile.laneWidthAt(lane, s) < kNarrowestLane) return false;
         const CurveSample sample = entry.curve.at(s);
         const glm::vec3 p = sample.pos + laneCentre(profile, lane, s) * sample.side;
@@ -220,12 +222,12 @@ std::vector<glm::vec3> LaneRouter::lanePoints(const LaneWay& way, float s0, floa
     const Road* road = map_.road(way.road);
     const RoadGeo* entry = geo_.road(way.road);
     if (!entry || !hasLane(road, way.lane)) return {};
-    const float low = entry->trimStart, high = std::max(low, entry->curve.length - entry->trimEnd);
+    const RoadSpan range = drivableSpan(*entry);
     const int n = std::max(1, static_cast<int>(std::ceil(std::abs(s1 - s0) / std::max(step, 0.2f))));
     std::vector<glm::vec3> points;
     points.reserve(n + 1);
     for (int i = 0; i <= n; ++i) {
-        const float s = std::clamp(s0 + i * (s1 - s0) / n, low, high);
+        const float s = std::clamp(s0 + i * (s1 - s0) / n, range.s0, range.s1);
         points.push_back(surfacePoint(entry->curve, road->profile, s, laneCentre(road->profile, way.lane, s)));
         points.back().y += lift;
     }

@@ -12,6 +12,7 @@ namespace {
 
 constexpr int kMostStates = 200000;
 constexpr float kReachedWithin = 0.5f;   // m by which a target may lie behind
+constexpr float kLaneEnds = 1;           // m of width; narrower, a closing lane is no longer driven in
 constexpr float kMarkingStep = 1;        // m between the places where a changing marking is looked at
 constexpr float kLastChangeBefore = 30;  // m before the end of a stretch
 constexpr float kBetweenChanges = 45;    // m
@@ -65,6 +66,9 @@ private:
     void offer(State state);
     void expand(int index);
     void offerChange(int index, int to, float end);
+    bool mayChange(uint32_t road, int from, int to, float s) const {
+        return router_.mayChangeLane(road, from, to, s) && router_.laneWidth(road, from, s) >= kLaneEnds;
+    }
     std::optional<float> firstChange(uint32_t road, int from, int to, float s, float end) const;
     float changeNear(uint32_t road, int from, int to, float first, float last, float wanted) const;
     void appendRun(const std::vector<int>& run, bool last, std::vector<RouteLeg>& legs) const;
@@ -117,23 +121,26 @@ bool LaneRouter::Search::run(const LaneWay& from, float s) {
 void LaneRouter::Search::expand(int index) {
     const State state = states_[index];
     const LaneWay& way = state.way;
-    float s0, s1;
-    if (!router_.span(way.road, s0, s1)) return;
+    const RoadGeo* geo = router_.geo_.road(way.road);
+    if (!geo) return;
 
     if (way.road == target_.road && way.lane == target_.lane) {
         const int targetDir = router_.laneDir(target_.road, target_.lane);
         if ((targetDir == 0 || targetDir == way.dir) && way.dir * (target_.s - state.s) >= -kReachedWithin)
             queue_.push({state.cost + std::abs(target_.s - state.s), index, true});
     }
-    const float end = way.dir > 0 ? s1 : s0;
+    const RoadSpan span = drivableSpan(*geo);
+    const float end = way.dir > 0 ? span.s1 : span.s0;
     for (const int neighbour : {way.lane - 1, way.lane + 1}) offerChange(index, neighbour, end);
 
     const float rest = std::max(0.0f, sign(way) * (end - state.s));
     router_.exits(way, exits_);
     for (const Exit& exit : exits_) {
-        if (!router_.span(exit.way.road, s0, s1)) continue;
+        const RoadGeo* next = router_.geo_.road(exit.way.road);
+        if (!next) continue;
+        const float start = exit.way.dir > 0 ? drivableSpan(*next).s0 : drivableSpan(*next).s1;
         const float cost = state.cost + rest + turnCost(exit.kind) + (exit.path ? lengthOf(*exit.path) : 0);
-        offer({exit.way, exit.way.dir > 0 ? s0 : s1, cost, index, false, exit.kind, exit.node, exit.path});
+        offer({exit.way, start, cost, index, false, exit.kind, exit.node, exit.path});
     }
 }
 
@@ -149,11 +156,11 @@ void LaneRouter::Search::offerChange(int index, int to, float end) {
 std::optional<float> LaneRouter::Search::firstChange(uint32_t road, int from, int to, float s, float end) const {
     const Road* found = router_.map_.road(road);
     if (!found || to < 0 || to >= static_cast<int>(found->profile.lanes.size())) return {};
-    if (router_.mayChangeLane(road, from, to, s)) return s;
+    if (mayChange(road, from, to, s)) return s;
     if (!found->profile.shaped() && !found->profile.spanned()) return {};
     const float step = end > s ? kMarkingStep : -kMarkingStep;
     for (float at = s + step; (end - at) * step > 0; at += step)
-        if (router_.mayChangeLane(road, from, to, at)) return at;
+        if (mayChange(road, from, to, at)) return at;
     return {};
 }
 
@@ -163,7 +170,7 @@ float LaneRouter::Search::changeNear(uint32_t road, int from, int to, float firs
     const float middle = std::clamp(wanted, low, high);
     for (float away = 0; away < high - low; away += kMarkingStep)
         for (const float at : {middle - away, middle + away})
-            if (at >= low && at <= high && router_.mayChangeLane(road, from, to, at)) return at;
+            if (at >= low && at <= high && mayChange(road, from, to, at)) return at;
     return first;
 }
 

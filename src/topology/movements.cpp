@@ -217,6 +217,14 @@ void MoveMaker::byHand(std::vector<LaneMove>& moves) const {
 
 }  // namespace
 
+// The junctions at both ends of a short road, as between a roundabout and the fork before it, can reach into each other.
+RoadSpan drivableSpan(const RoadGeo& road) {
+    const float s0 = road.trimStart, s1 = road.curve.length - road.trimEnd;
+    if (s0 <= s1) return {s0, s1};
+    const float meeting = road.curve.length * road.trimStart / (road.trimStart + road.trimEnd);
+    return {meeting, meeting};
+}
+
 std::vector<RoadEnd> roadEnds(const Network& map, const GeoCache& geo, uint32_t node) {
     return roadEnds(map, geo, node, map.roadsAt(node));
 }
@@ -227,12 +235,13 @@ std::vector<RoadEnd> roadEnds(const Network& map, const GeoCache& geo, uint32_t 
         const RoadGeo* entry = geo.road(id);
         const Road* road = map.road(id);
         if (!entry || !road) continue;
+        const RoadSpan span = drivableSpan(*entry);
         for (const uint8_t which : {0, 1}) {
             if ((which ? road->b : road->a) != node) continue;
             RoadEnd& end = ends.emplace_back();
             end.road = id;
             end.end = which;
-            end.s = which ? entry->curve.length - entry->trimEnd : entry->trimStart;
+            end.s = which ? span.s1 : span.s0;
             const CurveSample sample = entry->curve.at(end.s);
             end.pos = sample.pos;
             end.dir = levelDirection(sample.dir, which ? 1.0f : -1.0f);

@@ -34,6 +34,12 @@ struct LaneMove {
     std::vector<glm::vec3> path;     // what a vehicle follows from lane end to lane start
 };
 
+// The stations where a road comes out of its junctions. On a road that is all junction both are the same.
+struct RoadSpan {
+    float s0 = 0, s1 = 0;
+};
+RoadSpan drivableSpan(const RoadGeo& road);
+
 std::vector<RoadEnd> roadEnds(const Network& map, const GeoCache& geo, uint32_t node);
 
 // Where the centre of a lane meets the node, just above its surface.
