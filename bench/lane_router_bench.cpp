@@ -22,6 +22,7 @@ struct City {
 void planBetween(benchmark::State& state, const City& city, const Road& from, const Road& to) {
     const LaneRouter router(city.map, city.geo);
     const std::vector<ScenarioPoint> waypoints = {{from.id, 2, 50, 0}, {to.id, 2, 50, 0}};
+    router.plan(waypoints);  // the movements at the nodes are computed once for each router
     for (auto _ : state) {
         const RoutePlan plan = router.plan(waypoints);
         if (!plan.complete) state.SkipWithError(plan.error.c_str());

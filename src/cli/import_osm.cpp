@@ -1,0 +1,24 @@
+#include "cli/import_osm.h"
+
+#include <cstdio>
+
+#include "document/map_file.h"
+#include "import/osm_import.h"
+
+int importOsmCommand(int argc, char** argv, const std::string&) {
+    if (argc < 4) {
+        std::fprintf(stderr, "usage: korvantis --import-osm <in.osm> <out.json>\n");
+        return 2;
+    }
+    Network map;
+    OsmImportStats stats;
+    std::string error;
+    if (!importOsm(map, argv[2], {}, &error, &stats) || !saveNetwork(map, argv[3], &error)) {
+        std::fprintf(stderr, "%s\n", error.c_str());
+        return 1;
+    }
+    std::printf("imported %d roads, %d junctions (%d signalised), %d roundabouts, %d speed signs; %.0f x %.0f m -> %s\n",
+                stats.roads, stats.junctions, stats.signalised, stats.roundabouts, stats.speedSigns, stats.width, stats.height,
+                argv[3]);
+    return 0;
+}
