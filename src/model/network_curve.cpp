@@ -16,7 +16,7 @@ constexpr float kBankBlend = 30;            // m, over which the banking changes
 constexpr float kBankWindow = 15;           // m, curvature is averaged this far to both sides
 constexpr int kMaxBankStations = 200'000;   // damaged coordinates must not fill the memory
 constexpr float kMaxFixedBank = 15;         // percent
-constexpr float kSideFriction = 2 * 9.81f;  // half of the sideways pull is left to the tyres
+constexpr float kTwiceGravity = 2 * 9.81f;  // m/s2; half of the sideways pull is left to the tyres
 
 // A road's end node with every road that ends there, looked up once for all steps.
 struct Meeting {
@@ -178,7 +178,7 @@ void flatten(Curve& curve, const Meeting& a, const Meeting& b) {
 // The cross slope that carries half of the sideways pull in a bend, within the road's limit: its inside lies lower.
 float bendSlope(const Road& road, float curvature) {
     const float speed = designSpeed(road) / 3.6f, limit = std::max(road.bankMax, 0.0f) / 100;
-    return -std::clamp(curvature * speed * speed / kSideFriction, -limit, limit);
+    return -std::clamp(curvature * speed * speed / kTwiceGravity, -limit, limit);
 }
 
 float fixedSlope(const Road& road) { return std::clamp(road.bank, -kMaxFixedBank, kMaxFixedBank) / 100; }

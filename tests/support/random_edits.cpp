@@ -35,13 +35,9 @@ MapEdit RandomEdits::next() {
         if (roads < kFewRoads) edit.kind = Kind::AddRoad;
         if (roads > kManyRoads && (edit.kind == Kind::Split || edit.kind == Kind::AddRoad)) edit.kind = Kind::RemoveRoad;
 
-        const bool done = edit.kind == Kind::MergeNodes || edit.kind == Kind::RemoveNode || edit.kind == Kind::Dissolve ||
-                                  edit.kind == Kind::MakeSplit || edit.kind == Kind::FoldSplit
-                              ? editNode(edit)
-                          : edit.kind == Kind::AddRoad || edit.kind == Kind::ContinueTunnels || edit.kind == Kind::TidySplits ||
-                                  edit.kind == Kind::Translate
-                              ? editMap(edit)
-                              : editRoad(edit);
+        const bool done = edit.kind <= Kind::FillPiers    ? editRoad(edit)
+                          : edit.kind <= Kind::RemoveNode ? editNode(edit)
+                                                          : editMap(edit);
         if (done) return edit;
     }
 }

@@ -10,18 +10,21 @@
 
 struct MapEdit {
     enum class Kind {
+        // of one road
         Split,
         Reverse,
-        Dissolve,
         InsertPoint,
-        AddRoad,
+        RemoveRoad,
+        FillBarriers,
+        FillPiers,
+        // of one node
+        Dissolve,
         MakeSplit,
         FoldSplit,
         MergeNodes,
-        RemoveRoad,
         RemoveNode,
-        FillBarriers,
-        FillPiers,
+        // of the map
+        AddRoad,
         ContinueTunnels,
         TidySplits,
         Translate,
