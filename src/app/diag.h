@@ -7,6 +7,7 @@
 namespace diag {
 
 // One line to standard error and, once `init` ran, to the log file. From any thread.
+// Name files by their full path: crash reports leave paths out when they are sent, but know no other file names.
 [[gnu::format(printf, 1, 2)]] void log(const char* format, ...);
 
 // Opens "Logs/korvantis.log" in the support folder, marks the session as running and reports crashes into "Crashes".

@@ -33,6 +33,18 @@ std::string valueOf(const std::string& file, const std::string& key) {
     return "?";
 }
 
+diag::SystemInfo readMachine() {
+    diag::SystemInfo info;
+    info.name = valueOf("/etc/os-release", "NAME");
+    info.version = valueOf("/etc/os-release", "VERSION");
+    utsname machine;
+    info.architecture = uname(&machine) == 0 ? machine.machine : "?";
+    info.processor = valueOf("/proc/cpuinfo", "model name");
+    info.threads = int(std::thread::hardware_concurrency());
+    info.memoryGb = double(sysconf(_SC_PHYS_PAGES)) * double(sysconf(_SC_PAGE_SIZE)) / (1 << 30);
+    return info;
+}
+
 std::string glText(GLenum name) {
     const GLubyte* text = glGetString(name);
     return text ? reinterpret_cast<const char*>(text) : "?";
@@ -73,14 +85,8 @@ diag::Gpu diag::gpu() {
 }
 
 diag::SystemInfo diag::systemInfo() {
-    SystemInfo info;
-    info.name = valueOf("/etc/os-release", "NAME");
-    info.version = valueOf("/etc/os-release", "VERSION");
-    utsname machine;
-    info.architecture = uname(&machine) == 0 ? machine.machine : "?";
-    info.processor = valueOf("/proc/cpuinfo", "model name");
-    info.threads = int(std::thread::hardware_concurrency());
-    info.memoryGb = double(sysconf(_SC_PHYS_PAGES)) * double(sysconf(_SC_PAGE_SIZE)) / (1 << 30);
+    static const SystemInfo machine = readMachine();
+    SystemInfo info = machine;
     const std::lock_guard lock(gMutex);
     info.monitors = gMonitors;
     return info;

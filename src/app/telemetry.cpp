@@ -1,11 +1,13 @@
 #include "app/telemetry.h"
 
 #include <algorithm>
+#include <array>
 #include <cstdio>
 #include <cstdlib>
 #include <map>
 #include <mutex>
 #include <nlohmann/json.hpp>
+#include <numeric>
 #include <random>
 #include <regex>
 #include <sstream>
@@ -22,8 +24,8 @@ using nlohmann::json;
 
 namespace {
 
-constexpr size_t kQueuedSessions = 50;    // of a computer that is never online
-constexpr size_t kFrameSamples = 100000;  // about half an hour of drawing
+constexpr size_t kQueuedSessions = 50;  // of a computer that is never online
+constexpr int kSlowestFrame = 250;      // ms; slower ones count as this
 
 struct State {
     std::mutex mutex;
@@ -34,7 +36,7 @@ struct State {
     std::string session;         // lets the service drop what arrives twice
     double started = 0;
     std::map<std::string, int> counts;
-    std::vector<float> frames;  // ms
+    std::array<int, kSlowestFrame + 1> frames = {};  // how many took so many ms
     telemetry::Update latest;
 };
 
@@ -53,11 +55,12 @@ std::string randomId() {
     return id;
 }
 
-json frameTimes(std::vector<float> frames) {
-    if (frames.empty()) return nullptr;
-    std::sort(frames.begin(), frames.end());
-    const auto at = [&](double share) { return frames[size_t(share * double(frames.size() - 1))]; };
-    return {{"count", frames.size()}, {"medianMs", at(0.5)}, {"slowMs", at(0.95)}};
+// The time in ms that a share of the frames kept.
+int frameTime(const State& s, double share) {
+    const int all = std::accumulate(s.frames.begin(), s.frames.end(), 0);
+    int ms = 0;
+    for (int passed = s.frames[0]; ms < kSlowestFrame && passed < share * all; passed += s.frames[ms]) ++ms;
+    return ms;
 }
 
 // This run, as the service gets it.
@@ -78,7 +81,7 @@ json sessionRecord(const State& s) {
           {"displays", system.monitors}}},
         {"graphics", {{"vendor", gpu.vendor}, {"renderer", gpu.renderer}, {"version", gpu.version}}},
         {"counts", s.counts},
-        {"frames", frameTimes(s.frames)},
+        {"frameMs", {{"median", frameTime(s, 0.5)}, {"slow", frameTime(s, 0.95)}}},
     };
 }
 
@@ -174,7 +177,7 @@ void telemetry::count(const std::string& name, int n) {
 void telemetry::frame(double seconds) {
     State& s = state();
     const std::lock_guard lock(s.mutex);
-    if (s.statistics && s.frames.size() < kFrameSamples) s.frames.push_back(float(seconds * 1000));
+    if (s.statistics) ++s.frames[std::clamp(int(seconds * 1000), 0, kSlowestFrame)];
 }
 
 std::string telemetry::pendingPreview() {

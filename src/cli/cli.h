@@ -1,5 +1,5 @@
 #pragma once
-// The commands that work on a map without a window.
+// The commands that work on a map without a window: `korvantis --info town.json`.
 
 #include <string>
 
@@ -11,6 +11,18 @@ bool isCliCommand(const std::string& argument);
 
 // Runs the command argv[1]. Returns the exit code: 0 done, 1 failed, 2 usage.
 int runCli(int argc, char** argv, const std::string& root);
+
+// Writes what the commands are to standard error, and returns the exit code for wrong usage.
+int cliUsage();
+
+// What a command works with: the whole command line, the map argv[2] and its geometry, and the target simulator's key.
+struct MapCall {
+    int argc;
+    char** argv;
+    Network& map;
+    GeoCache& cache;
+    std::string simulator;
+};
 
 // Reads a map and builds its geometry. Complains on standard error.
 bool loadMap(const char* path, Network& map, GeoCache& cache);

@@ -4,9 +4,9 @@
 
 #include "model/catalog.h"
 
-thread_local uint32_t gTagRoad = 0;
-thread_local uint32_t gTagNode = 0;
-thread_local int gTagLane = -1;
+constinit thread_local uint32_t gTagRoad = 0;
+constinit thread_local uint32_t gTagNode = 0;
+constinit thread_local int gTagLane = -1;
 
 void MeshData::clear() {
     surfVerts.clear();

@@ -100,9 +100,9 @@ inline constexpr glm::vec4 kRectYellow{0, 480 / 1024.f, 1, 25 / 1024.f};
 inline constexpr glm::vec4 kRectStripe{36 / 1024.f, 160 / 1024.f, 58 / 1024.f, 296 / 1024.f};
 
 // What this thread is building; a `TagScope` copies it into its tag.
-extern thread_local uint32_t gTagRoad;
-extern thread_local uint32_t gTagNode;
-extern thread_local int gTagLane;
+extern constinit thread_local uint32_t gTagRoad;
+extern constinit thread_local uint32_t gTagNode;
+extern constinit thread_local int gTagLane;
 
 uint32_t addV(MeshData& mesh, const glm::vec3& pos, const glm::vec3& normal, const glm::vec3& tint, int material);
 uint32_t addM(MeshData& mesh, const glm::vec3& pos, const glm::vec3& normal, const glm::vec2& uv, const glm::vec4& rect,
