@@ -66,7 +66,7 @@ bool readFile(const std::string& path, std::string& text) {
     return !in.bad();
 }
 
-bool replaceFile(const std::string& path, const std::string& text, std::string* error) {
+bool replaceFile(const std::string& path, const std::string& text, std::string* error, bool durable) {
     const std::string target = behindLinks(path).string();
     struct stat old;
     const bool replaces = stat(target.c_str(), &old) == 0;
@@ -84,7 +84,7 @@ bool replaceFile(const std::string& path, const std::string& text, std::string* 
     }
 
     // On the disk before the name changes: a power cut must not leave the new name on an empty file.
-    bool done = writeAll(file, text) && fsync(file) == 0;
+    bool done = writeAll(file, text) && (!durable || fsync(file) == 0);
     int reason = errno;
     if (close(file) != 0 && done) {
         done = false;

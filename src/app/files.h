@@ -6,4 +6,5 @@
 bool readFile(const std::string& path, std::string& text);
 
 // Writes beside the old file and renames over it, so that a reader or a crash never meets half a file.
-bool replaceFile(const std::string& path, const std::string& text, std::string* error = nullptr);
+// A file that changes many times a second need not be `durable`: a power cut may then bring back the text before.
+bool replaceFile(const std::string& path, const std::string& text, std::string* error = nullptr, bool durable = true);

@@ -104,7 +104,7 @@ bool Settings::save(const std::string& file) const {
     json out;
     eachField(*this, Writer{out});
     std::string error;
-    const bool saved = replaceFile(file, out.dump(1, ' ', false, json::error_handler_t::replace) + "\n", &error);
+    const bool saved = replaceFile(file, out.dump(1, ' ', false, json::error_handler_t::replace) + "\n", &error, false);
     if (!saved) diag::log("settings: %s", error.c_str());
     return saved;
 }
