@@ -1,0 +1,247 @@
+#include "topology/lane_operations.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+#include "topology/notes.h"
+
+namespace {
+
+constexpr float kNarrowestLane = 0.5f;  // m, below which a lane has nothing to change
+constexpr float kRoadEndMargin = 1;     // m without a taper at either end of a road
+constexpr float kTaperTouch = 0.5f;     // m by which two tapers may overlap
+
+int laneCount(const Profile& profile) { return static_cast<int>(profile.lanes.size()); }
+
+struct TaperPlace {
+    float start, length;
+    std::string note;
+
+    float end() const { return start + length; }
+};
+
+// Centred on the station, shortened and moved as far as the road demands.
+TaperPlace fitTaper(float s, float length, float roadLength) {
+    TaperPlace taper{0, length, ""};
+    const float longest = roadLength - 2 * kRoadEndMargin;
+    if (taper.length > longest) {
+        taper.length = longest;
+        char text[80];
+        std::snprintf(text, sizeof text, "taper shortened to %.0f m to fit the road", taper.length);
+        taper.note = text;
+    }
+    const float centred = s - taper.length / 2;
+    taper.start = std::clamp(centred, kRoadEndMargin, std::max(kRoadEndMargin, roadLength - kRoadEndMargin - taper.length));
+    if (taper.start != centred && taper.note.empty()) taper.note = "moved to fit on the road";
+    return taper;
+}
+
+bool overlapsLaneChange(const Profile& profile, const TaperPlace& taper) {
+    for (const auto& keys : profile.shape)
+        for (const EdgeKey& key : keys)
+            if (key.s > taper.start + kTaperTouch && key.s < taper.end() - kTaperTouch) return true;
+    return false;
+}
+
+void openBeside(Profile& profile, int lane, int side, TaperPlace& taper, bool opens, TaperShape shape, bool takeRoom) {
+    const float width = profile.lanes[lane].width;
+    int first, last;
+    insertBeside(profile, lane, side, 1, first, last);
+    collapseLanes(profile, first, last, side, taper.start, taper.length, opens, shape);
+    if (!takeRoom) return;
+    std::string names;
+    const float taken = takeEdgeRoom(profile, side > 0 ? last : first, side, width, taper.start, taper.length, opens, &names);
+    if (taken > 0.01f) addNote(taper.note, fmt1(taken) + " m taken from the " + names);
+}
+
+// Where a sketched path crosses the line half a lane inside (-1) or outside (+1) of the lane's edge.
+struct Change {
+    float s;
+    int before, after;
+};
+
+std::vector<Change> pathChanges(const Profile& profile, int lane, int side, const std::vector<glm::vec2>& path) {
+    const int boundary = side > 0 ? lane + 1 : lane;
+    const float width = profile.lanes[lane].width;
+    std::vector<Change> changes;
+    int state = 0;
+    for (size_t i = 1; i < path.size(); ++i) {
+        const float outside = (path[i].y - profile.edge(boundary, path[i].x)) * side / width;
+        const int next = outside > 0.5f ? 1 : outside < -0.5f ? -1 : 0;
+        const float middle = (path[i - 1].x + path[i].x) / 2;
+        if (next * state < 0) changes.push_back({middle, std::exchange(state, 0), 0});
+        if (next != state) changes.push_back({middle, std::exchange(state, next), next});
+    }
+    return changes;
+}
+
+// The ramp of a change must leave room for its neighbours'.
+float carveTaper(const std::vector<Change>& changes, size_t i, float standard) {
+    constexpr float kShare = 0.9f, kShortest = 4;  // m
+    float length = standard;
+    if (i + 1 < changes.size()) length = std::min(length, kShare * (changes[i + 1].s - changes[i].s));
+    if (i > 0) length = std::min(length, kShare * (changes[i].s - changes[i - 1].s));
+    return std::max(length, kShortest);
+}
+
+}  // namespace
+
+float standardTaper(float width) { return std::clamp(8 * width, 12.f, 60.f); }
+
+int laneOutside(const Profile& profile, int lane) {
+    if (lane < 0 || lane >= laneCount(profile)) return 1;
+    float left, right;
+    profile.carriageway(left, right);
+    const float centre = profile.laneLeft(lane) + profile.lanes[lane].width / 2;
+    return centre < (left + right) / 2 - 0.01f ? -1 : 1;
+}
+
+void collapseLanes(Profile& profile, int first, int last, int side, float s, float length, bool opens, TaperShape shape) {
+    const int n = laneCount(profile);
+    const int a = std::clamp(first, 0, n - 1);
+    const int b = std::max(a, std::min(last, n - 1));
+    // Each boundary moves over the collapsing lanes that lie between it and the edge that stays.
+    const auto widthOf = [&](int from, int to) {
+        float sum = 0;
+        for (int i = from; i <= to; ++i) sum += profile.lanes[i].width;
+        return sum;
+    };
+    for (int k = side > 0 ? a + 1 : 0; k <= (side > 0 ? n : b); ++k) {
+        const float shift = side > 0 ? -widthOf(a, std::min(k - 1, b)) : widthOf(std::max(k, a), b);
+        if (std::abs(shift) < 0.00001f) continue;
+        profile.addRamp(k, k, s, length, opens ? shift : 0, opens ? 0 : shift, shape);
+    }
+}
+
+float takeEdgeRoom(Profile& profile, int lane, int direction, float needed, float s, float length, bool opens,
+                   std::string* names) {
+    constexpr float kNarrowestSidewalk = 1.5f, kWorthTaking = 0.01f;  // m
+    const int n = laneCount(profile);
+    const float whereWide = opens ? s + length : s;
+    float taken = 0;
+    std::string from;
+    for (int k = lane + direction; k >= 0 && k < n && needed > kWorthTaking; k += direction) {
+        const LaneType type = profile.lanes[k].type;
+        const bool edgeLane =
+            type == LaneType::Shoulder || type == LaneType::Hatched || type == LaneType::Sidewalk || type == LaneType::Verge;
+        if (!edgeLane) break;
+        const float keep = type == LaneType::Sidewalk ? kNarrowestSidewalk : 0;
+        const float found = std::min(std::max(profile.laneWidthAt(k, whereWide) - keep, 0.f), needed);
+        if (found < kWorthTaking) continue;
+
+        const float shift = -direction * found;
+        const int firstBeyond = direction > 0 ? k + 1 : 0;
+        const int lastBeyond = direction > 0 ? n : k;
+        profile.addRamp(firstBeyond, lastBeyond, s, length, opens ? 0 : shift, opens ? shift : 0, TaperShape::Smooth);
+        if (!from.empty()) from += ", ";
+        from += laneInfo(type).name;
+        needed -= found;
+        taken += found;
+    }
+    if (names) *names = from;
+    return taken;
+}
+
+bool fullWidth(const Profile& profile, int lane, float from, float to) {
+    constexpr float kStep = 2, kFull = 0.97f;
+    for (int i = 0; from + i * kStep <= to + 0.01f; ++i)
+        if (profile.laneWidthAt(lane, std::min(from + i * kStep, to)) < kFull * profile.lanes[lane].width) return false;
+    return true;
+}
+
+void insertBeside(Profile& profile, int& lane, int side, int count, int& first, int& last) {
+    Lane added = profile.lanes[lane];
+    added.lightsLeft = added.lightsRight = added.treesLeft = added.treesRight = false;
+    added.turns = kTurnAuto;
+    const Marking between = laneInfo(added.type).traffic ? Marking::DashedWhite : Marking::None;
+
+    first = side > 0 ? lane + 1 : lane;
+    last = first + count - 1;
+    for (int i = 0; i < count; ++i) {
+        if (side > 0) {
+            profile.insertLane(first + i, added, between);
+            profile.offset += added.width / 2;
+        } else {
+            // The new lane's left edge is the outer one now: it keeps the marking that was there.
+            profile.insertLane(lane, added, between);
+            std::swap(profile.marks[lane], profile.marks[lane + 1]);
+            if (!profile.spans.empty()) std::swap(profile.spans[lane], profile.spans[lane + 1]);
+            profile.offset -= added.width / 2;
+        }
+    }
+    if (side <= 0) lane += count;
+}
+
+bool laneOperation(Profile& profile, LaneOp op, int lane, int side, float s, float length, float roadLength, std::string* error,
+                   TaperShape shape, std::string* note, bool takeRoom) {
+    if (lane < 0 || lane >= laneCount(profile)) return refuse(error, "No such lane.");
+    const float width = profile.lanes[lane].width;
+    if (width < kNarrowestLane) return refuse(error, "The lane is too narrow to change.");
+    if (roadLength < 4) return refuse(error, "The road is too short for a lane change.");
+
+    TaperPlace taper = fitTaper(s, length > 0 ? length : standardTaper(width), roadLength);
+    if (overlapsLaneChange(profile, taper))
+        return refuse(error, "Another lane change overlaps this one: move it along the road.");
+
+    const int direction = side < 0 ? -1 : 1;
+    if (op == LaneOp::AddAfter || op == LaneOp::AddBefore) {
+        if (!fullWidth(profile, lane, taper.start, taper.end()))
+            return refuse(error, "The lane is not at full width where the new lane would open beside it.");
+        openBeside(profile, lane, direction, taper, op == LaneOp::AddAfter, shape, takeRoom);
+    } else if (op == LaneOp::Begins) {
+        if (!fullWidth(profile, lane, taper.end(), std::min(taper.end() + 2, roadLength)))
+            return refuse(error, "The lane is not there after this point.");
+        collapseLanes(profile, lane, lane, direction, taper.start, taper.length, true, shape);
+    } else {
+        if (!fullWidth(profile, lane, std::max(taper.start - 2, 0.f), taper.start))
+            return refuse(error, "The lane is not there before this point.");
+        collapseLanes(profile, lane, lane, direction, taper.start, taper.length, false, shape);
+    }
+    if (!profile.shaped()) profile.clearShape();
+    if (note) *note = taper.note;
+    return true;
+}
+
+int carveProfile(Profile& profile, int lane, int side, std::vector<glm::vec2> path, std::string* text) {
+    if (lane < 0 || lane >= laneCount(profile) || path.size() < 2) return 0;
+    const float width = profile.lanes[lane].width;
+    if (width < kNarrowestLane) return 0;
+    std::stable_sort(path.begin(), path.end(), [](const glm::vec2& a, const glm::vec2& b) { return a.x < b.x; });
+
+    const int direction = side < 0 ? -1 : 1;
+    const std::vector<Change> changes = pathChanges(profile, lane, direction, path);
+    std::string phrases;
+    int pending = -1;  // an added lane that runs on
+    for (size_t i = 0; i < changes.size(); ++i) {
+        const Change& change = changes[i];
+        const float taper = carveTaper(changes, i, standardTaper(width));
+        const float start = std::max(0.f, change.s - taper / 2);
+        // Moves everything outside of a lane, inwards for a negative shift.
+        const auto moveOutside = [&](int of, float before, float after) {
+            const int first = direction > 0 ? of + 1 : 0;
+            const int last = direction > 0 ? laneCount(profile) : of;
+            profile.addRamp(first, last, start, taper, direction * before, direction * after, TaperShape::Smooth);
+        };
+
+        const char* phrase;
+        if (change.after < change.before) {
+            phrase = pending >= 0 ? "added lane ends" : "lane ends";
+            moveOutside(pending >= 0 ? pending : lane, 0, -width);
+            pending = -1;
+        } else if (change.before < 0 || profile.laneWidthAt(lane, change.s) < width / 2) {
+            phrase = "lane returns";
+            moveOutside(lane, 0, width);
+        } else {
+            phrase = "lane added";
+            int last;
+            insertBeside(profile, lane, direction, 1, pending, last);
+            moveOutside(pending, -width, 0);
+        }
+        if (!phrases.empty()) phrases += ", ";
+        phrases += phrase;
+    }
+    if (!profile.shaped()) profile.clearShape();
+    if (text) *text = phrases;
+    return static_cast<int>(changes.size());
+}

@@ -1,0 +1,52 @@
+#pragma once
+// Lanes that end, begin or open beside others along one road. They all narrow to nothing the same way: the boundaries on
+// one side of a lane shift over it along a taper.
+
+#include <glm/vec2.hpp>
+#include <string>
+#include <vector>
+
+#include "model/profile.h"
+
+// What happens to a lane along the taper, seen from the road's end A towards its end B.
+enum class LaneOp : int {
+    Ends,       // there before the taper, gone after it
+    Begins,     // the reverse
+    AddAfter,   // a new lane opens beside it and runs on
+    AddBefore,  // a new lane runs beside it and closes
+};
+
+// The taper length for a lane of that width, m.
+float standardTaper(float width);
+
+// The side of a lane, -1 left or +1 right, on which the near edge of the carriageway lies.
+int laneOutside(const Profile& profile, int lane);
+
+// Makes a lane change whose taper is centred on station `s`. A taper length of 0 is chosen to suit the lane; `note` says
+// what was adjusted to fit on the road. With `takeRoom` a new lane narrows the shoulder, verge or sidewalk beside it
+// before it widens the road. On failure the profile is unchanged.
+bool laneOperation(Profile& profile, LaneOp op, int lane, int side, float s, float taper, float roadLength,
+                   std::string* error = nullptr, TaperShape shape = TaperShape::Smooth, std::string* note = nullptr,
+                   bool takeRoom = false);
+
+// Follows a path of (station, lateral) points sketched along one edge of a lane: where it leaves the edge by more than half
+// a lane, a lane ends or begins. Returns the number of changes; `text` names them.
+int carveProfile(Profile& profile, int lane, int side, std::vector<glm::vec2> path, std::string* text = nullptr);
+
+// The steps that lane changes, joins and ramps are made of.
+
+// Narrows a run of lanes to nothing over the taper, or opens it from nothing. What lies beyond them on `side` moves along.
+void collapseLanes(Profile& profile, int first, int last, int side, float s, float length, bool opens,
+                   TaperShape shape = TaperShape::Smooth);
+
+// Makes room for a lane from the shoulders, verges and sidewalks beyond it, `direction` being +1 to the right or -1 to the
+// left. Returns the metres found; `names` lists where.
+float takeEdgeRoom(Profile& profile, int lane, int direction, float needed, float s, float length, bool opens,
+                   std::string* names = nullptr);
+
+// Whether no lane change narrows the lane between two stations.
+bool fullWidth(const Profile& profile, int lane, float from, float to);
+
+// Adds copies of a lane beside it, widening the road; the lanes that were there stay in place. `lane` stays the index of the
+// same lane, `first` and `last` are the new ones.
+void insertBeside(Profile& profile, int& lane, int side, int count, int& first, int& last);
