@@ -11,22 +11,6 @@ void eraseAt(std::vector<T>& list, int index) {
     if (index < static_cast<int>(list.size())) list.erase(list.begin() + index);
 }
 
-// A one-sided line painted for one side of its boundary must keep its side when the section is turned round.
-Marking mirrored(Marking marking) {
-    switch (marking) {
-        case Marking::SolidDashedWhite:
-            return Marking::DashedSolidWhite;
-        case Marking::DashedSolidWhite:
-            return Marking::SolidDashedWhite;
-        case Marking::SolidDashedYellow:
-            return Marking::DashedSolidYellow;
-        case Marking::DashedSolidYellow:
-            return Marking::SolidDashedYellow;
-        default:
-            return marking;
-    }
-}
-
 void mirrorEase(EndEase& ease) {
     std::reverse(ease.d.begin(), ease.d.end());
     for (float& shift : ease.d) shift = -shift;
@@ -42,6 +26,21 @@ void duplicateShift(EndEase& ease, int index) {
 }  // namespace
 
 bool trafficLane(const Lane& lane) { return (lane.type == LaneType::Driving || lane.type == LaneType::Bus) && lane.dir != 0; }
+
+Marking mirrored(Marking marking) {
+    switch (marking) {
+        case Marking::SolidDashedWhite:
+            return Marking::DashedSolidWhite;
+        case Marking::DashedSolidWhite:
+            return Marking::SolidDashedWhite;
+        case Marking::SolidDashedYellow:
+            return Marking::DashedSolidYellow;
+        case Marking::DashedSolidYellow:
+            return Marking::SolidDashedYellow;
+        default:
+            return marking;
+    }
+}
 
 float taperAt(TaperShape shape, float t) {
     switch (shape) {

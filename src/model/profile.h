@@ -27,6 +27,9 @@ struct Lane {
 // Whether traffic drives in the lane (narrower than the lane type's own `traffic` flag: bicycles do not count).
 bool trafficLane(const Lane& lane);
 
+// The same line seen the other way along the road: who may cross it stays the same.
+Marking mirrored(Marking marking);
+
 // Lanes lower than this lie level with the road.
 inline constexpr float kRaisedLaneHeight = 0.05f;  // m
 

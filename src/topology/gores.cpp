@@ -1,0 +1,322 @@
+#include "topology/gores.h"
+
+#include <algorithm>
+#include <cmath>
+#include <glm/geometric.hpp>
+#include <glm/vec2.hpp>
+#include <iterator>
+#include <utility>
+
+#include "document/profile_json.h"
+#include "topology/notes.h"
+
+namespace {
+
+constexpr float kGoreStep = 2;             // m between the stations at which a gore is measured
+constexpr float kGoreReach = 0.6f;         // of a branch, by which its facing lanes are at full width
+constexpr float kOtherReach = 0.9f;        // of the other branch, that the gap is measured to
+constexpr float kLongestGore = 5000;       // m, even for roads that never part
+constexpr float kNoFacingWidth = 0.05f;    // m
+constexpr float kLaneCountDiffers = 1000;  // m, a mismatch beyond any real one
+
+int laneCount(const Profile& profile) { return static_cast<int>(profile.lanes.size()); }
+
+struct GorePlan {
+    GoreSide left, right;
+    Profile leftProfile, rightProfile;
+};
+
+bool drivenOn(const Lane& lane) {
+    switch (lane.type) {
+        case LaneType::Shoulder:
+        case LaneType::Hatched:
+        case LaneType::Median:
+        case LaneType::Sidewalk:
+        case LaneType::Verge:
+        case LaneType::Barrier:
+            return false;
+        default:
+            return true;
+    }
+}
+
+// Gives a branch copies of the lanes with which the other one faces it.
+void copyInside(const GoreSide& from, const Profile& source, GoreSide& to, Profile& profile) {
+    const bool onRight = to.side > 0;
+    const int before = laneCount(profile);
+    const int oldOuter = onRight ? before : 0;
+    const Marking outerMark = profile.marks[oldOuter];
+    const bool outerPinned = profile.pin == oldOuter;
+    for (const int i : from.facing) {
+        Lane lane = source.lanes[i];
+        lane.lightsLeft = lane.lightsRight = lane.treesLeft = lane.treesRight = false;
+        lane.turns = kTurnAuto;
+        if (!laneInfo(lane.type).traffic) lane.dir = 0;
+        profile.insertLane(onRight ? laneCount(profile) : 0, lane, Marking::None);
+        profile.offset += to.side * lane.width / 2;
+    }
+    const int added = laneCount(profile) - before;
+    const int seam = onRight ? before : added;  // where the old outer boundary is now
+    const auto first = profile.marks.begin() + (onRight ? before : 0);
+    std::fill(first, first + added + 1, Marking::None);
+    profile.marks[seam] = outerMark;
+    if (outerPinned) profile.pin = seam;
+    facingLanes(to, profile);
+}
+
+glm::vec2 boundaryPoint(const GoreSide& branch, const Profile& profile, float station) {
+    const CurveSample at = branch.end.curve.at(station);
+    const glm::vec3 p = at.pos + at.side * profile.edge(branch.inner, station);
+    return {p.x, p.z};
+}
+
+// The edge of the other branch's driven lanes, away from the node.
+std::vector<glm::vec2> innerEdge(const GoreSide& branch, const Profile& profile) {
+    const float reach = std::min(kOtherReach * branch.end.curve.length, 2 * kLongestGore);
+    std::vector<glm::vec2> line;
+    for (int i = 0; i < reach; ++i) line.push_back(boundaryPoint(branch, profile, branch.end.station(static_cast<float>(i))));
+    line.push_back(boundaryPoint(branch, profile, branch.end.station(reach)));
+    return line;
+}
+
+float distanceToLine(const glm::vec2& p, const std::vector<glm::vec2>& line) {
+    float nearest = 1e30f;
+    for (size_t i = 1; i < line.size(); ++i) {
+        const glm::vec2 step = line[i] - line[i - 1];
+        const float length2 = glm::dot(step, step);
+        float t = length2 > 1e-8f ? std::min(glm::dot(p - line[i - 1], step) / length2, 1.f) : 0;
+        // The first segment reaches back past the node, where the branches are one road.
+        if (i > 1) t = std::max(t, 0.f);
+        nearest = std::min(nearest, glm::distance(p, line[i - 1] + step * t));
+    }
+    return nearest;
+}
+
+// How far from the node the facing lanes are at full width, whatever the gap.
+float goreReach(const GoreSide& branch) { return std::min(kGoreReach * branch.end.curve.length, kLongestGore); }
+
+struct GoreSample {
+    float distance;  // m from the node
+    float share;     // of their full width that the facing lanes have there
+};
+
+// The gap between the branches, shared out by the widths of their facing lanes.
+std::vector<GoreSample> measureGore(const GoreSide& branch, const Profile& profile, const GoreSide& other,
+                                    const Profile& otherProfile) {
+    const std::vector<glm::vec2> line = innerEdge(other, otherProfile);
+    const float reach = goreReach(branch);
+    const float part = 1 / (branch.width + other.width);  // of the gap, per metre of facing lanes
+    std::vector<GoreSample> samples;
+    for (int i = 0;; ++i) {
+        const float distance = std::min(i * kGoreStep, reach);
+        const glm::vec2 p = boundaryPoint(branch, profile, branch.end.station(distance));
+        const float share = distance < reach ? std::clamp(distanceToLine(p, line) * part, 0.f, 1.f) : 1;
+        samples.push_back({distance, share});
+        if (!(share < 1)) return samples;
+    }
+}
+
+void shapeSide(GoreSide& branch, Profile& profile, const GoreSide& other, const Profile& otherProfile) {
+    if (branch.facing.empty() || branch.width < kNoFacingWidth) return;
+    const std::vector<GoreSample> samples = measureGore(branch, profile, other, otherProfile);
+    std::vector<std::vector<EdgeKey>> keys(profile.lanes.size() + 1);
+    for (const GoreSample& sample : samples) {
+        const float s = branch.end.station(sample.distance);
+        const float innerEdge = profile.edge(branch.inner, s);
+        float beyond = 0;
+        for (const int lane : branch.facing) {
+            beyond += profile.lanes[lane].width;
+            const int outer = branch.outer(lane);
+            const float t = innerEdge + branch.side * beyond * sample.share;
+            keys[outer].push_back({s, t - profile.laneLeft(outer) - profile.easeOffset(outer, s), TaperShape::Straight});
+        }
+    }
+
+    EndEase& ease = branch.end.ease(profile);
+    const float length = samples.back().distance;
+    const float cut = std::max(std::exchange(ease.gore, length), length);
+    profile.shape.resize(profile.lanes.size() + 1);
+    for (const int lane : branch.facing) {
+        const int outer = branch.outer(lane);
+        std::vector<EdgeKey>& all = profile.shape[outer];
+        std::erase_if(all, [&](const EdgeKey& key) { return branch.end.station(key.s) <= cut + 0.01f; });
+        all.insert(all.end(), keys[outer].begin(), keys[outer].end());
+        std::sort(all.begin(), all.end(), [](const EdgeKey& a, const EdgeKey& b) { return a.s < b.s; });
+    }
+}
+
+bool planGore(const Network& map, uint32_t node, bool copyEdges, GorePlan& plan, std::string* error = nullptr) {
+    auto& [left, right, leftProfile, rightProfile] = plan;
+    if (!goreSides(map, node, left, right, error)) return false;
+    leftProfile = left.end.road->profile;
+    rightProfile = right.end.road->profile;
+    facingLanes(left, leftProfile);
+    facingLanes(right, rightProfile);
+    if (copyEdges && right.facing.empty() && !left.facing.empty())
+        copyInside(left, leftProfile, right, rightProfile);
+    else if (copyEdges && left.facing.empty() && !right.facing.empty())
+        copyInside(right, rightProfile, left, leftProfile);
+    if (left.facing.empty() && right.facing.empty())
+        return refuse(error, "Neither road has an edge (sidewalk, shoulder, verge...) on the side facing the other.");
+
+    const Profile leftBefore = leftProfile, rightBefore = rightProfile;
+    shapeSide(left, leftProfile, right, rightBefore);
+    shapeSide(right, rightProfile, left, leftBefore);
+    for (Profile* profile : {&leftProfile, &rightProfile})
+        if (!profile->shaped()) profile->clearShape();
+    return true;
+}
+
+float sideMismatch(const GoreSide& branch, const Profile& planned) {
+    const Profile& now = branch.end.road->profile;
+    if (now.lanes.size() != planned.lanes.size()) return kLaneCountDiffers;
+    if (branch.facing.empty()) return 0;
+    float largest = 0;
+    std::vector<float> is, should;
+    for (int i = 0; i * kGoreStep <= goreReach(branch); ++i) {
+        const float s = branch.end.station(i * kGoreStep);
+        edgesAt(now, s, is);
+        edgesAt(planned, s, should);
+        for (const int lane : branch.facing)
+            largest = std::max(largest, std::abs(is[branch.outer(lane)] - should[branch.outer(lane)]));
+    }
+    return largest;
+}
+
+// Eases one end of a road again when what lies across has changed.
+bool keepJoin(const Network& map, Road& road, bool endB) {
+    const auto easeOf = [endB](const Profile& profile) { return endB ? profile.easeB : profile.easeA; };
+    const EndEase now = easeOf(road.profile);
+    Profile eased;
+    if (!now.active() || road.a == road.b) return false;
+    if (!easeJoin(map, endB ? road.b : road.a, road.id, now.len, false, eased) || sameEase(now, easeOf(eased))) return false;
+    road.profile = std::move(eased);
+    return true;
+}
+
+bool hasGore(const Network& map, const Node& node) {
+    if (!node.split) return false;
+    const std::vector<uint32_t> roads = map.roadsAt(node.id);
+    return std::any_of(roads.begin(), roads.end(), [&](uint32_t id) {
+        const Road& road = *map.road(id);
+        return id != node.trunk && (road.a == node.id ? road.profile.easeA : road.profile.easeB).gore > 0;
+    });
+}
+
+void keepGore(Network& map, uint32_t node, std::vector<uint32_t>& changed) {
+    GorePlan plan;
+    if (!planGore(map, node, false, plan)) return;
+    const auto keep = [&](uint32_t id, Profile& planned) {
+        Profile& profile = map.road(id)->profile;
+        if (profileToString(profile) == profileToString(planned)) return;
+        profile = std::move(planned);
+        changed.push_back(id);
+    };
+    keep(plan.left.road, plan.leftProfile);
+    keep(plan.right.road, plan.rightProfile);
+}
+
+}  // namespace
+
+bool goreSides(const Network& map, uint32_t nodeId, GoreSide& left, GoreSide& right, std::string* error) {
+    const Node* node = map.node(nodeId);
+    if (!node || !node->split) return refuse(error, "Not a lane split.");
+    const std::vector<uint32_t> roads = map.roadsAt(nodeId);
+    if (roads.size() != 3) return refuse(error, "This split does not have its three roads.");
+    glm::vec3 dir, side;
+    if (!map.splitFrame(*node, dir, side)) return refuse(error, "The split has no direction.");
+
+    std::vector<GoreSide> branches;
+    for (const uint32_t id : roads) {
+        if (id == node->trunk) continue;
+        GoreSide branch;
+        branch.road = id;
+        branch.end = endAt(map, *map.road(id), nodeId);
+        branches.push_back(branch);
+    }
+    if (branches.size() != 2) return refuse(error, "This split does not have two roads on its far side.");
+
+    const auto position = [&](const GoreSide& branch) {
+        const EndAt& end = branch.end;
+        std::vector<float> edges;
+        edgesAt(end.road->profile, end.s, edges);
+        const glm::vec3 centre = end.sample.pos + end.sample.side * ((edges.front() + edges.back()) / 2);
+        return glm::dot(centre - node->pos, side);
+    };
+    if (position(branches[1]) < position(branches[0])) std::swap(branches[0], branches[1]);
+    left = std::move(branches[0]);
+    right = std::move(branches[1]);
+    left.side = glm::dot(left.end.sample.side, side) > 0 ? 1 : -1;
+    right.side = glm::dot(right.end.sample.side, side) > 0 ? -1 : 1;
+    return true;
+}
+
+void facingLanes(GoreSide& branch, const Profile& profile) {
+    const std::vector<Lane>& lanes = profile.lanes;
+    branch.facing.clear();
+    branch.width = 0;
+    if (branch.side > 0) {
+        const auto driven = std::find_if(lanes.rbegin(), lanes.rend(), drivenOn);
+        branch.inner = static_cast<int>(lanes.rend() - driven);
+        if (driven == lanes.rend()) return;
+        for (int i = branch.inner; i < laneCount(profile); ++i) branch.facing.push_back(i);
+    } else {
+        const auto driven = std::find_if(lanes.begin(), lanes.end(), drivenOn);
+        branch.inner = static_cast<int>(driven - lanes.begin());
+        if (driven == lanes.end()) return;
+        for (int i = branch.inner - 1; i >= 0; --i) branch.facing.push_back(i);
+    }
+    for (const int i : branch.facing) branch.width += lanes[i].width;
+}
+
+bool Network::blendGore(uint32_t node, bool copyEdges, std::string* error) {
+    GorePlan plan;
+    if (!planGore(*this, node, copyEdges, plan, error)) return false;
+    const uint32_t left = plan.left.road, right = plan.right.road;
+    const Profile leftBefore = road(left)->profile, rightBefore = road(right)->profile;
+    const bool leftMoved = blendJoin(node, left, 0), rightMoved = blendJoin(node, right, 0);
+    if ((leftMoved || rightMoved) && !planGore(*this, node, copyEdges, plan, error)) {
+        road(left)->profile = leftBefore;
+        road(right)->profile = rightBefore;
+        return false;
+    }
+
+    // The branch with fewer lanes keeps its edge at the gore when lanes are added to it later.
+    const auto trafficLanes = [](const Profile& profile) {
+        return std::count_if(profile.lanes.begin(), profile.lanes.end(),
+                             [](const Lane& lane) { return laneInfo(lane.type).traffic; });
+    };
+    const auto leftLanes = trafficLanes(plan.leftProfile), rightLanes = trafficLanes(plan.rightProfile);
+    if (leftLanes < rightLanes && plan.leftProfile.pin < 0) plan.leftProfile.pin = plan.left.inner;
+    if (rightLanes < leftLanes && plan.rightProfile.pin < 0) plan.rightProfile.pin = plan.right.inner;
+    road(left)->profile = std::move(plan.leftProfile);
+    road(right)->profile = std::move(plan.rightProfile);
+    return true;
+}
+
+float Network::goreMismatch(uint32_t node, bool* oneSided, bool* plannable) const {
+    GorePlan plan;
+    const bool planned = planGore(*this, node, false, plan);
+    if (plannable) *plannable = planned;
+    if (oneSided) *oneSided = planned && plan.left.facing.empty() != plan.right.facing.empty();
+    if (!planned) return 0;
+    return std::max(sideMismatch(plan.left, plan.leftProfile), sideMismatch(plan.right, plan.rightProfile));
+}
+
+std::vector<uint32_t> Network::keepJoins() {
+    const bool eased = std::any_of(roads.begin(), roads.end(),
+                                   [](const Road& road) { return road.profile.easeA.active() || road.profile.easeB.active(); });
+    const bool split = std::any_of(nodes.begin(), nodes.end(), [](const Node& node) { return node.split; });
+    if (!eased && !split) return {};
+
+    const IndexScope scope(*this);  // only profiles change, no road's ends
+    std::vector<uint32_t> changed;
+    for (Road& road : roads)
+        for (const bool endB : {false, true})
+            if (keepJoin(*this, road, endB)) changed.push_back(road.id);
+    for (const Node& node : nodes)
+        if (hasGore(*this, node)) keepGore(*this, node.id, changed);
+    std::sort(changed.begin(), changed.end());
+    changed.erase(std::unique(changed.begin(), changed.end()), changed.end());
+    return changed;
+}

@@ -1,0 +1,28 @@
+#pragma once
+// The wedge between the two branches of a lane split. The shoulders, verges and sidewalks that face each other there have
+// no room at the node and widen as the branches part; see `Network::blendGore`.
+
+#include <string>
+#include <vector>
+
+#include "model/network.h"
+#include "topology/lane_joins.h"
+
+// One branch of a split, and its lanes between the outermost one that is driven on and the gore.
+struct GoreSide {
+    uint32_t road = 0;
+    EndAt end;
+    int side = 1;             // +1 when the gore lies on the road's right
+    int inner = 0;            // boundary between the driven lanes and the facing ones
+    std::vector<int> facing;  // lanes, outward to the gore
+    float width = 0;          // m, of the facing lanes
+
+    // The boundary of a facing lane towards the gore.
+    int outer(int lane) const { return side > 0 ? lane + 1 : lane; }
+};
+
+// The branches of a split, as seen coming from its trunk.
+bool goreSides(const Network& map, uint32_t node, GoreSide& left, GoreSide& right, std::string* error = nullptr);
+
+// Finds the branch's facing lanes in a profile.
+void facingLanes(GoreSide& branch, const Profile& profile);

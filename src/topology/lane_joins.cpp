@@ -1,0 +1,323 @@
+#include "topology/lane_joins.h"
+
+#include <algorithm>
+#include <cmath>
+#include <glm/geometric.hpp>
+#include <optional>
+#include <utility>
+
+#include "topology/gores.h"
+#include "topology/lane_operations.h"
+#include "topology/notes.h"
+
+namespace {
+
+constexpr float kNoWidth = 0.01f;  // m, narrower lanes are not there
+
+constexpr const char* kNoThreeRoads = "This split does not have its three roads.";
+
+// A lane across the node, as the planned road's driver sees it.
+struct Across {
+    float left, right;
+    Lane lane;
+    Marking markLeft, markRight;
+
+    float centre() const { return (left + right) / 2; }
+};
+
+struct JoinPlan {
+    EndAt end;
+    Profile profile;
+    std::vector<Across> across;              // from left to right
+    std::vector<std::pair<int, int>> pairs;  // own lane and the one across that continues it, from left to right
+    std::vector<int> unmatched;              // across, continued by nothing
+};
+
+int laneCount(const Profile& profile) { return static_cast<int>(profile.lanes.size()); }
+
+// `sibling` is the other branch when the road is one of a split's two.
+bool acrossEnds(const Network& map, const Node& node, uint32_t road, std::vector<uint32_t>& across, uint32_t& sibling,
+                std::string* error) {
+    across.clear();
+    sibling = 0;
+    for (const uint32_t other : map.roadsAt(node.id))
+        if (other != road) across.push_back(other);
+    if (!node.split) {
+        if (across.empty()) return refuse(error, "Nothing meets this road here.");
+        if (across.size() > 1) return refuse(error, "An intersection: its surface joins the roads.");
+        return true;
+    }
+    if (across.size() != 2) return refuse(error, kNoThreeRoads);
+    if (road == node.trunk) return true;
+    if (across[0] != node.trunk) std::swap(across[0], across[1]);
+    if (across[0] != node.trunk) return refuse(error, kNoThreeRoads);
+    sibling = across[1];
+    across.pop_back();
+    return true;
+}
+
+void sortByLeft(std::vector<Across>& lanes) {
+    std::stable_sort(lanes.begin(), lanes.end(), [](const Across& a, const Across& b) { return a.left < b.left; });
+}
+
+// The lanes of a road's end in the frame of another end at the same node.
+std::vector<Across> lanesIn(const EndAt& end, const EndAt& frame) {
+    const Profile& profile = end.road->profile;
+    const bool opposite = glm::dot(end.sample.side, frame.sample.side) < 0;
+    const auto lateral = [&](float t) {
+        return glm::dot(end.sample.pos + end.sample.side * t - frame.sample.pos, frame.sample.side);
+    };
+    std::vector<float> edges;
+    edgesAt(profile, end.s, edges);
+    std::vector<Across> lanes;
+    for (int i = 0; i < laneCount(profile); ++i) {
+        const float width = edges[i + 1] - edges[i];
+        if (width <= kNoWidth) continue;
+        Across lane{lateral(edges[i]), lateral(edges[i + 1]), profile.lanes[i], profile.markAt(i, end.s),
+                    profile.markAt(i + 1, end.s)};
+        lane.lane.width = width;
+        if (opposite) {
+            std::swap(lane.left, lane.right);
+            lane.lane.dir = -lane.lane.dir;
+            lane.markLeft = mirrored(std::exchange(lane.markRight, mirrored(lane.markLeft)));
+        }
+        lanes.push_back(lane);
+    }
+    sortByLeft(lanes);
+    return lanes;
+}
+
+// With `resetEase` the road is planned as if nothing had lined it up yet.
+bool planJoin(const Network& map, uint32_t nodeId, uint32_t roadId, bool resetEase, JoinPlan& plan, std::string* error) {
+    const Node* node = map.node(nodeId);
+    const Road* road = map.road(roadId);
+    if (!node || !road || (road->a != nodeId && road->b != nodeId)) return refuse(error, "That road does not end at this point.");
+    if (road->a == road->b) return refuse(error, "The road loops back to this point.");
+    std::vector<uint32_t> across;
+    uint32_t sibling;
+    if (!acrossEnds(map, *node, roadId, across, sibling, error)) return false;
+
+    plan.end = endAt(map, *road, nodeId);
+    plan.profile = road->profile;
+    if (resetEase) {
+        EndEase& ease = plan.end.ease(plan.profile);
+        ease = {0, 0, {}, ease.gore};
+    }
+    for (const uint32_t id : across) {
+        const std::vector<Across> lanes = lanesIn(endAt(map, *map.road(id), nodeId), plan.end);
+        plan.across.insert(plan.across.end(), lanes.begin(), lanes.end());
+    }
+    if (sibling) {
+        const std::vector<Across> taken = lanesIn(endAt(map, *map.road(sibling), nodeId), plan.end);
+        std::erase_if(plan.across, [&](const Across& lane) {
+            return std::any_of(taken.begin(), taken.end(), [&](const Across& other) {
+                return lane.centre() > other.left - kNoWidth && lane.centre() < other.right + kNoWidth;
+            });
+        });
+    }
+    sortByLeft(plan.across);
+    return !plan.across.empty() || refuse(error, "Nothing across the point to line up with.");
+}
+
+// How well one lane continues another; nothing above 0 when it cannot.
+float matchScore(const Lane& own, float centre, const Across& across) {
+    const auto driven = [](LaneType type) {
+        return type == LaneType::Driving || type == LaneType::Bus || type == LaneType::CentreTurn || type == LaneType::Tram;
+    };
+    float score;
+    if (own.type == across.lane.type)
+        score = 10;
+    else if (driven(own.type) && driven(across.lane.type))
+        score = 5;
+    else
+        return 0;
+    if (own.dir == across.lane.dir) score += 2;
+    return score - 0.4f * std::abs(centre - across.centre());
+}
+
+// Pairs the lanes so that none cross over and the scores add up to the most.
+void matchLanes(JoinPlan& plan) {
+    plan.pairs.clear();
+    plan.unmatched.clear();
+    std::vector<float> edges;
+    edgesAt(plan.profile, plan.end.s, edges);
+    std::vector<int> own;
+    for (int i = 0; i < laneCount(plan.profile); ++i)
+        if (edges[i + 1] - edges[i] > kNoWidth) own.push_back(i);
+
+    const size_t rows = own.size(), columns = plan.across.size();
+    const auto score = [&](size_t i, size_t x) {
+        const int lane = own[i - 1];
+        return matchScore(plan.profile.lanes[lane], (edges[lane] + edges[lane + 1]) / 2, plan.across[x - 1]);
+    };
+    // best[i][x]: the most that the first i own lanes and the first x across can reach.
+    std::vector<std::vector<float>> best(rows + 1, std::vector<float>(columns + 1, 0));
+    for (size_t i = 1; i <= rows; ++i) {
+        for (size_t x = 1; x <= columns; ++x) {
+            best[i][x] = std::max(best[i][x - 1], best[i - 1][x]);
+            const float pair = score(i, x);
+            if (pair > 0) best[i][x] = std::max(best[i][x], best[i - 1][x - 1] + pair);
+        }
+    }
+
+    const auto same = [](float a, float b) { return std::abs(a - b) < 0.0001f; };
+    std::vector<bool> matched(columns, false);
+    for (size_t i = rows, x = columns; i > 0 && x > 0;) {
+        const float pair = score(i, x);
+        if (pair > 0 && same(best[i][x], best[i - 1][x - 1] + pair)) {
+            --i, --x;
+            plan.pairs.emplace_back(own[i], static_cast<int>(x));
+            matched[x] = true;
+        } else if (same(best[i][x], best[i - 1][x])) {
+            --i;
+        } else {
+            --x;
+        }
+    }
+    std::reverse(plan.pairs.begin(), plan.pairs.end());
+    for (size_t x = 0; x < columns; ++x)
+        if (!matched[x]) plan.unmatched.push_back(static_cast<int>(x));
+}
+
+// Where each boundary has to lie at the node; empty when no lane continues.
+std::vector<float> targets(const JoinPlan& plan) {
+    if (plan.pairs.empty()) return {};
+    std::vector<std::optional<float>> wanted(plan.profile.lanes.size() + 1);
+    const auto want = [&](int boundary, float t) { wanted[boundary] = wanted[boundary] ? (*wanted[boundary] + t) / 2 : t; };
+    for (const auto& [lane, across] : plan.pairs) {
+        want(lane, plan.across[across].left);
+        want(lane + 1, plan.across[across].right);
+    }
+    std::vector<float> result;
+    float last = wanted[plan.pairs.front().first].value();
+    for (const std::optional<float>& t : wanted) {
+        last = std::max(last, t.value_or(last));
+        result.push_back(last);
+    }
+    return result;
+}
+
+std::vector<float> moves(const JoinPlan& plan, const std::vector<float>& wanted) {
+    std::vector<float> result;
+    for (int i = 0; i < static_cast<int>(wanted.size()); ++i)
+        result.push_back(wanted[i] - (plan.profile.laneLeft(i) + plan.profile.edgeOffset(i, plan.end.s)));
+    return result;
+}
+
+float largestMove(const JoinPlan& plan, bool withUnmatched) {
+    float largest = 0;
+    for (const float move : moves(plan, targets(plan))) largest = std::max(largest, std::abs(move));
+    if (withUnmatched)
+        for (const int i : plan.unmatched) largest = std::max(largest, plan.across[i].right - plan.across[i].left);
+    return largest;
+}
+
+// Where among the own lanes a lane across belongs.
+int insertionIndex(const JoinPlan& plan, int across) {
+    const auto next = std::find_if(plan.pairs.begin(), plan.pairs.end(), [&](const auto& pair) { return pair.second > across; });
+    if (next != plan.pairs.begin()) return (next - 1)->first + 1;
+    if (next != plan.pairs.end()) return next->first;
+    std::vector<float> edges;
+    edgesAt(plan.profile, plan.end.s, edges);
+    int lane = 0;
+    while (lane < laneCount(plan.profile) && (edges[lane] + edges[lane + 1]) / 2 < plan.across[across].centre()) ++lane;
+    return lane;
+}
+
+// Continues the first lane across that nothing continues: full width at the node, gone beyond the ease.
+void addMissingLane(JoinPlan& plan, float easeStart, float easeLength) {
+    const int missing = plan.unmatched.front();
+    const Across& across = plan.across[missing];
+    const int index = insertionIndex(plan, missing);
+    Lane lane = across.lane;
+    lane.lightsLeft = lane.lightsRight = lane.treesLeft = lane.treesRight = false;
+    lane.turns = kTurnAuto;
+
+    Profile& profile = plan.profile;
+    profile.insertLane(index, lane, across.markLeft);
+    profile.marks[index + 1] = across.markRight;
+    // The lanes that were there keep their places at the node.
+    const int side = index == 0 ? -1 : 1;
+    profile.offset += side * lane.width / 2;
+    collapseLanes(profile, index, index, side, easeStart, easeLength, !plan.end.atA);
+}
+
+// The gore has narrowed the lanes that face the other branch; they keep that width, so they move as one.
+void keepFacingLanes(const Network& map, uint32_t node, const JoinPlan& plan, EndEase& ease) {
+    GoreSide left, right;
+    if (!(ease.gore > 0) || !goreSides(map, node, left, right)) return;
+    for (GoreSide* branch : {&left, &right}) {
+        if (branch->road != plan.end.road->id) continue;
+        facingLanes(*branch, plan.profile);
+        for (const int lane : branch->facing) ease.d[branch->outer(lane)] = ease.d[branch->inner];
+    }
+}
+
+}  // namespace
+
+EndAt endAt(const Network& map, const Road& road, uint32_t node) {
+    EndAt end;
+    end.road = &road;
+    end.atA = road.a == node;
+    end.curve = map.roadCurve(road);
+    end.s = end.station(0);
+    end.sample = end.curve.at(end.s);
+    return end;
+}
+
+bool easeJoin(const Network& map, uint32_t node, uint32_t road, float length, bool addLanes, Profile& eased, std::string* error) {
+    constexpr float kShortestRoad = 5;  // m
+    JoinPlan plan;
+    if (!planJoin(map, node, road, true, plan, error)) return false;
+    const float roadLength = plan.end.curve.length;
+    if (roadLength < kShortestRoad) return refuse(error, "The road is too short to ease into line.");
+    matchLanes(plan);
+
+    if (!(length > 0)) length = std::clamp(8 * largestMove(plan, addLanes), 12.f, 60.f);
+    length = std::min(length, 0.45f * roadLength);
+    const float start = plan.end.atA ? 0 : roadLength - length;
+    if (addLanes) {
+        for (size_t left = plan.unmatched.size(); left > 0 && !plan.unmatched.empty(); --left) {
+            addMissingLane(plan, start, length);
+            matchLanes(plan);
+        }
+    }
+
+    const std::vector<float> wanted = targets(plan);
+    if (wanted.empty()) return refuse(error, "None of its lanes match the lanes across the point.");
+    EndEase& ease = plan.end.ease(plan.profile);
+    const std::vector<float> shifts = moves(plan, wanted);
+    ease = {start, length, shifts, ease.gore};
+    keepFacingLanes(map, node, plan, ease);
+    eased = std::move(plan.profile);
+    return true;
+}
+
+bool sameEase(const EndEase& a, const EndEase& b) {
+    constexpr float kSame = 0.0001f;  // m
+    if (a.active() != b.active() || a.d.size() != b.d.size()) return false;
+    return std::abs(a.a - b.a) + std::abs(a.len - b.len) < kSame &&
+           std::equal(a.d.begin(), a.d.end(), b.d.begin(), [](float x, float y) { return std::abs(x - y) < kSame; });
+}
+
+bool Network::blendJoin(uint32_t node, uint32_t roadId, float length, std::string* error) {
+    constexpr float kInLine = 0.005f;  // m
+    Profile eased;
+    if (!easeJoin(*this, node, roadId, length, true, eased, error)) return false;
+    Road& road = *this->road(roadId);
+    const bool atA = road.a == node;
+    const EndEase& now = atA ? road.profile.easeA : road.profile.easeB;
+    const EndEase& next = atA ? eased.easeA : eased.easeB;
+    const bool inLine = std::all_of(next.d.begin(), next.d.end(), [](float d) { return std::abs(d) < kInLine; });
+    if (eased.lanes.size() == road.profile.lanes.size() && (now.active() ? sameEase(now, next) : inLine))
+        return refuse(error, "The edges already line up here.");
+    road.profile = std::move(eased);
+    return true;
+}
+
+float Network::joinMismatch(uint32_t node, uint32_t road) const {
+    JoinPlan plan;
+    if (!planJoin(*this, node, road, false, plan, nullptr)) return 0;
+    matchLanes(plan);
+    return largestMove(plan, true);
+}

@@ -1,0 +1,94 @@
+#include "topology/gores.h"
+
+#include <gtest/gtest.h>
+
+#include <glm/geometric.hpp>
+
+#include "support/maps.h"
+
+namespace {
+
+void addEdge(Profile& profile, bool onRight, LaneType type, float width) {
+    const int at = onRight ? int(profile.lanes.size()) : 0;
+    profile.insertLane(at, {.type = type, .width = width}, Marking::None);
+    profile.offset += (onRight ? 0.5f : -0.5f) * width;
+}
+
+// A split whose branches face each other with edge lanes of these widths.
+Network facingSplit(float leftEdge, float rightEdge) {
+    Network map = splitMap();
+    if (leftEdge > 0) addEdge(map.roads[1].profile, true, LaneType::Verge, leftEdge);
+    if (rightEdge > 0) addEdge(map.roads[2].profile, false, LaneType::Sidewalk, rightEdge);
+    return map;
+}
+
+float gap(const Network& map, float distance) {
+    GoreSide left, right;
+    goreSides(map, map.nodes[0].id, left, right);
+    const auto inner = [&](GoreSide& branch) {
+        facingLanes(branch, branch.end.road->profile);
+        const CurveSample at = branch.end.curve.at(distance);
+        return at.pos + at.side * branch.end.road->profile.edge(branch.inner, distance);
+    };
+    return glm::distance(inner(left), inner(right));
+}
+
+}  // namespace
+
+TEST(Gores, FacingLanesShareTheGapByTheirWidths) {
+    Network map = facingSplit(1, 3);
+    const uint32_t node = map.nodes[0].id;
+    EXPECT_GT(map.goreMismatch(node), 0.9f);
+    ASSERT_TRUE(map.blendGore(node, false));
+    map.keepJoins();
+    EXPECT_NEAR(map.goreMismatch(node), 0, 0.01f);
+    EXPECT_TRUE(map.keepJoins().empty()) << "nothing changed since";
+
+    const Profile &left = map.roads[1].profile, &right = map.roads[2].profile;
+    for (const float distance : {0.f, 6.f, 12.f, 20.f}) {
+        const float verge = left.laneWidthAt(1, distance), walk = right.laneWidthAt(0, distance);
+        EXPECT_NEAR(verge + walk, std::min(gap(map, distance), 4.f), 0.3f) << distance;
+        EXPECT_NEAR(walk, 3 * verge, 0.05f) << distance;
+    }
+    EXPECT_NEAR(left.laneWidthAt(1, 90), 1, 1e-3f);
+    EXPECT_NEAR(right.laneWidthAt(0, 90), 3, 1e-3f);
+}
+
+TEST(Gores, CopiesTheEdgeOfOneSide) {
+    Network map = facingSplit(2, 0);
+    const uint32_t node = map.nodes[0].id;
+    bool oneSided, plannable;
+    map.goreMismatch(node, &oneSided, &plannable);
+    EXPECT_TRUE(oneSided && plannable);
+
+    Network alone = map;
+    ASSERT_TRUE(alone.blendGore(node, false));
+    EXPECT_EQ(alone.roads[2].profile.lanes.size(), map.roads[2].profile.lanes.size());
+
+    const float drivenLeft = map.roads[2].profile.edge(0, 50);
+    ASSERT_TRUE(map.blendGore(node, true));
+    const Profile& copied = map.roads[2].profile;
+    EXPECT_EQ(copied.lanes[0].type, LaneType::Verge);
+    EXPECT_NEAR(copied.edge(1, 90), drivenLeft, 0.01f) << "the driven lanes stay";
+    EXPECT_NEAR(copied.laneWidthAt(0, 90), 2, 1e-3f);
+    map.goreMismatch(node, &oneSided);
+    EXPECT_FALSE(oneSided);
+}
+
+TEST(Gores, SaysWhyItCannot) {
+    Network plain = crossingMap(3), bare = facingSplit(0, 0), broken = facingSplit(1, 1);
+    broken.removeRoad(broken.roads[2].id, true);
+    const struct {
+        Network& map;
+        const char* error;
+    } cases[] = {
+        {plain, "Not a lane split."},
+        {bare, "Neither road has an edge (sidewalk, shoulder, verge...) on the side facing the other."},
+        {broken, "This split does not have its three roads."},
+    };
+    for (const auto& c : cases) {
+        std::string error;
+        EXPECT_FALSE(c.map.blendGore(c.map.nodes[0].id, true, &error));
+        EXPECT_EQ(error, c.error);
+    }
+}

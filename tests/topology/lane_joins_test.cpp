@@ -1,0 +1,133 @@
+#include <gtest/gtest.h>
+
+#include <algorithm>
+
+#include "support/maps.h"
+#include "topology/lane_joins.h"
+
+namespace {
+
+// Two level roads of 200 m in a line. The node between them is the first one; the second road may be drawn towards it.
+Network joinedRoads(const Profile& west, const Profile& east, bool headOn = false, float length = 200) {
+    Network map;
+    const uint32_t middle = map.addNode({0, 0, 0}), from = map.addNode({-length, 0, 0}), to = map.addNode({length, 0, 0});
+    map.addRoad(from, middle, west);
+    if (headOn)
+        map.addRoad(to, middle, east);
+    else
+        map.addRoad(middle, to, east);
+    return map;
+}
+
+Profile shifted(Profile profile, float offset) {
+    profile.offset += offset;
+    return profile;
+}
+
+// The sideways position of a boundary where the road ends at the first node.
+float edgeAtNode(const Network& map, const Road& road, int boundary) {
+    const EndAt end = endAt(map, road, map.nodes[0].id);
+    return (end.sample.pos + end.sample.side * road.profile.edge(boundary, end.s)).z;
+}
+
+std::string blend(Network& map, size_t road, float length = 0) {
+    std::string error;
+    const bool done = map.blendJoin(map.nodes[0].id, map.roads[road].id, length, &error);
+    return done ? "" : error;
+}
+
+}  // namespace
+
+TEST(LaneJoins, EasesShiftedRoadsIntoLine) {
+    const struct {
+        float shift, length, ease, road;
+    } cases[] = {{0.5f, 0, 12, 200}, {3, 0, 24, 200}, {1, 50, 50, 200}, {3, 0, 9, 20}, {1, 15, 9, 20}};
+    for (const bool headOn : {false, true}) {
+        for (const auto& c : cases) {
+            SCOPED_TRACE(testing::Message() << c.shift << " m, " << c.length << " m, head on " << headOn);
+            Network map = joinedRoads(lanesProfile({-1, 1}), shifted(lanesProfile({-1, 1}), c.shift), headOn, c.road);
+            const uint32_t node = map.nodes[0].id, west = map.roads[0].id, east = map.roads[1].id;
+            EXPECT_NEAR(map.joinMismatch(node, east), c.shift, 1e-3f);
+            EXPECT_EQ(blend(map, 1, c.length), "");
+            const Road& road = map.roads[1];
+            for (int i = 0; i <= 2; ++i)
+                EXPECT_NEAR(edgeAtNode(map, road, headOn ? 2 - i : i), edgeAtNode(map, map.roads[0], i), 1e-3f);
+            EXPECT_NEAR((headOn ? road.profile.easeB : road.profile.easeA).len, c.ease, 1e-3f);
+            EXPECT_NEAR(road.profile.edge(0, headOn ? 0 : c.road), c.shift - 3.5f, 1e-3f) << "its far end stays";
+            EXPECT_NEAR(map.joinMismatch(node, west), 0, 1e-3f);
+            EXPECT_EQ(blend(map, 1, road.profile.easeA.len + road.profile.easeB.len), "The edges already line up here.");
+            EXPECT_TRUE(map.keepJoins().empty());
+        }
+    }
+}
+
+TEST(LaneJoins, ContinuesALaneThatNothingContinued) {
+    Profile wide = lanesProfile({-1, 1, 1});
+    wide.offset = 1.75f;
+    wide.marks[2] = Marking::SolidDashedWhite;
+    for (const bool headOn : {false, true}) {
+        SCOPED_TRACE(headOn);
+        Network map = joinedRoads(wide, lanesProfile({-1, 1}), headOn);
+        EXPECT_EQ(blend(map, 1), "");
+        const Profile& profile = map.roads[1].profile;
+        ASSERT_EQ(profile.lanes.size(), 3u);
+        const float atNode = headOn ? 200 : 0, away = 100;
+        for (int i = 0; i < 3; ++i) EXPECT_NEAR(profile.laneWidthAt(i, atNode), 3.5f, 1e-3f);
+        // The one that runs out is the new outer lane, and who may cross its line is the same on both sides.
+        const int added = headOn ? 0 : 2;
+        EXPECT_NEAR(profile.laneWidthAt(added, away), 0, 1e-3f);
+        EXPECT_EQ(profile.lanes[added].dir, headOn ? -1 : 1);
+        EXPECT_EQ(profile.marks[headOn ? 1 : 2], headOn ? Marking::DashedSolidWhite : Marking::SolidDashedWhite);
+        EXPECT_NEAR(map.joinMismatch(map.nodes[0].id, map.roads[1].id), 0, 1e-3f);
+    }
+}
+
+TEST(LaneJoins, OnlyLanesOfAKindContinueEachOther) {
+    Profile bus = lanesProfile({-1, 1});
+    bus.lanes[1].type = LaneType::Bus;
+    Profile path = lanesProfile({0});
+    path.lanes[0].type = LaneType::Sidewalk;
+
+    Network buses = joinedRoads(bus, shifted(lanesProfile({-1, 1}), 1));
+    EXPECT_EQ(blend(buses, 1), "");
+    EXPECT_EQ(buses.roads[1].profile.lanes.size(), 2u);
+    Network walkers = joinedRoads(path, lanesProfile({-1, 1}));
+    walkers.roads[1].profile.offset = 20;
+    EXPECT_GT(walkers.joinMismatch(walkers.nodes[0].id, walkers.roads[1].id), 3);
+}
+
+TEST(LaneJoins, SaysWhyItCannot) {
+    Network crossing = crossingMap(3);
+    Network lone = joinedRoads(lanesProfile({1}), lanesProfile({1}));
+    lone.removeRoad(lone.roads[1].id, true);
+    Network same = joinedRoads(lanesProfile({-1, 1}), lanesProfile({-1, 1}));
+    Network shortRoad = joinedRoads(lanesProfile({-1, 1}), shifted(lanesProfile({-1, 1}), 1), false, 4.9f);
+    Network split = splitMap();
+    split.nodes[0].trunk = 12345;
+    const struct {
+        Network& map;
+        const char* error;
+    } cases[] = {
+        {crossing, "An intersection: its surface joins the roads."},
+        {lone, "Nothing meets this road here."},
+        {same, "The edges already line up here."},
+        {shortRoad, "The road is too short to ease into line."},
+        {split, "This split does not have its three roads."},
+    };
+    for (const auto& c : cases) EXPECT_EQ(blend(c.map, 0), c.error);
+    EXPECT_FLOAT_EQ(crossing.joinMismatch(crossing.nodes[0].id, crossing.roads[0].id), 0);
+}
+
+// The road across is widened: every eased end follows, and nothing else is touched.
+TEST(LaneJoins, EasesFollowLaterChanges) {
+    Network map = joinedRoads(lanesProfile({-1, 1}), shifted(lanesProfile({-1, 1}), 1));
+    ASSERT_EQ(blend(map, 1), "");
+    map.roads[0].profile.offset = -0.5f;
+    EXPECT_EQ(map.keepJoins(), std::vector<uint32_t>{map.roads[1].id});
+    EXPECT_NEAR(map.joinMismatch(map.nodes[0].id, map.roads[1].id), 0, 1e-3f);
+    EXPECT_TRUE(map.keepJoins().empty());
+
+    map.roads[0].profile = lanesProfile({-1, 1, 1});
+    map.keepJoins();
+    EXPECT_EQ(map.roads[1].profile.lanes.size(), 2u) << "lanes are only added when asked for";
+}
