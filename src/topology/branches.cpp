@@ -1,0 +1,202 @@
+#include "topology/branches.h"
+
+#include <algorithm>
+#include <glm/geometric.hpp>
+#include <type_traits>
+#include <utility>
+
+#include "model/network.h"
+#include "topology/notes.h"
+
+namespace {
+
+constexpr float kRoadEndMargin = 2;  // m that must remain of a road on either side of a split
+
+int laneCount(const Profile& profile) { return static_cast<int>(profile.lanes.size()); }
+
+bool carriesTraffic(const Lane& lane) { return laneInfo(lane.type).traffic; }
+
+// A split node's roads run into each other: nobody stops or crosses there.
+void openEnd(Road& road, uint32_t node) {
+    if (road.a == node) road.crosswalkA = road.stopLineA = false;
+    if (road.b == node) road.crosswalkB = road.stopLineB = false;
+}
+
+// The edge of a branch's driven lanes that faces the road it leaves.
+int facingBoundary(const Profile& profile, bool onRight) {
+    const auto& lanes = profile.lanes;
+    if (onRight) return static_cast<int>(std::find_if(lanes.begin(), lanes.end(), carriesTraffic) - lanes.begin());
+    return static_cast<int>(lanes.rend() - std::find_if(lanes.rbegin(), lanes.rend(), carriesTraffic));
+}
+
+Profile branchProfile(const Profile& whole, int first, int last, bool onRight) {
+    Profile profile = subProfile(whole, first, last);
+    profile.clearShape();
+    profile.clearSpans();
+    profile.offset = 0;
+    profile.name = "Branch";
+    profile.pin = facingBoundary(profile, onRight);
+    return profile;
+}
+
+// The drawn points, without those that only mark the start.
+std::vector<glm::vec3> branchCourse(const std::vector<glm::vec3>& drawn, const CurveSample& gore, float shift, bool onRight) {
+    constexpr float kStartRadius = 3, kAhead = 40, kAside = 14;  // m
+    const glm::vec3 base = gore.pos + gore.side * shift;
+    std::vector<glm::vec3> course;
+    for (const glm::vec3& p : drawn)
+        if (glm::length(glm::vec3(p.x - base.x, 0, p.z - base.z)) > kStartRadius) course.push_back(p);
+    if (course.empty()) course.push_back(gore.pos + gore.dir * kAhead + gore.side * (onRight ? kAside : -kAside));
+    return course;
+}
+
+// Adds lanes at one edge; those that were there keep their places.
+void appendLanes(Profile& profile, const Profile& added, bool onRight) {
+    const int before = laneCount(profile), count = laneCount(added);
+    for (int i = 0; i < count; ++i) profile.insertLane(onRight ? before + i : i, added.lanes[i], added.marks[i]);
+    if (onRight) {
+        // The seam keeps the markings that were the outer edge's.
+        const Marking seam = profile.marks.back();
+        std::copy(added.marks.begin(), added.marks.end(), profile.marks.begin() + before);
+        profile.marks[before] = seam;
+        if (!profile.spans.empty()) std::swap(profile.spans[before], profile.spans.back());
+    }
+    profile.offset += (onRight ? 0.5f : -0.5f) * added.width();
+}
+
+}  // namespace
+
+std::vector<float> boundaries(const Profile& profile, float s) {
+    std::vector<float> edges;
+    edgesAt(profile, s, edges);
+    return edges;
+}
+
+Profile subProfile(const Profile& whole, int first, int last) {
+    const auto slice = [&](const auto& list, int end) {
+        return std::decay_t<decltype(list)>(list.begin() + first, list.begin() + end);
+    };
+    Profile part = whole;
+    part.lanes = slice(whole.lanes, last + 1);
+    part.marks = slice(whole.marks, last + 2);
+    if (!whole.shape.empty()) part.shape = slice(whole.shape, last + 2);
+    if (!whole.spans.empty()) part.spans = slice(whole.spans, last + 2);
+    part.offset = whole.laneLeft(first) + part.width() / 2;
+    part.pin = -1;
+    part.easeA = part.easeB = {};
+    return part;
+}
+
+uint32_t splitForLanes(Network& map, uint32_t road, float s, uint32_t& first, uint32_t& second) {
+    constexpr float kAtNode = 1;  // m
+    const uint32_t node = map.splitRoad(road, s, &first, &second);
+    if (!node) return 0;
+    const glm::vec3 pos = map.node(node)->pos;
+    const auto atNode = [&](const glm::vec3& p) { return glm::distance(p, pos) < kAtNode; };
+    std::erase_if(map.road(first)->ctrl, atNode);
+    std::erase_if(map.road(second)->ctrl, atNode);
+    return node;
+}
+
+uint32_t branchOff(Network& map, uint32_t roadId, int lane, float s, int side, const std::vector<glm::vec3>& points,
+                   std::string* error) {
+    const Road* found = map.road(roadId);
+    if (!found) return refuse(error, "No such road.");
+    const Road whole = *found;
+    const Curve curve = map.roadCurve(whole);
+    const int n = laneCount(whole.profile);
+    if (n <= 1) return refuse(error, "A road needs at least two lanes to branch one off.");
+    if (lane < 0 || lane >= n) return refuse(error, "No such lane.");
+    if (!(s >= kRoadEndMargin && s <= curve.length - kRoadEndMargin))
+        return refuse(error, "Branch further from the road's ends (at least 2 m).");
+    if (points.empty()) return refuse(error, "Draw where the new road goes.");
+
+    const CurveSample gore = curve.at(s);
+    const std::vector<float> edges = boundaries(whole.profile, s);
+    const float drawnTo = glm::dot(points.back() - gore.pos, gore.side);
+    const bool onRight = side ? side > 0 : drawnTo > (edges[lane] + edges[lane + 1]) / 2;
+    const int first = onRight ? lane : 0, last = onRight ? n - 1 : lane;
+    if (last - first + 1 == n) return refuse(error, "That would branch off every lane; pick a lane nearer the edge.");
+
+    uint32_t trunkId, restId;
+    const uint32_t split = splitForLanes(map, roadId, s, trunkId, restId);
+    if (!split) return refuse(error, "Could not split the road.");
+    map.node(split)->split = true;
+    map.node(split)->trunk = trunkId;
+
+    // Both roads start with their lanes where they were on the whole road.
+    Road& rest = *map.road(restId);
+    rest.profile = onRight ? subProfile(rest.profile, 0, lane - 1) : subProfile(rest.profile, lane + 1, n - 1);
+    rest.offA = edges[onRight ? 0 : lane + 1] - rest.profile.edge(0, 0);
+    openEnd(rest, split);
+    openEnd(*map.road(trunkId), split);
+
+    Road branch = whole;
+    branch.id = map.nextId++;
+    branch.profile = branchProfile(whole.profile, first, last, onRight);
+    branch.offA = edges[first] - branch.profile.edge(0, 0);
+    branch.offB = 0;
+    branch.ctrl = branchCourse(points, gore, branch.offA, onRight);
+    branch.a = split;
+    branch.b = map.addNode(branch.ctrl.back());
+    branch.ctrl.pop_back();
+    openEnd(branch, split);
+    map.roads.push_back(branch);
+    map.blendJoin(split, branch.id, 0);
+    return branch.id;
+}
+
+uint32_t Network::branchLanes(uint32_t road, int lane, float s, const std::vector<glm::vec3>& points, std::string* error) {
+    return branchOff(*this, road, lane, s, 0, points, error);
+}
+
+uint32_t Network::mergeRoadInto(uint32_t roadId, bool endB, uint32_t targetId, float s, std::string* error) {
+    constexpr float kHeadingStretch = 8;  // m of the arriving road that tell which way it flows
+    const Road *target = road(targetId), *arriving = road(roadId);
+    if (!target || !arriving || roadId == targetId) return refuse(error, "Pick a road end and a different road to merge into.");
+    const uint32_t freeNode = endB ? arriving->b : arriving->a;
+    if (degree(freeNode) != 1) return refuse(error, "Only a free road end can merge into another road.");
+    const Curve targetCurve = roadCurve(*target), curve = roadCurve(*arriving);
+    if (!(s >= kRoadEndMargin && s <= targetCurve.length - kRoadEndMargin))
+        return refuse(error, "Merge further from the road's ends (at least 2 m).");
+
+    const CurveSample at = targetCurve.at(s);
+    const float end = endB ? curve.length : 0;
+    const bool against = glm::dot(at.dir, curve.at(end).dir) < 0;
+    const glm::vec3 inside =
+        curve.at(endB ? std::max(curve.length - kHeadingStretch, 0.f) : std::min(kHeadingStretch, curve.length)).pos;
+    const glm::vec3 tip = node(freeNode) ? node(freeNode)->pos : curve.at(end).pos;
+    const bool flowsOn = glm::dot(tip - inside, at.dir) > 0;
+    const bool onRight = glm::dot(tip - at.pos, at.side) > 0;
+    Profile added = arriving->profile.at(end);
+    if (against) added.mirror();  // its lanes as seen travelling along the target
+    const int addedLanes = laneCount(added);
+    const float ownLeft = against ? -arriving->profile.edge(addedLanes, end) : arriving->profile.edge(0, end);
+
+    uint32_t firstId, secondId;
+    const uint32_t split = splitForLanes(*this, targetId, s, firstId, secondId);
+    if (!split) return refuse(error, "Could not split the road.");
+    Road& joined = *road(roadId);
+    (endB ? joined.b : joined.a) = split;
+    removeNode(freeNode);
+
+    // The piece that the arriving road flows into takes its lanes, and is the trunk of the split.
+    Road &first = *road(firstId), &second = *road(secondId);
+    Road &wide = flowsOn ? second : first, &other = flowsOn ? first : second;
+    const int lanesBefore = laneCount(wide.profile);
+    appendLanes(wide.profile, added, onRight);
+    const std::vector<float> edges = boundaries(wide.profile, flowsOn ? 0 : roadCurve(wide).length);
+    Node& node = *this->node(split);
+    node.split = true;
+    node.trunk = wide.id;
+
+    glm::vec3 dir{0}, side{0};
+    splitFrame(node, dir, side);
+    const float sign = glm::dot(side, at.side) > 0 ? 1 : -1;
+    const float otherLeft = other.profile.edge(0, flowsOn ? roadCurve(other).length : 0);
+    (flowsOn ? other.offB : other.offA) = sign * (edges[onRight ? 0 : addedLanes] - otherLeft);
+    (endB ? joined.offB : joined.offA) = sign * (edges[onRight ? lanesBefore : 0] - ownLeft);
+    openEnd(first, split);
+    openEnd(second, split);
+    return split;
+}

@@ -1,0 +1,95 @@
+#include "topology/ramps.h"
+
+#include <algorithm>
+#include <cmath>
+#include <glm/geometric.hpp>
+#include <glm/trigonometric.hpp>
+
+#include "model/network.h"
+#include "topology/lane_operations.h"
+#include "topology/notes.h"
+
+namespace {
+
+int laneCount(const Profile& profile) { return static_cast<int>(profile.lanes.size()); }
+
+// The outermost lane of the same traffic that is there at the gore.
+int outermostAlike(const Profile& profile, int lane, int side, const std::vector<float>& edges) {
+    constexpr float kPresent = 0.9f;  // of its full width
+    const int dir = profile.lanes[lane].dir;
+    for (int next = lane + side; next >= 0 && next < laneCount(profile); next += side) {
+        const Lane& candidate = profile.lanes[next];
+        const bool alike = laneInfo(candidate.type).traffic && candidate.dir == dir;
+        if (!alike || !(edges[next + 1] - edges[next] > kPresent * candidate.width)) break;
+        lane = next;
+    }
+    return lane;
+}
+
+}  // namespace
+
+bool placeRamp(const Profile& profile, int lane, float s, const RampSpec& spec, RampPlace& place, std::string* error) {
+    const int n = laneCount(profile);
+    if (lane < 0 || lane >= n) return refuse(error, "No such lane.");
+    if (!laneInfo(profile.lanes[lane].type).traffic || profile.lanes[lane].dir == 0)
+        return refuse(error, "Pick a driving lane: ramps leave from and join the traffic.");
+    std::vector<float> edges;
+    edgesAt(profile, s, edges);
+
+    const bool split = spec.kind == RampSpec::Kind::Split;
+    place = {};
+    place.dir = profile.lanes[lane].dir;
+    place.side = laneOutside(profile, lane);
+    place.lanes = std::clamp(spec.lanes, 1, 3);
+    place.lane = split ? lane : outermostAlike(profile, lane, place.side, edges);
+    place.width = profile.lanes[place.lane].width;
+    place.taper = standardTaper(place.width);
+
+    // The ramp road's lanes lie side by side: its own, and the edge lanes that leave with it.
+    float width = split ? place.width : place.lanes * place.width;
+    for (int i = place.lane + place.side; i >= 0 && i < n; i += place.side) {
+        place.beyond.push_back(i);
+        width += profile.lanes[i].width;
+    }
+    const bool fromRightEdge = (place.side > 0) != split;
+    place.centre = edges[place.lane + (fromRightEdge ? 1 : 0)] + place.side * width / 2;
+    return true;
+}
+
+std::vector<glm::vec3> rampPath(const glm::vec3& gore, const glm::vec3& forward, const glm::vec3& side, int sign,
+                                const RampSpec& spec) {
+    constexpr float kShortest = 20, kTightest = 20, kStep = 20, kLastGap = 5;  // m
+    const float length = std::max(spec.length, kShortest), radius = std::max(spec.radius, kTightest);
+    const float angle = glm::radians(std::clamp(spec.angle, 0.f, 120.f));
+    const float arc = angle * radius;
+    const bool entrance = spec.kind == RampSpec::Kind::Entrance;
+    const glm::vec3 ahead = glm::normalize(glm::vec3(forward.x, 0, forward.z)) * (entrance ? -1.f : 1.f);
+    const glm::vec3 aside = glm::normalize(glm::vec3(side.x, 0, side.z)) * (sign < 0 ? -1.f : 1.f);
+
+    const auto pointAt = [&](float u) {
+        const float turned = std::min(u, arc) / radius, straight = std::max(u - arc, 0.f);
+        const float lateral = radius * (1 - std::cos(turned)) + straight * std::sin(angle);
+        const float along = radius * std::sin(turned) + straight * std::cos(angle);
+        const float climbed = taperAt(TaperShape::Smooth, std::clamp(u / length, 0.f, 1.f));
+        return gore + ahead * along + aside * lateral + glm::vec3(0, spec.rise * climbed, 0);
+    };
+    std::vector<glm::vec3> path;
+    for (int i = 1; i * kStep < length - kLastGap; ++i) path.push_back(pointAt(i * kStep));
+    path.push_back(pointAt(length));
+    if (entrance) std::reverse(path.begin(), path.end());
+    return path;
+}
+
+bool Network::rampPreview(uint32_t roadId, int lane, float s, const RampSpec& spec, std::vector<glm::vec3>& points,
+                          std::string* error) const {
+    const Road* road = this->road(roadId);
+    RampPlace place;
+    if (!road || !placeRamp(road->profile, lane, s, spec, place, error)) return false;
+    const Curve curve = roadCurve(*road);
+    const CurveSample at = curve.at(std::clamp(s, 0.f, curve.length));
+    const glm::vec3 gore = at.pos + at.side * place.centre;
+    const float dir = static_cast<float>(place.dir);
+    points = rampPath(gore, at.dir * dir, at.side * dir, place.dir * place.side, spec);
+    points.insert(spec.kind == RampSpec::Kind::Entrance ? points.end() : points.begin(), gore);
+    return true;
+}

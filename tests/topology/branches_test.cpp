@@ -1,0 +1,165 @@
+#include "topology/branches.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <glm/geometric.hpp>
+
+#include "support/maps.h"
+#include "topology/lane_joins.h"
+
+namespace {
+
+constexpr float kSame = 0.02f;  // m
+
+// One road of 300 m from west to east, three lanes each way.
+Network wideRoad() {
+    Network map;
+    const uint32_t west = map.addNode({0, 0, 0}), east = map.addNode({300, 0, 0});
+    map.addRoad(west, east, lanesProfile({-1, -1, -1, 1, 1, 1}));
+    return map;
+}
+
+// The southward positions of a road's boundaries at one of its ends, in ascending order.
+std::vector<float> edgesAtNode(const Network& map, uint32_t road, uint32_t node) {
+    const EndAt end = endAt(map, *map.road(road), node);
+    std::vector<float> result;
+    for (const float t : boundaries(end.road->profile, end.s)) result.push_back((end.sample.pos + end.sample.side * t).z);
+    std::sort(result.begin(), result.end());
+    return result;
+}
+
+// Whether the two branches of a split lie side by side on its trunk, none over the other and no gap between.
+void expectSeamless(const Network& map, uint32_t split) {
+    const Node& node = *map.node(split);
+    ASSERT_TRUE(node.split);
+    std::vector<float> trunk = edgesAtNode(map, node.trunk, split), branches;
+    for (const uint32_t road : map.roadsAt(split))
+        if (road != node.trunk)
+            for (const float edge : edgesAtNode(map, road, split)) branches.push_back(edge);
+    std::sort(branches.begin(), branches.end());
+    const auto near = [](float a, float b) { return std::abs(a - b) < kSame; };
+    branches.erase(std::unique(branches.begin(), branches.end(), near), branches.end());
+    ASSERT_EQ(branches.size(), trunk.size());
+    for (size_t i = 0; i < trunk.size(); ++i) EXPECT_NEAR(trunk[i], branches[i], kSame);
+}
+
+}  // namespace
+
+TEST(Branches, LanesLeaveWhereTheyWere) {
+    const struct {
+        int lane;
+        glm::vec3 to;
+        std::vector<int> leaving;
+        int pin;
+    } cases[] = {
+        {4, {250, 0, 60}, {1, 1}, 0},
+        {0, {250, 0, -60}, {-1}, 1},
+        {2, {250, 0, -60}, {-1, -1, -1}, 3},
+        {5, {250, 0, 8.75f}, {}, 0},  // straight ahead counts as left, which would take every lane
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.lane);
+        Network map = wideRoad();
+        std::string error;
+        const uint32_t id = map.branchLanes(map.roads[0].id, c.lane, 150, {{152, 0, c.to.z / 10}, c.to}, &error);
+        if (c.leaving.empty()) {
+            EXPECT_EQ(error, "That would branch off every lane; pick a lane nearer the edge.");
+            EXPECT_EQ(map.roads.size(), 1u);
+            continue;
+        }
+        ASSERT_TRUE(id) << error;
+        const Road& branch = *map.road(id);
+        std::vector<int> dirs;
+        for (const Lane& lane : branch.profile.lanes) dirs.push_back(lane.dir);
+        EXPECT_EQ(dirs, c.leaving);
+        EXPECT_EQ(branch.profile.name, "Branch");
+        EXPECT_EQ(branch.profile.pin, c.pin);
+        EXPECT_FALSE(branch.crosswalkA || branch.stopLineA || !branch.stopLineB);
+        EXPECT_EQ(map.node(branch.b)->pos, c.to);
+        expectSeamless(map, branch.a);
+    }
+}
+
+TEST(Branches, RefusalsChangeNothing) {
+    Network map = wideRoad();
+    const uint32_t wide = map.roads[0].id;
+    const uint32_t narrow = map.addRoad(map.addNode({0, 0, 90}), map.addNode({90, 0, 90}), lanesProfile({1}));
+    const std::vector<glm::vec3> away = {{250, 0, 60}};
+    const struct {
+        uint32_t road;
+        int lane;
+        float s;
+        std::vector<glm::vec3> points;
+        const char* error;
+    } cases[] = {
+        {999, 0, 50, away, "No such road."},
+        {narrow, 0, 50, away, "A road needs at least two lanes to branch one off."},
+        {wide, 6, 50, away, "No such lane."},
+        {wide, 4, 1.9f, away, "Branch further from the road's ends (at least 2 m)."},
+        {wide, 4, 298.1f, away, "Branch further from the road's ends (at least 2 m)."},
+        {wide, 4, 50, {}, "Draw where the new road goes."},
+        {wide, 0, 50, away, "That would branch off every lane; pick a lane nearer the edge."},
+    };
+    for (const auto& c : cases) {
+        std::string error;
+        EXPECT_EQ(map.branchLanes(c.road, c.lane, c.s, c.points, &error), 0u);
+        EXPECT_EQ(error, c.error);
+        EXPECT_EQ(map.roads.size(), 2u);
+    }
+    EXPECT_TRUE(map.branchLanes(wide, 4, 2, away));
+}
+
+TEST(Branches, MergedRoadsBecomeLanes) {
+    // The same ramp from every quarter, drawn either way. Its solid line lies right of a driver who arrives.
+    for (const float fromX : {50.f, 250.f})
+        for (const float fromZ : {-40.f, 40.f})
+            for (const bool drawnAway : {false, true}) {
+                SCOPED_TRACE(testing::Message() << fromX << ", " << fromZ << ", drawn away " << drawnAway);
+                Network map = wideRoad();
+                const uint32_t main = map.roads[0].id, far = map.addNode({fromX, 0, fromZ});
+                const uint32_t tip = map.addNode({150, 0, fromZ > 0 ? 14 : -14});
+                Profile ramp = lanesProfile({1, 1});
+                ramp.lanes[1].type = LaneType::Shoulder;
+                ramp.lanes[1].width = 2;
+                ramp.marks = {Marking::DoubleWhite, Marking::SolidWhite, Marking::ShortDashWhite};
+                const uint32_t road = map.addRoad(far, tip, ramp);
+                if (drawnAway) map.reverseRoad(road);
+
+                const uint32_t split = map.mergeRoadInto(road, !drawnAway, main, 150);
+                ASSERT_TRUE(split);
+                EXPECT_EQ(map.node(tip), nullptr);
+                expectSeamless(map, split);
+                const Road& trunk = *map.road(map.node(split)->trunk);
+                ASSERT_EQ(trunk.profile.lanes.size(), 8u);
+                EXPECT_EQ(trunk.a == split, fromX < 150) << "the lanes go on in the ramp's direction";
+                const auto& marks = trunk.profile.marks;
+                const int between = fromZ > 0 ? 7 : 1;  // of the two lanes that were added
+                EXPECT_EQ(marks[between], Marking::SolidWhite);
+                EXPECT_NE(marks[fromZ > 0 ? 8 : 0], Marking::None) << "the outer line came along";
+                EXPECT_EQ(marks[fromZ > 0 ? 6 : 2], Marking::None) << "the seam keeps the line that was there";
+            }
+}
+
+TEST(Branches, OnlyFreeEndsMerge) {
+    Network map = wideRoad();
+    const uint32_t main = map.roads[0].id, a = map.addNode({0, 0, 50}), b = map.addNode({150, 0, 20});
+    const uint32_t ramp = map.addRoad(a, b, lanesProfile({1}));
+    map.addRoad(b, map.addNode({150, 0, 90}), lanesProfile({1}));
+    const struct {
+        uint32_t road, target;
+        bool endB;
+        float s;
+        const char* error;
+    } cases[] = {
+        {main, main, true, 50, "Pick a road end and a different road to merge into."},
+        {ramp, 999, true, 50, "Pick a road end and a different road to merge into."},
+        {ramp, main, true, 50, "Only a free road end can merge into another road."},
+        {ramp, main, false, 1, "Merge further from the road's ends (at least 2 m)."},
+    };
+    for (const auto& c : cases) {
+        std::string error;
+        EXPECT_EQ(map.mergeRoadInto(c.road, c.endB, c.target, c.s, &error), 0u);
+        EXPECT_EQ(error, c.error);
+    }
+}
