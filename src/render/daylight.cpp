@@ -9,7 +9,7 @@
 
 namespace {
 
-constexpr float kClearAir = 0.00016f;        // 1/m, the haze of a fine day
+constexpr float kClearAir = 0.00005f;        // 1/m, the haze of a fine day
 constexpr float kContrastThreshold = 3.91f;  // -ln 0.02: contrast left at the visual range
 
 }  // namespace

@@ -304,9 +304,10 @@ void drawShadows(Frame& frame) {
         };
         aim(frame.state.surface);
         frame.scene.tiles.draw(SceneTiles::Surface, seen, frame.renderer.stats);
+        const bool coarse = map.side[cascade] > kFarGroundDistance;
         for (size_t i = 0; i < frame.geo.terrainMeshes.size(); ++i) {
-            const GpuMesh& ground =
-                cascade && frame.geo.farMeshes[i].indexCount ? frame.geo.farMeshes[i] : frame.geo.terrainMeshes[i];
+            const bool hasFar = i < frame.geo.farMeshes.size() && frame.geo.farMeshes[i].indexCount;
+            const GpuMesh& ground = coarse && hasFar ? frame.geo.farMeshes[i] : frame.geo.terrainMeshes[i];
             if (ground.indexCount && seen.sees(ground.boundsMin, ground.boundsMax)) drawMesh(frame, ground);
         }
         aim(frame.state.model);
@@ -327,6 +328,9 @@ void drawOutlines(Frame& frame) {
     program.set("uPicture", kPictureUnit);
     program.set("uInk", frame.settings.blueprintDark ? kDarkInk : kLightInk);
     program.set("uWidth", std::max(0.7f, frame.state.target.height / 1600.f));
+    // From far away a road is a few pixels wide, and full ink on both sides would fill it.
+    const float reach = frame.camera.topDown ? frame.camera.halfHeight * 2 : frame.camera.distance;
+    program.set("uStrength", std::clamp(1.1f - reach / 2500, 0.35f, 0.85f));
     glDisable(GL_DEPTH_TEST);
     glBindVertexArray(frame.state.noVertices);
     glDrawArrays(GL_TRIANGLES, 0, 3);

@@ -428,14 +428,14 @@ in vec2 vAt;
 out vec4 oColour;
 uniform sampler2D uPicture;
 uniform vec3 uInk;
-uniform float uWidth;
+uniform float uWidth, uStrength;
 
 void main() {
     vec2 at = vAt * 0.5 + 0.5, texel = uWidth / vec2(textureSize(uPicture, 0));
     float l = texture(uPicture, at - vec2(texel.x, 0)).a, r = texture(uPicture, at + vec2(texel.x, 0)).a;
     float d = texture(uPicture, at - vec2(0, texel.y)).a, u = texture(uPicture, at + vec2(0, texel.y)).a;
     float edge = clamp(length(vec2(r - l, u - d)) * 7.0 - 0.12, 0.0, 1.0);
-    oColour = vec4(mix(texture(uPicture, at).rgb, uInk, edge * 0.85), 1.0);
+    oColour = vec4(mix(texture(uPicture, at).rgb, uInk, edge * uStrength), 1.0);
 }
 )";
 }

@@ -48,15 +48,15 @@ bool ShadowMap::aim(const Camera& camera, const glm::vec3& sun) {
     for (int i = 0; i < kCascades; ++i) {
         // Sizes grow in steps and the middle moves by whole texels, or edges of shadows would swim with the camera.
         const float wanted = std::min(around * (i ? kWider : 1), kLargestSide);
-        const float side = std::exp2(std::ceil(std::log2(wanted) * 4) / 4);
+        side[i] = std::exp2(std::ceil(std::log2(wanted) * 4) / 4);
         const glm::mat4 turn = glm::lookAt(sun, glm::vec3(0), std::abs(sun.y) > 0.99f ? glm::vec3(0, 0, 1) : glm::vec3(0, 1, 0));
         glm::vec3 middle = turn * glm::vec4(camera.target, 1);
-        const float texel = 2 * side / kSize;
+        const float texel = 2 * side[i] / kSize;
         middle.x = std::floor(middle.x / texel) * texel;
         middle.y = std::floor(middle.y / texel) * texel;
         middle.z = std::floor(middle.z / 50) * 50;
         const glm::mat4 newView = glm::translate(glm::mat4(1), -middle) * turn;
-        const glm::mat4 newProj = glm::ortho(-side, side, -side, side, -kDepth, kDepth);
+        const glm::mat4 newProj = glm::ortho(-side[i], side[i], -side[i], side[i], -kDepth, kDepth);
         moved |= newView != view[i] || newProj != proj[i];
         view[i] = newView;
         proj[i] = newProj;

@@ -20,6 +20,7 @@ public:
     static void end();
 
     glm::mat4 view[kCascades], proj[kCascades];
+    float side[kCascades] = {};  // m from the middle of a square to its edge
     uint32_t texture = 0;
 
 private:
