@@ -139,7 +139,7 @@ void lamps(const Painter& p, const glm::vec2& top, float gap, float radius) {
 void stop(const Painter& p) {
     p.fill(regular(8, 51, kPi / 8), kWhite);
     p.fill(regular(8, 48.5f, kPi / 8), kRed);
-    p.text("STOP", kMiddle, 27, kWhite);
+    p.text("STOP", kMiddle, 22, kWhite);
 }
 
 void giveWay(const Painter& p) {
@@ -234,7 +234,7 @@ const std::map<std::string, std::function<void(const Painter&)>> kFaces = {
          p.fill({{15, 41}, {85, 41}, {85, 59}, {15, 59}}, kWhite);
      }},
     {"no_vehicles", [](const Painter& p) { redRing(p, kWhite); }},
-    {"no_overtaking", [](const Painter& p) { redRing(p, kWhite), car(p, 36.5f, 51, 23, kRed), car(p, 63.5f, 51, 23, kBlack); }},
+    {"no_overtaking", [](const Painter& p) { redRing(p, kWhite), car(p, 34, 51, 28, kRed), car(p, 66, 51, 28, kBlack); }},
     {"no_stopping",
      [](const Painter& p) {
          redRing(p, kBlue);
@@ -304,18 +304,18 @@ Image renderSignAtlas(const std::string& fontPath, int cellPx) {
         const float margin = cellPx * 0.02f;
         canvas.view(glm::vec2(rect.x, rect.y) * float(size) + margin, (cellPx - 2 * margin) / 100);
     };
+    const float side = std::round(1 / cell);
     for (int kind = 0; kind < int(kinds.size()); ++kind) {
         const auto face = kFaces.find(kinds[kind].id);
         if (face == kFaces.end()) continue;
-        if (!kinds[kind].hasValue) {
-            aim(signAtlasRect(kind, 0));
-            face->second(painter);
-            continue;
-        }
-        for (const int value : signSpeedValues()) {
-            aim(signAtlasRect(kind, float(value)));
-            kinds[kind].id == "speed_limit" ? speedLimit(painter, value) : endSpeedLimit(painter, value);
-        }
+        aim({std::fmod(float(kind), side) * cell, std::floor(kind / side) * cell, cell, cell});
+        face->second(painter);
+    }
+    for (const int value : signSpeedValues()) {
+        aim(signAtlasRect(signIndex("speed_limit"), float(value)));
+        speedLimit(painter, value);
+        aim(signAtlasRect(signIndex("end_speed_limit"), float(value)));
+        endSpeedLimit(painter, value);
     }
     return atlas;
 }
