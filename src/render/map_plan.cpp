@@ -12,7 +12,7 @@ namespace {
 
 const Ink kPaper = ink(0xfafcff), kLand = ink(0xeef3ea), kHigh = ink(0xe9dfcf), kWater = ink(0xbcd9ee), kDeep = ink(0x9cc3df);
 const Ink kContour = ink(0x8fa1ad), kShore = ink(0x5d8fb0), kCasing = ink(0x2b466f), kRoad = ink(0xffffff),
-          kVerge = ink(0xd5dee8), kTunnelRoad = ink(0xdfe6ee);
+          kVerge = ink(0xd5dee8), kMiddleLine = ink(0x9fb0c4);
 constexpr int kContourCount = 14;     // lines from the lowest to the highest ground
 constexpr float kNarrowestRoad = 2;   // px
 constexpr float kFineDrawing = 0.9f;  // px per metre from which verges and lane lines can be told apart
@@ -114,8 +114,12 @@ void drawRoads(Image& image, const Network& map, const PlanView& view) {
     // All casings first: where roads meet, their surfaces run together.
     for (const RoadLine& line : lines) canvas.line(line.points, width(line) + 2 * pixel, kCasing);
     for (const RoadLine& line : lines) canvas.line(line.points, width(line), fine ? kVerge : kRoad);
-    if (fine)
-        for (const RoadLine& line : lines) canvas.line(line.points, line.carriageway, kRoad);
+    if (fine) {
+        for (const RoadLine& line : lines) {
+            canvas.line(line.points, line.carriageway, kRoad);
+            canvas.line(line.points, pixel, kMiddleLine);
+        }
+    }
     const Network::IndexScope index(map);
     drawRoundabouts(canvas, map, pixel);
 }

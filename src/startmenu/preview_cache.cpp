@@ -1,0 +1,188 @@
+#include "startmenu/preview_cache.h"
+
+#include <epoxy/gl.h>
+
+#include <chrono>
+#include <condition_variable>
+#include <cstdio>
+#include <deque>
+#include <filesystem>
+#include <mutex>
+#include <thread>
+#include <unordered_map>
+
+#include "app/files.h"
+#include "document/map_file.h"
+#include "model/network.h"
+#include "render/drawings.h"
+#include "render/texture.h"
+
+namespace fs = std::filesystem;
+using Clock = std::chrono::steady_clock;
+
+namespace {
+
+constexpr std::chrono::seconds kStampInterval(2);  // between two looks at a file's change time
+
+struct Job {
+    std::string path;
+    bool project = false;
+    bool dark = false;
+    int64_t stamp = 0;
+};
+
+struct Result {
+    Job job;
+    Image image;
+    std::string caption;
+};
+
+struct Known {
+    PreviewCache::Entry entry;
+    int64_t stamp = -2;  // of the last job
+    Clock::time_point looked{};
+};
+
+int64_t changeTime(const fs::path& path) {
+    std::error_code error;
+    const fs::file_time_type time = fs::last_write_time(path, error);
+    return error ? -1 : std::chrono::duration_cast<std::chrono::milliseconds>(time.time_since_epoch()).count();
+}
+
+std::string captionOf(const Network& map) {
+    char text[80];
+    const Terrain& t = map.terrain;
+    std::snprintf(text, sizeof text, "%zu road%s, %.1f x %.1f km", map.roads.size(), map.roads.size() == 1 ? "" : "s",
+                  (t.resX - 1) * t.cell / 1000, (t.resZ - 1) * t.cell / 1000);
+    return text;
+}
+
+// The same item drawn before, also in an earlier run.
+std::string cacheFile(const std::string& folder, const Job& job) {
+    char name[64];
+    std::snprintf(name, sizeof name, "/%016zx-%llx%s", std::hash<std::string>()(job.path), static_cast<long long>(job.stamp),
+                  job.dark ? "-dark" : "");
+    return folder + name;
+}
+
+Result draw(const std::string& folder, int size, const Job& job) {
+    Result result{job, {}, {}};
+    const std::string file = cacheFile(folder, job);
+    if (readFile(file + ".txt", result.caption) && loadPng(result.image, file + ".png")) return result;
+    Network map;
+    if (job.project || !loadNetwork(map, job.path, nullptr)) return result;
+    result.image = renderBlueprintMap(map, size);
+    if (job.dark) invertLightness(result.image);
+    result.caption = captionOf(map);
+    std::error_code ignored;
+    fs::create_directories(folder, ignored);
+    if (savePng(result.image, file + ".png")) replaceFile(file + ".txt", result.caption);
+    return result;
+}
+
+}  // namespace
+
+struct PreviewCache::State {
+    std::string folder;
+    int size = 0;
+    bool dark = false;
+    std::unordered_map<std::string, Known> entries;
+
+    std::mutex lock;  // guards all below
+    std::condition_variable wake;
+    std::deque<Job> jobs;
+    std::deque<Result> results;
+    bool stop = false;
+
+    std::thread worker;
+
+    void work() {
+        for (;;) {
+            Job job;
+            {
+                std::unique_lock guard(lock);
+                wake.wait(guard, [&] { return stop || !jobs.empty(); });
+                if (stop) return;
+                job = std::move(jobs.front());
+                jobs.pop_front();
+            }
+            Result result = draw(folder, size, job);
+            const std::lock_guard guard(lock);
+            results.push_back(std::move(result));
+        }
+    }
+};
+
+PreviewCache::PreviewCache(const std::string& folder, int imageSize) : state_(std::make_unique<State>()) {
+    state_->folder = folder;
+    state_->size = imageSize;
+    state_->worker = std::thread([state = state_.get()] { state->work(); });
+}
+
+PreviewCache::~PreviewCache() {
+    {
+        const std::lock_guard guard(state_->lock);
+        state_->stop = true;
+    }
+    state_->wake.notify_all();
+    state_->worker.join();
+    for (auto& [path, known] : state_->entries)
+        if (known.entry.texture) glDeleteTextures(1, &known.entry.texture);
+}
+
+const PreviewCache::Entry& PreviewCache::get(const std::string& path, bool project) {
+    Known& known = state_->entries[path];
+    const auto now = Clock::now();
+    if (known.looked != Clock::time_point() && now - known.looked < kStampInterval) return known.entry;
+    known.looked = now;
+    const int64_t changed = stamp(path, project);
+    if (changed == known.stamp) return known.entry;
+    known.stamp = changed;
+    {
+        const std::lock_guard guard(state_->lock);
+        state_->jobs.push_back({path, project, state_->dark, changed});
+    }
+    state_->wake.notify_one();
+    return known.entry;
+}
+
+void PreviewCache::setDark(bool dark) {
+    if (dark == state_->dark) return;
+    state_->dark = dark;
+    for (auto& [path, known] : state_->entries) {
+        known.stamp = -2;
+        known.looked = {};
+    }
+}
+
+void PreviewCache::pump(int count) {
+    for (; count > 0; --count) {
+        Result result;
+        {
+            const std::lock_guard guard(state_->lock);
+            if (state_->results.empty()) return;
+            result = std::move(state_->results.front());
+            state_->results.pop_front();
+        }
+        // Drawn for a file or a theme that has changed since: a newer job follows.
+        Known& known = state_->entries[result.job.path];
+        if (result.job.stamp != known.stamp || result.job.dark != state_->dark) continue;
+        Entry& entry = known.entry;
+        if (entry.texture) glDeleteTextures(1, &entry.texture);
+        entry = {uploadTexture(result.image, false, false),
+                 result.image.width,
+                 result.image.height,
+                 result.caption,
+                 !result.image.empty(),
+                 result.image.empty()};
+    }
+}
+
+int64_t PreviewCache::stamp(const std::string& path, bool project) {
+    if (!project) return changeTime(path);
+    int64_t newest = changeTime(fs::path(path) / "project.json");
+    std::error_code error;
+    for (const auto& file : fs::directory_iterator(path, error))
+        if (file.path().extension() == ".json") newest = std::max(newest, changeTime(file.path()));
+    return newest;
+}
