@@ -5,3 +5,8 @@
 #include <string>
 
 int listAssets(int argc, char** argv, const std::string& root);
+int previewMode(int argc, char** argv, const std::string& root);
+int illustrationsMode(int argc, char** argv, const std::string& root);
+int iconMode(int argc, char** argv, const std::string& root);
+int icoMode(int argc, char** argv, const std::string& root);
+int signAtlasMode(int argc, char** argv, const std::string& root);
