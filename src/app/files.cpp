@@ -55,6 +55,36 @@ bool writeInPlace(const std::string& path, const std::string& text, std::string*
     return (written && closed) || cannotWrite(path, written ? errno : reason, error);
 }
 
+// No two saves share a name, not even of the same file at the same moment.
+std::string freeNameBeside(const std::string& target) {
+    static std::atomic<int> saves = 0;
+    std::string name;
+    do name = target + "." + std::to_string(getpid()) + "-" + std::to_string(++saves) + ".tmp";
+    while (access(name.c_str(), F_OK) == 0);
+    return name;
+}
+
+// A file that gets its name only once it is complete. Until then it vanishes with a process that is killed, where the file
+// system can do that; elsewhere it has its name from the start.
+struct NewFile {
+    std::string name;
+    int file = -1;
+    bool nameless = true;
+
+    explicit NewFile(const std::string& name) : name(name) {
+        const std::string folder = fs::path(name).parent_path().string();
+        file = open(folder.empty() ? "." : folder.c_str(), O_TMPFILE | O_WRONLY | O_CLOEXEC, 0666);
+        if (file >= 0) return;
+        nameless = false;
+        file = open(name.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666);
+    }
+
+    bool giveName() const {
+        const std::string self = "/proc/self/fd/" + std::to_string(file);
+        return !nameless || linkat(AT_FDCWD, self.c_str(), AT_FDCWD, name.c_str(), AT_SYMLINK_FOLLOW) == 0;
+    }
+};
+
 }  // namespace
 
 bool readFile(const std::string& path, std::string& text) {
@@ -73,25 +103,20 @@ bool replaceFile(const std::string& path, const std::string& text, std::string* 
     if (replaces && !S_ISREG(old.st_mode)) return writeInPlace(target, text, error);
     if (replaces && access(target.c_str(), W_OK) != 0) return cannotOpen(path, error);
 
-    // No two saves share a name, not even of the same file at the same moment.
-    static std::atomic<int> saves = 0;
-    const std::string beside = target + "." + std::to_string(getpid()) + "-" + std::to_string(++saves) + ".tmp";
-    const int file = open(beside.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666);
-    if (file < 0) return cannotOpen(path, error);
+    const std::string beside = freeNameBeside(target);
+    const NewFile fresh(beside);
+    if (fresh.file < 0) return cannotOpen(path, error);
     if (replaces) {  // as far as this user may
-        [[maybe_unused]] const int owner = fchown(file, old.st_uid, old.st_gid);
-        fchmod(file, old.st_mode & 07777);
+        [[maybe_unused]] const int owner = fchown(fresh.file, old.st_uid, old.st_gid);
+        fchmod(fresh.file, old.st_mode & 07777);
     }
 
     // On the disk before the name changes: a power cut must not leave the new name on an empty file.
-    bool done = writeAll(file, text) && (!durable || fsync(file) == 0);
-    int reason = errno;
-    if (close(file) != 0 && done) {
-        done = false;
-        reason = errno;
-    }
-    if (done && rename(beside.c_str(), target.c_str()) == 0) return true;
-    if (done) reason = errno;
+    const bool done = writeAll(fresh.file, text) && (!durable || fsync(fresh.file) == 0) && fresh.giveName() &&
+                      rename(beside.c_str(), target.c_str()) == 0;
+    const int reason = errno;
+    close(fresh.file);
+    if (done) return true;
     unlink(beside.c_str());
     return cannotWrite(path, reason, error);
 }

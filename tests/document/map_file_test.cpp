@@ -3,6 +3,8 @@
 #include <gtest/gtest.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include <cmath>
 #include <csignal>
@@ -226,6 +228,23 @@ TEST_F(MapFile, AFailedSaveLosesNothingAndSaysWhy) {
     EXPECT_NE(std::string::npos, error.find("File too large")) << error;
     EXPECT_EQ(before, contents(path));
     EXPECT_EQ(1u, files());
+}
+
+TEST_F(MapFile, AKilledSaveLeavesTheOldOrTheNewMap) {
+    const Network small = cityMap(2), large = cityMap(8);
+    ASSERT_TRUE(saveNetwork(small, path, &error)) << error;
+    for (int round = 0; round < 20; ++round) {
+        const pid_t saver = fork();
+        if (saver == 0)
+            for (int i = 0;; ++i) saveNetwork(i % 2 ? small : large, path, nullptr);
+        usleep(1000 * (1 + round * 2));
+        kill(saver, SIGKILL);
+        waitpid(saver, nullptr, 0);
+
+        Network map;
+        ASSERT_TRUE(loadNetwork(map, path, &error)) << error;
+        EXPECT_TRUE(map.nodes.size() == small.nodes.size() || map.nodes.size() == large.nodes.size());
+    }
 }
 
 TEST_F(MapFile, SavesThroughLinksAndKeepsPermissions) {
