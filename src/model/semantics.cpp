@@ -95,8 +95,9 @@ const Keywords kModelWords[] = {
 
 // The text in which a model's keywords are looked for.
 std::string modelText(const CatalogEntry& entry) {
-    // Our own pack names its models plainly; its folder and label say nothing about them.
-    std::string text = entry.pack == kStarterPack ? entry.name : entry.name + " " + entry.pack + " " + entry.category;
+    // Our own pack sorts its models into folders that say what they are; its label says nothing about them.
+    std::string text =
+        entry.pack == kStarterPack ? entry.file.substr(entry.pack.size()) : entry.name + " " + entry.pack + " " + entry.category;
     for (char& c : text) {
         if (c >= 'A' && c <= 'Z') c += 'a' - 'A';
         if (c == '-') c = '_';

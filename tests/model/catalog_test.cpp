@@ -100,6 +100,7 @@ TEST_F(Catalog, ModelsAreClassedByTheirNames) {
         {"starter-pack/sign-pole.obj", SemClass::TrafficSign, SensorMat::RetroreflectiveSheeting},
         {"starter-pack/bush.obj", SemClass::Vegetation, SensorMat::Foliage},
         {"starter-pack/rock.obj", SemClass::Static, SensorMat::Generic},
+        {"starter-pack/vehicles/police.obj", SemClass::Car, SensorMat::VehiclePaint},
         {"quarro_car-kit/ambulance.obj", SemClass::Car, SensorMat::VehiclePaint},
         {"custom-buildings/block.obj", SemClass::Building, SensorMat::Masonry},
     };

@@ -44,11 +44,12 @@ std::string esc(std::string_view text) {
     return escaped;
 }
 
-void Xml::beginTag(const char* name) {
+Xml& Xml::begin(const char* name) {
     finishTag();
     text.append(2 * (indent_ + open_.size()), ' ').append(1, '<').append(name);
     open_.push_back(name);
     tagOpen_ = true;
+    return *this;
 }
 
 void Xml::end() {
