@@ -15,6 +15,7 @@
 #include "formats/opendrive/odr_xml.h"
 #include "formats/opendrive/opendrive.h"
 #include "geometry/road_items.h"
+#include "model/country.h"
 
 namespace odr {
 
@@ -24,6 +25,7 @@ struct Pose {
     double x = 0, y = 0, z = 0;
     double hdg = 0;    // rad, counter-clockwise from east
     double slope = 0;  // height per metre in plan
+    double roll = 0;   // rad, positive raises the left side
 };
 
 // One piece of a reference line: an arc, or a cubic (u, v) of a parameter from 0 to 1, u along `hdg` and v to its left.
@@ -89,6 +91,7 @@ struct ORoad {
     std::vector<OLane> left, right;                       // from the centre outwards
     std::vector<int> laneIds;                             // by lane of the map road's profile
     bool lht = false;                                     // traffic keeps left
+    Pose startPose, endPose;                              // of the reference line, both along the road
     Link pred, succ;
     std::vector<Signal> signals;
     size_t painted = 0;                              // leading signals that are paint on the road, which are numbered first
@@ -147,6 +150,9 @@ struct Source {
     const RoadGeo& geo;
     const RoadItems& items;  // that stand on the road
 };
+
+// Fills everything of the cross-section.
+void buildLanes(const Profile& profile, const CountryProfile& country, ORoad& road);
 
 // Fills `objects`, `barriers` and `tunnels`. The record's lines and lanes stand already.
 void addRoadObjects(const Source& source, ORoad& road);

@@ -44,12 +44,11 @@ std::string esc(std::string_view text) {
     return escaped;
 }
 
-Xml& Xml::begin(const char* name) {
+void Xml::beginTag(const char* name) {
     finishTag();
     text.append(2 * (indent_ + open_.size()), ' ').append(1, '<').append(name);
     open_.push_back(name);
     tagOpen_ = true;
-    return *this;
 }
 
 void Xml::end() {

@@ -13,15 +13,25 @@ void appendNumber(std::string& text, double value);
 void appendEscaped(std::string& text, std::string_view value);
 std::string esc(std::string_view text);
 
-// xml.begin("road").attr("id", 7); ... xml.end();
+// xml.begin("road", "id", 7, "junction", -1); ... xml.end();
 class Xml {
 public:
     std::string text;
 
     explicit Xml(int indent = 0) : indent_(indent) {}  // levels of two blanks before the outermost elements
 
-    Xml& begin(const char* name);
+    template <class... Attributes>  // names and values in turn
+    Xml& begin(const char* name, const Attributes&... attributes) {
+        beginTag(name);
+        return attrs(attributes...);
+    }
     void end();  // "/>" for an element without content
+
+    template <class... Attributes>
+    void leaf(const char* name, const Attributes&... attributes) {
+        begin(name, attributes...);
+        end();
+    }
 
     template <class Value>
     Xml& attr(const char* name, const Value& value) {
@@ -36,9 +46,17 @@ public:
         return *this;
     }
 
+    template <class Value, class... More>
+    Xml& attrs(const char* name, const Value& value, const More&... more) {
+        attr(name, value);
+        return attrs(more...);
+    }
+    Xml& attrs() { return *this; }
+
     void raw(std::string_view lines);  // finished lines inside the open element
 
 private:
+    void beginTag(const char* name);
     void finishTag();
 
     int indent_;

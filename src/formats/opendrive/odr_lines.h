@@ -1,0 +1,32 @@
+#pragma once
+// Reference lines: cubics between poses, fitted to the curves of the map. Private to this folder.
+
+#include "formats/opendrive/odr_writer.h"
+
+namespace odr {
+
+// The same place, looking back.
+Pose reversed(const Pose& pose);
+
+// A point `t` to the left of the pose, on the banked surface.
+Pose shifted(const Pose& pose, double t);
+
+// The cubic that leaves `a` and arrives at `b` along their headings, more directly the shorter the tangents are.
+Geom hermite(const Pose& a, const Pose& b, double tangent);
+
+double lengthOf(const Geom& geom);  // measured along the cubic
+
+// A value over a length, with its slopes at both ends.
+struct Blend {
+    double from = 0, fromSlope = 0, to = 0, toSlope = 0;
+};
+Poly blendPoly(double s, double length, const Blend& blend);
+
+double valueAt(const Poly& poly, double s, double* slope = nullptr);
+double valueAt(const std::vector<Poly>& polys, double s, double* slope = nullptr);  // of a list that is not empty
+
+// Lays the reference line, its heights and its banking along the road's stretch of the map curve. Returns by how many metres
+// it strays from there.
+double fitReferenceLine(const Curve& curve, ORoad& road);
+
+}  // namespace odr

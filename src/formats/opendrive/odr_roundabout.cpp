@@ -1,0 +1,197 @@
+// A roundabout: a ring of ordinary roads round the island, and a small junction at every approach.
+
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+#include <tuple>
+
+#include "formats/opendrive/odr_junctions.h"
+#include "formats/opendrive/odr_lines.h"
+
+namespace odr {
+namespace {
+
+constexpr double kTurn = 2 * std::numbers::pi;
+
+// Angles grow in the direction of traffic, which is anticlockwise where it keeps right.
+struct Approach {
+    EndRef end;
+    double angle = 0;
+    double span = 0;  // half of the angle that it takes up on the ring
+    uint32_t mapRoad = 0;
+};
+
+struct Ring {
+    double x, y, z;
+    double radius;  // of the reference line, along the island
+    double width;   // of all lanes
+    int lanes;
+    bool lht;
+
+    double hand() const { return lht ? -1 : 1; }
+
+    Pose at(double angle) const {
+        const double a = hand() * angle;
+        return {x + radius * std::cos(a), y + radius * std::sin(a), z, a + hand() * kTurn / 4};
+    }
+};
+
+Ring ringOf(const Run& run, const Node& node, const std::vector<EndRef>& ends) {
+    constexpr double kSmallestIsland = 1.5, kApron = 1.5, kTwoLanes = 7.5, kTwoNarrowLanes = 5.5;  // m
+    const auto geo = run.cache.nodes.find(node.id);
+    const bool cached = geo != run.cache.nodes.end() && geo->second.ringRadius > 0;
+    const double outer = cached ? geo->second.ringRadius : std::max(node.islandRadius + 5, node.roundaboutRadius);
+    const double inner = std::max(double(node.islandRadius), kSmallestIsland) + kApron, width = outer - inner;
+
+    const auto keepsLeft = [&](const EndRef& end) { return run.road(end).lht; };
+    const bool lht = 2 * std::count_if(ends.begin(), ends.end(), keepsLeft) > std::ptrdiff_t(ends.size());
+    // Where two lanes arrive side by side, both must find a lane on the ring.
+    const auto bringsTwo = [&](const EndRef& end) { return lanesInto(run.road(end), end.atStart).size() > 1; };
+    const bool wanted = std::any_of(ends.begin(), ends.end(), bringsTwo);
+    const int lanes = width > kTwoLanes || (wanted && width >= kTwoNarrowLanes) ? 2 : 1;
+    return {node.pos.x, -double(node.pos.z), node.pos.y, inner, width, lanes, lht};
+}
+
+// How far it is from one approach to the next.
+double gapAfter(const std::vector<Approach>& approaches, size_t i) {
+    const double gap = std::fmod(approaches[(i + 1) % approaches.size()].angle - approaches[i].angle, kTurn);
+    return gap < 0 ? gap + kTurn : gap;
+}
+
+std::vector<Approach> approachesOf(const Run& run, const Ring& ring, const std::vector<EndRef>& ends) {
+    constexpr double kRoomBeside = 3;   // m of ring on both sides of an approach
+    constexpr double kRingLeft = 0.08;  // rad between two approaches
+    constexpr double kLeastGap = 0.05;  // rad; roads that lie on one another are spread a little
+    const double middle = ring.radius + ring.width / 2;
+    std::vector<Approach> approaches;
+    for (const EndRef& end : ends) {
+        const ORoad& road = run.road(end);
+        const double s = end.atStart ? 0 : road.length;
+        const Pose pose = shifted(end.atStart ? road.startPose : road.endPose, valueAt(road.laneOffsets, s));
+        double width = 0;
+        for (const std::vector<OLane>* side : {&road.left, &road.right})
+            for (const OLane& lane : *side) width += valueAt(lane.widths, s);
+        const double angle = ring.hand() * std::atan2(pose.y - ring.y, pose.x - ring.x);
+        approaches.push_back({end, angle, (width / 2 + kRoomBeside) / middle, road.mapRoad});
+    }
+    std::sort(approaches.begin(), approaches.end(),
+              [](const Approach& a, const Approach& b) { return std::tie(a.angle, a.mapRoad) < std::tie(b.angle, b.mapRoad); });
+    for (size_t i = 1; i < approaches.size(); ++i)
+        approaches[i].angle = std::max(approaches[i].angle, approaches[i - 1].angle + kLeastGap);
+
+    for (size_t i = 0; i < approaches.size(); ++i) {
+        Approach &a = approaches[i], &b = approaches[(i + 1) % approaches.size()];
+        const double gap = gapAfter(approaches, i);
+        const double share = std::min(1.0, std::max(gap - kRingLeft, gap / 2) / (a.span + b.span));
+        a.span *= share;
+        b.span *= share;
+    }
+    return approaches;
+}
+
+// A stretch of the ring. Its outermost lane has a line only where no approach joins.
+ORoad ringRoad(Run& run, int junction, const char* name, const Ring& ring, double from, double to) {
+    ORoad road = innerRoad(run, junction, name, ring.lht);
+    road.startPose = ring.at(from);
+    road.endPose = ring.at(to);
+    road.length = (to - from) * ring.radius;
+    Geom arc{road.startPose.x, road.startPose.y, road.startPose.hdg, road.length};
+    arc.arc = true;
+    arc.curvature = ring.hand() / ring.radius;
+    road.geoms = {arc};
+    road.elevation = {{0, ring.z}};
+
+    const bool inside = junction >= 0;
+    road.centerMarks = {{0, inside ? Marking::None : Marking::SolidWhite}};
+    for (int k = 1; k <= ring.lanes; ++k) {
+        OLane& lane = (ring.lht ? road.left : road.right).emplace_back();
+        lane.id = ring.lht ? k : -k;
+        lane.widths = {{0, ring.width / ring.lanes}};
+        lane.marks = {{0, inside ? Marking::None : k == ring.lanes ? Marking::SolidWhite : Marking::DashedWhite}};
+        if (inside) lane.pred = lane.succ = lane.id;
+    }
+    return road;
+}
+
+// Connects lanes in the order in which they lie outwards. What one side has more of joins the other's last lane.
+void connectLanes(Run& run, JunctionText& text, const Port& from, const std::vector<int>& fromLanes, const Port& to,
+                  const std::vector<int>& toLanes, std::vector<ORoad>& connecting) {
+    if (fromLanes.empty() || toLanes.empty()) return;
+    const auto touch = [](const LaneSpan& a, const LaneSpan& b) {
+        constexpr double kTouching = 0.02;  // m
+        return std::min(std::abs(a.right - b.left), std::abs(a.left - b.right)) < kTouching;
+    };
+    std::vector<std::vector<LanePair>> bands;  // lanes side by side share a road
+    for (size_t i = 0; i < std::max(fromLanes.size(), toLanes.size()); ++i) {
+        const LanePair pair{fromLanes[std::min(i, fromLanes.size() - 1)], toLanes[std::min(i, toLanes.size() - 1)]};
+        if (bands.empty() || !touch(from.span(bands.back().back().from), from.span(pair.from)) ||
+            !touch(to.span(bands.back().back().to), to.span(pair.to)))
+            bands.emplace_back();
+        bands.back().push_back(pair);
+    }
+    for (const std::vector<LanePair>& band : bands) {
+        const ORoad& road = connecting.emplace_back(connectingRoad(run, text.id, from, to, band));
+        std::vector<std::pair<int, int>> links;
+        for (const std::vector<OLane>* side : {&road.left, &road.right})
+            for (const OLane& lane : *side) links.push_back({lane.pred, lane.id});
+        text.connect(from.road.id, road, "start", links);
+    }
+}
+
+std::vector<int> laneIdsOf(const Ring& ring) {
+    std::vector<int> ids;
+    for (int k = 1; k <= ring.lanes; ++k) ids.push_back(ring.lht ? k : -k);
+    return ids;
+}
+
+}  // namespace
+
+void writeRoundabout(Run& run, const Node& node, const std::vector<EndRef>& ends) {
+    const Ring ring = ringOf(run, node, ends);
+    const std::vector<Approach> approaches = approachesOf(run, ring, ends);
+    const std::vector<int> ringLanes = laneIdsOf(ring);
+    const size_t count = approaches.size();
+    const std::string name = "roundabout " + std::to_string(node.id);
+    std::vector<JunctionText> entries;
+    for (size_t i = 0; i < count; ++i) entries.emplace_back(run, i ? name + " entry " + std::to_string(i) : name);
+
+    std::vector<ORoad> between;  // each from its approach to the next
+    for (size_t i = 0; i < count; ++i) {
+        const Approach& here = approaches[i];
+        const double end = here.angle + gapAfter(approaches, i) - approaches[(i + 1) % count].span;
+        ORoad& road = between.emplace_back(ringRoad(run, -1, "roundabout ring", ring, here.angle + here.span, end));
+        road.pred = junctionLink(entries[i].id);
+        road.succ = junctionLink(entries[(i + 1) % count].id);
+    }
+
+    std::vector<ORoad> connecting;
+    for (size_t i = 0; i < count; ++i) {
+        const Approach& here = approaches[i];
+        JunctionText& text = entries[i];
+        const ORoad &before = between[(i + count - 1) % count], &after = between[i], &approach = run.road(here.end);
+        const Port in(before, false, true), out(after, true, false);
+
+        ORoad& through = connecting.emplace_back(
+            ringRoad(run, text.id, "roundabout ring (through)", ring, here.angle - here.span, here.angle + here.span));
+        through.pred = roadLink(before, "end");
+        through.succ = roadLink(after, "start");
+        std::vector<std::pair<int, int>> links;
+        for (const int lane : ringLanes) links.push_back({lane, lane});
+        text.connect(before.id, through, "start", links);
+
+        const bool atStart = here.end.atStart;
+        const std::vector<int> arriving = lanesInto(approach, atStart);
+        connectLanes(run, text, Port(approach, atStart, true), arriving, out, ringLanes, connecting);
+        connectLanes(run, text, in, ringLanes, Port(approach, atStart, false), lanesOutOf(approach, atStart), connecting);
+        linkAt(run, here.end) = junctionLink(text.id);
+        if (!arriving.empty()) addRoundaboutSigns(run, here.end);
+        text.xml.end();
+        run.junctions.push_back(std::move(text.xml.text));
+    }
+    run.stats.roads += int(count);
+    run.stats.connectingRoads += int(connecting.size());
+    std::move(between.begin(), between.end(), std::back_inserter(run.roads));
+    std::move(connecting.begin(), connecting.end(), std::back_inserter(run.roads));
+}
+
+}  // namespace odr

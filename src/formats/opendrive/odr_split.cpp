@@ -1,0 +1,141 @@
+// A road that divides in two, or two that run together: every branch hangs on the trunk's lanes beside which it lies.
+
+#include <algorithm>
+#include <cmath>
+#include <glm/geometric.hpp>
+#include <optional>
+
+#include "formats/opendrive/odr_junctions.h"
+#include "formats/opendrive/odr_lines.h"
+
+namespace odr {
+namespace {
+
+// Where the lanes of a map road lie at the node, along the split's side axis.
+std::vector<float> laneCentres(const Run& run, const Node& node, const ORoad& road, bool atStart, const glm::vec3& side) {
+    const Profile& profile = run.map.road(road.mapRoad)->profile;
+    const Curve& curve = run.cache.road(road.mapRoad)->curve;
+    const CurveSample frame = curve.at(atStart ? 0 : curve.length);
+    std::vector<float> edges, centres;
+    edgesAt(profile, frame.s, edges);
+    for (size_t i = 0; i < profile.lanes.size(); ++i)
+        centres.push_back(glm::dot(frame.pos + frame.side * ((edges[i] + edges[i + 1]) / 2) - node.pos, side));
+    return centres;
+}
+
+// A branch with the lanes of the trunk that its own continue, by lane id; 0 = none.
+struct Branch {
+    const ORoad& trunk;
+    const ORoad& road;
+    bool trunkAtStart, atStart;
+    std::vector<int> trunkLanes;
+
+    int trunkLane(int lane) const {
+        const auto found = std::find(road.laneIds.begin(), road.laneIds.end(), lane);
+        return found == road.laneIds.end() ? 0 : trunkLanes[found - road.laneIds.begin()];
+    }
+
+    // Traffic keeps its way: what leaves the one enters the other.
+    bool sameWay(const OLane& own, const OLane& other) const {
+        const int onward = trunkAtStart == atStart ? -1 : 1;
+        return own.dir == 0 || other.dir == 0 || own.dir == onward * other.dir;
+    }
+};
+
+std::vector<int> lanesBeside(const Branch& branch, const std::vector<float>& own, const std::vector<float>& trunk) {
+    constexpr float kBeside = 1.5f;  // m
+    std::vector<int> lanes(own.size(), 0);
+    for (size_t i = 0; i < own.size(); ++i) {
+        float nearest = kBeside;
+        for (size_t k = 0; k < trunk.size(); ++k) {
+            const int id = branch.trunk.laneIds[k];
+            if (std::abs(trunk[k] - own[i]) >= nearest) continue;
+            if (!branch.sameWay(*branch.road.lane(branch.road.laneIds[i]), *branch.trunk.lane(id))) continue;
+            nearest = std::abs(trunk[k] - own[i]);
+            lanes[i] = id;
+        }
+    }
+    return lanes;
+}
+
+// Where the branch's lane 0 has to lie on the trunk, so that the lanes meet. `node` looks along the branch.
+std::optional<double> centreOnTrunk(const Branch& branch, const Port& node, const Port& far) {
+    for (const std::vector<OLane>* side : {&branch.road.right, &branch.road.left})
+        for (const OLane& lane : *side) {
+            const int trunkLane = branch.trunkLane(lane.id);
+            if (!trunkLane) continue;
+            const LaneSpan there = node.span(trunkLane), here = far.span(lane.id);
+            return lane.id < 0 ? there.left - (here.left - far.centre()) : there.right - (here.right - far.centre());
+        }
+    return std::nullopt;
+}
+
+OLane splitLane(const Branch& branch, const OLane& own, const Port& node, const Port& far, double length) {
+    OLane lane = own;
+    const auto width = [](const LaneSpan& span) { return span.left - span.right; };
+    const auto slope = [](const LaneSpan& span) { return span.leftSlope - span.rightSlope; };
+    const int trunkLane = branch.trunkLane(own.id);
+    const LaneSpan here = far.span(own.id), there = trunkLane ? node.span(trunkLane) : LaneSpan{here.left, here.right};
+    lane.widths = {blendPoly(0, length,
+                             branch.atStart ? Blend{width(there), slope(there), width(here), slope(here)}
+                                            : Blend{width(here), slope(here), width(there), slope(there)})};
+    lane.marks = {{0, branch.atStart ? own.marks.front().second : own.marks.back().second}};
+    lane.pred = !trunkLane ? 0 : branch.atStart ? trunkLane : own.id;
+    lane.succ = !trunkLane ? 0 : branch.atStart ? own.id : trunkLane;
+    return lane;
+}
+
+// The stretch between the node and the branch, which keeps the branch's direction and lanes.
+ORoad splitRoad(Run& run, JunctionText& text, const Branch& branch) {
+    const Port node(branch.trunk, branch.trunkAtStart, branch.atStart), far(branch.road, branch.atStart, !branch.atStart);
+    const double onTrunk = centreOnTrunk(branch, node, far).value_or(node.centre());
+    const Pose atNode = shifted(node.pose, onTrunk), atBranch = shifted(far.pose, far.centre());
+    const Pose &a = branch.atStart ? atNode : atBranch, &b = branch.atStart ? atBranch : atNode;
+
+    ORoad road = innerRoad(run, text.id, "lane split connection", branch.road.lht);
+    layAcross(road, a, b);
+    const Link trunk = roadLink(branch.trunk, node.contact()), own = roadLink(branch.road, far.contact());
+    road.pred = branch.atStart ? trunk : own;
+    road.succ = branch.atStart ? own : trunk;
+    const auto& marks = branch.road.centerMarks;
+    road.centerMarks = {{0, branch.atStart ? marks.front().second : marks.back().second}};
+
+    std::vector<std::pair<int, int>> along, against;
+    for (const auto side : {&ORoad::left, &ORoad::right})
+        for (const OLane& each : branch.road.*side) {
+            const OLane& lane = (road.*side).emplace_back(splitLane(branch, each, node, far, road.length));
+            if (lane.pred && lane.dir > 0) along.push_back({lane.pred, lane.id});
+            if (lane.pred && lane.dir < 0) against.push_back({lane.succ, lane.id});
+        }
+    text.connect(road.pred.elementId, road, "start", along);
+    text.connect(road.succ.elementId, road, "end", against);
+    return road;
+}
+
+}  // namespace
+
+void writeSplit(Run& run, const Node& node, const std::vector<EndRef>& ends) {
+    const auto trunkEnd =
+        std::find_if(ends.begin(), ends.end(), [&](const EndRef& end) { return run.road(end).mapRoad == node.trunk; });
+    glm::vec3 dir, side;
+    if (trunkEnd == ends.end() || !run.map.splitFrame(node, dir, side)) return;
+
+    JunctionText text(run, "lane split " + std::to_string(node.id));
+    const ORoad& trunk = run.road(*trunkEnd);
+    const std::vector<float> trunkCentres = laneCentres(run, node, trunk, trunkEnd->atStart, side);
+    std::vector<ORoad> connecting;
+    for (const EndRef& end : ends) {
+        if (&end == &*trunkEnd) continue;
+        Branch branch{trunk, run.road(end), trunkEnd->atStart, end.atStart, {}};
+        branch.trunkLanes = lanesBeside(branch, laneCentres(run, node, branch.road, end.atStart, side), trunkCentres);
+        connecting.push_back(splitRoad(run, text, branch));
+    }
+    if (connecting.empty()) return;
+    for (const EndRef& end : ends) linkAt(run, end) = junctionLink(text.id);
+    text.xml.end();
+    run.junctions.push_back(std::move(text.xml.text));
+    run.stats.connectingRoads += int(connecting.size());
+    std::move(connecting.begin(), connecting.end(), std::back_inserter(run.roads));
+}
+
+}  // namespace odr

@@ -1,0 +1,233 @@
+#include "formats/opendrive/opendrive.h"
+
+#include <algorithm>
+#include <charconv>
+#include <cmath>
+#include <fstream>
+#include <glm/trigonometric.hpp>
+
+#include "formats/opendrive/odr_junctions.h"
+#include "formats/opendrive/odr_lines.h"
+#include "geometry/geo_frame.h"
+#include "geometry/parallel.h"
+
+namespace odr {
+namespace {
+
+constexpr double kShortestRoad = 0.1;  // m
+
+// The part of a map road that is written.
+struct Stretch {
+    const Road* road;
+    const RoadGeo* geo;
+    double from, to;  // stations
+
+    bool tooShort() const { return !(to - from >= kShortestRoad); }
+};
+
+std::vector<Stretch> stretchesOf(const Network& map, const GeoCache& cache) {
+    std::vector<Stretch> stretches;
+    for (const Road& road : map.roads) {
+        const RoadGeo* geo = cache.road(road.id);
+        if (!geo || !(geo->curve.length >= kShortestRoad) || road.a == road.b) continue;
+        const double length = geo->curve.length;
+        const double from = std::clamp(double(geo->trimStart), 0.0, length / 2);
+        const Stretch stretch{&road, geo, from, std::max(from + 0.05, std::min(length - geo->trimEnd, length))};
+        if (!stretch.tooShort()) stretches.push_back(stretch);
+    }
+    return stretches;
+}
+
+std::unordered_map<uint32_t, int> placesOf(const std::vector<Stretch>& stretches) {
+    std::unordered_map<uint32_t, int> places;
+    for (size_t i = 0; i < stretches.size(); ++i) places[stretches[i].road->id] = int(i);
+    return places;
+}
+
+std::vector<Meeting> planMeetings(const Run& run, const Network::IndexScope& index,
+                                  const std::unordered_map<uint32_t, int>& places) {
+    std::vector<Meeting> meetings(run.map.nodes.size());
+    inParallel(index, 0, meetings.size(), [&](size_t i) { meetings[i] = planMeeting(run, run.map.nodes[i], places); });
+    return meetings;
+}
+
+// Where road surfaces touch, there is no room for the roads that connect them: the road ends give way.
+void makeRoom(const std::vector<Meeting>& meetings, const std::unordered_map<uint32_t, int>& places,
+              std::vector<Stretch>& stretches) {
+    for (const Meeting& meeting : meetings) {
+        const bool split = meeting.kind == Meeting::Kind::Split;
+        if (!split && !meeting.flush) continue;
+        for (const uint32_t id : meeting.roads) {
+            if (split && id == meeting.node->trunk) continue;
+            Stretch& stretch = stretches[places.at(id)];
+            const double room = std::min(0.3 * stretch.geo->curve.length, 6.0);
+            if (stretch.road->a == meeting.node->id)
+                stretch.from += room;
+            else
+                stretch.to -= room;
+        }
+    }
+    std::erase_if(stretches, [](const Stretch& stretch) { return stretch.tooShort(); });
+}
+
+// Returns how far the reference line strays from the map's curve.
+double buildRoad(const Run& run, const RoadItems& items, const CountryProfile& country, const Stretch& stretch, ORoad& road) {
+    road.name = "road " + std::to_string(stretch.road->id);
+    road.mapRoad = stretch.road->id;
+    road.mapStart = stretch.from;
+    road.mapEnd = stretch.to;
+    const double deviation = fitReferenceLine(stretch.geo->curve, road);
+    buildLanes(stretch.road->profile, country, road);
+    const Source source{run.map, run.cache, *stretch.road, *stretch.geo, items};
+    addRoadObjects(source, road);
+    addRoadSignals(source, road);
+    return deviation;
+}
+
+void buildRoads(Run& run, const Network::IndexScope& index, const std::vector<Stretch>& stretches) {
+    const RoadItemIndex items(run.map);
+    const CountryProfile& country = countryProfile(run.map.country);
+    std::vector<double> deviations(stretches.size());
+    run.roads.resize(stretches.size());
+    for (ORoad& road : run.roads) road.id = run.nextRoad++;
+    inParallel(index, 0, stretches.size(), [&](size_t i) {
+        deviations[i] = buildRoad(run, items.on(stretches[i].road->id), country, stretches[i], run.roads[i]);
+    });
+
+    for (const double deviation : deviations) run.stats.maxDeviation = std::max(run.stats.maxDeviation, deviation);
+    for (ORoad& road : run.roads) {
+        run.stats.roadRefs[road.mapRoad] = {road.id, road.mapStart, road.mapEnd, road.length, road.laneIds};
+        for (size_t i = 0; i < road.painted; ++i) road.signals[i].id = run.nextSignal++;
+    }
+    run.stats.roads = int(run.roads.size());
+}
+
+void numberSigns(Run& run) {
+    for (ORoad& road : run.roads) {
+        run.stats.signals += int(road.signals.size());
+        for (Signal& signal : road.signals)
+            if (!signal.id) signal.id = run.nextSignal++;
+    }
+}
+
+// A comment must not hold "--" or end in "-".
+std::string commentText(const std::string& text) {
+    std::string safe = esc(text);
+    for (size_t i = 1; i < safe.size(); ++i)
+        if (safe[i] == '-' && safe[i - 1] == '-') safe.insert(i, 1, ' ');
+    if (safe.ends_with('-')) safe += ' ';
+    return safe;
+}
+
+std::string fixedNumber(double value, int digits) {
+    char buffer[400];
+    const auto end = std::to_chars(buffer, buffer + sizeof buffer, value, std::chars_format::fixed, digits).ptr;
+    return {buffer, end};
+}
+
+// The projection whose metres are the map's: its scale goes into the factor k, the false origins and the offset.
+std::string scaledProjection(const GeoFrame& frame) {
+    const double scale = frame.origin.scale;
+    std::string text = frame.projString();
+    if (std::abs(scale - 1) < 1e-12) return text;
+    const auto number = [](double value) {
+        char buffer[40];
+        return std::string(buffer, std::to_chars(buffer, buffer + sizeof buffer, value, std::chars_format::general, 12).ptr);
+    };
+    if (frame.origin.crs == GeoOrigin::Crs::Utm) {
+        constexpr double kUtmFactor = 0.9996, kFalseEast = 500000, kFalseNorth = 10000000;
+        return "+proj=tmerc +lat_0=0 +lon_0=" + std::to_string(6 * frame.zone - 183) + " +k=" + number(kUtmFactor / scale) +
+               " +x_0=" + number(kFalseEast / scale) + " +y_0=" + number(frame.south ? kFalseNorth / scale : 0) +
+               " +datum=WGS84 +units=m +no_defs";
+    }
+    const std::string factor = "+k=1";
+    if (const size_t at = text.find(factor); at != text.npos) text.replace(at, factor.size(), "+k=" + number(1 / scale));
+    return text;
+}
+
+void writeGeoReference(Xml& xml, const GeoOrigin& origin) {
+    const GeoFrame frame(origin);
+    xml.raw("    <geoReference><![CDATA[" + scaledProjection(frame) + "]]></geoReference>\n");
+    const bool local = origin.crs == GeoOrigin::Crs::Local;
+    const double x = local ? 0 : frame.originE / origin.scale, y = local ? 0 : frame.originN / origin.scale;
+    const double turn = -glm::radians(origin.north);
+    if (x != 0 || y != 0 || origin.height0 != 0 || turn != 0)
+        xml.leaf("offset", "x", fixedNumber(x, 4), "y", fixedNumber(y, 4), "z", fixedNumber(origin.height0, 4), "hdg",
+                 fixedNumber(turn, 9));
+}
+
+void writeHeader(Xml& xml, const Run& run, int minor) {
+    double north = 0, south = 0, east = 0, west = 0;
+    bool first = true;
+    for (const ORoad& road : run.roads)
+        for (const Geom& geom : road.geoms) {
+            north = first ? geom.y : std::max(north, geom.y);
+            south = first ? geom.y : std::min(south, geom.y);
+            east = first ? geom.x : std::max(east, geom.x);
+            west = first ? geom.x : std::min(west, geom.x);
+            first = false;
+        }
+    xml.begin("header", "revMajor", 1, "revMinor", std::clamp(minor, 6, 8), "name", "Korvantis export", "version", "1.0", "north",
+              north, "south", south, "east", east, "west", west, "vendor", "Korvantis");
+    if (run.map.geoOrigin.set) writeGeoReference(xml, run.map.geoOrigin);
+    xml.end();
+}
+
+// The document in parts, to be written one after another.
+std::vector<std::string> documentText(Run& run, const Network::IndexScope& index, int minor) {
+    constexpr size_t kRoadsPerPart = 64;
+    Xml head(1);
+    writeHeader(head, run, minor);
+    std::string start = "<?xml version=\"1.0\" encoding=\"UTF-8\"?>\n";
+    if (!run.map.attribution.empty()) start += "<!-- " + commentText(run.map.attribution) + " -->\n";
+
+    std::vector<std::string> parts((run.roads.size() + kRoadsPerPart - 1) / kRoadsPerPart);
+    inParallel(index, 0, parts.size(), [&](size_t i) {
+        Xml xml(1);
+        const size_t end = std::min((i + 1) * kRoadsPerPart, run.roads.size());
+        for (size_t k = i * kRoadsPerPart; k < end; ++k) writeRoad(xml, run.roads[k]);
+        parts[i] = std::move(xml.text);
+    });
+    parts.insert(parts.begin(), start + "<OpenDRIVE>\n" + head.text);
+    std::move(run.controllers.begin(), run.controllers.end(), std::back_inserter(parts));
+    std::move(run.junctions.begin(), run.junctions.end(), std::back_inserter(parts));
+    parts.push_back("</OpenDRIVE>\n");
+    return parts;
+}
+
+bool writeFile(const std::string& path, const std::vector<std::string>& parts, std::string* error) {
+    std::ofstream file(path, std::ios::binary);
+    const bool opened = file.is_open();
+    for (const std::string& part : parts) file.write(part.data(), std::streamsize(part.size()));
+    file.close();
+    if (file) return true;
+    if (error) *error = (opened ? "write failed: " : "cannot write ") + path;
+    return false;
+}
+
+}  // namespace
+}  // namespace odr
+
+bool exportOpenDrive(const Network& map, const GeoCache& cache, const std::string& path, std::string* error, OdrStats* stats,
+                     const OdrOptions& options) {
+    using namespace odr;
+    const Network::IndexScope index(map);
+    Run run{map, cache};
+
+    std::vector<Stretch> stretches = stretchesOf(map, cache);
+    const std::unordered_map<uint32_t, int> places = placesOf(stretches);
+    const std::vector<Meeting> meetings = planMeetings(run, index, places);
+    makeRoom(meetings, places, stretches);
+    buildRoads(run, index, stretches);
+    joinRoads(run, meetings);
+    run.stats.junctions = int(run.junctions.size());
+    numberSigns(run);
+
+    if (!writeFile(path, documentText(run, index, options.minor), error)) return false;
+    if (stats) *stats = std::move(run.stats);
+    return true;
+}
+
+double OdrStats::RoadRef::sOf(double station) const {
+    return s1 > s0 ? length * std::clamp((station - s0) / (s1 - s0), 0.0, 1.0) : 0;
+}
