@@ -140,8 +140,11 @@ std::string scaledProjection(const GeoFrame& frame) {
                " +x_0=" + number(kFalseEast / scale) + " +y_0=" + number(frame.south ? kFalseNorth / scale : 0) +
                " +datum=WGS84 +units=m +no_defs";
     }
-    const std::string factor = "+k=1";
-    if (const size_t at = text.find(factor); at != text.npos) text.replace(at, factor.size(), "+k=" + number(1 / scale));
+    const auto replace = [&](const std::string& old, const std::string& with) {
+        if (const size_t at = text.find(old); at != text.npos) text.replace(at, old.size(), with);
+    };
+    replace("+k=1", "+k=" + number(1 / scale));
+    replace("+lat_ts=0 ", "");  // it would overrule the factor
     return text;
 }
 
@@ -150,7 +153,7 @@ void writeGeoReference(Xml& xml, const GeoOrigin& origin) {
     xml.raw("    <geoReference><![CDATA[" + scaledProjection(frame) + "]]></geoReference>\n");
     const bool local = origin.crs == GeoOrigin::Crs::Local;
     const double x = local ? 0 : frame.originE / origin.scale, y = local ? 0 : frame.originN / origin.scale;
-    const double turn = -glm::radians(origin.north);
+    const double turn = 0 - glm::radians(origin.north);
     if (x != 0 || y != 0 || origin.height0 != 0 || turn != 0)
         xml.leaf("offset", "x", fixedNumber(x, 4), "y", fixedNumber(y, 4), "z", fixedNumber(origin.height0, 4), "hdg",
                  fixedNumber(turn, 9));

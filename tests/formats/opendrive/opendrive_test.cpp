@@ -133,3 +133,126 @@ TEST(OpenDrive, LeftHandTrafficIsTheMirrorImage) {
         EXPECT_NEAR(lengthLeft, lengthRight, 0.01);
     }
 }
+
+TEST(OpenDrive, SaysWhereOnEarthItLies) {
+    Network map = crossingMap(3);
+    map.geoOrigin.lat = 43.73;
+    map.geoOrigin.lon = 7.42;
+    EXPECT_FALSE(Exported(map).has("geoReference"));
+
+    map.geoOrigin.set = true;
+    EXPECT_TRUE(Exported(map).has("+lon_0=7.420000000 +k=1 "));
+    EXPECT_FALSE(Exported(map).has("<offset"));
+
+    using Crs = GeoOrigin::Crs;
+    // The offsets are what PROJ makes of the origin with the projection written.
+    const struct {
+        Crs crs;
+        double scale, north;
+        const char* projection;
+        const char* offset;
+    } cases[] = {
+        {Crs::Local, 0.9996, 90, "+k=1.00040016006 ", "x=\"0.0000\" y=\"0.0000\" z=\"0.0000\" hdg=\"-1.570796327\""},
+        {Crs::Utm, 1, 0, "+proj=utm +zone=32 +datum", "x=\"372751.1228\" y=\"4843098.2362\""},
+        {Crs::Utm, 2, 0, "+proj=tmerc +lat_0=0 +lon_0=9 +k=0.4998 +x_0=250000 +y_0=0 ", "x=\"186375.5614\" y=\"2421549.1181\""},
+        {Crs::WebMercator, 2, 0, "+b=6378137 +lon_0=0 +x_0=0 +y_0=0 +k=0.5 ", "x=\"412995.3108\" y=\"2711876.8458\""},
+    };
+    for (const auto& each : cases) {
+        map.geoOrigin.crs = each.crs;
+        map.geoOrigin.scale = each.scale;
+        map.geoOrigin.north = each.north;
+        const Exported out(map);
+        EXPECT_TRUE(out.has(each.projection) && out.has(each.offset)) << out.text.substr(0, 900);
+    }
+}
+
+TEST(OpenDrive, HasAHeaderForEveryRevision) {
+    for (const auto& [asked, written] : {std::pair{5, 6}, {6, 6}, {7, 7}, {8, 8}, {11, 8}})
+        EXPECT_TRUE(Exported(crossingMap(3), {asked, ""}).has("revMinor=\"" + std::to_string(written) + "\""));
+
+    Network map = crossingMap(3);
+    map.attribution = "A & B <c> --- \x01http://d-";
+    EXPECT_TRUE(Exported(map).has("<!-- A &amp; B &lt;c&gt; - - - http://d-  -->"));
+
+    Network tiny;
+    tiny.addRoad(tiny.addNode({0, 0, 0}), tiny.addNode({0.08f, 0, 0}), lanesProfile({1}));
+    const Exported empty(tiny);
+    EXPECT_TRUE(empty.has("north=\"0\" south=\"0\" east=\"0\" west=\"0\""));
+    EXPECT_TRUE(empty.file.roads.empty() && empty.stats.roadRefs.empty());
+}
+
+TEST(OpenDrive, FailsWithOneSentence) {
+    OdrStats stats;
+    stats.roads = 7;
+    std::string error;
+    EXPECT_FALSE(exportOpenDrive({}, {}, "/no/such/folder/map.xodr", &error, &stats));
+    EXPECT_EQ(error, "cannot write /no/such/folder/map.xodr");
+    EXPECT_EQ(stats.roads, 7);
+}
+
+TEST(OpenDrive, PutsTheCentreBetweenTheDirections) {
+    const struct {
+        std::vector<int> dirs;
+        const char* country;
+        std::vector<int> ids;
+        bool lht;
+    } cases[] = {
+        {{-1, 1}, "", {1, -1}, false}, {{-1, 1, 1, 1}, "", {1, -1, -2, -3}, false},
+        {{1, 1}, "", {-1, -2}, false}, {{-1, -1}, "", {2, 1}, false},
+        {{1, 1}, "GB", {2, 1}, true},  {{1, 1, -1}, "", {2, 1, -1}, true},  // the lanes themselves say that traffic keeps left
+    };
+    for (const auto& each : cases) {
+        Network map;
+        map.country = each.country;
+        const uint32_t road = map.addRoad(map.addNode({0, 0, 0}), map.addNode({50, 0, 0}), lanesProfile(each.dirs));
+        const Exported out(map);
+        EXPECT_EQ(out.stats.roadRefs.at(road).laneIds, each.ids);
+        EXPECT_EQ(out.road(road).lht, each.lht);
+    }
+}
+
+// Two lanes of equal width where one is a two-way street and the other runs one way: no lane may lead into oncoming traffic.
+TEST(OpenDrive, LeavesNoLaneAgainstTraffic) {
+    Network map;
+    const uint32_t west = map.addNode({0, 0, 0}), middle = map.addNode({80, 0, 0}), east = map.addNode({160, 0, 0});
+    map.addRoad(west, middle, lanesProfile({-1, 1}));
+    map.addRoad(middle, east, lanesProfile({1, 1}));
+    const Exported out(map);
+    EXPECT_EQ(out.file.junctions, 1);
+    EXPECT_EQ(out.file.connections.size(), 1u);
+    EXPECT_LT(out.file.worstGap().plan, 0.05);
+}
+
+TEST(OpenDrive, TurnsVehiclesRoundInALoop) {
+    Network map = crossingMap(3);
+    const uint32_t road = map.roads[0].id;
+    for (Lane& lane : map.roads[0].profile.lanes) lane.turns = kTurnU;
+    const Exported out(map);
+    const int id = out.stats.roadRefs.at(road).id;
+    int loops = 0;
+    for (const auto& [number, each] : out.file.roads) {
+        if (each.junction < 0 || each.pred.id != id || each.succ.id != id) continue;
+        ++loops;
+        EXPECT_GT(each.length, 3);
+        EXPECT_GT(each.line(each.length / 2).x - each.line(0).x, 1);
+    }
+    EXPECT_EQ(loops, 1);
+}
+
+TEST(OpenDrive, WritesMarksFromTheCentreOutwards) {
+    Profile profile = lanesProfile({-1, -1, 1, 1});
+    profile.marks = {Marking::SolidWhite, Marking::SolidDashedWhite, Marking::DoubleYellow, Marking::SolidDashedWhite,
+                     Marking::None};
+    Network map;
+    const uint32_t road = map.addRoad(map.addNode({0, 0, 0}), map.addNode({100, 0, 0}), profile);
+    map.road(road)->profile.paintMark(4, 40, 70, Marking::SolidYellow);
+    const Exported out(map);
+    const auto lane = [&](const char* id) {
+        const size_t start = out.text.find("<lane id=\"" + std::string(id) + "\"");
+        return out.text.substr(start, out.text.find("</lane>", start) - start);
+    };
+    EXPECT_NE(lane("1").find("type=\"broken solid\""), std::string::npos);
+    EXPECT_NE(lane("-1").find("type=\"solid broken\""), std::string::npos);
+    EXPECT_NE(lane("-2").find("sOffset=\"40\" type=\"solid\" weight=\"standard\" color=\"yellow\""), std::string::npos);
+    EXPECT_NE(lane("-2").find("sOffset=\"70\" type=\"none\""), std::string::npos);
+}
