@@ -8,11 +8,11 @@ namespace odr {
 namespace {
 
 constexpr double kPi = std::numbers::pi;
-constexpr double kLongestPiece = 40;    // m
-constexpr double kShortestPiece = 0.1;  // m, not split any further
-constexpr double kTolerance = 0.02;     // m
-constexpr double kFarthest = 0.015;     // m, of the smooth line from the curve
-constexpr double kOnTheChord = 0.001;   // m; samples this near to a straight line are no corners of the curve
+constexpr double kLongestPiece = 40;     // m
+constexpr double kShortestPiece = 0.02;  // m, not split any further
+constexpr double kTolerance = 0.02;      // m
+constexpr double kFarthest = 0.015;      // m, of the smooth line from the curve
+constexpr double kOnTheChord = 0.001;    // m; samples this near to a straight line are no corners of the curve
 
 double headingOf(const glm::vec3& dir) { return std::atan2(-dir.z, dir.x); }
 
@@ -284,12 +284,14 @@ double valueAt(const std::vector<Poly>& polys, double s, double* slope) {
     return valueAt(next == polys.begin() ? polys.front() : next[-1], s, slope);
 }
 
-double fitReferenceLine(const Curve& curve, ORoad& road) {
+double fitReferenceLine(const Curve& curve, double turnStart, double turnEnd, ORoad& road) {
     const SmoothLine line(curve);
     const double from = line.planAt(road.mapStart), to = line.planAt(road.mapEnd);
     const int pieces = std::max(1, int(std::ceil((to - from) / kLongestPiece)));
     road.startPose = line.at(road.mapStart);
     road.endPose = line.at(road.mapEnd);
+    road.startPose.hdg += turnStart;
+    road.endPose.hdg += turnEnd;
 
     Fitter fitter{curve, line, road};
     Pose a = road.startPose;

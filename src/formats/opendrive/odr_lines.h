@@ -25,8 +25,8 @@ Poly blendPoly(double s, double length, const Blend& blend);
 double valueAt(const Poly& poly, double s, double* slope = nullptr);
 double valueAt(const std::vector<Poly>& polys, double s, double* slope = nullptr);  // of a list that is not empty
 
-// Lays the reference line, its heights and its banking along the road's stretch of the map curve. Returns by how many metres
-// it strays from there.
-double fitReferenceLine(const Curve& curve, ORoad& road);
+// Lays the reference line, its heights and its banking along the road's stretch of the map curve, with its ends turned by so
+// many radians. Returns by how many metres it strays from there.
+double fitReferenceLine(const Curve& curve, double turnStart, double turnEnd, ORoad& road);
 
 }  // namespace odr

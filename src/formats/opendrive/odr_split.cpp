@@ -85,8 +85,36 @@ OLane splitLane(const Branch& branch, const OLane& own, const Port& node, const 
     return lane;
 }
 
+// Unlinks the lanes that lie side by side on the branch but not on the trunk, and returns them.
+std::vector<int> looseLanes(const Port& node, double onTrunk, bool atStart, ORoad& road) {
+    constexpr double kMeets = 0.02;  // m
+    std::vector<int> loose;
+    for (const auto side : {&ORoad::left, &ORoad::right})
+        for (OLane& lane : road.*side) {
+            const int trunkLane = atStart ? lane.pred : lane.succ;
+            if (!trunkLane) continue;
+            const LaneSpan own = laneSpan(road, lane.id, atStart ? 0 : road.length), there = node.span(trunkLane);
+            if (std::abs(own.left + onTrunk - there.left) < kMeets) continue;
+            lane.pred = lane.succ = 0;
+            loose.push_back(lane.id);
+        }
+    return loose;
+}
+
+// A road for one lane between trunk and branch.
+ORoad looseRoad(Run& run, JunctionText& text, const Branch& branch, int lane) {
+    const bool fromTrunk = (branch.road.lane(lane)->dir > 0) == branch.atStart;
+    const int trunkLane = branch.trunkLane(lane);
+    const Port trunk(branch.trunk, branch.trunkAtStart, fromTrunk), own(branch.road, branch.atStart, !fromTrunk);
+    const LanePair lanes = fromTrunk ? LanePair{trunkLane, lane} : LanePair{lane, trunkLane};
+    const Port &from = fromTrunk ? trunk : own, &to = fromTrunk ? own : trunk;
+    ORoad road = connectingRoad(run, text.id, from, to, {lanes});
+    text.connect(from.road.id, road, "start", {{lanes.from, road.lht ? 1 : -1}});
+    return road;
+}
+
 // The stretch between the node and the branch, which keeps the branch's direction and lanes.
-ORoad splitRoad(Run& run, JunctionText& text, const Branch& branch) {
+void addSplitRoads(Run& run, JunctionText& text, const Branch& branch, std::vector<ORoad>& connecting) {
     const Port node(branch.trunk, branch.trunkAtStart, branch.atStart), far(branch.road, branch.atStart, !branch.atStart);
     const double onTrunk = centreOnTrunk(branch, node, far).value_or(node.centre());
     const Pose atNode = shifted(node.pose, onTrunk), atBranch = shifted(far.pose, far.centre());
@@ -100,16 +128,21 @@ ORoad splitRoad(Run& run, JunctionText& text, const Branch& branch) {
     const auto& marks = branch.road.centerMarks;
     road.centerMarks = {{0, branch.atStart ? marks.front().second : marks.back().second}};
 
-    std::vector<std::pair<int, int>> along, against;
     for (const auto side : {&ORoad::left, &ORoad::right})
-        for (const OLane& each : branch.road.*side) {
-            const OLane& lane = (road.*side).emplace_back(splitLane(branch, each, node, far, road.length));
+        for (const OLane& lane : branch.road.*side) (road.*side).push_back(splitLane(branch, lane, node, far, road.length));
+    const std::vector<int> loose = looseLanes(node, onTrunk, branch.atStart, road);
+
+    std::vector<std::pair<int, int>> along, against;
+    for (const std::vector<OLane>* side : {&road.left, &road.right})
+        for (const OLane& lane : *side) {
             if (lane.pred && lane.dir > 0) along.push_back({lane.pred, lane.id});
             if (lane.pred && lane.dir < 0) against.push_back({lane.succ, lane.id});
         }
     text.connect(road.pred.elementId, road, "start", along);
     text.connect(road.succ.elementId, road, "end", against);
-    return road;
+    connecting.push_back(std::move(road));
+    for (const int lane : loose)
+        if (branch.road.lane(lane)->dir != 0) connecting.push_back(looseRoad(run, text, branch, lane));
 }
 
 }  // namespace
@@ -128,7 +161,7 @@ void writeSplit(Run& run, const Node& node, const std::vector<EndRef>& ends) {
         if (&end == &*trunkEnd) continue;
         Branch branch{trunk, run.road(end), trunkEnd->atStart, end.atStart, {}};
         branch.trunkLanes = lanesBeside(branch, laneCentres(run, node, branch.road, end.atStart, side), trunkCentres);
-        connecting.push_back(splitRoad(run, text, branch));
+        addSplitRoads(run, text, branch, connecting);
     }
     if (connecting.empty()) return;
     for (const EndRef& end : ends) linkAt(run, end) = junctionLink(text.id);

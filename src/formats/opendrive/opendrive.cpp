@@ -4,6 +4,7 @@
 #include <charconv>
 #include <cmath>
 #include <fstream>
+#include <glm/gtc/constants.hpp>
 #include <glm/trigonometric.hpp>
 
 #include "formats/opendrive/odr_junctions.h"
@@ -20,7 +21,8 @@ constexpr double kShortestRoad = 0.1;  // m
 struct Stretch {
     const Road* road;
     const RoadGeo* geo;
-    double from, to;  // stations
+    double from, to;                    // stations
+    double turnStart = 0, turnEnd = 0;  // rad, that the reference line's ends turn off the curve
 
     bool tooShort() const { return !(to - from >= kShortestRoad); }
 };
@@ -70,13 +72,33 @@ void makeRoom(const std::vector<Meeting>& meetings, const std::unordered_map<uin
     std::erase_if(stretches, [](const Stretch& stretch) { return stretch.tooShort(); });
 }
 
+// Near a lane split, the curves of two roads that are one can meet at a slight angle, and their outer lanes would part.
+void alignJoints(const std::vector<Meeting>& meetings, const std::unordered_map<uint32_t, int>& places,
+                 std::vector<Stretch>& stretches) {
+    constexpr double kSlight = 0.2;  // rad
+    for (const Meeting& meeting : meetings) {
+        if (meeting.kind != Meeting::Kind::Joint) continue;
+        Stretch &a = stretches[places.at(meeting.roads[0])], &b = stretches[places.at(meeting.roads[1])];
+        const auto headingInto = [&](const Stretch& stretch) {
+            const bool atStart = stretch.road->a == meeting.node->id;
+            const std::vector<CurveSample>& samples = stretch.geo->curve.samples;
+            const glm::vec3 dir = atStart ? -samples.front().dir : samples.back().dir;
+            return std::atan2(-dir.z, dir.x);
+        };
+        const double apart = std::remainder(headingInto(b) + glm::pi<double>() - headingInto(a), glm::two_pi<double>());
+        if (std::abs(apart) > kSlight) continue;
+        (a.road->a == meeting.node->id ? a.turnStart : a.turnEnd) = apart / 2;
+        (b.road->a == meeting.node->id ? b.turnStart : b.turnEnd) = -apart / 2;
+    }
+}
+
 // Returns how far the reference line strays from the map's curve.
 double buildRoad(const Run& run, const RoadItems& items, const CountryProfile& country, const Stretch& stretch, ORoad& road) {
     road.name = "road " + std::to_string(stretch.road->id);
     road.mapRoad = stretch.road->id;
     road.mapStart = stretch.from;
     road.mapEnd = stretch.to;
-    const double deviation = fitReferenceLine(stretch.geo->curve, road);
+    const double deviation = fitReferenceLine(stretch.geo->curve, stretch.turnStart, stretch.turnEnd, road);
     buildLanes(stretch.road->profile, country, road);
     const Source source{run.map, run.cache, *stretch.road, *stretch.geo, items};
     addRoadObjects(source, road);
@@ -220,6 +242,7 @@ bool exportOpenDrive(const Network& map, const GeoCache& cache, const std::strin
     std::vector<Stretch> stretches = stretchesOf(map, cache);
     const std::unordered_map<uint32_t, int> places = placesOf(stretches);
     const std::vector<Meeting> meetings = planMeetings(run, index, places);
+    alignJoints(meetings, places, stretches);
     makeRoom(meetings, places, stretches);
     buildRoads(run, index, stretches);
     joinRoads(run, meetings);

@@ -9,6 +9,7 @@
 #include "app/files.h"
 #include "support/maps.h"
 #include "support/odr_file.h"
+#include "support/random_edits.h"
 
 namespace {
 
@@ -255,4 +256,21 @@ TEST(OpenDrive, WritesMarksFromTheCentreOutwards) {
     EXPECT_NE(lane("-1").find("type=\"solid broken\""), std::string::npos);
     EXPECT_NE(lane("-2").find("sOffset=\"40\" type=\"solid\" weight=\"standard\" color=\"yellow\""), std::string::npos);
     EXPECT_NE(lane("-2").find("sOffset=\"70\" type=\"none\""), std::string::npos);
+}
+
+TEST(OpenDrive, StaysWholeThroughRandomEdits) {
+    for (uint32_t seed = 1; seed <= 20; ++seed) {
+        Network map = seed % 2 ? cityMap(3) : splitMap();
+        RandomEdits edits(map, seed);
+        std::string last;
+        for (int step = 0; step < 12; ++step) {
+            last = edits.next().what;
+            if (step % 3) continue;
+            const Exported out(map);
+            const OdrFile::Gap gap = out.file.worstGap();
+            EXPECT_LT(gap.plan, 0.05) << "seed " << seed << ", " << last << ": roads " << gap.road << " and " << gap.next;
+            EXPECT_LT(gap.angle, 1) << "seed " << seed << ", " << last << ": road " << gap.turned;
+            EXPECT_LE(out.stats.maxDeviation, 0.02) << "seed " << seed << ", " << last;
+        }
+    }
 }
