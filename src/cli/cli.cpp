@@ -1,0 +1,103 @@
+#include "cli/cli.h"
+
+#include <cstdio>
+#include <cstring>
+
+#include "app/app_context.h"
+#include "cli/map_commands.h"
+#include "document/map_file.h"
+#include "geometry/geo_cache.h"
+#include "model/catalog.h"
+
+namespace {
+
+constexpr char kHelp[] =
+    R"(korvantis commands (no window):
+  --export <map.json> <out> [options]   the format by extension:
+        .glb .gltf .obj .usda (3D scene)   .xodr (OpenDRIVE)   .xosc (OpenSCENARIO 1.x, with .xodr)
+        .osc (OpenSCENARIO 2.0 draft)      .osm (Lanelet2)     .cr.xml (CommonRoad 2020a)
+        .netccfg (SUMO plain XML + netconvert config)          .png (heightmap)   .semantics.json
+      --odr-version 1.6|1.7|1.8  --osc-version 1.2|1.3  --simulator generic|esmini|carla
+      --scenario TEMPLATE|NAME (scenario exports)  --no-terrain --no-markings --no-furniture --no-props
+  --validate <map.json> [--deep] [--simulator KEY] [--json]   findings; exit 1 on errors
+  --fix <map.json> <out.json> [--code CODE]   applies the one-click fixes of errors and warnings (or of one code), saves
+  --run-scenario <map.json> <NAME|TEMPLATE> [--json]   runs and judges it; exit 1 if it fails
+  --variants <map.json> <NAME|TEMPLATE> [--samples N] [--json]   every parameter variant
+  --critical <map.json> <NAME|TEMPLATE> <PARAM> [--lo X --hi Y] [--json]   where the outcome flips (SI units)
+  --info <map.json>   the map as JSON: roads, junctions, scenarios, georeference
+  --presets   the built-in lane presets as JSON
+)";
+
+struct Command {
+    const char* name;
+    int arguments;  // the least `argc` it needs
+    int (*run)(const MapCall&);
+};
+
+constexpr int kMapArgument = 2, kFirstOption = 3;
+
+int notYet(const MapCall& call) {
+    std::fprintf(stderr, "korvantis %s is not there yet.\n", call.argv[1]);
+    return 1;
+}
+
+constexpr Command kCommands[] = {
+    {"--info", 3, infoCommand},    {"--validate", 3, notYet}, {"--fix", 4, notYet},    {"--critical", 5, notYet},
+    {"--run-scenario", 4, notYet}, {"--variants", 4, notYet}, {"--export", 4, notYet},
+};
+
+const Command* findCommand(const std::string& name) {
+    for (const Command& command : kCommands)
+        if (name == command.name) return &command;
+    return nullptr;
+}
+
+}  // namespace
+
+bool isCliCommand(const std::string& argument) {
+    return argument == "--presets" || argument == "--help-cli" || findCommand(argument);
+}
+
+int cliUsage() {
+    std::fputs(kHelp, stderr);
+    return 2;
+}
+
+int runCli(int argc, char** argv, const std::string& root) {
+    const std::string name = argv[1];
+    if (name == "--help-cli") return cliUsage();
+    AppPaths::detect(root);
+    initCatalog(root + "/assets");
+    if (name == "--presets") return presetsCommand();
+    if (argc <= kMapArgument) return cliUsage();
+
+    Network map;
+    GeoCache cache;
+    if (!loadMap(argv[kMapArgument], map, cache)) return 1;
+    const Command* command = findCommand(name);
+    if (!command || argc < command->arguments) return cliUsage();
+    return command->run({argc, argv, map, cache, flag(argc, argv, kFirstOption, "--simulator", "")});
+}
+
+bool loadMap(const char* path, Network& map, GeoCache& cache) {
+    std::string error;
+    if (!loadNetwork(map, path, &error)) {
+        std::fprintf(stderr, "cannot load %s: %s\n", path, error.c_str());
+        return false;
+    }
+    cache.gpu = false;
+    cache.update(map);
+    return true;
+}
+
+std::string flag(int argc, char** argv, int first, const char* name, const char* fallback) {
+    for (int i = first; i + 1 < argc; ++i)
+        if (std::strcmp(argv[i], name) == 0) return argv[i + 1];
+    return fallback;
+}
+
+bool has(int argc, char** argv, int first, const char* name) {
+    for (int i = first; i < argc; ++i)
+        if (std::strcmp(argv[i], name) == 0) return true;
+    return false;
+}
