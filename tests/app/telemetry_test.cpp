@@ -90,7 +90,9 @@ TEST(Telemetry, ComparesVersionsByNumber) {
 TEST(Telemetry, SendsCrashReportsWithoutAnyPath) {
     inOwnProcess([] {
         HttpServer server("POST /v1/crash", "");
-        telemetry::start(onlineSettings(server), support());
+        Settings settings = onlineSettings(server);
+        settings.updateCheck = settings.usageStatistics = false;  // only the crash report asks the server
+        telemetry::start(settings, support());
         const std::string report = support() + "/report.txt";
         replaceFile(report,
                     "signal: SIGSEGV\n/home/ann/My tools/korvantis(drawRoad+0x12) [0x55]\n"
@@ -103,7 +105,7 @@ TEST(Telemetry, SendsCrashReportsWithoutAnyPath) {
         EXPECT_EQ(
             "signal: SIGSEGV\nkorvantis(drawRoad+0x12) [0x55]\n12:00:01 opened (path)\n12:00:02 opened (path)\n12:00:03 60 "
             "km/h\n",
-            json::parse(server.requests().back().body)["report"]);
+            json::parse(server.requests().at(0).body)["report"]);
     });
 }
 
