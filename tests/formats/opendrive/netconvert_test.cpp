@@ -158,12 +158,15 @@ TEST(Netconvert, FindsTheLanesOfTheMap) {
     expectSameLanes(splitMap(), "split");
     expectSameLanes(cityMap(3), "city");
 
-    const char* folder = std::getenv("KORVANTIS_MAPS");  // real places to try as well
-    if (!folder) return;
-    for (const fs::directory_entry& file : fs::directory_iterator(folder)) {
-        Network map;
-        if (file.path().extension() != ".json") continue;
-        ASSERT_TRUE(loadNetwork(map, file.path().string(), nullptr)) << file.path();
-        expectSameLanes(map, file.path().stem().string());
+    // The samples, and real places where a folder of them is given.
+    for (const char* folder :
+         std::initializer_list<const char*>{KORVANTIS_SOURCE_DIR "/samples", std::getenv("KORVANTIS_MAPS")}) {
+        if (!folder || !fs::is_directory(folder)) continue;
+        for (const fs::directory_entry& file : fs::directory_iterator(folder)) {
+            Network map;
+            if (file.path().extension() != ".json") continue;
+            ASSERT_TRUE(loadNetwork(map, file.path().string(), nullptr)) << file.path();
+            expectSameLanes(map, file.path().stem().string());
+        }
     }
 }
