@@ -2,7 +2,9 @@
 #include <filesystem>
 
 #include "app/app_context.h"
+#include "app/shell.h"
 #include "cli/cli.h"
+#include "cli/import_osm.h"
 #include "cli/modes.h"
 
 namespace {
@@ -18,26 +20,23 @@ struct Mode {
 };
 
 constexpr Mode kWindowless[] = {
-    {"--preview", notYet},     {"--illustrations", notYet}, {"--make-icon", notYet},
-    {"--sign-atlas", notYet},  {"--make-ico", notYet},      {"--list-assets", listAssets},
-    {"--import-xodr", notYet}, {"--import-osm", notYet},    {"--import-heightmap", notYet},
+    {"--preview", previewMode},     {"--illustrations", illustrationsMode},
+    {"--make-icon", iconMode},      {"--sign-atlas", signAtlasMode},
+    {"--make-ico", icoMode},        {"--list-assets", listAssets},
+    {"--import-xodr", notYet},      {"--import-osm", importOsmCommand},
+    {"--import-heightmap", notYet}, {"--self-test", notYet},
 };
 
-int runWindowed(int, char**) {
-    std::fputs("The window is not there yet. See korvantis --help-cli for what works without one.\n", stderr);
-    return 1;
-}
-
 int run(int argc, char** argv) {
-    const std::string first = argc > 1 ? argv[1] : "";
+    const std::string first = argc > 1 ? argv[1] : "", root = findProjectRoot();
     for (const Mode& mode : kWindowless)
-        if (first == mode.name) return mode.run(argc, argv, findProjectRoot());
-    if (isCliCommand(first)) return runCli(argc, argv, findProjectRoot());
+        if (first == mode.name) return mode.run(argc, argv, root);
+    if (isCliCommand(first)) return runCli(argc, argv, root);
 
     // A misspelt command must not open a window in the middle of somebody's script.
     std::error_code code;
-    if (first.starts_with("--") && first != "--self-test" && !std::filesystem::exists(first, code)) return cliUsage();
-    return runWindowed(argc, argv);
+    if (first.starts_with("--") && !std::filesystem::exists(first, code)) return cliUsage();
+    return runWindow(root, first);
 }
 
 }  // namespace

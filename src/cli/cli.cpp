@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "app/app_context.h"
+#include "cli/export_command.h"
 #include "cli/map_commands.h"
 #include "document/map_file.h"
 #include "geometry/geo_cache.h"
@@ -42,8 +43,8 @@ int notYet(const MapCall& call) {
 }
 
 constexpr Command kCommands[] = {
-    {"--info", 3, infoCommand},    {"--validate", 3, notYet}, {"--fix", 4, notYet},    {"--critical", 5, notYet},
-    {"--run-scenario", 4, notYet}, {"--variants", 4, notYet}, {"--export", 4, notYet},
+    {"--info", 3, infoCommand},    {"--validate", 3, notYet}, {"--fix", 4, notYet},           {"--critical", 5, notYet},
+    {"--run-scenario", 4, notYet}, {"--variants", 4, notYet}, {"--export", 4, exportCommand},
 };
 
 const Command* findCommand(const std::string& name) {
