@@ -1,0 +1,56 @@
+#include "cli/export_command.h"
+
+#include <gtest/gtest.h>
+
+#include <filesystem>
+
+#include "app/files.h"
+#include "cli/cli.h"
+#include "geometry/geo_cache.h"
+#include "support/maps.h"
+
+namespace {
+
+namespace fs = std::filesystem;
+
+struct Result {
+    int code;
+    std::string output, errors;
+};
+
+Result runExport(std::vector<std::string> arguments) {
+    Network map = crossingMap(3);
+    GeoCache cache;
+    cache.gpu = false;
+    cache.update(map);
+    arguments.insert(arguments.begin(), {"korvantis", "--export", "map.json"});
+    std::vector<char*> argv;
+    for (std::string& argument : arguments) argv.push_back(argument.data());
+    testing::internal::CaptureStdout();
+    testing::internal::CaptureStderr();
+    const int code = exportCommand({int(argv.size()), argv.data(), map, cache, ""});
+    return {code, testing::internal::GetCapturedStdout(), testing::internal::GetCapturedStderr()};
+}
+
+}  // namespace
+
+TEST(ExportCommand, MakesFoldersAndTakesTheFormatFromTheEnding) {
+    const fs::path folder = fs::temp_directory_path() / "korvantis_export_test";
+    const std::string out = (folder / "a" / "MAP.XODR").string();
+    const struct { const char *version, *minor; } cases[] = {{"1.8", "8"}, {"8", "6"}, {"1.7", "7"}};
+    for (const auto& each : cases) {
+        const Result run = runExport({out, "--odr-version", each.version});
+        EXPECT_EQ(run.code, 0) << run.errors;
+        EXPECT_TRUE(run.output.starts_with("wrote " + out + ": OpenDRIVE 1." + each.minor + ", 3 roads, ")) << run.output;
+        std::string text;
+        ASSERT_TRUE(readFile(out, text));
+        EXPECT_NE(text.find("revMinor=\"" + std::string(each.minor) + "\""), text.npos);
+    }
+    fs::remove_all(folder);
+}
+
+TEST(ExportCommand, FailsWithOneSentence) {
+    const Result run = runExport({"/proc/no/map.xodr"});
+    EXPECT_EQ(run.code, 1);
+    EXPECT_EQ(run.errors, "export failed: cannot write /proc/no/map.xodr\n");
+}
