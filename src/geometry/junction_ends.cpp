@@ -10,15 +10,14 @@
 
 namespace {
 
-constexpr float kLookAhead = 6;           // m into the road, where its direction is taken
-constexpr float kLongestTrim = 0.45f;     // of the road's length
-constexpr float kLongestRingTrim = 0.8f;  // at a roundabout
-constexpr float kShortestTrim = 1;        // m
-constexpr float kOuterGap = 0.25f;        // m between the outer corner and the end of the road
-constexpr float kStraight = 0.02f;        // rad, neighbours this close to opposite need no corner
-constexpr float kParallel = 0.001f;       // of a cross product of unit vectors
-constexpr float kMapEdge = 1;             // m, a dead end this near to the terrain's edge leaves the map
-constexpr float kSameSurface = 0.02f;     // m
+constexpr float kLookAhead = 6;        // m into the road, where its direction is taken
+constexpr float kLongestTrim = 0.45f;  // of the road's length
+constexpr float kShortestTrim = 1;     // m
+constexpr float kOuterGap = 0.25f;     // m between the outer corner and the end of the road
+constexpr float kStraight = 0.02f;     // rad, neighbours this close to opposite need no corner
+constexpr float kParallel = 0.001f;    // of a cross product of unit vectors
+constexpr float kMapEdge = 1;          // m, a dead end this near to the terrain's edge leaves the map
+constexpr float kSameSurface = 0.02f;  // m
 constexpr float kPi = glm::pi<float>();
 
 glm::vec2 plan(const glm::vec3& v) { return {v.x, v.z}; }
@@ -114,23 +113,56 @@ bool meet(const JunctionEnd& i, float right, const JunctionEnd& j, float left, f
     return true;
 }
 
-// Roads are taken as straight strips; each stops where the rounded corners to its neighbours begin.
+struct Corner {
+    float alongI = 0, alongJ = 0;  // m from the node
+};
+
+// The length that a rounded corner takes off both its sides.
+float filletLength(const Node& node, float gap) { return std::max(node.cornerRadius, 0.f) * std::tan((kPi - gap) / 2); }
+
+// The corner of two roads taken as straight strips.
+bool straightCorner(const Node& node, const JunctionEnd& i, const JunctionEnd& j, float gap, Corner& corner) {
+    float alongI, alongJ;
+    if (!meet(i, i.cwRight, j, j.cwLeft, alongI, alongJ)) return false;
+    const float fillet = filletLength(node, gap);
+    corner = {std::max(alongI, 0.f) + fillet, std::max(alongJ, 0.f) + fillet};
+    meet(i, i.right, j, j.left, alongI, alongJ);
+    corner.alongI = std::max(corner.alongI, alongI + kOuterGap);
+    corner.alongJ = std::max(corner.alongJ, alongJ + kOuterGap);
+    return true;
+}
+
+// Roads that leave side by side and then bend apart are free of each other long before their straight strips would be.
+void followBends(const Node& node, const JunctionEnd& i, const JunctionEnd& j, Corner& corner) {
+    constexpr float kStep = 1;  // m
+    const float farthest = std::min(std::max(corner.alongI, corner.alongJ), std::max(i.limit, j.limit));
+    for (int k = 1; k * kStep < farthest; ++k) {
+        const CurveSample atI = frameAt(i, k * kStep), atJ = frameAt(j, k * kStep);
+        const glm::vec2 sideI = plan(atI.side), sideJ = plan(atJ.side);
+        const glm::vec2 apart = plan(atJ.pos) + j.left * sideJ - plan(atI.pos) - i.right * sideI;
+        if (glm::dot(apart, sideI) < 0 || glm::dot(apart, sideJ) < 0) continue;
+        const float gap = std::acos(std::clamp(glm::dot(sideI, sideJ), -1.f, 1.f));
+        const float free = k * kStep + kOuterGap + filletLength(node, gap);
+        corner = {std::min(corner.alongI, free), std::min(corner.alongJ, free)};
+        return;
+    }
+}
+
+// Each road stops where the rounded corners to its neighbours begin.
 void trimJunction(const Node& node, std::vector<JunctionEnd>& ends) {
+    constexpr float kLongCorner = 12;  // m, from where on bends matter, and the length of the shorter road
     for (size_t k = 0; k < ends.size(); ++k) {
         JunctionEnd &i = ends[k], &j = ends[(k + 1) % ends.size()];
         float gap = j.angle - i.angle;
         if (gap <= 0) gap += 2 * kPi;
-        float alongI, alongJ;
-        if (gap >= kPi - kStraight || !meet(i, i.cwRight, j, j.cwLeft, alongI, alongJ)) continue;
-        const float fillet = std::max(node.cornerRadius, 0.f) * std::tan((kPi - gap) / 2);
-        i.trim = std::max(i.trim, std::max(alongI, 0.f) + fillet);
-        j.trim = std::max(j.trim, std::max(alongJ, 0.f) + fillet);
-
-        meet(i, i.right, j, j.left, alongI, alongJ);
-        i.trim = std::max(i.trim, alongI + kOuterGap);
-        j.trim = std::max(j.trim, alongJ + kOuterGap);
+        Corner corner;
+        if (gap >= kPi - kStraight || !straightCorner(node, i, j, gap, corner)) continue;
+        if (std::max(corner.alongI, corner.alongJ) > kLongCorner) followBends(node, i, j, corner);
+        const float longest = std::max(std::min(i.limit, j.limit), kLongCorner);
+        i.needRight = std::min(corner.alongI, longest);
+        j.needLeft = std::min(corner.alongJ, longest);
     }
-    for (JunctionEnd& end : ends) end.trim = std::max(end.trim, kShortestTrim);
+    for (JunctionEnd& end : ends) end.trim = std::max({end.needLeft, end.needRight, kShortestTrim});
 }
 
 RingSize ringOf(const Node& node, const std::vector<JunctionEnd>& ends) {
@@ -145,12 +177,20 @@ RingSize ringOf(const Node& node, const std::vector<JunctionEnd>& ends) {
     return {std::max(needed / (1.8f * kPi), std::max(node.roundaboutRadius, island + 1.5f + lane)), island};
 }
 
+// Of the road's length, what a roundabout may take without meeting the trim of the other end.
+float longestRingTrim(const Network& map, const Node& node, const Road& road) {
+    const uint32_t other = road.a == node.id ? road.b : road.a;
+    const int degree = map.degree(other);
+    if (degree < 2) return 0.8f;
+    const Node* far = map.node(other);
+    return degree > 2 && far && far->control == JunctionControl::Roundabout ? 0.49f : 0.54f;
+}
+
 void trimToRing(const Node& node, float radius, JunctionEnd& end) {
     constexpr float kStep = 0.25f;    // m
     constexpr int kMostSteps = 8000;  // a damaged map must not hang the program
     constexpr float kClear = 1;       // m between the ring and the approach
     constexpr float kBehind = 1.5f;   // m, the flares' room
-    end.limit = kLongestRingTrim * end.curve->length;
     const auto outside = [&](const glm::vec3& p) { return glm::distance(plan(p), plan(node.pos)) >= radius + kClear; };
     for (int k = 2; k < kMostSteps && k * kStep < end.limit; ++k) {
         const CurveSample frame = frameAt(end, k * kStep);
@@ -204,7 +244,10 @@ void GeoCache::computeJunction(const Network& map, const RoadItemIndex& items, c
     if (kind == EndKind::Transition) trimTransition(ends);
     if (kind == EndKind::Junction && node.control == JunctionControl::Roundabout) {
         ring = ringOf(node, ends);
-        for (JunctionEnd& end : ends) trimToRing(node, ring.radius, end);
+        for (JunctionEnd& end : ends) {
+            end.limit = longestRingTrim(map, node, *end.road) * end.curve->length;
+            trimToRing(node, ring.radius, end);
+        }
     } else if (kind == EndKind::Junction) {
         trimJunction(node, ends);
     }

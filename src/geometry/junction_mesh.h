@@ -30,9 +30,10 @@ struct JunctionEnd {
     float cwLeft = 0, cwRight = 0;  // the carriageway's
     Verge vergeLeft, vergeRight;
 
-    float trim = 0;         // m from the node to the end of the road's surface
-    float limit = 0;        // m, the longest possible trim
-    bool tooShort = false;  // does not reach outside the ring of a roundabout
+    float trim = 0;                     // m from the node to the end of the road's surface
+    float needLeft = 0, needRight = 0;  // what the corner on that side asks for
+    float limit = 0;                    // m, the longest possible trim
+    bool tooShort = false;              // does not reach outside the ring of a roundabout
 
     // The corners of the road's surface at the trim.
     CurveSample frame;
@@ -73,3 +74,9 @@ void joinStrip(MeshData& mesh, uint32_t first, int quads);
 // A polygon around a centre.
 void addFan(MeshData& mesh, const glm::vec3& centre, const std::vector<glm::vec3>& rim, const glm::vec3& normal,
             const glm::vec3& tint, int material);
+// A fan, or where the outline bends back behind the centre, a mesh of the outline alone. It runs clockwise seen from above.
+void fillOutline(MeshData& mesh, const glm::vec3& centre, const std::vector<glm::vec3>& outline, const glm::vec3& normal,
+                 const glm::vec3& tint, int material);
+// Drops the triangles that have no area, and the level ones that do not turn the given way, seen from above: where edges cross,
+// strips and polygons fold over ground that their neighbours cover.
+void dropFolds(MeshData& mesh, bool clockwise);

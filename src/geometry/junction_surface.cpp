@@ -32,16 +32,6 @@ std::vector<glm::vec3> bend(const glm::vec3& a, const glm::vec3& dirA, const glm
     return {a, b};
 }
 
-std::vector<JunctionCorner> plainCorners(const std::vector<JunctionEnd>& ends) {
-    std::vector<JunctionCorner> corners;
-    for (size_t k = 0; k < ends.size(); ++k) {
-        const JunctionEnd &i = ends[k], &j = ends[(k + 1) % ends.size()];
-        corners.push_back({bend(i.cwRightPt, i.frame.dir, j.cwLeftPt, j.frame.dir),
-                           bend(i.rightPt, i.frame.dir, j.leftPt, j.frame.dir), kBendSegments});
-    }
-    return corners;
-}
-
 // The line cut into m pieces, equal by the count of its points.
 std::vector<glm::vec3> resampled(const std::vector<glm::vec3>& line, int m) {
     std::vector<glm::vec3> points;
@@ -52,6 +42,70 @@ std::vector<glm::vec3> resampled(const std::vector<glm::vec3>& line, int m) {
         points.push_back(k == m ? line.back() : glm::mix(line[i], line[i + 1], u - i));
     }
     return points;
+}
+
+// One side of a road end at a corner.
+struct CornerSide {
+    const JunctionEnd& end;
+    float lateral;
+    float need;  // m from the node, where the corner could start
+
+    glm::vec3 point() const { return end.frame.pos + end.frame.side * lateral; }
+    bool cutShort() const { return end.trim < need - 0.01f; }
+};
+
+// The road's edge from the end of its surface back towards the node to where the corner starts. It is a single point where
+// the corner's own line does for the rest: on a straight road.
+std::vector<CurveSample> edgeBack(const CornerSide& side, const CornerSide& other) {
+    constexpr float kStep = 2, kNearest = 3;  // m
+    constexpr float kStraight = 0.9998f;      // cosine of one degree
+    constexpr float kOpposite = -0.94f;       // cosine of 160 degrees
+    const JunctionEnd& end = side.end;
+    float start = std::max(side.need, kNearest);
+    // A short road ends beside or inside this one, which then has to go on to there.
+    const bool passesStub = other.cutShort() && other.end.trim < end.trim;
+    if (passesStub) start = std::max(0.f, glm::dot(plan(other.point() - frameAt(end, 0).pos), end.dir));
+
+    const int steps = std::max(0, static_cast<int>(std::ceil((end.trim - start) / kStep)));
+    std::vector<CurveSample> edge;
+    // Round the outside of a sharp turn, a line straight across would leave out the node.
+    const bool outside = side.need == 0 && glm::dot(plan(end.frame.dir), plan(other.end.frame.dir)) > kOpposite;
+    bool bent = passesStub || outside;
+    for (int k = 0; k <= steps; ++k) {
+        CurveSample frame = k == 0 ? end.frame : frameAt(end, end.trim - (end.trim - start) * k / steps);
+        bent = bent || glm::dot(plan(frame.dir), plan(end.frame.dir)) < kStraight;
+        frame.pos += frame.side * side.lateral;
+        edge.push_back(frame);
+    }
+    if (!bent) edge.resize(1);
+    return edge;
+}
+
+std::vector<glm::vec3> cornerLine(const CornerSide& from, const CornerSide& to) {
+    const std::vector<CurveSample> in = edgeBack(from, to), out = edgeBack(to, from);
+    std::vector<glm::vec3> corner = bend(in.back().pos, in.back().dir, out.back().pos, out.back().dir);
+    if (in.size() + out.size() == 2) return corner;
+
+    // The verge is cut at the same places of both its edges, so both need the same number of points.
+    corner = resampled(corner, kBendSegments);
+    std::vector<glm::vec3> line;
+    for (size_t k = 0; k + 1 < in.size(); ++k) line.push_back(in[k].pos);
+    line.insert(line.end(), corner.begin(), corner.end());
+    for (size_t k = out.size() - 1; k-- > 0;) line.push_back(out[k].pos);
+    return line;
+}
+
+std::vector<JunctionCorner> plainCorners(const std::vector<JunctionEnd>& ends) {
+    std::vector<JunctionCorner> corners;
+    for (size_t k = 0; k < ends.size(); ++k) {
+        const JunctionEnd &i = ends[k], &j = ends[(k + 1) % ends.size()];
+        JunctionCorner corner;
+        corner.kerb = cornerLine({i, i.cwRight, i.needRight}, {j, j.cwLeft, j.needLeft});
+        corner.outer = cornerLine({i, i.right, i.needRight}, {j, j.left, j.needLeft});
+        corner.strips = std::max(kBendSegments, static_cast<int>(corner.kerb.size()) - 1);
+        corners.push_back(std::move(corner));
+    }
+    return corners;
 }
 
 // Level, across the line at its point k, on the node's side or away from it.
@@ -137,11 +191,6 @@ glm::vec3 centreOf(const Node& node, const std::vector<glm::vec3>& outline) {
     return {node.pos.x, sum / outline.size(), node.pos.z};
 }
 
-void buildUnderside(const Node& node, std::vector<glm::vec3> outline, MeshData& mesh) {
-    for (glm::vec3& point : outline) point.y -= kSlabDepth;
-    addFan(mesh, centreOf(node, outline), outline, -kUp, kUnderTint, kMaterialConcrete);
-}
-
 // Where a road on piers meets the node, the node stands on a column of its own.
 void buildColumn(const Network& map, const RoadItemIndex& items, const Node& node, const std::vector<JunctionEnd>& ends,
                  MeshData& mesh) {
@@ -177,19 +226,6 @@ void quadBezier(const glm::vec3& p0, const glm::vec3& p1, const glm::vec3& p2, i
     }
 }
 
-void joinStrip(MeshData& mesh, uint32_t first, int quads) {
-    for (int k = 0; k < quads; ++k, first += 2)
-        for (const uint32_t corner : {0u, 1u, 3u, 0u, 3u, 2u}) mesh.surfIndices.push_back(first + corner);
-}
-
-void addFan(MeshData& mesh, const glm::vec3& centre, const std::vector<glm::vec3>& rim, const glm::vec3& normal,
-            const glm::vec3& tint, int material) {
-    const uint32_t middle = addV(mesh, centre, normal, tint, material), count = static_cast<uint32_t>(rim.size());
-    for (const glm::vec3& point : rim) addV(mesh, point, normal, tint, material);
-    for (uint32_t k = 0; k < count; ++k)
-        for (const uint32_t corner : {middle, middle + 1 + k, middle + 1 + (k + 1) % count}) mesh.surfIndices.push_back(corner);
-}
-
 void buildJunctionSurface(const Network& map, const RoadItemIndex& items, const Node& node, const std::vector<JunctionEnd>& ends,
                           const RingSize& ring, NodeGeo& geo) {
     const bool roundabout = ring.radius > 0;
@@ -198,13 +234,16 @@ void buildJunctionSurface(const Network& map, const RoadItemIndex& items, const 
 
     for (size_t k = 0; k < ends.size(); ++k) buildCorner(corners[k], ends[k], ends[(k + 1) % ends.size()], node, geo.mesh);
     if (!roundabout)
-        addFan(geo.mesh, centreOf(node, outlines.carriageway), outlines.carriageway, kUp, glm::vec3(1), kMaterialPaved);
-    buildUnderside(node, outlines.slab, geo.mesh);
+        fillOutline(geo.mesh, centreOf(node, outlines.carriageway), outlines.carriageway, kUp, glm::vec3(1), kMaterialPaved);
+    std::vector<glm::vec3> underside = outlines.slab;
+    for (glm::vec3& point : underside) point.y -= kSlabDepth;
+    fillOutline(geo.mesh, centreOf(node, underside), underside, -kUp, kUnderTint, kMaterialConcrete);
     if (roundabout) {
         buildRing(node, ends, ring, geo.mesh);
         buildIsland(node, ring, geo.mesh);
     }
     geo.outline = std::move(outlines.slab);
+    dropFolds(geo.mesh, true);
     buildColumn(map, items, node, ends, geo.mesh);
     if (node.control == JunctionControl::Signals && ends.size() >= 3) placeSignalHeads(ends, geo.mesh);
 }

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 #include <glm/geometric.hpp>
+#include <optional>
+#include <utility>
 
 #include "geometry/junction_mesh.h"
 
@@ -13,33 +15,78 @@ constexpr float kNoLane = 0.02f;           // m, narrower lanes have no surface
 constexpr float kNoStep = 0.005f;          // m, between the heights of neighbouring lanes
 constexpr glm::vec3 kRailTint{0.55f, 0.56f, 0.60f};
 
-using Offsets = std::vector<float>;  // lateral positions, one per road sample
+using Offsets = std::vector<float>;   // lateral positions, one per road sample
+using Line = std::vector<glm::vec3>;  // the places they stand for, at the height of the centreline
 
 glm::vec3 across(const CurveSample& sample, float lateral, float height) {
     return sample.pos + sample.side * lateral + kUp * height;
 }
 
+// Where the pieces from p to p + 1 and from q to q + 1 of a line cross, seen from above.
+std::optional<glm::vec3> crossing(const Line& line, int p, int q) {
+    const glm::vec3 a = line[p + 1] - line[p], b = line[q + 1] - line[q], apart = line[q] - line[p];
+    const float cross = a.x * b.z - a.z * b.x;
+    if (cross == 0) return {};
+    const float u = (apart.x * b.z - apart.z * b.x) / cross, v = (apart.x * a.z - apart.z * a.x) / cross;
+    if (!(u >= 0 && u <= 1 && v >= 0 && v <= 1)) return {};
+    return (line[p] + u * a + line[q] + v * b) / 2.f;
+}
+
+// On the inner side of a bend that is tighter than the road is wide, an edge runs back and crosses itself. The loop shrinks to
+// the crossing. `from` and `to` are the first and last piece that run backwards. The ends of the line stay.
+void closeLoop(Line& line, int from, int to) {
+    constexpr int kReach = 40;  // pieces to either side
+    const int last = static_cast<int>(line.size()) - 2;
+    for (int reach = 1; reach <= kReach; ++reach)
+        for (int p = std::max(0, from - reach), other = 0; other <= reach; ++other)
+            for (const auto& [before, after] :
+                 {std::pair(p, std::min(last, to + other)), std::pair(std::max(0, from - other), std::min(last, to + reach))}) {
+                if (before >= from || after <= to) continue;
+                if (const auto point = crossing(line, before, after)) {
+                    std::fill(line.begin() + before + 1, line.begin() + after + 1, *point);
+                    return;
+                }
+            }
+    // The loop is cut off by the end of the road.
+    const glm::vec3 middle = from == 0 ? line.front() : to == last ? line.back() : (line[from] + line[to + 1]) / 2.f;
+    std::fill(line.begin() + std::max(1, from), line.begin() + std::min(last, to + 1) + 1, middle);
+}
+
+Line lineAt(const RoadBuild& build, const Offsets& lateral) {
+    const std::vector<CurveSample>& samples = build.samples;
+    Line line(samples.size());
+    for (size_t k = 0; k < samples.size(); ++k) line[k] = samples[k].pos + samples[k].side * lateral[k];
+
+    const int pieces = static_cast<int>(line.size()) - 1;
+    const auto backwards = [&](int k) { return glm::dot(line[k + 1] - line[k], samples[k].dir + samples[k + 1].dir) < 0; };
+    for (int k = 0; k < pieces; ++k) {
+        if (!backwards(k)) continue;
+        const int from = k;
+        while (k + 1 < pieces && backwards(k + 1)) ++k;
+        closeLoop(line, from, k);
+    }
+    return line;
+}
+
 // A level strip along the road, seen from above or, as its underside, from below.
-void levelStrip(RoadBuild& build, const Offsets& left, const Offsets& right, float height, const glm::vec3& tint, int material,
+void levelStrip(RoadBuild& build, const Line& left, const Line& right, float height, const glm::vec3& tint, int material,
                 bool facingDown = false) {
     const uint32_t first = static_cast<uint32_t>(build.mesh.surfVerts.size());
     for (size_t k = 0; k < build.samples.size(); ++k) {
         const CurveSample& sample = build.samples[k];
         const glm::vec3 normal = facingDown ? -kUp : glm::normalize(glm::cross(sample.side, sample.dir));
-        addV(build.mesh, across(sample, left[k], height), normal, tint, material);
-        addV(build.mesh, across(sample, right[k], height), normal, tint, material);
+        addV(build.mesh, left[k] + kUp * height, normal, tint, material);
+        addV(build.mesh, right[k] + kUp * height, normal, tint, material);
     }
     joinStrip(build.mesh, first, static_cast<int>(build.samples.size()) - 1);
 }
 
 // An upright strip along the road that looks to its right (1) or left (-1).
-void wallStrip(RoadBuild& build, const Offsets& lateral, float bottom, float top, float facing, const glm::vec3& tint) {
+void wallStrip(RoadBuild& build, const Line& line, float bottom, float top, float facing, const glm::vec3& tint) {
     const uint32_t first = static_cast<uint32_t>(build.mesh.surfVerts.size());
-    for (size_t k = 0; k < build.samples.size(); ++k) {
-        const CurveSample& sample = build.samples[k];
+    for (size_t k = 0; k < build.samples.size(); ++k)
         for (const float height : {bottom, top})
-            addV(build.mesh, across(sample, lateral[k], height), sample.side * facing, tint, kMaterialConcrete);
-    }
+            addV(build.mesh, line[k] + kUp * height, build.samples[k].side * facing, tint, kMaterialConcrete);
     joinStrip(build.mesh, first, static_cast<int>(build.samples.size()) - 1);
 }
 
@@ -62,27 +109,27 @@ bool visible(const RoadBuild& build, int lane) {
     return false;
 }
 
-void buildLanes(RoadBuild& build) {
+void buildLanes(RoadBuild& build, const std::vector<Line>& lines) {
     for (int i = 0; i < build.lanes; ++i) {
         const Lane& lane = build.road.profile.lanes[i];
         const LaneInfo& info = laneInfo(lane.type);
-        if (visible(build, i)) levelStrip(build, build.edges[i], build.edges[i + 1], lane.height, info.tint, info.surface);
+        if (visible(build, i)) levelStrip(build, lines[i], lines[i + 1], lane.height, info.tint, info.surface);
     }
 }
 
-void buildKerbs(RoadBuild& build) {
+void buildKerbs(RoadBuild& build, const std::vector<Line>& lines) {
     for (int i = 1; i < build.lanes; ++i) {
         const float left = build.road.profile.lanes[i - 1].height, right = build.road.profile.lanes[i].height;
         if (std::abs(left - right) < kNoStep) continue;
-        wallStrip(build, build.edges[i], std::min(left, right), std::max(left, right), left > right ? 1.f : -1.f, kCurbTint);
+        wallStrip(build, lines[i], std::min(left, right), std::max(left, right), left > right ? 1.f : -1.f, kCurbTint);
     }
 }
 
-void buildSlab(RoadBuild& build) {
+void buildSlab(RoadBuild& build, const std::vector<Line>& lines) {
     const std::vector<Lane>& lanes = build.road.profile.lanes;
-    wallStrip(build, build.edges.front(), -kSlabDepth, lanes.front().height, -1, kSideTint);
-    wallStrip(build, build.edges.back(), -kSlabDepth, lanes.back().height, 1, kSideTint);
-    levelStrip(build, build.edges.front(), build.edges.back(), -kSlabDepth, kUnderTint, kMaterialConcrete, true);
+    wallStrip(build, lines.front(), -kSlabDepth, lanes.front().height, -1, kSideTint);
+    wallStrip(build, lines.back(), -kSlabDepth, lanes.back().height, 1, kSideTint);
+    levelStrip(build, lines.front(), lines.back(), -kSlabDepth, kUnderTint, kMaterialConcrete, true);
 }
 
 void buildRails(RoadBuild& build) {
@@ -99,7 +146,7 @@ void buildRails(RoadBuild& build) {
                 left.push_back(centre + (room ? side * kHalfGauge : 0) - kHalfRail);
                 right.push_back(room ? left.back() + 2 * kHalfRail : left.back());
             }
-            levelStrip(build, left, right, lane.height + kAboveLane, kRailTint, kMaterialConcrete);
+            levelStrip(build, lineAt(build, left), lineAt(build, right), lane.height + kAboveLane, kRailTint, kMaterialConcrete);
         }
     }
 }
@@ -147,13 +194,16 @@ void sampleRoad(RoadBuild& build) {
 }
 
 void buildBody(RoadBuild& build) {
-    buildLanes(build);
-    buildKerbs(build);
-    buildSlab(build);
+    std::vector<Line> lines;
+    for (const Offsets& edge : build.edges) lines.push_back(lineAt(build, edge));
+    buildLanes(build, lines);
+    buildKerbs(build, lines);
+    buildSlab(build, lines);
     buildRails(build);
     buildIslands(build);
     buildEndCap(build.mesh, build.samples.front(), build.sectionA, build.kindStart, -1);
     buildEndCap(build.mesh, build.samples.back(), build.sectionB, build.kindEnd, 1);
+    dropFolds(build.mesh, false);
 }
 
 void paintRoad(RoadBuild& build) {

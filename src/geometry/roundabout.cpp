@@ -124,7 +124,16 @@ void buildMouth(const Node& node, const JunctionEnd& end, const Flare& flare, fl
 
     const glm::vec3 middle = (end.cwLeftPt + end.cwRightPt) / 2.f, inwards = glm::normalize(node.pos - middle);
     const glm::vec3 centre(middle.x + 0.3f * inwards.x, (end.cwLeftPt.y + node.pos.y) / 2, middle.z + 0.3f * inwards.z);
-    addFan(mesh, centre, rim, kUp, glm::vec3(1), kMaterialPaved);
+    fillOutline(mesh, centre, rim, kUp, glm::vec3(1), kMaterialPaved);
+}
+
+// An approach that hardly leaves the ring has no room for flares: its carriageway goes on until it lies on the ring.
+void buildShortMouth(const JunctionEnd& end, MeshData& mesh) {
+    constexpr float kOntoRing = 3;  // m
+    const CurveSample inner = frameAt(end, std::max(0.f, end.trim - kOntoRing));
+    const std::vector<glm::vec3> rim{end.cwLeftPt, end.cwRightPt, inner.pos + inner.side * end.cwRight,
+                                     inner.pos + inner.side * end.cwLeft};
+    addFan(mesh, (rim[0] + rim[1] + rim[2] + rim[3]) / 4.f, rim, kUp, glm::vec3(1), kMaterialPaved);
 }
 
 // Round the middle of a ring that is wide enough for two lanes.
@@ -178,8 +187,12 @@ void buildRing(const Node& node, const std::vector<JunctionEnd>& ends, const Rin
     constexpr float kUnderApron = 0.3f;  // m that the carriageway reaches below the apron
     addBand(mesh, node, ring.island + kApron - kUnderApron, 0, ring.radius, 0, kRingSegments, kUp, glm::vec3(1), kMaterialPaved);
     const std::vector<Flare> flares = flaresOf(node, ends, ring.radius);
-    for (size_t k = 0; k < ends.size(); ++k)
-        if (!ends[k].tooShort) buildMouth(node, ends[k], flares[k], ring.radius, mesh);
+    for (size_t k = 0; k < ends.size(); ++k) {
+        if (ends[k].tooShort)
+            buildShortMouth(ends[k], mesh);
+        else
+            buildMouth(node, ends[k], flares[k], ring.radius, mesh);
+    }
 }
 
 void buildIsland(const Node& node, const RingSize& ring, MeshData& mesh) {

@@ -1,0 +1,200 @@
+#include "support/geometry_checks.h"
+
+#include <algorithm>
+#include <cmath>
+#include <glm/common.hpp>
+#include <glm/geometric.hpp>
+#include <map>
+#include <sstream>
+#include <utility>
+
+namespace {
+
+struct Triangle {
+    glm::vec3 corners[3];
+    glm::vec3 normal;  // as stored, of the first corner
+};
+
+std::vector<Triangle> groundOf(const MeshData& mesh, size_t indices) {
+    std::vector<Triangle> triangles;
+    for (size_t i = 0; i + 2 < std::min(indices, mesh.surfIndices.size()); i += 3) {
+        const SurfVtx* v[3];
+        for (int k = 0; k < 3; ++k) v[k] = &mesh.surfVerts[mesh.surfIndices[i + k]];
+        triangles.push_back({{v[0]->pos, v[1]->pos, v[2]->pos}, v[0]->normal});
+    }
+    return triangles;
+}
+
+float toSegment(const glm::vec3& p, const glm::vec3& a, const glm::vec3& b) {
+    const glm::vec3 ab = b - a;
+    const float squared = glm::dot(ab, ab);
+    const float t = squared > 0 ? std::clamp(glm::dot(p - a, ab) / squared, 0.f, 1.f) : 0;
+    return glm::distance(p, a + t * ab);
+}
+
+bool covers(const Triangle& triangle, const glm::vec3& p) {
+    const auto side = [&](const glm::vec3& a, const glm::vec3& b) { return (b.x - a.x) * (p.z - a.z) - (b.z - a.z) * (p.x - a.x); };
+    const auto& [a, b, c] = triangle.corners;
+    const float ab = side(a, b), bc = side(b, c), ca = side(c, a);
+    return triangle.normal.y > 0.5f && ((ab >= 0 && bc >= 0 && ca >= 0) || (ab <= 0 && bc <= 0 && ca <= 0));
+}
+
+// How far a point is from the level ground.
+float toSurface(const glm::vec3& p, const std::vector<Triangle>& triangles) {
+    float nearest = 1e9f;
+    for (const Triangle& triangle : triangles) {
+        if (triangle.normal.y < 0.5f) continue;
+        const auto& [a, b, c] = triangle.corners;
+        const glm::vec3 normal = glm::normalize(glm::cross(b - a, c - a));
+        if (covers(triangle, p)) nearest = std::min(nearest, std::abs(glm::dot(normal, p - a)));
+        for (int k = 0; k < 3; ++k) nearest = std::min(nearest, toSegment(p, triangle.corners[k], triangle.corners[(k + 1) % 3]));
+    }
+    return nearest;
+}
+
+// All level ground of a map, found by place.
+class Ground {
+public:
+    explicit Ground(const GeoCache& geometry) {
+        for (const auto& [id, entry] : geometry.roads) add(groundOf(entry.mesh, entry.groundIndexCount));
+        for (const auto& [id, entry] : geometry.nodes) add(groundOf(entry.mesh, SIZE_MAX));
+    }
+
+    bool at(const glm::vec3& p) const {
+        const auto here = cells_.find({cell(p.x), cell(p.z)});
+        return here != cells_.end() &&
+               std::any_of(here->second.begin(), here->second.end(), [&](uint32_t i) { return covers(triangles_[i], p); });
+    }
+
+private:
+    static int cell(float at) { return static_cast<int>(std::floor(at / 8)); }
+
+    void add(const std::vector<Triangle>& triangles) {
+        for (const Triangle& triangle : triangles) {
+            if (triangle.normal.y < 0.5f) continue;
+            const auto& [a, b, c] = triangle.corners;
+            const glm::vec3 low = glm::min(a, glm::min(b, c)), high = glm::max(a, glm::max(b, c));
+            for (int x = cell(low.x); x <= cell(high.x); ++x)
+                for (int z = cell(low.z); z <= cell(high.z); ++z)
+                    cells_[{x, z}].push_back(static_cast<uint32_t>(triangles_.size()));
+            triangles_.push_back(triangle);
+        }
+    }
+
+    std::vector<Triangle> triangles_;
+    std::map<std::pair<int, int>, std::vector<uint32_t>> cells_;
+};
+
+// Upwards for a triangle that lies as the others of its mesh do.
+void findFolds(const std::vector<Triangle>& triangles, float turn, uint32_t road, uint32_t node,
+               std::vector<GeometryFault>& faults) {
+    for (const Triangle& triangle : triangles) {
+        const auto& [a, b, c] = triangle.corners;
+        const glm::vec3 area = glm::cross(b - a, c - a) / 2.f;
+        if (!(glm::length(area) > 0))
+            faults.push_back({"no area", road, node, a, 0});
+        else if (triangle.normal.y > 0.5f && area.y * turn < -1e-4f)
+            faults.push_back({"folded", road, node, a, std::abs(area.y)});
+    }
+}
+
+}  // namespace
+
+std::vector<GeometryFault> junctionGaps(const Network& map, const GeoCache& geometry) {
+    constexpr float kTolerance = 0.001f;  // m
+    std::vector<GeometryFault> gaps;
+    for (const Road& road : map.roads) {
+        const RoadGeo& entry = geometry.roads.at(road.id);
+        for (const bool atStart : {true, false}) {
+            const EndKind kind = atStart ? entry.kindStart : entry.kindEnd;
+            const uint32_t node = atStart ? road.a : road.b;
+            if ((kind != EndKind::Transition && kind != EndKind::Junction) || road.a == road.b) continue;
+            const float s = atStart ? entry.trimStart : entry.curve.length - entry.trimEnd;
+            const CurveSample end = entry.curve.at(s);
+            const std::vector<Triangle> surface = groundOf(geometry.nodes.at(node).mesh, SIZE_MAX);
+
+            float left, right;
+            const Profile section = road.profile.at(s);
+            section.carriageway(left, right);
+            for (int k = 0; k <= 8; ++k) {
+                const glm::vec3 p = end.pos + end.side * (left + (right - left) * k / 8);
+                const float gap = toSurface(p, surface);
+                if (gap > kTolerance) gaps.push_back({"gap at the carriageway", road.id, node, p, gap});
+            }
+        }
+    }
+    return gaps;
+}
+
+std::vector<GeometryFault> junctionHoles(const Network& map, const GeoCache& geometry) {
+    std::vector<GeometryFault> holes;
+    const Ground ground(geometry);
+    for (const Node& node : map.nodes) {
+        for (const uint32_t id : map.roadsAt(node.id)) {
+            const Road& road = *map.road(id);
+            const RoadGeo& entry = geometry.roads.at(id);
+            const bool atStart = road.a == node.id;
+            if ((atStart ? entry.kindStart : entry.kindEnd) != EndKind::Junction) continue;
+            const float trim = atStart ? entry.trimStart : entry.trimEnd;
+            for (float away = 0.5f; away < trim; away += 1) {
+                const float s = atStart ? away : entry.curve.length - away;
+                const CurveSample sample = entry.curve.at(s);
+                float left, right;
+                road.profile.at(s).carriageway(left, right);
+                for (const float t : {0.25f, 0.5f, 0.75f}) {  // corners may cut the kerbs of a bend
+                    const glm::vec3 p = sample.pos + sample.side * (left + (right - left) * t);
+                    if (!ground.at(p)) holes.push_back({"hole", 0, node.id, p, away});
+                }
+            }
+        }
+    }
+    return holes;
+}
+
+std::vector<GeometryFault> foldedSurfaces(const GeoCache& geometry) {
+    std::vector<GeometryFault> faults;
+    for (const auto& [id, entry] : geometry.roads) findFolds(groundOf(entry.mesh, entry.groundIndexCount), 1, id, 0, faults);
+    for (const auto& [id, entry] : geometry.nodes) findFolds(groundOf(entry.mesh, SIZE_MAX), -1, 0, id, faults);
+    return faults;
+}
+
+std::vector<GeometryFault> strayVertices(const Network& map, const GeoCache& geometry) {
+    constexpr float kRoom = 1;  // m
+    std::vector<GeometryFault> strays;
+    for (const Road& road : map.roads) {
+        const RoadGeo& entry = geometry.roads.at(road.id);
+        for (const Triangle& triangle : groundOf(entry.mesh, entry.groundIndexCount))
+            for (const glm::vec3& p : triangle.corners) {
+                float away;
+                const float s = entry.curve.closest(p, &away);
+                const int lanes = static_cast<int>(road.profile.lanes.size());
+                const float reach = std::max(std::abs(road.profile.edge(0, s)), std::abs(road.profile.edge(lanes, s)));
+                if (!(away <= reach + kRoom)) strays.push_back({"far from its road", road.id, 0, p, away});
+            }
+    }
+    for (const Node& node : map.nodes) {
+        const NodeGeo& entry = geometry.nodes.at(node.id);
+        float reach = entry.ringRadius;
+        for (const uint32_t id : map.roadsAt(node.id)) {
+            const Road& road = *map.road(id);
+            const RoadGeo& approach = geometry.roads.at(id);
+            const float trim = road.a == node.id ? approach.trimStart : approach.trimEnd;
+            reach = std::max(reach, trim + road.profile.width() + std::abs(road.profile.offset));
+        }
+        for (const Triangle& triangle : groundOf(entry.mesh, SIZE_MAX))
+            for (const glm::vec3& p : triangle.corners) {
+                const float away = std::hypot(p.x - node.pos.x, p.z - node.pos.z);
+                if (!(away <= reach + kRoom)) strays.push_back({"far from its node", 0, node.id, p, away});
+            }
+    }
+    return strays;
+}
+
+std::string summary(const std::vector<GeometryFault>& faults) {
+    std::ostringstream text;
+    text << faults.size() << " faults";
+    for (size_t i = 0; i < std::min<size_t>(faults.size(), 5); ++i)
+        text << "; " << faults[i].what << " (" << faults[i].size << ") road " << faults[i].road << " node " << faults[i].node
+             << " at " << faults[i].at.x << ", " << faults[i].at.z;
+    return text.str();
+}

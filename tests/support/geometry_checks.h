@@ -1,0 +1,30 @@
+#pragma once
+// What must hold for the derived geometry of any map.
+
+#include <glm/vec3.hpp>
+#include <string>
+#include <vector>
+
+#include "geometry/geo_cache.h"
+
+struct GeometryFault {
+    std::string what;
+    uint32_t road = 0, node = 0;
+    glm::vec3 at{0};
+    float size = 0;  // m or m²
+};
+
+// Places along the ends of roads that the surface of their junction does not meet within a millimetre.
+std::vector<GeometryFault> junctionGaps(const Network& map, const GeoCache& geometry);
+
+// Places on the carriageways between the ends of the roads and their nodes that no surface covers.
+std::vector<GeometryFault> junctionHoles(const Network& map, const GeoCache& geometry);
+
+// Triangles of the ground that face down or lie folded over their neighbours, and triangles without an area.
+std::vector<GeometryFault> foldedSurfaces(const GeoCache& geometry);
+
+// Vertices of the ground that are farther from the road or the node than its surface can reach.
+std::vector<GeometryFault> strayVertices(const Network& map, const GeoCache& geometry);
+
+// One line for a test's message: the count and the first few.
+std::string summary(const std::vector<GeometryFault>& faults);
