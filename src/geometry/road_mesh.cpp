@@ -193,6 +193,15 @@ void sampleRoad(RoadBuild& build) {
     build.sectionB = profile.at(build.s1);
 }
 
+// Room for the body and its lines at once: growing step by step would copy each mesh several times.
+void reserve(RoadBuild& build) {
+    const size_t rows = build.samples.size(), strips = 2 * build.lanes + 3;
+    build.mesh.surfVerts.reserve(2 * rows * strips);
+    build.mesh.surfIndices.reserve(6 * rows * strips);
+    build.mesh.markVerts.reserve(2 * rows * (build.lanes + 1));
+    build.mesh.markIndices.reserve(6 * rows * (build.lanes + 1));
+}
+
 void buildBody(RoadBuild& build) {
     std::vector<Line> lines;
     for (const Offsets& edge : build.edges) lines.push_back(lineAt(build, edge));
@@ -265,6 +274,7 @@ void GeoCache::buildRoadMesh(const Network& map, const RoadItemIndex& items, con
     if (build.lanes == 0 || entry.curve.samples.size() < 2 || !(build.s1 - build.s0 >= kShortestSurface)) return;
 
     sampleRoad(build);
+    reserve(build);
     buildBody(build);
     paintRoad(build);
     placeRoadsideModels(build);

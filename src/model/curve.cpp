@@ -66,7 +66,6 @@ std::vector<DensePoint> denseLine(const std::vector<glm::vec3>& points, const gl
         }
         const Cubic cubic = centripetal(p0, p1, p2, p3);
         const int steps = int(std::max(kMinSteps, std::min(kMaxSteps, std::ceil(chord / kDenseStep))));  // NaN gives the most
-        line.reserve(line.size() + steps + 1);
         for (int j = i == 0 ? 0 : 1; j <= steps; ++j) {
             const double t = double(j) / steps;
             addDense(line, cubic.at(t), cubic.slope(t));
