@@ -1,13 +1,252 @@
+// Signs, traffic lights, and the paint that OpenDRIVE counts among them.
+
+#include <algorithm>
+
+#include "formats/opendrive/odr_paint.h"
 #include "formats/opendrive/odr_writer.h"
+#include "model/sign_catalogue.h"
+#include "topology/movements.h"
+#include "topology/right_of_way.h"
 
 namespace odr {
+namespace {
 
-void addRoadSignals(const Source&, ORoad&) {}
+// Numbers of the German sign catalogue, but for the lights, which are OpenDRIVE's own.
+constexpr const char* kGiveWay = "205";
+constexpr const char* kStop = "206";
+constexpr const char* kRoundabout = "215";
+constexpr const char* kStopLine = "294";
+constexpr const char* kArrow = "297";
+constexpr const char* kGiveWayLine = "341";
+constexpr const char* kTrafficLight = "1000001";
+constexpr const char* kPedestrianLight = "1000002";
 
-bool runsProgram(const Node&) { return false; }
+// --- Along the road -------------------------------------------------------------------------------------------------
 
-JunctionHeads addJunctionSignals(Run&, const JunctionSite&) { return {}; }
+void nameArrow(uint8_t turns, Signal& signal) {
+    constexpr struct {
+        Turn turn;
+        const char *name, *letter;
+    } kTurns[] = {{kTurnLeft, " left", "L"}, {kTurnStraight, " straight", "S"}, {kTurnRight, " right", "R"}};
+    signal.name = "Arrow";
+    signal.type = kArrow;
+    for (const auto& entry : kTurns) {
+        if (!(turns & entry.turn)) continue;
+        signal.name += entry.name;
+        signal.text += entry.letter;
+    }
+}
 
-void addRoundaboutSigns(Run&, const EndRef&) {}
+Signal paintedSignal(const Paint& paint) {
+    Signal signal;
+    signal.s = paint.s;
+    signal.t = paint.t;
+    signal.orientation = paint.orientation;
+    signal.zOffset = signal.height = 0;
+    signal.width = paint.width;
+    if (paint.lane) signal.lanes = {paint.lane};
+    switch (static_cast<MarkKind>(paint.tag->kind)) {
+        case MarkKind::StopLine:
+            signal.name = "Stop line";
+            signal.type = kStopLine;
+            break;
+        case MarkKind::YieldLine:
+            signal.name = "Give-way line";
+            signal.type = kGiveWayLine;
+            break;
+        default:
+            nameArrow(paint.tag->turns, signal);
+    }
+    return signal;
+}
+
+Signal signalOf(const Sign& sign, const SignDef& def, const ORoad& road) {
+    Signal signal;
+    signal.name = def.label;
+    signal.type = def.type;
+    signal.subtype = def.subtype;
+    signal.s = road.sOf(sign.s);
+    signal.t = -sign.lateral;
+    signal.orientation = sign.facing > 0 ? "+" : "-";
+    if (def.hasValue) {
+        signal.value = sign.value;
+        signal.unit = "km/h";
+    }
+    // As large and as high as the map draws them.
+    const bool light = def.faceShape == SignFace::TrafficLight;
+    const float height = light ? 1.1f : 0.8f, middle = light ? 2.6f : 2.15f;
+    signal.height = height;
+    signal.zOffset = middle - height / 2;
+    signal.width = light ? 0.35 : 0.8;
+    signal.dynamic = light;
+    return signal;
+}
+
+// --- At junctions ---------------------------------------------------------------------------------------------------
+
+// Where signs and lights stand at the end of an approach.
+struct Roadside {
+    const ORoad& road;
+    bool atStart;
+    double s;
+    double hand;  // +1 when traffic into the node keeps to the left of the reference line, else -1
+
+    explicit Roadside(const ORoad& road, bool atStart) : road(road), atStart(atStart) {
+        constexpr double kBeforeEnd = 1;  // m
+        s = atStart ? std::min(kBeforeEnd, road.length) : std::max(road.length - kBeforeEnd, 0.0);
+        hand = atStart != road.lht ? 1 : -1;
+    }
+
+    const char* facing(bool arriving) const { return arriving == atStart ? "-" : "+"; }
+
+    // `t` of a place beyond the outermost of the lanes on one side of the centre lane.
+    double beyond(const std::vector<int>& lanes, double side, double distance) const {
+        double edge = side * laneSpan(road, 0, s).left;
+        for (const int lane : lanes) {
+            const LaneSpan span = laneSpan(road, lane, s);
+            edge = std::max({edge, side * span.left, side * span.right});
+        }
+        return side * (edge + distance);
+    }
+
+    Signal besideArriving(const std::string& name, const char* type) const {
+        constexpr double kBesideRoad = 0.8;  // m
+        Signal signal;
+        signal.s = s;
+        signal.t = beyond(lanesInto(road, atStart), hand, kBesideRoad);
+        signal.orientation = facing(true);
+        signal.name = name;
+        signal.type = type;
+        return signal;
+    }
+};
+
+void makeLight(Signal& signal, double zOffset, double height) {
+    signal.dynamic = true;
+    signal.zOffset = zOffset;
+    signal.height = height;
+    signal.width = 0.3;
+}
+
+int putUp(Run& run, const EndRef& end, Signal signal) {
+    signal.id = run.nextSignal++;
+    run.road(end).signals.push_back(std::move(signal));
+    return run.road(end).signals.back().id;
+}
+
+void addPlainSignal(Run& run, const JunctionSite& site, const EndRef& end, JunctionHeads& heads) {
+    const ORoad& road = run.road(end);
+    if (lanesInto(road, end.atStart).empty()) return;
+    const Roadside roadside(road, end.atStart);
+    if (site.node.control == JunctionControl::Signals) {
+        Signal light = roadside.besideArriving("Traffic light", kTrafficLight);
+        makeLight(light, 2.5, 0.9);
+        const int id = heads.main[road.mapRoad] = putUp(run, end, std::move(light));
+        heads.all.push_back(id);
+        return;
+    }
+    const Node::Rule rule = approachRule(run.map, run.cache, site.node.id, road.mapRoad);
+    if (rule == Node::Rule::Stop) putUp(run, end, roadside.besideArriving("Stop", kStop));
+    if (rule == Node::Rule::GiveWay) putUp(run, end, roadside.besideArriving("Give way", kGiveWay));
+}
+
+// The lanes that a vehicle light with turns of its own applies to; empty when it applies to all.
+std::vector<int> releasedLanes(const Run& run, const JunctionSite& site, const ORoad& road, int turns) {
+    std::vector<int> released;
+    if (!turns) return released;
+    for (const RoadEnd& end : roadEnds(run.map, run.cache, site.node.id)) {
+        if (end.road != road.mapRoad) continue;
+        for (const int lane : end.inLanes)
+            if (laneTurns(run.map, run.cache, site.node.id, end.road, lane) & turns) released.push_back(road.laneIds[lane]);
+        if (released.size() == end.inLanes.size()) released.clear();
+    }
+    return released;
+}
+
+// How well a vehicle light stands for its whole approach; above 0.
+int headRank(const SignalGroup& group) { return !group.turns ? 3 : group.turns & kTurnStraight ? 2 : 1; }
+
+// The lights of one group of the signal program at one road end.
+std::vector<Signal> groupLights(const Run& run, const JunctionSite& site, const EndRef& end, const SignalGroup& group) {
+    const ORoad& road = run.road(end);
+    const Roadside roadside(road, end.atStart);
+    const std::string suffix = group.name.empty() ? "" : " (" + group.name + ")";
+    std::vector<int> lanes = lanesInto(road, end.atStart);
+
+    if (group.kind == SignalGroup::Kind::Pedestrians) {
+        constexpr double kBesideCrossing = 1;  // m
+        const std::vector<int> leaving = lanesOutOf(road, end.atStart);
+        lanes.insert(lanes.end(), leaving.begin(), leaving.end());
+        Signal near = roadside.besideArriving("Pedestrian light" + suffix, kPedestrianLight);
+        makeLight(near, 1.6, 0.6);
+        Signal far = near;
+        near.t = roadside.beyond(lanes, roadside.hand, kBesideCrossing);
+        far.t = roadside.beyond(lanes, -roadside.hand, kBesideCrossing);
+        far.orientation = roadside.facing(false);
+        return {near, far};
+    }
+
+    if (lanes.empty()) return {};
+    const bool vehicles = group.kind == SignalGroup::Kind::Vehicles;
+    Signal light = roadside.besideArriving((vehicles ? "Traffic light" : "Bicycle light") + suffix, kTrafficLight);
+    makeLight(light, vehicles ? 2.5 : 1.8, 0.9);
+    if (vehicles) light.lanes = releasedLanes(run, site, road, group.turns);
+    return {light};
+}
+
+JunctionHeads addProgramHeads(Run& run, const JunctionSite& site) {
+    JunctionHeads heads;
+    std::map<uint32_t, int> ranks;  // of the main heads
+    for (const SignalGroup& group : site.node.program.groups) {
+        std::vector<int>& ids = heads.groups.emplace_back();
+        for (const uint32_t id : group.roads) {
+            const auto end =
+                std::find_if(site.ends.begin(), site.ends.end(), [&](const EndRef& e) { return run.road(e).mapRoad == id; });
+            if (end == site.ends.end()) continue;
+            const std::vector<Signal> lights = groupLights(run, site, *end, group);
+            for (const Signal& light : lights) ids.push_back(putUp(run, *end, light));
+            int& best = ranks[id];
+            if (group.kind != SignalGroup::Kind::Vehicles || lights.empty() || headRank(group) <= best) continue;
+            best = headRank(group);
+            heads.main[id] = ids.back();
+        }
+        heads.all.insert(heads.all.end(), ids.begin(), ids.end());
+    }
+    return heads;
+}
+
+}  // namespace
+
+void addRoadSignals(const Source& source, ORoad& road) {
+    for (const Paint& paint : paintOn(source, road, {MarkKind::StopLine, MarkKind::YieldLine, MarkKind::Arrow}))
+        road.signals.push_back(paintedSignal(paint));
+    road.painted = road.signals.size();
+
+    const std::vector<SignDef>& catalogue = signCatalogue();
+    for (const Sign* sign : source.items.signs)
+        if (sign->kind >= 0 && size_t(sign->kind) < catalogue.size())
+            road.signals.push_back(signalOf(*sign, catalogue[sign->kind], road));
+}
+
+bool runsProgram(const Node& node) {
+    const SignalProgram& program = node.program;
+    return node.control == JunctionControl::Signals && program.enabled && !program.groups.empty() && !program.stages.empty();
+}
+
+JunctionHeads addJunctionSignals(Run& run, const JunctionSite& site) {
+    if (runsProgram(site.node)) return addProgramHeads(run, site);
+    JunctionHeads heads;
+    for (const EndRef& end : site.ends) addPlainSignal(run, site, end, heads);
+    return heads;
+}
+
+void addRoundaboutSigns(Run& run, const EndRef& end) {
+    Signal sign = Roadside(run.road(end), end.atStart).besideArriving("Give way", kGiveWay);
+    putUp(run, end, sign);
+    sign.name = "Roundabout";
+    sign.type = kRoundabout;
+    sign.zOffset = 1;
+    putUp(run, end, std::move(sign));
+}
 
 }  // namespace odr
