@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <glm/common.hpp>
+#include <glm/geometric.hpp>
 
 #include "model/catalog.h"
 #include "model/semantics.h"
@@ -18,15 +19,20 @@ protected:
     void TearDown() override { initCatalog(""); }
 };
 
+ModelData load(int model) {
+    ModelData data;
+    std::string error;
+    EXPECT_TRUE(loadModelData(catalogRoot() + "/" + catalog()[model].file, "", data, &error)) << error;
+    return data;
+}
+
 struct Bounds {
     glm::vec3 low{1e9f}, high{-1e9f};
     glm::vec3 size() const { return high - low; }
 };
 
 Bounds boundsOf(int model) {
-    ModelData data;
-    std::string error;
-    EXPECT_TRUE(loadModelData(catalogRoot() + "/" + catalog()[model].file, "", data, &error)) << error;
+    const ModelData data = load(model);
     Bounds bounds;
     for (const ModelPart& part : data.parts)
         for (const ModelVertex& vertex : part.vertices) {
@@ -80,6 +86,27 @@ TEST_F(StarterPack, StandsInForModelsOfMissingPacks) {
         EXPECT_EQ(modelSemClass(model), c.value) << c.key;
         const glm::vec3 off = glm::abs(boundsOf(model).size() - c.size);
         EXPECT_LT(std::max({off.x, off.y, off.z}), 0.35f) << c.key;
+    }
+}
+
+// Junctions and actors turn the models by these sides.
+TEST_F(StarterPack, LampsAreOnTheSideThatTheGeometryExpects) {
+    const struct {
+        const char *model, *lamp;
+        glm::vec3 side;
+    } cases[] = {
+        {"traffic-light", "light-red", {-1, 0, 0}}, {"sedan", "headlight", {0, 0, 1}},    {"van", "headlight", {0, 0, 1}},
+        {"truck", "headlight", {0, 0, 1}},          {"car-body", "headlight", {0, 0, 1}}, {"car-body", "taillight", {0, 0, -1}},
+    };
+    for (const auto& c : cases) {
+        const ModelData data = load(catalogIndex(c.model));
+        int found = 0;
+        for (const ModelPart& part : data.parts) {
+            if (part.material != c.lamp) continue;
+            for (const ModelVertex& vertex : part.vertices) EXPECT_GT(glm::dot(vertex.pos, c.side), 0.1f) << c.model;
+            ++found;
+        }
+        EXPECT_GT(found, 0) << c.model;
     }
 }
 

@@ -1,6 +1,6 @@
 // Makes the models and pictures that come with the program.
 //
-//   make_assets ROOT                       writes ROOT/assets/starter-pack and ROOT/resources/art
+//   make_assets ROOT                       writes ROOT/assets/starter-pack and ROOT/resources/art; takes minutes
 //   make_assets --look FILE.png [WORD]     draws the models side by side; those with WORD in their name from in front and behind
 
 #include <cstdio>
@@ -10,6 +10,8 @@
 #include "look.h"
 #include "model/catalog.h"
 #include "models.h"
+#include "pictures.h"
+#include "render/drawings.h"
 
 namespace {
 
@@ -27,6 +29,18 @@ bool writeModels(const std::string& pack) {
         for (const NamedModel& model : folder.make()) written &= saveModel(model.solid, path, model.name);
     }
     return written;
+}
+
+bool writePictures(const std::string& root) {
+    const std::string textures = root + "/assets/" + kStarterPack + "/Textures/", art = root + "/resources/art/";
+    std::filesystem::create_directories(textures);
+    std::filesystem::create_directories(art);
+    bool written = savePng(drawStreetPaint(KORVANTIS_FONT), textures + "T_Street_Decals.png");
+    written &= savePng(drawAsphalt(), textures + "T_Concrete_Asphalt_BaseColor.png");
+    written &= savePng(drawConcrete(), textures + "T_Concrete_BaseColor.png");
+    written &= savePng(drawSoil(), textures + "T_Dirt_BaseColor.png");
+    written &= savePng(renderIcon(256), art + "logo-256.png");
+    return written & savePng(drawHomeArt(1600, 700), art + "home-highway.png");
 }
 
 bool look(const char* file, const std::string& word) {
@@ -50,5 +64,5 @@ int main(int argc, char** argv) {
         return 2;
     }
     const std::string root = argv[1];
-    return writeModels(root + "/assets/" + kStarterPack) ? 0 : 1;
+    return writeModels(root + "/assets/" + kStarterPack) && writePictures(root) ? 0 : 1;
 }

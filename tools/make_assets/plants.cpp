@@ -51,9 +51,21 @@ struct Puff {
     glm::vec3 centre, radii;
 };
 
+// Faces that lie inside another puff are left out.
 Solid crown(const std::vector<Puff>& puffs, const Foliage& foliage, uint32_t seed) {
     Solid solid;
-    for (const Puff& puff : puffs) solid += leafy(lump(puff.centre, puff.radii, 1, 0.09f, seed++, foliage.side), foliage);
+    for (const Puff& puff : puffs) {
+        const auto hidden = [&](const Facet& facet) {
+            return std::any_of(puffs.begin(), puffs.end(), [&](const Puff& other) {
+                return &other != &puff && std::all_of(facet.corners.begin(), facet.corners.end(), [&](const glm::vec3& corner) {
+                    return glm::length((corner - other.centre) / other.radii) < 0.9f;
+                });
+            });
+        };
+        Solid cloud = leafy(lump(puff.centre, puff.radii, 1, 0.09f, seed++, foliage.side), foliage);
+        std::erase_if(cloud.facets, hidden);
+        solid += cloud;
+    }
     return solid;
 }
 
@@ -68,14 +80,19 @@ Solid branch(const glm::vec3& from, const glm::vec3& to, float radius) {
 
 Solid roundTree(const Foliage& foliage) {
     Solid tree = trunk(3.6f, 0.17f);
-    tree += crown({{{0, 4.9f, 0}, {2.05f, 2.2f, 2.05f}}, {{0.5f, 6.3f, 0.3f}, {1.35f, 1.25f, 1.35f}}}, foliage, 11);
+    tree += crown({{{0, 4.7f, 0}, {1.95f, 1.75f, 1.95f}},
+                   {{0.45f, 5.9f, 0.25f}, {1.45f, 1.35f, 1.45f}},
+                   {{-0.75f, 5.4f, -0.5f}, {1.3f, 1.2f, 1.3f}}},
+                  foliage, 11);
     return tree;
 }
 
 Solid oak(const Foliage& foliage) {
     Solid tree = trunk(3.5f, 0.25f, 0.1f);
-    tree += crown({{{-0.95f, 4.9f, 0.5f}, {1.75f, 1.55f, 1.7f}}, {{1.05f, 5.3f, -0.4f}, {1.75f, 1.7f, 1.7f}}}, foliage, 21);
-    tree += leafy(lump({0.1f, 6.7f, 0.2f}, {1.6f, 1.3f, 1.6f}, 1, 0.09f, 25, foliage.side), foliage);
+    tree += crown({{{-0.95f, 4.9f, 0.5f}, {1.75f, 1.55f, 1.7f}},
+                   {{1.05f, 5.3f, -0.4f}, {1.75f, 1.7f, 1.7f}},
+                   {{0.1f, 6.6f, 0.2f}, {1.6f, 1.3f, 1.6f}}},
+                  foliage, 21);
     return tree;
 }
 
@@ -83,8 +100,10 @@ Solid detailedTree(const Foliage& foliage) {
     Solid tree = trunk(4.4f, 0.2f, -0.1f);
     tree += branch({0, 2.7f, 0}, {1.3f, 3.9f, 0.3f}, 0.09f);
     tree += branch({0, 3, 0}, {-1.1f, 4.3f, -0.5f}, 0.08f);
-    tree += crown({{{-0.1f, 6.2f, 0}, {1.9f, 2.1f, 1.9f}}, {{1.45f, 4.5f, 0.35f}, {1.05f, 0.9f, 1.05f}}}, foliage, 31);
-    tree += leafy(lump({-1.25f, 4.85f, -0.55f}, {1.05f, 0.85f, 1.05f}, 0, 0.08f, 35, foliage.side), foliage);
+    tree += crown({{{-0.1f, 6.2f, 0}, {1.9f, 2, 1.9f}},
+                   {{1.4f, 4.7f, 0.35f}, {1.1f, 0.95f, 1.1f}},
+                   {{-1.2f, 4.95f, -0.5f}, {1.1f, 0.95f, 1.1f}}},
+                  foliage, 31);
     return tree;
 }
 
@@ -208,12 +227,6 @@ Solid palm(float height, float lean, int fronds, float reach, uint32_t seed) {
     return tree;
 }
 
-Solid bush(const std::vector<Puff>& puffs, const Foliage& foliage, uint32_t seed, int detail = 1) {
-    Solid solid;
-    for (const Puff& puff : puffs) solid += leafy(lump(puff.centre, puff.radii, detail, 0.1f, seed++, foliage.side), foliage);
-    return solid;
-}
-
 Solid rock(const glm::vec3& radii, uint32_t seed) {
     return leafy(lump({0, radii.y * 0.65f, 0}, radii, 1, 0.16f, seed, kStone.side), kStone);
 }
@@ -269,11 +282,11 @@ std::vector<NamedModel> makePlants() {
         {"tree_palmDetailedTall", palm(8.8f, -0.7f, 11, 2.9f, 92)},
         {"tree_palmBend", palm(6.2f, 2.3f, 9, 2.6f, 93)},
         {"tree_palmShort", palm(2.6f, 0.15f, 9, 2.2f, 94)},
-        {"plant_bush", bush({{{0, 0.42f, 0}, {0.62f, 0.55f, 0.6f}}}, kSummer, 101)},
+        {"plant_bush", crown({{{0, 0.42f, 0}, {0.62f, 0.55f, 0.6f}}}, kSummer, 101)},
         {"plant_bushLarge",
-         bush({{{-0.3f, 0.65f, 0.1f}, {0.95f, 0.85f, 0.9f}}, {{0.6f, 0.5f, -0.2f}, {0.7f, 0.62f, 0.7f}}}, kOak, 102)},
+         crown({{{-0.3f, 0.65f, 0.1f}, {0.95f, 0.85f, 0.9f}}, {{0.6f, 0.5f, -0.2f}, {0.7f, 0.62f, 0.7f}}}, kOak, 102)},
         {"plant_bushDetailed",
-         bush({{{-0.35f, 0.45f, 0}, {0.6f, 0.55f, 0.55f}}, {{0.35f, 0.38f, 0.2f}, {0.5f, 0.45f, 0.5f}}}, kLime, 104)},
+         crown({{{-0.35f, 0.45f, 0}, {0.6f, 0.55f, 0.55f}}, {{0.35f, 0.38f, 0.2f}, {0.5f, 0.45f, 0.5f}}}, kLime, 104)},
         {"rock_largeA", rock({1.35f, 0.95f, 1.1f}, 111)},
         {"rock_smallA", rock({0.42f, 0.28f, 0.36f}, 112)},
         {"grass_large", blades(22, 0.75f, 0.45f, 121)},
