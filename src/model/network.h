@@ -10,6 +10,7 @@
 #include <glm/vec3.hpp>
 #include <memory>
 #include <string>
+#include <unordered_set>
 #include <utility>
 #include <vector>
 
@@ -55,12 +56,12 @@ struct Node {
     glm::vec3 pos{0};
     float cornerRadius = 4;  // m
     JunctionControl control = JunctionControl::Priority;
-    float roundaboutRadius = 16;  // m, outer edge of the ring
-    float islandRadius = 7;       // m
-    std::string bindWorld;        // neighbouring map that this node continues in...
-    uint32_t bindNode = 0;        // ...at this node
-    bool split = false;           // one road divides into two here, or two run together
-    uint32_t trunk = 0;           // the undivided road of a split
+    float roundaboutRadius = 16;                        // m, outer edge of the ring
+    float islandRadius = 7;                             // m
+    std::string bindWorld;                              // neighbouring map that this node continues in...
+    uint32_t bindNode = 0;                              // ...at this node
+    bool split = false;                                 // one road divides into two here, or two run together
+    uint32_t trunk = 0;                                 // the undivided road of a split
     std::vector<std::pair<uint32_t, uint32_t>> banned;  // forbidden turns, from road to road
     bool manualLinks = false;                           // `links` replaces the automatic connections
     std::vector<LaneLink> links;
@@ -138,8 +139,8 @@ struct Pier {
 struct Tunnel {
     uint32_t id = 0;
     uint32_t road = 0;
-    float s0 = 0, s1 = 0;  // in order, but readers take the smaller and the larger
-    float diameter = 0;    // m, 0 = fits the road
+    float s0 = 0, s1 = 0;    // in order, but readers take the smaller and the larger
+    float diameter = 0;      // m, 0 = fits the road
     bool automatic = false;  // made where a tunnel goes on through a junction
 };
 
@@ -289,7 +290,9 @@ struct Network {
     float joinMismatch(uint32_t node, uint32_t road) const;
     bool blendGore(uint32_t node, bool copyEdges, std::string* error = nullptr);
     float goreMismatch(uint32_t node, bool* oneSided = nullptr, bool* plannable = nullptr) const;
-    std::vector<uint32_t> keepJoins();  // ids of the roads that changed
+    // Lines up again what was lined up before, and returns the roads that changed. With the nodes whose roads were edited
+    // (`GeoCache::dirtyNodes`) only what they can have moved.
+    std::vector<uint32_t> keepJoins(const std::unordered_set<uint32_t>* edited = nullptr);
     uint32_t branchLanes(uint32_t road, int lane, float s, const std::vector<glm::vec3>& points, std::string* error = nullptr);
     uint32_t mergeRoadInto(uint32_t road, bool endB, uint32_t target, float s, std::string* error = nullptr);
     bool rampPreview(uint32_t road, int lane, float s, const RampSpec& spec, std::vector<glm::vec3>& points,

@@ -179,7 +179,7 @@ void Profile::fixup() {
 }
 
 void Profile::insertLane(int index, const Lane& lane, Marking mark) {
-    const int n = static_cast<int>(lanes.size());
+    const int n = laneCount(*this);
     const int i = std::clamp(index, 0, n);
     const bool outerEdgePinned = pin == i && i == n && n > 0;
     if (pin > i || outerEdgePinned) ++pin;

@@ -112,6 +112,8 @@ struct Profile {
     void clearSpans();
 };
 
+inline int laneCount(const Profile& profile) { return static_cast<int>(profile.lanes.size()); }
+
 // The lateral positions of all boundaries at a station, never decreasing. The list is the caller's, to be used again.
 void edgesAt(const Profile& profile, float s, std::vector<float>& edges);
 

@@ -67,7 +67,7 @@ bool Profile::shaped() const {
 void Profile::clearShape() { shape.clear(); }
 
 void Profile::addRamp(int first, int last, float s, float length, float before, float after, TaperShape taper) {
-    const int n = static_cast<int>(lanes.size());
+    const int n = laneCount(*this);
     shape.resize(n + 1);
     const float run = std::max(kShortestRamp, length);
     const float end = s + run;
@@ -104,7 +104,7 @@ void Profile::bakeEase(bool endB) {
 }
 
 void Profile::moveEdge(int lane, int side, float s, float delta, TaperShape taper) {
-    const int n = static_cast<int>(lanes.size());
+    const int n = laneCount(*this);
     if (lane < 0 || lane >= n) return;
     shape.resize(n + 1);
     const auto [first, last] = boundariesBeyond(lane, side, n);
@@ -122,7 +122,7 @@ void Profile::moveEdge(int lane, int side, float s, float delta, TaperShape tape
 }
 
 void Profile::removeEdgePoint(int lane, int side, float s) {
-    const int n = static_cast<int>(lanes.size());
+    const int n = laneCount(*this);
     if (lane < 0 || lane >= n || shape.empty()) return;
     const auto [first, last] = boundariesBeyond(lane, side, n);
     for (int k = first; k <= last && k < static_cast<int>(shape.size()); ++k)

@@ -17,8 +17,6 @@ constexpr float kShortestAux = 8;    // m for an auxiliary lane with its taper
 constexpr float kShortestEdge = 20;  // m over which edge lanes run out or come back...
 constexpr float kLongestEdge = 60;   // ...at most
 
-int laneCount(const Profile& profile) { return static_cast<int>(profile.lanes.size()); }
-
 float edgeTaper(float width) { return std::clamp(8 * width, kShortestEdge, kLongestEdge); }
 
 // The clicked lane runs with the road here.
@@ -56,14 +54,6 @@ bool fitAuxLane(Ramp& ramp, AuxLane& aux, float room, const char* kind) {
     std::snprintf(text, sizeof text, "%s lane shortened to %.0f m (+ %.0f m taper) to fit", kind, aux.full, aux.taper);
     ramp.notes = text;
     return true;
-}
-
-bool shapedBetween(const Profile& profile, float from, float to) {
-    constexpr float kTouch = 0.5f;  // m by which two lane changes may overlap
-    for (const auto& keys : profile.shape)
-        for (const EdgeKey& key : keys)
-            if (key.s > from + kTouch && key.s < to - kTouch) return true;
-    return false;
 }
 
 // New lanes beside the one that the ramp attaches to, there for one side of a taper.
@@ -126,7 +116,7 @@ uint32_t addExit(Ramp& ramp) {
     if (!fitAuxLane(ramp, aux, ramp.s - fullWidthStart(ramp.profile(), place.lane, ramp.s), "Deceleration"))
         return ramp.fail("There is no room for a deceleration lane before this gore: move it along the road.");
     const float start = ramp.s - aux.length();
-    if (shapedBetween(ramp.profile(), start, ramp.s))
+    if (laneChangeBetween(ramp.profile(), start, ramp.s))
         return ramp.fail("Another lane change overlaps the deceleration lane: move the gore along.");
 
     const AuxLanes added = addAuxLanes(ramp, ramp.profile(), start, aux.taper, true);
@@ -204,7 +194,7 @@ uint32_t addEntrance(Ramp& ramp) {
         return ramp.fail("There is no room for an acceleration lane after this gore: move it back along the road.");
     const float end = ramp.s + aux.length();
     const float edgesRunOut = std::min(ramp.s - 2, edgeTaper(edgeWidth));
-    if (shapedBetween(ramp.profile(), ramp.s - edgesRunOut, end))
+    if (laneChangeBetween(ramp.profile(), ramp.s - edgesRunOut, end))
         return ramp.fail("Another lane change overlaps the acceleration lane: move the gore along.");
     if (!fullWidth(ramp.profile(), place.lane, ramp.s, end))
         return ramp.fail("The outer lane is not at full width along the acceleration lane.");

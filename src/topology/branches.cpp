@@ -12,8 +12,6 @@ namespace {
 
 constexpr float kRoadEndMargin = 2;  // m that must remain of a road on either side of a split
 
-int laneCount(const Profile& profile) { return static_cast<int>(profile.lanes.size()); }
-
 bool carriesTraffic(const Lane& lane) { return laneInfo(lane.type).traffic; }
 
 // A split node's roads run into each other: nobody stops or crosses there.

@@ -7,7 +7,6 @@
 #include <iterator>
 #include <utility>
 
-#include "document/profile_json.h"
 #include "topology/notes.h"
 
 namespace {
@@ -18,13 +17,6 @@ constexpr float kOtherReach = 0.9f;        // of the other branch, that the gap 
 constexpr float kLongestGore = 5000;       // m, even for roads that never part
 constexpr float kNoFacingWidth = 0.05f;    // m
 constexpr float kLaneCountDiffers = 1000;  // m, a mismatch beyond any real one
-
-int laneCount(const Profile& profile) { return static_cast<int>(profile.lanes.size()); }
-
-struct GorePlan {
-    GoreSide left, right;
-    Profile leftProfile, rightProfile;
-};
 
 bool drivenOn(const Lane& lane) {
     switch (lane.type) {
@@ -145,28 +137,6 @@ void shapeSide(GoreSide& branch, Profile& profile, const GoreSide& other, const 
     }
 }
 
-bool planGore(const Network& map, uint32_t node, bool copyEdges, GorePlan& plan, std::string* error = nullptr) {
-    auto& [left, right, leftProfile, rightProfile] = plan;
-    if (!goreSides(map, node, left, right, error)) return false;
-    leftProfile = left.end.road->profile;
-    rightProfile = right.end.road->profile;
-    facingLanes(left, leftProfile);
-    facingLanes(right, rightProfile);
-    if (copyEdges && right.facing.empty() && !left.facing.empty())
-        copyInside(left, leftProfile, right, rightProfile);
-    else if (copyEdges && left.facing.empty() && !right.facing.empty())
-        copyInside(right, rightProfile, left, leftProfile);
-    if (left.facing.empty() && right.facing.empty())
-        return refuse(error, "Neither road has an edge (sidewalk, shoulder, verge...) on the side facing the other.");
-
-    const Profile leftBefore = leftProfile, rightBefore = rightProfile;
-    shapeSide(left, leftProfile, right, rightBefore);
-    shapeSide(right, rightProfile, left, leftBefore);
-    for (Profile* profile : {&leftProfile, &rightProfile})
-        if (!profile->shaped()) profile->clearShape();
-    return true;
-}
-
 float sideMismatch(const GoreSide& branch, const Profile& planned) {
     const Profile& now = branch.end.road->profile;
     if (now.lanes.size() != planned.lanes.size()) return kLaneCountDiffers;
@@ -181,39 +151,6 @@ float sideMismatch(const GoreSide& branch, const Profile& planned) {
             largest = std::max(largest, std::abs(is[branch.outer(lane)] - should[branch.outer(lane)]));
     }
     return largest;
-}
-
-// Eases one end of a road again when what lies across has changed.
-bool keepJoin(const Network& map, Road& road, bool endB) {
-    const auto easeOf = [endB](const Profile& profile) { return endB ? profile.easeB : profile.easeA; };
-    const EndEase now = easeOf(road.profile);
-    Profile eased;
-    if (!now.active() || road.a == road.b) return false;
-    if (!easeJoin(map, endB ? road.b : road.a, road.id, now.len, false, eased) || sameEase(now, easeOf(eased))) return false;
-    road.profile = std::move(eased);
-    return true;
-}
-
-bool hasGore(const Network& map, const Node& node) {
-    if (!node.split) return false;
-    const std::vector<uint32_t> roads = map.roadsAt(node.id);
-    return std::any_of(roads.begin(), roads.end(), [&](uint32_t id) {
-        const Road& road = *map.road(id);
-        return id != node.trunk && (road.a == node.id ? road.profile.easeA : road.profile.easeB).gore > 0;
-    });
-}
-
-void keepGore(Network& map, uint32_t node, std::vector<uint32_t>& changed) {
-    GorePlan plan;
-    if (!planGore(map, node, false, plan)) return;
-    const auto keep = [&](uint32_t id, Profile& planned) {
-        Profile& profile = map.road(id)->profile;
-        if (profileToString(profile) == profileToString(planned)) return;
-        profile = std::move(planned);
-        changed.push_back(id);
-    };
-    keep(plan.left.road, plan.leftProfile);
-    keep(plan.right.road, plan.rightProfile);
 }
 
 }  // namespace
@@ -269,6 +206,28 @@ void facingLanes(GoreSide& branch, const Profile& profile) {
     for (const int i : branch.facing) branch.width += lanes[i].width;
 }
 
+bool planGore(const Network& map, uint32_t node, bool copyEdges, GorePlan& plan, std::string* error) {
+    auto& [left, right, leftProfile, rightProfile] = plan;
+    if (!goreSides(map, node, left, right, error)) return false;
+    leftProfile = left.end.road->profile;
+    rightProfile = right.end.road->profile;
+    facingLanes(left, leftProfile);
+    facingLanes(right, rightProfile);
+    if (copyEdges && right.facing.empty() && !left.facing.empty())
+        copyInside(left, leftProfile, right, rightProfile);
+    else if (copyEdges && left.facing.empty() && !right.facing.empty())
+        copyInside(right, rightProfile, left, leftProfile);
+    if (left.facing.empty() && right.facing.empty())
+        return refuse(error, "Neither road has an edge (sidewalk, shoulder, verge...) on the side facing the other.");
+
+    const Profile leftBefore = leftProfile, rightBefore = rightProfile;
+    shapeSide(left, leftProfile, right, rightBefore);
+    shapeSide(right, rightProfile, left, leftBefore);
+    for (Profile* profile : {&leftProfile, &rightProfile})
+        if (!profile->shaped()) profile->clearShape();
+    return true;
+}
+
 bool Network::blendGore(uint32_t node, bool copyEdges, std::string* error) {
     GorePlan plan;
     if (!planGore(*this, node, copyEdges, plan, error)) return false;
@@ -301,22 +260,4 @@ float Network::goreMismatch(uint32_t node, bool* oneSided, bool* plannable) cons
     if (oneSided) *oneSided = planned && plan.left.facing.empty() != plan.right.facing.empty();
     if (!planned) return 0;
     return std::max(sideMismatch(plan.left, plan.leftProfile), sideMismatch(plan.right, plan.rightProfile));
-}
-
-std::vector<uint32_t> Network::keepJoins() {
-    const bool eased = std::any_of(roads.begin(), roads.end(),
-                                   [](const Road& road) { return road.profile.easeA.active() || road.profile.easeB.active(); });
-    const bool split = std::any_of(nodes.begin(), nodes.end(), [](const Node& node) { return node.split; });
-    if (!eased && !split) return {};
-
-    const IndexScope scope(*this);  // only profiles change, no road's ends
-    std::vector<uint32_t> changed;
-    for (Road& road : roads)
-        for (const bool endB : {false, true})
-            if (keepJoin(*this, road, endB)) changed.push_back(road.id);
-    for (const Node& node : nodes)
-        if (hasGore(*this, node)) keepGore(*this, node.id, changed);
-    std::sort(changed.begin(), changed.end());
-    changed.erase(std::unique(changed.begin(), changed.end()), changed.end());
-    return changed;
 }

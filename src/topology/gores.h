@@ -26,3 +26,11 @@ bool goreSides(const Network& map, uint32_t node, GoreSide& left, GoreSide& righ
 
 // Finds the branch's facing lanes in a profile.
 void facingLanes(GoreSide& branch, const Profile& profile);
+
+// Both branches with their facing lanes shaped to the gap between them, not stored. With `copyEdges` a branch without such
+// lanes gets copies of the other's.
+struct GorePlan {
+    GoreSide left, right;
+    Profile leftProfile, rightProfile;
+};
+bool planGore(const Network& map, uint32_t node, bool copyEdges, GorePlan& plan, std::string* error = nullptr);

@@ -33,8 +33,6 @@ struct JoinPlan {
     std::vector<int> unmatched;              // across, continued by nothing
 };
 
-int laneCount(const Profile& profile) { return static_cast<int>(profile.lanes.size()); }
-
 // `sibling` is the other branch when the road is one of a split's two.
 bool acrossEnds(const Network& map, const Node& node, uint32_t road, std::vector<uint32_t>& across, uint32_t& sibling,
                 std::string* error) {

@@ -10,9 +10,6 @@ namespace {
 
 constexpr float kNarrowestLane = 0.5f;  // m, below which a lane has nothing to change
 constexpr float kRoadEndMargin = 1;     // m without a taper at either end of a road
-constexpr float kTaperTouch = 0.5f;     // m by which two tapers may overlap
-
-int laneCount(const Profile& profile) { return static_cast<int>(profile.lanes.size()); }
 
 struct TaperPlace {
     float start, length;
@@ -35,13 +32,6 @@ TaperPlace fitTaper(float s, float length, float roadLength) {
     taper.start = std::clamp(centred, kRoadEndMargin, std::max(kRoadEndMargin, roadLength - kRoadEndMargin - taper.length));
     if (taper.start != centred && taper.note.empty()) taper.note = "moved to fit on the road";
     return taper;
-}
-
-bool overlapsLaneChange(const Profile& profile, const TaperPlace& taper) {
-    for (const auto& keys : profile.shape)
-        for (const EdgeKey& key : keys)
-            if (key.s > taper.start + kTaperTouch && key.s < taper.end() - kTaperTouch) return true;
-    return false;
 }
 
 void openBeside(Profile& profile, int lane, int side, TaperPlace& taper, bool opens, TaperShape shape, bool takeRoom) {
@@ -95,6 +85,14 @@ int laneOutside(const Profile& profile, int lane) {
     profile.carriageway(left, right);
     const float centre = profile.laneLeft(lane) + profile.lanes[lane].width / 2;
     return centre < (left + right) / 2 - 0.01f ? -1 : 1;
+}
+
+bool laneChangeBetween(const Profile& profile, float from, float to) {
+    constexpr float kTouch = 0.5f;  // m by which two of them may overlap
+    return std::any_of(profile.shape.begin(), profile.shape.end(), [&](const auto& keys) {
+        return std::any_of(keys.begin(), keys.end(),
+                           [&](const EdgeKey& key) { return key.s > from + kTouch && key.s < to - kTouch; });
+    });
 }
 
 void collapseLanes(Profile& profile, int first, int last, int side, float s, float length, bool opens, TaperShape shape) {
@@ -181,7 +179,7 @@ bool laneOperation(Profile& profile, LaneOp op, int lane, int side, float s, flo
     if (roadLength < 4) return refuse(error, "The road is too short for a lane change.");
 
     TaperPlace taper = fitTaper(s, length > 0 ? length : standardTaper(width), roadLength);
-    if (overlapsLaneChange(profile, taper))
+    if (laneChangeBetween(profile, taper.start, taper.end()))
         return refuse(error, "Another lane change overlaps this one: move it along the road.");
 
     const int direction = side < 0 ? -1 : 1;

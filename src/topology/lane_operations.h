@@ -35,6 +35,9 @@ int carveProfile(Profile& profile, int lane, int side, std::vector<glm::vec2> pa
 
 // The steps that lane changes, joins and ramps are made of.
 
+// Whether another lane change has begun or ended between two stations.
+bool laneChangeBetween(const Profile& profile, float from, float to);
+
 // Narrows a run of lanes to nothing over the taper, or opens it from nothing. What lies beyond them on `side` moves along.
 void collapseLanes(Profile& profile, int first, int last, int side, float s, float length, bool opens,
                    TaperShape shape = TaperShape::Smooth);

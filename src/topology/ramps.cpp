@@ -11,8 +11,6 @@
 
 namespace {
 
-int laneCount(const Profile& profile) { return static_cast<int>(profile.lanes.size()); }
-
 // The outermost lane of the same traffic that is there at the gore.
 int outermostAlike(const Profile& profile, int lane, int side, const std::vector<float>& edges) {
     constexpr float kPresent = 0.9f;  // of its full width

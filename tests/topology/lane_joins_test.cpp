@@ -123,7 +123,9 @@ TEST(LaneJoins, EasesFollowLaterChanges) {
     Network map = joinedRoads(lanesProfile({-1, 1}), shifted(lanesProfile({-1, 1}), 1));
     ASSERT_EQ(blend(map, 1), "");
     map.roads[0].profile.offset = -0.5f;
-    EXPECT_EQ(map.keepJoins(), std::vector<uint32_t>{map.roads[1].id});
+    const std::unordered_set<uint32_t> elsewhere = {map.addNode({0, 0, 900})}, here = {map.roads[0].a};
+    EXPECT_TRUE(map.keepJoins(&elsewhere).empty());
+    EXPECT_EQ(map.keepJoins(&here), std::vector<uint32_t>{map.roads[1].id});
     EXPECT_NEAR(map.joinMismatch(map.nodes[0].id, map.roads[1].id), 0, 1e-3f);
     EXPECT_TRUE(map.keepJoins().empty());
 

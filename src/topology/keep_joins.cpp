@@ -1,0 +1,114 @@
+// Lanes that were lined up at a node stay in line when something there changes.
+#include <algorithm>
+#include <cmath>
+#include <map>
+#include <utility>
+
+#include "model/network.h"
+#include "topology/gores.h"
+#include "topology/lane_joins.h"
+
+namespace {
+
+constexpr float kSame = 0.0001f;  // m
+
+const EndEase& easeAt(const Road& road, uint32_t node) { return road.a == node ? road.profile.easeA : road.profile.easeB; }
+
+// Two ends that are both eased would push each other along forever: one follows, the other stays.
+bool follows(const Network& map, const Node& node, const Road& road) {
+    if (road.id == node.trunk) return true;
+    const std::vector<uint32_t> roads = map.roadsAt(node.id);
+    return std::none_of(roads.begin(), roads.end(), [&](uint32_t id) {
+        const bool leads = node.split ? id == node.trunk : id < road.id;
+        return leads && easeAt(*map.road(id), node.id).active();
+    });
+}
+
+// The ease ends with the road, whatever its length is now.
+void moveEaseToEnd(const Network& map, const Road& road, EndEase& ease) { ease.a = map.roadCurve(road).length - ease.len; }
+
+// The roads that were given a new profile, with the one they had.
+using Changes = std::map<uint32_t, Profile>;
+
+void store(Road& road, Profile&& profile, Changes& changes) {
+    changes.try_emplace(road.id, std::exchange(road.profile, std::move(profile)));
+}
+
+void keepJoin(const Network& map, Road& road, bool endB, Changes& changes) {
+    const Node* node = map.node(endB ? road.b : road.a);
+    const auto easeOf = [endB](Profile& profile) -> EndEase& { return endB ? profile.easeB : profile.easeA; };
+    const EndEase& now = easeOf(road.profile);
+    if (!node || !now.active() || road.a == road.b) return;
+
+    Profile eased = road.profile;
+    if (!follows(map, *node, road)) {
+        if (endB) moveEaseToEnd(map, road, easeOf(eased));
+    } else if (!easeJoin(map, node->id, road.id, now.len, false, eased)) {
+        return;
+    }
+    if (!sameEase(now, easeOf(eased))) store(road, std::move(eased), changes);
+}
+
+bool hasGore(const Network& map, const Node& node) {
+    if (!node.split) return false;
+    const std::vector<uint32_t> roads = map.roadsAt(node.id);
+    return std::any_of(roads.begin(), roads.end(),
+                       [&](uint32_t id) { return id != node.trunk && easeAt(*map.road(id), node.id).gore > 0; });
+}
+
+// Whether two profiles that differ only in their edge keys have the same ones.
+bool sameKeys(const Profile& a, const Profile& b) {
+    const auto sameKey = [](const EdgeKey& x, const EdgeKey& y) {
+        return x.shape == y.shape && std::abs(x.s - y.s) < kSame && std::abs(x.offset - y.offset) < kSame;
+    };
+    return std::equal(a.shape.begin(), a.shape.end(), b.shape.begin(), b.shape.end(),
+                      [&](const auto& x, const auto& y) { return std::equal(x.begin(), x.end(), y.begin(), y.end(), sameKey); });
+}
+
+void keepGore(Network& map, uint32_t node, Changes& changes) {
+    GorePlan plan;
+    if (!planGore(map, node, false, plan)) return;
+    const auto keep = [&](uint32_t id, Profile& planned) {
+        Road& road = *map.road(id);
+        if (!sameKeys(road.profile, planned)) store(road, std::move(planned), changes);
+    };
+    keep(plan.left.road, plan.leftProfile);
+    keep(plan.right.road, plan.rightProfile);
+}
+
+// An edit bends the roads at its nodes, and so moves their far ends too.
+std::unordered_set<uint32_t> withNeighbours(const Network& map, const std::unordered_set<uint32_t>& nodes) {
+    std::unordered_set<uint32_t> result = nodes;
+    for (const uint32_t node : nodes)
+        for (const uint32_t id : map.roadsAt(node)) result.insert({map.road(id)->a, map.road(id)->b});
+    return result;
+}
+
+}  // namespace
+
+std::vector<uint32_t> Network::keepJoins(const std::unordered_set<uint32_t>* edited) {
+    const bool kept = std::any_of(roads.begin(), roads.end(), [](const Road& road) {
+        const auto isKept = [](const EndEase& ease) { return ease.active() || ease.gore > 0; };
+        return isKept(road.profile.easeA) || isKept(road.profile.easeB);
+    });
+    if (!kept) return {};
+
+    const IndexScope scope(*this);  // only profiles change, no road's ends
+    const std::unordered_set<uint32_t> near = edited ? withNeighbours(*this, *edited) : std::unordered_set<uint32_t>{};
+    const auto concerned = [&](uint32_t node) { return !edited || near.count(node) > 0; };
+    Changes changes;
+    for (Road& road : roads)
+        for (const bool endB : {false, true})
+            if (concerned(endB ? road.b : road.a)) keepJoin(*this, road, endB, changes);
+    for (const Node& node : nodes)
+        if (concerned(node.id) && hasGore(*this, node)) keepGore(*this, node.id, changes);
+
+    // On a short road the gores of both ends may overwrite each other and come out as they were.
+    std::vector<uint32_t> changed;
+    for (const auto& [id, before] : changes) {
+        const Profile& now = road(id)->profile;
+        if (!sameKeys(before, now) || !sameEase(before.easeA, now.easeA) || !sameEase(before.easeB, now.easeB))
+            changed.push_back(id);
+    }
+    return changed;
+}
