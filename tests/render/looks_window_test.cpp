@@ -1,0 +1,104 @@
+#include <epoxy/gl.h>
+#include <gtest/gtest.h>
+
+#include <set>
+
+#include "app/app_context.h"
+#include "cli/test_town.h"
+#include "geometry/geo_cache.h"
+#include "model/catalog.h"
+#include "model/semantics.h"
+#include "render/renderer.h"
+#include "support/gl_window.h"
+
+namespace {
+
+struct Town : testing::Test {
+    Town() {
+        const std::string root = findProjectRoot();
+        initCatalog(root + "/assets");
+        buildTestTown(map);
+        std::string error;
+        EXPECT_TRUE(renderer.init(root, &error)) << error;
+        geo.update(map);
+    }
+    ~Town() override {
+        renderer.forget(geo);
+        geo.releaseGpu();
+        renderer.shutdown();
+    }
+
+    void draw(const TownLook& look) { draw(lookCamera(look), lookSettings(look)); }
+    void draw(const Camera& camera, const RenderSettings& settings) {
+        renderer.render(camera, window.width, window.height, map, geo, settings, {}, nullptr);
+    }
+
+    GlWindow window{640, 400};
+    Renderer renderer;
+    Network map;
+    GeoCache geo;
+};
+
+}  // namespace
+
+TEST_F(Town, ShowsInEveryLookWithoutAnError) {
+    for (const TownLook& look : kLooks) {
+        draw(look);
+        EXPECT_EQ(GLenum(GL_NO_ERROR), glGetError()) << look.name;
+        EXPECT_GE(contrast(window.picture()), 2) << look.name;
+    }
+}
+
+TEST_F(Town, AStillFrameIsShownAgainUntilSomethingChanges) {
+    const TownLook& look = kLooks[1];  // no moving water
+    draw(look);
+    EXPECT_FALSE(renderer.stats.reused);
+    draw(look);
+    EXPECT_TRUE(renderer.stats.reused);
+
+    Prop tree;
+    tree.id = map.nextId++;
+    tree.model = "tree_oak";
+    map.props.push_back(tree);
+    draw(look);
+    EXPECT_FALSE(renderer.stats.reused) << "props change without a word to the geometry cache";
+
+    map.nodes.front().pos.x += 5;
+    geo.dirtyNodes.insert(map.nodes.front().id);
+    for (const uint32_t road : map.roadsAt(map.nodes.front().id)) geo.dirtyRoads.insert(road);
+    geo.update(map);
+    draw(look);
+    EXPECT_FALSE(renderer.stats.reused);
+}
+
+// A segmentation camera's picture must hold class colours and nothing between them.
+TEST_F(Town, SemanticLookHoldsOnlyClassColours) {
+    std::set<uint32_t> classes;
+    for (int i = 0; i < kSemClassCount; ++i) {
+        const glm::u8vec3 c = semClass(SemClass(i)).color;
+        classes.insert(c.r << 16 | c.g << 8 | c.b);
+    }
+    draw(kLooks[4]);
+    const Image picture = window.picture();
+    std::set<uint32_t> strangers;
+    for (size_t i = 0; i + 3 < picture.rgba.size(); i += 4) {
+        const uint32_t colour = picture.rgba[i] << 16 | picture.rgba[i + 1] << 8 | picture.rgba[i + 2];
+        if (!classes.count(colour)) strangers.insert(colour);
+    }
+    EXPECT_TRUE(strangers.empty()) << strangers.size() << " colours, such as " << std::hex << *strangers.begin();
+}
+
+TEST_F(Town, NothingAboveTheCeilingIsDrawnIn2D) {
+    const auto colourAbove = [&](float ceiling) {
+        RenderSettings settings = lookSettings(kLooks[4]);
+        settings.view2D = true;
+        settings.levelCeiling = ceiling;
+        Camera camera = lookCamera(kLooks[2]);
+        camera.target = {380, 0, -380};  // over the hill
+        camera.halfHeight = 30;
+        draw(camera, settings);
+        const uint8_t* middle = window.picture().pixel(320, 200);
+        return middle[0] << 16 | middle[1] << 8 | middle[2];
+    };
+    EXPECT_NE(colourAbove(100), colourAbove(10)) << "the hill's top is 30 m high";
+}
