@@ -2,6 +2,7 @@
 
 #include <GLFW/glfw3.h>
 #include <imgui.h>
+#include <imgui_internal.h>
 
 #include <deque>
 #include <set>
@@ -136,10 +137,8 @@ void type(const std::string& text) {
     const char* at = text.data();
     const char* end = at + text.size();
     while (at < end) {
-        unsigned letter = uint8_t(*at++);
-        const int more = letter >= 0xf0 ? 3 : letter >= 0xe0 ? 2 : letter >= 0xc0 ? 1 : 0;
-        if (more) letter &= 0x3f >> more;
-        for (int i = 0; i < more && at < end; ++i) letter = letter << 6 | (uint8_t(*at++) & 0x3f);
+        unsigned letter = 0;
+        at += ImTextCharFromUtf8(&letter, at, end);
         push({Event::Letter, int(letter), true});
     }
 }

@@ -1,5 +1,7 @@
 #include "ui/fonts.h"
 
+#include <imgui_internal.h>
+
 #include <algorithm>
 #include <array>
 #include <cmath>
@@ -116,11 +118,8 @@ void needGlyphs(const std::string& text) {
     const char* at = text.data();
     const char* end = at + text.size();
     while (at < end) {
-        // Decode one letter; a broken byte counts as one letter that nothing draws.
-        unsigned letter = uint8_t(*at++);
-        const int more = letter >= 0xf0 ? 3 : letter >= 0xe0 ? 2 : letter >= 0xc0 ? 1 : 0;
-        if (more) letter &= 0x3f >> more;
-        for (int i = 0; i < more && at < end; ++i) letter = letter << 6 | (uint8_t(*at++) & 0x3f);
+        unsigned letter = 0;
+        at += ImTextCharFromUtf8(&letter, at, end);
         if (letter <= IM_UNICODE_CODEPOINT_MAX && !ownLetter(letter) && gLetters.insert(ImWchar(letter)).second) gStale = true;
     }
 }
