@@ -54,7 +54,9 @@ void Editor::newScene(bool withDemo) {
     dirty = false;
     camera = {};
     camera.topDown = view2D;
-    if (withDemo) buildDemo();
+    if (!withDemo) return;
+    buildDemo();
+    placeCameraFromEnvironment();
 }
 
 void Editor::placeCameraFromEnvironment() {

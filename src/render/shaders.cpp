@@ -184,10 +184,11 @@ vec3 albedo(vec3 n) {
     }
     if (vMaterial == 1) return texture(uConcrete, at / 3.5).rgb * vTint;
     // Ground: the tint is the colour, the texture only its grain; two sizes of noise keep large areas from looking flat.
-    vec3 grain = texture(uSoil, at / 9.0).rgb / 0.32;
+    vec3 grain = texture(uSoil, at / 9.0).rgb / textureLod(uSoil, vec2(0.5), 16.0).rgb;
     float patches = 0.8 + 0.25 * noise(vPos.xz * 0.035) + 0.15 * noise(vPos.xz * 0.21);
-    vec3 base = pow(vTint, vec3(2.2)) * 0.72;
-    return base * mix(vec3(1.0), grain, 0.45) * patches;
+    vec3 base = pow(vTint, vec3(2.2)) * 0.52;
+    base = mix(vec3(dot(base, vec3(0.33))), base, 0.72);
+    return base * mix(vec3(1.0), grain, 0.7) * patches;
 }
 
 void main() {
