@@ -24,10 +24,10 @@ Daylight daylightOf(const RenderSettings& settings) {
     // A low sun is warm and weak, since its light comes a long way through the air.
     const float high = glm::smoothstep(0.f, 0.5f, light.toSun.y);
     light.sun = glm::mix(glm::vec3(1.9f, 0.95f, 0.45f), glm::vec3(2.35f, 2.2f, 1.95f), high) * (1 - 0.85f * clouds);
-    const glm::vec3 blue = glm::mix(glm::vec3(0.42f, 0.46f, 0.62f), glm::vec3(0.46f, 0.66f, 0.98f), high);
+    const glm::vec3 blue = glm::mix(glm::vec3(0.42f, 0.46f, 0.62f), glm::vec3(0.5f, 0.66f, 0.9f), high);
     light.sky = glm::mix(blue, glm::vec3(0.72f, 0.76f, 0.82f), clouds);
     light.ground = glm::vec3(0.27f, 0.26f, 0.22f);
-    light.haze = glm::mix(glm::mix(glm::vec3(1.1f, 0.82f, 0.66f), glm::vec3(0.82f, 0.93f, 1.06f), high),
+    light.haze = glm::mix(glm::mix(glm::vec3(1.1f, 0.82f, 0.66f), glm::vec3(0.92f, 1.12f, 1.36f), high),
                           glm::vec3(0.7f, 0.73f, 0.77f), clouds);
 
     const glm::vec3 night(0.035f, 0.045f, 0.075f);

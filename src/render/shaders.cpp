@@ -62,9 +62,10 @@ vec3 hazed(vec3 colour, vec3 p) {
     return mix(uHaze, colour, exp(-distance * uFogDensity));
 }
 
-// From light to screen: a soft shoulder, then the display's curve.
+// From light to screen: a film's curve, with soft shoulders for what is very bright or dark, then the display's.
 vec3 shown(vec3 light) {
-    vec3 c = light * (1.0 + light * 0.12) / (1.0 + light * 0.62);
+    vec3 x = light * 0.56;
+    vec3 c = x * (2.51 * x + 0.03) / (x * (2.43 * x + 0.59) + 0.14);
     return pow(clamp(c, 0.0, 1.0), vec3(1.0 / 2.2));
 }
 
@@ -186,8 +187,8 @@ vec3 albedo(vec3 n) {
     // Ground: the tint is the colour, the texture only its grain; two sizes of noise keep large areas from looking flat.
     vec3 grain = texture(uSoil, at / 9.0).rgb / textureLod(uSoil, vec2(0.5), 16.0).rgb;
     float patches = 0.8 + 0.25 * noise(vPos.xz * 0.035) + 0.15 * noise(vPos.xz * 0.21);
-    vec3 base = pow(vTint, vec3(2.2)) * 0.52;
-    base = mix(vec3(dot(base, vec3(0.33))), base, 0.72);
+    vec3 base = pow(vTint, vec3(2.2)) * 0.5;
+    base = mix(vec3(dot(base, vec3(0.33))), base, 0.62) * vec3(1.06, 0.98, 0.84);
     return base * mix(vec3(1.0), grain, 0.7) * patches;
 }
 
@@ -405,7 +406,7 @@ float cloud(vec2 p) {
 void main() {
     vec4 far = uBack * vec4(vAt, 1.0, 1.0), near = uBack * vec4(vAt, -1.0, 1.0);
     vec3 dir = normalize(far.xyz / far.w - near.xyz / near.w);
-    vec3 zenith = uSkyColour * 0.8;
+    vec3 zenith = uSkyColour * uSkyColour * vec3(0.7, 0.95, 1.25);
     vec3 colour = mix(uHaze, zenith, pow(clamp(dir.y, 0.0, 1.0), 0.42));
     if (dir.y < 0.0) colour = mix(uHaze, uHaze * 0.82, clamp(-dir.y * 3.0, 0.0, 1.0));
     float toSun = max(dot(dir, uSun), 0.0);
