@@ -134,8 +134,8 @@ bool straightCorner(const Node& node, const JunctionEnd& i, const JunctionEnd& j
 
 // Roads that leave side by side and then bend apart are free of each other long before their straight strips would be.
 void followBends(const Node& node, const JunctionEnd& i, const JunctionEnd& j, Corner& corner) {
-    constexpr float kStep = 1;  // m
-    const float farthest = std::min(std::max(corner.alongI, corner.alongJ), std::max(i.limit, j.limit));
+    constexpr float kStep = 1, kFarthest = 500;  // m
+    const float farthest = std::min({std::max(corner.alongI, corner.alongJ), std::max(i.limit, j.limit), kFarthest});
     for (int k = 1; k * kStep < farthest; ++k) {
         const CurveSample atI = frameAt(i, k * kStep), atJ = frameAt(j, k * kStep);
         const glm::vec2 sideI = plan(atI.side), sideJ = plan(atJ.side);

@@ -59,6 +59,7 @@ struct CornerSide {
 std::vector<CurveSample> edgeBack(const CornerSide& side, const CornerSide& other) {
     constexpr float kStep = 2, kNearest = 3;  // m
     constexpr float kStraight = 0.9998f;      // cosine of one degree
+    constexpr float kMostSteps = 500;         // a damaged map has roads of any length
     constexpr float kOpposite = -0.94f;       // cosine of 160 degrees
     const JunctionEnd& end = side.end;
     float start = std::max(side.need, kNearest);
@@ -66,7 +67,7 @@ std::vector<CurveSample> edgeBack(const CornerSide& side, const CornerSide& othe
     const bool passesStub = other.cutShort() && other.end.trim < end.trim;
     if (passesStub) start = std::max(0.f, glm::dot(plan(other.point() - frameAt(end, 0).pos), end.dir));
 
-    const int steps = std::max(0, static_cast<int>(std::ceil((end.trim - start) / kStep)));
+    const int steps = static_cast<int>(std::fmax(0.f, std::fmin(kMostSteps, std::ceil((end.trim - start) / kStep))));
     std::vector<CurveSample> edge;
     // Round the outside of a sharp turn, a line straight across would leave out the node.
     const bool outside = side.need == 0 && glm::dot(plan(end.frame.dir), plan(other.end.frame.dir)) > kOpposite;

@@ -65,6 +65,8 @@ struct MarkTag {
     float width = 0;          // m
     float dash = 0, gap = 0;  // m
     float heading = 0;        // degrees, of a decal
+
+    bool operator==(const MarkTag&) const = default;
 };
 
 struct Instance {

@@ -97,7 +97,10 @@ std::vector<glm::vec3> ringCorner(const Node& node, const glm::vec3& a, const gl
     return line;
 }
 
-int arcSegments(float arc, float radius) { return std::max(1, static_cast<int>(std::ceil(arc * radius / kArcStep))); }
+// At most a thousand, whatever radius a damaged map has.
+int arcSegments(float arc, float radius) {
+    return static_cast<int>(std::fmax(1.f, std::fmin(1000.f, std::ceil(arc * radius / kArcStep))));
+}
 
 // Between two circles, each at its height; `normal` is that of the surface or, at 0, points outwards.
 void addBand(MeshData& mesh, const Node& node, float radius0, float height0, float radius1, float height1, int segments,

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstring>
 #include <glm/common.hpp>
 #include <glm/geometric.hpp>
 #include <map>
@@ -33,7 +34,9 @@ float toSegment(const glm::vec3& p, const glm::vec3& a, const glm::vec3& b) {
 }
 
 bool covers(const Triangle& triangle, const glm::vec3& p) {
-    const auto side = [&](const glm::vec3& a, const glm::vec3& b) { return (b.x - a.x) * (p.z - a.z) - (b.z - a.z) * (p.x - a.x); };
+    const auto side = [&](const glm::vec3& a, const glm::vec3& b) {
+        return (b.x - a.x) * (p.z - a.z) - (b.z - a.z) * (p.x - a.x);
+    };
     const auto& [a, b, c] = triangle.corners;
     const float ab = side(a, b), bc = side(b, c), ca = side(c, a);
     return triangle.normal.y > 0.5f && ((ab >= 0 && bc >= 0 && ca >= 0) || (ab <= 0 && bc <= 0 && ca <= 0));
@@ -98,7 +101,55 @@ void findFolds(const std::vector<Triangle>& triangles, float turn, uint32_t road
     }
 }
 
+template <class Item>
+bool same(const std::vector<Item>& a, const std::vector<Item>& b) {
+    return a.size() == b.size() && (a.empty() || std::memcmp(a.data(), b.data(), a.size() * sizeof(Item)) == 0);
+}
+
+bool same(const MeshData& a, const MeshData& b) {
+    return same(a.surfVerts, b.surfVerts) && same(a.surfIndices, b.surfIndices) && same(a.markVerts, b.markVerts) &&
+           same(a.markIndices, b.markIndices) && a.tags == b.tags && same(a.instances, b.instances) &&
+           same(a.signVerts, b.signVerts) && same(a.signIndices, b.signIndices);
+}
+
+bool same(const RoadGeo& a, const RoadGeo& b) {
+    return same(a.curve.samples, b.curve.samples) && a.trimStart == b.trimStart && a.trimEnd == b.trimEnd &&
+           a.kindStart == b.kindStart && a.kindEnd == b.kindEnd && a.groundIndexCount == b.groundIndexCount &&
+           same(a.mesh, b.mesh);
+}
+
+bool same(const NodeGeo& a, const NodeGeo& b) {
+    return same(a.outline, b.outline) && a.ringRadius == b.ringRadius && a.tooShort == b.tooShort && same(a.mesh, b.mesh);
+}
+
+template <class Entry>
+std::string firstDifference(const char* what, const std::unordered_map<uint32_t, Entry>& a,
+                            const std::unordered_map<uint32_t, Entry>& b) {
+    if (a.size() != b.size()) return std::string("number of ") + what + "s";
+    for (const auto& [id, entry] : a) {
+        const auto other = b.find(id);
+        if (other == b.end() || !same(entry, other->second)) return what + (" " + std::to_string(id));
+    }
+    return {};
+}
+
 }  // namespace
+
+GeoCache builtFrom(const Network& map, int threads) {
+    GeoCache geometry;
+    geometry.gpu = false;
+    geometry.threads = threads;
+    geometry.update(map);
+    return geometry;
+}
+
+std::string firstDifference(const GeoCache& a, const GeoCache& b) {
+    std::string found = firstDifference("road", a.roads, b.roads);
+    if (found.empty()) found = firstDifference("node", a.nodes, b.nodes);
+    if (found.empty() && !same(a.decals, b.decals)) found = "decals";
+    if (found.empty() && !(a.tunnels == b.tunnels)) found = "tunnels";
+    return found;
+}
 
 std::vector<GeometryFault> junctionGaps(const Network& map, const GeoCache& geometry) {
     constexpr float kTolerance = 0.001f;  // m
@@ -141,8 +192,9 @@ std::vector<GeometryFault> junctionHoles(const Network& map, const GeoCache& geo
                 const CurveSample sample = entry.curve.at(s);
                 float left, right;
                 road.profile.at(s).carriageway(left, right);
-                for (const float t : {0.25f, 0.5f, 0.75f}) {  // corners may cut the kerbs of a bend
-                    const glm::vec3 p = sample.pos + sample.side * (left + (right - left) * t);
+                const float half = std::min(1.5f, (right - left) / 4);  // corners may cut the outside of a wide road
+                for (const float t : {-half, 0.f, half}) {
+                    const glm::vec3 p = sample.pos + sample.side * ((left + right) / 2 + t);
                     if (!ground.at(p)) holes.push_back({"hole", 0, node.id, p, away});
                 }
             }

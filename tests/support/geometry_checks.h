@@ -7,6 +7,9 @@
 
 #include "geometry/geo_cache.h"
 
+// A full build without a window. 0 threads are as many as there are cores.
+GeoCache builtFrom(const Network& map, int threads = 0);
+
 struct GeometryFault {
     std::string what;
     uint32_t road = 0, node = 0;
@@ -25,6 +28,9 @@ std::vector<GeometryFault> foldedSurfaces(const GeoCache& geometry);
 
 // Vertices of the ground that are farther from the road or the node than its surface can reach.
 std::vector<GeometryFault> strayVertices(const Network& map, const GeoCache& geometry);
+
+// The first thing in which two geometries of one map differ; empty when they are the same to the last bit.
+std::string firstDifference(const GeoCache& a, const GeoCache& b);
 
 // One line for a test's message: the count and the first few.
 std::string summary(const std::vector<GeometryFault>& faults);

@@ -1,0 +1,166 @@
+#include "geometry/geo_cache.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <limits>
+
+#include "support/geometry_checks.h"
+#include "support/maps.h"
+#include "support/random_edits.h"
+
+namespace {
+
+// As the editor does after an edit.
+void touchRoad(GeoCache& geometry, const Network& map, uint32_t id) {
+    geometry.dirtyRoads.insert(id);
+    if (const Road* road = map.road(id)) geometry.dirtyNodes.insert({road->a, road->b});
+    geometry.decalsDirty = true;
+}
+
+void touchNode(GeoCache& geometry, uint32_t id) {
+    geometry.dirtyNodes.insert(id);
+    geometry.decalsDirty = true;
+}
+
+// A small town with one of everything.
+Network mixedTown() {
+    Network map = cityMap(4);
+    furnish(map, map.roads[5].id);
+    map.nodes[5].control = JunctionControl::Roundabout;
+    map.nodes[6].control = JunctionControl::Signals;
+    return map;
+}
+
+// What the random edits leave out: moves, other cross-sections, other kinds of junction.
+void changeSomething(Network& map, std::mt19937& random, GeoCache& geometry) {
+    Node& node = map.nodes[random() % map.nodes.size()];
+    Road& road = map.roads[random() % map.roads.size()];
+    switch (random() % 4) {
+        case 0:
+            node.pos += glm::vec3(random() % 9, random() % 3, random() % 9) - glm::vec3(4, 1, 4);
+            return touchNode(geometry, node.id);
+        case 1:
+            node.control = JunctionControl(random() % kJunctionControlCount);
+            return touchNode(geometry, node.id);
+        case 2:
+            road.profile = builtinProfiles()[random() % builtinProfiles().size()];
+            road.bankMode = Road::Bank(random() % kBankModeCount);
+            return touchRoad(geometry, map, road.id);
+        default:
+            road.ctrl = {glm::mix(map.node(road.a)->pos, map.node(road.b)->pos, 0.4f) + glm::vec3(5, 0, 5)};
+            return touchRoad(geometry, map, road.id);
+    }
+}
+
+}  // namespace
+
+TEST(GeoCache, AnyEditsGiveWhatAFullBuildGives) {
+    for (uint32_t seed = 1; seed <= 12; ++seed) {
+        Network map = mixedTown();
+        GeoCache geometry = builtFrom(map);
+        RandomEdits edits(map, seed);
+        std::mt19937 random(seed);
+        for (int step = 0; step < 25; ++step) {
+            const MapEdit edit = edits.next();
+            for (const uint32_t road : edit.roads) touchRoad(geometry, map, road);
+            for (const uint32_t node : edit.nodes) touchNode(geometry, node);
+            if (edit.everything()) geometry.allDirty = true;
+            if (step % 2) changeSomething(map, random, geometry);
+            geometry.update(map);
+            ASSERT_EQ("", firstDifference(geometry, builtFrom(map))) << "seed " << seed << ", step " << step << ": " << edit.what;
+        }
+    }
+}
+
+TEST(GeoCache, TheNumberOfThreadsDoesNotShow) {
+    const Network map = mixedTown();
+    EXPECT_EQ("", firstDifference(builtFrom(map, 1), builtFrom(map, 7)));
+}
+
+TEST(GeoCache, RestsUntilSomethingIsTouched) {
+    Network map = cityMap(6);
+    GeoCache geometry = builtFrom(map);
+    const uint64_t generation = geometry.generation;
+    EXPECT_EQ(0u, geometry.update(map).first);
+    EXPECT_EQ(generation, geometry.generation);
+
+    touchNode(geometry, map.nodes.front().id);  // a corner of the town
+    const uint64_t counts = geometry.update(map).first;
+    EXPECT_GE(counts >> 32, 1u);
+    EXPECT_LT(counts >> 32, map.nodes.size() / 2);
+    EXPECT_LT(uint32_t(counts), map.roads.size() / 2);
+    EXPECT_GT(geometry.generation, generation);
+}
+
+TEST(GeoCache, TerrainEditsTouchTheChunksUnderThem) {
+    Network map;
+    GeoCache geometry = builtFrom(map);
+    EXPECT_EQ(16, geometry.chunksX);
+    EXPECT_EQ(16, geometry.chunksZ);
+    const struct {
+        float x0, z0, x1, z1;
+        size_t chunks;
+    } cases[] = {
+        {-512, -512, -500, -500, 1},                             // chunks are 64 m wide
+        {-10, -10, 10, 10, 4},       {500, 500, 9000, 9000, 1},  // reaches out of the map
+        {2000, 0, 3000, 10, 0},      {-1e30f, -1e30f, 1e30f, 1e30f, 256},
+    };
+    for (const auto& c : cases) {
+        geometry.dirtyChunks.clear();
+        geometry.invalidateTerrainRect(map.terrain, c.x0, c.z0, c.x1, c.z1);
+        EXPECT_EQ(c.chunks, geometry.dirtyChunks.size()) << c.x0 << " to " << c.x1;
+    }
+
+    map.terrain.resX = map.terrain.resZ = 2049;
+    geometry.terrainDirty = true;
+    geometry.update(map);
+    EXPECT_EQ(22, geometry.chunksX);
+    EXPECT_EQ(96, geometry.chunkCells);
+}
+
+TEST(GeoCache, DamagedMapsNeitherHangNorCrash) {
+    const float bad[] = {std::numeric_limits<float>::quiet_NaN(), std::numeric_limits<float>::infinity(), -1e30f, 1e9f, 0};
+    for (const float value : bad) {
+        for (int what = 0; what < 8; ++what) {
+            Network map = mixedTown();
+            Node& node = map.nodes[5];
+            Road& road = map.roads[5];
+            switch (what) {
+                case 0:
+                    node.pos.x = value;
+                    break;
+                case 1:
+                    road.ctrl = {{value, 0, value}, {10, value, 10}};
+                    break;
+                case 2:
+                    node.roundaboutRadius = node.islandRadius = node.cornerRadius = value;
+                    break;
+                case 3:
+                    road.profile.lanes[0].width = value;
+                    break;
+                case 4:
+                    road.profile.offset = value;
+                    break;
+                case 5:
+                    road.lightSpacing = road.treeSpacing = value;
+                    break;
+                case 6:
+                    road.a = road.b = 4711;
+                    break;
+                default:
+                    for (Pier& pier : map.piers) pier.s = pier.width = pier.lateral = value;
+                    for (Sign& sign : map.signs) sign.s = sign.lateral = value;
+                    for (Barrier& barrier : map.barriers) barrier.s1 = barrier.shift = value;
+                    for (Area& area : map.areas) area.pts.front() = {value, value};
+                    for (Tunnel& tunnel : map.tunnels) tunnel.s1 = tunnel.diameter = value;
+                    for (Decal& decal : map.decals) decal.s = decal.length = value;
+            }
+            const GeoCache geometry = builtFrom(map);
+            size_t vertices = 0;
+            for (const auto& [id, entry] : geometry.roads) vertices += entry.mesh.surfVerts.size() + entry.mesh.instances.size();
+            for (const auto& [id, entry] : geometry.nodes) vertices += entry.mesh.surfVerts.size();
+            EXPECT_LT(vertices, 3'000'000u) << "case " << what << " with " << value;
+        }
+    }
+}
