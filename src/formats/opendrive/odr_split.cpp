@@ -11,15 +11,18 @@
 namespace odr {
 namespace {
 
-// Where the lanes of a map road lie at the node, along the split's side axis.
+// Where the lanes of a map road lie at the node, along the split's side axis. NaN for those that have narrowed to nothing.
 std::vector<float> laneCentres(const Run& run, const Node& node, const ORoad& road, bool atStart, const glm::vec3& side) {
     const Profile& profile = run.map.road(road.mapRoad)->profile;
     const Curve& curve = run.cache.road(road.mapRoad)->curve;
     const CurveSample frame = curve.at(atStart ? 0 : curve.length);
+    constexpr float kNoWidth = 0.01f;  // m
     std::vector<float> edges, centres;
     edgesAt(profile, frame.s, edges);
-    for (size_t i = 0; i < profile.lanes.size(); ++i)
-        centres.push_back(glm::dot(frame.pos + frame.side * ((edges[i] + edges[i + 1]) / 2) - node.pos, side));
+    for (size_t i = 0; i < profile.lanes.size(); ++i) {
+        const glm::vec3 centre = frame.pos + frame.side * ((edges[i] + edges[i + 1]) / 2);
+        centres.push_back(edges[i + 1] - edges[i] > kNoWidth ? glm::dot(centre - node.pos, side) : NAN);
+    }
     return centres;
 }
 
@@ -49,7 +52,7 @@ std::vector<int> lanesBeside(const Branch& branch, const std::vector<float>& own
         float nearest = kBeside;
         for (size_t k = 0; k < trunk.size(); ++k) {
             const int id = branch.trunk.laneIds[k];
-            if (std::abs(trunk[k] - own[i]) >= nearest) continue;
+            if (!(std::abs(trunk[k] - own[i]) < nearest)) continue;
             if (!branch.sameWay(*branch.road.lane(branch.road.laneIds[i]), *branch.trunk.lane(id))) continue;
             nearest = std::abs(trunk[k] - own[i]);
             lanes[i] = id;

@@ -26,19 +26,32 @@ struct SumoNet {
     std::set<Connection> connections;
 };
 
+// netconvert cuts an edge into "7#0", "7#1" and so on where a lane grows too narrow to drive on.
+std::string wholeEdge(const std::string& id) { return id.substr(0, id.find('#')); }
+
+// Parking lanes and the like are lanes to netconvert too, but not to us.
 SumoNet readNet(const std::string& path) {
     SumoNet net;
     pugi::xml_document document;
     document.load_file(path.c_str());
+    std::map<std::string, std::vector<int>> trafficLanes;  // by edge and netconvert's own lane, -1 = no traffic
     for (const pugi::xml_node& edge : document.child("net").children("edge")) {
-        const auto lanes = edge.children("lane");
-        if (edge.attribute("function").empty())
-            net.lanes[edge.attribute("id").value()] = int(std::distance(lanes.begin(), lanes.end()));
+        if (!edge.attribute("function").empty()) continue;
+        const std::string id = wholeEdge(edge.attribute("id").value());
+        std::vector<int>& lanes = trafficLanes[id];
+        lanes.clear();
+        int count = 0;
+        for (const pugi::xml_node& lane : edge.children("lane")) {
+            const std::string type = lane.attribute("type").value();
+            lanes.push_back(type == "driving" || type == "bus" ? count++ : -1);
+        }
+        net.lanes[id] = count;
     }
     for (const pugi::xml_node& node : document.child("net").children("connection")) {
-        const std::string from = node.attribute("from").value(), to = node.attribute("to").value();
-        if (from[0] != ':')
-            net.connections.insert({{from, node.attribute("fromLane").as_int()}, {to, node.attribute("toLane").as_int()}});
+        const std::string from = wholeEdge(node.attribute("from").value()), to = wholeEdge(node.attribute("to").value());
+        if (from[0] == ':' || from == to) continue;
+        const LaneName lane{from, trafficLanes[from].at(node.attribute("fromLane").as_int())};
+        net.connections.insert({lane, {to, trafficLanes[to].at(node.attribute("toLane").as_int())}});
     }
     return net;
 }
