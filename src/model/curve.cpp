@@ -14,7 +14,8 @@ constexpr double kMinSteps = 4, kMaxSteps = 4000;  // per segment
 constexpr double kSampleTurnCos = 0.9997806835;    // of 1.2 degrees of heading
 constexpr double kSampleGradeTurn = 0.004363323;   // rad, 0.25 degrees of grade
 constexpr double kSampleDistance = 12;             // m, at the latest after this
-constexpr double kSamePoint = 0.0001;              // m
+constexpr double kSamePoint = 0.0001;              // m, between dense points
+constexpr double kNoDirection = 0.01;              // m; points nearer than this say nothing about where the road heads
 
 // A centripetal Catmull-Rom segment from p1 to p2 as a cubic in t from 0 to 1.
 struct Cubic {
@@ -48,6 +49,17 @@ void addDense(std::vector<DensePoint>& line, const dvec3& pos, const dvec3& dir)
     line.push_back({pos, direction(dir), line.empty() ? 0 : line.back().s + step});
 }
 
+// The points that shape the line. A control point that lies on its road's end gives way to it.
+std::vector<glm::vec3> distinctPoints(const std::vector<glm::vec3>& points) {
+    const auto near = [](const glm::vec3& a, const glm::vec3& b) { return glm::distance(dvec3(a), dvec3(b)) < kNoDirection; };
+    std::vector<glm::vec3> distinct{points.front()};
+    for (size_t i = 1; i + 1 < points.size(); ++i)
+        if (!near(distinct.back(), points[i])) distinct.push_back(points[i]);
+    if (distinct.size() > 1 && near(distinct.back(), points.back())) distinct.pop_back();
+    distinct.push_back(points.back());
+    return distinct;
+}
+
 // Points every 20 cm along the spline. In double: in float, a few kilometres from the origin, tangents would be degrees off.
 std::vector<DensePoint> denseLine(const std::vector<glm::vec3>& points, const glm::vec3* before, const glm::vec3* after) {
     const size_t segments = points.size() - 1;
@@ -59,12 +71,8 @@ std::vector<DensePoint> denseLine(const std::vector<glm::vec3>& points, const gl
         if (glm::distance(p0, p1) < 0.001) p0 = 2.0 * p1 - p2;
         if (glm::distance(p3, p2) < 0.001) p3 = 2.0 * p2 - p1;
 
-        const double chord = glm::distance(p1, p2);
-        if (chord < kSamePoint) {
-            addDense(line, p1, p2 - p1);
-            continue;
-        }
         const Cubic cubic = centripetal(p0, p1, p2, p3);
+        const double chord = glm::distance(p1, p2);
         const int steps = int(std::max(kMinSteps, std::min(kMaxSteps, std::ceil(chord / kDenseStep))));  // NaN gives the most
         for (int j = i == 0 ? 0 : 1; j <= steps; ++j) {
             const double t = double(j) / steps;
@@ -100,7 +108,7 @@ glm::vec3 catmullRom(const glm::vec3& p0, const glm::vec3& p1, const glm::vec3& 
 Curve buildCurve(const std::vector<glm::vec3>& points, const glm::vec3* before, const glm::vec3* after) {
     Curve curve;
     if (points.size() < 2) return curve;
-    std::vector<DensePoint> line = denseLine(points, before, after);
+    std::vector<DensePoint> line = denseLine(distinctPoints(points), before, after);
     if (line.size() < 2) {  // all points coincide
         const dvec3 p = points[0];
         line = {{p, {1, 0, 0}, 0}, {p + dvec3(0.01, 0, 0), {1, 0, 0}, 0.01}};

@@ -7,7 +7,8 @@ namespace {
 
 // Lists are nearly always in the order of their ids: bisect first, scan only when that fails.
 template <class List>
-auto* findById(List& list, uint32_t id) {
+auto findById(List& list, uint32_t id) -> decltype(list.data()) {
+    if (id == 0) return nullptr;  // "none" is asked for often
     const auto it = std::lower_bound(list.begin(), list.end(), id, [](const auto& item, uint32_t key) { return item.id < key; });
     if (it != list.end() && it->id == id) return &*it;
     const auto any = std::find_if(list.begin(), list.end(), [id](const auto& item) { return item.id == id; });

@@ -10,17 +10,19 @@
 namespace {
 
 constexpr float kShortestPiece = 0.5f;  // m, that splitting leaves of a road where it can
+constexpr float kAtCut = 1;             // m; a control point this near to a new node would turn the road's end
 
 template <class List>
 void eraseId(List& list, uint32_t id) {
     std::erase_if(list, [id](const auto& item) { return item.id == id; });
 }
 
-// In 3-D, so that a spiral ramp is found on the right level.
-float nearestStation(const Curve& curve, const glm::vec3& p) {
-    float best = INFINITY, station = 0;
+// In 3-D, so that a spiral ramp is found on the right level. `past` skips what lies before that station.
+float nearestStation(const Curve& curve, const glm::vec3& p, float past) {
+    float best = INFINITY, station = past;
     for (size_t i = 1; i < curve.samples.size(); ++i) {
         const CurveSample &from = curve.samples[i - 1], &to = curve.samples[i];
+        if (to.s <= past) continue;
         const glm::vec3 chord = to.pos - from.pos;
         const float length2 = glm::dot(chord, chord);
         const float t = length2 > 1e-9f ? std::clamp(glm::dot(p - from.pos, chord) / length2, 0.0f, 1.0f) : 0;
@@ -33,9 +35,16 @@ float nearestStation(const Curve& curve, const glm::vec3& p) {
     return station;
 }
 
+// How many control points lie before a station. The curve passes them in order, also where it crosses itself.
 int ctrlBefore(const Road& road, const Curve& curve, float s) {
-    return int(
-        std::count_if(road.ctrl.begin(), road.ctrl.end(), [&](const glm::vec3& p) { return nearestStation(curve, p) < s; }));
+    int count = 0;
+    float station = 0;
+    for (const glm::vec3& p : road.ctrl) {
+        station = nearestStation(curve, p, station);
+        if (!(station < s)) break;
+        ++count;
+    }
+    return count;
 }
 
 // Road `head` was cut at a station; what lay beyond is now road `tail`.
@@ -143,7 +152,8 @@ uint32_t Network::splitRoad(uint32_t id, float s, uint32_t* first, uint32_t* sec
     const float at = s > kShortestPiece ? std::min(s, std::max(curve.length - kShortestPiece, kShortestPiece)) : kShortestPiece;
 
     Road tail = *whole;
-    const uint32_t node = addNode(curve.at(at).pos);
+    const glm::vec3 cutPos = curve.at(at).pos;
+    const uint32_t node = addNode(cutPos);
     tail.id = nextId++;
     tail.a = node;
     tail.crosswalkA = tail.stopLineA = true;
@@ -154,8 +164,10 @@ uint32_t Network::splitRoad(uint32_t id, float s, uint32_t* first, uint32_t* sec
     head.b = node;
     head.crosswalkB = head.stopLineB = true;
     head.offB = 0;
+    const auto atCut = [&](const glm::vec3& p) { return glm::distance(p, cutPos) < kAtCut; };
     head.ctrl.resize(before);
-    tail.ctrl.erase(tail.ctrl.begin(), tail.ctrl.begin() + before);
+    while (!head.ctrl.empty() && atCut(head.ctrl.back())) head.ctrl.pop_back();
+    tail.ctrl.erase(tail.ctrl.begin(), std::find_if_not(tail.ctrl.begin() + before, tail.ctrl.end(), atCut));
     head.profile.splitShape(at, tail.profile);
 
     const Cut cut{id, tail.id, at};

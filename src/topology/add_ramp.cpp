@@ -201,7 +201,7 @@ uint32_t addEntrance(Ramp& ramp) {
 
     const Profile whole = ramp.profile();
     uint32_t before, after;
-    const uint32_t split = splitForLanes(map, ramp.road, ramp.s, before, after);
+    const uint32_t split = map.splitRoad(ramp.road, ramp.s, &before, &after);
     if (!split) return ramp.fail("Could not split the road.");
     const AuxLanes added = addAuxLanes(ramp, map.road(after)->profile, aux.full, aux.taper, false);
     if (!edgeLanes.empty()) {

@@ -85,17 +85,6 @@ Profile subProfile(const Profile& whole, int first, int last) {
     return part;
 }
 
-uint32_t splitForLanes(Network& map, uint32_t road, float s, uint32_t& first, uint32_t& second) {
-    constexpr float kAtNode = 1;  // m
-    const uint32_t node = map.splitRoad(road, s, &first, &second);
-    if (!node) return 0;
-    const glm::vec3 pos = map.node(node)->pos;
-    const auto atNode = [&](const glm::vec3& p) { return glm::distance(p, pos) < kAtNode; };
-    std::erase_if(map.road(first)->ctrl, atNode);
-    std::erase_if(map.road(second)->ctrl, atNode);
-    return node;
-}
-
 uint32_t branchOff(Network& map, uint32_t roadId, int lane, float s, int side, const std::vector<glm::vec3>& points,
                    std::string* error) {
     const Road* found = map.road(roadId);
@@ -117,7 +106,7 @@ uint32_t branchOff(Network& map, uint32_t roadId, int lane, float s, int side, c
     if (last - first + 1 == n) return refuse(error, "That would branch off every lane; pick a lane nearer the edge.");
 
     uint32_t trunkId, restId;
-    const uint32_t split = splitForLanes(map, roadId, s, trunkId, restId);
+    const uint32_t split = map.splitRoad(roadId, s, &trunkId, &restId);
     if (!split) return refuse(error, "Could not split the road.");
     map.node(split)->split = true;
     map.node(split)->trunk = trunkId;
@@ -172,7 +161,7 @@ uint32_t Network::mergeRoadInto(uint32_t roadId, bool endB, uint32_t targetId, f
     const float ownLeft = against ? -arriving->profile.edge(addedLanes, end) : arriving->profile.edge(0, end);
 
     uint32_t firstId, secondId;
-    const uint32_t split = splitForLanes(*this, targetId, s, firstId, secondId);
+    const uint32_t split = splitRoad(targetId, s, &firstId, &secondId);
     if (!split) return refuse(error, "Could not split the road.");
     Road& joined = *road(roadId);
     (endB ? joined.b : joined.a) = split;

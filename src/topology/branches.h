@@ -11,10 +11,6 @@
 
 struct Network;
 
-// `Network::splitRoad` where lanes will leave or join: the pieces keep no control point at the new node, which would leave
-// the split without a direction.
-uint32_t splitForLanes(Network& map, uint32_t road, float s, uint32_t& first, uint32_t& second);
-
 // `Network::branchLanes` for a known side: +1 takes the lanes from `lane` to the right edge, -1 those to the left edge.
 // 0 goes where the last point lies.
 uint32_t branchOff(Network& map, uint32_t road, int lane, float s, int side, const std::vector<glm::vec3>& points,

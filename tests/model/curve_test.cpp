@@ -54,6 +54,15 @@ TEST(Curve, PhantomPointsMakeTwoRoadsMeetInOneTangent) {
     expectNear(in.samples.back().dir, out.samples.front().dir, 1e-4f);
 }
 
+TEST(Curve, APointOnTheRoadsEndDoesNotTurnIt) {
+    const glm::vec3 a(0, 0, 0), b(0, 0, 120), hair(0.003f, 0, 0);
+    for (const std::vector<glm::vec3>& points : {std::vector{a, a, b}, {a, a + hair, b}, {a, b, b}, {a, b + hair, b}}) {
+        const Curve curve = buildCurve(points, nullptr, nullptr);
+        for (const CurveSample& end : {curve.samples.front(), curve.samples.back()}) expectNear(end.dir, {0, 0, 1}, 1e-3f);
+        expectNear(curve.samples.back().pos, b);
+    }
+}
+
 TEST(Curve, DamagedInputIsAbsorbed) {
     EXPECT_TRUE(buildCurve({{1, 2, 3}}, nullptr, nullptr).samples.empty());
     EXPECT_EQ(Curve().at(3).pos, glm::vec3(0));

@@ -88,6 +88,37 @@ TEST(SplitRoad, CutsASpiralRampOnTheRightLevel) {
     EXPECT_EQ(map.road(second)->ctrl.size(), 4u);
 }
 
+TEST(SplitRoad, AtAControlPointTheRoadKeepsItsCourse) {
+    for (const float beside : {-0.4f, 0.0f, 0.4f}) {
+        Network map = straightMap();
+        const uint32_t road = map.roads[0].id;
+        map.roads[0].ctrl = {{30, 0, 5}, {60, 0, 35}};
+        const Curve whole = map.roadCurve(map.roads[0]);
+        const float s = whole.closest({60, 0, 35}) + beside;
+        uint32_t second = 0;
+        map.splitRoad(road, s, nullptr, &second);
+        for (const Curve& piece : {map.roadCurve(*map.road(road)), map.roadCurve(*map.road(second))})
+            for (const CurveSample& sample : piece.samples) {
+                float off = 0;
+                const CurveSample was = whole.at(whole.closest(sample.pos, &off));
+                EXPECT_LT(off, 0.3f) << beside;
+                EXPECT_GT(glm::dot(was.dir, sample.dir), 0.99f) << beside << " at " << sample.pos.x;
+            }
+    }
+}
+
+TEST(SplitRoad, CutsARoadThatCrossesItself) {
+    Network map;
+    const uint32_t a = map.addNode({-50, 0, 0}), b = map.addNode({0, 0, -50});
+    const uint32_t road = map.addRoad(a, b, lanesProfile({1}));
+    map.road(road)->ctrl = {{0, 0, 0}, {60, 0, 0}, {60, 0, 60}, {0, 0, 60}, {0, 0, 0}};  // on level ground
+    const float length = map.roadCurve(*map.road(road)).length;
+    uint32_t second = 0;
+    map.splitRoad(road, 80, nullptr, &second);
+    EXPECT_EQ(map.road(road)->ctrl.size(), 1u);
+    EXPECT_NEAR(map.roadCurve(*map.road(road)).length + map.roadCurve(*map.road(second)).length, length, 8);
+}
+
 TEST(SplitRoad, TheFarNodeGoesOnWithThePieceThatEndsThere) {
     Network map = crossingMap();
     const uint32_t centre = map.nodes[0].id, outer = map.nodes[1].id, road = map.roads[0].id;
