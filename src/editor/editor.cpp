@@ -101,6 +101,7 @@ void Editor::frame(GLFWwindow*, float dt) {
     cameraInput(dt);
 
     if (geoCache.dirty()) {
+        keepMapSound();
         ++revision;
         const auto [counts, ms] = geoCache.update(network);
         if (counts) {
@@ -108,6 +109,19 @@ void Editor::frame(GLFWwindow*, float dt) {
             lastRebuildMs = ms;
         }
     }
+}
+
+// What follows from an edit by itself: tunnels go on through the junctions they reach, and lanes stay in line where roads join.
+void Editor::keepMapSound() {
+    if (!ImGui::IsMouseDown(0))
+        for (const uint32_t id : network.normalizeTunnels()) {
+            const Road* road = network.road(id);
+            if (!road) continue;
+            for (const uint32_t node : {road->a, road->b})
+                for (const uint32_t neighbour : network.roadsAt(node)) touchRoad(neighbour);
+        }
+    const bool wholeMap = geoCache.allDirty;
+    for (const uint32_t id : network.keepJoins(wholeMap ? nullptr : &geoCache.dirtyNodes)) touchRoad(id);
 }
 
 double Editor::idleInterval() const {

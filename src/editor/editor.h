@@ -135,6 +135,7 @@ private:
     void buildDemo();
     void ui();
     void shortcuts();
+    void keepMapSound();
     void placeCameraFromEnvironment();
     void startCameraDrag(bool leftOrbits);
     void wheelZoom();

@@ -244,8 +244,8 @@ void main() {
     float fresnel = 0.03 + 0.97 * pow(1.0 - max(dot(n, look), 0.0), 5.0);
     vec3 mirrored = reflect(-look, n);
     vec3 sky = mix(uHaze, uSkyColour * 1.5, clamp(mirrored.y * 1.6, 0.0, 1.0));
-    float light = dot(uSkyColour + uSunColour * max(uSun.y, 0.0), vec3(0.33));
-    vec3 deep = mix(vec3(0.10, 0.30, 0.30), vec3(0.012, 0.075, 0.10), 1.0 - exp(-depth * 0.5)) * light;
+    float light = 0.55 * dot(uSkyColour + uSunColour * max(uSun.y, 0.0), vec3(0.33));
+    vec3 deep = mix(vec3(0.09, 0.24, 0.25), vec3(0.012, 0.06, 0.095), 1.0 - exp(-depth * 0.5)) * light;
     float shadow = sunlit(vPos, vec3(0.0, 1.0, 0.0));
     vec3 glint = uSunColour * pow(max(dot(mirrored, uSun), 0.0), 320.0) * 2.2 * shadow;
     vec3 colour = mix(deep * (0.7 + 0.3 * shadow), sky, fresnel) + glint;
