@@ -61,14 +61,6 @@ constexpr std::tuple kProp{
 
 constexpr size_t kFewestAreaPoints = 3;
 
-// Signs name their kind, so that maps outlive a reordered catalogue.
-json signToJson(const Sign& sign) {
-    const std::vector<SignDef>& kinds = signCatalogue();
-    json out = toObject<kSign>(sign);
-    out["kind"] = sign.kind >= 0 && size_t(sign.kind) < kinds.size() ? kinds[sign.kind].id : "stop";
-    return out;
-}
-
 Sign signFromJson(const json& in) {
     Sign sign = fromObject<kSign, Sign>(in);
     sign.facing = sign.facing < 0 ? -1 : 1;
@@ -76,12 +68,6 @@ Sign signFromJson(const json& in) {
     if (const json* name = find(in, "kind")) name->get_to(kind);
     sign.kind = signIndex(kind);
     return sign;
-}
-
-json areaToJson(const Area& area) {
-    json out = toObject<kArea>(area);
-    out["pts"] = listToJson(area.pts, [](const glm::vec2& p) { return json::array({savable(p.x, 0), savable(p.y, 0)}); });
-    return out;
 }
 
 Area areaFromJson(const json& in) {
@@ -102,14 +88,35 @@ MapRoute routeFromJson(const json& in) {
 
 }  // namespace
 
+// Signs name their kind, so that maps outlive a reordered catalogue.
+json elementToJson(const Sign& sign) {
+    const std::vector<SignDef>& kinds = signCatalogue();
+    json out = toObject<kSign>(sign);
+    out["kind"] = sign.kind >= 0 && size_t(sign.kind) < kinds.size() ? kinds[sign.kind].id : "stop";
+    return out;
+}
+
+json elementToJson(const Area& area) {
+    json out = toObject<kArea>(area);
+    out["pts"] = listToJson(area.pts, [](const glm::vec2& p) { return json::array({savable(p.x, 0), savable(p.y, 0)}); });
+    return out;
+}
+
+json elementToJson(const Decal& decal) { return toObject<kDecal>(decal); }
+json elementToJson(const Pier& pier) { return toObject<kPier>(pier); }
+json elementToJson(const Barrier& barrier) { return toObject<kBarrier>(barrier); }
+json elementToJson(const Tunnel& tunnel) { return toObject<kTunnel>(tunnel); }
+json elementToJson(const Prop& prop) { return toObject<kProp>(prop); }
+
 void elementsToJson(const Network& map, json& document) {
-    document["signs"] = listToJson(map.signs, signToJson);
-    document["decals"] = listToJson(map.decals, toObject<kDecal, Decal>);
-    document["piers"] = listToJson(map.piers, toObject<kPier, Pier>);
-    document["barriers"] = listToJson(map.barriers, toObject<kBarrier, Barrier>);
-    document["areas"] = listToJson(map.areas, areaToJson);
-    document["tunnels"] = listToJson(map.tunnels, toObject<kTunnel, Tunnel>);
-    document["props"] = listToJson(map.props, toObject<kProp, Prop>);
+    const auto write = [](const auto& element) { return elementToJson(element); };
+    document["signs"] = listToJson(map.signs, write);
+    document["decals"] = listToJson(map.decals, write);
+    document["piers"] = listToJson(map.piers, write);
+    document["barriers"] = listToJson(map.barriers, write);
+    document["areas"] = listToJson(map.areas, write);
+    document["tunnels"] = listToJson(map.tunnels, write);
+    document["props"] = listToJson(map.props, write);
     if (!map.routes.empty()) document["routes"] = listToJson(map.routes, routeToJson);
 }
 

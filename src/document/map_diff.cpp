@@ -20,15 +20,6 @@ constexpr const char* kKindNames[] = {"added", "removed", "changed"};
 constexpr float kPathStep = 4;  // m between the points of a road's path
 constexpr size_t kSummaryParts = 3;
 
-struct Section {
-    const char* key;
-    const char* category;
-};
-constexpr Section kSections[] = {
-    {"nodes", "junction"},   {"roads", "road"}, {"signs", "sign"},     {"decals", "marking"}, {"piers", "pier"},
-    {"barriers", "barrier"}, {"areas", "area"}, {"tunnels", "tunnel"}, {"props", "prop"},
-};
-
 // What the user calls the change of a key. A key without a row is called by its own name.
 using Words = std::map<std::string_view, const char*>;
 const Words kRoadWords = {
@@ -95,109 +86,161 @@ std::string fieldsChanged(std::string_view category, const json& older, const js
     return list;
 }
 
-std::vector<glm::vec3> pathOf(const Network& map, uint32_t id) {
+// --- What differs ---
+
+// Everything about a road, where its own comparison only asks for the lane layout. A new field must be named here to compile.
+bool same(const Profile& x, const Profile& y) {
+    const auto fields = [](const Profile& profile) {
+        const auto& [name, lanes, marks, offset, pin, shape, spans, easeA, easeB] = profile;
+        return std::tie(name, lanes, marks, offset, pin, shape, spans, easeA, easeB);
+    };
+    return fields(x) == fields(y);
+}
+
+bool same(const Road& x, const Road& y) {
+    const auto fields = [](const Road& road) {
+        const auto& [id, a, b, ctrl, profile, lightsLeft, lightsRight, lightSpacing, lightModel, treesLeft, treesRight,
+                     treeSpacing, treeModel, crosswalkA, crosswalkB, stopLineA, stopLineB, arrows, offA, offB, bankMode, bank,
+                     bankMax] = road;
+        return std::tie(id, a, b, ctrl, lightsLeft, lightsRight, lightSpacing, lightModel, treesLeft, treesRight, treeSpacing,
+                        treeModel, crosswalkA, crosswalkB, stopLineA, stopLineB, arrows, offA, offB, bankMode, bank, bankMax);
+    };
+    return fields(x) == fields(y) && same(x.profile, y.profile);
+}
+
+template <class Element>
+bool same(const Element& x, const Element& y) {
+    return x == y;
+}
+
+// By ascending id; of two elements with one id the later one counts.
+template <class Element>
+std::vector<const Element*> byId(const std::vector<Element>& list) {
+    std::vector<const Element*> elements;
+    for (const Element& element : list) elements.push_back(&element);
+    std::stable_sort(elements.begin(), elements.end(), [](const Element* a, const Element* b) { return a->id < b->id; });
+    std::vector<const Element*> unique;
+    for (const Element* element : elements) {
+        if (!unique.empty() && unique.back()->id == element->id) unique.pop_back();
+        unique.push_back(element);
+    }
+    return unique;
+}
+
+struct Found {
+    MapChange change;
+    json element;  // as the map file has it: of the newer map, unless it was removed
+};
+
+struct Comparison {
+    const Network &older, &newer;
+    std::vector<Found> found;
+    std::unordered_set<uint32_t> movedNodes;
+};
+
+// Documents are compared only where the records differ: most of a map is the same, and documents are slow.
+template <class Element>
+void compareLists(Comparison& c, const char* category, std::vector<Element> Network::*list, json (*write)(const Element&)) {
+    const std::vector<const Element*> before = byId(c.older.*list), after = byId(c.newer.*list);
+    const auto add = [&](Kind kind, uint32_t id, json element, const std::string& detail = "") {
+        c.found.push_back({{.kind = kind, .category = category, .id = id, .detail = detail, .path = {}}, std::move(element)});
+    };
+
+    std::vector<const Element*> removed;
+    auto old = before.begin();
+    for (const Element* element : after) {
+        while (old != before.end() && (*old)->id < element->id) removed.push_back(*old++);
+        if (old == before.end() || (*old)->id != element->id) {
+            add(Kind::Added, element->id, write(*element));
+            continue;
+        }
+        const Element& was = **old++;
+        if (same(was, *element)) continue;
+        const json from = write(was);
+        json to = write(*element);
+        if (from == to) continue;
+        if (std::is_same_v<Element, Node> && from["pos"] != to["pos"]) c.movedNodes.insert(element->id);
+        const std::string detail = fieldsChanged(category, from, to);
+        add(Kind::Changed, element->id, std::move(to), detail);
+    }
+    removed.insert(removed.end(), old, before.end());
+    for (const Element* element : removed) add(Kind::Removed, element->id, write(*element));
+}
+
+void compareElements(Comparison& c) {
+    compareLists(c, "junction", &Network::nodes, nodeToJson);
+    compareLists(c, "road", &Network::roads, roadToJson);
+    compareLists(c, "sign", &Network::signs, elementToJson);
+    compareLists(c, "marking", &Network::decals, elementToJson);
+    compareLists(c, "pier", &Network::piers, elementToJson);
+    compareLists(c, "barrier", &Network::barriers, elementToJson);
+    compareLists(c, "area", &Network::areas, elementToJson);
+    compareLists(c, "tunnel", &Network::tunnels, elementToJson);
+    compareLists(c, "prop", &Network::props, elementToJson);
+}
+
+// --- Where it lies ---
+
+std::vector<glm::vec3> pathAlong(const Curve& curve) {
     std::vector<glm::vec3> path;
-    const Road* road = map.road(id);
-    if (!road) return path;
-    const Curve curve = map.roadCurve(*road);
     for (int i = 0; i * kPathStep < curve.length; ++i) path.push_back(curve.at(i * kPathStep).pos);
     path.push_back(curve.at(curve.length).pos);
     return path;
 }
 
-// Where an element lies: on its road, else at its own place.
-glm::vec3 placeOf(const Network& map, const json& element, const Road* itself) {
-    const Road* road = itself;
-    if (!road && element.contains("road")) road = map.road(element["road"].get<uint32_t>());
+void place(MapChange& change, const json& element, const Network& map) {
+    const bool isRoad = change.category == "road";
+    const Road* road = isRoad                     ? map.road(change.id)
+                       : element.contains("road") ? map.road(element["road"].get<uint32_t>())
+                                                  : nullptr;
     if (road) {
         const Curve curve = map.roadCurve(*road);
-        return curve.at(!itself && element.contains("s") ? element["s"].get<float>() : curve.length / 2).pos;
+        change.pos = curve.at(!isRoad && element.contains("s") ? element["s"].get<float>() : curve.length / 2).pos;
+        if (isRoad) change.path = pathAlong(curve);
+    } else if (element.contains("pos")) {
+        change.pos = toVec3(element["pos"]);
     }
-    return element.contains("pos") ? toVec3(element["pos"]) : glm::vec3(0);
-}
-
-MapChange changeOf(const Network& map, const Section& section, Kind kind, const json& element) {
-    MapChange change;
-    change.kind = kind;
-    change.category = section.category;
-    change.id = element["id"].get<uint32_t>();
-    const bool isRoad = change.category == "road";
-    change.pos = placeOf(map, element, isRoad ? map.road(change.id) : nullptr);
-    if (isRoad) change.path = pathOf(map, change.id);
-    return change;
-}
-
-using Elements = std::map<uint32_t, const json*>;
-
-Elements byId(const json& document, const Section& section) {
-    Elements elements;
-    for (const json& element : document[section.key]) elements[element["id"].get<uint32_t>()] = &element;
-    return elements;
-}
-
-// Both maps as documents, and what was found so far.
-struct Comparison {
-    const Network &older, &newer;
-    const json olderDocument, newerDocument;
-    std::vector<MapChange> changes;
-    std::unordered_set<uint32_t> movedNodes;
-
-    Comparison(const Network& older, const Network& newer)
-        : older(older), newer(newer), olderDocument(networkToJson(older, false)), newerDocument(networkToJson(newer, false)) {}
-};
-
-void addNewAndChanged(Comparison& c, const Section& section, const Elements& before, const Elements& after) {
-    const Network::IndexScope index(c.newer);
-    for (const auto& [id, element] : after) {
-        const auto old = before.find(id);
-        if (old == before.end()) {
-            c.changes.push_back(changeOf(c.newer, section, Kind::Added, *element));
-        } else if (*old->second != *element) {
-            MapChange& change = c.changes.emplace_back(changeOf(c.newer, section, Kind::Changed, *element));
-            change.detail = fieldsChanged(section.category, *old->second, *element);
-            if (&section == &kSections[0] && (*old->second)["pos"] != (*element)["pos"]) c.movedNodes.insert(id);
-        }
-    }
-}
-
-void addRemoved(Comparison& c, const Section& section, const Elements& before, const Elements& after) {
-    const Network::IndexScope index(c.older);
-    for (const auto& [id, element] : before)
-        if (!after.contains(id)) c.changes.push_back(changeOf(c.older, section, Kind::Removed, *element));
-}
-
-// Nodes where roads only go on are points to the user.
-void namePoints(const Network& map, bool removed, std::vector<MapChange>& changes) {
-    const Network::IndexScope index(map);
-    for (MapChange& change : changes) {
-        if (change.category != "junction" || (change.kind == Kind::Removed) != removed) continue;
-        const Node* node = map.node(change.id);
-        if (node && !node->isIntersection(map)) change.category = "point";
-    }
+    // Nodes where roads only go on are points to the user.
+    const Node* node = change.category == "junction" ? map.node(change.id) : nullptr;
+    if (node && !node->isIntersection(map)) change.category = "point";
 }
 
 // A road changes its shape with its end nodes, though nothing in its own record does.
 void addBentRoads(Comparison& c) {
     if (c.movedNodes.empty()) return;
-    std::unordered_map<uint32_t, size_t> roadChanges;
-    for (size_t i = 0; i < c.changes.size(); ++i)
-        if (c.changes[i].category == "road") roadChanges[c.changes[i].id] = i;
+    std::unordered_map<uint32_t, size_t> known;
+    for (size_t i = 0; i < c.found.size(); ++i)
+        if (c.found[i].change.category == "road") known[c.found[i].change.id] = i;
 
-    const Network::IndexScope index(c.newer);
     for (const Road& road : c.newer.roads) {
         if (!c.movedNodes.contains(road.a) && !c.movedNodes.contains(road.b)) continue;
-        if (const auto known = roadChanges.find(road.id); known != roadChanges.end()) {
-            MapChange& change = c.changes[known->second];
+        if (const auto at = known.find(road.id); at != known.end()) {
+            MapChange& change = c.found[at->second].change;
             if (change.kind == Kind::Changed && change.detail.find("shape") == std::string::npos)
                 change.detail += change.detail.empty() ? "shape" : ", shape";
         } else if (c.older.road(road.id)) {
-            MapChange change{
-                .kind = Kind::Changed, .category = "road", .id = road.id, .detail = "shape", .path = pathOf(c.newer, road.id)};
+            MapChange& change = c.found.emplace_back().change;
+            change = {.category = "road", .id = road.id, .detail = "shape", .path = pathAlong(c.newer.roadCurve(road))};
             change.pos = change.path[change.path.size() / 2];
-            c.changes.push_back(std::move(change));
         }
     }
 }
+
+void placeChanges(Comparison& c) {
+    const auto placeIn = [&](const Network& map, bool removed) {
+        for (Found& found : c.found)
+            if ((found.change.kind == Kind::Removed) == removed) place(found.change, found.element, map);
+    };
+    {
+        const Network::IndexScope index(c.older);
+        placeIn(c.older, true);
+    }
+    const Network::IndexScope index(c.newer);
+    placeIn(c.newer, false);
+    addBentRoads(c);
+}
+
+// --- Scenarios, terrain and settings ---
 
 std::map<std::string, std::string> fingerprintsByName(const Network& map) {
     std::map<std::string, std::string> fingerprints;
@@ -205,10 +248,10 @@ std::map<std::string, std::string> fingerprintsByName(const Network& map) {
     return fingerprints;
 }
 
-void addScenarios(Comparison& c) {
+void addScenarios(const Comparison& c, std::vector<MapChange>& changes) {
     const auto before = fingerprintsByName(c.older), after = fingerprintsByName(c.newer);
     const auto add = [&](Kind kind, const std::string& name) {
-        c.changes.push_back({.kind = kind, .category = "scenario", .detail = name, .path = {}});
+        changes.push_back({.kind = kind, .category = "scenario", .detail = name, .path = {}});
     };
     for (const auto& [name, fingerprint] : after) {
         const auto old = before.find(name);
@@ -227,31 +270,28 @@ bool sameSamples(const Terrain::Samples& a, const Terrain::Samples& b) {
     return a && b && a->size() == b->size() && std::memcmp(a->data(), b->data(), a->size() * sizeof(float)) == 0;
 }
 
-bool sameSettings(const json& older, const json& newer) {
-    const auto same = [&](const char* key) { return member(older, key) == member(newer, key); };
-    return same("geoOrigin") && same("library") && same("attribution");
+json settingsOf(const Network& map) {
+    Network settings;
+    settings.geoOrigin = map.geoOrigin;
+    settings.library = map.library;
+    settings.attribution = map.attribution;
+    return networkToJson(settings, false);
 }
 
 }  // namespace
 
 MapDiff diffNetworks(const Network& older, const Network& newer) {
-    Comparison c(older, newer);
-    for (const Section& section : kSections) {
-        const Elements before = byId(c.olderDocument, section), after = byId(c.newerDocument, section);
-        addNewAndChanged(c, section, before, after);
-        addRemoved(c, section, before, after);
-    }
-    namePoints(older, true, c.changes);
-    namePoints(newer, false, c.changes);
-    addBentRoads(c);
-    addScenarios(c);
+    Comparison c{older, newer, {}, {}};
+    compareElements(c);
+    placeChanges(c);
 
     MapDiff diff;
-    diff.changes = std::move(c.changes);
+    for (Found& found : c.found) diff.changes.push_back(std::move(found.change));
+    addScenarios(c, diff.changes);
     const Terrain &a = older.terrain, &b = newer.terrain;
     diff.terrain = a.resX != b.resX || a.resZ != b.resZ || !sameSamples(a.heights, b.heights);
     diff.water = !sameSamples(a.water, b.water);
-    diff.settings = !sameSettings(c.olderDocument, c.newerDocument);
+    diff.settings = settingsOf(older) != settingsOf(newer);
     return diff;
 }
 

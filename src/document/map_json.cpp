@@ -8,12 +8,16 @@ namespace {
 
 constexpr int kVersion = 2;
 constexpr uint32_t kIdsUsedUp = std::numeric_limits<uint32_t>::max();
+constexpr const char* kNoIdsLeft = "the map has no ids left for new elements";
 
 // Maps of version 1 had piers under every high road without storing them.
 constexpr int kLastVersionWithoutPiers = 1;
-constexpr float kPierSpacing = 24;         // m
-constexpr float kLongestPierRoad = 1e5f;   // m; what is longer is damage, not a bridge
+constexpr float kPierSpacing = 24;  // m
+
+// Beyond these a map is damaged, and its piers would take minutes and gigabytes.
+constexpr float kLongestPierRoad = 1e5f;   // m
 constexpr float kLongestPierRoads = 1e7f;  // m, all together
+constexpr int kMostPierArms = 100;         // at one junction
 
 constexpr std::tuple kGeoOrigin{
     Field{"lat", &GeoOrigin::lat},         Field{"lon", &GeoOrigin::lon},           Field{"crs", &GeoOrigin::crs},
@@ -71,31 +75,29 @@ void repairNextId(Network& map) {
         std::max({largestId(map.nodes), largestId(map.roads), largestId(map.decals), largestId(map.signs), largestId(map.props),
                   largestId(map.piers), largestId(map.tunnels), largestId(map.barriers), largestId(map.areas)});
     const uint64_t next = std::max<uint64_t>(map.nextId, largest + 1);
-    if (next >= kIdsUsedUp) throw std::out_of_range("the map has no ids left for new elements");
+    if (next >= kIdsUsedUp) throw std::out_of_range(kNoIdsLeft);
     map.nextId = uint32_t(next);
 }
 
-float lengthAlongPoints(const Network& map, const Road& road) {
-    const Node *a = map.node(road.a), *b = map.node(road.b);
-    if (!a || !b) return 0;
+float lengthAlongPoints(const std::vector<glm::vec3>& points) {
     float length = 0;
-    glm::vec3 last = a->pos;
-    for (const glm::vec3& point : road.ctrl) {
-        length += glm::distance(last, point);
-        last = point;
-    }
-    return length + glm::distance(last, b->pos);
+    for (size_t i = 1; i < points.size(); ++i) length += glm::distance(points[i - 1], points[i]);
+    return length;
 }
 
 void addLegacyPiers(Network& map, const std::vector<uint32_t>& roads) {
     const Network::IndexScope index(map);
+    const uint32_t firstPier = map.nextId;
     float total = 0;
     for (const uint32_t id : roads) {
-        const float length = lengthAlongPoints(map, *map.road(id));
-        if (length > kLongestPierRoad || total + length > kLongestPierRoads) continue;
+        const Road& road = *map.road(id);
+        const float length = lengthAlongPoints(map.roadPoints(road));
+        const int arms = std::max(map.degree(road.a), map.degree(road.b));
+        if (length > kLongestPierRoad || total + length > kLongestPierRoads || arms > kMostPierArms) continue;
         total += length;
         map.fillPiers(id, kPierSpacing);
     }
+    if (map.nextId < firstPier) throw std::out_of_range(kNoIdsLeft);  // counted past the end
     repairNextId(map);
 }
 

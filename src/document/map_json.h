@@ -30,7 +30,15 @@ Scenario scenarioFromJson(const nlohmann::json& in);
 nlohmann::json pointJson(const ScenarioPoint& point);
 ScenarioPoint pointFromJson(const nlohmann::json& in);
 
-// Signs, decals, piers, barriers, areas, tunnels, props and routes.
+nlohmann::json elementToJson(const Sign& sign);
+nlohmann::json elementToJson(const Decal& decal);
+nlohmann::json elementToJson(const Pier& pier);
+nlohmann::json elementToJson(const Barrier& barrier);
+nlohmann::json elementToJson(const Area& area);
+nlohmann::json elementToJson(const Tunnel& tunnel);
+nlohmann::json elementToJson(const Prop& prop);
+
+// The lists of all these, and the routes.
 void elementsToJson(const Network& map, nlohmann::json& document);
 void elementsFromJson(const nlohmann::json& document, Network& map);
 

@@ -72,6 +72,8 @@ struct Node {
 
     bool isIntersection(const Network& map) const;
     bool allows(uint32_t from, uint32_t to) const;
+
+    bool operator==(const Node&) const = default;
 };
 
 struct Road {
@@ -109,6 +111,8 @@ struct Decal {
     float rot = 0;     // degrees about the vertical
     float length = 5;  // m along the road; the width follows from the picture
     glm::vec3 pos{0};
+
+    bool operator==(const Decal&) const = default;
 };
 
 struct Sign {
@@ -118,6 +122,8 @@ struct Sign {
     int facing = 1;    // +1 is read by traffic from `a` to `b`, -1 by the other way
     int kind = 0;      // of the sign catalogue
     float value = 50;  // the number shown
+
+    bool operator==(const Sign&) const = default;
 };
 
 // A free-standing model.
@@ -127,6 +133,8 @@ struct Prop {
     glm::vec3 pos{0};
     float yaw = 0;  // degrees
     float scale = 1;
+
+    bool operator==(const Prop&) const = default;
 };
 
 struct Pier {
@@ -134,6 +142,8 @@ struct Pier {
     uint32_t road = 0;
     float s = 0, lateral = 0;
     float width = 0;  // m, 0 = sized from the road
+
+    bool operator==(const Pier&) const = default;
 };
 
 struct Tunnel {
@@ -142,6 +152,8 @@ struct Tunnel {
     float s0 = 0, s1 = 0;    // in order, but readers take the smaller and the larger
     float diameter = 0;      // m, 0 = fits the road
     bool automatic = false;  // made where a tunnel goes on through a junction
+
+    bool operator==(const Tunnel&) const = default;
 };
 
 struct Barrier {
@@ -151,6 +163,8 @@ struct Barrier {
     float s0 = 0, s1 = 0;  // in either order
     BarrierLine line = BarrierLine::RightEdge;
     float shift = 0;  // m, off the line
+
+    bool operator==(const Barrier&) const = default;
 };
 
 struct Area {
@@ -161,6 +175,8 @@ struct Area {
     Kind kind = Kind::Painted;
     std::vector<glm::vec2> pts;  // outline as (s, t)
     float height = 0.15f;        // m, of an island
+
+    bool operator==(const Area&) const = default;
 };
 const char* areaKindName(Area::Kind kind);
 bool insideArea(const Area& area, float s, float t);

@@ -22,6 +22,8 @@ struct Lane {
     bool treesLeft = false, treesRight = false;
     uint8_t turns = kTurnAuto;  // `Turn` bits
     float speed = 0;            // km/h, 0 = no limit
+
+    bool operator==(const Lane&) const = default;
 };
 
 // Whether traffic drives in the lane (narrower than the lane type's own `traffic` flag: bicycles do not count).
@@ -59,6 +61,8 @@ struct EndEase {
     float gore = 0;        // m, length of the gore shaped at this end
 
     bool active() const { return len > 0 && !d.empty(); }
+
+    bool operator==(const EndEase&) const = default;
 };
 
 struct Profile {

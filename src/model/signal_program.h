@@ -12,6 +12,8 @@ struct SignalPhase {
     float green = 25;             // s
     float yellow = 3;             // s
     float allRed = 2;             // s
+
+    bool operator==(const SignalPhase&) const = default;
 };
 
 struct SignalGroup {
@@ -21,6 +23,8 @@ struct SignalGroup {
     Kind kind = Kind::Vehicles;
     std::vector<uint32_t> roads;  // approaches, or the roads whose crossings are served
     int turns = 0;                // `Turn` bits of a vehicle group; 0 = every movement
+
+    bool operator==(const SignalGroup&) const = default;
 };
 
 struct SignalStage {
@@ -32,6 +36,8 @@ struct SignalStage {
     float maxGreen = 40;              // s
     float gap = 3;                    // s, each detection extends the green by this much
     std::vector<int> detectors;       // indices of the detectors that call this stage
+
+    bool operator==(const SignalStage&) const = default;
 };
 
 struct SignalDetector {
@@ -41,6 +47,8 @@ struct SignalDetector {
     float distance = 30;  // m, of its far end before the stop line
     float length = 2;     // m
     bool button = false;  // a pedestrian's push button rather than a loop in the road
+
+    bool operator==(const SignalDetector&) const = default;
 };
 
 struct SignalProgram {
@@ -49,4 +57,6 @@ struct SignalProgram {
     std::vector<SignalStage> stages;
     std::vector<SignalDetector> detectors;
     float offset = 0;  // s into the cycle at time 0
+
+    bool operator==(const SignalProgram&) const = default;
 };

@@ -3,8 +3,13 @@
 #include <gtest/gtest.h>
 
 #include <functional>
+#include <nlohmann/json.hpp>
 
+#include "app/files.h"
+#include "document/map_file.h"
 #include "support/maps.h"
+
+using nlohmann::json;
 
 namespace {
 
@@ -16,7 +21,43 @@ std::string describe(const MapDiff& diff) {
     return text;
 }
 
+// Another value of the same type.
+void alter(json& value) {
+    if (value.is_boolean())
+        value = !value.get<bool>();
+    else if (value.is_string())
+        value = value.get<std::string>() + "x";
+    else if (value.is_number_integer())
+        value = value.get<int>() + 1;
+    else
+        value = value.get<double>() + 0.25;
+}
+
 }  // namespace
+
+TEST(MapDiff, SeesEveryFieldThatTheMapFileStores) {
+    std::string text;
+    ASSERT_TRUE(readFile(KORVANTIS_SOURCE_DIR "/tests/document/everything.json", text));
+    const json document = json::parse(text);
+    Network base;
+    ASSERT_TRUE(networkFromString(base, text, nullptr));
+    const std::string baseText = networkToString(base, -1, false);
+
+    int altered = 0;
+    const json leaves = document.flatten();
+    for (const char* section : {"/nodes/", "/roads/", "/signs/", "/decals/", "/piers/", "/barriers/", "/areas/", "/tunnels/",
+                                "/props/", "/scenarios/", "/library/", "/geoOrigin/"})
+        for (const auto& [where, value] : leaves.items()) {
+            if (where.rfind(section, 0) != 0 || value.is_null()) continue;  // null stands for an empty list
+            json edited = document;
+            alter(edited[json::json_pointer(where)]);
+            Network map;
+            if (!networkFromString(map, edited.dump(), nullptr) || networkToString(map, -1, false) == baseText) continue;
+            EXPECT_NE("no change", diffNetworks(base, map).summary()) << where;
+            ++altered;
+        }
+    EXPECT_GT(altered, 300);
+}
 
 TEST(MapDiff, NamesWhatTheUserChanged) {
     // A straight road over a point in its middle, with a sign.

@@ -14,6 +14,7 @@
 #include "app/files.h"
 #include "document/base64.h"
 #include "support/maps.h"
+#include "support/random_edits.h"
 
 namespace fs = std::filesystem;
 using nlohmann::json;
@@ -72,7 +73,13 @@ TEST_F(MapFile, KeepsEveryFieldOfEveryRecord) {
 }
 
 TEST_F(MapFile, SecondSaveOfAnyMapHasTheSameBytes) {
-    const Network maps[] = {Network(), crossingMap(5), roundaboutMap(), splitMap(), bridgeMap(), tunnelMap(), cityMap(4)};
+    std::vector<Network> maps = {Network(), crossingMap(5), roundaboutMap(), splitMap(), bridgeMap(), tunnelMap(), cityMap(4)};
+    for (uint32_t seed = 1; seed <= 5; ++seed) {
+        Network& map = maps.emplace_back(cityMap(4));
+        furnish(map, map.roads.front().id);
+        RandomEdits edits(map, seed);
+        for (int i = 0; i < 100; ++i) edits.next();
+    }
     for (const Network& map : maps) {
         Network copy;
         ASSERT_TRUE(saveNetwork(map, path, &error) && loadNetwork(copy, path, &error)) << error;
