@@ -27,7 +27,7 @@ Daylight daylightOf(const RenderSettings& settings) {
     const glm::vec3 blue = glm::mix(glm::vec3(0.42f, 0.46f, 0.62f), glm::vec3(0.5f, 0.66f, 0.9f), high);
     light.sky = glm::mix(blue, glm::vec3(0.72f, 0.76f, 0.82f), clouds);
     light.ground = glm::vec3(0.27f, 0.26f, 0.22f);
-    light.haze = glm::mix(glm::mix(glm::vec3(1.1f, 0.82f, 0.66f), glm::vec3(0.92f, 1.12f, 1.36f), high),
+    light.haze = glm::mix(glm::mix(glm::vec3(1.1f, 0.82f, 0.66f), glm::vec3(0.74f, 1.0f, 1.34f), high),
                           glm::vec3(0.7f, 0.73f, 0.77f), clouds);
 
     const glm::vec3 night(0.035f, 0.045f, 0.075f);

@@ -407,7 +407,7 @@ void main() {
     vec4 far = uBack * vec4(vAt, 1.0, 1.0), near = uBack * vec4(vAt, -1.0, 1.0);
     vec3 dir = normalize(far.xyz / far.w - near.xyz / near.w);
     vec3 zenith = uSkyColour * uSkyColour * vec3(0.7, 0.95, 1.25);
-    vec3 colour = mix(uHaze, zenith, pow(clamp(dir.y, 0.0, 1.0), 0.42));
+    vec3 colour = mix(uHaze, zenith, 1.0 - exp(-4.5 * max(dir.y, 0.0)));
     if (dir.y < 0.0) colour = mix(uHaze, uHaze * 0.82, clamp(-dir.y * 3.0, 0.0, 1.0));
     float toSun = max(dot(dir, uSun), 0.0);
     colour += uSunColour * (pow(toSun, 900.0) * 3.0 + pow(toSun, 24.0) * 0.06) * (1.0 - uClouds);
