@@ -4,6 +4,8 @@
 #include <imgui.h>
 #include <imgui_internal.h>
 
+#include <algorithm>
+#include <cfloat>
 #include <deque>
 #include <set>
 
@@ -15,6 +17,8 @@ struct Event {
     bool down = false;
     float x = 0, y = 0;
 };
+
+constexpr float kNowhere = -FLT_MAX;  // where ImGui wants the pointer while it is outside
 
 std::deque<Event> gEvents;
 double gLastInput = 0;
@@ -33,6 +37,10 @@ void onKey(GLFWwindow*, int code, int, int action, int) {
     if (action != GLFW_REPEAT) input::key(code, action == GLFW_PRESS);  // ImGui repeats keys by itself
 }
 void onLetter(GLFWwindow*, unsigned letter) { push({Event::Letter, int(letter), true}); }
+void onEnter(GLFWwindow* window, int inside) {
+    // What the pointer left would stay lit. A drag goes on outside.
+    if (!inside && !glfwGetMouseButton(window, GLFW_MOUSE_BUTTON_LEFT)) input::moveMouse(kNowhere, kNowhere);
+}
 void onFocus(GLFWwindow*, int focused) { push({Event::Focus, 0, focused != 0}); }
 void onDamage(GLFWwindow*) { gLastInput = glfwGetTime(); }
 
@@ -42,20 +50,26 @@ void releaseAll(ImGuiIO& io) {
     for (bool& down : io.MouseDown) down = false;
 }
 
-// What the frame has seen so far: a second change of the same key ends it, and so does a move after a click.
+bool isModifier(int key) { return key >= GLFW_KEY_LEFT_SHIFT && key <= GLFW_KEY_RIGHT_SUPER; }
+
+// What the frame has seen so far. An event that would change its meaning waits for the next one: a second change of the same key
+// or button, a move after a click, a modifier after what it was not meant for, a letter after the Backspace that came before it.
 struct Seen {
     std::set<int> keys, buttons;
+    bool wheel = false, command = false;
 
     bool endsFrame(const Event& event) const {
         switch (event.kind) {
             case Event::Move:
+                return !buttons.empty() || wheel;
+            case Event::Wheel:
                 return !buttons.empty();
             case Event::Button:
-                return buttons.count(event.code) > 0;
+                return buttons.count(event.code) > 0 || wheel;
             case Event::Key:
-                return keys.count(event.code) > 0;
+                return keys.count(event.code) > 0 || !buttons.empty() || (isModifier(event.code) && !keys.empty());
             case Event::Letter:
-                return false;
+                return command;
             default:
                 return !buttons.empty() || !keys.empty();
         }
@@ -70,6 +84,7 @@ void apply(const Event& event, ImGuiIO& io, Seen& seen) {
         case Event::Wheel:
             io.MouseWheelH += event.x;
             io.MouseWheel += event.y;
+            seen.wheel = true;
             break;
         case Event::Button:
             if (event.code < IM_ARRAYSIZE(io.MouseDown)) io.MouseDown[event.code] = event.down;
@@ -78,6 +93,7 @@ void apply(const Event& event, ImGuiIO& io, Seen& seen) {
         case Event::Key:
             if (event.code >= 0 && event.code < IM_ARRAYSIZE(io.KeysDown)) io.KeysDown[event.code] = event.down;
             seen.keys.insert(event.code);
+            seen.command |= event.down && event.code >= GLFW_KEY_ESCAPE && !isModifier(event.code);
             break;
         case Event::Letter:
             io.AddInputCharacter(unsigned(event.code));
@@ -95,6 +111,7 @@ namespace input {
 
 void attach(GLFWwindow* window) {
     glfwSetCursorPosCallback(window, onMove);
+    glfwSetCursorEnterCallback(window, onEnter);
     glfwSetScrollCallback(window, onWheel);
     glfwSetMouseButtonCallback(window, onButton);
     glfwSetKeyCallback(window, onKey);
@@ -126,6 +143,14 @@ void feed() {
 }
 
 bool waiting() { return !gEvents.empty(); }
+
+bool held() {
+    const ImGuiIO& io = ImGui::GetIO();
+    const auto down = [](bool state) { return state; };
+    return std::any_of(std::begin(io.KeysDown), std::end(io.KeysDown), down) ||
+           std::any_of(std::begin(io.MouseDown), std::end(io.MouseDown), down);
+}
+
 double lastTime() { return gLastInput; }
 
 void moveMouse(float x, float y) { push({Event::Move, 0, false, x, y}); }

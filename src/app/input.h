@@ -14,6 +14,7 @@ void attach(GLFWwindow* window);
 void feed();
 
 bool waiting();     // events are left for the next frame
+bool held();        // a key or a button is down
 double lastTime();  // glfw seconds of the last event
 
 // For scripts. Positions are window pixels, keys and buttons GLFW codes.

@@ -59,18 +59,19 @@ std::string trimmed(const std::string& text) {
 
 }  // namespace
 
-bool ScriptRunner::load(const std::string& path, std::string* error) {
+void ScriptRunner::load(const std::string& path) {
+    active_ = true;
     std::ifstream file(path);
-    if (!file) {
-        if (error) *error = "The script " + path + " cannot be read.";
-        return false;
-    }
+    if (!file) return fail("\"" + path + "\" cannot be read");
     for (std::string line; std::getline(file, line);) {
         line = trimmed(line);
         if (!line.empty() && line[0] != '#') lines_.push_back(line);
     }
-    active_ = true;
-    return true;
+}
+
+void ScriptRunner::fail(const std::string& reason) {
+    diag::log("script: %s", reason.c_str());
+    quit_ = failed_ = true;
 }
 
 void ScriptRunner::step() {
@@ -81,10 +82,7 @@ void ScriptRunner::step() {
     while (!lines_.empty() && !quit_ && shot_.empty()) {
         const std::string line = lines_.front();
         lines_.pop_front();
-        if (!run(line)) {
-            diag::log("script: \"%s\" is not a command", line.c_str());
-            quit_ = true;
-        }
+        if (!run(line)) fail("\"" + line + "\" is not a command");
         if (input::waiting() || resumeFrames_ > 0 || glfwGetTime() < resumeTime_) return;
     }
     if (lines_.empty() && shot_.empty()) active_ = false;

@@ -14,14 +14,16 @@
 
 class ScriptRunner {
 public:
-    bool load(const std::string& path, std::string* error);
+    void load(const std::string& path);
 
     // Runs the commands that are due, at the start of a frame.
     void step();
 
     bool active() const { return active_; }
     bool quit() const { return quit_; }
-    std::string takeShot();  // file for a picture of this frame, or ""
+    bool failed() const { return failed_; }  // could not be read, or holds a line that makes no sense
+    void fail(const std::string& reason);    // ends the run: nobody watches it
+    std::string takeShot();                  // file for a picture of this frame, or ""
 
 private:
     bool run(const std::string& line);  // false when the line makes no sense
@@ -34,4 +36,5 @@ private:
     int resumeFrames_ = 0;
     bool active_ = false;
     bool quit_ = false;
+    bool failed_ = false;
 };

@@ -19,10 +19,6 @@ namespace {
 constexpr double kWaterInterval = 1 / 30.;  // s between pictures while water moves
 constexpr double kStillInterval = 0.25;
 
-bool hasWater(const GeoCache& geo) {
-    return std::any_of(geo.waterMeshes.begin(), geo.waterMeshes.end(), [](const GpuMesh& mesh) { return mesh.indexCount > 0; });
-}
-
 }  // namespace
 
 Editor::Editor(Renderer& renderer) : renderer(renderer) {}
@@ -87,7 +83,8 @@ void Editor::frame(GLFWwindow*, float dt) {
     prevMousePos = mousePos;
     if (ImGui::IsMousePosValid()) mousePos = {io.MousePos.x, io.MousePos.y};
     frameRate = io.Framerate;
-    if (toastSeconds > 0) toastSeconds -= dt;
+    // `dt` is capped for movements; a message must not stay longer because the window idles.
+    if (toastSeconds > 0) toastSeconds -= std::min(io.DeltaTime, float(kStillInterval));
 
     static EditorMode counted = EditorMode::View;
     if (mode != counted) telemetry::count(mode == EditorMode::Edit ? "mode.edit" : "mode.view");
@@ -126,7 +123,7 @@ void Editor::keepMapSound() {
 
 double Editor::idleInterval() const {
     if (linework || semanticLook) return kStillInterval;
-    return hasWater(geoCache) ? kWaterInterval : kStillInterval;
+    return renderer.waterMoves(geoCache) ? kWaterInterval : kStillInterval;
 }
 
 void Editor::shortcuts() {

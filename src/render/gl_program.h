@@ -6,6 +6,8 @@
 #include <string>
 #include <unordered_map>
 
+bool drawnBySoftware();  // there is no graphics card: Mesa draws on the processor
+
 class GlProgram {
 public:
     bool build(const std::string& vertex, const std::string& fragment, std::string* error);  // the error is the driver's log

@@ -62,10 +62,6 @@ void note(std::string& key, const T& value) {
     key.append(reinterpret_cast<const char*>(&value), sizeof value);
 }
 
-bool hasWater(const GeoCache& geo) {
-    return std::any_of(geo.waterMeshes.begin(), geo.waterMeshes.end(), [](const GpuMesh& mesh) { return mesh.indexCount > 0; });
-}
-
 // Everything a picture depends on. Padding between fields is never compared, so the fields go in one by one.
 std::string keyOf(const Frame& frame, int width, int height, uint64_t propStamp) {
     std::string key;
@@ -85,7 +81,7 @@ std::string keyOf(const Frame& frame, int width, int height, uint64_t propStamp)
     note(key, &frame.geo);
     note(key, frame.geo.generation);
     note(key, propStamp);
-    if (frame.look == shaders::kRendered && hasWater(frame.geo)) note(key, s.time);
+    if (frame.look == shaders::kRendered && frame.renderer.waterMoves(frame.geo)) note(key, s.time);
     if (frame.renderer.underlays)
         for (const UnderlayGpu& u : *frame.renderer.underlays) {
             note(key, u.visible);
@@ -134,6 +130,11 @@ void Renderer::shutdown() {
     state_->shadows.destroy();
     models.release();
     state_.reset();
+}
+
+bool Renderer::waterMoves(const GeoCache& geo) const {
+    return !drawnBySoftware() &&
+           std::any_of(geo.waterMeshes.begin(), geo.waterMeshes.end(), [](const GpuMesh& mesh) { return mesh.indexCount > 0; });
 }
 
 void Renderer::forget(const GeoCache& geo) {

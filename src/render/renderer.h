@@ -81,6 +81,10 @@ public:
                 const RenderSettings& settings, const Highlight& highlight, const MeshData* preview);
     void forget(const GeoCache& geo);  // before a cache dies: drops what was kept for it
 
+    // Whether the picture changes by itself. Without a graphics card water rests while nothing else moves: drawing it all the
+    // time would keep processor cores busy.
+    bool waterMoves(const GeoCache& geo) const;
+
     uint32_t thumbnail(int model, int& budget);  // 128 x 128, rows bottom-up; 0 = not yet
     void uploadUnderlayImage(UnderlayGpu& underlay, const unsigned char* rgba, int width, int height,
                              const std::vector<glm::vec3>& positions, const std::vector<glm::vec2>& texcoords,

@@ -3,20 +3,10 @@
 #include <epoxy/gl.h>
 
 #include <algorithm>
-#include <cstring>
 
 #include "app/diag.h"
+#include "render/gl_program.h"
 #include "render/renderer.h"
-
-namespace {
-
-// Mesa's software driver frays the edges of paint when it filters along one direction more than the other.
-bool drawnBySoftware() {
-    const auto* name = reinterpret_cast<const char*>(glGetString(GL_RENDERER));
-    return name && std::strstr(name, "llvmpipe");
-}
-
-}  // namespace
 
 uint32_t uploadTexture(const uint8_t* rgba, int width, int height, bool srgb, bool repeat) {
     GLuint texture = 0;
@@ -30,6 +20,7 @@ uint32_t uploadTexture(const uint8_t* rgba, int width, int height, bool srgb, bo
     const GLint wrap = repeat ? GL_REPEAT : GL_CLAMP_TO_EDGE;
     glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_WRAP_S, wrap);
     glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_WRAP_T, wrap);
+    // Mesa's software driver frays the edges of paint when it filters along one direction more than the other.
     if (epoxy_has_gl_extension("GL_EXT_texture_filter_anisotropic") && !drawnBySoftware()) {
         GLfloat most = 1;
         glGetFloatv(GL_MAX_TEXTURE_MAX_ANISOTROPY_EXT, &most);

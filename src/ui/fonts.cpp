@@ -1,12 +1,15 @@
 #include "ui/fonts.h"
 
+#include <imgui_freetype.h>
 #include <imgui_internal.h>
 
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <cstdlib>
 #include <map>
 #include <set>
+#include <sstream>
 #include <vector>
 
 #include "app/files.h"
@@ -16,14 +19,16 @@
 namespace {
 
 constexpr float kBodySize = 15;  // px at an interface scale of 1
+// Open Sans leaves much room above and below its letters: they are drawn larger than the line that they stand in.
+constexpr float kLettersToLine = 1.13f;
 constexpr int kFamilyCount = 4;
 constexpr const char* kFiles[kFamilyCount] = {"OpenSans-Regular.ttf", "OpenSans-Semibold.ttf", "OpenSans-Bold.ttf",
                                               "OpenSans-ExtraBold.ttf"};
 
-// Latin, Greek, Cyrillic, punctuation, arrows and signs that the program's own texts use. All are in Open Sans or in the
-// fallback font; further letters are added when a text asks for them.
-constexpr ImWchar kOwnLetters[] = {0x0020, 0x024f, 0x0370, 0x03ff, 0x0400, 0x04ff, 0x2010, 0x2044, 0x20ac,
-                                   0x20ac, 0x2190, 0x2193, 0x2212, 0x2212, 0x2264, 0x2265, 0};
+// Latin, Greek, Cyrillic, punctuation, currencies and signs. Letters beyond them, and those that Open Sans lacks, are added when
+// a text asks for them.
+constexpr ImWchar kOwnLetters[] = {0x0020, 0x024f, 0x0370, 0x03ff, 0x0400, 0x04ff, 0x2010, 0x2044,
+                                   0x20ac, 0x20ac, 0x2212, 0x2212, 0x2264, 0x2265, 0};
 
 struct Baked {
     UiFonts families;
@@ -31,37 +36,65 @@ struct Baked {
 };
 
 Baked gBaked;
-std::array<std::set<int>, kFamilyCount> gWanted;  // pixel sizes, by family
-std::set<ImWchar> gLetters;                       // beyond `kOwnLetters`
+std::array<std::set<float>, kFamilyCount> gWanted;  // sizes at an interface scale of 1, by family
+std::set<ImWchar> gLetters;                         // that Open Sans lacks
 bool gStale = false;
 
-bool ownLetter(unsigned letter) {
-    for (const ImWchar* range = kOwnLetters; range[0]; range += 2)
-        if (letter >= range[0] && letter <= range[1]) return true;
-    return letter < 0x20;
-}
+// An upright font of this system and the letters that it draws.
+struct SystemFont {
+    std::string file;
+    int index = 0;  // in a collection
+    std::vector<std::pair<unsigned, unsigned>> letters;
 
-// A system font that has a letter, or "".
-std::string fontWith(ImWchar letter) {
-    char pattern[40];
-    std::snprintf(pattern, sizeof pattern, "sans:charset=%x", unsigned(letter));
-    return runProcess({"fc-match", "--format=%{file}", pattern}).output;
-}
-
-// The font files that draw `gLetters`, each with the ranges of letters it is read for.
-std::map<std::string, ImVector<ImWchar>> fallbackFonts() {
-    static std::map<ImWchar, std::string> fileOf;
-    std::map<std::string, ImFontGlyphRangesBuilder> letters;
-    std::string last;
-    for (const ImWchar letter : gLetters) {
-        // Neighbouring letters belong to one script and one font: ask the system once for each block of 256.
-        const ImWchar block = letter & 0xff00;
-        if (!fileOf.count(block)) fileOf[block] = fontWith(letter);
-        if (!fileOf[block].empty()) letters[fileOf[block]].AddChar(letter);
+    bool has(unsigned letter) const {
+        const auto next = std::upper_bound(letters.begin(), letters.end(), letter,
+                                           [](unsigned wanted, const auto& range) { return wanted < range.first; });
+        return next != letters.begin() && letter <= std::prev(next)->second;
     }
-    std::map<std::string, ImVector<ImWchar>> ranges;
-    for (auto& [file, builder] : letters) builder.BuildRanges(&ranges[file]);
-    return ranges;
+};
+
+// In the order in which the system would use them for this user's language.
+std::vector<SystemFont> listSystemFonts() {
+    std::vector<SystemFont> fonts;
+    std::istringstream list(
+        runProcess({"fc-match", "--sort", "--format=%{color} %{slant} %{index} %{charset}\t%{file}\n", "sans"}).output);
+    for (std::string line; std::getline(list, line);) {
+        const size_t tab = line.find('\t');
+        std::istringstream in(line.substr(0, tab));
+        SystemFont font;
+        std::string coloured, range;
+        int slant = 0;
+        // Coloured fonts hold pictures in place of outlines.
+        if (tab == std::string::npos || !(in >> coloured >> slant >> font.index) || coloured == "True" || slant) continue;
+        font.file = line.substr(tab + 1);
+        while (in >> range) {
+            const unsigned first = unsigned(std::strtoul(range.c_str(), nullptr, 16));
+            const size_t dash = range.find('-');
+            const bool single = dash == std::string::npos;
+            font.letters.emplace_back(first, single ? first : unsigned(std::strtoul(&range[dash + 1], nullptr, 16)));
+        }
+        fonts.push_back(std::move(font));
+    }
+    return fonts;
+}
+
+struct Fallback {
+    const SystemFont* font;
+    ImVector<ImWchar> ranges;
+};
+
+// The system fonts that draw `gLetters`, each with the ranges of letters it is read for.
+std::vector<Fallback> fallbackFonts() {
+    if (gLetters.empty()) return {};
+    static const std::vector<SystemFont> fonts = listSystemFonts();
+    std::map<const SystemFont*, ImFontGlyphRangesBuilder> letters;
+    for (const ImWchar letter : gLetters) {
+        const auto font = std::find_if(fonts.begin(), fonts.end(), [&](const SystemFont& f) { return f.has(letter); });
+        if (font != fonts.end()) letters[&*font].AddChar(letter);
+    }
+    std::vector<Fallback> fallbacks;
+    for (auto& [font, builder] : letters) builder.BuildRanges(&fallbacks.emplace_back(Fallback{font, {}}).ranges);
+    return fallbacks;
 }
 
 int pixels(float size) { return std::max(6, int(std::lround(size * ui::dpi()))); }
@@ -73,16 +106,33 @@ int familyOf(const ImFont* font) {
     return found == handles + kFamilyCount ? 0 : int(found - handles);
 }
 
-ImFont* bake(const std::string& file, int size, const std::map<std::string, ImVector<ImWchar>>& fallbacks) {
-    ImFontAtlas& atlas = *ImGui::GetIO().Fonts;
+// Every size shares one copy of the file. It lives as long as the atlas may read it: to the end.
+std::string& fontFile(const std::string& path) {
+    static std::map<std::string, std::string> files;
+    const auto [file, isNew] = files.try_emplace(path);
+    if (isNew) readFile(path, file->second);
+    return file->second;
+}
+
+ImFont* addFont(const std::string& path, int size, ImFontConfig config, const ImWchar* ranges) {
+    std::string& file = fontFile(path);
+    if (file.empty()) return nullptr;
+    config.FontDataOwnedByAtlas = false;
+    return ImGui::GetIO().Fonts->AddFontFromMemoryTTF(file.data(), int(file.size()), float(size), &config, ranges);
+}
+
+ImFont* bake(const std::string& path, int size, const std::vector<Fallback>& fallbacks) {
+    const int letters = int(std::lround(float(size) * kLettersToLine));
     ImFontConfig config;
-    config.OversampleH = 2;
+    config.OversampleH = 1;  // letters stand on whole pixels, where finer ones would only blur
     config.PixelSnapH = true;
-    ImFont* font = atlas.AddFontFromFileTTF(file.c_str(), float(size), &config, kOwnLetters);
+    config.GlyphOffset.y = -std::round(float(letters - size) / 2);
+    ImFont* font = addFont(path, letters, config, kOwnLetters);
     config.MergeMode = true;
-    config.OversampleH = 1;
-    for (const auto& [fallback, ranges] : fallbacks)
-        atlas.AddFontFromFileTTF(fallback.c_str(), float(size), &config, ranges.Data);
+    for (const Fallback& fallback : fallbacks) {
+        config.FontNo = fallback.font->index;
+        if (font) addFont(fallback.font->file, letters, config, fallback.ranges.Data);
+    }
     return font;
 }
 
@@ -95,32 +145,48 @@ bool buildFonts(const std::string& root, float scale) {
     ImFontAtlas& atlas = *ImGui::GetIO().Fonts;
     atlas.Clear();
     atlas.Flags |= ImFontAtlasFlags_NoPowerOfTwoHeight;
+#ifdef KORVANTIS_FREETYPE
+    atlas.FontBuilderIO = ImGuiFreeType::GetBuilderForFreeType();
+    atlas.FontBuilderFlags = ImGuiFreeTypeBuilderFlags_ForceAutoHint;
+#endif
     gBaked = {};
+    gStale = false;
 
     // The ranges must live until the atlas is built.
     const auto fallbacks = fallbackFonts();
     std::array<ImFont*, kFamilyCount> handles{};
     for (int family = 0; family < kFamilyCount; ++family) {
         const std::string file = root + "/resources/fonts/" + kFiles[family];
-        std::string unused;
-        if (!readFile(file, unused)) return false;
-        gWanted[family].insert(pixels(kBodySize));
-        for (const int size : gWanted[family]) gBaked.sizes[family][size] = bake(file, size, fallbacks);
+        gWanted[family].insert(kBodySize);
+        for (const float wanted : gWanted[family]) {
+            ImFont*& font = gBaked.sizes[family][pixels(wanted)];
+            if (!font) font = bake(file, pixels(wanted), fallbacks);
+        }
         handles[family] = gBaked.sizes[family][pixels(kBodySize)];
+        if (handles[family]) continue;
+        // ImGui brings a plain font of its own.
+        atlas.Clear();
+        gBaked = {};
+        ImGui::GetIO().FontDefault = nullptr;
+        return false;
     }
     gBaked.families = {handles[0], handles[1], handles[2], handles[3]};
     ImGui::GetIO().FontDefault = handles[0];
-    gStale = false;
-    return atlas.Build();
+    const bool built = atlas.Build();
+    for (const auto& sizes : gBaked.sizes)
+        for (const auto& [size, font] : sizes) font->FontSize = float(size);
+    return built;
 }
 
 void needGlyphs(const std::string& text) {
+    const ImFont* body = gBaked.families.body;
     const char* at = text.data();
     const char* end = at + text.size();
-    while (at < end) {
+    while (body && at < end) {
         unsigned letter = 0;
         at += ImTextCharFromUtf8(&letter, at, end);
-        if (letter <= IM_UNICODE_CODEPOINT_MAX && !ownLetter(letter) && gLetters.insert(ImWchar(letter)).second) gStale = true;
+        if (letter < 0x20 || letter > IM_UNICODE_CODEPOINT_MAX || body->FindGlyphNoFallback(ImWchar(letter))) continue;
+        if (gLetters.insert(ImWchar(letter)).second) gStale = true;
     }
 }
 
@@ -128,10 +194,11 @@ bool fontsStale() { return gStale; }
 
 ImFont* fontAt(ImFont* family, float px) {
     const int index = familyOf(family);
-    const int size = pixels(px);
     const auto& baked = gBaked.sizes[index];
-    if (gWanted[index].insert(size).second) gStale = true;
-    const auto above = baked.lower_bound(size);
-    if (above != baked.end()) return above->second;
-    return baked.empty() ? ImGui::GetFont() : baked.rbegin()->second;
+    if (baked.empty()) return ImGui::GetFont();
+    const auto above = baked.lower_bound(pixels(px));
+    if (above != baked.end() && above->first == pixels(px)) return above->second;
+    gWanted[index].insert(px);
+    gStale = true;
+    return above != baked.end() ? above->second : baked.rbegin()->second;
 }

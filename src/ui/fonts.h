@@ -13,12 +13,14 @@ struct UiFonts {
 };
 const UiFonts& uiFonts();
 
-// Bakes the fonts for an interface scale from the font files under `root`. Letters beyond Latin come from a system font.
+// Bakes the fonts for an interface scale from the font files under `root`. Letters that Open Sans lacks come
+// from the system's fonts.
 bool buildFonts(const std::string& root, float scale);
 
 // Text from outside, such as a map's name: its letters are baked before the next frame when they are missing.
 void needGlyphs(const std::string& text);
 bool fontsStale();  // letters or sizes were asked for that are not baked yet
 
-// The baked font nearest to a pixel size, and that size noted down for the next bake.
+// A family at a size, in px at an interface scale of 1. A size that is new is baked before the next frame; the nearest one stands
+// in until then.
 ImFont* fontAt(ImFont* family, float px);

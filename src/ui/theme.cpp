@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <iterator>
 
 namespace {
 
@@ -91,8 +92,8 @@ void colourImGui() {
         {ImGuiCol_ScrollbarGrabHovered, ui::kTextFaint},
         {ImGuiCol_ScrollbarGrabActive, ui::kTextDim},
         {ImGuiCol_CheckMark, ui::kAccent},
-        {ImGuiCol_SliderGrab, ui::kAccent},
-        {ImGuiCol_SliderGrabActive, ui::kAccentHover},
+        {ImGuiCol_SliderGrab, withAlpha(ui::kAccent, 0.5f)},  // the value stands on it
+        {ImGuiCol_SliderGrabActive, withAlpha(ui::kAccent, 0.7f)},
         {ImGuiCol_Button, ui::kFrame},
         {ImGuiCol_ButtonHovered, ui::kFrameHover},
         {ImGuiCol_ButtonActive, withAlpha(ui::kAccent, 0.45f)},
@@ -156,8 +157,13 @@ ImU32 badColour(float alpha) {
 }
 
 ImU32 severityColour(int severity) {
-    if (severity <= 0) return IM_COL32(255, 102, 92, 255);
-    return severity == 1 ? IM_COL32(255, 189, 64, 255) : IM_COL32(108, 176, 255, 255);
+    constexpr struct {
+        ImU32 onDark, onLight;
+    } kColours[] = {{IM_COL32(255, 102, 92, 255), IM_COL32(212, 52, 42, 255)},
+                    {IM_COL32(255, 189, 64, 255), IM_COL32(204, 124, 0, 255)},
+                    {IM_COL32(108, 176, 255, 255), IM_COL32(38, 116, 214, 255)}};
+    const auto& colour = kColours[std::clamp(severity, 0, 2)];
+    return gDark ? colour.onDark : colour.onLight;
 }
 
 ImU32 packed(const ImVec4& colour, float alpha) {
@@ -176,4 +182,23 @@ void applyTheme(bool darkMode, bool blueprintDark) {
     gDarkPaper = blueprintDark;
     useColours(darkMode ? kDark : kLight);
     if (ImGui::GetCurrentContext()) colourImGui();
+}
+
+void scaleStyle(float scale) {
+    ImGuiStyle style;  // from the sizes at a scale of 1, so that rounding never adds up
+    style.WindowRounding = 8;
+    style.ChildRounding = 8;
+    style.PopupRounding = 8;
+    style.FrameRounding = 6;
+    style.GrabRounding = 6;
+    style.TabRounding = 6;
+    style.ScrollbarRounding = 6;
+    style.ScrollbarSize = 12;
+    style.WindowPadding = ImVec2(14, 12);
+    style.FramePadding = ImVec2(9, 6);
+    style.ItemSpacing = ImVec2(9, 7);
+    style.WindowTitleAlign = ImVec2(0, 0.5f);
+    style.ScaleAllSizes(scale);
+    std::copy(std::begin(ImGui::GetStyle().Colors), std::end(ImGui::GetStyle().Colors), std::begin(style.Colors));
+    ImGui::GetStyle() = style;
 }

@@ -4,6 +4,7 @@
 #include <imgui.h>
 
 void applyTheme(bool darkMode, bool blueprintDark);
+void scaleStyle(float scale);  // ImGui's paddings and roundings for an interface scale
 
 namespace ui {
 

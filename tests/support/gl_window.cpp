@@ -19,10 +19,8 @@ GlWindow::GlWindow(int w, int h) : width(w), height(h) {
     glfwMakeContextCurrent(window);
 }
 
-GlWindow::~GlWindow() {
-    glfwDestroyWindow(window);
-    glfwTerminate();
-}
+// GLFW stays connected: a display that loses its last client starts anew, and the next test would find none.
+GlWindow::~GlWindow() { glfwDestroyWindow(window); }
 
 Image GlWindow::picture() const {
     Image picture(width, height);
