@@ -3,12 +3,12 @@
 #include <algorithm>
 #include <chrono>
 #include <cmath>
+#include <cstring>
 #include <glm/common.hpp>
 #include <iterator>
 #include <type_traits>
 #include <utility>
 
-#include "geometry/decal_mesh.h"
 #include "geometry/parallel.h"
 #include "geometry/road_items.h"
 #include "geometry/tunnel_shape.h"
@@ -16,6 +16,8 @@
 namespace {
 
 using Ids = std::vector<uint32_t>;
+
+void append(Ids& ids, const Ids& more) { ids.insert(ids.end(), more.begin(), more.end()); }
 
 void tidy(Ids& ids) {
     std::sort(ids.begin(), ids.end());
@@ -46,31 +48,13 @@ Ids missing(const Ids& before, const Ids& now) {
 
 void addEnds(const Network& map, const Ids& roads, Ids& nodes) {
     for (const uint32_t id : roads)
-        if (const Road* road = map.road(id)) nodes.insert(nodes.end(), {road->a, road->b});
+        if (const Road* road = map.road(id)) append(nodes, {road->a, road->b});
     tidy(nodes);
 }
 
 void addRoadsAt(const Network& map, const Ids& nodes, Ids& roads) {
-    for (const uint32_t node : nodes) {
-        const Ids here = map.roadsAt(node);
-        roads.insert(roads.end(), here.begin(), here.end());
-    }
+    for (const uint32_t node : nodes) append(roads, map.roadsAt(node));
     tidy(roads);
-}
-
-// A curve bends towards the next point of the road beyond its end, and where that road comes from a lane split, the point
-// itself hangs on the split's trunk.
-void addNeighbours(const Network& map, Ids& nodes) {
-    Ids roads, far = nodes;
-    addRoadsAt(map, nodes, roads);
-    addEnds(map, roads, far);
-    Ids branches;
-    for (const uint32_t id : far) {
-        const Node* node = map.node(id);
-        if (node && node->split) addRoadsAt(map, {id}, branches);
-    }
-    addEnds(map, branches, far);
-    nodes = std::move(far);
 }
 
 struct RoadJob {
@@ -114,7 +98,7 @@ Ids forgetRoads(GeoCache& cache, const Ids& gone) {
     for (const uint32_t id : gone) {
         const auto entry = cache.roads.find(id);
         if (entry == cache.roads.end()) continue;
-        ends.insert(ends.end(), {entry->second.from, entry->second.to});
+        append(ends, {entry->second.from, entry->second.to});
         release(entry->second);
         cache.roads.erase(entry);
         cache.decalsDirty = true;
@@ -131,49 +115,85 @@ void forgetNodes(GeoCache& cache, const Ids& gone) {
     }
 }
 
-// The ids that one update rebuilds, all ascending.
-struct Plan {
-    Ids curves, junctions, roads;
+// What was edited since the last update: ids, ascending.
+struct Marks {
+    Ids roads, nodes;
     bool everything = false;
 };
 
-void addOldEnds(const GeoCache& cache, const Ids& roads, Ids& nodes) {
-    for (const uint32_t id : roads) {
-        const RoadGeo* entry = cache.road(id);
-        if (entry && entry->from) nodes.insert(nodes.end(), {entry->from, entry->to});
-    }
-}
-
-// Follows the marks to all that they reach, and takes them.
-Plan planUpdate(GeoCache& cache, const Network& map) {
+Marks takeMarks(GeoCache& cache, const Network& map) {
     Ids roadIds = idsOf(map.roads), nodeIds = idsOf(map.nodes);
-    Ids touchedNodes = forgetRoads(cache, missing(cache.knownRoads, roadIds));
+    Marks marks{take(cache.dirtyRoads), take(cache.dirtyNodes), std::exchange(cache.allDirty, false)};
+    append(marks.nodes, forgetRoads(cache, missing(cache.knownRoads, roadIds)));
     forgetNodes(cache, missing(cache.knownNodes, nodeIds));
-
-    Plan plan;
-    plan.everything = std::exchange(cache.allDirty, false);
-    plan.curves = take(cache.dirtyRoads);
-    const Ids marked = take(cache.dirtyNodes);
-    touchedNodes.insert(touchedNodes.end(), marked.begin(), marked.end());
-    if (plan.everything) {
-        plan.curves.insert(plan.curves.end(), roadIds.begin(), roadIds.end());
-        touchedNodes.insert(touchedNodes.end(), nodeIds.begin(), nodeIds.end());
+    if (marks.everything) {
+        append(marks.roads, roadIds);
+        append(marks.nodes, nodeIds);
     }
     cache.knownRoads = std::move(roadIds);
     cache.knownNodes = std::move(nodeIds);
 
-    tidy(plan.curves);
-    addOldEnds(cache, plan.curves, touchedNodes);
-    addEnds(map, plan.curves, touchedNodes);
-    if (!plan.everything) addNeighbours(map, touchedNodes);
+    tidy(marks.roads);
+    for (const uint32_t id : marks.roads)  // a road may have left the nodes it was built between
+        if (const RoadGeo* entry = cache.road(id)) append(marks.nodes, {entry->from, entry->to});
+    addEnds(map, marks.roads, marks.nodes);
+    return marks;
+}
 
-    addRoadsAt(map, touchedNodes, plan.curves);
-    plan.junctions = std::move(touchedNodes);
-    addOldEnds(cache, plan.curves, plan.junctions);
-    addEnds(map, plan.curves, plan.junctions);
-    plan.roads = plan.curves;
-    addRoadsAt(map, plan.junctions, plan.roads);
-    return plan;
+// The roads whose centrelines may have changed. A curve bends towards the next point of the road beyond its end, and where that
+// road comes from a lane split, the point itself hangs on the split's trunk.
+Ids roadsNear(const Network& map, const Marks& marks) {
+    Ids roads = marks.roads;
+    addRoadsAt(map, marks.nodes, roads);
+    if (marks.everything) return roads;
+    Ids far = marks.nodes, branches;
+    addEnds(map, roads, far);
+    for (const uint32_t id : far) {
+        const Node* node = map.node(id);
+        if (node && node->split) addRoadsAt(map, {id}, branches);
+    }
+    addEnds(map, branches, far);
+    addRoadsAt(map, far, roads);
+    return roads;
+}
+
+bool sameCurve(const Curve& a, const Curve& b) {
+    return a.samples.size() == b.samples.size() &&
+           std::memcmp(a.samples.data(), b.samples.data(), a.samples.size() * sizeof(CurveSample)) == 0;
+}
+
+// Returns the roads that run differently now.
+Ids updateCurves(GeoCache& cache, const Network& map, const Network::IndexScope& index, const Ids& roads) {
+    const std::vector<RoadJob> jobs = roadJobs(map, roads, cache.roads);
+    std::vector<uint8_t> changed(jobs.size());
+    inParallel(index, cache.threads, jobs.size(), [&](size_t i) {
+        const auto& [road, entry] = jobs[i];
+        Curve curve = map.roadCurve(*road);
+        changed[i] = entry->from != road->a || entry->to != road->b || !sameCurve(curve, entry->curve);
+        entry->from = road->a;
+        entry->to = road->b;
+        entry->curve = std::move(curve);
+    });
+    Ids ids;
+    for (size_t i = 0; i < jobs.size(); ++i)
+        if (changed[i]) ids.push_back(jobs[i].road->id);
+    return ids;
+}
+
+// The nodes of everything that was edited or runs differently. How far a roundabout reaches into a road also depends on the
+// node at its other end.
+Ids junctionsNear(const Network& map, const Marks& marks, const Ids& changedRoads) {
+    Ids nodes = marks.nodes, roads, far;
+    addEnds(map, changedRoads, nodes);
+    if (marks.everything) return nodes;
+    addRoadsAt(map, marks.nodes, roads);
+    addEnds(map, roads, far);
+    for (const uint32_t id : far) {
+        const Node* node = map.node(id);
+        if (node && node->control == JunctionControl::Roundabout) nodes.push_back(id);
+    }
+    tidy(nodes);
+    return nodes;
 }
 
 // Tubes follow their road's curve, so those on other roads stay as they are.
@@ -248,31 +268,29 @@ std::pair<uint64_t, double> GeoCache::update(const Network& map) {
     ++generation;
     const Network::IndexScope index(map);
 
-    const Plan plan = planUpdate(*this, map);
-    const RoadItemIndex items = plan.everything ? RoadItemIndex(map) : RoadItemIndex(map, plan.roads);
-    const std::vector<RoadJob> curves = roadJobs(map, plan.curves, roads), meshes = roadJobs(map, plan.roads, roads);
-    const std::vector<const Node*> junctions = nodeJobs(map, plan.junctions, nodes);
+    const Marks marks = takeMarks(*this, map);
+    const Ids changedRoads = updateCurves(*this, map, index, roadsNear(map, marks));
+    const Ids nodeIds = junctionsNear(map, marks, changedRoads);
+    Ids roadIds = marks.roads;
+    addRoadsAt(map, nodeIds, roadIds);
 
-    inParallel(index, threads, curves.size(), [&](size_t i) {
-        const auto& [road, entry] = curves[i];
-        entry->from = road->a;
-        entry->to = road->b;
-        entry->curve = map.roadCurve(*road);
-    });
+    const RoadItemIndex items = marks.everything ? RoadItemIndex(map) : RoadItemIndex(map, roadIds);
+    const std::vector<const Node*> junctions = nodeJobs(map, nodeIds, nodes);
     inParallel(index, threads, junctions.size(), [&](size_t i) { computeJunction(map, items, *junctions[i]); });
+    const std::vector<RoadJob> meshes = roadJobs(map, roadIds, roads);
     inParallel(index, threads, meshes.size(), [&](size_t i) { buildRoad(map, items, *meshes[i].road, *meshes[i].entry); });
 
-    updateTunnels(*this, map, items, plan.roads);
+    updateTunnels(*this, map, items, roadIds);
     updateTerrain(*this, map.terrain);
     if (gpu) {
         for (const RoadJob& job : meshes) upload(*this, *job.entry);
         for (const Node* node : junctions) upload(*this, nodes.at(node->id));
     }
-    if (decalsDirty || !plan.roads.empty()) buildDecals(map);
+    if (decalsDirty || !roadIds.empty()) updateDecals(map, roadIds);
     decalsDirty = false;
 
     const std::chrono::duration<double, std::milli> elapsed = std::chrono::steady_clock::now() - start;
-    return {uint64_t(plan.junctions.size()) << 32 | plan.roads.size(), elapsed.count()};
+    return {uint64_t(nodeIds.size()) << 32 | roadIds.size(), elapsed.count()};
 }
 
 void GeoCache::buildRoad(const Network& map, const RoadItemIndex& items, const Road& road, RoadGeo& entry) {
@@ -287,22 +305,6 @@ void GeoCache::buildRoad(const Network& map, const RoadItemIndex& items, const R
     };
     widen(entry.mesh.surfVerts);
     widen(entry.curve.samples);
-}
-
-void GeoCache::buildDecals(const Network& map) {
-    decals.clear();
-    gTagNode = 0;
-    gTagLane = -1;
-    for (const Decal& decal : map.decals) {
-        gTagRoad = decal.road;
-        const Road* road = map.road(decal.road);
-        const RoadGeo* entry = this->road(decal.road);
-        if (decal.road == 0)
-            emitDecal(decals, nullptr, nullptr, decal);
-        else if (road && entry)
-            emitDecal(decals, &entry->curve, &road->profile, decal);
-    }
-    if (gpu) uploadMark(decalGpu, decals.markVerts, decals.markIndices);
 }
 
 const RoadGeo* GeoCache::road(uint32_t id) const {

@@ -60,6 +60,13 @@ struct TunnelShape {
     bool operator==(const TunnelShape& other) const;
 };
 
+// Where a decal's paint stands in the mesh of all decals.
+struct PlacedDecal {
+    Decal decal;
+    uint32_t vertex = 0, vertices = 0;
+    uint32_t tag = 0;
+};
+
 struct GeoCache {
     int versionCounter = 0;
     int chunkCells = 32;  // edge of a terrain chunk in grid cells
@@ -70,6 +77,7 @@ struct GeoCache {
     bool allDirty = true;
     bool decalsDirty = true;
     MeshData decals;
+    std::vector<PlacedDecal> placedDecals;  // one for each decal of the map
     GpuMesh decalGpu;
     bool gpu = true;                                             // upload what was rebuilt; off without a window
     std::vector<GpuMesh> terrainMeshes, waterMeshes, farMeshes;  // per chunk, z by z
@@ -97,5 +105,7 @@ struct GeoCache {
     void buildRoad(const Network& map, const RoadItemIndex& items, const Road& road, RoadGeo& entry);
     void buildRoadMesh(const Network& map, const RoadItemIndex& items, const Road& road, RoadGeo& entry);
     void buildDecals(const Network& map);
+    // The same for a map whose roads have changed only where named, in ascending order.
+    void updateDecals(const Network& map, const std::vector<uint32_t>& changedRoads);
     void buildTerrainChunk(const Terrain& terrain, int cx, int cz);
 };

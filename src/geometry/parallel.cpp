@@ -8,7 +8,7 @@
 namespace {
 
 // Items that a thread must have to do before starting it pays off.
-constexpr size_t kWorthAThread = 4;
+constexpr size_t kWorthAThread = 64;
 // Items that a thread takes at a time.
 constexpr size_t kBatch = 4;
 

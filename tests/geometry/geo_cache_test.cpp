@@ -36,7 +36,7 @@ Network mixedTown() {
 void changeSomething(Network& map, std::mt19937& random, GeoCache& geometry) {
     Node& node = map.nodes[random() % map.nodes.size()];
     Road& road = map.roads[random() % map.roads.size()];
-    switch (random() % 4) {
+    switch (random() % 5) {
         case 0:
             node.pos += glm::vec3(random() % 9, random() % 3, random() % 9) - glm::vec3(4, 1, 4);
             return touchNode(geometry, node.id);
@@ -47,6 +47,12 @@ void changeSomething(Network& map, std::mt19937& random, GeoCache& geometry) {
             road.profile = builtinProfiles()[random() % builtinProfiles().size()];
             road.bankMode = Road::Bank(random() % kBankModeCount);
             return touchRoad(geometry, map, road.id);
+        case 3:
+            if (map.decals.empty()) return;
+            map.decals[random() % map.decals.size()] = {map.nextId++, DecalKind(random() % kDecalKindCount),
+                                                        random() % 2 ? road.id : 0};
+            geometry.decalsDirty = true;
+            return;
         default:
             road.ctrl = {glm::mix(map.node(road.a)->pos, map.node(road.b)->pos, 0.4f) + glm::vec3(5, 0, 5)};
             return touchRoad(geometry, map, road.id);
