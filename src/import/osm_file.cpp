@@ -12,10 +12,10 @@
 
 namespace {
 
-// Not `as_double`: that follows the locale. Whatever is no number counts as 0.
+// Not `as_double`: that follows the locale, and reads a lost coordinate as 0, which would stretch the map to the equator.
 double degrees(const pugi::xml_attribute& attribute) {
     const std::string_view text = attribute.value();
-    double value = 0;
+    double value = NAN;
     std::from_chars(text.data(), text.data() + text.size(), value);
     return value;
 }

@@ -110,7 +110,7 @@ private:
     void countUses();
     void addWay(const OsmWay& way);
     void addPiece(const OsmWay& way, const Profile& profile, bool lights, const std::vector<int>& piece, bool& first, bool last);
-    bool addRoad(const OsmWay& way, const Profile& profile, bool lights, const std::vector<int>& piece, bool first, bool last);
+    void addRoad(const OsmWay& way, const Profile& profile, bool lights, const std::vector<int>& piece, bool first, bool last);
     size_t loopMiddle(const OsmWay& way, const std::vector<int>& piece) const;
     void separateTwins();
     void setSignals();
@@ -267,14 +267,15 @@ void Import::addWay(const OsmWay& way) {
 void Import::addPiece(const OsmWay& way, const Profile& profile, bool lights, const std::vector<int>& piece, bool& first,
                       bool last) {
     if (piece.size() < 2) return;
-    bool made = false;
     if (nodeFor(piece.front()) != nodeFor(piece.back())) {
-        made = addRoad(way, profile, lights, piece, first, last);
+        addRoad(way, profile, lights, piece, first, last);
     } else if (const size_t middle = loopMiddle(way, piece)) {
-        made = addRoad(way, profile, lights, {piece.begin(), piece.begin() + middle + 1}, first, false);
+        addRoad(way, profile, lights, {piece.begin(), piece.begin() + middle + 1}, first, false);
         addRoad(way, profile, lights, {piece.begin() + middle, piece.end()}, false, last);
+    } else {
+        return;
     }
-    if (made) first = false;
+    first = false;
 }
 
 // Where to cut a piece that comes back to its start into two roads. 0 = not at all: it is a loop that nothing leads to, or
@@ -292,7 +293,7 @@ size_t Import::loopMiddle(const OsmWay& way, const std::vector<int>& piece) cons
     return piece.size() > 3 && !alone ? middle : 0;
 }
 
-bool Import::addRoad(const OsmWay& way, const Profile& profile, bool lights, const std::vector<int>& piece, bool first,
+void Import::addRoad(const OsmWay& way, const Profile& profile, bool lights, const std::vector<int>& piece, bool first,
                      bool last) {
     std::vector<glm::vec3> points;
     for (const int node : piece) points.push_back(places_[node].pos);
@@ -303,7 +304,6 @@ bool Import::addRoad(const OsmWay& way, const Profile& profile, bool lights, con
     road.ctrl.assign(points.begin() + 1, points.end() - 1);
     road.lightsRight = lights;
     segments_.push_back({map_.roads.size() - 1, &way, first, last, piece.front(), piece.back()});
-    return true;
 }
 
 // The entry and the exit beside a splitter island both run from one node to the middle of a roundabout, and would lie on one

@@ -53,7 +53,8 @@ void appendLanes(Profile& profile, const Profile& added, bool onRight) {
     const int before = laneCount(profile), count = laneCount(added);
     for (int i = 0; i < count; ++i) profile.insertLane(onRight ? before + i : i, added.lanes[i], added.marks[i]);
     if (onRight) {
-        // The seam keeps the markings that were the outer edge's.
+        // Inserted one by one, each lane would carry the next one's line. As on the left, the seam keeps the line that was
+        // the road's edge, and the added lanes keep theirs.
         const Marking seam = profile.marks.back();
         std::copy(added.marks.begin(), added.marks.end(), profile.marks.begin() + before);
         profile.marks[before] = seam;

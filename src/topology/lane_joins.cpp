@@ -202,9 +202,9 @@ std::vector<float> moves(const JoinPlan& plan, const std::vector<float>& wanted)
     return result;
 }
 
-float largestMove(const JoinPlan& plan, bool withUnmatched) {
+float largestMove(const JoinPlan& plan, const std::vector<float>& moves, bool withUnmatched) {
     float largest = 0;
-    for (const float move : moves(plan, targets(plan))) largest = std::max(largest, std::abs(move));
+    for (const float move : moves) largest = std::max(largest, std::abs(move));
     if (withUnmatched)
         for (const int i : plan.unmatched) largest = std::max(largest, plan.across[i].right - plan.across[i].left);
     return largest;
@@ -241,13 +241,13 @@ void addMissingLane(JoinPlan& plan, float easeStart, float easeLength) {
 }
 
 // The gore has narrowed the lanes that face the other branch; they keep that width, so they move as one.
-void keepFacingLanes(const Network& map, uint32_t node, const JoinPlan& plan, EndEase& ease) {
+void keepFacingLanes(const Network& map, uint32_t node, const JoinPlan& plan, std::vector<float>& moves) {
     GoreSide left, right;
-    if (!(ease.gore > 0) || !goreSides(map, node, left, right)) return;
+    if (moves.empty() || !(plan.end.ease(plan.profile).gore > 0) || !goreSides(map, node, left, right)) return;
     for (GoreSide* branch : {&left, &right}) {
         if (branch->road != plan.end.road->id) continue;
         facingLanes(*branch, plan.profile);
-        for (const int lane : branch->facing) ease.d[branch->outer(lane)] = ease.d[branch->inner];
+        for (const int lane : branch->facing) moves[branch->outer(lane)] = moves[branch->inner];
     }
 }
 
@@ -271,7 +271,7 @@ bool easeJoin(const Network& map, uint32_t node, uint32_t road, float length, bo
     if (roadLength < kShortestRoad) return refuse(error, "The road is too short to ease into line.");
     matchLanes(plan);
 
-    if (!(length > 0)) length = std::clamp(8 * largestMove(plan, addLanes), 12.f, 60.f);
+    if (!(length > 0)) length = std::clamp(8 * largestMove(plan, moves(plan, targets(plan)), addLanes), 12.f, 60.f);
     length = std::min(length, 0.45f * roadLength);
     const float start = plan.end.atA ? 0 : roadLength - length;
     if (addLanes) {
@@ -283,10 +283,10 @@ bool easeJoin(const Network& map, uint32_t node, uint32_t road, float length, bo
 
     const std::vector<float> wanted = targets(plan);
     if (wanted.empty()) return refuse(error, "None of its lanes match the lanes across the point.");
+    std::vector<float> shifts = moves(plan, wanted);
+    keepFacingLanes(map, node, plan, shifts);
     EndEase& ease = plan.end.ease(plan.profile);
-    const std::vector<float> shifts = moves(plan, wanted);
-    ease = {start, length, shifts, ease.gore};
-    keepFacingLanes(map, node, plan, ease);
+    ease = {start, length, std::move(shifts), ease.gore};
     eased = std::move(plan.profile);
     return true;
 }
@@ -317,5 +317,7 @@ float Network::joinMismatch(uint32_t node, uint32_t road) const {
     JoinPlan plan;
     if (!planJoin(*this, node, road, false, plan, nullptr)) return 0;
     matchLanes(plan);
-    return largestMove(plan, true);
+    std::vector<float> needed = moves(plan, targets(plan));
+    keepFacingLanes(*this, node, plan, needed);
+    return largestMove(plan, needed, true);
 }

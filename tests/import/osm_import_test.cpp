@@ -53,6 +53,9 @@ TEST(OsmImport, SaysWhyAFileCannotBeUsedAndKeepsTheMap) {
         {"<gpx/>", "not an OpenStreetMap (.osm) file"},
         {footways.text(), "no roads in this OpenStreetMap file (only drivable highway=* ways are imported)"},
         {lost.text(), "no roads in this OpenStreetMap file (only drivable highway=* ways are imported)"},
+        {R"(<osm><node id="1" lat="42" lon="1"/><node id="2" lon="1"/><way><nd ref="1"/><nd ref="2"/><tag k="highway" v="road"/>
+            </way></osm>)",
+         "no roads in this OpenStreetMap file (only drivable highway=* ways are imported)"},
         {outside.text(), "no roads inside the area of this OpenStreetMap file"},
     };
     const std::string path = testing::TempDir() + "korvantis_bad.osm";

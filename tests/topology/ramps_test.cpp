@@ -153,6 +153,21 @@ TEST(Ramps, SplitsTakeTheLanesBeyond) {
     for (const uint32_t road : map.roadsAt(map.road(id)->a)) EXPECT_LT(map.joinMismatch(map.road(id)->a, road), 0.02f);
 }
 
+// Both branches get a share of the barrier between them, and neither counts as out of line for it.
+TEST(Ramps, SplitsPartTheDirections) {
+    for (const int clicked : {2, 4}) {
+        Network map = motorway();
+        const uint32_t id = map.addRampRoad(map.roads[0].id, clicked, 400, {.kind = Kind::Split, .angle = 10});
+        ASSERT_TRUE(id);
+        const Node& split = *map.node(map.road(id)->a);
+        for (const uint32_t road : map.roadsAt(split.id)) {
+            if (road == split.trunk) continue;
+            EXPECT_LT(map.joinMismatch(split.id, road), 0.02f) << map.road(road)->profile.name;
+        }
+        EXPECT_LT(map.goreMismatch(split.id), 0.02f);
+    }
+}
+
 TEST(Ramps, AuxiliaryLanesFitTheRoad) {
     const struct {
         Kind kind;
