@@ -152,10 +152,11 @@ void Editor::ui() {
     const float pad = 10 * ::ui::dpi();
     ImFont* font = fontAt(uiFonts().body, 15);
     needGlyphs(toastText);
-    const ImVec2 size = font->CalcTextSizeA(font->FontSize, FLT_MAX, 0, toastText.c_str());
+    const float widest = 0.7f * viewportSize.x;
+    const ImVec2 size = font->CalcTextSizeA(font->FontSize, FLT_MAX, widest, toastText.c_str());
     const ImVec2 at((viewportSize.x - size.x) / 2, viewportSize.y - size.y - 4 * pad);
     ImDrawList* list = ImGui::GetForegroundDrawList();
     list->AddRectFilled(ImVec2(at.x - 1.5f * pad, at.y - pad), ImVec2(at.x + size.x + 1.5f * pad, at.y + size.y + pad),
                         ::ui::packed(::ui::kCard, 0.95f), pad);
-    list->AddText(font, font->FontSize, at, ::ui::packed(::ui::kText), toastText.c_str());
+    list->AddText(font, font->FontSize, at, ::ui::packed(::ui::kText), toastText.c_str(), nullptr, widest);
 }

@@ -63,7 +63,6 @@ struct OverlayMesh {
 struct FrameStats {
     int drawCalls = 0;
     int64_t triangles = 0;
-    int64_t uploadedBytes = 0;
     bool reused = false;  // the last picture was shown again
 };
 

@@ -57,17 +57,23 @@ std::string captionOf(const Network& map) {
     return text;
 }
 
-// The same item drawn before, also in an earlier run.
-std::string cacheFile(const std::string& folder, const Job& job) {
-    char name[64];
-    std::snprintf(name, sizeof name, "/%016zx-%llx%s", std::hash<std::string>()(job.path), static_cast<long long>(job.stamp),
-                  job.dark ? "-dark" : "");
-    return folder + name;
+// Pictures of one item in one theme are files whose names begin alike; the rest is the item's change time.
+std::string cacheName(const Job& job) {
+    char name[40];
+    std::snprintf(name, sizeof name, "%016zx-%s-", std::hash<std::string>()(job.path), job.dark ? "dark" : "light");
+    return name;
+}
+
+// Drawn before the item changed, nobody will ask for them again.
+void removeOlder(const std::string& folder, const std::string& name) {
+    std::error_code gone;
+    for (const auto& file : fs::directory_iterator(folder, gone))
+        if (file.path().filename().string().starts_with(name)) fs::remove(file.path(), gone);
 }
 
 Result draw(const std::string& folder, int size, const Job& job) {
     Result result{job, {}, {}};
-    const std::string file = cacheFile(folder, job);
+    const std::string name = cacheName(job), file = folder + "/" + name + std::to_string(job.stamp);
     if (readFile(file + ".txt", result.caption) && loadPng(result.image, file + ".png")) return result;
     Network map;
     if (job.project || !loadNetwork(map, job.path, nullptr)) return result;
@@ -76,6 +82,7 @@ Result draw(const std::string& folder, int size, const Job& job) {
     result.caption = captionOf(map);
     std::error_code ignored;
     fs::create_directories(folder, ignored);
+    removeOlder(folder, name);
     if (savePng(result.image, file + ".png")) replaceFile(file + ".txt", result.caption);
     return result;
 }

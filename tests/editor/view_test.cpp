@@ -1,0 +1,146 @@
+// Looking around: the camera, and the way from a pixel to a place.
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <glm/geometric.hpp>
+
+#include "editor/editor.h"
+#include "support/imgui_frames.h"
+
+namespace {
+
+constexpr glm::vec2 kOffCentre{610, 330};
+
+struct View : testing::Test {
+    View() {
+        editor.geoCache.gpu = false;
+        editor.viewportSize = {800, 600};
+    }
+
+    // One frame of camera input with the pointer at a pixel.
+    void frame() {
+        frames.frame([&] {
+            editor.prevMousePos = editor.mousePos;
+            editor.mousePos = {ImGui::GetIO().MousePos.x, ImGui::GetIO().MousePos.y};
+            editor.cameraInput(0.1f);
+        });
+    }
+    void point(glm::vec2 px) {
+        input::moveMouse(px.x, px.y);
+        frame();
+    }
+    glm::vec3 ground(glm::vec2 px) {
+        glm::vec3 place(1e9f);
+        EXPECT_TRUE(editor.cursorSurface(editor.rayAt(px), place));
+        return place;
+    }
+
+    ImGuiFrames frames;
+    Renderer renderer;
+    Editor editor{renderer};
+};
+
+}  // namespace
+
+TEST_F(View, TheWheelZoomsToWhatIsUnderThePointer) {
+    for (const bool above : {false, true}) {
+        editor.set2D(above);
+        point(kOffCentre);
+        const glm::vec3 place = ground(kOffCentre);
+        const float before = editor.pixelsToMeters(place);
+        input::turnWheel(0, 3);
+        frame();
+        EXPECT_LT(editor.pixelsToMeters(place), 0.8f * before);
+        EXPECT_NEAR(0, glm::distance(place, ground(kOffCentre)), 0.05f) << above;
+    }
+}
+
+TEST_F(View, ADraggedPlaceFollowsThePointer) {
+    for (const bool above : {false, true}) {
+        editor.set2D(above);
+        point(kOffCentre);
+        const glm::vec3 place = ground(kOffCentre);
+        input::button(2, true);
+        frame();
+        point({500, 400});
+        point({420, 380});
+        input::button(2, false);
+        frame();
+        glm::vec2 px;
+        ASSERT_TRUE(editor.project(place, px));
+        EXPECT_NEAR(420, px.x, 1) << above;
+        EXPECT_NEAR(380, px.y, 1) << above;
+    }
+}
+
+TEST_F(View, ASmallMovementIsAClickAndARealOneAnOrbit) {
+    const struct {
+        float distance;
+        bool orbits;
+    } cases[] = {{2, false}, {40, true}};
+    for (const auto& c : cases) {
+        const float yaw = editor.camera.yaw;
+        point({400, 300});
+        input::button(1, true);
+        frame();
+        point({400 + c.distance, 300});
+        input::button(1, false);
+        frame();
+        EXPECT_EQ(c.orbits, editor.camera.yaw != yaw) << c.distance;
+        EXPECT_EQ(!c.orbits, editor.contextClick) << c.distance;
+    }
+}
+
+TEST_F(View, LeavingThe2DViewRestoresThe3DView) {
+    const Camera before = editor.camera;
+    editor.set2D(true);
+    EXPECT_EQ(0, editor.camera.yaw);
+    editor.set2D(false);
+    EXPECT_FLOAT_EQ(before.yaw, editor.camera.yaw);
+    EXPECT_FLOAT_EQ(before.pitch, editor.camera.pitch);
+    EXPECT_NEAR(before.distance, editor.camera.distance, 0.01f);
+}
+
+TEST_F(View, RaysMeetHillsWhereTheyAre) {
+    Terrain& terrain = editor.network.terrain;
+    float* height = terrain.mutableData();
+    for (int z = 0; z < terrain.resZ; ++z)
+        for (int x = 0; x < terrain.resX; ++x) {
+            const glm::vec2 p(terrain.originX + x * terrain.cell, terrain.originZ + z * terrain.cell);
+            *height++ = 40 * std::exp(-glm::dot(p, p) / 5000);
+        }
+    terrain.updateBounds();
+    glm::vec3 hit;
+    ASSERT_TRUE(editor.rayTerrain({{-300, 20, 0}, {1, 0, 0}}, hit)) << "a level ray runs into the slope";
+    EXPECT_NEAR(20, terrain.heightAt(hit.x, hit.z), 0.01f);
+    EXPECT_LT(hit.x, 0);
+    EXPECT_FALSE(editor.rayTerrain({{0, 10, 0}, {0, 1, 0}}, hit)) << "from inside the hill";
+    EXPECT_FALSE(editor.rayTerrain({{-300, 60, 0}, glm::normalize(glm::vec3(1, 0.1f, 0))}, hit)) << "over the hill into the sky";
+}
+
+// In the 2-D view a bridge above the ceiling is looked through.
+TEST_F(View, ThePointerRestsOnTheUppermostShownRoad) {
+    Network& map = editor.network;
+    const Profile street = builtinProfiles().front();
+    map.addRoad(map.addNode({-100, 0, 0}), map.addNode({100, 0, 0}), street);
+    map.addRoad(map.addNode({0, 12, -100}), map.addNode({0, 12, 100}), street);
+    editor.geoCache.update(map);
+    editor.set2D(true);
+    const Ray down{{0, 500, 0}, {0, -1, 0}};
+    const struct { float ceiling, height; } cases[] = {{100, 12}, {10, 0}};
+    for (const auto& c : cases) {
+        editor.levelCeiling = c.ceiling;
+        glm::vec3 place;
+        ASSERT_TRUE(editor.cursorSurface(down, place));
+        EXPECT_NEAR(c.height, place.y, 0.3f) << c.ceiling;
+    }
+}
+
+TEST_F(View, TheDemoMapHoldsWhatItShows) {
+    editor.newScene(true);
+    EXPECT_EQ(12u, editor.network.nodes.size());
+    EXPECT_EQ(10u, editor.network.roads.size());
+    EXPECT_EQ(9u, editor.network.props.size());
+    for (const Road& road : editor.network.roads) EXPECT_FALSE(road.profile.lanes.empty());
+}

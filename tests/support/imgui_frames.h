@@ -1,0 +1,38 @@
+#pragma once
+// ImGui's input without a window: frames run, nothing is drawn.
+
+#include <GLFW/glfw3.h>
+#include <imgui.h>
+
+#include "app/input.h"
+
+struct ImGuiFrames {
+    ImGuiFrames() {
+        ImGui::CreateContext();
+        ImGuiIO& io = ImGui::GetIO();
+        io.IniFilename = nullptr;
+        io.DisplaySize = ImVec2(800, 600);
+        io.Fonts->Build();
+        io.KeyMap[ImGuiKey_Backspace] = GLFW_KEY_BACKSPACE;
+        ImGui::NewFrame();
+        ImGui::EndFrame();
+    }
+    ~ImGuiFrames() { ImGui::DestroyContext(); }
+
+    // One frame with the input that is due. `draw` may ask ImGui for what happened.
+    template <class Draw>
+    void frame(Draw&& draw) {
+        ImGui::GetIO().DeltaTime = 1 / 60.f;
+        input::feed();
+        ImGui::NewFrame();
+        draw();
+        ImGui::EndFrame();
+    }
+
+    // Frames until all waiting input is used.
+    template <class Draw>
+    void run(Draw&& draw) {
+        do frame(draw);
+        while (input::waiting());
+    }
+};
