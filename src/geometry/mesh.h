@@ -11,6 +11,8 @@
 #include <string>
 #include <vector>
 
+#include "model/semantics.h"
+
 struct SurfVtx {
     glm::vec3 pos;
     glm::vec3 normal;
@@ -34,22 +36,6 @@ struct MarkVtx {
     glm::vec4 tint;
 };
 static_assert(sizeof(MarkVtx) == 80);
-
-enum class MarkKind : uint8_t {
-    CentreLine,
-    EdgeLine,
-    LaneSeparator,
-    StopLine,
-    YieldLine,
-    Crosswalk,
-    Arrow,
-    BicycleSymbol,
-    Text,
-    Hatching,
-    ParkingBay,
-    RoundaboutLine,
-    Symbol,
-};
 
 // One painted thing, such as a lane line between two stations: a range of the mesh's paint indices.
 struct MarkTag {

@@ -218,7 +218,8 @@ float slopeAtEnd(const Network& map, const Road& road, const Meeting& at, bool e
 
     if (road.bankMode == Road::Bank::Fixed) {
         const bool sameWay = endB ? other->a == at.id : other->b == at.id;
-        return sameWay && std::abs(other->bank - road.bank) < 0.001f ? fixedSlope(road) : 0;
+        const float theirs = sameWay ? other->bank : -other->bank;  // their slope as seen along this road
+        return std::abs(theirs - road.bank) < 0.001f ? fixedSlope(road) : 0;
     }
     const bool alike = std::abs(designSpeed(*other) - designSpeed(road)) <= 0.0036f &&
                        std::abs(std::max(other->bankMax, 0.0f) - std::max(road.bankMax, 0.0f)) <= 0.0001f;

@@ -67,6 +67,7 @@ constexpr const char* kMarkKinds[] = {
     "centre_line",    "edge_line", "lane_separator", "stop_line",   "yield_line",      "crosswalk", "arrow",
     "bicycle_symbol", "text",      "hatching",       "parking_bay", "roundabout_line", "symbol",
 };
+static_assert(std::size(kMarkKinds) == kMarkKindCount);
 
 struct Keywords {
     SemClass value;
@@ -205,4 +206,4 @@ SensorMat modelSensorMat(int model) {
     }
 }
 
-const char* markKindName(MarkKind kind) { return kMarkKinds[std::min(size_t(kind), std::size(kMarkKinds) - 1)]; }
+const char* markKindName(MarkKind kind) { return kMarkKinds[std::min(int(kind), kMarkKindCount - 1)]; }

@@ -7,8 +7,6 @@
 
 #include "model/vocabulary.h"
 
-enum class MarkKind : uint8_t;
-
 // Tags and colours are those of the CARLA simulator and the Cityscapes palette.
 enum class SemClass : int {
     Unlabeled,
@@ -100,4 +98,21 @@ SensorMat barrierSensorMat(BarrierKind kind);
 SemClass modelSemClass(int model);
 SensorMat modelSensorMat(int model);
 
+// What a piece of road paint says.
+enum class MarkKind : uint8_t {
+    CentreLine,
+    EdgeLine,
+    LaneSeparator,
+    StopLine,
+    YieldLine,
+    Crosswalk,
+    Arrow,
+    BicycleSymbol,
+    Text,
+    Hatching,
+    ParkingBay,
+    RoundaboutLine,
+    Symbol,
+};
+inline constexpr int kMarkKindCount = 13;
 const char* markKindName(MarkKind kind);

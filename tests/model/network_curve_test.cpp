@@ -77,7 +77,9 @@ TEST(RoadCurve, FixedSlopeFadesUnlessTheNextRoadHasItToo) {
     }
     const auto rollAtNode = [&] { return map.roadCurve(map.roads[0]).samples.back().roll; };
     EXPECT_NEAR(rollAtNode(), std::atan(0.15f), 1e-4f);
-    map.reverseRoad(map.roads[1].id);
+    map.reverseRoad(map.roads[1].id);  // the same slope, described from the other end
+    EXPECT_NEAR(rollAtNode(), std::atan(0.15f), 1e-4f);
+    map.roads[1].bank = 20;
     EXPECT_NEAR(rollAtNode(), 0, 1e-4f);
     EXPECT_NEAR(map.roadCurve(map.roads[0]).at(50).roll, std::atan(0.15f), 1e-4f);
 }
