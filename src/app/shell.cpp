@@ -250,6 +250,7 @@ int runWindow(const std::string& root, const std::string& document) {
     if (!window) {
         fatalDialog("Korvantis needs a display with OpenGL 4.1.");
         glfwTerminate();
+        diag::cleanExit();
         return 1;
     }
     diag::readGraphics();

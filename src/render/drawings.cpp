@@ -154,7 +154,7 @@ Image renderProjectIllustration(int width, int height) {
 
 // A K made of three roads that meet.
 std::vector<std::vector<glm::vec2>> logoMarkFallback() {
-    return {{{19, 8}, {19, 56}}, {{19, 37}, {28, 33}, {45, 8}}, {{28, 33}, {34, 36}, {47, 56}}};
+    return {{{19, 8}, {19, 56}}, {{19, 39}, {46, 8}}, {{27.5f, 29.5f}, {47, 56}}};
 }
 
 Image renderIcon(int size) {
@@ -167,15 +167,14 @@ Image renderIcon(int size) {
         for (const glm::vec2& p : circleOutline(corners[i], 13, i * 1.5707963f, (i + 1) * 1.5707963f)) plate.push_back(p);
     canvas.fill(plate, ink(0x17324f));
     for (const auto& stroke : logoMarkFallback()) canvas.line(stroke, 11, ink(0xf3f6f9));
-    // The lane line is lost in the smallest icons, so it is left out there.
+    // The lane line is lost in the smallest icons, so it is left out there. It ends before the road that it meets.
     if (size >= 48)
-        for (const auto& stroke : logoMarkFallback())
-            for (size_t i = 0; i + 1 < stroke.size(); ++i) {
-                const glm::vec2 a = stroke[i], d = stroke[i + 1] - a;
-                const float length = std::hypot(d.x, d.y);
-                for (float at = 2; at + 3.5f < length; at += 7.5f)
-                    canvas.line({a + d * (at / length), a + d * ((at + 3.5f) / length)}, 1.3f, ink(0xf2a516));
-            }
+        for (const auto& stroke : logoMarkFallback()) {
+            const glm::vec2 a = stroke.front(), d = stroke.back() - a;
+            const float length = std::hypot(d.x, d.y);
+            for (float at = length - 5.5f; at > (d.x == 0 ? 0 : 6); at -= 7.5f)
+                canvas.line({a + d * (at / length), a + d * ((at + 3.5f) / length)}, 1.3f, ink(0xf2a516));
+        }
     return image;
 }
 

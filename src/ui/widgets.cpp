@@ -6,6 +6,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <ctime>
+#include <map>
 #include <set>
 
 #include "app/platform.h"
@@ -87,6 +88,7 @@ void separatorText(const char* text) {
 }
 
 bool iconButton(const char* id, Icon icon, const char* caption, ImVec2 size, bool accent, const char* tooltip) {
+    if (caption) needGlyphs(caption);
     const float fontSize = ImGui::GetFontSize();
     const float iconSize = std::round(1.05f * fontSize);
     const float captionWidth = caption ? ImGui::CalcTextSize(caption).x : 0;
@@ -129,7 +131,9 @@ bool optionRow(const char* id, const char* title, const char* subtitle, bool sel
     const float pad = 8 * dpi(), radius = 7 * dpi(), indent = 2 * pad + 2 * radius;
     const float line = ImGui::GetFontSize();
     const float width = ImGui::GetContentRegionAvail().x - indent - pad;
+    needGlyphs(title);
     const bool hasSubtitle = subtitle && *subtitle;
+    if (hasSubtitle) needGlyphs(subtitle);
     const float height = 2 * pad + line + (hasSubtitle ? wrappedHeight(subtitle, width) + 3 * dpi() : 0);
 
     ImVec2 from, to;
@@ -182,7 +186,15 @@ void sameLineIfFits(const char* label, bool checkbox) {
     if (ImGui::GetItemRectMax().x + style.ItemSpacing.x + width <= right) ImGui::SameLine();
 }
 
-const char* sc(const char* shortcut) { return shortcut; }
+const char* sc(const char* shortcut) {
+    static std::map<std::string, std::string> shown;  // callers keep the pointer
+    std::string& text = shown[shortcut];
+    if (text.empty()) {
+        text = shortcut;
+        for (size_t at; (at = text.find("Cmd")) != std::string::npos;) text.replace(at, 3, "Ctrl");
+    }
+    return text.c_str();
+}
 
 std::string relativeTime(double seconds) {
     if (seconds <= 0) return "";

@@ -25,7 +25,7 @@ bool toggleRow(const char* id, const char* label, const char* help, bool& value)
 bool beginFloating(const char* title, bool* open, ImGuiWindowFlags flags = 0);
 
 void sameLineIfFits(const char* label, bool checkbox = false);
-const char* sc(const char* shortcut);
+const char* sc(const char* shortcut);      // "Cmd+S" as it reads here: "Ctrl+S"
 std::string relativeTime(double seconds);  // since 1970: "just now", "yesterday", a date
 void reportOverflow(const char* name);     // a check of the layout, on with KORVANTIS_OVERFLOW
 
