@@ -41,6 +41,7 @@ std::vector<SoftwareCredit> softwareCredits() {
         {"pugixml" + version({PUGIXML_VERSION / 1000, PUGIXML_VERSION / 10 % 100}), "Arseny Kapoulkine", "MIT",
          "https://pugixml.org"},
         {"libepoxy", "Intel, Emmanuele Bassi and others", "MIT", "https://github.com/anholt/libepoxy"},
+        {"FreeType", "David Turner, Robert Wilhelm, Werner Lemberg", "FreeType License", "https://freetype.org"},
         {"Open Sans typeface", "Steve Matteson", "Apache 2.0", "https://www.opensans.com"},
     };
 }
