@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cmath>
 #include <functional>
+#include <string_view>
 
 #include "geometry/prop_transform.h"
 #include "model/catalog.h"
@@ -62,6 +63,45 @@ void note(std::string& key, const T& value) {
     key.append(reinterpret_cast<const char*>(&value), sizeof value);
 }
 
+template <class T>
+void noteAll(std::string& key, const std::vector<T>& values) {
+    const auto* bytes = reinterpret_cast<const char*>(values.data());
+    note(key, std::hash<std::string_view>()({bytes, values.size() * sizeof(T)}));
+}
+
+void noteMesh(std::string& key, const GpuMesh& mesh) {
+    note(key, mesh.vao);
+    note(key, mesh.indexCount);
+    note(key, mesh.boundsMin);
+    note(key, mesh.boundsMax);
+}
+
+// What the editor adds to the map for this frame.
+void noteAdditions(std::string& key, const Renderer& renderer, const MeshData* preview) {
+    if (preview) {
+        noteAll(key, preview->surfVerts);
+        noteAll(key, preview->markVerts);
+        noteAll(key, preview->signVerts);
+        noteAll(key, preview->instances);
+    }
+    if (renderer.overlay) {
+        noteAll(key, renderer.overlay->positions);
+        noteAll(key, renderer.overlay->colours);
+    }
+    if (renderer.extraInstances) noteAll(key, *renderer.extraInstances);
+    if (renderer.fillPreview) noteMesh(key, *renderer.fillPreview);
+    if (renderer.context)
+        for (const GpuMesh& mesh : *renderer.context) noteMesh(key, mesh);
+    if (renderer.underlays)
+        for (const UnderlayGpu& u : *renderer.underlays) {
+            note(key, u.visible);
+            note(key, u.vao);
+            note(key, u.texture);
+            note(key, u.opacity);
+            note(key, u.pointSize);
+        }
+}
+
 // Everything a picture depends on. Padding between fields is never compared, so the fields go in one by one.
 std::string keyOf(const Frame& frame, int width, int height, uint64_t propStamp) {
     std::string key;
@@ -82,14 +122,7 @@ std::string keyOf(const Frame& frame, int width, int height, uint64_t propStamp)
     note(key, frame.geo.generation);
     note(key, propStamp);
     if (frame.look == shaders::kRendered && frame.renderer.waterMoves(frame.geo)) note(key, s.time);
-    if (frame.renderer.underlays)
-        for (const UnderlayGpu& u : *frame.renderer.underlays) {
-            note(key, u.visible);
-            note(key, u.vao);
-            note(key, u.texture);
-            note(key, u.opacity);
-            note(key, u.pointSize);
-        }
+    noteAdditions(key, frame.renderer, frame.preview);
     return key;
 }
 
@@ -114,6 +147,7 @@ bool Renderer::init(const std::string& root, std::string* error) {
 void Renderer::shutdown() {
     if (!state_) return;
     for (auto& [geo, scene] : state_->maps) scene->release();
+    glUseProgram(0);  // or the last one would stay
     for (GlProgram* program : {&state_->surface, &state_->water, &state_->paint, &state_->model, &state_->sky, &state_->outline,
                                &state_->plain, &state_->underlay})
         program->destroy();
@@ -165,10 +199,13 @@ void Renderer::render(const Camera& camera, int width, int height, const Network
                 look,     view,
                 proj,     Frustum(proj * view)};
 
-    const bool steady = !preview && !overlay && !extraInstances && !fillPreview && !context;
-    std::string key = steady ? keyOf(frame, width, height, scene->propStamp) : "";
-    stats.reused = steady && key == state_->shownKey;
+    std::string key = keyOf(frame, width, height, scene->propStamp);
+    stats.reused = key == state_->shownKey;
     if (!stats.reused) {
+        // All maps share the shadow map, and its stamp knows only what changes inside one.
+        const auto casters = std::pair<const void*, bool>(&geo, settings.showProps);
+        if (state_->shadowCasters != casters) scene->shadowStamp = 0;
+        state_->shadowCasters = casters;
         // Class colours must stay pure: no smooth edges there.
         state_->target.resize(width, height, look == shaders::kSemantic ? 1 : kSamples);
         drawScene(frame);

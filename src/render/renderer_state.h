@@ -5,6 +5,7 @@
 #include <memory>
 #include <string>
 #include <unordered_map>
+#include <utility>
 
 #include "render/daylight.h"
 #include "render/frustum.h"
@@ -37,7 +38,8 @@ struct Renderer::State {
     PictureTarget target;
     ShadowMap shadows;
     std::unordered_map<const GeoCache*, std::unique_ptr<MapScene>> maps;
-    std::string shownKey;  // all that the last picture depends on
+    std::pair<const void*, bool> shadowCasters;  // the map that the shadows are of, and whether its props throw any
+    std::string shownKey;                        // all that the last picture depends on
     bool finished = false;
 
     GpuMesh previewSurface, previewPaint, previewSigns;

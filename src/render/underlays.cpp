@@ -2,7 +2,7 @@
 
 #include <epoxy/gl.h>
 
-#include "render/renderer.h"
+#include "render/renderer_state.h"
 #include "render/texture.h"
 
 namespace {
@@ -40,6 +40,7 @@ void Renderer::uploadUnderlayImage(UnderlayGpu& underlay, const unsigned char* r
     glBindBuffer(GL_ELEMENT_ARRAY_BUFFER, underlay.ibo);
     glBufferData(GL_ELEMENT_ARRAY_BUFFER, GLsizeiptr(indices.size() * sizeof(uint32_t)), indices.data(), GL_STATIC_DRAW);
     glBindVertexArray(0);
+    state_->shownKey.clear();
     underlay.kind = 0;
     underlay.count = int(indices.size());
 }
@@ -52,6 +53,7 @@ void Renderer::uploadUnderlayPoints(UnderlayGpu& underlay, const std::vector<glm
         vertices[i] = {positions[i], glm::vec3(colours[3 * i], colours[3 * i + 1], colours[3 * i + 2]) / 255.f};
     uploadVertices(underlay, vertices);
     glBindVertexArray(0);
+    state_->shownKey.clear();
     underlay.kind = 1;
     underlay.count = int(positions.size());
 }

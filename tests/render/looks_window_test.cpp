@@ -63,6 +63,17 @@ TEST_F(Town, AStillFrameIsShownAgainUntilSomethingChanges) {
     draw(look);
     EXPECT_FALSE(renderer.stats.reused) << "props change without a word to the geometry cache";
 
+    OverlayMesh guide{{{0, 1, 0}, {9, 1, 0}, {0, 1, 9}}, {glm::vec4(1), glm::vec4(1), glm::vec4(1)}, {0, 1, 2}};
+    renderer.overlay = &guide;
+    draw(look);
+    EXPECT_FALSE(renderer.stats.reused);
+    draw(look);
+    EXPECT_TRUE(renderer.stats.reused);
+    guide.positions[0].x = 5;
+    draw(look);
+    EXPECT_FALSE(renderer.stats.reused);
+    renderer.overlay = nullptr;
+
     map.nodes.front().pos.x += 5;
     geo.dirtyNodes.insert(map.nodes.front().id);
     for (const uint32_t road : map.roadsAt(map.nodes.front().id)) geo.dirtyRoads.insert(road);
