@@ -18,7 +18,7 @@ ImVec4 rgb(int hex, float alpha = 1) {
 // Body text has a contrast of at least 12:1 on its background, dimmed text of 5:1, faint text of 3:1.
 const Theme kLight = {rgb(0x1b2430), rgb(0x51606f), rgb(0x7b8996), rgb(0xd3dae1), rgb(0x1c66c7), rgb(0x2f7bdf),
                       rgb(0xffffff), rgb(0xe9edf1), rgb(0xdce3ea), rgb(0xffffff), rgb(0xf0f5fb), rgb(0xf6f8fa),
-                      rgb(0xebeff3), rgb(0x1f7f45), rgb(0xc2352b), rgb(0x9a6200)};
+                      rgb(0xebeff3), rgb(0x1b773f), rgb(0xc2352b), rgb(0x945d00)};
 const Theme kDark = {rgb(0xe9eef3), rgb(0xa3b0bd), rgb(0x76838f), rgb(0x333d48), rgb(0x5aa6ff), rgb(0x7db9ff),
                      rgb(0x08182b), rgb(0x28313b), rgb(0x343f4b), rgb(0x20272f), rgb(0x2a333d), rgb(0x171c22),
                      rgb(0x11151a), rgb(0x5fcf86), rgb(0xff766b), rgb(0xffbf47)};

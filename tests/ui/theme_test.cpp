@@ -1,0 +1,42 @@
+#include "ui/theme.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cmath>
+
+namespace {
+
+float luminance(const ImVec4& colour) {
+    const auto linear = [](float c) { return c <= 0.04045f ? c / 12.92f : std::pow((c + 0.055f) / 1.055f, 2.4f); };
+    return 0.2126f * linear(colour.x) + 0.7152f * linear(colour.y) + 0.0722f * linear(colour.z);
+}
+
+// As the accessibility guidelines (WCAG) define it: 4.5 for text, 3 for large text and marks.
+float contrastRatio(const ImVec4& a, const ImVec4& b) {
+    const float la = luminance(a) + 0.05f, lb = luminance(b) + 0.05f;
+    return std::max(la, lb) / std::min(la, lb);
+}
+
+}  // namespace
+
+TEST(Theme, TextIsLegibleOnEveryBackground) {
+    const struct {
+        const char* name;
+        const ImVec4& colour;
+        float least;
+    } texts[] = {{"text", ui::kText, 10},       {"dim", ui::kTextDim, 4.5f}, {"faint", ui::kTextFaint, 3},
+                 {"accent", ui::kAccent, 4.5f}, {"good", ui::kGood, 4.5f},   {"bad", ui::kBad, 4.5f},
+                 {"warn", ui::kWarn, 4.5f}};
+    for (const bool dark : {false, true}) {
+        applyTheme(dark, dark);
+        for (const auto& text : texts)
+            for (const ImVec4& paper : {ui::kBg, ui::kBgDeep, ui::kCard, ui::kCardHover})
+                EXPECT_GE(contrastRatio(text.colour, paper), text.least) << text.name << (dark ? " dark" : " light");
+        EXPECT_GE(contrastRatio(ui::kOnAccent, ui::kAccent), 4.5f);
+        EXPECT_GE(contrastRatio(ui::kText, ui::kFrameHover), 7);
+        EXPECT_GE(contrastRatio(ui::blueprint().ink, ui::blueprint().paper), 7);
+        for (int severity = 0; severity < 3; ++severity)
+            EXPECT_GE(contrastRatio(ImGui::ColorConvertU32ToFloat4(ui::severityColour(severity)), ui::kBg), 3) << severity;
+    }
+}
