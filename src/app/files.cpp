@@ -88,8 +88,9 @@ struct NewFile {
 }  // namespace
 
 bool readFile(const std::string& path, std::string& text) {
+    std::error_code code;
     std::ifstream in(path, std::ios::binary);
-    if (!in) return false;
+    if (!in || fs::is_directory(path, code)) return false;
     std::ostringstream all;
     all << in.rdbuf();
     text = all.str();
@@ -97,11 +98,11 @@ bool readFile(const std::string& path, std::string& text) {
 }
 
 bool replaceFile(const std::string& path, const std::string& text, std::string* error, bool durable) {
-    const std::string target = behindLinks(path).string();
     struct stat old;
-    const bool replaces = stat(target.c_str(), &old) == 0;
-    if (replaces && !S_ISREG(old.st_mode)) return writeInPlace(target, text, error);
-    if (replaces && access(target.c_str(), W_OK) != 0) return cannotOpen(path, error);
+    const bool replaces = stat(path.c_str(), &old) == 0;
+    if (replaces && !S_ISREG(old.st_mode)) return writeInPlace(path, text, error);
+    if (replaces && access(path.c_str(), W_OK) != 0) return cannotOpen(path, error);
+    const std::string target = behindLinks(path).string();
 
     const std::string beside = freeNameBeside(target);
     const NewFile fresh(beside);

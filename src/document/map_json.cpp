@@ -79,26 +79,46 @@ void repairNextId(Network& map) {
     map.nextId = uint32_t(next);
 }
 
+// 0 means "none", so what a file counts from 0 gets an id of its own.
+void nameTheNameless(Network& map) {
+    const auto name = [&](auto& list) {
+        uint32_t given = 0;
+        for (auto& record : list)
+            if (record.id == 0) record.id = given = map.nextId++;
+        return given;
+    };
+    if (const uint32_t node = name(map.nodes))
+        for (Road& road : map.roads) {
+            if (road.a == 0) road.a = node;
+            if (road.b == 0) road.b = node;
+        }
+    name(map.roads);
+    name(map.decals);
+    name(map.signs);
+    name(map.props);
+    name(map.piers);
+    name(map.tunnels);
+    name(map.barriers);
+    name(map.areas);
+}
+
 float lengthAlongPoints(const std::vector<glm::vec3>& points) {
     float length = 0;
     for (size_t i = 1; i < points.size(); ++i) length += glm::distance(points[i - 1], points[i]);
     return length;
 }
 
-void addLegacyPiers(Network& map, const std::vector<uint32_t>& roads) {
+void addLegacyPiers(Network& map, const std::vector<size_t>& roads) {
     const Network::IndexScope index(map);
-    const uint32_t firstPier = map.nextId;
     float total = 0;
-    for (const uint32_t id : roads) {
-        const Road& road = *map.road(id);
+    for (const size_t i : roads) {
+        const Road& road = map.roads[i];
         const float length = lengthAlongPoints(map.roadPoints(road));
         const int arms = std::max(map.degree(road.a), map.degree(road.b));
         if (length > kLongestPierRoad || total + length > kLongestPierRoads || arms > kMostPierArms) continue;
         total += length;
-        map.fillPiers(id, kPierSpacing);
+        map.fillPiers(road.id, kPierSpacing);
     }
-    if (map.nextId < firstPier) throw std::out_of_range(kNoIdsLeft);  // counted past the end
-    repairNextId(map);
 }
 
 Network readNetwork(const json& document) {
@@ -108,11 +128,11 @@ Network readNetwork(const json& document) {
 
     const json* version = find(document, "version");
     const bool addsPiers = !version || toNumber<int>(*version) <= kLastVersionWithoutPiers;
-    std::vector<uint32_t> withPiers;
+    std::vector<size_t> withPiers;
     listFromJson(member(document, "roads"), map.roads, [&](const json& in) {
         Road road = roadFromJson(in);
         const json* pillars = addsPiers ? find(in, "pillars") : nullptr;
-        if (addsPiers && (!pillars || pillars->get<bool>())) withPiers.push_back(road.id);
+        if (addsPiers && (!pillars || pillars->get<bool>())) withPiers.push_back(map.roads.size());
         return road;
     });
 
@@ -124,7 +144,11 @@ Network readNetwork(const json& document) {
     if (const json* terrain = find(document, "terrain")) map.terrain = terrainFromJson(*terrain);
 
     repairNextId(map);
+    const uint32_t firstNew = map.nextId;
+    nameTheNameless(map);
     if (!withPiers.empty()) addLegacyPiers(map, withPiers);
+    if (map.nextId < firstNew) throw std::out_of_range(kNoIdsLeft);  // counted past the end
+    repairNextId(map);
     map.validateSplits();
     return map;
 }

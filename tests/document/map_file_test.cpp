@@ -104,6 +104,7 @@ TEST(MapText, TakesDefaultsAndRepairsWhatItCan) {
         {"{}", "/nextId", "1"},
         {R"({"nextId":100,"nodes":null})", "/nextId", "100"},
         {R"({"nextId":5,"nodes":[{"id":40,"pos":[0,0,0]}]})", "/nextId", "41"},
+        {R"({"nodes":[{"id":0,"pos":[0,0,0]}],"signs":[{"id":0,"road":1}]})", "/signs/0/id", "2"},
         {R"({"terrain":{"res":257,"resZ":1,"cell":-1,"origin":[3]}})", "/terrain",
          R"({"cell":2.0,"origin":[-512.0,-512.0],"resX":257,"resZ":2})"},
         {R"({"terrain":{"resX":1e300,"heights":"AAAA"}})", "/terrain/resX", "8193"},
@@ -220,6 +221,10 @@ TEST_F(MapFile, AFailedSaveLosesNothingAndSaysWhy) {
     EXPECT_EQ("cannot open " + (folder / "none/map.json").string() + " for writing", error);
     EXPECT_FALSE(saveNetwork(crossingMap(), "/dev/full", &error));
     EXPECT_NE(std::string::npos, error.find("No space left on device")) << error;
+
+    Network map;
+    EXPECT_FALSE(loadNetwork(map, folder.string(), &error));
+    EXPECT_EQ("cannot open " + folder.string(), error);
 
     // No file may grow beyond 4 kB: the disk is full in the middle of the save.
     rlimit old;
