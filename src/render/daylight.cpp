@@ -9,12 +9,13 @@
 
 namespace {
 
-constexpr float kClearAir = 0.00005f;        // 1/m, the haze of a fine day
+constexpr float kClearAir = 0.00009f;        // 1/m, the haze of a fine day
+constexpr float kHazyDistance = 400;         // m between eye and target up to which the air is as thick
 constexpr float kContrastThreshold = 3.91f;  // -ln 0.02: contrast left at the visual range
 
 }  // namespace
 
-Daylight daylightOf(const RenderSettings& settings) {
+Daylight daylightOf(const RenderSettings& settings, float viewDistance) {
     const float azimuth = glm::radians(settings.sunAzimuth), elevation = glm::radians(settings.sunElevation);
     const float clouds = std::clamp(settings.cloudCover, 0.f, 1.f), day = std::clamp(settings.daylight, 0.f, 1.f);
     const float level = std::cos(elevation);
@@ -36,7 +37,8 @@ Daylight daylightOf(const RenderSettings& settings) {
     light.ground *= 0.08f + 0.92f * day;
     light.haze = glm::mix(night, light.haze, day);
 
-    light.fogDensity = kClearAir * std::max(settings.fog, 0.f);
+    // Haze tells near from far. Over a whole city it would only hide the roads.
+    light.fogDensity = kClearAir * std::max(settings.fog, 0.f) * kHazyDistance / std::max(viewDistance, kHazyDistance);
     if (settings.scenarioFog > 0) light.fogDensity += kContrastThreshold / settings.scenarioFog;
     return light;
 }

@@ -12,4 +12,5 @@ struct Daylight {
     float fogDensity = 0;                 // 1/m
 };
 
-Daylight daylightOf(const RenderSettings& settings);
+// `viewDistance` is how far the eye is from what it looks at.
+Daylight daylightOf(const RenderSettings& settings, float viewDistance);

@@ -195,7 +195,7 @@ void Renderer::render(const Camera& camera, int width, int height, const Network
                 *scene,   camera,
                 map,      geo,
                 settings, highlight,
-                preview,  daylightOf(settings),
+                preview,  daylightOf(settings, camera.distance),
                 look,     view,
                 proj,     Frustum(proj * view)};
 

@@ -217,11 +217,16 @@ void drawPaint(Frame& frame) {
     if (frame.preview) drawMesh(frame, frame.state.previewSigns);
 }
 
+// m from the eye beyond which a lamp or tree is too small to be seen.
+float farthestModel(const Camera& camera, int pixels) {
+    if (camera.topDown) return kModelHeight * pixels / (2 * camera.halfHeight) < kSmallestModel ? 0 : 1e9f;
+    return kModelHeight * pixels / (2 * std::tan(camera.fov / 2)) / kSmallestModel;
+}
+
 void drawModels(Frame& frame) {
     GlProgram& program = frame.state.model;
     begin(frame, program, 0);
-    const float pixelsPerRadian = frame.state.target.height / (2 * std::tan(frame.camera.fov / 2));
-    const float farthest = frame.camera.topDown ? 1e9f : kModelHeight * pixelsPerRadian / kSmallestModel;
+    const float farthest = farthestModel(frame.camera, frame.state.target.height);
     const ModelPass pass{frame.renderer.models, program, frame.frustum, frame.camera.eye(), farthest, frame.renderer.stats};
     if (frame.settings.showProps) {
         frame.scene.tiles.furniture.draw(pass);
@@ -399,7 +404,7 @@ void drawThumbnail(Renderer::State& state, ModelLib& library, int index, const M
     glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);
     glEnable(GL_DEPTH_TEST);
     glDisable(GL_BLEND);
-    const Daylight light = daylightOf({});
+    const Daylight light = daylightOf({}, 0);
     GlProgram& program = state.model;
     program.use();
     program.set("uView", camera.view());

@@ -186,7 +186,10 @@ vec3 albedo(vec3 n) {
     if (vMaterial == 1) return texture(uConcrete, at / 3.5).rgb * vTint;
     // Ground: the tint is the colour, the texture only its grain; two sizes of noise keep large areas from looking flat.
     vec3 grain = texture(uSoil, at / 9.0).rgb / textureLod(uSoil, vec2(0.5), 16.0).rgb;
-    float patches = 0.8 + 0.25 * noise(vPos.xz * 0.035) + 0.15 * noise(vPos.xz * 0.21);
+    vec2 pixel = fwidth(vPos.xz);
+    float size = max(pixel.x, pixel.y);  // m, and patches smaller than a few pixels would only flicker
+    float patches = 1.0 + 0.3 * (noise(vPos.xz * 0.006) - 0.5) + 0.25 * clamp(1.3 - size * 0.15, 0.0, 1.0) * (noise(vPos.xz * 0.035) - 0.5) +
+                    0.15 * clamp(1.3 - size * 0.9, 0.0, 1.0) * (noise(vPos.xz * 0.21) - 0.5);
     vec3 base = pow(vTint, vec3(2.2)) * 0.5;
     base = mix(vec3(dot(base, vec3(0.33))), base, 0.62) * vec3(1.06, 0.98, 0.84);
     return base * mix(vec3(1.0), grain, 0.7) * patches;
