@@ -31,6 +31,8 @@ struct RoadGeo {
     Curve curve;
     float trimStart = 0, trimEnd = 0;  // m by which the surface stops short of its nodes
     EndKind kindStart = EndKind::Closed, kindEnd = EndKind::Closed;
+    // m at each end without the sidewalks on the road's left and right: too short a road ends on the carriageway it meets.
+    glm::vec2 bareStart{0}, bareEnd{0};
     MeshData mesh;
     uint32_t groundIndexCount = 0;  // leading surface indices that are the road itself, not its furniture
     glm::vec3 boundsMin{0}, boundsMax{0};

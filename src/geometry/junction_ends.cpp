@@ -113,8 +113,10 @@ bool meet(const JunctionEnd& i, float right, const JunctionEnd& j, float left, f
     return true;
 }
 
+// Where two neighbours part, in m from the node.
 struct Corner {
-    float alongI = 0, alongJ = 0;  // m from the node
+    float alongI = 0, alongJ = 0;  // with the rounding of the corner
+    float kerbI = 0, kerbJ = 0;    // where their kerbs meet
 };
 
 // The length that a rounded corner takes off both its sides.
@@ -125,7 +127,10 @@ bool straightCorner(const Node& node, const JunctionEnd& i, const JunctionEnd& j
     float alongI, alongJ;
     if (!meet(i, i.cwRight, j, j.cwLeft, alongI, alongJ)) return false;
     const float fillet = filletLength(node, gap);
-    corner = {std::max(alongI, 0.f) + fillet, std::max(alongJ, 0.f) + fillet};
+    corner.kerbI = std::max(alongI, 0.f);
+    corner.kerbJ = std::max(alongJ, 0.f);
+    corner.alongI = corner.kerbI + fillet;
+    corner.alongJ = corner.kerbJ + fillet;
     meet(i, i.right, j, j.left, alongI, alongJ);
     corner.alongI = std::max(corner.alongI, alongI + kOuterGap);
     corner.alongJ = std::max(corner.alongJ, alongJ + kOuterGap);
@@ -143,7 +148,8 @@ void followBends(const Node& node, const JunctionEnd& i, const JunctionEnd& j, C
         if (glm::dot(apart, sideI) < 0 || glm::dot(apart, sideJ) < 0) continue;
         const float gap = std::acos(std::clamp(glm::dot(sideI, sideJ), -1.f, 1.f));
         const float free = k * kStep + kOuterGap + filletLength(node, gap);
-        corner = {std::min(corner.alongI, free), std::min(corner.alongJ, free)};
+        corner = {std::min(corner.alongI, free), std::min(corner.alongJ, free), std::min(corner.kerbI, k * kStep),
+                  std::min(corner.kerbJ, k * kStep)};
         return;
     }
 }
@@ -161,6 +167,8 @@ void trimJunction(const Node& node, std::vector<JunctionEnd>& ends) {
         const float longest = std::max(std::min(i.limit, j.limit), kLongCorner);
         i.needRight = std::min(corner.alongI, longest);
         j.needLeft = std::min(corner.alongJ, longest);
+        i.kerbRight = corner.kerbI;
+        j.kerbLeft = corner.kerbJ;
     }
     for (JunctionEnd& end : ends) end.trim = std::max({end.needLeft, end.needRight, kShortestTrim});
 }
@@ -201,6 +209,7 @@ void trimToRing(const Node& node, float radius, JunctionEnd& end) {
     }
     end.tooShort = true;
     end.trim = end.limit;
+    end.kerbLeft = end.kerbRight = end.curve->length;  // it lies on the ring
 }
 
 // Lets the road know, and takes the corners of its surface.
@@ -216,6 +225,13 @@ void finishEnd(JunctionEnd& end, EndKind kind, RoadGeo& entry) {
     end.rightPt = across(end.right);
     end.cwLeftPt = across(end.cwLeft);
     end.cwRightPt = across(end.cwRight);
+
+    const auto bare = [&](float kerb) { return kerb - end.trim > 0.1f ? kerb - end.trim : 0; };
+    const glm::vec2 sides =
+        end.atStart ? glm::vec2(bare(end.kerbLeft), bare(end.kerbRight)) : glm::vec2(bare(end.kerbRight), bare(end.kerbLeft));
+    (end.atStart ? entry.bareStart : entry.bareEnd) = sides;
+    if (bare(end.kerbLeft) > 0) end.leftPt = end.cwLeftPt;
+    if (bare(end.kerbRight) > 0) end.rightPt = end.cwRightPt;
 }
 
 }  // namespace

@@ -85,15 +85,20 @@ std::vector<Flare> flaresOf(const Node& node, const std::vector<JunctionEnd>& en
     return flares;
 }
 
-// From one approach onto the ring, along it and out to the next.
-std::vector<glm::vec3> ringCorner(const Node& node, const glm::vec3& a, const glm::vec3& dirA, float angleA, const glm::vec3& b,
-                                  const glm::vec3& dirB, float angleB, float radius, int count) {
+// From one approach onto the ring, along it and out to the next. An approach that ends on the ring is left out.
+std::vector<glm::vec3> ringCorner(const Node& node, const JunctionEnd& i, const glm::vec3& a, float angleA, const JunctionEnd& j,
+                                  const glm::vec3& b, float angleB, float radius, int count) {
     std::vector<glm::vec3> line;
-    flareCurve(a, -glm::normalize(plan(dirA)), onRing(node, angleA, radius), tangent(angleA), line);
-    line.pop_back();
+    if (!i.tooShort) {
+        flareCurve(a, -glm::normalize(plan(i.frame.dir)), onRing(node, angleA, radius), tangent(angleA), line);
+        line.pop_back();
+    }
     const float arc = arcBetween(angleA, angleB);
     for (int k = 0; k < count; ++k) line.push_back(onRing(node, angleA + k * arc / count, radius));
-    flareCurve(onRing(node, angleB, radius), tangent(angleB), b, glm::normalize(plan(dirB)), line);
+    if (j.tooShort)
+        line.push_back(onRing(node, angleB, radius));
+    else
+        flareCurve(onRing(node, angleB, radius), tangent(angleB), b, glm::normalize(plan(j.frame.dir)), line);
     return line;
 }
 
@@ -177,9 +182,8 @@ std::vector<JunctionCorner> roundaboutCorners(const Node& node, const std::vecto
         const int count = arcSegments(arcBetween(from.right, to.left), radius);
         const float outerRadius = radius + (i.right - i.cwRight + j.cwLeft - j.left) / 2;
         JunctionCorner corner;
-        corner.kerb = ringCorner(node, i.cwRightPt, i.frame.dir, from.right, j.cwLeftPt, j.frame.dir, to.left, radius, count);
-        corner.outer =
-            ringCorner(node, i.rightPt, i.frame.dir, from.outerRight, j.leftPt, j.frame.dir, to.outerLeft, outerRadius, count);
+        corner.kerb = ringCorner(node, i, i.cwRightPt, from.right, j, j.cwLeftPt, to.left, radius, count);
+        corner.outer = ringCorner(node, i, i.rightPt, from.outerRight, j, j.leftPt, to.outerLeft, outerRadius, count);
         corner.strips = std::max(12, static_cast<int>(corner.kerb.size()));
         corners.push_back(std::move(corner));
     }

@@ -139,3 +139,17 @@ TEST(Roundabout, NamesApproachesThatStayInsideTheRing) {
     const NodeGeo ring = builtFrom(map).nodes.at(map.nodes.front().id);
     EXPECT_EQ(std::vector<uint32_t>{map.roads[0].id}, ring.tooShort);
 }
+
+// Two carriageways of a divided road, crossed by one street: the piece of it between them is shorter than both corners need.
+TEST(Junction, SidewalksOfShortLinksStayOffTheCarriageway) {
+    Network map;
+    const Profile street = builtinProfiles().front();  // with raised sidewalks
+    const uint32_t north = map.addNode({0, 0, 0}), south = map.addNode({0, 0, 6});
+    map.addRoad(north, south, street);
+    for (const uint32_t node : {north, south})
+        for (const float x : {-100.f, 100.f}) map.addRoad(node, map.addNode({x, 0, map.node(node)->pos.z}), street);
+    const GeoCache geometry = builtFrom(map);
+    for (const SurfVtx& v : geometry.road(map.roads.front().id)->mesh.surfVerts)
+        EXPECT_FALSE(v.pos.y > 0.05f && std::abs(v.pos.x) > 3.6f) << v.pos.x << ", " << v.pos.z;
+    expectSound(map, "short link");
+}
