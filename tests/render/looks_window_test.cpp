@@ -108,7 +108,8 @@ TEST_F(Town, NothingAboveTheCeilingIsDrawnIn2D) {
         camera.target = {380, 0, -380};  // over the hill
         camera.halfHeight = 30;
         draw(camera, settings);
-        const uint8_t* middle = window.picture().pixel(320, 200);
+        const Image picture = window.picture();
+        const uint8_t* middle = picture.pixel(320, 200);
         return middle[0] << 16 | middle[1] << 8 | middle[2];
     };
     EXPECT_NE(colourAbove(100), colourAbove(10)) << "the hill's top is 30 m high";
