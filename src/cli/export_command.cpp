@@ -38,7 +38,7 @@ bool writeOpenDrive(const Export& file, std::string& error) {
     if (!exportOpenDrive(file.call.map, file.call.cache, file.out, &error, &stats, options)) return false;
     std::printf(
         "wrote %s: OpenDRIVE 1.%d, %d roads, %d connecting roads, %d junctions, %d signals (reference lines within %.1f cm)\n",
-        file.out, options.minor, stats.roads, stats.connectingRoads, stats.junctions, stats.signals, 100 * stats.maxDeviation);
+        file.out, stats.minor, stats.roads, stats.connectingRoads, stats.junctions, stats.signals, 100 * stats.maxDeviation);
     return true;
 }
 

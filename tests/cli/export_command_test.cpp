@@ -37,7 +37,7 @@ Result runExport(std::vector<std::string> arguments) {
 TEST(ExportCommand, MakesFoldersAndTakesTheFormatFromTheEnding) {
     const fs::path folder = fs::temp_directory_path() / "korvantis_export_test";
     const std::string out = (folder / "a" / "MAP.XODR").string();
-    const struct { const char *version, *minor; } cases[] = {{"1.8", "8"}, {"8", "6"}, {"1.7", "7"}};
+    const struct { const char *version, *minor; } cases[] = {{"1.8", "8"}, {"8", "6"}, {"1.7", "7"}, {"1.4", "6"}};
     for (const auto& each : cases) {
         const Result run = runExport({out, "--odr-version", each.version});
         EXPECT_EQ(run.code, 0) << run.errors;

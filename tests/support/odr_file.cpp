@@ -111,6 +111,8 @@ OdrPoint OdrRoadRead::centre(int lane, double s) const {
     return {p.x - std::sin(p.hdg) * level, p.y + std::cos(p.hdg) * level, p.z + t * std::sin(roll), p.hdg + std::atan(slope)};
 }
 
+double OdrRoadRead::width(int lane, double s) const { return value(lanes.at(lane).widths, s); }
+
 OdrFile::OdrFile(const std::string& path) {
     pugi::xml_document document;
     if (!document.load_file(path.c_str())) return;

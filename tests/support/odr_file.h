@@ -41,6 +41,7 @@ struct OdrRoadRead {
 
     OdrPoint line(double s) const;              // the reference line
     OdrPoint centre(int lane, double s) const;  // heading along the road
+    double width(int lane, double s) const;
 };
 
 struct OdrConnection {

@@ -5,7 +5,6 @@
 #include <numbers>
 
 #include "formats/opendrive/odr_junctions.h"
-#include "formats/opendrive/odr_lines.h"
 
 namespace odr {
 
@@ -83,6 +82,15 @@ void layAcross(ORoad& road, const Pose& a, const Pose& b) {
     road.endPose = b;
 }
 
+Poly widthPoly(double length, Blend width) {
+    // A narrow lane that still narrows quickly would have less than no width further on.
+    if (length > 0) {
+        width.fromSlope = std::max(width.fromSlope, -3 * width.from / length);
+        width.toSlope = std::min(width.toSlope, 3 * width.to / length);
+    }
+    return blendPoly(0, length, width);
+}
+
 ORoad connectingRoad(Run& run, int junction, const Port& from, const Port& to, const std::vector<LanePair>& lanes) {
     const bool lht = from.road.lht;
     const Band a(from, lanes.front().from, lanes.back().from, lht), b(to, lanes.front().to, lanes.back().to, lht);
@@ -102,9 +110,8 @@ ORoad connectingRoad(Run& run, int junction, const Port& from, const Port& to, c
         lane.pred = pair.from;
         lane.succ = pair.to;
         lane.marks = {{0, Marking::None}};
-        lane.widths = {blendPoly(0, road.length,
-                                 {spanA.left - spanA.right, spanA.leftSlope - spanA.rightSlope, spanB.left - spanB.right,
-                                  spanB.leftSlope - spanB.rightSlope})};
+        lane.widths = {widthPoly(road.length, {spanA.left - spanA.right, spanA.leftSlope - spanA.rightSlope,
+                                               spanB.left - spanB.right, spanB.leftSlope - spanB.rightSlope})};
     }
     return road;
 }

@@ -4,8 +4,6 @@
 #include <set>
 #include <tuple>
 
-#include "formats/opendrive/odr_lines.h"
-
 namespace odr {
 namespace {
 

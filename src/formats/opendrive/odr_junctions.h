@@ -1,6 +1,7 @@
 #pragma once
 // How roads go on across the nodes of the map. Private to this folder.
 
+#include "formats/opendrive/odr_lines.h"
 #include "formats/opendrive/odr_writer.h"
 #include "topology/movements.h"
 
@@ -56,6 +57,9 @@ ORoad innerRoad(Run& run, int junction, const std::string& name, bool lht);
 
 // Lays the road from one pose to another.
 void layAcross(ORoad& road, const Pose& a, const Pose& b);
+
+// A lane's width over the whole of such a road.
+Poly widthPoly(double length, Blend width);
 
 struct LanePair {
     int from, to;

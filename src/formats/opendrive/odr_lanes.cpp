@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
-#include <numeric>
 
 #include "formats/opendrive/odr_lines.h"
 #include "formats/opendrive/odr_writer.h"

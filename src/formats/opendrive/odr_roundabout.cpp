@@ -6,7 +6,6 @@
 #include <tuple>
 
 #include "formats/opendrive/odr_junctions.h"
-#include "formats/opendrive/odr_lines.h"
 
 namespace odr {
 namespace {
@@ -78,6 +77,9 @@ std::vector<Approach> approachesOf(const Run& run, const Ring& ring, const std::
               [](const Approach& a, const Approach& b) { return std::tie(a.angle, a.mapRoad) < std::tie(b.angle, b.mapRoad); });
     for (size_t i = 1; i < approaches.size(); ++i)
         approaches[i].angle = std::max(approaches[i].angle, approaches[i - 1].angle + kLeastGap);
+    double next = approaches.front().angle + kTurn;  // the last approach is followed by the first
+    for (size_t i = approaches.size(); --i > 0; next = approaches[i].angle)
+        approaches[i].angle = std::min(approaches[i].angle, next - kLeastGap);
 
     for (size_t i = 0; i < approaches.size(); ++i) {
         Approach &a = approaches[i], &b = approaches[(i + 1) % approaches.size()];

@@ -6,7 +6,6 @@
 #include <optional>
 
 #include "formats/opendrive/odr_junctions.h"
-#include "formats/opendrive/odr_lines.h"
 
 namespace odr {
 namespace {
@@ -79,9 +78,8 @@ OLane splitLane(const Branch& branch, const OLane& own, const Port& node, const 
     const auto slope = [](const LaneSpan& span) { return span.leftSlope - span.rightSlope; };
     const int trunkLane = branch.trunkLane(own.id);
     const LaneSpan here = far.span(own.id), there = trunkLane ? node.span(trunkLane) : LaneSpan{here.left, here.right};
-    lane.widths = {blendPoly(0, length,
-                             branch.atStart ? Blend{width(there), slope(there), width(here), slope(here)}
-                                            : Blend{width(here), slope(here), width(there), slope(there)})};
+    lane.widths = {widthPoly(length, branch.atStart ? Blend{width(there), slope(there), width(here), slope(here)}
+                                                    : Blend{width(here), slope(here), width(there), slope(there)})};
     lane.marks = {{0, branch.atStart ? own.marks.front().second : own.marks.back().second}};
     lane.pred = !trunkLane ? 0 : branch.atStart ? trunkLane : own.id;
     lane.succ = !trunkLane ? 0 : branch.atStart ? own.id : trunkLane;

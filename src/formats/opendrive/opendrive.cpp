@@ -181,7 +181,7 @@ void writeGeoReference(Xml& xml, const GeoOrigin& origin) {
                  fixedNumber(turn, 9));
 }
 
-void writeHeader(Xml& xml, const Run& run, int minor) {
+void writeHeader(Xml& xml, const Run& run) {
     double north = 0, south = 0, east = 0, west = 0;
     bool first = true;
     for (const ORoad& road : run.roads)
@@ -192,17 +192,17 @@ void writeHeader(Xml& xml, const Run& run, int minor) {
             west = first ? geom.x : std::min(west, geom.x);
             first = false;
         }
-    xml.begin("header", "revMajor", 1, "revMinor", std::clamp(minor, 6, 8), "name", "Korvantis export", "version", "1.0", "north",
-              north, "south", south, "east", east, "west", west, "vendor", "Korvantis");
+    xml.begin("header", "revMajor", 1, "revMinor", run.stats.minor, "name", "Korvantis export", "version", "1.0", "north", north,
+              "south", south, "east", east, "west", west, "vendor", "Korvantis");
     if (run.map.geoOrigin.set) writeGeoReference(xml, run.map.geoOrigin);
     xml.end();
 }
 
 // The document in parts, to be written one after another.
-std::vector<std::string> documentText(Run& run, const Network::IndexScope& index, int minor) {
+std::vector<std::string> documentText(Run& run, const Network::IndexScope& index) {
     constexpr size_t kRoadsPerPart = 64;
     Xml head(1);
-    writeHeader(head, run, minor);
+    writeHeader(head, run);
     std::string start = "<?xml version=\"1.0\" encoding=\"UTF-8\"?>\n";
     if (!run.map.attribution.empty()) start += "<!-- " + commentText(run.map.attribution) + " -->\n";
 
@@ -238,6 +238,7 @@ bool exportOpenDrive(const Network& map, const GeoCache& cache, const std::strin
     using namespace odr;
     const Network::IndexScope index(map);
     Run run{map, cache};
+    run.stats.minor = std::clamp(options.minor, 6, 8);
 
     std::vector<Stretch> stretches = stretchesOf(map, cache);
     const std::unordered_map<uint32_t, int> places = placesOf(stretches);
@@ -249,7 +250,7 @@ bool exportOpenDrive(const Network& map, const GeoCache& cache, const std::strin
     run.stats.junctions = int(run.junctions.size());
     numberSigns(run);
 
-    if (!writeFile(path, documentText(run, index, options.minor), error)) return false;
+    if (!writeFile(path, documentText(run, index), error)) return false;
     if (stats) *stats = std::move(run.stats);
     return true;
 }

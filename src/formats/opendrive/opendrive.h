@@ -44,6 +44,7 @@ struct OdrStats {
         double sOf(double station) const;  // on the OpenDRIVE road, never beyond its ends
     };
 
+    int minor = 0;  // of the OpenDRIVE version that was written
     int roads = 0, connectingRoads = 0, junctions = 0, signals = 0;
     std::map<uint32_t, RoadRef> roadRefs;  // by id of the map road
     double maxDeviation = 0;               // m between a reference line and its road's curve

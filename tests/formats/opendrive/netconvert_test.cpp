@@ -133,9 +133,8 @@ void compareConnections(const Network& map, const GeoCache& cache, const OdrStat
     for (const Connection& connection : net.connections) {
         const auto& [from, to] = connection;
         goOn.insert(from);
-        if (leadOn.count(from.first) && !others.count(from) && mapEdges.count(to.first))
-            EXPECT_TRUE(wanted.count(connection))
-                << from.first << "_" << from.second << " leads to " << to.first << "_" << to.second;
+        if (!leadOn.count(from.first) || others.count(from) || !mapEdges.count(to.first)) continue;
+        EXPECT_TRUE(wanted.count(connection)) << from.first << "_" << from.second << " leads to " << to.first << "_" << to.second;
     }
     for (const LaneName& lane : others) EXPECT_TRUE(goOn.count(lane)) << lane.first << "_" << lane.second << " ends";
 }

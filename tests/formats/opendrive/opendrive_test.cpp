@@ -99,6 +99,20 @@ TEST(OpenDrive, LanesMeetWhereRoadsDo) {
         }
 }
 
+// A shoulder that begins just where the roads inside the junction end.
+TEST(OpenDrive, NoLaneHasLessThanNoWidth) {
+    Network map = splitMap();
+    Profile& profile = map.roads[1].profile;
+    profile = lanesProfile({1, 1});
+    profile.lanes[1].type = LaneType::Shoulder;
+    profile.addRamp(2, 2, 5.6f, 20, -profile.lanes[1].width, 0, TaperShape::Straight);
+    const Exported out(map);
+    for (const auto& [id, road] : out.file.roads)
+        for (const auto& [lane, read] : road.lanes)
+            for (double s = 0; s <= road.length; s += 0.25)
+                EXPECT_GE(road.width(lane, s), -1e-6) << "road " << id << ", lane " << lane << " at " << s;
+}
+
 TEST(OpenDrive, ReferenceLinesFollowTheMap) {
     for (const Network& map : {hillyMap(), bendMap()}) {
         const Exported out(map);
