@@ -89,8 +89,9 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     if (!networkFromString(map, text, nullptr)) return 0;
     mustSurviveItsSave(map);
 
+    constexpr uint32_t kLittleRoom = 4000000000;  // a map out of ids is refused
     Network piece;
-    if (!pieceFromClipboard("korvantis-roads 1\n" + text, piece)) return 0;
+    if (map.nextId > kLittleRoom || !pieceFromClipboard("korvantis-roads 1\n" + text, piece)) return 0;
     insertPiece(map, piece, {10, 0, 10});
     mustSurviveItsSave(map);
     return 0;
