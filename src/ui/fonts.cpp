@@ -78,13 +78,10 @@ std::vector<SystemFont> listSystemFonts() {
     return fonts;
 }
 
-struct Fallback {
-    const SystemFont* font;
-    ImVector<ImWchar> ranges;
-};
-
 // The system fonts that draw `gLetters`, each with the ranges of letters it is read for.
-std::vector<Fallback> fallbackFonts() {
+using Fallbacks = std::map<const SystemFont*, ImVector<ImWchar>>;
+
+Fallbacks fallbackFonts() {
     if (gLetters.empty()) return {};
     static const std::vector<SystemFont> fonts = listSystemFonts();
     std::map<const SystemFont*, ImFontGlyphRangesBuilder> letters;
@@ -92,8 +89,8 @@ std::vector<Fallback> fallbackFonts() {
         const auto font = std::find_if(fonts.begin(), fonts.end(), [&](const SystemFont& f) { return f.has(letter); });
         if (font != fonts.end()) letters[&*font].AddChar(letter);
     }
-    std::vector<Fallback> fallbacks;
-    for (auto& [font, builder] : letters) builder.BuildRanges(&fallbacks.emplace_back(Fallback{font, {}}).ranges);
+    Fallbacks fallbacks;
+    for (auto& [font, builder] : letters) builder.BuildRanges(&fallbacks[font]);
     return fallbacks;
 }
 
@@ -121,7 +118,7 @@ ImFont* addFont(const std::string& path, int size, ImFontConfig config, const Im
     return ImGui::GetIO().Fonts->AddFontFromMemoryTTF(file.data(), int(file.size()), float(size), &config, ranges);
 }
 
-ImFont* bake(const std::string& path, int size, const std::vector<Fallback>& fallbacks) {
+ImFont* bake(const std::string& path, int size, const Fallbacks& fallbacks) {
     const int letters = int(std::lround(float(size) * kLettersToLine));
     ImFontConfig config;
     config.OversampleH = 1;  // letters stand on whole pixels, where finer ones would only blur
@@ -129,9 +126,9 @@ ImFont* bake(const std::string& path, int size, const std::vector<Fallback>& fal
     config.GlyphOffset.y = -std::round(float(letters - size) / 2);
     ImFont* font = addFont(path, letters, config, kOwnLetters);
     config.MergeMode = true;
-    for (const Fallback& fallback : fallbacks) {
-        config.FontNo = fallback.font->index;
-        if (font) addFont(fallback.font->file, letters, config, fallback.ranges.Data);
+    for (const auto& [fallback, ranges] : fallbacks) {
+        config.FontNo = fallback->index;
+        if (font) addFont(fallback->file, letters, config, ranges.Data);
     }
     return font;
 }
