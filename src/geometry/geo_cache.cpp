@@ -9,6 +9,7 @@
 #include <type_traits>
 #include <utility>
 
+#include "geometry/junction_mesh.h"
 #include "geometry/parallel.h"
 #include "geometry/road_items.h"
 #include "geometry/tunnel_shape.h"
@@ -181,8 +182,8 @@ Ids updateCurves(GeoCache& cache, const Network& map, const Network::IndexScope&
 }
 
 // The nodes of everything that was edited or runs differently. How far a roundabout reaches into a road also depends on the
-// node at its other end.
-Ids junctionsNear(const Network& map, const Marks& marks, const Ids& changedRoads) {
+// node at its other end, and what it leaves of a short one.
+Ids junctionsNear(const GeoCache& cache, const Network& map, const Marks& marks, const Ids& changedRoads) {
     Ids nodes = marks.nodes, roads, far;
     addEnds(map, changedRoads, nodes);
     if (marks.everything) return nodes;
@@ -192,7 +193,9 @@ Ids junctionsNear(const Network& map, const Marks& marks, const Ids& changedRoad
         const Node* node = map.node(id);
         if (node && node->control == JunctionControl::Roundabout) nodes.push_back(id);
     }
-    tidy(nodes);
+    addRoadsAt(map, nodes, roads);
+    std::erase_if(roads, [&](uint32_t id) { return cache.road(id)->curve.length > kLongestLink; });
+    addEnds(map, roads, nodes);
     return nodes;
 }
 
@@ -270,7 +273,7 @@ std::pair<uint64_t, double> GeoCache::update(const Network& map) {
 
     const Marks marks = takeMarks(*this, map);
     const Ids changedRoads = updateCurves(*this, map, index, roadsNear(map, marks));
-    const Ids nodeIds = junctionsNear(map, marks, changedRoads);
+    const Ids nodeIds = junctionsNear(*this, map, marks, changedRoads);
     Ids roadIds = marks.roads;
     addRoadsAt(map, nodeIds, roadIds);
 

@@ -11,7 +11,6 @@
 namespace {
 
 constexpr float kLookAhead = 6;        // m into the road, where its direction is taken
-constexpr float kLongestTrim = 0.45f;  // of the road's length
 constexpr float kShortestTrim = 1;     // m
 constexpr float kOuterGap = 0.25f;     // m between the outer corner and the end of the road
 constexpr float kStraight = 0.02f;     // rad, neighbours this close to opposite need no corner
@@ -54,6 +53,45 @@ void setSection(JunctionEnd& end, float distance) {
     }
 }
 
+uint32_t farNode(const Node& node, const Road& road) { return road.a == node.id ? road.b : road.a; }
+
+// Whether the road is one of two short ones between the same nodes, the way a street divides just before a roundabout.
+bool isPairedLink(const GeoCache& cache, const Network& map, const Node& node, const Road& road) {
+    const uint32_t far = farNode(node, road);
+    if (cache.road(road.id)->curve.length > kLongestLink) return false;
+    const std::vector<uint32_t> roads = map.roadsAt(node.id);
+    return std::any_of(roads.begin(), roads.end(), [&](uint32_t id) {
+        const RoadGeo* other = cache.road(id);
+        return id != road.id && other && farNode(node, *map.road(id)) == far && other->curve.length <= kLongestLink;
+    });
+}
+
+bool isRoundabout(const Network& map, const Node& node) {
+    return !node.split && node.control == JunctionControl::Roundabout && map.degree(node.id) > 2;
+}
+
+float ringTrim(const GeoCache& cache, const Network& map, const Node& node, uint32_t road);
+
+// What a node may take of a road without meeting what the road's other node takes. Of a short one a roundabout takes what it
+// needs, and leaves the rest.
+float longestTrim(const GeoCache& cache, const Network& map, const Node& node, const Road& road) {
+    constexpr float kMost = 0.85f, kRest = 0.14f, kBetween = 0.01f;  // of a short road
+    const float length = cache.road(road.id)->curve.length;
+    const Node* far = map.node(farNode(node, road));
+    const bool here = isRoundabout(map, node), there = far && isRoundabout(map, *far), isShort = length <= kLongestLink;
+    if (here) return (there ? 0.49f : isShort ? kMost : !far || map.degree(far->id) < 2 ? 0.8f : 0.54f) * length;
+    if (there && isShort)
+        return std::clamp((1 - kBetween) * length - ringTrim(cache, map, *far, road.id), kRest * length, 0.45f * length);
+    return 0.45f * length;
+}
+
+void sortByAngle(std::vector<JunctionEnd>& ends) {
+    for (JunctionEnd& end : ends) end.angle = std::atan2(end.dir.y, end.dir.x);
+    std::sort(ends.begin(), ends.end(), [](const JunctionEnd& a, const JunctionEnd& b) {
+        return std::tie(a.angle, a.road->id) < std::tie(b.angle, b.road->id);
+    });
+}
+
 std::vector<JunctionEnd> endsAt(const GeoCache& cache, const Network& map, const Node& node) {
     std::vector<JunctionEnd> ends;
     for (const uint32_t id : map.roadsAt(node.id)) {
@@ -65,14 +103,12 @@ std::vector<JunctionEnd> endsAt(const GeoCache& cache, const Network& map, const
         end.curve = &entry->curve;
         end.atStart = road->a == node.id;
         end.dir = directionOf(end, node);
-        end.angle = std::atan2(end.dir.y, end.dir.x);
-        end.limit = kLongestTrim * end.curve->length;
+        end.pairedLink = isPairedLink(cache, map, node, *road);
+        end.limit = longestTrim(cache, map, node, *road);
         setSection(end, 0);
         ends.push_back(std::move(end));
     }
-    std::sort(ends.begin(), ends.end(), [](const JunctionEnd& a, const JunctionEnd& b) {
-        return std::tie(a.angle, a.road->id) < std::tie(b.angle, b.road->id);
-    });
+    sortByAngle(ends);
     return ends;
 }
 
@@ -120,13 +156,13 @@ struct Corner {
 };
 
 // The length that a rounded corner takes off both its sides.
-float filletLength(const Node& node, float gap) { return std::max(node.cornerRadius, 0.f) * std::tan((kPi - gap) / 2); }
+float filletLength(float radius, float gap) { return std::max(radius, 0.f) * std::tan((kPi - gap) / 2); }
 
 // The corner of two roads taken as straight strips.
-bool straightCorner(const Node& node, const JunctionEnd& i, const JunctionEnd& j, float gap, Corner& corner) {
+bool straightCorner(float radius, const JunctionEnd& i, const JunctionEnd& j, float gap, Corner& corner) {
     float alongI, alongJ;
     if (!meet(i, i.cwRight, j, j.cwLeft, alongI, alongJ)) return false;
-    const float fillet = filletLength(node, gap);
+    const float fillet = filletLength(radius, gap);
     corner.kerbI = std::max(alongI, 0.f);
     corner.kerbJ = std::max(alongJ, 0.f);
     corner.alongI = corner.kerbI + fillet;
@@ -138,7 +174,7 @@ bool straightCorner(const Node& node, const JunctionEnd& i, const JunctionEnd& j
 }
 
 // Roads that leave side by side and then bend apart are free of each other long before their straight strips would be.
-void followBends(const Node& node, const JunctionEnd& i, const JunctionEnd& j, Corner& corner) {
+void followBends(float radius, const JunctionEnd& i, const JunctionEnd& j, Corner& corner) {
     constexpr float kStep = 1, kFarthest = 500;  // m
     const float farthest = std::min({std::max(corner.alongI, corner.alongJ), std::max(i.limit, j.limit), kFarthest});
     for (int k = 1; k * kStep < farthest; ++k) {
@@ -147,7 +183,7 @@ void followBends(const Node& node, const JunctionEnd& i, const JunctionEnd& j, C
         const glm::vec2 apart = plan(atJ.pos) + j.left * sideJ - plan(atI.pos) - i.right * sideI;
         if (glm::dot(apart, sideI) < 0 || glm::dot(apart, sideJ) < 0) continue;
         const float gap = std::acos(std::clamp(glm::dot(sideI, sideJ), -1.f, 1.f));
-        const float free = k * kStep + kOuterGap + filletLength(node, gap);
+        const float free = k * kStep + kOuterGap + filletLength(radius, gap);
         corner = {std::min(corner.alongI, free), std::min(corner.alongJ, free), std::min(corner.kerbI, k * kStep),
                   std::min(corner.kerbJ, k * kStep)};
         return;
@@ -156,17 +192,19 @@ void followBends(const Node& node, const JunctionEnd& i, const JunctionEnd& j, C
 
 // Each road stops where the rounded corners to its neighbours begin.
 void trimJunction(const Node& node, std::vector<JunctionEnd>& ends) {
-    constexpr float kLongCorner = 12;  // m, from where on bends matter, and the length of the shorter road
+    constexpr float kLongCorner = 12;               // m, from where on bends matter, and the length of the shorter road
+    constexpr float kNearlyStraight = 0.75f * kPi;  // rad, here a road does not lie on its neighbour's carriageway
     for (size_t k = 0; k < ends.size(); ++k) {
         JunctionEnd &i = ends[k], &j = ends[(k + 1) % ends.size()];
         float gap = j.angle - i.angle;
         if (gap <= 0) gap += 2 * kPi;
         Corner corner;
-        if (gap >= kPi - kStraight || !straightCorner(node, i, j, gap, corner)) continue;
-        if (std::max(corner.alongI, corner.alongJ) > kLongCorner) followBends(node, i, j, corner);
+        if (gap >= kPi - kStraight || !straightCorner(node.cornerRadius, i, j, gap, corner)) continue;
+        if (std::max(corner.alongI, corner.alongJ) > kLongCorner) followBends(node.cornerRadius, i, j, corner);
         const float longest = std::max(std::min(i.limit, j.limit), kLongCorner);
         i.needRight = std::min(corner.alongI, longest);
         j.needLeft = std::min(corner.alongJ, longest);
+        if (gap > kNearlyStraight) continue;
         i.kerbRight = corner.kerbI;
         j.kerbLeft = corner.kerbJ;
     }
@@ -178,20 +216,11 @@ RingSize ringOf(const Node& node, const std::vector<JunctionEnd>& ends) {
     float half = 0, needed = 0;
     for (const JunctionEnd& end : ends) {
         half = std::max({half, -end.cwLeft, end.cwRight});
-        needed += end.right - end.left + kRoomBetween;
+        needed += end.right - end.left + (end.pairedLink ? kRoomBetween / 2 : kRoomBetween);
     }
     const float island = std::max(node.islandRadius, 1.5f);
     const float lane = std::clamp(1.3f * half, 5.5f, 11.f);
     return {std::max(needed / (1.8f * kPi), std::max(node.roundaboutRadius, island + 1.5f + lane)), island};
-}
-
-// Of the road's length, what a roundabout may take without meeting the trim of the other end.
-float longestRingTrim(const Network& map, const Node& node, const Road& road) {
-    const uint32_t other = road.a == node.id ? road.b : road.a;
-    const int degree = map.degree(other);
-    if (degree < 2) return 0.8f;
-    const Node* far = map.node(other);
-    return degree > 2 && far && far->control == JunctionControl::Roundabout ? 0.49f : 0.54f;
 }
 
 void trimToRing(const Node& node, float radius, JunctionEnd& end) {
@@ -204,12 +233,53 @@ void trimToRing(const Node& node, float radius, JunctionEnd& end) {
         const CurveSample frame = frameAt(end, k * kStep);
         if (!outside(frame.pos + frame.side * end.left) || !outside(frame.pos + frame.side * end.right) || !outside(frame.pos))
             continue;
-        end.trim = k * kStep + kBehind;
+        end.trim = end.ringTrim = std::min(k * kStep + kBehind, end.limit);
         return;
     }
     end.tooShort = true;
-    end.trim = end.limit;
+    end.trim = end.ringTrim = end.limit;
     end.kerbLeft = end.kerbRight = end.curve->length;  // it lies on the ring
+}
+
+// How much of a road a roundabout takes.
+float ringTrim(const GeoCache& cache, const Network& map, const Node& node, uint32_t road) {
+    std::vector<JunctionEnd> ends = endsAt(cache, map, node);
+    const float radius = ringOf(node, ends).radius;
+    for (JunctionEnd& end : ends) {
+        if (end.road->id != road) continue;
+        trimToRing(node, radius, end);
+        return end.trim;
+    }
+    return 0;
+}
+
+// Approaches may bend or cross inside the ring: they are met in the order in which they leave it.
+void orderAtRing(const Node& node, std::vector<JunctionEnd>& ends) {
+    for (JunctionEnd& end : ends) {
+        const glm::vec2 out = plan(frameAt(end, end.ringTrim).pos - node.pos);
+        if (glm::length(out) > 0.5f) end.dir = glm::normalize(out);
+    }
+    sortByAngle(ends);
+}
+
+// Two approaches can leave the ring side by side. Their surfaces begin where they are free of each other.
+void partApproaches(float radius, std::vector<JunctionEnd>& ends) {
+    for (size_t k = 0; k < ends.size(); ++k) {
+        JunctionEnd &i = ends[k], &j = ends[(k + 1) % ends.size()];
+        float gap = j.angle - i.angle;
+        if (gap <= 0) gap += 2 * kPi;
+        Corner corner;
+        if (i.tooShort || j.tooShort || gap >= kPi / 2 || !straightCorner(0, i, j, gap, corner)) continue;
+        followBends(0, i, j, corner);
+        i.trim = std::max(i.trim, corner.alongI);
+        j.trim = std::max(j.trim, corner.alongJ);
+        i.meetsNext = std::max(corner.kerbI, corner.kerbJ) > radius;
+        if (!i.meetsNext) continue;
+        i.needRight = corner.alongI;
+        j.needLeft = corner.alongJ;
+        i.kerbRight = corner.kerbI;
+        j.kerbLeft = corner.kerbJ;
+    }
 }
 
 // Lets the road know, and takes the corners of its surface.
@@ -219,12 +289,7 @@ void finishEnd(JunctionEnd& end, EndKind kind, RoadGeo& entry) {
     (end.atStart ? entry.kindStart : entry.kindEnd) = kind;
 
     if (end.road->profile.shaped()) setSection(end, end.trim);
-    end.frame = frameAt(end, end.trim);
-    const auto across = [&](float lateral) { return end.frame.pos + end.frame.side * lateral; };
-    end.leftPt = across(end.left);
-    end.rightPt = across(end.right);
-    end.cwLeftPt = across(end.cwLeft);
-    end.cwRightPt = across(end.cwRight);
+    placeCorners(end, end.trim);
 
     const auto bare = [&](float kerb) { return kerb - end.trim > 0.1f ? kerb - end.trim : 0; };
     const glm::vec2 sides =
@@ -232,6 +297,20 @@ void finishEnd(JunctionEnd& end, EndKind kind, RoadGeo& entry) {
     (end.atStart ? entry.bareStart : entry.bareEnd) = sides;
     if (bare(end.kerbLeft) > 0) end.leftPt = end.cwLeftPt;
     if (bare(end.kerbRight) > 0) end.rightPt = end.cwRightPt;
+}
+
+// Two links that are too near to each other for verges between them have one surface.
+void joinLinks(const Node& node, std::vector<JunctionEnd>& ends) {
+    for (size_t k = 0; k < ends.size(); ++k) {
+        JunctionEnd &i = ends[k], &j = ends[(k + 1) % ends.size()];
+        if (!i.pairedLink || !j.pairedLink || farNode(node, *i.road) != farNode(node, *j.road)) continue;
+        const CurveSample atI = frameAt(i, i.curve->length / 2), atJ = frameAt(j, j.curve->length / 2);
+        const glm::vec3 between = atJ.pos + j.left * atJ.side - atI.pos - i.right * atI.side;
+        if (glm::dot(between, atI.side) > 0) continue;
+        i.joinedToNext = true;
+        i.kerbRight = i.curve->length;
+        j.kerbLeft = j.curve->length;
+    }
 }
 
 }  // namespace
@@ -243,6 +322,15 @@ CurveSample frameAt(const JunctionEnd& end, float distance) {
         frame.side = -frame.side;
     }
     return frame;
+}
+
+void placeCorners(JunctionEnd& end, float distance) {
+    end.frame = frameAt(end, distance);
+    const auto across = [&](float lateral) { return end.frame.pos + end.frame.side * lateral; };
+    end.leftPt = across(end.left);
+    end.rightPt = across(end.right);
+    end.cwLeftPt = across(end.cwLeft);
+    end.cwRightPt = across(end.cwRight);
 }
 
 void GeoCache::computeJunction(const Network& map, const RoadItemIndex& items, const Node& node) {
@@ -260,14 +348,14 @@ void GeoCache::computeJunction(const Network& map, const RoadItemIndex& items, c
     if (kind == EndKind::Transition) trimTransition(ends);
     if (kind == EndKind::Junction && node.control == JunctionControl::Roundabout) {
         ring = ringOf(node, ends);
-        for (JunctionEnd& end : ends) {
-            end.limit = longestRingTrim(map, node, *end.road) * end.curve->length;
-            trimToRing(node, ring.radius, end);
-        }
+        for (JunctionEnd& end : ends) trimToRing(node, ring.radius, end);
+        orderAtRing(node, ends);
+        partApproaches(ring.radius, ends);
     } else if (kind == EndKind::Junction) {
         trimJunction(node, ends);
     }
 
+    joinLinks(node, ends);
     for (JunctionEnd& end : ends) {
         finishEnd(end, kind, roads.at(end.road->id));
         if (end.tooShort) geo.tooShort.push_back(end.road->id);

@@ -16,6 +16,9 @@ struct Verge {
     glm::vec3 tint{1};
 };
 
+// Two roads between the same nodes, both no longer than this, are a street that divides just before a roundabout.
+inline constexpr float kLongestLink = 40;  // m
+
 // One road end at a node. Everything is seen from the node, looking into the road: lateral positions grow to the right,
 // which is also the side of growing `angle`.
 struct JunctionEnd {
@@ -30,11 +33,15 @@ struct JunctionEnd {
     float cwLeft = 0, cwRight = 0;  // the carriageway's
     Verge vergeLeft, vergeRight;
 
+    bool pairedLink = false;            // one of two short roads to the same node
     float trim = 0;                     // m from the node to the end of the road's surface
     float needLeft = 0, needRight = 0;  // what the corner on that side asks for
     float kerbLeft = 0, kerbRight = 0;  // m from the node, where the neighbour's carriageway ends beside this road
     float limit = 0;                    // m, the longest possible trim
     bool tooShort = false;              // does not reach outside the ring of a roundabout
+    float ringTrim = 0;                 // m from the node of a roundabout, where the flares onto the ring begin
+    bool meetsNext = false;             // its carriageway and the next one's run into each other outside the ring
+    bool joinedToNext = false;          // both lead to one node, too near to each other for verges between them
 
     // The corners of the road's surface at the trim.
     CurveSample frame;
@@ -43,6 +50,8 @@ struct JunctionEnd {
 
 // The road's frame at a distance from the node, facing into the road.
 CurveSample frameAt(const JunctionEnd& end, float distance);
+// Takes the corners of the road's surface at a distance from the node.
+void placeCorners(JunctionEnd& end, float distance);
 
 // The edges between the right side of one road end and the left side of the next.
 struct JunctionCorner {
@@ -65,6 +74,10 @@ void buildJunctionSurface(const Network& map, const RoadItemIndex& items, const 
 // What a roundabout has in place of a plain surface.
 std::vector<JunctionCorner> roundaboutCorners(const Node& node, const std::vector<JunctionEnd>& ends, float radius);
 void buildRing(const Node& node, const std::vector<JunctionEnd>& ends, const RingSize& ring, MeshData& mesh);
+// Of a link that is joined to another: its carriageway from the end of its surface towards the node, where the two overlap.
+void buildLinkEnd(const JunctionEnd& end, MeshData& mesh);
+// The carriageway between two links that are joined.
+void buildBetweenLinks(const JunctionEnd& i, const JunctionEnd& j, MeshData& mesh);
 void buildIsland(const Node& node, const RingSize& ring, MeshData& mesh);
 
 // Adds n + 1 points of a quadratic Bézier curve.

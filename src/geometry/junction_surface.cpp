@@ -96,16 +96,60 @@ std::vector<glm::vec3> cornerLine(const CornerSide& from, const CornerSide& to) 
     return line;
 }
 
-std::vector<JunctionCorner> plainCorners(const std::vector<JunctionEnd>& ends) {
-    std::vector<JunctionCorner> corners;
-    for (size_t k = 0; k < ends.size(); ++k) {
-        const JunctionEnd &i = ends[k], &j = ends[(k + 1) % ends.size()];
-        JunctionCorner corner;
-        corner.kerb = cornerLine({i, i.cwRight, i.needRight}, {j, j.cwLeft, j.needLeft});
-        corner.outer = cornerLine({i, i.right, i.needRight}, {j, j.left, j.needLeft});
-        corner.strips = std::max(kBendSegments, static_cast<int>(corner.kerb.size()) - 1);
-        corners.push_back(std::move(corner));
+// Between two roads that go on from each other, the edge moves from one's place to the other's along both. Empty where the
+// bend is too tight for that.
+std::vector<glm::vec3> taperLine(const CornerSide& from, const CornerSide& to) {
+    constexpr float kStep = 2;        // m
+    constexpr float kMostSteps = 50;  // a damaged map has roads of any width
+    const float length = from.end.trim + to.end.trim;
+    std::vector<glm::vec3> line{from.point()};
+    const auto follow = [&](const CornerSide& side, float distance, float lateral) {
+        const CurveSample frame = frameAt(side.end, distance);
+        const glm::vec3 point = frame.pos + frame.side * lateral;
+        const glm::vec2 onwards = &side == &from ? -plan(frame.dir) : plan(frame.dir);
+        if (glm::dot(plan(point - line.back()), onwards) <= 0) return false;
+        line.push_back(point);
+        return true;
+    };
+    const auto steps = [&](float trim) {
+        return static_cast<int>(std::fmax(1.f, std::fmin(kMostSteps, std::ceil(trim / kStep))));
+    };
+    const int before = steps(from.end.trim), after = steps(to.end.trim);
+    for (int k = 1; k < before; ++k) {
+        const float gone = from.end.trim * k / before;
+        if (!follow(from, from.end.trim - gone, glm::mix(from.lateral, -to.lateral, gone / length))) return {};
     }
+    for (int k = 0; k <= after; ++k) {
+        const float distance = to.end.trim * k / after;
+        if (!follow(to, distance, glm::mix(-from.lateral, to.lateral, (from.end.trim + distance) / length))) return {};
+    }
+    line.back() = to.point();
+    return line;
+}
+
+JunctionCorner plainCorner(const JunctionEnd& i, const JunctionEnd& j, bool transition) {
+    const CornerSide kerbI{i, i.cwRight, i.needRight}, kerbJ{j, j.cwLeft, j.needLeft};
+    const CornerSide outerI{i, i.right, i.needRight}, outerJ{j, j.left, j.needLeft};
+    JunctionCorner corner;
+    if (transition) {
+        corner.kerb = taperLine(kerbI, kerbJ);
+        corner.outer = taperLine(outerI, outerJ);
+    }
+    if (corner.kerb.empty() || corner.outer.empty()) {
+        corner.kerb = cornerLine(kerbI, kerbJ);
+        corner.outer = cornerLine(outerI, outerJ);
+    }
+    corner.strips = std::max(kBendSegments, static_cast<int>(corner.kerb.size()) - 1);
+    return corner;
+}
+
+std::vector<JunctionCorner> cornersOf(const Node& node, const std::vector<JunctionEnd>& ends, float ringRadius) {
+    std::vector<JunctionCorner> corners;
+    if (ringRadius > 0) corners = roundaboutCorners(node, ends, ringRadius);
+    corners.resize(ends.size());
+    for (size_t k = 0; k < ends.size(); ++k)
+        if (ringRadius == 0 || ends[k].meetsNext)
+            corners[k] = plainCorner(ends[k], ends[(k + 1) % ends.size()], ends.size() == 2);
     return corners;
 }
 
@@ -165,8 +209,9 @@ void buildSkirt(const CornerStrip& strip, const Node& node, MeshData& mesh) {
 
 void buildCorner(const JunctionCorner& corner, const JunctionEnd& i, const JunctionEnd& j, const Node& node, MeshData& mesh) {
     const bool vergeI = i.right - i.cwRight > kNoVerge, vergeJ = j.cwLeft - j.left > kNoVerge;
-    const CornerStrip strip = stripOf(corner, i, j, vergeI || vergeJ);
-    if (vergeI || vergeJ) buildVerge(strip, vergeI ? i.vergeRight : j.vergeLeft, node, mesh);
+    const CornerStrip strip = stripOf(corner, i, j, (vergeI || vergeJ) && !i.joinedToNext);
+    const Verge paved{0, kMaterialPaved, glm::vec3(1)};
+    if (vergeI || vergeJ) buildVerge(strip, i.joinedToNext ? paved : vergeI ? i.vergeRight : j.vergeLeft, node, mesh);
     buildSkirt(strip, node, mesh);
 }
 
@@ -230,7 +275,7 @@ void quadBezier(const glm::vec3& p0, const glm::vec3& p1, const glm::vec3& p2, i
 void buildJunctionSurface(const Network& map, const RoadItemIndex& items, const Node& node, const std::vector<JunctionEnd>& ends,
                           const RingSize& ring, NodeGeo& geo) {
     const bool roundabout = ring.radius > 0;
-    const std::vector<JunctionCorner> corners = roundabout ? roundaboutCorners(node, ends, ring.radius) : plainCorners(ends);
+    const std::vector<JunctionCorner> corners = cornersOf(node, ends, ring.radius);
     Outlines outlines = outlinesOf(ends, corners);
 
     for (size_t k = 0; k < ends.size(); ++k) buildCorner(corners[k], ends[k], ends[(k + 1) % ends.size()], node, geo.mesh);
@@ -239,6 +284,13 @@ void buildJunctionSurface(const Network& map, const RoadItemIndex& items, const 
     std::vector<glm::vec3> underside = outlines.slab;
     for (glm::vec3& point : underside) point.y -= kSlabDepth;
     fillOutline(geo.mesh, centreOf(node, underside), underside, -kUp, kUnderTint, kMaterialConcrete);
+    for (size_t k = 0; k < ends.size(); ++k) {
+        const JunctionEnd &i = ends[k], &j = ends[(k + 1) % ends.size()];
+        if (!i.joinedToNext) continue;
+        buildLinkEnd(i, geo.mesh);
+        buildLinkEnd(j, geo.mesh);
+        if (node.id == std::min(i.road->a, i.road->b)) buildBetweenLinks(i, j, geo.mesh);
+    }
     if (roundabout) {
         buildRing(node, ends, ring, geo.mesh);
         buildIsland(node, ring, geo.mesh);

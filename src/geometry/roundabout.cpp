@@ -79,6 +79,11 @@ std::vector<Flare> flaresOf(const Node& node, const std::vector<JunctionEnd>& en
     for (const JunctionEnd& end : ends) flares.push_back(flareOf(node, end, radius));
     for (size_t k = 0; k < ends.size(); ++k) {
         Flare &i = flares[k], &j = flares[(k + 1) % ends.size()];
+        if (ends[k].meetsNext) {  // one mouth reaches into the other
+            i.right = j.centre;
+            j.left = i.centre;
+            continue;
+        }
         separate(i.centre, i.right, j.centre, j.left);
         separate(i.centre, i.outerRight, j.centre, j.outerLeft);
     }
@@ -100,6 +105,38 @@ std::vector<glm::vec3> ringCorner(const Node& node, const JunctionEnd& i, const 
     else
         flareCurve(onRing(node, angleB, radius), tangent(angleB), b, glm::normalize(plan(j.frame.dir)), line);
     return line;
+}
+
+// The approaches as they are where their flares begin.
+std::vector<JunctionEnd> endsAtRing(std::vector<JunctionEnd> ends) {
+    for (JunctionEnd& end : ends)
+        if (end.ringTrim < end.trim) placeCorners(end, end.ringTrim);
+    return ends;
+}
+
+// An edge of a road from one distance to a nearer one, which is left out.
+std::vector<glm::vec3> edgeOf(const JunctionEnd& end, float lateral, float from, float to, int steps) {
+    std::vector<glm::vec3> edge;
+    for (int k = 0; k < steps; ++k) {
+        const CurveSample frame = frameAt(end, from + (to - from) * k / steps);
+        edge.push_back(frame.pos + frame.side * lateral);
+    }
+    return edge;
+}
+
+int stepsFor(float length) {
+    constexpr float kStep = 2, kMostSteps = 100;  // m
+    return static_cast<int>(std::fmax(0.f, std::fmin(kMostSteps, std::ceil(length / kStep))));
+}
+
+// The stretch between the end of the road's surface and its flares; often nothing.
+std::vector<glm::vec3> edgeToFlare(const JunctionEnd& end, float lateral) {
+    return edgeOf(end, lateral, end.trim, end.ringTrim, stepsFor(end.trim - end.ringTrim));
+}
+
+void extendToRoads(std::vector<glm::vec3>& line, const std::vector<glm::vec3>& in, const std::vector<glm::vec3>& out) {
+    line.insert(line.begin(), in.begin(), in.end());
+    line.insert(line.end(), out.rbegin(), out.rend());
 }
 
 // At most a thousand, whatever radius a damaged map has.
@@ -133,6 +170,30 @@ void buildMouth(const Node& node, const JunctionEnd& end, const Flare& flare, fl
     const glm::vec3 middle = (end.cwLeftPt + end.cwRightPt) / 2.f, inwards = glm::normalize(node.pos - middle);
     const glm::vec3 centre(middle.x + 0.3f * inwards.x, (end.cwLeftPt.y + node.pos.y) / 2, middle.z + 0.3f * inwards.z);
     fillOutline(mesh, centre, rim, kUp, glm::vec3(1), kMaterialPaved);
+}
+
+void pave(const std::vector<glm::vec3>& left, const std::vector<glm::vec3>& right, MeshData& mesh) {
+    const uint32_t first = static_cast<uint32_t>(mesh.surfVerts.size());
+    for (size_t k = 0; k < left.size(); ++k)
+        for (const glm::vec3& point : {left[k], right[k]}) addV(mesh, point, kUp, glm::vec3(1), kMaterialPaved);
+    joinStrip(mesh, first, static_cast<int>(left.size()) - 1);
+}
+
+// The carriageway between the end of the road's surface and the mouth.
+void buildNeck(const JunctionEnd& end, MeshData& mesh) {
+    std::vector<glm::vec3> left = edgeToFlare(end, end.cwLeft), right = edgeToFlare(end, end.cwRight);
+    if (left.empty()) return;
+    left.push_back(end.cwLeftPt);
+    right.push_back(end.cwRightPt);
+    pave(left, right, mesh);
+}
+
+// What is left between two necks, from inside the ring to the corner between them. Where they overlap it is folded, and dropped.
+void buildFork(const JunctionEnd& i, const JunctionEnd& j, float radius, MeshData& mesh) {
+    const float fromI = std::min(i.needRight, i.trim), fromJ = std::min(j.needLeft, j.trim);
+    const int steps = stepsFor(std::max(fromI, fromJ) - radius) + 1;
+    pave(edgeOf(i, i.cwRight, fromI, std::min(fromI, radius), steps), edgeOf(j, j.cwLeft, fromJ, std::min(fromJ, radius), steps),
+         mesh);
 }
 
 // An approach that hardly leaves the ring has no room for flares: its carriageway goes on until it lies on the ring.
@@ -172,7 +233,8 @@ void paintRingLine(const Node& node, const RingSize& ring, MeshData& mesh) {
 
 }  // namespace
 
-std::vector<JunctionCorner> roundaboutCorners(const Node& node, const std::vector<JunctionEnd>& ends, float radius) {
+std::vector<JunctionCorner> roundaboutCorners(const Node& node, const std::vector<JunctionEnd>& roads, float radius) {
+    const std::vector<JunctionEnd> ends = endsAtRing(roads);
     const std::vector<Flare> flares = flaresOf(node, ends, radius);
     std::vector<JunctionCorner> corners;
     for (size_t k = 0; k < ends.size(); ++k) {
@@ -184,22 +246,37 @@ std::vector<JunctionCorner> roundaboutCorners(const Node& node, const std::vecto
         JunctionCorner corner;
         corner.kerb = ringCorner(node, i, i.cwRightPt, from.right, j, j.cwLeftPt, to.left, radius, count);
         corner.outer = ringCorner(node, i, i.rightPt, from.outerRight, j, j.leftPt, to.outerLeft, outerRadius, count);
-        corner.strips = std::max(12, static_cast<int>(corner.kerb.size()));
+        extendToRoads(corner.kerb, edgeToFlare(i, i.cwRight), edgeToFlare(j, j.cwLeft));
+        extendToRoads(corner.outer, edgeToFlare(i, i.right), edgeToFlare(j, j.left));
+        corner.strips = static_cast<int>(corner.kerb.size()) - 1;
         corners.push_back(std::move(corner));
     }
     return corners;
 }
 
-void buildRing(const Node& node, const std::vector<JunctionEnd>& ends, const RingSize& ring, MeshData& mesh) {
+void buildRing(const Node& node, const std::vector<JunctionEnd>& roads, const RingSize& ring, MeshData& mesh) {
+    const std::vector<JunctionEnd> ends = endsAtRing(roads);
     constexpr float kUnderApron = 0.3f;  // m that the carriageway reaches below the apron
     addBand(mesh, node, ring.island + kApron - kUnderApron, 0, ring.radius, 0, kRingSegments, kUp, glm::vec3(1), kMaterialPaved);
     const std::vector<Flare> flares = flaresOf(node, ends, ring.radius);
     for (size_t k = 0; k < ends.size(); ++k) {
+        buildNeck(ends[k], mesh);
+        if (ends[k].meetsNext) buildFork(ends[k], ends[(k + 1) % ends.size()], ring.radius, mesh);
         if (ends[k].tooShort)
             buildShortMouth(ends[k], mesh);
         else
             buildMouth(node, ends[k], flares[k], ring.radius, mesh);
     }
+}
+
+void buildLinkEnd(const JunctionEnd& end, MeshData& mesh) {
+    const int steps = stepsFor(end.trim) + 1;
+    pave(edgeOf(end, end.cwLeft, end.trim, 0, steps), edgeOf(end, end.cwRight, end.trim, 0, steps), mesh);
+}
+
+void buildBetweenLinks(const JunctionEnd& i, const JunctionEnd& j, MeshData& mesh) {
+    const int steps = stepsFor(std::max(i.curve->length, j.curve->length)) + 1;
+    pave(edgeOf(i, i.cwRight, i.curve->length, 0, steps), edgeOf(j, j.cwLeft, j.curve->length, 0, steps), mesh);
 }
 
 void buildIsland(const Node& node, const RingSize& ring, MeshData& mesh) {

@@ -2,6 +2,7 @@
 
 #include <cmath>
 #include <glm/geometric.hpp>
+#include <glm/trigonometric.hpp>
 #include <random>
 
 #include "geometry/geo_cache.h"
@@ -86,6 +87,31 @@ TEST(Junction, SurfacesHaveNeitherHolesNorFolds) {
     for (uint32_t seed = 1; seed <= 300; ++seed) expectSound(randomJunction(seed), "seed " + std::to_string(seed));
 }
 
+// Where a road goes on wider, its edges move outwards bit by bit, also in a bend.
+TEST(Junction, RoadsWidenSmoothly) {
+    for (const float degrees : {0.f, 15.f, 25.f, 40.f}) {
+        Network map;
+        const uint32_t node = map.addNode({0, 0, 0});
+        const float angle = glm::radians(degrees);
+        map.addRoad(map.addNode({-100, 0, 0}), node, lanesProfile({-1, 1}));
+        map.addRoad(node, map.addNode({100 * std::cos(angle), 0, 100 * std::sin(angle)}), lanesProfile({-1, -1, 1, 1}));
+        const std::vector<glm::vec3> outline = builtFrom(map).nodes.at(node).outline;
+        float sharpest = 0;  // turn of the edge, but for the four corners where the roads begin
+        int corners = 0;
+        for (size_t k = 0; k < outline.size(); ++k) {
+            const glm::vec3 &p = outline[k], &next = outline[(k + 1) % outline.size()],
+                            &after = outline[(k + 2) % outline.size()];
+            const float turn = std::acos(std::clamp(glm::dot(glm::normalize(next - p), glm::normalize(after - next)), -1.f, 1.f));
+            if (turn > 1)
+                ++corners;
+            else
+                sharpest = std::max(sharpest, turn);
+        }
+        EXPECT_EQ(4, corners) << degrees;
+        EXPECT_LT(glm::degrees(sharpest), 15) << degrees;
+    }
+}
+
 TEST(Junction, NarrowedRoadsMeetItToo) {
     Network map = crossingMap(3);
     Profile& profile = map.roads[0].profile;
@@ -138,6 +164,45 @@ TEST(Roundabout, NamesApproachesThatStayInsideTheRing) {
     map.nodes[1].pos = glm::normalize(map.nodes[1].pos) * 14.f;
     const NodeGeo ring = builtFrom(map).nodes.at(map.nodes.front().id);
     EXPECT_EQ(std::vector<uint32_t>{map.roads[0].id}, ring.tooShort);
+}
+
+TEST(Roundabout, ApproachesSideBySidePartOutsideTheRing) {
+    for (const float degrees : {12.f, 20.f, 35.f}) {
+        Network map = roundaboutMap(3);
+        const float angle = glm::radians(degrees);
+        const glm::vec3 first = map.node(map.roads[0].a)->pos;
+        const glm::vec3 beside(first.x * std::cos(angle) - first.z * std::sin(angle), 0,
+                               first.x * std::sin(angle) + first.z * std::cos(angle));
+        map.addRoad(map.nodes.front().id, map.addNode(beside), builtinProfiles().front());
+        for (Road& road : map.roads) road.profile = builtinProfiles().front();  // with raised sidewalks
+        expectSound(map, std::to_string(degrees) + " degrees apart");
+        const auto covered = coveredCarriageways(map, builtFrom(map));
+        EXPECT_TRUE(covered.empty()) << degrees << " degrees apart: " << summary(covered);
+    }
+}
+
+// Imported streets often divide into a way in and a way out just before a roundabout.
+TEST(Roundabout, StreetsThatDivideBeforeItStayFree) {
+    for (const float away : {20.f, 25.f, 32.f, 38.f}) {
+        Network map = roundaboutMap(3);
+        const Profile street = builtinProfiles().front();
+        for (Road& road : map.roads) road.profile = street;
+        map.nodes.front().roundaboutRadius = 12;
+        map.nodes.front().islandRadius = 3;
+        const uint32_t ring = map.nodes.front().id, fork = map.addNode({away, 0, 0});
+        map.addRoad(fork, map.addNode({150, 0, 0}), street);
+        for (const bool in : {true, false}) {
+            Road& link = *map.road(map.addRoad(in ? fork : ring, in ? ring : fork, street));
+            link.ctrl = {{away * 0.6f, 0, in ? -3 : 3}};
+            link.profile.lanes.erase(link.profile.lanes.begin() + 1);
+            link.profile.fixup();
+        }
+        expectSound(map, std::to_string(away) + " m away");
+        const GeoCache geometry = builtFrom(map);
+        const auto covered = coveredCarriageways(map, geometry);
+        EXPECT_TRUE(covered.empty()) << away << " m away: " << summary(covered);
+        EXPECT_TRUE(geometry.nodes.at(ring).tooShort.empty()) << away;
+    }
 }
 
 // Two carriageways of a divided road, crossed by one street: the piece of it between them is shorter than both corners need.

@@ -69,6 +69,18 @@ public:
                std::any_of(here->second.begin(), here->second.end(), [&](uint32_t i) { return covers(triangles_[i], p); });
     }
 
+    // What lies on a place, but no bridge over it.
+    bool raisedAt(const glm::vec3& p) const {
+        constexpr float kKerb = 0.05f, kBridge = 1;  // m
+        const auto here = cells_.find({cell(p.x), cell(p.z)});
+        return here != cells_.end() && std::any_of(here->second.begin(), here->second.end(), [&](uint32_t i) {
+                   const auto& [a, b, c] = triangles_[i].corners;
+                   const glm::vec3 normal = glm::cross(b - a, c - a);
+                   const float above = glm::dot(normal, a - p) / normal.y;
+                   return above > kKerb && above < kBridge && covers(triangles_[i], p);
+               });
+    }
+
 private:
     static int cell(float at) { return static_cast<int>(std::floor(at / 8)); }
 
@@ -201,6 +213,31 @@ std::vector<GeometryFault> junctionHoles(const Network& map, const GeoCache& geo
         }
     }
     return holes;
+}
+
+std::vector<GeometryFault> coveredCarriageways(const Network& map, const GeoCache& geometry) {
+    std::vector<GeometryFault> covered;
+    const Ground ground(geometry);
+    const auto ring = [&](uint32_t node) { return geometry.nodes.at(node).ringRadius; };
+    const auto onRing = [&](uint32_t node, const glm::vec3& p) { return glm::distance(map.node(node)->pos, p) < ring(node); };
+    for (const Road& road : map.roads) {
+        const RoadGeo& entry = geometry.roads.at(road.id);
+        const float from = ring(road.a) > 0 ? 0 : entry.trimStart;
+        const float to = entry.curve.length - (ring(road.b) > 0 ? 0 : entry.trimEnd);
+        for (float s = from + 0.5f; s < to; s += 1) {
+            const CurveSample sample = entry.curve.at(s);
+            float left, right;
+            road.profile.at(s).carriageway(left, right);
+            for (const float share : {0.1f, 0.3f, 0.7f, 0.9f}) {
+                const float t = glm::mix(left, right, share);
+                const glm::vec3 p = sample.pos + sample.side * t;
+                if (road.profile.heightAt(s, t) < kRaisedLaneHeight && !onRing(road.a, p) && !onRing(road.b, p) &&
+                    ground.raisedAt(p))
+                    covered.push_back({"sidewalk on the carriageway", road.id, 0, p, s});
+            }
+        }
+    }
+    return covered;
 }
 
 std::vector<GeometryFault> foldedSurfaces(const GeoCache& geometry) {
