@@ -41,9 +41,10 @@ struct Tube {
     RoadBuild& build;
     TunnelSpan span;
     float radius;
-    std::vector<TunnelShape> neighbours;
-    float reachA = 0, reachB = 0;  // m beyond the road's nodes, to close the outer side of a bend between two tubes
-    std::vector<Ring> rings;
+    std::vector<TunnelShape> neighbours{};
+    float widestA = 0, widestB = 0;  // m, the largest radius of a neighbour at each end
+    float reachA = 0, reachB = 0;    // m beyond the road's nodes, to close the outer side of a bend between two tubes
+    std::vector<Ring> rings{};
 
     // A quad, unless it would close the way into a neighbour. What lies only partly in a neighbour stays: no gap opens.
     void quad(const std::array<uint32_t, 4>& corners, float wall) const {
@@ -80,6 +81,8 @@ void joinNeighbours(Tube& tube, const Tunnel& tunnel, bool atA) {
             const bool fromA = span && road.a == node && span->startOpen, fromB = span && road.b == node && span->endOpen;
             if (!fromA && !fromB) continue;
             tube.neighbours.push_back(tunnelShapeOf(map, *other, road, curve, span->s0, span->s1));
+            float& widest = atA ? tube.widestA : tube.widestB;
+            widest = std::max(widest, tube.neighbours.back().radius);
             const glm::vec3 entering = fromA ? curve.at(0).dir : -curve.at(curve.length).dir;
             float& reach = atA ? tube.reachA : tube.reachB;
             reach = std::max(reach, reachInto(leaving, entering, tube.radius));
@@ -174,6 +177,47 @@ void buildPortal(const Tube& tube, bool atStart) {
     }
 }
 
+// Where a tube goes on into smaller ones, a wall closes what is left of its section above and beside them.
+void buildEndWall(const Tube& tube, bool atStart) {
+    constexpr float kSame = 0.5f, kColumn = 0.5f, kMostColumns = 200, kNudge = 0.05f;  // m
+    const Ring& ring = atStart ? tube.rings.front() : tube.rings.back();
+    const glm::vec3 outwards = atStart ? -ring.at.dir : ring.at.dir;
+    if ((atStart ? tube.widestA : tube.widestB) > tube.radius - kSame) return;
+
+    const auto at = [&](float lateral, float height) {
+        return ring.at.pos + (ring.middle() + lateral) * ring.at.side + (height - kTunnelAxisDepth) * kUp;
+    };
+    const auto open = [&](const glm::vec3& p) {
+        return std::any_of(tube.neighbours.begin(), tube.neighbours.end(),
+                           [&](const TunnelShape& shape) { return insideTube(shape, p + kNudge * outwards, -kTubeMargin); });
+    };
+    // The foot of the wall at one place across the tube: tubes are open from the ground up to their crown.
+    const auto footOf = [&](float lateral, float top) {
+        float low = 0, high = top;
+        if (!open(at(lateral, kTunnelAxisDepth))) return low;
+        for (int i = 0; i < 10; ++i) {
+            const float middle = (low + high) / 2;
+            (open(at(lateral, middle)) ? low : high) = middle;
+        }
+        return low;
+    };
+
+    MeshData& mesh = tube.build.mesh;
+    const int columns = static_cast<int>(std::fmin(kMostColumns, std::ceil(2 * tube.radius / kColumn)));
+    const uint32_t first = static_cast<uint32_t>(mesh.surfVerts.size());
+    for (int k = 0; k <= columns; ++k) {
+        const float lateral = tube.radius * (2.f * k / columns - 1);
+        const float top = std::sqrt(std::max(0.f, tube.radius * tube.radius - lateral * lateral));
+        for (const float height : {footOf(lateral, top), top})
+            addV(mesh, at(lateral, height), -outwards, kShellColour, kMaterialConcrete);
+    }
+    for (uint32_t p = first; p < first + 2 * columns; p += 2) {
+        const auto height = [&](uint32_t column) { return mesh.surfVerts[column + 1].pos.y - mesh.surfVerts[column].pos.y; };
+        if (height(p) + height(p + 2) > 0.01f)
+            mesh.surfIndices.insert(mesh.surfIndices.end(), {p, p + 1, p + 3, p, p + 3, p + 2});
+    }
+}
+
 }  // namespace
 
 void buildTunnelTubes(RoadBuild& build) {
@@ -181,7 +225,7 @@ void buildTunnelTubes(RoadBuild& build) {
         const auto span = tunnelSpan(build.map, build.items, *tunnel, build.curve.length);
         if (!span) continue;
         const float radius = build.map.tunnelDiameter(*tunnel) / 2;
-        Tube tube{build, *span, radius, {}, 0, 0, {}};
+        Tube tube{build, *span, radius};
         if (span->startOpen) joinNeighbours(tube, *tunnel, true);
         if (span->endOpen) joinNeighbours(tube, *tunnel, false);
         addRings(tube);
@@ -190,7 +234,7 @@ void buildTunnelTubes(RoadBuild& build) {
         buildShell(tube, radius + kWall, false);
         buildFloor(tube, true);
         buildFloor(tube, false);
-        if (!span->startOpen) buildPortal(tube, true);
-        if (!span->endOpen) buildPortal(tube, false);
+        span->startOpen ? buildEndWall(tube, true) : buildPortal(tube, true);
+        span->endOpen ? buildEndWall(tube, false) : buildPortal(tube, false);
     }
 }

@@ -112,6 +112,16 @@ TEST(TunnelMesh, JoinedTubesOpenIntoEachOther) {
     EXPECT_GT(portalArea(buildPhases(map, {buildTunnelTubes}), 1), 1);
 }
 
+TEST(TunnelMesh, AWallStandsWhereATubeGoesOnIntoASmallerOne) {
+    Network map = twoRoads();
+    addTunnel(map, 0, 60, 100);
+    addTunnel(map, 1, 0, 40);
+    map.tunnels[0].diameter = 24;
+    const float wall =
+        surfaceArea(buildPhases(map, {buildTunnelTubes}), [](const SurfVtx& v) { return v.pos.x > 99 && v.normal.x < -0.999f; });
+    EXPECT_NEAR(wall, glm::pi<float>() / 2 * (12 * 12 - 5 * 5), 3);
+}
+
 TEST(TunnelMesh, TubesThatMeetLeaveTheWayFreeAndNoHole) {
     // A bend with a branch: the outer side of the bend and the corners of the branch have to close.
     const glm::vec3 ends[] = {{-100, 0, 0}, {95, 0, -30}, {20, 0, 98}};
