@@ -2,7 +2,8 @@
 // Everything that is derived from a map for drawing, driving, checking and exporting, rebuilt only where an edit touched.
 //
 // After an edit of a road, put its id into `dirtyRoads`, its end nodes into `dirtyNodes` and set `decalsDirty`; after a
-// whole new map set `allDirty` and `terrainDirty`; after a terrain edit call `invalidateTerrainRect`. Then `update`.
+// whole new map set `allDirty` and `terrainDirty`, for another country `allDirty`; after a terrain edit call
+// `invalidateTerrainRect`. Then `update`.
 
 #include <cstdint>
 #include <glm/vec2.hpp>

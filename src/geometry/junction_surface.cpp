@@ -7,6 +7,7 @@
 
 #include "geometry/junction_mesh.h"
 #include "model/catalog.h"
+#include "model/country.h"
 
 namespace {
 
@@ -248,14 +249,14 @@ void buildColumn(const Network& map, const RoadItemIndex& items, const Node& nod
         box(mesh, node.pos, {1, 0, 0}, {0, 0, 1}, kHalf, kHalf, ground - kFooting, underside, kSideTint, kMaterialConcrete);
 }
 
-// One for the traffic of each road, at the right-hand kerb behind its stop line.
-void placeSignalHeads(const std::vector<JunctionEnd>& ends, MeshData& mesh) {
+// One for the traffic of each road, at the kerb on its side behind its stop line.
+void placeSignalHeads(const std::vector<JunctionEnd>& ends, bool drivesLeft, MeshData& mesh) {
     constexpr float kBeyondTrim = 0.8f, kInside = 0.6f;  // m
     const int model = catalogIndex("traffic-light");
     const float scale = catalogScale("traffic-light");
     for (const JunctionEnd& end : ends) {
         const CurveSample frame = frameAt(end, end.trim + kBeyondTrim);
-        const float lateral = end.left + kInside;
+        const float lateral = drivesLeft ? end.right - kInside : end.left + kInside;
         const glm::vec3 foot = frame.pos + frame.side * lateral + kUp * end.section.heightAt(0, lateral);
         const glm::vec3 facing = glm::normalize(glm::vec3(-frame.dir.x, 0, -frame.dir.z)), right(-facing.z, 0, facing.x);
         mesh.instances.push_back({model, glm::mat4(glm::vec4(scale * facing, 0), glm::vec4(0, scale, 0, 0),
@@ -298,5 +299,6 @@ void buildJunctionSurface(const Network& map, const RoadItemIndex& items, const 
     geo.outline = std::move(outlines.slab);
     dropFolds(geo.mesh, true);
     buildColumn(map, items, node, ends, geo.mesh);
-    if (node.control == JunctionControl::Signals && ends.size() >= 3) placeSignalHeads(ends, geo.mesh);
+    if (node.control == JunctionControl::Signals && ends.size() >= 3)
+        placeSignalHeads(ends, countryProfile(map.country).drivesLeft, geo.mesh);
 }

@@ -9,6 +9,7 @@
 #include "geometry/paint_quad.h"
 #include "geometry/road_mesh.h"
 #include "geometry/stations.h"
+#include "model/country.h"
 
 namespace {
 
@@ -190,14 +191,17 @@ void paintHatching(const LanePainter& lane) {
     }
 }
 
-// Pairs of opposed left-turn arrows.
+// Pairs of opposed arrows across the oncoming traffic.
 void paintCentreTurnArrows(const LanePainter& lane) {
     constexpr float kSpacing = 60, kFirst = 20, kNarrowestLane = 2.4f, kReach = 6, kLength = 4;  // m
+    const bool drivesLeft = countryProfile(lane.build.map.country).drivesLeft;
+    const DecalKind arrow = drivesLeft ? DecalKind::ArrowRight : DecalKind::ArrowLeft;
+    const float aside = drivesLeft ? -0.5f : 0.5f;
     for (const float s : stationsEvery(kSpacing, lane.from + kFirst, lane.to - kFirst)) {
         const float t = lane.centre(s);
         if (lane.width(s) < kNarrowestLane || lane.insideAnyArea(s - kReach, t) || lane.insideAnyArea(s + kReach, t)) continue;
-        lane.symbol(DecalKind::ArrowLeft, s - 4, t - 0.5f, 180, kLength);
-        lane.symbol(DecalKind::ArrowLeft, s + 4, t + 0.5f, 0, kLength);
+        lane.symbol(arrow, s - 4, t - aside, 180, kLength);
+        lane.symbol(arrow, s + 4, t + aside, 0, kLength);
     }
 }
 

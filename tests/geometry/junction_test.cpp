@@ -1,11 +1,13 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
 #include <glm/geometric.hpp>
 #include <glm/trigonometric.hpp>
 #include <random>
 
 #include "geometry/geo_cache.h"
+#include "model/country.h"
 #include "support/geometry_checks.h"
 #include "support/maps.h"
 
@@ -120,16 +122,21 @@ TEST(Junction, NarrowedRoadsMeetItToo) {
 }
 
 TEST(Junction, SignalsStandAtEveryApproachOfASignalisedJunction) {
-    Network map = crossingMap(4);
-    map.nodes.front().control = JunctionControl::Signals;
-    const GeoCache geometry = builtFrom(map);
-    const std::vector<Instance>& heads = geometry.nodes.at(map.nodes.front().id).mesh.instances;
-    ASSERT_EQ(4u, heads.size());
-    for (const Instance& head : heads) {
-        const glm::vec3 foot(head.transform[3]), facing(head.transform[0]);
-        EXPECT_LT(glm::dot(facing, foot), 0) << "looks towards the junction";
-        const glm::vec3 right(-facing.z, 0, facing.x);
-        EXPECT_GT(glm::dot(right, foot), 0) << "on the right of arriving traffic";
+    for (const bool drivesLeft : {false, true}) {
+        Network map = crossingMap(4);
+        map.country = std::find_if(countryProfiles().begin(), countryProfiles().end(), [&](const CountryProfile& country) {
+                          return country.drivesLeft == drivesLeft;
+                      })->key;
+        map.nodes.front().control = JunctionControl::Signals;
+        const GeoCache geometry = builtFrom(map);
+        const std::vector<Instance>& heads = geometry.nodes.at(map.nodes.front().id).mesh.instances;
+        ASSERT_EQ(4u, heads.size());
+        for (const Instance& head : heads) {
+            const glm::vec3 foot(head.transform[3]), facing(head.transform[0]);
+            EXPECT_LT(glm::dot(facing, foot), 0) << "looks towards the junction";
+            const glm::vec3 right(-facing.z, 0, facing.x);
+            EXPECT_EQ(drivesLeft, glm::dot(right, foot) < 0) << "on the side of arriving traffic";
+        }
     }
 }
 
