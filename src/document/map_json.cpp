@@ -112,7 +112,7 @@ void addLegacyPiers(Network& map, const std::vector<size_t>& roads) {
     const Network::IndexScope index(map);
     float total = 0;
     for (const size_t i : roads) {
-        const Road& road = map.roads[i];
+        const Road& road = *map.road(map.roads[i].id);  // the one that `fillPiers` takes, should two share an id
         const float length = lengthAlongPoints(map.roadPoints(road));
         const int arms = std::max(map.degree(road.a), map.degree(road.b));
         if (length > kLongestPierRoad || total + length > kLongestPierRoads || arms > kMostPierArms) continue;
