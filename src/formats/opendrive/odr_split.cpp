@@ -164,7 +164,7 @@ void writeSplit(Run& run, const Node& node, const std::vector<EndRef>& ends) {
         branch.trunkLanes = lanesBeside(branch, laneCentres(run, node, branch.road, end.atStart, side), trunkCentres);
         addSplitRoads(run, text, branch, connecting);
     }
-    if (connecting.empty()) return;
+    if (!text.connections) return;  // such as between footpaths; a junction must connect something
     for (const EndRef& end : ends) linkAt(run, end) = junctionLink(text.id);
     text.xml.end();
     run.junctions.push_back(std::move(text.xml.text));

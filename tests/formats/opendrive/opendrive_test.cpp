@@ -113,6 +113,17 @@ TEST(OpenDrive, NoLaneHasLessThanNoWidth) {
                 EXPECT_GE(road.width(lane, s), -1e-6) << "road " << id << ", lane " << lane << " at " << s;
 }
 
+// Readers refuse a junction without connections.
+TEST(OpenDrive, WritesNoJunctionWithoutTraffic) {
+    Network map = splitMap();
+    for (Road& road : map.roads)
+        for (Lane& lane : road.profile.lanes) lane.type = LaneType::Sidewalk, lane.dir = 0;
+    const Exported out(map);
+    EXPECT_EQ(out.file.junctions, 0);
+    EXPECT_EQ(out.file.roads.size(), 3u);
+    for (const auto& [id, road] : out.file.roads) EXPECT_TRUE(road.pred.type.empty() && road.succ.type.empty());
+}
+
 TEST(OpenDrive, ReferenceLinesFollowTheMap) {
     for (const Network& map : {hillyMap(), bendMap()}) {
         const Exported out(map);
