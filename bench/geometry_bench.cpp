@@ -2,6 +2,9 @@
 // one junction of either was moved.
 
 #include <benchmark/benchmark.h>
+#include <malloc.h>
+
+#include <memory>
 
 #include "geometry/geo_cache.h"
 #include "support/maps.h"
@@ -15,9 +18,14 @@ void countRoads(benchmark::State& state, const Network& map) { state.counters["r
 void BuildEverything(benchmark::State& state) {
     const Network map = cityMap(int(state.range(0)));
     for (auto _ : state) {
-        GeoCache geometry;
-        geometry.gpu = false;
-        benchmark::DoNotOptimize(geometry.update(map));
+        auto geometry = std::make_unique<GeoCache>();
+        geometry->gpu = false;
+        benchmark::DoNotOptimize(geometry->update(map));
+        // Each build gets its memory fresh from the system, or the small one would only ever use its own again.
+        state.PauseTiming();
+        geometry.reset();
+        malloc_trim(0);
+        state.ResumeTiming();
     }
     countRoads(state, map);
 }

@@ -297,7 +297,16 @@ std::pair<uint64_t, double> GeoCache::update(const Network& map) {
 }
 
 void GeoCache::buildRoad(const Network& map, const RoadItemIndex& items, const Road& road, RoadGeo& entry) {
+    // A new mesh grows in memory that every road of this thread uses again, and is then stored at its exact size: the pages that
+    // growing arrays touch would take longer than the building. A rebuilt mesh has its memory already.
+    thread_local MeshData scratch;
+    const bool isNew = entry.mesh.surfVerts.capacity() == 0;
+    if (isNew) std::swap(entry.mesh, scratch);
     buildRoadMesh(map, items, road, entry);
+    if (isNew) {
+        std::swap(entry.mesh, scratch);
+        entry.mesh = scratch;
+    }
     entry.boundsMin = glm::vec3(1e30f);
     entry.boundsMax = glm::vec3(-1e30f);
     const auto widen = [&](const auto& points) {
