@@ -55,11 +55,13 @@ bool writeInPlace(const std::string& path, const std::string& text, std::string*
     return (written && closed) || cannotWrite(path, written ? errno : reason, error);
 }
 
-// No two saves share a name, not even of the same file at the same moment.
+// No two saves share a name, not even of the same file at the same moment. It is short, as the target's may be as long as
+// names can be.
 std::string freeNameBeside(const std::string& target) {
+    const std::string start = (fs::path(target).parent_path() / ".korvantis-").string();
     static std::atomic<int> saves = 0;
     std::string name;
-    do name = target + "." + std::to_string(getpid()) + "-" + std::to_string(++saves) + ".tmp";
+    do name = start + std::to_string(getpid()) + "-" + std::to_string(++saves) + ".tmp";
     while (access(name.c_str(), F_OK) == 0);
     return name;
 }

@@ -70,9 +70,9 @@ MarkSpan spanFromJson(const json& in) {
 template <class Entry>
 void boundaryLists(const json& in, size_t boundaries, Entry (*read)(const json&), float Entry::*station,
                    std::vector<std::vector<Entry>>& lists) {
-    for (const json& boundary : toArray(in)) {
+    for (const json& boundary : in) {
         std::vector<Entry>& list = lists.emplace_back();
-        for (const json& entry : toArray(boundary)) list.push_back(read(entry));
+        listFromJson(boundary, list, read);
         std::stable_sort(list.begin(), list.end(), [&](const Entry& a, const Entry& b) { return a.*station < b.*station; });
     }
     if (lists.size() != boundaries) lists.clear();
@@ -121,8 +121,8 @@ Profile profileFromJson(const json& in) {
     if (const json* pin = find(in, "pin")) profile.pin = std::clamp(toNumber<int>(*pin), -1, int(boundaries) - 1);
     readEase(in, "easeA", boundaries, profile.easeA);
     readEase(in, "easeB", boundaries, profile.easeB);
-    if (const json* shape = find(in, "shape")) boundaryLists(*shape, boundaries, keyFromJson, &EdgeKey::s, profile.shape);
-    if (const json* spans = find(in, "spans")) boundaryLists(*spans, boundaries, spanFromJson, &MarkSpan::from, profile.spans);
+    boundaryLists(member(in, "shape"), boundaries, keyFromJson, &EdgeKey::s, profile.shape);
+    boundaryLists(member(in, "spans"), boundaries, spanFromJson, &MarkSpan::from, profile.spans);
     profile.fixup();
     return profile;
 }

@@ -98,7 +98,7 @@ void insertElements(Network& target, std::vector<Element> Network::*list, const 
 // --- The road that goes on ---
 
 constexpr float kShortestRoad = 0.1f;  // m, below it a road has no direction
-constexpr float kWorstScore = 0.5f;    // a turn of 60 degrees where two roads meet, of 120 at a junction
+constexpr float kWorstScore = 0.5f;    // a turn of 120 degrees where only two roads meet, of 60 at a junction
 
 struct Continuation {
     const Road* road = nullptr;

@@ -2,15 +2,31 @@
 
 #include <algorithm>
 #include <bit>
+#include <unordered_map>
 
 namespace {
 
-// Lists are nearly always in the order of their ids: bisect first, scan only when that fails.
+// Where the elements of a list stand, by id. Empty for a list in order, in which bisecting finds everything.
+using Places = std::unordered_map<uint32_t, size_t>;
+
 template <class List>
-auto findById(List& list, uint32_t id) -> decltype(list.data()) {
+Places placesIn(const List& list) {
+    Places places;
+    if (std::is_sorted(list.begin(), list.end(), [](const auto& a, const auto& b) { return a.id < b.id; })) return places;
+    for (size_t i = 0; i < list.size(); ++i) places.try_emplace(list[i].id, i);
+    return places;
+}
+
+// Lists are nearly always in the order of their ids: bisect first. When that fails, the places know, or a scan.
+template <class List>
+auto findById(List& list, uint32_t id, const Places* places = nullptr) -> decltype(list.data()) {
     if (id == 0) return nullptr;  // "none" is asked for often
     const auto it = std::lower_bound(list.begin(), list.end(), id, [](const auto& item, uint32_t key) { return item.id < key; });
     if (it != list.end() && it->id == id) return &*it;
+    if (places) {
+        const auto place = places->find(id);
+        return place != places->end() ? &list[place->second] : nullptr;
+    }
     const auto any = std::find_if(list.begin(), list.end(), [id](const auto& item) { return item.id == id; });
     return any != list.end() ? &*any : nullptr;
 }
@@ -28,9 +44,14 @@ struct RoadIndex {
     const Network* map;
     std::vector<Slot> slots;
     std::vector<uint32_t> next;
+    Places nodes, roads;
 
     explicit RoadIndex(const Network& network)
-        : map(&network), slots(std::bit_ceil(4 * network.roads.size() + 1)), next(2 * network.roads.size(), kNone) {
+        : map(&network),
+          slots(std::bit_ceil(4 * network.roads.size() + 1)),
+          next(2 * network.roads.size(), kNone),
+          nodes(placesIn(network.nodes)),
+          roads(placesIn(network.roads)) {
         for (size_t i = network.roads.size(); i-- > 0;) {  // from the back, so that chains run in road order
             addEnd(network.roads[i].b, uint32_t(2 * i + 1));
             addEnd(network.roads[i].a, uint32_t(2 * i));
@@ -56,6 +77,11 @@ namespace {
 thread_local const RoadIndex* installedIndex = nullptr;
 
 const RoadIndex* indexOf(const Network& map) { return installedIndex && installedIndex->map == &map ? installedIndex : nullptr; }
+
+const Places* placesOf(const Network& map, Places RoadIndex::*list) {
+    const RoadIndex* index = indexOf(map);
+    return index ? &(index->*list) : nullptr;
+}
 
 }  // namespace
 
@@ -94,10 +120,10 @@ std::vector<uint32_t> Network::roadsAt(uint32_t node) const {
     return ids;
 }
 
-const Node* Network::node(uint32_t id) const { return findById(nodes, id); }
-Node* Network::node(uint32_t id) { return findById(nodes, id); }
-const Road* Network::road(uint32_t id) const { return findById(roads, id); }
-Road* Network::road(uint32_t id) { return findById(roads, id); }
+const Node* Network::node(uint32_t id) const { return findById(nodes, id, placesOf(*this, &RoadIndex::nodes)); }
+Node* Network::node(uint32_t id) { return findById(nodes, id, placesOf(*this, &RoadIndex::nodes)); }
+const Road* Network::road(uint32_t id) const { return findById(roads, id, placesOf(*this, &RoadIndex::roads)); }
+Road* Network::road(uint32_t id) { return findById(roads, id, placesOf(*this, &RoadIndex::roads)); }
 const Tunnel* Network::tunnel(uint32_t id) const { return findById(tunnels, id); }
 Tunnel* Network::tunnel(uint32_t id) { return findById(tunnels, id); }
 const Barrier* Network::barrier(uint32_t id) const { return findById(barriers, id); }

@@ -244,8 +244,9 @@ struct Network {
     int degree(uint32_t node) const;  // a loop counts twice
     std::vector<uint32_t> roadsAt(uint32_t node) const;
 
-    // While it lives, this thread answers `degree` and `roadsAt` of one network from an index. Only for passes that read:
-    // the index does not follow edits. Scopes nest; a scope made from another puts the same index to use on its own thread.
+    // While it lives, this thread answers `degree` and `roadsAt` of one network from an index, and finds nodes and roads
+    // quickly in whatever order they stand. Only for passes that read: the index does not follow edits. Scopes nest; a
+    // scope made from another puts the same index to use on its own thread.
     class IndexScope {
     public:
         explicit IndexScope(const Network& map);

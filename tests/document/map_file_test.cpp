@@ -135,6 +135,7 @@ TEST(MapText, TakesDefaultsAndRepairsWhatItCan) {
         {profile(R"("shape":[[[0,1]],[],[]])"), "/library/0/shape", "null"},
         {profile(R"("shape":[[[30,1],[10,0],[30,0.5,9]],[],[],[]])"), "/library/0/shape/0",
          "[[10.0,0.0],[30.0,1.0],[30.0,0.5,3]]"},
+        {profile(R"("shape":[null,[[1,2]],null,null])"), "/library/0/shape", "[[],[[1.0,2.0]],[],[]]"},
         {profile(R"("easeA":{"a":5,"len":20,"d":[1,2,3],"gore":4})"), "/library/0/easeA",
          R"({"a":5.0,"d":[],"gore":4.0,"len":0.0})"},
         {profile(R"("spans":[[[5,25,14]],[],[],[]])"), "/library/0/spans/0", "[[5.0,25.0,11]]"},
@@ -272,6 +273,12 @@ TEST_F(MapFile, SavesThroughLinksAndKeepsPermissions) {
     Network map;
     EXPECT_TRUE(loadNetwork(map, path, &error));
     EXPECT_EQ(4u, map.nodes.size());
+}
+
+TEST_F(MapFile, SavesUnderTheLongestNames) {
+    const std::string longest = (folder / (std::string(250, 'x') + ".json")).string();
+    EXPECT_TRUE(saveNetwork(crossingMap(), longest, &error)) << error;
+    EXPECT_EQ(1u, files());
 }
 
 TEST(Base64, FollowsTheStandardAndForgivesLineBreaks) {

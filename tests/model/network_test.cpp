@@ -75,6 +75,21 @@ TEST(Network, IndexIsInForceOnlyWhileItsScopeLives) {
     EXPECT_EQ(map.degree(centre), 3);
 }
 
+TEST(Network, FindsElementsInWhateverOrderTheyStand) {
+    Network map = cityMap(3);
+    std::reverse(map.nodes.begin(), map.nodes.end());
+    std::rotate(map.roads.begin(), map.roads.begin() + 5, map.roads.end());
+    const auto expectFound = [&] {
+        for (const Node& node : map.nodes) EXPECT_EQ(&node, map.node(node.id));
+        for (const Road& road : map.roads) EXPECT_EQ(&road, map.road(road.id));
+        EXPECT_EQ(nullptr, map.node(map.nextId));
+        EXPECT_EQ(nullptr, map.road(map.nodes[0].id));
+    };
+    expectFound();
+    const Network::IndexScope scope(map);
+    expectFound();
+}
+
 TEST(Network, SplitsAreNoIntersections) {
     const Network fork = splitMap(), crossing = crossingMap(3);
     EXPECT_FALSE(fork.nodes[0].isIntersection(fork));
