@@ -191,13 +191,20 @@ void Renderer::render(const Camera& camera, int width, int height, const Network
 
     const glm::mat4 view = camera.view(), proj = camera.proj(float(width) / float(height));
     const int look = settings.semantic ? shaders::kSemantic : settings.linework ? shaders::kLinework : shaders::kRendered;
-    Frame frame{*this,    *state_,
-                *scene,   camera,
-                map,      geo,
-                settings, highlight,
-                preview,  daylightOf(settings, camera.distance),
-                look,     view,
-                proj,     Frustum(proj * view)};
+    Frame frame{.renderer = *this,
+                .state = *state_,
+                .scene = *scene,
+                .camera = camera,
+                .map = map,
+                .geo = geo,
+                .settings = settings,
+                .highlight = highlight,
+                .preview = preview,
+                .light = daylightOf(settings, camera.distance),
+                .look = look,
+                .view = view,
+                .proj = proj,
+                .frustum = Frustum(proj * view)};
 
     std::string key = keyOf(frame, width, height, scene->propStamp);
     stats.reused = key == state_->shownKey;
@@ -222,23 +229,33 @@ uint32_t Renderer::thumbnail(int model, int& budget) {
     const Model* loaded = models.get(model);
     if (!loaded) return state_->thumbnails[model] = 0;
 
+    constexpr int kSmoothLevel = 2, kDrawn = kThumbnailSize << kSmoothLevel;
     GLint before = 0;
     glGetIntegerv(GL_FRAMEBUFFER_BINDING, &before);
     if (!state_->thumbnailFramebuffer) {
         glGenFramebuffers(1, &state_->thumbnailFramebuffer);
         glGenRenderbuffers(1, &state_->thumbnailDepth);
         glBindRenderbuffer(GL_RENDERBUFFER, state_->thumbnailDepth);
-        glRenderbufferStorage(GL_RENDERBUFFER, GL_DEPTH_COMPONENT24, kThumbnailSize, kThumbnailSize);
+        glRenderbufferStorage(GL_RENDERBUFFER, GL_DEPTH_COMPONENT24, kDrawn, kDrawn);
     }
-    const std::vector<uint8_t> clear(size_t(kThumbnailSize) * kThumbnailSize * 4, 0);
+    // Drawn large; the mipmap of the wanted size has smooth edges.
+    const std::vector<uint8_t> clear(size_t(kDrawn) * kDrawn * 4, 0);
+    const uint32_t large = uploadTexture(clear.data(), kDrawn, kDrawn, false, false);
     const uint32_t texture = uploadTexture(clear.data(), kThumbnailSize, kThumbnailSize, false, false);
     glBindFramebuffer(GL_FRAMEBUFFER, state_->thumbnailFramebuffer);
-    glFramebufferTexture2D(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_TEXTURE_2D, texture, 0);
+    glFramebufferTexture2D(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_TEXTURE_2D, large, 0);
     glFramebufferRenderbuffer(GL_FRAMEBUFFER, GL_DEPTH_ATTACHMENT, GL_RENDERBUFFER, state_->thumbnailDepth);
-    glViewport(0, 0, kThumbnailSize, kThumbnailSize);
+    glViewport(0, 0, kDrawn, kDrawn);
     drawThumbnail(*state_, models, model, *loaded);
-    glBindTexture(GL_TEXTURE_2D, texture);
+    glBindTexture(GL_TEXTURE_2D, large);
     glGenerateMipmap(GL_TEXTURE_2D);
+
+    glFramebufferRenderbuffer(GL_FRAMEBUFFER, GL_DEPTH_ATTACHMENT, GL_RENDERBUFFER, 0);
+    glFramebufferTexture2D(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_TEXTURE_2D, large, kSmoothLevel);
+    glBindTexture(GL_TEXTURE_2D, texture);
+    glCopyTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, 0, 0, kThumbnailSize, kThumbnailSize);
+    glGenerateMipmap(GL_TEXTURE_2D);
+    glDeleteTextures(1, &large);
     glBindFramebuffer(GL_FRAMEBUFFER, GLuint(before));
     return state_->thumbnails[model] = texture;
 }

@@ -400,7 +400,7 @@ void drawThumbnail(Renderer::State& state, ModelLib& library, int index, const M
     camera.fov = 0.5f;
     camera.distance = 2.1f;
 
-    glClearColor(0, 0, 0, 0);
+    glClearColor(0.45f, 0.47f, 0.45f, 0);  // shines through at smooth edges
     glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);
     glEnable(GL_DEPTH_TEST);
     glDisable(GL_BLEND);
