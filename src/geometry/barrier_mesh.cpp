@@ -45,6 +45,49 @@ bool insideOutline(const std::vector<glm::vec3>& outline, const glm::vec3& p) {
     return inside;
 }
 
+// A line that a cross-section is swept along.
+struct Rail {
+    std::vector<glm::vec3> points;
+    std::vector<glm::vec3> sides;  // right of travel, at each point
+};
+
+// Sweeps a closed section of (x, y) points, x across the rail and y up. `mirror` (+1 or -1) turns x over, `offset` is added
+// to x. The underside of a section is left open; `caps` close the ends.
+void extrudeSection(MeshData& mesh, const Rail& rail, const std::vector<glm::vec2>& section, float mirror, float offset,
+                    const glm::vec3& colour, bool caps) {
+    const size_t count = rail.points.size();
+    if (count < 2 || section.size() < 3) return;
+    const auto place = [&](size_t j, const glm::vec2& p) {
+        return rail.points[j] + (p.x + offset) * mirror * rail.sides[j] + p.y * kUp;
+    };
+
+    for (size_t k = 0; k < section.size(); ++k) {
+        const glm::vec2 p = section[k], q = section[(k + 1) % section.size()];
+        const float length = glm::length(q - p);
+        if (length < 1e-6f) continue;
+        const glm::vec2 edge = (q - p) / length;
+        if (edge.x > 0.9f) continue;  // the underside
+        uint32_t last = 0;
+        for (size_t j = 0; j < count; ++j) {
+            const glm::vec3 normal = glm::normalize(edge.y * mirror * rail.sides[j] - edge.x * kUp);
+            const uint32_t first = addV(mesh, place(j, p), normal, colour, kMaterialConcrete);
+            addV(mesh, place(j, q), normal, colour, kMaterialConcrete);
+            if (j > 0) mesh.surfIndices.insert(mesh.surfIndices.end(), {last, last + 1, first + 1, last, first + 1, first});
+            last = first;
+        }
+    }
+    if (!caps) return;
+
+    for (const size_t j : {size_t{0}, count - 1}) {
+        const glm::vec3 back = glm::normalize(glm::vec3(-rail.sides[j].z, 0, rail.sides[j].x));
+        const glm::vec3 normal = j == 0 ? back : -back;
+        const uint32_t first = static_cast<uint32_t>(mesh.surfVerts.size());
+        for (const glm::vec2& p : section) addV(mesh, place(j, p), normal, colour, kMaterialConcrete);
+        for (uint32_t i = 1; i + 1 < section.size(); ++i)
+            mesh.surfIndices.insert(mesh.surfIndices.end(), {first, first + i, first + i + 1});
+    }
+}
+
 // Where the parts of one barrier stand.
 struct BarrierRun {
     MeshData& mesh;
@@ -171,40 +214,5 @@ void buildBarriers(RoadBuild& build) {
         float s0, s1;
         if (build.cache.barrierSpan(build.map, *barrier, s0, s1))
             buildBarrierMesh(build.mesh, build.curve, build.road.profile, *barrier, s0, s1);
-    }
-}
-
-void extrudeSection(MeshData& mesh, const Rail& rail, const std::vector<glm::vec2>& section, float mirror, float offset,
-                    const glm::vec3& colour, bool caps) {
-    const size_t count = rail.points.size();
-    if (count < 2 || section.size() < 3) return;
-    const auto place = [&](size_t j, const glm::vec2& p) {
-        return rail.points[j] + (p.x + offset) * mirror * rail.sides[j] + p.y * kUp;
-    };
-
-    for (size_t k = 0; k < section.size(); ++k) {
-        const glm::vec2 p = section[k], q = section[(k + 1) % section.size()];
-        const float length = glm::length(q - p);
-        if (length < 1e-6f) continue;
-        const glm::vec2 edge = (q - p) / length;
-        if (edge.x > 0.9f) continue;  // the underside
-        uint32_t last = 0;
-        for (size_t j = 0; j < count; ++j) {
-            const glm::vec3 normal = glm::normalize(edge.y * mirror * rail.sides[j] - edge.x * kUp);
-            const uint32_t first = addV(mesh, place(j, p), normal, colour, kMaterialConcrete);
-            addV(mesh, place(j, q), normal, colour, kMaterialConcrete);
-            if (j > 0) mesh.surfIndices.insert(mesh.surfIndices.end(), {last, last + 1, first + 1, last, first + 1, first});
-            last = first;
-        }
-    }
-    if (!caps) return;
-
-    for (const size_t j : {size_t{0}, count - 1}) {
-        const glm::vec3 back = glm::normalize(glm::vec3(-rail.sides[j].z, 0, rail.sides[j].x));
-        const glm::vec3 normal = j == 0 ? back : -back;
-        const uint32_t first = static_cast<uint32_t>(mesh.surfVerts.size());
-        for (const glm::vec2& p : section) addV(mesh, place(j, p), normal, colour, kMaterialConcrete);
-        for (uint32_t i = 1; i + 1 < section.size(); ++i)
-            mesh.surfIndices.insert(mesh.surfIndices.end(), {first, first + i, first + i + 1});
     }
 }

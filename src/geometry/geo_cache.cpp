@@ -243,7 +243,8 @@ void layOutChunks(GeoCache& cache, const Terrain& terrain) {
 // Without a window nobody reads the chunks' meshes, so none are made.
 void updateTerrain(GeoCache& cache, const Terrain& terrain) {
     layOutChunks(cache, terrain);
-    for (int i = 0; cache.gpu && i < cache.chunksX * cache.chunksZ; ++i)
+    const int chunks = cache.gpu ? cache.chunksX * cache.chunksZ : 0;
+    for (int i = 0; i < chunks; ++i)
         if (cache.terrainDirty || cache.dirtyChunks.count(i))
             cache.buildTerrainChunk(terrain, i % cache.chunksX, i / cache.chunksX);
     cache.terrainDirty = false;

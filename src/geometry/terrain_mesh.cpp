@@ -171,7 +171,6 @@ void buildWaterMesh(const Terrain& terrain, int x0, int z0, int x1, int z1, std:
 }
 
 void GeoCache::buildTerrainChunk(const Terrain& terrain, int cx, int cz) {
-    if (!gpu) return;  // nobody else reads the terrain's meshes
     const int x0 = cx * chunkCells, z0 = cz * chunkCells;
     const SampleRange range{x0, z0, std::min(terrain.resX - 1, x0 + chunkCells), std::min(terrain.resZ - 1, z0 + chunkCells)};
     const size_t chunk = size_t(cz) * chunksX + cx;
