@@ -31,8 +31,11 @@ constexpr ControlMarks kControlMarks[kJunctionControlCount] = {
 };
 
 RoadEndLayout layoutOf(const Network& map, EndKind kind, uint32_t nodeId, bool crosswalk, bool stopLine) {
+    // m from the end of the surface, but for `kBehindLine`
+    constexpr float kCrosswalk = 0.6f, kLine = 0.9f, kLineBehindCrosswalk = 4.2f;
+    constexpr float kSetback = 0.5f, kSetbackBehindCrosswalk = 3.9f, kPlainSetback = 0.3f, kBehindLine = 0.35f;
     RoadEndLayout layout;
-    if (kind == EndKind::Closed || kind == EndKind::Transition) layout.setback = 0.3f;
+    if (kind == EndKind::Closed || kind == EndKind::Transition) layout.setback = kPlainSetback;
     if (kind != EndKind::Junction) return layout;
 
     const Node* node = map.node(nodeId);
@@ -43,9 +46,10 @@ RoadEndLayout layoutOf(const Network& map, EndKind kind, uint32_t nodeId, bool c
     layout.giveWay = marks.giveWay && stopLine;
     layout.stopText = marks.stopText && stopLine;
     layout.arrows = marks.arrows;
-    layout.crosswalkOffset = 0.6f;
-    layout.lineOffset = crosswalk ? 4.2f : 0.9f;
-    layout.setback = layout.transverseLine ? layout.lineOffset + 0.35f : crosswalk ? 3.9f : 0.5f;
+    layout.crosswalkOffset = kCrosswalk;
+    layout.lineOffset = crosswalk ? kLineBehindCrosswalk : kLine;
+    layout.setback = crosswalk ? kSetbackBehindCrosswalk : kSetback;
+    if (layout.transverseLine) layout.setback = layout.lineOffset + kBehindLine;
     return layout;
 }
 
