@@ -68,13 +68,6 @@ glm::vec3 onLanes(const RoadBuild& build, const glm::vec2& st, float height) {
     return at.pos + st.y * at.side + (build.road.profile.heightAt(st.x, st.y) + height) * kUp;
 }
 
-void addQuad(MeshData& mesh, const std::array<glm::vec3, 4>& corners, const glm::vec3& normal, const glm::vec3& tint,
-             int material) {
-    const uint32_t first = static_cast<uint32_t>(mesh.surfVerts.size());
-    for (const glm::vec3& corner : corners) addV(mesh, corner, normal, tint, material);
-    mesh.surfIndices.insert(mesh.surfIndices.end(), {first, first + 1, first + 2, first, first + 2, first + 3});
-}
-
 // Every metre and every corner of the outline: between two cuts the island's sides are straight.
 std::vector<float> cutStations(const Outline& outline) {
     const Range range = rangeOf(outline, station);

@@ -42,13 +42,17 @@ struct RoadGeo {
     int version = 0;  // `versionCounter` at the last upload
 };
 
+// The strip round the island of a roundabout that only long vehicles use.
+inline constexpr float kRingApron = 1.5f;  // m
+
 struct NodeGeo {
     MeshData mesh;
     GpuMesh gpuSurf, gpuMark;
     bool uploaded = false;
     int version = 0;
     std::vector<glm::vec3> outline;  // around the junction's surface
-    float ringRadius = 0;            // m, of a roundabout
+    float ringRadius = 0;            // m, of a roundabout: the outer edge of its carriageway
+    float islandRadius = 0;          // m, without the apron
     std::vector<uint32_t> tooShort;  // approaches that do not reach outside the ring
 };
 
@@ -103,12 +107,12 @@ struct GeoCache {
     // The stretch of a barrier that is built: junctions cut it. False when nothing is left.
     bool barrierSpan(const Network& map, const Barrier& barrier, float& s0, float& s1) const;
 
-    // The builders, each in a file of its own. Junctions may be built at the same time, and so may roads.
+    // The steps of `update`. Junctions may be built at the same time, and so may roads.
     void computeJunction(const Network& map, const RoadItemIndex& items, const Node& node);
     void buildRoad(const Network& map, const RoadItemIndex& items, const Road& road, RoadGeo& entry);
     void buildRoadMesh(const Network& map, const RoadItemIndex& items, const Road& road, RoadGeo& entry);
     void buildDecals(const Network& map);
-    // The same for a map whose roads have changed only where named, in ascending order.
+    // Paints only what changed: edited decals, and those on the given roads, in ascending order.
     void updateDecals(const Network& map, const std::vector<uint32_t>& changedRoads);
     void buildTerrainChunk(const Terrain& terrain, int cx, int cz);
 };

@@ -19,8 +19,6 @@ constexpr float kMapEdge = 1;          // m, a dead end this near to the terrain
 constexpr float kSameSurface = 0.02f;  // m
 constexpr float kPi = glm::pi<float>();
 
-glm::vec2 plan(const glm::vec3& v) { return {v.x, v.z}; }
-
 glm::vec2 directionOf(const JunctionEnd& end, const Node& node) {
     const float ahead = std::min(0.3f * end.curve->length, kLookAhead);
     glm::vec2 towards = plan(frameAt(end, ahead).pos - node.pos);
@@ -70,19 +68,26 @@ bool isRoundabout(const Network& map, const Node& node) {
     return !node.split && node.control == JunctionControl::Roundabout && map.degree(node.id) > 2;
 }
 
-float ringTrim(const GeoCache& cache, const Network& map, const Node& node, uint32_t road);
+float takenByRoundabout(const GeoCache& cache, const Network& map, const Node& node, uint32_t road);
 
 // What a node may take of a road without meeting what the road's other node takes. Of a short one a roundabout takes what it
 // needs, and leaves the rest.
 float longestTrim(const GeoCache& cache, const Network& map, const Node& node, const Road& road) {
-    constexpr float kMost = 0.85f, kRest = 0.14f, kBetween = 0.01f;  // of a short road
+    // Shares of the road's length. What its two nodes may take never adds up to the whole.
+    constexpr float kJunction = 0.45f, kRoundabout = 0.54f, kBothRoundabouts = 0.49f, kBeforeDeadEnd = 0.8f;
+    constexpr float kMostOfShort = 0.85f, kRestOfShort = 0.14f, kBetween = 0.01f;
     const float length = cache.road(road.id)->curve.length;
+    const bool isShort = length <= kLongestLink;
     const Node* far = map.node(farNode(node, road));
-    const bool here = isRoundabout(map, node), there = far && isRoundabout(map, *far), isShort = length <= kLongestLink;
-    if (here) return (there ? 0.49f : isShort ? kMost : !far || map.degree(far->id) < 2 ? 0.8f : 0.54f) * length;
-    if (there && isShort)
-        return std::clamp((1 - kBetween) * length - ringTrim(cache, map, *far, road.id), kRest * length, 0.45f * length);
-    return 0.45f * length;
+    const bool farRoundabout = far && isRoundabout(map, *far);
+    if (isRoundabout(map, node)) {
+        if (farRoundabout) return kBothRoundabouts * length;
+        if (isShort) return kMostOfShort * length;
+        return (far && map.degree(far->id) > 1 ? kRoundabout : kBeforeDeadEnd) * length;
+    }
+    if (!farRoundabout || !isShort) return kJunction * length;
+    const float rest = (1 - kBetween) * length - takenByRoundabout(cache, map, *far, road.id);
+    return std::clamp(rest, kRestOfShort * length, kJunction * length);
 }
 
 void sortByAngle(std::vector<JunctionEnd>& ends) {
@@ -149,6 +154,12 @@ bool meet(const JunctionEnd& i, float right, const JunctionEnd& j, float left, f
     return true;
 }
 
+// From one end to its neighbour, in rad; a full turn where they have one direction.
+float gapBetween(const JunctionEnd& i, const JunctionEnd& j) {
+    const float gap = j.angle - i.angle;
+    return gap > 0 ? gap : gap + 2 * kPi;
+}
+
 // Where two neighbours part, in m from the node.
 struct Corner {
     float alongI = 0, alongJ = 0;  // with the rounding of the corner
@@ -196,8 +207,7 @@ void trimJunction(const Node& node, std::vector<JunctionEnd>& ends) {
     constexpr float kNearlyStraight = 0.75f * kPi;  // rad, here a road does not lie on its neighbour's carriageway
     for (size_t k = 0; k < ends.size(); ++k) {
         JunctionEnd &i = ends[k], &j = ends[(k + 1) % ends.size()];
-        float gap = j.angle - i.angle;
-        if (gap <= 0) gap += 2 * kPi;
+        const float gap = gapBetween(i, j);
         Corner corner;
         if (gap >= kPi - kStraight || !straightCorner(node.cornerRadius, i, j, gap, corner)) continue;
         if (std::max(corner.alongI, corner.alongJ) > kLongCorner) followBends(node.cornerRadius, i, j, corner);
@@ -212,15 +222,18 @@ void trimJunction(const Node& node, std::vector<JunctionEnd>& ends) {
 }
 
 RingSize ringOf(const Node& node, const std::vector<JunctionEnd>& ends) {
-    constexpr float kRoomBetween = 7;  // m of ring between two approaches
+    constexpr float kRoomBetween = 7;                         // m of ring between two approaches
+    constexpr float kSmallestIsland = 1.5f;                   // m
+    constexpr float kNarrowestRing = 5.5f, kWidestRing = 11;  // m of carriageway
+    constexpr float kUsableTurn = 1.8f * kPi;                 // rad of the ring that approaches may fill
     float half = 0, needed = 0;
     for (const JunctionEnd& end : ends) {
         half = std::max({half, -end.cwLeft, end.cwRight});
         needed += end.right - end.left + (end.pairedLink ? kRoomBetween / 2 : kRoomBetween);
     }
-    const float island = std::max(node.islandRadius, 1.5f);
-    const float lane = std::clamp(1.3f * half, 5.5f, 11.f);
-    return {std::max(needed / (1.8f * kPi), std::max(node.roundaboutRadius, island + 1.5f + lane)), island};
+    const float island = std::max(node.islandRadius, kSmallestIsland);
+    const float width = std::clamp(1.3f * half, kNarrowestRing, kWidestRing);
+    return {std::max(needed / kUsableTurn, std::max(node.roundaboutRadius, island + kRingApron + width)), island};
 }
 
 void trimToRing(const Node& node, float radius, JunctionEnd& end) {
@@ -241,8 +254,8 @@ void trimToRing(const Node& node, float radius, JunctionEnd& end) {
     end.kerbLeft = end.kerbRight = end.curve->length;  // it lies on the ring
 }
 
-// How much of a road a roundabout takes.
-float ringTrim(const GeoCache& cache, const Network& map, const Node& node, uint32_t road) {
+// How much of a road a roundabout takes. That never depends on what the other nodes take, so asking it from there is safe.
+float takenByRoundabout(const GeoCache& cache, const Network& map, const Node& node, uint32_t road) {
     std::vector<JunctionEnd> ends = endsAt(cache, map, node);
     const float radius = ringOf(node, ends).radius;
     for (JunctionEnd& end : ends) {
@@ -266,8 +279,7 @@ void orderAtRing(const Node& node, std::vector<JunctionEnd>& ends) {
 void partApproaches(float radius, std::vector<JunctionEnd>& ends) {
     for (size_t k = 0; k < ends.size(); ++k) {
         JunctionEnd &i = ends[k], &j = ends[(k + 1) % ends.size()];
-        float gap = j.angle - i.angle;
-        if (gap <= 0) gap += 2 * kPi;
+        const float gap = gapBetween(i, j);
         Corner corner;
         if (i.tooShort || j.tooShort || gap >= kPi / 2 || !straightCorner(0, i, j, gap, corner)) continue;
         followBends(0, i, j, corner);
@@ -338,7 +350,7 @@ void GeoCache::computeJunction(const Network& map, const RoadItemIndex& items, c
     geo.mesh.clear();
     geo.uploaded = false;
     geo.outline.clear();
-    geo.ringRadius = 0;
+    geo.ringRadius = geo.islandRadius = 0;
     geo.tooShort.clear();
 
     std::vector<JunctionEnd> ends = endsAt(*this, map, node);
@@ -361,5 +373,6 @@ void GeoCache::computeJunction(const Network& map, const RoadItemIndex& items, c
         if (end.tooShort) geo.tooShort.push_back(end.road->id);
     }
     geo.ringRadius = ring.radius;
+    geo.islandRadius = ring.island;
     if (kind == EndKind::Transition || kind == EndKind::Junction) buildJunctionSurface(map, items, node, ends, ring, geo);
 }

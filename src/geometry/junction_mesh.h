@@ -9,6 +9,9 @@
 #include "geometry/road_items.h"
 #include "model/network.h"
 
+// Seen from above.
+inline glm::vec2 plan(const glm::vec3& v) { return {v.x, v.z}; }
+
 // The raised strip beside a carriageway: sidewalk, verge or nothing.
 struct Verge {
     float height = 0;
@@ -65,8 +68,6 @@ struct RingSize {
     float island = 0;  // m
 };
 
-inline constexpr float kSlabDepth = 0.8f;  // m, from a road's surface to its underside
-
 // Builds the surface between road ends that are trimmed and in the order of their angles.
 void buildJunctionSurface(const Network& map, const RoadItemIndex& items, const Node& node, const std::vector<JunctionEnd>& ends,
                           const RingSize& ring, NodeGeo& geo);
@@ -82,15 +83,3 @@ void buildIsland(const Node& node, const RingSize& ring, MeshData& mesh);
 
 // Adds n + 1 points of a quadratic Bézier curve.
 void quadBezier(const glm::vec3& p0, const glm::vec3& p1, const glm::vec3& p2, int n, std::vector<glm::vec3>& out);
-
-// Triangles between two rows of vertices that were added in turns, from `first` on.
-void joinStrip(MeshData& mesh, uint32_t first, int quads);
-// A polygon around a centre.
-void addFan(MeshData& mesh, const glm::vec3& centre, const std::vector<glm::vec3>& rim, const glm::vec3& normal,
-            const glm::vec3& tint, int material);
-// A fan, or where the outline bends back behind the centre, a mesh of the outline alone. It runs clockwise seen from above.
-void fillOutline(MeshData& mesh, const glm::vec3& centre, const std::vector<glm::vec3>& outline, const glm::vec3& normal,
-                 const glm::vec3& tint, int material);
-// Drops the triangles that have no area, and the level ones that do not turn the given way, seen from above: where edges cross,
-// strips and polygons fold over ground that their neighbours cover.
-void dropFolds(MeshData& mesh, bool clockwise);

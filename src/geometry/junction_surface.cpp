@@ -6,6 +6,7 @@
 #include <glm/geometric.hpp>
 
 #include "geometry/junction_mesh.h"
+#include "geometry/polygon_mesh.h"
 #include "model/catalog.h"
 #include "model/country.h"
 
@@ -13,8 +14,6 @@ namespace {
 
 constexpr float kNoVerge = 0.01f;  // m, narrower strips are none
 constexpr int kBendSegments = 12;
-
-glm::vec2 plan(const glm::vec3& v) { return {v.x, v.z}; }
 
 // From a point of one road end to a point of the next, bent where their edges would meet in front of both.
 std::vector<glm::vec3> bend(const glm::vec3& a, const glm::vec3& dirA, const glm::vec3& b, const glm::vec3& dirB) {

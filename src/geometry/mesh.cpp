@@ -35,6 +35,13 @@ uint32_t addM(MeshData& mesh, const glm::vec3& pos, const glm::vec3& normal, con
     return static_cast<uint32_t>(mesh.markVerts.size() - 1);
 }
 
+void addQuad(MeshData& mesh, const std::array<glm::vec3, 4>& corners, const glm::vec3& normal, const glm::vec3& tint,
+             int material) {
+    const uint32_t first = static_cast<uint32_t>(mesh.surfVerts.size());
+    for (const glm::vec3& corner : corners) addV(mesh, corner, normal, tint, material);
+    mesh.surfIndices.insert(mesh.surfIndices.end(), {first, first + 1, first + 2, first, first + 2, first + 3});
+}
+
 void box(MeshData& mesh, const glm::vec3& centre, const glm::vec3& axisA, const glm::vec3& axisB, float halfA, float halfB,
          float bottom, float top, const glm::vec3& colour, int material) {
     const glm::vec3 a = glm::normalize(glm::vec3(axisA.x, 0, axisA.z)) * halfA;
@@ -48,16 +55,9 @@ void box(MeshData& mesh, const glm::vec3& centre, const glm::vec3& axisA, const 
         // Which way the corners turn depends on the axes; a wall always looks outwards.
         const glm::vec3 outwards = p + q - 2.f * centre;
         if (normal.x * outwards.x + normal.z * outwards.z < 0) normal = -normal;
-        const uint32_t first = addV(mesh, at(p, bottom), normal, colour, material);
-        addV(mesh, at(q, bottom), normal, colour, material);
-        addV(mesh, at(q, top), normal, colour, material);
-        addV(mesh, at(p, top), normal, colour, material);
-        for (const uint32_t corner : {0u, 1u, 2u, 0u, 2u, 3u}) mesh.surfIndices.push_back(first + corner);
+        addQuad(mesh, {at(p, bottom), at(q, bottom), at(q, top), at(p, top)}, normal, colour, material);
     }
-
-    const uint32_t first = addV(mesh, at(corners[0], top), kUp, colour, material);
-    for (int i = 1; i < 4; ++i) addV(mesh, at(corners[i], top), kUp, colour, material);
-    for (const uint32_t corner : {0u, 1u, 2u, 0u, 2u, 3u}) mesh.surfIndices.push_back(first + corner);
+    addQuad(mesh, {at(corners[0], top), at(corners[1], top), at(corners[2], top), at(corners[3], top)}, kUp, colour, material);
 }
 
 TagScope::TagScope(MeshData& mesh, const MarkTag& fields) : tag(fields), mesh_(mesh) {

@@ -2,6 +2,7 @@
 // Meshes as the geometry builders make them: lit surfaces, paint, sign faces and placed models. The renderer uploads the
 // vertex records byte for byte, the exporters read them.
 
+#include <array>
 #include <cstddef>
 #include <cstdint>
 #include <glm/mat4x4.hpp>
@@ -79,6 +80,7 @@ struct MeshData {
 inline constexpr glm::vec3 kUp{0, 1, 0};
 inline constexpr glm::vec4 kTintPaint{1, 1, 1, 1};
 inline constexpr glm::vec3 kCurbTint{1.05f, 1.05f, 1.03f};
+inline constexpr float kSlabDepth = 0.8f;  // m, from a road's surface to its underside
 // Concrete in one of these two colours is a bridge to the semantic look and the exporters.
 inline constexpr glm::vec3 kSideTint{0.78f, 0.78f, 0.76f};
 inline constexpr glm::vec3 kUnderTint{0.55f, 0.55f, 0.55f};
@@ -95,6 +97,10 @@ extern constinit thread_local int gTagLane;
 uint32_t addV(MeshData& mesh, const glm::vec3& pos, const glm::vec3& normal, const glm::vec3& tint, int material);
 uint32_t addM(MeshData& mesh, const glm::vec3& pos, const glm::vec3& normal, const glm::vec2& uv, const glm::vec4& rect,
               const glm::vec4& params);
+
+// Two triangles over four corners, which follow one another round the quad.
+void addQuad(MeshData& mesh, const std::array<glm::vec3, 4>& corners, const glm::vec3& normal, const glm::vec3& tint,
+             int material);
 
 // An upright box without a bottom. The axes are horizontal directions of any length.
 void box(MeshData& mesh, const glm::vec3& centre, const glm::vec3& axisA, const glm::vec3& axisB, float halfA, float halfB,

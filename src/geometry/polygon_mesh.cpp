@@ -1,11 +1,9 @@
-// Flat pieces of a junction: strips, fans and polygons. Outlines run clockwise seen from above.
+#include "geometry/polygon_mesh.h"
 
 #include <algorithm>
 #include <cmath>
 #include <glm/geometric.hpp>
 #include <numeric>
-
-#include "geometry/junction_mesh.h"
 
 namespace {
 

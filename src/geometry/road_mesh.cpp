@@ -6,7 +6,7 @@
 #include <optional>
 #include <utility>
 
-#include "geometry/junction_mesh.h"
+#include "geometry/polygon_mesh.h"
 
 namespace {
 
@@ -15,8 +15,7 @@ constexpr float kNoLane = 0.02f;           // m, narrower lanes have no surface
 constexpr float kNoStep = 0.005f;          // m, between the heights of neighbouring lanes
 constexpr glm::vec3 kRailTint{0.55f, 0.56f, 0.60f};
 
-using Offsets = std::vector<float>;   // lateral positions, one per road sample
-using Line = std::vector<glm::vec3>;  // the places they stand for, at the height of the centreline
+using Line = std::vector<glm::vec3>;  // a place for each road sample, at the height of the centreline
 
 glm::vec3 across(const CurveSample& sample, float lateral, float height) {
     return sample.pos + sample.side * lateral + kUp * height;
@@ -93,13 +92,9 @@ void wallStrip(RoadBuild& build, const Line& line, float bottom, float top, floa
 // Upright, across the road.
 void endFace(MeshData& mesh, const CurveSample& sample, float left, float right, float bottom, float top, float facing,
              const glm::vec3& tint) {
-    const uint32_t first = static_cast<uint32_t>(mesh.surfVerts.size());
-    const glm::vec3 normal = sample.dir * facing;
-    addV(mesh, across(sample, left, bottom), normal, tint, kMaterialConcrete);
-    addV(mesh, across(sample, right, bottom), normal, tint, kMaterialConcrete);
-    addV(mesh, across(sample, right, top), normal, tint, kMaterialConcrete);
-    addV(mesh, across(sample, left, top), normal, tint, kMaterialConcrete);
-    for (const uint32_t corner : {0u, 1u, 2u, 0u, 2u, 3u}) mesh.surfIndices.push_back(first + corner);
+    addQuad(mesh,
+            {across(sample, left, bottom), across(sample, right, bottom), across(sample, right, top), across(sample, left, top)},
+            sample.dir * facing, tint, kMaterialConcrete);
 }
 
 bool visible(const RoadBuild& build, int lane) {
@@ -180,65 +175,6 @@ void buildPier(RoadBuild& build, const Pier& pier) {
         kSideTint, kMaterialConcrete);
 }
 
-constexpr float kTaper = 1;  // m, over which sidewalks begin
-
-// Adds samples where sidewalks begin and have their full width.
-void sampleTapers(RoadBuild& build, const RoadGeo& entry) {
-    constexpr float kSame = 0.02f;  // m
-    std::vector<CurveSample>& samples = build.samples;
-    for (const float bare : {build.s0 + entry.bareStart.x, build.s0 + entry.bareStart.y, build.s1 - entry.bareEnd.x - kTaper,
-                             build.s1 - entry.bareEnd.y - kTaper})
-        for (const float s : {bare, bare + kTaper}) {
-            const auto next =
-                std::find_if(samples.begin(), samples.end(), [&](const CurveSample& each) { return each.s > s - kSame; });
-            if (next != samples.begin() && next != samples.end() && next->s > s + kSame) samples.insert(next, build.curve.at(s));
-        }
-}
-
-// How much of its sidewalks a road has at a station, on its left and its right: none where it lies on another carriageway.
-glm::vec2 sidewalksAt(const RoadBuild& build, const RoadGeo& entry, float s) {
-    const auto share = [&](float bareStart, float bareEnd) {
-        const float fromStart = bareStart > 0 ? s - build.s0 - bareStart : kTaper;
-        const float fromEnd = bareEnd > 0 ? build.s1 - s - bareEnd : kTaper;
-        return std::clamp(std::min(fromStart, fromEnd) / kTaper, 0.f, 1.f);
-    };
-    return {share(entry.bareStart.x, entry.bareEnd.x), share(entry.bareStart.y, entry.bareEnd.y)};
-}
-
-// Draws the edges of the raised lanes beside the carriageway in towards it.
-void narrowSidewalks(const std::vector<Lane>& lanes, const glm::vec2& share, Offsets& edges) {
-    const auto atGrade = [](const Lane& lane) { return lane.height < kRaisedLaneHeight; };
-    const size_t first = std::find_if(lanes.begin(), lanes.end(), atGrade) - lanes.begin();
-    const size_t last = std::find_if(lanes.rbegin(), lanes.rend(), atGrade).base() - lanes.begin();  // one past it
-    if (first == lanes.size()) return;
-    for (size_t i = 0; i < first; ++i) edges[i] = edges[first] + (edges[i] - edges[first]) * share.x;
-    for (size_t i = last + 1; i < edges.size(); ++i) edges[i] = edges[last] + (edges[i] - edges[last]) * share.y;
-}
-
-Profile sectionOf(const RoadBuild& build, size_t sample) {
-    Profile section = build.road.profile.at(build.samples[sample].s);
-    for (int i = 0; i < build.lanes; ++i) section.lanes[i].width = build.edges[i + 1][sample] - build.edges[i][sample];
-    section.offset = (build.edges.front()[sample] + build.edges.back()[sample]) / 2;
-    return section;
-}
-
-void sampleRoad(RoadBuild& build, const RoadGeo& entry) {
-    const Profile& profile = build.road.profile;
-    build.samples = roadSamples(build.curve, profile, build.s0, build.s1);
-    const bool bare = entry.bareStart != glm::vec2(0) || entry.bareEnd != glm::vec2(0);
-    if (bare) sampleTapers(build, entry);
-
-    build.edges.assign(build.lanes + 1, Offsets(build.samples.size()));
-    Offsets edges;
-    for (size_t k = 0; k < build.samples.size(); ++k) {
-        edgesAt(profile, build.samples[k].s, edges);
-        if (bare) narrowSidewalks(profile.lanes, sidewalksAt(build, entry, build.samples[k].s), edges);
-        for (int i = 0; i <= build.lanes; ++i) build.edges[i][k] = edges[i];
-    }
-    build.sectionA = bare ? sectionOf(build, 0) : profile.at(build.s0);
-    build.sectionB = bare ? sectionOf(build, build.samples.size() - 1) : profile.at(build.s1);
-}
-
 // Room for the body and its lines at once: growing step by step would copy each mesh several times.
 void reserve(RoadBuild& build) {
     const size_t rows = build.samples.size(), strips = 2 * build.lanes + 3;
@@ -278,32 +214,6 @@ void furnishRoad(RoadBuild& build) {
 }
 
 }  // namespace
-
-std::vector<CurveSample> rangeSamples(const Curve& curve, float s0, float s1) {
-    constexpr float kSame = 0.02f;  // m
-    std::vector<CurveSample> samples{curve.at(s0)};
-    for (const CurveSample& sample : curve.samples)
-        if (sample.s > s0 + kSame && sample.s < s1 - kSame) samples.push_back(sample);
-    samples.push_back(curve.at(s1));
-    return samples;
-}
-
-std::vector<CurveSample> roadSamples(const Curve& curve, const Profile& profile, float s0, float s1) {
-    constexpr float kNearNext = 0.3f;  // m
-    constexpr int kMostBetween = 100;  // curve samples lie closer, but for damaged maps
-    std::vector<CurveSample> samples = rangeSamples(curve, s0, s1);
-    const std::vector<float> stations = profile.shaped() ? profile.shapeStations() : std::vector<float>();
-    if (stations.size() < 2) return samples;
-
-    std::vector<CurveSample> finer;
-    for (size_t k = 0; k < samples.size(); ++k) {
-        const float from = samples[k].s;
-        finer.push_back(samples[k]);
-        if (k + 1 == samples.size() || stations.front() >= samples[k + 1].s || stations.back() <= from) continue;
-        for (int m = 1; m <= kMostBetween && from + m < samples[k + 1].s - kNearNext; ++m) finer.push_back(curve.at(from + m));
-    }
-    return finer;
-}
 
 void GeoCache::buildRoadMesh(const Network& map, const RoadItemIndex& items, const Road& road, RoadGeo& entry) {
     gTagRoad = road.id;

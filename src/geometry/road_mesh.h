@@ -21,6 +21,8 @@ struct RoadEndLayout {
     float setback = 0;          // where lane lines stop
 };
 
+using Offsets = std::vector<float>;  // lateral positions, one per road sample
+
 struct RoadBuild {
     const GeoCache& cache;
     const Network& map;
@@ -32,17 +34,17 @@ struct RoadBuild {
 
     float s0 = 0, s1 = 0;  // stations between which the surface lies
     int lanes = 0;
-    std::vector<CurveSample> samples{};       // from s0 to s1
-    std::vector<std::vector<float>> edges{};  // per lane boundary, its lateral position at each sample
-    Profile sectionA{}, sectionB{};           // frozen at s0 and s1
+    std::vector<CurveSample> samples{};  // from s0 to s1
+    std::vector<Offsets> edges{};        // by lane boundary
+    Profile sectionA{}, sectionB{};      // frozen at s0 and s1
     RoadEndLayout endA{}, endB{};
 };
 
 // The curve's samples between two stations, with exact ones at both; closer where the cross-section changes.
-std::vector<CurveSample> rangeSamples(const Curve& curve, float s0, float s1);
 std::vector<CurveSample> roadSamples(const Curve& curve, const Profile& profile, float s0, float s1);
 
 // The phases that have files of their own, in the order they run.
+void sampleRoad(RoadBuild& build, const RoadGeo& entry);  // fills `samples`, `edges` and both sections
 void buildIslands(RoadBuild& build);
 void layOutRoadEnds(RoadBuild& build);  // fills `endA` and `endB`
 void paintLaneLines(RoadBuild& build);

@@ -6,6 +6,7 @@
 #include <glm/gtc/constants.hpp>
 
 #include "geometry/junction_mesh.h"
+#include "geometry/polygon_mesh.h"
 
 namespace {
 
@@ -13,9 +14,6 @@ constexpr float kTurn = glm::two_pi<float>();
 constexpr float kArcStep = 1.2f;  // m of ring per segment
 constexpr int kRingSegments = 128;
 constexpr int kIslandSegments = 64;
-constexpr float kApron = 1.5f;  // m, the strip round the island that long vehicles may use
-
-glm::vec2 plan(const glm::vec3& v) { return {v.x, v.z}; }
 
 // Into 0 to a full turn.
 float wrap(float angle) {
@@ -208,7 +206,7 @@ void buildShortMouth(const JunctionEnd& end, MeshData& mesh) {
 // Round the middle of a ring that is wide enough for two lanes.
 void paintRingLine(const Node& node, const RingSize& ring, MeshData& mesh) {
     constexpr float kTwoLanes = 7.5f, kHalfLine = 0.065f, kDash = 3, kGap = 6;  // m
-    const float inner = ring.island + kApron, middle = inner + (ring.radius - inner) / 2;
+    const float inner = ring.island + kRingApron, middle = inner + (ring.radius - inner) / 2;
     if (ring.radius - inner <= kTwoLanes) return;
 
     TagScope scope(mesh);
@@ -257,7 +255,8 @@ std::vector<JunctionCorner> roundaboutCorners(const Node& node, const std::vecto
 void buildRing(const Node& node, const std::vector<JunctionEnd>& roads, const RingSize& ring, MeshData& mesh) {
     const std::vector<JunctionEnd> ends = endsAtRing(roads);
     constexpr float kUnderApron = 0.3f;  // m that the carriageway reaches below the apron
-    addBand(mesh, node, ring.island + kApron - kUnderApron, 0, ring.radius, 0, kRingSegments, kUp, glm::vec3(1), kMaterialPaved);
+    addBand(mesh, node, ring.island + kRingApron - kUnderApron, 0, ring.radius, 0, kRingSegments, kUp, glm::vec3(1),
+            kMaterialPaved);
     const std::vector<Flare> flares = flaresOf(node, ends, ring.radius);
     for (size_t k = 0; k < ends.size(); ++k) {
         buildNeck(ends[k], mesh);
@@ -282,7 +281,7 @@ void buildBetweenLinks(const JunctionEnd& i, const JunctionEnd& j, MeshData& mes
 void buildIsland(const Node& node, const RingSize& ring, MeshData& mesh) {
     constexpr float kApronHeight = 0.06f, kIslandHeight = 0.2f;  // m
     const glm::vec3 outwards(0), apronTint(0.95f);
-    const float apron = ring.island + kApron;
+    const float apron = ring.island + kRingApron;
     addBand(mesh, node, apron, 0, apron, kApronHeight, kIslandSegments, outwards, kCurbTint, kMaterialConcrete);
     addBand(mesh, node, ring.island, kApronHeight, apron, kApronHeight, kIslandSegments, kUp, apronTint, kMaterialConcrete);
     addBand(mesh, node, ring.island, kApronHeight, ring.island, kIslandHeight, kIslandSegments, outwards, kCurbTint,

@@ -20,7 +20,7 @@ std::optional<TunnelSpan> tunnelSpan(const Network& map, const RoadItemIndex& it
 bool continuesAt(const Road& road, uint32_t next);
 
 // The axis of a tube runs this far below the road: level with the underside of its deck.
-inline constexpr float kTunnelAxisDepth = 0.8f;  // m
+inline constexpr float kTunnelAxisDepth = kSlabDepth;  // m
 
 TunnelShape tunnelShapeOf(const Network& map, const Tunnel& tunnel, const Road& road, const Curve& curve, float s0, float s1);
 
