@@ -8,6 +8,7 @@
 
 #include "support/geometry_checks.h"
 #include "support/maps.h"
+#include "support/road_build.h"
 
 namespace {
 
@@ -24,13 +25,7 @@ const MeshData& firstMesh(const Network& map, const GeoCache& geometry) { return
 
 // m² of the triangles that look this way.
 float areaFacing(const MeshData& mesh, const glm::vec3& direction) {
-    float area = 0;
-    for (size_t i = 0; i < mesh.surfIndices.size(); i += 3) {
-        const SurfVtx &a = mesh.surfVerts[mesh.surfIndices[i]], &b = mesh.surfVerts[mesh.surfIndices[i + 1]],
-                      &c = mesh.surfVerts[mesh.surfIndices[i + 2]];
-        if (glm::dot(a.normal, direction) > 0.9f) area += glm::length(glm::cross(b.pos - a.pos, c.pos - a.pos)) / 2;
-    }
-    return area;
+    return surfaceArea(mesh, [&](const SurfVtx& v) { return glm::dot(v.normal, direction) > 0.9f; });
 }
 
 }  // namespace

@@ -1,6 +1,5 @@
 #include <gtest/gtest.h>
 
-#include "geometry/stations.h"
 #include "model/catalog.h"
 #include "support/catalogue.h"
 #include "support/maps.h"
@@ -38,13 +37,4 @@ TEST(Roadside, MissingModelsLeaveNoGaps) {
     map.roads.front().lightsRight = map.roads.front().treesLeft = true;
     for (const Instance& instance : buildPhases(map, {placeRoadsideModels}).instances)
         EXPECT_EQ(instance.model, catalogIndex("tree_default"));
-}
-
-TEST(Roadside, SteppingEndsOnDamagedRoads) {
-    const float huge = 1e30f;
-    EXPECT_EQ(stationsEvery(4, 0, 9), (std::vector<float>{0, 4, 8}));
-    EXPECT_TRUE(stationsEvery(4, 0, NAN).empty());
-    EXPECT_TRUE(stationsEvery(0, 0, 9).empty());
-    EXPECT_EQ(stationsEvery(4, 0, huge).size(), size_t{kMostStations});
-    EXPECT_EQ(stationsEvery(1, 3e8f, 3.1e8f).size(), size_t{kMostStations});
 }

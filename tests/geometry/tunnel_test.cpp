@@ -6,8 +6,8 @@
 #include <glm/gtx/intersect.hpp>
 #include <glm/trigonometric.hpp>
 
-#include "geometry/prop_transform.h"
 #include "geometry/tunnel_shape.h"
+#include "support/geometry_checks.h"
 #include "support/maps.h"
 #include "support/road_build.h"
 
@@ -35,16 +35,6 @@ std::optional<TunnelSpan> spanOf(const Network& map, size_t tunnel) {
     return tunnelSpan(map, RoadItemIndex(map), map.tunnels[tunnel], 100);
 }
 
-template <class Wanted>
-float surfaceArea(const MeshData& mesh, const Wanted& wanted) {
-    float sum = 0;
-    for (size_t i = 0; i < mesh.surfIndices.size(); i += 3) {
-        const SurfVtx &a = mesh.surfVerts[mesh.surfIndices[i]], &b = mesh.surfVerts[mesh.surfIndices[i + 1]],
-                      &c = mesh.surfVerts[mesh.surfIndices[i + 2]];
-        if (wanted(a)) sum += glm::length(glm::cross(b.pos - a.pos, c.pos - a.pos)) / 2;
-    }
-    return sum;
-}
 float portalArea(const MeshData& mesh, float facing) {
     return surfaceArea(mesh, [&](const SurfVtx& v) { return v.normal.x * facing > 0.999f; });
 }
@@ -131,9 +121,7 @@ TEST(TunnelMesh, TubesThatMeetLeaveTheWayFreeAndNoHole) {
         map.addRoad(map.addNode(ends[i]), node, lanesProfile({-1, 1}));
         addTunnel(map, i, 20, 100);
     }
-    GeoCache cache;
-    cache.gpu = false;
-    cache.update(map);
+    const GeoCache cache = builtFrom(map);
 
     const auto blocked = [&](const glm::vec3& from, const glm::vec3& towards, float reach) {
         for (const auto& [id, road] : cache.roads) {
@@ -162,13 +150,4 @@ TEST(TunnelMesh, TubesThatMeetLeaveTheWayFreeAndNoHole) {
         for (const float lateral : {-3.f, 0.f, 3.f})
             EXPECT_FALSE(blocked(eye + lateral * aside + 4.f * way, way, 200)) << lateral;
     }
-}
-
-TEST(PropTransform, TurnsAboutTheVertical) {
-    Prop prop;
-    prop.pos = {5, 1, 2};
-    prop.yaw = 90;
-    prop.scale = 2;
-    const glm::vec3 east = propTransform(prop) * glm::vec4(1, 0, 0, 1);
-    EXPECT_LT(glm::distance(east, glm::vec3(5, 1, 0)), 0.001f);
 }

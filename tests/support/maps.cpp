@@ -117,6 +117,19 @@ Network cityMap(int n) {
     return map;
 }
 
+Network mirrored(Network map) {
+    map.country = "GB";
+    for (Node& node : map.nodes) node.pos.z = -node.pos.z;
+    for (Road& road : map.roads) {
+        for (glm::vec3& point : road.ctrl) point.z = -point.z;
+        road.offA = -road.offA;
+        road.offB = -road.offB;
+        road.profile.mirror();  // also turns the traffic round
+        for (Lane& lane : road.profile.lanes) lane.dir = -lane.dir;
+    }
+    return map;
+}
+
 void furnish(Network& map, uint32_t id) {
     const Road road = *map.road(id);
     const float length = map.roadCurve(road).length;

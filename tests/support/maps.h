@@ -25,6 +25,9 @@ Network tunnelMap();
 // n by n junctions 100 m apart, joined by two-way streets; the first is the north-western corner.
 Network cityMap(int n);
 
+// The same place seen in a mirror, where traffic keeps left.
+Network mirrored(Network map);
+
 // Puts one of everything that can stand on a road onto it, with an actor, a trigger and a route point, and has both end
 // nodes name it in their bans, lane links, rules and signals.
 void furnish(Network& map, uint32_t road);

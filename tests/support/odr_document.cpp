@@ -4,10 +4,10 @@
 
 #include <filesystem>
 
+#include "support/geometry_checks.h"
+
 OdrDocument::OdrDocument(const Network& map) {
-    GeoCache cache;
-    cache.gpu = false;
-    cache.update(map);
+    const GeoCache cache = builtFrom(map);
     const std::string path = testing::TempDir() + "/" + testing::UnitTest::GetInstance()->current_test_info()->name() + ".xodr";
     std::string error;
     EXPECT_TRUE(exportOpenDrive(map, cache, path, &error, &stats)) << error;

@@ -18,23 +18,11 @@ MeshData buildPhases(const Network& map, const std::vector<void (*)(RoadBuild&)>
     geo.curve = map.roadCurve(road);
     const float length = geo.curve.length;
     MeshData mesh;
-    RoadBuild build{cache,
-                    map,
-                    road,
-                    items,
-                    geo.curve,
-                    ends.start,
-                    ends.end,
-                    mesh,
-                    0,
-                    length,
-                    int(road.profile.lanes.size()),
-                    {},
-                    {},
-                    road.profile.at(0),
-                    road.profile.at(length),
-                    {},
-                    {}};
+    RoadBuild build{cache, map, road, items, geo.curve, ends.start, ends.end, mesh};
+    build.s1 = length;
+    build.lanes = int(road.profile.lanes.size());
+    build.sectionA = road.profile.at(0);
+    build.sectionB = road.profile.at(length);
     gTagRoad = road.id;
     gTagNode = 0;
     gTagLane = -1;

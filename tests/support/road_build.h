@@ -1,6 +1,7 @@
 #pragma once
 // Runs single phases of the road builder on the first road of a map.
 
+#include <glm/geometric.hpp>
 #include <vector>
 
 #include "geometry/road_mesh.h"
@@ -24,3 +25,15 @@ struct Box {
 };
 Box boundsOf(const MeshData& mesh, const MarkTag& tag);  // of its paint
 Box surfaceBounds(const MeshData& mesh);
+
+// m² of the triangles whose first vertex is wanted.
+template <class Wanted>
+float surfaceArea(const MeshData& mesh, const Wanted& wanted) {
+    float sum = 0;
+    for (size_t i = 0; i < mesh.surfIndices.size(); i += 3) {
+        const SurfVtx &a = mesh.surfVerts[mesh.surfIndices[i]], &b = mesh.surfVerts[mesh.surfIndices[i + 1]],
+                      &c = mesh.surfVerts[mesh.surfIndices[i + 2]];
+        if (wanted(a)) sum += glm::length(glm::cross(b.pos - a.pos, c.pos - a.pos)) / 2;
+    }
+    return sum;
+}

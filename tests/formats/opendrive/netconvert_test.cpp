@@ -10,6 +10,7 @@
 
 #include "document/map_file.h"
 #include "formats/opendrive/opendrive.h"
+#include "support/geometry_checks.h"
 #include "support/maps.h"
 #include "topology/movements.h"
 
@@ -141,9 +142,7 @@ void compareConnections(const Network& map, const GeoCache& cache, const OdrStat
 
 void expectSameLanes(const Network& map, const std::string& name) {
     SCOPED_TRACE(name);
-    GeoCache cache;
-    cache.gpu = false;
-    cache.update(map);
+    const GeoCache cache = builtFrom(map);
     const std::string file = (fs::temp_directory_path() / ("korvantis_" + name)).string();
     OdrStats stats;
     std::string error;

@@ -23,17 +23,6 @@ std::string tally(std::vector<std::string> names) {
     return text;
 }
 
-// A crossing in a country that keeps left, seen in a mirror.
-Network mirrored(Network map) {
-    map.country = "GB";
-    for (Node& node : map.nodes) node.pos.z *= -1;
-    for (Road& road : map.roads) {
-        road.profile.mirror();  // also turns the traffic round
-        for (Lane& lane : road.profile.lanes) lane.dir = -lane.dir;
-    }
-    return map;
-}
-
 Sign& addSign(Network& map, const char* kind, float s) {
     Sign& sign = map.signs.emplace_back();
     sign.id = map.nextId++;

@@ -7,6 +7,7 @@
 #include <glm/trigonometric.hpp>
 
 #include "app/files.h"
+#include "support/geometry_checks.h"
 #include "support/maps.h"
 #include "support/odr_file.h"
 #include "support/random_edits.h"
@@ -21,11 +22,9 @@ struct Exported {
     std::string text;
     OdrFile file{""};
 
-    explicit Exported(const Network& map, const OdrOptions& options = {}) {
+    explicit Exported(const Network& map, const OdrOptions& options = {}) : cache(builtFrom(map)) {
         const std::string path = (fs::temp_directory_path() / "korvantis_opendrive_test.xodr").string();
         std::string error;
-        cache.gpu = false;
-        cache.update(map);
         EXPECT_TRUE(exportOpenDrive(map, cache, path, &error, &stats, options)) << error;
         readFile(path, text);
         file = OdrFile(path);
@@ -35,20 +34,6 @@ struct Exported {
     const OdrRoadRead& road(uint32_t mapRoad) const { return file.roads.at(stats.roadRefs.at(mapRoad).id); }
     bool has(const std::string& part) const { return text.find(part) != text.npos; }
 };
-
-// The same place seen in a mirror, where traffic keeps left.
-Network mirrored(Network map) {
-    map.country = "GB";
-    for (Node& node : map.nodes) node.pos.z = -node.pos.z;
-    for (Road& road : map.roads) {
-        for (glm::vec3& point : road.ctrl) point.z = -point.z;
-        road.offA = -road.offA;
-        road.offB = -road.offB;
-        road.profile.mirror();
-        for (Lane& lane : road.profile.lanes) lane.dir = -lane.dir;
-    }
-    return map;
-}
 
 // Streets over hills, their outer lanes tapering right up to the junction, some of them banked.
 Network hillyMap() {
