@@ -7,14 +7,18 @@
 
 namespace {
 
-// Not printf, whose decimal point depends on the locale.
-std::string fixed(double value, int decimals) {
+std::string shortNumber(double value) {
+    char text[40];
+    return {text, std::to_chars(text, text + sizeof text, value, std::chars_format::general, 12).ptr};
+}
+
+}  // namespace
+
+std::string fixedNumber(double value, int decimals) {
     char text[400];  // the largest double has 309 digits
     const auto end = std::to_chars(text, text + sizeof text, value, std::chars_format::fixed, decimals).ptr;
     return {text, end};
 }
-
-}  // namespace
 
 const char* crsName(GeoOrigin::Crs crs) {
     switch (crs) {
@@ -118,19 +122,26 @@ std::string GeoFrame::crsName() const {
         case GeoOrigin::Crs::Utm:
             return "UTM zone " + std::to_string(zone) + (south ? "S" : "N") + " (EPSG:" + std::to_string(epsg()) + ")";
         default:
-            return "Transverse Mercator centred on " + fixed(origin.lat, 6) + ", " + fixed(origin.lon, 6);
+            return "Transverse Mercator centred on " + fixedNumber(origin.lat, 6) + ", " + fixedNumber(origin.lon, 6);
     }
 }
 
-std::string GeoFrame::projString() const {
+std::string GeoFrame::projString(double unit) const {
+    const bool metric = std::abs(unit - 1) < 1e-12;
+    const std::string wgs84 = " +datum=WGS84 +units=m +no_defs";
     switch (origin.crs) {
         case GeoOrigin::Crs::WebMercator:
-            return "+proj=merc +a=6378137 +b=6378137 +lat_ts=0 +lon_0=0 +x_0=0 +y_0=0 +k=1 +units=m +nadgrids=@null +no_defs";
+            // A latitude of true scale would overrule the factor k.
+            return std::string("+proj=merc +a=6378137 +b=6378137") + (metric ? " +lat_ts=0" : "") +
+                   " +lon_0=0 +x_0=0 +y_0=0 +k=" + shortNumber(1 / unit) + " +units=m +nadgrids=@null +no_defs";
         case GeoOrigin::Crs::Utm:
-            return "+proj=utm +zone=" + std::to_string(zone) + (south ? " +south" : "") + " +datum=WGS84 +units=m +no_defs";
+            if (metric) return "+proj=utm +zone=" + std::to_string(zone) + (south ? " +south" : "") + wgs84;
+            return "+proj=tmerc +lat_0=0 +lon_0=" + shortNumber(utmMeridian(zone)) + " +k=" + shortNumber(kUtmScale / unit) +
+                   " +x_0=" + shortNumber(kUtmFalseEasting / unit) + " +y_0=" + shortNumber(utmFalseNorthing(south) / unit) +
+                   wgs84;
         default:
-            return "+proj=tmerc +lat_0=" + fixed(origin.lat, 9) + " +lon_0=" + fixed(origin.lon, 9) +
-                   " +k=1 +x_0=0 +y_0=0 +datum=WGS84 +units=m +no_defs";
+            return "+proj=tmerc +lat_0=" + fixedNumber(origin.lat, 9) + " +lon_0=" + fixedNumber(origin.lon, 9) +
+                   " +k=" + shortNumber(1 / unit) + " +x_0=0 +y_0=0" + wgs84;
     }
 }
 

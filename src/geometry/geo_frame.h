@@ -33,11 +33,15 @@ struct GeoFrame {
 
     int epsg() const;  // 0 = the local projection has none
     std::string crsName() const;
-    std::string projString() const;
+    // For PROJ, of a plane on which `unit` metres measure one.
+    std::string projString(double unit = 1) const;
 
 private:
     glm::dvec2 toMap(double east, double north) const;  // (x, z) of a step on the projected plane
 };
+
+// Not printf, whose decimal point depends on the locale.
+std::string fixedNumber(double value, int decimals);
 
 // Makes a map point the new origin; everything stays in its place on Earth.
 void moveOrigin(Network& map, const glm::vec3& point);

@@ -75,12 +75,6 @@ double tanLatitude(double conformal) {
     return tau;
 }
 
-double utmMeridian(int zone) { return 6.0 * zone - 183; }
-
-constexpr double kUtmScale = 0.9996;
-constexpr double kUtmFalseEasting = 500000;                           // m
-double utmFalseNorthing(bool south) { return south ? 10000000 : 0; }  // m
-
 }  // namespace
 
 Projected tmForward(const LatLon& p, double lat0, double lon0, double k0, double falseEasting, double falseNorthing) {
@@ -97,6 +91,9 @@ LatLon tmInverse(const Projected& p, double lat0, double lon0, double k0, double
     const double conformal = std::tan(std::asin(std::sin(sphere.xi) / std::cosh(sphere.eta)));
     return {std::atan(tanLatitude(conformal)) / kDegree, lon0 + std::atan2(std::sinh(sphere.eta), std::cos(sphere.xi)) / kDegree};
 }
+
+double utmMeridian(int zone) { return 6.0 * zone - 183; }
+double utmFalseNorthing(bool south) { return south ? 10000000 : 0; }
 
 int utmZoneOf(const LatLon& p) {
     if (p.lat >= 56 && p.lat < 64 && p.lon >= 3 && p.lon < 12) return 32;  // Norway

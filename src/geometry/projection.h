@@ -13,6 +13,12 @@ struct Projected {
 Projected tmForward(const LatLon& p, double lat0, double lon0, double k0, double falseEasting, double falseNorthing);
 LatLon tmInverse(const Projected& p, double lat0, double lon0, double k0, double falseEasting, double falseNorthing);
 
+// UTM is the transverse Mercator about the equator and the meridian of a zone, with these figures.
+inline constexpr double kUtmScale = 0.9996;
+inline constexpr double kUtmFalseEasting = 500000;  // m
+double utmFalseNorthing(bool south);                // m
+double utmMeridian(int zone);                       // degrees
+
 int utmZoneOf(const LatLon& p);  // 1..60, with the exceptions of Norway and Svalbard
 Projected utmForward(const LatLon& p, int zone, bool south);
 LatLon utmInverse(const Projected& p, int zone, bool south);

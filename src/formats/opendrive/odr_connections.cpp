@@ -1,10 +1,8 @@
-// The pieces that junctions are made of: connecting roads and <connection> elements.
+#include "formats/opendrive/odr_connections.h"
 
 #include <algorithm>
 #include <cmath>
 #include <numbers>
-
-#include "formats/opendrive/odr_junctions.h"
 
 namespace odr {
 

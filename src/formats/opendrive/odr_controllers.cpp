@@ -102,9 +102,8 @@ void writeGroup(Xml& xml, const SignalGroup& group, size_t index, int controller
 
 // Leaves detectors out that lie on other roads.
 void writeDetector(Xml& xml, const Run& run, const JunctionSite& site, const SignalDetector& detector, size_t index) {
-    const auto end =
-        std::find_if(site.ends.begin(), site.ends.end(), [&](const EndRef& e) { return run.road(e).mapRoad == detector.road; });
-    if (end == site.ends.end()) return;
+    const EndRef* end = endOf(run, site.ends, detector.road);
+    if (!end) return;
     const ORoad& road = run.road(*end);
     const double s = end->atStart ? detector.distance : road.length - detector.distance;
     const bool oneLane = detector.lane >= 0 && size_t(detector.lane) < road.laneIds.size();

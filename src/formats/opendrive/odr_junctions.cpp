@@ -4,6 +4,8 @@
 #include <set>
 #include <tuple>
 
+#include "formats/opendrive/odr_connections.h"
+
 namespace odr {
 namespace {
 
@@ -75,12 +77,6 @@ void writeJoint(Run& run, const Node& node, const std::vector<EndRef>& ends) {
     }
 }
 
-const EndRef* endOf(const Run& run, const std::vector<EndRef>& ends, uint32_t road, bool atStart) {
-    const auto found = std::find_if(ends.begin(), ends.end(),
-                                    [&](const EndRef& end) { return run.road(end).mapRoad == road && end.atStart == atStart; });
-    return found == ends.end() ? nullptr : &*found;
-}
-
 bool hasSigns(const Node& node, size_t ends) {
     return ends > 2 && node.control != JunctionControl::Uncontrolled && node.control != JunctionControl::Roundabout;
 }
@@ -91,8 +87,7 @@ void writeJunction(Run& run, const Meeting& meeting, const std::vector<EndRef>& 
     JunctionText text(run, (ring ? "roundabout " : "junction ") + std::to_string(node.id));
     std::vector<ORoad> connecting;
     for (const LaneMove& move : meeting.moves) {
-        const EndRef *from = endOf(run, ends, move.fromRoad, move.fromEnd == 0),
-                     *to = endOf(run, ends, move.toRoad, move.toEnd == 0);
+        const EndRef *from = endOf(run, ends, move.fromRoad), *to = endOf(run, ends, move.toRoad);
         if (!from || !to) continue;
         const Port in(run.road(*from), from->atStart, true), out(run.road(*to), to->atStart, false);
         const LanePair lanes{in.road.laneIds[move.fromLane], out.road.laneIds[move.toLane]};
@@ -113,6 +108,12 @@ void writeJunction(Run& run, const Meeting& meeting, const std::vector<EndRef>& 
 }
 
 }  // namespace
+
+const EndRef* endOf(const Run& run, const std::vector<EndRef>& ends, uint32_t mapRoad) {
+    const auto found =
+        std::find_if(ends.begin(), ends.end(), [&](const EndRef& end) { return run.road(end).mapRoad == mapRoad; });
+    return found == ends.end() ? nullptr : &*found;
+}
 
 Meeting planMeeting(const Run& run, const Node& node, const std::unordered_map<uint32_t, int>& exported) {
     Meeting meeting;

@@ -4,7 +4,7 @@
 #include <array>
 #include <cmath>
 
-#include "formats/opendrive/odr_lines.h"
+#include "formats/opendrive/odr_cubics.h"
 #include "formats/opendrive/odr_writer.h"
 #include "model/country.h"
 

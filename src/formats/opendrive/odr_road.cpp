@@ -9,6 +9,7 @@
 namespace odr {
 namespace {
 
+// By `LaneType`.
 constexpr const char* kLaneTypes[] = {"driving", "parking",  "bus",    "biking", "shoulder",      "restricted",
                                       "median",  "sidewalk", "border", "border", "bidirectional", "tram"};
 static_assert(std::size(kLaneTypes) == kLaneTypeCount);
@@ -17,6 +18,7 @@ struct MarkText {
     const char *type, *typeLeft;  // of one-sided pairs: seen from the centre outwards, which differs on the left of it
     const char* colour;
 };
+// By `Marking`.
 constexpr MarkText kMarkTexts[] = {
     {"none", "none", "white"},
     {"solid", "solid", "white"},

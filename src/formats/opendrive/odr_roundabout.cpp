@@ -5,6 +5,7 @@
 #include <numbers>
 #include <tuple>
 
+#include "formats/opendrive/odr_connections.h"
 #include "formats/opendrive/odr_junctions.h"
 
 namespace odr {
@@ -36,11 +37,9 @@ struct Ring {
 };
 
 Ring ringOf(const Run& run, const Node& node, const std::vector<EndRef>& ends) {
-    constexpr double kSmallestIsland = 1.5, kApron = 1.5, kTwoLanes = 7.5, kTwoNarrowLanes = 5.5;  // m
-    const auto geo = run.cache.nodes.find(node.id);
-    const bool cached = geo != run.cache.nodes.end() && geo->second.ringRadius > 0;
-    const double outer = cached ? geo->second.ringRadius : std::max(node.islandRadius + 5, node.roundaboutRadius);
-    const double inner = std::max(double(node.islandRadius), kSmallestIsland) + kApron, width = outer - inner;
+    constexpr double kTwoLanes = 7.5, kTwoNarrowLanes = 5.5;  // m
+    const NodeGeo& geo = run.cache.nodes.at(node.id);
+    const double inner = double(geo.islandRadius) + kRingApron, width = geo.ringRadius - inner;
 
     const auto keepsLeft = [&](const EndRef& end) { return run.road(end).lht; };
     const bool lht = 2 * std::count_if(ends.begin(), ends.end(), keepsLeft) > std::ptrdiff_t(ends.size());
@@ -57,10 +56,30 @@ double gapAfter(const std::vector<Approach>& approaches, size_t i) {
     return gap < 0 ? gap + kTurn : gap;
 }
 
-std::vector<Approach> approachesOf(const Run& run, const Ring& ring, const std::vector<EndRef>& ends) {
-    constexpr double kRoomBeside = 3;   // m of ring on both sides of an approach
+// Roads that lie on one another are spread a little.
+void spread(std::vector<Approach>& approaches) {
+    constexpr double kLeastGap = 0.05;  // rad
+    for (size_t i = 1; i < approaches.size(); ++i)
+        approaches[i].angle = std::max(approaches[i].angle, approaches[i - 1].angle + kLeastGap);
+    double next = approaches.front().angle + kTurn;  // the last approach is followed by the first
+    for (size_t i = approaches.size(); --i > 0; next = approaches[i].angle)
+        approaches[i].angle = std::min(approaches[i].angle, next - kLeastGap);
+}
+
+// Neighbours that would overlap make do with the room between them.
+void shareRing(std::vector<Approach>& approaches) {
     constexpr double kRingLeft = 0.08;  // rad between two approaches
-    constexpr double kLeastGap = 0.05;  // rad; roads that lie on one another are spread a little
+    for (size_t i = 0; i < approaches.size(); ++i) {
+        Approach &a = approaches[i], &b = approaches[(i + 1) % approaches.size()];
+        const double gap = gapAfter(approaches, i);
+        const double share = std::min(1.0, std::max(gap - kRingLeft, gap / 2) / (a.span + b.span));
+        a.span *= share;
+        b.span *= share;
+    }
+}
+
+std::vector<Approach> approachesOf(const Run& run, const Ring& ring, const std::vector<EndRef>& ends) {
+    constexpr double kRoomBeside = 3;  // m of ring on both sides of an approach
     const double middle = ring.radius + ring.width / 2;
     std::vector<Approach> approaches;
     for (const EndRef& end : ends) {
@@ -75,19 +94,8 @@ std::vector<Approach> approachesOf(const Run& run, const Ring& ring, const std::
     }
     std::sort(approaches.begin(), approaches.end(),
               [](const Approach& a, const Approach& b) { return std::tie(a.angle, a.mapRoad) < std::tie(b.angle, b.mapRoad); });
-    for (size_t i = 1; i < approaches.size(); ++i)
-        approaches[i].angle = std::max(approaches[i].angle, approaches[i - 1].angle + kLeastGap);
-    double next = approaches.front().angle + kTurn;  // the last approach is followed by the first
-    for (size_t i = approaches.size(); --i > 0; next = approaches[i].angle)
-        approaches[i].angle = std::min(approaches[i].angle, next - kLeastGap);
-
-    for (size_t i = 0; i < approaches.size(); ++i) {
-        Approach &a = approaches[i], &b = approaches[(i + 1) % approaches.size()];
-        const double gap = gapAfter(approaches, i);
-        const double share = std::min(1.0, std::max(gap - kRingLeft, gap / 2) / (a.span + b.span));
-        a.span *= share;
-        b.span *= share;
-    }
+    spread(approaches);
+    shareRing(approaches);
     return approaches;
 }
 
@@ -146,49 +154,58 @@ std::vector<int> laneIdsOf(const Ring& ring) {
     return ids;
 }
 
+// The stretches of the ring between the approaches, each from its approach to the next.
+std::vector<ORoad> ringBetween(Run& run, const Ring& ring, const std::vector<Approach>& approaches,
+                               const std::vector<JunctionText>& entries) {
+    std::vector<ORoad> between;
+    for (size_t i = 0; i < approaches.size(); ++i) {
+        const Approach& here = approaches[i];
+        const size_t next = (i + 1) % approaches.size();
+        const double end = here.angle + gapAfter(approaches, i) - approaches[next].span;
+        ORoad& road = between.emplace_back(ringRoad(run, -1, "roundabout ring", ring, here.angle + here.span, end));
+        road.pred = junctionLink(entries[i].id);
+        road.succ = junctionLink(entries[next].id);
+    }
+    return between;
+}
+
+// The junction where an approach meets the ring: on along the ring, onto it and off it.
+void joinApproach(Run& run, JunctionText& text, const Ring& ring, const Approach& here, const ORoad& before, const ORoad& after,
+                  std::vector<ORoad>& connecting) {
+    const std::vector<int> ringLanes = laneIdsOf(ring);
+    ORoad& through = connecting.emplace_back(
+        ringRoad(run, text.id, "roundabout ring (through)", ring, here.angle - here.span, here.angle + here.span));
+    through.pred = roadLink(before, "end");
+    through.succ = roadLink(after, "start");
+    std::vector<std::pair<int, int>> links;
+    for (const int lane : ringLanes) links.push_back({lane, lane});
+    text.connect(before.id, through, "start", links);
+
+    const ORoad& approach = run.road(here.end);
+    const bool atStart = here.end.atStart;
+    const std::vector<int> arriving = lanesInto(approach, atStart);
+    connectLanes(run, text, Port(approach, atStart, true), arriving, Port(after, true, false), ringLanes, connecting);
+    connectLanes(run, text, Port(before, false, true), ringLanes, Port(approach, atStart, false), lanesOutOf(approach, atStart),
+                 connecting);
+    linkAt(run, here.end) = junctionLink(text.id);
+    if (!arriving.empty()) addRoundaboutSigns(run, here.end);
+}
+
 }  // namespace
 
 void writeRoundabout(Run& run, const Node& node, const std::vector<EndRef>& ends) {
     const Ring ring = ringOf(run, node, ends);
     const std::vector<Approach> approaches = approachesOf(run, ring, ends);
-    const std::vector<int> ringLanes = laneIdsOf(ring);
     const size_t count = approaches.size();
     const std::string name = "roundabout " + std::to_string(node.id);
     std::vector<JunctionText> entries;
     for (size_t i = 0; i < count; ++i) entries.emplace_back(run, i ? name + " entry " + std::to_string(i) : name);
 
-    std::vector<ORoad> between;  // each from its approach to the next
+    std::vector<ORoad> between = ringBetween(run, ring, approaches, entries), connecting;
     for (size_t i = 0; i < count; ++i) {
-        const Approach& here = approaches[i];
-        const double end = here.angle + gapAfter(approaches, i) - approaches[(i + 1) % count].span;
-        ORoad& road = between.emplace_back(ringRoad(run, -1, "roundabout ring", ring, here.angle + here.span, end));
-        road.pred = junctionLink(entries[i].id);
-        road.succ = junctionLink(entries[(i + 1) % count].id);
-    }
-
-    std::vector<ORoad> connecting;
-    for (size_t i = 0; i < count; ++i) {
-        const Approach& here = approaches[i];
-        JunctionText& text = entries[i];
-        const ORoad &before = between[(i + count - 1) % count], &after = between[i], &approach = run.road(here.end);
-        const Port in(before, false, true), out(after, true, false);
-
-        ORoad& through = connecting.emplace_back(
-            ringRoad(run, text.id, "roundabout ring (through)", ring, here.angle - here.span, here.angle + here.span));
-        through.pred = roadLink(before, "end");
-        through.succ = roadLink(after, "start");
-        std::vector<std::pair<int, int>> links;
-        for (const int lane : ringLanes) links.push_back({lane, lane});
-        text.connect(before.id, through, "start", links);
-
-        const bool atStart = here.end.atStart;
-        const std::vector<int> arriving = lanesInto(approach, atStart);
-        connectLanes(run, text, Port(approach, atStart, true), arriving, out, ringLanes, connecting);
-        connectLanes(run, text, in, ringLanes, Port(approach, atStart, false), lanesOutOf(approach, atStart), connecting);
-        linkAt(run, here.end) = junctionLink(text.id);
-        if (!arriving.empty()) addRoundaboutSigns(run, here.end);
-        text.xml.end();
-        run.junctions.push_back(std::move(text.xml.text));
+        joinApproach(run, entries[i], ring, approaches[i], between[(i + count - 1) % count], between[i], connecting);
+        entries[i].xml.end();
+        run.junctions.push_back(std::move(entries[i].xml.text));
     }
     run.stats.roads += int(count);
     run.stats.connectingRoads += int(connecting.size());

@@ -200,9 +200,8 @@ JunctionHeads addProgramHeads(Run& run, const JunctionSite& site) {
     for (const SignalGroup& group : site.node.program.groups) {
         std::vector<int>& ids = heads.groups.emplace_back();
         for (const uint32_t id : group.roads) {
-            const auto end =
-                std::find_if(site.ends.begin(), site.ends.end(), [&](const EndRef& e) { return run.road(e).mapRoad == id; });
-            if (end == site.ends.end()) continue;
+            const EndRef* end = endOf(run, site.ends, id);
+            if (!end) continue;
             const std::vector<Signal> lights = groupLights(run, site, *end, group);
             for (const Signal& light : lights) ids.push_back(putUp(run, *end, light));
             int& best = ranks[id];

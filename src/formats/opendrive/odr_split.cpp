@@ -5,6 +5,7 @@
 #include <glm/geometric.hpp>
 #include <optional>
 
+#include "formats/opendrive/odr_connections.h"
 #include "formats/opendrive/odr_junctions.h"
 
 namespace odr {
@@ -149,17 +150,16 @@ void addSplitRoads(Run& run, JunctionText& text, const Branch& branch, std::vect
 }  // namespace
 
 void writeSplit(Run& run, const Node& node, const std::vector<EndRef>& ends) {
-    const auto trunkEnd =
-        std::find_if(ends.begin(), ends.end(), [&](const EndRef& end) { return run.road(end).mapRoad == node.trunk; });
+    const EndRef* trunkEnd = endOf(run, ends, node.trunk);
     glm::vec3 dir, side;
-    if (trunkEnd == ends.end() || !run.map.splitFrame(node, dir, side)) return;
+    if (!trunkEnd || !run.map.splitFrame(node, dir, side)) return;
 
     JunctionText text(run, "lane split " + std::to_string(node.id));
     const ORoad& trunk = run.road(*trunkEnd);
     const std::vector<float> trunkCentres = laneCentres(run, node, trunk, trunkEnd->atStart, side);
     std::vector<ORoad> connecting;
     for (const EndRef& end : ends) {
-        if (&end == &*trunkEnd) continue;
+        if (&end == trunkEnd) continue;
         Branch branch{trunk, run.road(end), trunkEnd->atStart, end.atStart, {}};
         branch.trunkLanes = lanesBeside(branch, laneCentres(run, node, branch.road, end.atStart, side), trunkCentres);
         addSplitRoads(run, text, branch, connecting);

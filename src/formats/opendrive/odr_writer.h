@@ -135,6 +135,9 @@ struct Run {
     ORoad& road(const EndRef& end) { return roads[end.road]; }
 };
 
+// The end of a map road among those at a node; null when it is not there or not written.
+const EndRef* endOf(const Run& run, const std::vector<EndRef>& ends, uint32_t mapRoad);
+
 // The Driving and Bus lanes that lead into the node, or out of it, at a road's end. In the order in which they lie outwards
 // from the middle of the road.
 std::vector<int> lanesInto(const ORoad& road, bool atStart);
@@ -151,6 +154,10 @@ struct Source {
     const RoadItems& items;  // that stand on the road
 };
 
+// Lays the reference line, its heights and its banking along the road's stretch of the map curve, with its ends turned by so
+// many radians. Returns by how many metres it strays from there.
+double fitReferenceLine(const Curve& curve, double turnStart, double turnEnd, ORoad& road);
+
 // Fills everything of the cross-section.
 void buildLanes(const Profile& profile, const CountryProfile& country, ORoad& road);
 
@@ -159,8 +166,6 @@ void addRoadObjects(const Source& source, ORoad& road);
 
 // Appends the stop lines, give-way lines and arrows (`painted` of them), then the map's signs, all without an id.
 void addRoadSignals(const Source& source, ORoad& road);
-
-void writeRoad(Xml& xml, const ORoad& road);
 
 // --- Junctions: called one after another ----------------------------------------------------------------------------
 
@@ -188,5 +193,10 @@ void addRoundaboutSigns(Run& run, const EndRef& end);
 
 // Makes the controllers and the signal plan, and writes what belongs into the open junction element.
 void addControllers(Run& run, const JunctionSite& site, const JunctionHeads& heads, Xml& junction);
+
+// --- The document ---------------------------------------------------------------------------------------------------
+
+void writeHeader(Xml& xml, const Run& run);
+void writeRoad(Xml& xml, const ORoad& road);
 
 }  // namespace odr

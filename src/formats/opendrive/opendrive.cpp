@@ -1,15 +1,11 @@
 #include "formats/opendrive/opendrive.h"
 
 #include <algorithm>
-#include <charconv>
 #include <cmath>
 #include <fstream>
 #include <glm/gtc/constants.hpp>
-#include <glm/trigonometric.hpp>
 
 #include "formats/opendrive/odr_junctions.h"
-#include "formats/opendrive/odr_lines.h"
-#include "geometry/geo_frame.h"
 #include "geometry/parallel.h"
 
 namespace odr {
@@ -139,63 +135,6 @@ std::string commentText(const std::string& text) {
         if (safe[i] == '-' && safe[i - 1] == '-') safe.insert(i, 1, ' ');
     if (safe.ends_with('-')) safe += ' ';
     return safe;
-}
-
-std::string fixedNumber(double value, int digits) {
-    char buffer[400];
-    const auto end = std::to_chars(buffer, buffer + sizeof buffer, value, std::chars_format::fixed, digits).ptr;
-    return {buffer, end};
-}
-
-// The projection whose metres are the map's: its scale goes into the factor k, the false origins and the offset.
-std::string scaledProjection(const GeoFrame& frame) {
-    const double scale = frame.origin.scale;
-    std::string text = frame.projString();
-    if (std::abs(scale - 1) < 1e-12) return text;
-    const auto number = [](double value) {
-        char buffer[40];
-        return std::string(buffer, std::to_chars(buffer, buffer + sizeof buffer, value, std::chars_format::general, 12).ptr);
-    };
-    if (frame.origin.crs == GeoOrigin::Crs::Utm) {
-        constexpr double kUtmFactor = 0.9996, kFalseEast = 500000, kFalseNorth = 10000000;
-        return "+proj=tmerc +lat_0=0 +lon_0=" + std::to_string(6 * frame.zone - 183) + " +k=" + number(kUtmFactor / scale) +
-               " +x_0=" + number(kFalseEast / scale) + " +y_0=" + number(frame.south ? kFalseNorth / scale : 0) +
-               " +datum=WGS84 +units=m +no_defs";
-    }
-    const auto replace = [&](const std::string& old, const std::string& with) {
-        if (const size_t at = text.find(old); at != text.npos) text.replace(at, old.size(), with);
-    };
-    replace("+k=1", "+k=" + number(1 / scale));
-    replace("+lat_ts=0 ", "");  // it would overrule the factor
-    return text;
-}
-
-void writeGeoReference(Xml& xml, const GeoOrigin& origin) {
-    const GeoFrame frame(origin);
-    xml.raw("    <geoReference><![CDATA[" + scaledProjection(frame) + "]]></geoReference>\n");
-    const bool local = origin.crs == GeoOrigin::Crs::Local;
-    const double x = local ? 0 : frame.originE / origin.scale, y = local ? 0 : frame.originN / origin.scale;
-    const double turn = 0 - glm::radians(origin.north);
-    if (x != 0 || y != 0 || origin.height0 != 0 || turn != 0)
-        xml.leaf("offset", "x", fixedNumber(x, 4), "y", fixedNumber(y, 4), "z", fixedNumber(origin.height0, 4), "hdg",
-                 fixedNumber(turn, 9));
-}
-
-void writeHeader(Xml& xml, const Run& run) {
-    double north = 0, south = 0, east = 0, west = 0;
-    bool first = true;
-    for (const ORoad& road : run.roads)
-        for (const Geom& geom : road.geoms) {
-            north = first ? geom.y : std::max(north, geom.y);
-            south = first ? geom.y : std::min(south, geom.y);
-            east = first ? geom.x : std::max(east, geom.x);
-            west = first ? geom.x : std::min(west, geom.x);
-            first = false;
-        }
-    xml.begin("header", "revMajor", 1, "revMinor", run.stats.minor, "name", "Korvantis export", "version", "1.0", "north", north,
-              "south", south, "east", east, "west", west, "vendor", "Korvantis");
-    if (run.map.geoOrigin.set) writeGeoReference(xml, run.map.geoOrigin);
-    xml.end();
 }
 
 // The document in parts, to be written one after another.

@@ -1,5 +1,7 @@
 #pragma once
-// Reference lines: cubics between poses, fitted to the curves of the map. Private to this folder.
+// Poses, and the cubics between them. Private to this folder.
+
+#include <glm/vec2.hpp>
 
 #include "formats/opendrive/odr_writer.h"
 
@@ -14,7 +16,8 @@ Pose shifted(const Pose& pose, double t);
 // The cubic that leaves `a` and arrives at `b` along their headings, more directly the shorter the tangents are.
 Geom hermite(const Pose& a, const Pose& b, double tangent);
 
-double lengthOf(const Geom& geom);  // measured along the cubic
+glm::dvec2 pointAt(const Geom& geom, double p);  // (x, y) at a parameter from 0 to 1
+double lengthOf(const Geom& geom);               // measured along the cubic
 
 // A value over a length, with its slopes at both ends.
 struct Blend {
@@ -24,9 +27,5 @@ Poly blendPoly(double s, double length, const Blend& blend);
 
 double valueAt(const Poly& poly, double s, double* slope = nullptr);
 double valueAt(const std::vector<Poly>& polys, double s, double* slope = nullptr);  // of a list that is not empty
-
-// Lays the reference line, its heights and its banking along the road's stretch of the map curve, with its ends turned by so
-// many radians. Returns by how many metres it strays from there.
-double fitReferenceLine(const Curve& curve, double turnStart, double turnEnd, ORoad& road);
 
 }  // namespace odr
