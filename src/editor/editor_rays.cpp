@@ -79,15 +79,6 @@ void pickPiece(const Ray& ray, const Road& road, const CurveSample& a, const Cur
     best = {{SelKind::Road, road.id, -1, surface, s, t, distance}, gap};
 }
 
-bool insideOutline(const std::vector<glm::vec3>& outline, float x, float z) {
-    bool inside = false;
-    for (size_t i = 0, j = outline.size() - 1; i < outline.size(); j = i++) {
-        const glm::vec3 &a = outline[i], &b = outline[j];
-        if ((a.z > z) != (b.z > z) && x < (b.x - a.x) * (z - a.z) / (b.z - a.z) + a.x) inside = !inside;
-    }
-    return inside;
-}
-
 }  // namespace
 
 Ray Editor::rayAt(const glm::vec2& px) const {
@@ -169,7 +160,7 @@ Hit Editor::pickJunction(const Ray& ray) const {
     for (const auto& [id, geo] : geoCache.nodes) {
         const Node* node = geo.outline.size() < 3 ? nullptr : network.node(id);
         glm::vec3 point;
-        if (!node || !rayPlane(ray, node->pos.y, point) || !insideOutline(geo.outline, point.x, point.z)) continue;
+        if (!node || !rayPlane(ray, node->pos.y, point) || !geo.covers(point)) continue;
         const float distance = glm::distance(ray.origin, point);
         if (distance < best.dist) best = {SelKind::Node, id, -1, point, 0, 0, distance};
     }

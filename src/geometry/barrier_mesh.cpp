@@ -33,18 +33,6 @@ Section cableSection(float height) {
     return {{-kHalf, height - kHalf}, {kHalf, height - kHalf}, {kHalf, height + kHalf}, {-kHalf, height + kHalf}};
 }
 
-// The even-odd rule, in plan.
-bool insideOutline(const std::vector<glm::vec3>& outline, const glm::vec3& p) {
-    if (outline.size() < 3) return false;
-    bool inside = false;
-    for (size_t i = 0, j = outline.size() - 1; i < outline.size(); j = i++) {
-        const glm::vec3 &a = outline[i], &b = outline[j];
-        if ((a.z > p.z) == (b.z > p.z)) continue;
-        if (p.x < a.x + (p.z - a.z) / (b.z - a.z) * (b.x - a.x)) inside = !inside;
-    }
-    return inside;
-}
-
 // A line that a cross-section is swept along.
 struct Rail {
     std::vector<glm::vec3> points;
@@ -181,7 +169,7 @@ bool GeoCache::barrierSpan(const Network& map, const Barrier& barrier, float& s0
             const auto node = nodes.find(id);
             if (node == nodes.end()) continue;
             for (const float ahead : {0.f, -0.5f, 0.5f})
-                if (insideOutline(node->second.outline, foot + ahead * at.dir)) return true;
+                if (node->second.covers(foot + ahead * at.dir)) return true;
         }
         return false;
     };

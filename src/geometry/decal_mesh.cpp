@@ -14,17 +14,17 @@ struct DecalTag {
     uint8_t turns;
 };
 constexpr DecalTag kDecalTags[kDecalKindCount] = {
-    {MarkKind::Arrow, kTurnStraight},
-    {MarkKind::Arrow, kTurnRight},
-    {MarkKind::Arrow, kTurnLeft},
-    {MarkKind::Arrow, kTurnStraight | kTurnRight},
-    {MarkKind::Arrow, kTurnStraight | kTurnLeft},
-    {MarkKind::Text, 0},
-    {MarkKind::Text, 0},
-    {MarkKind::Text, 0},
-    {MarkKind::BicycleSymbol, 0},
-    {MarkKind::StopLine, 0},
-    {MarkKind::Crosswalk, 0},
+    {MarkKind::Arrow, kTurnStraight},               // ArrowStraight
+    {MarkKind::Arrow, kTurnRight},                  // ArrowRight
+    {MarkKind::Arrow, kTurnLeft},                   // ArrowLeft
+    {MarkKind::Arrow, kTurnStraight | kTurnRight},  // ArrowStraightRight
+    {MarkKind::Arrow, kTurnStraight | kTurnLeft},   // ArrowStraightLeft
+    {MarkKind::Text, 0},                            // Stop
+    {MarkKind::Text, 0},                            // Slow
+    {MarkKind::Text, 0},                            // Only
+    {MarkKind::BicycleSymbol, 0},                   // Bike
+    {MarkKind::StopLine, 0},                        // StopBar
+    {MarkKind::Crosswalk, 0},                       // Crosswalk
 };
 
 DecalTag decalTag(DecalKind kind) {

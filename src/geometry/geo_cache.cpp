@@ -220,37 +220,6 @@ void updateTunnels(GeoCache& cache, const Network& map, const RoadItemIndex& ite
     cache.tunnels = std::move(shapes);
 }
 
-constexpr int kFewestChunkCells = 32;
-constexpr int kMostChunksAcross = 24;
-
-void layOutChunks(GeoCache& cache, const Terrain& terrain) {
-    const int across = (std::max(terrain.resX, terrain.resZ) - 1) / kMostChunksAcross;
-    const int cells = std::max(kFewestChunkCells, (across + 31) / 32 * 32);
-    const int chunksX = std::max(0, (terrain.resX + cells - 2) / cells),
-              chunksZ = std::max(0, (terrain.resZ + cells - 2) / cells);
-    if (cells == cache.chunkCells && chunksX == cache.chunksX && chunksZ == cache.chunksZ) return;
-
-    for (std::vector<GpuMesh>* list : {&cache.terrainMeshes, &cache.waterMeshes, &cache.farMeshes}) {
-        for (GpuMesh& mesh : *list) mesh.destroy();
-        list->assign(size_t(chunksX) * chunksZ, {});
-    }
-    cache.chunkCells = cells;
-    cache.chunksX = chunksX;
-    cache.chunksZ = chunksZ;
-    cache.terrainDirty = true;
-}
-
-// Without a window nobody reads the chunks' meshes, so none are made.
-void updateTerrain(GeoCache& cache, const Terrain& terrain) {
-    layOutChunks(cache, terrain);
-    const int chunks = cache.gpu ? cache.chunksX * cache.chunksZ : 0;
-    for (int i = 0; i < chunks; ++i)
-        if (cache.terrainDirty || cache.dirtyChunks.count(i))
-            cache.buildTerrainChunk(terrain, i % cache.chunksX, i / cache.chunksX);
-    cache.terrainDirty = false;
-    cache.dirtyChunks.clear();
-}
-
 template <class Entry>
 void upload(GeoCache& cache, Entry& entry) {
     uploadSurf(entry.gpuSurf, entry.mesh.surfVerts, entry.mesh.surfIndices);
@@ -285,7 +254,7 @@ std::pair<uint64_t, double> GeoCache::update(const Network& map) {
     inParallel(index, threads, meshes.size(), [&](size_t i) { buildRoad(map, items, *meshes[i].road, *meshes[i].entry); });
 
     updateTunnels(*this, map, items, roadIds);
-    updateTerrain(*this, map.terrain);
+    updateTerrain(map.terrain);
     if (gpu) {
         for (const RoadJob& job : meshes) upload(*this, *job.entry);
         for (const Node* node : junctions) upload(*this, nodes.at(node->id));
@@ -320,25 +289,21 @@ void GeoCache::buildRoad(const Network& map, const RoadItemIndex& items, const R
     widen(entry.curve.samples);
 }
 
+// The even-odd rule.
+bool NodeGeo::covers(const glm::vec3& p) const {
+    if (outline.size() < 3) return false;
+    bool inside = false;
+    for (size_t i = 0, j = outline.size() - 1; i < outline.size(); j = i++) {
+        const glm::vec3 &a = outline[i], &b = outline[j];
+        if ((a.z > p.z) == (b.z > p.z)) continue;
+        if (p.x < a.x + (p.z - a.z) / (b.z - a.z) * (b.x - a.x)) inside = !inside;
+    }
+    return inside;
+}
+
 const RoadGeo* GeoCache::road(uint32_t id) const {
     const auto entry = roads.find(id);
     return entry == roads.end() ? nullptr : &entry->second;
-}
-
-void GeoCache::invalidateTerrainRect(const Terrain& terrain, float x0, float z0, float x1, float z1) {
-    if (chunksX == 0) {
-        terrainDirty = true;
-        return;
-    }
-    const float size = chunkCells * terrain.cell;
-    const auto chunk = [size](float at, float origin, int count) {
-        return static_cast<int>(std::clamp(std::floor((at - origin) / size), -1.f, static_cast<float>(count)));
-    };
-    const int left = std::max(0, chunk(x0, terrain.originX, chunksX)), top = std::max(0, chunk(z0, terrain.originZ, chunksZ));
-    const int right = std::min(chunksX - 1, chunk(x1, terrain.originX, chunksX));
-    const int bottom = std::min(chunksZ - 1, chunk(z1, terrain.originZ, chunksZ));
-    for (int z = top; z <= bottom; ++z)
-        for (int x = left; x <= right; ++x) dirtyChunks.insert(z * chunksX + x);
 }
 
 void GeoCache::releaseGpu() {

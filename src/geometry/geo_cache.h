@@ -54,6 +54,8 @@ struct NodeGeo {
     float ringRadius = 0;            // m, of a roundabout: the outer edge of its carriageway
     float islandRadius = 0;          // m, without the apron
     std::vector<uint32_t> tooShort;  // approaches that do not reach outside the ring
+
+    bool covers(const glm::vec3& p) const;  // whether the point lies above or below the surface
 };
 
 // A tunnel's tube: the points nearer to the axis than the radius, in the plane of the road's cross-section.
@@ -114,5 +116,6 @@ struct GeoCache {
     void buildDecals(const Network& map);
     // Paints only what changed: edited decals, and those on the given roads, in ascending order.
     void updateDecals(const Network& map, const std::vector<uint32_t>& changedRoads);
+    void updateTerrain(const Terrain& terrain);
     void buildTerrainChunk(const Terrain& terrain, int cx, int cz);
 };

@@ -5,8 +5,6 @@
 #include <glm/common.hpp>
 #include <glm/geometric.hpp>
 
-#include "geometry/geo_cache.h"
-
 namespace {
 
 constexpr float kGroundDrop = 0.04f;  // m; drawn this much too low, so that roads lying on the ground win
@@ -168,24 +166,4 @@ void buildWaterMesh(const Terrain& terrain, int x0, int z0, int x1, int z1, std:
             }
             indices.insert(indices.end(), {s, s + 3, s + 2, s, s + 2, s + 1});
         }
-}
-
-void GeoCache::buildTerrainChunk(const Terrain& terrain, int cx, int cz) {
-    const int x0 = cx * chunkCells, z0 = cz * chunkCells;
-    const SampleRange range{x0, z0, std::min(terrain.resX - 1, x0 + chunkCells), std::min(terrain.resZ - 1, z0 + chunkCells)};
-    const size_t chunk = size_t(cz) * chunksX + cx;
-
-    std::vector<SurfVtx> vertices;
-    std::vector<uint32_t> indices;
-    const auto upload = [&](GpuMesh& mesh) {
-        uploadSurf(mesh, vertices, indices);
-        vertices.clear();
-        indices.clear();
-    };
-    buildGroundMesh(terrain, range, vertices, indices);
-    upload(terrainMeshes[chunk]);
-    buildFarGroundMesh(terrain, range, vertices, indices);
-    upload(farMeshes[chunk]);
-    buildWaterMesh(terrain, range.x0, range.z0, range.x1, range.z1, vertices, indices);
-    upload(waterMeshes[chunk]);
 }

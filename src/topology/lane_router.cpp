@@ -42,15 +42,6 @@ int laneAt(const std::vector<float>& edges, float t) {
     return nearest;
 }
 
-bool insideOutline(const std::vector<glm::vec3>& outline, const glm::vec3& p) {
-    bool inside = false;
-    for (size_t i = 0, j = outline.size() - 1; i < outline.size(); j = i++) {
-        const glm::vec3 &a = outline[i], &b = outline[j];
-        if ((a.z <= p.z) == (p.z < b.z) && p.x < (p.z - a.z) * (b.x - a.x) / (b.z - a.z + 1e-12f) + a.x) inside = !inside;
-    }
-    return inside;
-}
-
 // Lanes are counted from the left, whatever their direction.
 bool mayCross(Marking marking, bool toTheLeft) {
     switch (marking) {
@@ -154,8 +145,9 @@ bool LaneRouter::locate(const glm::vec3& pos, const glm::vec3& heading, LaneFix&
     if (fix.road) return true;
 
     for (const auto& [id, junction] : geo_.nodes) {
-        const Node* node = junction.outline.size() > 2 ? map_.node(id) : nullptr;
-        if (!node || std::abs(node->pos.y - pos.y) > kJunctionHeight || !insideOutline(junction.outline, pos)) continue;
+        if (!junction.covers(pos)) continue;
+        const Node* node = map_.node(id);
+        if (!node || std::abs(node->pos.y - pos.y) > kJunctionHeight) continue;
         if (!fix.node || id < fix.node) fix.node = id;
     }
     return fix.node != 0;
