@@ -77,25 +77,27 @@ struct PlacedDecal {
 };
 
 struct GeoCache {
-    int versionCounter = 0;
-    int chunkCells = 32;  // edge of a terrain chunk in grid cells
+    bool gpu = true;  // upload what was rebuilt; off without a window
+    int threads = 0;  // that build meshes; 0 = one per core. The result is the same for any number.
+
+    // What was edited since the last update.
+    bool allDirty = true, decalsDirty = true, terrainDirty = true;
+    std::unordered_set<uint32_t> dirtyRoads, dirtyNodes;
+    std::unordered_set<int> dirtyChunks;  // z * chunksX + x
+
+    // What is derived from the map.
     std::unordered_map<uint32_t, RoadGeo> roads;
     std::unordered_map<uint32_t, NodeGeo> nodes;
-    std::unordered_set<uint32_t> dirtyNodes;
-    std::unordered_set<uint32_t> dirtyRoads;
-    bool allDirty = true;
-    bool decalsDirty = true;
+    std::vector<TunnelShape> tunnels;
     MeshData decals;
     std::vector<PlacedDecal> placedDecals;  // one for each decal of the map
     GpuMesh decalGpu;
-    bool gpu = true;                                             // upload what was rebuilt; off without a window
-    std::vector<GpuMesh> terrainMeshes, waterMeshes, farMeshes;  // per chunk, z by z
+    int chunkCells = 32;  // edge of a terrain chunk in grid cells
     int chunksX = 0, chunksZ = 0;
-    bool terrainDirty = true;
-    std::unordered_set<int> dirtyChunks;  // z * chunksX + x
-    std::vector<TunnelShape> tunnels;
+    std::vector<GpuMesh> terrainMeshes, waterMeshes, farMeshes;  // per chunk, z by z
+
     uint64_t generation = 1;                       // changes with every update that had work
-    int threads = 0;                               // that build meshes; 0 = one per core. The result is the same for any number.
+    int versionCounter = 0;                        // counts the uploads of roads and nodes
     std::vector<uint32_t> knownRoads, knownNodes;  // ids of the map at the last update, ascending
 
     // Returns the rebuilt junctions (high 32 bits) and roads (low), and the milliseconds it took.

@@ -108,9 +108,11 @@ TEST(GeoCache, TerrainEditsTouchTheChunksUnderThem) {
         float x0, z0, x1, z1;
         size_t chunks;
     } cases[] = {
-        {-512, -512, -500, -500, 1},                             // chunks are 64 m wide
-        {-10, -10, 10, 10, 4},       {500, 500, 9000, 9000, 1},  // reaches out of the map
-        {2000, 0, 3000, 10, 0},      {-1e30f, -1e30f, 1e30f, 1e30f, 256},
+        {-512, -512, -500, -500, 1},          // chunks are 64 m wide
+        {-10, -10, 10, 10, 4},                // round a corner of four
+        {500, 500, 9000, 9000, 1},            // reaches out of the map
+        {2000, 0, 3000, 10, 0},               // lies outside
+        {-1e30f, -1e30f, 1e30f, 1e30f, 256},  // everything
     };
     for (const auto& c : cases) {
         geometry.dirtyChunks.clear();

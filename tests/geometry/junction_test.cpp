@@ -152,6 +152,20 @@ TEST(Junction, StandsOnAColumnWhereItsRoadsStandOnPiers) {
     }
 }
 
+// Two carriageways of a divided road, crossed by one street: the piece of it between them is shorter than both corners need.
+TEST(Junction, SidewalksOfShortLinksStayOffTheCarriageway) {
+    Network map;
+    const Profile street = builtinProfiles().front();  // with raised sidewalks
+    const uint32_t north = map.addNode({0, 0, 0}), south = map.addNode({0, 0, 6});
+    map.addRoad(north, south, street);
+    for (const uint32_t node : {north, south})
+        for (const float x : {-100.f, 100.f}) map.addRoad(node, map.addNode({x, 0, map.node(node)->pos.z}), street);
+    const GeoCache geometry = builtFrom(map);
+    for (const SurfVtx& v : geometry.road(map.roads.front().id)->mesh.surfVerts)
+        EXPECT_FALSE(v.pos.y > 0.05f && std::abs(v.pos.x) > 3.6f) << v.pos.x << ", " << v.pos.z;
+    expectSound(map, "short link");
+}
+
 TEST(Roundabout, RingFitsItsApproaches) {
     Network map = roundaboutMap(3);
     for (Road& road : map.roads) road.profile = lanesProfile({-1, 1});
@@ -210,18 +224,4 @@ TEST(Roundabout, StreetsThatDivideBeforeItStayFree) {
         EXPECT_TRUE(covered.empty()) << away << " m away: " << summary(covered);
         EXPECT_TRUE(geometry.nodes.at(ring).tooShort.empty()) << away;
     }
-}
-
-// Two carriageways of a divided road, crossed by one street: the piece of it between them is shorter than both corners need.
-TEST(Junction, SidewalksOfShortLinksStayOffTheCarriageway) {
-    Network map;
-    const Profile street = builtinProfiles().front();  // with raised sidewalks
-    const uint32_t north = map.addNode({0, 0, 0}), south = map.addNode({0, 0, 6});
-    map.addRoad(north, south, street);
-    for (const uint32_t node : {north, south})
-        for (const float x : {-100.f, 100.f}) map.addRoad(node, map.addNode({x, 0, map.node(node)->pos.z}), street);
-    const GeoCache geometry = builtFrom(map);
-    for (const SurfVtx& v : geometry.road(map.roads.front().id)->mesh.surfVerts)
-        EXPECT_FALSE(v.pos.y > 0.05f && std::abs(v.pos.x) > 3.6f) << v.pos.x << ", " << v.pos.z;
-    expectSound(map, "short link");
 }
