@@ -160,7 +160,7 @@ Profile joinedProfile(Profile first, float length, Profile second, float secondL
     const auto keyed = [](const Profile& p) {
         return std::any_of(p.shape.begin(), p.shape.end(), [](const auto& keys) { return !keys.empty(); });
     };
-    const int boundaries = int(first.lanes.size()) + 1;
+    const int boundaries = laneCount(first) + 1;
     if (keyed(first) || keyed(second)) {
         joined.shape.resize(boundaries);
         for (int i = 0; i < boundaries; ++i) joined.shape[i] = joinedKeys(first, length, second, i);
@@ -177,7 +177,7 @@ void Network::reverseRoad(uint32_t id) {
     Road* turned = road(id);
     if (!turned) return;
     const float length = roadCurve(*turned).length;
-    const int lanes = int(turned->profile.lanes.size());
+    const int lanes = laneCount(turned->profile);
     turnRound(*turned, length);
 
     const Reframe frame{id, id, 0, length, true, lanes, lanes};
@@ -209,9 +209,9 @@ uint32_t Network::dissolveNode(uint32_t id) {
     joined.ctrl.insert(joined.ctrl.end(), second.ctrl.begin(), second.ctrl.end());
     joined.profile = joinedProfile(first.profile, length, second.profile, secondLength);
 
-    const int lanes = int(first.profile.lanes.size());
+    const int lanes = laneCount(first.profile);
     const Reframe frames[] = {{first.id, joined.id, 0, length, turnFirst, lanes, lanes},
-                              {second.id, joined.id, length, secondLength, turnSecond, int(second.profile.lanes.size()), lanes}};
+                              {second.id, joined.id, length, secondLength, turnSecond, laneCount(second.profile), lanes}};
     reframeNode(node(first.a), frames[0]);
     reframeNode(node(second.b), frames[1]);
     const auto follow = [&](uint32_t& road) {

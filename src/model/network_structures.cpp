@@ -179,15 +179,14 @@ float medianLateral(const Profile& profile, const std::vector<float>& edges, int
 }  // namespace
 
 float barrierLateral(const Barrier& barrier, const Profile& profile, float s, float* side) {
-    const int lanes = int(profile.lanes.size());
+    const int lanes = laneCount(profile);
     int first = -1, last = -1;  // lanes at grade
     for (int i = 0; i < lanes; ++i) {
         if (profile.lanes[i].height >= kRaisedLaneHeight) continue;
         if (first < 0) first = i;
         last = i;
     }
-    std::vector<float> edges;
-    edgesAt(profile, s, edges);
+    const std::vector<float> edges = edgesAt(profile, s);
     const float half = barrierInfo(barrier.kind).width / 2;
 
     const bool left = barrier.line == BarrierLine::LeftEdge || barrier.line == BarrierLine::LeftCurb;

@@ -63,7 +63,7 @@ float Profile::width() const {
 
 float Profile::laneLeft(int lane) const {
     float x = offset - width() / 2;
-    for (int i = 0; i < lane && i < static_cast<int>(lanes.size()); ++i) x += lanes[i].width;
+    for (int i = 0; i < lane && i < laneCount(*this); ++i) x += lanes[i].width;
     return x;
 }
 
@@ -98,7 +98,7 @@ float Profile::easeOffset(int boundary, float s) const {
 float Profile::edgeOffset(int boundary, float s) const { return keyOffset(boundary, s) + easeOffset(boundary, s); }
 
 void edgesAt(const Profile& profile, float s, std::vector<float>& edges) {
-    const int n = static_cast<int>(profile.lanes.size());
+    const int n = laneCount(profile);
     edges.resize(n + 1);
     float x = profile.laneLeft(0);
     for (int i = 0; i <= n; ++i) {
@@ -108,23 +108,23 @@ void edgesAt(const Profile& profile, float s, std::vector<float>& edges) {
     }
 }
 
-float Profile::edge(int boundary, float s) const {
+std::vector<float> edgesAt(const Profile& profile, float s) {
     std::vector<float> edges;
-    edgesAt(*this, s, edges);
-    return edges[std::clamp(boundary, 0, static_cast<int>(lanes.size()))];
+    edgesAt(profile, s, edges);
+    return edges;
 }
 
+float Profile::edge(int boundary, float s) const { return edgesAt(*this, s)[std::clamp(boundary, 0, laneCount(*this))]; }
+
 float Profile::laneWidthAt(int lane, float s) const {
-    if (lane < 0 || lane >= static_cast<int>(lanes.size())) return 0;
-    std::vector<float> edges;
-    edgesAt(*this, s, edges);
+    if (lane < 0 || lane >= laneCount(*this)) return 0;
+    const std::vector<float> edges = edgesAt(*this, s);
     return edges[lane + 1] - edges[lane];
 }
 
 float Profile::heightAt(float s, float t) const {
     if (lanes.empty()) return 0;
-    std::vector<float> edges;
-    edgesAt(*this, s, edges);
+    const std::vector<float> edges = edgesAt(*this, s);
     for (size_t i = 0; i < lanes.size(); ++i)
         if (edges[i] <= t && t <= edges[i + 1] && edges[i + 1] - edges[i] > 0.001f) return lanes[i].height;
     return t < edges[0] ? lanes.front().height : lanes.back().height;
@@ -146,8 +146,7 @@ Profile Profile::at(float s) const {
     for (size_t i = 0; i < marks.size(); ++i) frozen.marks[i] = markAt(static_cast<int>(i), s);
     if (!shaped()) return frozen;
 
-    std::vector<float> edges;
-    edgesAt(*this, s, edges);
+    const std::vector<float> edges = edgesAt(*this, s);
     for (size_t i = 0; i < lanes.size(); ++i) frozen.lanes[i].width = edges[i + 1] - edges[i];
     frozen.offset = (edges.front() + edges.back()) / 2;
     return frozen;
@@ -200,7 +199,7 @@ void Profile::insertLane(int index, const Lane& lane, Marking mark) {
 }
 
 void Profile::eraseLane(int lane) {
-    if (lane < 0 || lane >= static_cast<int>(lanes.size())) return;
+    if (lane < 0 || lane >= laneCount(*this)) return;
     const int boundary = lane == 0 ? 0 : lane + 1;  // the one that goes with the lane
     if (pin > boundary || (pin == boundary && boundary != 0)) --pin;
 
@@ -232,7 +231,7 @@ void Profile::mirror() {
     for (auto& keys : shape)
         for (EdgeKey& key : keys) key.offset = -key.offset;
     offset = -offset;
-    if (pin >= 0) pin = static_cast<int>(lanes.size()) - pin;
+    if (pin >= 0) pin = laneCount(*this) - pin;
 }
 
 float Profile::pinAt() const { return pin < 0 ? offset : laneLeft(pin); }

@@ -118,7 +118,9 @@ struct Profile {
 
 inline int laneCount(const Profile& profile) { return static_cast<int>(profile.lanes.size()); }
 
-// The lateral positions of all boundaries at a station, never decreasing. The list is the caller's, to be used again.
+// The lateral positions of all boundaries at a station, never decreasing. A loop over many stations keeps one list to fill
+// again.
+std::vector<float> edgesAt(const Profile& profile, float s);
 void edgesAt(const Profile& profile, float s, std::vector<float>& edges);
 
 // The fraction of a width change that is done after a fraction t of its length.

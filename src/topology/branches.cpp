@@ -27,6 +27,22 @@ int facingBoundary(const Profile& profile, bool onRight) {
     return static_cast<int>(lanes.rend() - std::find_if(lanes.rbegin(), lanes.rend(), carriesTraffic));
 }
 
+// Some lanes of a cross-section, `first` to `last`, at the same place on the road's line.
+Profile subProfile(const Profile& whole, int first, int last) {
+    const auto slice = [&](const auto& list, int end) {
+        return std::decay_t<decltype(list)>(list.begin() + first, list.begin() + end);
+    };
+    Profile part = whole;
+    part.lanes = slice(whole.lanes, last + 1);
+    part.marks = slice(whole.marks, last + 2);
+    if (!whole.shape.empty()) part.shape = slice(whole.shape, last + 2);
+    if (!whole.spans.empty()) part.spans = slice(whole.spans, last + 2);
+    part.offset = whole.laneLeft(first) + part.width() / 2;
+    part.pin = -1;
+    part.easeA = part.easeB = {};
+    return part;
+}
+
 Profile branchProfile(const Profile& whole, int first, int last, bool onRight) {
     Profile profile = subProfile(whole, first, last);
     profile.clearShape();
@@ -65,27 +81,6 @@ void appendLanes(Profile& profile, const Profile& added, bool onRight) {
 
 }  // namespace
 
-std::vector<float> boundaries(const Profile& profile, float s) {
-    std::vector<float> edges;
-    edgesAt(profile, s, edges);
-    return edges;
-}
-
-Profile subProfile(const Profile& whole, int first, int last) {
-    const auto slice = [&](const auto& list, int end) {
-        return std::decay_t<decltype(list)>(list.begin() + first, list.begin() + end);
-    };
-    Profile part = whole;
-    part.lanes = slice(whole.lanes, last + 1);
-    part.marks = slice(whole.marks, last + 2);
-    if (!whole.shape.empty()) part.shape = slice(whole.shape, last + 2);
-    if (!whole.spans.empty()) part.spans = slice(whole.spans, last + 2);
-    part.offset = whole.laneLeft(first) + part.width() / 2;
-    part.pin = -1;
-    part.easeA = part.easeB = {};
-    return part;
-}
-
 uint32_t branchOff(Network& map, uint32_t roadId, int lane, float s, int side, const std::vector<glm::vec3>& points,
                    std::string* error) {
     const Road* found = map.road(roadId);
@@ -100,7 +95,7 @@ uint32_t branchOff(Network& map, uint32_t roadId, int lane, float s, int side, c
     if (points.empty()) return refuse(error, "Draw where the new road goes.");
 
     const CurveSample gore = curve.at(s);
-    const std::vector<float> edges = boundaries(whole.profile, s);
+    const std::vector<float> edges = edgesAt(whole.profile, s);
     const float drawnTo = glm::dot(points.back() - gore.pos, gore.side);
     const bool onRight = side ? side > 0 : drawnTo > (edges[lane] + edges[lane + 1]) / 2;
     const int first = onRight ? lane : 0, last = onRight ? n - 1 : lane;
@@ -173,7 +168,7 @@ uint32_t Network::mergeRoadInto(uint32_t roadId, bool endB, uint32_t targetId, f
     Road &wide = flowsOn ? second : first, &other = flowsOn ? first : second;
     const int lanesBefore = laneCount(wide.profile);
     appendLanes(wide.profile, added, onRight);
-    const std::vector<float> edges = boundaries(wide.profile, flowsOn ? 0 : roadCurve(wide).length);
+    const std::vector<float> edges = edgesAt(wide.profile, flowsOn ? 0 : roadCurve(wide).length);
     Node& node = *this->node(split);
     node.split = true;
     node.trunk = wide.id;

@@ -142,11 +142,9 @@ float sideMismatch(const GoreSide& branch, const Profile& planned) {
     if (now.lanes.size() != planned.lanes.size()) return kLaneCountDiffers;
     if (branch.facing.empty()) return 0;
     float largest = 0;
-    std::vector<float> is, should;
     for (int i = 0; i * kGoreStep <= goreReach(branch); ++i) {
         const float s = branch.end.station(i * kGoreStep);
-        edgesAt(now, s, is);
-        edgesAt(planned, s, should);
+        const std::vector<float> is = edgesAt(now, s), should = edgesAt(planned, s);
         for (const int lane : branch.facing)
             largest = std::max(largest, std::abs(is[branch.outer(lane)] - should[branch.outer(lane)]));
     }
@@ -175,8 +173,7 @@ bool goreSides(const Network& map, uint32_t nodeId, GoreSide& left, GoreSide& ri
 
     const auto position = [&](const GoreSide& branch) {
         const EndAt& end = branch.end;
-        std::vector<float> edges;
-        edgesAt(end.road->profile, end.s, edges);
+        const std::vector<float> edges = edgesAt(end.road->profile, end.s);
         const glm::vec3 centre = end.sample.pos + end.sample.side * ((edges.front() + edges.back()) / 2);
         return glm::dot(centre - node->pos, side);
     };

@@ -65,8 +65,7 @@ std::vector<Across> lanesIn(const EndAt& end, const EndAt& frame) {
     const auto lateral = [&](float t) {
         return glm::dot(end.sample.pos + end.sample.side * t - frame.sample.pos, frame.sample.side);
     };
-    std::vector<float> edges;
-    edgesAt(profile, end.s, edges);
+    const std::vector<float> edges = edgesAt(profile, end.s);
     std::vector<Across> lanes;
     for (int i = 0; i < laneCount(profile); ++i) {
         const float width = edges[i + 1] - edges[i];
@@ -137,8 +136,7 @@ float matchScore(const Lane& own, float centre, const Across& across) {
 void matchLanes(JoinPlan& plan) {
     plan.pairs.clear();
     plan.unmatched.clear();
-    std::vector<float> edges;
-    edgesAt(plan.profile, plan.end.s, edges);
+    const std::vector<float> edges = edgesAt(plan.profile, plan.end.s);
     std::vector<int> own;
     for (int i = 0; i < laneCount(plan.profile); ++i)
         if (edges[i + 1] - edges[i] > kNoWidth) own.push_back(i);
@@ -215,8 +213,7 @@ int insertionIndex(const JoinPlan& plan, int across) {
     const auto next = std::find_if(plan.pairs.begin(), plan.pairs.end(), [&](const auto& pair) { return pair.second > across; });
     if (next != plan.pairs.begin()) return (next - 1)->first + 1;
     if (next != plan.pairs.end()) return next->first;
-    std::vector<float> edges;
-    edgesAt(plan.profile, plan.end.s, edges);
+    const std::vector<float> edges = edgesAt(plan.profile, plan.end.s);
     int lane = 0;
     while (lane < laneCount(plan.profile) && (edges[lane] + edges[lane + 1]) / 2 < plan.across[across].centre()) ++lane;
     return lane;

@@ -15,7 +15,7 @@ constexpr float kNarrowestLane = 0.3f;   // m at a road's end
 constexpr float kNarrowestTarget = 2;    // m, to change into a lane
 constexpr float kSameLaneWithin = 1.2f;  // m between lane centres across a lane split
 
-bool hasLane(const Road* road, int lane) { return road && lane >= 0 && lane < static_cast<int>(road->profile.lanes.size()); }
+bool hasLane(const Road* road, int lane) { return road && lane >= 0 && lane < laneCount(road->profile); }
 
 float laneCentre(const Profile& profile, int lane, float s) { return (profile.edge(lane, s) + profile.edge(lane + 1, s)) / 2; }
 
@@ -182,7 +182,7 @@ void LaneRouter::splitExits(const LaneWay& way, const Node& node, std::vector<Ex
         const Road* road = map_.road(id);
         if (id == way.road || !road || !geo_.road(id)) continue;
         const int leaving = road->a == node.id ? 1 : -1;
-        for (int i = 0; i < static_cast<int>(road->profile.lanes.size()); ++i) {
+        for (int i = 0; i < laneCount(road->profile); ++i) {
             const Lane& lane = road->profile.lanes[i];
             if (!trafficLane(lane) || lane.dir != leaving || !lanePoint(id, road->profile, i, leaving < 0, start)) continue;
             if (glm::distance(start, end) <= kSameLaneWithin)

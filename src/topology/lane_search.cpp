@@ -155,7 +155,7 @@ void LaneRouter::Search::offerChange(int index, int to, float end) {
 // The first station between s and the lane's end, as driven, where traffic may change.
 std::optional<float> LaneRouter::Search::firstChange(uint32_t road, int from, int to, float s, float end) const {
     const Road* found = router_.map_.road(road);
-    if (!found || to < 0 || to >= static_cast<int>(found->profile.lanes.size())) return {};
+    if (!found || to < 0 || to >= laneCount(found->profile)) return {};
     if (mayChange(road, from, to, s)) return s;
     if (!found->profile.shaped() && !found->profile.spanned()) return {};
     const float step = end > s ? kMarkingStep : -kMarkingStep;
@@ -221,7 +221,7 @@ void LaneRouter::Search::appendRun(const std::vector<int>& run, bool last, std::
 bool LaneRouter::search(const LaneWay& from, float s, const ScenarioPoint& target, std::vector<RouteLeg>& legs, float& length,
                         std::string& error) const {
     const Road* road = map_.road(target.road);
-    if (!road || target.lane < 0 || target.lane >= static_cast<int>(road->profile.lanes.size())) {
+    if (!road || target.lane < 0 || target.lane >= laneCount(road->profile)) {
         error = "the waypoint's road or lane no longer exists";
         return false;
     }
@@ -264,7 +264,7 @@ RoutePlan LaneRouter::plan(const std::vector<ScenarioPoint>& waypoints) const {
         plan.error = "the first waypoint's road or lane no longer exists";
         return plan;
     }
-    first.lane = std::min(first.lane, static_cast<int>(road->profile.lanes.size()) - 1);
+    first.lane = std::min(first.lane, laneCount(road->profile) - 1);
     if (!trafficLane(road->profile.lanes[first.lane])) {
         plan.failLeg = 0;
         plan.error = "the first waypoint is not on a lane traffic drives in";

@@ -43,10 +43,9 @@ void listLanes(const Road& road, RoadEnd& end) {
         bool operator<(const Place& o) const { return right != o.right ? right < o.right : lane < o.lane; }
     };
     std::vector<Place> in, out;
-    std::vector<float> edges;
-    edgesAt(road.profile, end.s, edges);
+    const std::vector<float> edges = edgesAt(road.profile, end.s);
     const int towardsNode = end.end == 1 ? 1 : -1;
-    for (int i = 0; i < static_cast<int>(road.profile.lanes.size()); ++i) {
+    for (int i = 0; i < laneCount(road.profile); ++i) {
         const Lane& lane = road.profile.lanes[i];
         if (!trafficLane(lane) || edges[i + 1] - edges[i] < kNarrowestLane) continue;
         const float centre = (edges[i] + edges[i + 1]) / 2;

@@ -31,8 +31,7 @@ bool placeRamp(const Profile& profile, int lane, float s, const RampSpec& spec, 
     if (lane < 0 || lane >= n) return refuse(error, "No such lane.");
     if (!laneInfo(profile.lanes[lane].type).traffic || profile.lanes[lane].dir == 0)
         return refuse(error, "Pick a driving lane: ramps leave from and join the traffic.");
-    std::vector<float> edges;
-    edgesAt(profile, s, edges);
+    const std::vector<float> edges = edgesAt(profile, s);
 
     const bool split = spec.kind == RampSpec::Kind::Split;
     place = {};

@@ -118,7 +118,7 @@ uint32_t cutNearNode(Network& map, uint32_t id, bool endB) {
 }
 
 void markAfterDirections(Profile& profile, int boundary) {
-    if (boundary <= 0 || boundary >= static_cast<int>(profile.lanes.size())) return;
+    if (boundary <= 0 || boundary >= laneCount(profile)) return;
     const Lane &left = profile.lanes[boundary - 1], &right = profile.lanes[boundary];
     const auto carriageway = [](const Lane& lane) {
         return laneInfo(lane.type).traffic && lane.height <= 0.01f && lane.dir != 0;
@@ -143,7 +143,7 @@ std::vector<TrafficIssue> trafficIssues(const Network& map, const GeoCache& geo,
 
 uint32_t setLaneDirAtNode(Network& map, uint32_t node, uint32_t road, int lane, int dir) {
     const Road* found = map.road(road);
-    if (!found || lane < 0 || lane >= static_cast<int>(found->profile.lanes.size())) return 0;
+    if (!found || lane < 0 || lane >= laneCount(found->profile)) return 0;
     const bool endB = found->b == node;
     if (!endB && found->a != node) return 0;
     const int towards = endB ? 1 : -1;

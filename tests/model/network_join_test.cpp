@@ -39,7 +39,7 @@ Section sectionAt(const Network& map, float x) {
         }
         const float along = east ? s : curve.length - s;
         Section section;
-        edgesAt(profile, along, section.edges);
+        section.edges = edgesAt(profile, along);
         for (size_t i = 0; i < profile.marks.size(); ++i) section.marks.push_back(profile.markAt(int(i), along));
         return section;
     }

@@ -28,9 +28,7 @@ Profile richProfile() {
 }
 
 void expectSameEdges(const Profile& a, float sa, const Profile& b, float sb, const char* what) {
-    std::vector<float> ea, eb;
-    edgesAt(a, sa, ea);
-    edgesAt(b, sb, eb);
+    const std::vector<float> ea = edgesAt(a, sa), eb = edgesAt(b, sb);
     ASSERT_EQ(ea.size(), eb.size());
     for (size_t i = 0; i < ea.size(); ++i) EXPECT_NEAR(ea[i], eb[i], 1e-3f) << what << ", boundary " << i << " at " << sa;
 }

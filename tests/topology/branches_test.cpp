@@ -24,7 +24,7 @@ Network wideRoad() {
 std::vector<float> edgesAtNode(const Network& map, uint32_t road, uint32_t node) {
     const EndAt end = endAt(map, *map.road(road), node);
     std::vector<float> result;
-    for (const float t : boundaries(end.road->profile, end.s)) result.push_back((end.sample.pos + end.sample.side * t).z);
+    for (const float t : edgesAt(end.road->profile, end.s)) result.push_back((end.sample.pos + end.sample.side * t).z);
     std::sort(result.begin(), result.end());
     return result;
 }
