@@ -4,7 +4,6 @@
 #include <charconv>
 #include <cmath>
 #include <glm/geometric.hpp>
-#include <glm/vec2.hpp>
 #include <tuple>
 #include <utility>
 #include <vector>
@@ -12,6 +11,7 @@
 #include "geometry/projection.h"
 #include "import/osm_file.h"
 #include "import/osm_profiles.h"
+#include "model/plane.h"
 #include "model/sign_catalogue.h"
 
 namespace {
@@ -56,12 +56,6 @@ bool isOneway(const OsmWay& way, const OsmClass& roadClass) {
     return way.highway.ends_with("_link") && way.oneway.empty() && roadClass.rank >= 8;
 }
 
-float planDistance(const glm::vec3& p, const glm::vec3& a, const glm::vec3& b) {
-    const glm::vec2 ab{b.x - a.x, b.z - a.z}, ap{p.x - a.x, p.z - a.z};
-    const float t = std::clamp(glm::dot(ap, ab) / std::max(glm::dot(ab, ab), 1e-9f), 0.0f, 1.0f);
-    return glm::distance(ap, t * ab);
-}
-
 // Leaves out points that a line through the others passes closely (Douglas-Peucker). The ends stay.
 std::vector<glm::vec3> simplify(const std::vector<glm::vec3>& points, float tolerance) {
     std::vector<bool> keep(points.size(), false);
@@ -73,7 +67,7 @@ std::vector<glm::vec3> simplify(const std::vector<glm::vec3>& points, float tole
         size_t farthest = first;
         float most = tolerance;
         for (size_t i = first + 1; i < last; ++i) {
-            const float away = planDistance(points[i], points[first], points[last]);
+            const float away = nearestOnSegment(inPlan(points[first]), inPlan(points[last]), inPlan(points[i])).distance;
             if (away > most) std::tie(most, farthest) = std::pair(away, i);
         }
         if (farthest == first) continue;

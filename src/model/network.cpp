@@ -4,6 +4,8 @@
 #include <bit>
 #include <unordered_map>
 
+#include "model/plane.h"
+
 namespace {
 
 // Where the elements of a list stand, by id. Empty for a list in order, in which bisecting finds everything.
@@ -175,14 +177,4 @@ float designSpeed(const Road& road) {
     return fastest > 0 ? fastest : 80;
 }
 
-bool insideArea(const Area& area, float s, float t) {
-    if (area.pts.size() < 3) return false;
-    bool inside = false;
-    glm::vec2 from = area.pts.back();
-    for (const glm::vec2& to : area.pts) {
-        const bool crosses = (t < from.y) != (t < to.y);
-        if (crosses && to.x + (t - to.y) * (from.x - to.x) / (from.y - to.y) > s) inside = !inside;
-        from = to;
-    }
-    return inside;
-}
+bool insideArea(const Area& area, float s, float t) { return insideOutline(area.pts, {s, t}); }

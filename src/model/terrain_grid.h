@@ -3,10 +3,7 @@
 
 #include <algorithm>
 #include <cmath>
-#include <glm/common.hpp>
-#include <glm/geometric.hpp>
 #include <glm/vec2.hpp>
-#include <vector>
 
 #include "model/terrain.h"
 
@@ -41,26 +38,4 @@ inline float bankWeight(float beyondEdge, float width) {
     if (!(width > 0)) return 0;
     const float u = std::clamp(1 - beyondEdge / width, 0.f, 1.f);
     return u * u * (3 - 2 * u);
-}
-
-struct Extent {
-    glm::vec2 min{1e30f}, max{-1e30f};
-};
-
-inline Extent extentOf(const std::vector<glm::vec2>& points) {
-    Extent extent;
-    for (const glm::vec2& p : points) extent = {glm::min(extent.min, p), glm::max(extent.max, p)};
-    return extent;
-}
-
-// The point of a segment that is nearest to `p`: `t` runs from 0 at `a` to 1 at `b`.
-struct SegmentPoint {
-    float t, distance;
-};
-
-inline SegmentPoint nearestOnSegment(const glm::vec2& a, const glm::vec2& b, const glm::vec2& p) {
-    const glm::vec2 along = b - a, to = p - a;
-    const float length2 = glm::dot(along, along);
-    const float t = length2 > 1e-9f ? std::clamp(glm::dot(to, along) / length2, 0.f, 1.f) : 0;
-    return {t, glm::length(to - t * along)};
 }

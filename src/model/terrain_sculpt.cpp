@@ -1,5 +1,6 @@
 #include "model/terrain_sculpt.h"
 
+#include "model/plane.h"
 #include "model/terrain_grid.h"
 
 namespace {
@@ -141,14 +142,9 @@ void forSamplesAlong(const Terrain& terrain, const Curve& curve, float reach, Vi
 float polygonDistance(const std::vector<glm::vec2>& polygon, const glm::vec2& p) {
     float nearest = 1e30f;
     if (polygon.size() < 3) return nearest;
-    bool inside = false;
-    glm::vec2 a = polygon.back();
-    for (const glm::vec2& b : polygon) {
-        nearest = std::min(nearest, nearestOnSegment(a, b, p).distance);
-        if ((b.y > p.y) != (a.y > p.y) && p.x < b.x + (p.y - b.y) * (a.x - b.x) / (a.y - b.y)) inside = !inside;
-        a = b;
-    }
-    return inside ? -nearest : nearest;
+    for (size_t i = 0, last = polygon.size() - 1; i < polygon.size(); last = i++)
+        nearest = std::min(nearest, nearestOnSegment(polygon[last], polygon[i], p).distance);
+    return insideOutline(polygon, p) ? -nearest : nearest;
 }
 
 TerrainRegion sculptBrush(Terrain& terrain, const glm::vec2& centre, float radius, SculptMode mode, float strength,

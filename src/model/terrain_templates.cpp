@@ -8,6 +8,7 @@
 #include <thread>
 #include <vector>
 
+#include "model/plane.h"
 #include "model/terrain_grid.h"
 #include "model/terrain_noise.h"
 #include "model/terrain_water.h"

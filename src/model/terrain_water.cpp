@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <limits>
 
+#include "model/plane.h"
 #include "model/terrain_grid.h"
 
 namespace {

@@ -1,0 +1,45 @@
+#pragma once
+// Shapes as seen from above, where a point is (x, z): what sculpting, water and paint on a road ask of an outline or a line.
+
+#include <algorithm>
+#include <glm/common.hpp>
+#include <glm/geometric.hpp>
+#include <glm/vec2.hpp>
+#include <glm/vec3.hpp>
+#include <vector>
+
+struct Extent {
+    glm::vec2 min{1e30f}, max{-1e30f};
+};
+
+inline Extent extentOf(const std::vector<glm::vec2>& points) {
+    Extent extent;
+    for (const glm::vec2& p : points) extent = {glm::min(extent.min, p), glm::max(extent.max, p)};
+    return extent;
+}
+
+// The point of a segment that is nearest to `p`: `t` runs from 0 at `a` to 1 at `b`.
+struct SegmentPoint {
+    float t, distance;
+};
+
+inline SegmentPoint nearestOnSegment(const glm::vec2& a, const glm::vec2& b, const glm::vec2& p) {
+    const glm::vec2 along = b - a, to = p - a;
+    const float length2 = glm::dot(along, along);
+    const float t = length2 > 1e-9f ? std::clamp(glm::dot(to, along) / length2, 0.f, 1.f) : 0;
+    return {t, glm::length(to - t * along)};
+}
+
+inline glm::vec2 inPlan(const glm::vec3& p) { return {p.x, p.z}; }
+
+// Whether a closed outline holds a point: then a ray from it to one side crosses the outline an odd number of times.
+inline bool insideOutline(const std::vector<glm::vec2>& outline, const glm::vec2& p) {
+    if (outline.size() < 3) return false;
+    bool inside = false;
+    glm::vec2 a = outline.back();
+    for (const glm::vec2& b : outline) {
+        if ((b.y > p.y) != (a.y > p.y) && p.x < b.x + (p.y - b.y) * (a.x - b.x) / (a.y - b.y)) inside = !inside;
+        a = b;
+    }
+    return inside;
+}
