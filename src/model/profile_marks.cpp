@@ -7,29 +7,17 @@
 
 namespace {
 
-constexpr float kShortestSpan = 0.05f;  // m, shorter ones are slips of the hand
+constexpr float kShortestSpan = 0.05f;   // m, shorter strokes are slips of the hand
+constexpr float kShortestRun = 0.0001f;  // m, shorter runs come from rounding
 
-void appendRun(std::vector<MarkSpan>& runs, const MarkSpan& run) {
-    constexpr float kTouching = 0.0001f;  // m
-    if (run.to - run.from < kTouching) return;
-    if (!runs.empty() && runs.back().marking == run.marking && std::abs(runs.back().to - run.from) < kTouching)
-        runs.back().to = run.to;
-    else
-        runs.push_back(run);
-}
-
-// Drops slivers and joins neighbours that look alike.
-std::vector<MarkSpan> tidied(const std::vector<MarkSpan>& sorted) {
+// Adds a span behind the others, or lengthens the last one where it looks alike and touches it. Leaves out slivers.
+void append(std::vector<MarkSpan>& spans, const MarkSpan& span, float shortest) {
     constexpr float kTouching = 0.001f;  // m
-    std::vector<MarkSpan> result;
-    for (const MarkSpan& span : sorted) {
-        if (span.to - span.from < kShortestSpan) continue;
-        if (!result.empty() && result.back().marking == span.marking && span.from - result.back().to < kTouching)
-            result.back().to = std::max(result.back().to, span.to);
-        else
-            result.push_back(span);
-    }
-    return result;
+    if (span.to - span.from < shortest) return;
+    if (!spans.empty() && spans.back().marking == span.marking && span.from - spans.back().to < kTouching)
+        spans.back().to = std::max(spans.back().to, span.to);
+    else
+        spans.push_back(span);
 }
 
 }  // namespace
@@ -50,12 +38,12 @@ std::vector<MarkSpan> Profile::markRuns(int boundary, float s0, float s1) const 
             if (span.to <= covered || span.from >= s1) continue;
             const float start = std::max(span.from, covered);
             const float end = std::min(span.to, s1);
-            appendRun(runs, {covered, start, own});
-            appendRun(runs, {start, end, span.marking});
+            append(runs, {covered, start, own}, kShortestRun);
+            append(runs, {start, end, span.marking}, kShortestRun);
             covered = end;
         }
     }
-    appendRun(runs, {covered, s1, own});
+    append(runs, {covered, s1, own}, kShortestRun);
     return runs;
 }
 
@@ -74,6 +62,7 @@ void Profile::paintMark(int boundary, float s0, float s1, Marking marking) {
     // Painting the boundary's own marking takes away what was painted there.
     if (marking != marks[boundary]) painted.push_back({from, to, marking});
     std::sort(painted.begin(), painted.end(), [](const MarkSpan& a, const MarkSpan& b) { return a.from < b.from; });
-    spans[boundary] = tidied(painted);
+    spans[boundary].clear();
+    for (const MarkSpan& span : painted) append(spans[boundary], span, kShortestSpan);
     if (!spanned()) spans.clear();
 }
