@@ -1,0 +1,64 @@
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cmath>
+
+#include "support/maps.h"
+#include "support/record_bytes.h"
+
+namespace {
+
+// A long hill with a junction of four roads under it, and the western road in a tunnel up to there.
+Network junctionUnderHill() {
+    Network map = crossingMap();
+    float* heights = map.terrain.mutableData();
+    for (int z = 0; z < map.terrain.resZ; ++z)
+        for (int x = 0; x < map.terrain.resX; ++x) {
+            const float east = map.terrain.originX + x * map.terrain.cell;
+            heights[z * map.terrain.resX + x] = std::abs(east) < 60 ? 20 : 0;
+        }
+    map.terrain.updateBounds();
+    map.tunnels.push_back({map.nextId++, map.roads[0].id, 40, 99.5f, 0, false});
+    return map;
+}
+
+TEST(NormalizeTunnels, GoesOnThroughAJunctionAsFarAsTheHill) {
+    Network map = junctionUnderHill();
+    EXPECT_EQ(map.openTunnelJunctions(map.nodes[0].id), 3);
+    for (const Road& road : map.roads) {
+        const auto on = std::find_if(map.tunnels.begin(), map.tunnels.end(), [&](const Tunnel& t) { return t.road == road.id; });
+        ASSERT_NE(on, map.tunnels.end());
+        const float x = map.roadCurve(road).at(0).pos.x;
+        // The hill ends 60 m east of the junction, but reaches over all of the roads to the north and south.
+        if (x > -50) {
+            EXPECT_NEAR(on->s0, x > 50 ? 40 : 0, x > 50 ? 3 : 0.6f);
+        }
+    }
+
+    std::vector<std::string> tunnels;
+    for (const Tunnel& tunnel : map.tunnels) tunnels.push_back(bytesOf(tunnel));
+    EXPECT_TRUE(map.normalizeTunnels().empty());  // running it again does nothing
+    for (size_t i = 0; i < map.tunnels.size(); ++i) EXPECT_EQ(bytesOf(map.tunnels[i]), tunnels[i]);
+
+    map.tunnels[0].diameter = 40;  // a wider portal: the others follow, none is added
+    map.tunnels[2].s0 = 90;
+    EXPECT_EQ(map.openTunnelJunctions(0), 0);
+}
+
+TEST(NormalizeTunnels, DoesNotSpreadOverOpenGround) {
+    Network map = cityMap(6);  // flat, without a hill
+    map.tunnels.push_back({map.nextId++, map.roads[0].id, 50, 102, 0, false});
+    const int added = map.openTunnelJunctions(0);
+    EXPECT_EQ(added, map.degree(map.roads[0].b) - 1);  // short mouths at the first junction only
+}
+
+TEST(TunnelDiameter, FitsTheRoad) {
+    Network map = tunnelMap();
+    Tunnel& tunnel = map.tunnels[0];
+    EXPECT_EQ(map.tunnelDiameter(tunnel), 14);
+    tunnel.diameter = 9;
+    EXPECT_EQ(map.tunnelDiameter(tunnel), 9);
+    EXPECT_EQ(map.tunnelDiameter(Tunnel()), 10);
+}
+
+}  // namespace
