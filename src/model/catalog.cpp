@@ -59,11 +59,11 @@ constexpr const char* kIgnoredPacks[] = {"tex", "quarro_road-textures", "Univers
 // Their models take over a bare name from any other pack.
 constexpr const char* kPreferredPacks[] = {"Nature Kit (2.1)", "quarro_city-kit-roads"};
 
-std::string g_root;
-std::vector<CatalogEntry> g_list;
-std::unordered_map<std::string, int> g_byKey, g_byName;
-std::vector<std::string> g_skipped;
-bool g_allowUnverified = false;
+std::string gRoot;
+std::vector<CatalogEntry> gList;
+std::unordered_map<std::string, int> gByKey, gByName;
+std::vector<std::string> gSkipped;
+bool gAllowUnverified = false;
 
 struct Candidate {
     int format = kFormatCount;
@@ -89,8 +89,8 @@ int formatOf(const fs::path& file) {
 bool admit(CatalogEntry& entry) {
     const AssetPack* pack = assetPack(entry.pack);
     const bool verified = pack && pack->verified;
-    if (!verified && !g_allowUnverified) {
-        if (!contains(g_skipped, entry.pack)) g_skipped.push_back(entry.pack);
+    if (!verified && !gAllowUnverified) {
+        if (!contains(gSkipped, entry.pack)) gSkipped.push_back(entry.pack);
         return false;
     }
     if (pack) entry.scale = pack->scale;
@@ -103,7 +103,7 @@ void offer(const fs::path& file, std::map<std::string, Candidate>& found) {
     const int format = formatOf(file);
     if (format == kFormatCount) return;
 
-    const fs::path path = file.lexically_relative(g_root);
+    const fs::path path = file.lexically_relative(gRoot);
     CatalogEntry entry;
     entry.file = path.string();
     entry.name = path.stem().string();
@@ -123,7 +123,7 @@ std::string findPreview(const CatalogEntry& entry) {
     for (const std::string& preview :
          {folder + "Previews/" + entry.name + ".png", folder + "Isometric/" + entry.name + "_NE.png"}) {
         std::error_code error;
-        if (fs::exists(fs::path(g_root) / preview, error)) return preview;
+        if (fs::exists(fs::path(gRoot) / preview, error)) return preview;
     }
     return {};
 }
@@ -131,11 +131,11 @@ std::string findPreview(const CatalogEntry& entry) {
 }  // namespace
 
 void initCatalog(const std::string& root) {
-    g_root = root;
-    g_list.clear();
-    g_byKey.clear();
-    g_byName.clear();
-    g_skipped.clear();
+    gRoot = root;
+    gList.clear();
+    gByKey.clear();
+    gByName.clear();
+    gSkipped.clear();
 
     std::map<std::string, Candidate> found;
     std::error_code error;
@@ -147,30 +147,30 @@ void initCatalog(const std::string& root) {
 
     for (auto& [key, candidate] : found) {
         candidate.entry.preview = findPreview(candidate.entry);
-        g_list.push_back(std::move(candidate.entry));
+        gList.push_back(std::move(candidate.entry));
     }
-    std::sort(g_list.begin(), g_list.end(), [](const CatalogEntry& a, const CatalogEntry& b) {
+    std::sort(gList.begin(), gList.end(), [](const CatalogEntry& a, const CatalogEntry& b) {
         return std::forward_as_tuple(a.category, lower(a.name), a.key) < std::forward_as_tuple(b.category, lower(b.name), b.key);
     });
 
-    for (int i = 0; i < int(g_list.size()); ++i) {
-        const CatalogEntry& entry = g_list[i];
-        g_byKey[entry.key] = i;
+    for (int i = 0; i < int(gList.size()); ++i) {
+        const CatalogEntry& entry = gList[i];
+        gByKey[entry.key] = i;
         if (contains(kPreferredPacks, entry.pack))
-            g_byName[entry.name] = i;
+            gByName[entry.name] = i;
         else
-            g_byName.emplace(entry.name, i);
+            gByName.emplace(entry.name, i);
     }
 }
 
-const std::vector<CatalogEntry>& catalog() { return g_list; }
+const std::vector<CatalogEntry>& catalog() { return gList; }
 
-const std::string& catalogRoot() { return g_root; }
+const std::string& catalogRoot() { return gRoot; }
 
 int catalogIndex(const std::string& key) {
-    if (const auto it = g_byKey.find(key); it != g_byKey.end()) return it->second;
-    const auto it = g_byName.find(key.substr(key.rfind('/') + 1));  // without a slash: the whole key
-    return it == g_byName.end() ? -1 : it->second;
+    if (const auto it = gByKey.find(key); it != gByKey.end()) return it->second;
+    const auto it = gByName.find(key.substr(key.rfind('/') + 1));  // without a slash: the whole key
+    return it == gByName.end() ? -1 : it->second;
 }
 
 const std::vector<AssetPack>& assetPacks() { return kPacks; }
@@ -180,8 +180,8 @@ const AssetPack* assetPack(const std::string& folder) {
     return it == kPacks.end() ? nullptr : &*it;
 }
 
-void setAllowUnverifiedAssets(bool allow) { g_allowUnverified = allow; }
+void setAllowUnverifiedAssets(bool allow) { gAllowUnverified = allow; }
 
-bool allowUnverifiedAssets() { return g_allowUnverified; }
+bool allowUnverifiedAssets() { return gAllowUnverified; }
 
-std::vector<std::string> skippedPacks() { return g_skipped; }
+std::vector<std::string> skippedPacks() { return gSkipped; }

@@ -8,10 +8,10 @@ constexpr float kKmPerMile = 1.609344f;
 constexpr float kKmhPerMs = 3.6f;
 constexpr float kMphPerMs = 2.236936f;
 
-std::string gShown;
-
 // Lanes within these widths are standard ones; others are narrow or wide on purpose.
 constexpr float kNarrowLane = 2.75f, kWideLane = 4;  // m
+
+std::string gShownKey;
 
 Marking yellowTwin(Marking marking) {
     switch (marking) {
@@ -75,8 +75,8 @@ float speedShown(float kmh, const CountryProfile& country) { return country.mph 
 float speedFromShown(float shown, const CountryProfile& country) { return country.mph ? shown * kKmPerMile : shown; }
 const char* speedUnit(const CountryProfile& country) { return country.mph ? "mph" : "km/h"; }
 
-void setShownCountry(std::string_view key) { gShown = key; }
-const CountryProfile& shownCountry() { return countryProfile(gShown); }
+void setShownCountry(std::string_view key) { gShownKey = key; }
+const CountryProfile& shownCountry() { return countryProfile(gShownKey); }
 float shownPerMs() { return shownCountry().mph ? kMphPerMs : kKmhPerMs; }
 float msToShown(float ms) { return ms * shownPerMs(); }
 float kmhToShown(float kmh) { return speedShown(kmh, shownCountry()); }

@@ -17,13 +17,15 @@ struct Curve {
     float length = 0;
 
     CurveSample at(float s) const;  // goes on straight past the ends
-    float closest(const glm::vec3& p, float* dist = nullptr, float* lateral = nullptr) const;  // in plan
+    // The station nearest to a point in plan. `dist` gets the distance, `lateral` how far right of the line the point lies.
+    float closest(const glm::vec3& p, float* dist = nullptr, float* lateral = nullptr) const;
     void setRoll(const std::vector<float>& rolls);
 };
 
 // The smooth line through the points. `before` and `after` are points beyond the ends that shape the end tangents.
 Curve buildCurve(const std::vector<glm::vec3>& points, const glm::vec3* before, const glm::vec3* after);
 
+// The point between p1 (t = 0) and p2 (t = 1) on the smooth line through all four.
 glm::vec3 catmullRom(const glm::vec3& p0, const glm::vec3& p1, const glm::vec3& p2, const glm::vec3& p3, float t);
 
 // Right of travel along `dir`, level for a roll of 0.

@@ -261,12 +261,14 @@ struct Network {
 
     // Centrelines (network_curve.cpp).
     Curve roadCurve(const Road& road) const;
-    std::vector<glm::vec3> roadPoints(const Road& road) const;
+    std::vector<glm::vec3> roadPoints(const Road& road) const;  // what the curve passes: both ends and `ctrl` between them
+    // At a split: level unit vectors away from its trunk and to the right of that. False when the trunk gives no direction.
     bool splitFrame(const Node& node, glm::vec3& dir, glm::vec3& side) const;
+    // The last two steps of `roadCurve`, for a curve from elsewhere.
     void flattenApproaches(Curve& curve, const Road& road) const;
     void bankCurve(Curve& curve, const Road& road) const;
 
-    // Edits that keep every reference valid (network_edit.cpp, network_join.cpp).
+    // Edits that keep every reference valid (network_edit.cpp, network_join.cpp). An id that does not exist changes nothing.
     void removeDecal(uint32_t id);
     void removeSign(uint32_t id);
     void removeProp(uint32_t id);
@@ -274,23 +276,28 @@ struct Network {
     void removeTunnel(uint32_t id);
     void removeBarrier(uint32_t id);
     void removeArea(uint32_t id);
-    void removeRoad(uint32_t id, bool removeOrphans);
-    void removeNode(uint32_t id);
+    void removeRoad(uint32_t id, bool removeOrphans);  // with what stands on it; orphans are end nodes without another road
+    void removeNode(uint32_t id);                      // with its roads
+    // Returns the new node. `first` and `second` get the pieces in road order; the first keeps the road's id.
     uint32_t splitRoad(uint32_t road, float s, uint32_t* first = nullptr, uint32_t* second = nullptr);
-    void mergeNodes(uint32_t keep, uint32_t drop);
-    int insertCtrl(uint32_t road, float s);
+    void mergeNodes(uint32_t keep, uint32_t drop);  // also removes roads that this makes loops, or twins of a straight one
+    int insertCtrl(uint32_t road, float s);         // returns its index in `Road::ctrl`, or -1
     void translate(const glm::vec3& offset);
-    void reverseRoad(uint32_t road);
-    uint32_t dissolveNode(uint32_t node);
+    void reverseRoad(uint32_t road);       // swaps its ends `a` and `b`; on the ground nothing changes
+    uint32_t dissolveNode(uint32_t node);  // makes one road of the two that meet there; returns it, or 0 when it cannot
+    // Removes a branch of a split and joins what remains to the trunk. Returns that road, or 0 when nothing was done.
     uint32_t foldSplit(uint32_t node, uint32_t branch);
-    void validateSplits();
+    void validateSplits();  // makes plain nodes of splits that other edits left without their three roads
 
-    // Barriers, piers and tunnels along roads (network_structures.cpp).
+    // Barriers at both edges and piers below, wherever a road stands high above the ground (network_structures.cpp). They take
+    // the place of the road's edge barriers of that kind, or of all its piers. Both return how many were made.
     int fillBarriers(uint32_t road, BarrierKind kind);
     int fillPiers(uint32_t road, float spacing);
+
+    // Tunnels (network_tunnels.cpp).
     float tunnelDiameter(const Tunnel& tunnel) const;
-    std::vector<uint32_t> normalizeTunnels();
-    int openTunnelJunctions(uint32_t node);
+    std::vector<uint32_t> normalizeTunnels();  // continues them through junctions under ground; returns the changed roads
+    int openTunnelJunctions(uint32_t node);    // the same after an edit at a node; returns how many tunnels are new
 
     // Nodes and control points as one kind of point (network_path.cpp).
     struct PointRef {
@@ -300,18 +307,25 @@ struct Network {
         bool operator==(const PointRef&) const = default;
     };
     glm::vec3 pointPos(const PointRef& ref) const;
+    // The shortest way along the roads, empty when there is none; `roads` gets those it runs on.
     std::vector<PointRef> pointPath(const PointRef& start, const PointRef& target, std::vector<uint32_t>* roads = nullptr) const;
 
     // Lane-level edits, in topology/. `error` takes one sentence for the user; `note` says what was adjusted to fit.
+
+    // Lines a road's lanes up with those across a node (lane_joins.h). A mismatch is in metres, 0 when all is in line.
     bool blendJoin(uint32_t node, uint32_t road, float length, std::string* error = nullptr);
     float joinMismatch(uint32_t node, uint32_t road) const;
+    // Shapes the wedge between the branches of a split (gores.h).
     bool blendGore(uint32_t node, bool copyEdges, std::string* error = nullptr);
     float goreMismatch(uint32_t node, bool* oneSided = nullptr, bool* plannable = nullptr) const;
     // Lines up again what was lined up before, and returns the roads that changed. With the nodes whose roads were edited
     // (`GeoCache::dirtyNodes`) only what they can have moved.
     std::vector<uint32_t> keepJoins(const std::unordered_set<uint32_t>* edited = nullptr);
+    // Leads the lanes from `lane` to the road's edge away along the points. Returns the new road, or 0.
     uint32_t branchLanes(uint32_t road, int lane, float s, const std::vector<glm::vec3>& points, std::string* error = nullptr);
+    // Joins a free road end to another road, which gets its lanes. Returns the split between them, or 0.
     uint32_t mergeRoadInto(uint32_t road, bool endB, uint32_t target, float s, std::string* error = nullptr);
+    // Exits and entrances (ramps.h): the line of a ramp, and the ramp itself. The second returns its road, or 0.
     bool rampPreview(uint32_t road, int lane, float s, const RampSpec& spec, std::vector<glm::vec3>& points,
                      std::string* error = nullptr) const;
     uint32_t addRampRoad(uint32_t road, int lane, float s, const RampSpec& spec, std::string* error = nullptr,

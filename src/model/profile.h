@@ -75,43 +75,47 @@ struct Profile {
     std::vector<std::vector<MarkSpan>> spans;
     EndEase easeA, easeB;
 
-    // The section as it stands, and at a station.
+    // The section as it stands...
     float width() const;
     float laneLeft(int lane) const;
+    void carriageway(float& left, float& right) const;  // the lanes between the kerbs
+
+    // ...and at a station. A boundary lies at its lane's left edge, shifted by keys and by the eases at the ends.
     float keyOffset(int boundary, float s) const;
     float easeOffset(int boundary, float s) const;
-    float edgeOffset(int boundary, float s) const;
+    float edgeOffset(int boundary, float s) const;  // both
     float edge(int boundary, float s) const;
     float laneWidthAt(int lane, float s) const;
     float heightAt(float s, float t) const;
     Marking markAt(int boundary, float s) const;
     Profile at(float s) const;  // frozen: the same section for a whole road
-    void carriageway(float& left, float& right) const;
 
     // Lanes.
-    void fixup();
+    void fixup();  // gives every list one entry per boundary; call it after changing `lanes` by hand
     void insertLane(int index, const Lane& lane, Marking mark);
     void eraseLane(int lane);
-    void mirror();
-    float pinAt() const;
-    void keepPin(const Profile& old);
+    void mirror();                                // swaps left and right, as for a driver who comes the other way
+    float pinAt() const;                          // where the pinned boundary lies
+    void keepPin(const Profile& old);             // moves the section so that it lies there as before
     bool operator==(const Profile& other) const;  // the lane layout only
     bool sameSurface(const Profile& other, float tolerance) const;
 
     // How the boundaries move along the road (profile_shape.cpp).
     bool shaped() const;
     void clearShape();
+    // Shifts a run of boundaries by `before` up to the station, and by `after` from `length` metres on.
     void addRamp(int first, int last, float s, float length, float before, float after, TaperShape taper);
-    void bakeEase(bool endB);
+    void bakeEase(bool endB);  // turns an ease into keys, which can be cut and joined
+    // Moves one edge of a lane at a station, side -1 left or +1 right, and all boundaries beyond it.
     void moveEdge(int lane, int side, float s, float delta, TaperShape taper);
     void removeEdgePoint(int lane, int side, float s);
-    void reverseShape(float length);
-    void splitShape(float s, Profile& tail);
-    std::vector<float> shapeStations() const;
+    void reverseShape(float length);           // end for end; `mirror` turns the lanes
+    void splitShape(float s, Profile& tail);   // `tail`, a copy of this profile, gets what lies beyond the station
+    std::vector<float> shapeStations() const;  // where anything changes
 
     // Markings that change along the road (profile_marks.cpp).
     bool spanned() const;
-    std::vector<MarkSpan> markRuns(int boundary, float s0, float s1) const;
+    std::vector<MarkSpan> markRuns(int boundary, float s0, float s1) const;  // without gaps, painted or not
     void paintMark(int boundary, float s0, float s1, Marking marking);
     void clearSpans();
 };

@@ -55,9 +55,9 @@ struct ScenarioCondition {
     };
 
     Kind kind = Kind::AtTime;
-    int subject = -1;  // actor
-    int other = 0;     // second actor
-    float value = 2;
+    int subject = -1;      // actor
+    int other = 0;         // second actor
+    float value = 2;       // the threshold, in the unit of its kind
     bool greater = false;  // holds above the value instead of below it
     ScenarioPoint at;
     uint32_t node = 0;  // junction whose signals are watched
@@ -91,14 +91,14 @@ struct ScenarioEvent {
     bool any = false;  // fires when any condition holds, else when all hold
     float delay = 0;
     Action action = Action::ChangeSpeed;
-    float target = 0;
+    float target = 0;  // of the action, such as the new speed
     int lane = -1;
-    float duration = 2;
+    float duration = 2;  // of the action
     uint32_t road = 0;
     int other = 0;  // another actor
     float gap = 20;
-    bool timeGap = false;  // the gap is in seconds
-    float offset = 0;
+    bool timeGap = false;         // the gap is in seconds
+    float offset = 0;             // sideways
     ScenarioPoint syncAt;         // where this actor is to arrive...
     ScenarioPoint masterAt;       // ...when the other one is here
     std::vector<glm::vec3> path;  // map coordinates
@@ -123,7 +123,7 @@ struct ScenarioCriterion {
 
     Kind kind = Kind::NoCollision;
     int actor = 0;
-    float value = 1.5f;
+    float value = 1.5f;  // the limit, in the unit of its kind
     ScenarioPoint at;
 };
 inline constexpr int kCriterionKindCount = 8;
