@@ -48,6 +48,13 @@ struct Segment {
     int from, to;      // nodes of the file
 };
 
+// What all roads made from one way have in common.
+struct WayRoads {
+    const OsmWay& way;
+    Profile profile;
+    bool lights;
+};
+
 bool isRoundabout(const OsmWay& way) { return way.junction == "roundabout" || way.junction == "circular"; }
 
 bool isOneway(const OsmWay& way, const OsmClass& roadClass) {
@@ -103,8 +110,8 @@ private:
     void makeRoundabouts();
     void countUses();
     void addWay(const OsmWay& way);
-    void addPiece(const OsmWay& way, const Profile& profile, bool lights, const std::vector<int>& piece, bool& first, bool last);
-    void addRoad(const OsmWay& way, const Profile& profile, bool lights, const std::vector<int>& piece, bool first, bool last);
+    void addPiece(const WayRoads& roads, const std::vector<int>& piece, bool& first, bool last);
+    void addRoad(const WayRoads& roads, const std::vector<int>& piece, bool first, bool last);
     size_t loopMiddle(const OsmWay& way, const std::vector<int>& piece) const;
     void separateTwins();
     void setSignals();
@@ -235,8 +242,8 @@ uint32_t Import::nodeFor(int osmNode) {
 // Cuts a way where others meet it and where it leaves the area.
 void Import::addWay(const OsmWay& way) {
     const OsmClass& roadClass = *classOf(way.highway, true);
-    const Profile profile = makeProfile(way, roadClass, isOneway(way, roadClass));
-    const bool lights = roadClass.rank >= 5 && roadClass.rank <= 7;
+    const bool mainStreet = roadClass.rank >= 5 && roadClass.rank <= 7;  // lit, unlike motorways and side streets
+    const WayRoads roads{way, makeProfile(way, roadClass, isOneway(way, roadClass)), mainStreet};
     std::vector<int> nodes = way.nodes;
     if (way.oneway == "-1") std::reverse(nodes.begin(), nodes.end());
 
@@ -245,27 +252,27 @@ void Import::addWay(const OsmWay& way) {
     for (size_t k = 0; k < nodes.size(); ++k) {
         const Place& place = places_[nodes[k]];
         if (!inArea(place.pos)) {
-            addPiece(way, profile, lights, piece, first, false);
+            addPiece(roads, piece, first, false);
             piece.clear();
             continue;
         }
         piece.push_back(nodes[k]);
         const bool inside = k > 0 && k + 1 < nodes.size();
         if (!inside || (place.uses <= 1 && place.ring < 0)) continue;
-        addPiece(way, profile, lights, piece, first, false);
+        addPiece(roads, piece, first, false);
         piece = {nodes[k]};
     }
-    addPiece(way, profile, lights, piece, first, true);
+    addPiece(roads, piece, first, true);
 }
 
-void Import::addPiece(const OsmWay& way, const Profile& profile, bool lights, const std::vector<int>& piece, bool& first,
-                      bool last) {
+// `first` stays set until a road was made: only that one begins its way.
+void Import::addPiece(const WayRoads& roads, const std::vector<int>& piece, bool& first, bool last) {
     if (piece.size() < 2) return;
     if (nodeFor(piece.front()) != nodeFor(piece.back())) {
-        addRoad(way, profile, lights, piece, first, last);
-    } else if (const size_t middle = loopMiddle(way, piece)) {
-        addRoad(way, profile, lights, {piece.begin(), piece.begin() + middle + 1}, first, false);
-        addRoad(way, profile, lights, {piece.begin() + middle, piece.end()}, false, last);
+        addRoad(roads, piece, first, last);
+    } else if (const size_t middle = loopMiddle(roads.way, piece)) {
+        addRoad(roads, {piece.begin(), piece.begin() + middle + 1}, first, false);
+        addRoad(roads, {piece.begin() + middle, piece.end()}, false, last);
     } else {
         return;
     }
@@ -287,17 +294,16 @@ size_t Import::loopMiddle(const OsmWay& way, const std::vector<int>& piece) cons
     return piece.size() > 3 && !alone ? middle : 0;
 }
 
-void Import::addRoad(const OsmWay& way, const Profile& profile, bool lights, const std::vector<int>& piece, bool first,
-                     bool last) {
+void Import::addRoad(const WayRoads& roads, const std::vector<int>& piece, bool first, bool last) {
     std::vector<glm::vec3> points;
     for (const int node : piece) points.push_back(places_[node].pos);
     points = simplify(points, kThinTolerance);
 
-    map_.addRoad(nodeFor(piece.front()), nodeFor(piece.back()), profile);
+    map_.addRoad(nodeFor(piece.front()), nodeFor(piece.back()), roads.profile);
     Road& road = map_.roads.back();
     road.ctrl.assign(points.begin() + 1, points.end() - 1);
-    road.lightsRight = lights;
-    segments_.push_back({map_.roads.size() - 1, &way, first, last, piece.front(), piece.back()});
+    road.lightsRight = roads.lights;
+    segments_.push_back({map_.roads.size() - 1, &roads.way, first, last, piece.front(), piece.back()});
 }
 
 // The entry and the exit beside a splitter island both run from one node to the middle of a roundabout, and would lie on one
