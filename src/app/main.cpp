@@ -4,7 +4,6 @@
 #include "app/app_context.h"
 #include "app/shell.h"
 #include "cli/cli.h"
-#include "cli/import_osm.h"
 #include "cli/modes.h"
 
 namespace {
@@ -22,8 +21,8 @@ struct Mode {
 constexpr Mode kWindowless[] = {
     {"--preview", previewMode},     {"--illustrations", illustrationsMode},
     {"--make-icon", iconMode},      {"--sign-atlas", signAtlasMode},
-    {"--make-ico", icoMode},        {"--list-assets", listAssets},
-    {"--import-xodr", notYet},      {"--import-osm", importOsmCommand},
+    {"--make-ico", icoMode},        {"--list-assets", listAssetsMode},
+    {"--import-xodr", notYet},      {"--import-osm", importOsmMode},
     {"--import-heightmap", notYet}, {"--self-test", notYet},
 };
 

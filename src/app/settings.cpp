@@ -23,7 +23,7 @@ template <class S, class Field>
 void eachField(S& settings, Field field) {
     field("darkMode", settings.darkMode);
     field("blueprintDark", settings.blueprintDark);
-    field("uiScale", settings.uiScale, Range{0.75f, 2});
+    field("uiScale", settings.uiScale, Range{kSmallestUiScale, kLargestUiScale});
     field("colourSafe", settings.colourSafe);
     field("keyboardNav", settings.keyboardNav);
     field("shadows", settings.shadows);

@@ -10,12 +10,14 @@ struct RecentItem {
     double time = 0;  // s since 1970
 };
 
+inline constexpr float kSmallestUiScale = 0.75f, kLargestUiScale = 2;
+
 struct Settings {
     // Appearance
     bool darkMode = true;
     bool blueprintDark = false;  // light lines on black paper
-    float uiScale = 1;           // 0.75 to 2
-    bool colourSafe = false;     // colours that colour-blind people tell apart
+    float uiScale = 1;
+    bool colourSafe = false;  // colours that colour-blind people tell apart
     bool keyboardNav = false;
 
     // The 3-D view

@@ -1,3 +1,5 @@
+// The part of `diag` that knows the machine: its processor, memory, graphics card and monitors.
+
 #include <epoxy/gl.h>
 // After epoxy, or GLFW would bring the system's OpenGL header.
 #include <GLFW/glfw3.h>

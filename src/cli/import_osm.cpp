@@ -1,11 +1,10 @@
-#include "cli/import_osm.h"
-
 #include <cstdio>
 
+#include "cli/modes.h"
 #include "document/map_file.h"
 #include "import/osm_import.h"
 
-int importOsmCommand(int argc, char** argv, const std::string&) {
+int importOsmMode(int argc, char** argv, const std::string&) {
     if (argc < 4) {
         std::fprintf(stderr, "usage: korvantis --import-osm <in.osm> <out.json>\n");
         return 2;

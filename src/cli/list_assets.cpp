@@ -3,7 +3,7 @@
 #include "cli/modes.h"
 #include "model/catalog.h"
 
-int listAssets(int, char**, const std::string& root) {
+int listAssetsMode(int, char**, const std::string& root) {
     initCatalog(root + "/assets");
     for (const CatalogEntry& model : catalog())
         std::printf("%s\t%s\t%s\n", model.key.c_str(), model.category.c_str(), model.file.c_str());

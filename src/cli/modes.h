@@ -4,7 +4,8 @@
 
 #include <string>
 
-int listAssets(int argc, char** argv, const std::string& root);
+int listAssetsMode(int argc, char** argv, const std::string& root);
+int importOsmMode(int argc, char** argv, const std::string& root);
 int previewMode(int argc, char** argv, const std::string& root);
 int illustrationsMode(int argc, char** argv, const std::string& root);
 int iconMode(int argc, char** argv, const std::string& root);
