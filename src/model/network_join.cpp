@@ -103,6 +103,17 @@ void reframeRoad(Network& map, const Reframe& frame) {
     });
 }
 
+// What names the old road as a whole, without a place on it.
+void renameRoad(Network& map, const Reframe& frame) {
+    const auto follow = [&](uint32_t& road) {
+        if (road == frame.from) road = frame.to;
+    };
+    for (Node& node : map.nodes) follow(node.trunk);
+    eachCondition(map, [&](ScenarioCondition& condition) { follow(condition.road); });
+    for (Scenario& scenario : map.scenarios)
+        for (ScenarioEvent& event : scenario.events) follow(event.road);
+}
+
 // The same surface, described from the other end.
 void turnRound(Road& road, float length) {
     std::swap(road.a, road.b);
@@ -171,6 +182,19 @@ Profile joinedProfile(Profile first, float length, Profile second, float secondL
     return joined;
 }
 
+// `first` up to the joint and `second` from there on.
+Road joinedRoad(const Road& first, float length, const Road& second, float secondLength, const glm::vec3& joint) {
+    Road joined = first;
+    joined.b = second.b;
+    joined.offB = second.offB;
+    joined.crosswalkB = second.crosswalkB;
+    joined.stopLineB = second.stopLineB;
+    joined.ctrl.push_back(joint);
+    joined.ctrl.insert(joined.ctrl.end(), second.ctrl.begin(), second.ctrl.end());
+    joined.profile = joinedProfile(first.profile, length, second.profile, secondLength);
+    return joined;
+}
+
 }  // namespace
 
 void Network::reverseRoad(uint32_t id) {
@@ -199,29 +223,18 @@ uint32_t Network::dissolveNode(uint32_t id) {
     if (turnSecond) turnRound(second, secondLength);
     if (first.a == second.b) return 0;
 
-    Road joined = first;
+    Road joined = joinedRoad(first, length, second, secondLength, joint->pos);
     joined.id = nextId++;
-    joined.b = second.b;
-    joined.offB = second.offB;
-    joined.crosswalkB = second.crosswalkB;
-    joined.stopLineB = second.stopLineB;
-    joined.ctrl.push_back(joint->pos);
-    joined.ctrl.insert(joined.ctrl.end(), second.ctrl.begin(), second.ctrl.end());
-    joined.profile = joinedProfile(first.profile, length, second.profile, secondLength);
 
     const int lanes = laneCount(first.profile);
     const Reframe frames[] = {{first.id, joined.id, 0, length, turnFirst, lanes, lanes},
                               {second.id, joined.id, length, secondLength, turnSecond, laneCount(second.profile), lanes}};
     reframeNode(node(first.a), frames[0]);
     reframeNode(node(second.b), frames[1]);
-    const auto follow = [&](uint32_t& road) {
-        if (road == first.id || road == second.id) road = joined.id;
-    };
-    for (Node& node : nodes) follow(node.trunk);
-    for (const Reframe& frame : frames) reframeRoad(*this, frame);
-    eachCondition(*this, [&](ScenarioCondition& condition) { follow(condition.road); });
-    for (Scenario& scenario : scenarios)
-        for (ScenarioEvent& event : scenario.events) follow(event.road);
+    for (const Reframe& frame : frames) {
+        reframeRoad(*this, frame);
+        renameRoad(*this, frame);
+    }
 
     std::erase_if(roads, [&](const Road& road) { return road.id == first.id || road.id == second.id; });
     std::erase_if(nodes, [id](const Node& node) { return node.id == id; });
