@@ -12,6 +12,7 @@ namespace {
 constexpr float kStationGap = 0.05f;        // m, stations nearer than this are one
 constexpr float kSplitLeadIn = 6;           // m, at most this far a branch follows the trunk's axis
 constexpr float kApproachGrade = 0.025f;    // steepest grade of a road inside a junction
+constexpr float kCornerReach = 4;           // m that a junction reaches out beyond the sides of its widest road
 constexpr float kBankBlend = 30;            // m, over which the banking changes at a road's end
 constexpr float kBankWindow = 15;           // m, curvature is averaged this far to both sides
 constexpr int kMaxBankStations = 200'000;   // damaged coordinates must not fill the memory
@@ -131,7 +132,7 @@ Approach approachTo(const Meeting& at, const Curve& curve, bool endB) {
     if (count < 3 && at.node->control != JunctionControl::Roundabout) return approach;
 
     const float length = curve.length;
-    approach.distance = std::min(0.5f * length, widest + 4);
+    approach.distance = std::min(0.5f * length, widest + kCornerReach);
     approach.blend = std::min(std::max(0.45f * length - approach.distance, 2.0f), std::max(6.0f, 1.5f * approach.distance));
     approach.height = at.node->pos.y;
     const float own = curve.at(endB ? length - approach.distance : approach.distance).pos.y;

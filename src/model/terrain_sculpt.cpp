@@ -95,7 +95,7 @@ std::vector<Piece> piecesOf(const Terrain& terrain, const Curve& curve, float re
     std::vector<Piece> pieces;
     for (size_t i = 1; i < curve.samples.size(); ++i) {
         const CurveSample &from = curve.samples[i - 1], &to = curve.samples[i];
-        const glm::vec2 a(from.pos.x, from.pos.z), b(to.pos.x, to.pos.z);
+        const glm::vec2 a = inPlan(from.pos), b = inPlan(to.pos);
         const SampleBox box = samplesIn(terrain, glm::min(a, b) - reach, glm::max(a, b) + reach);
         if (!box.empty()) pieces.push_back({a, b, from.s, to.s, box});
     }

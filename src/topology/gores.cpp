@@ -3,10 +3,10 @@
 #include <algorithm>
 #include <cmath>
 #include <glm/geometric.hpp>
-#include <glm/vec2.hpp>
 #include <iterator>
 #include <utility>
 
+#include "model/plane.h"
 #include "topology/notes.h"
 
 namespace {
@@ -58,8 +58,7 @@ void copyInside(const GoreSide& from, const Profile& source, GoreSide& to, Profi
 
 glm::vec2 boundaryPoint(const GoreSide& branch, const Profile& profile, float station) {
     const CurveSample at = branch.end.curve.at(station);
-    const glm::vec3 p = at.pos + at.side * profile.edge(branch.inner, station);
-    return {p.x, p.z};
+    return inPlan(at.pos + at.side * profile.edge(branch.inner, station));
 }
 
 // The edge of the other branch's driven lanes, away from the node.

@@ -5,6 +5,8 @@
 #include <glm/common.hpp>
 #include <glm/geometric.hpp>
 
+#include "model/plane.h"
+
 namespace {
 
 constexpr float kBoxMargin = 2;          // m around a road's bounds
@@ -116,7 +118,7 @@ bool LaneRouter::locate(const glm::vec3& pos, const glm::vec3& heading, LaneFix&
     fix = {};
     float best = INFINITY;
     std::vector<float> edges;
-    const glm::vec2 plan{pos.x, pos.z};
+    const glm::vec2 plan = inPlan(pos);
     for (const RoadBox& box : boxes_) {
         if (glm::any(glm::lessThan(plan, box.min - kBoxMargin)) || glm::any(glm::greaterThan(plan, box.max + kBoxMargin)))
             continue;
@@ -172,8 +174,7 @@ void LaneRouter::splitExits(const LaneWay& way, const Node& node, std::vector<Ex
         const float s = endB ? drivableSpan(entry).s1 : drivableSpan(entry).s0;
         if (profile.laneWidthAt(lane, s) < kNarrowestLane) return false;
         const CurveSample sample = entry.curve.at(s);
-        const glm::vec3 p = sample.pos + laneCentre(profile, lane, s) * sample.side;
-        point = {p.x, p.z};
+        point = inPlan(sample.pos + laneCentre(profile, lane, s) * sample.side);
         return true;
     };
     glm::vec2 end, start;

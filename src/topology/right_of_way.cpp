@@ -4,26 +4,20 @@
 #include <cmath>
 #include <glm/common.hpp>
 #include <glm/geometric.hpp>
-#include <glm/vec2.hpp>
 #include <optional>
+
+#include "model/plane.h"
 
 namespace {
 
-struct Box {
-    glm::vec2 min{1e9f}, max{-1e9f};  // (x, z)
+bool touch(const Extent& a, const Extent& b) {
+    return a.min.x <= b.max.x && b.min.x <= a.max.x && a.min.y <= b.max.y && b.min.y <= a.max.y;
+}
 
-    bool touches(const Box& o) const { return min.x <= o.max.x && o.min.x <= max.x && min.y <= o.max.y && o.min.y <= max.y; }
-};
-
-glm::vec2 plan(const glm::vec3& p) { return {p.x, p.z}; }
-
-Box boxOf(const glm::vec3* first, size_t count) {
-    Box box;
-    for (size_t i = 0; i < count; ++i) {
-        box.min = glm::min(box.min, plan(first[i]));
-        box.max = glm::max(box.max, plan(first[i]));
-    }
-    return box;
+Extent extentOf(const glm::vec3* first, size_t count) {
+    Extent extent;
+    for (size_t i = 0; i < count; ++i) extent = {glm::min(extent.min, inPlan(first[i])), glm::max(extent.max, inPlan(first[i]))};
+    return extent;
 }
 
 // How far along a the segments a0-a1 and b0-b1 cross in plan.
@@ -38,14 +32,14 @@ std::optional<float> crossing(glm::vec2 a0, glm::vec2 a1, glm::vec2 b0, glm::vec
 }
 
 // The first and last segments are left out: there the paths only touch the lanes they share an edge with.
-std::optional<glm::vec3> firstCrossing(const std::vector<glm::vec3>& a, const std::vector<glm::vec3>& b, const Box& boxB) {
+std::optional<glm::vec3> firstCrossing(const std::vector<glm::vec3>& a, const std::vector<glm::vec3>& b, const Extent& extentB) {
     if (a.size() <= 3 || b.size() <= 3) return {};
     for (size_t i = 1; i + 2 < a.size(); ++i) {
-        const Box segment = boxOf(&a[i], 2);
-        if (!segment.touches(boxB)) continue;
+        const Extent segment = extentOf(&a[i], 2);
+        if (!touch(segment, extentB)) continue;
         for (size_t j = 1; j + 2 < b.size(); ++j) {
-            if (!segment.touches(boxOf(&b[j], 2))) continue;
-            if (const auto t = crossing(plan(a[i]), plan(a[i + 1]), plan(b[j]), plan(b[j + 1])))
+            if (!touch(segment, extentOf(&b[j], 2))) continue;
+            if (const auto t = crossing(inPlan(a[i]), inPlan(a[i + 1]), inPlan(b[j]), inPlan(b[j + 1])))
                 return glm::mix(a[i], a[i + 1], *t);
         }
     }
@@ -99,8 +93,8 @@ Node::Rule approachRule(const Network& map, const GeoCache& geo, uint32_t node, 
 
 std::vector<ConflictPoint> conflictPoints(const std::vector<LaneMove>& moves) {
     using Kind = ConflictPoint::Kind;
-    std::vector<Box> boxes;
-    for (const LaneMove& move : moves) boxes.push_back(boxOf(move.path.data(), move.path.size()));
+    std::vector<Extent> extents;
+    for (const LaneMove& move : moves) extents.push_back(extentOf(move.path.data(), move.path.size()));
 
     std::vector<ConflictPoint> points;
     for (int i = 0; i < static_cast<int>(moves.size()); ++i)
@@ -111,8 +105,8 @@ std::vector<ConflictPoint> conflictPoints(const std::vector<LaneMove>& moves) {
                 points.push_back({a.path.front(), i, j, Kind::Diverging});
             else if (a.toRoad == b.toRoad && a.toLane == b.toLane)
                 points.push_back({a.path.back(), i, j, Kind::Merging});
-            else if (a.fromRoad != b.fromRoad && boxes[i].touches(boxes[j])) {
-                if (const auto p = firstCrossing(a.path, b.path, boxes[j])) points.push_back({*p, i, j, Kind::Crossing});
+            else if (a.fromRoad != b.fromRoad && touch(extents[i], extents[j])) {
+                if (const auto p = firstCrossing(a.path, b.path, extents[j])) points.push_back({*p, i, j, Kind::Crossing});
             }
         }
     return points;
