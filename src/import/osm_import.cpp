@@ -8,6 +8,7 @@
 #include <utility>
 #include <vector>
 
+#include "geometry/geo_cache.h"
 #include "geometry/projection.h"
 #include "import/osm_file.h"
 #include "import/osm_profiles.h"
@@ -54,6 +55,9 @@ struct WayRoads {
     Profile profile;
     bool lights;
 };
+
+// The reader keeps only ways of a known class.
+const OsmClass& knownClass(const OsmWay& way) { return *classOf(way.highway, true); }
 
 bool isRoundabout(const OsmWay& way) { return way.junction == "roundabout" || way.junction == "circular"; }
 
@@ -197,7 +201,7 @@ void Import::findRings() {
             rings_[ring].width = std::max(rings_[ring].width, rings_[other].width);
             for (const int moved : std::exchange(rings_[other].nodes, {})) enter(moved);
         }
-        const Profile profile = makeProfile(way, *classOf(way.highway, true), true);
+        const Profile profile = makeProfile(way, knownClass(way), true);
         rings_[ring].width = std::max(rings_[ring].width, profile.width());
     }
 }
@@ -217,7 +221,7 @@ void Import::makeRoundabouts() {
         Node& node = map_.nodes.back();
         node.control = JunctionControl::Roundabout;
         node.roundaboutRadius = ring.outer;
-        node.islandRadius = std::max(radius - ring.width / 2 - 1.5f, 2.0f);
+        node.islandRadius = std::max(radius - ring.width / 2 - kRingApron, 2.0f);
         ++stats_.roundabouts;
     }
 }
@@ -241,7 +245,7 @@ uint32_t Import::nodeFor(int osmNode) {
 
 // Cuts a way where others meet it and where it leaves the area.
 void Import::addWay(const OsmWay& way) {
-    const OsmClass& roadClass = *classOf(way.highway, true);
+    const OsmClass& roadClass = knownClass(way);
     const bool mainStreet = roadClass.rank >= 5 && roadClass.rank <= 7;  // lit, unlike motorways and side streets
     const WayRoads roads{way, makeProfile(way, roadClass, isOneway(way, roadClass)), mainStreet};
     std::vector<int> nodes = way.nodes;

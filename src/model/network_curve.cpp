@@ -15,6 +15,7 @@ constexpr float kApproachGrade = 0.025f;    // steepest grade of a road inside a
 constexpr float kCornerReach = 4;           // m that a junction reaches out beyond the sides of its widest road
 constexpr float kBankBlend = 30;            // m, over which the banking changes at a road's end
 constexpr float kBankWindow = 15;           // m, curvature is averaged this far to both sides
+constexpr float kBankStep = 2;              // m between the samples of a banked road
 constexpr int kMaxBankStations = 200'000;   // damaged coordinates must not fill the memory
 constexpr float kMaxFixedBank = 15;         // percent
 constexpr float kTwiceGravity = 2 * 9.81f;  // m/s2; half of the sideways pull is left to the tyres
@@ -235,7 +236,7 @@ void bank(const Network& map, Curve& curve, const Road& road, const Meeting& a, 
     if (road.bankMode == Road::Bank::Level || curve.samples.size() < 2 || length < 1) return;
 
     std::vector<float> stations = sampleStations(curve);
-    for (int i = 0; i < kMaxBankStations && 2 * i < length; ++i) stations.push_back(2.0f * i);
+    for (int i = 0; i < kMaxBankStations && i * kBankStep < length; ++i) stations.push_back(i * kBankStep);
     std::vector<CurveSample> samples = samplesAt(curve, tidyStations(std::move(stations)));
     std::vector<float> slopes =
         road.bankMode == Road::Bank::Fixed ? std::vector<float>(samples.size(), fixedSlope(road)) : bendSlopes(road, samples);

@@ -133,7 +133,7 @@ std::vector<glm::vec3> pathAroundRing(const Node& node, const glm::vec3& p0, con
     else
         while (sweep <= kLeastSweep) sweep += 2 * kPi;
 
-    const float radius = std::max(4.0f, (node.roundaboutRadius + node.islandRadius + 1.5f) / 2);
+    const float radius = std::max(4.0f, (node.roundaboutRadius + node.islandRadius + kRingApron) / 2);
     const float height = (p0.y + p1.y) / 2;
     std::vector<glm::vec3> path{p0};
     path.reserve(kSteps + 3);
