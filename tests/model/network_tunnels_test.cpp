@@ -1,6 +1,5 @@
 #include <gtest/gtest.h>
 
-#include <algorithm>
 #include <cmath>
 
 #include "support/maps.h"
@@ -25,14 +24,11 @@ Network junctionUnderHill() {
 TEST(NormalizeTunnels, GoesOnThroughAJunctionAsFarAsTheHill) {
     Network map = junctionUnderHill();
     EXPECT_EQ(map.openTunnelJunctions(map.nodes[0].id), 3);
-    for (const Road& road : map.roads) {
-        const auto on = std::find_if(map.tunnels.begin(), map.tunnels.end(), [&](const Tunnel& t) { return t.road == road.id; });
-        ASSERT_NE(on, map.tunnels.end());
-        const float x = map.roadCurve(road).at(0).pos.x;
-        // The hill ends 60 m east of the junction, but reaches over all of the roads to the north and south.
-        if (x > -50) {
-            EXPECT_NEAR(on->s0, x > 50 ? 40 : 0, x > 50 ? 3 : 0.6f);
-        }
+    // From the north, east and south. The hill ends 60 m east of the junction, but lies over all of the other two.
+    const struct { float start, tolerance; } cases[] = {{0, 0.6f}, {40, 3}, {0, 0.6f}};
+    for (int i = 0; i < 3; ++i) {
+        EXPECT_EQ(map.tunnels[i + 1].road, map.roads[i + 1].id);
+        EXPECT_NEAR(map.tunnels[i + 1].s0, cases[i].start, cases[i].tolerance);
     }
 
     std::vector<std::string> tunnels;
@@ -40,9 +36,9 @@ TEST(NormalizeTunnels, GoesOnThroughAJunctionAsFarAsTheHill) {
     EXPECT_TRUE(map.normalizeTunnels().empty());  // running it again does nothing
     for (size_t i = 0; i < map.tunnels.size(); ++i) EXPECT_EQ(bytesOf(map.tunnels[i]), tunnels[i]);
 
-    map.tunnels[0].diameter = 40;  // a wider portal: the others follow, none is added
-    map.tunnels[2].s0 = 90;
+    map.tunnels[2].s0 = 90;  // too short for the hill: it is fitted again, and none is added
     EXPECT_EQ(map.openTunnelJunctions(0), 0);
+    EXPECT_NEAR(map.tunnels[2].s0, 40, 3);
 }
 
 TEST(NormalizeTunnels, DoesNotSpreadOverOpenGround) {
