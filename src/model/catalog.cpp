@@ -20,6 +20,7 @@ AssetPack quarroKit(const std::string& folder, const std::string& label, const s
 }
 
 const std::vector<AssetPack> kPacks = {
+    // folder, label, author, licence, homepage, licence file, credit, verified, scale
     quarroKit("quarro_city-kit-roads", "City: road props", "City Kit Roads", 10),
     quarroKit("quarro_city-kit-commercial_2.1", "City: commercial buildings", "City Kit Commercial", 10),
     quarroKit("quarro_modular-buildings", "City: modular buildings", "Modular Buildings", 8),

@@ -42,6 +42,7 @@ void paintCentreYellow(Profile& profile) {
 
 const std::vector<CountryProfile>& countryProfiles() {
     static const std::vector<CountryProfile> table = {
+        // key, name, drives left, mph, lane width, yellow centre line
         {"", "Germany / Austria", false, false, 3.25f, false},
         {"US", "United States (MUTCD)", false, true, 3.65f, true},
         {"GB", "United Kingdom", true, true, 3.65f, false},

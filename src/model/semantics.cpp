@@ -44,6 +44,7 @@ constexpr char kRoadPaintUnit[] = "RL mcd/m2/lx";
 constexpr char kSheetingUnit[] = "RA cd/lx/m2";
 
 constexpr SensorMatInfo kMaterials[kSensorMatCount] = {
+    // name, albedo, roughness, metallic, nir905, retroreflectivity, its unit, radar sigma0, its class, friction, candela
     {"asphalt", {0.09f, 0.09f, 0.09f}, 0.9f, 0, 0.1f, 0, "", -22, "low", 0.8f, 0},
     {"concrete", {0.36f, 0.35f, 0.33f}, 0.85f, 0, 0.3f, 0, "", -16, "low", 0.75f, 0},
     {"grass", {0.1f, 0.2f, 0.06f}, 0.95f, 0, 0.45f, 0, "", -14, "low", 0.35f, 0},

@@ -8,6 +8,7 @@ constexpr char kSpeedLimit[] = "speed_limit";
 constexpr char kEndSpeedLimit[] = "end_speed_limit";
 
 const std::vector<SignDef> kSigns = {
+    // id, label, category, OpenDRIVE type and subtype, shows a number, shape
     {"stop", "Stop", "Priority", "206", "-1", false, SignFace::Octagon},
     {"give_way", "Give way", "Priority", "205", "-1", false, SignFace::GiveWay},
     {"priority_road", "Priority road", "Priority", "306", "-1", false, SignFace::Diamond},

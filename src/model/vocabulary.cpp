@@ -9,6 +9,7 @@
 namespace {
 
 constexpr LaneInfo kLaneInfo[] = {
+    // name, width, height, surface, tint, swatch, traffic
     {"Driving", 3.5f, 0, 0, {1, 1, 1}, {0.32f, 0.33f, 0.36f}, true},
     {"Parking", 2.5f, 0, 0, {1.08f, 1.08f, 1.1f}, {0.4f, 0.41f, 0.45f}, false},
     {"Bus", 3.5f, 0, 0, {1.55f, 0.62f, 0.55f}, {0.62f, 0.25f, 0.22f}, true},
@@ -25,6 +26,7 @@ constexpr LaneInfo kLaneInfo[] = {
 static_assert(std::size(kLaneInfo) == kLaneTypeCount);
 
 constexpr DecalInfo kDecals[] = {
+    // name, place in the atlas, mirrored, rotated
     {"Arrow straight", {356, 582, 104, 236}, false, false},
     {"Arrow right", {482, 578, 200, 246}, false, false},
     {"Arrow left", {482, 578, 200, 246}, true, false},
