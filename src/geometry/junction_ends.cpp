@@ -21,8 +21,8 @@ constexpr float kPi = glm::pi<float>();
 
 glm::vec2 directionOf(const JunctionEnd& end, const Node& node) {
     const float ahead = std::min(0.3f * end.curve->length, kLookAhead);
-    glm::vec2 towards = plan(frameAt(end, ahead).pos - node.pos);
-    if (!(glm::length(towards) > 0.5f)) towards = plan(frameAt(end, 0).dir);
+    glm::vec2 towards = inPlan(frameAt(end, ahead).pos - node.pos);
+    if (!(glm::length(towards) > 0.5f)) towards = inPlan(frameAt(end, 0).dir);
     const float length = glm::length(towards);
     return length > 0.0001f && std::isfinite(length) ? towards / length : glm::vec2(1, 0);
 }
@@ -190,8 +190,8 @@ void followBends(float radius, const JunctionEnd& i, const JunctionEnd& j, Corne
     const float farthest = std::min({std::max(corner.alongI, corner.alongJ), std::max(i.limit, j.limit), kFarthest});
     for (int k = 1; k * kStep < farthest; ++k) {
         const CurveSample atI = frameAt(i, k * kStep), atJ = frameAt(j, k * kStep);
-        const glm::vec2 sideI = plan(atI.side), sideJ = plan(atJ.side);
-        const glm::vec2 apart = plan(atJ.pos) + j.left * sideJ - plan(atI.pos) - i.right * sideI;
+        const glm::vec2 sideI = inPlan(atI.side), sideJ = inPlan(atJ.side);
+        const glm::vec2 apart = inPlan(atJ.pos) + j.left * sideJ - inPlan(atI.pos) - i.right * sideI;
         if (glm::dot(apart, sideI) < 0 || glm::dot(apart, sideJ) < 0) continue;
         const float gap = std::acos(std::clamp(glm::dot(sideI, sideJ), -1.f, 1.f));
         const float free = k * kStep + kOuterGap + filletLength(radius, gap);
@@ -241,7 +241,7 @@ void trimToRing(const Node& node, float radius, JunctionEnd& end) {
     constexpr int kMostSteps = 8000;  // a damaged map must not hang the program
     constexpr float kClear = 1;       // m between the ring and the approach
     constexpr float kBehind = 1.5f;   // m, the flares' room
-    const auto outside = [&](const glm::vec3& p) { return glm::distance(plan(p), plan(node.pos)) >= radius + kClear; };
+    const auto outside = [&](const glm::vec3& p) { return glm::distance(inPlan(p), inPlan(node.pos)) >= radius + kClear; };
     for (int k = 2; k < kMostSteps && k * kStep < end.limit; ++k) {
         const CurveSample frame = frameAt(end, k * kStep);
         if (!outside(frame.pos + frame.side * end.left) || !outside(frame.pos + frame.side * end.right) || !outside(frame.pos))
@@ -269,7 +269,7 @@ float takenByRoundabout(const GeoCache& cache, const Network& map, const Node& n
 // Approaches may bend or cross inside the ring: they are met in the order in which they leave it.
 void orderAtRing(const Node& node, std::vector<JunctionEnd>& ends) {
     for (JunctionEnd& end : ends) {
-        const glm::vec2 out = plan(frameAt(end, end.ringTrim).pos - node.pos);
+        const glm::vec2 out = inPlan(frameAt(end, end.ringTrim).pos - node.pos);
         if (glm::length(out) > 0.5f) end.dir = glm::normalize(out);
     }
     sortByAngle(ends);

@@ -8,9 +8,7 @@
 #include "geometry/geo_cache.h"
 #include "geometry/road_items.h"
 #include "model/network.h"
-
-// Seen from above.
-inline glm::vec2 plan(const glm::vec3& v) { return {v.x, v.z}; }
+#include "model/plane.h"
 
 // The raised strip beside a carriageway: sidewalk, verge or nothing.
 struct Verge {

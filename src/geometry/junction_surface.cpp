@@ -17,14 +17,14 @@ constexpr int kBendSegments = 12;
 
 // From a point of one road end to a point of the next, bent where their edges would meet in front of both.
 std::vector<glm::vec3> bend(const glm::vec3& a, const glm::vec3& dirA, const glm::vec3& b, const glm::vec3& dirB) {
-    const glm::vec2 di = glm::normalize(plan(dirA)), dj = glm::normalize(plan(dirB)), apart = plan(a) - plan(b);
+    const glm::vec2 di = glm::normalize(inPlan(dirA)), dj = glm::normalize(inPlan(dirB)), apart = inPlan(a) - inPlan(b);
     std::vector<glm::vec3> line;
     const float cross = di.y * dj.x - di.x * dj.y;
     if (std::abs(cross) >= 0.001f) {
         const float alongA = (dj.x * apart.y - dj.y * apart.x) / cross, alongB = (di.x * apart.y - di.y * apart.x) / cross;
         const float farthest = 4 * glm::length(apart);
         if (alongA > 0.01f && alongB > 0.01f && alongA < farthest && alongB < farthest) {
-            const glm::vec2 corner = plan(a) - alongA * di;
+            const glm::vec2 corner = inPlan(a) - alongA * di;
             quadBezier(a, {corner.x, (a.y + b.y) / 2, corner.y}, b, kBendSegments, line);
             return line;
         }
@@ -65,16 +65,16 @@ std::vector<CurveSample> edgeBack(const CornerSide& side, const CornerSide& othe
     float start = std::max(side.need, kNearest);
     // A short road ends beside or inside this one, which then has to go on to there.
     const bool passesStub = other.cutShort() && other.end.trim < end.trim;
-    if (passesStub) start = std::max(0.f, glm::dot(plan(other.point() - frameAt(end, 0).pos), end.dir));
+    if (passesStub) start = std::max(0.f, glm::dot(inPlan(other.point() - frameAt(end, 0).pos), end.dir));
 
     const int steps = static_cast<int>(std::fmax(0.f, std::fmin(kMostSteps, std::ceil((end.trim - start) / kStep))));
     std::vector<CurveSample> edge;
     // Round the outside of a sharp turn, a line straight across would leave out the node.
-    const bool outside = side.need == 0 && glm::dot(plan(end.frame.dir), plan(other.end.frame.dir)) > kOpposite;
+    const bool outside = side.need == 0 && glm::dot(inPlan(end.frame.dir), inPlan(other.end.frame.dir)) > kOpposite;
     bool bent = passesStub || outside;
     for (int k = 0; k <= steps; ++k) {
         CurveSample frame = k == 0 ? end.frame : frameAt(end, end.trim - (end.trim - start) * k / steps);
-        bent = bent || glm::dot(plan(frame.dir), plan(end.frame.dir)) < kStraight;
+        bent = bent || glm::dot(inPlan(frame.dir), inPlan(end.frame.dir)) < kStraight;
         frame.pos += frame.side * side.lateral;
         edge.push_back(frame);
     }
@@ -106,8 +106,8 @@ std::vector<glm::vec3> taperLine(const CornerSide& from, const CornerSide& to) {
     const auto follow = [&](const CornerSide& side, float distance, float lateral) {
         const CurveSample frame = frameAt(side.end, distance);
         const glm::vec3 point = frame.pos + frame.side * lateral;
-        const glm::vec2 onwards = &side == &from ? -plan(frame.dir) : plan(frame.dir);
-        if (glm::dot(plan(point - line.back()), onwards) <= 0) return false;
+        const glm::vec2 onwards = &side == &from ? -inPlan(frame.dir) : inPlan(frame.dir);
+        if (glm::dot(inPlan(point - line.back()), onwards) <= 0) return false;
         line.push_back(point);
         return true;
     };

@@ -37,7 +37,7 @@ glm::vec2 tangent(float angle) { return {-std::sin(angle), std::cos(angle)}; }
 void flareCurve(const glm::vec3& a, const glm::vec2& dirA, const glm::vec3& b, const glm::vec2& dirB,
                 std::vector<glm::vec3>& out) {
     glm::vec3 control = (a + b) / 2.f;
-    const glm::vec2 apart = plan(b) - plan(a);
+    const glm::vec2 apart = inPlan(b) - inPlan(a);
     const float cross = dirA.x * dirB.y - dirA.y * dirB.x;
     if (std::abs(cross) >= 0.001f) {
         const float alongA = (apart.x * dirB.y - apart.y * dirB.x) / cross,
@@ -93,7 +93,7 @@ std::vector<glm::vec3> ringCorner(const Node& node, const JunctionEnd& i, const 
                                   const glm::vec3& b, float angleB, float radius, int count) {
     std::vector<glm::vec3> line;
     if (!i.tooShort) {
-        flareCurve(a, -glm::normalize(plan(i.frame.dir)), onRing(node, angleA, radius), tangent(angleA), line);
+        flareCurve(a, -glm::normalize(inPlan(i.frame.dir)), onRing(node, angleA, radius), tangent(angleA), line);
         line.pop_back();
     }
     const float arc = arcBetween(angleA, angleB);
@@ -101,7 +101,7 @@ std::vector<glm::vec3> ringCorner(const Node& node, const JunctionEnd& i, const 
     if (j.tooShort)
         line.push_back(onRing(node, angleB, radius));
     else
-        flareCurve(onRing(node, angleB, radius), tangent(angleB), b, glm::normalize(plan(j.frame.dir)), line);
+        flareCurve(onRing(node, angleB, radius), tangent(angleB), b, glm::normalize(inPlan(j.frame.dir)), line);
     return line;
 }
 
@@ -156,7 +156,7 @@ void addBand(MeshData& mesh, const Node& node, float radius0, float height0, flo
 }
 
 void buildMouth(const Node& node, const JunctionEnd& end, const Flare& flare, float radius, MeshData& mesh) {
-    const glm::vec2 d = glm::normalize(plan(end.frame.dir));
+    const glm::vec2 d = glm::normalize(inPlan(end.frame.dir));
     std::vector<glm::vec3> rim{end.cwLeftPt};
     flareCurve(end.cwRightPt, -d, onRing(node, flare.right, radius), tangent(flare.right), rim);
     const float arc = wrap(flare.right - flare.left);
