@@ -14,12 +14,6 @@ constexpr float kFirst = -330;  // m, place of the first row and column
 constexpr size_t kMostProps = 16;
 constexpr char kBuildingPack[] = "quarro_city-kit-commercial";
 
-Profile preset(const char* name) {
-    const std::vector<Profile> all = builtinProfiles();
-    const auto found = std::find_if(all.begin(), all.end(), [&](const Profile& p) { return p.name == name; });
-    return found == all.end() ? all.front() : *found;
-}
-
 void shapeGround(Terrain& terrain) {
     terrain.originX = terrain.originZ = -600;
     terrain.setSize(1200, 1200);
@@ -41,7 +35,7 @@ void layStreets(Network& town) {
     uint32_t nodes[kGrid][kGrid];
     for (int r = 0; r < kGrid; ++r)
         for (int c = 0; c < kGrid; ++c) nodes[r][c] = town.addNode({kFirst + c * kBlock, 0, kFirst + r * kBlock});
-    const Profile avenue = preset("Avenue 4-lane divided"), street = preset("2-lane street");
+    const Profile avenue = builtinProfile("Avenue 4-lane divided"), street = builtinProfile("2-lane street");
     const auto lay = [&](uint32_t a, uint32_t b, bool wide, bool trees) {
         Road& road = *town.road(town.addRoad(a, b, wide ? avenue : street));
         road.treesLeft = road.treesRight = trees;
@@ -71,7 +65,7 @@ void placeBuildings(Network& town) {
 void digTunnel(Network& town) {
     const uint32_t a = town.addNode({250, 0, -380}), b = town.addNode({520, 0, -380});
     Tunnel tunnel;
-    tunnel.road = town.addRoad(a, b, preset("2-lane street"));
+    tunnel.road = town.addRoad(a, b, builtinProfile("2-lane street"));
     tunnel.id = town.nextId++;
     tunnel.s0 = 70;
     tunnel.s1 = 200;

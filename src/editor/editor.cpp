@@ -110,13 +110,14 @@ void Editor::frame(GLFWwindow*, float dt) {
 
 // What follows from an edit by itself: tunnels go on through the junctions they reach, and lanes stay in line where roads join.
 void Editor::keepMapSound() {
-    if (!ImGui::IsMouseDown(0))
-        for (const uint32_t id : network.normalizeTunnels()) {
-            const Road* road = network.road(id);
-            if (!road) continue;
-            for (const uint32_t node : {road->a, road->b})
-                for (const uint32_t neighbour : network.roadsAt(node)) touchRoad(neighbour);
-        }
+    const std::vector<uint32_t> tunnelRoads = ImGui::IsMouseDown(0) ? std::vector<uint32_t>() : network.normalizeTunnels();
+    if (!tunnelRoads.empty()) {
+        const Network::IndexScope index(network);
+        for (const uint32_t id : tunnelRoads)
+            if (const Road* road = network.road(id))
+                for (const uint32_t node : {road->a, road->b})
+                    for (const uint32_t neighbour : network.roadsAt(node)) touchRoad(neighbour);
+    }
     const bool wholeMap = geoCache.allDirty;
     for (const uint32_t id : network.keepJoins(wholeMap ? nullptr : &geoCache.dirtyNodes)) touchRoad(id);
 }

@@ -6,18 +6,12 @@
 
 namespace {
 
-Profile preset(const char* name) {
-    const std::vector<Profile> all = builtinProfiles();
-    const auto found = std::find_if(all.begin(), all.end(), [&](const Profile& p) { return p.name == name; });
-    return found == all.end() ? all.front() : *found;
-}
-
 struct Furniture {
     bool lightsLeft = false, lightsRight = true, treesLeft = false, treesRight = false;
 };
 
 uint32_t addRoad(Network& map, uint32_t a, uint32_t b, const char* profile, Furniture furniture = {}) {
-    const uint32_t id = map.addRoad(a, b, preset(profile));
+    const uint32_t id = map.addRoad(a, b, builtinProfile(profile));
     Road& road = *map.road(id);
     road.lightsLeft = furniture.lightsLeft;
     road.lightsRight = furniture.lightsRight;

@@ -13,6 +13,7 @@
 #include "geometry/parallel.h"
 #include "geometry/road_items.h"
 #include "geometry/tunnel_shape.h"
+#include "model/plane.h"
 
 namespace {
 
@@ -289,17 +290,7 @@ void GeoCache::buildRoad(const Network& map, const RoadItemIndex& items, const R
     widen(entry.curve.samples);
 }
 
-// The even-odd rule.
-bool NodeGeo::covers(const glm::vec3& p) const {
-    if (outline.size() < 3) return false;
-    bool inside = false;
-    for (size_t i = 0, j = outline.size() - 1; i < outline.size(); j = i++) {
-        const glm::vec3 &a = outline[i], &b = outline[j];
-        if ((a.z > p.z) == (b.z > p.z)) continue;
-        if (p.x < a.x + (p.z - a.z) / (b.z - a.z) * (b.x - a.x)) inside = !inside;
-    }
-    return inside;
-}
+bool NodeGeo::covers(const glm::vec3& p) const { return insideOutline(outline, inPlan(p)); }
 
 const RoadGeo* GeoCache::road(uint32_t id) const {
     const auto entry = roads.find(id);

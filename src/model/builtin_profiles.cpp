@@ -1,5 +1,7 @@
 #include "model/profile.h"
 
+#include <algorithm>
+
 namespace {
 
 constexpr int kBack = -1, kForth = 1;
@@ -96,4 +98,10 @@ std::vector<Profile> builtinProfiles() {
         }
     }
     return result;
+}
+
+Profile builtinProfile(std::string_view name) {
+    const std::vector<Profile> all = builtinProfiles();
+    const auto found = std::find_if(all.begin(), all.end(), [&](const Profile& profile) { return profile.name == name; });
+    return found == all.end() ? all.front() : *found;
 }

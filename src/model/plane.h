@@ -31,13 +31,16 @@ inline SegmentPoint nearestOnSegment(const glm::vec2& a, const glm::vec2& b, con
 }
 
 inline glm::vec2 inPlan(const glm::vec3& p) { return {p.x, p.z}; }
+inline glm::vec2 inPlan(const glm::vec2& p) { return p; }
 
 // Whether a closed outline holds a point: then a ray from it to one side crosses the outline an odd number of times.
-inline bool insideOutline(const std::vector<glm::vec2>& outline, const glm::vec2& p) {
+template <class Point>
+bool insideOutline(const std::vector<Point>& outline, const glm::vec2& p) {
     if (outline.size() < 3) return false;
     bool inside = false;
-    glm::vec2 a = outline.back();
-    for (const glm::vec2& b : outline) {
+    glm::vec2 a = inPlan(outline.back());
+    for (const Point& corner : outline) {
+        const glm::vec2 b = inPlan(corner);
         if ((b.y > p.y) != (a.y > p.y) && p.x < b.x + (p.y - b.y) * (a.x - b.x) / (a.y - b.y)) inside = !inside;
         a = b;
     }

@@ -6,6 +6,7 @@
 
 #include <cstdint>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "model/vocabulary.h"
@@ -132,3 +133,4 @@ float taperAt(TaperShape shape, float t);
 
 // The cross-sections that every map starts with.
 std::vector<Profile> builtinProfiles();
+Profile builtinProfile(std::string_view name);  // the first one when none has the name

@@ -35,11 +35,6 @@ Rect contentOf(const Network& map) {
     return {roads.low - room, roads.high + room};
 }
 
-Profile preset(const char* name) {
-    const std::vector<Profile> all = builtinProfiles();
-    return *std::find_if(all.begin(), all.end(), [&](const Profile& p) { return p.name == name; });
-}
-
 struct Street {
     int a, b;
     const char* profile;
@@ -50,7 +45,7 @@ void build(Network& map, const std::vector<glm::vec2>& places, const std::vector
     std::vector<uint32_t> ids;
     for (const glm::vec2& p : places) ids.push_back(map.addNode({p.x, 0, p.y}));
     for (const Street& street : streets) {
-        const uint32_t id = map.addRoad(ids[street.a], ids[street.b], preset(street.profile));
+        const uint32_t id = map.addRoad(ids[street.a], ids[street.b], builtinProfile(street.profile));
         for (const glm::vec2& bend : street.bends) map.road(id)->ctrl.push_back({bend.x, 0, bend.y});
     }
 }

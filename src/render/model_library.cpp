@@ -12,8 +12,6 @@
 
 namespace {
 
-constexpr uint8_t kOpaque = 250;  // a texture with less anywhere is a cut-out, such as leaves
-
 struct GpuVertex {
     glm::vec3 pos;
     glm::vec3 normal;
@@ -93,19 +91,13 @@ void measure(const ModelData& data, Model& model) {
         }
 }
 
-struct UploadedTexture {
-    uint32_t name = 0;
-    bool cutout = false;
-};
-
-std::vector<UploadedTexture> uploadTextures(const ModelData& data) {
-    std::vector<UploadedTexture> uploaded;
+// GL names, 0 for a picture that cannot be read.
+std::vector<uint32_t> uploadTextures(const ModelData& data) {
+    std::vector<uint32_t> uploaded;
     for (const TextureRef& texture : data.textures) {
         Image image;
-        UploadedTexture& entry = uploaded.emplace_back();
-        if (!decodeTexture(texture, image.rgba, image.width, image.height)) continue;
-        entry.name = uploadTexture(image, true, true);
-        for (size_t i = 3; i < image.rgba.size() && !entry.cutout; i += 4) entry.cutout = image.rgba[i] < kOpaque;
+        const bool read = decodeTexture(texture, image.rgba, image.width, image.height);
+        uploaded.push_back(read ? uploadTexture(image, true, true) : 0);
     }
     return uploaded;
 }
@@ -119,10 +111,9 @@ std::unique_ptr<Model> loadModel(const CatalogEntry& entry) {
     }
     auto model = std::make_unique<Model>();
     measure(data, *model);
-    const std::vector<UploadedTexture> textures = uploadTextures(data);
+    const std::vector<uint32_t> textures = uploadTextures(data);
     for (const Batch& batch : batchesOf(data)) {
-        const UploadedTexture texture = batch.texture < 0 ? UploadedTexture{} : textures[batch.texture];
-        model->parts.push_back({uploadBatch(batch), texture.name, texture.cutout});
+        model->parts.push_back({uploadBatch(batch), batch.texture < 0 ? 0 : textures[batch.texture]});
         model->triangles += int(batch.indices.size() / 3);
     }
     return model;

@@ -13,7 +13,6 @@ struct Model {
     struct Part {
         GpuMesh mesh;
         uint32_t texture = 0;  // GL name, 0 = none
-        bool cutout = false;
     };
 
     std::vector<Part> parts;

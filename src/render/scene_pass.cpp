@@ -111,9 +111,9 @@ void drawSky(Frame& frame) {
     glEnable(GL_DEPTH_TEST);
 }
 
-void drawTerrain(Frame& frame, bool grid) {
+void drawTerrain(Frame& frame) {
     GlProgram& program = frame.state.surface;
-    program.set("uGrid", grid && frame.settings.grid ? frame.settings.gridSpacing : 0.f);
+    program.set("uGrid", frame.settings.grid ? frame.settings.gridSpacing : 0.f);
     const glm::vec3 eye = frame.camera.eye();
     for (size_t i = 0; i < frame.geo.terrainMeshes.size(); ++i) {
         const GpuMesh& near = frame.geo.terrainMeshes[i];
@@ -371,7 +371,7 @@ void drawScene(Frame& frame) {
     uploadPreview(frame);
     drawSky(frame);
     begin(frame, state.surface, 0);
-    drawTerrain(frame, true);
+    drawTerrain(frame);
     drawContext(frame);
     drawUnderlays(frame);
     begin(frame, state.surface, kPullRoad);
