@@ -190,14 +190,13 @@ void Editor::set2D(bool on) {
         camera.halfHeight = std::max(10.f, slope * camera.distance);
         camera.yaw = 0;
         levelCeiling = topLevel();
-        toastText = "2D view: WASD pans, Up/Down arrows change the level (5 m), B returns to 3D";
+        toast("2D view: WASD pans, Up/Down arrows change the level (5 m), B returns to 3D", 4);
     } else {
         camera.yaw = savedYaw;
         camera.pitch = savedPitch;
         camera.distance = std::max(10.f, camera.halfHeight / slope);
-        toastText = "3D view";
+        toast("3D view", 4);
     }
-    toastSeconds = 4;
 }
 
 float Editor::topLevel() const {

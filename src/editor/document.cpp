@@ -36,8 +36,8 @@ bool Editor::load(const std::string& path) {
     Network loaded;
     std::string error;
     if (!loadNetwork(loaded, path, &error)) {
-        toastText = lastErrorText = "Couldn't open " + fileName(path) + ": " + error;
-        toastSeconds = 6;
+        lastErrorText = "Couldn't open " + fileName(path) + ": " + error;
+        toast(lastErrorText, 6);
         return false;
     }
     network = std::move(loaded);
@@ -46,8 +46,7 @@ bool Editor::load(const std::string& path) {
     geoCache.allDirty = geoCache.terrainDirty = true;
     mapPath = path;
     dirty = false;
-    toastText = "Opened " + fileName(path);
-    toastSeconds = 4;
+    toast("Opened " + fileName(path), 4);
     if (view2D) levelCeiling = topLevel();
     frameSelection();
     placeCameraFromEnvironment();

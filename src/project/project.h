@@ -1,0 +1,86 @@
+#pragma once
+// Several maps side by side on one plane, kept in a folder with a "project.json".
+//
+// A map stays in its own coordinates; the project turns it by quarters, clockwise as seen from above, and then moves it.
+
+#include <cstdint>
+#include <glm/vec2.hpp>
+#include <glm/vec3.hpp>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "model/profile.h"
+#include "model/terrain_sculpt.h"
+
+enum class MapTemplate : int;
+struct Network;
+
+struct Rect2 {
+    glm::vec2 min{0}, max{0};
+
+    float distance(const glm::vec2& p) const;  // m, 0 inside
+};
+
+glm::vec2 quarterTurns(int turns, const glm::vec2& p);
+
+struct ProjectWorld {
+    std::string file;  // in the project's folder
+    std::string name;
+    glm::vec2 offset{0};  // m, of the map's origin on the plane
+    int rotation = 0;     // quarter turns, 0 to 3
+    std::shared_ptr<Network> network;
+
+    Rect2 localRect() const;  // the terrain's extent
+    Rect2 rectWith(const glm::vec2& offset, int rotation) const;
+};
+
+struct Project {
+    std::string dir;
+    std::string name;
+    std::vector<ProjectWorld> worlds;
+
+    static bool create(const std::string& dir, const std::string& name, std::string* error = nullptr);
+    bool save(std::string* error = nullptr) const;
+    bool load(const std::string& dir, std::string* error = nullptr);
+    int find(const std::string& file) const;  // -1 when no map has it
+    bool reload(int i, std::string* error = nullptr);
+    int addWorldFile(const std::string& source, const glm::vec2& pos, std::string* error = nullptr);
+    int createWorld(const std::string& name, const Rect2& rect, std::string* error, MapTemplate kind, uint32_t seed, bool blend,
+                    float band);
+    void remove(int i);  // the file stays
+
+    bool overlapsOthers(int i) const;
+    glm::vec2 freeSpotFor(const glm::vec2& size) const;
+    Rect2 freeRectAt(const glm::vec2& p, const glm::vec2& size) const;  // all zero when there is none
+    glm::vec2 snapOffset(int i, const glm::vec2& offset, float tolerance) const;
+    void rotate(int i, bool clockwise);
+    bool blendIntoNeighbors(int i, float band, std::string* error = nullptr);
+};
+
+// Another map of the project, as it lies in the own map's coordinates.
+struct NeighborWorld {
+    std::string file, name;
+    std::shared_ptr<Network> network;
+    int rotation = 0;
+    glm::vec2 offset{0};
+};
+
+std::vector<NeighborWorld> neighborsOf(const Project& project, int i, float distance);
+TerrainRegion matchEdges(Terrain& terrain, const std::vector<NeighborWorld>& neighbours, float band);
+
+// A road's end on the edge of its map, where a road of the next map can go on.
+struct BindingPoint {
+    uint32_t node = 0, road = 0;
+    bool atA = false;  // the road's end `a` lies there
+    glm::vec3 pos{0};
+    glm::vec2 dir{0};  // out of the map
+    Profile profile;
+    std::string bindWorld;
+    uint32_t bindNode = 0;
+};
+
+std::vector<BindingPoint> findBindingPoints(const Network& map, float tolerance);
+Profile continuationProfile(const BindingPoint& end, bool atA);  // `atA`: the road that goes on starts there
+bool onBoundary(const Terrain& terrain, const glm::vec2& p, float tolerance);
+glm::vec2 snapToBoundary(const Terrain& terrain, const glm::vec2& p, float distance);

@@ -1,0 +1,36 @@
+#pragma once
+// What a check found in a map, and how to mend it.
+
+#include <cstdint>
+#include <glm/vec3.hpp>
+#include <string>
+#include <vector>
+
+enum class Severity : int { Error, Warning, Note };
+
+// One change offered with a finding; `applyDiagFix` makes it. The types 0, 18 and 19 open a tool of the editor instead.
+struct DiagFix {
+    int type = 0;
+    std::string label;   // the button's text
+    uint32_t id = 0;     // the road, node, tunnel or barrier that changes
+    uint32_t other = 0;  // another road, or the road at a node
+    int index = -1;      // a lane
+    float value = 0;     // a width, a speed, a switch
+    glm::vec3 pos{0};
+
+    bool operator==(const DiagFix&) const = default;
+};
+
+struct Diagnostic {
+    enum class Target : int { None, Road, Node, Lane, Tunnel, Barrier, Pier };
+
+    Severity severity = Severity::Error;
+    std::string code;  // stable, such as "crossing-no-junction"
+    std::string message;
+    Target target = Target::None;
+    uint32_t id = 0;   // of the target; a lane's road
+    int sub = -1;      // lane index
+    float param = -1;  // station
+    glm::vec3 pos{0};  // where to look; the origin stands for no place
+    std::vector<DiagFix> fixes;
+};

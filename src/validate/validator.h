@@ -1,0 +1,24 @@
+#pragma once
+// Checks a whole map as a compiler checks a program, and makes the fixes that it offers.
+
+#include <string>
+#include <vector>
+
+#include "validate/diagnostic.h"
+
+struct GeoCache;
+struct Network;
+
+struct ValidationReport {
+    std::vector<Diagnostic> findings;  // the worst first
+    int errors = 0, warnings = 0, notes = 0;
+    bool deep = false;
+    double ms = 0;
+};
+
+// The geometry must be up to date. `deep` also reads the map back from its own OpenDRIVE export. `simulator` is a key of
+// `simProfiles`, or empty.
+ValidationReport validateNetwork(const Network& map, const GeoCache& geo, bool deep, const std::string& simulator);
+
+// Returns whether the map changed; what must be rebuilt is marked in the cache. `newNode` takes the node made at a crossing.
+bool applyDiagFix(Network& map, GeoCache& geo, const DiagFix& fix, float pierSpacing, uint32_t* newNode = nullptr);
