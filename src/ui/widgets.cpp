@@ -178,6 +178,10 @@ bool beginFloating(const char* title, bool* open, ImGuiWindowFlags flags) {
     return visible;
 }
 
+void tip(const char* text) {
+    if (*text && ImGui::IsItemHovered(ImGuiHoveredFlags_AllowWhenDisabled)) ImGui::SetTooltip("%s", text);
+}
+
 void sameLineIfFits(const char* label, bool checkbox) {
     const ImGuiStyle& style = ImGui::GetStyle();
     float width = ImGui::CalcTextSize(label, nullptr, true).x;

@@ -24,6 +24,7 @@ bool toggleRow(const char* id, const char* label, const char* help, bool& value)
 // A panel over the map; `ImGui::End` follows in every case.
 bool beginFloating(const char* title, bool* open, ImGuiWindowFlags flags = 0);
 
+void tip(const char* text);  // while the pointer rests on the last item, disabled or not
 void sameLineIfFits(const char* label, bool checkbox = false);
 const char* sc(const char* shortcut);      // "Cmd+S" as it reads here: "Ctrl+S"
 std::string relativeTime(double seconds);  // since 1970: "just now", "yesterday", a date

@@ -1,0 +1,111 @@
+#include "editor/panels/fields.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstdarg>
+#include <cstring>
+#include <string>
+
+#include "ui/theme.h"
+#include "ui/widgets.h"
+
+namespace {
+
+constexpr float kCaptionShare = 0.42f;  // of a panel's width
+constexpr float kFarthest = 9.9e6f;     // m from the map's origin that its file can hold
+
+void wrapped(const ImVec4& colour, const char* format, va_list arguments) {
+    ImGui::PushStyleColor(ImGuiCol_Text, colour);
+    ImGui::PushTextWrapPos(0);
+    ImGui::TextV(format, arguments);
+    ImGui::PopTextWrapPos();
+    ImGui::PopStyleColor();
+}
+
+std::string hidden(const char* label) { return std::string("##") + label; }
+
+}  // namespace
+
+void rowCaption(const char* label) {
+    const float left = ImGui::GetCursorPosX();
+    const float width = ImGui::GetContentRegionAvail().x;
+    ImGui::AlignTextToFramePadding();
+    ImGui::PushStyleColor(ImGuiCol_Text, ui::kTextDim);
+    ImGui::TextUnformatted(label, std::strstr(label, "##"));
+    ImGui::PopStyleColor();
+    ImGui::SameLine(left + std::floor(kCaptionShare * width), 0);
+    ImGui::SetNextItemWidth(-FLT_MIN);
+}
+
+bool dragRow(Editor* editor, const char* label, float& value, const DragRange& range, const char* format) {
+    rowCaption(label);
+    return editInPlace(editor, value, [&](float& v) {
+        return ImGui::DragFloat(hidden(label).c_str(), &v, range.speed, range.min, range.max, format,
+                                ImGuiSliderFlags_AlwaysClamp);
+    });
+}
+
+// Three numbers need the whole width.
+bool placeRow(Editor* editor, const char* label, glm::vec3& place, float speed, const char* format) {
+    ImGui::PushStyleColor(ImGuiCol_Text, ui::kTextDim);
+    ImGui::TextUnformatted(label);
+    ImGui::PopStyleColor();
+    ImGui::SetNextItemWidth(-FLT_MIN);
+    return editInPlace(editor, place, [&](glm::vec3& p) {
+        return ImGui::DragFloat3(hidden(label).c_str(), &p.x, speed, -kFarthest, kFarthest, format, ImGuiSliderFlags_AlwaysClamp);
+    });
+}
+
+bool sliderRow(Editor* editor, const char* label, float& value, float min, float max, const char* format, bool logarithmic) {
+    rowCaption(label);
+    return editInPlace(editor, value, [&](float& v) {
+        return ImGui::SliderFloat(hidden(label).c_str(), &v, min, max, format,
+                                  ImGuiSliderFlags_AlwaysClamp | (logarithmic ? ImGuiSliderFlags_Logarithmic : 0));
+    });
+}
+
+int choiceRow(const char* label, int current, int count, const char* (*name)(int)) {
+    rowCaption(label);
+    int chosen = -1;
+    if (!ImGui::BeginCombo(hidden(label).c_str(), name(current))) return chosen;
+    for (int i = 0; i < count; ++i) {
+        ImGui::PushID(i);
+        if (ImGui::Selectable(name(i), i == current)) chosen = i;
+        if (i == current) ImGui::SetItemDefaultFocus();
+        ImGui::PopID();
+    }
+    ImGui::EndCombo();
+    return chosen;
+}
+
+bool markingRow(Editor* editor, const char* label, Marking& marking) {
+    const int chosen = choiceRow(label, int(marking), kMarkingCount, [](int i) { return markingName(Marking(i)); });
+    if (chosen < 0) return false;
+    if (editor) editor->pushUndo();
+    marking = Marking(chosen);
+    return true;
+}
+
+bool radioButtons(int& value, std::initializer_list<const char*> labels) {
+    bool clicked = false;
+    int i = 0;
+    for (const char* label : labels) {
+        if (i) ui::sameLineIfFits(label, true);
+        clicked |= ImGui::RadioButton(label, &value, i++);
+    }
+    return clicked;
+}
+
+void note(const char* format, ...) {
+    va_list arguments;
+    va_start(arguments, format);
+    wrapped(ui::kTextDim, format, arguments);
+    va_end(arguments);
+}
+
+void warning(const char* format, ...) {
+    va_list arguments;
+    va_start(arguments, format);
+    wrapped(ui::kWarn, format, arguments);
+    va_end(arguments);
+}

@@ -1,0 +1,46 @@
+#pragma once
+// The rows of inspectors and tool panels: a caption on the left, a field on the right, all in line.
+//
+// `editor` is the one whose map the value belongs to: a drag then makes its undo step when it starts, a choice when it is made,
+// always before the value changes. For a mere setting it is null. Every row returns whether the value changed.
+
+#include <imgui.h>
+
+#include <glm/vec3.hpp>
+#include <initializer_list>
+
+#include "editor/editor.h"
+#include "model/vocabulary.h"
+
+struct DragRange {
+    float speed;  // per pixel
+    float min, max;
+};
+
+bool dragRow(Editor* editor, const char* label, float& value, const DragRange& range, const char* format);
+bool placeRow(Editor* editor, const char* label, glm::vec3& place, float speed, const char* format = "%.3f");
+bool sliderRow(Editor* editor, const char* label, float& value, float min, float max, const char* format,
+               bool logarithmic = false);
+bool markingRow(Editor* editor, const char* label, Marking& marking);
+
+// A list to choose from. Choosing the present value counts too; -1 when nothing was chosen.
+int choiceRow(const char* label, int current, int count, const char* (*name)(int));
+
+// Radio buttons side by side, as many as fit. Any click counts.
+bool radioButtons(int& value, std::initializer_list<const char*> labels);
+
+// Starts a row for a field of another kind, which fills the width that is left.
+void rowCaption(const char* label);
+
+void note(const char* format, ...) IM_FMTARGS(1);     // what a reader may skip
+void warning(const char* format, ...) IM_FMTARGS(1);  // what he should not
+
+// Edits a copy, so that the undo step is made before the value changes: some widgets do both in one frame.
+template <class Value, class Widget>
+bool editInPlace(Editor* editor, Value& value, const Widget& widget) {
+    Value edited = value;
+    const bool changed = widget(edited);
+    if (editor && ImGui::IsItemActivated()) editor->pushUndo();
+    if (changed) value = edited;
+    return changed;
+}
