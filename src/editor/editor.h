@@ -26,6 +26,7 @@
 #include "app/async_dialog.h"
 #include "document/map_diff.h"
 #include "editor/editor_types.h"
+#include "editor/map_copy.h"
 #include "export/export_options.h"
 #include "geometry/geo_cache.h"
 #include "model/network.h"
@@ -189,6 +190,7 @@ public:
     };
     std::deque<Network> undoStack, redoStack;  // states before each step; the next to redo at the back
     std::deque<HistoryInfo> undoHistory, redoHistory;
+    MapCopier copier;
 
     void pushUndo();
     void dropUndo();  // takes back a push whose edit was refused

@@ -4,9 +4,14 @@
 #include <cmath>
 #include <glm/geometric.hpp>
 #include <glm/mat4x4.hpp>
+#include <glm/trigonometric.hpp>
 #include <glm/vec4.hpp>
 
 #include "editor/editor.h"
+#include "geometry/decal_mesh.h"
+#include "geometry/prop_transform.h"
+#include "model/catalog.h"
+#include "model/plane.h"
 
 namespace {
 
@@ -16,22 +21,28 @@ constexpr float kCeilingSlack = 0.05f;  // m
 
 bool belowGround(const Terrain& terrain, const glm::vec3& p) { return p.y < terrain.heightAt(p.x, p.z); }
 
-// Whether the ray enters the box, a metre wider on every side, nearer than `farthest`.
-bool entersBox(const Ray& ray, const glm::vec3& low, const glm::vec3& high, float farthest) {
-    float from = 0, to = farthest;
+// Narrows `from` and `to` to the part of a line that lies inside a box. False when there is none.
+bool clipToBox(const glm::vec3& origin, const glm::vec3& dir, const glm::vec3& low, const glm::vec3& high, float& from,
+               float& to) {
     for (int i = 0; i < 3; ++i) {
-        const float a = low[i] - 1 - ray.origin[i], b = high[i] + 1 - ray.origin[i];
+        const float a = low[i] - origin[i], b = high[i] - origin[i];
         if (a > b) return false;  // an empty box
-        if (std::abs(ray.dir[i]) < 1e-9f) {
+        if (std::abs(dir[i]) < 1e-9f) {
             if (a > 0 || b < 0) return false;
             continue;
         }
-        const float t0 = a / ray.dir[i], t1 = b / ray.dir[i];
+        const float t0 = a / dir[i], t1 = b / dir[i];
         from = std::max(from, std::min(t0, t1));
         to = std::min(to, std::max(t0, t1));
         if (from > to) return false;
     }
     return true;
+}
+
+// Whether the ray enters the box, a metre wider on every side, nearer than `farthest`.
+bool entersBox(const Ray& ray, const glm::vec3& low, const glm::vec3& high, float farthest) {
+    float from = 0;
+    return clipToBox(ray.origin, ray.dir, low - 1.f, high + 1.f, from, farthest);
 }
 
 // The farthest that the road's surface ever reaches from its line.
@@ -42,6 +53,17 @@ float halfWidth(const Profile& profile) {
         for (const float s : profile.shapeStations())
             width = std::max({width, std::abs(profile.edge(0, s)), std::abs(profile.edge(n, s))});
     return width;
+}
+
+// Where the ray meets the level plane, and how far that is. False when it never does.
+bool meetsPlane(const Ray& ray, float y, glm::vec3& point, float& distance) {
+    if (!Editor::rayPlane(ray, y, point)) return false;
+    distance = glm::distance(ray.origin, point);
+    return true;
+}
+
+void keepNearer(Hit& best, const Hit& hit) {
+    if (hit.kind != SelKind::None && hit.dist < best.dist) best = hit;
 }
 
 struct RoadHit : Hit {
@@ -78,6 +100,91 @@ void pickPiece(const Ray& ray, const Road& road, const CurveSample& a, const Cur
     const glm::vec3 surface(point.x, height + road.profile.heightAt(s, t), point.z);
     best = {{SelKind::Road, road.id, -1, surface, s, t, distance}, gap};
 }
+
+// The nearest of road, junction and ground.
+bool nearestSurface(const Editor& editor, const Ray& ray, uint32_t skipRoad, glm::vec3& out) {
+    const Hit road = editor.pickRoad(ray, skipRoad), junction = editor.pickJunction(ray);
+    glm::vec3 ground;
+    // A centimetre farther, so that what lies on the ground wins.
+    const float groundDistance = editor.rayTerrain(ray, ground) ? glm::distance(ray.origin, ground) + 0.01f : 1e30f;
+    const bool isRoad = road.kind != SelKind::None && road.dist <= junction.dist && road.dist <= groundDistance;
+    const bool isJunction = !isRoad && junction.kind != SelKind::None && junction.dist <= groundDistance;
+    if (!isRoad && !isJunction && groundDistance >= 1e30f) return false;
+    out = isRoad ? road.point : isJunction ? junction.point : ground;
+    return true;
+}
+
+// The ray against the model's box, which is never thinner than a pointer can hit.
+Hit pickModel(const Ray& ray, const Prop& prop, float scale, const Model& model) {
+    constexpr float kLeastHalf = 0.4f;  // m
+    const glm::vec3 low = model.boundsMin, high = model.boundsMax;
+    const glm::vec3 centre = prop.pos + glm::vec3(0, scale * (low.y + high.y) / 2, 0);
+    const float radius = scale * glm::distance(low, high) / 2 + 0.5f;
+    const glm::vec3 off = glm::cross(centre - ray.origin, ray.dir);
+    if (!(scale > 0) || glm::dot(off, off) > radius * radius) return {};
+
+    const glm::mat4 toWorld = propTransform(prop), toModel = glm::inverse(toWorld);
+    const glm::vec3 origin = toModel * glm::vec4(ray.origin, 1), dir = toModel * glm::vec4(ray.dir, 0);
+    const glm::vec3 middle = (low + high) / 2.f, half = glm::max((high - low) / 2.f, glm::vec3(kLeastHalf / scale));
+    float from = 0, to = 1e30f;
+    if (!clipToBox(origin, dir, middle - half, middle + half, from, to)) return {};
+    const glm::vec3 point = toWorld * glm::vec4(origin + dir * from, 1);
+    return {SelKind::Prop, prop.id, -1, point, 0, 0, glm::distance(ray.origin, point)};
+}
+
+// --- Point handles ---
+
+constexpr float kHandleRadius = 11;  // px
+constexpr float kLineHandicap = 3;   // px by which a point itself wins over the line across its road
+constexpr float kHandleBias = 1000;  // m that handles are nearer than what they lie on
+constexpr float kWidestReach = 60;   // m; no road reaches farther from its line
+
+// The handle under the pointer, among those it was shown. Looking at a handle closely is dear, so most points of a large map
+// are passed over by their distance from the pointer's ray.
+class HandlePick {
+public:
+    HandlePick(const Editor& editor, const glm::vec2& px) : editor_(editor), px_(px), ray_(editor.rayAt(px)) {
+        const Camera& camera = editor.camera;
+        slope_ = camera.topDown ? 0 : 2 * std::tan(camera.fov / 2) / editor.viewportSize.y;
+        reach_ = kWidestReach + (camera.topDown ? 4 * kHandleRadius * camera.halfHeight / editor.viewportSize.y : 0);
+    }
+
+    void offer(const Sel& point, const glm::vec3& pos) {
+        if (!nearRay(pos)) return;
+        glm::vec2 at;
+        if (!editor_.project(pos, at)) return;
+        const float distance = std::min(glm::distance(px_, at), lineDistance(point));
+        if (distance >= nearest_) return;
+        nearest_ = distance;
+        best = {point.kind, point.id, point.index, pos, 0, 0, glm::distance(editor_.camera.eye(), pos) - kHandleBias};
+    }
+    void offerCurvePoints(const Road* road) {
+        if (!road) return;
+        for (size_t i = 0; i < road->ctrl.size(); ++i) offer({SelKind::CurvePoint, road->id, int(i)}, road->ctrl[i]);
+    }
+
+    Hit best;
+
+private:
+    bool nearRay(const glm::vec3& pos) const {
+        const glm::vec3 to = pos - ray_.origin;
+        const float along = glm::dot(to, ray_.dir);
+        const float reach = reach_ + 2 * kHandleRadius * slope_ * std::abs(along);
+        return glm::dot(to, to) - along * along < reach * reach;
+    }
+    float lineDistance(const Sel& point) const {
+        glm::vec3 a, b;
+        glm::vec2 from, to;
+        if (!editor_.pointLine(point, a, b) || !editor_.project(a, from) || !editor_.project(b, to)) return kHandleRadius;
+        return kLineHandicap + nearestOnSegment(from, to, px_).distance;
+    }
+
+    const Editor& editor_;
+    glm::vec2 px_;
+    Ray ray_;
+    float slope_, reach_;
+    float nearest_ = kHandleRadius;
+};
 
 }  // namespace
 
@@ -156,25 +263,138 @@ Hit Editor::pickRoad(const Ray& ray, uint32_t skipRoad) const {
 }
 
 Hit Editor::pickJunction(const Ray& ray) const {
+    constexpr float kFarthestCorner = 300;  // m from its node; looking at every outline of a city takes long
     Hit best;
-    for (const auto& [id, geo] : geoCache.nodes) {
-        const Node* node = geo.outline.size() < 3 ? nullptr : network.node(id);
+    for (const Node& node : network.nodes) {
         glm::vec3 point;
-        if (!node || !rayPlane(ray, node->pos.y, point) || !geo.covers(point)) continue;
-        const float distance = glm::distance(ray.origin, point);
-        if (distance < best.dist) best = {SelKind::Node, id, -1, point, 0, 0, distance};
+        float distance;
+        if (!meetsPlane(ray, node.pos.y, point, distance) || distance >= best.dist) continue;
+        if (glm::distance(point, node.pos) > kFarthestCorner) continue;
+        const auto geo = geoCache.nodes.find(node.id);
+        if (geo != geoCache.nodes.end() && geo->second.covers(point)) best = {SelKind::Node, node.id, -1, point, 0, 0, distance};
     }
     return best;
 }
 
-bool Editor::cursorSurface(const Ray& ray, glm::vec3& out) const {
-    const Hit road = pickRoad(ray, 0), junction = pickJunction(ray);
-    glm::vec3 ground;
-    // A centimetre farther, so that what lies on the ground wins.
-    const float groundDistance = rayTerrain(ray, ground) ? glm::distance(ray.origin, ground) + 0.01f : 1e30f;
-    const bool isRoad = road.kind != SelKind::None && road.dist <= junction.dist && road.dist <= groundDistance;
-    const bool isJunction = !isRoad && junction.kind != SelKind::None && junction.dist <= groundDistance;
-    if (!isRoad && !isJunction && groundDistance >= 1e30f) return false;
-    out = isRoad ? road.point : isJunction ? junction.point : ground;
+bool Editor::cursorSurface(const Ray& ray, glm::vec3& out) const { return nearestSurface(*this, ray, 0, out); }
+
+glm::vec3 Editor::surfacePoint(const Ray& ray, uint32_t skipRoad) const {
+    glm::vec3 point(0);
+    nearestSurface(*this, ray, skipRoad, point);
+    return point;
+}
+
+glm::vec3 Editor::snapXZ(glm::vec3 p) const {
+    if (!snapGrid || !(gridSize > 0)) return p;
+    p.x = std::round(p.x / gridSize) * gridSize;
+    p.z = std::round(p.z / gridSize) * gridSize;
+    return p;
+}
+
+bool Editor::decalFrame(const Decal& decal, glm::vec3& pos, glm::vec3& forward, glm::vec3& side, float& width) const {
+    const float angle = glm::radians(decal.rot);
+    const float cosine = std::cos(angle), sine = std::sin(angle);
+    width = decal.length * decalAspect(decal.kind);
+    if (decal.road == 0) {
+        pos = decal.pos;
+        forward = {cosine, 0, sine};
+        side = {-sine, 0, cosine};
+        return true;
+    }
+    const Road* road = network.road(decal.road);
+    const RoadGeo* geo = geoCache.road(decal.road);
+    if (!road || !geo) return false;
+    const CurveSample at = geo->curve.at(decal.s);
+    const glm::vec3 ahead = glm::normalize(glm::vec3(at.dir.x, 0, at.dir.z));
+    pos = at.pos + at.side * decal.t + glm::vec3(0, road->profile.heightAt(decal.s, decal.t), 0);
+    forward = cosine * ahead + sine * at.side;
+    side = cosine * at.side - sine * ahead;
     return true;
+}
+
+bool Editor::signFrame(const Sign& sign, glm::vec3& pos, glm::vec3& facing) const {
+    const RoadGeo* geo = geoCache.road(sign.road);
+    if (!geo || !network.road(sign.road)) return false;
+    const CurveSample at = geo->curve.at(std::clamp(sign.s, 0.f, geo->curve.length));
+    pos = at.pos + at.side * sign.lateral;
+    facing = glm::normalize(glm::vec3(at.dir.x + 1e-6f, 0, at.dir.z));
+    if (sign.facing >= 1) facing = -facing;
+    return true;
+}
+
+Hit Editor::pickHandle(const glm::vec2& px, uint32_t skipNode) const {
+    const Network::IndexScope index(network);
+    HandlePick pick(*this, px);
+    for (const Node& node : network.nodes) {
+        if (node.id == skipNode || (drawing && node.id == drawNode)) continue;
+        if (view2D && node.pos.y > levelCeiling + kCeilingSlack) continue;
+        pick.offer({SelKind::Node, node.id, -1}, node.pos);
+    }
+    if (sel.kind == SelKind::Road || sel.kind == SelKind::CurvePoint) pick.offerCurvePoints(network.road(sel.id));
+    pick.offerCurvePoints(network.road(hoverRoad));
+    std::vector<uint32_t> shown;
+    for (const Sel& point : selectedPoints) {
+        if (point.kind != SelKind::CurvePoint || std::count(shown.begin(), shown.end(), point.id)) continue;
+        shown.push_back(point.id);
+        pick.offerCurvePoints(network.road(point.id));
+    }
+    return pick.best;
+}
+
+// A little nearer than it is, so that it wins over the road that it lies on.
+Hit Editor::pickDecal(const Ray& ray) const {
+    constexpr float kBias = 0.3f;  // m
+    Hit best;
+    for (const Decal& decal : network.decals) {
+        glm::vec3 pos, forward, side, point;
+        float width, distance;
+        if (!decalFrame(decal, pos, forward, side, width) || !meetsPlane(ray, pos.y, point, distance)) continue;
+        if (std::abs(glm::dot(point - pos, forward)) > decal.length / 2 || std::abs(glm::dot(point - pos, side)) > width / 2)
+            continue;
+        keepNearer(best, {SelKind::Decal, decal.id, -1, point, 0, 0, distance - kBias});
+    }
+    return best;
+}
+
+// The pointer may miss the thin post by a little, and the plate by less.
+Hit Editor::pickSign(const Ray& ray) const {
+    constexpr int kSamples = 9;
+    constexpr float kStep = 0.3f, kPostTop = 1.6f, kPostRadius = 0.25f, kPlateRadius = 0.5f, kBias = 0.5f;  // m
+    Hit best;
+    for (const Sign& sign : network.signs) {
+        glm::vec3 foot, facing;
+        if (!signFrame(sign, foot, facing)) continue;
+        if (view2D && foot.y > levelCeiling + kCeilingSlack) continue;
+        for (int i = 1; i <= kSamples; ++i) {
+            const glm::vec3 sample = foot + glm::vec3(0, i * kStep, 0);
+            const float along = glm::dot(sample - ray.origin, ray.dir);
+            const float radius = i * kStep <= kPostTop ? kPostRadius : kPlateRadius;
+            if (along <= 0 || glm::distance(sample, ray.origin + ray.dir * along) >= radius) continue;
+            keepNearer(best, {SelKind::Sign, sign.id, -1, sample, sign.s, sign.lateral, along - kBias});
+        }
+    }
+    return best;
+}
+
+Hit Editor::pickProp(const Ray& ray) const {
+    Hit best;
+    for (const Prop& prop : network.props) {
+        const int entry = catalogIndex(prop.model);
+        const Model* model = entry < 0 || !geoCache.gpu ? nullptr : renderer.models.get(entry);
+        if (model) keepNearer(best, pickModel(ray, prop, catalog()[entry].scale * prop.scale, *model));
+    }
+    return best;
+}
+
+Hit Editor::pickAny(const glm::vec2& px) const {
+    if (mode == EditorMode::Edit) {
+        const Hit handle = pickHandle(px, 0);
+        if (handle.kind != SelKind::None) return handle;
+    }
+    const Ray ray = rayAt(px);
+    Hit best;
+    for (const Hit& hit : {pickSign(ray), pickDecal(ray), pickProp(ray), pickPier(ray), pickTunnel(ray), pickBarrier(ray),
+                           pickArea(ray), pickRoad(ray, 0), pickJunction(ray)})
+        keepNearer(best, hit);
+    return best;
 }

@@ -1,0 +1,173 @@
+// Removing elements, and the small edits of how roads hang together. Where several callers share one, they push the undo step.
+
+#include <algorithm>
+#include <glm/geometric.hpp>
+#include <tuple>
+
+#include "editor/editor.h"
+#include "model/plane.h"
+
+namespace {
+
+void touchRoadsAt(Editor& editor, uint32_t node) {
+    for (const uint32_t road : editor.network.roadsAt(node)) editor.touchRoad(road);
+}
+
+// Signs, piers, tunnels, barriers and areas stand on a road, which shows them.
+template <class Element>
+void removeFromRoad(Editor& editor, const std::vector<Element>& list, uint32_t id, void (Network::*remove)(uint32_t)) {
+    const auto found = std::find_if(list.begin(), list.end(), [id](const Element& element) { return element.id == id; });
+    if (found == list.end()) return;
+    editor.touchRoad(found->road);
+    (editor.network.*remove)(id);
+}
+
+void removeNode(Editor& editor, uint32_t id) {
+    touchRoadsAt(editor, id);
+    editor.network.removeNode(id);
+}
+
+void removeCurvePoint(Editor& editor, uint32_t id, int index) {
+    Road* road = editor.network.road(id);
+    if (road && index >= 0 && index < int(road->ctrl.size())) road->ctrl.erase(road->ctrl.begin() + index);
+    editor.touchRoad(id);
+}
+
+// A road keeps its last lane.
+void removeLane(Editor& editor, uint32_t id, int index) {
+    Road* road = editor.network.road(id);
+    if (road && laneCount(road->profile) > 1) road->profile.eraseLane(index);
+    editor.touchRoad(id);
+}
+
+void removeElement(Editor& editor, const Hit& hit) {
+    Network& map = editor.network;
+    switch (hit.kind) {
+        case SelKind::None:
+            return;
+        case SelKind::Node:
+            return removeNode(editor, hit.id);
+        case SelKind::Road:
+            editor.touchRoad(hit.id);
+            return map.removeRoad(hit.id, true);
+        case SelKind::CurvePoint:
+            return removeCurvePoint(editor, hit.id, hit.index);
+        case SelKind::Decal:
+            editor.geoCache.decalsDirty = true;
+            return map.removeDecal(hit.id);
+        case SelKind::Prop:
+            return map.removeProp(hit.id);
+        case SelKind::Sign:
+            return removeFromRoad(editor, map.signs, hit.id, &Network::removeSign);
+        case SelKind::Lane:
+            return removeLane(editor, hit.id, hit.index);
+        case SelKind::Pier:
+            return removeFromRoad(editor, map.piers, hit.id, &Network::removePier);
+        case SelKind::Tunnel:
+            return removeFromRoad(editor, map.tunnels, hit.id, &Network::removeTunnel);
+        case SelKind::Barrier:
+            return removeFromRoad(editor, map.barriers, hit.id, &Network::removeBarrier);
+        case SelKind::Area:
+            return removeFromRoad(editor, map.areas, hit.id, &Network::removeArea);
+    }
+}
+
+// A split whose roads are no longer all there becomes a plain node.
+void updateSplits(Editor& editor) {
+    for (const Node& node : editor.network.nodes)
+        if (node.split) editor.touchNode(node.id);
+    editor.network.validateSplits();
+}
+
+// From the far end of each road, so that no removal moves what is still to be removed.
+void sortForRemoval(std::vector<Sel>& items) {
+    const auto order = [](const Sel& item) { return std::tuple(item.kind == SelKind::Node, item.id, -item.index); };
+    std::sort(items.begin(), items.end(), [&](const Sel& a, const Sel& b) { return order(a) < order(b); });
+}
+
+}  // namespace
+
+void Editor::deleteHit(const Hit& hit) {
+    if (hit.kind == SelKind::None) return;
+    const uint32_t id = hit.id;
+    pushUndo();
+    removeElement(*this, hit);
+    updateSplits(*this);
+    validateSelection();
+    if (hover.id == id) hover = {};
+}
+
+void Editor::deleteSelection() {
+    if (selectedPoints.size() > 1) {
+        pushUndo();
+        deletePoints(selectedPoints);
+    } else if (sel.kind == SelKind::Lane && selectedLanes.size() > 1) {
+        pushUndo();
+        std::vector<Sel> lanes = std::move(selectedLanes);
+        sortForRemoval(lanes);
+        for (const Sel& lane : lanes) removeLane(*this, lane.id, lane.index);
+        selectedLanes.clear();
+        sel = {};
+    } else {
+        deleteHit({sel.kind, sel.id, sel.index});
+        sel = {};
+    }
+}
+
+void Editor::deletePoints(std::vector<Sel> points) {
+    sortForRemoval(points);
+    for (const Sel& point : points) {
+        if (point.kind == SelKind::Node)
+            removeNode(*this, point.id);
+        else if (point.kind == SelKind::CurvePoint)
+            removeCurvePoint(*this, point.id, point.index);
+    }
+    updateSplits(*this);
+    clearSelection();
+    validateSelection();
+}
+
+void Editor::reverseRoad(uint32_t road) {
+    network.reverseRoad(road);
+    touchRoad(road);
+}
+
+// The first road keeps the node. The others end a little before it, on their way to their next point.
+void Editor::detachNode(uint32_t node) {
+    constexpr float kBack = 0.3f, kFarthest = 4;  // of the way, and m
+    const std::vector<uint32_t> roads = network.roadsAt(node);
+    if (roads.size() < 2) return;
+    const glm::vec3 pos = network.node(node)->pos;
+    for (size_t i = 1; i < roads.size(); ++i) {
+        const bool starts = network.road(roads[i])->a == node;
+        const std::vector<glm::vec3> points = network.roadPoints(*network.road(roads[i]));
+        const glm::vec2 way = inPlan(starts ? points[1] : points[points.size() - 2]) - inPlan(pos);
+        const float length = glm::length(way);
+        const glm::vec2 back = length > 0.001f ? way / length * std::min(kBack * length, kFarthest) : glm::vec2(3, 0);
+        const uint32_t end = network.addNode(pos + glm::vec3(back.x, 0, back.y));
+        Road& road = *network.road(roads[i]);
+        (starts ? road.a : road.b) = end;
+        touchRoad(road.id);
+    }
+    touchNode(node);
+    updateSplits(*this);
+}
+
+bool Editor::dissolveNode(uint32_t node) {
+    touchRoadsAt(*this, node);
+    const uint32_t joined = network.dissolveNode(node);
+    if (joined) touchRoad(joined);
+    return joined != 0;
+}
+
+void Editor::setApproachFlags(uint32_t node, int kind, bool on) {
+    enum Kind { Crosswalks, StopLines, Arrows };
+    const auto set = [&](Road& road, bool& crosswalk, bool& stopLine) {
+        (kind == Crosswalks ? crosswalk : kind == StopLines ? stopLine : road.arrows) = on;
+        touchRoad(road.id);
+    };
+    for (Road& road : network.roads) {
+        if (road.a == node) set(road, road.crosswalkA, road.stopLineA);
+        if (road.b == node) set(road, road.crosswalkB, road.stopLineB);
+    }
+}

@@ -1,0 +1,258 @@
+// Moving what was pressed, while the button is held. The tools fill `drag` at the press; it becomes one undo step once the
+// pointer has really moved.
+
+#include <imgui.h>
+
+#include <algorithm>
+#include <cmath>
+#include <glm/common.hpp>
+#include <glm/geometric.hpp>
+#include <optional>
+
+#include "editor/editor.h"
+#include "model/plane.h"
+
+namespace {
+
+constexpr float kDragThreshold = 4;  // px
+constexpr float kHeightGrid = 0.5f;  // m
+constexpr float kGhostRadius = 12;   // px
+constexpr float kSignReach = 12;     // m beyond a road's edge where its signs may stand
+
+float toGrid(float value, float step) { return std::round(value / step) * step; }
+
+void place(Editor& editor, const Sel& target, const glm::vec3& pos) {
+    if (target.kind != SelKind::Prop) return editor.setPointPos(target, pos);
+    if (Prop* prop = editor.network.prop(target.id)) prop->pos = pos;
+}
+
+// How far the pointer has moved over the ground since the press, at the height that was grabbed.
+std::optional<glm::vec3> movedOnPlane(const Editor& editor) {
+    glm::vec3 point;
+    if (!Editor::rayPlane(editor.mouseRay(), editor.drag.grabHeight, point)) return {};
+    return glm::vec3(point.x - editor.drag.grab.x, 0, point.z - editor.drag.grab.z);
+}
+
+std::optional<glm::vec3> movedInSteps(const Editor& editor) {
+    const std::optional<glm::vec3> moved = movedOnPlane(editor);
+    return moved ? std::optional(editor.snapXZ(*moved)) : moved;
+}
+
+// Up the screen raises, by as much as the pointer moved at the distance of `reference`.
+float raisedBy(const Editor& editor, const glm::vec3& reference) {
+    return (editor.drag.pressPos.y - editor.mousePos.y) * editor.pixelsToMeters(reference);
+}
+
+glm::vec3 raisedInSteps(const Editor& editor, const glm::vec3& reference) {
+    const float height = raisedBy(editor, reference);
+    return {0, editor.snapGrid ? toGrid(height, kHeightGrid) : height, 0};
+}
+
+// --- One element ---
+
+// From the press on a road to a curve point in its place, which the drag goes on with.
+void bendRoad(Editor& editor) {
+    Editor::Drag& drag = editor.drag;
+    const int index = editor.network.insertCtrl(drag.target.id, drag.grabS);
+    if (index < 0) return;
+    drag.target = {SelKind::CurvePoint, drag.target.id, index};
+    drag.startPos = {editor.pointPos(drag.target)};
+    drag.grabHeight = drag.startPos[0].y;
+    Editor::rayPlane(editor.rayAt(drag.pressPos), drag.grabHeight, drag.grab);
+    drag.mode = Editor::Drag::Move;
+    editor.sel = drag.target;
+}
+
+void snapToLaneMiddle(Decal& decal, const Profile& profile) {
+    for (int i = 0; i < laneCount(profile); ++i) {
+        const float left = profile.laneLeft(i), right = left + profile.lanes[i].width;
+        if (left > decal.t || decal.t > right) continue;
+        decal.t = (left + right) / 2;
+        return;
+    }
+}
+
+void moveDecal(Editor& editor) {
+    Decal* decal = editor.network.decal(editor.drag.target.id);
+    if (!decal) return;
+    const Ray ray = editor.mouseRay();
+    const Hit hit = editor.pickRoad(ray, 0);
+    glm::vec3 ground;
+    if (const Road* road = editor.network.road(hit.id)) {
+        if (decal->road == 0) decal->rot = 0;
+        decal->road = hit.id;
+        decal->s = hit.s;
+        decal->t = hit.t;
+        if (!ImGui::GetIO().KeyAlt) snapToLaneMiddle(*decal, road->profile);
+    } else if (editor.rayTerrain(ray, ground)) {
+        decal->road = 0;
+        decal->pos = editor.snapXZ(ground);
+        decal->pos.y = editor.network.terrain.heightAt(decal->pos.x, decal->pos.z);
+    }
+    editor.geoCache.decalsDirty = true;
+}
+
+// m in plan to the box around the road; never more than to its line.
+float distanceToBox(const RoadGeo& geo, const glm::vec3& p) {
+    const glm::vec3 off = glm::max(glm::max(geo.boundsMin - p, p - geo.boundsMax), glm::vec3(0));
+    return std::hypot(off.x, off.z);
+}
+
+void moveSign(Editor& editor) {
+    Sign* sign = editor.network.sign(editor.drag.target.id);
+    glm::vec3 ground;
+    if (!sign || !editor.rayTerrain(editor.mouseRay(), ground)) return;
+    const Road* nearest = nullptr;
+    float best = 1e30f, station = 0, lateral = 0;
+    for (const Road& road : editor.network.roads) {
+        const RoadGeo* geo = editor.geoCache.road(road.id);
+        if (!geo || distanceToBox(*geo, ground) >= best) continue;
+        float distance, t;
+        const float s = geo->curve.closest(ground, &distance, &t);
+        if (distance >= best) continue;
+        nearest = &road;
+        best = distance;
+        station = s;
+        lateral = t;
+    }
+    if (!nearest || best > nearest->profile.width() / 2 + kSignReach) return;
+    if (sign->road != nearest->id) editor.touchRoad(sign->road);
+    sign->road = nearest->id;
+    sign->s = station;
+    sign->lateral = lateral;
+    editor.touchRoad(nearest->id);
+}
+
+// Two nodes with a straight road between them would lose that road if they merged.
+bool maySnap(const Network& map, uint32_t a, uint32_t b) {
+    const Road* between = nullptr;
+    for (const Road& road : map.roads)
+        if ((road.a == a && road.b == b) || (road.a == b && road.b == a)) between = &road;
+    return !between || !between->ctrl.empty();
+}
+
+// Where a dragged node really goes: onto the end of a neighbouring map's road, or onto another node.
+glm::vec3 snappedNode(Editor& editor, glm::vec3 pos) {
+    Editor::Drag& drag = editor.drag;
+    drag.snapNode = 0;
+    editor.hoveredGhost = editor.ghostAt(editor.mousePos, kGhostRadius);
+    if (editor.hoveredGhost >= 0) pos = editor.ghosts[editor.hoveredGhost].pos;
+    const Hit other = editor.pickHandle(editor.mousePos, drag.target.id);
+    if (other.kind != SelKind::Node || !maySnap(editor.network, drag.target.id, other.id)) return pos;
+    drag.snapNode = other.id;
+    return editor.pointPos(other.sel());
+}
+
+void moveTarget(Editor& editor) {
+    const Sel target = editor.drag.target;
+    if (target.kind == SelKind::Decal) return moveDecal(editor);
+    if (target.kind == SelKind::Sign) return moveSign(editor);
+    if (target.kind != SelKind::Prop && !editor.pointValid(target)) return;
+    const std::optional<glm::vec3> moved = movedOnPlane(editor);
+    if (!moved || editor.drag.startPos.empty()) return;
+    glm::vec3 pos = editor.snapXZ(editor.drag.startPos[0] + *moved);
+    if (target.kind == SelKind::Prop) {
+        constexpr float kAboveAll = 2000;  // m
+        pos.y = editor.surfacePoint({{pos.x, kAboveAll, pos.z}, {0, -1, 0}}, 0).y;
+    }
+    if (target.kind == SelKind::Node) pos = snappedNode(editor, pos);
+    place(editor, target, pos);
+}
+
+void raiseTarget(Editor& editor) {
+    if (editor.drag.startPos.empty()) return;
+    glm::vec3 pos = editor.drag.startPos[0];
+    pos.y += raisedBy(editor, pos);
+    if (editor.snapGrid) pos.y = toGrid(pos.y, kHeightGrid);
+    place(editor, editor.drag.target, pos);
+}
+
+// --- Several points ---
+
+void shiftRoad(Editor& editor, const glm::vec3& offset) {
+    const Road* road = editor.network.road(editor.drag.target.id);
+    const std::vector<glm::vec3>& start = editor.drag.startPos;
+    if (!road || start.size() < 2) return;
+    const uint32_t id = road->id, a = road->a, b = road->b;
+    editor.setPointPos({SelKind::Node, a, -1}, start.front() + offset);
+    editor.setPointPos({SelKind::Node, b, -1}, start.back() + offset);
+    for (int i = 0; i + 2 < int(start.size()); ++i) editor.setPointPos({SelKind::CurvePoint, id, i}, start[i + 1] + offset);
+    editor.touchRoad(id);
+}
+
+void shiftPoints(Editor& editor, const glm::vec3& offset) {
+    const Editor::Drag& drag = editor.drag;
+    for (size_t i = 0; i < std::min(drag.points.size(), drag.startPos.size()); ++i)
+        editor.setPointPos(drag.points[i], drag.startPos[i] + offset);
+}
+
+void follow(Editor& editor) {
+    const Editor::Drag& drag = editor.drag;
+    switch (drag.mode) {
+        case Editor::Drag::Raise:
+            return raiseTarget(editor);
+        case Editor::Drag::MoveRoad:
+            if (const auto moved = movedInSteps(editor)) shiftRoad(editor, *moved);
+            return;
+        case Editor::Drag::RaiseRoad:
+            if (!drag.startPos.empty()) shiftRoad(editor, raisedInSteps(editor, drag.startPos[0]));
+            return;
+        case Editor::Drag::MovePoints:
+            if (const auto moved = movedInSteps(editor)) shiftPoints(editor, *moved);
+            return;
+        case Editor::Drag::RaisePoints:
+            return shiftPoints(editor, raisedInSteps(editor, drag.grab));
+        default:
+            return moveTarget(editor);
+    }
+}
+
+void followDrag(Editor& editor) {
+    Editor::Drag& drag = editor.drag;
+    if (!drag.moved) {
+        if (glm::distance(editor.mousePos, drag.pressPos) < kDragThreshold) return;
+        drag.moved = true;
+        editor.pushUndo();
+        if (drag.mode == Editor::Drag::Bend) bendRoad(editor);
+    }
+    follow(editor);
+}
+
+// --- The end ---
+
+void touchRoadsAt(Editor& editor, uint32_t node) {
+    for (const uint32_t road : editor.network.roadsAt(node)) editor.touchRoad(road);
+    editor.touchNode(node);
+}
+
+void mergeInto(Editor& editor, uint32_t keep, uint32_t drop) {
+    touchRoadsAt(editor, drop);
+    editor.network.mergeNodes(keep, drop);
+    editor.network.openTunnelJunctions(keep);
+    touchRoadsAt(editor, keep);
+    editor.sel = {SelKind::Node, keep, -1};
+    editor.selectedPoints = {editor.sel};
+    editor.validateSelection();
+    editor.toast("Merged nodes", 2);
+}
+
+void finish(Editor& editor) {
+    const Editor::Drag& drag = editor.drag;
+    if (!drag.moved || drag.target.kind != SelKind::Node) return;
+    const uint32_t node = drag.target.id;
+    if (drag.snapNode)
+        mergeInto(editor, drag.snapNode, node);
+    else if (editor.hoveredGhost >= 0 && editor.network.degree(node) == 1)
+        editor.bindNode(node, editor.hoveredGhost);
+}
+
+}  // namespace
+
+void Editor::updateDrag() {
+    const bool held = ImGui::IsMouseDown(0);
+    // In a slow frame the last movement and the release come together: it counts all the same.
+    if (held || mousePos != prevMousePos) followDrag(*this);
+    if (held) return;
+    finish(*this);
+    drag = {};
+}

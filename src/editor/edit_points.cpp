@@ -1,0 +1,112 @@
+// Reshaping all selected points in one step.
+
+#include <algorithm>
+#include <cmath>
+#include <glm/geometric.hpp>
+#include <glm/trigonometric.hpp>
+
+#include "editor/editor.h"
+#include "model/plane.h"
+
+namespace {
+
+using Points = std::vector<glm::vec3>;
+
+glm::vec3 middleOf(const Points& points) {
+    glm::dvec3 sum(0);
+    for (const glm::vec3& p : points) sum += glm::dvec3(p);
+    return sum / double(points.size());
+}
+
+// One slope from the first height to the last, over the way in plan.
+void evenGrade(Points& points) {
+    std::vector<float> way(points.size(), 0);
+    for (size_t i = 1; i < points.size(); ++i) way[i] = way[i - 1] + glm::distance(inPlan(points[i - 1]), inPlan(points[i]));
+    if (way.back() <= 0.001f) return;
+    const float first = points.front().y, last = points.back().y;
+    for (size_t i = 0; i < points.size(); ++i) points[i].y = first + (last - first) * way[i] / way.back();
+}
+
+void smoothHeights(Points& points) {
+    constexpr int kPasses = 4;
+    for (int pass = 0; pass < kPasses; ++pass) {
+        const Points before = points;
+        for (size_t i = 1; i + 1 < points.size(); ++i) points[i].y = (2 * before[i].y + before[i - 1].y + before[i + 1].y) / 4;
+    }
+}
+
+// Onto the line through the first and the last, seen from above.
+void straighten(Points& points) {
+    const glm::vec2 from = inPlan(points.front()), line = inPlan(points.back()) - from;
+    const float squared = glm::dot(line, line);
+    if (squared <= 1e-6f) return;
+    for (size_t i = 1; i + 1 < points.size(); ++i) {
+        const glm::vec2 foot = from + line * (glm::dot(inPlan(points[i]) - from, line) / squared);
+        points[i] = {foot.x, points[i].y, foot.y};
+    }
+}
+
+void rotate(Points& points, float degrees) {
+    const glm::vec3 centre = middleOf(points);
+    const float angle = glm::radians(degrees), cosine = std::cos(angle), sine = std::sin(angle);
+    for (glm::vec3& p : points) {
+        const float dx = p.x - centre.x, dz = p.z - centre.z;
+        p.x = centre.x + dx * cosine - dz * sine;
+        p.z = centre.z + dz * cosine + dx * sine;
+    }
+}
+
+void spread(Points& points, float factor) {
+    const glm::vec3 centre = middleOf(points);
+    for (glm::vec3& p : points) {
+        p.x = centre.x + (p.x - centre.x) * factor;
+        p.z = centre.z + (p.z - centre.z) * factor;
+    }
+}
+
+}  // namespace
+
+void Editor::bulkOp(BulkOp op, float amount, const glm::vec3& point) {
+    std::vector<Sel> targets;
+    std::copy_if(selectedPoints.begin(), selectedPoints.end(), std::back_inserter(targets),
+                 [&](const Sel& target) { return pointValid(target); });
+    if (targets.empty()) return;
+    pushUndo();
+    Points points;
+    for (const Sel& target : targets) points.push_back(pointPos(target));
+
+    const auto each = [&](const auto& change) { std::for_each(points.begin(), points.end(), change); };
+    switch (op) {
+        case BulkOp::Raise:
+            each([&](glm::vec3& p) { p.y += amount; });
+            break;
+        case BulkOp::SetHeight:
+            each([&](glm::vec3& p) { p.y = amount; });
+            break;
+        case BulkOp::Level:
+            each([height = middleOf(points).y](glm::vec3& p) { p.y = height; });
+            break;
+        case BulkOp::OnTerrain:
+            each([&](glm::vec3& p) { p.y = network.terrain.heightAt(p.x, p.z) + amount; });
+            break;
+        case BulkOp::EvenGrade:
+            evenGrade(points);
+            break;
+        case BulkOp::Smooth:
+            smoothHeights(points);
+            break;
+        case BulkOp::Move:
+            each([&](glm::vec3& p) { p += point; });
+            break;
+        case BulkOp::Rotate:
+            rotate(points, amount);
+            break;
+        case BulkOp::Spread:
+            spread(points, amount);
+            break;
+        case BulkOp::Straighten:
+            straighten(points);
+            break;
+    }
+    for (size_t i = 0; i < targets.size(); ++i) setPointPos(targets[i], points[i]);
+}

@@ -1,0 +1,187 @@
+// What is selected: one element of any kind, and several points of the roads.
+
+#include <algorithm>
+#include <cmath>
+#include <glm/geometric.hpp>
+#include <unordered_set>
+
+#include "editor/editor.h"
+
+namespace {
+
+constexpr float kLineLift = 0.12f;   // m above the road, so that lines across it show
+constexpr float kHeightHandle = 46;  // px above the point
+
+bool onMap(const Network& map, const Sel& sel) {
+    const auto in = [&](const auto& list) {
+        return std::any_of(list.begin(), list.end(), [&](const auto& element) { return element.id == sel.id; });
+    };
+    switch (sel.kind) {
+        case SelKind::None:
+            return false;
+        case SelKind::Node:
+            return map.node(sel.id);
+        case SelKind::Road:
+            return map.road(sel.id);
+        case SelKind::CurvePoint: {
+            const Road* road = map.road(sel.id);
+            return road && sel.index >= 0 && sel.index < int(road->ctrl.size());
+        }
+        case SelKind::Lane: {
+            const Road* road = map.road(sel.id);
+            return road && sel.index >= 0 && sel.index < laneCount(road->profile);
+        }
+        case SelKind::Decal:
+            return in(map.decals);
+        case SelKind::Prop:
+            return in(map.props);
+        case SelKind::Sign:
+            return in(map.signs);
+        case SelKind::Pier:
+            return in(map.piers);
+        case SelKind::Tunnel:
+            return in(map.tunnels);
+        case SelKind::Barrier:
+            return in(map.barriers);
+        case SelKind::Area:
+            return in(map.areas);
+    }
+    return false;
+}
+
+Network::PointRef refOf(const Sel& point) { return {point.id, point.kind == SelKind::Node ? -1 : point.index}; }
+Sel selOf(const Network::PointRef& ref) { return {ref.index < 0 ? SelKind::Node : SelKind::CurvePoint, ref.id, ref.index}; }
+
+// A road whose cross-section can be drawn.
+struct BuiltRoad {
+    const Road& road;
+    const Curve& curve;
+
+    glm::vec3 edge(bool right, float s) const {
+        const CurveSample at = curve.at(s);
+        return at.pos + at.side * road.profile.edge(right ? laneCount(road.profile) : 0, s);
+    }
+};
+
+template <class Use>
+void withRoad(const Editor& editor, uint32_t id, const Use& use) {
+    const Road* road = editor.network.road(id);
+    const RoadGeo* geo = editor.geoCache.road(id);
+    if (road && geo && !road->profile.lanes.empty()) use(BuiltRoad{*road, geo->curve});
+}
+
+// Across all roads that meet at a node, in the direction of the first.
+bool lineAtNode(const Editor& editor, const Node& node, glm::vec3& a, glm::vec3& b) {
+    glm::vec3 direction(0);
+    float low = 1e9f, high = -1e9f;
+    const auto widen = [&](const BuiltRoad& built, float s) {
+        if (direction == glm::vec3(0)) {
+            const glm::vec3 side = built.curve.at(s).side;
+            direction = glm::normalize(glm::vec3(side.x, 0, side.z));
+        }
+        for (const bool right : {false, true}) {
+            const float t = glm::dot(built.edge(right, s) - node.pos, direction);
+            low = std::min(low, t);
+            high = std::max(high, t);
+        }
+    };
+    for (const uint32_t id : editor.network.roadsAt(node.id))
+        withRoad(editor, id, [&](const BuiltRoad& built) {
+            if (built.road.a == node.id) widen(built, 0);
+            if (built.road.b == node.id) widen(built, built.curve.length);
+        });
+    a = node.pos + direction * low;
+    b = node.pos + direction * high;
+    return low <= high;
+}
+
+}  // namespace
+
+bool Editor::pointSelected(const Sel& point) const {
+    return std::find(selectedPoints.begin(), selectedPoints.end(), point) != selectedPoints.end();
+}
+
+void Editor::togglePoint(const Sel& point) {
+    if (!std::erase(selectedPoints, point)) selectedPoints.push_back(point);
+}
+
+bool Editor::pointValid(const Sel& point) const {
+    return (point.kind == SelKind::Node || point.kind == SelKind::CurvePoint) && onMap(network, point);
+}
+
+glm::vec3 Editor::pointPos(const Sel& point) const { return pointValid(point) ? network.pointPos(refOf(point)) : glm::vec3(0); }
+
+void Editor::setPointPos(const Sel& point, const glm::vec3& pos) {
+    if (!pointValid(point)) return;
+    if (point.kind == SelKind::Node) {
+        network.node(point.id)->pos = pos;
+        touchNode(point.id);
+    } else {
+        network.road(point.id)->ctrl[point.index] = pos;
+        touchRoad(point.id);
+    }
+}
+
+std::vector<Sel> Editor::pointPath(const Sel& a, const Sel& b, std::vector<uint32_t>* roads) const {
+    std::vector<Sel> path;
+    for (const Network::PointRef& ref : network.pointPath(refOf(a), refOf(b), roads)) path.push_back(selOf(ref));
+    return path;
+}
+
+std::vector<uint32_t> Editor::selectedRoads() const {
+    std::unordered_set<uint32_t> nodes;
+    for (const Sel& point : selectedPoints)
+        if (point.kind == SelKind::Node) nodes.insert(point.id);
+
+    std::vector<uint32_t> roads = pointRoads;
+    std::erase_if(roads, [&](uint32_t id) { return !network.road(id); });
+    if (!nodes.empty())
+        for (const Road& road : network.roads)
+            if (nodes.contains(road.a) && nodes.contains(road.b)) roads.push_back(road.id);
+    std::sort(roads.begin(), roads.end());
+    roads.erase(std::unique(roads.begin(), roads.end()), roads.end());
+    return roads;
+}
+
+bool Editor::pointLine(const Sel& point, glm::vec3& a, glm::vec3& b) const {
+    bool found = false;
+    if (point.kind == SelKind::CurvePoint && pointValid(point)) {
+        withRoad(*this, point.id, [&](const BuiltRoad& built) {
+            const float s = built.curve.closest(built.road.ctrl[point.index]);
+            a = built.edge(false, s);
+            b = built.edge(true, s);
+            found = true;
+        });
+    } else if (point.kind == SelKind::Node) {
+        const Node* node = network.node(point.id);
+        found = node && !node->isIntersection(network) && lineAtNode(*this, *node, a, b);
+    }
+    if (found) a.y += kLineLift, b.y += kLineLift;
+    return found;
+}
+
+bool Editor::pointGizmo(glm::vec2& point, glm::vec2& handle) const {
+    if (mode != EditorMode::Edit || tool != Tool::Select || !pointValid(sel) || !project(pointPos(sel), point)) return false;
+    handle = point - glm::vec2(0, kHeightHandle);
+    return true;
+}
+
+void Editor::clearSelection() {
+    sel = {};
+    selectedPoints.clear();
+    pointRoads.clear();
+}
+
+void Editor::validateSelection() {
+    const auto keepRoads = [&](std::vector<uint32_t>& roads) {
+        std::erase_if(roads, [&](uint32_t id) { return !network.road(id); });
+    };
+    if (!onMap(network, sel)) sel = {};
+    std::erase_if(selectedLanes, [&](const Sel& lane) { return !onMap(network, lane); });
+    if (sel.kind != SelKind::Lane) selectedLanes.clear();
+    std::erase_if(trafficJunctions, [&](uint32_t id) { return !network.node(id); });
+    keepRoads(trafficRoads);
+    std::erase_if(selectedPoints, [&](const Sel& point) { return !pointValid(point); });
+    keepRoads(pointRoads);
+    keepRoads(roadSelection);
+}

@@ -1,0 +1,85 @@
+#include <gtest/gtest.h>
+
+#include "editor/editor.h"
+#include "support/maps.h"
+
+namespace {
+
+struct Undo : testing::Test {
+    Undo() {
+        editor.geoCache.gpu = false;
+        editor.network = crossingMap();
+    }
+    void rename(const std::string& name) {
+        editor.pushUndo();
+        editor.network.roads[0].profile.name = name;
+    }
+    const std::string& name() const { return editor.network.roads[0].profile.name; }
+
+    Renderer renderer;
+    Editor editor{renderer};
+};
+
+}  // namespace
+
+TEST_F(Undo, StepsAreTakenBackAndReplayedInOrder) {
+    const std::string first = name();
+    rename("a");
+    rename("b");
+    editor.goToHistory(0);
+    EXPECT_EQ(first, name());
+    editor.redo();
+    EXPECT_EQ("a", name());
+    editor.goToHistory(9);
+    EXPECT_EQ("b", name());
+
+    editor.undo();
+    rename("c");
+    editor.redo();
+    EXPECT_EQ("c", name()) << "a new edit ends what could be replayed";
+    EXPECT_EQ(2u, editor.undoStack.size());
+    EXPECT_EQ(2u, editor.undoHistory.size());
+}
+
+TEST_F(Undo, TheOldestOf200StepsGoes) {
+    for (int i = 0; i <= 200; ++i) rename(std::to_string(i));
+    editor.goToHistory(0);
+    EXPECT_EQ("0", name());
+    EXPECT_EQ(200u, editor.redoStack.size());
+    EXPECT_EQ(200u, editor.redoHistory.size());
+}
+
+// Every other step holds 160 MB of ground.
+TEST_F(Undo, LargeStepsGoEarlierSoThatMemoryLasts) {
+    const auto ground = std::make_shared<std::vector<float>>(40'000'000);
+    for (int i = 0; i < 60; ++i) {
+        editor.pushUndo();
+        editor.network.terrain.heights = i % 2 ? ground : nullptr;
+    }
+    EXPECT_GE(editor.undoStack.size(), 10u);
+    EXPECT_LE(editor.undoStack.size(), 22u);
+}
+
+TEST_F(Undo, AHalfDrawnRoadIsNoPartOfAStep) {
+    Network& map = editor.network;
+    editor.drawing = true;
+    editor.drawFrom = map.nodes.back().id;
+    editor.drawNode = map.addNode({150, 0, 50});
+    editor.drawRoad = map.addRoad(editor.drawFrom, editor.drawNode, lanesProfile({1}));
+    editor.pushUndo();
+    editor.drawing = false;
+    editor.undo();
+    EXPECT_EQ(4u, editor.network.roads.size());
+    EXPECT_EQ(5u, editor.network.nodes.size());
+}
+
+TEST_F(Undo, LabelsSayWhatAStepDid) {
+    rename("a");
+    EXPECT_EQ("1 road changed", editor.historyLabel(0));
+    editor.network.roads[1].profile.name = "b";
+    ++editor.revision;
+    EXPECT_EQ("2 roads changed", editor.historyLabel(0)) << "the newest step goes on while a drag lasts";
+    editor.pushUndo();
+    EXPECT_EQ("no change", editor.historyLabel(1));
+    EXPECT_EQ("", editor.historyLabel(2));
+}
