@@ -4,6 +4,7 @@
 
 #include <GLFW/glfw3.h>
 
+#include <functional>
 #include <initializer_list>
 #include <utility>
 
@@ -11,9 +12,9 @@
 #include "support/imgui_frames.h"
 
 struct MapClicks {
-    using ToolInput = void (Editor::*)();
+    using ToolInput = std::function<void(Editor&)>;
 
-    explicit MapClicks(Network map, ToolInput toolInput = &Editor::selectToolInput) : toolInput(toolInput) {
+    explicit MapClicks(Network map, ToolInput toolInput = &Editor::selectToolInput) : toolInput(std::move(toolInput)) {
         editor.geoCache.gpu = false;
         editor.viewportSize = {800, 600};
         editor.network = std::move(map);
@@ -28,7 +29,7 @@ struct MapClicks {
             editor.prevMousePos = editor.mousePos;
             if (ImGui::IsMousePosValid()) editor.mousePos = {ImGui::GetIO().MousePos.x, ImGui::GetIO().MousePos.y};
             editor.cameraInput(1 / 60.f);
-            (editor.*toolInput)();
+            toolInput(editor);
             editor.geoCache.update(editor.network);
         });
     }

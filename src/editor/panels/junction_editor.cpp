@@ -1,0 +1,127 @@
+#include "editor/panels/junction_editor.h"
+
+#include <imgui.h>
+
+#include <algorithm>
+#include <cstdio>
+
+#include "ui/theme.h"
+#include "ui/widgets.h"
+
+namespace {
+
+constexpr float kWindowWidth = 940, kWindowHeight = 620;  // px
+constexpr float kControlsWidth = 400, kProgramWidth = 520;
+constexpr float kNarrowestPlan = 300;
+
+JunctionView viewOf(const Editor& editor, uint32_t node) {
+    const Network& map = editor.network;
+    const GeoCache& geo = editor.geoCache;
+    JunctionView view;
+    view.node = node;
+    view.ends = roadEnds(map, geo, node);
+    view.moves = nodeMoves(map, geo, node, !map.node(node)->manualLinks);
+    for (size_t i = 0; i < view.moves.size(); ++i)
+        if (view.moves[i].legal) {
+            view.legal.push_back(view.moves[i]);
+            view.legalIndex.push_back(int(i));
+        }
+    view.conflicts = conflictPoints(view.legal);
+    return view;
+}
+
+void controls(Editor& editor, JunctionView& view) {
+    junctionSummary(view);
+    junctionControlSection(editor, view);
+    approachSection(editor, view);
+    laneLinkSection(editor, view);
+    allowedMovesSection(editor, view);
+    junctionSignalSection(editor, view);
+}
+
+// Edits change the list of connections; the selected one is found again in it.
+void keepSelectedLink(Editor& editor, const JunctionView& view) {
+    int& selected = editor.junctionEditorSelected;
+    if (selected < 0 || selected >= int(view.moves.size())) return;
+    const Node::LaneLink link = linkOf(view.moves[selected]);
+    const bool automatic = !editor.network.node(view.node)->manualLinks;
+    const std::vector<LaneMove> moves = nodeMoves(editor.network, editor.geoCache, view.node, automatic);
+    const auto found = std::find_if(moves.begin(), moves.end(), [&](const LaneMove& move) { return linkOf(move) == link; });
+    selected = found == moves.end() ? -1 : int(found - moves.begin());
+}
+
+void commit(Editor& editor, const JunctionView& view) {
+    keepSelectedLink(editor, view);
+    editor.touchNode(view.node);
+    for (const uint32_t road : editor.network.roadsAt(view.node)) editor.touchRoad(road);
+    editor.dirty = editor.issuesDirty = true;
+}
+
+}  // namespace
+
+Node& editJunction(Editor& editor, JunctionView& view) {
+    editor.pushUndo();
+    view.changed = true;
+    return *editor.network.node(view.node);
+}
+
+const char* turnName(uint8_t turn) {
+    switch (turn) {
+        case kTurnLeft:
+            return "left turn";
+        case kTurnStraight:
+            return "straight on";
+        case kTurnRight:
+            return "right turn";
+        case kTurnU:
+            return "U-turn";
+    }
+    return "movement";
+}
+
+const char* ruleName(Node::Rule rule) {
+    static const char* const kNames[] = {"-", "Priority", "Give way", "Stop"};
+    return rule >= Node::Rule::None && rule <= Node::Rule::Stop ? kNames[int(rule)] : "-";
+}
+
+bool Editor::openJunctionEditor(uint32_t node) {
+    if (!network.node(node)) return false;
+    junctionEditorNode = node;
+    junctionEditorPickRoad = 0;
+    junctionEditorPickLane = junctionEditorSelected = junctionEditorHover = junctionEditorHoverConflict = -1;
+    junctionEditorZoom = 1;
+    return true;
+}
+
+void Editor::uiJunctionEditor() {
+    if (junctionEditorNode && !network.node(junctionEditorNode)) junctionEditorNode = 0;
+    if (!junctionEditorNode) return;
+
+    char title[64];  // what follows ### is the window's identity: one place and size for all junctions
+    std::snprintf(title, sizeof title, "Junction %u###junctioned", junctionEditorNode);
+    const float px = ui::dpi();
+    ImGui::SetNextWindowSize(ImVec2(kWindowWidth * px, kWindowHeight * px), ImGuiCond_FirstUseEver);
+    bool open = true;
+    const bool visible = ui::beginFloating(title, &open);
+    if (!open) junctionEditorNode = 0;
+    if (!visible || !open) return ImGui::End();
+
+    refreshGeometry();  // earlier panels may have changed the map in this frame
+    JunctionView view = viewOf(*this, junctionEditorNode);
+    const Node& node = *network.node(view.node);
+    const bool programmed = node.control == JunctionControl::Signals && node.program.enabled;
+    const float controlsWidth = (programmed ? kProgramWidth : kControlsWidth) * px;
+    const float planWidth = std::max(kNarrowestPlan * px, ImGui::GetContentRegionAvail().x - controlsWidth);
+
+    ImGui::PushStyleVar(ImGuiStyleVar_WindowPadding, ImVec2(1, 1));  // its border stays in sight
+    ImGui::BeginChild("##plan", ImVec2(planWidth, 0), true, ImGuiWindowFlags_NoScrollbar | ImGuiWindowFlags_NoScrollWithMouse);
+    ImGui::PopStyleVar();
+    junctionPlan(*this, view);
+    ImGui::EndChild();
+    ImGui::SameLine();
+    ImGui::BeginChild("##controls");
+    controls(*this, view);
+    ImGui::EndChild();
+    ImGui::End();
+    if (view.changed) commit(*this, view);
+}

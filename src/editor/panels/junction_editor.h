@@ -1,0 +1,44 @@
+#pragma once
+// The junction editor's window: a plan of one node on the left, its rules on the right. What is known of the node is made anew in
+// every frame and handed from part to part.
+
+#include <vector>
+
+#include "editor/editor.h"
+#include "topology/movements.h"
+#include "topology/right_of_way.h"
+
+struct JunctionView {
+    uint32_t node = 0;
+    std::vector<RoadEnd> ends;
+    std::vector<LaneMove> moves;           // the editor's selected and hovered connections count in these
+    std::vector<LaneMove> legal;           // what traffic may do...
+    std::vector<int> legalIndex;           // ...and where it stands in `moves`
+    std::vector<ConflictPoint> conflicts;  // between `legal`
+    bool planHovered = false;
+    bool changed = false;  // an edit was made in this frame
+};
+
+// One undo step and the node to change in it.
+Node& editJunction(Editor& editor, JunctionView& view);
+
+const char* turnName(uint8_t turn);
+const char* ruleName(Node::Rule rule);  // "-" for none
+inline Node::LaneLink linkOf(const LaneMove& move) { return {move.fromRoad, move.toRoad, move.fromLane, move.toLane}; }
+
+// The plan (junction_plan.cpp).
+void junctionPlan(Editor& editor, JunctionView& view);
+
+// Connections from lane to lane (junction_links.cpp). Every edit of them starts from the automatic ones.
+void toggleLaneLink(Editor& editor, JunctionView& view, const Node::LaneLink& link);
+void removeLaneLink(Editor& editor, JunctionView& view, const Node::LaneLink& link);
+void laneLinkSection(Editor& editor, JunctionView& view);
+
+// Who may go, and who goes first (junction_rules.cpp).
+void junctionSummary(const JunctionView& view);
+void junctionControlSection(Editor& editor, JunctionView& view);
+void approachSection(Editor& editor, JunctionView& view);
+void allowedMovesSection(Editor& editor, JunctionView& view);
+
+// Traffic lights (junction_signals.cpp).
+void junctionSignalSection(Editor& editor, JunctionView& view);

@@ -1,0 +1,129 @@
+// The handles at the ends of the selected tunnel or barrier, which move them along their road.
+
+#include <imgui.h>
+
+#include <algorithm>
+#include <cstdio>
+#include <glm/geometric.hpp>
+
+#include "editor/editor.h"
+
+namespace {
+
+constexpr float kReach = 11;                                // px
+constexpr float kShortestTunnel = 4, kShortestBarrier = 1;  // m
+constexpr float kSnap = 2;                                  // m from the road's end
+
+// The stretch of road that a tunnel or barrier covers.
+struct Span {
+    uint32_t road = 0;
+    float *s0 = nullptr, *s1 = nullptr;
+    float shortest = 0;
+
+    explicit operator bool() const { return road != 0; }
+};
+
+Span spanOf(Network& map, const EndHandleRef& handle) {
+    if (handle.kind == SelKind::Tunnel)
+        if (Tunnel* tunnel = map.tunnel(handle.id)) return {tunnel->road, &tunnel->s0, &tunnel->s1, kShortestTunnel};
+    if (handle.kind == SelKind::Barrier)
+        if (Barrier* barrier = map.barrier(handle.id)) return {barrier->road, &barrier->s0, &barrier->s1, kShortestBarrier};
+    return {};
+}
+
+// The handle under the pointer; `end` is -1 when there is none.
+EndHandleRef handleAt(const Editor& editor) {
+    const Sel& sel = editor.sel;
+    for (const int end : {0, 1}) {
+        glm::vec3 place;
+        glm::vec2 px;
+        if (editor.endHandle(sel.kind, sel.id, end, place) && editor.project(place, px) &&
+            glm::distance(px, editor.mousePos) <= kReach)
+            return {sel.kind, sel.id, end};
+    }
+    return {};
+}
+
+void grab(Editor& editor, const EndHandleRef& handle) {
+    editor.pushUndo();
+    const Span span = spanOf(editor.network, handle);
+    if (*span.s0 > *span.s1) std::swap(*span.s0, *span.s1);
+    editor.endDragging = true;
+    editor.endDrag = handle;
+}
+
+void letGo(Editor& editor) {
+    editor.endDragging = false;
+    editor.endDrag = {};
+}
+
+void moveEnd(Editor& editor, const Span& span, const Curve& curve) {
+    float& s0 = *span.s0;
+    float& s1 = *span.s1;
+    const bool far = editor.endDrag.end == 1;
+    const float height = curve.at(std::clamp(far ? s1 : s0, 0.f, curve.length)).pos.y;
+    glm::vec3 point;
+    if (Editor::rayPlane(editor.mouseRay(), height, point)) {
+        float s = curve.closest(point);
+        if (s < kSnap) s = 0;
+        if (s > curve.length - kSnap) s = curve.length;
+        if (far)
+            s1 = std::max(s0 + span.shortest, s);
+        else
+            s0 = std::min(s1 - span.shortest, s);
+        s0 = std::max(0.f, s0);
+        s1 = std::min(curve.length, s1);
+    }
+    editor.touchRoad(span.road);
+    editor.dirty = true;
+    char text[64];
+    std::snprintf(text, sizeof text, "%s: %.1f - %.1f m", editor.endDrag.kind == SelKind::Tunnel ? "Tunnel" : "Barrier", s0, s1);
+    editor.toast(text, 1.5f);
+}
+
+}  // namespace
+
+bool Editor::endHandle(SelKind kind, uint32_t id, int end, glm::vec3& out) const {
+    constexpr float kAbove = 0.4f;  // m over a barrier
+    const Tunnel* tunnel = kind == SelKind::Tunnel ? network.tunnel(id) : nullptr;
+    const Barrier* barrier = kind == SelKind::Barrier ? network.barrier(id) : nullptr;
+    if (!tunnel && !barrier) return false;
+    const uint32_t roadId = tunnel ? tunnel->road : barrier->road;
+    const Road* road = network.road(roadId);
+    const RoadGeo* geo = geoCache.road(roadId);
+    if (!road || !geo || road->profile.lanes.empty()) return false;
+
+    const auto [low, high] = tunnel ? std::minmax(tunnel->s0, tunnel->s1) : std::minmax(barrier->s0, barrier->s1);
+    const float s = std::clamp(end == 0 ? low : high, 0.f, geo->curve.length);
+    const Profile& profile = road->profile;
+    const CurveSample at = geo->curve.at(s);
+    if (tunnel) {  // its axis runs as far under the road as the handle floats over its crown
+        const float middle = (profile.edge(0, s) + profile.edge(laneCount(profile), s)) / 2;
+        out = at.pos + at.side * middle + kUp * (network.tunnelDiameter(*tunnel) / 2);
+    } else {
+        const float lateral = barrierLateral(*barrier, profile, s);
+        out = at.pos + at.side * lateral + kUp * (profile.heightAt(s, lateral) + barrierInfo(barrier->kind).height + kAbove);
+    }
+    return true;
+}
+
+bool Editor::endHandlesInput() {
+    endHover = {};
+    if (!endDragging) {
+        if (mouseOverUi || (sel.kind != SelKind::Tunnel && sel.kind != SelKind::Barrier)) return false;
+        endHover = handleAt(*this);
+        if (endHover.end < 0) return false;
+        if (ImGui::IsMouseClicked(0)) grab(*this, endHover);
+        return true;
+    }
+    const Span span = spanOf(network, endDrag);
+    const RoadGeo* geo = span ? geoCache.road(span.road) : nullptr;
+    if (!geo || !ImGui::IsMouseDown(0)) {
+        letGo(*this);
+        return geo != nullptr;
+    }
+    if (Tunnel* tunnel = network.tunnel(endDrag.id)) tunnel->automatic = false;
+    moveEnd(*this, span, geo->curve);
+    endHover = endDrag;
+    return true;
+}

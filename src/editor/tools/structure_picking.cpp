@@ -1,0 +1,122 @@
+// Where piers, tunnels and barriers stand, and which of them the pointer is on.
+
+#include <algorithm>
+#include <cmath>
+#include <glm/geometric.hpp>
+
+#include "editor/editor.h"
+
+namespace {
+
+constexpr float kCeilingSlack = 0.05f;                      // m
+constexpr float kLowestPier = 0.3f, kLowestBarrier = 0.2f;  // m, of what can be pointed at
+
+// Whether the ray comes near the road with everything that stands on it.
+bool nearRoad(const Ray& ray, const RoadGeo& geo) {
+    constexpr float kMargin = 2;  // m
+    const glm::vec3 centre = (geo.boundsMin + geo.boundsMax) / 2.f;
+    const glm::vec3 off = glm::cross(centre - ray.origin, ray.dir);
+    return glm::length(off) <= glm::distance(geo.boundsMin, geo.boundsMax) / 2 + kMargin;
+}
+
+// Takes the point as the hit when the ray passes it closely enough and it is the nearest one; `bonus` lets a thin thing win over
+// the road that it stands on.
+void tryPoint(const Ray& ray, float radius, float bonus, const Hit& candidate, Hit& best) {
+    const float along = glm::dot(candidate.point - ray.origin, ray.dir);
+    if (along <= 0 || along - bonus >= best.dist) return;
+    if (glm::distance(candidate.point, ray.origin + ray.dir * along) >= radius) return;
+    best = candidate;
+    best.dist = along - bonus;
+}
+
+struct BuiltBarrier {
+    const Barrier& barrier;
+    const Profile& profile;
+    const Curve& curve;
+};
+
+// Tries the barrier's posts at one station, from near its foot to near its top.
+void pickPosts(const Ray& ray, const BuiltBarrier& built, float s, float ceiling, Hit& best) {
+    const auto& [barrier, profile, curve] = built;
+    const BarrierInfo& info = barrierInfo(barrier.kind);
+    const CurveSample at = curve.at(s);
+    const float lateral = barrierLateral(barrier, profile, s);
+    const glm::vec3 foot = at.pos + at.side * lateral + kUp * profile.heightAt(s, lateral);
+    if (foot.y > ceiling) return;
+    const float radius = std::max(info.width / 2 + 0.25f, 0.45f), step = std::max(0.34f * info.height, 0.3f);
+    for (int i = 0; kLowestBarrier + i * step <= info.height; ++i) {
+        const glm::vec3 point = foot + kUp * (kLowestBarrier + i * step);
+        tryPoint(ray, radius, 0.3f, {SelKind::Barrier, barrier.id, -1, point, s, lateral}, best);
+    }
+}
+
+}  // namespace
+
+bool Editor::pierFrame(const Pier& pier, glm::vec3& top, glm::vec3& foot, glm::vec3& dir, glm::vec3& side,
+                       float& halfWidth) const {
+    constexpr float kUnderDeck = 1.4f, kWidest = 3;  // m
+    const Road* road = network.road(pier.road);
+    const RoadGeo* geo = geoCache.road(pier.road);
+    if (!road || !geo) return false;
+    const float s = std::clamp(pier.s, 0.f, geo->curve.length);
+    const CurveSample at = geo->curve.at(s);
+    top = at.pos + at.side * pier.lateral - kUp * kUnderDeck;
+    foot = {top.x, network.terrain.heightAt(top.x, top.z), top.z};
+    dir = at.dir;
+    side = at.side;
+    const Profile& profile = road->profile;
+    halfWidth = std::min(kWidest, (profile.edge(laneCount(profile), s) - profile.edge(0, s)) / 4);
+    return true;
+}
+
+Hit Editor::pickPier(const Ray& ray) const {
+    constexpr float kStep = 0.5f;  // m up the column
+    const float ceiling = view2D ? levelCeiling + kCeilingSlack : INFINITY;
+    Hit best;
+    for (const Pier& pier : network.piers) {
+        const RoadGeo* geo = geoCache.road(pier.road);
+        glm::vec3 top, foot, dir, side;
+        float halfWidth;
+        if (!geo || !nearRoad(ray, *geo) || !pierFrame(pier, top, foot, dir, side, halfWidth)) continue;
+        if (top.y - foot.y < kLowestPier || foot.y > ceiling) continue;
+        for (int i = 0; foot.y + i * kStep <= top.y; ++i)
+            tryPoint(ray, std::max(halfWidth, 1.f), 0.2f,
+                     {SelKind::Pier, pier.id, -1, foot + kUp * (i * kStep), pier.s, pier.lateral}, best);
+    }
+    return best;
+}
+
+// Only the upper part of a tube is picked: the road in it is not covered.
+Hit Editor::pickTunnel(const Ray& ray) const {
+    constexpr float kAboveAxis = 0.5f;  // m
+    const float ceiling = view2D ? levelCeiling + kCeilingSlack : INFINITY;
+    Hit best;
+    for (const TunnelShape& tube : geoCache.tunnels)
+        for (const glm::vec3& axis : tube.axis) {
+            const glm::vec3 from = ray.origin - axis;
+            const float b = glm::dot(from, ray.dir);
+            const float inside = b * b - (glm::dot(from, from) - tube.radius * tube.radius);
+            if (inside < 0) continue;
+            const float t = -b - std::sqrt(inside);
+            const glm::vec3 point = ray.origin + ray.dir * t;
+            if (t <= 0 || t >= best.dist || point.y < axis.y + kAboveAxis || point.y > ceiling) continue;
+            best = {SelKind::Tunnel, tube.tunnel, -1, point, 0, 0, t};
+        }
+    return best;
+}
+
+Hit Editor::pickBarrier(const Ray& ray) const {
+    const float ceiling = view2D ? levelCeiling + kCeilingSlack : INFINITY;
+    Hit best;
+    for (const Barrier& barrier : network.barriers) {
+        if (barrierInfo(barrier.kind).height < kLowestBarrier) continue;
+        const RoadGeo* geo = geoCache.road(barrier.road);
+        const Road* road = geo && nearRoad(ray, *geo) ? network.road(barrier.road) : nullptr;
+        if (!road || road->profile.lanes.empty()) continue;
+        const float length = geo->curve.length;
+        const float low = std::clamp(std::min(barrier.s0, barrier.s1), 0.f, length);
+        const float high = std::clamp(std::max(barrier.s0, barrier.s1), 0.f, length);
+        for (int i = 0; low + i <= high; ++i) pickPosts(ray, {barrier, road->profile, geo->curve}, low + i, ceiling, best);
+    }
+    return best;
+}

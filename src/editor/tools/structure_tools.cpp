@@ -1,0 +1,215 @@
+// A click on a road puts piers under it, barriers along it or a tunnel over it.
+
+#include <GLFW/glfw3.h>
+#include <imgui.h>
+
+#include <algorithm>
+#include <cmath>
+
+#include "editor/editor.h"
+#include "editor/tools/structure_tools.h"
+#include "geometry/barrier_mesh.h"
+
+namespace {
+
+constexpr float kShortestTunnel = 4, kShortestBarrier = 1;  // m
+
+bool clicked() { return ImGui::IsMouseClicked(0); }
+
+void clearPending(Editor& editor) {
+    editor.infraPending = false;
+    editor.infraPendingRoad = 0;
+    editor.infraPendingS = editor.infraPendingT = 0;
+}
+
+void startSpan(Editor& editor, const Hit& road, const char* message) {
+    editor.infraPending = true;
+    editor.infraPendingRoad = road.id;
+    editor.infraPendingS = road.s;
+    editor.infraPendingT = road.t;
+    editor.toast(message, 3);
+}
+
+void fillWithPiers(Editor& editor, uint32_t road) {
+    const int made = editor.network.fillPiers(road, editor.pierSpacing);
+    editor.toast(made ? std::to_string(made) + " piers along the elevated parts of the road"
+                      : "This road has no elevated parts to stand on piers",
+                 3);
+    editor.sel = {SelKind::Road, road, -1};
+}
+
+void addPier(Editor& editor, const Hit& road) {
+    Network& map = editor.network;
+    map.piers.push_back({map.nextId++, road.id, road.s, editor.pierAtClick ? road.t : 0, 0});
+    editor.sel = {SelKind::Pier, map.piers.back().id, -1};
+}
+
+void pierInput(Editor& editor) {
+    const Hit pier = editor.pickPier(editor.mouseRay()), road = editor.pickRoad(editor.mouseRay(), 0);
+    editor.hover = pier.kind != SelKind::None && pier.dist <= road.dist + 1 ? pier : road;
+    if (!clicked()) return;
+    if (editor.hover.kind != SelKind::Road) {
+        editor.sel = editor.hover.sel();
+        return;
+    }
+    editor.pushUndo();
+    if (editor.pierFill)
+        fillWithPiers(editor, road.id);
+    else
+        addPier(editor, road);
+    editor.touchRoad(road.id);
+    editor.dirty = true;
+}
+
+// The runs that a click would place; none while their far end is missing or too near.
+std::vector<Barrier> runsAt(const Editor& editor, const Hit& road, const RoadGeo& geo) {
+    if (editor.barrierWholeRoad) return editor.planBarriers(road.id, 0, geo.curve.length, road.t);
+    if (!editor.infraPending || editor.infraPendingRoad != road.id) return {};
+    if (std::abs(road.s - editor.infraPendingS) < kShortestBarrier) return {};
+    return editor.planBarriers(road.id, editor.infraPendingS, road.s, editor.infraPendingT);
+}
+
+void preview(Editor& editor, const std::vector<Barrier>& runs, const RoadGeo& geo) {
+    for (const Barrier& run : runs) {
+        float from, to;
+        if (editor.geoCache.barrierSpan(editor.network, run, from, to))
+            buildBarrierMesh(editor.toolPreview, geo.curve, editor.network.road(run.road)->profile, run, from, to);
+    }
+    editor.toolPreviewShown = !editor.toolPreview.surfIndices.empty();
+}
+
+void addBarriers(Editor& editor, const std::vector<Barrier>& runs) {
+    editor.pushUndo();
+    Network& map = editor.network;
+    editor.sel = {SelKind::Barrier, map.nextId, -1};
+    for (Barrier run : runs) {
+        run.id = map.nextId++;
+        map.barriers.push_back(run);
+    }
+    editor.touchRoad(runs.front().road);
+    editor.dirty = true;
+    clearPending(editor);
+}
+
+void barrierInput(Editor& editor) {
+    const Hit barrier = editor.pickBarrier(editor.mouseRay()), road = editor.pickRoad(editor.mouseRay(), 0);
+    const bool onBarrier = barrier.kind != SelKind::None && barrier.dist <= road.dist + 0.5f && !editor.infraPending;
+    editor.hover = onBarrier ? barrier : road;
+    if (editor.hover.kind != SelKind::Road) {
+        if (clicked()) editor.sel = editor.hover.sel();
+        return;
+    }
+    const RoadGeo* geo = editor.geoCache.road(road.id);
+    if (!geo) return;
+    const std::vector<Barrier> runs = runsAt(editor, road, *geo);
+    preview(editor, runs, *geo);
+    if (!clicked()) return;
+    if (!editor.barrierWholeRoad && !editor.infraPending)
+        startSpan(editor, road, "Now click where the barrier ends (Esc cancels)");
+    else if (!runs.empty() && editor.toolPreviewShown)
+        addBarriers(editor, runs);
+}
+
+void endTunnel(Editor& editor, const Hit& road) {
+    if (road.id != editor.infraPendingRoad) return editor.toast("End the tunnel on the same road", 2);
+    const auto [from, to] = std::minmax({road.s, editor.infraPendingS});
+    if (to - from < kShortestTunnel) return editor.toast("A tunnel is at least 4 m long", 2);
+    editor.pushUndo();
+    Network& map = editor.network;
+    map.tunnels.push_back({map.nextId++, road.id, from, to, editor.newTunnelDiameter, false});
+    editor.sel = {SelKind::Tunnel, map.tunnels.back().id, -1};
+    editor.touchRoad(road.id);
+    editor.dirty = true;
+    clearPending(editor);
+}
+
+void tunnelInput(Editor& editor) {
+    const Hit tunnel = editor.pickTunnel(editor.mouseRay()), road = editor.pickRoad(editor.mouseRay(), 0);
+    const bool onTunnel = tunnel.kind != SelKind::None && tunnel.dist <= road.dist + 1 && !editor.infraPending;
+    editor.hover = onTunnel ? tunnel : road;
+    if (!clicked()) return;
+    if (editor.hover.kind != SelKind::Road)
+        editor.sel = editor.hover.sel();
+    else if (editor.infraPending)
+        endTunnel(editor, road);
+    else
+        startSpan(editor, road, "Now click where the tunnel ends (Esc cancels)");
+}
+
+}  // namespace
+
+void Editor::infraToolInput() {
+    if (infraPending && (ImGui::IsKeyPressed(GLFW_KEY_ESCAPE, false) || contextClick)) return clearPending(*this);
+    if (mouseOverUi) return;
+    switch (tool) {
+        case Tool::Piers:
+            return pierInput(*this);
+        case Tool::Barriers:
+            return barrierInput(*this);
+        case Tool::Tunnels:
+            return tunnelInput(*this);
+        default:
+            return trafficToolInput(*this);
+    }
+}
+
+std::vector<Barrier> Editor::planBarriers(uint32_t id, float a, float b, float t) const {
+    const Road* road = network.road(id);
+    if (!road) return {};
+    float left, right;
+    road->profile.carriageway(left, right);
+    const bool onRight = t > (left + right) / 2;
+    const auto run = [&](BarrierLine line) {
+        const bool leftSide = line == BarrierLine::LeftEdge || line == BarrierLine::LeftCurb;
+        const float shift = line == BarrierLine::Median ? 0 : leftSide ? barrierInset : -barrierInset;
+        return Barrier{0, id, barrierKind, std::min(a, b), std::max(a, b), line, shift};
+    };
+    switch (barrierWhere) {
+        case 1:
+            return {run(BarrierLine::LeftEdge), run(BarrierLine::RightEdge)};
+        case 2:
+            return {run(BarrierLine::LeftEdge)};
+        case 3:
+            return {run(BarrierLine::RightEdge)};
+        case 4:
+            return {run(BarrierLine::Median)};
+        case 5:
+            return {run(onRight ? BarrierLine::RightCurb : BarrierLine::LeftCurb)};
+        default:
+            return {run(onRight ? BarrierLine::RightEdge : BarrierLine::LeftEdge)};
+    }
+}
+
+// The stretches of a road that no tunnel covers; the last metre inside a tunnel still counts as open.
+std::vector<Curve> Editor::openParts(uint32_t id) const {
+    constexpr float kStep = 2, kMouth = 1;  // m
+    const RoadGeo* geo = geoCache.road(id);
+    if (!geo) return {};
+    std::vector<const Tunnel*> tunnels;
+    for (const Tunnel& tunnel : network.tunnels)
+        if (tunnel.road == id) tunnels.push_back(&tunnel);
+    const auto covered = [&](float s) {
+        return std::any_of(tunnels.begin(), tunnels.end(), [&](const Tunnel* tunnel) {
+            return s > std::min(tunnel->s0, tunnel->s1) + kMouth && s < std::max(tunnel->s0, tunnel->s1) - kMouth;
+        });
+    };
+
+    std::vector<Curve> parts;
+    Curve part;
+    const auto finish = [&] {
+        if (part.samples.size() > 1) {
+            part.length = part.samples.back().s;
+            parts.push_back(part);
+        }
+        part = {};
+    };
+    for (int i = 0; i * kStep <= geo->curve.length + 0.01f; ++i) {
+        const float s = std::min(i * kStep, geo->curve.length);
+        if (covered(s))
+            finish();
+        else
+            part.samples.push_back(geo->curve.at(s));
+    }
+    finish();
+    return parts;
+}

@@ -1,0 +1,43 @@
+#include <imgui.h>
+
+#include <algorithm>
+
+#include "editor/editor.h"
+#include "editor/tools/structure_tools.h"
+
+namespace {
+
+constexpr float kHandleDist = -100;  // of hits on a node's handle, which win over the road under them
+
+void toggle(std::vector<uint32_t>& ids, uint32_t id) {
+    if (!std::erase(ids, id)) ids.push_back(id);
+}
+
+Hit nodeOrRoad(const Editor& editor) {
+    Hit node = editor.pickHandle(editor.mousePos, 0);
+    if (node.kind != SelKind::Node) node = editor.pickJunction(editor.mouseRay());
+    const Hit road = editor.pickRoad(editor.mouseRay(), 0);
+    if (node.kind != SelKind::Node) return road;
+    return road.kind != SelKind::None && node.dist > road.dist && node.dist > kHandleDist ? road : node;
+}
+
+}  // namespace
+
+void trafficToolInput(Editor& editor) {
+    const bool clicked = ImGui::IsMouseClicked(0);
+    if (editor.routesMode) {
+        editor.routesInput(editor.mouseRay(), clicked);
+        return;
+    }
+    if (editor.directionInput()) return;
+    editor.hover = nodeOrRoad(editor);
+    if (!clicked) return;
+    const ImGuiIO& io = ImGui::GetIO();
+    if (!io.KeyCtrl && !io.KeySuper && !io.KeyShift) {
+        editor.trafficJunctions.clear();
+        editor.trafficRoads.clear();
+    }
+    const Hit& hit = editor.hover;
+    if (hit.kind == SelKind::Node && editor.network.node(hit.id)) toggle(editor.trafficJunctions, hit.id);
+    if (hit.kind == SelKind::Road) toggle(editor.trafficRoads, hit.id);
+}

@@ -1,0 +1,162 @@
+// Piers, barriers and tunnels on the streets of a crossing, which run 100 m from the origin to the west, north, east and south;
+// the first starts in the west.
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+#include "support/map_clicks.h"
+#include "support/maps.h"
+
+namespace {
+
+struct StructureTools : testing::Test {
+    size_t steps() const { return editor.undoStack.size(); }
+    void use(Tool tool) { editor.tool = tool; }
+    uint32_t west() const { return map.roads[0].id; }
+
+    MapClicks clicks{crossingMap(), &Editor::infraToolInput};
+    Editor& editor = clicks.editor;
+    Network& map = editor.network;
+};
+
+struct EndHandles : StructureTools {
+    EndHandles() {
+        clicks.toolInput = [](Editor& editor) { editor.endHandlesInput(); };
+    }
+
+    // Where the handle is seen, on the ground.
+    glm::vec3 handle(int end) {
+        glm::vec3 place(0), ground(0);
+        glm::vec2 px(0);
+        EXPECT_TRUE(editor.endHandle(editor.sel.kind, editor.sel.id, end, place));
+        editor.project(place, px);
+        Editor::rayPlane(editor.rayAt(px), 0, ground);
+        return ground;
+    }
+};
+
+}  // namespace
+
+TEST_F(StructureTools, APierStandsWhereTheRoadIsClicked) {
+    use(Tool::Piers);
+    clicks.click({-60, 0, 3});
+    editor.pierAtClick = true;
+    clicks.click({-40, 0, 3});
+    ASSERT_EQ(2u, map.piers.size());
+    EXPECT_NEAR(40, map.piers[0].s, 0.5f);
+    EXPECT_EQ(0, map.piers[0].lateral);
+    EXPECT_NEAR(3, map.piers[1].lateral, 0.5f);
+    EXPECT_EQ((Sel{SelKind::Pier, map.piers[1].id, -1}), editor.sel);
+    clicks.click({60, 0, 60});
+    EXPECT_EQ(Sel{}, editor.sel);
+    EXPECT_EQ(2u, steps());
+}
+
+TEST_F(StructureTools, PiersAndBarriersArePickedOnABridge) {
+    editor.network = bridgeMap();
+    editor.geoCache.allDirty = editor.geoCache.terrainDirty = true;
+    clicks.frame();
+    editor.set2D(false);  // which hides what is above the level looked at
+    const uint32_t bridge = map.roads[0].id;
+    map.piers = {{900, bridge, 150, 0, 0}};
+    map.barriers = {{901, bridge, BarrierKind::Concrete, 120, 180, BarrierLine::RightEdge, 0}};
+    const CurveSample at = editor.geoCache.road(bridge)->curve.at(150);
+    const Ray level{at.pos - at.dir * 30.f - glm::vec3(0, 4, 0), at.dir};
+    EXPECT_EQ(900u, editor.pickPier(level).id);
+    const float edge = barrierLateral(map.barriers[0], map.roads[0].profile, 150);
+    const Ray down{at.pos + at.side * edge + glm::vec3(0, 50, 0), {0, -1, 0}};
+    EXPECT_EQ(901u, editor.pickBarrier(down).id);
+    EXPECT_EQ(0u, editor.pickBarrier(level).id);
+}
+
+TEST_F(StructureTools, ABarrierCoversTheRoadOrTheStretchBetweenTwoClicks) {
+    use(Tool::Barriers);
+    clicks.click({-60, 0, 3});
+    ASSERT_EQ(1u, map.barriers.size());
+    EXPECT_EQ(BarrierLine::RightEdge, map.barriers[0].line);
+    EXPECT_NEAR(100, map.barriers[0].s1, 0.1f);
+
+    editor.barrierWholeRoad = false;
+    editor.barrierWhere = 1;
+    editor.barrierInset = 0.5f;
+    clicks.click({-60, 0, 0});
+    clicks.click({-59.5f, 0, 0});  // too near
+    clicks.click({60, 0, 0});      // another road
+    EXPECT_TRUE(editor.infraPending);
+    EXPECT_EQ(1u, map.barriers.size());
+    clicks.click({-30, 0, 0});
+    ASSERT_EQ(3u, map.barriers.size());
+    EXPECT_NEAR(40, map.barriers[1].s0, 0.5f);
+    EXPECT_NEAR(70, map.barriers[1].s1, 0.5f);
+    EXPECT_EQ(0.5f, map.barriers[1].shift);
+    EXPECT_EQ(-0.5f, map.barriers[2].shift);
+    EXPECT_EQ((Sel{SelKind::Barrier, map.barriers[1].id, -1}), editor.sel);
+    EXPECT_FALSE(editor.infraPending);
+    EXPECT_EQ(2u, steps());
+}
+
+TEST_F(StructureTools, ATunnelNeedsFourMetresOfOneRoad) {
+    use(Tool::Tunnels);
+    clicks.click({-60, 0, 0});
+    clicks.click({-57, 0, 0});
+    clicks.click({60, 0, 0});
+    EXPECT_TRUE(map.tunnels.empty());
+    clicks.click({-30, 0, 0});
+    ASSERT_EQ(1u, map.tunnels.size());
+    EXPECT_NEAR(40, map.tunnels[0].s0, 0.5f);
+    EXPECT_NEAR(70, map.tunnels[0].s1, 0.5f);
+
+    clicks.click({60, 0, 0});
+    clicks.click({40, 0, 0}, {}, GLFW_MOUSE_BUTTON_RIGHT);
+    EXPECT_FALSE(editor.infraPending);
+}
+
+TEST_F(StructureTools, AnOpenRoadHasNoRoadUnderItsTunnels) {
+    map.tunnels = {{900, west(), 60, 40}, {901, west(), 0, 11}};
+    const std::vector<Curve> parts = editor.openParts(west());
+    ASSERT_EQ(2u, parts.size());
+    EXPECT_NEAR(10, parts[0].samples.front().s, 0.01f);
+    EXPECT_NEAR(40, parts[0].length, 2);
+    EXPECT_NEAR(60, parts[1].samples.front().s, 2);
+    map.tunnels = {{900, west(), -2, 200}};
+    EXPECT_TRUE(editor.openParts(west()).empty());
+}
+
+TEST_F(StructureTools, TrafficSelectsJunctionsAndRoads) {
+    use(Tool::Traffic);
+    const uint32_t middle = map.nodes[0].id;
+    clicks.click({-50, 0, 0});
+    EXPECT_EQ(std::vector{west()}, editor.trafficRoads);
+    clicks.click({0, 0, 0}, {GLFW_KEY_LEFT_SHIFT});
+    EXPECT_EQ(std::vector{middle}, editor.trafficJunctions);
+    EXPECT_EQ(1u, editor.trafficRoads.size());
+    clicks.click({-50, 0, 0}, {GLFW_KEY_LEFT_SHIFT});
+    EXPECT_TRUE(editor.trafficRoads.empty());
+    clicks.click({60, 0, 60});
+    EXPECT_TRUE(editor.trafficJunctions.empty());
+}
+
+// Stored the wrong way round, as other programs may do.
+TEST_F(EndHandles, AnEndIsDraggedAlongTheRoad) {
+    const struct {
+        int end;
+        float to;      // m from the road's start
+        float s0, s1;  // after the drag
+        SelKind kind;
+    } cases[] = {
+        {0, 20, 20, 60, SelKind::Tunnel},   {0, 1, 0, 60, SelKind::Tunnel},    {0, 80, 56, 60, SelKind::Tunnel},
+        {1, 99, 40, 100, SelKind::Barrier}, {1, 10, 40, 41, SelKind::Barrier},
+    };
+    for (const auto& c : cases) {
+        map.tunnels = {{900, west(), 60, 40, 0, true}};
+        map.barriers = {{901, west(), BarrierKind::GuardRail, 60, 40}};
+        editor.sel = {c.kind, c.kind == SelKind::Tunnel ? 900u : 901u, -1};
+        clicks.drag(handle(c.end), {c.to - 100, 0, 0});
+        const bool tunnel = c.kind == SelKind::Tunnel;
+        EXPECT_NEAR(c.s0, tunnel ? map.tunnels[0].s0 : map.barriers[0].s0, 1) << c.to;
+        EXPECT_NEAR(c.s1, tunnel ? map.tunnels[0].s1 : map.barriers[0].s1, 1) << c.to;
+        EXPECT_EQ(!tunnel, map.tunnels[0].automatic);
+    }
+    EXPECT_EQ(std::size(cases), steps());
+}
