@@ -123,3 +123,11 @@ bool replaceFile(const std::string& path, const std::string& text, std::string* 
     unlink(beside.c_str());
     return cannotWrite(path, reason, error);
 }
+
+std::string uniqueName(const std::string& folder, const std::string& base, const std::string& extension) {
+    std::string name = base;
+    std::error_code code;
+    for (int n = 2; fs::exists(fs::symlink_status(fs::path(folder) / (name + extension), code)); ++n)
+        name = base + " " + std::to_string(n);
+    return name;
+}

@@ -19,11 +19,16 @@ struct Mode {
 };
 
 constexpr Mode kWindowless[] = {
-    {"--preview", previewMode},     {"--illustrations", illustrationsMode},
-    {"--make-icon", iconMode},      {"--sign-atlas", signAtlasMode},
-    {"--make-ico", icoMode},        {"--list-assets", listAssetsMode},
-    {"--import-xodr", notYet},      {"--import-osm", importOsmMode},
-    {"--import-heightmap", notYet}, {"--self-test", notYet},
+    {"--preview", previewMode},
+    {"--illustrations", illustrationsMode},
+    {"--make-icon", iconMode},
+    {"--sign-atlas", signAtlasMode},
+    {"--make-ico", icoMode},
+    {"--list-assets", listAssetsMode},
+    {"--import-xodr", notYet},
+    {"--import-osm", importOsmMode},
+    {"--import-heightmap", importHeightmapMode},
+    {"--self-test", notYet},
 };
 
 int run(int argc, char** argv) {

@@ -20,6 +20,7 @@
 #include "app/script_runner.h"
 #include "app/telemetry.h"
 #include "editor/editor.h"
+#include "editor/layout.h"
 #include "model/catalog.h"
 #include "render/image.h"
 #include "render/renderer.h"
@@ -196,7 +197,10 @@ private:
         if (scale == scale_ && !fontsStale()) return;
         // A slider that is being dragged would bake the fonts anew in every frame.
         if (scale_ > 0 && scale != scale_ && ImGui::IsAnyMouseDown()) return;
-        if (scale != scale_) scaleStyle(scale);
+        if (scale != scale_) {
+            scaleStyle(scale);
+            setEditorLayoutScale(scale);
+        }
         scale_ = scale;
         if (!buildFonts(app_.paths.root, scale))
             diag::log("The fonts in %s/resources/fonts are missing.", app_.paths.root.c_str());

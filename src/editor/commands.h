@@ -1,5 +1,5 @@
 #pragma once
-// One row of the command table: whatever the editor can do, by name.
+// Whatever the editor can do, by name; and the steps that its menus, buttons and commands share.
 
 #include <functional>
 #include <string>
@@ -7,6 +7,7 @@
 #include "editor/editor.h"
 #include "ui/icons.h"
 
+// One row of the command table.
 struct Editor::Command {
     std::string category;  // shown in front of the label
     std::string label;
@@ -16,3 +17,11 @@ struct Editor::Command {
     int art = -1;  // a tool's picture in place of the icon
     std::function<void()> action;
 };
+
+void switchTool(Editor& editor, Tool tool);
+void toggleEditing(Editor& editor);      // between editing and only looking
+void toggleProjectView(Editor& editor);  // with an open project
+void saveMap(Editor& editor);            // asks for a place the first time
+void showValidationPanel(Editor& editor, bool shown);
+uint32_t chosenJunction(const Editor& editor);                             // 0 unless a single intersection is selected
+void ask(Editor& editor, Editor::Request request, std::string path = {});  // the shell acts on it after the frame

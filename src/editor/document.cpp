@@ -1,13 +1,16 @@
-// Opening maps, and what the shell needs to know of the open one.
+// Opening, saving, making and closing maps, and what the shell needs to know of the open one.
 
 #include <GLFW/glfw3.h>
 
-#include <cstdlib>
+#include <cstdio>
 #include <filesystem>
 
 #include "app/app_context.h"
+#include "app/files.h"
 #include "document/map_file.h"
 #include "editor/editor.h"
+#include "import/osm_import.h"
+#include "model/terrain_templates.h"
 
 namespace fs = std::filesystem;
 
@@ -15,48 +18,61 @@ namespace {
 
 const char* const kProduct = "Korvantis";
 const char* const kUntitled = "Untitled map";
+const char* const kProjectFile = "project.json";
 
 std::string fileName(const std::string& path) { return fs::path(path).filename().string(); }
 
+// What belongs to the map before and has no place in the next one.
+void forgetOldMap(Editor& editor) {
+    editor.snapshots.clear();
+    editor.snapshotsFor = "\x01";
+    // The answer would put the new map where the old one was to be saved.
+    if (editor.dialog.kind == Editor::kSaveAsDialog) editor.dialog.kind = 0;
+}
+
+void showWholeMap(Editor& editor) {
+    editor.geoCache.allDirty = editor.geoCache.terrainDirty = true;
+    if (editor.view2D) editor.levelCeiling = editor.topLevel();
+    editor.frameSelection();
+}
+
+bool refuse(Editor& editor, std::string sentence) {
+    editor.lastErrorText = std::move(sentence);
+    return false;
+}
+
+bool openImported(Editor& editor, const std::string& path) {
+    Network imported;
+    OsmImportStats stats;
+    std::string error;
+    if (!importOsm(imported, path, {}, &error, &stats)) return refuse(editor, "Couldn't import " + fileName(path) + ": " + error);
+
+    editor.closeProject();
+    forgetOldMap(editor);
+    editor.newScene(false);
+    imported.library = std::move(editor.network.library);
+    editor.network = std::move(imported);
+    editor.dirty = editor.documentOpen = true;
+    editor.mode = EditorMode::Edit;
+    showWholeMap(editor);
+    char counts[200];
+    std::snprintf(counts, sizeof counts, "%d roads, %d junctions, %d roundabouts, %d speed signs", stats.roads, stats.junctions,
+                  stats.roundabouts, stats.speedSigns);
+    editor.toast("Imported " + fileName(path) + ": " + counts + ". Save to keep it.", 8);
+    return true;
+}
+
 }  // namespace
 
-bool Editor::openFile(const std::string& path) {
-    lastErrorText.clear();
-    std::error_code ignored;
-    if (!fs::exists(path, ignored)) {
-        lastErrorText = "\"" + fileName(path) + "\" no longer exists.";
-        return false;
+std::string Editor::documentName() const {
+    if (currentProject) {
+        const bool inside = mode != EditorMode::Project && currentWorld >= 0;
+        return currentProject->name + (inside ? " / " + currentProject->worlds[currentWorld].name : "");
     }
-    if (!load(fs::weakly_canonical(path, ignored).string())) return false;
-    mode = EditorMode::Edit;
-    return true;
+    return mapPath.empty() ? kUntitled : fs::path(mapPath).stem().string();
 }
 
-bool Editor::load(const std::string& path) {
-    Network loaded;
-    std::string error;
-    if (!loadNetwork(loaded, path, &error)) {
-        lastErrorText = "Couldn't open " + fileName(path) + ": " + error;
-        toast(lastErrorText, 6);
-        return false;
-    }
-    network = std::move(loaded);
-    sel = {};
-    hover = {};
-    geoCache.allDirty = geoCache.terrainDirty = true;
-    mapPath = path;
-    dirty = false;
-    toast("Opened " + fileName(path), 4);
-    if (view2D) levelCeiling = topLevel();
-    frameSelection();
-    placeCameraFromEnvironment();
-    documentOpen = true;
-    touchRecent(path, false);
-    return true;
-}
-
-std::string Editor::documentName() const { return mapPath.empty() ? kUntitled : fs::path(mapPath).stem().string(); }
-std::string Editor::documentPath() const { return mapPath; }
+std::string Editor::documentPath() const { return currentProject ? currentProject->dir : mapPath; }
 
 std::string Editor::windowTitle() const {
     if (!documentOpen) return kProduct;
@@ -69,6 +85,115 @@ void Editor::touchRecent(const std::string& path, bool isProject) {
     const fs::path canonical = fs::weakly_canonical(path, failed);
     app->settings.touchRecent(failed ? path : canonical.string(), isProject);
     app->saveSettings();
+}
+
+bool Editor::openFile(const std::string& path) {
+    lastErrorText.clear();
+    std::error_code ignored;
+    const bool isProject = fs::exists(fs::path(path) / kProjectFile, ignored) || fileName(path) == kProjectFile;
+    if (isProject) return refuse(*this, "Projects of several maps can't be opened yet.");
+    if (fs::is_directory(path, ignored)) {
+        const std::string folder = fileName(fs::weakly_canonical(path, ignored).string());
+        return refuse(*this, "\"" + folder + "\" is not a Korvantis project (it has no project.json).");
+    }
+    const std::string extension = fs::path(path).extension().string();
+    if (extension == ".osm") return openImported(*this, path);
+    if (extension == ".xodr") return refuse(*this, "OpenDRIVE files can't be imported yet.");
+    if (!fs::exists(path, ignored)) return refuse(*this, "\"" + fileName(path) + "\" no longer exists.");
+
+    closeProject();
+    if (!load(fs::weakly_canonical(path, ignored).string())) return false;
+    mode = EditorMode::Edit;
+    return true;
+}
+
+bool Editor::load(const std::string& path) {
+    endDraw();
+    Network loaded;
+    std::string error;
+    if (!loadNetwork(loaded, path, &error)) {
+        lastErrorText = "Couldn't open " + fileName(path) + ": " + error;
+        toast(lastErrorText, 6);
+        return false;
+    }
+    forgetOldMap(*this);
+    network = std::move(loaded);
+    undoStack.clear();
+    redoStack.clear();
+    undoHistory.clear();
+    redoHistory.clear();
+    clearSelection();
+    sel = {};
+    hover = {};
+    drag = {};
+    mapPath = path;
+    dirty = false;
+    toast("Opened " + fileName(path), 4);
+    buildContext();
+    showWholeMap(*this);
+    placeCameraFromEnvironment();
+    documentOpen = true;
+    autosaveTime = glfwGetTime();
+    if (!recovering) touchRecent(path, false);
+    return true;
+}
+
+void Editor::save(const std::string& path) {
+    endDraw();
+    // An autosave that ends after this save would be younger than the file, and be offered as work that was never saved.
+    if (autosaveJob.valid()) autosaveJob.wait();
+    std::string error;
+    if (!saveNetwork(network, path, &error)) return toast("Save failed: " + error, 4);
+    clearAutosave();
+    mapPath = path;
+    dirty = false;
+    documentOpen = true;
+    toast("Saved " + fileName(path), 4);
+    if (!snapshots.empty()) loadSnapshots();  // those in memory get their files
+    touchRecent(path, false);
+}
+
+bool Editor::saveCurrent() {
+    save(mapPath.empty() ? mapsDir + "/" + uniqueName(mapsDir, kUntitled, ".json") + ".json" : mapPath);
+    if (dirty) lastErrorText = toastText;
+    return !dirty;
+}
+
+void Editor::closeDocument() {
+    endDraw();
+    closeProject();
+    forgetOldMap(*this);
+    newScene(false);
+    documentOpen = false;
+    mode = EditorMode::Edit;
+    clearAutosave();
+}
+
+bool Editor::createMap(const std::string& path, MapTemplate kind, uint32_t seed, const glm::vec2& size) {
+    closeProject();
+    newMap(kind, seed, size);
+    mode = EditorMode::Edit;
+    tool = Tool::Select;
+    std::error_code ignored;  // the save says so
+    fs::create_directories(fs::path(path).parent_path(), ignored);
+    save(path);
+    documentOpen = true;
+    if (mapPath.empty()) return refuse(*this, toastText);
+    toast(std::string("New ") + mapTemplateName(kind) + " map \"" + documentName() + "\"", 5);
+    return true;
+}
+
+void Editor::newMap(MapTemplate kind, uint32_t seed, const glm::vec2& size) {
+    forgetOldMap(*this);
+    newScene(false);
+    network.terrain.originX = -size.x / 2;
+    network.terrain.originZ = -size.y / 2;
+    network.terrain.setSize(size.x, size.y);
+    applyTemplate(network.terrain, kind, seed);
+    showWholeMap(*this);
+    toast(std::string("New ") + mapTemplateName(kind) + " map, " + std::to_string(int(size.x)) + " x " +
+              std::to_string(int(size.y)) + " m",
+          4);
 }
 
 void Editor::applySettings() {

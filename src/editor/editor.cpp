@@ -36,6 +36,8 @@ void Editor::newScene(bool withDemo) {
     std::vector<Profile> presets = std::move(network.library);
     network.clear();
     network.library = std::move(presets);
+    network.routes.clear();
+    network.underlays.clear();
     undoStack.clear();
     redoStack.clear();
     undoHistory.clear();

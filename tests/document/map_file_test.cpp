@@ -1,7 +1,6 @@
 #include "document/map_file.h"
 
 #include <gtest/gtest.h>
-#include <sys/resource.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -13,6 +12,7 @@
 
 #include "app/files.h"
 #include "document/base64.h"
+#include "support/full_disk.h"
 #include "support/maps.h"
 #include "support/random_edits.h"
 
@@ -227,16 +227,10 @@ TEST_F(MapFile, AFailedSaveLosesNothingAndSaysWhy) {
     EXPECT_FALSE(loadNetwork(map, folder.string(), &error));
     EXPECT_EQ("cannot open " + folder.string(), error);
 
-    // No file may grow beyond 4 kB: the disk is full in the middle of the save.
-    rlimit old;
-    getrlimit(RLIMIT_FSIZE, &old);
-    const auto oldHandler = std::signal(SIGXFSZ, SIG_IGN);
-    const rlimit tiny{4096, old.rlim_max};
-    setrlimit(RLIMIT_FSIZE, &tiny);
-    const bool saved = saveNetwork(cityMap(4), path, &error);
-    setrlimit(RLIMIT_FSIZE, &old);
-    std::signal(SIGXFSZ, oldHandler);
-
+    const bool saved = [&] {
+        const FullDisk full;
+        return saveNetwork(cityMap(4), path, &error);
+    }();
     EXPECT_FALSE(saved);
     EXPECT_NE(std::string::npos, error.find("File too large")) << error;
     EXPECT_EQ(before, contents(path));

@@ -14,3 +14,4 @@ void Editor::uiProjectView() {}
 void Editor::uiProjectPanel() {}
 void Editor::uiProjectPopups() {}
 void Editor::overlayBoundary(ImDrawList*) {}
+TerrainRegion matchEdges(Terrain&, const std::vector<NeighborWorld>&, float) { return {}; }

@@ -4,12 +4,6 @@
 
 #include "editor/commands.h"
 
-void Editor::uiMenu() {}
-void Editor::uiToolbar() {}
-void Editor::uiToolRail() {}
-void Editor::uiToolPanel() {}
-void Editor::uiStatus() {}
-void Editor::helpWindow() {}
 const char* Editor::exportFormatName(int) { return {}; }
 void Editor::uiExportPopup() {}
 void Editor::pollExportJob() {}

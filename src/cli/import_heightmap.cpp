@@ -1,0 +1,37 @@
+#include <cmath>
+#include <cstdio>
+#include <cstdlib>
+
+#include "cli/modes.h"
+#include "document/map_file.h"
+#include "import/heightmap.h"
+
+namespace {
+
+bool readHeight(const char* text, float& height) {
+    char* end = nullptr;
+    height = std::strtof(text, &end);
+    return end != text && !*end && std::isfinite(height);
+}
+
+}  // namespace
+
+int importHeightmapMode(int argc, char** argv, const std::string&) {
+    HeightmapImportOptions options;
+    const bool range = argc == 6 && readHeight(argv[4], options.min) && readHeight(argv[5], options.max);
+    if (argc != 4 && !range) {
+        std::fprintf(stderr,
+                     "usage: korvantis --import-heightmap <map.json> <heightmap> [<height of black> <height of white>]\n");
+        return 2;
+    }
+    options.sidecar = !range;  // heights that were asked for hold
+    Network map;
+    std::string error;
+    if (!loadNetwork(map, argv[2], &error) || !importHeightmap(map, argv[3], options, &error) ||
+        !saveNetwork(map, argv[2], &error)) {
+        std::fprintf(stderr, "%s\n", error.c_str());
+        return 1;
+    }
+    std::printf("imported a ground from %.1f to %.1f m -> %s\n", map.terrain.minH, map.terrain.maxH, argv[2]);
+    return 0;
+}

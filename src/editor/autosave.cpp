@@ -1,0 +1,116 @@
+// Unsaved work outlives a crash: a copy of the map is written once a minute, and the next start offers to restore it.
+
+#include <GLFW/glfw3.h>
+
+#include <chrono>
+#include <filesystem>
+#include <memory>
+
+#include "app/app_context.h"
+#include "app/diag.h"
+#include "app/files.h"
+#include "document/map_file.h"
+#include "editor/editor.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr double kAutosaveInterval = 60;  // s
+
+// The side file holds the path of the document that the copy belongs to, empty for an untitled map.
+struct AutosaveFiles {
+    std::string map, info, document;
+};
+
+AutosaveFiles filesFor(const Editor& editor) { return {editor.app->autosaveFile(), editor.app->autosaveInfo(), editor.mapPath}; }
+
+// One document's map must never lie under another one's name, not even between two steps of an autosave: restored and saved, it
+// would replace the wrong file. Without a name it is restored as an untitled map.
+void dropOtherName(const AutosaveFiles& files) {
+    std::string line;
+    std::error_code ignored;
+    if (readFile(files.info, line) && line != files.document + "\n") fs::remove(files.info, ignored);
+}
+
+void writeAutosave(const Network& map, const AutosaveFiles& files) {
+    dropOtherName(files);
+    std::string error;
+    if (saveNetwork(map, files.map, &error) && replaceFile(files.info, files.document + "\n", &error)) return;
+    diag::log("autosave: %s", error.c_str());
+}
+
+// A second crash must not lose what was just restored: it counts as autosaved from the start.
+void keepRestored(const std::string& recoveryPath, const AutosaveFiles& files) {
+    dropOtherName(files);
+    std::error_code failed;
+    fs::copy_file(recoveryPath, files.map, fs::copy_options::overwrite_existing, failed);
+    if (!failed) replaceFile(files.info, files.document + "\n");
+}
+
+bool younger(const std::string& path, const std::string& other) {
+    std::error_code failed;
+    const auto time = fs::last_write_time(path, failed);
+    return !failed && time > fs::last_write_time(other, failed) && !failed;
+}
+
+}  // namespace
+
+void Editor::autosaveTick() {
+    if (!app || !app->settings.autosave || !dirty || !documentOpen) return;
+    if (autosaveJob.valid() && autosaveJob.wait_for(std::chrono::seconds(0)) != std::future_status::ready) return;
+    if (glfwGetTime() - autosaveTime < kAutosaveInterval || drag.active || drawing) return;
+
+    autosaveTime = glfwGetTime();
+    autosaveJob = std::async(std::launch::async, [copy = std::make_unique<Network>(network), files = filesFor(*this)]() mutable {
+        // Out of the task, which lives on until the next one: freeing a city takes a while too.
+        const std::unique_ptr<Network> map = std::move(copy);
+        writeAutosave(*map, files);
+    });
+}
+
+void Editor::clearAutosave() {
+    if (!app) return;
+    if (autosaveJob.valid()) autosaveJob.wait();
+    std::error_code ignored;
+    fs::remove(app->autosaveFile(), ignored);
+    fs::remove(app->autosaveInfo(), ignored);
+    autosaveTime = glfwGetTime();
+}
+
+bool Editor::recover(const std::string& recoveryPath, const std::string& documentPath) {
+    Network recovered;
+    std::string error;
+    if (!loadNetwork(recovered, recoveryPath, &error)) {
+        lastErrorText = "The recovery file couldn't be read: " + error;
+        return false;
+    }
+    // The document's own file brings its surroundings, such as the project that it belongs to.
+    std::error_code ignored;
+    recovering = true;
+    const bool opened = !documentPath.empty() && fs::exists(documentPath, ignored) && openFile(documentPath);
+    recovering = false;
+    if (!opened) closeDocument();
+    endDraw();
+
+    network = std::move(recovered);
+    undoStack.clear();
+    redoStack.clear();
+    undoHistory.clear();
+    redoHistory.clear();
+    clearSelection();
+    sel = {};
+    geoCache.allDirty = geoCache.terrainDirty = true;
+    mapPath = documentPath;
+    dirty = documentOpen = true;
+    if (mode == EditorMode::Project) mode = EditorMode::Edit;
+    if (view2D) levelCeiling = topLevel();
+    frameSelection();
+    if (app) keepRestored(recoveryPath, filesFor(*this));
+    // As after a crash in the middle of tidying up, or when another program wrote the file since.
+    const bool outdated = opened && younger(documentPath, recoveryPath);
+    toast(outdated ? "Restored changes that are older than the saved file - compare them before you save"
+                   : "Restored unsaved changes - save to keep them",
+          8);
+    return true;
+}

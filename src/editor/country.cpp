@@ -1,0 +1,63 @@
+// The country whose conventions new roads follow, and its side of the road.
+
+#include "model/country.h"
+
+#include <imgui.h>
+
+#include <algorithm>
+#include <utility>
+
+#include "editor/editor.h"
+#include "ui/theme.h"
+#include "ui/widgets.h"
+
+namespace {
+
+void findingsOutOfDate(Editor& editor) { editor.issuesDirty = editor.revalidate = true; }
+
+// Lanes and furniture change sides; each lane goes on leading the way it did.
+void swapSides(Editor& editor) {
+    for (Road& road : editor.network.roads) {
+        road.profile.mirror();
+        for (Lane& lane : road.profile.lanes) lane.dir = -lane.dir;
+        std::swap(road.lightsLeft, road.lightsRight);
+        std::swap(road.treesLeft, road.treesRight);
+    }
+    for (Node& node : editor.network.nodes) {
+        node.manualLinks = false;
+        node.links.clear();
+    }
+    editor.geoCache.allDirty = editor.geoCache.terrainDirty = true;
+    editor.dirty = true;
+    findingsOutOfDate(editor);
+}
+
+}  // namespace
+
+void Editor::setCountry(const std::string& key) {
+    if (key == network.country) return;
+    const CountryProfile &old = countryProfile(network.country), &chosen = countryProfile(key);
+    pushUndo();
+    network.country = key;
+    drawProfile = adaptProfile(builtinProfiles().front(), chosen);
+    dirty = true;
+    findingsOutOfDate(*this);
+    for (const Node& node : network.nodes)
+        if (node.control == JunctionControl::Roundabout) touchNode(node.id);  // traffic may circulate the other way now
+    if (chosen.drivesLeft != old.drivesLeft && !network.roads.empty()) drivingSidePending = true;
+    toast(std::string("Country: ") + chosen.name + " (new roads follow it)", 4);
+}
+
+void Editor::uiCountryPopup() {
+    if (std::exchange(drivingSidePending, false)) ImGui::OpenPopup("Driving side");
+    if (!ImGui::BeginPopupModal("Driving side", nullptr, ImGuiWindowFlags_AlwaysAutoResize)) return;
+    ImGui::Text("This country drives on the %s.", countryProfile(network.country).drivesLeft ? "left" : "right");
+    ImGui::TextDisabled("The roads already on the map keep their lanes as they are. Swap them to the other side as well?");
+    if (ui::iconButton("swap", ui::Icon::SwapDirection, "Swap every road's lanes", {}, true)) {
+        swapSides(*this);
+        ImGui::CloseCurrentPopup();
+    }
+    ImGui::SameLine();
+    if (ui::iconButton("keep", ui::Icon::Tick, "Keep them")) ImGui::CloseCurrentPopup();
+    ImGui::EndPopup();
+}

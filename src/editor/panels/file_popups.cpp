@@ -1,0 +1,128 @@
+// Opening and saving maps where the desktop shows no file dialogs.
+
+#include <GLFW/glfw3.h>
+#include <imgui.h>
+
+#include <algorithm>
+#include <cstdio>
+#include <filesystem>
+#include <utility>
+
+#include "app/files.h"
+#include "editor/editor.h"
+#include "ui/fonts.h"
+#include "ui/theme.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+const char* const kExtension = ".json";
+
+bool enterPressed() { return !ImGui::IsAnyItemActive() && ImGui::IsKeyPressed(GLFW_KEY_ENTER, false); }
+bool escapePressed() { return ImGui::IsKeyPressed(GLFW_KEY_ESCAPE, false); }
+
+void setPath(Editor& editor, const std::string& path) {
+    std::snprintf(editor.pathInput, sizeof editor.pathInput, "%s", path.c_str());
+}
+
+// What the typed text means: a plain name lies in the maps folder, and maps end in ".json".
+std::string typedPath(const Editor& editor) {
+    if (!editor.pathInput[0]) return "";
+    std::string path = (fs::path(editor.mapsDir) / editor.pathInput).string();
+    return path.ends_with(kExtension) ? path : path + kExtension;
+}
+
+void savePopup(Editor& editor) {
+    if (std::exchange(editor.saveMapPopupRequest, false)) {
+        ImGui::OpenPopup("Save map");
+        const std::string free = uniqueName(editor.mapsDir, "Untitled map", kExtension);
+        setPath(editor, editor.mapPath.empty() ? editor.mapsDir + "/" + free + kExtension : editor.mapPath);
+    }
+    const float scale = ui::dpi();
+    ImGui::SetNextWindowSize(ImVec2(560 * scale, 0), ImGuiCond_Appearing);
+    if (!ImGui::BeginPopupModal("Save map")) return;
+
+    if (ImGui::IsWindowAppearing()) ImGui::SetKeyboardFocusHere();
+    ImGui::SetNextItemWidth(-1);
+    needGlyphs(editor.pathInput);
+    const bool entered =
+        ImGui::InputText("##path", editor.pathInput, sizeof editor.pathInput, ImGuiInputTextFlags_EnterReturnsTrue);
+
+    const std::string path = typedPath(editor);
+    std::error_code ignored;
+    const bool replaces = path != editor.mapPath && fs::exists(path, ignored);
+    if (replaces) ImGui::TextColored(ui::kWarn, "Another file has this name.");
+    ImGui::BeginDisabled(path.empty());
+    const ImVec2 size(100 * scale, 0);
+    bool save = ImGui::Button(replaces ? "Replace" : "Save", size);
+    ImGui::EndDisabled();
+    // Only the button replaces somebody else's file.
+    if (!path.empty() && !replaces) save |= entered || enterPressed();
+    if (save) {
+        editor.save(path);
+        ImGui::CloseCurrentPopup();
+    }
+    ImGui::SameLine();
+    if (ImGui::Button("Cancel", size) || escapePressed()) ImGui::CloseCurrentPopup();
+    ImGui::EndPopup();
+}
+
+std::vector<fs::path> mapsIn(const std::string& folder) {
+    std::vector<fs::path> maps;
+    std::error_code failed;
+    for (fs::directory_iterator entry(folder, failed), end; !failed && entry != end; entry.increment(failed))
+        if (entry->path().extension() == kExtension) maps.push_back(entry->path());
+    std::sort(maps.begin(), maps.end());
+    return maps;
+}
+
+// Returns whether a map was double-clicked.
+bool mapList(Editor& editor) {
+    bool chosen = false;
+    ImGui::BeginChild("files", ImVec2(0, -2.2f * ImGui::GetFrameHeightWithSpacing()), true);
+    const std::vector<fs::path> maps = mapsIn(editor.mapsDir);
+    for (const fs::path& map : maps) {
+        const std::string name = map.filename().string();
+        needGlyphs(name);
+        if (ImGui::Selectable(name.c_str(), map == editor.pathInput,
+                              ImGuiSelectableFlags_AllowDoubleClick | ImGuiSelectableFlags_DontClosePopups)) {
+            setPath(editor, map.string());
+            chosen = ImGui::IsMouseDoubleClicked(0);
+        }
+    }
+    if (maps.empty()) ImGui::TextDisabled("No maps saved yet.");
+    ImGui::EndChild();
+    return chosen;
+}
+
+void openPopup(Editor& editor) {
+    if (std::exchange(editor.openMapPopupRequest, false)) ImGui::OpenPopup("Open map");
+    const float scale = ui::dpi();
+    ImGui::SetNextWindowSize(ImVec2(560 * scale, 420 * scale), ImGuiCond_Appearing);
+    if (!ImGui::BeginPopupModal("Open map")) return;
+
+    needGlyphs(editor.mapsDir);
+    ImGui::TextDisabled("%s", editor.mapsDir.c_str());
+    bool open = mapList(editor);
+    ImGui::SetNextItemWidth(-1);
+    needGlyphs(editor.pathInput);
+    open |= ImGui::InputText("##path", editor.pathInput, sizeof editor.pathInput, ImGuiInputTextFlags_EnterReturnsTrue);
+    const ImVec2 size(100 * scale, 0);
+    open |= ImGui::Button("Open", size) || enterPressed();
+    if (open && editor.pathInput[0]) {
+        editor.mainRequest = Editor::kOpenPath;
+        editor.mainRequestPath = (fs::path(editor.mapsDir) / editor.pathInput).string();
+        ImGui::CloseCurrentPopup();
+    }
+    ImGui::SameLine();
+    if (ImGui::Button("Cancel", size) || escapePressed()) ImGui::CloseCurrentPopup();
+    ImGui::EndPopup();
+}
+
+}  // namespace
+
+void Editor::uiFilePopups() {
+    savePopup(*this);
+    openPopup(*this);
+}

@@ -1,0 +1,25 @@
+#include "editor/panels/fixed_area.h"
+
+#include "ui/theme.h"
+
+void beginFixedArea(const FixedArea& area) {
+    ImGui::SetNextWindowPos(area.pos);
+    ImGui::SetNextWindowSize(area.size);
+    ImGui::PushStyleVar(ImGuiStyleVar_WindowPadding, area.padding);
+    ImGui::PushStyleVar(ImGuiStyleVar_WindowBorderSize, 0);
+    ImGui::PushStyleVar(ImGuiStyleVar_WindowRounding, 0);
+    ImGui::PushStyleVar(ImGuiStyleVar_WindowMinSize, ImVec2(1, 1));
+    ImGui::PushStyleColor(ImGuiCol_WindowBg, area.background);
+    ImGui::Begin(area.name, area.open,
+                 area.flags | ImGuiWindowFlags_NoMove | ImGuiWindowFlags_NoResize | ImGuiWindowFlags_NoCollapse |
+                     ImGuiWindowFlags_NoSavedSettings | ImGuiWindowFlags_NoBringToFrontOnFocus);
+    ImGui::PopStyleColor();
+    ImGui::PopStyleVar(4);
+}
+
+void edgeLine(ImVec2 from, ImVec2 to) {
+    ImDrawList* list = ImGui::GetWindowDrawList();
+    list->PushClipRectFullScreen();  // the window's own leaves out its padding
+    list->AddLine(from, to, ui::packed(ui::kLine));
+    list->PopClipRect();
+}

@@ -1,0 +1,114 @@
+// The list of keys and mouse actions.
+
+#include <imgui.h>
+
+#include "editor/editor.h"
+#include "ui/theme.h"
+#include "ui/widgets.h"
+
+namespace {
+
+struct Row {
+    const char* key;  // null: `meaning` is the title of a section
+    const char* meaning;
+};
+
+const Row kRows[] = {
+    {nullptr, "Modes"},
+    {"Tab", "Toggle View / Edit mode"},
+    {"Space (hold)", "Temporary view controls while editing"},
+
+    {nullptr, "Camera"},
+    {"View: LMB drag", "Orbit"},
+    {"View: RMB / MMB drag", "Pan"},
+    {"Edit: RMB drag", "Orbit (RMB click opens context menu)"},
+    {"Edit: MMB drag", "Pan"},
+    {"Wheel / trackpad", "Zoom to cursor; horizontal scroll rotates"},
+    {"WASD / arrows, Q/E", "Move / rotate camera (Shift = fast)"},
+    {"F", "Frame selection (or whole map)"},
+
+    {nullptr, "Editing"},
+    {"1-9, 0", "Select, Roads, Lanes, Piers, Barriers, Tunnels, Traffic, Prop, Terrain, Water (Foliage, Delete: tool rail)"},
+    {"Picking",
+     "Select picks whole objects; Lanes always picks lanes; Piers, Barriers and Tunnels pick their own kind (a road "
+     "adds one)"},
+    {"Drag node / point", "Move (snaps & merges onto other nodes)"},
+    {"Alt + drag", "Raise or lower"},
+    {"Drag road", "Bend it where it was grabbed"},
+    {"Camera pan / zoom", "Holds what is under the cursor (on layered roads, the one seen there)"},
+    {"Shift / Alt + drag road", "Move / raise the whole road"},
+    {"Double-click road", "Add a curve point"},
+    {"Draw: Shift+click", "Add a curve point before the end of the segment"},
+    {"Draw: on node/road", "Connects & creates a junction"},
+    {"Del / Backspace", "Delete the selection"},
+    {"Cmd+Z / Cmd+Shift+Z", "Undo / redo"},
+    {"Cmd+S / Cmd+O", "Save / open a map"},
+    {"Cmd+K", "Every command, by name"},
+    {"G, PgUp/PgDn, H", "Grid snap, draw height, hide UI"},
+
+    {nullptr, "Lanes (3)"},
+    {"Select", "Click a lane to edit it in the Inspector"},
+    {"Select: Shift / Cmd+click", "Select a range of lanes / add or remove one"},
+    {"Change: click a lane", "The lane ends, begins, is added or becomes a turn pocket there"},
+    {"Adjust width: drag an edge", "Widen or narrow the lane from there on"},
+    {"Ramps: click a lane", "Add an exit, an entrance or a lane split"},
+    {"Join", "Click a free road end, then the road that takes it in"},
+    {"Paint lines: drag a line", "Give that stretch of a lane line another marking"},
+    {"Areas: click an outline", "Draw a painted area or an island on a road"},
+
+    {nullptr, "Piers, barriers, tunnels, traffic (4-7)"},
+    {"Piers: click a road", "Place a pier, or fill the road's elevated parts"},
+    {"Barriers: click a road", "Place a barrier of the kind and at the line set in the panel"},
+    {"Tunnels: click, click", "From the first click to the second"},
+    {"Drag an end handle", "Lengthen or shorten a barrier or tunnel"},
+    {"Select: point handles", "Drag the arrows of a selected point to move or raise it"},
+    {"Traffic: click a node", "Show what traffic may do there"},
+    {"Traffic: click an arrow", "Turn the lane round"},
+    {"Traffic: click a movement", "The lane may / may not turn there (Alt: the whole road)"},
+    {"Traffic: select roads", "Click a road; Shift or Cmd adds more"},
+
+    {nullptr, "Terrain (9)"},
+    {"Brush: hold LMB", "Raise the ground under the cursor (Shift: lower)"},
+    {"Area: drag", "Draw an area; click inside it to apply the operation"},
+    {"Road: click road", "Raise the ground under a road (Shift: lower, Alt: conform)"},
+
+    {nullptr, "Water (0) / Foliage"},
+    {"Water: Fill", "Click inside a basin, then set the level with the mouse"},
+    {"Water: Brush/Area", "Paint or draw a pond (Shift: remove water)"},
+    {"Water: River", "Click points along the course; Enter carves it"},
+    {"Alt+click (water)", "Sample the water level from the ground"},
+    {"Foliage: hold LMB", "Scatter the foliage set (Shift: erase)"},
+
+    {nullptr, "Views & projects"},
+    {"B", "2D view from above / 3D view"},
+    {"V", "Linework / rendered look"},
+    {"Shift+V", "Semantic look"},
+    {"M", "Measure"},
+    {"2D: Up/Down arrows", "Change the altitude level by 5 m (hides what is above)"},
+    {"2D: WASD, wheel", "Pan, zoom"},
+    {"P", "Project view: arrange maps, create / open one"},
+    {"Road end on the edge", "Binding point; drag/draw onto a neighbour's (cyan) to join"},
+};
+
+}  // namespace
+
+void Editor::helpWindow() {
+    const float s = ui::dpi();
+    const ImVec2 display = ImGui::GetIO().DisplaySize;
+    ImGui::SetNextWindowPos(ImVec2(display.x / 2, display.y / 2), ImGuiCond_Appearing, ImVec2(0.5f, 0.5f));
+    ImGui::SetNextWindowSize(ImVec2(560 * s, 0.8f * display.y), ImGuiCond_Appearing);
+    if (ui::beginFloating("Controls", &showHelp, ImGuiWindowFlags_NoSavedSettings | ImGuiWindowFlags_NoCollapse)) {
+        for (const Row& row : kRows) {
+            if (!row.key) {
+                ui::separatorText(row.meaning);
+                continue;
+            }
+            ImGui::PushStyleColor(ImGuiCol_Text, ui::kAccent);
+            ImGui::TextUnformatted(ui::sc(row.key));
+            ImGui::PopStyleColor();
+            ImGui::SameLine(190 * s);
+            ImGui::TextWrapped("%s", row.meaning);
+        }
+    }
+    ImGui::End();
+}

@@ -1,0 +1,288 @@
+// The bar under the menus: looking and editing, snapping, undo, checks and the command palette.
+
+#include <imgui.h>
+
+#include <algorithm>
+#include <cmath>
+#include <cstdio>
+#include <string>
+
+#include "editor/commands.h"
+#include "editor/layout.h"
+#include "editor/panels/fixed_area.h"
+#include "ui/fonts.h"
+#include "ui/theme.h"
+#include "ui/widgets.h"
+
+namespace {
+
+constexpr float kButton = 32, kIcon = 17, kLabelText = 13.5f;  // px
+constexpr float kSmallestGrid = 0.1f;                          // m
+constexpr float kLevelStep = 5;                                // m
+constexpr double kValidationPause = 1.5;                       // s
+
+struct BarButton {
+    const char* id;
+    ui::Icon icon;
+    const char* label = "";
+    const char* tip = "";
+    bool selected = false;
+    bool enabled = true;
+    ImU32 colour = 0;  // 0 = the theme's text colour
+    bool keepLabel = false;
+};
+
+// Lays the buttons out from left to right. When they do not fit with their labels, the next frame goes without most of them.
+class Bar {
+public:
+    explicit Bar(bool labels) : labels_(labels) {}
+
+    bool button(const BarButton& b);
+    void gap();
+    void separator();
+    void text(const ImVec4& colour, const char* text, float smallestWidth = 0);
+    void centre(float height) { ImGui::SetCursorPosY(std::floor((editorToolbarHeight() - height) / 2)); }
+    float savedWidth() const { return saved_; }  // px that labels would add
+
+private:
+    bool labels_;
+    float saved_ = 0;
+};
+
+void drawBarButton(const BarButton& b, ImVec2 from, ImVec2 to, bool labelled, ImFont* font) {
+    const float s = ui::dpi(), middle = (from.y + to.y) / 2;
+    ImDrawList* list = ImGui::GetWindowDrawList();
+    const float shade = !b.enabled ? 0 : b.selected ? 0.11f : ImGui::IsItemActive() ? 0.09f : ImGui::IsItemHovered() ? 0.05f : 0;
+    const float grey = ui::darkTheme() ? 1 : 0;
+    if (shade > 0) list->AddRectFilled(from, to, ui::packed(ImVec4(grey, grey, grey, shade)));
+    if (b.selected) list->AddRect(from, to, ui::packed(ui::kTextFaint));
+
+    const ImU32 ink = b.colour ? b.colour : ui::packed(b.enabled ? ui::kText : ui::kTextFaint);
+    const float centre = labelled ? from.x + 10 * s + kIcon * s / 2 : (from.x + to.x) / 2;
+    ui::drawIcon(list, b.icon, ImVec2(std::round(centre), std::round(middle)), kIcon * s, ink, 1.6f * s);
+    if (!labelled) return;
+    const ImVec2 at(std::round(from.x + (10 + kIcon + 7) * s), std::round(middle - font->FontSize / 2));
+    list->AddText(font, font->FontSize, at, ink, b.label);
+}
+
+bool Bar::button(const BarButton& b) {
+    const float s = ui::dpi(), height = kButton * s;
+    ImFont* font = fontAt(uiFonts().semibold, kLabelText);
+    const float text = *b.label ? font->CalcTextSizeA(font->FontSize, FLT_MAX, 0, b.label).x : 0;
+    const float full = text > 0 ? (10 + kIcon + 7 + 12) * s + text : height;
+    const bool labelled = text > 0 && (labels_ || b.keepLabel);
+    const float width = labelled ? full : height;
+    saved_ += full - width;
+
+    centre(height);
+    ImGui::BeginDisabled(!b.enabled);
+    const bool clicked = ImGui::InvisibleButton(b.id, ImVec2(width, height));
+    ImGui::EndDisabled();
+    drawBarButton(b, ImGui::GetItemRectMin(), ImGui::GetItemRectMax(), labelled, font);
+    ui::tip(b.tip);
+    ImGui::SameLine(0, 2 * s);
+    return clicked;
+}
+
+void Bar::gap() { ImGui::SetCursorPosX(ImGui::GetCursorPosX() + 6 * ui::dpi()); }
+
+void Bar::separator() {
+    const float s = ui::dpi(), x = ImGui::GetCursorPosX() + 8 * s;
+    const ImVec2 window = ImGui::GetWindowPos();
+    const float line = std::round(window.x + x) + 0.5f;
+    ImGui::GetWindowDrawList()->AddLine(ImVec2(line, window.y + 11 * s), ImVec2(line, window.y + editorToolbarHeight() - 11 * s),
+                                        ui::packed(ui::kLine));
+    ImGui::SetCursorPosX(x + 8 * s);
+}
+
+void Bar::text(const ImVec4& colour, const char* text, float smallestWidth) {
+    const ImVec2 size = ImGui::CalcTextSize(text);
+    const float width = std::max(size.x, smallestWidth), x = ImGui::GetCursorPosX();
+    centre(size.y);
+    ImGui::SetCursorPosX(x + (width - size.x) / 2);
+    ImGui::PushStyleColor(ImGuiCol_Text, colour);
+    ImGui::TextUnformatted(text);
+    ImGui::PopStyleColor();
+    ImGui::SameLine(0, (width - size.x) / 2 + 2 * ui::dpi());
+}
+
+void modeButtons(Editor& editor, Bar& bar) {
+    // The house stands for the way out, as on the start screen.
+    if (bar.button({.id = "##home", .icon = ui::Icon::Home, .tip = ui::sc("Main menu (Cmd+W): your maps and projects")}))
+        ask(editor, Editor::kShowHome);
+    bar.separator();
+
+    const bool viewing = editor.mode == EditorMode::View;
+    if (bar.button({.id = "##viewedit",
+                    .icon = viewing ? ui::Icon::Eye : ui::Icon::Edit,
+                    .tip = viewing ? "View mode: the mouse moves the camera (LMB orbit, RMB pan, wheel zoom).\n"
+                                     "Click or press Tab to edit."
+                                   : "Edit mode: the mouse edits (RMB-drag orbit, MMB pan, wheel zoom, hold Space for view "
+                                     "controls).\nClick or press Tab to only view."})) {
+        editor.mode = editor.mode == EditorMode::Edit ? EditorMode::View : EditorMode::Edit;
+        editor.endDraw();
+    }
+    const bool project = editor.currentProject != nullptr;
+    if (bar.button({.id = "##project",
+                    .icon = ui::Icon::Project,
+                    .label = "Project",
+                    .tip = project ? "Project view (P): arrange this project's maps, create new ones, open one to edit."
+                                   : "Open or create a project first (File menu).",
+                    .selected = editor.mode == EditorMode::Project,
+                    .enabled = project}) &&
+        editor.mode != EditorMode::Project)
+        toggleProjectView(editor);
+    bar.separator();
+}
+
+void levelButtons(Editor& editor, Bar& bar) {
+    if (bar.button({.id = "##lvldown", .icon = ui::Icon::Down, .tip = "Lower the level by 5 m (Down arrow)"}))
+        editor.levelCeiling -= kLevelStep;
+    char level[32] = "all";
+    if (editor.topLevel() > editor.levelCeiling) std::snprintf(level, sizeof level, "%.0f m", editor.levelCeiling);
+    bar.text(ui::kText, level, ImGui::CalcTextSize("-100 m").x);
+    ui::tip("Everything above this height is hidden (Up/Down arrows, 5 m steps).");
+    if (bar.button({.id = "##lvlup", .icon = ui::Icon::Up, .tip = "Raise the level by 5 m (Up arrow)"}))
+        editor.levelCeiling += kLevelStep;
+}
+
+void lookButtons(Editor& editor, Bar& bar) {
+    if (bar.button({.id = "##2d",
+                    .icon = editor.view2D ? ui::Icon::Map : ui::Icon::View3D,
+                    .tip = editor.view2D ? "2D view (top-down). Click (or B) for 3D."
+                                         : "3D view. Click (or B) for the 2D view (top-down)."}))
+        editor.set2D(!editor.view2D);
+
+    const char* look =
+        "Rendered look: textured, lit and shadowed.\nClick (or V) for Linework, the fast schematic look (much "
+        "lighter on the computer).\nShift+V: Semantic (segmentation colours).";
+    if (editor.semanticLook)
+        look =
+            "Semantic look: flat class colours, as a segmentation camera sees the map.\n"
+            "Click (or V) to leave it; Shift+V toggles it.";
+    else if (editor.linework)
+        look =
+            "Linework look: the fast schematic look. Outlines, fills by kind, contours; no textures, lighting or shadows.\n"
+            "Click (or V) for Rendered.\nShift+V: Semantic (segmentation colours).";
+    const ui::Icon icon = editor.semanticLook || editor.linework ? ui::Icon::Grid : ui::Icon::Terrain;
+    if (bar.button({.id = "##look", .icon = icon, .tip = look})) {
+        if (editor.semanticLook)
+            editor.semanticLook = false;
+        else
+            editor.linework = !editor.linework;
+    }
+    if (editor.view2D) levelButtons(editor, bar);
+    bar.separator();
+}
+
+void snapButtons(Editor& editor, Bar& bar) {
+    if (bar.button({.id = "##gridsnap",
+                    .icon = ui::Icon::Grid,
+                    .label = "Snap",
+                    .tip = "Snap to the grid while placing and dragging (G)",
+                    .selected = editor.snapGrid}))
+        editor.snapGrid = !editor.snapGrid;
+    bar.centre(ImGui::GetFrameHeight());
+    ImGui::SetNextItemWidth(66 * ui::dpi());
+    if (ImGui::DragFloat("##grid", &editor.gridSize, 0.05f, 0.25f, 50, "%.2f m"))
+        editor.gridSize = std::max(kSmallestGrid, editor.gridSize);
+    ui::tip("Grid size");
+    ImGui::SameLine(0, 2 * ui::dpi());
+    bar.gap();
+    if (bar.button({.id = "##anglesnap",
+                    .icon = ui::Icon::Angle,
+                    .label = "Angle",
+                    .tip = "15 degree steps while drawing (hold Alt to bypass).",
+                    .selected = editor.snapAngle}))
+        editor.snapAngle = !editor.snapAngle;
+    bar.separator();
+}
+
+void undoButtons(Editor& editor, Bar& bar) {
+    if (bar.button({.id = "##undo",
+                    .icon = ui::Icon::Undo,
+                    .label = "Undo",
+                    .tip = ui::sc("Undo (Cmd+Z)"),
+                    .enabled = !editor.undoStack.empty()}))
+        editor.undo();
+    if (bar.button({.id = "##redo",
+                    .icon = ui::Icon::Redo,
+                    .label = "Redo",
+                    .tip = ui::sc("Redo (Cmd+Shift+Z)"),
+                    .enabled = !editor.redoStack.empty()}))
+        editor.redo();
+    if (bar.button({.id = "##history",
+                    .icon = ui::Icon::History,
+                    .tip = "History and snapshots: every step (click one to go back to it), named copies to compare with",
+                    .selected = editor.historyOpen}))
+        editor.historyOpen = !editor.historyOpen;
+    bar.separator();
+}
+
+void storeSpan(float (&span)[2]) {
+    span[0] = ImGui::GetItemRectMin().x;
+    span[1] = ImGui::GetItemRectMax().x;
+}
+
+void validationButton(Editor& editor, Bar& bar) {
+    const bool due = ImGui::GetTime() - editor.validationTime > kValidationPause && !ImGui::IsMouseDown(0);
+    if (editor.liveValidation && editor.validatedRevision != editor.revision && due) editor.runValidation(false);
+
+    const int errors = editor.errorCount, warnings = editor.warningCount, count = errors ? errors : warnings;
+    char label[48] = "Valid";
+    if (count) std::snprintf(label, sizeof label, "%d %s%s", count, errors ? "error" : "warning", count == 1 ? "" : "s");
+    if (bar.button({.id = "##validate",
+                    .icon = errors ? ui::Icon::Info : ui::Icon::Tick,
+                    .label = label,
+                    .tip = "Network validation: errors, warnings and notes, each pointing at its place (Check menu)",
+                    .selected = editor.showValidation,
+                    .colour = count ? ui::severityColour(errors ? 0 : 1) : 0,
+                    .keepLabel = true}))
+        showValidationPanel(editor, !editor.showValidation);
+    storeSpan(editor.validateButtonSpan);
+    bar.separator();
+}
+
+void mapButtons(Editor& editor, Bar& bar) {
+    lookButtons(editor, bar);
+    snapButtons(editor, bar);
+    undoButtons(editor, bar);
+    if (bar.button({.id = "##measure",
+                    .icon = ui::Icon::Ruler,
+                    .tip = "Measure (M): distances, heights, grades, radii; sight distance along a lane",
+                    .selected = editor.measuring}))
+        editor.startMeasure();
+    bar.separator();
+    validationButton(editor, bar);
+    if (bar.button({.id = "##palette",
+                    .icon = ui::Icon::Palette,
+                    .label = ui::sc("Cmd+K"),
+                    .tip = "Every command by name: tools, exports, checks, fixes, scenarios",
+                    .selected = editor.paletteOpen}))
+        editor.openPalette();
+    storeSpan(editor.paletteButtonSpan);
+}
+
+}  // namespace
+
+void Editor::uiToolbar() {
+    const float top = ImGui::GetFrameHeight(), height = editorToolbarHeight(), width = ImGui::GetIO().DisplaySize.x;
+    beginFixedArea({.name = "##toolbar",
+                    .pos = ImVec2(0, top),
+                    .size = ImVec2(width, height),
+                    .padding = ImVec2(8 * ui::dpi(), 0),
+                    .background = ui::kBg});
+    edgeLine(ImVec2(0, top + height - 0.5f), ImVec2(width, top + height - 0.5f));
+
+    static bool labels = true;  // whether they fitted in the last frame
+    Bar bar(labels);
+    modeButtons(*this, bar);
+    if (mode == EditorMode::Project && currentProject) {
+        needGlyphs(currentProject->name);
+        bar.text(ui::kTextDim, currentProject->name.c_str());
+    } else {
+        mapButtons(*this, bar);
+    }
+    labels = ImGui::GetCursorPosX() + bar.savedWidth() <= width;
+    ImGui::End();
+}

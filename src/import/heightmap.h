@@ -1,0 +1,17 @@
+#pragma once
+// Heightmaps: a greyscale picture or a RAW file gives a map's terrain its heights.
+
+#include <string>
+
+#include "model/network.h"
+
+struct HeightmapImportOptions {
+    float min = 0, max = 100;  // m, height of black and of white; black may be the higher one
+    bool sidecar = true;       // a ".json" file beside the heightmap with "minHeight" and "maxHeight" takes their place
+    bool redrape = true;       // set nodes and roads down on the new ground
+};
+
+// Stretches the heightmap over the whole terrain, north up; the grid itself stays. RAW files (".r16", ".raw") are square, 16-bit
+// little-endian. On failure nothing changes and `error` gets one sentence.
+bool importHeightmap(Network& map, const std::string& path, const HeightmapImportOptions& options = {},
+                     std::string* error = nullptr);

@@ -1,0 +1,255 @@
+// The life of a map from its first edit to its file, and what a crash, a full disk or a wrong click must not take away.
+
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+#include <filesystem>
+
+#include "app/app_context.h"
+#include "app/files.h"
+#include "document/map_file.h"
+#include "editor/editor.h"
+#include "model/terrain_templates.h"
+#include "support/full_disk.h"
+#include "support/maps.h"
+#include "support/osm_text.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+struct Document : testing::Test {
+    Document() {
+        fs::remove_all(folder);
+        app.paths.maps = folder + "/Maps";
+        app.paths.support = folder;
+        app.paths.autosave = folder + "/Autosave";
+        fs::create_directories(app.paths.autosave);
+        editor.app = &app;
+        editor.geoCache.gpu = false;
+        editor.init(folder);
+    }
+
+    // An untitled map with unsaved changes.
+    void draw(const Network& map) {
+        editor.network = map;
+        editor.dirty = editor.documentOpen = true;
+    }
+    void autosave() {
+        editor.autosaveTime = -1000;
+        editor.autosaveTick();
+        if (editor.autosaveJob.valid()) editor.autosaveJob.wait();
+    }
+    // What the shell does with an autosave that it finds at its start.
+    void crash() {
+        fs::rename(app.autosaveFile(), app.recoveryFile());
+        fs::rename(app.autosaveInfo(), app.recoveryInfo());
+        editor.newScene(false);
+        editor.documentOpen = false;
+    }
+    static size_t roadsIn(const std::string& path) {
+        Network map;
+        std::string error;
+        EXPECT_TRUE(loadNetwork(map, path, &error)) << error;
+        return map.roads.size();
+    }
+    static std::string text(const std::string& path) {
+        std::string all;
+        return readFile(path, all) ? all : "(none)";
+    }
+
+    const std::string folder = std::string(std::getenv("KORVANTIS_HOME")) + "/document";
+    const std::string town = folder + "/Maps/Town.json";
+    AppContext app;
+    Renderer renderer;
+    Editor editor{renderer};
+};
+
+}  // namespace
+
+TEST_F(Document, AnUntitledMapGetsAFreeName) {
+    replaceFile(app.paths.maps + "/Untitled map.json", "somebody's");
+    fs::create_directory(app.paths.maps + "/Untitled map 2.json");
+    draw(crossingMap());
+    EXPECT_EQ("Untitled map (edited) — Korvantis", editor.windowTitle());
+    ASSERT_TRUE(editor.saveCurrent()) << editor.lastError();
+    EXPECT_EQ(app.paths.maps + "/Untitled map 3.json", editor.documentPath());
+    EXPECT_EQ("Untitled map 3 — Korvantis", editor.windowTitle());
+    EXPECT_EQ("somebody's", text(app.paths.maps + "/Untitled map.json"));
+    EXPECT_EQ(editor.documentPath(), app.settings.recent.at(0).path);
+}
+
+TEST_F(Document, AFailedSaveKeepsTheFileTheEditsAndTheAutosave) {
+    draw(crossingMap());
+    editor.save(town);
+    draw(cityMap(6));
+    autosave();
+    {
+        const FullDisk full;
+        EXPECT_FALSE(editor.saveCurrent());
+    }
+    EXPECT_EQ(0u, editor.lastError().find("Save failed: cannot write " + town)) << editor.lastError();
+    EXPECT_TRUE(editor.dirty);
+    EXPECT_EQ(4u, roadsIn(town));
+    EXPECT_EQ(60u, roadsIn(app.autosaveFile()));
+
+    for (const char* path : {"/proc/Town.json", "/no/such/folder/Town.json"}) {
+        editor.save(path);
+        EXPECT_TRUE(editor.dirty) << path;
+        EXPECT_EQ(town, editor.documentPath()) << path;
+    }
+}
+
+TEST_F(Document, WhatCannotBeOpenedLeavesTheOpenMapAlone) {
+    draw(crossingMap());
+    editor.save(town);
+    editor.dirty = true;
+    replaceFile(folder + "/broken.json", "{");
+    replaceFile(folder + "/broken.osm", "<");
+    replaceFile(folder + "/road.xodr", "<OpenDRIVE/>");
+    const struct {
+        const char *name, *error;
+    } cases[] = {
+        {"gone.json", "\"gone.json\" no longer exists."},
+        {"broken.json", "Couldn't open broken.json: "},
+        {"broken.osm", "Couldn't import broken.osm: "},
+        {"road.xodr", "OpenDRIVE files can't be imported yet."},
+        {"Maps/", "\"Maps\" is not a Korvantis project (it has no project.json)."},
+    };
+    for (const auto& c : cases) {
+        EXPECT_FALSE(editor.openFile(folder + "/" + c.name));
+        EXPECT_EQ(0u, editor.lastError().find(c.error)) << editor.lastError();
+        EXPECT_EQ("Town (edited) — Korvantis", editor.windowTitle());
+        EXPECT_EQ(4u, editor.network.roads.size());
+    }
+}
+
+TEST_F(Document, StreetMapsBecomeUnsavedMaps) {
+    OsmText file;
+    file.bounds(-200, -200, 200, 200);
+    file.way({file.node(-100, 0), file.node(100, 0)}, {{"highway", "residential"}});
+    editor.network.library = {builtinProfiles().front()};
+    editor.undoStack.emplace_back();
+    ASSERT_TRUE(editor.openFile(file.save())) << editor.lastError();
+    EXPECT_EQ(1u, editor.network.roads.size());
+    EXPECT_EQ(1u, editor.network.library.size()) << "the user's presets stay at hand";
+    EXPECT_EQ("Untitled map (edited) — Korvantis", editor.windowTitle());
+    EXPECT_TRUE(editor.undoStack.empty());
+}
+
+TEST_F(Document, ANewMapIsSavedAtOnceAndHoldsNothingOfTheOldOne) {
+    draw(crossingMap());
+    editor.network.routes.emplace_back();
+    ASSERT_TRUE(editor.createMap(folder + "/new/Valley.json", MapTemplate::RiverValley, 7, {300.7f, 200}));
+    EXPECT_EQ("Valley — Korvantis", editor.windowTitle());
+    Network saved;
+    ASSERT_TRUE(loadNetwork(saved, folder + "/new/Valley.json", nullptr));
+    EXPECT_TRUE(saved.roads.empty() && saved.routes.empty());
+    EXPECT_FLOAT_EQ(-100, saved.terrain.originZ);
+    EXPECT_GT(saved.terrain.maxH, 0);
+
+    EXPECT_FALSE(editor.createMap("/proc/none/Valley.json", MapTemplate::Flat, 7, {200, 200}));
+    EXPECT_EQ(0u, editor.lastError().find("Save failed: "));
+    EXPECT_EQ("", editor.documentPath());
+}
+
+TEST_F(Document, UnsavedWorkOutlivesACrash) {
+    for (const std::string& path : {std::string(), town}) {
+        draw(crossingMap());
+        if (!path.empty()) editor.save(path);
+        draw(cityMap(2));
+        autosave();
+        EXPECT_EQ(path + "\n", text(app.autosaveInfo()));
+        crash();
+
+        ASSERT_TRUE(editor.recover(app.recoveryFile(), path)) << editor.lastError();
+        EXPECT_EQ(4u, editor.network.nodes.size());
+        EXPECT_EQ(path, editor.documentPath());
+        EXPECT_TRUE(editor.dirty && editor.documentOpen);
+        EXPECT_EQ("Restored unsaved changes - save to keep them", editor.toastText);
+        fs::remove(app.recoveryFile());
+        EXPECT_EQ(4u, roadsIn(app.autosaveFile())) << "the next crash may come before the next autosave";
+        EXPECT_EQ(path + "\n", text(app.autosaveInfo()));
+        editor.closeDocument();
+        EXPECT_FALSE(fs::exists(app.autosaveFile()));
+    }
+}
+
+TEST_F(Document, ADamagedRecoveryFileIsKeptAndChangesNothing) {
+    draw(crossingMap());
+    replaceFile(app.recoveryFile(), "{\"nodes\":[");
+    EXPECT_FALSE(editor.recover(app.recoveryFile(), ""));
+    EXPECT_EQ(0u, editor.lastError().find("The recovery file couldn't be read: "));
+    EXPECT_EQ(4u, editor.network.roads.size());
+    EXPECT_EQ("{\"nodes\":[", text(app.recoveryFile()));
+}
+
+// The save succeeded, but its autosave was still there.
+TEST_F(Document, RestoringWhatIsOlderThanTheFileIsSaid) {
+    draw(crossingMap());
+    autosave();
+    replaceFile(app.autosaveInfo(), town + "\n");
+    crash();
+    draw(cityMap(2));
+    editor.save(town);
+    fs::last_write_time(app.recoveryFile(), fs::last_write_time(town) - std::chrono::seconds(5));
+    ASSERT_TRUE(editor.recover(app.recoveryFile(), town));
+    EXPECT_NE(std::string::npos, editor.toastText.find("older than the saved file")) << editor.toastText;
+}
+
+TEST_F(Document, OneMapNeverLiesUnderTheNameOfAnother) {
+    draw(crossingMap());
+    editor.save(town);
+    editor.dirty = true;
+    autosave();
+    ASSERT_EQ(town + "\n", text(app.autosaveInfo()));
+
+    draw(cityMap(6));
+    editor.mapPath = folder + "/City.json";
+    {
+        const FullDisk full;
+        autosave();
+    }
+    EXPECT_EQ(4u, roadsIn(app.autosaveFile()));
+    EXPECT_EQ("(none)", text(app.autosaveInfo()));
+    autosave();
+    EXPECT_EQ(60u, roadsIn(app.autosaveFile()));
+    EXPECT_EQ(folder + "/City.json\n", text(app.autosaveInfo()));
+}
+
+TEST_F(Document, AutosavesWaitForTheRightMoment) {
+    const struct {
+        const char* when;
+        std::function<void()> prepare;
+        bool saved;
+    } cases[] = {
+        {"unsaved changes", [] {}, true},
+        {"nothing changed", [&] { editor.dirty = false; }, false},
+        {"switched off", [&] { app.settings.autosave = false; }, false},
+        {"in a drag", [&] { editor.drag.active = true; }, false},
+        {"while drawing", [&] { editor.drawing = true; }, false},
+        {"closed", [&] { editor.documentOpen = false; }, false},
+    };
+    for (const auto& c : cases) {
+        app.settings.autosave = true;
+        editor.drag.active = editor.drawing = false;
+        editor.clearAutosave();
+        draw(crossingMap());
+        c.prepare();
+        autosave();
+        EXPECT_EQ(c.saved, fs::exists(app.autosaveFile())) << c.when;
+    }
+    editor.drawing = false;
+    editor.clearAutosave();
+    draw(crossingMap());
+    editor.autosaveTick();
+    EXPECT_FALSE(fs::exists(app.autosaveFile())) << "a minute after the last one";
+}
+
+TEST_F(Document, ASaveLeavesNoAutosaveBehind) {
+    draw(cityMap(12));
+    editor.autosaveTime = -1000;
+    editor.autosaveTick();  // still running when the save begins
+    editor.save(town);
+    EXPECT_TRUE(fs::is_empty(app.paths.autosave));
+}
