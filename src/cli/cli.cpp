@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "app/app_context.h"
+#include "cli/check_commands.h"
 #include "cli/export_command.h"
 #include "cli/map_commands.h"
 #include "document/map_file.h"
@@ -43,8 +44,8 @@ int notYet(const MapCall& call) {
 }
 
 constexpr Command kCommands[] = {
-    {"--info", 3, infoCommand},    {"--validate", 3, notYet}, {"--fix", 4, notYet},           {"--critical", 5, notYet},
-    {"--run-scenario", 4, notYet}, {"--variants", 4, notYet}, {"--export", 4, exportCommand},
+    {"--info", 3, infoCommand},    {"--validate", 3, validateCommand}, {"--fix", 4, fixCommand},       {"--critical", 5, notYet},
+    {"--run-scenario", 4, notYet}, {"--variants", 4, notYet},          {"--export", 4, exportCommand},
 };
 
 const Command* findCommand(const std::string& name) {

@@ -12,11 +12,6 @@ using nlohmann::json;
 
 namespace {
 
-int print(const json& value) {
-    std::printf("%s\n", value.dump(1, ' ', false, json::error_handler_t::replace).c_str());
-    return 0;
-}
-
 json presetJson(const Profile& profile) {
     json lanes = json::array();
     for (const Lane& lane : profile.lanes)
@@ -50,10 +45,15 @@ json scenarioJson(const Scenario& scenario) {
 
 }  // namespace
 
+int printJson(const json& value) {
+    std::printf("%s\n", value.dump(1, ' ', false, json::error_handler_t::replace).c_str());
+    return 0;
+}
+
 int presetsCommand() {
     json presets = json::array();
     for (const Profile& profile : builtinProfiles()) presets.push_back(presetJson(profile));
-    return print(presets);
+    return printJson(presets);
 }
 
 int infoCommand(const MapCall& call) {
@@ -67,5 +67,5 @@ int infoCommand(const MapCall& call) {
     info["georeferenced"] = map.geoOrigin.set;
     if (map.geoOrigin.set) info["origin"] = {{"lat", map.geoOrigin.lat}, {"lon", map.geoOrigin.lon}};
     info["size"] = {float(map.terrain.resX - 1) * map.terrain.cell, float(map.terrain.resZ - 1) * map.terrain.cell};
-    return print(info);
+    return printJson(info);
 }

@@ -8,9 +8,37 @@
 
 enum class Severity : int { Error, Warning, Note };
 
-// One change offered with a finding; `applyDiagFix` makes it. The types 0, 18 and 19 open a tool of the editor instead.
+// One change offered with a finding; `applyDiagFix` makes it.
 struct DiagFix {
-    int type = 0;
+    enum Type : int {
+        kOpenJunction,  // opens an editor; changes nothing
+        kAutomaticLinks,
+        kAllTurns,
+        kAllowMovements,  // of the road `other` at the node: into it with `kInto` as the index, else from it
+        kTurnRound,
+        kDropStaleLinks,
+        kDefaultPriority,
+        kJoinCrossing,  // the roads `id` and `other` near `pos`
+        kJoinEnds,
+        kDeleteRoad,
+        kSmoothCurve,
+        kEvenGrade,
+        kLaneWidth,
+        kDropLaneChanges,
+        kFillPiers,
+        kDeleteTunnel,
+        kTrimTunnel,
+        kTrimBarrier,
+        kOpenTraffic,   // these two...
+        kOpenScenario,  // ...open an editor, too
+        kLowerLimit,
+        kBankCurve,
+        kEaseJoin,  // the road `other` at the node
+        kFillGore,  // a value of 1 copies the edges to the branch without any
+    };
+    static constexpr int kInto = -2;
+
+    int type = kOpenJunction;
     std::string label;   // the button's text
     uint32_t id = 0;     // the road, node, tunnel or barrier that changes
     uint32_t other = 0;  // another road, or the road at a node

@@ -95,3 +95,25 @@ TEST(Cli, OptionsAreWholeWordsAfterThePositionalArguments) {
     EXPECT_FALSE(has(argc, argv, 8, "--json"));
     EXPECT_FALSE(has(argc, argv, 3, "--JSON"));
 }
+
+TEST(Cli, FixLeavesNothingToComplainAbout) {
+    Network map;
+    const auto street = [&](const glm::vec3& from, const glm::vec3& to) {
+        const uint32_t a = map.addNode(from);
+        map.addRoad(a, map.addNode(to), lanesProfile({-1, 1}));
+    };
+    street({-100, 0, 0}, {100, 0, 0});
+    street({0, 0, -100}, {0, 0, 100});
+    const std::string folder = std::getenv("KORVANTIS_HOME"), broken = folder + "/crossing.json", fixed = folder + "/fixed.json";
+    std::filesystem::create_directories(folder);
+    ASSERT_TRUE(saveNetwork(map, broken, nullptr));
+
+    const ProcessResult before = korvantis({"--validate", broken, "--json"});
+    EXPECT_EQ(1, before.code);
+    EXPECT_EQ("crossing-no-junction", json::parse(before.output)["findings"][0]["code"]);
+    const ProcessResult fix = korvantis({"--fix", broken, fixed});
+    EXPECT_EQ(0, fix.code) << fix.errors;
+    EXPECT_NE(std::string::npos, fix.output.find("1 fix(es) applied; saved " + fixed)) << fix.output;
+    EXPECT_EQ(0, korvantis({"--validate", fixed}).code);
+    EXPECT_EQ(1, korvantis({"--fix", broken, folder + "/no folder/fixed.json"}).code);
+}

@@ -1,0 +1,38 @@
+#pragma once
+// The groups of checks that a validation runs, and how they report.
+
+#include <cstdio>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "geometry/geo_cache.h"
+#include "model/network.h"
+#include "topology/traffic_issues.h"
+#include "validate/diagnostic.h"
+
+using Findings = std::vector<Diagnostic>;
+
+// The reference is good until the next finding.
+inline Diagnostic& report(Findings& findings, Severity severity, const char* code, std::string message,
+                          Diagnostic::Target target = Diagnostic::Target::None, uint32_t id = 0,
+                          const glm::vec3& pos = glm::vec3(0), int sub = -1, float param = -1) {
+    findings.push_back({severity, code, std::move(message), target, id, sub, param, pos, {}});
+    return findings.back();
+}
+
+template <class... Values>
+std::string formatted(const char* format, const Values&... values) {
+    char text[512];
+    std::snprintf(text, sizeof text, format, values...);
+    return text;
+}
+
+void checkTraffic(const Network& map, const GeoCache& geo, Findings& findings);
+void checkCrossings(const Network& map, const GeoCache& geo, Findings& findings);
+void checkGeometry(const Network& map, const GeoCache& geo, Findings& findings);
+void checkObjects(const Network& map, const GeoCache& geo, Findings& findings);
+void checkJoins(const Network& map, Findings& findings);
+
+// A traffic issue as a finding, with the reason why a lane leads nowhere and what to do about it.
+Diagnostic trafficDiagnostic(const Network& map, const GeoCache& geo, const Node& node, const TrafficIssue& issue);

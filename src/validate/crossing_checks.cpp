@@ -1,0 +1,120 @@
+// Roads that cross without a junction, or so closely above each other that no lorry fits between.
+
+#include <algorithm>
+#include <cmath>
+#include <map>
+
+#include "validate/checks.h"
+
+namespace {
+
+constexpr float kPieceLength = 4;   // m
+constexpr float kCell = 20;         // m, of the grid in which pieces meet
+constexpr float kSlab = 0.8f;       // m from a road's surface to its underside
+constexpr float kClearance = 4.5f;  // m that vehicles need
+constexpr float kSameLevel = 1.5f;  // m; roads nearer than this are meant to meet
+
+// A straight piece of a road's centreline.
+struct Piece {
+    const Road* road;
+    glm::vec3 a, b;
+    float s0, s1;
+};
+
+struct Crossing {
+    const Piece *lower, *higher;  // by road id
+    float u, v;                   // how far along each piece, 0 to 1
+};
+
+// The centreline between the junctions at its ends.
+void cutUp(const Road& road, const RoadGeo& geo, std::vector<Piece>& pieces) {
+    const float end = geo.curve.length - geo.trimEnd;
+    float s = std::min(geo.trimStart, end);
+    glm::vec3 from = geo.curve.at(s).pos;
+    while (s < end) {
+        const float next = std::min(s + kPieceLength, end);
+        const glm::vec3 to = geo.curve.at(next).pos;
+        pieces.push_back({&road, from, to, s, next});
+        s = next;
+        from = to;
+    }
+}
+
+bool cross(const Piece& a, const Piece& b, float& u, float& v) {
+    const glm::vec2 da(a.b.x - a.a.x, a.b.z - a.a.z), db(b.b.x - b.a.x, b.b.z - b.a.z), gap(b.a.x - a.a.x, b.a.z - a.a.z);
+    const float area = da.x * db.y - da.y * db.x;
+    if (std::abs(area) < 1e-6f) return false;
+    u = (gap.x * db.y - gap.y * db.x) / area;
+    v = (gap.x * da.y - gap.y * da.x) / area;
+    return u >= 0 && u <= 1 && v >= 0 && v <= 1;
+}
+
+bool meet(const Road& a, const Road& b) { return a.a == b.a || a.a == b.b || a.b == b.a || a.b == b.b; }
+
+// The first crossing of each pair of roads, along the one with the lower id.
+std::map<std::pair<uint32_t, uint32_t>, Crossing> findCrossings(const std::vector<Piece>& pieces) {
+    std::vector<std::pair<uint64_t, uint32_t>> cells;  // (cell, piece)
+    const auto column = [](float at) { return int32_t(std::floor(at / kCell)); };
+    for (uint32_t i = 0; i < pieces.size(); ++i) {
+        const Piece& piece = pieces[i];
+        const auto [x0, x1] = std::minmax(piece.a.x, piece.b.x);
+        const auto [z0, z1] = std::minmax(piece.a.z, piece.b.z);
+        for (int32_t x = column(x0); x <= column(x1); ++x)
+            for (int32_t z = column(z0); z <= column(z1); ++z) cells.emplace_back(uint64_t(uint32_t(x)) << 32 | uint32_t(z), i);
+    }
+    std::sort(cells.begin(), cells.end());
+
+    std::map<std::pair<uint32_t, uint32_t>, Crossing> found;
+    for (size_t first = 0, end; first < cells.size(); first = end) {
+        for (end = first; end < cells.size() && cells[end].first == cells[first].first;) ++end;
+        for (size_t i = first; i < end; ++i)
+            for (size_t j = i + 1; j < end; ++j) {
+                const Piece *lower = &pieces[cells[i].second], *higher = &pieces[cells[j].second];
+                if (lower->road == higher->road || meet(*lower->road, *higher->road)) continue;
+                if (lower->road->id > higher->road->id) std::swap(lower, higher);
+                float u, v;
+                if (!cross(*lower, *higher, u, v)) continue;
+                const auto [entry, fresh] = found.try_emplace({lower->road->id, higher->road->id}, Crossing{lower, higher, u, v});
+                if (!fresh && lower->s0 < entry->second.lower->s0) entry->second = {lower, higher, u, v};
+            }
+    }
+    return found;
+}
+
+void judge(const Crossing& crossing, Findings& findings) {
+    const Piece &lower = *crossing.lower, &higher = *crossing.higher;
+    const glm::vec3 a = glm::mix(lower.a, lower.b, crossing.u), b = glm::mix(higher.a, higher.b, crossing.v);
+    const float height = std::abs(a.y - b.y), room = height - kSlab;
+    if (room >= kClearance) return;
+
+    const uint32_t first = lower.road->id, second = higher.road->id;
+    const float station = glm::mix(lower.s0, lower.s1, crossing.u);
+    const glm::vec3 middle = (a + b) / 2.f;
+    if (height >= kSameLevel) {
+        const uint32_t above = a.y > b.y ? first : second, below = a.y > b.y ? second : first;
+        report(findings, Severity::Error, "low-clearance",
+               formatted("Road %u passes %.1f m over road %u: below the 4.5 m clearance vehicles need.", above, room, below),
+               Diagnostic::Target::Road, first, middle, -1, station);
+        return;
+    }
+    Diagnostic& finding =
+        report(findings, Severity::Error, "crossing-no-junction",
+               formatted("Road %u and road %u cross without a junction: join them at a node, or lift one over the "
+                         "other (4.5 m clearance).",
+                         first, second),
+               Diagnostic::Target::Road, first, a + glm::vec3(0, 1, 0), -1, station);
+    finding.fixes.push_back({.type = DiagFix::kJoinCrossing,
+                             .label = "Make a junction where they cross",
+                             .id = first,
+                             .other = second,
+                             .pos = middle});
+}
+
+}  // namespace
+
+void checkCrossings(const Network& map, const GeoCache& geo, Findings& findings) {
+    std::vector<Piece> pieces;
+    for (const Road& road : map.roads)
+        if (const RoadGeo* entry = geo.road(road.id)) cutUp(road, *entry, pieces);
+    for (const auto& [roads, crossing] : findCrossings(pieces)) judge(crossing, findings);
+}

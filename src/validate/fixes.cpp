@@ -1,0 +1,261 @@
+// The one-click fixes: small edits of the map, each marking just the geometry that it makes stale.
+
+#include <algorithm>
+#include <cmath>
+
+#include "geometry/geo_cache.h"
+#include "model/network.h"
+#include "topology/movements.h"
+#include "validate/validator.h"
+
+namespace {
+
+class Fixer {
+public:
+    Fixer(Network& map, GeoCache& geo, const DiagFix& fix, float pierSpacing, uint32_t* newNode)
+        : map_(map), geo_(geo), fix_(fix), pierSpacing_(pierSpacing), newNode_(newNode) {}
+
+    bool apply() {
+        switch (fix_.type) {
+            case DiagFix::kAutomaticLinks:
+                return automaticLinks();
+            case DiagFix::kAllTurns:
+                return changeLane([](Lane& lane) { lane.turns = kTurnAuto; });
+            case DiagFix::kAllowMovements:
+                return allowMovements();
+            case DiagFix::kTurnRound:
+                return turnRound();
+            case DiagFix::kDropStaleLinks:
+                return dropStaleLinks();
+            case DiagFix::kDefaultPriority:
+                return defaultPriority();
+            case DiagFix::kJoinCrossing:
+                return joinCrossing();
+            case DiagFix::kJoinEnds:
+                return joinEnds();
+            case DiagFix::kDeleteRoad:
+                return deleteRoad();
+            case DiagFix::kSmoothCurve:
+                return smoothCurve();
+            case DiagFix::kEvenGrade:
+                return evenGrade();
+            case DiagFix::kLaneWidth:
+                return changeLane([&](Lane& lane) { lane.width = fix_.value; });
+            case DiagFix::kDropLaneChanges:
+                return dropLaneChanges();
+            case DiagFix::kFillPiers:
+                return fillPiers();
+            case DiagFix::kDeleteTunnel:
+                return deleteTunnel();
+            case DiagFix::kTrimTunnel:
+                return trim(map_.tunnel(fix_.id));
+            case DiagFix::kTrimBarrier:
+                return trim(map_.barrier(fix_.id));
+            case DiagFix::kLowerLimit:
+                return lowerLimit();
+            case DiagFix::kBankCurve:
+                return bankCurve();
+            case DiagFix::kEaseJoin:
+                return easeJoin();
+            case DiagFix::kFillGore:
+                return fillGore();
+            default:
+                return false;  // opens an editor
+        }
+    }
+
+private:
+    bool touchRoad(uint32_t id) {
+        geo_.dirtyRoads.insert(id);
+        if (const Road* road = map_.road(id)) geo_.dirtyNodes.insert({road->a, road->b});
+        geo_.decalsDirty = true;
+        return true;
+    }
+    bool touchNode(uint32_t id) {
+        geo_.dirtyNodes.insert(id);
+        geo_.decalsDirty = true;
+        for (const uint32_t road : map_.roadsAt(id)) touchRoad(road);
+        return true;
+    }
+    bool touchEverything() { return geo_.allDirty = geo_.terrainDirty = true; }
+
+    bool automaticLinks() {
+        Node* node = map_.node(fix_.id);
+        if (!node || !node->manualLinks) return false;
+        node->manualLinks = false;
+        node->links.clear();
+        return touchNode(fix_.id);
+    }
+
+    template <class Change>
+    bool changeLane(Change change) {
+        Road* road = map_.road(fix_.id);
+        if (!road || fix_.index < 0 || fix_.index >= laneCount(road->profile)) return false;
+        change(road->profile.lanes[fix_.index]);
+        return touchRoad(fix_.id);
+    }
+
+    bool allowMovements() {
+        Node* node = map_.node(fix_.id);
+        if (!node) return false;
+        const size_t removed = std::erase_if(node->banned, [&](const std::pair<uint32_t, uint32_t>& ban) {
+            return (fix_.index == DiagFix::kInto ? ban.second : ban.first) == fix_.other;
+        });
+        return removed && touchNode(fix_.id);
+    }
+
+    bool turnRound() {
+        Road* road = map_.road(fix_.id);
+        if (!road) return false;
+        for (Lane& lane : road->profile.lanes) lane.dir = -lane.dir;
+        return touchRoad(fix_.id) && touchNode(road->a);
+    }
+
+    bool dropStaleLinks() {
+        Node* node = map_.node(fix_.id);
+        if (!node) return false;
+        const std::vector<LaneMove> moves = nodeMoves(map_, geo_, fix_.id);
+        std::erase_if(node->links, [&](const Node::LaneLink& link) {
+            return std::none_of(moves.begin(), moves.end(), [&](const LaneMove& move) {
+                return Node::LaneLink{move.fromRoad, move.toRoad, move.fromLane, move.toLane} == link;
+            });
+        });
+        return touchNode(fix_.id);
+    }
+
+    bool defaultPriority() {
+        Node* node = map_.node(fix_.id);
+        if (!node) return false;
+        node->rules.clear();
+        return touchNode(fix_.id);
+    }
+
+    bool joinCrossing() {
+        const RoadGeo *first = geo_.road(fix_.id), *second = geo_.road(fix_.other);
+        if (!first || !second || !map_.road(fix_.id) || !map_.road(fix_.other)) return false;
+        const float here = first->curve.closest(fix_.pos), there = second->curve.closest(fix_.pos);
+        const uint32_t keep = map_.splitRoad(fix_.id, here);
+        if (!keep) return false;
+        const uint32_t drop = map_.splitRoad(fix_.other, there);
+        if (!drop) {
+            map_.dissolveNode(keep);  // as it was
+            return touchEverything();
+        }
+        map_.node(keep)->pos = (map_.node(keep)->pos + map_.node(drop)->pos) / 2.f;
+        map_.mergeNodes(keep, drop);
+        if (newNode_) *newNode_ = keep;
+        return touchNode(keep);
+    }
+
+    bool joinEnds() {
+        const Road* road = map_.road(fix_.id);
+        if (!road) return false;
+        const uint32_t a = road->a, b = road->b;
+        map_.removeRoad(fix_.id, false);
+        if (a != b && map_.node(a) && map_.node(b)) map_.mergeNodes(a, b);
+        return touchEverything() && touchNode(a);
+    }
+
+    bool deleteRoad() {
+        if (!map_.road(fix_.id)) return false;
+        touchRoad(fix_.id);
+        map_.removeRoad(fix_.id, true);
+        return touchEverything();
+    }
+
+    bool smoothCurve() {
+        Road* road = map_.road(fix_.id);
+        if (!road || road->ctrl.empty()) return false;
+        constexpr int kPasses = 4;
+        std::vector<glm::vec3> points = map_.roadPoints(*road);
+        for (int pass = 0; pass < kPasses; ++pass)
+            for (size_t i = 1; i + 1 < points.size(); ++i) {
+                const glm::vec3 middle = (points[i - 1] + points[i + 1]) / 2.f;
+                points[i].x = (points[i].x + middle.x) / 2;
+                points[i].z = (points[i].z + middle.z) / 2;
+            }
+        std::copy(points.begin() + 1, points.end() - 1, road->ctrl.begin());
+        return touchRoad(fix_.id);
+    }
+
+    bool evenGrade() {
+        Road* road = map_.road(fix_.id);
+        if (!road) return false;
+        const std::vector<glm::vec3> points = map_.roadPoints(*road);
+        std::vector<float> along(points.size());
+        for (size_t i = 1; i < points.size(); ++i)
+            along[i] = along[i - 1] + std::hypot(points[i].x - points[i - 1].x, points[i].z - points[i - 1].z);
+        const float total = along.back(), rise = points.back().y - points.front().y;
+        for (size_t i = 0; i < road->ctrl.size(); ++i)
+            road->ctrl[i].y = points.front().y + (total > 0 ? rise * along[i + 1] / total : 0);
+        return touchRoad(fix_.id);
+    }
+
+    bool dropLaneChanges() {
+        Road* road = map_.road(fix_.id);
+        if (!road) return false;
+        road->profile.clearShape();
+        return touchRoad(fix_.id);
+    }
+
+    bool fillPiers() {
+        const size_t before = map_.piers.size();
+        const int made = map_.fillPiers(fix_.id, pierSpacing_);
+        if (!made && map_.piers.size() == before) return false;
+        return touchEverything() && touchRoad(fix_.id);
+    }
+
+    bool deleteTunnel() {
+        if (!map_.tunnel(fix_.id)) return false;
+        map_.removeTunnel(fix_.id);
+        return touchEverything();
+    }
+
+    template <class Span>
+    bool trim(Span* span) {
+        const RoadGeo* road = span ? geo_.road(span->road) : nullptr;
+        if (!road) return false;
+        span->s0 = std::clamp(span->s0, 0.f, road->curve.length);
+        span->s1 = std::clamp(span->s1, 0.f, road->curve.length);
+        return touchRoad(span->road);
+    }
+
+    bool lowerLimit() {
+        Road* road = map_.road(fix_.id);
+        if (!road) return false;
+        bool lowered = false;
+        for (Lane& lane : road->profile.lanes) {
+            if (!trafficLane(lane) || lane.speed <= fix_.value) continue;
+            lane.speed = fix_.value;
+            lowered = true;
+        }
+        return lowered && touchRoad(fix_.id);
+    }
+
+    bool bankCurve() {
+        Road* road = map_.road(fix_.id);
+        if (!road || road->bankMode == Road::Bank::Automatic) return false;
+        road->bankMode = Road::Bank::Automatic;
+        return touchRoad(fix_.id);
+    }
+
+    bool easeJoin() {
+        return map_.road(fix_.other) && map_.blendJoin(fix_.id, fix_.other, 0) && touchRoad(fix_.other) && touchNode(fix_.id);
+    }
+
+    bool fillGore() { return map_.blendGore(fix_.id, fix_.value > 0.5f) && touchNode(fix_.id); }
+
+    Network& map_;
+    GeoCache& geo_;
+    const DiagFix& fix_;
+    const float pierSpacing_;
+    uint32_t* newNode_;
+};
+
+}  // namespace
+
+bool applyDiagFix(Network& map, GeoCache& geo, const DiagFix& fix, float pierSpacing, uint32_t* newNode) {
+    if (!Fixer(map, geo, fix, pierSpacing, newNode).apply()) return false;
+    map.validateSplits();
+    return true;
+}

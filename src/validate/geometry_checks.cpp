@@ -1,0 +1,297 @@
+// Roads that nobody could drive or build: bends, grades, widths, and decks that stand on nothing.
+
+#include <algorithm>
+#include <cmath>
+#include <glm/gtc/constants.hpp>
+#include <unordered_map>
+#include <unordered_set>
+
+#include "model/country.h"
+#include "model/design_rules.h"
+#include "topology/movements.h"
+#include "validate/checks.h"
+
+namespace {
+
+constexpr float kScanStep = 2;               // m between measured stations
+constexpr float kTightestBend = 10;          // m of radius that vehicles can drive
+constexpr float kAbruptCurvature = 0.0125f;  // 1/m per m
+constexpr float kGentleBend = 400;           // m of radius from which a jump is not felt
+constexpr float kCornerReach = 25;           // m from a junction within which drivers slow down anyway
+constexpr float kSteepest = 0.12f;
+constexpr float kNarrowLane = 2.5f, kWideLane = 5.5f;  // m
+constexpr float kMphStep = 5;
+
+// The worst of a road between its junctions, with the stations.
+struct Scan {
+    float radius = 1e9f, radiusAt = 0;  // m
+    float grade = 0, gradeAt = 0;
+    float jump = 0, jumpAt = 0;  // change of curvature, 1/m per m
+};
+
+Scan scan(const RoadGeo& geo) {
+    Scan worst;
+    const float first = geo.trimStart + kScanStep, last = geo.curve.length - geo.trimEnd - kScanStep;
+    const auto heading = [&](float s) {
+        const glm::vec3 dir = geo.curve.at(s).dir;
+        return std::atan2(dir.x, -dir.z);
+    };
+    float before = heading(first - kScanStep), here = heading(first), curvatureBefore = 0;
+    for (int i = 0;; ++i) {
+        const float s = first + i * kScanStep;
+        if (s >= last) return worst;
+        const float next = heading(s + kScanStep);
+        const float curvature = std::abs(std::remainder(next - before, glm::two_pi<float>())) / (2 * kScanStep);
+        if (curvature > 1e-4f && 1 / curvature < worst.radius) {
+            worst.radius = 1 / curvature;
+            worst.radiusAt = s;
+        }
+        const glm::vec3 dir = geo.curve.at(s).dir;
+        const float level = std::hypot(dir.x, dir.z), grade = level > 1e-4f ? std::abs(dir.y) / level : 0;
+        if (grade > worst.grade) {
+            worst.grade = grade;
+            worst.gradeAt = s;
+        }
+        const float jump = i ? std::abs(curvature - curvatureBefore) / kScanStep : 0;
+        if (jump > worst.jump) {
+            worst.jump = jump;
+            worst.jumpAt = s;
+        }
+        curvatureBefore = curvature;
+        before = here;
+        here = next;
+    }
+}
+
+class RoadCheck {
+public:
+    RoadCheck(const Network& map, const Road& road, const RoadGeo& geo, Findings& findings)
+        : map_(map), road_(road), geo_(geo), findings_(findings), name_("Road " + std::to_string(road.id)) {}
+
+    // False when the road is too short to examine further.
+    bool length() {
+        const float length = geo_.curve.length;
+        if (length < 1) {
+            Diagnostic& finding = add(Severity::Error, "degenerate-road", name_ + " is shorter than 1 m.", 0);
+            finding.param = -1;
+            offer(finding, DiagFix::kJoinEnds, "Remove it (join its ends)");
+            offer(finding, DiagFix::kDeleteRoad, "Delete it");
+            return false;
+        }
+        if (length - geo_.trimEnd - geo_.trimStart < 1) {
+            offer(add(Severity::Warning, "road-swallowed",
+                      name_ + " is covered entirely by the junctions at its ends: move its nodes apart.", length / 2),
+                  DiagFix::kJoinEnds, "Join its two junctions into one");
+        } else if (length < 3) {
+            add(Severity::Warning, "short-road", formatted("%s is only %.0f m long.", name_.c_str(), std::round(length)), 0)
+                .param = -1;
+        }
+        return true;
+    }
+
+    void bendsAndGrades() {
+        if (std::none_of(road_.profile.lanes.begin(), road_.profile.lanes.end(), trafficLane)) return;
+        const Scan worst = scan(geo_);
+        if (worst.radius < kTightestBend)
+            offerSmoothing(add(Severity::Warning, "tight-curve",
+                               formatted("%s bends with a %.1f m radius at %.0f m: tighter than vehicles can drive (about 10 m).",
+                                         name_.c_str(), worst.radius, worst.radiusAt),
+                               worst.radiusAt));
+        if (worst.jump > kAbruptCurvature && worst.radius < kGentleBend)
+            offerSmoothing(
+                add(Severity::Warning, "abrupt-curvature",
+                    formatted("%s has an abrupt curvature change at %.0f m (radius jumps within a few metres): smooth the "
+                              "curve or add a transition.",
+                              name_.c_str(), worst.jumpAt),
+                    worst.jumpAt));
+        const float limit = design::speedLimit(road_);
+        if (limit > 0) {
+            radiusForSpeed(worst, limit);
+            gradeForSpeed(worst, limit);
+        }
+        if (worst.grade > kSteepest)
+            offerEvenGrade(
+                add(Severity::Warning, "steep-grade",
+                    formatted("%s is %.0f%% steep at %.0f m (more than 12%%).", name_.c_str(), 100 * worst.grade, worst.gradeAt),
+                    worst.gradeAt));
+    }
+
+    void lanes() {
+        const std::vector<Lane>& lanes = road_.profile.lanes;
+        for (int i = 0; i < int(lanes.size()); ++i) {
+            if (trafficLane(lanes[i]) && (lanes[i].width < kNarrowLane || lanes[i].width > kWideLane)) {
+                const bool narrow = lanes[i].width < kNarrowLane;
+                Diagnostic& finding =
+                    addLane(Severity::Warning, "lane-width",
+                            formatted("Lane %d of road %u is %.2f m wide (driving lanes are usually 2.75 - 4 m).", i + 1,
+                                      road_.id, lanes[i].width),
+                            i, geo_.curve.length / 2);
+                finding.fixes.push_back({.type = DiagFix::kLaneWidth,
+                                         .label = narrow ? "Make it 3 m wide" : "Make it 3.75 m wide",
+                                         .id = road_.id,
+                                         .index = i,
+                                         .value = narrow ? 3 : 3.75f});
+            }
+            if (road_.profile.shaped()) widthAlong(i);
+        }
+    }
+
+    void supports(const std::unordered_multimap<uint32_t, const Tunnel*>& tunnels) {
+        constexpr float kSlab = 0.8f, kStanding = 1.5f, kFree = 20;  // m
+        const auto [first, last] = tunnels.equal_range(road_.id);
+        const float end = geo_.curve.length - geo_.trimEnd;
+        float elevated = 0, from = 0;
+        for (int i = 0; geo_.trimStart + i * kScanStep < end; ++i) {
+            const float s = geo_.trimStart + i * kScanStep;
+            if (std::any_of(first, last, [&](const auto& entry) {
+                    const Tunnel& tunnel = *entry.second;
+                    return s >= std::min(tunnel.s0, tunnel.s1) && s <= std::max(tunnel.s0, tunnel.s1);
+                }))
+                continue;
+            const glm::vec3 p = geo_.curve.at(s).pos;
+            if (p.y - kSlab - map_.terrain.heightAt(p.x, p.z) <= kStanding) continue;
+            if (elevated == 0) from = s;
+            elevated += kScanStep;
+        }
+        if (elevated < kFree) return;
+        offer(add(Severity::Warning, "unsupported-bridge",
+                  formatted("%s stands %d m above the ground with no piers: add them with the Piers tool.", name_.c_str(),
+                            int(elevated)),
+                  from),
+              DiagFix::kFillPiers, "Fill it with piers");
+    }
+
+private:
+    Diagnostic& add(Severity severity, const char* code, std::string message, float s) {
+        return report(findings_, severity, code, std::move(message), Diagnostic::Target::Road, road_.id, geo_.curve.at(s).pos, -1,
+                      s);
+    }
+    Diagnostic& addLane(Severity severity, const char* code, std::string message, int lane, float s) {
+        return report(findings_, severity, code, std::move(message), Diagnostic::Target::Lane, road_.id, geo_.curve.at(s).pos,
+                      lane, s);
+    }
+    void offer(Diagnostic& finding, DiagFix::Type type, std::string label, float value = 0) {
+        finding.fixes.push_back({.type = type, .label = std::move(label), .id = road_.id, .value = value});
+    }
+    void offerSmoothing(Diagnostic& finding) {
+        if (!road_.ctrl.empty()) offer(finding, DiagFix::kSmoothCurve, "Smooth the road's curve");
+    }
+    void offerEvenGrade(Diagnostic& finding) {
+        if (!road_.ctrl.empty()) offer(finding, DiagFix::kEvenGrade, "Even out its grade");
+    }
+
+    float shown(float kmh) const { return std::round(speedShown(kmh, country())); }
+    const CountryProfile& country() const { return countryProfile(map_.country); }
+
+    // The speed that suits a bend, as a round number in the country's unit.
+    float fittingSpeed(float radius, float tilt) const {
+        const float kmh = design::speedForRadius(radius, tilt);
+        if (!country().mph) return kmh;
+        const float mph = std::max(kMphStep, std::floor(speedShown(kmh, country()) / kMphStep) * kMphStep);
+        return speedFromShown(mph, country());
+    }
+
+    void radiusForSpeed(const Scan& worst, float limit) {
+        const float most = std::max(road_.bankMax, 0.f) / 100;
+        const float tilt = road_.bankMode == Road::Bank::Level   ? 0
+                           : road_.bankMode == Road::Bank::Fixed ? std::abs(road_.bank) / 100
+                                                                 : most;
+        const float needed = design::minRadius(limit, tilt);
+        if (worst.radius < kTightestBend || worst.radius >= needed) return;
+
+        const float fitting = fittingSpeed(worst.radius, tilt);
+        const char* unit = speedUnit(country());
+        const bool corner =
+            worst.radiusAt < geo_.trimStart + kCornerReach || worst.radiusAt > geo_.curve.length - geo_.trimEnd - kCornerReach;
+        Diagnostic& finding =
+            corner
+                ? add(Severity::Note, "radius-for-speed",
+                      formatted("%s turns a corner with a %.0f m radius at %.0f m: about %.0f %s there, under its %.0f %s limit.",
+                                name_.c_str(), worst.radius, worst.radiusAt, shown(fitting), unit, shown(limit), unit),
+                      worst.radiusAt)
+                : add(Severity::Warning, "radius-for-speed",
+                      formatted(
+                          "%s bends with a %.0f m radius at %.0f m: too tight for its %.0f %s limit (needs about %.0f m%s).",
+                          name_.c_str(), worst.radius, worst.radiusAt, shown(limit), unit, needed,
+                          tilt > 0 ? " with its banking" : ""),
+                      worst.radiusAt);
+        offer(finding, DiagFix::kLowerLimit, formatted("Lower its limit to %.0f %s", shown(fitting), unit), fitting);
+        if (road_.bankMode == Road::Bank::Level && worst.radius >= design::minRadius(limit, most))
+            offer(finding, DiagFix::kBankCurve, "Bank it into the curve");
+        offerSmoothing(finding);
+    }
+
+    void gradeForSpeed(const Scan& worst, float limit) {
+        const float most = design::maxGrade(limit);
+        if (worst.grade > kSteepest || worst.grade <= most) return;
+        offerEvenGrade(
+            add(Severity::Note, "grade-for-speed",
+                formatted("%s is %.1f%% steep at %.0f m: steeper than suits its %.0f %s limit (about %.0f%%).", name_.c_str(),
+                          100 * worst.grade, worst.gradeAt, shown(limit), speedUnit(country()), 100 * most),
+                worst.gradeAt));
+    }
+
+    // How a lane's width changes along the road.
+    void widthAlong(int lane) {
+        constexpr float kAbrupt = 0.25f;  // m of width per m
+        const Profile& profile = road_.profile;
+        const float length = geo_.curve.length, width = profile.lanes[lane].width;
+        float most = 0, at = 0;
+        for (int s = 1; s < length - 1; ++s) {
+            const float change = std::abs(profile.laneWidthAt(lane, s + 0.5f) - profile.laneWidthAt(lane, s - 0.5f));
+            if (change <= most) continue;
+            most = change;
+            at = float(s);
+        }
+        if (most > kAbrupt && width > 0.5f)
+            addLane(Severity::Warning, "abrupt-width",
+                    formatted("Lane %d of road %u changes width by %.0f%% of its width per metre at %.0f m: an abrupt taper.",
+                              lane + 1, road_.id, 100 * most / width, at),
+                    lane, at);
+        for (int i = 0; i * kScanStep < length; ++i) {
+            if (profile.laneWidthAt(lane, i * kScanStep) >= -0.01f) continue;
+            offer(addLane(Severity::Error, "negative-width",
+                          formatted("Lane %d of road %u has a negative width.", lane + 1, road_.id), lane, i * kScanStep),
+                  DiagFix::kDropLaneChanges, "Remove every lane change on this road");
+            return;
+        }
+    }
+
+    const Network& map_;
+    const Road& road_;
+    const RoadGeo& geo_;
+    Findings& findings_;
+    const std::string name_;
+};
+
+// One-way ends are the traffic checks' business.
+void checkDeadEnds(const Network& map, const GeoCache& geo, Findings& findings) {
+    for (const Node& node : map.nodes) {
+        if (!node.bindWorld.empty() || map.degree(node.id) != 1) continue;
+        const std::vector<RoadEnd> ends = roadEnds(map, geo, node.id);
+        if (std::all_of(ends.begin(), ends.end(),
+                        [](const RoadEnd& end) { return !end.inLanes.empty() && !end.outLanes.empty(); }))
+            report(findings, Severity::Note, "dead-end", formatted("A road ends at node %u (a dead end).", node.id),
+                   Diagnostic::Target::Node, node.id, node.pos);
+    }
+}
+
+}  // namespace
+
+void checkGeometry(const Network& map, const GeoCache& geo, Findings& findings) {
+    std::unordered_set<uint32_t> onPiers;
+    for (const Pier& pier : map.piers) onPiers.insert(pier.road);
+    std::unordered_multimap<uint32_t, const Tunnel*> tunnels;
+    for (const Tunnel& tunnel : map.tunnels) tunnels.emplace(tunnel.road, &tunnel);
+
+    for (const Road& road : map.roads) {
+        const RoadGeo* entry = geo.road(road.id);
+        if (!entry) continue;
+        RoadCheck check(map, road, *entry, findings);
+        if (!check.length()) continue;
+        check.bendsAndGrades();
+        check.lanes();
+        if (!onPiers.count(road.id)) check.supports(tunnels);
+    }
+    checkDeadEnds(map, geo, findings);
+}

@@ -1,0 +1,250 @@
+// Whether traffic can use the junctions: lanes that lead nowhere, connections gone stale, greens that collide.
+
+#include <algorithm>
+#include <map>
+
+#include "model/country.h"
+#include "topology/movements.h"
+#include "topology/right_of_way.h"
+#include "validate/checks.h"
+
+namespace {
+
+std::string junction(const Node& node) { return "Junction " + std::to_string(node.id); }
+
+void offerEditor(Diagnostic& finding, const Node& node) {
+    finding.fixes.push_back({.type = DiagFix::kOpenJunction, .label = "Open the Junction Editor", .id = node.id});
+}
+void offerAutomaticLinks(Diagnostic& finding, const Node& node) {
+    finding.fixes.push_back({.type = DiagFix::kAutomaticLinks, .label = "Use automatic lane connections", .id = node.id});
+}
+void offerTurningRound(Diagnostic& finding, uint32_t road) {
+    finding.fixes.push_back(
+        {.type = DiagFix::kTurnRound, .label = "Make road " + std::to_string(road) + " run the other way", .id = road});
+}
+
+// Everything known of one junction while it is checked.
+class JunctionCheck {
+public:
+    JunctionCheck(const Network& map, const GeoCache& geo, const Node& node, const std::vector<RoadEnd>& ends, Findings& findings)
+        : map_(map), geo_(geo), node_(node), ends_(ends), findings_(findings), moves_(nodeMoves(map, geo, node.id)) {}
+
+    void lanesNothingDrivesInto() {
+        for (const RoadEnd& end : ends_) {
+            const auto into = [&](const LaneMove& move) { return move.toRoad == end.road; };
+            if (std::none_of(moves_.begin(), moves_.end(), into)) continue;  // the whole road is another finding
+            for (const int lane : end.outLanes) {
+                if (std::any_of(moves_.begin(), moves_.end(), [&](const LaneMove& m) { return into(m) && m.toLane == lane; }))
+                    continue;
+                Diagnostic& finding =
+                    report(findings_, Severity::Warning, "lane-no-predecessor",
+                           formatted("Lane %d of road %u has no predecessor at Junction %u: nothing drives into it.", lane + 1,
+                                     end.road, node_.id),
+                           Diagnostic::Target::Lane, end.road, laneEndPoint(map_, geo_, end, lane), lane);
+                if (node_.manualLinks) offerAutomaticLinks(finding, node_);
+                offerEditor(finding, node_);
+            }
+        }
+    }
+
+    void staleLinks() {
+        if (!node_.manualLinks) return;
+        const auto stale = std::count_if(node_.links.begin(), node_.links.end(), [&](const Node::LaneLink& link) {
+            return std::none_of(moves_.begin(), moves_.end(), [&](const LaneMove& move) {
+                return Node::LaneLink{move.fromRoad, move.toRoad, move.fromLane, move.toLane} == link;
+            });
+        });
+        if (!stale) return;
+        Diagnostic& finding = add(Severity::Warning, "stale-link",
+                                  junction(node_) + ": " + std::to_string(stale) +
+                                      " manual lane connection(s) refer to lanes that no longer arrive or leave here.",
+                                  node_.pos);
+        finding.fixes.push_back({.type = DiagFix::kDropStaleLinks, .label = "Remove the stale connections", .id = node_.id});
+        offerAutomaticLinks(finding, node_);
+        offerEditor(finding, node_);
+    }
+
+    // Without phases every approach has a green of its own, and nothing can go wrong.
+    void phases() {
+        if (node_.phases.empty()) return;
+        std::map<uint32_t, std::vector<int>> greens;  // phases of each road
+        for (int i = 0; i < int(node_.phases.size()); ++i)
+            for (const uint32_t road : node_.phases[i].roads) greens[road].push_back(i);
+
+        for (const RoadEnd& end : ends_)
+            if (!end.inLanes.empty() && !greens.count(end.road))
+                offerEditor(add(Severity::Warning, "signal-missing",
+                                "Signal-controlled " + junction(node_) + ": the approach from road " + std::to_string(end.road) +
+                                    " is in no phase, so its traffic light never turns green (missing signal definition).",
+                                end.pos),
+                            node_);
+        collidingGreens(greens);
+    }
+
+    void priority() {
+        if (std::any_of(ends_.begin(), ends_.end(),
+                        [&](const RoadEnd& end) { return approachRule(map_, geo_, node_.id, end.road) == Node::Rule::Priority; }))
+            return;
+        Diagnostic& finding =
+            add(Severity::Warning, "no-priority",
+                junction(node_) + " is a priority junction but no approach has priority: everyone gives way.", node_.pos);
+        finding.fixes.push_back(
+            {.type = DiagFix::kDefaultPriority, .label = "Give the straightest roads priority", .id = node_.id});
+        offerEditor(finding, node_);
+    }
+
+private:
+    Diagnostic& add(Severity severity, const char* code, std::string message, const glm::vec3& pos) {
+        return report(findings_, severity, code, std::move(message), Diagnostic::Target::Node, node_.id, pos);
+    }
+
+    void collidingGreens(std::map<uint32_t, std::vector<int>>& greens) {
+        const uint8_t across =
+            countryProfile(map_.country).drivesLeft ? kTurnRight : kTurnLeft;  // the turn across oncoming traffic
+        const auto givesWay = [&](const LaneMove& move) { return (move.kind & (across | kTurnU)) != 0; };
+        int colliding = 0, permissive = 0;
+        glm::vec3 place{0};
+        std::string example;
+        for (const ConflictPoint& point : conflictPoints(moves_)) {
+            if (point.kind != ConflictPoint::Kind::Crossing) continue;
+            const LaneMove &a = moves_[point.moveA], &b = moves_[point.moveB];
+            const std::vector<int>& other = greens[b.fromRoad];
+            if (!std::any_of(greens[a.fromRoad].begin(), greens[a.fromRoad].end(),
+                             [&](int phase) { return std::find(other.begin(), other.end(), phase) != other.end(); }))
+                continue;
+            if (givesWay(a) || givesWay(b)) {
+                ++permissive;
+            } else if (!colliding++) {
+                place = point.pos;
+                example = formatted("road %u to road %u crosses road %u to road %u", a.fromRoad, a.toRoad, b.fromRoad, b.toRoad);
+            }
+        }
+        if (colliding)
+            offerEditor(add(Severity::Error, "conflicting-connections",
+                            junction(node_) + " contains conflicting connections: " + std::to_string(colliding) +
+                                " pair(s) of movements cross while the same phase is green (" + example + ").",
+                            place),
+                        node_);
+        if (permissive)
+            add(Severity::Note, "permissive-left",
+                junction(node_) + ": " + std::to_string(permissive) +
+                    " left turn(s) cross oncoming traffic in the same phase (permissive: they give way).",
+                node_.pos);
+    }
+
+    const Network& map_;
+    const GeoCache& geo_;
+    const Node& node_;
+    const std::vector<RoadEnd>& ends_;
+    Findings& findings_;
+    const std::vector<LaneMove> moves_;
+};
+
+}  // namespace
+
+void checkTraffic(const Network& map, const GeoCache& geo, Findings& findings) {
+    for (const Node& node : map.nodes) {
+        const std::vector<RoadEnd> ends = roadEnds(map, geo, node.id);
+        if (ends.empty()) continue;
+        for (const TrafficIssue& issue : trafficIssues(map, geo, node.id))
+            findings.push_back(trafficDiagnostic(map, geo, node, issue));
+        if (!node.isIntersection(map)) continue;
+
+        JunctionCheck check(map, geo, node, ends, findings);
+        check.lanesNothingDrivesInto();
+        check.staleLinks();
+        if (node.control == JunctionControl::Signals && !node.program.enabled) check.phases();
+        if (node.control == JunctionControl::Priority) check.priority();
+    }
+}
+
+namespace {
+
+// By a phrase of the issue's sentence, the first that fits.
+const struct {
+    const char* phrase;
+    const char* code;
+} kIssueCodes[] = {
+    {"head-on", "head-on"},           {"away from", "lanes-apart"},        {"dead end", "one-way-dead-end"},
+    {"lane split", "split-mismatch"}, {"Nothing can", "road-unreachable"}, {"with no lane change", "lane-count-jump"},
+    {"", "lane-no-successor"},
+};
+
+bool says(const std::string& text, const char* phrase) { return text.find(phrase) != std::string::npos; }
+
+bool leaves(const LaneMove& move, const TrafficIssue& issue) {
+    return move.fromRoad == issue.road && move.fromLane == issue.lane;
+}
+
+// Why a lane has no way out of its junction, with the fix for that.
+void explainDeadLane(const Network& map, const GeoCache& geo, const Node& node, const TrafficIssue& issue, Diagnostic& finding) {
+    bool turnsForbidden = false, banned = false;
+    for (const LaneMove& move : nodeMoves(map, geo, node.id, true)) {
+        if (!leaves(move, issue)) continue;
+        turnsForbidden |= move.allowed && !move.legal;
+        banned |= !move.allowed;
+    }
+    bool linksMissing = false;
+    if (node.manualLinks)
+        for (const LaneMove& move : nodeMoves(map, geo, node.id, false, true)) linksMissing |= leaves(move, issue);
+
+    const char* reason = "no road here has a lane leaving in a direction it could take";
+    if (linksMissing) {
+        reason = "this junction's lane connections are set by hand, and none leaves from it";
+        offerAutomaticLinks(finding, node);
+    } else if (turnsForbidden) {
+        reason = "its turn permissions forbid every way out";
+        finding.fixes.push_back({.type = DiagFix::kAllTurns,
+                                 .label = "Let it turn wherever its position allows",
+                                 .id = issue.road,
+                                 .index = issue.lane});
+    } else if (banned) {
+        reason = "the junction's movement table bans every way out from this road";
+        finding.fixes.push_back({.type = DiagFix::kAllowMovements,
+                                 .label = "Allow every movement from this road",
+                                 .id = node.id,
+                                 .other = issue.road});
+    }
+    finding.message =
+        formatted("Lane %d of road %u has no successor at Junction %u: %s.", issue.lane + 1, issue.road, node.id, reason);
+}
+
+void offerReachingRoad(const Network& map, const GeoCache& geo, const Node& node, uint32_t road, Diagnostic& finding) {
+    if (node.manualLinks) offerAutomaticLinks(finding, node);
+    const std::vector<LaneMove> moves = nodeMoves(map, geo, node.id, true);
+    if (std::any_of(moves.begin(), moves.end(), [&](const LaneMove& move) { return move.toRoad == road && !move.allowed; }))
+        finding.fixes.push_back({.type = DiagFix::kAllowMovements,
+                                 .label = "Allow every movement into this road",
+                                 .id = node.id,
+                                 .other = road,
+                                 .index = DiagFix::kInto});
+}
+
+}  // namespace
+
+Diagnostic trafficDiagnostic(const Network& map, const GeoCache& geo, const Node& node, const TrafficIssue& issue) {
+    const std::string code = std::find_if(std::begin(kIssueCodes), std::end(kIssueCodes), [&](const auto& row) {
+                                 return says(issue.message, row.phrase);
+                             })->code;
+    const bool mild = says(issue.message, "with no lane change") || code == "road-unreachable";
+    const bool ofLane = issue.lane >= 0, crossing = node.isIntersection(map);
+
+    Findings one;
+    Diagnostic& finding = report(one, mild ? Severity::Warning : Severity::Error, code.c_str(), issue.message,
+                                 ofLane ? Diagnostic::Target::Lane : Diagnostic::Target::Node, ofLane ? issue.road : node.id,
+                                 issue.pos, issue.lane);
+    if (code == "road-unreachable") {
+        offerReachingRoad(map, geo, node, issue.road, finding);
+    } else if (code == "one-way-dead-end") {
+        offerTurningRound(finding, issue.road);
+    } else if (code == "lane-no-successor" && ofLane && crossing) {
+        explainDeadLane(map, geo, node, issue, finding);
+    } else if (code != "split-mismatch" && code != "lane-count-jump") {
+        for (const RoadEnd& end : roadEnds(map, geo, node.id)) offerTurningRound(finding, end.road);
+    }
+    if (crossing)
+        offerEditor(finding, node);
+    else if (code != "lane-count-jump")
+        finding.fixes.push_back({.type = DiagFix::kOpenTraffic, .label = "Edit the directions (Traffic tool)", .id = node.id});
+    return finding;
+}

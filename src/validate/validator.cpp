@@ -1,0 +1,59 @@
+#include "validate/validator.h"
+
+#include <algorithm>
+#include <chrono>
+#include <cstdlib>
+
+#include "validate/checks.h"
+#include "validate/sim_profiles.h"
+
+namespace {
+
+using Clock = std::chrono::steady_clock;
+
+double msSince(Clock::time_point start) { return std::chrono::duration<double, std::milli>(Clock::now() - start).count(); }
+
+// Prints how long each group took, when `KORVANTIS_PROFILE` is set.
+class GroupTimer {
+public:
+    void done(const char* group) {
+        if (shown_) std::fprintf(stderr, "    validate %-10s %.1f ms\n", group, msSince(last_));
+        last_ = Clock::now();
+    }
+
+private:
+    bool shown_ = std::getenv("KORVANTIS_PROFILE") != nullptr;
+    Clock::time_point last_ = Clock::now();
+};
+
+}  // namespace
+
+ValidationReport validateNetwork(const Network& map, const GeoCache& geo, bool deep, const std::string& simulator) {
+    const Clock::time_point start = Clock::now();
+    const Network::IndexScope index(map);
+    ValidationReport report;
+    report.deep = deep;
+    Findings& findings = report.findings;
+
+    GroupTimer timer;
+    checkTraffic(map, geo, findings);
+    timer.done("traffic");
+    checkCrossings(map, geo, findings);
+    timer.done("crossings");
+    checkGeometry(map, geo, findings);
+    timer.done("geometry");
+    checkObjects(map, geo, findings);
+    timer.done("objects");
+    checkJoins(map, findings);
+    timer.done("joins");
+    if (!simulator.empty() && simulator != "generic") simulatorChecks(map, geo, simulator, findings);
+
+    std::stable_sort(findings.begin(), findings.end(),
+                     [](const Diagnostic& a, const Diagnostic& b) { return a.severity < b.severity; });
+    for (const Diagnostic& finding : findings)
+        ++(finding.severity == Severity::Error     ? report.errors
+           : finding.severity == Severity::Warning ? report.warnings
+                                                   : report.notes);
+    report.ms = msSince(start);
+    return report;
+}

@@ -1,0 +1,180 @@
+#include "validate/validator.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <functional>
+
+#include "geometry/geo_cache.h"
+#include "support/maps.h"
+
+namespace {
+
+GeoCache built(const Network& map) {
+    GeoCache geo;
+    geo.gpu = false;
+    geo.update(map);
+    return geo;
+}
+
+const Diagnostic* find(const ValidationReport& report, const std::string& code) {
+    const auto found = std::find_if(report.findings.begin(), report.findings.end(),
+                                    [&](const Diagnostic& finding) { return finding.code == code; });
+    return found == report.findings.end() ? nullptr : &*found;
+}
+
+uint32_t street(Network& map, const glm::vec3& from, const glm::vec3& to) {
+    const uint32_t a = map.addNode(from), b = map.addNode(to);
+    return map.addRoad(a, b, lanesProfile({-1, 1}));
+}
+
+}  // namespace
+
+TEST(Validator, RoadsThatCrossNeedAJunctionOrRoomForLorries) {
+    const struct {
+        float height;
+        const char* code;
+        const char* room;
+    } cases[] = {{0, "crossing-no-junction", ""},
+                 {1, "crossing-no-junction", ""},
+                 {2, "low-clearance", "1.2 m"},
+                 {5, "low-clearance", "4.2 m"},
+                 {6, "", ""}};
+    for (const auto& c : cases) {
+        Network map;
+        street(map, {-100, 0, 0}, {100, 0, 0});
+        street(map, {0, c.height, -100}, {0, c.height, 100});
+        const ValidationReport report = validateNetwork(map, built(map), false, "");
+        for (const std::string code : {"crossing-no-junction", "low-clearance"})
+            EXPECT_EQ(code == c.code, find(report, code) != nullptr) << code << " at " << c.height << " m";
+        const Diagnostic* low = find(report, "low-clearance");
+        EXPECT_TRUE(!low || low->message.find(c.room) != std::string::npos) << c.height;
+    }
+}
+
+TEST(Validator, ACrossingBecomesAJunctionOfFourRoads) {
+    Network map;
+    street(map, {-100, 0, 0}, {100, 0, 0});
+    street(map, {0, 1, -100}, {0, 1, 100});
+    GeoCache geo = built(map);
+    const Diagnostic finding = *find(validateNetwork(map, geo, false, ""), "crossing-no-junction");
+    uint32_t node = 0;
+    ASSERT_TRUE(applyDiagFix(map, geo, finding.fixes.front(), 24, &node));
+    ASSERT_NE(nullptr, map.node(node));
+    EXPECT_EQ(4, map.degree(node));
+    EXPECT_NEAR(0.5f, map.node(node)->pos.y, 1e-3f);
+}
+
+// Each map has one fault. The first fix offered cures it, and leaves the geometry marked so that an update is enough.
+TEST(Validator, EveryFixCuresItsFinding) {
+    const struct {
+        const char* code;
+        std::function<Network()> map;
+    } cases[] = {
+        {"lane-width",
+         [] {
+             Network map;
+             map.road(street(map, {0, 0, 0}, {200, 0, 0}))->profile.lanes[0].width = 2;
+             return map;
+         }},
+        {"tunnel-range",
+         [] {
+             Network map = tunnelMap();
+             map.tunnels[0].s1 = 900;
+             return map;
+         }},
+        {"orphan-tunnel",
+         [] {
+             Network map = tunnelMap();
+             map.tunnels[0].road = 999;
+             return map;
+         }},
+        {"barrier-range",
+         [] {
+             Network map = crossingMap();
+             map.barriers.push_back({.id = map.nextId++, .road = map.roads[0].id, .s0 = 10, .s1 = 400});
+             return map;
+         }},
+        {"unsupported-bridge", bridgeMap},
+        {"stale-link",
+         [] {
+             Network map = crossingMap();
+             map.nodes[0].manualLinks = true;
+             map.nodes[0].links = {{map.roads[0].id, map.roads[1].id, 0, 7}};
+             return map;
+         }},
+        {"road-unreachable",
+         [] {
+             Network map = crossingMap();
+             for (int i = 1; i < 4; ++i) map.nodes[0].banned.emplace_back(map.roads[i].id, map.roads[0].id);
+             return map;
+         }},
+        {"no-priority",
+         [] {
+             Network map = crossingMap();
+             for (const Road& road : map.roads) map.nodes[0].rules.emplace_back(road.id, Node::Rule::GiveWay);
+             return map;
+         }},
+        {"head-on",
+         [] {
+             Network map;
+             const uint32_t a = map.addNode({0, 0, 0}), b = map.addNode({100, 0, 0}), c = map.addNode({200, 0, 0});
+             map.addRoad(a, b, lanesProfile({1}));
+             map.addRoad(c, b, lanesProfile({1}));
+             return map;
+         }},
+        {"join-out-of-line",
+         [] {
+             Network map;
+             const uint32_t a = map.addNode({0, 0, 0}), b = map.addNode({200, 0, 0}), c = map.addNode({400, 0, 0});
+             map.addRoad(a, b, lanesProfile({-1, 1}));
+             Profile wide = lanesProfile({-1, 1});
+             wide.lanes[0].width = 4;
+             map.addRoad(b, c, wide);
+             return map;
+         }},
+        {"steep-grade",
+         [] {
+             Network map;
+             map.road(street(map, {0, 0, 0}, {400, 0, 0}))->ctrl = {{200, 40, 0}};
+             return map;
+         }},
+        {"degenerate-road",
+         [] {
+             Network map = crossingMap();
+             map.addRoad(map.roads[0].a, map.addNode(map.node(map.roads[0].a)->pos + glm::vec3(0.3f, 0, 0)),
+                         lanesProfile({-1, 1}));
+             return map;
+         }},
+    };
+    for (const auto& c : cases) {
+        Network map = c.map();
+        GeoCache geo = built(map);
+        const ValidationReport before = validateNetwork(map, geo, false, "");
+        const Diagnostic* finding = find(before, c.code);
+        ASSERT_NE(nullptr, finding) << c.code;
+        ASSERT_FALSE(finding->fixes.empty()) << c.code;
+        EXPECT_TRUE(applyDiagFix(map, geo, finding->fixes.front(), 24)) << c.code;
+        geo.update(map);
+        const ValidationReport after = validateNetwork(map, geo, false, "");
+        EXPECT_EQ(nullptr, find(after, c.code)) << c.code << ": " << find(after, c.code)->message;
+        EXPECT_EQ(after.errors + after.warnings + after.notes, int(after.findings.size()));
+    }
+}
+
+// Opposite approaches in one phase collide only where somebody goes straight across; left turns give way.
+TEST(Validator, GreensThatCollideAreErrors) {
+    for (const bool together : {false, true}) {
+        Network map = crossingMap();
+        Node& node = map.nodes[0];
+        node.control = JunctionControl::Signals;
+        const auto id = [&](int i) { return map.roads[i].id; };
+        if (together)
+            node.phases = {{.roads = {id(0), id(1), id(2), id(3)}}};
+        else
+            node.phases = {{.roads = {id(0), id(2)}}, {.roads = {id(1), id(3)}}};
+        const ValidationReport report = validateNetwork(map, built(map), false, "");
+        EXPECT_EQ(together, find(report, "conflicting-connections") != nullptr);
+        EXPECT_NE(nullptr, find(report, "permissive-left"));
+    }
+}
