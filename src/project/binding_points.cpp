@@ -1,0 +1,74 @@
+// Where roads can go on into the next map: their ends on the edge of the terrain.
+
+#include <algorithm>
+#include <cmath>
+#include <glm/common.hpp>
+#include <glm/geometric.hpp>
+#include <iterator>
+
+#include "model/network.h"
+#include "project/project.h"
+
+namespace {
+
+Rect2 extentOf(const Terrain& terrain) {
+    const glm::vec2 min(terrain.originX, terrain.originZ);
+    return {min, min + terrain.cell * glm::vec2(terrain.resX - 1, terrain.resZ - 1)};
+}
+
+// One edge of a map: the axis that it crosses, where it does, and which way is out.
+struct Edge {
+    int axis;
+    float at;
+    float out;
+    float distance;
+};
+
+// Of equally near edges the one at the smaller coordinate counts, x before z.
+Edge nearestEdge(const Rect2& map, const glm::vec2& p) {
+    const Edge edges[] = {{0, map.min.x, -1, std::abs(p.x - map.min.x)},
+                          {0, map.max.x, 1, std::abs(p.x - map.max.x)},
+                          {1, map.min.y, -1, std::abs(p.y - map.min.y)},
+                          {1, map.max.y, 1, std::abs(p.y - map.max.y)}};
+    return *std::min_element(std::begin(edges), std::end(edges),
+                             [](const Edge& a, const Edge& b) { return a.distance < b.distance; });
+}
+
+}  // namespace
+
+bool onBoundary(const Terrain& terrain, const glm::vec2& p, float tolerance) {
+    const Rect2 map = extentOf(terrain);
+    const glm::vec2 inside = glm::clamp(p, map.min - tolerance, map.max + tolerance);
+    return inside == p && nearestEdge(map, p).distance <= tolerance;
+}
+
+glm::vec2 snapToBoundary(const Terrain& terrain, const glm::vec2& p, float distance) {
+    const Rect2 map = extentOf(terrain);
+    glm::vec2 inside = glm::clamp(p, map.min, map.max);
+    const Edge edge = nearestEdge(map, inside);
+    if (!(glm::distance(p, inside) + edge.distance <= distance)) return p;
+    inside[edge.axis] = edge.at;
+    return inside;
+}
+
+std::vector<BindingPoint> findBindingPoints(const Network& map, float tolerance) {
+    const Network::IndexScope index(map);
+    const Rect2 extent = extentOf(map.terrain);
+    std::vector<BindingPoint> points;
+    for (const Node& node : map.nodes) {
+        const glm::vec2 place(node.pos.x, node.pos.z);
+        if (!onBoundary(map.terrain, place, tolerance) || map.degree(node.id) != 1) continue;
+        const Road& road = *map.road(map.roadsAt(node.id).front());
+        const Edge edge = nearestEdge(extent, place);
+        glm::vec2 out(0);
+        out[edge.axis] = edge.out;
+        points.push_back({node.id, road.id, road.a == node.id, node.pos, out, road.profile, node.bindWorld, node.bindNode});
+    }
+    return points;
+}
+
+Profile continuationProfile(const BindingPoint& end, bool atA) {
+    Profile profile = end.profile;
+    if (atA == end.atA) profile.mirror();  // the two roads run against each other
+    return profile;
+}
