@@ -60,7 +60,7 @@ void Editor::render(int width, int height) {
     if (sel.kind == SelKind::Road || sel.kind == SelKind::CurvePoint) highlight.road = sel.id;
     if (sel.kind == SelKind::Node) highlight.node = sel.id;
     if (sel.kind == SelKind::Prop) highlight.prop = sel.id;
-    renderer.render(camera, width, height, network, geoCache, settings, highlight, nullptr);
+    renderer.render(camera, width, height, network, geoCache, settings, highlight, toolPreviewShown ? &toolPreview : nullptr);
 }
 
 void Editor::cameraInput(float dt) {

@@ -11,6 +11,7 @@
 Editor::Editor(Renderer& renderer) : renderer(renderer) {}
 
 Editor::~Editor() {
+    cancelFill();
     renderer.forget(geoCache);
     geoCache.releaseGpu();
 }
@@ -33,6 +34,9 @@ void Editor::init(const std::string& root) {
 // The modes, looks and tool settings stay, and so do the map's lane presets.
 void Editor::newScene(bool withDemo) {
     endDraw();
+    cancelFill();
+    riverPoints.clear();
+    terrainArea.clear();
     std::vector<Profile> presets = std::move(network.library);
     network.clear();
     network.library = std::move(presets);

@@ -366,11 +366,12 @@ public:
     float foliageCarry = 0;
     uint32_t foliageSeed = 12345;
     std::unordered_map<int64_t, std::vector<glm::vec2>> foliageGrid;
-    float foliageCell = 3;  // m
+    float foliageCell = 3;                                 // m
+    std::vector<uint32_t> foliageRoads, foliageJunctions;  // near the brush
 
     void foliageToolInput(float dt);
     void setFoliagePreset(int preset);
-    bool foliageBlocked(float x, float z, float ground);
+    bool foliageBlocked(float x, float z, float ground) const;  // for places under the brush
 
     // Lanes (tools/lanes_tool.cpp, tools/lane_changes.cpp, tools/lane_lines.cpp).
     struct AreaDraft {

@@ -1,0 +1,199 @@
+// Painting woods: models of a set scattered under a round brush, off the roads and out of the water.
+
+#include <GLFW/glfw3.h>
+#include <imgui.h>
+
+#include <algorithm>
+#include <cmath>
+#include <glm/common.hpp>
+#include <glm/geometric.hpp>
+#include <iterator>
+
+#include "editor/editor.h"
+#include "model/catalog.h"
+#include "model/plane.h"
+
+namespace {
+
+constexpr int kMostAttempts = 400;        // per frame
+constexpr float kAttemptsPerModel = 2;    // some fall on places that are taken
+constexpr float kSmallestCell = 0.5f;     // m
+constexpr float kBesideRoad = 1.5f;       // m that stay free
+constexpr float kWidestRoad = 100;        // m, half of it; spares looking up the roads far away
+constexpr float kWaterFilm = 0.05f;       // m above the ground that do not count as water
+constexpr float kDefaultSmallest = 0.8f;  // of a model's size
+constexpr char kTropicalPack[] = "Tropical_Environment_Pack_v2.0_Ready";
+
+const std::vector<const char*> kPresets[] = {
+    {"tree_default", "tree_oak", "tree_detailed", "tree_fat", "tree_tall", "tree_simple"},
+    {"tree_pineRoundA", "tree_pineRoundC", "tree_pineTallA", "tree_pineTallB", "tree_pineSmallA", "tree_cone"},
+    {"tree_palmTall", "tree_palmBend", "tree_palmDetailedTall", "tree_palmShort"},
+    {"plant_bush", "plant_bushLarge", "plant_bushDetailed", "rock_largeA", "rock_smallA", "grass_large", "flower_redA",
+     "flower_yellowA"},
+    {"tree_default_fall", "tree_oak_fall", "tree_detailed_fall", "tree_fat_fall"},
+};
+
+bool isTropicalPlant(const CatalogEntry& entry) {
+    if (entry.pack != kTropicalPack) return false;
+    std::string name = entry.name;
+    std::transform(name.begin(), name.end(), name.begin(), [](unsigned char c) { return char(std::tolower(c)); });
+    const char* const words[] = {"palm", "tree", "plant", "fern", "bush"};
+    return std::any_of(std::begin(words), std::end(words),
+                       [&](const char* word) { return name.find(word) != std::string::npos; });
+}
+
+// In 0..1, 1 excluded. The same seed gives the same wood.
+float draw(uint32_t& seed) {
+    seed = 1664525 * seed + 1013904223;
+    return float(seed >> 8) / (1 << 24);
+}
+
+// What keeps models apart: the props by the square of the map they stand in.
+int64_t cellKey(float cell, const glm::vec2& p, int dx = 0, int dz = 0) {
+    const auto column = int64_t(std::floor(p.x / cell)) + dx, row = int64_t(std::floor(p.y / cell)) + dz;
+    return int64_t(uint64_t(column) << 32 | uint32_t(row));
+}
+
+void addToGrid(Editor& editor, const glm::vec2& p) { editor.foliageGrid[cellKey(editor.foliageCell, p)].push_back(p); }
+
+bool tooNear(const Editor& editor, const glm::vec2& p) {
+    const auto near = [&](const glm::vec2& other) { return glm::distance(other, p) < editor.foliageSpacing; };
+    for (int dz = -1; dz <= 1; ++dz)
+        for (int dx = -1; dx <= 1; ++dx) {
+            const auto cell = editor.foliageGrid.find(cellKey(editor.foliageCell, p, dx, dz));
+            if (cell != editor.foliageGrid.end() && std::any_of(cell->second.begin(), cell->second.end(), near)) return true;
+        }
+    return false;
+}
+
+float distanceToBox(const glm::vec2& p, const glm::vec2& min, const glm::vec2& max) {
+    return glm::distance(p, glm::clamp(p, min, max));
+}
+
+Extent extentOf(const std::vector<glm::vec3>& outline) {
+    Extent extent;
+    for (const glm::vec3& p : outline) extent = {glm::min(extent.min, inPlan(p)), glm::max(extent.max, inPlan(p))};
+    return extent;
+}
+
+float clearWidth(const Road& road) { return road.profile.width() / 2 + kBesideRoad; }
+
+// One look at the whole map per frame, instead of one for every tree.
+void findObstacles(Editor& editor, const glm::vec2& centre) {
+    editor.foliageRoads.clear();
+    editor.foliageJunctions.clear();
+    for (const auto& [id, geo] : editor.geoCache.roads) {
+        const float distance = distanceToBox(centre, inPlan(geo.boundsMin), inPlan(geo.boundsMax));
+        const Road* road = distance < editor.foliageRadius + kWidestRoad ? editor.network.road(id) : nullptr;
+        if (road && distance < editor.foliageRadius + clearWidth(*road)) editor.foliageRoads.push_back(id);
+    }
+    for (const auto& [id, geo] : editor.geoCache.nodes) {
+        if (geo.outline.size() < 3) continue;
+        const Extent box = extentOf(geo.outline);
+        if (distanceToBox(centre, box.min, box.max) < editor.foliageRadius) editor.foliageJunctions.push_back(id);
+    }
+}
+
+void startStroke(Editor& editor) {
+    editor.pushUndo();
+    editor.foliagePainting = true;
+    editor.foliageCarry = 0;
+    editor.foliageSeed ^= uint32_t(uint64_t(glfwGetTime() * 1000));
+    editor.foliageCell = std::max(kSmallestCell, editor.foliageSpacing);
+    editor.foliageGrid.clear();
+    for (const Prop& prop : editor.network.props) addToGrid(editor, inPlan(prop.pos));
+}
+
+void erase(Editor& editor, const glm::vec2& centre) {
+    const auto& set = editor.foliageSet;
+    const auto meant = [&](const Prop& prop) {
+        if (glm::distance(inPlan(prop.pos), centre) > editor.foliageRadius) return false;
+        return editor.eraseAllProps || std::find(set.begin(), set.end(), catalogIndex(prop.model)) != set.end();
+    };
+    const size_t erased = std::erase_if(editor.network.props, [&](const Prop& prop) {
+        if (!meant(prop)) return false;
+        const glm::vec2 place = inPlan(prop.pos);
+        std::erase(editor.foliageGrid[cellKey(editor.foliageCell, place)], place);
+        return true;
+    });
+    if (erased) editor.validateSelection();
+}
+
+// One try at a place under the brush, densest in its middle.
+void tryPlace(Editor& editor, const glm::vec2& centre) {
+    uint32_t& seed = editor.foliageSeed;
+    const float share = std::sqrt(draw(seed)), angle = draw(seed) * 6.2831853f;
+    if (draw(seed) > 1.25f - share * share) return;
+    const glm::vec2 p = centre + share * editor.foliageRadius * glm::vec2(std::cos(angle), std::sin(angle));
+    const float ground = editor.network.terrain.heightAt(p.x, p.y);
+    if (editor.foliageBlocked(p.x, p.y, ground) || tooNear(editor, p)) return;
+
+    const size_t count = editor.foliageSet.size();
+    Prop prop;
+    prop.id = editor.network.nextId++;
+    prop.model = catalog()[editor.foliageSet[size_t(draw(seed) * count) % count]].key;
+    prop.pos = {p.x, ground, p.y};
+    prop.yaw = draw(seed) * 360;
+    prop.scale = draw(seed) * (editor.foliageScaleMax - editor.foliageScaleMin) + editor.foliageScaleMin;
+    editor.network.props.push_back(std::move(prop));
+    addToGrid(editor, p);
+}
+
+void scatter(Editor& editor, const glm::vec2& centre, float dt) {
+    if (editor.foliageSet.empty()) return;
+    const float perSecond = editor.foliageDensity / 100 * 3.1415927f * editor.foliageRadius * editor.foliageRadius;
+    editor.foliageCarry += kAttemptsPerModel * perSecond * dt;
+    const int attempts = int(std::min(editor.foliageCarry, float(kMostAttempts)));
+    editor.foliageCarry -= attempts;
+    findObstacles(editor, centre);
+    for (int i = 0; i < attempts; ++i) tryPlace(editor, centre);
+    editor.dirty = true;
+}
+
+}  // namespace
+
+void Editor::foliageToolInput(float dt) {
+    foliageCursorValid = !mouseOverUi && rayTerrain(mouseRay(), foliageCursor);
+    if (ImGui::IsMouseClicked(0) && foliageCursorValid) startStroke(*this);
+    if (!ImGui::IsMouseDown(0)) foliagePainting = false;
+    if (!foliagePainting || !foliageCursorValid) return;
+    if (ImGui::GetIO().KeyShift)
+        erase(*this, inPlan(foliageCursor));
+    else
+        scatter(*this, inPlan(foliageCursor), dt);
+}
+
+void Editor::setFoliagePreset(int preset) {
+    foliageSet.clear();
+    if (preset >= 0 && preset < int(std::size(kPresets))) {
+        for (const char* name : kPresets[preset])
+            if (const int model = catalogIndex(name); model >= 0) foliageSet.push_back(model);
+    } else {
+        for (size_t i = 0; i < catalog().size(); ++i)
+            if (isTropicalPlant(catalog()[i])) foliageSet.push_back(int(i));
+    }
+    if (foliageScaleMin <= 0) foliageScaleMin = kDefaultSmallest;
+}
+
+bool Editor::foliageBlocked(float x, float z, float ground) const {
+    const Terrain& terrain = network.terrain;
+    const glm::vec2 p(x, z), corner(terrain.originX, terrain.originZ);
+    const glm::vec2 far = corner + terrain.cell * glm::vec2(terrain.resX - 1, terrain.resZ - 1);
+    if (glm::clamp(p, corner, far) != p) return true;
+    if (avoidWater && terrain.waterAt(x, z) > ground - kWaterFilm) return true;
+    if (!avoidRoads) return false;
+    const glm::vec3 place(x, ground, z);
+    const auto onRoad = [&](uint32_t id) {
+        const Road* road = network.road(id);
+        const RoadGeo* geo = geoCache.road(id);
+        float distance = INFINITY;
+        if (road && geo) geo->curve.closest(place, &distance);
+        return road && distance < clearWidth(*road);
+    };
+    const auto onJunction = [&](uint32_t id) {
+        const auto geo = geoCache.nodes.find(id);
+        return geo != geoCache.nodes.end() && geo->second.covers(place);
+    };
+    return std::any_of(foliageRoads.begin(), foliageRoads.end(), onRoad) ||
+           std::any_of(foliageJunctions.begin(), foliageJunctions.end(), onJunction);
+}

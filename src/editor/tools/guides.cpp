@@ -1,0 +1,103 @@
+// Lines that catch the pointer while a road is drawn: straight on from the road it starts at, and parallel to one nearby.
+
+#include <imgui.h>
+
+#include <cmath>
+#include <glm/geometric.hpp>
+#include <vector>
+
+#include "editor/editor.h"
+#include "model/plane.h"
+#include "ui/theme.h"
+
+namespace {
+
+constexpr float kCatch = 9;                            // px from a guide
+constexpr float kNearestRoad = 2, kFarthestRoad = 80;  // m from the pointer to a road that it can follow
+constexpr float kShortestTangent = 1;                  // m
+constexpr float kShownLength = 200;                    // m
+constexpr float kShownHeight = 0.3f;                   // m above the start
+constexpr float kDash = 8, kDashStep = 14;             // px
+
+enum Kind : int { kTangent = 1, kParallel };
+
+struct Guide {
+    glm::vec2 dir;
+    int kind;
+};
+
+// Straight on from each road at the start node.
+void addTangents(const Editor& editor, std::vector<Guide>& guides) {
+    for (const uint32_t id : editor.network.roadsAt(editor.drawFrom)) {
+        const RoadGeo* geo = id != editor.drawRoad ? editor.geoCache.road(id) : nullptr;
+        const Road* road = geo ? editor.network.road(id) : nullptr;
+        if (!road) continue;
+        const bool ends = road->b == editor.drawFrom;
+        const glm::vec2 dir = inPlan(geo->curve.at(ends ? geo->curve.length : 0).dir) * (ends ? 1.f : -1.f);
+        if (glm::length(dir) > 1e-6f) guides.push_back({glm::normalize(dir), kTangent});
+    }
+}
+
+float distanceToBox(const RoadGeo& geo, const glm::vec3& p) {
+    const glm::vec2 place = inPlan(p);
+    return glm::distance(place, glm::clamp(place, inPlan(geo.boundsMin), inPlan(geo.boundsMax)));
+}
+
+// Along the road nearest to the pointer.
+void addParallel(const Editor& editor, const glm::vec3& cursor, std::vector<Guide>& guides) {
+    float best = kFarthestRoad;
+    glm::vec2 dir(0);
+    for (const auto& [id, geo] : editor.geoCache.roads) {
+        if (id == editor.drawRoad || distanceToBox(geo, cursor) >= best) continue;
+        float distance = 0;
+        const float s = geo.curve.closest(cursor, &distance);
+        if (!(distance < best && distance > kNearestRoad)) continue;
+        best = distance;
+        dir = inPlan(geo.curve.at(s).dir);
+    }
+    if (glm::length(dir) > 0.5f) guides.push_back({glm::normalize(dir), kParallel});
+}
+
+}  // namespace
+
+bool Editor::drawGuides(const glm::vec3& start, glm::vec3& cursor) {
+    guideActive = false;
+    guideOrigin = guideDir = glm::vec3(0);
+    guideKind = 0;
+    glm::vec2 pointer;
+    if (!project(cursor, pointer)) return false;
+
+    std::vector<Guide> guides;
+    if (drawBends.empty()) addTangents(*this, guides);
+    addParallel(*this, cursor, guides);
+    for (const auto& [dir, kind] : guides) {
+        const float along = glm::dot(inPlan(cursor) - inPlan(start), dir);
+        if (kind == kTangent && along < kShortestTangent) continue;
+        const glm::vec3 onGuide(start.x + dir.x * along, cursor.y, start.z + dir.y * along);
+        glm::vec2 px;
+        if (!project(onGuide, px) || glm::distance(px, pointer) > kCatch) continue;
+        cursor = onGuide;
+        guideActive = true;
+        guideOrigin = start;
+        guideDir = glm::vec3(dir.x, 0, dir.y) * (along < 0 ? -1.f : 1.f);
+        guideKind = kind;
+        return true;
+    }
+    return false;
+}
+
+void Editor::overlayGuides(ImDrawList* list) {
+    if (!guideActive || !drawing) return;
+    const glm::vec3 start = guideOrigin + glm::vec3(0, kShownHeight, 0);
+    glm::vec2 a, b;
+    if (!project(start, a) || !project(start + guideDir * kShownLength, b)) return;
+    const ImU32 colour = ui::packed(ui::kAccent, 0.85f);
+    const float length = glm::distance(a, b), scale = ui::dpi();
+    const glm::vec2 dir = length > 0 ? (b - a) / length : glm::vec2(0);
+    for (int i = 0; i * kDashStep * scale < length; ++i) {
+        const float from = i * kDashStep * scale;
+        const glm::vec2 p = a + dir * from, q = a + dir * std::min(length, from + kDash * scale);
+        list->AddLine({p.x, p.y}, {q.x, q.y}, colour, 1.5f * scale);
+    }
+    list->AddText({a.x + 8 * scale, a.y - 18 * scale}, colour, guideKind == kTangent ? "tangent" : "parallel");
+}

@@ -1,0 +1,178 @@
+// Signs, painted symbols and props: picking up what stands there, or placing something new under the pointer.
+
+#include <GLFW/glfw3.h>
+#include <imgui.h>
+
+#include <algorithm>
+#include <cmath>
+#include <glm/geometric.hpp>
+
+#include "editor/editor.h"
+#include "geometry/decal_mesh.h"
+#include "geometry/sign_mesh.h"
+
+namespace {
+
+constexpr float kBesideRoad = 0.6f;    // m from the road's edge to a sign on the ground beside it
+constexpr float kOnSidewalk = -0.45f;  // m, of a sign that stands on the raised edge
+constexpr glm::vec4 kPreviewTint{1, 0.85f, 0.5f, 1};
+
+// Selects what the pointer is on, at a click, and begins to drag it. True when there is something.
+bool pickUp(Editor& editor, const Hit& hit) {
+    if (hit.kind == SelKind::None) return false;
+    editor.hover = hit;
+    if (ImGui::IsMouseClicked(0)) {
+        editor.sel = hit.sel();
+        editor.drag = {};
+        editor.drag.active = true;
+        editor.drag.target = editor.sel;
+        editor.drag.pressPos = editor.mousePos;
+    }
+    if (editor.contextClick) {
+        editor.contextHit = hit;
+        editor.contextPending = true;
+    }
+    return true;
+}
+
+// Whether the pointer is free for a tool; a drag that is under way goes on.
+bool pointerFree(Editor& editor) {
+    if (editor.mouseOverUi) return false;
+    if (!editor.drag.active) return true;
+    editor.updateDrag();
+    return false;
+}
+
+// +1 is read by traffic from the road's start to its end: the way that most lanes on this side of the line run.
+int facingAt(const Profile& profile, bool right) {
+    int along = 0, against = 0;
+    for (size_t i = 0; i < profile.lanes.size(); ++i) {
+        const Lane& lane = profile.lanes[i];
+        const bool onRight = profile.laneLeft(int(i)) + lane.width / 2 > 0;
+        if (onRight != right || !laneInfo(lane.type).traffic) continue;
+        along += lane.dir == 1;
+        against += lane.dir == -1;
+    }
+    return along >= against ? 1 : -1;
+}
+
+// A sign beside the road, on the side of the hit.
+Sign signAt(const Editor& editor, const Hit& hit, const Profile& profile) {
+    const bool right = hit.t >= 0;
+    float margin = kBesideRoad;
+    if (!profile.lanes.empty()) {
+        const Lane& outermost = right ? profile.lanes.back() : profile.lanes.front();
+        if (outermost.height > kRaisedLaneHeight) margin = kOnSidewalk;
+    }
+    Sign sign;
+    sign.road = hit.id;
+    sign.s = hit.s;
+    sign.lateral = right ? profile.edge(int(profile.lanes.size()), hit.s) + margin : profile.edge(0, hit.s) - margin;
+    sign.facing = facingAt(profile, right) * (editor.signFlip ? -1 : 1);
+    sign.kind = editor.signKind;
+    sign.value = editor.signValue;
+    return sign;
+}
+
+// The middle of the lane that holds a lateral position; a position outside all lanes stays.
+float laneMiddle(const Profile& profile, float s, float t) {
+    float middle = t;
+    for (int i = 0; i < int(profile.lanes.size()); ++i) {
+        const float left = profile.edge(i, s), right = profile.edge(i + 1, s);
+        if (left <= t && t <= right) middle = (left + right) / 2;
+    }
+    return middle;
+}
+
+// False when the pointer is over neither a road nor the ground.
+bool decalUnderPointer(const Editor& editor, Decal& decal) {
+    const Ray ray = editor.mouseRay();
+    const Hit hit = editor.pickRoad(ray, 0);
+    if (const Road* road = hit.kind == SelKind::Road ? editor.network.road(hit.id) : nullptr) {
+        decal.road = road->id;
+        decal.s = hit.s;
+        decal.t = ImGui::GetIO().KeyAlt ? hit.t : laneMiddle(road->profile, hit.s, hit.t);
+        return true;
+    }
+    if (!editor.rayTerrain(ray, decal.pos)) return false;
+    decal.pos = editor.snapXZ(decal.pos);
+    decal.pos.y = editor.network.terrain.heightAt(decal.pos.x, decal.pos.z);
+    return true;
+}
+
+void previewSign(Editor& editor, const Sign& sign) {
+    glm::vec3 foot, facing;
+    if (!editor.signFrame(sign, foot, facing)) return;
+    editor.toolPreview.clear();
+    buildSignGeometry(sign.kind, sign.value, foot, facing, editor.toolPreview);
+    editor.toolPreviewShown = true;
+}
+
+void previewDecal(Editor& editor, const Decal& decal) {
+    const RoadGeo* geo = editor.geoCache.road(decal.road);
+    const Road* road = editor.network.road(decal.road);
+    emitDecal(editor.toolPreview, geo ? &geo->curve : nullptr, road ? &road->profile : nullptr, decal);
+    for (MarkVtx& vertex : editor.toolPreview.markVerts) vertex.tint = kPreviewTint;
+    editor.toolPreviewShown = true;
+}
+
+void turnSign(Editor& editor) {
+    Sign* sign = editor.sel.kind == SelKind::Sign ? editor.network.sign(editor.sel.id) : nullptr;
+    if (!sign) {
+        editor.signFlip = !editor.signFlip;
+        return;
+    }
+    editor.pushUndo();
+    sign->facing = -sign->facing;
+    editor.touchRoad(sign->road);
+}
+
+}  // namespace
+
+void Editor::signToolInput() {
+    if (!typing && ImGui::IsKeyPressed(GLFW_KEY_R, false)) turnSign(*this);
+    if (!pointerFree(*this) || pickUp(*this, pickSign(mouseRay()))) return;
+
+    const Hit hit = pickRoad(mouseRay(), 0);
+    const Road* road = hit.kind == SelKind::Road ? network.road(hit.id) : nullptr;
+    if (!road) return;
+    Sign sign = signAt(*this, hit, road->profile);
+    previewSign(*this, sign);
+    if (!ImGui::IsMouseClicked(0)) return;
+    pushUndo();
+    sign.id = network.nextId++;
+    network.signs.push_back(sign);
+    touchRoad(sign.road);
+    sel = {SelKind::Sign, sign.id, -1};
+}
+
+void Editor::decalToolInput() {
+    if (!typing && ImGui::IsKeyPressed(GLFW_KEY_R))
+        decalRotation = std::fmod(decalRotation + (ImGui::GetIO().KeyShift ? 15.f : 90.f), 360.f);
+    if (!pointerFree(*this) || pickUp(*this, pickDecal(mouseRay()))) return;
+
+    Decal decal;
+    decal.kind = decalKind;
+    decal.rot = decalRotation;
+    decal.length = decalSize;
+    if (!decalUnderPointer(*this, decal)) return;
+    previewDecal(*this, decal);
+    if (!ImGui::IsMouseClicked(0)) return;
+    pushUndo();
+    decal.id = network.nextId++;
+    network.decals.push_back(decal);
+    geoCache.decalsDirty = true;
+    sel = {SelKind::Decal, decal.id, -1};
+}
+
+void Editor::propToolInput() {
+    if (!pointerFree(*this)) return;
+    const Hit hit = pickProp(mouseRay());
+    if (!pickUp(*this, hit) || !drag.active) return;
+    const Prop* prop = network.prop(hit.id);
+    if (!prop) return;
+    drag.mode = ImGui::GetIO().KeyAlt ? Drag::Raise : Drag::Move;
+    drag.startPos = {prop->pos};
+    drag.grab = hit.point;
+    drag.grabHeight = prop->pos.y;
+}

@@ -1,0 +1,291 @@
+// Lakes, ponds and rivers: filling a basin to a chosen level, painting water, outlining a pond, placing a river's course.
+
+#include <GLFW/glfw3.h>
+#include <imgui.h>
+
+#include <algorithm>
+#include <cmath>
+#include <string>
+
+#include "editor/editor.h"
+#include "editor/tools/outline.h"
+#include "geometry/mesh.h"
+#include "model/plane.h"
+#include "model/terrain_grid.h"
+#include "model/terrain_water.h"
+
+namespace {
+
+constexpr float kBelowRim = 0.02f;                                 // m, so that a full basin does not run over
+constexpr float kShallowest = 0.02f;                               // m over the clicked ground
+constexpr float kDefaultDepth = 1;                                 // m, where no basin holds water
+constexpr float kOwnReach = 400, kNextReach = 600;                 // m to water whose level a fill can take over
+constexpr float kBeyondEdge = 60;                                  // m of the neighbouring maps that count for it
+constexpr float kSnapReach = 6;                                    // px
+constexpr float kLevelPerPixel = 0.5f, kFineLevelPerPixel = 0.1f;  // of the metres that a pixel spans at the basin
+constexpr float kSameLevel = 0.005f;                               // m
+constexpr double kPreviewInterval = 0.033;                         // s
+constexpr int kPreviewQuads = 30'000;
+
+enum Mode : int { kFill, kBrush, kArea, kRiver };
+
+bool shiftHeld() { return ImGui::GetIO().KeyShift; }
+
+bool pressed(const Editor& editor, int key, bool repeat = false) { return !editor.typing && ImGui::IsKeyPressed(key, repeat); }
+
+std::string metres(float level) { return std::to_string(level).substr(0, 6) + " m"; }
+
+float levelUnder(const Terrain& terrain, const glm::vec3& p, float whereDry) {
+    const float level = terrain.waterAt(p.x, p.z);
+    return std::isnan(level) ? whereDry : level;
+}
+
+// The levels of the water around a place, each once and rounded to a centimetre.
+class LevelList {
+public:
+    void add(float level) { levels_.push_back(std::round(level * 100) / 100); }
+    std::vector<float> take() {
+        std::sort(levels_.begin(), levels_.end());
+        levels_.erase(std::unique(levels_.begin(), levels_.end()), levels_.end());
+        return std::move(levels_);
+    }
+
+private:
+    std::vector<float> levels_;
+};
+
+void addNeighbourLevels(const Terrain& own, const NeighborWorld& next, const glm::vec2& seed, LevelList& levels) {
+    const Terrain& terrain = next.network->terrain;
+    if (!terrain.water) return;
+    const glm::vec2 corner(own.originX, own.originZ);
+    const Rect2 map{corner, corner + own.cell * glm::vec2(own.resX - 1, own.resZ - 1)};
+    for (int row = 0; row < terrain.resZ; row += 2)
+        for (int column = 0; column < terrain.resX; column += 2) {
+            const float level = (*terrain.water)[size_t(row) * terrain.resX + column];
+            if (std::isnan(level)) continue;
+            const glm::vec2 there(terrain.originX + column * terrain.cell, terrain.originZ + row * terrain.cell);
+            const glm::vec2 here = quarterTurns(next.rotation, there) + next.offset;
+            if (glm::distance(here, seed) <= kNextReach && map.distance(here) <= kBeyondEdge) levels.add(level);
+        }
+}
+
+std::vector<float> levelsAround(const Editor& editor, const glm::vec2& seed) {
+    const Terrain& terrain = editor.network.terrain;
+    LevelList levels;
+    if (terrain.water)
+        forSamples(terrain, samplesIn(terrain, seed - kOwnReach, seed + kOwnReach), [&](size_t index, const glm::vec2& pos) {
+            const float level = (*terrain.water)[index];
+            if (!std::isnan(level) && glm::distance(pos, seed) <= kOwnReach) levels.add(level);
+        });
+    for (const NeighborWorld& next : editor.neighbours)
+        if (next.network) addNeighbourLevels(terrain, next, seed, levels);
+    return levels.take();
+}
+
+void armFill(Editor& editor) {
+    const Terrain& terrain = editor.network.terrain;
+    editor.fillSeed = editor.waterCursor;
+    const glm::vec2 seed = inPlan(editor.fillSeed);
+    editor.basinRim = basinRimLevel(terrain, seed);
+    editor.fillSnapLevels = levelsAround(editor, seed);
+    const float dry = std::isnan(editor.basinRim) ? editor.fillSeed.y + kDefaultDepth : editor.basinRim - kBelowRim;
+    editor.fillStartLevel = editor.fillLevel = levelUnder(terrain, editor.fillSeed, dry);
+    editor.fillPressPos = editor.mousePos;
+    editor.fillSnapped = NAN;
+    editor.fillArmed = true;
+    editor.updateFillPreview();
+}
+
+// The level that the pointer's height stands for: near to that of other water, or to the rim, it is the same.
+void chooseLevel(Editor& editor) {
+    const float perPixel = editor.pixelsToMeters(editor.fillSeed);
+    const float moved = (editor.fillPressPos.y - editor.mousePos.y) * perPixel;
+    const float lowest = editor.fillSeed.y + kShallowest;
+    const float level = std::max(editor.fillStartLevel + moved * (shiftHeld() ? kFineLevelPerPixel : kLevelPerPixel), lowest);
+
+    std::vector<float> levels = editor.fillSnapLevels;
+    if (!std::isnan(editor.basinRim)) levels.push_back(editor.basinRim - kBelowRim);
+    editor.fillSnapped = NAN;
+    float nearest = kSnapReach * perPixel;
+    for (const float candidate : levels) {
+        const float away = std::abs(candidate - level);
+        if (candidate < lowest || away > nearest) continue;
+        nearest = away;
+        editor.fillSnapped = candidate;
+    }
+    editor.fillLevel = std::isnan(editor.fillSnapped) ? level : editor.fillSnapped;
+}
+
+void fillInput(Editor& editor) {
+    const bool clicked = !editor.mouseOverUi && ImGui::IsMouseClicked(0);
+    if (!editor.fillArmed) {
+        if (clicked && editor.waterCursorValid) armFill(editor);
+        return;
+    }
+    chooseLevel(editor);
+    editor.updateFillPreview();
+    if (clicked || pressed(editor, GLFW_KEY_ENTER) || pressed(editor, GLFW_KEY_KP_ENTER)) {
+        editor.pushUndo();
+        bool leaks = false;
+        editor.applyTerrain(waterFill(editor.network.terrain, inPlan(editor.fillSeed), editor.fillLevel, &leaks));
+        editor.toast("Filled to " + metres(editor.fillLevel) + (leaks ? " (up to the map edge)" : ""), 3);
+        editor.cancelFill();
+    } else if (editor.contextClick || pressed(editor, GLFW_KEY_ESCAPE)) {
+        editor.cancelFill();
+    }
+}
+
+// A stroke that starts on water goes on at its level; on dry ground the level follows the setting as that of a pond does.
+void brushInput(Editor& editor) {
+    if (ImGui::IsMouseClicked(0) && editor.waterCursorValid) {
+        editor.pushUndo();
+        editor.waterBrushActive = true;
+        const float dry = editor.waterCursor.y + editor.waterAboveGround - 1;
+        editor.waterBrushLevel =
+            editor.waterRelative ? levelUnder(editor.network.terrain, editor.waterCursor, dry) : editor.waterLevel;
+    }
+    if (!ImGui::IsMouseDown(0)) editor.waterBrushActive = false;
+    if (!editor.waterBrushActive || !editor.waterCursorValid) return;
+    editor.applyTerrain(waterBrush(editor.network.terrain, inPlan(editor.waterCursor), editor.waterBrushRadius,
+                                   editor.waterBrushLevel, shiftHeld(), editor.bedDepth));
+}
+
+void makePond(Editor& editor) {
+    Terrain& terrain = editor.network.terrain;
+    float level = editor.waterLevel;
+    if (editor.waterRelative) {
+        float lowest = INFINITY;
+        for (const glm::vec2& corner : editor.waterStroke) lowest = std::min(lowest, terrain.heightAt(corner.x, corner.y));
+        level = lowest + editor.waterAboveGround - 1;
+    }
+    editor.pushUndo();
+    editor.applyTerrain(waterArea(terrain, editor.waterStroke, level, shiftHeld(), editor.bedDepth, editor.bankWidth));
+}
+
+void areaInput(Editor& editor) {
+    if (ImGui::IsMouseClicked(0) && editor.waterCursorValid) {
+        editor.waterDragging = true;
+        editor.waterPressPos = editor.mousePos;
+        editor.waterPressPoint = editor.waterCursor;
+        editor.waterStroke = {inPlan(editor.waterCursor)};
+    }
+    if (!editor.waterDragging) return;
+    if (ImGui::IsMouseDown(0)) {
+        if (editor.waterCursorValid)
+            extendOutline(editor.waterStroke, editor.waterPressPoint, editor.waterCursor, editor.waterLasso,
+                          editor.network.terrain.cell);
+        return;
+    }
+    editor.waterDragging = false;
+    if (editor.waterStroke.size() >= 3 && glm::distance(editor.mousePos, editor.waterPressPos) >= kClickReach) makePond(editor);
+    editor.waterStroke.clear();
+}
+
+void riverInput(Editor& editor) {
+    const bool doubleClicked = !editor.mouseOverUi && ImGui::IsMouseDoubleClicked(0);
+    if (doubleClicked || editor.contextClick || pressed(editor, GLFW_KEY_ENTER, true)) return editor.finishRiver();
+    if (ImGui::IsMouseClicked(0) && editor.waterCursorValid) editor.riverPoints.push_back(inPlan(editor.waterCursor));
+    if (pressed(editor, GLFW_KEY_BACKSPACE, true) && !editor.riverPoints.empty()) editor.riverPoints.pop_back();
+    if (pressed(editor, GLFW_KEY_ESCAPE)) editor.riverPoints.clear();
+}
+
+// The flooded samples as a grid over their bounds, coarse enough to be drawn at once.
+class FloodedGrid {
+public:
+    FloodedGrid(const Terrain& terrain, const std::vector<int>& cells)
+        : terrain_(terrain), step_(std::max(1, int(std::ceil(std::sqrt(float(cells.size()) / kPreviewQuads))))) {
+        box_ = {terrain.resX, terrain.resZ, -1, -1};
+        for (const int cell : cells) {
+            const int column = cell % terrain.resX, row = cell / terrain.resX;
+            box_ = {std::min(box_.x0, column), std::min(box_.z0, row), std::max(box_.x1, column), std::max(box_.z1, row)};
+        }
+        box_ = {std::max(box_.x0 - step_, 0), std::max(box_.z0 - step_, 0), std::min(box_.x1 + step_, terrain.resX - 1),
+                std::min(box_.z1 + step_, terrain.resZ - 1)};
+        width_ = std::max(box_.x1 - box_.x0 + 1, 0);
+        flooded_.resize(size_t(width_) * std::max(box_.z1 - box_.z0 + 1, 0));
+        for (const int cell : cells) flooded_[place(cell % terrain.resX, cell / terrain.resX)] = 1;
+    }
+
+    void build(float level, std::vector<SurfVtx>& vertices, std::vector<uint32_t>& indices) const {
+        for (int z = box_.z0; z < box_.z1; z += step_)
+            for (int x = box_.x0; x < box_.x1; x += step_) {
+                const int right = std::min(x + step_, box_.x1), below = std::min(z + step_, box_.z1);
+                const int corners[4][2] = {{x, z}, {x, below}, {right, below}, {right, z}};
+                if (std::none_of(std::begin(corners), std::end(corners), [&](auto& c) { return flooded_[place(c[0], c[1])]; }))
+                    continue;
+                const uint32_t first = uint32_t(vertices.size());
+                for (const auto& corner : corners) vertices.push_back(vertex(corner[0], corner[1], level));
+                indices.insert(indices.end(), {first, first + 1, first + 2, first, first + 2, first + 3});
+            }
+    }
+
+private:
+    size_t place(int x, int z) const { return size_t(z - box_.z0) * width_ + (x - box_.x0); }
+
+    SurfVtx vertex(int x, int z, float level) const {
+        const glm::vec3 pos(terrain_.originX + x * terrain_.cell, level, terrain_.originZ + z * terrain_.cell);
+        return {pos, kUp, {std::max(level - terrain_.heightAt(pos.x, pos.z), 0.f), 0, 0}, kMaterialPaved};
+    }
+
+    const Terrain& terrain_;
+    int step_;
+    SampleBox box_;
+    int width_ = 0;
+    std::vector<uint8_t> flooded_;
+};
+
+}  // namespace
+
+void Editor::waterToolInput() {
+    waterCursorValid = !mouseOverUi && rayTerrain(mouseRay(), waterCursor);
+    if (waterCursorValid && ImGui::GetIO().KeyAlt && ImGui::IsMouseClicked(0)) {
+        waterLevel = levelUnder(network.terrain, waterCursor, waterCursor.y);
+        waterRelative = false;
+        toast("Water level set to " + metres(waterLevel), 3);
+        return;
+    }
+    switch (waterMode) {
+        case kFill:
+            return fillInput(*this);
+        case kBrush:
+            return brushInput(*this);
+        case kArea:
+            return areaInput(*this);
+        case kRiver:
+            return riverInput(*this);
+    }
+}
+
+void Editor::updateFillPreview() {
+    const bool shown = !std::isnan(fillPreviewLevel);
+    const double now = ImGui::GetTime();
+    if (shown && (std::abs(fillLevel - fillPreviewLevel) < kSameLevel || now - fillPreviewTime < kPreviewInterval)) return;
+    fillPreviewTime = now;
+    fillPreviewLevel = fillLevel;
+    const std::vector<int> cells = floodRegion(network.terrain, inPlan(fillSeed), fillLevel, &fillReachesEdge);
+    fillCellCount = int(cells.size());
+    if (!geoCache.gpu) return;
+
+    std::vector<SurfVtx> vertices;
+    std::vector<uint32_t> indices;
+    FloodedGrid(network.terrain, cells).build(fillLevel, vertices, indices);
+    uploadSurf(fillPreview, vertices, indices);
+    renderer.fillPreview = &fillPreview;
+}
+
+void Editor::cancelFill() {
+    fillArmed = false;
+    fillPreview.destroy();
+    fillCellCount = 0;
+    fillPreviewLevel = NAN;
+    renderer.fillPreview = nullptr;
+}
+
+void Editor::finishRiver() {
+    if (riverPoints.size() >= 2) {
+        pushUndo();
+        applyTerrain(waterRiver(network.terrain, riverPoints, riverWidth, riverDepth, bankWidth));
+        toast("River carved", 3);
+    }
+    riverPoints.clear();
+}

@@ -1,0 +1,93 @@
+// Painting woods with the pointer.
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <glm/geometric.hpp>
+
+#include "model/catalog.h"
+#include "support/catalogue.h"
+#include "support/map_pointer.h"
+#include "support/maps.h"
+
+namespace {
+
+struct FoliageTool : testing::Test {
+    FoliageTool() : pointer([](Editor& editor) { editor.foliageToolInput(MapPointer::kFrame); }) {
+        editor.camera.halfHeight = 120;
+        editor.setFoliagePreset(0);
+        editor.foliageDensity = 60;
+    }
+
+    void paint(const glm::vec3& place, int frames = 60) {
+        pointer.moveTo(place);
+        pointer.button(0, true);
+        for (int i = 1; i < frames; ++i) pointer.frame();
+        pointer.button(0, false);
+    }
+
+    ScopedCatalogue catalogue{{"tree_default", "tree_oak", "plant_bush"}};
+    MapPointer pointer;
+    Editor& editor = pointer.editor;
+};
+
+}  // namespace
+
+TEST_F(FoliageTool, TreesKeepTheirDistanceUnderTheBrush) {
+    ASSERT_EQ(2u, editor.foliageSet.size()) << "what the catalogue lacks is skipped";
+    paint({0, 0, 0});
+    paint({10, 0, 0});
+    const std::vector<Prop>& props = editor.network.props;
+    ASSERT_GT(props.size(), 30u);
+    for (size_t i = 0; i < props.size(); ++i) {
+        EXPECT_LT(glm::distance(props[i].pos, glm::vec3(5, 0, 0)), 20.5f);
+        for (size_t j = 0; j < i; ++j) ASSERT_GE(glm::distance(props[i].pos, props[j].pos), editor.foliageSpacing);
+    }
+    EXPECT_EQ(2u, editor.undoStack.size());
+}
+
+TEST_F(FoliageTool, TheDensityIsARatePerSecond) {
+    editor.foliageDensity = 4;
+    editor.foliageRadius = 100;
+    editor.foliageSpacing = 0.2f;
+    paint({0, 0, 0});
+    // 2 tries per model; falling off towards the rim, 0.72 of them hold.
+    EXPECT_NEAR(2 * 0.04f * 3.1416f * 1e4f * 0.72f, editor.network.props.size(), 130);
+}
+
+TEST_F(FoliageTool, RoadsJunctionsAndWaterStayFree) {
+    editor.network = crossingMap();
+    std::fill_n(editor.network.terrain.mutableWater(), 513 * 250, 0.5f);  // north of z = -12
+    editor.foliageRadius = 40;
+    paint({0, 0, 0});
+    const std::vector<Prop>& props = editor.network.props;
+    ASSERT_GT(props.size(), 50u);
+    const float clear = editor.network.roads[0].profile.width() / 2 + 1.5f;
+    for (const Prop& prop : props) {
+        EXPECT_GE(std::min(std::abs(prop.pos.x), std::abs(prop.pos.z)), clear - 0.01f);
+        EXPECT_GT(prop.pos.z, -14);
+    }
+}
+
+TEST_F(FoliageTool, ShiftErasesTheSetOnly) {
+    const auto plant = [&](const char* model, float x) {
+        Prop prop;
+        prop.id = editor.network.nextId++;
+        prop.model = model;
+        prop.pos = {x, 0, 0};
+        editor.network.props.push_back(prop);
+    };
+    plant("tree_oak", 0);
+    plant("plant_bush", 2);
+    plant("tree_oak", 60);
+    const struct {
+        bool all;
+        size_t left;
+    } cases[] = {{false, 2}, {true, 1}};
+    for (const auto& c : cases) {
+        editor.eraseAllProps = c.all;
+        pointer.with(GLFW_KEY_LEFT_SHIFT, [&] { paint({0, 0, 0}, 3); });
+        EXPECT_EQ(c.left, editor.network.props.size());
+    }
+    EXPECT_FLOAT_EQ(60, editor.network.props[0].pos.x);
+}

@@ -1,0 +1,113 @@
+// Putting up signs, painting symbols, and picking up what stands on the map.
+
+#include <gtest/gtest.h>
+
+#include "support/map_pointer.h"
+#include "support/maps.h"
+
+namespace {
+
+Lane sidewalk() {
+    Lane lane;
+    lane.type = LaneType::Sidewalk;
+    lane.width = 2;
+    lane.height = 0.15f;
+    return lane;
+}
+
+// A road from west to east through the origin.
+void useRoad(Editor& editor, const Profile& profile) {
+    editor.network.clear();
+    editor.network.addRoad(editor.network.addNode({-100, 0, 0}), editor.network.addNode({100, 0, 0}), profile);
+    editor.geoCache.allDirty = true;
+    editor.geoCache.update(editor.network);
+}
+
+}  // namespace
+
+TEST(SignTool, SignsStandBesideTheRoadAndFaceItsTraffic) {
+    Profile withSidewalk = lanesProfile({-1, 1});
+    withSidewalk.insertLane(2, sidewalk(), Marking::None);
+    Profile shifted = lanesProfile({-1, 1});
+    shifted.offset = 2;
+    const struct {
+        const char* name;
+        Profile profile;
+        float z, lateral;
+        int facing;
+    } cases[] = {{"right", lanesProfile({-1, 1}), 2, 4.1f, 1},
+                 {"left", lanesProfile({-1, 1}), -2, -4.1f, -1},
+                 {"sidewalk", withSidewalk, 4, 4.05f, 1},
+                 {"shifted", shifted, 2, 6.1f, 1}};
+    MapPointer pointer([](Editor& editor) { editor.signToolInput(); });
+    Editor& editor = pointer.editor;
+    for (const auto& c : cases) {
+        useRoad(editor, c.profile);
+        pointer.moveTo({10, 0, c.z});
+        EXPECT_TRUE(editor.toolPreviewShown) << c.name;
+        pointer.click({10, 0, c.z});
+        ASSERT_EQ(1u, editor.network.signs.size()) << c.name;
+        const Sign& sign = editor.network.signs[0];
+        EXPECT_NEAR(c.lateral, sign.lateral, 0.01f) << c.name;
+        EXPECT_EQ(c.facing, sign.facing) << c.name;
+        EXPECT_NEAR(110, sign.s, 0.3f) << c.name;
+    }
+}
+
+TEST(SignTool, RTurnsTheSelectedSignOrElseTheNextOne) {
+    MapPointer pointer([](Editor& editor) { editor.signToolInput(); });
+    Editor& editor = pointer.editor;
+    useRoad(editor, lanesProfile({-1, 1}));
+    pointer.type(GLFW_KEY_R);
+    EXPECT_TRUE(editor.signFlip);
+    EXPECT_TRUE(editor.undoStack.empty());
+    pointer.click({10, 0, 2});
+    EXPECT_EQ(-1, editor.network.signs[0].facing);
+    pointer.type(GLFW_KEY_R);
+    EXPECT_EQ(1, editor.network.signs[0].facing);
+    EXPECT_EQ(2u, editor.undoStack.size());
+}
+
+TEST(DecalTool, SymbolsLieInTheMiddleOfALaneOrWhereAltPutsThem) {
+    MapPointer pointer([](Editor& editor) { editor.decalToolInput(); });
+    Editor& editor = pointer.editor;
+    useRoad(editor, lanesProfile({-1, 1}));
+    editor.camera.halfHeight = 40;
+    editor.snapGrid = true;
+    editor.gridSize = 5;
+    pointer.click({10, 0, 1});
+    pointer.with(GLFW_KEY_LEFT_ALT, [&] { pointer.click({20, 0, 1}); });
+    pointer.click({10.8f, 0, 21});  // beside the road
+    const std::vector<Decal>& decals = editor.network.decals;
+    ASSERT_EQ(3u, decals.size());
+    EXPECT_FLOAT_EQ(1.75f, decals[0].t);
+    EXPECT_NEAR(1, decals[1].t, 0.1f);
+    EXPECT_EQ(0u, decals[2].road);
+    EXPECT_EQ(glm::vec3(10, 0, 20), decals[2].pos);
+}
+
+TEST(DecalTool, RTurnsByQuartersAndFinerWithShift) {
+    MapPointer pointer([](Editor& editor) { editor.decalToolInput(); });
+    pointer.editor.decalRotation = 300;
+    pointer.type(GLFW_KEY_R);
+    EXPECT_FLOAT_EQ(30, pointer.editor.decalRotation);
+    pointer.editor.decalRotation = 350;
+    pointer.with(GLFW_KEY_LEFT_SHIFT, [&] { pointer.type(GLFW_KEY_R); });
+    EXPECT_FLOAT_EQ(5, pointer.editor.decalRotation);
+}
+
+TEST(PlacingTools, AClickOnWhatStandsThereSelectsAndADragMovesIt) {
+    MapPointer pointer([](Editor& editor) { editor.decalToolInput(); });
+    Editor& editor = pointer.editor;
+    useRoad(editor, lanesProfile({-1, 1}));
+    pointer.click({10, 0, 1.75f});
+    editor.sel = {};
+    pointer.click({10, 0, 1.75f});
+    ASSERT_EQ(1u, editor.network.decals.size()) << "picked up, not painted over";
+    EXPECT_EQ((Sel{SelKind::Decal, editor.network.decals[0].id, -1}), editor.sel);
+    EXPECT_EQ(1u, editor.undoStack.size());
+    pointer.drag({10, 0, 1.75f}, {40, 0, -1.75f});
+    EXPECT_NEAR(140, editor.network.decals[0].s, 0.3f);
+    EXPECT_FLOAT_EQ(-1.75f, editor.network.decals[0].t);
+    EXPECT_EQ(2u, editor.undoStack.size());
+}

@@ -1,0 +1,198 @@
+// Drawing roads on the map, click by click.
+
+#include <gtest/gtest.h>
+
+#include <glm/geometric.hpp>
+
+#include "support/map_pointer.h"
+#include "support/maps.h"
+
+namespace {
+
+struct RoadTool : testing::Test {
+    RoadTool() : pointer([](Editor& editor) { editor.drawToolInput(); }) {
+        editor.camera.halfHeight = 120;
+        editor.levelCeiling = 1e9f;
+    }
+
+    void use(Network map) {
+        editor.network = std::move(map);
+        editor.geoCache.allDirty = true;
+        pointer.frame();
+    }
+    const Node& nodeAt(const glm::vec3& place, float tolerance = 0.3f) {
+        for (const Node& node : editor.network.nodes)
+            if (glm::distance(node.pos, place) <= tolerance) return node;
+        ADD_FAILURE() << "no node at " << place.x << ", " << place.z;
+        return editor.network.nodes.front();
+    }
+
+    MapPointer pointer;
+    Editor& editor = pointer.editor;
+};
+
+}  // namespace
+
+TEST_F(RoadTool, FreeEndsContinueUntilTheStartOfTheNextSegmentIsClicked) {
+    pointer.click({-60, 0, 0});
+    EXPECT_EQ(1u, editor.network.roads.size()) << "what is being drawn is a road already";
+    pointer.click({0, 0, 0});
+    pointer.click({0, 0, 60});
+    pointer.click({0, 0, 60});
+    EXPECT_FALSE(editor.drawing);
+    ASSERT_EQ(2u, editor.network.roads.size());
+    EXPECT_EQ(3u, editor.network.nodes.size());
+    EXPECT_EQ(2, editor.network.degree(nodeAt({0, 0, 0}).id));
+    EXPECT_EQ((Sel{SelKind::Road, editor.network.roads.back().id, -1}), editor.sel);
+}
+
+TEST_F(RoadTool, CancellingLeavesOnlyWhatIsFinished) {
+    const struct { int button, key; } ways[] = {{1, 0}, {-1, GLFW_KEY_ENTER}};
+    for (const auto& way : ways) {
+        const auto cancel = [&] { way.button >= 0 ? pointer.click({40, 0, 40}, way.button) : pointer.type(way.key); };
+        editor.network.clear();
+        pointer.click({-60, 0, 0});
+        cancel();
+        EXPECT_TRUE(editor.network.nodes.empty() && editor.network.roads.empty());
+        pointer.click({-60, 0, 0});
+        pointer.click({0, 0, 0});
+        cancel();
+        EXPECT_EQ(2u, editor.network.nodes.size());
+        EXPECT_EQ(1u, editor.network.roads.size());
+    }
+}
+
+// Near its end a road is joined at its node, elsewhere it is divided.
+TEST_F(RoadTool, EndingOnARoadMakesAJunctionThereAndStops) {
+    const struct {
+        float x;
+        size_t roads;
+    } cases[] = {{0, 3}, {48, 2}, {46, 3}};  // the road that is met runs from x = -50 to 50
+    editor.camera.halfHeight = 30;           // so that the node's handle is smaller than that
+    for (const auto& c : cases) {
+        Network map;
+        map.addRoad(map.addNode({-50, 0, 0}), map.addNode({50, 0, 0}), lanesProfile({-1, 1}));
+        use(std::move(map));
+        pointer.click({c.x, 0, 20});
+        pointer.click({c.x, 0, 0.5f});
+        EXPECT_FALSE(editor.drawing) << c.x;
+        EXPECT_EQ(c.roads, editor.network.roads.size()) << c.x;
+        EXPECT_EQ(int(c.roads), editor.network.degree(editor.network.road(editor.sel.id)->b)) << c.x;
+    }
+}
+
+TEST_F(RoadTool, CtrlGoesOnAcrossARoad) {
+    Network map;
+    map.addRoad(map.addNode({-50, 0, 0}), map.addNode({50, 0, 0}), lanesProfile({-1, 1}));
+    use(std::move(map));
+    pointer.click({0, 0, 60});
+    pointer.with(GLFW_KEY_LEFT_CONTROL, [&] { pointer.click({0, 0, 0}); });
+    pointer.click({0, 0, -60});
+    pointer.type(GLFW_KEY_ENTER);
+    EXPECT_EQ(4, editor.network.degree(nodeAt({0, 0, 0}).id));
+    EXPECT_EQ(4u, editor.network.roads.size());
+}
+
+TEST_F(RoadTool, BendPointsShapeTheSegment) {
+    pointer.click({-60, 0, 0});
+    pointer.with(GLFW_KEY_LEFT_SHIFT, [&] {
+        pointer.click({0, 0, 0});
+        pointer.click({30, 0, 0});
+    });
+    pointer.type(GLFW_KEY_BACKSPACE);
+    pointer.click({0, 0, 60});
+    pointer.type(GLFW_KEY_ENTER);
+    ASSERT_EQ(1u, editor.network.roads.size());
+    ASSERT_EQ(1u, editor.network.roads[0].ctrl.size());
+    EXPECT_NEAR(0, glm::distance(glm::vec3(0), editor.network.roads[0].ctrl[0]), 0.3f);
+
+    editor.network.clear();
+    editor.drawCurve = true;  // the bend without Shift
+    for (const glm::vec3& place : {glm::vec3(-60, 0, 0), glm::vec3(0, 0, 0), glm::vec3(0, 0, 60)}) pointer.click(place);
+    pointer.type(GLFW_KEY_ENTER);
+    ASSERT_EQ(1u, editor.network.roads.size());
+    EXPECT_EQ(1u, editor.network.roads[0].ctrl.size());
+}
+
+TEST_F(RoadTool, FreePointsFollowTheSnappingOptions) {
+    const float degree = 0.0174533f;
+    const glm::vec3 at22(7.4f * std::cos(22 * degree), 0, 7.4f * std::sin(22 * degree));
+    const struct {
+        bool angle, grid;
+        float length, heading;
+    } cases[] = {{true, false, 7.4f, 15}, {false, false, 7.4f, 22}, {true, true, 8, 30}, {false, true, 7.62f, 23.2f}};
+    editor.camera.halfHeight = 15;  // so that a pixel is finer than what is measured
+    for (const auto& c : cases) {
+        editor.snapAngle = c.angle;
+        editor.snapGrid = c.grid;
+        pointer.click({0, 0, 0});
+        pointer.moveTo(at22);
+        EXPECT_NEAR(c.length, glm::length(editor.drawCursor), 0.06f) << c.angle << c.grid;
+        EXPECT_NEAR(c.heading, std::atan2(editor.drawCursor.z, editor.drawCursor.x) / degree, 0.5f) << c.angle << c.grid;
+        editor.endDraw();
+    }
+}
+
+TEST_F(RoadTool, HeightsCountFromTheGroundOrFromSeaLevel) {
+    std::fill_n(editor.network.terrain.mutableData(), 513 * 513, 20.f);
+    editor.network.terrain.updateBounds();
+    editor.drawHeight = 6;
+    for (const bool onTerrain : {true, false}) {
+        editor.drawOnTerrain = onTerrain;
+        pointer.moveTo({10, 20, 10});
+        EXPECT_FLOAT_EQ(onTerrain ? 26 : 6, editor.drawCursor.y);
+    }
+}
+
+TEST_F(RoadTool, RoadsEndOnTheMapsEdge) {
+    editor.camera.target = {500, 0, 0};
+    for (const float x : {510.f, 530.f}) {
+        pointer.moveTo({x, 0, 0});
+        EXPECT_FLOAT_EQ(512, editor.drawCursor.x) << x;
+    }
+}
+
+TEST_F(RoadTool, AGuideContinuesTheRoadThatTheNewOneStartsAt) {
+    const float heading = 0.35f;  // rad, 20 degrees: no step of the angle snapping
+    const glm::vec3 along(std::cos(heading), 0, std::sin(heading));
+    Network map;
+    map.addRoad(map.addNode(along * -50.f), map.addNode({0, 0, 0}), lanesProfile({-1, 1}));
+    use(std::move(map));
+    pointer.click({0, 0, 0});
+    pointer.moveTo(along * 60.f + glm::vec3(0, 0, 2));
+    EXPECT_TRUE(editor.guideActive);
+    EXPECT_EQ(1, editor.guideKind);
+    EXPECT_NEAR(heading, std::atan2(editor.drawCursor.z, editor.drawCursor.x), 0.0005f);
+    pointer.with(GLFW_KEY_LEFT_ALT, [&] {
+        pointer.frame();
+        EXPECT_FALSE(editor.guideActive);
+    });
+    pointer.moveTo(along * -20.f + glm::vec3(20, 0, -50));
+    EXPECT_FALSE(editor.guideActive && editor.guideKind == 1);
+}
+
+TEST_F(RoadTool, AGuideRunsParallelToARoadNearby) {
+    const struct {
+        float distance;
+        bool caught;
+    } cases[] = {{30, true}, {90, false}};
+    for (const auto& c : cases) {
+        Network map;  // heading of about 11 degrees
+        map.addRoad(map.addNode({-100, 0, -20}), map.addNode({100, 0, 20}), lanesProfile({-1, 1}));
+        use(std::move(map));
+        pointer.click({-60, 0, -12 + c.distance});
+        pointer.moveTo({40, 0, 8.5f + c.distance});
+        EXPECT_EQ(c.caught, editor.guideActive) << c.distance;
+        EXPECT_NEAR(c.caught ? 0.2f : 0, editor.guideDir.z, 0.01f) << c.distance;
+        editor.endDraw();
+    }
+}
+
+TEST_F(RoadTool, APointerAtRestRebuildsNothing) {
+    use(crossingMap());
+    pointer.click({60, 0, 60});
+    pointer.moveTo({20, 0, 60});
+    const uint64_t before = editor.geoCache.generation;
+    pointer.frame();
+    EXPECT_EQ(before, editor.geoCache.generation);
+}

@@ -1,0 +1,139 @@
+// Lakes, ponds and rivers made with the pointer.
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+#include "support/map_pointer.h"
+
+namespace {
+
+// A bowl in level ground of 20 m: its rim lies 60 m from the origin, its bottom at 10 m.
+struct WaterTool : testing::Test {
+    WaterTool() : pointer([](Editor& editor) { editor.waterToolInput(); }) {
+        editor.camera.halfHeight = 120;
+        Terrain& terrain = editor.network.terrain;
+        float* height = terrain.mutableData();
+        for (int row = 0; row < terrain.resZ; ++row)
+            for (int column = 0; column < terrain.resX; ++column) {
+                const float x = terrain.originX + column * terrain.cell, z = terrain.originZ + row * terrain.cell;
+                *height++ = 20 - 10 * std::max(0.f, 1 - (x * x + z * z) / 3600);
+            }
+        terrain.updateBounds();
+    }
+
+    float water(float x, float z) const { return editor.network.terrain.waterAt(x, z); }
+    void slide(float pixels) {
+        input::moveMouse(editor.fillPressPos.x, editor.fillPressPos.y + pixels);
+        pointer.frame();
+    }
+
+    MapPointer pointer;
+    Editor& editor = pointer.editor;
+};
+
+}  // namespace
+
+TEST_F(WaterTool, ABasinFillsToItsRimOrToTheLevelThatThePointerChose) {
+    pointer.click({0, 10, 0});
+    ASSERT_TRUE(editor.fillArmed);
+    EXPECT_NEAR(19.98f, editor.fillLevel, 0.01f);
+    EXPECT_GT(editor.fillCellCount, 2000);
+    slide(30);
+    EXPECT_NEAR(19.98f - 30 * 0.4f * 0.5f, editor.fillLevel, 0.02f);
+    slide(290);
+    EXPECT_NEAR(10.02f, editor.fillLevel, 0.01f) << "never below the ground that was clicked";
+    slide(30);
+    pointer.type(GLFW_KEY_ENTER);
+    EXPECT_FALSE(editor.fillArmed);
+    EXPECT_NEAR(13.98f, water(0, 0), 0.02f);
+    EXPECT_TRUE(std::isnan(water(58, 0)));
+    EXPECT_EQ("Filled to 13.980 m", editor.toastText);
+    EXPECT_EQ(1u, editor.undoStack.size());
+}
+
+TEST_F(WaterTool, AFillThatRunsOverSaysSoAndEscapeLeavesAllDry) {
+    pointer.click({0, 10, 0});
+    pointer.type(GLFW_KEY_ESCAPE);
+    EXPECT_FALSE(editor.fillArmed);
+    EXPECT_FALSE(editor.network.terrain.water);
+    pointer.click({80, 20, 0});  // outside the bowl
+    EXPECT_NEAR(21, editor.fillLevel, 0.01f);
+    pointer.button(0, true);
+    EXPECT_NE(std::string::npos, editor.toastText.find(" (up to the map edge)"));
+}
+
+TEST_F(WaterTool, LevelsSnapToLakesNearbyAlsoInNeighbouringMaps) {
+    const auto lake = [](Terrain& terrain, float level) { std::fill_n(terrain.mutableWater(), 5 * 513, level); };
+    NeighborWorld next;
+    next.network = std::make_shared<Network>();
+    next.offset = {-1024, 0};  // to the west
+    next.rotation = 1;         // its northern rows lie on its eastern side, next to our map
+    lake(next.network->terrain, 17.004f);
+    editor.neighbours = {next};
+    editor.camera.target = {-440, 0, 0};
+    pointer.click({-440, 20, 0});
+    EXPECT_EQ(std::vector<float>{17}, editor.fillSnapLevels);
+
+    editor.cancelFill();
+    editor.neighbours.clear();
+    lake(editor.network.terrain, 23.5f);
+    editor.camera.target = {0, 0, -300};
+    pointer.click({0, 20, -300});
+    EXPECT_EQ(std::vector<float>{23.5f}, editor.fillSnapLevels);
+    slide(-(23.5f - 21) / 0.2f + 4);
+    EXPECT_FLOAT_EQ(23.5f, editor.fillLevel);
+}
+
+TEST_F(WaterTool, AltClickTakesTheLevelUnderThePointer) {
+    pointer.with(GLFW_KEY_LEFT_ALT, [&] { pointer.click({90, 20, 0}); });
+    EXPECT_FALSE(editor.waterRelative);
+    EXPECT_FLOAT_EQ(20, editor.waterLevel);
+    EXPECT_EQ("Water level set to 20.000 m", editor.toastText);
+    EXPECT_FALSE(editor.fillArmed);
+}
+
+TEST_F(WaterTool, AStrokeOnWaterGoesOnAtItsLevel) {
+    editor.waterMode = 1;
+    for (const float absolute : {0.f, 19.f}) {
+        editor.network.terrain.water.reset();
+        editor.waterRelative = absolute == 0;
+        editor.waterLevel = absolute;
+        pointer.drag({90, 20, 0}, {90, 20, 4});
+        const float first = water(90, 0);
+        EXPECT_FLOAT_EQ(absolute == 0 ? 20 : 19, first);
+        EXPECT_LT(editor.network.terrain.heightAt(90, 0), first - 1) << "a bed is dug";
+        pointer.drag({90, first, 0}, {90, 18, 30});
+        EXPECT_FLOAT_EQ(first, water(90, 30));
+    }
+    pointer.with(GLFW_KEY_LEFT_SHIFT, [&] { pointer.drag({90, 20, 30}, {90, 20, 31}); });
+    EXPECT_TRUE(std::isnan(water(90, 30)));
+}
+
+TEST_F(WaterTool, APondLiesAsLowAsItsLowestCorner) {
+    editor.waterMode = 2;
+    editor.bedDepth = 0;
+    pointer.drag({-90, 20, -90}, {-30, 12, -30});
+    EXPECT_NEAR(15, water(-60, -60), 0.1f);  // at (-30, -30)
+    pointer.click({0, 10, 0});
+    EXPECT_EQ(1u, editor.undoStack.size()) << "a click draws no outline";
+    pointer.with(GLFW_KEY_LEFT_SHIFT, [&] { pointer.drag({-95, 20, -95}, {-25, 12, -25}); });
+    EXPECT_TRUE(std::isnan(water(-60, -60)));
+}
+
+TEST_F(WaterTool, ARiverRunsAlongTheClickedCourse) {
+    editor.waterMode = 3;
+    const glm::vec3 course[] = {{-90, 20, 90}, {0, 20, 100}, {90, 20, 90}};
+    for (const glm::vec3& place : course) pointer.click(place);
+    pointer.type(GLFW_KEY_BACKSPACE);
+    EXPECT_EQ(2u, editor.riverPoints.size());
+    pointer.type(GLFW_KEY_ENTER);
+    EXPECT_NEAR(19.7f, water(-45, 95), 0.01f);
+    EXPECT_TRUE(std::isnan(water(60, 93)));
+    EXPECT_EQ("River carved", editor.toastText);
+
+    pointer.click({0, 20, -90});
+    pointer.click({0, 20, -90});
+    EXPECT_TRUE(editor.riverPoints.empty()) << "a double click ends a river, also one of a single point";
+    EXPECT_EQ(1u, editor.undoStack.size());
+}

@@ -1,0 +1,82 @@
+#pragma once
+// The tools' input on the map without a window: points, clicks and drags at places of the map, seen from above.
+
+#include <functional>
+#include <glm/vec3.hpp>
+#include <utility>
+
+#include "editor/editor.h"
+#include "support/imgui_frames.h"
+
+class MapPointer {
+public:
+    // `tool` reads the pointer in every frame.
+    explicit MapPointer(std::function<void(Editor&)> tool) : tool_(std::move(tool)) {
+        editor.geoCache.gpu = false;
+        editor.viewportSize = {800, 600};
+        editor.drawProfile = builtinProfiles().front();
+        editor.set2D(true);
+    }
+
+    void frame() {
+        frames.frame([&] {
+            editor.prevMousePos = editor.mousePos;
+            if (ImGui::IsMousePosValid()) editor.mousePos = {ImGui::GetIO().MousePos.x, ImGui::GetIO().MousePos.y};
+            editor.hover = {};
+            editor.toolPreview.clear();
+            editor.toolPreviewShown = false;
+            editor.cameraInput(kFrame);
+            tool_(editor);
+            editor.geoCache.update(editor.network);
+        });
+    }
+    void moveTo(const glm::vec3& place) {
+        glm::vec2 px(0);
+        editor.project(place, px);
+        input::moveMouse(px.x, px.y);
+        settle();
+    }
+    void button(int code, bool down) {
+        input::button(code, down);
+        settle();
+    }
+    void click(const glm::vec3& place, int code = 0) {
+        moveTo(place);
+        button(code, true);
+        button(code, false);
+    }
+    void drag(const glm::vec3& from, const glm::vec3& to) {
+        moveTo(from);
+        button(0, true);
+        moveTo(to);
+        button(0, false);
+    }
+    void key(int code, bool down) {
+        input::key(code, down);
+        settle();
+    }
+    void type(int code) {
+        key(code, true);
+        key(code, false);
+    }
+    // Runs a step while a key is held.
+    template <class Step>
+    void with(int code, Step step) {
+        key(code, true);
+        step();
+        key(code, false);
+    }
+
+    static constexpr float kFrame = 1 / 60.f;  // s
+    ImGuiFrames frames;
+    Renderer renderer;
+    Editor editor{renderer};
+
+private:
+    void settle() {
+        do frame();
+        while (input::waiting());
+    }
+
+    std::function<void(Editor&)> tool_;
+};
