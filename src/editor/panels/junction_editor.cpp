@@ -20,7 +20,8 @@ JunctionView viewOf(const Editor& editor, uint32_t node) {
     JunctionView view;
     view.node = node;
     view.ends = roadEnds(map, geo, node);
-    view.moves = nodeMoves(map, geo, node, !map.node(node)->manualLinks);
+    for (const RoadEnd& end : view.ends) view.rules.push_back(approachRule(map, geo, node, end.road));
+    view.moves = nodeMoves(map, geo, *map.node(node), view.ends, !map.node(node)->manualLinks);
     for (size_t i = 0; i < view.moves.size(); ++i)
         if (view.moves[i].legal) {
             view.legal.push_back(view.moves[i]);
@@ -100,6 +101,8 @@ void Editor::uiJunctionEditor() {
     char title[64];  // what follows ### is the window's identity: one place and size for all junctions
     std::snprintf(title, sizeof title, "Junction %u###junctioned", junctionEditorNode);
     const float px = ui::dpi();
+    const ImVec2 screen = ImGui::GetIO().DisplaySize;
+    ImGui::SetNextWindowPos(ImVec2(screen.x / 2, screen.y / 2), ImGuiCond_FirstUseEver, ImVec2(0.5f, 0.5f));
     ImGui::SetNextWindowSize(ImVec2(kWindowWidth * px, kWindowHeight * px), ImGuiCond_FirstUseEver);
     bool open = true;
     const bool visible = ui::beginFloating(title, &open);

@@ -141,13 +141,13 @@ void drawGround(const Plan& plan, const Editor& editor, const JunctionView& view
     plan.list->Flags = flags;
 }
 
-std::string approachText(const Editor& editor, const JunctionView& view, const RoadEnd& end) {
+std::string approachText(const Editor& editor, const JunctionView& view, size_t i) {
+    const RoadEnd& end = view.ends[i];
     std::string text = "road " + std::to_string(end.road) + "  " + std::to_string(end.inLanes.size()) + " in / " +
                        std::to_string(end.outLanes.size()) + " out";
     if (editor.network.node(view.node)->control == JunctionControl::Signals) return text + "  signal";
     if (end.inLanes.empty()) return text;
-    const Node::Rule rule = approachRule(editor.network, editor.geoCache, view.node, end.road);
-    return rule == Node::Rule::None ? text : text + "  " + ruleName(rule);
+    return view.rules[i] == Node::Rule::None ? text : text + "  " + ruleName(view.rules[i]);
 }
 
 struct Box {
@@ -164,8 +164,9 @@ struct Box {
 std::optional<Box> labelPlace(const Plan& plan, const RoadGeo& geo, const Stretch& stretch, const glm::vec2& size,
                               const std::vector<Box>& taken) {
     constexpr int kTries = 40;
-    static const glm::vec2 kShifts[] = {{0, 0},    {0, -1}, {0, 1}, {-0.6f, 0},
-                                        {0.6f, 0}, {0, -2}, {0, 2}};  // in sizes of the label
+    // In sizes of the label.
+    static const glm::vec2 kShifts[] = {{0, 0},     {0, -1},    {0, 1},    {-0.6f, 0}, {0.6f, 0}, {-0.6f, -1},
+                                        {0.6f, -1}, {-0.6f, 1}, {0.6f, 1}, {0, -2},    {0, 2}};
     const Box canvas{plan.from, plan.to};
     const glm::vec2 room = glm::max(plan.to - plan.from - size, 0.f);
     for (int i = 0; i <= kTries; ++i) {
@@ -183,10 +184,11 @@ std::optional<Box> labelPlace(const Plan& plan, const RoadGeo& geo, const Stretc
 
 void drawLabels(const Plan& plan, const Editor& editor, const JunctionView& view, std::vector<Box> taken) {
     const glm::vec2 pad = glm::vec2(6, 2) * plan.px;
-    for (const RoadEnd& end : view.ends) {
+    for (size_t i = 0; i < view.ends.size(); ++i) {
+        const RoadEnd& end = view.ends[i];
         const RoadGeo* geo = editor.geoCache.road(end.road);
         if (!geo) continue;
-        const std::string text = approachText(editor, view, end);
+        const std::string text = approachText(editor, view, i);
         const ImVec2 size = ImGui::CalcTextSize(text.c_str());
         const auto box = labelPlace(plan, *geo, approachOf(end, *geo), glm::vec2(size.x, size.y) + 2.f * pad, taken);
         if (!box) continue;
@@ -344,11 +346,14 @@ void clicks(Editor& editor, JunctionView& view, const Handle* handle) {
     if (ImGui::IsMouseClicked(1) && hovered >= 0) removeLaneLink(editor, view, linkOf(view.moves[hovered]));
 }
 
-// Where no label may stand: on the handles and on the legend.
-std::vector<Box> occupied(const Plan& plan, const std::vector<Handle>& handles, const Box& legend) {
+// Where no label may stand: on the handles, the connections and the legend.
+std::vector<Box> occupied(const Plan& plan, const std::vector<Handle>& handles, const std::vector<Line>& lines,
+                          const Box& legend) {
     std::vector<Box> boxes{legend};
     for (const Handle& handle : handles)
         boxes.push_back({handle.at - kHandleReach * plan.px, handle.at + kHandleReach * plan.px});
+    for (const Line& line : lines)
+        for (const ImVec2& p : line) boxes.push_back({glm::vec2(p.x, p.y) - plan.px, glm::vec2(p.x, p.y) + plan.px});
     return boxes;
 }
 
@@ -415,7 +420,7 @@ void junctionPlan(Editor& editor, JunctionView& view) {
 
     plan.list->PushClipRect(im(plan.from), im(plan.to), true);
     drawGround(plan, editor, view);
-    drawLabels(plan, editor, view, occupied(plan, handles, legendRoom));
+    drawLabels(plan, editor, view, occupied(plan, handles, lines, legendRoom));
     drawLinks(plan, editor, view, lines);
     drawCrossings(plan, view);
     drawHandles(plan, editor, handles, hovered);

@@ -19,12 +19,10 @@ Node::Rule ruleByHand(const Node& node, uint32_t road) {
     return Node::Rule::None;
 }
 
-void ruleCombo(Editor& editor, JunctionView& view, uint32_t road) {
+void ruleCombo(Editor& editor, JunctionView& view, size_t i) {
+    const uint32_t road = view.ends[i].road;
     const Node::Rule byHand = ruleByHand(*editor.network.node(view.node), road);
-    const std::string preview =
-        byHand != Node::Rule::None
-            ? ruleName(byHand)
-            : std::string("auto: ") + ruleName(approachRule(editor.network, editor.geoCache, view.node, road));
+    const std::string preview = byHand != Node::Rule::None ? ruleName(byHand) : std::string("auto: ") + ruleName(view.rules[i]);
     ImGui::SetNextItemWidth(130 * ui::dpi());
     if (!ImGui::BeginCombo("##rule", preview.c_str())) return;
     for (const Node::Rule rule : {Node::Rule::None, Node::Rule::Priority, Node::Rule::GiveWay, Node::Rule::Stop}) {
@@ -37,7 +35,8 @@ void ruleCombo(Editor& editor, JunctionView& view, uint32_t road) {
     ImGui::EndCombo();
 }
 
-void approachRow(Editor& editor, JunctionView& view, const RoadEnd& end) {
+void approachRow(Editor& editor, JunctionView& view, size_t i) {
+    const RoadEnd& end = view.ends[i];
     ImGui::TableNextColumn();
     ImGui::AlignTextToFramePadding();
     ImGui::Text("%u", end.road);
@@ -51,7 +50,7 @@ void approachRow(Editor& editor, JunctionView& view, const RoadEnd& end) {
     else if (end.inLanes.empty())
         ImGui::TextDisabled("leaving only");
     else
-        ruleCombo(editor, view, end.road);
+        ruleCombo(editor, view, i);
 }
 
 }  // namespace
@@ -81,9 +80,9 @@ void approachSection(Editor& editor, JunctionView& view) {
     if (!ImGui::BeginTable("##ap", 4, kFitted | ImGuiTableFlags_RowBg)) return;
     for (const char* title : {"road", "in", "out", signals ? "signal" : "gives way?"}) ImGui::TableSetupColumn(title);
     ImGui::TableHeadersRow();
-    for (const RoadEnd& end : view.ends) {
-        ImGui::PushID(int(end.road * 2 + end.end));
-        approachRow(editor, view, end);
+    for (size_t i = 0; i < view.ends.size(); ++i) {
+        ImGui::PushID(int(view.ends[i].road * 2 + view.ends[i].end));
+        approachRow(editor, view, i);
         ImGui::PopID();
     }
     ImGui::EndTable();

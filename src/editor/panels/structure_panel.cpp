@@ -147,6 +147,7 @@ struct Stretch {
 // Where a road runs so deep that a tube of the given radius is covered, and no tunnel is there yet.
 std::vector<Stretch> buriedStretches(const Network& map, const Curve& curve, float radius, const std::vector<Stretch>& tunnels) {
     constexpr float kStep = 2, kAxisDepth = 0.8f, kCover = 0.5f, kShortest = 8;  // m
+    constexpr int kMostSteps = 200'000;                                          // damaged coordinates must not keep us for ever
     std::vector<Stretch> stretches;
     bool open = false;
     float start = 0;
@@ -164,7 +165,7 @@ std::vector<Stretch> buriedStretches(const Network& map, const Curve& curve, flo
         if (covered && !open) start = s;
         if (!covered) close(s - kStep);
         open = covered;
-        if (s < curve.length) continue;
+        if (s < curve.length && i < kMostSteps) continue;
         close(s);
         return stretches;
     }

@@ -70,7 +70,8 @@ bool Editor::pierFrame(const Pier& pier, glm::vec3& top, glm::vec3& foot, glm::v
 }
 
 Hit Editor::pickPier(const Ray& ray) const {
-    constexpr float kStep = 0.5f;  // m up the column
+    constexpr float kStep = 0.5f;        // m up the column
+    constexpr float kMostSteps = 2'000;  // damaged coordinates must not keep us for ever
     const float ceiling = view2D ? levelCeiling + kCeilingSlack : INFINITY;
     Hit best;
     for (const Pier& pier : network.piers) {
@@ -79,7 +80,8 @@ Hit Editor::pickPier(const Ray& ray) const {
         float halfWidth;
         if (!geo || !nearRoad(ray, *geo) || !pierFrame(pier, top, foot, dir, side, halfWidth)) continue;
         if (top.y - foot.y < kLowestPier || foot.y > ceiling) continue;
-        for (int i = 0; foot.y + i * kStep <= top.y; ++i)
+        const int steps = int(std::min((top.y - foot.y) / kStep, kMostSteps));
+        for (int i = 0; i <= steps; ++i)
             tryPoint(ray, std::max(halfWidth, 1.f), 0.2f,
                      {SelKind::Pier, pier.id, -1, foot + kUp * (i * kStep), pier.s, pier.lateral}, best);
     }

@@ -13,12 +13,21 @@ void toggle(std::vector<uint32_t>& ids, uint32_t id) {
     if (!std::erase(ids, id)) ids.push_back(id);
 }
 
+// A straight road is picked on its whole line, also where a junction lies over its end.
+bool underJunction(const Editor& editor, const Hit& road) {
+    const RoadGeo* geo = editor.geoCache.road(road.id);
+    if (!geo) return false;
+    const RoadSpan open = drivableSpan(*geo);
+    return road.s < open.s0 || road.s > open.s1;
+}
+
 Hit nodeOrRoad(const Editor& editor) {
     Hit node = editor.pickHandle(editor.mousePos, 0);
     if (node.kind != SelKind::Node) node = editor.pickJunction(editor.mouseRay());
     const Hit road = editor.pickRoad(editor.mouseRay(), 0);
     if (node.kind != SelKind::Node) return road;
-    return road.kind != SelKind::None && node.dist > road.dist && node.dist > kHandleDist ? road : node;
+    const bool roadWins = road.kind != SelKind::None && node.dist > road.dist && node.dist > kHandleDist;
+    return roadWins && !underJunction(editor, road) ? road : node;
 }
 
 }  // namespace
