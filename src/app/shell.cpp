@@ -8,29 +8,31 @@
 #include <imgui.h>
 
 #include <algorithm>
-#include <cmath>
 #include <cstdlib>
 #include <filesystem>
+#include <fstream>
 #include <memory>
 
 #include "app/app_context.h"
 #include "app/diag.h"
 #include "app/input.h"
+#include "app/main_window.h"
 #include "app/platform.h"
 #include "app/script_runner.h"
 #include "app/telemetry.h"
+#include "app/unsaved_dialog.h"
+#include "app/version.h"
 #include "editor/editor.h"
 #include "editor/layout.h"
 #include "model/catalog.h"
 #include "render/image.h"
 #include "render/renderer.h"
+#include "startmenu/start_menu.h"
 #include "ui/fonts.h"
 #include "ui/theme.h"
 
 namespace {
 
-constexpr int kWindowWidth = 1440, kWindowHeight = 900;
-constexpr int kSmallestWidth = 900, kSmallestHeight = 600;
 constexpr double kRestless = 0.75;    // s after the last input before the loop begins to wait
 constexpr double kLongestStep = 0.1;  // s of movement in one frame, however long it took
 
@@ -43,70 +45,26 @@ void keepRecovery(const AppContext& app) {
     fs::rename(app.autosaveInfo(), app.recoveryInfo(), failed);
 }
 
-struct Place {
-    int x = 0, y = 0, width = kWindowWidth, height = kWindowHeight;
-};
-
-// Where the window was, or the middle of the main monitor: at the first start, and when the monitor it was on is gone.
-Place windowPlace(const Settings& settings) {
-    int count = 0;
-    GLFWmonitor** monitors = glfwGetMonitors(&count);
-    Place area;
-    if (settings.windowWidth >= kSmallestWidth && settings.windowHeight >= kSmallestHeight)
-        for (int i = 0; i < count; ++i) {
-            glfwGetMonitorWorkarea(monitors[i], &area.x, &area.y, &area.width, &area.height);
-            const int x = settings.windowX + settings.windowWidth / 2 - area.x, y = settings.windowY - area.y;
-            if (x >= 0 && x < area.width && y >= 0 && y < area.height)
-                return {settings.windowX, settings.windowY, settings.windowWidth, settings.windowHeight};
-        }
-    if (count) glfwGetMonitorWorkarea(monitors[0], &area.x, &area.y, &area.width, &area.height);
-    const int width = std::min(kWindowWidth, area.width), height = std::min(kWindowHeight, area.height);
-    return {area.x + (area.width - width) / 2, area.y + (area.height - height) / 2, width, height};
+void removeRecovery(const AppContext& app) {
+    std::error_code ignored;
+    std::filesystem::remove(app.recoveryFile(), ignored);
+    std::filesystem::remove(app.recoveryInfo(), ignored);
 }
 
-// At the first start the interface is as large as the desktop's own.
-void adoptDesktopScale(GLFWwindow* window, Settings& settings) {
-    if (settings.windowWidth) return;
-    float x = 1, y = 1;
-    glfwGetWindowContentScale(window, &x, &y);
-    settings.uiScale = std::clamp(std::round(x * 4) / 4, 1.f, kLargestUiScale);
+bool samePlace(const std::string& a, const std::string& b) { return !a.empty() && canon(a) == canon(b); }
+
+bool saveWindow(const std::string& path, int width, int height) {
+    Image picture(width, height);
+    glPixelStorei(GL_PACK_ALIGNMENT, 1);
+    glReadPixels(0, 0, width, height, GL_RGBA, GL_UNSIGNED_BYTE, picture.rgba.data());
+    for (int y = 0; y < height / 2; ++y)
+        std::swap_ranges(picture.pixel(0, y), picture.pixel(0, y) + width * 4, picture.pixel(0, height - 1 - y));
+    for (size_t i = 3; i < picture.rgba.size(); i += 4) picture.rgba[i] = 255;
+    return savePng(picture, path);
 }
 
-GLFWwindow* openWindow(Settings& settings) {
-    if (!glfwInit()) return nullptr;
-    glfwWindowHint(GLFW_CONTEXT_VERSION_MAJOR, 4);
-    glfwWindowHint(GLFW_CONTEXT_VERSION_MINOR, 1);
-    glfwWindowHint(GLFW_OPENGL_PROFILE, GLFW_OPENGL_CORE_PROFILE);
-    glfwWindowHint(GLFW_OPENGL_FORWARD_COMPAT, GLFW_TRUE);
-    glfwWindowHint(GLFW_OPENGL_DEBUG_CONTEXT, std::getenv("KORVANTIS_GL_DEBUG") != nullptr);
-    glfwWindowHint(GLFW_VISIBLE, std::getenv("KORVANTIS_HIDDEN") == nullptr);
-
-    const Place place = windowPlace(settings);
-    GLFWwindow* window = glfwCreateWindow(place.width, place.height, "Korvantis", nullptr, nullptr);
-    if (!window) return nullptr;
-    adoptDesktopScale(window, settings);
-    glfwSetWindowSizeLimits(window, kSmallestWidth, kSmallestHeight, GLFW_DONT_CARE, GLFW_DONT_CARE);
-    glfwSetWindowPos(window, place.x, place.y);
-    glfwMakeContextCurrent(window);
-    glfwSwapInterval(1);
-    return window;
-}
-
-void GLAPIENTRY reportGl(GLenum, GLenum type, GLuint, GLenum, GLsizei, const GLchar* message, const void*) {
-    if (type != GL_DEBUG_TYPE_OTHER && type != GL_DEBUG_TYPE_PERFORMANCE) diag::log("OpenGL: %s", message);
-}
-
-void startImGui(GLFWwindow* window, const Settings& settings) {
-    ImGui::CreateContext();
-    ImGuiIO& io = ImGui::GetIO();
-    io.IniFilename = nullptr;
-    applyTheme(settings.darkMode, settings.blueprintDark);
-    ImGui_ImplGlfw_InitForOpenGL(window, false);
-    ImGui_ImplOpenGL3_Init("#version 410");
-    input::attach(window);
-}
-
-// The window with all that lives in it, from the first frame to the last.
+// The window with all that lives in it, from the first frame to the last. Either the start screen or the editor is in front; a
+// document stays open behind the start screen.
 class Shell {
 public:
     Shell(AppContext& app, GLFWwindow* window) : app_(app), window_(window) {}
@@ -123,24 +81,19 @@ public:
         editor_ = std::make_unique<Editor>(renderer_);
         editor_->app = &app_;
         editor_->init(app_.paths.root);
-        if (document.empty()) {
-            editor_->newScene(true);
-        } else if (!editor_->openFile(document)) {
-            diag::log("%s", editor_->lastError().c_str());
-            editor_->toastText = editor_->lastError();
-            editor_->toastSeconds = 6;
-        }
+        menu_ = std::make_unique<StartMenu>(app_);
+        if (!document.empty()) show(editor_->openFile(document));
         return true;
     }
 
     void run() {
         double last = glfwGetTime();
         bool waitedBefore = false;
-        while (!glfwWindowShouldClose(window_) && !script_.quit()) {
+        while (!done_ && !script_.quit()) {
             const bool waited = pollEvents();
             const double now = glfwGetTime(), step = now - last;
             last = now;
-            if (!waited && !waitedBefore) telemetry::frame(step);
+            if (editing_ && !waited && !waitedBefore) telemetry::frame(step);
             waitedBefore = waited;
             script_.step();
             drawFrame(float(std::min(step, kLongestStep)));
@@ -149,8 +102,11 @@ public:
 
     // Frees every GL object while the context lives. Returns the program's exit code.
     int stop() {
-        storeWindowPlace();
-        editor_->storeSettings();
+        storeWindowPlace(window_, app_.settings);
+        if (editing_) editor_->storeSettings();
+        app_.saveSettings();
+        if (!editor_->dirty) editor_->clearAutosave();
+        menu_.reset();
         editor_.reset();
         renderer_.shutdown();
         return script_.failed();
@@ -160,7 +116,7 @@ private:
     bool pollEvents() {
         const bool restless = script_.active() || fontsStale() || input::waiting() || input::held() ||
                               glfwGetTime() - input::lastTime() < kRestless;
-        const double wait = restless ? 0 : editor_->idleInterval();
+        const double wait = restless ? 0 : editing_ ? editor_->idleInterval() : menu_->idleInterval();
         if (wait > 0)
             glfwWaitEventsTimeout(wait);
         else
@@ -178,18 +134,154 @@ private:
         ImGui_ImplGlfw_NewFrame();
         input::feed();
         ImGui::NewFrame();
-        editor_->frame(window_, dt);
+        const bool editing = editing_;
+        editing ? editorFrame(dt) : menuFrame();
+        if (glfwWindowShouldClose(window_)) {
+            glfwSetWindowShouldClose(window_, false);
+            request(MenuAction::Quit);
+        }
+        answerAboutChanges();
         refreshTitle();
         ImGui::Render();
+        paint(editing);
+    }
 
+    void paint(bool editing) {
         int width = 0, height = 0;
         glfwGetFramebufferSize(window_, &width, &height);
         const bool shown = width > 0 && height > 0 && !glfwGetWindowAttrib(window_, GLFW_ICONIFIED);
-        if (shown) editor_->render(width, height);
+        if (shown && editing) editor_->render(width, height);
+        if (!editing) {
+            glViewport(0, 0, width, height);
+            glClearColor(ui::kBg.x, ui::kBg.y, ui::kBg.z, 1);
+            glClear(GL_COLOR_BUFFER_BIT);
+        }
         ImGui_ImplOpenGL3_RenderDrawData(ImGui::GetDrawData());
         const std::string shot = script_.takeShot();
         if (!shot.empty() && !saveWindow(shot, width, height)) script_.fail("\"" + shot + "\" cannot be written");
         glfwSwapBuffers(window_);
+    }
+
+    void menuFrame() {
+        MenuState state;
+        state.name = editor_->documentName();
+        state.path = editor_->documentPath();
+        state.open = editor_->documentOpen;
+        state.unsaved = editor_->dirty;
+        state.project = editor_->currentProject != nullptr;
+        const MenuAction action = menu_->frame(state);
+        if (action.kind != MenuAction::None) request(action);
+        editor_->autosaveTick();  // the document waits behind this screen with its unsaved changes
+    }
+
+    void editorFrame(float dt) {
+        editor_->frame(window_, dt);
+        const int wish = std::exchange(editor_->mainRequest, Editor::kNoRequest);
+        switch (wish) {
+            case Editor::kShowHome:
+            case Editor::kNewMap:
+            case Editor::kNewProject:
+                leaveEditor(MenuPage::Home);
+                if (wish == Editor::kNewMap) menu_->beginNewMap();
+                if (wish == Editor::kNewProject && menu_->offersProjects) menu_->beginNewProject();
+                break;
+            case Editor::kShowAbout:
+                leaveEditor(MenuPage::About);
+                break;
+            case Editor::kQuit:
+                request(MenuAction::Quit);
+                break;
+            case Editor::kOpenPath:
+                request(MenuAction::Open, editor_->mainRequestPath);
+                break;
+        }
+    }
+
+    void leaveEditor(MenuPage page) {
+        editor_->storeSettings();
+        editing_ = false;
+        menu_->show(page);
+    }
+
+    // Shows the document after a success, else says on the start screen what went wrong.
+    void show(bool opened) {
+        if (opened) {
+            editor_->applySettings();
+            editing_ = true;
+            return;
+        }
+        if (editing_) leaveEditor(MenuPage::Home);
+        diag::log("%s", editor_->lastError().c_str());
+        menu_->message(editor_->lastError(), true);
+        menu_->refresh();
+    }
+
+    void request(MenuAction::Kind kind, const std::string& path = {}) {
+        MenuAction action;
+        action.kind = kind;
+        action.path = path;
+        request(action);
+    }
+
+    // Asks first when the action would throw unsaved changes away.
+    void request(const MenuAction& action) {
+        const bool stays = action.kind == MenuAction::Resume || action.kind == MenuAction::DiscardRecovery ||
+                           (action.kind == MenuAction::Open && samePlace(editor_->documentPath(), action.path));
+        if (stays || !editor_->documentOpen || !editor_->dirty) return perform(action);
+        pending_ = action;
+        openUnsavedDialog();
+    }
+
+    void answerAboutChanges() {
+        const UnsavedAnswer answer = unsavedDialog(editor_->documentName());
+        if (answer == UnsavedAnswer::None) return;
+        if (answer == UnsavedAnswer::Discard) {
+            editor_->clearAutosave();
+            editor_->closeDocument();
+        } else if (!editor_->saveCurrent()) {
+            return show(false);
+        }
+        perform(pending_);
+    }
+
+    void perform(const MenuAction& action) {
+        switch (action.kind) {
+            case MenuAction::None:
+                break;
+            case MenuAction::Open:
+                show((editor_->documentOpen && samePlace(editor_->documentPath(), action.path)) ||
+                     editor_->openFile(action.path));
+                break;
+            case MenuAction::NewMap:
+                show(editor_->createMap(action.path, action.mapTemplate, action.seed, {action.width, action.height}));
+                break;
+            case MenuAction::NewProject:
+                show(editor_->createProject(action.path, action.name));
+                break;
+            case MenuAction::Resume:
+                show(true);
+                break;
+            case MenuAction::Recover:
+                recover();
+                break;
+            case MenuAction::DiscardRecovery:
+                removeRecovery(app_);
+                menu_->refresh();
+                break;
+            case MenuAction::Quit:
+                done_ = true;
+                break;
+        }
+    }
+
+    void recover() {
+        std::string document;
+        std::ifstream info(app_.recoveryInfo());
+        std::getline(info, document);
+        editor_->closeDocument();
+        const bool recovered = editor_->recover(app_.recoveryFile(), document);
+        if (recovered) removeRecovery(app_);
+        show(recovered);
     }
 
     void refreshFonts() {
@@ -210,25 +302,10 @@ private:
     }
 
     void refreshTitle() {
-        const std::string title = editor_->windowTitle();
+        const std::string title = editing_ ? editor_->windowTitle() : kProgramName;
         if (title == title_) return;
         title_ = title;
         glfwSetWindowTitle(window_, title.c_str());
-    }
-
-    static bool saveWindow(const std::string& path, int width, int height) {
-        Image picture(width, height);
-        glPixelStorei(GL_PACK_ALIGNMENT, 1);
-        glReadPixels(0, 0, width, height, GL_RGBA, GL_UNSIGNED_BYTE, picture.rgba.data());
-        for (int y = 0; y < height / 2; ++y)
-            std::swap_ranges(picture.pixel(0, y), picture.pixel(0, y) + width * 4, picture.pixel(0, height - 1 - y));
-        for (size_t i = 3; i < picture.rgba.size(); i += 4) picture.rgba[i] = 255;
-        return savePng(picture, path);
-    }
-
-    void storeWindowPlace() {
-        glfwGetWindowPos(window_, &app_.settings.windowX, &app_.settings.windowY);
-        glfwGetWindowSize(window_, &app_.settings.windowWidth, &app_.settings.windowHeight);
     }
 
     AppContext& app_;
@@ -236,6 +313,10 @@ private:
     Renderer renderer_;
     ScriptRunner script_;
     std::unique_ptr<Editor> editor_;
+    std::unique_ptr<StartMenu> menu_;
+    bool editing_ = false;  // the editor is in front
+    bool done_ = false;
+    MenuAction pending_;  // waits for an answer about unsaved changes
     std::string title_;
     float scale_ = 0;
 };
@@ -252,16 +333,9 @@ int runWindow(const std::string& root, const std::string& document) {
     GLFWwindow* window = openWindow(app.settings);
     if (!window) {
         fatalDialog("Korvantis needs a display with OpenGL 4.1.");
-        glfwTerminate();
         diag::cleanExit();
         return 1;
     }
-    diag::readGraphics();
-    if (std::getenv("KORVANTIS_GL_DEBUG") && epoxy_has_gl_extension("GL_KHR_debug")) {
-        glEnable(GL_DEBUG_OUTPUT_SYNCHRONOUS);
-        glDebugMessageCallback(reportGl, nullptr);
-    }
-    startImGui(window, app.settings);
     setAllowUnverifiedAssets(app.settings.allowUnverifiedAssets);
     initCatalog(root + "/assets");
 
@@ -273,11 +347,7 @@ int runWindow(const std::string& root, const std::string& document) {
             code = shell.stop();
         }
     }
-    ImGui_ImplOpenGL3_Shutdown();
-    ImGui_ImplGlfw_Shutdown();
-    ImGui::DestroyContext();
-    glfwDestroyWindow(window);
-    glfwTerminate();
+    closeWindow(window);
     telemetry::flush();
     diag::cleanExit();
     return code;

@@ -168,6 +168,11 @@ void telemetry::start(const Settings& settings, const std::string& supportDir) {
     }).detach();
 }
 
+std::string telemetry::service() {
+    const std::lock_guard lock(state().mutex);
+    return state().service;
+}
+
 void telemetry::count(const std::string& name, int n) {
     State& s = state();
     const std::lock_guard lock(s.mutex);

@@ -16,6 +16,9 @@ struct Update {
 // Sends what earlier runs left and asks for the latest version, in the background.
 void start(const Settings& settings, const std::string& supportDir);
 
+// The address that all this talks to, without a "/" at its end. Empty while the online features are off.
+std::string service();
+
 void count(const std::string& name, int n = 1);
 void frame(double seconds);
 

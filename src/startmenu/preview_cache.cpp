@@ -87,6 +87,12 @@ Result draw(const std::string& folder, int size, const Job& job) {
     return result;
 }
 
+uint32_t edgeColour(const Image& image) {
+    if (image.empty()) return 0;
+    const uint8_t* c = image.pixel(0, 0);
+    return uint32_t(c[0]) | uint32_t(c[1]) << 8 | uint32_t(c[2]) << 16 | 0xff000000u;
+}
+
 }  // namespace
 
 struct PreviewCache::State {
@@ -179,6 +185,7 @@ void PreviewCache::pump(int count) {
         entry = {uploadTexture(result.image, false, false),
                  result.image.width,
                  result.image.height,
+                 edgeColour(result.image),
                  result.caption,
                  !result.image.empty(),
                  result.image.empty()};

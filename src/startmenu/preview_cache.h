@@ -10,6 +10,7 @@ public:
     struct Entry {
         uint32_t texture = 0;  // GL name, 0 while there is none
         int width = 0, height = 0;
+        uint32_t ground = 0;  // the picture's colour at its edge, as ImGui packs it
         std::string caption;
         bool ready = false;
         bool failed = false;

@@ -87,14 +87,19 @@ void separatorText(const char* text) {
         ImGui::GetWindowDrawList()->AddLine(ImVec2(from.x + 8 * dpi(), y), ImVec2(right, y), packed(kLine));
 }
 
+float iconButtonWidth(const char* caption) {
+    const float icon = std::round(1.05f * ImGui::GetFontSize()), margins = 24 * dpi();
+    return icon + margins + (caption ? 8 * dpi() + ImGui::CalcTextSize(caption).x : 0);
+}
+
 bool iconButton(const char* id, Icon icon, const char* caption, ImVec2 size, bool accent, const char* tooltip) {
     if (caption) needGlyphs(caption);
     const float fontSize = ImGui::GetFontSize();
     const float iconSize = std::round(1.05f * fontSize);
     const float captionWidth = caption ? ImGui::CalcTextSize(caption).x : 0;
-    const float gap = caption ? 8.f : 0;
-    if (size.x <= 0) size.x = iconSize + 24 + gap + captionWidth;
-    if (size.y <= 0) size.y = fontSize + 16;
+    const float gap = caption ? 8 * dpi() : 0;
+    if (size.x <= 0) size.x = iconButtonWidth(caption);
+    if (size.y <= 0) size.y = fontSize + 16 * dpi();
 
     const bool clicked = ImGui::InvisibleButton(id, size);
     const ImVec2 from = ImGui::GetItemRectMin(), to = ImGui::GetItemRectMax();

@@ -17,6 +17,7 @@ void separatorText(const char* text);
 // A side of 0 fits the caption, which may be null.
 bool iconButton(const char* id, Icon icon, const char* caption, ImVec2 size = ImVec2(0, 0), bool accent = false,
                 const char* tooltip = nullptr);
+float iconButtonWidth(const char* caption);  // that fits
 bool imageButton(const char* id, ImTextureID texture, ImVec2 size, ImVec2 uv0 = ImVec2(0, 0), ImVec2 uv1 = ImVec2(1, 1));
 bool optionRow(const char* id, const char* title, const char* subtitle, bool selected);
 bool toggleRow(const char* id, const char* label, const char* help, bool& value);

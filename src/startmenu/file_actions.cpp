@@ -1,0 +1,56 @@
+#include "startmenu/file_actions.h"
+
+#include <filesystem>
+#include <nlohmann/json.hpp>
+
+#include "app/files.h"
+#include "startmenu/item_lists.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+// A project whose file cannot be changed keeps its old name.
+void setProjectName(const fs::path& folder, const std::string& name) {
+    const std::string path = (folder / "project.json").string();
+    std::string text;
+    if (!readFile(path, text)) return;
+    auto file = nlohmann::json::parse(text, nullptr, false);
+    if (!file.is_object()) return;
+    file["name"] = name;
+    replaceFile(path, file.dump(2, ' ', false, nlohmann::json::error_handler_t::replace));
+}
+
+fs::path snapshotFolder(const fs::path& map) { return fs::path(map).replace_extension(".snapshots"); }
+
+}  // namespace
+
+bool duplicateItem(const StartItem& item, std::string& error) {
+    const fs::path from = item.path, folder = from.parent_path();
+    const std::string extension = item.project ? "" : ".json";
+    const std::string base = (item.project ? from.filename() : from.stem()).string() + " copy";
+    const fs::path to = folder / (uniqueName(folder.string(), base, extension) + extension);
+    std::error_code failed;
+    if (item.project)
+        fs::copy(from, to, fs::copy_options::recursive | fs::copy_options::copy_symlinks, failed);
+    else
+        fs::copy_file(from, to, failed);
+    if (failed) return error = failed.message(), false;
+    if (item.project) setProjectName(to, item.name + " copy");
+    return true;
+}
+
+std::string renamedPath(const std::string& path, bool project, const std::string& name) {
+    return (fs::path(path).parent_path() / (project ? name : name + ".json")).string();
+}
+
+bool renameItem(const std::string& path, const std::string& target, bool project, std::string& error) {
+    std::error_code failed, ignored;
+    if (target != path) fs::rename(path, target, failed);
+    if (failed) return error = failed.message(), false;
+    if (project) setProjectName(target, fs::path(target).filename().string());
+    // The editor looks for a map's snapshots beside it, under its name.
+    const std::string snapshots = snapshotFolder(target).string();
+    if (!project && target != path && !taken(snapshots)) fs::rename(snapshotFolder(path), snapshots, ignored);
+    return true;
+}

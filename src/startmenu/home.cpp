@@ -1,0 +1,235 @@
+// The column beside every page, and the page that greets the user.
+
+#include <algorithm>
+#include <cmath>
+
+#include "app/version.h"
+#include "startmenu/layout.h"
+#include "startmenu/mark.h"
+#include "startmenu/start_menu.h"
+#include "ui/fonts.h"
+#include "ui/theme.h"
+#include "ui/widgets.h"
+
+namespace {
+
+constexpr float kSidebar = 232, kNarrowSidebar = 64;
+constexpr float kRoomForWords = 760, kRoomForFullRows = 460;
+
+constexpr float kHeader = 250, kTextColumn = 560;
+constexpr float kWelcome = 92;       // what is written on it
+constexpr float kArtHeight = 400;    // of the whole picture; the band shows its middle
+constexpr float kLeastArt = 280;     // narrower, the picture would only be a stripe
+constexpr float kArtCentre = 0.52f;  // what of its height lies in the band's middle
+
+bool isLow() { return ImGui::GetMainViewport()->Size.y < scaled(kRoomForFullRows); }
+
+float sidebarPadding() { return scaled(isLow() ? 12.f : 22.f); }
+
+// A row of the column. Without words its label is a tooltip.
+bool pageRow(const char* label, ui::Icon icon, bool current, int count) {
+    const ImVec2 at = ImGui::GetCursorScreenPos();
+    const ImVec2 size(ImGui::GetContentRegionAvail().x, scaled(isLow() ? 32.f : 36.f)), to(at.x + size.x, at.y + size.y);
+    ImGui::PushID(label);
+    const bool clicked = ImGui::InvisibleButton("##nav", size), hovered = ImGui::IsItemHovered();
+    ImGui::PopID();
+
+    ImDrawList* list = ImGui::GetWindowDrawList();
+    if (current || hovered) list->AddRectFilled(at, to, ui::packed(current ? ui::kCardHover : ui::kCard), scaled(6));
+    if (current)
+        list->AddRectFilled(ImVec2(at.x, at.y + scaled(8)), ImVec2(at.x + scaled(3), to.y - scaled(8)), ui::packed(ui::kAccent),
+                            scaled(1.5f));
+    const float middle = (at.y + to.y) / 2;
+    const float iconX = isNarrow() ? (at.x + to.x) / 2 : at.x + scaled(22);
+    ui::drawIcon(list, icon, ImVec2(iconX, middle), scaled(16), ui::packed(current ? ui::kAccent : ui::kTextDim), scaled(1.5f));
+    if (isNarrow()) {
+        if (hovered) ImGui::SetTooltip("%s", label);
+        return clicked;
+    }
+    const float top = middle - textSize(uiFonts().body, 15, label).y / 2;
+    textAt(list, ImVec2(at.x + scaled(42), top), current ? uiFonts().semibold : uiFonts().body, 15,
+           ui::packed(current ? ui::kText : ui::kTextDim), label);
+    if (count >= 0) {
+        const std::string number = std::to_string(count);
+        const float x = to.x - scaled(12) - textSize(uiFonts().body, 15, number).x;
+        textAt(list, ImVec2(x, top), uiFonts().body, 15, ui::packed(ui::kTextDim), number);
+    }
+    return clicked;
+}
+
+void emptyBox(const char* text) {
+    const ImVec2 at = ImGui::GetCursorScreenPos(), size(ImGui::GetContentRegionAvail().x, scaled(120));
+    ImDrawList* list = ImGui::GetWindowDrawList();
+    for (const float y : {at.y, at.y + size.y})
+        dashedLine(list, ImVec2(at.x, y), ImVec2(at.x + size.x, y), ui::packed(ui::kLine));
+    const ImVec2 words = ImGui::CalcTextSize(text);
+    list->AddText(ImVec2(std::floor(at.x + (size.x - words.x) / 2), std::floor(at.y + (size.y - words.y) / 2)),
+                  ui::packed(ui::kTextDim), text);
+    ImGui::Dummy(size);
+}
+
+}  // namespace
+
+bool isNarrow() { return ImGui::GetMainViewport()->Size.x < scaled(kRoomForWords); }
+float sidebarWidth() { return std::round(scaled(isNarrow() ? kNarrowSidebar : kSidebar)); }
+
+void StartMenu::sidebar() {
+    ImGui::PushStyleColor(ImGuiCol_ChildBg, ui::kBgDeep);
+    ImGui::PushStyleVar(ImGuiStyleVar_WindowPadding, ImVec2(scaled(isNarrow() ? 10.f : 16.f), sidebarPadding()));
+    ImGui::PushStyleVar(ImGuiStyleVar_ChildRounding, 0);
+    ImGui::BeginChild("##sidebar", ImVec2(sidebarWidth(), 0), false,
+                      ImGuiWindowFlags_AlwaysUseWindowPadding | ImGuiWindowFlags_NoScrollbar);
+    ImGui::PopStyleVar(2);
+    ImGui::PushStyleVar(ImGuiStyleVar_ItemSpacing, scaled(8, 2));
+
+    const ImVec2 at = ImGui::GetCursorScreenPos();
+    ImDrawList* list = ImGui::GetWindowDrawList();
+    const float mark = scaled(38), left = isNarrow() ? (ImGui::GetContentRegionAvail().x - mark) / 2 : 0;
+    drawMark(list, ImVec2(at.x + left, at.y), mark);
+    if (!isNarrow())
+        textAt(list, ImVec2(at.x + scaled(50), at.y + (mark - textSize(uiFonts().display, 24, kProgramName).y) / 2),
+               uiFonts().display, 24, ui::packed(ui::kText), kProgramName);
+    ImGui::Dummy(ImVec2(mark, mark));
+    gap(isLow() ? 6.f : 22.f);
+
+    const auto elsewhere = [&](bool project) {
+        return std::count_if(lists.others.begin(), lists.others.end(), [&](const StartItem& i) { return i.project == project; });
+    };
+    const int maps = int(lists.maps.size()) + int(elsewhere(false)), projects = int(lists.projects.size()) + int(elsewhere(true));
+    const auto row = [&](const char* label, ui::Icon icon, MenuPage target, int count = -1) {
+        if (pageRow(label, icon, page == target, count)) show(target);
+    };
+    row("Home", ui::Icon::Home, MenuPage::Home);
+    row("Maps", ui::Icon::Map, MenuPage::Maps, maps);
+    if (offersProjects) row("Projects", ui::Icon::Project, MenuPage::Projects, projects);
+    gap(isLow() ? 2.f : 14.f);
+    row("Settings", ui::Icon::Settings, MenuPage::Settings);
+    row("About & credits", ui::Icon::Info, MenuPage::About);
+    sidebarFoot();
+    ImGui::PopStyleVar();
+    ImGui::EndChild();
+    ImGui::PopStyleColor();
+}
+
+// The way back to the editor, and out of the program, at the column's lower end.
+void StartMenu::sidebarFoot() {
+    const bool words = !isNarrow();
+    const float version = words && !isLow() ? 26 : 0, resume = state.open ? (words ? 66.f : 44.f) : 0;
+    const float bottom = ImGui::GetWindowHeight() - sidebarPadding();
+    ImGui::SetCursorPosY(std::max(ImGui::GetCursorPosY(), bottom - scaled(36 + resume + version)));
+
+    const float width = ImGui::GetContentRegionAvail().x;
+    if (state.open) {
+        if (words) ui::text(uiFonts().body, 12.5f, ui::kTextDim, "Open in the editor");
+        const std::string name = state.name + (state.unsaved ? " •" : "");
+        const std::string tip = (words ? "" : name + "\n") + "Back to the editor (Esc)";
+        if (ui::iconButton("resume", ui::Icon::Back, words ? name.c_str() : nullptr, ImVec2(width, scaled(36)), true,
+                           tip.c_str()))
+            menuAction.kind = MenuAction::Resume;
+        gap(4);
+    }
+    ImGui::PushStyleColor(ImGuiCol_Button, ui::kCard);  // a plain one would vanish on this ground
+    if (ui::iconButton("quit", ui::Icon::Leave, words ? "Quit" : nullptr, ImVec2(width, scaled(34)), false, words ? "" : "Quit"))
+        menuAction.kind = MenuAction::Quit;
+    ImGui::PopStyleColor();
+    if (!version) return;
+    gap(4);
+    ui::text(uiFonts().body, 12, ui::kTextFaint, "Version %s · Early access", kVersion);
+}
+
+void StartMenu::pageHome() {
+    std::vector<const StartItem*> recent;
+    for (const StartItem& item : lists.recent)
+        if (!item.project || offersProjects) recent.push_back(&item);
+
+    homeHeader(recent.empty());
+    recoveryBanner();
+    updateBanner();
+    recentHeading();
+    if (recent.empty())
+        emptyBox(offersProjects ? "Maps and projects you open will appear here." : "Maps you open will appear here.");
+    else
+        tileGrid("recent", recent, 250, 3, NewTile::None);
+}
+
+void StartMenu::recentHeading() {
+    const ImVec2 at = ImGui::GetCursorScreenPos();
+    const float room = ImGui::GetContentRegionAvail().x, height = scaled(32), space = scaled(8);
+    float width = ui::iconButtonWidth("New map") + space + ui::iconButtonWidth("Open...");
+    if (offersProjects) width += space + ui::iconButtonWidth("New project");
+
+    const float heading = textSize(uiFonts().semibold, 22, "Recent").y;
+    textAt(ImGui::GetWindowDrawList(), ImVec2(at.x, at.y + (height - heading) / 2), uiFonts().semibold, 22, ui::packed(ui::kText),
+           "Recent");
+    ImGui::SetCursorScreenPos(ImVec2(at.x + room - width, at.y));
+    if (ui::iconButton("newmap", ui::Icon::Plus, "New map", ImVec2(0, height), false,
+                       ui::sc("Create a map from a template (Cmd+N)")))
+        beginNewMap();
+    ImGui::SameLine(0, space);
+    if (offersProjects) {
+        if (ui::iconButton("newproject", ui::Icon::Plus, "New project", ImVec2(0, height), false,
+                           ui::sc("Create a project (Cmd+Shift+N)")))
+            beginNewProject();
+        ImGui::SameLine(0, space);
+    }
+    openButton(ImVec2(0, height));
+    gap(6);
+}
+
+// With projects, what to open is asked in a menu below the button.
+void StartMenu::openButton(ImVec2 size) {
+    if (!offersProjects) {
+        if (ui::iconButton("open", ui::Icon::Open, "Open...", size, false, ui::sc("Open a map file (Cmd+O)"))) beginOpenMap();
+        return;
+    }
+    if (ui::iconButton("open", ui::Icon::Open, "Open...", size, false, "Open a map file or a project folder"))
+        ImGui::OpenPopup("openmenu");
+    const ImVec2 corner = ImGui::GetItemRectMax();
+    ImGui::SetNextWindowPos(ImVec2(corner.x, corner.y + scaled(4)), ImGuiCond_Always, ImVec2(1, 0));
+    ImGui::PushStyleVar(ImGuiStyleVar_WindowPadding, scaled(8, 8));
+    ImGui::PushStyleVar(ImGuiStyleVar_ItemSpacing, scaled(8, 7));
+    if (ImGui::BeginPopup("openmenu")) {
+        if (ImGui::MenuItem("Map...", ui::sc("Cmd+O"))) beginOpenMap();
+        if (ImGui::MenuItem("Project...", ui::sc("Cmd+Shift+O"))) beginOpenProject();
+        ImGui::EndPopup();
+    }
+    ImGui::PopStyleVar(2);
+}
+
+// A dark band in both themes, as wide as the page: its picture fades into black.
+void StartMenu::homeHeader(bool firstTime) {
+    const ImVec2 window = ImGui::GetWindowPos(), cursor = ImGui::GetCursorScreenPos();
+    const float height = std::min(scaled(kHeader), std::max(scaled(130), 0.42f * ImGui::GetWindowHeight()));
+    const ImVec2 from(window.x, window.y - ImGui::GetScrollY()), to(from.x + ImGui::GetWindowWidth(), from.y + height);
+
+    ImDrawList* list = ImGui::GetWindowDrawList();
+    list->PushClipRect(window, ImVec2(to.x, window.y + ImGui::GetWindowHeight()));
+    list->AddRectFilled(from, to, IM_COL32_BLACK);
+    const float ratio = homeArt.texture ? float(homeArt.width) / float(homeArt.height) : 0;
+    const float art = std::min(scaled(kArtHeight) * ratio, to.x - (cursor.x + scaled(kTextColumn + 24)));
+    if (art > scaled(kLeastArt)) {
+        const ImVec2 corner(to.x - art, from.y + height / 2 - kArtCentre * art / ratio);
+        list->PushClipRect(from, to, true);
+        list->AddImage(ImTextureID(intptr_t(homeArt.texture)), corner, ImVec2(to.x, corner.y + art / ratio));
+        list->PopClipRect();
+    }
+    list->AddLine(ImVec2(from.x, to.y - 1), ImVec2(to.x, to.y - 1), IM_COL32(36, 36, 36, 255));
+    list->PopClipRect();
+
+    const char* words = "Pick up where you left off, or start something new.";
+    if (firstTime && offersProjects)
+        words = "Start with a map, a single piece of land, or a project that joins several maps together.";
+    else if (firstTime)
+        words = "Start with a map: a single piece of land that you shape and build roads on.";
+    const ImVec4 kGrey(0.64f, 0.64f, 0.64f, 1);
+    const float column = std::min(scaled(kTextColumn), ImGui::GetContentRegionAvail().x);
+    ImGui::SetCursorScreenPos(ImVec2(cursor.x, std::floor(from.y + (height - scaled(kWelcome)) / 2)));
+    ImGui::BeginGroup();
+    ui::label("Home", kGrey);
+    ui::text(uiFonts().semibold, 34, ImVec4(1, 1, 1, 1), firstTime ? "Welcome to Korvantis" : "Welcome back");
+    ImGui::PushFont(fontAt(uiFonts().body, 16));
+    wrappedText(kGrey, words, column);
+    ImGui::PopFont();
+    ImGui::EndGroup();
+    ImGui::SetCursorScreenPos(ImVec2(cursor.x, to.y + scaled(28)));
+}

@@ -1,0 +1,133 @@
+#include "startmenu/item_lists.h"
+
+#include <algorithm>
+#include <chrono>
+#include <filesystem>
+#include <nlohmann/json.hpp>
+#include <unordered_map>
+#include <unordered_set>
+
+#include "app/app_context.h"
+#include "app/files.h"
+#include "app/platform.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+const char* const kProjectFile = "project.json";
+
+using OpenedTimes = std::unordered_map<std::string, double>;  // by canonical path
+
+double openedTime(const OpenedTimes& times, const std::string& path) {
+    const auto found = times.find(path);
+    return found == times.end() ? 0 : found->second;
+}
+
+std::string projectName(const fs::path& folder) {
+    std::string text;
+    readFile((folder / kProjectFile).string(), text);
+    const auto file = nlohmann::json::parse(text, nullptr, false);
+    const auto name = file.is_object() ? file.find("name") : file.end();
+    return name != file.end() && name->is_string() ? name->get<std::string>() : folder.filename().string();
+}
+
+StartItem mapItem(const fs::path& file, const OpenedTimes& times) {
+    const std::string path = canon(file.string());
+    return {path, file.stem().string(), false, changeTime(path), openedTime(times, path)};
+}
+
+StartItem projectItem(const fs::path& folder, const OpenedTimes& times) {
+    const std::string path = canon(folder.string());
+    return {path, projectName(folder), true, changeTime(path + "/" + kProjectFile), openedTime(times, path)};
+}
+
+std::vector<StartItem> findMaps(const std::vector<std::string>& folders, const OpenedTimes& times) {
+    std::vector<StartItem> maps;
+    std::error_code unreadable;
+    for (const std::string& folder : folders)
+        for (const auto& entry : fs::directory_iterator(folder, unreadable)) {
+            const fs::path& file = entry.path();
+            const bool hidden = file.filename().string().starts_with('.');
+            if (hidden || file.extension() != ".json" || file.filename() == kProjectFile) continue;
+            if (entry.is_regular_file(unreadable)) maps.push_back(mapItem(file, times));
+        }
+    return maps;
+}
+
+std::vector<StartItem> findProjects(const std::vector<std::string>& folders, const OpenedTimes& times) {
+    std::vector<StartItem> projects;
+    std::error_code unreadable;
+    for (const std::string& folder : folders)
+        for (const auto& entry : fs::directory_iterator(folder, unreadable))
+            if (entry.is_directory(unreadable) && taken((entry.path() / kProjectFile).string()))
+                projects.push_back(projectItem(entry.path(), times));
+    return projects;
+}
+
+// Sorts the recent items into what the folders hold and what lies elsewhere.
+void addRecent(ItemLists& lists, const std::vector<std::string>& paths, const std::vector<RecentItem>& recent,
+               const OpenedTimes& times) {
+    std::unordered_map<std::string, StartItem> known;
+    for (const auto* list : {&lists.maps, &lists.projects})
+        for (const StartItem& item : *list) known.emplace(item.path, item);
+
+    std::unordered_set<std::string> listed;
+    for (size_t i = 0; i < recent.size(); ++i) {
+        if (!listed.insert(paths[i]).second) continue;
+        const auto found = known.find(paths[i]);
+        if (found != known.end()) {
+            lists.recent.push_back(found->second);
+        } else if (taken(paths[i])) {
+            lists.others.push_back(recent[i].project ? projectItem(paths[i], times) : mapItem(paths[i], times));
+            lists.recent.push_back(lists.others.back());
+        }
+    }
+}
+
+}  // namespace
+
+ItemLists findItems(const AppPaths& folders, const std::vector<RecentItem>& recent) {
+    std::vector<std::string> paths;
+    OpenedTimes times;
+    for (const RecentItem& item : recent) {
+        paths.push_back(canon(item.path));
+        times.emplace(paths.back(), item.time);
+    }
+    ItemLists lists;
+    lists.maps = findMaps(folders.mapFolders, times);
+    lists.projects = findProjects(folders.projectFolders, times);
+    addRecent(lists, paths, recent, times);
+    return lists;
+}
+
+std::string canon(const std::string& path) {
+    std::error_code failed;
+    const fs::path canonical = fs::weakly_canonical(path, failed);
+    return failed ? path : canonical.string();
+}
+
+std::string pretty(const std::string& path) {
+    const std::string home = homeDir();
+    const bool inside = home.size() > 1 && path.starts_with(home) && (path.size() == home.size() || path[home.size()] == '/');
+    return inside ? "~" + path.substr(home.size()) : path;
+}
+
+bool taken(const std::string& path) {
+    std::error_code unreadable;
+    return fs::exists(path, unreadable);
+}
+
+double changeTime(const std::string& path) {
+    std::error_code unreadable;
+    const fs::file_time_type time = fs::last_write_time(path, unreadable);
+    if (unreadable) return 0;
+    return std::chrono::duration<double>(std::chrono::file_clock::to_sys(time).time_since_epoch()).count();
+}
+
+std::string sanitize(std::string name) {
+    for (char& c : name)
+        if (c == '/' || c == ':' || c == '\\') c = '-';
+    const size_t from = name.find_first_not_of(" .");
+    return from == std::string::npos ? "" : name.substr(from, name.find_last_not_of(" .") - from + 1);
+}

@@ -1,0 +1,122 @@
+// The menu of a tile, and the questions that it asks.
+
+#include <algorithm>
+#include <filesystem>
+
+#include "app/platform.h"
+#include "startmenu/file_actions.h"
+#include "startmenu/start_menu.h"
+#include "ui/dialog.h"
+#include "ui/fonts.h"
+#include "ui/theme.h"
+#include "ui/widgets.h"
+
+void StartMenu::itemContextMenu(const StartItem& item) {
+    ImGui::PushStyleVar(ImGuiStyleVar_WindowPadding, scaled(8, 8));
+    ImGui::PushStyleVar(ImGuiStyleVar_ItemSpacing, scaled(8, 7));
+    if (ImGui::BeginPopup("ctx")) {
+        const bool free = !isOpenDocument(item);
+        ui::text(uiFonts().semibold, 14, ui::kText, "%s", item.name.c_str());
+        ImGui::Separator();
+        if (ImGui::MenuItem("Open", "Enter")) open(item.path);
+        if (ImGui::MenuItem("Show in file manager")) revealInFileBrowser(item.path);
+        ImGui::Separator();
+        if (ImGui::MenuItem("Duplicate")) duplicate(item);
+        if (ImGui::MenuItem("Rename...", nullptr, false, free)) {
+            beginItemDialog(item, renameRequest);
+            std::snprintf(renameText, sizeof renameText, "%s", item.name.c_str());
+        }
+        ImGui::Separator();
+        if (ImGui::MenuItem("Remove from recent", nullptr, false, item.opened > 0)) changeRecent(item.path, "");
+        ImGui::PushStyleColor(ImGuiCol_Text, free ? ui::kBad : ui::kTextDim);
+        if (ImGui::MenuItem("Move to Trash...", nullptr, false, free)) beginItemDialog(item, trashRequest);
+        ImGui::PopStyleColor();
+        ImGui::EndPopup();
+    }
+    ImGui::PopStyleVar(2);
+}
+
+void StartMenu::beginItemDialog(const StartItem& item, bool& request) {
+    itemPath = item.path;
+    itemIsProject = item.project;
+    request = true;
+}
+
+void StartMenu::duplicate(const StartItem& item) {
+    std::string error;
+    if (duplicateItem(item, error))
+        message("Duplicated \"" + item.name + "\"", false);
+    else
+        message("Couldn't duplicate: " + error, true);
+    refresh();
+}
+
+// What was opened lately may be kept under another spelling of the same path.
+void StartMenu::changeRecent(const std::string& path, const std::string& now) {
+    std::vector<RecentItem>& recent = app.settings.recent;
+    if (now.empty()) std::erase_if(recent, [&](const RecentItem& item) { return canon(item.path) == path; });
+    for (RecentItem& item : recent)
+        if (canon(item.path) == path) item.path = now;
+    app.saveSettings();
+    refresh();
+}
+
+void StartMenu::renameModal() {
+    if (renameRequest) ImGui::OpenPopup("Rename");
+    renameRequest = false;
+    if (!ui::beginDialog("Rename", 440)) return;
+    ui::text(uiFonts().bold, 20, ui::kText, itemIsProject ? "Rename project" : "Rename map");
+    gap(2);
+    if (ImGui::IsWindowAppearing()) ImGui::SetKeyboardFocusHere();
+    ImGui::SetNextItemWidth(-FLT_MIN);
+    ImGui::InputText("##name", renameText, sizeof renameText, ImGuiInputTextFlags_AutoSelectAll);
+    const ui::Answer answer =
+        ui::dialogButtons({{ui::Answer::Cancel, ui::Icon::Back, "Cancel"}, {ui::Answer::Confirm, ui::Icon::Edit, "Rename"}});
+    if (answer == ui::Answer::Confirm && renameConfirmed()) ImGui::CloseCurrentPopup();
+    ImGui::EndPopup();
+}
+
+// False while the name cannot be used: the dialog stays open.
+bool StartMenu::renameConfirmed() {
+    const std::string name = sanitize(renameText);
+    if (name.empty()) return message("Please enter a name.", true), false;
+    const std::string target = renamedPath(itemPath, itemIsProject, name);
+    if (target != itemPath && taken(target)) return message("\"" + name + "\" already exists.", true), false;
+
+    std::string error;
+    if (!renameItem(itemPath, target, itemIsProject, error)) return message("Couldn't rename: " + error, true), true;
+    selectedPath = canon(target);
+    changeRecent(itemPath, target);
+    return true;
+}
+
+void StartMenu::trashModal() {
+    if (trashRequest) ImGui::OpenPopup("Move to Trash");
+    trashRequest = false;
+    if (!ui::beginDialog("Move to Trash", 460)) return;
+    const std::filesystem::path path = itemPath;
+    const std::string name = (itemIsProject ? path.filename() : path.stem()).string();
+    ImGui::PushFont(fontAt(uiFonts().bold, 20));
+    wrappedText(ui::kText, ("Move \"" + name + "\" to the Trash?").c_str(), ImGui::GetContentRegionAvail().x);
+    ImGui::PopFont();
+    wrappedText(ui::kTextDim,
+                itemIsProject
+                    ? "The project folder and all maps inside it are moved to the Trash. You can restore them from there."
+                    : "The map file is moved to the Trash. You can restore it from there.",
+                ImGui::GetContentRegionAvail().x);
+    const ui::Answer answer = ui::dialogButtons(
+        {{ui::Answer::Cancel, ui::Icon::Back, "Cancel"}, {ui::Answer::Confirm, ui::Icon::Delete, "Move to Trash", true}});
+    if (answer == ui::Answer::Confirm) {
+        moveItemToTrash(name);
+        ImGui::CloseCurrentPopup();
+    }
+    ImGui::EndPopup();
+}
+
+void StartMenu::moveItemToTrash(const std::string& name) {
+    std::string error;
+    if (!moveToTrash(itemPath, error)) return message("Couldn't move to the Trash: " + error, true);
+    changeRecent(itemPath, "");
+    selectedPath.clear();
+    message("Moved \"" + name + "\" to the Trash", false);
+}

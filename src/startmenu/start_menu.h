@@ -1,0 +1,160 @@
+#pragma once
+// The screen that the program opens on and comes back to between documents: the user's maps and projects, the settings, and what
+// the program is made of. It asks the shell for everything that concerns the open document.
+//
+// The pages stand in files of their own: home.cpp, browser.cpp with tiles.cpp, settings_page.cpp, about_page.cpp. So do the
+// dialogs: new_map_dialog.cpp, new_project_dialog.cpp, item_menu.cpp.
+
+#include <array>
+#include <cstdint>
+#include <string>
+#include <vector>
+
+#include "app/app_context.h"
+#include "app/async_dialog.h"
+#include "model/terrain_templates.h"
+#include "startmenu/drawing.h"
+#include "startmenu/item_lists.h"
+#include "startmenu/preview_cache.h"
+
+enum class MenuPage : int { Home, Maps, Projects, Settings, About };
+
+class StartMenu {
+public:
+    explicit StartMenu(AppContext& app);
+    ~StartMenu();  // while the GL context lives
+    StartMenu(const StartMenu&) = delete;
+    StartMenu& operator=(const StartMenu&) = delete;
+
+    // Draws the screen and returns what the shell shall do next.
+    MenuAction frame(const MenuState& state);
+    double idleInterval() const;  // s that the shell may wait for input
+    void show(MenuPage page);
+    void message(const std::string& text, bool error);
+
+    AppContext& app;
+    MenuState state;        // of this frame
+    MenuAction menuAction;  // being asked for in this frame
+    MenuPage page = MenuPage::Home;
+    bool offersProjects = false;  // nothing shows of projects until the editor can make and open them
+
+    void keyboard();
+    void navigate();
+    void escape();
+    void content();
+    void open(const std::string& path);
+
+    // What is listed.
+    ItemLists lists;
+    static constexpr double kLongAgo = -1e9;
+    double lastRefresh = kLongAgo;  // s of ImGui's clock, like all times here
+    bool hasRecovery = false;
+    std::string recoveryDocPath;                // empty = of an untitled map
+    double recoveryTime = 0;                    // s since 1970
+    void refresh() { lastRefresh = kLongAgo; }  // at the beginning of the next frame: this one still reads the lists
+    void readLists();
+
+    // File dialogs run in the background, one at a time.
+    enum DialogKind : int { kOpenMapDialog = 1, kOpenProjectDialog, kMapFolderDialog, kProjectFolderDialog, kImportDialog };
+    AsyncDialog dialog;
+    bool dialogRunning() const { return dialog.result.valid(); }
+    void beginOpenMap();
+    void beginOpenProject();
+    void pollDialog();
+    void dimForDialog();
+
+    std::string toastText;
+    bool toastError = false;
+    double toastUntil = 0;
+    void drawToast();
+
+    // Home, and the column beside every page.
+    void sidebar();
+    void sidebarFoot();
+    void pageHome();
+    void homeHeader(bool firstTime);
+    void recentHeading();
+    void openButton(ImVec2 size);
+
+    // What happened outside this run.
+    bool crashReportsHandled = false;
+    void handleCrashReports();
+    void recoveryBanner();
+    void updateBanner();
+
+    // Maps and projects as tiles.
+    PreviewCache cache;
+    char searchText[128] = "";
+    bool focusSearch = false;
+    int sortMode = 0;  // last opened, name, last modified
+    std::string selectedPath;
+    bool scrollToSelected = false;
+    int gridColumns = 1;
+    std::vector<std::string> navPaths;  // of the tiles drawn last, in their order
+    bool tilesLoading = false;
+    enum class NewTile { None, Map, Project };
+    void pageBrowser(bool projects);
+    void browserHeading(bool projects, size_t count);
+    void searchRow(bool projects);
+    void folderLink(float top, float right, const std::string& folder);
+    void tileGrid(const char* id, const std::vector<const StartItem*>& items, float minWidth, int maxRows, NewTile newKind);
+    void newTile(bool project, ImVec2 size);
+    void tile(const StartItem& item, ImVec2 size);
+    void drawTile(const StartItem& item, ImVec2 min, ImVec2 max, bool hovered);
+
+    // What can be done with one of them.
+    std::string itemPath;  // that the open dialog is about
+    bool itemIsProject = false;
+    bool renameRequest = false, trashRequest = false;
+    char renameText[128] = "";
+    bool isOpenDocument(const StartItem& item) const { return !openPath.empty() && openPath == item.path; }
+    std::string openPath;  // canonical, of the document in the editor
+    void itemContextMenu(const StartItem& item);
+    void beginItemDialog(const StartItem& item, bool& request);
+    void duplicate(const StartItem& item);
+    void changeRecent(const std::string& path, const std::string& now);  // "" forgets it
+    void renameModal();
+    bool renameConfirmed();
+    void trashModal();
+    void moveItemToTrash(const std::string& name);
+
+    // New maps and projects.
+    bool newMapRequest = false, newProjectRequest = false;
+    char newName[128] = "";
+    char newFolder[1024] = "";
+    MapTemplate newTemplate = MapTemplate::Hills;
+    uint32_t newSeed = randomSeed();
+    int newSizeChoice = 1;
+    float newCustomSize[2] = {1024, 1024};  // m along x and z
+    std::array<Picture, kMapTemplateCount> templatePreviews;
+    uint32_t previewSeed = 0;       // 0 = draw them anew
+    float previewSize[2] = {0, 0};  // also the new map's
+    void beginNewMap();
+    void beginNewProject();
+    void newMapModal();
+    bool closeNewDialog = false;
+    void nameField();
+    bool templateGrid();  // true when a double click chose one
+    bool templateCell(MapTemplate kind, ImVec2 picture);
+    void sizeRow();
+    void importRow();
+    void folderRow(const char* prompt, DialogKind kind);
+    void buildTemplatePreviews();
+    bool newMapConfirmed();
+    void newProjectModal();
+    bool newProjectConfirmed();
+
+    void pageSettings();
+    bool appearanceSettings();  // these three return whether something changed
+    bool viewSettings();
+    bool assetSettings();
+    void storageSettings();
+    void privacySettings();
+    bool showPendingData = false;
+    void pageAbout();
+
+    // Pictures, drawn anew when the colours change.
+    Picture homeArt, projectArt;
+    int themeStamp = -1;
+    void buildArt();
+};
