@@ -8,7 +8,7 @@
 #include <glm/geometric.hpp>
 
 #include "app/app_context.h"
-#include "editor/editor.h"
+#include "editor/commands.h"
 
 namespace {
 
@@ -147,7 +147,8 @@ void Editor::panCamera() {
 
 void Editor::cameraKeys(float dt) {
     const ImGuiIO& io = ImGui::GetIO();
-    const auto held = [&](int a, int b = 0) { return float(io.KeysDown[a] || (b && io.KeysDown[b])); };
+    const bool arrows = !arrowsMoveSelection(*this);
+    const auto held = [&](int key, int arrow = 0) { return float(io.KeysDown[key] || (arrow && arrows && io.KeysDown[arrow])); };
     const float fast = io.KeyShift ? 3.f : 1.f;
     const float right = held(GLFW_KEY_D, GLFW_KEY_RIGHT) - held(GLFW_KEY_A, GLFW_KEY_LEFT);
 
@@ -155,8 +156,8 @@ void Editor::cameraKeys(float dt) {
         const float step = camera.halfHeight * 1.2f * dt * fast;
         camera.target.x += right * step;
         camera.target.z += (held(GLFW_KEY_S) - held(GLFW_KEY_W)) * step;
-        if (ImGui::IsKeyPressed(GLFW_KEY_UP)) levelCeiling = std::min(levelCeiling + kLevelStep, topLevel() + 50);
-        if (ImGui::IsKeyPressed(GLFW_KEY_DOWN))
+        if (arrows && ImGui::IsKeyPressed(GLFW_KEY_UP)) levelCeiling = std::min(levelCeiling + kLevelStep, topLevel() + 50);
+        if (arrows && ImGui::IsKeyPressed(GLFW_KEY_DOWN))
             levelCeiling = std::max(levelCeiling - kLevelStep, std::floor(network.terrain.minH / kLevelStep) * kLevelStep - 10);
         return;
     }

@@ -1,12 +1,47 @@
 #pragma once
-// An export that runs beside the drawing, on copies of the map and its geometry.
+// The formats that the editor writes, and an export that runs beside the drawing, on copies of the map and its geometry.
 
 #include <future>
 #include <string>
 #include <utility>
+#include <vector>
+
+#include "export/export_options.h"
+#include "geometry/geo_cache.h"
+#include "model/network.h"
+
+using ExportResult = std::pair<bool, std::string>;  // success and what to tell the user
+
+struct ExportJobData {
+    Network network;
+    GeoCache geometry;
+    std::string path;
+    std::string simulator;   // key of the target
+    std::string assetsRoot;  // where the models and their textures are
+    int format = 0;          // in `exportFormats`
+    int scenario = 0;        // below 0 one of the map's own, counted from the end; else a ready-made kind
+    int odrMinor = 6, oscMinor = 2;
+    ExportOptions options;
+};
+
+// One row is all that a new writer needs here.
+struct ExportFormat {
+    const char* menu;   // its name in menus and among the commands
+    const char* label;  // in the dialog
+    const char* extension;
+    const char* description;
+    bool simulator;     // asks for the target simulator and its OpenDRIVE version
+    bool soundNetwork;  // warns when validation found errors
+    // Writes the file and says what is in it. On failure the text is the reason.
+    ExportResult (*write)(const ExportJobData& job);
+};
+const std::vector<ExportFormat>& exportFormats();
 
 struct ExportJob {
-    std::future<std::pair<bool, std::string>> result;  // success and what to tell the user
-    std::string name;                                  // of the file
-    double started = 0;                                // s of ImGui's clock
+    std::future<ExportResult> result;
+    std::string name;    // of the file
+    double started = 0;  // s of ImGui's clock
 };
+
+// For a thread of its own: touches nothing but the data.
+ExportResult runExportJob(ExportJobData& job);

@@ -7,6 +7,7 @@
 
 #include "app/app_context.h"
 #include "editor/commands.h"
+#include "editor/panels/export_job.h"
 #include "model/country.h"
 #include "ui/fonts.h"
 #include "ui/theme.h"
@@ -53,6 +54,16 @@ void importMenu(Editor& editor) {
     ImGui::EndMenu();
 }
 
+void exportMenu(Editor& editor) {
+    if (!ImGui::BeginMenu("Export")) return;
+    for (int i = 0; i < int(exportFormats().size()); ++i) {
+        if (!item(Editor::exportFormatName(i))) continue;
+        editor.exportFormat = i;
+        editor.exportPopupRequest = true;
+    }
+    ImGui::EndMenu();
+}
+
 void fileMenu(Editor& editor) {
     if (!ImGui::BeginMenu("File")) return;
     if (item("Main menu", "Cmd+W")) ask(editor, Editor::kShowHome);
@@ -68,6 +79,7 @@ void fileMenu(Editor& editor) {
     if (item("Save as...", "Cmd+Shift+S")) editor.saveAsDialog();
     ImGui::Separator();
     importMenu(editor);
+    exportMenu(editor);
     ImGui::Separator();
     if (item("Quit Korvantis", "Cmd+Q")) ask(editor, Editor::kQuit);
     ImGui::EndMenu();

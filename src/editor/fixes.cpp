@@ -1,0 +1,100 @@
+// The buttons that mend a finding, and what they do.
+
+#include <imgui.h>
+
+#include <string>
+
+#include "editor/commands.h"
+#include "editor/tool_table.h"
+#include "ui/fonts.h"
+#include "ui/icons.h"
+#include "ui/theme.h"
+#include "ui/widgets.h"
+#include "validate/validator.h"
+
+namespace {
+
+void toolPicture(Tool tool, ImVec2 centre, float size) {
+    ui::drawToolArt(ImGui::GetWindowDrawList(), toolInfo(tool).art, centre, size, ui::packed(ui::kText), ui::packed(ui::kBg));
+}
+
+void fixPicture(int type, ImVec2 centre, float height) {
+    if (type == DiagFix::kOpenTraffic) return toolPicture(Tool::Traffic, centre, 0.8f * height);
+    const ui::Icon icon = type == DiagFix::kOpenJunction ? ui::Icon::Junction
+                          : type == DiagFix::kTurnRound  ? ui::Icon::SwapDirection
+                                                         : ui::Icon::Wrench;
+    ui::drawIcon(ImGui::GetWindowDrawList(), icon, centre, (icon == ui::Icon::Wrench ? 0.6f : 0.62f) * height,
+                 ui::packed(ui::kText), 1.5f * ui::dpi());
+}
+
+// An empty button with room for a picture and a label; the label is drawn. Returns whether it was clicked.
+bool pictureButton(const char* label, ImVec2& picture) {
+    const float height = ImGui::GetFrameHeight(), gap = 6 * ui::dpi();
+    const ImVec2 at = ImGui::GetCursorScreenPos();
+    const float width = *label ? ImGui::CalcTextSize(label).x + height + 2 * gap : height + 4 * ui::dpi();
+    const bool clicked = ImGui::Button("##button", ImVec2(width, height));
+    picture = ImVec2(at.x + 2 * ui::dpi() + height / 2, at.y + height / 2);
+    ImGui::GetWindowDrawList()->AddText(ImVec2(at.x + height + gap, at.y + ImGui::GetStyle().FramePadding.y),
+                                        ui::packed(ui::kText), label);
+    return clicked;
+}
+
+void previewJoin(Editor& editor, const DiagFix& fix) {
+    if (!(fix == editor.joinPreviewFix)) editor.joinPreviewBuilt = false;
+    editor.joinPreviewFix = fix;
+    editor.joinPreviewFrame = ImGui::GetFrameCount();
+}
+
+}  // namespace
+
+bool opensTool(const DiagFix& fix) {
+    return fix.type == DiagFix::kOpenJunction || fix.type == DiagFix::kOpenTraffic || fix.type == DiagFix::kOpenScenario;
+}
+
+bool Editor::fixButton(const DiagFix& fix, const char* id, bool compact) {
+    ImGui::PushID(id);
+    needGlyphs(fix.label);
+    ImVec2 picture;
+    const bool clicked = pictureButton(compact ? "" : fix.label.c_str(), picture);
+    if (compact) ui::tip(fix.label.c_str());
+    if (ImGui::IsItemHovered() && (fix.type == DiagFix::kEaseJoin || fix.type == DiagFix::kFillGore)) previewJoin(*this, fix);
+    fixPicture(fix.type, picture, ImGui::GetFrameHeight());
+    ImGui::PopID();
+    if (clicked) applyFix(DiagFix(fix));  // the fix may stand in a list that this changes
+    return clicked;
+}
+
+void Editor::applyFix(const DiagFix& fix) {
+    if (fix.type == DiagFix::kOpenJunction) {
+        openJunctionEditor(fix.id);
+        return;
+    }
+    if (fix.type == DiagFix::kOpenTraffic) {
+        switchTool(*this, Tool::Traffic);
+        trafficJunctions = {fix.id};
+        trafficRoads.clear();
+        return;
+    }
+    pushUndo();
+    uint32_t node = 0;
+    if (!applyDiagFix(network, geoCache, fix, pierSpacing, &node)) {
+        dropUndo();
+        return toast(fix.label + ": nothing to change", 3);
+    }
+    if (node) sel = {SelKind::Node, node, -1};
+    dirty = revalidate = issuesDirty = true;
+    validateSelection();
+    expandedCallout.clear();
+    toast(fix.label + ": done (undo to take it back)", 3);
+}
+
+bool Editor::toolButton(const char* label, Tool to, const char* id) {
+    ImGui::PushID(id ? id : label);
+    ImVec2 picture;
+    const bool clicked = pictureButton(label, picture);
+    ui::tip(("Switches to the " + std::string(toolInfo(to).name) + " tool").c_str());
+    toolPicture(to, picture, 0.8f * ImGui::GetFrameHeight());
+    ImGui::PopID();
+    if (clicked) switchTool(*this, to);
+    return clicked;
+}

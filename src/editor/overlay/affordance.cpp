@@ -1,0 +1,170 @@
+// Hints at the tool that fits: an element that the active tool does not edit is outlined, and an intersection offers its editor.
+
+#include <imgui.h>
+
+#include <algorithm>
+#include <cmath>
+#include <glm/geometric.hpp>
+#include <vector>
+
+#include "editor/editor.h"
+#include "ui/icons.h"
+#include "ui/theme.h"
+
+namespace {
+
+constexpr double kBadgeTime = 0.9;  // s that an intersection's badge outlives the pointer
+constexpr float kLift = 0.3f;       // m of marks above the road
+constexpr float kStep = 2;          // m
+
+bool isIntersection(const Editor& editor, uint32_t id) {
+    const Node* node = id ? editor.network.node(id) : nullptr;
+    return node && node->isIntersection(editor.network);
+}
+
+struct Dashes {
+    float dash, gap;  // px
+};
+
+// A line on the screen as dashes of even length, whatever its corners.
+void dashed(ImDrawList* list, const std::vector<glm::vec2>& points, ImU32 colour, float thickness, const Dashes& pattern) {
+    constexpr float kNothing = 1e-3f;  // px
+    bool drawn = true;
+    float left = pattern.dash;
+    for (size_t i = 1; i < points.size(); ++i) {
+        const float length = glm::distance(points[i - 1], points[i]);
+        for (float at = 0; length - at > kNothing;) {
+            const float to = std::min(length, at + left);
+            const glm::vec2 a = glm::mix(points[i - 1], points[i], at / length),
+                            b = glm::mix(points[i - 1], points[i], to / length);
+            if (drawn) list->AddLine(ImVec2(a.x, a.y), ImVec2(b.x, b.y), colour, thickness);
+            left -= to - at;
+            at = to;
+            if (left > kNothing) continue;
+            drawn = !drawn;
+            left = drawn ? pattern.dash : pattern.gap;
+        }
+    }
+}
+
+std::vector<glm::vec2> roadOnScreen(const Editor& editor, const RoadGeo& geo) {
+    std::vector<glm::vec2> points;
+    const float end = geo.curve.length - geo.trimEnd;
+    for (float s = geo.trimStart;; s += kStep) {
+        glm::vec2 px;
+        if (editor.project(geo.curve.at(std::min(s, end)).pos + glm::vec3(0, kLift, 0), px)) points.push_back(px);
+        if (s >= end) return points;
+    }
+}
+
+std::vector<glm::vec2> ringOnScreen(const Editor& editor, const Hit& hit) {
+    constexpr int kCorners = 40;
+    const Node* node = hit.kind == SelKind::Node ? editor.network.node(hit.id) : nullptr;
+    std::vector<glm::vec2> points;
+    glm::vec2 centre;
+    if (!editor.project((node ? node->pos : hit.point) + glm::vec3(0, kLift, 0), centre)) return points;
+    const float radius = (node ? 26 : 15) * ui::dpi();
+    for (int i = 0; i <= kCorners; ++i) {
+        const float angle = 2 * float(M_PI) * i / kCorners;
+        points.push_back(centre + radius * glm::vec2(std::cos(angle), std::sin(angle)));
+    }
+    return points;
+}
+
+void outlineAffordance(const Editor& editor, ImDrawList* list) {
+    const Hit& hit = editor.affordance;
+    const float s = ui::dpi();
+    const bool onRoad = hit.kind == SelKind::Road || hit.kind == SelKind::CurvePoint;
+    const RoadGeo* road = onRoad ? editor.geoCache.road(hit.id) : nullptr;
+    if (onRoad && !road) return;
+    const std::vector<glm::vec2> outline = road ? roadOnScreen(editor, *road) : ringOnScreen(editor, hit);
+    const Dashes pattern = road ? Dashes{7 * s, 6 * s} : Dashes{6 * s, 5 * s};
+    dashed(list, outline, IM_COL32(12, 12, 14, 160), 4 * s, pattern);
+    dashed(list, outline, ui::packed(ui::kTextDim, 0.9f), 2 * s, pattern);
+    ui::drawIcon(list, ui::Icon::NotAllowed, ImVec2(editor.mousePos.x + 16 * s, editor.mousePos.y + 16 * s), 14 * s,
+                 ui::badColour(1), 1.8f * s);
+}
+
+}  // namespace
+
+bool Editor::toolActsOn(Tool tool, SelKind kind) {
+    const bool road = kind == SelKind::Road || kind == SelKind::CurvePoint;
+    switch (tool) {
+        case Tool::Lanes:
+            return road || kind == SelKind::Lane || kind == SelKind::Area;
+        case Tool::Piers:
+            return road || kind == SelKind::Pier;
+        case Tool::Barriers:
+            return road || kind == SelKind::Barrier;
+        case Tool::Tunnels:
+            return road || kind == SelKind::Tunnel;
+        case Tool::Traffic:
+            return road || kind == SelKind::Node || kind == SelKind::Lane;
+        default:
+            return true;
+    }
+}
+
+Tool Editor::toolFor(SelKind kind) {
+    switch (kind) {
+        case SelKind::Node:
+            return Tool::Traffic;
+        case SelKind::Decal:
+        case SelKind::Sign:
+            return Tool::Roads;
+        case SelKind::Prop:
+            return Tool::Prop;
+        case SelKind::Lane:
+        case SelKind::Area:
+            return Tool::Lanes;
+        case SelKind::Pier:
+            return Tool::Piers;
+        case SelKind::Tunnel:
+            return Tool::Tunnels;
+        case SelKind::Barrier:
+            return Tool::Barriers;
+        default:
+            return Tool::Select;
+    }
+}
+
+void Editor::affordanceInput() {
+    affordance = {};
+    if (mode != EditorMode::Edit || mouseOverUi || drag.active) return;
+    uint32_t junction = pickJunction(mouseRay()).id;
+    if (!junction && hover.kind == SelKind::Node && isIntersection(*this, hover.id)) junction = hover.id;
+    if (junction) {
+        junctionHover = junction;
+        junctionHoverTime = ImGui::GetTime();
+    }
+
+    // The other tools act on everything.
+    if (toolActsOn(tool, SelKind::Prop)) return;
+    const Hit hit = pickAny(mousePos);
+    if (hit.kind == SelKind::None || toolActsOn(tool, hit.kind)) return;
+    if (tool == Tool::Lanes && laneHover.kind == SelKind::Lane) return;
+    if (hit.kind == SelKind::Node && !isIntersection(*this, hit.id)) return;
+    affordance = hit;
+    affordanceTool = toolFor(hit.kind);
+    affordanceTime = ImGui::GetTime();
+    ImGui::SetMouseCursor(ImGuiMouseCursor_NotAllowed);
+}
+
+uint32_t Editor::junctionBadgeNode() const {
+    if (sel.kind == SelKind::Node && isIntersection(*this, sel.id)) return sel.id;
+    return ImGui::GetTime() - junctionHoverTime < kBadgeTime ? junctionHover : 0;
+}
+
+void Editor::overlayAffordance(ImDrawList* list) {
+    if (affordance.kind != SelKind::None) outlineAffordance(*this, list);
+    const uint32_t id = junctionBadgeNode();
+    if (mode != EditorMode::Edit || id == junctionEditorNode || !isIntersection(*this, id)) return;
+    glm::vec2 px;
+    if (!project(network.node(id)->pos + glm::vec3(0, 0.5f, 0), px)) return;
+    MapCallout badge;
+    badge.key = "jbadge";
+    badge.anchor = px;
+    badge.badge = true;
+    badge.node = id;
+    addCallout(std::move(badge));
+}

@@ -1,0 +1,152 @@
+// Small windows that point at places on the map: a finding with its fixes, or the way into the Junction Editor.
+
+#include <imgui.h>
+
+#include <algorithm>
+#include <glm/geometric.hpp>
+#include <string>
+
+#include "editor/editor.h"
+#include "ui/fonts.h"
+#include "ui/icons.h"
+#include "ui/theme.h"
+#include "ui/widgets.h"
+
+namespace {
+
+constexpr float kMarkerReach = 11;  // px
+constexpr float kOffScreen = 50;    // px beyond the edge where callouts end
+constexpr double kHoldTime = 0.3;   // s
+
+void drawJunctionBadge(Editor& editor, const Editor::MapCallout& callout) {
+    const float side = ImGui::GetFrameHeight() + 4 * ui::dpi();
+    if (ImGui::InvisibleButton("##je", ImVec2(side, side))) editor.openJunctionEditor(callout.node);
+    const ImVec2 from = ImGui::GetItemRectMin(), to = ImGui::GetItemRectMax();
+    ImDrawList* list = ImGui::GetWindowDrawList();
+    if (ImGui::IsItemHovered()) list->AddRectFilled(from, to, ui::packed(ui::kText, 0.12f), 4 * ui::dpi());
+    ui::drawIcon(list, ui::Icon::Junction, ImVec2((from.x + to.x) / 2, (from.y + to.y) / 2), 0.72f * side, ui::packed(ui::kText),
+                 1.6f * ui::dpi());
+    ui::tip("Junction Editor: lane connections, who gives way, signals (or double-click the junction)");
+    if (ImGui::IsWindowHovered()) editor.junctionHoverTime = ImGui::GetTime();
+}
+
+void fixButtons(Editor& editor, const Editor::MapCallout& callout, bool compact) {
+    for (size_t i = 0; i < callout.fixes.size(); ++i) {
+        if (i || compact) ImGui::SameLine();
+        editor.fixButton(callout.fixes[i], ("f" + std::to_string(i)).c_str(), compact);
+    }
+}
+
+void wrappedMessage(const std::string& text) {
+    ImGui::PushTextWrapPos(ImGui::GetCursorPosX() + 320 * ui::dpi());
+    ImGui::TextUnformatted(text.c_str());
+    ImGui::PopTextWrapPos();
+}
+
+// `held`: the pointer rests on it, and it must not move away.
+void drawFinding(Editor& editor, const Editor::MapCallout& callout, bool held) {
+    const float height = ImGui::GetFrameHeight();
+    const ImVec2 at = ImGui::GetCursorScreenPos();
+    ui::drawSeverityMark(ImGui::GetWindowDrawList(), ImVec2(at.x + height / 2, at.y + height / 2), 0.36f * height,
+                         callout.severity, 1);
+    ImGui::Dummy(ImVec2(height, height));
+    needGlyphs(callout.text);
+    if (callout.expanded) {
+        ImGui::SameLine();
+        ImGui::AlignTextToFramePadding();
+        wrappedMessage(callout.text);
+        ImGui::SameLine();
+        if (ImGui::SmallButton("x")) editor.expandedCallout.clear();
+        fixButtons(editor, callout, false);
+        return;
+    }
+    fixButtons(editor, callout, true);
+    if (held)
+        wrappedMessage(callout.text);
+    else
+        editor.calloutPlaces[callout.key] = {ImGui::GetWindowPos().x, ImGui::GetWindowPos().y};
+}
+
+// Beside its anchor, on the side that `dir` points to.
+void placeBeside(const Editor::MapCallout& callout) {
+    const glm::vec2 dir = glm::length(callout.dir) > 0.1f ? glm::normalize(callout.dir) : glm::vec2(0.7f, -0.7f);
+    const glm::vec2 at = callout.anchor + dir * (callout.badge ? 26.f : 16.f) * ui::dpi();
+    const auto pivot = [](float d) { return d < -0.3f ? 1 : d > 0.3f ? 0 : 0.5f; };
+    ImGui::SetNextWindowPos(ImVec2(at.x, at.y), ImGuiCond_Always, ImVec2(pivot(dir.x), pivot(dir.y)));
+}
+
+// Returns whether the pointer is on it.
+bool drawCallout(Editor& editor, const Editor::MapCallout& callout) {
+    const auto place = editor.calloutPlaces.find(callout.key);
+    const bool held =
+        !callout.badge && !callout.expanded && callout.key == editor.hoveredCallout && place != editor.calloutPlaces.end();
+    if (held)
+        ImGui::SetNextWindowPos(ImVec2(place->second.x, place->second.y));
+    else
+        placeBeside(callout);
+
+    const float s = ui::dpi();
+    ImGui::SetNextWindowBgAlpha(callout.badge ? 0.85f : 0.94f);
+    ImGui::PushStyleVar(ImGuiStyleVar_WindowPadding, callout.badge ? ImVec2(3 * s, 3 * s) : ImVec2(6 * s, 5 * s));
+    ImGui::PushStyleVar(ImGuiStyleVar_WindowRounding, 6 * s);
+    ImGui::PushStyleVar(ImGuiStyleVar_WindowMinSize, ImVec2(1, 1));
+    ImGui::PushStyleVar(ImGuiStyleVar_ItemSpacing, ImVec2(4 * s, 4 * s));
+    ImGui::Begin(("##callout" + callout.key).c_str(), nullptr,
+                 ImGuiWindowFlags_NoTitleBar | ImGuiWindowFlags_NoResize | ImGuiWindowFlags_NoMove |
+                     ImGuiWindowFlags_NoScrollbar | ImGuiWindowFlags_NoCollapse | ImGuiWindowFlags_AlwaysAutoResize |
+                     ImGuiWindowFlags_NoSavedSettings | ImGuiWindowFlags_NoFocusOnAppearing | ImGuiWindowFlags_NoNav);
+    if (callout.badge)
+        drawJunctionBadge(editor, callout);
+    else
+        drawFinding(editor, callout, held);
+    const bool hovered =
+        !callout.badge && ImGui::IsWindowHovered(ImGuiHoveredFlags_ChildWindows | ImGuiHoveredFlags_AllowWhenBlockedByActiveItem);
+    ImGui::End();
+    ImGui::PopStyleVar(4);
+    return hovered;
+}
+
+}  // namespace
+
+void Editor::addCallout(MapCallout callout) { callouts.push_back(std::move(callout)); }
+
+void Editor::uiMapCallouts() {
+    // A finding that leads into the Junction Editor makes the badge superfluous.
+    const uint32_t badge = junctionBadgeNode();
+    const auto opensBadge = [&](const DiagFix& fix) { return fix.type == DiagFix::kOpenJunction && fix.id == badge; };
+    const bool noBadge = std::any_of(callouts.begin(), callouts.end(), [&](const MapCallout& callout) {
+        return !callout.badge && std::any_of(callout.fixes.begin(), callout.fixes.end(), opensBadge);
+    });
+
+    std::string hovered;
+    const std::vector<MapCallout> drawn = std::move(callouts);
+    callouts.clear();
+    for (const MapCallout& callout : drawn) {
+        const glm::vec2& at = callout.anchor;
+        const float edge = kOffScreen;
+        if (at.x < -edge || at.y < -edge || at.x > viewportSize.x + edge || at.y > viewportSize.y + edge) continue;
+        if (callout.badge && noBadge) continue;
+        if (drawCallout(*this, callout)) hovered = callout.key;
+    }
+    if (!hovered.empty()) {
+        hoveredCallout = hovered;
+        hoveredCalloutTime = ImGui::GetTime();
+    } else if (ImGui::GetTime() - hoveredCalloutTime > kHoldTime) {
+        hoveredCallout.clear();
+    }
+}
+
+// A click on a finding's mark opens its callout, a second one closes it. Any other click closes it and goes on to the tool.
+bool Editor::markerClickInput() {
+    if (mouseOverUi || !ImGui::IsMouseClicked(0)) return false;
+    const std::string* nearest = nullptr;
+    float reach = kMarkerReach * ui::dpi();
+    for (const auto& [key, at] : calloutMarkers) {
+        const float distance = glm::distance(at, mousePos);
+        if (distance >= reach) continue;
+        reach = distance;
+        nearest = &key;
+    }
+    expandedCallout = nearest && *nearest != expandedCallout ? *nearest : "";
+    return nearest != nullptr;
+}

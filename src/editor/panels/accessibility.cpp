@@ -1,0 +1,132 @@
+// For other hands and eyes: the size of the interface, safe colours, and work with the keyboard.
+
+#include <GLFW/glfw3.h>
+#include <imgui.h>
+
+#include <cmath>
+#include <glm/geometric.hpp>
+
+#include "app/app_context.h"
+#include "editor/commands.h"
+#include "editor/panels/fields.h"
+#include "ui/icons.h"
+#include "ui/theme.h"
+#include "ui/widgets.h"
+
+namespace {
+
+void scaleSection(AppContext& app) {
+    ui::separatorText("Interface size");
+    int percent = int(std::lround(app.settings.uiScale * 100));
+    ImGui::SetNextItemWidth(220 * ui::dpi());
+    if (ImGui::SliderInt("##scale", &percent, int(100 * kSmallestUiScale), int(100 * kLargestUiScale), "%d%%",
+                         ImGuiSliderFlags_AlwaysClamp))
+        app.settings.uiScale = float(percent) / 100;
+    if (ImGui::IsItemDeactivatedAfterEdit()) app.saveSettings();
+    for (const int preset : {100, 125, 150}) {
+        ImGui::SameLine();
+        if (!ImGui::Button((std::to_string(preset) + "%").c_str())) continue;
+        app.settings.uiScale = float(preset) / 100;
+        app.saveSettings();
+    }
+    note("Text, buttons and panels grow together (applied right away).");
+}
+
+// What the overlays' colours mean, in one line.
+void legend() {
+    const float s = ui::dpi(), text = ImGui::GetFontSize();
+    ImDrawList* list = ImGui::GetWindowDrawList();
+    const auto entry = [&](const char* word, const auto& mark) {
+        const ImVec2 at = ImGui::GetCursorScreenPos();
+        mark(ImVec2(at.x + text / 2, at.y + text / 2));
+        ImGui::Dummy(ImVec2(text, text));
+        ImGui::SameLine(0, 4 * s);
+        ImGui::TextUnformatted(word);
+        ImGui::SameLine(0, 14 * s);
+    };
+    const char* const severities[] = {"error", "warning", "note"};
+    for (int i = 0; i < 3; ++i)
+        entry(severities[i], [&](ImVec2 centre) { ui::drawSeverityMark(list, centre, 0.45f * text, i, 1); });
+    const auto line = [&](ImU32 colour) {
+        return [=](ImVec2 centre) {
+            list->AddLine(ImVec2(centre.x - text / 2, centre.y), ImVec2(centre.x + text / 2, centre.y), colour, 3 * s);
+        };
+    };
+    entry("ok", line(ui::goodColour(1)));
+    entry("conflict", line(ui::badColour(1)));
+    ImGui::NewLine();
+}
+
+// The level direction that "up" on the keyboard means.
+glm::vec2 awayFromViewer(const Camera& camera) {
+    const glm::vec3 look = camera.target - camera.eye();
+    const glm::vec2 level(look.x, look.z);
+    const float length = glm::length(level);
+    return camera.topDown || length < 1e-4f ? glm::vec2(0, -1) : level / length;
+}
+
+}  // namespace
+
+void Editor::uiAccessibility() {
+    if (!showAccessibility || !app) return;
+    const ImVec2 display = ImGui::GetIO().DisplaySize;
+    ImGui::SetNextWindowPos(ImVec2(display.x * 0.5f, display.y * 0.3f), ImGuiCond_Appearing, ImVec2(0.5f, 0));
+    ImGui::SetNextWindowSize(ImVec2(460 * ui::dpi(), 0));
+    const bool open =
+        ui::beginFloating("Interface and accessibility", &showAccessibility,
+                          ImGuiWindowFlags_NoResize | ImGuiWindowFlags_NoCollapse | ImGuiWindowFlags_NoSavedSettings);
+    if (open) {
+        scaleSection(*app);
+        ui::separatorText("Colours");
+        if (ImGui::Checkbox("Colour-blind-safe overlays", &app->settings.colourSafe)) app->saveSettings();
+        ui::tip("Problems, traffic directions, comparisons and checks use colours that stay apart with any colour vision.");
+        legend();
+        note("Severity is always shown by shape as well: circle, triangle, square.");
+
+        ui::separatorText("Keyboard");
+        if (ImGui::Checkbox("Move through panels with the keyboard", &app->settings.keyboardNav)) app->saveSettings();
+        note("Arrows move between controls, Space or Enter presses, Esc leaves a panel.");
+        ui::bullet("%s", ui::sc("Cmd+K: every command, by name"));
+        ui::bullet("Arrows (on the map): move the selected point or prop 1 grid step; Shift: 10");
+        ui::bullet("1-0: tools, Tab: view / edit, F: frame, M: measure, F1: all keys");
+
+        ui::separatorText("Tour");
+        if (ImGui::Button("Take the tour")) {
+            showAccessibility = false;
+            startTour();
+        }
+    }
+    ImGui::End();
+}
+
+bool arrowsMoveSelection(const Editor& editor) {
+    const ImGuiIO& io = ImGui::GetIO();
+    const bool panels = io.WantCaptureKeyboard && (io.ConfigFlags & ImGuiConfigFlags_NavEnableKeyboard);
+    if (editor.typing || editor.mode != EditorMode::Edit || io.KeyCtrl || io.KeySuper || panels) return false;
+    const SelKind kind = editor.sel.kind;
+    return kind == SelKind::Node || kind == SelKind::CurvePoint || kind == SelKind::Prop || !editor.selectedPoints.empty();
+}
+
+void Editor::keyboardNudge() {
+    const auto pressed = [](int key) { return float(ImGui::IsKeyPressed(key)); };
+    const float up = pressed(GLFW_KEY_UP) - pressed(GLFW_KEY_DOWN), right = pressed(GLFW_KEY_RIGHT) - pressed(GLFW_KEY_LEFT);
+    if ((!up && !right) || !arrowsMoveSelection(*this)) return;
+
+    const glm::vec2 ahead = awayFromViewer(camera);
+    const float step = (snapGrid ? gridSize : 1) * (ImGui::GetIO().KeyShift ? 10.f : 1.f);
+    const glm::vec2 move = step * (up * ahead + right * glm::vec2(-ahead.y, ahead.x));
+    const glm::vec3 offset(move.x, 0, move.y);
+    if (!selectedPoints.empty()) return bulkOp(BulkOp::Move, 0, offset);
+
+    pushUndo();
+    if (sel.kind == SelKind::Prop) {
+        if (Prop* prop = network.prop(sel.id)) {
+            prop->pos += offset;
+            prop->pos.y = network.terrain.heightAt(prop->pos.x, prop->pos.z);
+            geoCache.decalsDirty = true;
+        }
+    } else {
+        setPointPos(sel, pointPos(sel) + offset);
+    }
+    dirty = true;
+}

@@ -1,0 +1,213 @@
+// Where, in what format and for which simulator the map is exported; and the export while it runs.
+
+#include <GLFW/glfw3.h>
+#include <imgui.h>
+
+#include <algorithm>
+#include <chrono>
+#include <cstdio>
+#include <filesystem>
+#include <memory>
+
+#include "app/app_context.h"
+#include "app/platform.h"
+#include "app/telemetry.h"
+#include "editor/editor.h"
+#include "editor/panels/export_job.h"
+#include "editor/panels/fields.h"
+#include "ui/fonts.h"
+#include "ui/theme.h"
+#include "ui/widgets.h"
+#include "validate/sim_profiles.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr float kUntilReplaced = 1e9f;  // s, of a message that a result follows
+
+const ExportFormat& formatOf(const Editor& editor) {
+    return exportFormats()[std::clamp(editor.exportFormat, 0, int(exportFormats().size()) - 1)];
+}
+
+std::string simulatorOf(const Editor& editor) { return editor.app ? editor.app->settings.simulator : ""; }
+
+void setPath(Editor& editor, const std::string& path) {
+    std::snprintf(editor.exportPath, sizeof editor.exportPath, "%s", path.c_str());
+}
+
+void openDialog(Editor& editor) {
+    const std::string stem = editor.mapPath.empty() ? "untitled" : fs::path(editor.mapPath).stem().string();
+    setPath(editor, editor.exportsDir + "/" + stem + formatOf(editor).extension);
+    ImGui::OpenPopup("Export");
+}
+
+// "map.semantics.json" becomes "map.xodr": some formats end in two parts.
+std::string withExtension(const std::string& path, const std::string& extension) {
+    for (const ExportFormat& format : exportFormats())
+        if (path.ends_with(format.extension))
+            return path.substr(0, path.size() - std::string(format.extension).size()) + extension;
+    return fs::path(path).replace_extension(extension).string();
+}
+
+void formatRow(Editor& editor) {
+    rowCaption("Format");
+    if (!ImGui::BeginCombo("##fmt", formatOf(editor).label)) return;
+    for (int i = 0; i < int(exportFormats().size()); ++i) {
+        const ExportFormat& format = exportFormats()[i];
+        if (!ImGui::Selectable(format.label, i == editor.exportFormat)) continue;
+        setPath(editor, withExtension(editor.exportPath, format.extension));
+        editor.exportFormat = i;
+    }
+    ImGui::EndCombo();
+}
+
+void pathRow(Editor& editor) {
+    const bool browse = nativeDialogsAvailable();
+    needGlyphs(editor.exportPath);
+    ImGui::SetNextItemWidth(browse ? -90 * ui::dpi() - ImGui::GetStyle().ItemSpacing.x : -FLT_MIN);
+    ImGui::InputText("##exportpath", editor.exportPath, sizeof editor.exportPath);
+    if (!browse) return;
+    ImGui::SameLine();
+    if (!ImGui::Button("Browse...", ImVec2(-FLT_MIN, 0))) return;
+    const fs::path path = editor.exportPath;
+    editor.dialog.start(Editor::kExportPathDialog, [path, extension = std::string(formatOf(editor).extension)] {
+        return saveFileDialog("Export to", path.parent_path().string(), path.filename().string(), extension);
+    });
+}
+
+void simulatorRows(Editor& editor) {
+    const SimProfile& current = simProfile(simulatorOf(editor));
+    if (editor.app) {
+        rowCaption("For");
+        if (ImGui::BeginCombo("##for", current.label)) {
+            for (const SimProfile& profile : simProfiles())
+                if (ImGui::Selectable(profile.label, &profile == &current)) {
+                    editor.app->settings.simulator = profile.id;
+                    editor.app->saveSettings();
+                    editor.exportOdrMinor = profile.odrMinor;
+                    editor.exportOscMinor = profile.oscMinor;
+                    editor.revalidate = true;
+                }
+            ImGui::EndCombo();
+        }
+        ui::tip(current.description);
+    }
+    constexpr int kFirstMinor = 6;
+    const auto version = [](int i) {
+        static const char* const names[] = {"OpenDRIVE 1.6", "OpenDRIVE 1.7", "OpenDRIVE 1.8"};
+        return names[i];
+    };
+    const int chosen = choiceRow("Version", std::clamp(editor.exportOdrMinor - kFirstMinor, 0, 2), 3, version);
+    if (chosen >= 0) editor.exportOdrMinor = kFirstMinor + chosen;
+    ui::tip("1.6 reads in the most tools; 1.7 and 1.8 carry the same content under the newer schemas.");
+}
+
+void colouredText(const ImVec4& colour, const char* format, int count, const char* ending) {
+    ImGui::PushStyleColor(ImGuiCol_Text, colour);
+    ImGui::Text(format, count, ending);
+    ImGui::PopStyleColor();
+}
+
+// Returns whether the network has errors.
+bool validationState(Editor& editor) {
+    if (editor.validatedRevision != editor.revision || editor.revalidate) editor.runValidation(false);
+    const int errors = editor.errorCount, warnings = editor.warningCount;
+    if (!errors) {
+        ImGui::PushStyleColor(ImGuiCol_Text, ui::kGood);
+        ImGui::TextUnformatted(warnings ? "Validation: no errors" : "Validation: no errors, no warnings");
+        ImGui::PopStyleColor();
+        if (!warnings) return false;
+        ImGui::SameLine();
+        colouredText(ui::kTextDim, "(%d warning%s)", warnings, warnings == 1 ? "" : "s");
+        return false;
+    }
+    colouredText(ui::kBad, "%d error%s in the network", errors, errors == 1 ? "" : "s");
+    const auto worst = std::find_if(editor.findings.begin(), editor.findings.end(),
+                                    [](const Diagnostic& finding) { return finding.severity == Severity::Error; });
+    if (worst != editor.findings.end()) ImGui::TextWrapped("%s", worst->message.c_str());
+    if (ImGui::Button("Show in Validation")) {
+        editor.showValidation = true;
+        ImGui::CloseCurrentPopup();
+    }
+    return true;
+}
+
+void startExport(Editor& editor) {
+    const ExportFormat& format = formatOf(editor);
+    telemetry::count(std::string("export") + format.extension);
+    const auto data = std::make_shared<ExportJobData>();
+    data->network = editor.network;
+    data->geometry = editor.geoCache;
+    data->geometry.gpu = false;
+    data->path = editor.exportPath;
+    data->simulator = simulatorOf(editor);
+    data->assetsRoot = editor.rootDir + "/assets";
+    data->format = int(&format - exportFormats().data());
+    data->scenario = editor.exportScenarioIndex;
+    data->odrMinor = editor.exportOdrMinor;
+    data->oscMinor = editor.exportOscMinor;
+    data->options = editor.exportOptions;
+
+    editor.exportJob = std::make_unique<ExportJob>();
+    editor.exportJob->name = fs::path(data->path).filename().string();
+    editor.exportJob->started = ImGui::GetTime();
+    editor.exportJob->result = std::async(std::launch::async, [data] { return runExportJob(*data); });
+    editor.toast("Exporting " + editor.exportJob->name + "...", kUntilReplaced);
+}
+
+void dialogButtons(Editor& editor, bool errors) {
+    const bool busy = editor.exportJob != nullptr;
+    ImGui::BeginDisabled(busy || !*editor.exportPath);
+    if (ui::iconButton("export", ui::Icon::Tick, errors ? "Export anyway" : "Export", ImVec2(0, 0), true)) {
+        startExport(editor);
+        ImGui::CloseCurrentPopup();
+    }
+    ImGui::EndDisabled();
+    if (busy) ui::tip("Another export is still running");
+    ImGui::SameLine();
+    if (ui::iconButton("cancel", ui::Icon::Leave, "Cancel") || ImGui::IsKeyPressed(GLFW_KEY_ESCAPE, false))
+        ImGui::CloseCurrentPopup();
+}
+
+}  // namespace
+
+const char* Editor::exportFormatName(int format) {
+    return format >= 0 && format < int(exportFormats().size()) ? exportFormats()[format].menu : "";
+}
+
+void Editor::uiExportPopup() {
+    const SimProfile& target = simProfile(simulatorOf(*this));
+    if (exportOdrMinor < 0) exportOdrMinor = target.odrMinor;
+    if (exportOscMinor < 0) exportOscMinor = target.oscMinor;
+    if (exportPopupRequest) {
+        exportPopupRequest = false;
+        openDialog(*this);
+    }
+    ImGui::SetNextWindowSize(ImVec2(600 * ui::dpi(), 0), ImGuiCond_Appearing);
+    if (!ImGui::BeginPopupModal("Export", nullptr, ImGuiWindowFlags_NoSavedSettings)) return;
+    formatRow(*this);
+    pathRow(*this);
+    const ExportFormat& format = formatOf(*this);
+    if (format.simulator) simulatorRows(*this);
+    ImGui::Spacing();
+    note("%s", format.description);
+    ImGui::Spacing();
+    const bool errors = format.soundNetwork && validationState(*this);
+    ImGui::Spacing();
+    dialogButtons(*this, errors);
+    ImGui::EndPopup();
+}
+
+void Editor::pollExportJob() {
+    if (!exportJob || !exportJob->result.valid()) return;
+    if (exportJob->result.wait_for(std::chrono::seconds(0)) != std::future_status::ready) {
+        const char spinner = "|/-\\"[int(8 * ImGui::GetTime()) % 4];
+        return toast("Exporting " + exportJob->name + " " + spinner, kUntilReplaced);
+    }
+    auto [done, message] = exportJob->result.get();
+    char time[32] = "";
+    if (done) std::snprintf(time, sizeof time, " in %.1f s", ImGui::GetTime() - exportJob->started);
+    toast(message + time, 6);
+    exportJob.reset();
+}

@@ -1,0 +1,104 @@
+// Findings on the map, their fixes, and hints at the tool that fits.
+
+#include <gtest/gtest.h>
+
+#include "support/editor_screen.h"
+#include "support/maps.h"
+#include "support/press_widget.h"
+
+namespace {
+
+bool windowShown(const char* name) {
+    const ImGuiWindow* window = ImGui::FindWindowByName(name);
+    return window && window->WasActive;
+}
+
+}  // namespace
+
+TEST(Callouts, AMarksSecondClickClosesIt) {
+    EditorScreen screen(crossingMap());
+    Editor& editor = screen.editor;
+    const auto click = [&](glm::vec2 at) {
+        input::moveMouse(at.x, at.y);
+        input::button(0, true);
+        bool taken = false;
+        screen.frames.run([&] {
+            editor.mousePos = {ImGui::GetIO().MousePos.x, ImGui::GetIO().MousePos.y};
+            editor.mouseOverUi = false;
+            taken |= editor.markerClickInput();
+        });
+        input::button(0, false);
+        screen.frames.run([] {});
+        return taken;
+    };
+    editor.calloutMarkers = {{"near", {700, 400}}, {"nearer", {706, 400}}};
+    EXPECT_TRUE(click({705, 400}));
+    EXPECT_EQ("nearer", editor.expandedCallout);
+    EXPECT_TRUE(click({705, 400}));
+    EXPECT_EQ("", editor.expandedCallout);
+    EXPECT_TRUE(click({700, 400}));
+    EXPECT_FALSE(click({900, 500})) << "the tool gets this click";
+    EXPECT_EQ("", editor.expandedCallout);
+}
+
+TEST(Callouts, ASelectedJunctionOffersItsEditorOnce) {
+    EditorScreen screen(crossingMap());
+    Editor& editor = screen.editor;
+    const uint32_t junction = editor.network.nodes.front().id;
+    editor.sel = {SelKind::Node, junction};
+    const auto draw = [&](bool finding) {
+        screen.frames.frame([&] {
+            editor.overlayAffordance(ImGui::GetBackgroundDrawList());
+            Editor::MapCallout callout;
+            callout.key = "finding";
+            callout.anchor = {600, 400};
+            callout.fixes.resize(1);
+            callout.fixes[0].id = junction;
+            if (finding) editor.addCallout(callout);
+            editor.uiMapCallouts();
+        });
+    };
+    draw(false);
+    draw(false);
+    EXPECT_TRUE(windowShown("##calloutjbadge"));
+    draw(true);
+    draw(true);
+    EXPECT_FALSE(windowShown("##calloutjbadge")) << "the finding's own button opens it";
+    EXPECT_TRUE(windowShown("##calloutfinding"));
+}
+
+TEST(Fixes, AreOneUndoStepAndNoneWhenNothingChanged) {
+    EditorScreen screen(crossingMap());
+    Editor& editor = screen.editor;
+    DiagFix fix;
+    fix.type = DiagFix::kDeleteRoad;
+    fix.label = "Delete it";
+    fix.id = editor.network.roads[0].id;
+    editor.sel = {SelKind::Road, fix.id};
+    editor.applyFix(fix);
+    EXPECT_EQ(3u, editor.network.roads.size());
+    EXPECT_EQ(SelKind::None, editor.sel.kind);
+    EXPECT_EQ(1u, editor.undoStack.size());
+    editor.applyFix(fix);
+    EXPECT_EQ("Delete it: nothing to change", editor.toastText);
+    EXPECT_EQ(1u, editor.undoStack.size());
+    editor.undo();
+    EXPECT_EQ(4u, editor.network.roads.size());
+}
+
+TEST(Affordance, PointsToTheToolThatEditsWhatIsUnderThePointer) {
+    const struct {
+        Tool tool;
+        SelKind kind;
+        bool acts;
+        Tool fits;
+    } cases[] = {{Tool::Piers, SelKind::Sign, false, Tool::Roads},
+                 {Tool::Piers, SelKind::Road, true, Tool::Select},
+                 {Tool::Lanes, SelKind::Tunnel, false, Tool::Tunnels},
+                 {Tool::Traffic, SelKind::Node, true, Tool::Traffic},
+                 {Tool::Select, SelKind::Prop, true, Tool::Prop}};
+    for (const auto& c : cases) {
+        EXPECT_EQ(c.acts, Editor::toolActsOn(c.tool, c.kind)) << int(c.kind);
+        EXPECT_EQ(c.fits, Editor::toolFor(c.kind)) << int(c.kind);
+    }
+}

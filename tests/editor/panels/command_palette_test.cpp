@@ -1,0 +1,72 @@
+// Finding a command by a few letters and running it.
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+
+#include "editor/commands.h"
+#include "support/editor_screen.h"
+#include "support/maps.h"
+
+namespace {
+
+struct Palette : testing::Test {
+    void run(const std::string& query) {
+        screen.press({GLFW_KEY_LEFT_CONTROL, GLFW_KEY_K});
+        screen.frame();
+        screen.type(query);
+        screen.press({GLFW_KEY_ENTER});
+    }
+
+    EditorScreen screen{crossingMap()};
+    Editor& editor = screen.editor;
+};
+
+}  // namespace
+
+TEST_F(Palette, AFewLettersRunTheCommandThatFitsBest) {
+    const struct {
+        const char* query;
+        const char* label;
+    } cases[] = {{"WATER", "Water tool"}, {"terr", "Terrain tool"}, {"file new", "New map..."}, {"map si", "Map size..."}};
+    for (const auto& c : cases) {
+        run(c.query);
+        EXPECT_FALSE(editor.paletteOpen);
+        ASSERT_FALSE(editor.recentCommands.empty());
+        EXPECT_EQ(c.label, editor.recentCommands.front()) << c.query;
+        editor.mapSizePopupRequest = false;
+        editor.recentCommands.clear();
+    }
+}
+
+TEST_F(Palette, WhatCannotRunSaysWhyAndStays) {
+    run("undo");
+    EXPECT_TRUE(editor.paletteOpen);
+    EXPECT_EQ("Undo: Nothing to undo", editor.toastText);
+    EXPECT_TRUE(editor.recentCommands.empty());
+}
+
+TEST_F(Palette, CommandsFollowWhatIsSelected) {
+    const auto reason = [&](const std::string& label) {
+        const std::vector<Editor::Command> all = editor.commands();
+        const auto found = std::find_if(all.begin(), all.end(), [&](const auto& command) { return command.label == label; });
+        return found == all.end() ? "missing" : found->reason;
+    };
+    const uint32_t junction = editor.network.nodes[0].id, end = editor.network.nodes[1].id, road = editor.network.roads[0].id;
+    const struct {
+        Sel sel;
+        bool road, junction;
+    } cases[] = {{{}, false, false},
+                 {{SelKind::Road, road}, true, false},
+                 {{SelKind::CurvePoint, road, 0}, true, false},
+                 {{SelKind::Node, junction}, false, true},
+                 {{SelKind::Node, end}, false, false}};
+    for (const auto& c : cases) {
+        editor.sel = c.sel;
+        EXPECT_EQ(c.road, reason("Reverse the selected road").empty()) << int(c.sel.kind);
+        EXPECT_EQ(c.junction, reason("Junction Editor").empty()) << int(c.sel.kind);
+    }
+    editor.documentOpen = false;
+    EXPECT_EQ("Open a map first", reason("Save"));
+    EXPECT_EQ("", reason("Open map..."));
+}

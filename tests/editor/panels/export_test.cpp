@@ -1,0 +1,54 @@
+// Exporting beside the drawing.
+
+#include <gtest/gtest.h>
+
+#include <chrono>
+#include <filesystem>
+#include <thread>
+
+#include "editor/panels/export_job.h"
+#include "support/editor_screen.h"
+#include "support/maps.h"
+#include "support/press_widget.h"
+
+namespace {
+
+struct Exporting : testing::Test {
+    // Opens the dialog, exports to the path it offers, and returns the last message.
+    std::string exportTo(const std::string& folder) {
+        Editor& editor = screen.editor;
+        editor.exportsDir = folder;
+        editor.exportPopupRequest = true;
+        screen.frame();
+        screen.frame();
+        pressWidget("Export", {"export"});
+        screen.frame();
+        screen.frame();
+        EXPECT_TRUE(editor.exportJob);
+        while (editor.exportJob) {
+            std::this_thread::sleep_for(std::chrono::milliseconds(5));
+            screen.frame();
+        }
+        return editor.toastText;
+    }
+
+    EditorScreen screen{crossingMap()};
+    std::string folder = testing::TempDir() + "korvantis_export_test";
+};
+
+}  // namespace
+
+TEST_F(Exporting, WritesTheMapAndSaysWhatIsInIt) {
+    std::filesystem::remove_all(folder);
+    const std::string message = exportTo(folder + "/new/folder");
+    const std::string file = folder + "/new/folder/untitled.xodr";
+    EXPECT_TRUE(message.starts_with("Exported " + file + " (")) << message;
+    EXPECT_NE(std::string::npos, message.find("1 junctions")) << message;
+    EXPECT_GT(std::filesystem::file_size(file), 1000u);
+    std::filesystem::remove_all(folder);
+}
+
+TEST_F(Exporting, SaysWhyItFailed) {
+    const std::string message = exportTo("/dev/null/folder");
+    EXPECT_TRUE(message.starts_with("Export failed: ")) << message;
+}
