@@ -32,9 +32,10 @@ struct AppContext {
     AppPaths paths;
     Settings settings;
     int themeGeneration = 0;  // +1 whenever colours change, so that drawn pictures are made anew
+    std::string session;      // marks the autosave of a second window of the program
 
-    std::string autosaveFile() const { return paths.autosave + "/autosave.json"; }
-    std::string autosaveInfo() const { return paths.autosave + "/autosave.txt"; }
+    std::string autosaveFile() const { return paths.autosave + "/autosave" + session + ".json"; }
+    std::string autosaveInfo() const { return paths.autosave + "/autosave" + session + ".txt"; }
     std::string recoveryFile() const { return paths.autosave + "/recovered.json"; }
     std::string recoveryInfo() const { return paths.autosave + "/recovered.txt"; }
     std::string settingsFile() const { return paths.support + "/settings.json"; }

@@ -204,8 +204,8 @@ void Editor::setCompareBase(Network base, const std::string& label) {
 void Editor::uiCompare() {
     if (!compareOpen) return;
     const float scale = ui::dpi();
-    ImGui::SetNextWindowSize(ImVec2(420 * scale, 480 * scale), ImGuiCond_FirstUseEver);
-    ImGui::SetNextWindowPos(ImVec2(ImGui::GetIO().DisplaySize.x - 440 * scale - editorSideWidth(), 160 * scale),
+    ImGui::SetNextWindowSize(ImVec2(440 * scale, 480 * scale), ImGuiCond_FirstUseEver);
+    ImGui::SetNextWindowPos(ImVec2(ImGui::GetIO().DisplaySize.x - 460 * scale - editorSideWidth(), 160 * scale),
                             ImGuiCond_FirstUseEver);
     if (ui::beginFloating("Compare", &compareOpen)) {
         chooseBase(*this);

@@ -22,6 +22,7 @@ namespace fs = std::filesystem;
 namespace {
 
 constexpr int kUndoneRows = 100000;  // their ids start here
+constexpr float kLeastRows = 6;      // of the history that stay in view
 
 std::string clockTime(double seconds) {
     const std::time_t time = std::time_t(seconds);
@@ -108,6 +109,8 @@ bool snapshotRow(Editor& editor, size_t i) {
     const ImVec2 corner = ImGui::GetCursorScreenPos();
     ImGui::PushClipRect(corner, ImVec2(corner.x + timeAt - left - spacing, corner.y + height), true);
     ImGui::TextUnformatted(snapshot.name.c_str());
+    const bool cut = ImGui::GetItemRectSize().x > timeAt - left - spacing;
+    if (cut && ImGui::IsItemHovered()) ImGui::SetTooltip("%s", snapshot.name.c_str());
     ImGui::PopClipRect();
     ImGui::SameLine(timeAt);
     ImGui::TextDisabled("%s", time.c_str());
@@ -172,9 +175,11 @@ bool historyRow(int id, const HistoryRow& row) {
         right -= ImGui::CalcTextSize(time.c_str()).x;
         list->AddText(ImVec2(right, from.y + 4), ui::packed(ui::kTextFaint), time.c_str());
     }
+    const float left = from.x + 22 * scale;
+    const bool cut = left + ImGui::CalcTextSize(row.label.c_str()).x > right - 8;
+    if (cut && ImGui::IsItemHovered()) ImGui::SetTooltip("%s", row.label.c_str());
     list->PushClipRect(from, ImVec2(right - 8, from.y + height), true);
-    list->AddText(ImVec2(from.x + 22 * scale, from.y + 4), ui::packed(row.undone ? ui::kTextFaint : ui::kText),
-                  row.label.c_str());
+    list->AddText(ImVec2(left, from.y + 4), ui::packed(row.undone ? ui::kTextFaint : ui::kText), row.label.c_str());
     list->PopClipRect();
     return clicked && !row.current;
 }
@@ -267,7 +272,9 @@ void Editor::uiHistory() {
         snapshotSection(*this);
         ui::separatorText("History");
         dim("Click a step to go back to it; the later ones stay until you change something.");
-        ImGui::BeginChild("##hist", ImVec2(0, 0), true);
+        // Below many snapshots the window scrolls.
+        const float least = kLeastRows * ImGui::GetTextLineHeightWithSpacing();
+        ImGui::BeginChild("##hist", ImVec2(0, std::max(least, ImGui::GetContentRegionAvail().y)), true);
         chosen = historyList(*this);
         ImGui::EndChild();
     }

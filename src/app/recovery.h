@@ -1,0 +1,11 @@
+#pragma once
+// What autosaves left behind when the program ended badly. The start screen offers the latest work; earlier work waits its turn.
+
+struct AppContext;
+
+// Once at the start: autosaves of sessions that are gone become recoveries. Beside another window of the program, this one then
+// autosaves under names of its own.
+void takeOverAutosaves(AppContext& app);
+
+// The offered work was restored, or is not wanted. What waits is offered next.
+void dropRecovery(const AppContext& app);

@@ -1,0 +1,60 @@
+#include "app/recovery.h"
+
+#include <gtest/gtest.h>
+#include <unistd.h>
+
+#include <chrono>
+#include <cstdlib>
+#include <filesystem>
+
+#include "app/app_context.h"
+#include "app/files.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+struct Recovery : testing::Test {
+    Recovery() {
+        app.paths.autosave = std::string(std::getenv("KORVANTIS_HOME")) + "/recovery";
+        fs::remove_all(app.paths.autosave);
+        fs::create_directories(app.paths.autosave);
+    }
+    // What a session left, some minutes ago.
+    void left(const std::string& name, const std::string& map, int minutes) {
+        const std::string file = app.paths.autosave + "/" + name;
+        replaceFile(file + ".json", map);
+        if (map != "untitled") replaceFile(file + ".txt", "path of " + map);
+        fs::last_write_time(file + ".json", fs::file_time_type::clock::now() - std::chrono::minutes(minutes));
+    }
+    std::string offered() const {
+        std::string map, path;
+        readFile(app.recoveryFile(), map);
+        readFile(app.recoveryInfo(), path);
+        return map + ", " + path;
+    }
+    AppContext app;
+};
+
+}  // namespace
+
+TEST_F(Recovery, NothingThatCrashedIsLostAndTheLatestComesFirst) {
+    left("recovered", "older", 30);
+    left("autosave", "untitled", 5);
+    left("autosave-999999999", "second window", 10);
+    const std::string running = "autosave-" + std::to_string(getppid());
+    left(running, "in use", 1);
+
+    takeOverAutosaves(app);
+    EXPECT_EQ("untitled, ", offered());
+    EXPECT_FALSE(fs::exists(app.autosaveFile()));
+    takeOverAutosaves(app);  // a start without a decision
+    EXPECT_EQ("untitled, ", offered());
+    dropRecovery(app);
+    EXPECT_EQ("second window, path of second window", offered());
+    dropRecovery(app);
+    EXPECT_EQ("older, path of older", offered());
+    dropRecovery(app);
+    EXPECT_EQ(", ", offered());
+    EXPECT_TRUE(fs::exists(app.paths.autosave + "/" + running + ".json"));
+}
