@@ -1,0 +1,68 @@
+#include "model/country.h"
+
+#include <gtest/gtest.h>
+
+#include "editor/editor.h"
+#include "support/imgui_frames.h"
+#include "support/maps.h"
+#include "support/press_widget.h"
+
+namespace {
+
+struct CountryOfTheMap : testing::Test {
+    CountryOfTheMap() {
+        editor.geoCache.gpu = false;
+        frame();
+    }
+    void frame() {
+        frames.run([&] { editor.frame(nullptr, 1 / 60.f); });
+    }
+    ImGuiFrames frames;
+    Renderer renderer;
+    Editor editor{renderer};
+};
+
+}  // namespace
+
+TEST_F(CountryOfTheMap, NewRoadsFollowIt) {
+    const struct {
+        const char* key;
+        size_t steps;
+        bool asks;
+    } cases[] = {{"", 0, false}, {"US", 1, false}, {"GB", 2, true}, {"JP", 3, false}};
+    editor.network = crossingMap();
+    for (const auto& c : cases) {
+        editor.setCountry(c.key);
+        EXPECT_EQ(c.steps, editor.undoStack.size()) << c.key;
+        EXPECT_EQ(c.asks, editor.drivingSidePending) << c.key;
+        editor.drivingSidePending = false;
+        if (!*c.key) continue;
+        const Profile expected = adaptProfile(builtinProfiles().front(), countryProfile(c.key));
+        EXPECT_EQ(expected.lanes.front().dir, editor.drawProfile.lanes.front().dir) << c.key;
+    }
+    editor.network.roads.clear();
+    editor.setCountry("");
+    EXPECT_FALSE(editor.drivingSidePending) << "nothing to swap";
+}
+
+TEST_F(CountryOfTheMap, RoadsCanChangeSides) {
+    editor.network = crossingMap();
+    Road& road = editor.network.roads[0];
+    road.profile = lanesProfile({-1, 1, 1});
+    road.lightsLeft = false;
+    road.lightsRight = true;
+    editor.network.nodes[0].manualLinks = true;
+    editor.setCountry("GB");
+    frame();
+    pressWidget("Driving side", {"swap"});
+    frame();
+    const Road& swapped = editor.network.roads[0];
+    EXPECT_EQ(1, swapped.profile.lanes[0].dir);
+    EXPECT_EQ(1, swapped.profile.lanes[1].dir);
+    EXPECT_EQ(-1, swapped.profile.lanes[2].dir);
+    EXPECT_TRUE(swapped.lightsLeft && !swapped.lightsRight);
+    EXPECT_FALSE(editor.network.nodes[0].manualLinks);
+    editor.undo();
+    EXPECT_EQ("", editor.network.country);
+    EXPECT_EQ(-1, editor.network.roads[0].profile.lanes[0].dir) << "one step";
+}

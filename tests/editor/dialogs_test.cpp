@@ -1,0 +1,113 @@
+// What becomes of the files that a user names, in the desktop's dialogs and in the program's own.
+
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+#include <filesystem>
+
+#include "app/files.h"
+#include "document/map_file.h"
+#include "editor/editor.h"
+#include "support/imgui_frames.h"
+#include "support/maps.h"
+#include "support/press_widget.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+struct Dialogs : testing::Test {
+    Dialogs() {
+        setenv("KORVANTIS_NO_DIALOGS", "1", 1);
+        fs::remove_all(folder);
+        fs::create_directories(folder);
+        editor.geoCache.gpu = false;
+        editor.mapsDir = folder;
+        editor.network = crossingMap();
+        editor.documentOpen = editor.dirty = true;
+        ImGui::GetIO().DisplaySize = {1280, 800};
+    }
+    ~Dialogs() { unsetenv("KORVANTIS_NO_DIALOGS"); }
+
+    void frame() {
+        frames.run([&] { editor.frame(nullptr, 1 / 60.f); });
+    }
+    void press(const char* window, const char* button) {
+        frame();  // the text field took the keyboard in the one before
+        pressWidget(window, {button});
+        frame();
+    }
+    void type(const std::string& path) { std::snprintf(editor.pathInput, sizeof editor.pathInput, "%s", path.c_str()); }
+    // The user answers the desktop's dialog.
+    void answer(int kind, const std::string& path) {
+        std::promise<std::string> answer;
+        answer.set_value(path);
+        editor.dialog.kind = kind;
+        editor.dialog.result = answer.get_future();
+    }
+
+    const std::string folder = std::string(std::getenv("KORVANTIS_HOME")) + "/dialogs";
+    ImGuiFrames frames;
+    Renderer renderer;
+    Editor editor{renderer};
+};
+
+}  // namespace
+
+TEST_F(Dialogs, TheOwnSaveDialogReplacesAnotherFileOnlyWhenToldSo) {
+    replaceFile(folder + "/Untitled map.json", "somebody's");
+    editor.saveAsDialog();
+    frame();
+    EXPECT_EQ(folder + "/Untitled map 2.json", editor.pathInput);
+    press("Save map", "Save");
+    EXPECT_EQ(folder + "/Untitled map 2.json", editor.mapPath);
+
+    editor.saveAsDialog();
+    frame();
+    frame();
+    ImGui::ClearActiveID();
+    type("Untitled map");
+    input::key(GLFW_KEY_ENTER, true);
+    input::key(GLFW_KEY_ENTER, false);
+    frame();
+    std::string text;
+    readFile(folder + "/Untitled map.json", text);
+    EXPECT_EQ("somebody's", text);
+    press("Save map", "Replace");
+    EXPECT_EQ(folder + "/Untitled map.json", editor.mapPath);
+    Network saved;
+    EXPECT_TRUE(loadNetwork(saved, editor.mapPath, nullptr));
+}
+
+TEST_F(Dialogs, TheOwnOpenDialogAsksTheShell) {
+    editor.openMapDialog();
+    frame();
+    type("Town.json");
+    press("Open map", "Open");
+    EXPECT_EQ(Editor::kOpenPath, editor.mainRequest);
+    EXPECT_EQ(folder + "/Town.json", editor.mainRequestPath);
+}
+
+TEST_F(Dialogs, AnAnswerMeantForTheMapBeforeIsDropped) {
+    editor.save(folder + "/Old.json");
+    for (const bool switched : {false, true}) {
+        answer(Editor::kSaveAsDialog, folder + (switched ? "/Late.json" : "/New.json"));
+        EXPECT_TRUE(!switched || editor.openFile(folder + "/Old.json"));
+        frame();
+        EXPECT_EQ(folder + (switched ? "/Old.json" : "/New.json"), editor.mapPath);
+    }
+}
+
+TEST_F(Dialogs, AHeightmapIsOneStep) {
+    for (const bool good : {true, false}) {
+        const std::string file = folder + "/hills.r16", before = networkToString(editor.network, -1, true);
+        replaceFile(file, good ? "\1\1\2\2\3\3\4\4" : "\1");
+        answer(Editor::kImportHeightmapDialog, file);
+        frame();
+        press("Import heightmap", "Import");
+        EXPECT_EQ(good ? "Heightmap imported" : "Heightmap import failed: a RAW heightmap must be square, 16-bit little-endian",
+                  editor.toastText);
+        EXPECT_EQ(good, before != networkToString(editor.network, -1, true));
+        EXPECT_EQ(1u, editor.undoStack.size());
+    }
+}
