@@ -97,16 +97,7 @@ bool same(const Profile& x, const Profile& y) {
     return fields(x) == fields(y);
 }
 
-bool same(const Road& x, const Road& y) {
-    const auto fields = [](const Road& road) {
-        const auto& [id, a, b, ctrl, profile, lightsLeft, lightsRight, lightSpacing, lightModel, treesLeft, treesRight,
-                     treeSpacing, treeModel, crosswalkA, crosswalkB, stopLineA, stopLineB, arrows, offA, offB, bankMode, bank,
-                     bankMax] = road;
-        return std::tie(id, a, b, ctrl, lightsLeft, lightsRight, lightSpacing, lightModel, treesLeft, treesRight, treeSpacing,
-                        treeModel, crosswalkA, crosswalkB, stopLineA, stopLineB, arrows, offA, offB, bankMode, bank, bankMax);
-    };
-    return fields(x) == fields(y) && same(x.profile, y.profile);
-}
+bool same(const Road& x, const Road& y) { return sameRoad(x, y); }
 
 template <class Element>
 bool same(const Element& x, const Element& y) {
@@ -279,6 +270,17 @@ json settingsOf(const Network& map) {
 }
 
 }  // namespace
+
+bool sameRoad(const Road& x, const Road& y) {
+    const auto fields = [](const Road& road) {
+        const auto& [id, a, b, ctrl, profile, lightsLeft, lightsRight, lightSpacing, lightModel, treesLeft, treesRight,
+                     treeSpacing, treeModel, crosswalkA, crosswalkB, stopLineA, stopLineB, arrows, offA, offB, bankMode, bank,
+                     bankMax] = road;
+        return std::tie(id, a, b, ctrl, lightsLeft, lightsRight, lightSpacing, lightModel, treesLeft, treesRight, treeSpacing,
+                        treeModel, crosswalkA, crosswalkB, stopLineA, stopLineB, arrows, offA, offB, bankMode, bank, bankMax);
+    };
+    return fields(x) == fields(y) && same(x.profile, y.profile);
+}
 
 MapDiff diffNetworks(const Network& older, const Network& newer) {
     Comparison c{older, newer, {}, {}};

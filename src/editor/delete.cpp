@@ -5,13 +5,10 @@
 #include <tuple>
 
 #include "editor/editor.h"
+#include "editor/touch.h"
 #include "model/plane.h"
 
 namespace {
-
-void touchRoadsAt(Editor& editor, uint32_t node) {
-    for (const uint32_t road : editor.network.roadsAt(node)) editor.touchRoad(road);
-}
 
 // Signs, piers, tunnels, barriers and areas stand on a road, which shows them.
 template <class Element>

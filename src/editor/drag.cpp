@@ -10,6 +10,7 @@
 #include <optional>
 
 #include "editor/editor.h"
+#include "editor/touch.h"
 #include "model/plane.h"
 
 namespace {
@@ -220,16 +221,12 @@ void followDrag(Editor& editor) {
 
 // --- The end ---
 
-void touchRoadsAt(Editor& editor, uint32_t node) {
-    for (const uint32_t road : editor.network.roadsAt(node)) editor.touchRoad(road);
-    editor.touchNode(node);
-}
-
 void mergeInto(Editor& editor, uint32_t keep, uint32_t drop) {
     touchRoadsAt(editor, drop);
     editor.network.mergeNodes(keep, drop);
     editor.network.openTunnelJunctions(keep);
     touchRoadsAt(editor, keep);
+    editor.touchNode(keep);
     editor.sel = {SelKind::Node, keep, -1};
     editor.selectedPoints = {editor.sel};
     editor.validateSelection();

@@ -4,6 +4,7 @@
 
 #include "app/platform.h"
 #include "editor/editor.h"
+#include "editor/touch.h"
 
 namespace {
 
@@ -84,7 +85,7 @@ void Editor::undo() {
     redoStack.push_back(std::move(network));
     network = std::move(undoStack.back());
     undoStack.pop_back();
-    geoCache.allDirty = geoCache.terrainDirty = true;
+    touchDifferences(*this, redoStack.back());
     validateSelection();
     dirty = true;
 }
@@ -96,12 +97,12 @@ void Editor::redo() {
     undoStack.push_back(std::move(network));
     network = std::move(redoStack.back());
     redoStack.pop_back();
+    touchDifferences(*this, undoStack.back());
     if (!redoHistory.empty()) {
         undoHistory.push_back(std::move(redoHistory.back()));
         redoHistory.pop_back();
         undoHistory.back().labelKey = -2;
     }
-    geoCache.allDirty = geoCache.terrainDirty = true;
     validateSelection();
     dirty = true;
 }

@@ -1,7 +1,9 @@
 #include <gtest/gtest.h>
 
 #include "editor/editor.h"
+#include "support/geometry_checks.h"
 #include "support/maps.h"
+#include "support/random_edits.h"
 
 namespace {
 
@@ -82,4 +84,31 @@ TEST_F(Undo, LabelsSayWhatAStepDid) {
     editor.pushUndo();
     EXPECT_EQ("no change", editor.historyLabel(1));
     EXPECT_EQ("", editor.historyLabel(2));
+}
+
+// Only what differs is rebuilt. It must look as if everything had been.
+TEST_F(Undo, TheGeometryFollowsWhateverWasEdited) {
+    Network& map = editor.network;
+    map = cityMap(4);
+    for (const uint32_t road : {map.roads[3].id, map.roads[9].id}) furnish(map, road);
+    editor.geoCache.update(map);
+    RandomEdits edits(map, 7);
+    const auto checkGeometry = [&](const std::string& after) {
+        editor.geoCache.update(map);
+        ASSERT_EQ("", firstDifference(builtFrom(map), editor.geoCache)) << after;
+    };
+    for (int round = 0; round < 40; ++round) {
+        std::string what;
+        for (int i = 0; i < 3; ++i) {
+            editor.pushUndo();
+            what += edits.next().what + ", ";
+        }
+        editor.geoCache.update(map);
+        const int steps = int(editor.undoStack.size());
+        editor.goToHistory(steps - 3);
+        checkGeometry("undo of " + what);
+        editor.goToHistory(steps);
+        checkGeometry("redo of " + what);
+        if (HasFatalFailure()) return;
+    }
 }

@@ -1,5 +1,0 @@
-// Not there yet.
-
-#include "editor/editor.h"
-
-void Editor::contextMenus() {}

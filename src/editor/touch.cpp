@@ -1,0 +1,91 @@
+#include "editor/touch.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "document/map_diff.h"
+#include "model/terrain_grid.h"
+
+namespace {
+
+bool same(const Road& x, const Road& y) { return sameRoad(x, y); }
+
+template <class Element>
+bool same(const Element& x, const Element& y) {
+    return x == y;
+}
+
+// Calls `visit(element)` for each element that only one of the lists has, and for both versions of one that changed.
+template <class Element, class Visit>
+void eachDifference(const std::vector<Element>& before, const std::vector<Element>& after, const Visit& visit) {
+    // Lists are in the order of their ids, as far as edits go; whatever breaks it just differs.
+    auto old = before.begin();
+    for (const Element& element : after) {
+        while (old != before.end() && old->id < element.id) visit(*old++);
+        const bool known = old != before.end() && old->id == element.id;
+        if (known && same(*old, element)) {
+            ++old;
+            continue;
+        }
+        if (known) visit(*old++);
+        visit(element);
+    }
+    std::for_each(old, before.end(), visit);
+}
+
+bool sameGrid(const Terrain& a, const Terrain& b) {
+    return a.resX == b.resX && a.resZ == b.resZ && a.cell == b.cell && a.originX == b.originX && a.originZ == b.originZ;
+}
+
+// The samples that two arrays do not share. By bytes, since a dry sample is NaN and equals nothing.
+SampleBox differenceOf(const Terrain& grid, const Terrain::Samples& a, const Terrain::Samples& b) {
+    const SampleBox all{0, 0, grid.resX - 1, grid.resZ - 1};
+    if (a == b) return {};
+    if (!a || !b || a->size() != b->size()) return all;
+    SampleBox box{grid.resX, grid.resZ, -1, -1};
+    for (int z = 0; z < grid.resZ; ++z) {
+        const float *rowA = a->data() + size_t(z) * grid.resX, *rowB = b->data() + size_t(z) * grid.resX;
+        if (std::memcmp(rowA, rowB, grid.resX * sizeof(float)) == 0) continue;
+        const auto differs = [&](int x) { return std::memcmp(rowA + x, rowB + x, sizeof(float)) != 0; };
+        int left = 0, right = grid.resX - 1;
+        while (!differs(left)) ++left;
+        while (!differs(right)) --right;
+        box = {std::min(box.x0, left), std::min(box.z0, z), std::max(box.x1, right), z};
+    }
+    return box;
+}
+
+void touchGround(Editor& editor, const Terrain& shown) {
+    const Terrain& terrain = editor.network.terrain;
+    for (const auto samples : {&Terrain::heights, &Terrain::water}) {
+        const SampleBox box = differenceOf(terrain, shown.*samples, terrain.*samples);
+        if (box.empty()) continue;
+        const auto x = [&](int column) { return terrain.originX + column * terrain.cell; };
+        const auto z = [&](int row) { return terrain.originZ + row * terrain.cell; };
+        editor.applyTerrain({true, x(box.x0), z(box.z0), x(box.x1), z(box.z1)});
+    }
+}
+
+}  // namespace
+
+void touchRoadsAt(Editor& editor, uint32_t node) {
+    for (const uint32_t road : editor.network.roadsAt(node)) editor.touchRoad(road);
+}
+
+void touchDifferences(Editor& editor, const Network& shown) {
+    const Network& map = editor.network;
+    GeoCache& geo = editor.geoCache;
+    if (map.country != shown.country || !sameGrid(map.terrain, shown.terrain)) geo.allDirty = geo.terrainDirty = true;
+    geo.decalsDirty = true;  // painted anew where they differ
+    if (geo.allDirty) return;
+
+    const auto touchOwn = [&](const auto& element) { editor.touchRoad(element.road); };
+    eachDifference(shown.nodes, map.nodes, [&](const Node& node) { editor.touchNode(node.id); });
+    eachDifference(shown.roads, map.roads, [&](const Road& road) { editor.touchRoad(road.id); });
+    eachDifference(shown.signs, map.signs, touchOwn);
+    eachDifference(shown.piers, map.piers, touchOwn);
+    eachDifference(shown.tunnels, map.tunnels, touchOwn);
+    eachDifference(shown.barriers, map.barriers, touchOwn);
+    eachDifference(shown.areas, map.areas, touchOwn);
+    touchGround(editor, shown.terrain);
+}

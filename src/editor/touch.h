@@ -1,0 +1,10 @@
+#pragma once
+// Marking for rebuilding, beyond `Editor::touchRoad` and `Editor::touchNode`.
+
+#include "editor/editor.h"
+
+void touchRoadsAt(Editor& editor, uint32_t node);  // every road there with its end nodes
+
+// After another version of the map took the place of the one that was shown: marks what differs. A city is built in seconds,
+// what one edit changed in no time.
+void touchDifferences(Editor& editor, const Network& shown);
