@@ -1,5 +1,7 @@
 #include "editor/editor.h"
 
+#include <epoxy/gl.h>
+
 #include <cstdio>
 #include <cstdlib>
 #include <filesystem>
@@ -14,6 +16,8 @@ Editor::~Editor() {
     cancelFill();
     renderer.forget(geoCache);
     geoCache.releaseGpu();
+    for (const auto& [model, texture] : previewTextures)
+        if (texture) glDeleteTextures(1, &texture);
 }
 
 void Editor::init(const std::string& root) {

@@ -1,0 +1,90 @@
+// Roads on the system's clipboard: copied here, pasted into this map or another.
+
+#include <imgui.h>
+
+#include <algorithm>
+#include <set>
+
+#include "document/road_piece.h"
+#include "editor/editor.h"
+#include "ui/widgets.h"
+
+namespace {
+
+constexpr float kBeside = 20;  // m in x and z between the copied roads and their copy
+
+float lowestGround(const Network& map) {
+    if (map.nodes.empty()) return 0;
+    const auto lower = [](const Node& a, const Node& b) { return a.pos.y < b.pos.y; };
+    return std::min_element(map.nodes.begin(), map.nodes.end(), lower)->pos.y;
+}
+
+bool onTerrain(const Terrain& terrain, const glm::vec3& p) {
+    return p.x >= terrain.originX && p.x <= terrain.originX + (terrain.resX - 1) * terrain.cell && p.z >= terrain.originZ &&
+           p.z <= terrain.originZ + (terrain.resZ - 1) * terrain.cell;
+}
+
+// Under the pointer, else beside the roads it was copied from, else in the middle of the view.
+glm::vec3 pastePlace(const Editor& editor, const glm::vec3& centre) {
+    const Terrain& terrain = editor.network.terrain;
+    glm::vec3 ground;
+    if (!editor.mouseOverUi && editor.rayTerrain(editor.mouseRay(), ground) && onTerrain(terrain, ground)) return ground;
+    if (onTerrain(terrain, centre)) return centre + glm::vec3(kBeside, 0, kBeside);
+    return editor.camera.target;
+}
+
+// All points of the roads, so that they can be dragged at once.
+std::vector<Sel> pointsOf(const Network& map, const std::vector<uint32_t>& roads) {
+    std::vector<Sel> points;
+    std::set<uint32_t> nodes;
+    for (const uint32_t id : roads) {
+        const Road& road = *map.road(id);
+        for (int i = 0; i < int(road.ctrl.size()); ++i) points.push_back({SelKind::CurvePoint, id, i});
+        nodes.insert({road.a, road.b});
+    }
+    for (const uint32_t node : nodes) points.push_back({SelKind::Node, node});
+    return points;
+}
+
+std::string counted(size_t roads, const char* done) { return std::to_string(roads) + (roads == 1 ? " road " : " roads ") + done; }
+
+}  // namespace
+
+std::vector<uint32_t> Editor::pickedRoads() const {
+    std::vector<uint32_t> roads = selectedRoads();
+    roads.insert(roads.end(), roadSelection.begin(), roadSelection.end());
+    if (sel.kind == SelKind::Road || sel.kind == SelKind::CurvePoint) roads.push_back(sel.id);
+    if (tool == Tool::Traffic) roads.insert(roads.end(), trafficRoads.begin(), trafficRoads.end());
+    std::sort(roads.begin(), roads.end());
+    roads.erase(std::unique(roads.begin(), roads.end()), roads.end());
+    std::erase_if(roads, [&](uint32_t id) { return !network.road(id); });
+    return roads;
+}
+
+void Editor::copyRoads() {
+    const std::vector<uint32_t> roads = pickedRoads();
+    if (roads.empty()) return;
+    ImGui::SetClipboardText(pieceToClipboard(extractRoads(network, roads)).c_str());
+    toast(counted(roads.size(), "copied") + ui::sc(" (Cmd+V pastes, in this map or another)"), 3);
+}
+
+bool Editor::clipboardHasRoads() const { return clipboardIsPiece(ImGui::GetClipboardText()); }
+
+void Editor::pasteRoads() {
+    const char* text = ImGui::GetClipboardText();
+    Network piece;
+    if (!text || !pieceFromClipboard(text, piece)) return toast(ui::sc("Nothing to paste: copy roads first (Cmd+C)"), 3);
+
+    const glm::vec3 centre = pieceCentre(piece), place = pastePlace(*this, centre);
+    const float ground = network.terrain.heightAt(place.x, place.z);
+    pushUndo();
+    const std::vector<uint32_t> roads =
+        insertPiece(network, piece, {place.x - centre.x, ground - lowestGround(piece), place.z - centre.z});
+    geoCache.allDirty = geoCache.terrainDirty = true;
+
+    roadSelection.clear();
+    pointRoads = roads;
+    selectedPoints = pointsOf(network, roads);
+    sel = pointAnchor = selectedPoints.empty() ? Sel{} : selectedPoints.back();
+    toast(counted(roads.size(), "pasted") + ": drag the arrows to move them", 4);
+}

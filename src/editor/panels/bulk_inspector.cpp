@@ -1,0 +1,159 @@
+// Several selected points, and the roads and intersections among them, edited together.
+
+#include <imgui.h>
+
+#include <algorithm>
+#include <iterator>
+
+#include "editor/editor.h"
+#include "editor/panels/conform_terrain.h"
+#include "editor/panels/fields.h"
+#include "ui/theme.h"
+#include "ui/widgets.h"
+
+namespace {
+
+// The selected nodes by how many roads meet there.
+struct PointKinds {
+    std::vector<uint32_t> joints;         // of exactly two roads
+    std::vector<uint32_t> intersections;  // of three and more
+    int roadPoints = 0, curvePoints = 0;
+};
+
+PointKinds kindsOf(const Editor& editor) {
+    const Network::IndexScope index(editor.network);
+    PointKinds kinds;
+    for (const Sel& point : editor.selectedPoints) {
+        if (point.kind == SelKind::CurvePoint) {
+            ++kinds.curvePoints;
+            continue;
+        }
+        const int degree = editor.network.degree(point.id);
+        if (degree == 2) kinds.joints.push_back(point.id);
+        if (degree < 3)
+            ++kinds.roadPoints;
+        else
+            kinds.intersections.push_back(point.id);
+    }
+    return kinds;
+}
+
+// An amount and the buttons that apply it.
+void amountField(const char* id, float& value, const DragRange& range, const char* format) {
+    ImGui::SetNextItemWidth(90 * ui::dpi());
+    ImGui::DragFloat(id, &value, range.speed, range.min, range.max, format, ImGuiSliderFlags_AlwaysClamp);
+}
+
+bool buttonBeside(const char* label, const char* tip = "") {
+    ui::sameLineIfFits(label);
+    const bool clicked = ImGui::Button(label);
+    ui::tip(tip);
+    return clicked;
+}
+
+void heights(Editor& editor) {
+    using Op = Editor::BulkOp;
+    ui::separatorText("Height");
+    amountField("##step", editor.bulkStep, {0.05f, 0.01f, 50}, "%.2f m");
+    if (buttonBeside("Raise")) editor.bulkOp(Op::Raise, editor.bulkStep);
+    if (buttonBeside("Lower")) editor.bulkOp(Op::Raise, -editor.bulkStep);
+    amountField("##height", editor.bulkHeight, {0.05f, -100, 300}, "%.2f m");
+    if (buttonBeside("Set height")) editor.bulkOp(Op::SetHeight, editor.bulkHeight);
+    if (ImGui::Button("Level")) editor.bulkOp(Op::Level, 0);
+    ui::tip("All points to their average height.");
+    if (buttonBeside("Even grade", "Constant slope from the first to the last point (in selection / range order)."))
+        editor.bulkOp(Op::EvenGrade, 0);
+    if (buttonBeside("Smooth", "Soften bumps in height along the selection; the ends stay put.")) editor.bulkOp(Op::Smooth, 0);
+    if (buttonBeside("On terrain")) editor.bulkOp(Op::OnTerrain, 0);
+}
+
+void positions(Editor& editor) {
+    using Op = Editor::BulkOp;
+    ui::separatorText("Position");
+    ImGui::SetNextItemWidth(200 * ui::dpi());
+    ImGui::DragFloat3("##move", &editor.bulkMove.x, 0.1f, -1000, 1000, "%.1f", ImGuiSliderFlags_AlwaysClamp);
+    if (buttonBeside("Move")) editor.bulkOp(Op::Move, 0, editor.bulkMove);
+    amountField("##angle", editor.bulkAngle, {0.5f, -180, 180}, "%.1f deg");
+    if (buttonBeside("Rotate", "Rotate around the selection's centre.")) editor.bulkOp(Op::Rotate, editor.bulkAngle);
+    amountField("##scale", editor.bulkScale, {0.01f, 0.1f, 10}, "x%.2f");
+    if (buttonBeside("Spread", "Move the points apart (>1) or together (<1) around the centre."))
+        editor.bulkOp(Op::Spread, editor.bulkScale);
+    if (ImGui::Button("Straighten")) editor.bulkOp(Op::Straighten, 0);
+    ui::tip("Line up all points between the first and the last.");
+}
+
+template <class Edit>
+void editRoads(Editor& editor, const std::vector<uint32_t>& roads, const Edit& edit) {
+    editor.pushUndo();
+    for (const uint32_t id : roads)
+        if (Road* road = editor.network.road(id)) {
+            edit(*road);
+            editor.touchRoad(id);
+        }
+}
+
+void roads(Editor& editor, const std::vector<uint32_t>& roads) {
+    ui::separatorText("Selected roads");
+    if (ImGui::Button("Apply draw profile")) editRoads(editor, roads, [&](Road& road) { road.profile = editor.drawProfile; });
+    if (buttonBeside("Remove curves")) {
+        editRoads(editor, roads, [](Road& road) { road.ctrl.clear(); });
+        editor.validateSelection();
+    }
+    const auto light = [&](bool on) { editRoads(editor, roads, [on](Road& road) { road.lightsLeft = road.lightsRight = on; }); };
+    if (buttonBeside("Lights on")) light(true);
+    if (buttonBeside("Lights off")) light(false);
+    if (buttonBeside("Conform terrain")) conformTerrain(editor, roads);
+}
+
+void intersections(Editor& editor, const std::vector<uint32_t>& nodes) {
+    ui::separatorText("Selected intersections");
+    const auto controlOf = [&](uint32_t id) {
+        const Node* node = editor.network.node(id);
+        return node ? int(node->control) : -1;
+    };
+    const int first = controlOf(nodes.front());
+    const bool mixed = std::any_of(nodes.begin(), nodes.end(), [&](uint32_t id) { return controlOf(id) != first; });
+    const int chosen = choiceRow("Control", mixed ? -1 : first, kJunctionControlCount,
+                                 [](int i) { return i < 0 ? "(mixed)" : junctionControlName(JunctionControl(i)); });
+    if (chosen < 0) return;
+    editor.pushUndo();
+    const Network::IndexScope index(editor.network);
+    for (const uint32_t id : nodes) {
+        if (Node* node = editor.network.node(id)) node->control = JunctionControl(chosen);
+        editor.touchNode(id);
+        for (const uint32_t road : editor.network.roadsAt(id)) editor.touchRoad(road);
+    }
+}
+
+void deletion(Editor& editor, const std::vector<uint32_t>& joints) {
+    ui::separatorText("Delete");
+    if (ImGui::Button("Delete points")) {
+        editor.pushUndo();
+        return editor.deletePoints(editor.selectedPoints);
+    }
+    ui::tip("Curve points are removed; road points and intersections are removed with their roads.");
+    if (joints.empty()) return;
+    char label[64];
+    std::snprintf(label, sizeof label, "Dissolve %zu point(s)", joints.size());
+    if (!buttonBeside(label, "Join the roads on either side of each 2-way point; the points become curve points.")) return;
+    editor.pushUndo();
+    for (const uint32_t node : joints) editor.dissolveNode(node);
+    editor.clearSelection();
+}
+
+}  // namespace
+
+void Editor::uiBulkInspector() {
+    const PointKinds kinds = kindsOf(*this);
+    const std::vector<uint32_t> whole = selectedRoads();
+    ImGui::Text("%zu points selected", selectedPoints.size());
+    note("%d road points, %zu intersections, %d curve points", kinds.roadPoints, kinds.intersections.size(), kinds.curvePoints);
+    if (!whole.empty()) note("%zu road(s) fully selected", whole.size());
+    if (ImGui::SmallButton("Deselect all")) return clearSelection();
+    note("Drag any selected point to move them all (Alt: height).");
+    heights(*this);
+    positions(*this);
+    if (!whole.empty()) roads(*this, whole);
+    if (!kinds.intersections.empty()) intersections(*this, kinds.intersections);
+    deletion(*this, kinds.joints);
+}

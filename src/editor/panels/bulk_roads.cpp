@@ -1,0 +1,91 @@
+// Several roads edited together, and roads that take their lanes from others.
+
+#include <imgui.h>
+
+#include <cmath>
+
+#include "document/road_piece.h"
+#include "editor/editor.h"
+#include "model/country.h"
+#include "ui/theme.h"
+#include "ui/widgets.h"
+
+namespace {
+
+void limitSpeed(Editor& editor, const std::vector<uint32_t>& roads, float shown) {
+    editor.pushUndo();
+    const float limit = shownToKmh(std::round(shown));
+    for (const uint32_t id : roads) {
+        Road* road = editor.network.road(id);
+        if (!road) continue;
+        for (Lane& lane : road->profile.lanes)
+            if (trafficLane(lane)) lane.speed = limit;
+        editor.touchRoad(id);
+    }
+}
+
+void speedLimit(Editor& editor, const std::vector<uint32_t>& roads) {
+    static float speed = 50;  // as shown; stays for the next roads
+    ImGui::SetNextItemWidth(110 * ui::dpi());
+    ImGui::DragFloat("##bulkspeed", &speed, 1, 0, 200, speedFmt("%.0f km/h").c_str(), ImGuiSliderFlags_AlwaysClamp);
+    ui::sameLineIfFits("Set the speed limit");
+    if (ImGui::Button("Set the speed limit")) limitSpeed(editor, roads, speed);
+}
+
+void shareLanes(Editor& editor, std::vector<uint32_t> roads) {
+    const uint32_t source =
+        editor.sel.kind == SelKind::Road && editor.network.road(editor.sel.id) ? editor.sel.id : roads.front();
+    const bool clicked = ImGui::Button("Give them all this road's lanes");
+    if (ImGui::IsItemHovered())
+        ImGui::SetTooltip("Road %u's cross-section (lanes, widths, types, markings, speed limits) on every selected road.",
+                          source);
+    if (!clicked) return;
+    std::erase(roads, source);
+    const Profile profile = editor.network.road(source)->profile;
+    editor.applyProfileTo(profile, roads, true);
+}
+
+}  // namespace
+
+void Editor::uiBulkRoads() {
+    const std::vector<uint32_t> roads = pickedRoads();
+    if (roads.size() < 2) return;
+    ui::separatorText((std::to_string(roads.size()) + " roads selected").c_str());
+    shareLanes(*this, roads);
+    speedLimit(*this, roads);
+    if (ImGui::Button("Copy them")) copyRoads();
+    ImGui::SameLine();
+    if (!ImGui::Button("Reverse them all")) return;
+    pushUndo();
+    for (const uint32_t id : roads) reverseRoad(id);
+}
+
+void Editor::applyProfileTo(const Profile& profile, const std::vector<uint32_t>& roads, bool keepShape) {
+    if (roads.empty()) return;
+    pushUndo();
+    for (const uint32_t id : roads) {
+        Road* road = network.road(id);
+        if (!road) continue;
+        Profile lanes = profile;
+        if (keepShape && laneCount(road->profile) == laneCount(profile)) {
+            lanes.shape = road->profile.shape;
+            lanes.spans = road->profile.spans;
+        } else if (keepShape) {
+            lanes.clearShape();
+            lanes.clearSpans();
+        }
+        road->profile = std::move(lanes);
+        touchRoad(id);
+    }
+    toast("Lanes applied to " + std::to_string(roads.size()) + (roads.size() == 1 ? " road" : " roads"), 3);
+}
+
+void Editor::matchNeighbour(uint32_t id) {
+    Profile profile;
+    uint32_t neighbour = 0;
+    if (!neighbourProfile(network, id, profile, &neighbour)) return toast("No neighbouring road continues this one", 3);
+    pushUndo();
+    network.road(id)->profile = std::move(profile);
+    touchRoad(id);
+    toast("Lanes matched to road " + std::to_string(neighbour), 3);
+}

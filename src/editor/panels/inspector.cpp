@@ -1,0 +1,139 @@
+// The window on the right: whatever is selected, with everything about it that can be changed.
+
+#include <imgui.h>
+
+#include "editor/editor.h"
+#include "editor/layout.h"
+#include "editor/panels/fields.h"
+#include "editor/panels/inspectors.h"
+#include "ui/fonts.h"
+#include "ui/widgets.h"
+
+namespace {
+
+constexpr ImGuiWindowFlags kFixed = ImGuiWindowFlags_NoMove | ImGuiWindowFlags_NoResize | ImGuiWindowFlags_NoCollapse |
+                                    ImGuiWindowFlags_NoSavedSettings | ImGuiWindowFlags_NoBringToFrontOnFocus;
+constexpr float kFullTurns = 720;  // degrees
+
+void mapSummary(const Network& map) {
+    ImGui::TextDisabled("Nothing selected.");
+    ImGui::TextWrapped("Map: %d roads, %d nodes, %d decals, %d props", int(map.roads.size()), int(map.nodes.size()),
+                       int(map.decals.size()), int(map.props.size()));
+    ImGui::TextWrapped("Tab switches between View and Edit mode. Press F1 for all controls.");
+}
+
+void inspectDecal(Editor& editor, Decal& decal) {
+    ImGui::Text("Decal #%u", decal.id);
+    bool changed = false;
+    const int kind = choiceRow("Kind", int(decal.kind), kDecalKindCount, [](int i) { return decalInfo(DecalKind(i)).name; });
+    if (kind >= 0) {
+        editor.pushUndo();
+        decal.kind = DecalKind(kind);
+        changed = true;
+    }
+    changed |= dragRow(&editor, "Size", decal.length, {0.02f, 0.2f, 40}, "%.2f m");
+    changed |= dragRow(&editor, "Rotation", decal.rot, {0.5f, -kFullTurns, kFullTurns}, "%.1f deg");
+    if (decal.road) {
+        note("Attached to road #%u", decal.road);
+        changed |= dragRow(&editor, "Along (s)", decal.s, {0.05f, 0, 5000}, "%.2f m");
+        changed |= dragRow(&editor, "Lateral (t)", decal.t, {0.02f, -50, 50}, "%.2f m");
+    } else {
+        changed |= placeRow(&editor, "Position", decal.pos, 0.05f);
+    }
+    if (changed) editor.geoCache.decalsDirty = true;
+    if (ImGui::Button("Delete")) editor.deleteSelection();
+}
+
+void inspectProp(Editor& editor, Prop& prop) {
+    needGlyphs(prop.model);
+    ImGui::TextWrapped("Prop #%u  (%s)", prop.id, prop.model.c_str());
+    placeRow(&editor, "Position", prop.pos, 0.05f);
+    dragRow(&editor, "Yaw", prop.yaw, {0.5f, -kFullTurns, kFullTurns}, "%.1f deg");
+    dragRow(&editor, "Scale", prop.scale, {0.01f, 0.05f, 20}, "%.2f");
+    if (ImGui::Button("Delete")) editor.deleteSelection();
+}
+
+void inspectNode(Editor& editor, Node& node) {
+    if (node.split)
+        editor.uiSplitInspector(node);
+    else if (editor.network.degree(node.id) < 3)
+        inspectRoadPoint(editor, node.id);
+    else
+        editor.uiIntersectionInspector(node);
+}
+
+void inspectLane(Editor& editor, uint32_t road, int lane) {
+    if (editor.selectedLanes.size() > 1 && editor.laneSelected(road, lane))
+        editor.uiLanesInspector();
+    else
+        editor.uiLaneInspector(road, lane);
+}
+
+// Calls `inspect` with the element when it still exists.
+template <class Element, class Inspect>
+void ifThere(Element* element, const Inspect& inspect) {
+    if (element) inspect(*element);
+}
+
+void inspectElement(Editor& editor) {
+    Network& map = editor.network;
+    const Sel sel = editor.sel;
+    switch (sel.kind) {
+        case SelKind::None:
+            return mapSummary(map);
+        case SelKind::Node:
+            return ifThere(map.node(sel.id), [&](Node& node) { inspectNode(editor, node); });
+        case SelKind::Road:
+        case SelKind::CurvePoint:
+            return inspectRoad(editor, sel.id, sel.kind == SelKind::CurvePoint ? sel.index : -1);
+        case SelKind::Decal:
+            return ifThere(map.decal(sel.id), [&](Decal& decal) { inspectDecal(editor, decal); });
+        case SelKind::Prop:
+            return ifThere(map.prop(sel.id), [&](Prop& prop) { inspectProp(editor, prop); });
+        case SelKind::Sign:
+            return ifThere(map.sign(sel.id), [&](Sign& sign) { editor.uiSignInspector(sign); });
+        case SelKind::Lane:
+            return inspectLane(editor, sel.id, sel.index);
+        case SelKind::Pier:
+            return ifThere(map.pier(sel.id), [&](Pier& pier) { editor.uiPierInspector(pier); });
+        case SelKind::Tunnel:
+            return ifThere(map.tunnel(sel.id), [&](Tunnel& tunnel) { editor.uiTunnelInspector(tunnel); });
+        case SelKind::Barrier:
+            return ifThere(map.barrier(sel.id), [&](Barrier& barrier) { editor.uiBarrierInspector(barrier); });
+        case SelKind::Area:
+            return ifThere(map.area(sel.id), [&](Area& area) { editor.uiAreaInspector(area); });
+    }
+}
+
+void inspectSelection(Editor& editor) {
+    if (editor.selectedPoints.size() >= 2) {
+        editor.uiBulkInspector();
+        editor.uiBulkRoads();
+    } else if (editor.roadSelection.size() >= 2 && editor.tool != Tool::Traffic) {
+        editor.uiBulkRoads();
+        if (!ImGui::Button("Clear the selection")) return;
+        editor.roadSelection.clear();
+        editor.sel = {};
+    } else if (editor.tool == Tool::Traffic && editor.mode == EditorMode::Edit) {
+        editor.uiTrafficInspector();
+    } else {
+        inspectElement(editor);
+    }
+}
+
+}  // namespace
+
+void Editor::uiInspector() {
+    hoveredMarking.first = 0;  // until a row of the markings window is under the pointer again
+    const ImVec2 display = ImGui::GetIO().DisplaySize;
+    const float top = ImGui::GetFrameHeight() + editorToolbarHeight(), width = editorSideWidth();
+    ImGui::SetNextWindowPos(ImVec2(display.x - width, top));
+    ImGui::SetNextWindowSize(ImVec2(width, display.y - top - editorStatusHeight()));
+    if (ImGui::Begin("Inspector", &showInspector, kFixed)) {
+        ImGui::PushTextWrapPos(0);
+        inspectSelection(*this);
+        ImGui::PopTextWrapPos();
+        ui::reportOverflow("panel");
+    }
+    ImGui::End();
+}

@@ -1,0 +1,116 @@
+// A point of a road: an end, or where one road goes on as another.
+
+#include <imgui.h>
+
+#include <glm/geometric.hpp>
+
+#include "editor/panels/fields.h"
+#include "editor/panels/inspectors.h"
+#include "model/plane.h"
+#include "ui/fonts.h"
+#include "ui/theme.h"
+#include "ui/widgets.h"
+
+namespace {
+
+constexpr float kEdgeTolerance = 1;  // m between a point and the map's edge
+constexpr float kGhostReach = 25;    // m in plan to a neighbour's road end
+constexpr float kJoined = 0.5f;      // m
+
+int nearestGhost(const Editor& editor, const glm::vec3& pos) {
+    int best = -1;
+    float nearest = 1e30f;
+    for (size_t i = 0; i < editor.ghosts.size(); ++i) {
+        const glm::vec3& ghost = editor.ghosts[i].pos;
+        if (glm::distance(inPlan(ghost), inPlan(pos)) > kGhostReach) continue;
+        const float distance = glm::distance(ghost, pos);
+        if (distance >= nearest) continue;
+        nearest = distance;
+        best = int(i);
+    }
+    return best;
+}
+
+void bindingState(const Editor& editor, const Node& node, int ghost) {
+    if (node.bindWorld.empty()) {
+        ImGui::TextWrapped(
+            "This road continues into the neighbouring map. Drag it onto a neighbour's binding point (cyan) to join them.");
+        return;
+    }
+    needGlyphs(node.bindWorld);
+    const bool joined = ghost >= 0 && glm::distance(editor.ghosts[ghost].pos, node.pos) < kJoined;
+    ImGui::PushStyleColor(ImGuiCol_Text, joined ? ui::kGood : ui::kBad);
+    ImGui::TextWrapped("%s %s (#%u)", joined ? "Joined to" : "Bound to (moved?)", node.bindWorld.c_str(), node.bindNode);
+    ImGui::PopStyleColor();
+}
+
+void matchProfile(Editor& editor, uint32_t node, const BindingPoint& end) {
+    editor.pushUndo();
+    for (const uint32_t id : editor.network.roadsAt(node)) {
+        Road& road = *editor.network.road(id);
+        road.profile = continuationProfile(end, road.a == node);
+        editor.touchRoad(id);
+    }
+}
+
+void edgeBinding(Editor& editor, uint32_t id) {
+    ui::separatorText("Edge binding point");
+    const Node* node = editor.network.node(id);
+    const int ghost = nearestGhost(editor, node->pos);
+    bindingState(editor, *node, ghost);
+    if (ghost >= 0) {
+        const BindingPoint end = editor.ghosts[ghost].point;
+        if (ImGui::Button("Snap to nearest neighbour end")) {
+            editor.pushUndo();
+            editor.bindNode(id, ghost);
+        }
+        ui::sameLineIfFits("Match its profile");
+        if (ImGui::Button("Match its profile")) matchProfile(editor, id, end);
+    }
+    if (Node* bound = editor.network.node(id); bound && !bound->bindWorld.empty() && ImGui::Button("Unbind")) {
+        editor.pushUndo();
+        bound->bindWorld.clear();
+        bound->bindNode = 0;
+    }
+}
+
+// Returns whether the point is still there.
+bool joinButtons(Editor& editor, uint32_t node) {
+    if (ImGui::Button("Dissolve")) {
+        editor.pushUndo();
+        if (!editor.dissolveNode(node)) editor.dropUndo();
+        editor.clearSelection();
+        return false;
+    }
+    ui::tip("Join the two roads into one; this point becomes a curve point.");
+    ui::sameLineIfFits("Detach roads");
+    if (ImGui::Button("Detach roads")) {
+        editor.pushUndo();
+        editor.detachNode(node);
+    }
+    return editor.network.node(node);
+}
+
+}  // namespace
+
+void inspectRoadPoint(Editor& editor, uint32_t id) {
+    const char* const kStates[] = {"not connected", "end of a road", "joins 2 roads"};
+    const int degree = editor.network.degree(id);
+    Node& node = *editor.network.node(id);
+    ImGui::Text("Road point #%u", id);
+    note("%s", kStates[degree]);
+    if (placeRow(&editor, "Position", node.pos, 0.1f)) editor.touchNode(id);
+    if (ImGui::Button("Snap to terrain")) {
+        editor.pushUndo();
+        node.pos.y = editor.network.terrain.heightAt(node.pos.x, node.pos.z);
+        editor.touchNode(id);
+    }
+    if (degree == 2 && !joinButtons(editor, id)) return;
+    ui::sameLineIfFits("Delete");
+    if (ImGui::Button("Delete")) return editor.deleteSelection();
+
+    if (degree == 2) editor.uiJoinSection(id);
+    const Node* now = editor.network.node(id);
+    if (now && degree == 1 && onBoundary(editor.network.terrain, inPlan(now->pos), kEdgeTolerance)) edgeBinding(editor, id);
+    note("%s", ui::sc("Cmd+click adds points, Shift+click selects a range,\ndrag on empty ground to box-select."));
+}

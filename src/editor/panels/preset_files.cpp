@@ -1,0 +1,56 @@
+// Lane presets as files: a map that holds nothing but presets. Any map can be read for its own.
+
+#include <imgui.h>
+
+#include <algorithm>
+#include <filesystem>
+
+#include "app/platform.h"
+#include "document/map_file.h"
+#include "editor/editor.h"
+#include "ui/widgets.h"
+
+namespace {
+
+std::string fileName(const std::string& path) { return std::filesystem::path(path).filename().string(); }
+
+}  // namespace
+
+void Editor::presetFileButtons() {
+    const bool import = ImGui::SmallButton("Import presets...");
+    ui::tip("Adds the presets from a presets file (or any map's library).");
+    ui::sameLineIfFits("Share presets...");
+    const bool share = ImGui::SmallButton("Share presets...");
+    ui::tip("Saves this map's presets as a file to give to others (Import presets reads it).");
+    if (!import && !share) return;
+    if (!nativeDialogsAvailable()) return toast("No program that shows file dialogs was found (zenity).", 5);
+    if (import)
+        dialog.start(kImportPresetsDialog, [folder = mapsDir] { return openFileDialog("Lane presets (.json)", folder); });
+    else
+        dialog.start(kSharePresetsDialog, [folder = mapsDir] {
+            return saveFileDialog("Save the lane presets", folder, "lane-presets.json", ".json");
+        });
+}
+
+void Editor::exportPresets(const std::string& path) {
+    Network presets;
+    presets.library = network.library;
+    if (presets.library.empty()) presets.library = {drawProfile};
+    std::string error;
+    if (saveNetwork(presets, path, &error))
+        toast("Presets saved to " + fileName(path), 4);
+    else
+        toast("Presets not saved: " + error, 4);
+}
+
+void Editor::importPresets(const std::string& path) {
+    Network source;
+    std::string error;
+    if (!loadNetwork(source, path, &error)) return toast("Cannot read presets: " + error, 5);
+    std::vector<Profile>& library = network.library;
+    const size_t before = library.size();
+    for (Profile& preset : source.library)
+        if (std::find(library.begin(), library.end(), preset) == library.end()) library.push_back(std::move(preset));
+    dirty = true;
+    toast(std::to_string(library.size() - before) + " preset(s) added from " + fileName(path), 4);
+}

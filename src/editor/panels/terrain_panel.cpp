@@ -1,0 +1,114 @@
+#include <imgui.h>
+
+#include <cmath>
+
+#include "editor/editor.h"
+#include "editor/panels/conform_terrain.h"
+#include "editor/panels/fields.h"
+#include "model/plane.h"
+#include "ui/theme.h"
+#include "ui/widgets.h"
+
+namespace {
+
+enum Target : int { Spot, AreaTarget, RoadTarget };
+
+void operation(Editor& editor) {
+    ui::separatorText("Operation");
+    int mode = int(editor.sculptMode);
+    const bool clicked = editor.terrainTarget == RoadTarget ? radioButtons(mode, {"Raise", "Lower"})
+                                                            : radioButtons(mode, {"Raise", "Lower", "Flatten", "Smooth"});
+    if (clicked) editor.sculptMode = SculptMode(mode);
+    note("Shift inverts raise/lower.");
+}
+
+void brush(Editor& editor) {
+    ui::separatorText("Brush");
+    sliderRow(nullptr, "Radius", editor.brushRadius, 2, 150, "%.0f m", true);
+    sliderRow(nullptr, "Rate", editor.brushRate, 0.1f, 30, "%.1f m/s", true);
+    ImGui::TextWrapped(
+        "Click and hold on the map to edit the spot under the cursor. The effect fades smoothly towards the edge of the radius. "
+        "Flatten levels to the height where the stroke started.");
+}
+
+void stepRows(Editor& editor) {
+    sliderRow(nullptr, "Step", editor.terrainStep, 0.05f, 20, "%.2f m", true);
+    sliderRow(nullptr, "Edge falloff", editor.edgeFalloff, 0, 80, "%.0f m");
+}
+
+void area(Editor& editor) {
+    ui::separatorText("Area");
+    int lasso = editor.terrainLasso;
+    if (radioButtons(lasso, {"Rectangle", "Freehand lasso"})) editor.terrainLasso = lasso;
+    stepRows(editor);
+    dragRow(nullptr, "Flatten height", editor.flattenHeight, {0.05f, -100, 300}, "%.2f m");
+    ImGui::TextWrapped(
+        "Drag on the map to draw an area. Click inside it to apply the operation (Shift = opposite), click outside to clear.");
+
+    std::vector<glm::vec2>& outline = editor.terrainArea;
+    ImGui::BeginDisabled(outline.size() < 3);
+    const char* const operations[] = {"Raise", "Lower", "Flatten", "Smooth"};
+    ImGui::PushID("apply");  // the radio buttons have the same names
+    for (int i = 0; i < 4; ++i) {
+        if (i) ui::sameLineIfFits(operations[i]);
+        if (ImGui::Button(operations[i])) editor.terrainOnArea(SculptMode(i), false);
+    }
+    ui::sameLineIfFits("Clear");
+    if (ImGui::Button("Clear")) outline.clear();
+    ImGui::PopID();
+    ImGui::EndDisabled();
+    if (outline.size() < 3) return;
+    const Extent extent = extentOf(outline);
+    note("Area %.0f x %.0f m, %zu points", extent.max.x - extent.min.x, extent.max.y - extent.min.y, outline.size());
+}
+
+void alongRoad(Editor& editor) {
+    ui::separatorText("Along a road");
+    stepRows(editor);
+    ImGui::TextWrapped(
+        "Click a road to raise the ground under it (Shift: lower, Alt: conform the ground to the road). The road itself never "
+        "moves.");
+    const bool selected =
+        (editor.sel.kind == SelKind::Road || editor.sel.kind == SelKind::CurvePoint) && editor.network.road(editor.sel.id);
+    ImGui::BeginDisabled(!selected);
+    const char* const operations[] = {"Raise under road", "Lower", "Conform"};
+    ImGui::PushID("apply");
+    for (int i = 0; i < 3; ++i) {
+        if (i) ui::sameLineIfFits(operations[i]);
+        if (ImGui::Button(operations[i])) editor.terrainOnRoad(editor.sel.id, RoadTerrainOp(i));
+    }
+    ImGui::PopID();
+    ImGui::EndDisabled();
+    if (!ImGui::Button("Conform terrain to ALL roads", ImVec2(-FLT_MIN, 0))) return;
+    std::vector<uint32_t> roads;
+    for (const Road& road : editor.network.roads) roads.push_back(road.id);
+    conformTerrain(editor, roads);
+}
+
+void wholeTerrain(Editor& editor) {
+    ui::separatorText("Whole terrain");
+    Terrain& terrain = editor.network.terrain;
+    note("%.0f x %.0f m, %d x %d samples (%.1f m)", (terrain.resX - 1) * terrain.cell, (terrain.resZ - 1) * terrain.cell,
+         terrain.resX, terrain.resZ, terrain.cell);
+    note("Height range %.2f .. %.2f m", terrain.minH, terrain.maxH);
+    if (!ImGui::Button("Reset to flat")) return;
+    editor.pushUndo();
+    terrain.heights.reset();
+    terrain.updateBounds();
+    editor.geoCache.terrainDirty = true;
+}
+
+}  // namespace
+
+void Editor::uiTerrainPanel() {
+    ui::separatorText("Target");
+    radioButtons(terrainTarget, {"Brush (spot)", "Area", "Road"});
+    operation(*this);
+    if (terrainTarget == Spot)
+        brush(*this);
+    else if (terrainTarget == AreaTarget)
+        area(*this);
+    else
+        alongRoad(*this);
+    wholeTerrain(*this);
+}
