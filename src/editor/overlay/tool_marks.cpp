@@ -1,0 +1,192 @@
+#include "editor/overlay/tool_marks.h"
+
+#include <imgui.h>
+
+#include <algorithm>
+#include <cmath>
+#include <cstdio>
+#include <glm/geometric.hpp>
+#include <glm/trigonometric.hpp>
+
+#include "editor/overlay/map_pen.h"
+#include "model/plane.h"
+#include "ui/theme.h"
+
+namespace {
+
+using Outline = std::vector<glm::vec2>;
+
+constexpr float kGroundLift = 0.15f;  // m
+constexpr ImU32 kOutline = IM_COL32(120, 210, 255, 255);
+constexpr ImU32 kWater = IM_COL32(90, 200, 255, 240), kWaterLine = IM_COL32(90, 200, 255, 200);
+constexpr ImU32 kWaterLabel = IM_COL32(200, 110, 20, 235);
+constexpr ImU32 kPlaced = IM_COL32(255, 200, 80, 255);
+constexpr ImU32 kScatter = IM_COL32(140, 255, 140, 230), kErase = IM_COL32(255, 90, 80, 230);
+constexpr ImU32 kTextBack = IM_COL32(0, 0, 0, 150);
+
+ImU32 white(int alpha) { return IM_COL32(255, 255, 255, alpha); }
+ImVec2 im(const glm::vec2& p) { return {p.x, p.y}; }
+
+class ToolMarks {
+public:
+    ToolMarks(const Editor& editor, const ScreenView& view, ImDrawList* list)
+        : editor_(editor), terrain_(editor.network.terrain), view_(view), list_(list), px_(ui::dpi()) {}
+
+    void draw() {
+        switch (editor_.tool) {
+            case Tool::Terrain:
+                return sculpting();
+            case Tool::Water:
+                return water();
+            case Tool::Foliage:
+                if (editor_.foliageCursorValid)
+                    circle(inPlan(editor_.foliageCursor), editor_.foliageRadius, ImGui::GetIO().KeyShift ? kErase : kScatter);
+                return;
+            case Tool::Roads:
+                if (editor_.roadsMode == 0 && !editor_.mouseOverUi) road();
+                return;
+            default:
+                return;
+        }
+    }
+
+private:
+    glm::vec3 onGround(const glm::vec2& p) const {
+        const float ground = terrain_.heightAt(p.x, p.y), water = terrain_.waterAt(p.x, p.y);
+        return {p.x, (water > ground ? water : ground) + kGroundLift, p.y};
+    }
+
+    void groundLine(const Outline& points, bool closed, const Stroke& stroke) {
+        std::vector<ImVec2> line;
+        glm::vec2 px;
+        for (size_t i = 0; i < points.size(); ++i) {
+            const glm::vec2 from = points[i], to = i + 1 < points.size() ? points[i + 1] : closed ? points[0] : from;
+            constexpr float kSamplesPerMetre = 0.5f;
+            const int samples = std::max(1, int(glm::distance(from, to) * kSamplesPerMetre));
+            for (int k = 0; k < samples; ++k)
+                if (view_.project(onGround(from + (to - from) * (float(k) / float(samples))), px)) line.push_back(im(px));
+        }
+        if (line.size() > 1)
+            list_->AddPolyline(line.data(), int(line.size()), stroke.colour, closed ? ImDrawFlags_Closed : 0, stroke.width * px_);
+    }
+
+    void circle(const glm::vec2& centre, float radius, ImU32 colour) {
+        constexpr int kCorners = 64;
+        Outline points;
+        for (int i = 0; i < kCorners; ++i) {
+            const float angle = glm::radians(360.f * i / kCorners);
+            points.push_back(centre + radius * glm::vec2(std::cos(angle), std::sin(angle)));
+        }
+        groundLine(points, true, {colour, 2});
+    }
+
+    void dot(const glm::vec3& place, ImU32 colour) {
+        glm::vec2 px;
+        if (view_.project(place, px)) list_->AddCircleFilled(im(px), 5 * px_, colour);
+    }
+
+    void text(const glm::vec2& at, ImU32 colour, const char* text) {
+        list_->AddText(im(at + px_ * glm::vec2(1, 1)), kTextBack, text);
+        list_->AddText(im(at), colour, text);
+    }
+
+    void sculpting() {
+        groundLine(editor_.terrainArea, true, {white(225), 2.5f});
+        groundLine(editor_.terrainStroke, !editor_.terrainLasso, {kOutline, 2});
+        if (editor_.terrainTarget != 0 || !editor_.groundCursorValid) return;
+        const glm::vec2 centre = inPlan(editor_.groundCursor);
+        circle(centre, editor_.brushRadius, white(220));
+        circle(centre, editor_.brushRadius / 2, white(90));
+    }
+
+    void water() {
+        enum Mode { Fill, Brush, Pond, River };
+        const bool onMap = editor_.waterCursorValid;
+        if (editor_.waterMode == Brush && onMap) circle(inPlan(editor_.waterCursor), editor_.waterBrushRadius, kWater);
+        groundLine(editor_.waterStroke, !editor_.waterLasso, {kWater, 2});
+        if (!editor_.riverPoints.empty()) river(onMap);
+        if (editor_.fillArmed) return fillLevel();
+        if (!onMap || editor_.waterMode == River) return;
+        const glm::vec3& at = editor_.waterCursor;
+        char label[64];
+        std::snprintf(label, sizeof label, "ground %.1f m%s", at.y, std::isnan(terrain_.waterAt(at.x, at.z)) ? "" : "  (water)");
+        text(editor_.mousePos + px_ * glm::vec2(14, 4), white(230), label);
+    }
+
+    void river(bool toPointer) {
+        Outline course = editor_.riverPoints;
+        if (toPointer) course.push_back(inPlan(editor_.waterCursor));
+        groundLine(course, false, {kWater, 3});
+        for (const glm::vec2& p : editor_.riverPoints) dot({p.x, terrain_.heightAt(p.x, p.y) + kGroundLift, p.y}, kWater);
+    }
+
+    // The level that the pointer sets, and what it has snapped to.
+    void fillLevel() {
+        const glm::vec3& seed = editor_.fillSeed;
+        glm::vec2 at, from;
+        if (!view_.project({seed.x, editor_.fillLevel, seed.z}, at)) return;
+        constexpr float kBelowRim = 0.02f;  // m by which water stays under its basin's rim
+        const float rim = editor_.basinRim, snapped = editor_.fillSnapped;
+        char note[64] = "";
+        if (!std::isnan(snapped))
+            std::snprintf(note, sizeof note, "  snapped to %s",
+                          std::abs(snapped - (rim - kBelowRim)) < 0.001f ? "the basin rim" : "nearby water");
+        else if (!std::isnan(rim))
+            std::snprintf(note, sizeof note, "  (basin rim %.2f m)", rim);
+        char label[160];
+        std::snprintf(label, sizeof label, "%.2f m%s%s", editor_.fillLevel, note,
+                      editor_.fillReachesEdge ? "  |  up to the map edge" : "");
+
+        const ImVec2 size = ImGui::CalcTextSize(label);
+        const glm::vec2 corner = at + glm::vec2(12 * px_, -10 * px_ - size.y);
+        if (view_.project(seed, from)) list_->AddLine(im(from), im(at), kWaterLine, 1.5f * px_);
+        list_->AddRectFilled(im(corner), im(at + glm::vec2(20 * px_ + size.x, -2 * px_)), kWaterLabel, 3 * px_);
+        list_->AddText(im(corner + px_ * glm::vec2(4, 4)), kWhiteMark, label);
+        list_->AddCircleFilled(im(at), 4 * px_, kWaterLabel);
+    }
+
+    void road() {
+        glm::vec2 at;
+        if (!view_.project(editor_.drawCursor, at)) return;
+        const SelKind target = editor_.drawHit.kind;
+        const bool snaps = target != SelKind::None || editor_.hoveredGhost >= 0;
+        list_->AddCircle(im(at), (snaps ? 11 : 8) * px_, snaps ? kGoMark : white(200), 0, 2 * px_);
+        if (target == SelKind::Road || target == SelKind::CurvePoint)
+            text(at + px_ * glm::vec2(14, -22), kGoMark, "split & connect");
+        if (editor_.drawing) {
+            readOut(at);
+            for (const glm::vec3& bend : editor_.drawBends) dot(bend, kPlaced);
+        } else if (editor_.drawHeight != 0) {
+            char label[32];
+            std::snprintf(label, sizeof label, "h %.1f", editor_.drawHeight);
+            text(at + px_ * glm::vec2(14, 4), kWhiteMark, label);
+        }
+    }
+
+    // Length, heading and height of the road being drawn.
+    void readOut(const glm::vec2& at) {
+        const Node* start = editor_.network.node(editor_.drawFrom);
+        const glm::vec3& cursor = editor_.drawCursor;
+        const glm::vec3 last = !editor_.drawBends.empty() ? editor_.drawBends.back() : start ? start->pos : cursor;
+        const glm::vec2 way = inPlan(cursor) - inPlan(last);
+        const RoadGeo* geo = editor_.geoCache.road(editor_.drawRoad);
+        const float length = geo && geo->curve.length > 0 ? geo->curve.length : glm::length(way);
+        char label[96];
+        std::snprintf(label, sizeof label, "%.1f m  %.0f deg  h %.1f", length, glm::degrees(std::atan2(-way.y, way.x)), cursor.y);
+
+        const ImVec2 size = ImGui::CalcTextSize(label);
+        const glm::vec2 corner = at + px_ * glm::vec2(14, 4);
+        list_->AddRectFilled(im(corner), im(corner + glm::vec2(size.x + 6 * px_, size.y + 4 * px_)), kTextBack, 3 * px_);
+        list_->AddText(im(corner + px_ * glm::vec2(3, 2)), kWhiteMark, label);
+    }
+
+    const Editor& editor_;
+    const Terrain& terrain_;
+    const ScreenView& view_;
+    ImDrawList* list_;
+    float px_;
+};
+
+}  // namespace
+
+void drawToolMarks(const Editor& editor, const ScreenView& view, ImDrawList* list) { ToolMarks(editor, view, list).draw(); }
