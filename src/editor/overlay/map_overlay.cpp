@@ -5,13 +5,13 @@
 #include <algorithm>
 #include <glm/common.hpp>
 
-#include "editor/overlay/map_pen.h"
 #include "editor/overlay/point_marks.h"
 #include "editor/overlay/tool_marks.h"
 #include "ui/theme.h"
 
 namespace {
 
+constexpr ImU32 kSelectedMark = IM_COL32(255, 255, 255, 225);
 constexpr ImU32 kBandFill = IM_COL32(120, 210, 255, 40), kBandRim = IM_COL32(120, 210, 255, 220);
 
 ImVec2 im(const glm::vec2& p) { return {p.x, p.y}; }

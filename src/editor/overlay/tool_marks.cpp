@@ -8,13 +8,18 @@
 #include <glm/geometric.hpp>
 #include <glm/trigonometric.hpp>
 
-#include "editor/overlay/map_pen.h"
+#include "editor/overlay/point_marks.h"
 #include "model/plane.h"
 #include "ui/theme.h"
 
 namespace {
 
 using Outline = std::vector<glm::vec2>;
+
+struct Stroke {
+    ImU32 colour;
+    float width;  // px
+};
 
 constexpr float kGroundLift = 0.15f;  // m
 constexpr ImU32 kOutline = IM_COL32(120, 210, 255, 255);

@@ -149,7 +149,7 @@ void Editor::uiBulkInspector() {
     ImGui::Text("%zu points selected", selectedPoints.size());
     note("%d road points, %zu intersections, %d curve points", kinds.roadPoints, kinds.intersections.size(), kinds.curvePoints);
     if (!whole.empty()) note("%zu road(s) fully selected", whole.size());
-    if (ImGui::SmallButton("Deselect all")) return clearSelection();
+    if (smallButton("Deselect all")) return clearSelection();
     note("Drag any selected point to move them all (Alt: height).");
     heights(*this);
     positions(*this);

@@ -96,6 +96,13 @@ bool radioButtons(int& value, std::initializer_list<const char*> labels) {
     return clicked;
 }
 
+bool smallButton(const char* label) {
+    ImGui::PushStyleVar(ImGuiStyleVar_FramePadding, ImVec2(7 * ui::dpi(), 2 * ui::dpi()));
+    const bool clicked = ImGui::Button(label);
+    ImGui::PopStyleVar();
+    return clicked;
+}
+
 void note(const char* format, ...) {
     va_list arguments;
     va_start(arguments, format);

@@ -29,6 +29,9 @@ int choiceRow(const char* label, int current, int count, const char* (*name)(int
 // Radio buttons side by side, as many as fit. Any click counts.
 bool radioButtons(int& value, std::initializer_list<const char*> labels);
 
+// A flat button for what is needed seldom.
+bool smallButton(const char* label);
+
 // Starts a row for a field of another kind, which fills the width that is left.
 void rowCaption(const char* label);
 

@@ -54,7 +54,7 @@ void scatterSet(Editor& editor) {
         warning("Empty: pick a preset or add assets.");
     else
         note("%zu model(s). Right-click one to remove it.", set.size());
-    if (ImGui::SmallButton("Clear set")) set.clear();
+    if (smallButton("Clear set")) set.clear();
 }
 
 void brush(Editor& editor) {

@@ -5,14 +5,14 @@
 #include "editor/editor.h"
 #include "editor/layout.h"
 #include "editor/panels/fields.h"
+#include "editor/panels/fixed_area.h"
 #include "editor/panels/inspectors.h"
 #include "ui/fonts.h"
+#include "ui/theme.h"
 #include "ui/widgets.h"
 
 namespace {
 
-constexpr ImGuiWindowFlags kFixed = ImGuiWindowFlags_NoMove | ImGuiWindowFlags_NoResize | ImGuiWindowFlags_NoCollapse |
-                                    ImGuiWindowFlags_NoSavedSettings | ImGuiWindowFlags_NoBringToFrontOnFocus;
 constexpr float kFullTurns = 720;  // degrees
 
 void mapSummary(const Network& map) {
@@ -127,13 +127,16 @@ void Editor::uiInspector() {
     hoveredMarking.first = 0;  // until a row of the markings window is under the pointer again
     const ImVec2 display = ImGui::GetIO().DisplaySize;
     const float top = ImGui::GetFrameHeight() + editorToolbarHeight(), width = editorSideWidth();
-    ImGui::SetNextWindowPos(ImVec2(display.x - width, top));
-    ImGui::SetNextWindowSize(ImVec2(width, display.y - top - editorStatusHeight()));
-    if (ImGui::Begin("Inspector", &showInspector, kFixed)) {
-        ImGui::PushTextWrapPos(0);
-        inspectSelection(*this);
-        ImGui::PopTextWrapPos();
-        ui::reportOverflow("panel");
-    }
+    beginFixedArea({.name = "Inspector",
+                    .pos = ImVec2(display.x - width, top),
+                    .size = ImVec2(width, display.y - top - editorStatusHeight()),
+                    .padding = ImGui::GetStyle().WindowPadding,
+                    .background = ui::kBg,
+                    .flags = 0,
+                    .open = &showInspector});
+    ImGui::PushTextWrapPos(0);
+    inspectSelection(*this);
+    ImGui::PopTextWrapPos();
+    ui::reportOverflow("panel");
     ImGui::End();
 }

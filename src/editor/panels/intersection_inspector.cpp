@@ -85,7 +85,7 @@ void approaches(Editor& editor, const Node& node) {
         rowCaption(labels[kind]);
         for (const bool on : {true, false}) {
             if (!on) ImGui::SameLine();
-            if (!ImGui::SmallButton(on ? "On" : "Off")) continue;
+            if (!smallButton(on ? "On" : "Off")) continue;
             editor.pushUndo();
             editor.setApproachFlags(node.id, kind, on);
         }

@@ -8,6 +8,7 @@
 #include "app/platform.h"
 #include "document/map_file.h"
 #include "editor/editor.h"
+#include "editor/panels/fields.h"
 #include "ui/widgets.h"
 
 namespace {
@@ -17,10 +18,10 @@ std::string fileName(const std::string& path) { return std::filesystem::path(pat
 }  // namespace
 
 void Editor::presetFileButtons() {
-    const bool import = ImGui::SmallButton("Import presets...");
+    const bool import = smallButton("Import presets...");
     ui::tip("Adds the presets from a presets file (or any map's library).");
     ui::sameLineIfFits("Share presets...");
-    const bool share = ImGui::SmallButton("Share presets...");
+    const bool share = smallButton("Share presets...");
     ui::tip("Saves this map's presets as a file to give to others (Import presets reads it).");
     if (!import && !share) return;
     if (!nativeDialogsAvailable()) return toast("No program that shows file dialogs was found (zenity).", 5);

@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "editor/editor.h"
+#include "editor/panels/fields.h"
 #include "editor/panels/lane_colours.h"
 #include "model/country.h"
 #include "ui/fonts.h"
@@ -56,7 +57,7 @@ bool presetRow(Editor& editor, const Profile& preset, int index, bool own) {
     bool removed = false;
     if (own) {
         ImGui::SameLine();
-        removed = ImGui::SmallButton("x");
+        removed = smallButton("x");
     }
     ImGui::PopID();
     if (!removed) return false;

@@ -45,7 +45,7 @@ private:
 
     bool button(const char* label, bool startsRow = false) {
         if (!startsRow) ui::sameLineIfFits(label);
-        if (!ImGui::SmallButton(label)) return false;
+        if (!smallButton(label)) return false;
         beforeEdit();
         return true;
     }

@@ -126,9 +126,9 @@ bool roadButtons(Editor& editor, uint32_t id) {
 
 void crossSection(Editor& editor, uint32_t id) {
     Road& road = *editor.network.road(id);
-    if (ImGui::SmallButton("Copy to draw profile")) editor.drawProfile = road.profile;
+    if (smallButton("Copy to draw profile")) editor.drawProfile = road.profile;
     ui::sameLineIfFits("Paste draw profile");
-    if (ImGui::SmallButton("Paste draw profile")) {
+    if (smallButton("Paste draw profile")) {
         editor.pushUndo();
         road.profile = editor.drawProfile;
         editor.touchRoad(id);
@@ -192,7 +192,7 @@ void laneRow(Editor& editor, uint32_t id, int i) {
             "The width set is what the lane has where nothing changes it. At an end eased into line with the road it\nmeets, or "
             "where a lane change narrows it, it differs: these are its widths at the road's two ends.");
     ImGui::SameLine(right - button);
-    if (ImGui::SmallButton("edit")) editor.selectLane(id, i);
+    if (smallButton("edit")) editor.selectLane(id, i);
 }
 
 void foldBack(Editor& editor, uint32_t node, uint32_t branch) {

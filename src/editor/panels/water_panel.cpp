@@ -31,9 +31,9 @@ void river(Editor& editor) {
     ImGui::Text("%zu point(s)", editor.riverPoints.size());
     if (editor.riverPoints.empty()) return;
     ui::sameLineIfFits("Carve now");
-    if (ImGui::SmallButton("Carve now")) editor.finishRiver();
+    if (smallButton("Carve now")) editor.finishRiver();
     ui::sameLineIfFits("Cancel");
-    if (ImGui::SmallButton("Cancel")) editor.riverPoints.clear();
+    if (smallButton("Cancel")) editor.riverPoints.clear();
 }
 
 void modeText(Editor& editor) {
