@@ -1,0 +1,55 @@
+#include <gtest/gtest.h>
+
+#include <algorithm>
+
+#include "support/maps.h"
+#include "support/panel_frames.h"
+
+namespace {
+
+struct RoadClipboard : testing::Test {
+    RoadClipboard() : panel(crossingMap()) { editor.mouseOverUi = true; }
+
+    PanelFrames panel;
+    Editor& editor = panel.editor;
+};
+
+}  // namespace
+
+TEST_F(RoadClipboard, ACopyLandsBesideItsOriginalAndIsSelected) {
+    editor.roadSelection = {editor.network.roads[0].id, editor.network.roads[1].id};
+    editor.copyRoads();
+    EXPECT_EQ("2 roads copied (Ctrl+V pastes, in this map or another)", editor.toastText);
+    ASSERT_TRUE(editor.clipboardHasRoads());
+    const glm::vec3 original = editor.network.nodes[1].pos;
+    const size_t nodes = editor.network.nodes.size();
+    editor.pasteRoads();
+    EXPECT_EQ("2 roads pasted: drag the arrows to move them", editor.toastText);
+    EXPECT_EQ(6u, editor.network.roads.size());
+    EXPECT_EQ(3u, editor.selectedPoints.size()) << "the shared end once";
+    const bool beside = std::any_of(editor.network.nodes.begin() + nodes, editor.network.nodes.end(),
+                                    [&](const Node& node) { return node.pos == original + glm::vec3(20, 0, 20); });
+    EXPECT_TRUE(beside);
+    editor.undo();
+    EXPECT_EQ(4u, editor.network.roads.size());
+}
+
+TEST_F(RoadClipboard, APieceStandsOnTheGroundOfItsNewMap) {
+    for (Node& node : editor.network.nodes) node.pos.y = 40;
+    editor.network.nodes[1].pos.y = 45;
+    editor.sel = {SelKind::Road, editor.network.roads[0].id};
+    editor.copyRoads();
+    editor.network = {};
+    editor.pasteRoads();
+    ASSERT_EQ(2u, editor.network.nodes.size());
+    EXPECT_FLOAT_EQ(0, std::min(editor.network.nodes[0].pos.y, editor.network.nodes[1].pos.y));
+    EXPECT_FLOAT_EQ(5, std::max(editor.network.nodes[0].pos.y, editor.network.nodes[1].pos.y));
+}
+
+TEST_F(RoadClipboard, OtherTextIsNoRoad) {
+    ImGui::SetClipboardText("{\"roads\": []}");
+    EXPECT_FALSE(editor.clipboardHasRoads());
+    editor.pasteRoads();
+    EXPECT_EQ("Nothing to paste: copy roads first (Ctrl+C)", editor.toastText);
+    EXPECT_TRUE(editor.undoStack.empty());
+}

@@ -1,0 +1,109 @@
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+#include "model/sign_catalogue.h"
+#include "support/maps.h"
+#include "support/panel_frames.h"
+
+namespace {
+
+struct Inspector : testing::Test {
+    Inspector() : panel(crossingMap(), [](Editor& editor) { editor.uiInspector(); }) { ImGui::GetIO().DisplaySize = {420, 2500}; }
+
+    void press(std::initializer_list<std::variant<const char*, int>> path) { panel.press(path, "Inspector"); }
+    void choose(const char* list, int entry, const char* label) {
+        press({list});
+        panel.press({entry, label}, "##Combo_");
+    }
+    // The two roads in the middle of a straight street.
+    void showStreet() {
+        map() = {};
+        const uint32_t a = map().addNode({-100, 0, 0}), middle = map().addNode({0, 0, 0}), b = map().addNode({100, 0, 0});
+        map().addRoad(a, middle, lanesProfile({-1, 1}));
+        map().addRoad(middle, b, lanesProfile({-1, 1}));
+        editor.geoCache.allDirty = true;
+        editor.sel = {SelKind::Node, middle};
+    }
+
+    PanelFrames panel;
+    Editor& editor = panel.editor;
+    Network& map() { return editor.network; }
+};
+
+}  // namespace
+
+TEST_F(Inspector, ARoadIsSplitInItsMiddle) {
+    const uint32_t road = map().roads.front().id;
+    editor.sel = {SelKind::Road, road};
+    press({"Split middle"});
+    ASSERT_EQ(SelKind::Node, editor.sel.kind);
+    EXPECT_NEAR(50, std::abs(map().node(editor.sel.id)->pos.x), 1);
+    EXPECT_EQ(5u, map().roads.size());
+    editor.undo();
+    EXPECT_EQ(4u, map().roads.size());
+}
+
+TEST_F(Inspector, AStraightenedRoadHasNoSelectedCurvePoint) {
+    Road& road = map().roads.front();
+    road.ctrl = {{-50, 0, 30}};
+    editor.sel = {SelKind::CurvePoint, road.id, 0};
+    press({"Straighten"});
+    EXPECT_TRUE(road.ctrl.empty());
+    EXPECT_EQ((Sel{SelKind::Road, road.id}), editor.sel);
+}
+
+TEST_F(Inspector, APointBetweenTwoRoadsCanBeDissolved) {
+    showStreet();
+    press({"Dissolve"});
+    EXPECT_EQ(1u, map().roads.size());
+    EXPECT_EQ(1u, editor.undoStack.size());
+    EXPECT_EQ(SelKind::None, editor.sel.kind);
+}
+
+TEST_F(Inspector, BankingReachesTheRoadsBeyond) {
+    showStreet();
+    editor.sel = {SelKind::Road, map().roads.front().id};
+    panel.frame();
+    const uint64_t before = editor.geoCache.generation;
+    choose("##Banking", 2, "Fixed slope");
+    EXPECT_EQ(Road::Bank::Fixed, map().roads.front().bankMode);
+    EXPECT_LT(before, editor.geoCache.generation);
+    EXPECT_EQ(1u, editor.undoStack.size());
+}
+
+TEST_F(Inspector, SeveralPointsAreEditedTogether) {
+    showStreet();
+    for (const Node& node : map().nodes) editor.selectedPoints.push_back({SelKind::Node, node.id});
+    press({"Raise"});
+    for (const Node& node : map().nodes) EXPECT_FLOAT_EQ(0.5f, node.pos.y);
+    press({"Dissolve 1 point(s)"});
+    EXPECT_EQ(1u, map().roads.size());
+    EXPECT_TRUE(editor.selectedPoints.empty());
+}
+
+TEST_F(Inspector, AnIntersectionSelectsWhatLeadsToIt) {
+    map().roads[1].ctrl = {{0, 0, -60}, {0, 0, -30}};
+    const uint32_t centre = map().nodes.front().id;
+    editor.sel = {SelKind::Node, centre};
+    press({"Select approach points"});
+    EXPECT_EQ(5u, editor.selectedPoints.size());
+    EXPECT_TRUE(editor.pointSelected({SelKind::CurvePoint, map().roads[1].id, 1})) << "the nearer of two";
+}
+
+TEST_F(Inspector, ASignTakesAnotherFace) {
+    Sign sign;
+    sign.id = map().nextId++;
+    sign.road = map().roads.front().id;
+    sign.s = 20;
+    map().signs = {sign};
+    editor.sel = {SelKind::Sign, sign.id};
+    choose("##Type", 1, signCatalogue()[1].label.c_str());
+    EXPECT_EQ(1, map().signs.front().kind);
+    press({"For traffic driving start -> end"});
+    EXPECT_EQ(-1, map().signs.front().facing);
+    map().signs.front().kind = 9999;
+    panel.frame();
+    press({"Delete sign"});
+    EXPECT_EQ(1u, map().signs.size()) << "an unknown sign has no inspector";
+}
