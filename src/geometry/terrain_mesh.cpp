@@ -12,6 +12,7 @@ constexpr int kFarStep = 4;           // samples between the vertices of the far
 constexpr int kFarLowest = 3;         // samples around each of them that the lowest is taken from; fewer would cover a ditch
 constexpr float kSkirt = 2;           // m that the far ground's borders hang down, over cracks to the next chunk
 constexpr float kWallFoot = 1.5f;     // m that the map's edge reaches below its lowest point and sea level
+constexpr float kDryDepth = -0.1f;    // m, so that water ends between its last wet sample and a dry one, not in steps of cells
 constexpr glm::vec3 kWallTint{0.46f, 0.38f, 0.3f};
 constexpr glm::vec3 kGrassTint{0.46f, 0.7f, 0.32f}, kSoilTint{0.8f, 0.68f, 0.54f};
 
@@ -159,9 +160,11 @@ void buildWaterMesh(const Terrain& terrain, int x0, int z0, int x1, int z1, std:
 
             const uint32_t s = uint32_t(vertices.size());
             for (int i = 0; i < 4; ++i) {
-                const float level = std::isnan(levels[i]) ? sum / wet : levels[i];
+                const bool dry = std::isnan(levels[i]);
+                const float level = dry ? sum / wet : levels[i];
                 const Sample at = corners[i];
-                vertices.push_back(ground.vertex(at.x, at.z, level, kUp, {level - ground.at(at.x, at.z), 0, 0}));
+                const float depth = level - ground.at(at.x, at.z);
+                vertices.push_back(ground.vertex(at.x, at.z, level, kUp, {dry ? std::min(depth, kDryDepth) : depth, 0, 0}));
                 vertices.back().material = kMaterialPaved;
             }
             indices.insert(indices.end(), {s, s + 3, s + 2, s, s + 2, s + 1});

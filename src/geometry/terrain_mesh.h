@@ -20,6 +20,7 @@ void buildGroundMesh(const Terrain& terrain, const SampleRange& range, std::vect
 void buildFarGroundMesh(const Terrain& terrain, const SampleRange& range, std::vector<SurfVtx>& vertices,
                         std::vector<uint32_t>& indices);
 
-// The water surface over the cells between these samples; the first tint component is the depth in metres.
+// The water surface over the cells between these samples; the first tint component is the depth in metres,
+// negative where the water has ended.
 void buildWaterMesh(const Terrain& terrain, int x0, int z0, int x1, int z1, std::vector<SurfVtx>& vertices,
                     std::vector<uint32_t>& indices);

@@ -4,7 +4,9 @@
 #include <algorithm>
 #include <cmath>
 #include <glm/vec2.hpp>
+#include <vector>
 
+#include "model/plane.h"
 #include "model/terrain.h"
 
 // Columns x0..x1 and rows z0..z1, both ends included.
@@ -24,6 +26,44 @@ void forSamples(const Terrain& terrain, const SampleBox& box, Visit visit) {
         for (int column = box.x0; column <= box.x1; ++column)
             visit(size_t(row) * terrain.resX + column,
                   glm::vec2(terrain.originX + column * terrain.cell, terrain.originZ + row * terrain.cell));
+}
+
+// Calls visit(index, position, distance, place) for every sample within `reach` of a line, row by row. `place` counts the
+// line's points: 2.5 is halfway from the third to the fourth. Looks only around the pieces of the line: the bounding box of a
+// long diagonal one would be the whole map.
+template <class Visit>
+void forSamplesAlong(const Terrain& terrain, const std::vector<glm::vec2>& line, float reach, Visit visit) {
+    struct Nearest {
+        float distance = INFINITY, place = 0;
+    };
+    std::vector<SampleBox> around;  // by piece
+    int firstRow = terrain.resZ, lastRow = -1;
+    for (size_t i = 1; i < line.size(); ++i) {
+        around.push_back(samplesIn(terrain, glm::min(line[i - 1], line[i]) - reach, glm::max(line[i - 1], line[i]) + reach));
+        if (around.back().empty()) continue;
+        firstRow = std::min(firstRow, around.back().z0);
+        lastRow = std::max(lastRow, around.back().z1);
+    }
+    std::vector<Nearest> nearest(terrain.resX);
+    for (int row = firstRow; row <= lastRow; ++row) {
+        SampleBox touched{terrain.resX, row, -1, row};
+        for (size_t i = 0; i < around.size(); ++i) {
+            const SampleBox& box = around[i];
+            if (box.empty() || row < box.z0 || row > box.z1) continue;
+            forSamples(terrain, {box.x0, row, box.x1, row}, [&](size_t index, const glm::vec2& pos) {
+                const SegmentPoint at = nearestOnSegment(line[i], line[i + 1], pos);
+                Nearest& best = nearest[index % terrain.resX];
+                if (at.distance < best.distance) best = {at.distance, i + at.t};
+            });
+            touched.x0 = std::min(touched.x0, box.x0);
+            touched.x1 = std::max(touched.x1, box.x1);
+        }
+        forSamples(terrain, touched, [&](size_t index, const glm::vec2& pos) {
+            Nearest& best = nearest[index % terrain.resX];
+            if (best.distance <= reach) visit(index, pos, best.distance, best.place);
+            best = {};
+        });
+    }
 }
 
 // Keeps the terrain's height range current after one sample was written.

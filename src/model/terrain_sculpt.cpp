@@ -84,59 +84,6 @@ TerrainRegion sculpt(Terrain& terrain, const SampleBox& box, SculptMode mode, fl
     return sculptor.region();
 }
 
-// A piece of a road's centreline, and the terrain samples that lie around it.
-struct Piece {
-    glm::vec2 a, b;
-    float s0, s1;
-    SampleBox box;
-};
-
-std::vector<Piece> piecesOf(const Terrain& terrain, const Curve& curve, float reach) {
-    std::vector<Piece> pieces;
-    for (size_t i = 1; i < curve.samples.size(); ++i) {
-        const CurveSample &from = curve.samples[i - 1], &to = curve.samples[i];
-        const glm::vec2 a = inPlan(from.pos), b = inPlan(to.pos);
-        const SampleBox box = samplesIn(terrain, glm::min(a, b) - reach, glm::max(a, b) + reach);
-        if (!box.empty()) pieces.push_back({a, b, from.s, to.s, box});
-    }
-    return pieces;
-}
-
-// Calls visit(index, position, distance, station) for every sample within `reach` of the curve in plan, row by row. Looks
-// only around the pieces of the curve: the bounding box of a long diagonal road would be the whole map.
-template <class Visit>
-void forSamplesAlong(const Terrain& terrain, const Curve& curve, float reach, Visit visit) {
-    struct Nearest {
-        float distance = INFINITY, station = 0;
-    };
-    const std::vector<Piece> pieces = piecesOf(terrain, curve, reach);
-    int firstRow = terrain.resZ, lastRow = -1;
-    for (const Piece& piece : pieces) {
-        firstRow = std::min(firstRow, piece.box.z0);
-        lastRow = std::max(lastRow, piece.box.z1);
-    }
-    std::vector<Nearest> nearest(terrain.resX);
-    for (int row = firstRow; row <= lastRow; ++row) {
-        SampleBox touched{terrain.resX, row, -1, row};
-        for (const Piece& piece : pieces) {
-            if (row < piece.box.z0 || row > piece.box.z1) continue;
-            const SampleBox inRow{piece.box.x0, row, piece.box.x1, row};
-            forSamples(terrain, inRow, [&](size_t index, const glm::vec2& pos) {
-                const SegmentPoint at = nearestOnSegment(piece.a, piece.b, pos);
-                Nearest& best = nearest[index % terrain.resX];
-                if (at.distance < best.distance) best = {at.distance, piece.s0 + at.t * (piece.s1 - piece.s0)};
-            });
-            touched.x0 = std::min(touched.x0, inRow.x0);
-            touched.x1 = std::max(touched.x1, inRow.x1);
-        }
-        forSamples(terrain, touched, [&](size_t index, const glm::vec2& pos) {
-            Nearest& best = nearest[index % terrain.resX];
-            if (best.distance <= reach) visit(index, pos, best.distance, best.station);
-            best = {};
-        });
-    }
-}
-
 }  // namespace
 
 float polygonDistance(const std::vector<glm::vec2>& polygon, const glm::vec2& p) {
@@ -169,7 +116,9 @@ TerrainRegion sculptRoad(Terrain& terrain, const Curve& curve, float halfWidth, 
     if (curve.samples.size() < 2) return {};
     Sculptor sculptor(terrain);
     const float reach = halfWidth + std::max(0.f, falloff);
-    forSamplesAlong(terrain, curve, reach, [&](size_t index, const glm::vec2& pos, float distance, float station) {
+    std::vector<glm::vec2> line;
+    for (const CurveSample& sample : curve.samples) line.push_back(inPlan(sample.pos));
+    forSamplesAlong(terrain, line, reach, [&](size_t index, const glm::vec2& pos, float distance, float place) {
         const float w = bankWeight(distance - halfWidth, falloff);
         if (!(w > 0)) return;
         const float h = sculptor.height(index);
@@ -179,7 +128,9 @@ TerrainRegion sculptRoad(Terrain& terrain, const Curve& curve, float halfWidth, 
             case RoadTerrainOp::Lower:
                 return sculptor.set(index, pos, h - w * amount);
             case RoadTerrainOp::Conform: {
-                const float ground = curve.at(station).pos.y - kRoadClearance;
+                const CurveSample &from = curve.samples[size_t(place)],
+                                  &to = curve.samples[std::min(size_t(place) + 1, line.size() - 1)];
+                const float ground = glm::mix(from.pos.y, to.pos.y, place - std::floor(place)) - kRoadClearance;
                 return sculptor.set(index, pos, h + w * (ground - h));
             }
         }

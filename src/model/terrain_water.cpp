@@ -85,19 +85,6 @@ std::vector<float> riverSurface(const Terrain& terrain, const std::vector<glm::v
     return surface;
 }
 
-struct RiverPoint {
-    float distance, surface;
-};
-
-RiverPoint nearestOnRiver(const std::vector<glm::vec2>& path, const std::vector<float>& surface, const glm::vec2& p) {
-    RiverPoint nearest{1e30f, kDry};
-    for (size_t i = 1; i < path.size(); ++i) {
-        const SegmentPoint at = nearestOnSegment(path[i - 1], path[i], p);
-        if (at.distance < nearest.distance) nearest = {at.distance, surface[i - 1] + at.t * (surface[i] - surface[i - 1])};
-    }
-    return nearest;
-}
-
 }  // namespace
 
 std::vector<int> floodRegion(const Terrain& terrain, const glm::vec2& p, float level, bool* leaks) {
@@ -158,19 +145,23 @@ TerrainRegion waterBrush(Terrain& terrain, const glm::vec2& centre, float radius
 TerrainRegion waterArea(Terrain& terrain, const std::vector<glm::vec2>& polygon, float level, bool erase, float depth,
                         float falloff) {
     if (polygon.size() < 3 || (std::isnan(level) && !erase)) return {};
-    const float bank = std::max(0.f, falloff), shore = kShoreCells * terrain.cell;
+    const float bank = std::max(0.f, falloff), shore = kShoreCells * terrain.cell, reach = std::max(bank, shore);
+    const bool digs = depth > 0 && !erase;
     const Extent extent = extentOf(polygon);
-    if (depth > 0 && !erase) {
+    if (digs) {
         float* heights = terrain.mutableData();
         forSamples(terrain, samplesIn(terrain, extent, bank), [&](size_t index, const glm::vec2& pos) {
             dig(terrain, heights[index], level - depth, bankWeight(polygonDistance(polygon, pos), bank));
         });
     }
     float* water = terrain.mutableWater();
-    forSamples(terrain, samplesIn(terrain, extent, shore, 1), [&](size_t index, const glm::vec2& pos) {
-        if (polygonDistance(polygon, pos) <= (erase ? 0 : shore)) water[index] = erase ? kDry : level;
+    forSamples(terrain, samplesIn(terrain, extent, reach, 1), [&](size_t index, const glm::vec2& pos) {
+        const float distance = polygonDistance(polygon, pos);
+        // All the way up a dug bank: the water's edge would hang over it.
+        const bool inBank = digs && distance < bank && groundAt(terrain, int(index)) < level;
+        if (erase ? distance <= 0 : distance <= shore || inBank) water[index] = erase ? kDry : level;
     });
-    return widened(extent, std::max(bank, shore) + terrain.cell);
+    return widened(extent, reach + terrain.cell);
 }
 
 TerrainRegion waterRiver(Terrain& terrain, const std::vector<glm::vec2>& path, float width, float depth, float bank) {
@@ -179,10 +170,11 @@ TerrainRegion waterRiver(Terrain& terrain, const std::vector<glm::vec2>& path, f
     const float half = width / 2, margin = std::max(0.f, bank) + half + terrain.cell;
     const Extent extent = extentOf(path);
     float *heights = terrain.mutableData(), *water = terrain.mutableWater();
-    forSamples(terrain, samplesIn(terrain, extent, margin), [&](size_t index, const glm::vec2& pos) {
-        const RiverPoint river = nearestOnRiver(path, surface, pos);
-        dig(terrain, heights[index], river.surface - depth, bankWeight(river.distance - half, bank));
-        if (river.distance <= half + terrain.cell) water[index] = river.surface;
+    forSamplesAlong(terrain, path, margin, [&](size_t index, const glm::vec2&, float distance, float place) {
+        const size_t from = size_t(place), to = std::min(from + 1, path.size() - 1);
+        const float level = glm::mix(surface[from], surface[to], place - from);
+        dig(terrain, heights[index], level - depth, bankWeight(distance - half, bank));
+        if (distance <= half + terrain.cell) water[index] = level;
     });
     return widened(extent, margin + terrain.cell);
 }

@@ -105,7 +105,7 @@ TEST(TerrainMesh, WaterCoversEveryCellWithAWetCorner) {
     for (const SurfVtx& vertex : mesh.vertices) {
         const bool middle = vertex.pos.x == terrain.originX + 20 && vertex.pos.z == terrain.originZ + 20;
         EXPECT_EQ(vertex.pos.y, 5);
-        EXPECT_EQ(vertex.tint.x, middle ? 3 : 5) << "the depth";
+        EXPECT_EQ(vertex.tint.x, middle ? 3 : -0.1f) << "the water ends before the next sample";
     }
     for (int i = 0; i < 8; ++i) EXPECT_GT(mesh.faceNormal(i).y, 0);
 }

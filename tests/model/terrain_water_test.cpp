@@ -96,6 +96,12 @@ TEST(TerrainWater, APondMeetsItsBank) {
     waterArea(terrain, pond, 9, true, 0, 0);
     EXPECT_FALSE(isWet(terrain, 30, 25));
     EXPECT_TRUE(isWet(terrain, 31, 25));
+
+    Terrain level = bowl();
+    std::fill_n(level.mutableData(), size_t(level.resX) * level.resZ, 0.f);
+    waterArea(level, pond, 0, false, 1, 10);
+    EXPECT_TRUE(isWet(level, 38, 25)) << "a bank that was dug is under water to its end";
+    EXPECT_FALSE(isWet(level, 42, 25));
 }
 
 TEST(TerrainWater, ARiverNeverRunsUphill) {

@@ -1,20 +1,22 @@
 #pragma once
-// An outline that the pointer draws on the ground, with corners at (x, z).
+// An outline that the pointer draws on the ground, as a rectangle or freehand.
 
-#include <algorithm>
-#include <glm/geometric.hpp>
 #include <glm/vec2.hpp>
 #include <glm/vec3.hpp>
 #include <vector>
 
-inline constexpr float kClickReach = 4;  // px; a pointer that moved less has clicked, not dragged
+class Editor;
 
-// Leads the outline on to the pointer: a rectangle from where it was pressed, or a freehand line.
-inline void extendOutline(std::vector<glm::vec2>& outline, const glm::vec3& press, const glm::vec3& cursor, bool freehand,
-                          float cell) {
-    const glm::vec2 a(press.x, press.z), b(cursor.x, cursor.z);
-    if (!freehand)
-        outline = {a, {b.x, a.y}, b, {a.x, b.y}};
-    else if (outline.empty() || glm::distance(outline.back(), b) > std::max(0.5f * cell, 0.5f))
-        outline.push_back(b);
-}
+// Where a tool keeps the outline in progress. Corners are (x, z).
+struct OutlineDrag {
+    bool& active;
+    glm::vec2& pressPos;    // px
+    glm::vec3& pressPoint;  // on the ground
+    std::vector<glm::vec2>& outline;
+};
+
+enum class OutlineStep { None, Clicked, Drawn };
+
+// One frame of drawing; `ground` is the place under the pointer, null when there is none. The last step leaves the outline to
+// its tool.
+OutlineStep drawOutline(const Editor& editor, OutlineDrag drag, const glm::vec3* ground, bool freehand);

@@ -59,24 +59,11 @@ void finishOutline(Editor& editor) {
 }
 
 void areaInput(Editor& editor) {
-    if (ImGui::IsMouseClicked(0) && editor.groundCursorValid) {
-        editor.terrainDragging = true;
-        editor.terrainPressPos = editor.mousePos;
-        editor.terrainPressPoint = editor.groundCursor;
-        editor.terrainStroke = {inPlan(editor.groundCursor)};
-    }
-    if (!editor.terrainDragging) return;
-    if (ImGui::IsMouseDown(0)) {
-        if (editor.groundCursorValid)
-            extendOutline(editor.terrainStroke, editor.terrainPressPoint, editor.groundCursor, editor.terrainLasso,
-                          editor.network.terrain.cell);
-        return;
-    }
-    editor.terrainDragging = false;
-    if (glm::distance(editor.mousePos, editor.terrainPressPos) < kClickReach)
-        clickArea(editor);
-    else
-        finishOutline(editor);
+    const OutlineStep step =
+        drawOutline(editor, {editor.terrainDragging, editor.terrainPressPos, editor.terrainPressPoint, editor.terrainStroke},
+                    editor.groundCursorValid ? &editor.groundCursor : nullptr, editor.terrainLasso);
+    if (step == OutlineStep::None) return;
+    step == OutlineStep::Clicked ? clickArea(editor) : finishOutline(editor);
     editor.terrainStroke.clear();
 }
 

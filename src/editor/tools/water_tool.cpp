@@ -135,7 +135,7 @@ void fillInput(Editor& editor) {
     }
 }
 
-// A stroke that starts on water goes on at its level; on dry ground the level follows the setting as that of a pond does.
+// A stroke that starts on water goes on at its level; on dry ground the setting counts as it does for a pond.
 void brushInput(Editor& editor) {
     if (ImGui::IsMouseClicked(0) && editor.waterCursorValid) {
         editor.pushUndo();
@@ -163,21 +163,11 @@ void makePond(Editor& editor) {
 }
 
 void areaInput(Editor& editor) {
-    if (ImGui::IsMouseClicked(0) && editor.waterCursorValid) {
-        editor.waterDragging = true;
-        editor.waterPressPos = editor.mousePos;
-        editor.waterPressPoint = editor.waterCursor;
-        editor.waterStroke = {inPlan(editor.waterCursor)};
-    }
-    if (!editor.waterDragging) return;
-    if (ImGui::IsMouseDown(0)) {
-        if (editor.waterCursorValid)
-            extendOutline(editor.waterStroke, editor.waterPressPoint, editor.waterCursor, editor.waterLasso,
-                          editor.network.terrain.cell);
-        return;
-    }
-    editor.waterDragging = false;
-    if (editor.waterStroke.size() >= 3 && glm::distance(editor.mousePos, editor.waterPressPos) >= kClickReach) makePond(editor);
+    const OutlineStep step =
+        drawOutline(editor, {editor.waterDragging, editor.waterPressPos, editor.waterPressPoint, editor.waterStroke},
+                    editor.waterCursorValid ? &editor.waterCursor : nullptr, editor.waterLasso);
+    if (step == OutlineStep::None) return;
+    if (step == OutlineStep::Drawn && editor.waterStroke.size() >= 3) makePond(editor);
     editor.waterStroke.clear();
 }
 
@@ -187,6 +177,15 @@ void riverInput(Editor& editor) {
     if (ImGui::IsMouseClicked(0) && editor.waterCursorValid) editor.riverPoints.push_back(inPlan(editor.waterCursor));
     if (pressed(editor, GLFW_KEY_BACKSPACE, true) && !editor.riverPoints.empty()) editor.riverPoints.pop_back();
     if (pressed(editor, GLFW_KEY_ESCAPE)) editor.riverPoints.clear();
+}
+
+// Bends smoothly through the clicked points, with so many in between that the water follows the ground.
+std::vector<glm::vec2> riverCourse(const std::vector<glm::vec2>& clicked) {
+    std::vector<glm::vec3> points;
+    for (const glm::vec2& p : clicked) points.emplace_back(p.x, 0, p.y);
+    std::vector<glm::vec2> course;
+    for (const CurveSample& sample : buildCurve(points, nullptr, nullptr).samples) course.push_back(inPlan(sample.pos));
+    return course;
 }
 
 // The flooded samples as a grid over their bounds, coarse enough to be drawn at once.
@@ -284,7 +283,7 @@ void Editor::cancelFill() {
 void Editor::finishRiver() {
     if (riverPoints.size() >= 2) {
         pushUndo();
-        applyTerrain(waterRiver(network.terrain, riverPoints, riverWidth, riverDepth, bankWidth));
+        applyTerrain(waterRiver(network.terrain, riverCourse(riverPoints), riverWidth, riverDepth, bankWidth));
         toast("River carved", 3);
     }
     riverPoints.clear();

@@ -121,6 +121,17 @@ TEST_F(WaterTool, APondLiesAsLowAsItsLowestCorner) {
     EXPECT_TRUE(std::isnan(water(-60, -60)));
 }
 
+TEST_F(WaterTool, AFreehandPondMayEndWhereItBegan) {
+    editor.waterMode = 2;
+    editor.waterLasso = true;
+    const glm::vec3 loop[] = {{70, 20, 70}, {110, 20, 70}, {110, 20, 100}, {70, 20, 100}, {70, 20, 70}};
+    pointer.moveTo(loop[0]);
+    pointer.button(0, true);
+    for (const glm::vec3& place : loop) pointer.moveTo(place);
+    pointer.button(0, false);
+    EXPECT_FLOAT_EQ(20, water(90, 85));
+}
+
 TEST_F(WaterTool, ARiverRunsAlongTheClickedCourse) {
     editor.waterMode = 3;
     const glm::vec3 course[] = {{-90, 20, 90}, {0, 20, 100}, {90, 20, 90}};
