@@ -51,13 +51,14 @@ std::string counted(size_t roads, const char* done) { return std::to_string(road
 }  // namespace
 
 std::vector<uint32_t> Editor::pickedRoads() const {
-    std::vector<uint32_t> roads = selectedRoads();
-    roads.insert(roads.end(), roadSelection.begin(), roadSelection.end());
+    std::vector<uint32_t> roads = roadSelection;
     if (sel.kind == SelKind::Road || sel.kind == SelKind::CurvePoint) roads.push_back(sel.id);
     if (tool == Tool::Traffic) roads.insert(roads.end(), trafficRoads.begin(), trafficRoads.end());
+    std::erase_if(roads, [&](uint32_t id) { return !network.road(id); });
+    const std::vector<uint32_t> others = selectedRoads();
+    roads.insert(roads.end(), others.begin(), others.end());
     std::sort(roads.begin(), roads.end());
     roads.erase(std::unique(roads.begin(), roads.end()), roads.end());
-    std::erase_if(roads, [&](uint32_t id) { return !network.road(id); });
     return roads;
 }
 

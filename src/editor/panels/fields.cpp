@@ -1,5 +1,7 @@
 #include "editor/panels/fields.h"
 
+#include <imgui_internal.h>  // a button that keeps to its line
+
 #include <algorithm>
 #include <cmath>
 #include <cstdarg>
@@ -25,6 +27,8 @@ void wrapped(const ImVec4& colour, const char* format, va_list arguments) {
 std::string hidden(const char* label) { return std::string("##") + label; }
 
 }  // namespace
+
+ImVec2 smallPadding() { return ImVec2(7 * ui::dpi(), 2 * ui::dpi()); }
 
 void rowCaption(const char* label) {
     const float left = ImGui::GetCursorPosX();
@@ -97,8 +101,8 @@ bool radioButtons(int& value, std::initializer_list<const char*> labels) {
 }
 
 bool smallButton(const char* label) {
-    ImGui::PushStyleVar(ImGuiStyleVar_FramePadding, ImVec2(7 * ui::dpi(), 2 * ui::dpi()));
-    const bool clicked = ImGui::Button(label);
+    ImGui::PushStyleVar(ImGuiStyleVar_FramePadding, smallPadding());
+    const bool clicked = ImGui::ButtonEx(label, ImVec2(0, 0), ImGuiButtonFlags_AlignTextBaseLine);
     ImGui::PopStyleVar();
     return clicked;
 }

@@ -31,6 +31,7 @@ bool radioButtons(int& value, std::initializer_list<const char*> labels);
 
 // A flat button for what is needed seldom.
 bool smallButton(const char* label);
+ImVec2 smallPadding();  // inside it
 
 // Starts a row for a field of another kind, which fills the width that is left.
 void rowCaption(const char* label);

@@ -169,12 +169,15 @@ void laneRow(Editor& editor, uint32_t id, int i) {
     const Profile& profile = editor.network.road(id)->profile;
     const Lane& lane = profile.lanes[i];
     const float left = ImGui::GetCursorPosX(), right = left + ImGui::GetContentRegionAvail().x, px = ui::dpi();
-    const float button = ImGui::CalcTextSize("edit").x + 2 * ImGui::GetStyle().FramePadding.x;
+    const float button = ImGui::CalcTextSize("edit").x + 2 * smallPadding().x;
     const float atA = profile.laneWidthAt(i, 0), atB = profile.laneWidthAt(i, builtLength(editor, id));
     const bool differs = std::max(std::abs(atA - lane.width), std::abs(atB - lane.width)) > 0.01f;
     char ends[48] = "";
     if (differs) std::snprintf(ends, sizeof ends, " (A %.2f, B %.2f)", atA, atB);
 
+    ImGui::PushStyleVar(ImGuiStyleVar_FramePadding, smallPadding());
+    ImGui::AlignTextToFramePadding();
+    ImGui::PopStyleVar();
     ImGui::Text("%d  %s", i + 1, laneInfo(lane.type).name);
     ImGui::SameLine(left + 120 * px);
     // Long rows wrap in front of the button.

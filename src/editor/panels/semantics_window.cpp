@@ -129,6 +129,7 @@ void Editor::uiSemanticsWindow() {
     }
     const ImVec2 display = ImGui::GetIO().DisplaySize;
     ImGui::SetNextWindowPos(ImVec2(display.x / 2, display.y / 2), ImGuiCond_Appearing, ImVec2(0.5f, 0.5f));
+    ImGui::SetNextWindowContentSize(ImVec2(kTableWidth * ui::dpi(), 0));  // else texts wrap in its first, narrow frame
     char title[64];
     std::snprintf(title, sizeof title, "Markings & sensors: road %u###semwindow", road->id);
     bool open = true;

@@ -1,0 +1,100 @@
+// What is drawn over the map, read from ImGui's draw list: marks of a colour near a place.
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <glm/geometric.hpp>
+
+#include "support/maps.h"
+#include "support/panel_frames.h"
+
+namespace {
+
+constexpr ImU32 kInk = IM_COL32(12, 12, 14, 255), kJunction = IM_COL32(170, 150, 255, 240), kGo = IM_COL32(120, 255, 140, 255);
+constexpr ImU32 kBrush = IM_COL32(255, 255, 255, 220), kWater = IM_COL32(90, 200, 255, 240);
+constexpr ImU32 kScatter = IM_COL32(140, 255, 140, 230), kPlaced = IM_COL32(255, 200, 80, 255);
+
+struct MapOverlay : testing::Test {
+    MapOverlay() : panel(crossingMap()) {
+        ImGui::GetIO().DisplaySize = {800, 600};
+        editor.viewportSize = {800, 600};
+        editor.set2D(true);
+        zoom(100);
+    }
+    void zoom(float halfHeight) {
+        editor.camera.target = {0, 0, 0};
+        editor.camera.halfHeight = halfHeight;
+    }
+
+    // Whether the overlay has painted the colour within some pixels of a place.
+    bool drawn(ImU32 colour, const glm::vec3& place, float reach = 14) {
+        glm::vec2 at(0);
+        editor.project(place, at);
+        bool found = false;
+        panel.frames.frame([&] {
+            editor.overlay();
+            for (const ImDrawVert& vertex : ImGui::GetBackgroundDrawList()->VtxBuffer)
+                found |= vertex.col == colour && glm::distance(at, glm::vec2(vertex.pos.x, vertex.pos.y)) < reach;
+        });
+        return found;
+    }
+
+    PanelFrames panel;
+    Editor& editor = panel.editor;
+};
+
+}  // namespace
+
+TEST_F(MapOverlay, CrowdedNodesHideUntilTheyAreSelected) {
+    const uint32_t centre = editor.network.nodes.front().id;
+    EXPECT_TRUE(drawn(kJunction, {0, 0, 0}));
+    zoom(1000);
+    EXPECT_FALSE(drawn(kJunction, {0, 0, 0}));
+    editor.sel = {SelKind::Node, centre};
+    EXPECT_TRUE(drawn(kInk, {0, 0, 0}));
+    editor.sel = {};
+    editor.selectedPoints = {{SelKind::Node, centre}};
+    EXPECT_TRUE(drawn(kInk, {0, 0, 0}));
+    editor.mode = EditorMode::View;
+    EXPECT_FALSE(drawn(kInk, {0, 0, 0}));
+}
+
+TEST_F(MapOverlay, ADraggedNodeShowsWhereItWouldJoin) {
+    editor.drag.active = true;
+    editor.drag.snapNode = editor.network.nodes[1].id;
+    EXPECT_TRUE(drawn(kGo, editor.network.nodes[1].pos, 20));
+    EXPECT_FALSE(drawn(kGo, editor.network.nodes[2].pos, 20));
+}
+
+TEST_F(MapOverlay, ToolsShowTheirReachAtThePointer) {
+    editor.groundCursor = editor.waterCursor = editor.foliageCursor = {40, 0, 40};
+    editor.groundCursorValid = editor.waterCursorValid = editor.foliageCursorValid = true;
+    editor.waterMode = 1;
+    editor.brushRadius = editor.waterBrushRadius = editor.foliageRadius = 20;
+    editor.drawing = true;
+    editor.drawCursor = {90, 0, 40};
+    editor.drawBends = {{60, 0, 40}};
+    const struct {
+        Tool tool;
+        ImU32 colour;
+    } cases[] = {{Tool::Terrain, kBrush}, {Tool::Water, kWater}, {Tool::Foliage, kScatter}, {Tool::Roads, kPlaced}};
+    for (const auto& c : cases) {
+        editor.tool = c.tool;
+        EXPECT_TRUE(drawn(c.colour, {60, 0, 40}, 6)) << int(c.tool);
+        editor.tool = Tool::Select;
+        EXPECT_FALSE(drawn(c.colour, {60, 0, 40}, 6)) << int(c.tool);
+    }
+}
+
+TEST_F(MapOverlay, AHoveredMarkingIsOutlined) {
+    const uint32_t road = editor.network.roads.front().id;
+    const RoadGeo& geo = *editor.geoCache.road(road);
+    ASSERT_FALSE(geo.mesh.tags.empty());
+    const glm::vec3 paint = geo.mesh.markVerts[geo.mesh.markIndices[geo.mesh.tags[0].first]].pos;
+    constexpr ImU32 kHighlight = IM_COL32(157, 234, 50, 255);
+    EXPECT_FALSE(drawn(kHighlight, paint));
+    editor.hoveredMarking = {road, 0};
+    EXPECT_TRUE(drawn(kHighlight, paint));
+    editor.hoveredMarking = {road, 9999};
+    EXPECT_FALSE(drawn(kHighlight, paint));
+}
