@@ -12,6 +12,8 @@
 #include <filesystem>
 #include <fstream>
 #include <memory>
+#include <string_view>
+#include <utility>
 
 #include "app/app_context.h"
 #include "app/diag.h"
@@ -63,6 +65,21 @@ bool saveWindow(const std::string& path, int width, int height) {
     return savePng(picture, path);
 }
 
+// Two pictures of the interface with the same stamp look alike.
+size_t stampOf(const ImDrawData& picture) {
+    size_t stamp = 0;
+    const auto add = [&](const auto& buffer) {
+        const std::string_view bytes(reinterpret_cast<const char*>(buffer.Data), size_t(buffer.size_in_bytes()));
+        stamp = stamp * 31 + std::hash<std::string_view>()(bytes);
+    };
+    for (int i = 0; i < picture.CmdListsCount; ++i) {
+        add(picture.CmdLists[i]->VtxBuffer);
+        add(picture.CmdLists[i]->IdxBuffer);
+        for (const ImDrawCmd& command : picture.CmdLists[i]->CmdBuffer) stamp = stamp * 31 + size_t(command.GetTexID());
+    }
+    return stamp;
+}
+
 // The window with all that lives in it, from the first frame to the last. Either the start screen or the editor is in front; a
 // document stays open behind the start screen.
 class Shell {
@@ -96,7 +113,7 @@ public:
             if (editing_ && !waited && !waitedBefore) telemetry::frame(step);
             waitedBefore = waited;
             script_.step();
-            drawFrame(float(std::min(step, kLongestStep)));
+            drawFrame(float(std::min(step, kLongestStep)), waited);
         }
     }
 
@@ -124,7 +141,7 @@ private:
         return wait > 0;
     }
 
-    void drawFrame(float dt) {
+    void drawFrame(float dt, bool waited) {
         ui::colourSafe() = app_.settings.colourSafe;
         int& wishes = ImGui::GetIO().ConfigFlags;
         wishes = app_.settings.keyboardNav ? wishes | ImGuiConfigFlags_NavEnableKeyboard
@@ -143,14 +160,18 @@ private:
         answerAboutChanges();
         refreshTitle();
         ImGui::Render();
-        paint(editing);
+        paint(editing, waited);
     }
 
-    void paint(bool editing) {
+    void paint(bool editing, bool waited) {
         int width = 0, height = 0;
         glfwGetFramebufferSize(window_, &width, &height);
         const bool shown = width > 0 && height > 0 && !glfwGetWindowAttrib(window_, GLFW_ICONIFIED);
         if (shown && editing) editor_->render(width, height);
+        // Nothing happened and nothing moved: the window goes on showing what it shows.
+        const size_t stamp = stampOf(*ImGui::GetDrawData());
+        const bool same = stamp == std::exchange(shownStamp_, stamp);
+        if (waited && same && (!editing || renderer_.stats.reused)) return;
         if (!editing) {
             glViewport(0, 0, width, height);
             glClearColor(ui::kBg.x, ui::kBg.y, ui::kBg.z, 1);
@@ -319,6 +340,7 @@ private:
     MenuAction pending_;  // waits for an answer about unsaved changes
     std::string title_;
     float scale_ = 0;
+    size_t shownStamp_ = 0;
 };
 
 }  // namespace

@@ -18,7 +18,7 @@ void openUnsavedDialog() { ImGui::OpenPopup(kTitle); }
 UnsavedAnswer unsavedDialog(const std::string& document) {
     if (!ui::beginDialog(kTitle, 480)) return UnsavedAnswer::None;
     ui::text(uiFonts().bold, 20, ui::kText, "%s", kTitle);
-    const std::string question = "\"" + document + "\" has changes that are not saved. They are lost if you don't save them.";
+    const std::string question = "Save the changes to \"" + document + "\"? Otherwise they are lost.";
     needGlyphs(question);
     ImGui::PushStyleColor(ImGuiCol_Text, ui::kTextDim);
     ImGui::TextWrapped("%s", question.c_str());

@@ -114,13 +114,14 @@ void StartMenu::sidebar() {
 // The way back to the editor, and out of the program, at the column's lower end.
 void StartMenu::sidebarFoot() {
     const bool words = !isNarrow();
-    const float version = words && !isLow() ? 26 : 0, resume = state.open ? (words ? 66.f : 44.f) : 0;
+    const float version = words && !isLow() ? 26 : 0, resume = state.open ? (words ? 70.f : 44.f) : 0;
     const float bottom = ImGui::GetWindowHeight() - sidebarPadding();
     ImGui::SetCursorPosY(std::max(ImGui::GetCursorPosY(), bottom - scaled(36 + resume + version)));
 
     const float width = ImGui::GetContentRegionAvail().x;
     if (state.open) {
         if (words) ui::text(uiFonts().body, 12.5f, ui::kTextDim, "Open in the editor");
+        if (words) gap(2);
         const std::string name = state.name + (state.unsaved ? " •" : "");
         const std::string tip = (words ? "" : name + "\n") + "Back to the editor (Esc)";
         if (ui::iconButton("resume", ui::Icon::Back, words ? name.c_str() : nullptr, ImVec2(width, scaled(36)), true,

@@ -32,36 +32,45 @@ std::string projectName(const fs::path& folder) {
     return name != file.end() && name->is_string() ? name->get<std::string>() : folder.filename().string();
 }
 
-StartItem mapItem(const fs::path& file, const OpenedTimes& times) {
-    const std::string path = canon(file.string());
-    return {path, file.stem().string(), false, changeTime(path), openedTime(times, path)};
+StartItem mapItem(const std::string& path, const OpenedTimes& times) {
+    return {path, fs::path(path).stem().string(), false, changeTime(path), openedTime(times, path)};
 }
 
-StartItem projectItem(const fs::path& folder, const OpenedTimes& times) {
-    const std::string path = canon(folder.string());
-    return {path, projectName(folder), true, changeTime(path + "/" + kProjectFile), openedTime(times, path)};
+StartItem projectItem(const std::string& path, const OpenedTimes& times) {
+    return {path, projectName(path), true, changeTime(path + "/" + kProjectFile), openedTime(times, path)};
+}
+
+// What lies in a folder, by canonical path. Only links need a look of their own, which is slow for a thousand files.
+template <class Use>
+void eachEntry(const std::string& folder, Use use) {
+    std::error_code unreadable;
+    for (fs::directory_iterator entry(canon(folder), unreadable), end; !unreadable && entry != end; entry.increment(unreadable)) {
+        std::error_code ignored;
+        use(*entry, entry->is_symlink(ignored) ? canon(entry->path().string()) : entry->path().string());
+    }
 }
 
 std::vector<StartItem> findMaps(const std::vector<std::string>& folders, const OpenedTimes& times) {
     std::vector<StartItem> maps;
-    std::error_code unreadable;
     for (const std::string& folder : folders)
-        for (const auto& entry : fs::directory_iterator(folder, unreadable)) {
-            const fs::path& file = entry.path();
-            const bool hidden = file.filename().string().starts_with('.');
-            if (hidden || file.extension() != ".json" || file.filename() == kProjectFile) continue;
-            if (entry.is_regular_file(unreadable)) maps.push_back(mapItem(file, times));
-        }
+        eachEntry(folder, [&](const fs::directory_entry& entry, const std::string& path) {
+            std::error_code unreadable;
+            const fs::path name = entry.path().filename();
+            const bool shown = name.extension() == ".json" && name != kProjectFile && !name.string().starts_with('.');
+            if (!shown || !entry.is_regular_file(unreadable)) return;
+            maps.push_back(mapItem(path, times));
+            maps.back().name = name.stem().string();  // of the link, where it is one
+        });
     return maps;
 }
 
 std::vector<StartItem> findProjects(const std::vector<std::string>& folders, const OpenedTimes& times) {
     std::vector<StartItem> projects;
-    std::error_code unreadable;
     for (const std::string& folder : folders)
-        for (const auto& entry : fs::directory_iterator(folder, unreadable))
-            if (entry.is_directory(unreadable) && taken((entry.path() / kProjectFile).string()))
-                projects.push_back(projectItem(entry.path(), times));
+        eachEntry(folder, [&](const fs::directory_entry& entry, const std::string& path) {
+            std::error_code unreadable;
+            if (entry.is_directory(unreadable) && taken(path + "/" + kProjectFile)) projects.push_back(projectItem(path, times));
+        });
     return projects;
 }
 

@@ -26,8 +26,8 @@ constexpr struct {
 constexpr int kCustomSize = int(std::size(kSizes));
 
 constexpr float kCellGap = 12, kCellText = 26, kLeastCell = 110;
-constexpr float kLeastPicture = 56;
-constexpr float kRestOfDialog = 560;  // px that the dialog needs beside its pictures
+constexpr float kLeastPicture = 42;
+constexpr float kRestOfDialog = 600;  // px that the dialog needs beside its pictures
 
 bool choice(const char* label, bool chosen) {
     if (chosen) {
@@ -175,6 +175,7 @@ void StartMenu::importRow() {
 void StartMenu::folderRow(const char* prompt, DialogKind kind) {
     gap(2);
     ui::text(uiFonts().body, 0, ui::kTextDim, "Saved in");
+    ImGui::SameLine(0, scaled(12));
     ui::text(uiFonts().body, 0, ui::kText, "%s", pretty(newFolder).c_str());
     if (!nativeDialogsAvailable()) return;
     ImGui::SameLine(0, scaled(12));

@@ -1,6 +1,8 @@
 // What happened outside this run: crashes, work that was not saved, a newer version.
 
 #include <algorithm>
+#include <cfloat>
+#include <cmath>
 #include <filesystem>
 
 #include "app/diag.h"
@@ -17,29 +19,36 @@ namespace {
 constexpr size_t kReportsSent = 3;  // older ones tell the same story
 constexpr size_t kNotesShown = 110;
 
-constexpr float kBannerHeight = 64, kBannerText = 54, kBannerMargin = 15;
+constexpr float kLeastWords = 230;
+constexpr float kBannerHeight = 64, kBannerText = 54, kBannerMargin = 15, kButtonHeight = 34;
 
-// Begins a banner; `buttons` is the width that they take at its right end, in pixels.
-void beginBanner(ui::Icon icon, const std::string& title, const std::string& line, float buttons) {
+// Begins a banner, as high as its words need. `buttons` is the width that they take at its right end, in pixels, or below the
+// words where there is little room. Returns where the page goes on below it.
+ImVec2 beginBanner(ui::Icon icon, const std::string& title, const std::string& line, float buttons) {
     const ImVec2 at = ImGui::GetCursorScreenPos();
-    const ImVec2 to(at.x + ImGui::GetContentRegionAvail().x, at.y + scaled(kBannerHeight));
+    const float end = at.x + ImGui::GetContentRegionAvail().x, margin = scaled(kBannerMargin), left = at.x + scaled(kBannerText);
+    const bool below = end - margin - buttons - left < scaled(kLeastWords);
+    const float room = end - margin - left - (below ? 0 : buttons + scaled(12));
+    needGlyphs(line);
+    ImFont* font = fontAt(uiFonts().body, 13.5f);
+    const float wordsEnd = at.y + scaled(34) + font->CalcTextSizeA(font->FontSize, FLT_MAX, room, line.c_str()).y;
+    const float button = scaled(kButtonHeight);
+    const float bottom = std::max(at.y + scaled(kBannerHeight), wordsEnd + scaled(13) + (below ? button + scaled(4) : 0));
+
     ImDrawList* list = ImGui::GetWindowDrawList();
-    list->AddRectFilled(at, to, ui::packed(ui::kAccent, 0.12f));
-    list->AddRectFilled(at, ImVec2(at.x + scaled(4), to.y), ui::packed(ui::kAccent));
-    ui::drawIcon(list, icon, ImVec2(at.x + scaled(30), (at.y + to.y) / 2), scaled(20), ui::packed(ui::kAccent), scaled(1.7f));
-
-    const float left = at.x + scaled(kBannerText), right = to.x - scaled(kBannerMargin) - buttons;
-    const float room = right - scaled(12) - left;
+    list->AddRectFilled(at, ImVec2(end, bottom), ui::packed(ui::kAccent, 0.12f));
+    list->AddRectFilled(at, ImVec2(at.x + scaled(4), bottom), ui::packed(ui::kAccent));
+    ui::drawIcon(list, icon, ImVec2(at.x + scaled(30), at.y + scaled(kBannerHeight / 2)), scaled(20), ui::packed(ui::kAccent),
+                 scaled(1.7f));
     textAt(list, ImVec2(left, at.y + scaled(13)), uiFonts().semibold, 15, ui::packed(ui::kText), title, room);
-    textAt(list, ImVec2(left, at.y + scaled(34)), uiFonts().body, 13.5f, ui::packed(ui::kTextDim), line, room);
-    ImGui::SetCursorScreenPos(ImVec2(right, at.y + scaled(kBannerMargin)));
-    ImGui::BeginGroup();
-}
+    list->AddText(font, font->FontSize, ImVec2(left, std::floor(at.y + scaled(34))), ui::packed(ui::kTextDim), line.c_str(),
+                  nullptr, room);
 
-void endBanner() {
-    ImGui::EndGroup();
-    ImGui::SetCursorPosY(ImGui::GetCursorPosY() + scaled(kBannerMargin));
-    gap(6);
+    ImGui::Dummy(ImVec2(0, bottom - at.y + scaled(12)));
+    const ImVec2 next = ImGui::GetCursorScreenPos();
+    const ImVec2 beside(end - margin - buttons, std::floor((at.y + bottom - button) / 2));
+    ImGui::SetCursorScreenPos(below ? ImVec2(left, std::floor(wordsEnd + scaled(8))) : beside);
+    return next;
 }
 
 // On one line, and cut between letters, not inside one.
@@ -47,7 +56,7 @@ std::string beginning(std::string text, size_t bytes) {
     std::replace(text.begin(), text.end(), '\n', ' ');
     if (text.size() <= bytes) return text;
     while (bytes > 0 && (text[bytes] & 0xc0) == 0x80) --bytes;
-    return text.substr(0, bytes);
+    return text.substr(0, bytes) + "…";
 }
 
 }  // namespace
@@ -66,26 +75,28 @@ void StartMenu::recoveryBanner() {
     if (!hasRecovery) return;
     const std::string name =
         recoveryDocPath.empty() ? "an unsaved map" : "\"" + std::filesystem::path(recoveryDocPath).stem().string() + "\"";
-    const float width = ui::iconButtonWidth("Restore"), gapBetween = scaled(8), height = scaled(34);
-    beginBanner(ui::Icon::Recover, "Unsaved changes can be restored",
-                "Korvantis closed before " + name + " was saved. Autosaved " + ui::relativeTime(recoveryTime) + ".",
-                width + gapBetween + ui::iconButtonWidth("Discard"));
+    const float width = ui::iconButtonWidth("Restore"), gapBetween = scaled(8), height = scaled(kButtonHeight);
+    const ImVec2 below =
+        beginBanner(ui::Icon::Recover, "Unsaved changes can be restored",
+                    "Korvantis closed before " + name + " was saved. Autosaved " + ui::relativeTime(recoveryTime) + ".",
+                    width + gapBetween + ui::iconButtonWidth("Discard"));
     if (ui::iconButton("recover", ui::Icon::Back, "Restore", ImVec2(0, height), true)) menuAction.kind = MenuAction::Recover;
     ImGui::SameLine(0, gapBetween);
     if (ui::iconButton("discard", ui::Icon::Delete, "Discard", ImVec2(0, height))) {
         menuAction.kind = MenuAction::DiscardRecovery;
         hasRecovery = false;
     }
-    endBanner();
+    ImGui::SetCursorScreenPos(below);
 }
 
 void StartMenu::updateBanner() {
     const telemetry::Update update = telemetry::latestVersion();
     if (update.version.empty() || !telemetry::newerThanThis(update.version)) return;
-    beginBanner(ui::Icon::Up, "Korvantis " + update.version + " is available",
-                update.notes.empty() ? std::string("You have ") + kVersion + "." : beginning(update.notes, kNotesShown),
-                ui::iconButtonWidth("Download"));
-    if (ui::iconButton("getupdate", ui::Icon::Down, "Download", ImVec2(0, scaled(34)), true))
+    const ImVec2 below =
+        beginBanner(ui::Icon::Up, "Korvantis " + update.version + " is available",
+                    update.notes.empty() ? std::string("You have ") + kVersion + "." : beginning(update.notes, kNotesShown),
+                    ui::iconButtonWidth("Download"));
+    if (ui::iconButton("getupdate", ui::Icon::Down, "Download", ImVec2(0, scaled(kButtonHeight)), true))
         openWithDefaultApp(update.url.empty() ? telemetry::service() + "/download" : update.url);
-    endBanner();
+    ImGui::SetCursorScreenPos(below);
 }

@@ -12,16 +12,18 @@
 namespace {
 
 // px at an interface scale of 1
-constexpr float kMarginX = 28, kMarginY = 24;
+constexpr float kMarginX = 28, kMarginY = 24, kAboveButtons = 8;
 constexpr float kButtonHeight = 36, kSmallestButton = 100, kButtonGap = 8;
 constexpr float kAroundDialog = 12;  // to the window's edge
 constexpr float kLeastContents = 40;
 const ImVec4 kDanger(0.78f, 0.22f, 0.18f, 1), kDangerHover(0.86f, 0.30f, 0.26f, 1);
 
-// px, of the open dialog. The first frame, which measures them, is hidden by ImGui.
-float gContents = 0;
+// Of the open dialog. ImGui hides the frame in which it appears: that one measures the contents, with all the room there is, so
+// that nothing scrolls out of sight.
+float gContents = 0;  // px
+int gDrawn = 0;       // the frame that measured them
 
-float footerHeight() { return (kMarginY + kButtonHeight) * ui::dpi(); }
+float footerHeight() { return (kAboveButtons + kButtonHeight + kMarginY) * ui::dpi(); }
 
 float buttonWidth(const ui::DialogButton& button) {
     return std::max(kSmallestButton * ui::dpi(), ui::iconButtonWidth(button.caption));
@@ -57,7 +59,8 @@ bool beginDialog(const char* name, float width) {
     const ImVec2 room(screen.Size.x - 2 * kAroundDialog * dpi(), screen.Size.y - 2 * kAroundDialog * dpi());
     width = std::min(width * dpi(), room.x);
 
-    const float height = std::clamp(gContents, kLeastContents * dpi(), std::max(kLeastContents * dpi(), room.y - footerHeight()));
+    const float most = std::max(kLeastContents * dpi(), room.y - footerHeight());
+    const float height = gDrawn == ImGui::GetFrameCount() - 1 ? std::min(gContents, most) : most;
     ImGui::SetNextWindowPos(ImVec2(screen.Pos.x + screen.Size.x / 2, screen.Pos.y + screen.Size.y / 2), ImGuiCond_Always,
                             ImVec2(0.5f, 0.5f));
     ImGui::SetNextWindowSize(ImVec2(width, height + footerHeight()));
@@ -71,7 +74,7 @@ bool beginDialog(const char* name, float width) {
     if (!open) return false;
     ImGui::PushStyleVar(ImGuiStyleVar_WindowPadding, ImVec2(kMarginX * dpi(), kMarginY * dpi()));
     // A scroll bar that is not needed would come and go: it narrows the contents, which changes their height.
-    const ImGuiWindowFlags bar = gContents > height ? 0 : ImGuiWindowFlags_NoScrollbar;
+    const ImGuiWindowFlags bar = gContents > most ? 0 : ImGuiWindowFlags_NoScrollbar;
     ImGui::BeginChild("##contents", ImVec2(width, height), false, ImGuiWindowFlags_AlwaysUseWindowPadding | bar);
     ImGui::PopStyleVar();
     return true;
@@ -80,11 +83,12 @@ bool beginDialog(const char* name, float width) {
 Answer dialogButtons(std::initializer_list<DialogButton> buttons) {
     gContents = std::ceil(ImGui::GetCursorPosY() - ImGui::GetStyle().ItemSpacing.y + kMarginY * dpi());
     const float top = ImGui::GetWindowHeight();
+    gDrawn = ImGui::GetFrameCount();
     ImGui::EndChild();
 
     float width = -kButtonGap * dpi();
     for (const DialogButton& button : buttons) width += buttonWidth(button) + kButtonGap * dpi();
-    ImGui::SetCursorPos(ImVec2(ImGui::GetWindowWidth() - kMarginX * dpi() - width, top));
+    ImGui::SetCursorPos(ImVec2(ImGui::GetWindowWidth() - kMarginX * dpi() - width, top + kAboveButtons * dpi()));
     Answer answer = typedAnswer(buttons);
     for (const DialogButton& button : buttons) {
         if (drawButton(button)) answer = button.answer;

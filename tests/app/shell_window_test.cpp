@@ -1,0 +1,63 @@
+// The whole program, driven by scripts.
+
+#include <gtest/gtest.h>
+
+#include <filesystem>
+
+#include "app/files.h"
+#include "app/platform.h"
+#include "app/process.h"
+#include "document/map_file.h"
+#include "model/network.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+struct Program : testing::Test {
+    Program() { fs::remove_all(home); }
+    ~Program() override { fs::remove_all(home); }
+
+    void run(const std::string& script, const std::string& document = "") {
+        fs::create_directories(home + "/Support/Autosave");
+        ASSERT_TRUE(replaceFile(home + "/script", script + "\nquit\n"));
+        std::vector<std::string> command = {"env", "KORVANTIS_HOME=" + home, "KORVANTIS_SCRIPT=" + home + "/script",
+                                            executableFolder() + "/korvantis"};
+        if (!document.empty()) command.push_back(document);
+        const ProcessResult result = runProcess(command);
+        EXPECT_EQ(0, result.code) << result.errors;
+    }
+    size_t roadsIn(const std::string& name) const {
+        Network map;
+        return loadNetwork(map, mapFile(name), nullptr) ? map.roads.size() : 0;
+    }
+    std::string mapFile(const std::string& name) const { return home + "/Documents/Maps/" + name + ".json"; }
+
+    const std::string home = fs::weakly_canonical(testing::TempDir()).string() + "/korvantis-program";
+
+    // A new map with a road, and then the wish for another map.
+    const std::string drawAndLeave =
+        "wait 5 frames\nkey ctrl+n\nwait 5 frames\ntext First\nkey enter\nwait 5 frames\nkey 2\n"
+        "mouse click 700 500\nmouse click 900 500\nkey enter\nwait 5 frames\n"
+        "key ctrl+n\nwait 5 frames\ntext Second\nkey enter\nwait 5 frames\n";
+};
+
+}  // namespace
+
+TEST_F(Program, AsksBeforeUnsavedChangesAreLost) {
+    run(drawAndLeave + "key escape\nwait 5 frames");
+    EXPECT_TRUE(fs::exists(mapFile("First")));
+    EXPECT_EQ(0u, roadsIn("First"));
+    EXPECT_FALSE(fs::exists(mapFile("Second")));
+
+    fs::remove_all(home);
+    run(drawAndLeave + "key enter\nwait 5 frames");
+    EXPECT_EQ(1u, roadsIn("First"));
+    EXPECT_TRUE(fs::exists(mapFile("Second")));
+}
+
+TEST_F(Program, SurvivesADocumentThatIsNone) {
+    fs::create_directories(home);
+    replaceFile(home + "/broken.json", "{");
+    run("wait 3 frames", home + "/broken.json");
+}

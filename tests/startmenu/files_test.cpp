@@ -1,0 +1,108 @@
+// What the start screen lists, and what it does with files.
+
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+#include <filesystem>
+#include <nlohmann/json.hpp>
+
+#include "app/app_context.h"
+#include "app/files.h"
+#include "app/platform.h"
+#include "startmenu/file_actions.h"
+#include "startmenu/item_lists.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+struct StartFiles : testing::Test {
+    StartFiles() {
+        fs::remove_all(root);
+        for (const char* folder : {"/Maps", "/Projects/Bay", "/Projects/Odd", "/Projects/Empty", "/Elsewhere"})
+            fs::create_directories(root + folder);
+        paths.mapFolders = {root + "/Maps"};
+        paths.projectFolders = {root + "/Projects"};
+    }
+    ~StartFiles() override { fs::remove_all(root); }
+
+    void write(const std::string& name, const std::string& text = "{}") { ASSERT_TRUE(replaceFile(root + name, text)); }
+    static std::string names(const std::vector<StartItem>& items) {
+        std::vector<std::string> sorted;
+        for (const StartItem& item : items) sorted.push_back(item.name);
+        std::sort(sorted.begin(), sorted.end());
+        std::string all;
+        for (const std::string& name : sorted) all += name + ";";
+        return all;
+    }
+
+    const std::string root = fs::weakly_canonical(testing::TempDir()).string() + "/korvantis-start";
+    AppPaths paths;
+};
+
+}  // namespace
+
+TEST_F(StartFiles, ListsMapsAndProjectsButNothingElse) {
+    for (const char* name : {"/Maps/a.json", "/Maps/project.json", "/Maps/.hidden.json", "/Maps/b.JSON", "/Maps/notes.txt"})
+        write(name);
+    write("/Projects/Bay/project.json", R"({"name": "Green Bay"})");
+    write("/Projects/Odd/project.json", R"({"name": 7, )");
+    const ItemLists lists = findItems(paths, {});
+    EXPECT_EQ("a;", names(lists.maps));
+    EXPECT_EQ("Green Bay;Odd;", names(lists.projects));
+    EXPECT_GT(lists.maps[0].modified, nowSeconds() - 60);
+}
+
+TEST_F(StartFiles, RecentItemsComeFromEverywhereAndLeaveWithTheirFiles) {
+    write("/Maps/a.json");
+    write("/Elsewhere/far.json");
+    const std::vector<RecentItem> recent = {{root + "/Elsewhere/../Elsewhere/far.json", false, 300},
+                                            {root + "/Maps/gone.json", false, 200},
+                                            {root + "/Maps/a.json", false, 100},
+                                            {root + "/Elsewhere/far.json", false, 50}};
+    const ItemLists lists = findItems(paths, recent);
+    ASSERT_EQ(2u, lists.recent.size());
+    EXPECT_EQ("far", lists.recent[0].name);
+    EXPECT_EQ(300, lists.recent[0].opened);
+    EXPECT_EQ("a", lists.recent[1].name);
+    EXPECT_EQ("far;", names(lists.others));
+
+    fs::remove(root + "/Elsewhere/far.json");
+    EXPECT_EQ("a;", names(findItems(paths, recent).recent));
+}
+
+TEST(StartNames, TypedNamesBecomeFileNames) {
+    const struct {
+        const char *typed, *name;
+    } cases[] = {{"A/B:C\\D", "A-B-C-D"}, {" . town v1.2 . ", "town v1.2"}, {"../up", "-up"}, {" .. ", ""}, {"", ""},
+                 {"Ülm", "Ülm"}};
+    for (const auto& c : cases) EXPECT_EQ(c.name, sanitize(c.typed));
+    EXPECT_EQ("~/Maps/x.json", pretty(homeDir() + "/Maps/x.json"));
+    EXPECT_EQ(homeDir() + "er/x.json", pretty(homeDir() + "er/x.json"));
+}
+
+TEST_F(StartFiles, CopiesTakeFreeNames) {
+    write("/Maps/a.json", "map");
+    std::string error;
+    const StartItem map = {root + "/Maps/a.json", "a"};
+    ASSERT_TRUE(duplicateItem(map, error) && duplicateItem(map, error)) << error;
+    EXPECT_TRUE(taken(root + "/Maps/a copy.json") && taken(root + "/Maps/a copy 2.json"));
+
+    write("/Projects/Bay/project.json", R"({"name": "Green Bay", "worlds": [1]})");
+    ASSERT_TRUE(duplicateItem({root + "/Projects/Bay", "Green Bay", true}, error)) << error;
+    std::string text;
+    readFile(root + "/Projects/Bay copy/project.json", text);
+    EXPECT_EQ(nlohmann::json::parse(R"({"name": "Green Bay copy", "worlds": [1]})"), nlohmann::json::parse(text));
+
+    EXPECT_FALSE(duplicateItem({root + "/Maps/gone.json", "gone"}, error));
+    EXPECT_FALSE(error.empty());
+}
+
+TEST_F(StartFiles, SnapshotsFollowARenamedMap) {
+    write("/Maps/a.json");
+    fs::create_directories(root + "/Maps/a.snapshots");
+    std::string error;
+    ASSERT_TRUE(renameItem(root + "/Maps/a.json", renamedPath(root + "/Maps/a.json", false, "v1.2"), false, error)) << error;
+    EXPECT_TRUE(taken(root + "/Maps/v1.2.json") && taken(root + "/Maps/v1.2.snapshots"));
+    EXPECT_FALSE(taken(root + "/Maps/a.json"));
+}

@@ -1,0 +1,205 @@
+// The start screen as a user works it: with keys and clicks.
+
+#include "startmenu/start_menu.h"
+
+#include <epoxy/gl.h>
+//
+#include <GLFW/glfw3.h>
+#include <gtest/gtest.h>
+#include <imgui_internal.h>
+
+#include <filesystem>
+
+#include "app/files.h"
+#include "app/input.h"
+#include "document/map_file.h"
+#include "model/network.h"
+#include "support/ui_window.h"
+#include "ui/theme.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+struct StartScreen : testing::Test {
+    StartScreen() {
+        fs::remove_all(home);
+        app.paths = {findProjectRoot(),   home,
+                     home + "/Maps",      home + "/Projects",
+                     home + "/Support",   home + "/Previews",
+                     home + "/Autosave",  {home + "/Maps"},
+                     {home + "/Projects"}};
+        for (const char* folder : {"/Maps", "/Projects/Bay", "/Support", "/Previews", "/Autosave"})
+            fs::create_directories(home + folder);
+        for (const char* name : {"Alder", "Birch", "Cedar", "Dogwood", "Elm"}) saveNetwork(Network(), mapFile(name), nullptr);
+        replaceFile(home + "/Projects/Bay/project.json", R"({"name": "Green Bay"})");
+        menu = std::make_unique<StartMenu>(app);
+    }
+    ~StartScreen() override {
+        menu.reset();
+        fs::remove_all(home);
+    }
+
+    std::string mapFile(const std::string& name) const { return home + "/Maps/" + name + ".json"; }
+
+    // Frames until the input is used and shows. Returns the last thing that was asked for.
+    MenuAction run(int frames = 3) {
+        MenuAction asked;
+        for (int i = 0; i < frames || input::waiting(); ++i) {
+            input::feed();
+            window.frame([&] {
+                const MenuAction action = menu->frame(state);
+                if (action.kind) asked = action;
+            });
+        }
+        return asked;
+    }
+    MenuAction press(int key, int modifier = 0) {
+        if (modifier) input::key(modifier, true);
+        input::key(key, true);
+        input::key(key, false);
+        if (modifier) input::key(modifier, false);
+        return run();
+    }
+    MenuAction click(ImVec2 at) {
+        input::moveMouse(at.x, at.y);
+        input::button(GLFW_MOUSE_BUTTON_LEFT, true);
+        input::button(GLFW_MOUSE_BUTTON_LEFT, false);
+        return run();
+    }
+    MenuAction type(const std::string& name) {
+        input::type(name);
+        return run();
+    }
+
+    const std::string home = fs::weakly_canonical(testing::TempDir()).string() + "/korvantis-screen";
+    UiWindow window{1280, 800};
+    AppContext app;
+    MenuState state;
+    std::unique_ptr<StartMenu> menu;
+};
+
+}  // namespace
+
+TEST_F(StartScreen, EveryPageDrawsAtEveryScale) {
+    menu->offersProjects = true;
+    app.settings.touchRecent(mapFile("Alder"), false);
+    app.settings.touchRecent(home + "/Projects/Bay", true);
+    replaceFile(app.recoveryFile(), "{}");
+    for (const float scale : {0.75f, 1.f, 2.f})
+        for (const bool dark : {true, false}) {
+            window.setLook(dark, scale);
+            ++app.themeGeneration;
+            for (int page = 0; page < 5; ++page) {
+                menu->show(MenuPage(page));
+                run();
+            }
+            menu->beginNewMap();
+            run(5);
+            press(GLFW_KEY_ESCAPE);
+            menu->beginNewProject();
+            run(5);
+            press(GLFW_KEY_ESCAPE);
+        }
+    EXPECT_EQ(GLenum(GL_NO_ERROR), glGetError());
+    EXPECT_GT(contrast(window.picture()), 2);
+}
+
+TEST_F(StartScreen, ANewMapNeedsAFreeName) {
+    run();
+    press(GLFW_KEY_N, GLFW_KEY_LEFT_CONTROL);
+    type("Birch");
+    EXPECT_EQ(MenuAction::None, press(GLFW_KEY_ENTER).kind);
+    EXPECT_EQ("A map called \"Birch\" already exists there.", menu->toastText);
+
+    type(" 2/3");
+    menu->newSizeChoice = 3;
+    run();
+    const MenuAction action = press(GLFW_KEY_ENTER);
+    EXPECT_EQ(MenuAction::NewMap, action.kind);
+    EXPECT_EQ(mapFile("Birch 2-3"), action.path);
+    EXPECT_EQ(4096, action.width);
+    EXPECT_FALSE(ImGui::IsPopupOpen(nullptr, ImGuiPopupFlags_AnyPopup));
+}
+
+TEST_F(StartScreen, TheKeyboardReachesEveryTile) {
+    state.open = true;
+    run();
+    press(GLFW_KEY_2, GLFW_KEY_LEFT_CONTROL);
+    menu->sortMode = 1;
+    run();
+    ASSERT_EQ(5u, menu->navPaths.size());
+    const struct {
+        int key;
+        const char* selected;
+    } steps[] = {{GLFW_KEY_DOWN, "Alder"},
+                 {GLFW_KEY_LEFT, "Alder"},
+                 {GLFW_KEY_RIGHT, "Birch"},
+                 {GLFW_KEY_UP, "Alder"},
+                 {GLFW_KEY_RIGHT, "Birch"}};
+    for (const auto& step : steps) {
+        press(step.key);
+        EXPECT_EQ(mapFile(step.selected), menu->selectedPath);
+    }
+    const MenuAction action = press(GLFW_KEY_ENTER);
+    EXPECT_EQ(MenuAction::Open, action.kind);
+    EXPECT_EQ(mapFile("Birch"), action.path);
+
+    // A selected tile that the search hides can't be opened. Escape goes back step by step.
+    std::snprintf(menu->searchText, sizeof menu->searchText, "CED");
+    run();
+    EXPECT_EQ(std::vector<std::string>{mapFile("Cedar")}, menu->navPaths);
+    EXPECT_EQ(MenuAction::None, press(GLFW_KEY_ENTER).kind);
+    press(GLFW_KEY_ESCAPE);
+    EXPECT_EQ(0, menu->searchText[0]);
+    press(GLFW_KEY_ESCAPE);
+    EXPECT_EQ("", menu->selectedPath);
+    press(GLFW_KEY_ESCAPE);
+    EXPECT_EQ(MenuPage::Home, menu->page);
+    EXPECT_EQ(MenuAction::Resume, press(GLFW_KEY_ESCAPE).kind);
+}
+
+TEST_F(StartScreen, ARenamedMapKeepsItsPlaceAmongTheRecentOnes) {
+    app.settings.touchRecent(mapFile("Elm"), false);
+    run();
+    menu->beginItemDialog(menu->lists.recent.at(0), menu->renameRequest);
+    run();
+    type("Birch");
+    press(GLFW_KEY_ENTER);
+    EXPECT_EQ("\"Birch\" already exists.", menu->toastText);
+    type(" tree");
+    press(GLFW_KEY_ENTER);
+    EXPECT_EQ(mapFile("Birch tree"), app.settings.recent.at(0).path);
+    EXPECT_EQ("Birch tree", menu->lists.recent.at(0).name);
+    EXPECT_FALSE(fs::exists(mapFile("Elm")));
+}
+
+TEST_F(StartScreen, OnlyAClickMovesAMapToTheTrash) {
+    app.settings.touchRecent(mapFile("Elm"), false);
+    run();
+    const StartItem elm = menu->lists.recent.at(0);
+    menu->beginItemDialog(elm, menu->trashRequest);
+    run();
+    press(GLFW_KEY_ENTER);
+    EXPECT_TRUE(fs::exists(elm.path));
+    const ImRect dialog = ImGui::FindWindowByName("Move to Trash")->Rect();
+    click(ImVec2(dialog.Max.x - 60, dialog.Max.y - 40));
+    EXPECT_FALSE(fs::exists(elm.path));
+    EXPECT_TRUE(menu->lists.recent.empty());
+    EXPECT_EQ("Moved \"Elm\" to the Trash", menu->toastText);
+}
+
+TEST_F(StartScreen, AFileDialogsAnswerIsUsedOnce) {
+    run();
+    const auto answer = [&](StartMenu::DialogKind kind, const std::string& path) {
+        menu->dialog.start(kind, [path] { return path; });
+        menu->dialog.result.wait();
+        return run();
+    };
+    EXPECT_EQ(mapFile("Elm"), answer(StartMenu::kOpenMapDialog, mapFile("Elm")).path);
+    EXPECT_EQ(MenuAction::None, run().kind);
+    EXPECT_EQ(MenuAction::None, answer(StartMenu::kOpenMapDialog, "").kind);
+    EXPECT_EQ(MenuAction::None, answer(StartMenu::kOpenProjectDialog, home + "/Maps").kind);
+    EXPECT_EQ("\"Maps\" is not a Korvantis project (it has no project.json).", menu->toastText);
+    EXPECT_EQ(MenuAction::Open, answer(StartMenu::kOpenProjectDialog, home + "/Projects/Bay").kind);
+}
