@@ -46,12 +46,14 @@ void tooltip(Editor& editor, int id) {
     const CatalogEntry& entry = catalog()[id];
     ImGui::BeginTooltip();
     ImGui::TextUnformatted(entry.name.c_str());
-    note("%s", entry.category.c_str());
+    ImGui::PushStyleColor(ImGuiCol_Text, ui::kTextDim);
+    ImGui::TextUnformatted(entry.category.c_str());
     if (const Model* model = editor.renderer.models.get(id)) {
         const glm::vec3 size = (model->boundsMax - model->boundsMin) * entry.scale;
-        note("%.1f x %.1f x %.1f m, %d triangles", size.x, size.y, size.z, model->triangles);
+        ImGui::Text("%.1f x %.1f x %.1f m, %d triangles", size.x, size.y, size.z, model->triangles);
     }
-    note("%s", entry.key.c_str());
+    ImGui::TextUnformatted(entry.key.c_str());
+    ImGui::PopStyleColor();
     ImGui::EndTooltip();
 }
 
