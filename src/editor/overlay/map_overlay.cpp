@@ -14,8 +14,6 @@ namespace {
 constexpr ImU32 kSelectedMark = IM_COL32(255, 255, 255, 225);
 constexpr ImU32 kBandFill = IM_COL32(120, 210, 255, 40), kBandRim = IM_COL32(120, 210, 255, 220);
 
-ImVec2 im(const glm::vec2& p) { return {p.x, p.y}; }
-
 void otherOverlays(Editor& editor, ImDrawList* list) {
     editor.overlayBoundary(list);
     if (editor.mode == EditorMode::Edit) editor.overlayLanes(list);

@@ -22,7 +22,6 @@ constexpr float kMarkReach = 20;  // px round a point
 constexpr float kMarkCell = 6;    // px
 
 ImU32 white(int alpha) { return IM_COL32(255, 255, 255, alpha); }
-ImVec2 im(const glm::vec2& p) { return {p.x, p.y}; }
 
 uint64_t keyOf(const Sel& point) { return uint64_t(point.id) << 32 | uint32_t(point.index + 1); }
 

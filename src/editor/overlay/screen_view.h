@@ -1,10 +1,14 @@
 #pragma once
 // What `Editor::project` answers, for thousands of places in one frame: the camera is worked out once.
 
+#include <imgui.h>
+
 #include <glm/mat4x4.hpp>
 
 #include "editor/editor.h"
 #include "render/frustum.h"
+
+inline ImVec2 im(const glm::vec2& p) { return {p.x, p.y}; }
 
 class ScreenView {
 public:

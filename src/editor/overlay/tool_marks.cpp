@@ -30,7 +30,6 @@ constexpr ImU32 kScatter = IM_COL32(140, 255, 140, 230), kErase = IM_COL32(255, 
 constexpr ImU32 kTextBack = IM_COL32(0, 0, 0, 150);
 
 ImU32 white(int alpha) { return IM_COL32(255, 255, 255, alpha); }
-ImVec2 im(const glm::vec2& p) { return {p.x, p.y}; }
 
 class ToolMarks {
 public:

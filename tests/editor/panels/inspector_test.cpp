@@ -72,6 +72,34 @@ TEST_F(Inspector, BankingReachesTheRoadsBeyond) {
     EXPECT_EQ(1u, editor.undoStack.size());
 }
 
+TEST_F(Inspector, ARoadAtTheMapsEdgeGoesOnInTheNextMap) {
+    showStreet();
+    Node& end = map().nodes.front();
+    end.pos = {map().terrain.originX, 0, 0};
+    editor.sel = {SelKind::Node, end.id};
+    Editor::Ghost ghost;
+    ghost.pos = end.pos + glm::vec3(0, 0, 10);
+    ghost.point.profile = lanesProfile({-1, 1, 1});
+    editor.ghosts = {ghost};
+    press({"Match its profile"});
+    EXPECT_EQ(3u, map().roads[0].profile.lanes.size());
+    EXPECT_EQ(2u, map().roads[1].profile.lanes.size());
+    map().nodes.front().bindWorld = "North";
+    press({"Unbind"});
+    EXPECT_EQ("", map().nodes.front().bindWorld);
+}
+
+TEST_F(Inspector, ABranchFoldsBackIntoLanes) {
+    map() = splitMap();
+    editor.geoCache.allDirty = true;
+    const uint32_t branch = map().roads[1].id;
+    editor.sel = {SelKind::Road, branch};
+    press({int(map().nodes.front().id), "Fold back into lanes"});
+    EXPECT_EQ("The road is lanes again", editor.toastText);
+    EXPECT_FALSE(map().road(branch));
+    EXPECT_EQ(SelKind::Road, editor.sel.kind);
+}
+
 TEST_F(Inspector, SeveralPointsAreEditedTogether) {
     showStreet();
     for (const Node& node : map().nodes) editor.selectedPoints.push_back({SelKind::Node, node.id});

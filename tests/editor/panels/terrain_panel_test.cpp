@@ -1,0 +1,25 @@
+#include <gtest/gtest.h>
+
+#include "support/maps.h"
+#include "support/panel_frames.h"
+
+TEST(TerrainPanel, TheGroundMeetsRoadsButHillsStayOverTunnels) {
+    PanelFrames panel(tunnelMap(), &Editor::uiTerrainPanel);
+    Editor& editor = panel.editor;
+    const Terrain& terrain = editor.network.terrain;
+    Tunnel& tunnel = editor.network.tunnels.front();
+    tunnel.s0 = 150;
+    const Curve curve = editor.geoCache.road(tunnel.road)->curve;
+    const glm::vec3 inside = curve.at((tunnel.s0 + tunnel.s1) / 2).pos, outside = curve.at(tunnel.s0 - 20).pos;
+    const float crest = terrain.heightAt(inside.x, inside.z);
+    ASSERT_GT(crest, inside.y + 10);
+    ASSERT_GT(terrain.heightAt(outside.x, outside.z), outside.y + 0.5f);
+    editor.terrainTarget = 2;
+    panel.press({"Conform terrain to ALL roads"});
+    EXPECT_FLOAT_EQ(crest, terrain.heightAt(inside.x, inside.z));
+    EXPECT_LT(terrain.heightAt(outside.x, outside.z), outside.y);
+    panel.press({"Reset to flat"});
+    EXPECT_EQ(0, terrain.heightAt(inside.x, inside.z));
+    editor.undo();
+    EXPECT_FLOAT_EQ(crest, terrain.heightAt(inside.x, inside.z));
+}
