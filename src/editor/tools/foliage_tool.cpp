@@ -15,13 +15,13 @@
 
 namespace {
 
-constexpr int kMostAttempts = 400;        // per frame
-constexpr float kAttemptsPerModel = 2;    // some fall on places that are taken
-constexpr float kSmallestCell = 0.5f;     // m
-constexpr float kBesideRoad = 1.5f;       // m that stay free
-constexpr float kWidestRoad = 100;        // m, half of it; spares looking up the roads far away
-constexpr float kWaterFilm = 0.05f;       // m above the ground that do not count as water
-constexpr float kDefaultSmallest = 0.8f;  // of a model's size
+constexpr int kMostAttempts = 400;                         // per frame
+constexpr float kAttemptsPerModel = 2;                     // some fall on places that are taken
+constexpr float kSmallestCell = 0.5f;                      // m
+constexpr float kBesideRoad = 1.5f;                        // m that stay free
+constexpr float kWidestRoad = 100, kWidestJunction = 500;  // m; what lies farther off needs no closer look
+constexpr float kWaterFilm = 0.05f;                        // m above the ground that do not count as water
+constexpr float kDefaultSmallest = 0.8f;                   // of a model's size
 constexpr char kTropicalPack[] = "Tropical_Environment_Pack_v2.0_Ready";
 
 const std::vector<const char*> kPresets[] = {
@@ -88,7 +88,8 @@ void findObstacles(Editor& editor, const glm::vec2& centre) {
         if (road && distance < editor.foliageRadius + clearWidth(*road)) editor.foliageRoads.push_back(id);
     }
     for (const auto& [id, geo] : editor.geoCache.nodes) {
-        if (geo.outline.size() < 3) continue;
+        const float reach = editor.foliageRadius + kWidestJunction;
+        if (geo.outline.size() < 3 || glm::distance(centre, inPlan(geo.outline.front())) > reach) continue;
         const Extent box = extentOf(geo.outline);
         if (distanceToBox(centre, box.min, box.max) < editor.foliageRadius) editor.foliageJunctions.push_back(id);
     }
