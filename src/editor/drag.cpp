@@ -10,6 +10,7 @@
 #include <optional>
 
 #include "editor/editor.h"
+#include "editor/tools/lane_middle.h"
 #include "editor/touch.h"
 #include "model/plane.h"
 
@@ -64,15 +65,6 @@ void bendRoad(Editor& editor) {
     editor.sel = drag.target;
 }
 
-void snapToLaneMiddle(Decal& decal, const Profile& profile) {
-    for (int i = 0; i < laneCount(profile); ++i) {
-        const float left = profile.laneLeft(i), right = left + profile.lanes[i].width;
-        if (left > decal.t || decal.t > right) continue;
-        decal.t = (left + right) / 2;
-        return;
-    }
-}
-
 void moveDecal(Editor& editor) {
     Decal* decal = editor.network.decal(editor.drag.target.id);
     if (!decal) return;
@@ -84,7 +76,7 @@ void moveDecal(Editor& editor) {
         decal->road = hit.id;
         decal->s = hit.s;
         decal->t = hit.t;
-        if (!ImGui::GetIO().KeyAlt) snapToLaneMiddle(*decal, road->profile);
+        if (!ImGui::GetIO().KeyAlt) decal->t = laneMiddle(road->profile, decal->s, decal->t);
     } else if (editor.rayTerrain(ray, ground)) {
         decal->road = 0;
         decal->pos = editor.snapXZ(ground);

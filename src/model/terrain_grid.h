@@ -9,6 +9,12 @@
 #include "model/plane.h"
 #include "model/terrain.h"
 
+// From the first sample to the last.
+inline Extent extentOf(const Terrain& terrain) {
+    const glm::vec2 min(terrain.originX, terrain.originZ);
+    return {min, min + terrain.cell * glm::vec2(terrain.resX - 1, terrain.resZ - 1)};
+}
+
 // Columns x0..x1 and rows z0..z1, both ends included.
 struct SampleBox {
     int x0 = 0, z0 = 0, x1 = -1, z1 = -1;

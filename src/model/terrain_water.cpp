@@ -157,7 +157,7 @@ TerrainRegion waterArea(Terrain& terrain, const std::vector<glm::vec2>& polygon,
     float* water = terrain.mutableWater();
     forSamples(terrain, samplesIn(terrain, extent, reach, 1), [&](size_t index, const glm::vec2& pos) {
         const float distance = polygonDistance(polygon, pos);
-        // All the way up a dug bank: the water's edge would hang over it.
+        // All the way up a dug bank, or the water's edge would hang over it.
         const bool inBank = digs && distance < bank && groundAt(terrain, int(index)) < level;
         if (erase ? distance <= 0 : distance <= shore || inBank) water[index] = erase ? kDry : level;
     });
@@ -174,7 +174,8 @@ TerrainRegion waterRiver(Terrain& terrain, const std::vector<glm::vec2>& path, f
         const size_t from = size_t(place), to = std::min(from + 1, path.size() - 1);
         const float level = glm::mix(surface[from], surface[to], place - from);
         dig(terrain, heights[index], level - depth, bankWeight(distance - half, bank));
-        if (distance <= half + terrain.cell) water[index] = level;
+        const bool inBank = distance < half + bank && heights[index] < level;
+        if (distance <= half + terrain.cell || inBank) water[index] = level;
     });
     return widened(extent, margin + terrain.cell);
 }

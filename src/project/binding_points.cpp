@@ -7,14 +7,10 @@
 #include <iterator>
 
 #include "model/network.h"
+#include "model/terrain_grid.h"
 #include "project/project.h"
 
 namespace {
-
-Rect2 extentOf(const Terrain& terrain) {
-    const glm::vec2 min(terrain.originX, terrain.originZ);
-    return {min, min + terrain.cell * glm::vec2(terrain.resX - 1, terrain.resZ - 1)};
-}
 
 // One edge of a map: the axis that it crosses, where it does, and which way is out.
 struct Edge {
@@ -25,7 +21,7 @@ struct Edge {
 };
 
 // Of equally near edges the one at the smaller coordinate counts, x before z.
-Edge nearestEdge(const Rect2& map, const glm::vec2& p) {
+Edge nearestEdge(const Extent& map, const glm::vec2& p) {
     const Edge edges[] = {{0, map.min.x, -1, std::abs(p.x - map.min.x)},
                           {0, map.max.x, 1, std::abs(p.x - map.max.x)},
                           {1, map.min.y, -1, std::abs(p.y - map.min.y)},
@@ -37,13 +33,13 @@ Edge nearestEdge(const Rect2& map, const glm::vec2& p) {
 }  // namespace
 
 bool onBoundary(const Terrain& terrain, const glm::vec2& p, float tolerance) {
-    const Rect2 map = extentOf(terrain);
+    const Extent map = extentOf(terrain);
     const glm::vec2 inside = glm::clamp(p, map.min - tolerance, map.max + tolerance);
     return inside == p && nearestEdge(map, p).distance <= tolerance;
 }
 
 glm::vec2 snapToBoundary(const Terrain& terrain, const glm::vec2& p, float distance) {
-    const Rect2 map = extentOf(terrain);
+    const Extent map = extentOf(terrain);
     glm::vec2 inside = glm::clamp(p, map.min, map.max);
     const Edge edge = nearestEdge(map, inside);
     if (!(glm::distance(p, inside) + edge.distance <= distance)) return p;
@@ -53,10 +49,10 @@ glm::vec2 snapToBoundary(const Terrain& terrain, const glm::vec2& p, float dista
 
 std::vector<BindingPoint> findBindingPoints(const Network& map, float tolerance) {
     const Network::IndexScope index(map);
-    const Rect2 extent = extentOf(map.terrain);
+    const Extent extent = extentOf(map.terrain);
     std::vector<BindingPoint> points;
     for (const Node& node : map.nodes) {
-        const glm::vec2 place(node.pos.x, node.pos.z);
+        const glm::vec2 place = inPlan(node.pos);
         if (!onBoundary(map.terrain, place, tolerance) || map.degree(node.id) != 1) continue;
         const Road& road = *map.road(map.roadsAt(node.id).front());
         const Edge edge = nearestEdge(extent, place);

@@ -9,6 +9,7 @@
 #include <glm/trigonometric.hpp>
 
 #include "editor/overlay/point_marks.h"
+#include "editor/tools/river_course.h"
 #include "model/plane.h"
 #include "ui/theme.h"
 
@@ -120,7 +121,7 @@ private:
     void river(bool toPointer) {
         Outline course = editor_.riverPoints;
         if (toPointer) course.push_back(inPlan(editor_.waterCursor));
-        groundLine(course, false, {kWater, 3});
+        groundLine(riverCourse(course), false, {kWater, 3});
         for (const glm::vec2& p : editor_.riverPoints) dot({p.x, terrain_.heightAt(p.x, p.y) + kGroundLift, p.y}, kWater);
     }
 

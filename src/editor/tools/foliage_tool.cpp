@@ -12,6 +12,7 @@
 #include "editor/editor.h"
 #include "model/catalog.h"
 #include "model/plane.h"
+#include "model/terrain_grid.h"
 
 namespace {
 
@@ -178,9 +179,8 @@ void Editor::setFoliagePreset(int preset) {
 
 bool Editor::foliageBlocked(float x, float z, float ground) const {
     const Terrain& terrain = network.terrain;
-    const glm::vec2 p(x, z), corner(terrain.originX, terrain.originZ);
-    const glm::vec2 far = corner + terrain.cell * glm::vec2(terrain.resX - 1, terrain.resZ - 1);
-    if (glm::clamp(p, corner, far) != p) return true;
+    const Extent map = extentOf(terrain);
+    if (glm::clamp(glm::vec2(x, z), map.min, map.max) != glm::vec2(x, z)) return true;
     if (avoidWater && terrain.waterAt(x, z) > ground - kWaterFilm) return true;
     if (!avoidRoads) return false;
     const glm::vec3 place(x, ground, z);

@@ -99,5 +99,10 @@ void Editor::overlayGuides(ImDrawList* list) {
         const glm::vec2 p = a + dir * from, q = a + dir * std::min(length, from + kDash * scale);
         list->AddLine({p.x, p.y}, {q.x, q.y}, colour, 1.5f * scale);
     }
-    list->AddText({a.x + 8 * scale, a.y - 18 * scale}, colour, guideKind == kTangent ? "tangent" : "parallel");
+    const char* label = guideKind == kTangent ? "tangent" : "parallel";
+    const ImVec2 corner(a.x + 8 * scale, a.y - 18 * scale), size = ImGui::CalcTextSize(label);
+    const float pad = 3 * scale;
+    list->AddRectFilled({corner.x - pad, corner.y}, {corner.x + size.x + pad, corner.y + size.y}, ui::packed(ui::kBg, 0.85f),
+                        pad);
+    list->AddText(corner, colour, label);
 }

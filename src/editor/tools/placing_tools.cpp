@@ -8,6 +8,7 @@
 #include <glm/geometric.hpp>
 
 #include "editor/editor.h"
+#include "editor/tools/lane_middle.h"
 #include "geometry/decal_mesh.h"
 #include "geometry/sign_mesh.h"
 
@@ -74,16 +75,6 @@ Sign signAt(const Editor& editor, const Hit& hit, const Profile& profile) {
     return sign;
 }
 
-// The middle of the lane that holds a lateral position; a position outside all lanes stays.
-float laneMiddle(const Profile& profile, float s, float t) {
-    float middle = t;
-    for (int i = 0; i < int(profile.lanes.size()); ++i) {
-        const float left = profile.edge(i, s), right = profile.edge(i + 1, s);
-        if (left <= t && t <= right) middle = (left + right) / 2;
-    }
-    return middle;
-}
-
 // False when the pointer is over neither a road nor the ground.
 bool decalUnderPointer(const Editor& editor, Decal& decal) {
     const Ray ray = editor.mouseRay();
@@ -128,6 +119,15 @@ void turnSign(Editor& editor) {
 }
 
 }  // namespace
+
+float laneMiddle(const Profile& profile, float s, float t) {
+    float middle = t;
+    for (int i = 0; i < int(profile.lanes.size()); ++i) {
+        const float left = profile.edge(i, s), right = profile.edge(i + 1, s);
+        if (left <= t && t <= right) middle = (left + right) / 2;
+    }
+    return middle;
+}
 
 void Editor::signToolInput() {
     if (!typing && ImGui::IsKeyPressed(GLFW_KEY_R, false)) turnSign(*this);

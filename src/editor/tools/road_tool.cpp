@@ -10,9 +10,13 @@
 #include <cmath>
 #include <glm/common.hpp>
 #include <glm/geometric.hpp>
-#include <tuple>
+#include <utility>
 
+#include "document/map_diff.h"
 #include "editor/editor.h"
+#include "editor/touch.h"
+#include "model/plane.h"
+#include "model/terrain_grid.h"
 
 namespace {
 
@@ -45,9 +49,8 @@ glm::vec3 snapAngle(const Editor& editor, const glm::vec3& anchor, const glm::ve
 }
 
 glm::vec3 keepOnMap(const Terrain& terrain, const glm::vec3& p) {
-    const glm::vec2 min(terrain.originX, terrain.originZ);
-    const glm::vec2 max = min + terrain.cell * glm::vec2(terrain.resX - 1, terrain.resZ - 1);
-    const glm::vec2 place = snapToBoundary(terrain, glm::clamp(glm::vec2(p.x, p.z), min, max), kMapEdgeReach);
+    const Extent map = extentOf(terrain);
+    const glm::vec2 place = snapToBoundary(terrain, glm::clamp(inPlan(p), map.min, map.max), kMapEdgeReach);
     return {place.x, p.y, place.y};
 }
 
@@ -105,29 +108,19 @@ void aim(Editor& editor) {
     editor.drawHit = editor.hover = hit;
 }
 
-bool identical(const Profile& a, const Profile& b) {
-    const auto fields = [](const Profile& p) {
-        return std::tie(p.name, p.lanes, p.marks, p.offset, p.pin, p.shape, p.spans, p.easeA, p.easeB);
-    };
-    return fields(a) == fields(b);
-}
-
 // A pointer at rest must not keep the junctions around it rebuilding.
 void movePreview(Editor& editor) {
     Node* end = editor.network.node(editor.drawNode);
     Road* road = editor.network.road(editor.drawRoad);
     if (!end || !road) return;
-    Profile profile = editor.drawProfile;
-    profile.fixup();
-    if (end->pos == editor.drawCursor && road->ctrl == editor.drawBends && identical(road->profile, profile)) return;
+    Road next = *road;
+    next.ctrl = editor.drawBends;
+    next.profile = editor.drawProfile;
+    next.profile.fixup();
+    if (end->pos == editor.drawCursor && sameRoad(*road, next)) return;
     end->pos = editor.drawCursor;
-    road->ctrl = editor.drawBends;
-    road->profile = std::move(profile);
+    *road = std::move(next);
     editor.touchRoad(road->id);
-}
-
-void touchRoadsAt(Editor& editor, uint32_t node) {
-    for (const uint32_t road : editor.network.roadsAt(node)) editor.touchRoad(road);
 }
 
 // The node that a click joins: the one it hit, or a new one that divides a road. 0 on free ground.

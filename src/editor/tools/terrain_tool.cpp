@@ -32,7 +32,10 @@ void brushInput(Editor& editor, float dt) {
         editor.brushActive = true;
         editor.strokeHeight = editor.groundCursor.y;
     }
-    if (!ImGui::IsMouseDown(0)) editor.brushActive = false;
+    if (editor.brushActive && !ImGui::IsMouseDown(0)) {
+        editor.brushActive = false;
+        editor.geoCache.decalsDirty = true;  // so that tunnels, which wait for the button, fit the new ground now
+    }
     if (!editor.brushActive || !editor.groundCursorValid) return;
 
     const bool blends = editor.sculptMode == SculptMode::Flatten || editor.sculptMode == SculptMode::Smooth;

@@ -9,6 +9,7 @@
 
 #include "editor/editor.h"
 #include "editor/tools/outline.h"
+#include "editor/tools/river_course.h"
 #include "geometry/mesh.h"
 #include "model/plane.h"
 #include "model/terrain_grid.h"
@@ -57,8 +58,8 @@ private:
 void addNeighbourLevels(const Terrain& own, const NeighborWorld& next, const glm::vec2& seed, LevelList& levels) {
     const Terrain& terrain = next.network->terrain;
     if (!terrain.water) return;
-    const glm::vec2 corner(own.originX, own.originZ);
-    const Rect2 map{corner, corner + own.cell * glm::vec2(own.resX - 1, own.resZ - 1)};
+    const Extent extent = extentOf(own);
+    const Rect2 map{extent.min, extent.max};
     for (int row = 0; row < terrain.resZ; row += 2)
         for (int column = 0; column < terrain.resX; column += 2) {
             const float level = (*terrain.water)[size_t(row) * terrain.resX + column];
@@ -179,15 +180,6 @@ void riverInput(Editor& editor) {
     if (pressed(editor, GLFW_KEY_ESCAPE)) editor.riverPoints.clear();
 }
 
-// Bends smoothly through the clicked points, with so many in between that the water follows the ground.
-std::vector<glm::vec2> riverCourse(const std::vector<glm::vec2>& clicked) {
-    std::vector<glm::vec3> points;
-    for (const glm::vec2& p : clicked) points.emplace_back(p.x, 0, p.y);
-    std::vector<glm::vec2> course;
-    for (const CurveSample& sample : buildCurve(points, nullptr, nullptr).samples) course.push_back(inPlan(sample.pos));
-    return course;
-}
-
 // The flooded samples as a grid over their bounds, coarse enough to be drawn at once.
 class FloodedGrid {
 public:
@@ -234,6 +226,14 @@ private:
 };
 
 }  // namespace
+
+std::vector<glm::vec2> riverCourse(const std::vector<glm::vec2>& clicked) {
+    std::vector<glm::vec3> points;
+    for (const glm::vec2& p : clicked) points.emplace_back(p.x, 0, p.y);
+    std::vector<glm::vec2> course;
+    for (const CurveSample& sample : buildCurve(points, nullptr, nullptr).samples) course.push_back(inPlan(sample.pos));
+    return course;
+}
 
 void Editor::waterToolInput() {
     waterCursorValid = !mouseOverUi && rayTerrain(mouseRay(), waterCursor);
