@@ -305,8 +305,18 @@ private:
         show(recovered);
     }
 
+    // The user's interface scale, as far as the window has room for it.
+    float fittingScale() const {
+        constexpr float kWidth = 720, kHeight = 480;  // px that the screens need at a scale of 1
+        constexpr float kSteps = 8;                   // per unit: not every pixel of a resized window changes the fonts
+        int width = 0, height = 0;
+        glfwGetWindowSize(window_, &width, &height);
+        const float room = std::floor(std::min(width / kWidth, height / kHeight) * kSteps) / kSteps;
+        return std::clamp(std::min(app_.settings.uiScale, room), kSmallestUiScale, kLargestUiScale);
+    }
+
     void refreshFonts() {
-        const float scale = std::clamp(app_.settings.uiScale, kSmallestUiScale, kLargestUiScale);
+        const float scale = fittingScale();
         if (scale == scale_ && !fontsStale()) return;
         // A slider that is being dragged would bake the fonts anew in every frame.
         if (scale_ > 0 && scale != scale_ && ImGui::IsAnyMouseDown()) return;

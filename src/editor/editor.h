@@ -658,6 +658,13 @@ public:
     void overlayRoutes(ImDrawList* list);
 
     // The screen's fixed areas (panels/).
+    struct PanelTurn {  // which side panel a narrow window shows, and what that was decided by
+        bool inspector = false;
+        Tool tool = Tool::Select;
+        Sel sel;
+        size_t count = 0;  // of everything else that is selected
+    };
+    PanelTurn panelTurn;
     bool showUi = true, showToolPanel = true, showInspector = true, showHelp = false, showStats = false;
     void ui();
     void uiMenu();
@@ -711,6 +718,7 @@ public:
     char paletteQuery[128] = "";
     int paletteHighlight = 0;
     std::vector<std::string> recentCommands;  // newest first
+    std::function<void()> chosenCommand;      // runs in the next frame
     std::vector<Command> commands();
     void openPalette();
     void uiCommandPalette();

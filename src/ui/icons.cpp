@@ -220,17 +220,16 @@ void drawToolArt(ImDrawList* list, int art, ImVec2 centre, float size, ImU32 for
     Pen(list, centre, size, foreground, background, std::max(1.f, size / 16)).draw(kToolArt[index]);
 }
 
-void drawSeverityMark(ImDrawList* list, ImVec2 centre, float size, int severity, float alpha) {
+void drawSeverityMark(ImDrawList* list, ImVec2 centre, float radius, int severity, float alpha) {
     const ImU32 colour = (severityColour(severity) & ~IM_COL32_A_MASK) | ImU32(alpha * 255) << IM_COL32_A_SHIFT;
-    const float r = size / 2;
     if (severity <= 0)
-        list->AddCircleFilled(centre, r, colour);
+        list->AddCircleFilled(centre, radius, colour);
     else if (severity == 1)
-        list->AddTriangleFilled(ImVec2(centre.x, centre.y - r), ImVec2(centre.x + r, centre.y + 0.8f * r),
-                                ImVec2(centre.x - r, centre.y + 0.8f * r), colour);
+        list->AddTriangleFilled(ImVec2(centre.x, centre.y - radius), ImVec2(centre.x + radius, centre.y + 0.8f * radius),
+                                ImVec2(centre.x - radius, centre.y + 0.8f * radius), colour);
     else
-        list->AddRectFilled(ImVec2(centre.x - 0.8f * r, centre.y - 0.8f * r), ImVec2(centre.x + 0.8f * r, centre.y + 0.8f * r),
-                            colour, 0.35f * r);
+        list->AddRectFilled(ImVec2(centre.x - 0.8f * radius, centre.y - 0.8f * radius),
+                            ImVec2(centre.x + 0.8f * radius, centre.y + 0.8f * radius), colour, 0.35f * radius);
 }
 
 }  // namespace ui

@@ -56,6 +56,6 @@ void drawIcon(ImDrawList* list, Icon icon, ImVec2 centre, float size, ImU32 colo
 // 12 Scenarios. `background` fills what is cut out of the picture.
 void drawToolArt(ImDrawList* list, int art, ImVec2 centre, float size, ImU32 foreground, ImU32 background);
 
-void drawSeverityMark(ImDrawList* list, ImVec2 centre, float size, int severity, float alpha);
+void drawSeverityMark(ImDrawList* list, ImVec2 centre, float radius, int severity, float alpha);
 
 }  // namespace ui

@@ -41,7 +41,7 @@ void drawPictures() {
     at = ImGui::GetCursorScreenPos();
     for (int i = 0; i < kToolArtCount; ++i)
         ui::drawToolArt(list, i, cell(i, 14, at, 48), 34, ui::packed(ui::kText), ui::packed(ui::kBg));
-    for (int severity = 0; severity < 3; ++severity) ui::drawSeverityMark(list, cell(14 + severity, 30, at, 48), 18, severity, 1);
+    for (int severity = 0; severity < 3; ++severity) ui::drawSeverityMark(list, cell(14 + severity, 30, at, 48), 9, severity, 1);
     ImGui::Dummy(ImVec2(0, 48));
 }
 

@@ -164,7 +164,7 @@ private:
 
     void verdict(const glm::vec2& at, bool good) {
         if (good) return ui::drawIcon(list_, ui::Icon::Tick, im(at), 12 * unit_, ui::packed({0.45f, 0.9f, 0.55f, 1}), 2 * unit_);
-        ui::drawSeverityMark(list_, im(at), 12 * unit_, 1, 1);
+        ui::drawSeverityMark(list_, im(at), 6 * unit_, 1, 1);
     }
 
     void segment(const glm::vec3& a, const glm::vec3& b, bool live) {

@@ -8,6 +8,7 @@
 #include <cctype>
 #include <cmath>
 #include <string>
+#include <utility>
 
 #include "editor/commands.h"
 #include "ui/fonts.h"
@@ -164,7 +165,7 @@ void run(Editor& editor, const Editor::Command& command) {
     recent.insert(recent.begin(), command.label);
     if (recent.size() > kMostRecent) recent.resize(kMostRecent);
     editor.paletteOpen = false;
-    command.action();
+    editor.chosenCommand = command.action;
 }
 
 }  // namespace
@@ -176,6 +177,8 @@ void Editor::openPalette() {
 }
 
 void Editor::uiCommandPalette() {
+    // A frame later: the Enter that chose it must not answer the dialog that it opens.
+    if (const std::function<void()> command = std::exchange(chosenCommand, nullptr)) command();
     if (!paletteOpen) return;
     const ImVec2 display = ImGui::GetIO().DisplaySize;
     const float s = ui::dpi(), width = std::min(display.x - 40 * s, 620 * s);

@@ -184,8 +184,8 @@ void Editor::uiExportPopup() {
         exportPopupRequest = false;
         openDialog(*this);
     }
-    ImGui::SetNextWindowSize(ImVec2(600 * ui::dpi(), 0), ImGuiCond_Appearing);
-    if (!ImGui::BeginPopupModal("Export", nullptr, ImGuiWindowFlags_NoSavedSettings)) return;
+    ImGui::SetNextWindowSize(ImVec2(600 * ui::dpi(), 0));
+    if (!ImGui::BeginPopupModal("Export", nullptr, ImGuiWindowFlags_NoResize | ImGuiWindowFlags_NoSavedSettings)) return;
     formatRow(*this);
     pathRow(*this);
     const ExportFormat& format = formatOf(*this);

@@ -10,6 +10,7 @@
 #include "editor/commands.h"
 #include "editor/layout.h"
 #include "editor/panels/fixed_area.h"
+#include "startmenu/mark.h"
 #include "ui/fonts.h"
 #include "ui/theme.h"
 #include "ui/widgets.h"
@@ -32,21 +33,26 @@ struct BarButton {
     bool keepLabel = false;
 };
 
-// Lays the buttons out from left to right. When they do not fit with their labels, the next frame goes without most of them.
+// What a narrow window has no room for.
+enum class Fit : int { All, NoLabels, NoExtras };
+
+// Lays the buttons out from left to right, and finds out how much of it the next frame has room for.
 class Bar {
 public:
-    explicit Bar(bool labels) : labels_(labels) {}
+    explicit Bar(Fit fit) : fit_(fit) {}
 
     bool button(const BarButton& b);
     void gap();
     void separator();
     void text(const ImVec4& colour, const char* text, float smallestWidth = 0);
     void centre(float height) { ImGui::SetCursorPosY(std::floor((editorToolbarHeight() - height) / 2)); }
-    float savedWidth() const { return saved_; }  // px that labels would add
+    bool extras();  // whether there is room for what menus offer, too
+    Fit fitInto(float width) const;
 
 private:
-    bool labels_;
-    float saved_ = 0;
+    Fit fit_;
+    float labelWidth_ = 0;  // px that were left out
+    float extraWidth_ = 0;
 };
 
 void drawBarButton(const BarButton& b, ImVec2 from, ImVec2 to, bool labelled, ImFont* font) {
@@ -70,9 +76,9 @@ bool Bar::button(const BarButton& b) {
     ImFont* font = fontAt(uiFonts().semibold, kLabelText);
     const float text = *b.label ? font->CalcTextSizeA(font->FontSize, FLT_MAX, 0, b.label).x : 0;
     const float full = text > 0 ? (10 + kIcon + 7 + 12) * s + text : height;
-    const bool labelled = text > 0 && (labels_ || b.keepLabel);
+    const bool labelled = text > 0 && (fit_ == Fit::All || b.keepLabel);
     const float width = labelled ? full : height;
-    saved_ += full - width;
+    labelWidth_ += full - width;
 
     centre(height);
     ImGui::BeginDisabled(!b.enabled);
@@ -84,15 +90,26 @@ bool Bar::button(const BarButton& b) {
     return clicked;
 }
 
+bool Bar::extras() {
+    if (fit_ == Fit::NoExtras) extraWidth_ += (kButton + 2) * ui::dpi();
+    return fit_ != Fit::NoExtras;
+}
+
+Fit Bar::fitInto(float width) const {
+    const float small = ImGui::GetCursorPosX() + extraWidth_;
+    return small + labelWidth_ <= width ? Fit::All : small <= width ? Fit::NoLabels : Fit::NoExtras;
+}
+
 void Bar::gap() { ImGui::SetCursorPosX(ImGui::GetCursorPosX() + 6 * ui::dpi()); }
 
 void Bar::separator() {
-    const float s = ui::dpi(), x = ImGui::GetCursorPosX() + 8 * s;
+    const float s = ui::dpi(), space = (fit_ == Fit::NoExtras ? 4 : 8) * s, x = ImGui::GetCursorPosX() + space;
+    extraWidth_ += 2 * (8 * s - space);
     const ImVec2 window = ImGui::GetWindowPos();
     const float line = std::round(window.x + x) + 0.5f;
     ImGui::GetWindowDrawList()->AddLine(ImVec2(line, window.y + 11 * s), ImVec2(line, window.y + editorToolbarHeight() - 11 * s),
                                         ui::packed(ui::kLine));
-    ImGui::SetCursorPosX(x + 8 * s);
+    ImGui::SetCursorPosX(x + space);
 }
 
 void Bar::text(const ImVec4& colour, const char* text, float smallestWidth) {
@@ -106,10 +123,20 @@ void Bar::text(const ImVec4& colour, const char* text, float smallestWidth) {
     ImGui::SameLine(0, (width - size.x) / 2 + 2 * ui::dpi());
 }
 
+// The product's mark leads out of the map.
+void homeButton(Editor& editor, Bar& bar) {
+    const float s = ui::dpi(), side = kButton * s;
+    bar.centre(side);
+    if (ImGui::InvisibleButton("##home", ImVec2(side, side))) ask(editor, Editor::kShowHome);
+    const float inset = (ImGui::IsItemActive() ? 4 : ImGui::IsItemHovered() ? 2 : 3) * s;
+    const ImVec2 from = ImGui::GetItemRectMin();
+    drawMark(ImGui::GetWindowDrawList(), ImVec2(from.x + inset, from.y + inset), side - 2 * inset);
+    ui::tip(ui::sc("Main menu (Cmd+W): your maps and projects"));
+    ImGui::SameLine(0, 2 * s);
+}
+
 void modeButtons(Editor& editor, Bar& bar) {
-    // The house stands for the way out, as on the start screen.
-    if (bar.button({.id = "##home", .icon = ui::Icon::Home, .tip = ui::sc("Main menu (Cmd+W): your maps and projects")}))
-        ask(editor, Editor::kShowHome);
+    homeButton(editor, bar);
     bar.separator();
 
     const bool viewing = editor.mode == EditorMode::View;
@@ -211,7 +238,8 @@ void undoButtons(Editor& editor, Bar& bar) {
                     .tip = ui::sc("Redo (Cmd+Shift+Z)"),
                     .enabled = !editor.redoStack.empty()}))
         editor.redo();
-    if (bar.button({.id = "##history",
+    if (bar.extras() &&
+        bar.button({.id = "##history",
                     .icon = ui::Icon::History,
                     .tip = "History and snapshots: every step (click one to go back to it), named copies to compare with",
                     .selected = editor.historyOpen}))
@@ -247,12 +275,14 @@ void mapButtons(Editor& editor, Bar& bar) {
     lookButtons(editor, bar);
     snapButtons(editor, bar);
     undoButtons(editor, bar);
-    if (bar.button({.id = "##measure",
-                    .icon = ui::Icon::Ruler,
-                    .tip = "Measure (M): distances, heights, grades, radii; sight distance along a lane",
-                    .selected = editor.measuring}))
-        editor.startMeasure();
-    bar.separator();
+    if (bar.extras()) {
+        if (bar.button({.id = "##measure",
+                        .icon = ui::Icon::Ruler,
+                        .tip = "Measure (M): distances, heights, grades, radii; sight distance along a lane",
+                        .selected = editor.measuring}))
+            editor.startMeasure();
+        bar.separator();
+    }
     validationButton(editor, bar);
     if (bar.button({.id = "##palette",
                     .icon = ui::Icon::Palette,
@@ -274,8 +304,8 @@ void Editor::uiToolbar() {
                     .background = ui::kBg});
     edgeLine(ImVec2(0, top + height - 0.5f), ImVec2(width, top + height - 0.5f));
 
-    static bool labels = true;  // whether they fitted in the last frame
-    Bar bar(labels);
+    static Fit fit = Fit::All;
+    Bar bar(fit);
     modeButtons(*this, bar);
     if (mode == EditorMode::Project && currentProject) {
         needGlyphs(currentProject->name);
@@ -283,6 +313,6 @@ void Editor::uiToolbar() {
     } else {
         mapButtons(*this, bar);
     }
-    labels = ImGui::GetCursorPosX() + bar.savedWidth() <= width;
+    fit = bar.fitInto(width);
     ImGui::End();
 }

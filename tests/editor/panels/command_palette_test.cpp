@@ -39,6 +39,13 @@ TEST_F(Palette, AFewLettersRunTheCommandThatFitsBest) {
     }
 }
 
+// The dialog takes Enter for "Resize".
+TEST_F(Palette, TheKeyThatChoosesDoesNotAnswerTheDialog) {
+    run("map size");
+    for (int i = 0; i < 3; ++i) screen.frame();
+    EXPECT_TRUE(editor.undoStack.empty());
+}
+
 TEST_F(Palette, WhatCannotRunSaysWhyAndStays) {
     run("undo");
     EXPECT_TRUE(editor.paletteOpen);
