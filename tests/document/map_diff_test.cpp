@@ -8,6 +8,7 @@
 #include "app/files.h"
 #include "document/map_file.h"
 #include "support/maps.h"
+#include "support/source_file.h"
 
 using nlohmann::json;
 
@@ -37,7 +38,7 @@ void alter(json& value) {
 
 TEST(MapDiff, SeesEveryFieldThatTheMapFileStores) {
     std::string text;
-    ASSERT_TRUE(readFile(KORVANTIS_SOURCE_DIR "/tests/document/everything.json", text));
+    ASSERT_TRUE(readFile(sourceFile("tests/document/everything.json"), text));
     const json document = json::parse(text);
     Network base;
     ASSERT_TRUE(networkFromString(base, text, nullptr));

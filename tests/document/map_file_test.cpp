@@ -15,6 +15,7 @@
 #include "support/full_disk.h"
 #include "support/maps.h"
 #include "support/random_edits.h"
+#include "support/source_file.h"
 
 namespace fs = std::filesystem;
 using nlohmann::json;
@@ -52,7 +53,7 @@ json reread(const std::string& text) {
     return json::parse(networkToString(map, -1, true));
 }
 
-const std::string kEverything = KORVANTIS_SOURCE_DIR "/tests/document/everything.json";
+const std::string kEverything = sourceFile("tests/document/everything.json");
 
 }  // namespace
 

@@ -10,12 +10,13 @@
 #include "model/semantics.h"
 #include "model/vocabulary.h"
 #include "render/model_data.h"
+#include "support/source_file.h"
 
 namespace {
 
 class StarterPack : public testing::Test {
 protected:
-    void SetUp() override { initCatalog(KORVANTIS_SOURCE_DIR "/assets"); }
+    void SetUp() override { initCatalog(sourceFile("assets")); }
     void TearDown() override { initCatalog(""); }
 };
 

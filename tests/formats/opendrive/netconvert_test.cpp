@@ -12,6 +12,7 @@
 #include "formats/opendrive/opendrive.h"
 #include "support/geometry_checks.h"
 #include "support/maps.h"
+#include "support/source_file.h"
 #include "topology/movements.h"
 
 namespace {
@@ -170,9 +171,9 @@ TEST(Netconvert, FindsTheLanesOfTheMap) {
     expectSameLanes(cityMap(3), "city");
 
     // The samples, and real places where a folder of them is given.
-    for (const char* folder :
-         std::initializer_list<const char*>{KORVANTIS_SOURCE_DIR "/samples", std::getenv("KORVANTIS_MAPS")}) {
-        if (!folder || !fs::is_directory(folder)) continue;
+    const char* given = std::getenv("KORVANTIS_MAPS");
+    for (const std::string& folder : {sourceFile("samples"), std::string(given ? given : "")}) {
+        if (!fs::is_directory(folder)) continue;
         for (const fs::directory_entry& file : fs::directory_iterator(folder)) {
             Network map;
             if (file.path().extension() != ".json") continue;
