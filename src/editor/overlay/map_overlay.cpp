@@ -11,7 +11,7 @@
 
 namespace {
 
-constexpr ImU32 kSelectedMark = IM_COL32(255, 255, 255, 225);
+constexpr int kSelectedAlpha = 225;
 constexpr ImU32 kBandFill = IM_COL32(120, 210, 255, 40), kBandRim = IM_COL32(120, 210, 255, 220);
 
 void otherOverlays(Editor& editor, ImDrawList* list) {
@@ -31,13 +31,13 @@ void otherOverlays(Editor& editor, ImDrawList* list) {
     editor.overlaySemantics(list);
 }
 
-void selectedLaneArrows(const Editor& editor, ImDrawList* list) {
+void selectedLaneArrows(const Editor& editor, const ScreenView& view, ImDrawList* list) {
     const bool isRoad = editor.sel.kind == SelKind::Road || editor.sel.kind == SelKind::CurvePoint;
     const Road* road = isRoad ? editor.network.road(editor.sel.id) : nullptr;
     if (!road) return;
     for (int i = 0; i < laneCount(road->profile); ++i)
         if (laneInfo(road->profile.lanes[i].type).traffic)
-            editor.drawLaneArrows(list, road->id, i, -1e9f, 1e9f, kSelectedMark, 2.5f);
+            editor.drawLaneArrows(list, road->id, i, -1e9f, 1e9f, view.chalk(kSelectedAlpha), 2.5f);
 }
 
 void selectedRoadLines(const Editor& editor, const ScreenView& view, ImDrawList* list) {
@@ -56,7 +56,7 @@ void selectedRoadLines(const Editor& editor, const ScreenView& view, ImDrawList*
             line.push_back(im(px));
             last = px;
         }
-        if (line.size() >= 2) list->AddPolyline(line.data(), int(line.size()), kSelectedMark, 0, 3 * ui::dpi());
+        if (line.size() >= 2) list->AddPolyline(line.data(), int(line.size()), view.chalk(kSelectedAlpha), 0, 3 * ui::dpi());
     }
 }
 
@@ -110,10 +110,10 @@ void Editor::overlay() {
     const Network::IndexScope index(network);
     ImDrawList* list = ImGui::GetBackgroundDrawList();
     otherOverlays(*this, list);
-    selectedLaneArrows(*this, list);
+    const ScreenView view(*this);
+    selectedLaneArrows(*this, view, list);
     if (mode != EditorMode::Edit) return;
 
-    const ScreenView view(*this);
     selectedRoadLines(*this, view, list);
     if (boxSelecting) rubberBand(*this, list);
     drawRoadPoints(*this, view, list);

@@ -21,8 +21,6 @@ constexpr float kCrowded = 14;    // px that 10 m of the map must take for its n
 constexpr float kMarkReach = 20;  // px round a point
 constexpr float kMarkCell = 6;    // px
 
-ImU32 white(int alpha) { return IM_COL32(255, 255, 255, alpha); }
-
 uint64_t keyOf(const Sel& point) { return uint64_t(point.id) << 32 | uint32_t(point.index + 1); }
 
 class PointMarks {
@@ -68,11 +66,11 @@ private:
         glm::vec2 a, b;
         for (size_t i = 1; i < points.size(); ++i)
             if (view_.project(points[i - 1], a) && view_.project(points[i], b))
-                list_->AddLine(im(a), im(b), white(selected ? 110 : 60), px_);
+                list_->AddLine(im(a), im(b), view_.chalk(selected ? 110 : 60), px_);
         for (int i = 0; i < int(road->ctrl.size()); ++i) {
             const Sel point{SelKind::CurvePoint, id, i};
             if (!view_.project(road->ctrl[i], a) || !view_.shows(a, kMarkReach * px_)) continue;
-            handle(point, isSelected(point), editor_.hover.sel() == point, white(230));
+            handle(point, isSelected(point), editor_.hover.sel() == point, view_.chalk(230));
             plumbLine(road->ctrl[i], a, 70);
         }
     }
@@ -81,7 +79,7 @@ private:
     void plumbLine(const glm::vec3& place, const glm::vec2& px, int alpha) {
         glm::vec2 foot;
         if (std::abs(place.y) > kLevel && view_.project({place.x, 0, place.z}, foot))
-            list_->AddLine(im(px), im(foot), white(alpha), px_);
+            list_->AddLine(im(px), im(foot), view_.chalk(alpha), px_);
     }
 
     // A line across the road, where it can be dragged. False where there is none: at intersections.
@@ -173,8 +171,8 @@ private:
         glm::vec3 from, to;
         glm::vec2 a, b;
         if (editor_.pointLine(editor_.sel, from, to) && view_.project(from, a) && view_.project(to, b))
-            list_->AddLine(im(a), im(b), white(90), 2 * px_);
-        list_->AddLine(im(gizmo_), im(gizmoTop_), white(150), 1.5f * px_);
+            list_->AddLine(im(a), im(b), view_.chalk(90), 2 * px_);
+        list_->AddLine(im(gizmo_), im(gizmoTop_), view_.chalk(150), 1.5f * px_);
         arrows(gizmo_, 13, 1.8f, editor_.gizmoHover == 1, 6.5f, 8.5f, {{1, 0}, {-1, 0}, {0, 1}, {0, -1}});
         arrows(gizmoTop_, 11, 1.8f, editor_.gizmoHover == 2, 5.5f, 7.5f, {{0, 1}, {0, -1}});
     }

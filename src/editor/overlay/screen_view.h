@@ -7,13 +7,17 @@
 
 #include "editor/editor.h"
 #include "render/frustum.h"
+#include "ui/theme.h"
 
 inline ImVec2 im(const glm::vec2& p) { return {p.x, p.y}; }
 
 class ScreenView {
 public:
     explicit ScreenView(const Editor& editor)
-        : size_(editor.viewportSize), clip_(editor.camera.proj(size_.x / size_.y) * editor.camera.view()), frustum_(clip_) {}
+        : lightPaper_(editor.linework && !editor.semanticLook && !ui::blueprint().dark),
+          size_(editor.viewportSize),
+          clip_(editor.camera.proj(size_.x / size_.y) * editor.camera.view()),
+          frustum_(clip_) {}
 
     bool project(const glm::vec3& p, glm::vec2& px) const {
         const glm::vec4 c = clip_ * glm::vec4(p, 1);
@@ -28,7 +32,11 @@ public:
     }
     bool sees(const RoadGeo& road) const { return frustum_.sees(road.boundsMin, road.boundsMax); }
 
+    // Lines over the map: white, but ink where the map is drawn on light paper.
+    ImU32 chalk(int alpha) const { return lightPaper_ ? IM_COL32(12, 12, 14, alpha) : IM_COL32(255, 255, 255, alpha); }
+
 private:
+    bool lightPaper_;
     glm::vec2 size_;
     glm::mat4 clip_;
     Frustum frustum_;

@@ -30,8 +30,6 @@ constexpr ImU32 kPlaced = IM_COL32(255, 200, 80, 255);
 constexpr ImU32 kScatter = IM_COL32(140, 255, 140, 230), kErase = IM_COL32(255, 90, 80, 230);
 constexpr ImU32 kTextBack = IM_COL32(0, 0, 0, 150);
 
-ImU32 white(int alpha) { return IM_COL32(255, 255, 255, alpha); }
-
 class ToolMarks {
 public:
     ToolMarks(const Editor& editor, const ScreenView& view, ImDrawList* list)
@@ -90,18 +88,20 @@ private:
         if (view_.project(place, px)) list_->AddCircleFilled(im(px), 5 * px_, colour);
     }
 
-    void text(const glm::vec2& at, ImU32 colour, const char* text) {
-        list_->AddText(im(at + px_ * glm::vec2(1, 1)), kTextBack, text);
-        list_->AddText(im(at), colour, text);
+    // On a dark box: it reads over any ground.
+    void label(const glm::vec2& at, ImU32 colour, const char* text) {
+        const ImVec2 size = ImGui::CalcTextSize(text);
+        list_->AddRectFilled(im(at), im(at + glm::vec2(size.x + 6 * px_, size.y + 4 * px_)), kTextBack, 3 * px_);
+        list_->AddText(im(at + px_ * glm::vec2(3, 2)), colour, text);
     }
 
     void sculpting() {
-        groundLine(editor_.terrainArea, true, {white(225), 2.5f});
+        groundLine(editor_.terrainArea, true, {view_.chalk(225), 2.5f});
         groundLine(editor_.terrainStroke, !editor_.terrainLasso, {kOutline, 2});
         if (editor_.terrainTarget != 0 || !editor_.groundCursorValid) return;
         const glm::vec2 centre = inPlan(editor_.groundCursor);
-        circle(centre, editor_.brushRadius, white(220));
-        circle(centre, editor_.brushRadius / 2, white(90));
+        circle(centre, editor_.brushRadius, view_.chalk(220));
+        circle(centre, editor_.brushRadius / 2, view_.chalk(90));
     }
 
     void water() {
@@ -113,9 +113,9 @@ private:
         if (editor_.fillArmed) return fillLevel();
         if (!onMap || editor_.waterMode == River) return;
         const glm::vec3& at = editor_.waterCursor;
-        char label[64];
-        std::snprintf(label, sizeof label, "ground %.1f m%s", at.y, std::isnan(terrain_.waterAt(at.x, at.z)) ? "" : "  (water)");
-        text(editor_.mousePos + px_ * glm::vec2(14, 4), white(230), label);
+        char text[64];
+        std::snprintf(text, sizeof text, "ground %.1f m%s", at.y, std::isnan(terrain_.waterAt(at.x, at.z)) ? "" : "  (water)");
+        label(editor_.mousePos + px_ * glm::vec2(14, 4), kWhiteMark, text);
     }
 
     void river(bool toPointer) {
@@ -138,15 +138,15 @@ private:
                           std::abs(snapped - (rim - kBelowRim)) < 0.001f ? "the basin rim" : "nearby water");
         else if (!std::isnan(rim))
             std::snprintf(note, sizeof note, "  (basin rim %.2f m)", rim);
-        char label[160];
-        std::snprintf(label, sizeof label, "%.2f m%s%s", editor_.fillLevel, note,
+        char text[160];
+        std::snprintf(text, sizeof text, "%.2f m%s%s", editor_.fillLevel, note,
                       editor_.fillReachesEdge ? "  |  up to the map edge" : "");
 
-        const ImVec2 size = ImGui::CalcTextSize(label);
+        const ImVec2 size = ImGui::CalcTextSize(text);
         const glm::vec2 corner = at + glm::vec2(12 * px_, -10 * px_ - size.y);
         if (view_.project(seed, from)) list_->AddLine(im(from), im(at), kWaterLine, 1.5f * px_);
         list_->AddRectFilled(im(corner), im(at + glm::vec2(20 * px_ + size.x, -2 * px_)), kWaterLabel, 3 * px_);
-        list_->AddText(im(corner + px_ * glm::vec2(4, 4)), kWhiteMark, label);
+        list_->AddText(im(corner + px_ * glm::vec2(4, 4)), kWhiteMark, text);
         list_->AddCircleFilled(im(at), 4 * px_, kWaterLabel);
     }
 
@@ -155,16 +155,16 @@ private:
         if (!view_.project(editor_.drawCursor, at)) return;
         const SelKind target = editor_.drawHit.kind;
         const bool snaps = target != SelKind::None || editor_.hoveredGhost >= 0;
-        list_->AddCircle(im(at), (snaps ? 11 : 8) * px_, snaps ? kGoMark : white(200), 0, 2 * px_);
+        list_->AddCircle(im(at), (snaps ? 11 : 8) * px_, snaps ? kGoMark : view_.chalk(200), 0, 2 * px_);
         if (target == SelKind::Road || target == SelKind::CurvePoint)
-            text(at + px_ * glm::vec2(14, -22), kGoMark, "split & connect");
+            label(at + px_ * glm::vec2(14, -22), kGoMark, "split & connect");
         if (editor_.drawing) {
             readOut(at);
             for (const glm::vec3& bend : editor_.drawBends) dot(bend, kPlaced);
         } else if (editor_.drawHeight != 0) {
-            char label[32];
-            std::snprintf(label, sizeof label, "h %.1f", editor_.drawHeight);
-            text(at + px_ * glm::vec2(14, 4), kWhiteMark, label);
+            char text[32];
+            std::snprintf(text, sizeof text, "h %.1f", editor_.drawHeight);
+            label(at + px_ * glm::vec2(14, 4), kWhiteMark, text);
         }
     }
 
@@ -176,13 +176,10 @@ private:
         const glm::vec2 way = inPlan(cursor) - inPlan(last);
         const RoadGeo* geo = editor_.geoCache.road(editor_.drawRoad);
         const float length = geo && geo->curve.length > 0 ? geo->curve.length : glm::length(way);
-        char label[96];
-        std::snprintf(label, sizeof label, "%.1f m  %.0f deg  h %.1f", length, glm::degrees(std::atan2(-way.y, way.x)), cursor.y);
+        char text[96];
+        std::snprintf(text, sizeof text, "%.1f m  %.0f deg  h %.1f", length, glm::degrees(std::atan2(0 - way.y, way.x)), cursor.y);
 
-        const ImVec2 size = ImGui::CalcTextSize(label);
-        const glm::vec2 corner = at + px_ * glm::vec2(14, 4);
-        list_->AddRectFilled(im(corner), im(corner + glm::vec2(size.x + 6 * px_, size.y + 4 * px_)), kTextBack, 3 * px_);
-        list_->AddText(im(corner + px_ * glm::vec2(3, 2)), kWhiteMark, label);
+        label(at + px_ * glm::vec2(14, 4), kWhiteMark, text);
     }
 
     const Editor& editor_;
