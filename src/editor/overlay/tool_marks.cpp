@@ -177,7 +177,8 @@ private:
         const RoadGeo* geo = editor_.geoCache.road(editor_.drawRoad);
         const float length = geo && geo->curve.length > 0 ? geo->curve.length : glm::length(way);
         char text[96];
-        std::snprintf(text, sizeof text, "%.1f m  %.0f deg  h %.1f", length, glm::degrees(std::atan2(0 - way.y, way.x)), cursor.y);
+        std::snprintf(text, sizeof text, "%.1f m  %.0f deg  h %.1f", length, glm::degrees(std::atan2(0 - way.y, way.x)),
+                      cursor.y);
 
         label(at + px_ * glm::vec2(14, 4), kWhiteMark, text);
     }
