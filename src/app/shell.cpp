@@ -153,7 +153,9 @@ private:
         ImGui::NewFrame();
         const bool editing = editing_;
         editing ? editorFrame(dt) : menuFrame();
-        if (glfwWindowShouldClose(window_)) {
+        const ImGuiIO& io = ImGui::GetIO();
+        const bool quitKey = (io.KeyCtrl || io.KeySuper) && ImGui::IsKeyPressed(GLFW_KEY_Q, false);
+        if (quitKey || glfwWindowShouldClose(window_)) {
             glfwSetWindowShouldClose(window_, false);
             request(MenuAction::Quit);
         }

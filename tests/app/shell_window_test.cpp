@@ -51,9 +51,11 @@ TEST_F(Program, AsksBeforeUnsavedChangesAreLost) {
     EXPECT_FALSE(fs::exists(mapFile("Second")));
 
     fs::remove_all(home);
-    run(drawAndLeave + "key enter\nwait 5 frames");
+    run(drawAndLeave +
+        "key enter\nwait 5 frames\nkey ctrl+q\nwait 5 frames\nkey ctrl+n\nwait 5 frames\ntext Third\nkey enter\nwait 5 frames");
     EXPECT_EQ(1u, roadsIn("First"));
     EXPECT_TRUE(fs::exists(mapFile("Second")));
+    EXPECT_FALSE(fs::exists(mapFile("Third"))) << "nothing unsaved: Ctrl+Q ends the program at once";
 }
 
 TEST_F(Program, SurvivesADocumentThatIsNone) {
