@@ -34,6 +34,7 @@
 #include "project/project.h"
 #include "render/camera.h"
 #include "render/renderer.h"
+#include "topology/lane_router.h"
 #include "topology/movements.h"
 #include "topology/ramps.h"
 #include "topology/traffic_issues.h"
@@ -495,6 +496,20 @@ public:
     std::vector<TrafficIssue> issueCache;
     std::vector<Diagnostic> issueFindings;  // one per issue
     bool issuesDirty = true;
+
+    // Routes over the map (routes.cpp). The router and the plans are made anew when the map has changed.
+    std::unique_ptr<LaneRouter> router;
+    int routerRevision = -1;
+    std::vector<RoutePlan> routePlans;  // one per route
+    std::string routePlansKey;
+    int selectedRoute = -1, selectedWaypoint = -1;
+    bool routeHover = false;
+    ScenarioPoint routeHoverPoint;
+    int routeHoverWaypoint = -1;
+
+    const LaneRouter& laneRouter();
+    const RoutePlan& routePlan(int route);
+    std::vector<glm::vec3> routeLine(const RoutePlan& plan, int fromLeg, float maxLength, float fromS);
 
     const std::vector<TrafficIssue>& issues();
     void uiTrafficConflicts();

@@ -1,0 +1,106 @@
+// How traffic flows at the junctions in work: an arrow on every lane, a line for every way through, and what is wrong there.
+
+#include <imgui.h>
+
+#include <algorithm>
+#include <cstdio>
+
+#include "editor/overlay/screen_lines.h"
+#include "editor/tools/lane_directions.h"
+#include "ui/theme.h"
+
+namespace {
+
+constexpr ImU32 kLine = IM_COL32(255, 255, 255, 215), kOutline = IM_COL32(12, 12, 14, 170);
+using Hover = Editor::DirectionHover;
+
+void drawMovements(const Editor& editor, ImDrawList* list, uint32_t node, bool withMissing) {
+    const float unit = ui::dpi();
+    const Hover& hover = editor.directionHover;
+    for (const LaneMove& move : nodeMoves(editor.network, editor.geoCache, node, withMissing)) {
+        const std::vector<ImVec2> line = onScreen(editor, move.path);
+        const bool hovered = hover.element == Hover::Movement && hover.node == node && hover.road == move.fromRoad &&
+                             hover.toRoad == move.toRoad && hover.lane == move.fromLane && hover.turn == move.kind;
+        const ImU32 colour = hovered ? ui::goodColour(1) : move.legal ? kLine : ui::badColour(0.47f);
+        strokeLine(list, line, colour, (hovered ? 3.5f : move.legal ? 2 : 1.5f) * unit);
+        arrowHead(list, line, colour, (hovered ? 11 : 8) * unit);
+    }
+}
+
+void drawArrows(Editor& editor, ImDrawList* list, uint32_t node) {
+    const float unit = ui::dpi();
+    const Hover& hover = editor.directionHover;
+    const std::vector<TrafficIssue>& issues = editor.issues();
+    for (const RoadEnd& end : roadEnds(editor.network, editor.geoCache, node))
+        for (const std::vector<int>* lanes : {&end.inLanes, &end.outLanes})
+            for (const int lane : *lanes) {
+                const std::vector<ImVec2> line = onScreen(editor, approachArrow(editor, end, lane));
+                const bool flagged = std::any_of(issues.begin(), issues.end(), [&](const TrafficIssue& issue) {
+                    return issue.node == node && issue.road == end.road && (issue.lane == lane || issue.lane < 0);
+                });
+                const bool hovered =
+                    hover.element == Hover::LaneArrow && hover.node == node && hover.road == end.road && hover.lane == lane;
+                const ImU32 colour = hovered ? ui::goodColour(1) : flagged ? ui::badColour(1) : kLine;
+                strokeLine(list, line, kOutline, (hovered ? 6 : 5) * unit);
+                strokeLine(list, line, colour, (hovered ? 3.5f : 2.5f) * unit);
+                arrowHead(list, line, colour, (hovered ? 12 : 9) * unit);
+            }
+}
+
+void addCallouts(Editor& editor, const Node& node) {
+    const std::vector<TrafficIssue>& issues = editor.issues();
+    glm::vec2 centre, anchor;
+    const bool seen = editor.project(node.pos, centre);
+    for (size_t i = 0; i < issues.size(); ++i) {
+        if (issues[i].node != node.id || !editor.project(issues[i].pos + glm::vec3(0, 1.2f, 0), anchor)) continue;
+        const Diagnostic& finding = editor.issueFindings[i];
+        editor.addCallout({.key = "flag" + std::to_string(i),
+                           .anchor = anchor,
+                           .severity = finding.severity == Severity::Error ? 0 : 1,
+                           .text = finding.message.empty() ? issues[i].message : finding.message,
+                           .fixes = finding.fixes,
+                           .dir = seen ? anchor - centre : glm::vec2(0)});
+    }
+}
+
+const char* turnName(uint8_t turn) {
+    switch (turn) {
+        case kTurnLeft:
+            return "left turn";
+        case kTurnStraight:
+            return "straight on";
+        case kTurnRight:
+            return "right turn";
+        case kTurnU:
+            return "U-turn";
+        default:
+            return "turn";
+    }
+}
+
+void explainClick(const Hover& hover) {
+    if (hover.element == Hover::LaneArrow)
+        ImGui::SetTooltip("Click: this lane %s instead (up to the road's nearest point)", hover.arrives ? "leaves" : "arrives");
+    else if (!hover.allowed)
+        ImGui::SetTooltip("%s: not allowed from this road. Click: allow it", turnName(hover.turn));
+    else if (hover.makes)
+        ImGui::SetTooltip("%s from lane %d. Click: this lane stops making it  |  Alt+click: ban it for the whole road",
+                          turnName(hover.turn), hover.lane + 1);
+    else
+        ImGui::SetTooltip("%s: lane %d does not make it. Click: it may  |  Alt+click: ban it for the whole road",
+                          turnName(hover.turn), hover.lane + 1);
+}
+
+}  // namespace
+
+void Editor::overlayDirections(ImDrawList* list) {
+    const bool interactive = canEditDirections(*this);
+    for (const uint32_t id : directionNodes(*this)) {
+        const Node* node = network.node(id);
+        if (!node) continue;
+        drawMovements(*this, list, id, interactive);
+        drawArrows(*this, list, id);
+        addCallouts(*this, *node);
+    }
+    if (interactive && directionHover.element) explainClick(directionHover);
+}

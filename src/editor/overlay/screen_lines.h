@@ -1,0 +1,17 @@
+#pragma once
+// Lines over the map that lead somewhere.
+
+#include <imgui.h>
+
+#include <glm/vec3.hpp>
+#include <vector>
+
+class Editor;
+
+// The places in front of the camera, as pixels.
+std::vector<ImVec2> onScreen(const Editor& editor, const std::vector<glm::vec3>& places);
+
+// A triangle at the end of a line, `size` px long.
+void arrowHead(ImDrawList* list, const std::vector<ImVec2>& line, ImU32 colour, float size);
+
+void strokeLine(ImDrawList* list, const std::vector<ImVec2>& line, ImU32 colour, float width);

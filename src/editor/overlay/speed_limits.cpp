@@ -1,0 +1,54 @@
+// The speed limits, as signs over the lanes they hold for, while traffic is being edited.
+
+#include <imgui.h>
+
+#include <algorithm>
+#include <cmath>
+#include <cstdio>
+
+#include "editor/editor.h"
+#include "editor/tools/lane_directions.h"
+#include "model/country.h"
+#include "ui/fonts.h"
+#include "ui/theme.h"
+
+namespace {
+
+void drawLimit(ImDrawList* list, const ImVec2& at, float shown) {
+    const float unit = ui::dpi();
+    char text[16];
+    std::snprintf(text, sizeof text, "%.0f", std::round(shown));
+    ImFont* font = fontAt(uiFonts().bold, 11);
+    const ImVec2 size = font->CalcTextSizeA(font->FontSize, FLT_MAX, 0, text);
+    list->AddCircleFilled(at, 11 * unit, IM_COL32(255, 255, 255, 240), 24);
+    list->AddCircle(at, 9.5f * unit, IM_COL32(215, 30, 30, 255), 24, 3 * unit);
+    list->AddText(font, font->FontSize, ImVec2(at.x - size.x / 2, at.y - size.y / 2), IM_COL32(10, 10, 10, 255), text);
+}
+
+}  // namespace
+
+void Editor::overlaySpeedLimits(ImDrawList* list) {
+    if (!canEditDirections(*this)) return;
+    for (const Road& road : network.roads) {
+        const RoadGeo* geo = geoCache.road(road.id);
+        if (!geo) continue;
+        const float middle = (geo->trimStart + geo->curve.length - geo->trimEnd) / 2;
+        for (const int dir : {1, -1}) {
+            float limit = 0, centre = 0;
+            int lanes = 0;
+            for (int i = 0; i < laneCount(road.profile); ++i) {
+                const Lane& lane = road.profile.lanes[i];
+                if (!trafficLane(lane) || lane.dir != dir) continue;
+                limit = std::max(limit, lane.speed);
+                centre += (road.profile.edge(i, middle) + road.profile.edge(i + 1, middle)) / 2;
+                ++lanes;
+            }
+            if (limit <= 0) continue;
+            const CurveSample sample = geo->curve.at(middle);
+            glm::vec2 px;
+            if (project(sample.pos + sample.side * (centre / lanes) + glm::vec3(0, 2.5f, 0), px) && px.x > 0 && px.y > 0 &&
+                px.x < viewportSize.x && px.y < viewportSize.y)
+                drawLimit(list, ImVec2(px.x, px.y), kmhToShown(limit));
+        }
+    }
+}

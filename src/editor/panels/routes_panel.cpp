@@ -1,0 +1,138 @@
+// The map's routes: waypoints on lanes, joined by the legal way between them.
+
+#include <imgui.h>
+
+#include <cstdio>
+#include <utility>
+
+#include "editor/editor.h"
+#include "editor/route_points.h"
+#include "ui/fonts.h"
+#include "ui/theme.h"
+#include "ui/widgets.h"
+
+namespace {
+
+void routeRow(Editor& editor, int i) {
+    const MapRoute& route = editor.network.routes[i];
+    const RoutePlan& plan = editor.routePlan(i);
+    const int points = int(route.points.size());
+    char text[160];
+    const bool broken = points >= 2 && !plan.complete;
+    if (points < 2)
+        std::snprintf(text, sizeof text, "%s  ·  %d waypoint%s", route.name.c_str(), points, points == 1 ? "" : "s");
+    else if (plan.complete)
+        std::snprintf(text, sizeof text, "%s  ·  %.2f km, %d waypoints", route.name.c_str(), plan.length / 1000, points);
+    else
+        std::snprintf(text, sizeof text, "%s  ·  broken after waypoint %d", route.name.c_str(), plan.failLeg + 1);
+    needGlyphs(text);
+
+    ImGui::PushID(i);
+    if (broken) ImGui::PushStyleColor(ImGuiCol_Text, ui::kBad);
+    const bool chosen = i == editor.selectedRoute;
+    // The name may hold "##", which ImGui would cut: the text is drawn over the row.
+    const ImVec2 at = ImGui::GetCursorScreenPos();
+    if (ImGui::Selectable("##route", chosen)) {
+        editor.selectedRoute = chosen ? -1 : i;
+        editor.selectedWaypoint = -1;
+    }
+    ImGui::GetWindowDrawList()->AddText(at, ImGui::GetColorU32(ImGuiCol_Text), text);
+    if (broken) ImGui::PopStyleColor();
+    ImGui::PopID();
+}
+
+void nameField(Editor& editor, MapRoute& route) {
+    char name[64];
+    std::snprintf(name, sizeof name, "%s", route.name.c_str());
+    ImGui::SetNextItemWidth(-1);
+    const bool changed = ImGui::InputText("##routename", name, sizeof name);
+    if (ImGui::IsItemActivated()) editor.pushUndo();
+    if (!changed) return;
+    editor.network.routes[editor.selectedRoute].name = name;
+    editor.dirty = true;
+}
+
+void status(const MapRoute& route, const RoutePlan& plan) {
+    if (route.points.size() < 2) return ImGui::TextDisabled("Click lanes on the map to add waypoints (at least two).");
+    if (plan.complete) return ImGui::TextColored(ui::kGood, "Legal all the way: %.2f km", plan.length / 1000);
+    ImGui::PushStyleColor(ImGuiCol_Text, ui::kBad);
+    ImGui::TextWrapped("No legal way on from waypoint %d to %d: %s.", plan.failLeg + 1, plan.failLeg + 2, plan.error.c_str());
+    ImGui::PopStyleColor();
+    ImGui::TextDisabled("Show the junctions in between in Directions to see what is missing.");
+}
+
+void chooseWaypoint(Editor& editor, int i) {
+    editor.selectedWaypoint = editor.selectedWaypoint == i ? -1 : i;
+    glm::vec3 place;
+    if (editor.selectedWaypoint >= 0 && routePointPlace(editor, editor.network.routes[editor.selectedRoute].points[i], place))
+        editor.camera.target = place;
+}
+
+void waypointRows(Editor& editor) {
+    const std::vector<ScenarioPoint>& points = editor.network.routes[editor.selectedRoute].points;
+    int earlier = -1, removed = -1;
+    const float side = ImGui::GetFrameHeight();
+    for (int i = 0; i < int(points.size()); ++i) {
+        char text[96];
+        std::snprintf(text, sizeof text, "%d   road %u, lane %d, %.0f m", i + 1, points[i].road, points[i].lane + 1, points[i].s);
+        ImGui::PushID(i);
+        const float width = ImGui::GetContentRegionAvail().x - 2 * (side + 4 * ui::dpi());
+        if (ImGui::Selectable(text, i == editor.selectedWaypoint, 0, ImVec2(width, side))) chooseWaypoint(editor, i);
+        ImGui::SameLine(0, 4 * ui::dpi());
+        if (ImGui::Button("^", ImVec2(side, side))) earlier = i;
+        if (ImGui::IsItemHovered()) ImGui::SetTooltip("Earlier in the route");
+        ImGui::SameLine(0, 4 * ui::dpi());
+        if (ImGui::Button("x", ImVec2(side, side))) removed = i;
+        if (ImGui::IsItemHovered()) ImGui::SetTooltip("Remove this waypoint");
+        ImGui::PopID();
+    }
+    if (earlier <= 0 && removed < 0) return;
+    editor.pushUndo();
+    std::vector<ScenarioPoint>& changed = editor.network.routes[editor.selectedRoute].points;
+    if (removed >= 0) {
+        changed.erase(changed.begin() + removed);
+        editor.selectedWaypoint = -1;
+    } else {
+        std::swap(changed[earlier - 1], changed[earlier]);
+        editor.selectedWaypoint = earlier - 1;
+    }
+    editor.dirty = true;
+}
+
+}  // namespace
+
+void Editor::uiRoutesPanel() {
+    ImGui::TextWrapped(
+        "A route is waypoints on lanes, driven in order by the legal way between them: the lanes' directions and the turns each "
+        "junction "
+        "allows. Use one as a test's mission: drive it with navigation, or give it to a scenario actor.");
+    if (!routeChosen(*this)) selectedRoute = -1;
+    ui::separatorText("Routes on this map");
+    if (network.routes.empty()) ImGui::TextDisabled("None yet. Click a lane on the map to start one.");
+    for (int i = 0; i < int(network.routes.size()); ++i) routeRow(*this, i);
+
+    if (ImGui::Button("New route")) {
+        pushUndo();
+        network.routes.push_back({"Route " + std::to_string(network.routes.size() + 1), {}});
+        selectedRoute = int(network.routes.size()) - 1;
+        selectedWaypoint = -1;
+        dirty = true;
+    }
+    if (ImGui::IsItemHovered()) ImGui::SetTooltip("Then click lanes on the map, in the order they are driven.");
+    if (selectedRoute < 0) return;
+
+    ImGui::SameLine();
+    if (ImGui::Button("Delete route")) {
+        pushUndo();
+        network.routes.erase(network.routes.begin() + selectedRoute);
+        selectedRoute = selectedWaypoint = -1;
+        dirty = true;
+        return;
+    }
+    ui::separatorText("Selected route");
+    nameField(*this, network.routes[selectedRoute]);
+    status(network.routes[selectedRoute], routePlan(selectedRoute));
+    waypointRows(*this);
+    ImGui::TextDisabled(selectedWaypoint >= 0 ? "A click on a lane adds a waypoint after the selected one."
+                                              : "A click on a lane adds a waypoint at the end.");
+}

@@ -1,0 +1,178 @@
+#include "editor/tools/lane_directions.h"
+
+#include <imgui.h>
+
+#include <algorithm>
+#include <glm/geometric.hpp>
+#include <string>
+
+namespace {
+
+constexpr float kArrowReach = 8, kLineReach = 6;  // px from the pointer
+constexpr float kLongestArrow = 12;               // m
+constexpr float kArrowShare = 0.45f;              // of the road between its junctions
+constexpr float kArrowLift = 0.15f;               // m
+
+float distanceToLine(const glm::vec2& p, const glm::vec2& a, const glm::vec2& b) {
+    const glm::vec2 along = b - a;
+    const float squared = glm::dot(along, along);
+    const float u = squared < 1e-6f ? 0 : std::clamp(glm::dot(p - a, along) / squared, 0.f, 1.f);
+    return glm::distance(p, a + along * u);
+}
+
+float distanceToPointer(const Editor& editor, const std::vector<glm::vec3>& line) {
+    float nearest = 1e9f;
+    glm::vec2 last, px;
+    bool started = false;
+    for (const glm::vec3& p : line) {
+        if (!editor.project(p, px)) continue;
+        if (started) nearest = std::min(nearest, distanceToLine(editor.mousePos, last, px));
+        last = px;
+        started = true;
+    }
+    return nearest;
+}
+
+Editor::DirectionHover arrowUnderPointer(const Editor& editor, const std::vector<uint32_t>& nodes) {
+    Editor::DirectionHover found;
+    float nearest = kArrowReach;
+    for (const uint32_t node : nodes)
+        for (const RoadEnd& end : roadEnds(editor.network, editor.geoCache, node))
+            for (const bool arrives : {true, false})
+                for (const int lane : arrives ? end.inLanes : end.outLanes) {
+                    const float distance = distanceToPointer(editor, approachArrow(editor, end, lane));
+                    if (distance >= nearest) continue;
+                    nearest = distance;
+                    found = {.element = Editor::DirectionHover::LaneArrow,
+                             .node = node,
+                             .road = end.road,
+                             .lane = lane,
+                             .arrives = arrives};
+                }
+    return found;
+}
+
+Editor::DirectionHover movementUnderPointer(const Editor& editor, const std::vector<uint32_t>& nodes) {
+    Editor::DirectionHover found;
+    for (const uint32_t node : nodes) {
+        float nearest = kLineReach;
+        for (const LaneMove& move : nodeMoves(editor.network, editor.geoCache, node, true)) {
+            const float distance = distanceToPointer(editor, move.path);
+            if (distance >= nearest) continue;
+            nearest = distance;
+            found = {.element = Editor::DirectionHover::Movement,
+                     .node = node,
+                     .road = move.fromRoad,
+                     .toRoad = move.toRoad,
+                     .lane = move.fromLane,
+                     .turn = move.kind,
+                     .allowed = move.allowed,
+                     .makes = move.legal};
+        }
+        if (found.element) break;
+    }
+    return found;
+}
+
+void touchJunction(Editor& editor, uint32_t node) {
+    editor.touchNode(node);
+    for (const uint32_t road : editor.network.roadsAt(node)) editor.touchRoad(road);
+}
+
+bool turnLaneRound(Editor& editor, const Editor::DirectionHover& hover) {
+    const Road* road = editor.network.road(hover.road);
+    if (!road) return false;
+    const uint32_t ends[] = {road->a, road->b, hover.node};
+    editor.pushUndo();
+    const uint32_t changed = setLaneDirAtNode(editor.network, hover.node, hover.road, hover.lane, hover.arrives ? -1 : 1);
+    if (!changed) {
+        editor.dropUndo();
+        return false;
+    }
+    for (const uint32_t node : ends) touchJunction(editor, node);
+    const Road piece = *editor.network.road(changed);
+    touchJunction(editor, piece.a);
+    touchJunction(editor, piece.b);
+    editor.toast("Lane " + std::to_string(hover.lane + 1) + (hover.arrives ? " now leaves" : " now arrives") +
+                     " here, up to the road's nearest point",
+                 3);
+    return true;
+}
+
+bool toggleBan(Editor& editor, const Editor::DirectionHover& hover) {
+    editor.pushUndo();
+    auto& banned = editor.network.node(hover.node)->banned;
+    const std::pair pair(hover.road, hover.toRoad);
+    const bool lifted = std::erase(banned, pair) > 0;
+    if (!lifted) banned.push_back(pair);
+    editor.toast((lifted ? "Allowed from road #" : "Not allowed from road #") + std::to_string(hover.road) + " to road #" +
+                     std::to_string(hover.toRoad),
+                 3);
+    return true;
+}
+
+bool toggleTurn(Editor& editor, const Editor::DirectionHover& hover) {
+    const uint8_t turns = laneTurns(editor.network, editor.geoCache, hover.node, hover.road, hover.lane);
+    if (turns == hover.turn) {
+        editor.toast("A lane has to be able to go somewhere: Alt+click bans the movement for the whole road instead", 4);
+        return false;
+    }
+    editor.pushUndo();
+    editor.network.road(hover.road)->profile.lanes[hover.lane].turns = turns ^ hover.turn;
+    editor.toast("Lane " + std::to_string(hover.lane + 1) +
+                     (turns & hover.turn ? " no longer makes this turn" : " may now make this turn"),
+                 3);
+    return true;
+}
+
+}  // namespace
+
+bool canEditDirections(const Editor& editor) { return editor.mode == EditorMode::Edit && editor.tool == Tool::Traffic; }
+
+std::vector<uint32_t> directionNodes(const Editor& editor) {
+    if (editor.mode == EditorMode::Project) return {};
+    if (canEditDirections(editor)) return editor.trafficJunctions;
+    if (editor.sel.kind == SelKind::Node && editor.network.node(editor.sel.id)) return {editor.sel.id};
+    return {};
+}
+
+std::vector<glm::vec3> approachArrow(const Editor& editor, const RoadEnd& end, int lane) {
+    const Road* road = editor.network.road(end.road);
+    const RoadGeo* geo = editor.geoCache.road(end.road);
+    if (!road || !geo || lane < 0 || lane >= laneCount(road->profile)) return {};
+
+    const float free = geo->curve.length - geo->trimStart - geo->trimEnd;
+    const float length = std::min(kArrowShare * std::max(free, 0.f), kLongestArrow);
+    const float inside = end.end ? end.s - length : end.s + length;
+    const bool arrives = road->profile.lanes[lane].dir == (end.end ? 1 : -1);
+    const float from = arrives ? inside : end.s, to = arrives ? end.s : inside;
+
+    constexpr int kPieces = 8;
+    std::vector<glm::vec3> arrow;
+    for (int i = 0; i <= kPieces; ++i) {
+        const float s = from + (to - from) * i / kPieces;
+        const CurveSample sample = geo->curve.at(s);
+        const float centre = (road->profile.edge(lane, s) + road->profile.edge(lane + 1, s)) / 2;
+        arrow.push_back(sample.pos + sample.side * centre + glm::vec3(0, road->profile.heightAt(s, centre) + kArrowLift, 0));
+    }
+    return arrow;
+}
+
+bool Editor::directionInput() {
+    directionHover = {};
+    if (mouseOverUi) return false;
+    const std::vector<uint32_t> nodes = directionNodes(*this);
+    directionHover = arrowUnderPointer(*this, nodes);
+    if (!directionHover.element) directionHover = movementUnderPointer(*this, nodes);
+    if (!directionHover.element) return false;
+    if (!ImGui::IsMouseClicked(0)) return true;
+
+    const DirectionHover hover = directionHover;
+    const bool changed = hover.element == DirectionHover::LaneArrow ? turnLaneRound(*this, hover)
+                         : !hover.allowed || ImGui::GetIO().KeyAlt  ? toggleBan(*this, hover)
+                                                                    : toggleTurn(*this, hover);
+    if (!changed) return true;
+    if (hover.element == DirectionHover::Movement) touchJunction(*this, hover.node);
+    dirty = issuesDirty = true;
+    return true;
+}
