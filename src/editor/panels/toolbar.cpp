@@ -10,6 +10,7 @@
 #include "editor/commands.h"
 #include "editor/layout.h"
 #include "editor/panels/fixed_area.h"
+#include "editor/panels/validation_due.h"
 #include "startmenu/mark.h"
 #include "ui/fonts.h"
 #include "ui/theme.h"
@@ -253,8 +254,7 @@ void storeSpan(float (&span)[2]) {
 }
 
 void validationButton(Editor& editor, Bar& bar) {
-    const bool due = ImGui::GetTime() - editor.validationTime > kValidationPause && !ImGui::IsMouseDown(0);
-    if (editor.liveValidation && editor.validatedRevision != editor.revision && due) editor.runValidation(false);
+    if (validationDue(editor, kValidationPause)) editor.runValidation(false);
 
     const int errors = editor.errorCount, warnings = editor.warningCount, count = errors ? errors : warnings;
     char label[48] = "Valid";

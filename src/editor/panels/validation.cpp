@@ -7,6 +7,7 @@
 
 #include "app/app_context.h"
 #include "editor/editor.h"
+#include "editor/panels/validation_due.h"
 #include "ui/fonts.h"
 #include "ui/icons.h"
 #include "ui/theme.h"
@@ -108,6 +109,12 @@ void findingList(Editor& editor) {
 
 }  // namespace
 
+bool validationDue(const Editor& editor, double quiet) {
+    if (!editor.liveValidation || editor.validatedRevision == editor.revision) return false;
+    const double rest = std::max(quiet, kPatience * editor.validationMs / 1000);
+    return ImGui::GetTime() - editor.validationTime > rest && !ImGui::IsMouseDown(0) && !editor.drawing;
+}
+
 void Editor::runValidation(bool deep) {
     if (geoCache.dirty()) refreshGeometry();
     const ValidationReport report = validateNetwork(network, geoCache, deep, app ? app->settings.simulator : "");
@@ -124,10 +131,7 @@ void Editor::runValidation(bool deep) {
 
 void Editor::uiValidation() {
     if (!showValidation) return;
-    const double rest = std::max(kQuiet, kPatience * validationMs / 1000);
-    if (liveValidation && validatedRevision != revision && ImGui::GetTime() - validationTime > rest && !ImGui::IsMouseDown(0))
-        revalidate = true;
-    if (revalidate) runValidation(false);
+    if (revalidate || validationDue(*this, kQuiet)) runValidation(false);
 
     const ImVec2 size(460 * ui::dpi(), 520 * ui::dpi());
     ImGui::SetNextWindowSize(size, ImGuiCond_FirstUseEver);

@@ -4,6 +4,7 @@
 
 #include <glm/geometric.hpp>
 
+#include "editor/panels/validation_due.h"
 #include "support/map_pointer.h"
 #include "support/maps.h"
 
@@ -195,4 +196,15 @@ TEST_F(RoadTool, APointerAtRestRebuildsNothing) {
     const uint64_t before = editor.geoCache.generation;
     pointer.frame();
     EXPECT_EQ(before, editor.geoCache.generation);
+}
+
+// In a city a check takes a second.
+TEST_F(RoadTool, TheMapIsNotCheckedInTheMiddleOfARoad) {
+    editor.validatedRevision = editor.revision - 1;
+    for (int i = 0; i < 60; ++i) pointer.frame();
+    EXPECT_TRUE(validationDue(editor, 0.5));
+    pointer.click({60, 0, 60});
+    EXPECT_FALSE(validationDue(editor, 0.5));
+    pointer.type(GLFW_KEY_ENTER);
+    EXPECT_TRUE(validationDue(editor, 0.5));
 }
