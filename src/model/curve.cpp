@@ -25,11 +25,22 @@ struct Cubic {
     dvec3 slope(double t) const { return c1 + t * (2.0 * c2 + t * 3.0 * c3); }
 };
 
+// The spline would dip below a level road before a ramp, and so under the ground. Where the grade changes its sign or a side is
+// level the road runs level; elsewhere it never gets so steep that it overshoots.
+double heldHeight(double slope, double before, double after) {
+    if (before * after <= 0) return 0;
+    const double most = 3 * std::min(std::abs(before), std::abs(after));
+    return std::clamp(slope, -most, most);
+}
+
 Cubic centripetal(const dvec3& p0, const dvec3& p1, const dvec3& p2, const dvec3& p3) {
     const auto knots = [](const dvec3& a, const dvec3& b) { return std::max(std::sqrt(glm::distance(a, b)), 0.001); };
     const double k0 = knots(p0, p1), k1 = knots(p1, p2), k2 = knots(p2, p3);
-    const dvec3 start = (p2 - p1) + k1 * ((p1 - p0) / k0 - (p2 - p0) / (k0 + k1));
-    const dvec3 end = (p2 - p1) + k1 * ((p3 - p2) / k2 - (p3 - p1) / (k1 + k2));
+    dvec3 start = (p2 - p1) + k1 * ((p1 - p0) / k0 - (p2 - p0) / (k0 + k1));
+    dvec3 end = (p2 - p1) + k1 * ((p3 - p2) / k2 - (p3 - p1) / (k1 + k2));
+    const double rise = p2.y - p1.y;
+    start.y = heldHeight(start.y, (p1.y - p0.y) * k1 / k0, rise);
+    end.y = heldHeight(end.y, rise, (p3.y - p2.y) * k1 / k2);
     return {p1, start, 3.0 * (p2 - p1) - 2.0 * start - end, 2.0 * (p1 - p2) + start + end};
 }
 

@@ -88,4 +88,16 @@ TEST(Curve, PositiveRollRaisesTheRight) {
     expectNear(sideVector({0, 1, 0}, 0), {1, 0, 0});
 }
 
+// A road that dipped before its ramp would run under the ground there.
+TEST(Curve, RampsNeitherDipNorOvershoot) {
+    const std::vector<glm::vec3> ramp = {{0, 0, 0}, {80, 0, 0}, {160, 7, 0}, {200, 7, 0}, {300, 7, 0}};
+    for (const CurveSample& sample : buildCurve(ramp, nullptr, nullptr).samples) {
+        EXPECT_GE(sample.pos.y, 0) << sample.s;
+        EXPECT_LE(sample.pos.y, 7) << sample.s;
+    }
+    const std::vector<glm::vec3> even = {{0, 0, 0}, {50, 2, 0}, {150, 6, 0}};
+    for (const CurveSample& sample : buildCurve(even, nullptr, nullptr).samples)
+        EXPECT_NEAR(0.04f * sample.pos.x, sample.pos.y, 0.01f) << sample.s;
+}
+
 }  // namespace
