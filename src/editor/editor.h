@@ -389,6 +389,7 @@ public:
         Profile profile;              // after the change
         std::vector<glm::vec3> path;  // of a ramp
         std::string message, note;
+        int revision = -1;  // of the map that a ramp was tried on
     };
 
     LanesMode lanesMode = LanesMode::Pick;
@@ -432,7 +433,7 @@ public:
     DiagFix joinPreviewFix;
     int joinPreviewFrame = 0;
     bool joinPreviewBuilt = false;
-    uint64_t joinPreviewKey = 0;
+    int joinPreviewKey = -1;  // the revision that the lines were made for
     std::vector<std::vector<glm::vec3>> joinPreviewLines;
 
     // Piers, barriers and tunnels (tools/structure_tools.cpp).

@@ -142,8 +142,8 @@ void Editor::plainKeys() {
     if (pressed(GLFW_KEY_F1)) showHelp = !showHelp;
 
     const bool placingRiver = tool == Tool::Water && !riverPoints.empty();
-    if ((pressed(GLFW_KEY_DELETE) || pressed(GLFW_KEY_BACKSPACE)) && editing && !drawing && !placingRiver &&
-        areaDraft.pts.empty())
+    const bool outliningArea = tool == Tool::Lanes && !areaDraft.pts.empty();
+    if ((pressed(GLFW_KEY_DELETE) || pressed(GLFW_KEY_BACKSPACE)) && editing && !drawing && !placingRiver && !outliningArea)
         deleteSelection();
     if (pressed(GLFW_KEY_ESCAPE)) {
         if (drawing)

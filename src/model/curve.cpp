@@ -162,6 +162,11 @@ CurveSample Curve::at(float s) const {
     return frame;
 }
 
+glm::vec3 Curve::pointAt(float s, float t, float height) const {
+    const CurveSample sample = at(s);
+    return sample.pos + sample.side * t + glm::vec3(0, height, 0);
+}
+
 float Curve::closest(const glm::vec3& p, float* dist, float* lateral) const {
     float best = 1e30f, station = 0;
     for (size_t i = 1; i < samples.size(); ++i) {

@@ -16,7 +16,8 @@ struct Curve {
     std::vector<CurveSample> samples;  // by ascending station, the first at 0
     float length = 0;
 
-    CurveSample at(float s) const;  // goes on straight past the ends
+    CurveSample at(float s) const;                            // goes on straight past the ends
+    glm::vec3 pointAt(float s, float t, float height) const;  // `t` to the right of the line, `height` above it
     // The station nearest to a point in plan. `dist` gets the distance, `lateral` how far right of the line the point lies.
     float closest(const glm::vec3& p, float* dist = nullptr, float* lateral = nullptr) const;
     void setRoll(const std::vector<float>& rolls);

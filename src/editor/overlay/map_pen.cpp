@@ -1,0 +1,115 @@
+#include "editor/overlay/map_pen.h"
+
+#include <algorithm>
+#include <cmath>
+#include <glm/geometric.hpp>
+
+#include "ui/fonts.h"
+#include "ui/theme.h"
+
+namespace {
+
+constexpr float kLineLift = 0.05f, kOutlineLift = 0.08f;  // m above the surface
+constexpr float kInsideLane = 0.1f;                       // m between a lane's boundary and its outline
+constexpr ImU32 kLabelBox = IM_COL32(12, 12, 14, 200);
+
+}  // namespace
+
+glm::vec3 surfacePlace(const RoadGeo& geo, const Profile& profile, float s, float t, float lift) {
+    return geo.curve.pointAt(s, t, profile.heightAt(s, t) + lift);
+}
+
+void MapPen::traceRoadLine(uint32_t id, RoadSpan span, const std::function<float(float)>& lateral, const Stroke& stroke,
+                           const Profile* profile) const {
+    const RoadGeo* geo = editor.geoCache.road(id);
+    const Road* road = editor.network.road(id);
+    if (!geo || !road) return;
+    if (!profile) profile = &road->profile;
+    const float start = std::max(span.s0, 0.f), end = std::min(span.s1, geo->curve.length);
+    if (!(start < end)) return;
+
+    constexpr float kStep = 1;  // m
+    const int steps = int(std::ceil((end - start) / kStep));
+    std::vector<glm::vec3> points;
+    for (int i = 0; i <= steps; ++i) {
+        const float s = std::min(start + i * kStep, end);
+        points.push_back(surfacePlace(*geo, *profile, s, lateral(s), kLineLift));
+    }
+    polyline(points, stroke);
+}
+
+void MapPen::outlineLane(uint32_t id, int lane, const Stroke& stroke) const {
+    const RoadGeo* geo = editor.geoCache.road(id);
+    const Road* road = editor.network.road(id);
+    if (!geo || !road || lane < 0 || lane >= laneCount(road->profile)) return;
+    const Profile& profile = road->profile;
+    traceRoadLine(
+        id, drivableSpan(*geo), [&](float s) { return profile.edge(lane, s) + kInsideLane; }, stroke);
+    traceRoadLine(
+        id, drivableSpan(*geo), [&](float s) { return profile.edge(lane + 1, s) - kInsideLane; }, stroke);
+}
+
+void MapPen::outlineRoadPoints(uint32_t id, const std::vector<glm::vec2>& corners, bool closed, const Stroke& stroke) const {
+    const RoadGeo* geo = editor.geoCache.road(id);
+    const Road* road = editor.network.road(id);
+    if (!geo || !road || corners.empty()) return;
+    std::vector<glm::vec3> points;
+    const size_t sides = corners.size() - (closed ? 0 : 1);
+    for (size_t i = 0; i < sides; ++i) {
+        const glm::vec2 &a = corners[i], &b = corners[(i + 1) % corners.size()];
+        const int steps = std::max(1, int(std::ceil(glm::distance(a, b))));
+        for (int j = 0; j <= steps; ++j) {
+            const glm::vec2 p = a + (b - a) * (float(j) / steps);
+            points.push_back(surfacePlace(*geo, road->profile, p.x, p.y, kOutlineLift));
+        }
+    }
+    polyline(points, stroke);
+}
+
+void MapPen::polyline(const std::vector<glm::vec3>& points, const Stroke& stroke) const {
+    std::vector<ImVec2> line;
+    line.reserve(points.size());
+    glm::vec2 px;
+    for (const glm::vec3& p : points)
+        if (editor.project(p, px)) line.emplace_back(px.x, px.y);
+    if (line.size() >= 2) list->AddPolyline(line.data(), int(line.size()), stroke.colour, 0, stroke.width * ui::dpi());
+}
+
+void MapPen::dot(const glm::vec3& place, float radius, ImU32 colour) const {
+    glm::vec2 px;
+    if (editor.project(place, px)) list->AddCircleFilled(ImVec2(px.x, px.y), radius * ui::dpi(), colour);
+}
+
+void MapPen::ring(const glm::vec3& place, float radius, const Stroke& stroke) const {
+    glm::vec2 px;
+    if (editor.project(place, px))
+        list->AddCircle(ImVec2(px.x, px.y), radius * ui::dpi(), stroke.colour, 0, stroke.width * ui::dpi());
+}
+
+void MapPen::handle(const glm::vec3& place, bool hovered, float radius) const {
+    constexpr float kGrowth = 2, kRim = 2;  // px
+    if (hovered) radius += kGrowth;
+    dot(place, radius, hovered ? kWhiteMark : kHandleFill);
+    ring(place, radius, {hovered ? kDarkMark : kWhiteMark, kRim});
+}
+
+void MapPen::drawLabel(const ImVec2& at, ImU32 colour, const std::string& text) const {
+    const float wrap = 320 * ui::dpi(), padX = 6 * ui::dpi(), padY = 4 * ui::dpi();
+    needGlyphs(text);
+    const ImVec2 size = ImGui::CalcTextSize(text.c_str(), nullptr, false, wrap);
+    list->AddRectFilled(ImVec2(at.x - padX, at.y - padY), ImVec2(at.x + size.x + padX, at.y + size.y + padY), kLabelBox,
+                        4 * ui::dpi());
+    list->AddText(ImGui::GetFont(), ImGui::GetFontSize(), at, colour, text.c_str(), nullptr, wrap);
+}
+
+void MapPen::labelBeside(const glm::vec3& place, const ImVec2& offset, ImU32 colour, const std::string& text) const {
+    glm::vec2 px;
+    if (text.empty() || !editor.project(place, px)) return;
+    drawLabel(ImVec2(px.x + offset.x * ui::dpi(), px.y + offset.y * ui::dpi()), colour, text);
+}
+
+void MapPen::textBeside(const glm::vec3& place, const ImVec2& offset, ImU32 colour, const std::string& text) const {
+    glm::vec2 px;
+    if (!editor.project(place, px)) return;
+    list->AddText(ImVec2(px.x + offset.x * ui::dpi(), px.y + offset.y * ui::dpi()), colour, text.c_str());
+}

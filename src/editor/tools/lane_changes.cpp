@@ -1,0 +1,94 @@
+// Lanes that end, begin or open beside others where the user clicks. Every change follows the lane's direction of travel.
+
+#include <string>
+#include <utility>
+
+#include "editor/editor.h"
+#include "editor/tools/lanes_modes.h"
+#include "topology/lane_operations.h"
+
+namespace {
+
+enum ChangeKind : int { kEnds, kBegins, kAdded, kTurnPocket };
+
+const char* const kDone[] = {"The lane ends here", "The lane begins here", "A lane is added here", "A turn pocket opens here"};
+
+// In `LaneOp`'s terms, which count along the road.
+LaneOp operationFor(int kind, bool against) {
+    switch (kind) {
+        case kBegins:
+            return against ? LaneOp::Ends : LaneOp::Begins;
+        case kAdded:
+        case kTurnPocket:
+            return against ? LaneOp::AddBefore : LaneOp::AddAfter;
+        default:
+            return against ? LaneOp::Begins : LaneOp::Ends;
+    }
+}
+
+TaperShape shapeFor(TaperShape shape, bool against) {
+    if (against && shape == TaperShape::GentleStart) return TaperShape::GentleEnd;
+    if (against && shape == TaperShape::GentleEnd) return TaperShape::GentleStart;
+    return shape;
+}
+
+// The side of the lane on which the change happens: a turn pocket opens towards the middle of the road.
+int sideFor(const Profile& profile, int lane, int kind) {
+    return kind == kTurnPocket ? -laneOutside(profile, lane) : laneOutside(profile, lane);
+}
+
+// Parking and bicycle lanes are taken as pointed at; any other place stands for the traffic lane nearest to it.
+int laneMeant(const Editor& editor, const Hit& hit, float s) {
+    const Road* road = editor.network.road(hit.id);
+    if (!road) return hit.index;
+    const LaneType type = road->profile.lanes[hit.index].type;
+    if (type == LaneType::Parking || type == LaneType::Bike) return hit.index;
+    const int near = editor.trafficLaneNear(hit.id, hit.index, s);
+    return near < 0 ? hit.index : near;
+}
+
+void changeLane(Editor& editor) {
+    Editor::PlanPreview& plan = editor.planPreview;
+    editor.pushUndo();
+    Road& road = *editor.network.road(plan.road);
+    const bool adds = editor.laneChangeKind == kAdded || editor.laneChangeKind == kTurnPocket;
+    const bool movesUp = adds && sideFor(road.profile, plan.lane, editor.laneChangeKind) < 0;
+    road.profile = plan.profile;
+    editor.touchRoad(road.id);
+    editor.dirty = true;
+    selectOneLane(editor, {SelKind::Lane, road.id, plan.lane + movesUp});
+    editor.toast(kDone[editor.laneChangeKind] + (plan.note.empty() ? "" : " (" + plan.note + ")"), 3);
+}
+
+}  // namespace
+
+bool Editor::planLaneChange(uint32_t id, int lane, float s, Profile& profile, std::string& message, std::string* note) const {
+    const Road* road = network.road(id);
+    const RoadGeo* geo = geoCache.road(id);
+    if (!road || !geo || lane < 0 || lane >= laneCount(road->profile)) return false;
+    const LaneType type = road->profile.lanes[lane].type;
+    const bool changeable =
+        laneInfo(type).traffic || type == LaneType::Parking || type == LaneType::Bike || type == LaneType::Shoulder;
+    if (!changeable) {
+        message = std::string("Lane changes are for traffic lanes, not a ") + laneInfo(type).name + " lane.";
+        return false;
+    }
+    const bool against = road->profile.lanes[lane].dir < 0;
+    profile = road->profile;
+    return laneOperation(profile, operationFor(laneChangeKind, against), lane, sideFor(profile, lane, laneChangeKind), s,
+                         taperLength, geo->curve.length, &message, shapeFor(taperShape, against), note, takeRoomFromEdge);
+}
+
+void laneChangeInput(Editor& editor, const Hit& lane, bool clicked) {
+    if (lane.kind != SelKind::Lane) return;
+    Editor::PlanPreview& plan = editor.planPreview;
+    plan.road = lane.id;
+    plan.s = snappedStation(editor, lane.s);
+    plan.lane = laneMeant(editor, lane, plan.s);
+    plan.valid = editor.planLaneChange(plan.road, plan.lane, plan.s, plan.profile, plan.message, &plan.note);
+    if (!clicked) return;
+    if (plan.valid)
+        changeLane(editor);
+    else
+        editor.toast(plan.message, 4);
+}

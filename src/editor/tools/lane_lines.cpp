@@ -1,0 +1,61 @@
+// Painting lane lines: a drag restyles a stretch, a click the whole line.
+
+#include <imgui.h>
+
+#include <algorithm>
+#include <cmath>
+#include <cstdio>
+#include <string>
+
+#include "editor/editor.h"
+#include "editor/tools/lanes_modes.h"
+
+namespace {
+
+constexpr float kShortestStroke = 1;  // m, less is a click
+
+std::string paintWholeLine(const Editor& editor, Profile& profile, int edge) {
+    if (!editor.paintRoadOwn) profile.marks[edge] = editor.paintMarking;
+    if (edge < int(profile.spans.size())) profile.spans[edge].clear();
+    if (!profile.spanned()) profile.clearSpans();
+    if (editor.paintRoadOwn) return "The line is the road's own again";
+    return std::string(markingName(editor.paintMarking)) + " the whole way along";
+}
+
+std::string paintStretch(const Editor& editor, Profile& profile, const PaintStroke& stroke) {
+    const Marking marking = editor.paintRoadOwn ? profile.marks[stroke.edge] : editor.paintMarking;
+    profile.paintMark(stroke.edge, stroke.from, stroke.to, marking);
+    const auto [from, to] = std::minmax(stroke.from, stroke.to);
+    char text[96];
+    std::snprintf(text, sizeof text, "%s from %.0f to %.0f m", markingName(marking), from, to);
+    return text;
+}
+
+}  // namespace
+
+void laneLineInput(Editor& editor, const Hit& lane, bool clicked) {
+    editor.paintHover = {};
+    if (lane.kind != SelKind::Lane) return;
+    const int edge = lane.index + (editor.edgeSide(lane.id, lane.index, lane.s, lane.t) > 0 ? 1 : 0);
+    const float s = snappedStation(editor, lane.s);
+    editor.paintHover = {false, lane.id, edge, s, s};
+    if (clicked) editor.paintStroke = {true, lane.id, edge, s, s};
+}
+
+void dragLaneLine(Editor& editor, const Ray& ray) {
+    PaintStroke& stroke = editor.paintStroke;
+    const Hit lane = editor.pickLane(ray);
+    if (lane.kind == SelKind::Lane && lane.id == stroke.road && !editor.mouseOverUi) stroke.to = snappedStation(editor, lane.s);
+    if (ImGui::IsMouseDown(0)) return;
+
+    Road* road = editor.network.road(stroke.road);
+    if (road && stroke.edge >= 0 && stroke.edge < int(road->profile.marks.size())) {
+        editor.pushUndo();
+        const bool isClick = std::abs(stroke.to - stroke.from) < kShortestStroke;
+        editor.toast(isClick ? paintWholeLine(editor, road->profile, stroke.edge) : paintStretch(editor, road->profile, stroke),
+                     3);
+        editor.touchRoad(road->id);
+        editor.dirty = true;
+    }
+    stroke = {};
+}

@@ -1,0 +1,69 @@
+// Exits, entrances and lane splits: planned where the pointer is, built by a click.
+
+#include <string>
+
+#include "editor/editor.h"
+#include "editor/tools/lanes_modes.h"
+#include "editor/touch.h"
+
+namespace {
+
+const char* const kDone[] = {"Exit ramp added", "Entrance ramp added", "The lanes split off into a road"};
+
+// Builds the ramp on a copy of the map: only that tells whether it fits, and what has to be adjusted. The copy is dear, so
+// the last answer is kept while the pointer rests.
+void tryRamp(Editor& editor, const Editor::PlanPreview& previous) {
+    Editor::PlanPreview& plan = editor.planPreview;
+    plan.revision = editor.revision;
+    const bool same = previous.road == plan.road && previous.lane == plan.lane && previous.s == plan.s &&
+                      previous.revision == plan.revision && !editor.rampSpecChanged;
+    if (same) {
+        plan.valid = previous.valid;
+        plan.message = previous.message;
+        plan.note = previous.note;
+        return;
+    }
+    Network trial = editor.network;
+    plan.valid = trial.addRampRoad(plan.road, plan.lane, plan.s, editor.rampSpec, &plan.message, &plan.note) != 0;
+    editor.rampSpecChanged = false;
+}
+
+void buildRamp(Editor& editor) {
+    const Editor::PlanPreview& plan = editor.planPreview;
+    Network& map = editor.network;
+    editor.pushUndo();
+    std::string error, note;
+    const uint32_t id = map.addRampRoad(plan.road, plan.lane, plan.s, editor.rampSpec, &error, &note);
+    if (!id) {
+        editor.dropUndo();
+        return editor.toast(error, 4);
+    }
+    const Road& ramp = *map.road(id);
+    for (const uint32_t node : {ramp.a, ramp.b}) {
+        map.openTunnelJunctions(node);
+        touchRoadsAt(editor, node);
+    }
+    editor.dirty = true;
+    selectOneLane(editor, {SelKind::Road, id, -1});
+    editor.toast(kDone[int(editor.rampSpec.kind)] + (note.empty() ? "" : " (" + note + ")") + ": reshape it with the Select tool",
+                 4);
+}
+
+}  // namespace
+
+void rampInput(Editor& editor, const Hit& lane, bool clicked, const Editor::PlanPreview& previous) {
+    if (lane.kind != SelKind::Lane) return;
+    Editor::PlanPreview& plan = editor.planPreview;
+    plan.road = lane.id;
+    plan.s = snappedStation(editor, lane.s);
+    const int near = editor.trafficLaneNear(lane.id, lane.index, plan.s);
+    plan.lane = near < 0 ? lane.index : near;
+    editor.rampSpec.takeRoom = editor.takeRoomFromEdge;
+    plan.valid = editor.network.rampPreview(plan.road, plan.lane, plan.s, editor.rampSpec, plan.path, &plan.message);
+    if (plan.valid) tryRamp(editor, previous);
+    if (!clicked) return;
+    if (plan.valid)
+        buildRamp(editor);
+    else
+        editor.toast(plan.message, 4);
+}

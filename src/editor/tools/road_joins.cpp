@@ -1,0 +1,54 @@
+// Joining a free road end to another road: first the end is chosen, then the place where it joins.
+
+#include <GLFW/glfw3.h>
+#include <imgui.h>
+
+#include <string>
+
+#include "editor/editor.h"
+#include "editor/tools/lanes_modes.h"
+#include "editor/touch.h"
+
+namespace {
+
+void forgetEnd(Editor& editor) {
+    editor.joinRoad = 0;
+    editor.joinEndB = true;
+}
+
+void chooseEnd(Editor& editor, bool clicked) {
+    const Hit handle = editor.pickHandle(editor.mousePos, 0);
+    if (handle.kind != SelKind::Node || editor.network.degree(handle.id) != 1) return;
+    editor.hover = handle;
+    if (!clicked) return;
+    editor.joinRoad = editor.network.roadsAt(handle.id).front();
+    editor.joinEndB = editor.network.road(editor.joinRoad)->b == handle.id;
+}
+
+void joinRoads(Editor& editor, const Hit& target) {
+    Network& map = editor.network;
+    editor.pushUndo();
+    std::string error;
+    const uint32_t node = map.mergeRoadInto(editor.joinRoad, editor.joinEndB, target.id, target.s, &error);
+    if (node) {
+        map.openTunnelJunctions(node);
+        touchRoadsAt(editor, node);
+        editor.dirty = true;
+    } else {
+        editor.dropUndo();
+    }
+    editor.toast(node ? "The road now joins as lanes" : error, 3);
+    forgetEnd(editor);
+}
+
+}  // namespace
+
+void roadJoinInput(Editor& editor, const Ray& ray) {
+    if (ImGui::IsKeyPressed(GLFW_KEY_ESCAPE, false)) forgetEnd(editor);
+    if (editor.mouseOverUi) return;
+    const bool clicked = ImGui::IsMouseClicked(0);
+    if (!editor.joinRoad) return chooseEnd(editor, clicked);
+    if (!clicked) return;
+    const Hit target = editor.pickRoad(ray, editor.joinRoad);
+    if (target.kind == SelKind::Road) joinRoads(editor, target);
+}

@@ -1,0 +1,261 @@
+// The Lanes tool on the map. Most tests have one road from west to east: its station 0 lies at x = -180, its right side south.
+
+#include <gtest/gtest.h>
+
+#include <glm/geometric.hpp>
+
+#include "support/map_clicks.h"
+#include "support/maps.h"
+
+namespace {
+
+constexpr float kStart = -180, kLength = 360;
+
+Network oneRoad(const std::vector<int>& dirs) {
+    Network map;
+    map.addRoad(map.addNode({kStart, 0, 0}), map.addNode({kStart + kLength, 0, 0}), lanesProfile(dirs));
+    return map;
+}
+
+struct Lanes {
+    explicit Lanes(Network map, LanesMode mode = LanesMode::Pick) : clicks(std::move(map), &Editor::lanesToolInput) {
+        editor.tool = Tool::Lanes;
+        editor.lanesMode = mode;
+    }
+    Road& road(int i = 0) { return editor.network.roads[i]; }
+    Profile& profile(int i = 0) { return road(i).profile; }
+    Sel lane(int index) { return {SelKind::Lane, road().id, index}; }
+    // The middle of a lane, or a place across the road counted from there.
+    glm::vec3 at(float s, int lane, float aside = 0) {
+        const float middle = (profile().edge(lane, s) + profile().edge(lane + 1, s)) / 2;
+        return {kStart + s, 0, middle + aside};
+    }
+    void clickLane(float s, int lane) { clicks.click(at(s, lane)); }
+    size_t steps() const { return editor.undoStack.size(); }
+
+    MapClicks clicks;
+    Editor& editor = clicks.editor;
+};
+
+}  // namespace
+
+TEST(LanesTool, ShiftGathersLanesAndAPlainClickStartsAnew) {
+    Lanes tool(oneRoad({-1, 1, 1}));
+    Editor& editor = tool.editor;
+    tool.clickLane(100, 0);
+    EXPECT_EQ(tool.lane(0), editor.sel);
+    for (const int key : {GLFW_KEY_LEFT_SHIFT, GLFW_KEY_LEFT_CONTROL}) {
+        tool.clicks.click(tool.at(150, 2), {key});
+        EXPECT_EQ((std::vector<Sel>{tool.lane(0), tool.lane(2)}), editor.selectedLanes);
+        EXPECT_EQ(tool.lane(2), editor.sel);
+        tool.clicks.click({0, 0, 80}, {key});
+        EXPECT_EQ(2u, editor.selectedLanes.size()) << "nothing there to add";
+        tool.clicks.click(tool.at(150, 2), {key});
+        EXPECT_TRUE(editor.selectedLanes.empty()) << "one lane is no selection of several";
+        EXPECT_EQ(tool.lane(0), editor.sel);
+    }
+    tool.clicks.click({0, 0, 80});
+    EXPECT_EQ(Sel{}, editor.sel);
+    EXPECT_EQ(0u, tool.steps());
+}
+
+TEST(LanesTool, JunctionsHaveNoLanes) {
+    Lanes tool(crossingMap());
+    EXPECT_EQ(SelKind::Lane, tool.editor.pickLane({{-50, 50, 1}, {0, -1, 0}}).kind);
+    EXPECT_EQ(SelKind::None, tool.editor.pickLane({{-2, 50, 1}, {0, -1, 0}}).kind);
+}
+
+TEST(LanesTool, BesideTheCarriagewayTheNearestTrafficLaneIsMeant) {
+    Lanes tool(oneRoad({-1, 1, 1, 0, 0}));
+    for (const int i : {3, 4}) tool.profile().lanes[i].type = LaneType::Sidewalk;
+    const uint32_t road = tool.road().id;
+    EXPECT_EQ(2, tool.editor.trafficLaneNear(road, 4, 100));
+    EXPECT_EQ(1, tool.editor.trafficLaneNear(road, 1, 100));
+    EXPECT_EQ(-1, tool.editor.trafficLaneNear(road, 9, 100));
+    tool.profile().lanes[1].type = LaneType::Median;
+    EXPECT_EQ(0, tool.editor.trafficLaneNear(road, 1, 100)) << "as near as lane 2, and left of it";
+}
+
+// Every change follows the traffic, so a lane that runs against the road begins where, along the road, it ends.
+TEST(LanesTool, LaneChangesFollowTheTraffic) {
+    enum { kEnds, kBegins, kAdded, kPocket };
+    const struct {
+        int kind, clicked;  // lanes: 0 and 1 run against the road, 2 and 3 with it
+        int changed;        // the lane that is there on one side of the click only...
+        bool before;        // ...this one
+        int selected;
+    } cases[] = {
+        {kEnds, 3, 3, true, 3},   {kEnds, 0, 0, false, 0}, {kBegins, 3, 3, false, 3}, {kBegins, 0, 0, true, 0},
+        {kAdded, 3, 4, false, 3}, {kAdded, 0, 0, true, 1}, {kPocket, 2, 2, false, 3}, {kPocket, 1, 2, true, 1},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(testing::Message() << "change " << c.kind << " of lane " << c.clicked);
+        Lanes tool(oneRoad({-1, -1, 1, 1}), LanesMode::Change);
+        tool.editor.laneChangeKind = c.kind;
+        tool.clickLane(180, c.clicked);
+        EXPECT_EQ(c.kind < kAdded ? 4u : 5u, tool.profile().lanes.size());
+        EXPECT_NEAR(c.before ? 3.5f : 0, tool.profile().laneWidthAt(c.changed, 100), 0.01f);
+        EXPECT_NEAR(c.before ? 0 : 3.5f, tool.profile().laneWidthAt(c.changed, 260), 0.01f);
+        EXPECT_EQ(tool.lane(c.selected), tool.editor.sel);
+        EXPECT_EQ(1u, tool.steps());
+    }
+}
+
+TEST(LanesTool, AnEdgeStripIsNoLaneToChange) {
+    Lanes tool(oneRoad({0}), LanesMode::Change);
+    tool.profile().lanes[0].type = LaneType::Median;
+    tool.clickLane(180, 0);
+    EXPECT_EQ("Lane changes are for traffic lanes, not a Median lane.", tool.editor.toastText);
+    EXPECT_EQ(0u, tool.steps());
+}
+
+TEST(LanesTool, RampsLeaveAndJoinARoad) {
+    using Kind = RampSpec::Kind;
+    for (const Kind kind : {Kind::Exit, Kind::Entrance, Kind::Split}) {
+        SCOPED_TRACE(int(kind));
+        Lanes tool(oneRoad({1, 1, 1}), LanesMode::Ramps);
+        Editor& editor = tool.editor;
+        editor.rampSpec.kind = kind;
+        editor.rampSpec.auxLength = 60;
+        tool.clickLane(180, 2);
+        ASSERT_EQ(3u, editor.network.roads.size()) << editor.toastText;
+        ASSERT_EQ(SelKind::Road, editor.sel.kind);
+        const Road& ramp = *editor.network.road(editor.sel.id);
+        const uint32_t gore = kind == Kind::Entrance ? ramp.b : ramp.a;
+        EXPECT_TRUE(editor.network.node(gore)->split);
+
+        // Only what changed was built again, and nothing was forgotten.
+        GeoCache whole;
+        whole.gpu = false;
+        whole.update(editor.network);
+        for (const Road& road : editor.network.roads) {
+            EXPECT_EQ(whole.road(road.id)->curve.length, editor.geoCache.road(road.id)->curve.length);
+            EXPECT_EQ(whole.road(road.id)->mesh.surfVerts.size(), editor.geoCache.road(road.id)->mesh.surfVerts.size());
+        }
+        editor.undo();
+        EXPECT_EQ(1u, editor.network.roads.size());
+    }
+}
+
+TEST(LanesTool, ARefusedRampSaysWhyAndChangesNothing) {
+    Lanes tool(oneRoad({1, 1}), LanesMode::Ramps);
+    tool.clickLane(358, 1);
+    EXPECT_EQ("Place the gore at least 4 m before the road's end.", tool.editor.toastText);
+    EXPECT_EQ(0u, tool.steps());
+    EXPECT_EQ(1u, tool.editor.network.roads.size());
+}
+
+// The verdict on a ramp is kept while the pointer rests, but not when the map or the ramp changes below it.
+TEST(LanesTool, ARampIsTriedAgainWhenSomethingChanges) {
+    Lanes tool(oneRoad({1, 1}), LanesMode::Ramps);
+    Editor& editor = tool.editor;
+    tool.clicks.point(tool.at(180, 1));
+    EXPECT_TRUE(editor.planPreview.valid);
+    tool.profile().addRamp(2, 2, 120, 20, 0, 1, TaperShape::Smooth);
+    ++editor.revision;
+    tool.clicks.frame();
+    EXPECT_FALSE(editor.planPreview.valid) << "another lane change is in the way";
+}
+
+TEST(LanesTool, ADraggedEdgeSetsTheWidthThere) {
+    Lanes tool(oneRoad({1, 1, 1}), LanesMode::Width);
+    const auto width = [&](int lane, float s) { return tool.profile().laneWidthAt(lane, s); };
+    const glm::vec3 edge = tool.at(180, 1, 1.5f);
+    tool.clicks.drag(edge, edge + glm::vec3(0, 0, 2));
+    EXPECT_NEAR(5.5f, width(1, 180), 0.5f);
+    EXPECT_NEAR(3.5f, width(2, 180), 0.01f) << "the lane beyond moves along";
+    EXPECT_EQ(1u, tool.steps());
+
+    tool.clicks.click(edge + glm::vec3(0, 0, 1), {GLFW_KEY_LEFT_ALT});
+    EXPECT_NEAR(3.5f, width(1, 180), 0.01f);
+    EXPECT_EQ(2u, tool.steps());
+
+    tool.clicks.drag(edge, edge - glm::vec3(0, 0, 20));
+    EXPECT_NEAR(0.1f, width(1, 180), 0.001f) << "a lane never vanishes";
+}
+
+TEST(LanesTool, ADragPaintsAStretchAndAClickTheWholeLine) {
+    Lanes tool(oneRoad({1, 1}), LanesMode::Paint);
+    Profile& profile = tool.profile();
+    profile.marks[1] = Marking::DashedWhite;
+    const auto onLine = [&](float s) { return tool.at(s, 0, 1.7f); };
+    tool.editor.paintMarking = Marking::SolidWhite;
+    tool.clicks.drag(onLine(100), onLine(200));
+    const std::vector<MarkSpan> painted{{100, 200, Marking::SolidWhite}};
+    EXPECT_EQ(painted, profile.spans[1]);
+    EXPECT_EQ("Solid white from 100 to 200 m", tool.editor.toastText);
+
+    tool.editor.paintRoadOwn = true;
+    tool.clicks.drag(onLine(150), onLine(100));
+    EXPECT_EQ((std::vector<MarkSpan>{{150, 200, Marking::SolidWhite}}), profile.spans[1]);
+    tool.clicks.click(onLine(50));
+    EXPECT_FALSE(profile.spanned());
+    EXPECT_EQ(Marking::DashedWhite, profile.marks[1]);
+
+    tool.editor.paintRoadOwn = false;
+    tool.clicks.click(onLine(50));
+    EXPECT_EQ(Marking::SolidWhite, profile.marks[1]);
+    EXPECT_EQ(4u, tool.steps());
+}
+
+TEST(LanesTool, AnAreaIsOutlinedOnOneRoad) {
+    Network map = oneRoad({1, 1, 1});
+    map.addRoad(map.addNode({kStart, 0, 60}), map.addNode({kStart + kLength, 0, 60}), lanesProfile({1, 1}));
+    Lanes tool(map, LanesMode::Areas);
+    Editor& editor = tool.editor;
+    const auto press = [&](int key) {
+        input::key(key, true);
+        input::key(key, false);
+        tool.clicks.settle();
+    };
+    tool.clicks.click(tool.at(100, 0));
+    press(GLFW_KEY_BACKSPACE);
+    EXPECT_EQ(0u, editor.areaDraft.road) << "free for another road";
+
+    const glm::vec3 first = tool.at(100, 0);
+    tool.clicks.click(first);
+    tool.clicks.click(tool.at(200, 0));
+    press(GLFW_KEY_ENTER);
+    EXPECT_TRUE(editor.network.areas.empty()) << "two points enclose nothing";
+    tool.clicks.click({0, 0, 60});
+    tool.clicks.click(tool.at(200, 2));
+    EXPECT_EQ(3u, editor.areaDraft.pts.size()) << "the other road does not count";
+    tool.clicks.click(first);
+    ASSERT_EQ(1u, editor.network.areas.size());
+    EXPECT_EQ(tool.road().id, editor.network.areas[0].road);
+    EXPECT_EQ(3u, editor.network.areas[0].pts.size());
+
+    const Sel area = editor.sel;
+    editor.sel = {};
+    tool.clicks.click(tool.at(180, 1));
+    EXPECT_EQ(area, editor.sel) << "a click on an area selects it";
+    EXPECT_TRUE(editor.areaDraft.pts.empty());
+}
+
+TEST(LanesTool, AFreeRoadEndJoinsAnotherRoad) {
+    Network map = oneRoad({1, 1});
+    const glm::vec3 end{0, 0, 20};
+    map.addRoad(map.addNode({-120, 0, 60}), map.addNode(end), lanesProfile({1}));
+    Lanes tool(map, LanesMode::Join);
+    Editor& editor = tool.editor;
+    tool.clicks.click(end);
+    EXPECT_EQ(tool.road(1).id, editor.joinRoad);
+    EXPECT_TRUE(editor.joinEndB);
+    input::key(GLFW_KEY_ESCAPE, true);
+    input::key(GLFW_KEY_ESCAPE, false);
+    tool.clicks.settle();
+    EXPECT_EQ(0u, editor.joinRoad);
+
+    tool.clicks.click(end);
+    tool.clicks.click({179, 0, 0});
+    EXPECT_EQ("Merge further from the road's ends (at least 2 m).", editor.toastText);
+    EXPECT_EQ(0u, tool.steps());
+
+    tool.clicks.click(end);
+    tool.clicks.click({30, 0, 0});
+    EXPECT_EQ("The road now joins as lanes", editor.toastText);
+    ASSERT_EQ(3u, editor.network.roads.size());
+    const Node* joint = editor.network.node(tool.road(1).b);
+    ASSERT_TRUE(joint && joint->split);
+    EXPECT_EQ(3u, editor.network.road(joint->trunk)->profile.lanes.size());
+}
