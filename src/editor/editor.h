@@ -674,13 +674,15 @@ public:
     void overlayRoutes(ImDrawList* list);
 
     // The screen's fixed areas (panels/).
-    struct PanelTurn {  // which side panel a narrow window shows, and what that was decided by
-        bool inspector = false;
+    struct SidePanels {
+        bool leftShown = false, rightShown = false;  // the tool panel and the inspector, in this frame
+
+        bool preferInspector = false;  // where only one has room, decided when the rest changed
         Tool tool = Tool::Select;
         Sel sel;
         size_t count = 0;  // of everything else that is selected
     };
-    PanelTurn panelTurn;
+    SidePanels sidePanels;
     bool showUi = true, showToolPanel = true, showInspector = true, showHelp = false, showStats = false;
     void ui();
     void uiMenu();
@@ -744,6 +746,7 @@ public:
     bool tourActive = false;
     int tourStep = 0, tourRoads = 0;
     float validateButtonSpan[2] = {}, paletteButtonSpan[2] = {};  // left and right, px
+    float roadsButtonSpan[2] = {};                                // top and bottom
     void uiAccessibility();
     void startTour();
     void uiTour();

@@ -12,14 +12,23 @@ constexpr float kSmallestMap = 240;  // px between the panels
 
 // A narrow window has room for one panel beside the map: the inspector after something was selected, the tool panel after a tool
 // was chosen.
-void takeTurns(const Editor& editor, Editor::PanelTurn& turn) {
+void chooseSidePanels(const Editor& editor, Editor::SidePanels& panels) {
     const size_t count = editor.selectedPoints.size() + editor.roadSelection.size() + editor.selectedLanes.size() +
                          editor.trafficJunctions.size() + editor.trafficRoads.size();
-    if (editor.tool != turn.tool || (editor.sel.kind == SelKind::None && !count))
-        turn.inspector = false;
-    else if (editor.sel != turn.sel || count != turn.count)
-        turn.inspector = true;
-    turn = {turn.inspector, editor.tool, editor.sel, count};
+    if (editor.tool != panels.tool)
+        panels.preferInspector = false;
+    else if (editor.sel != panels.sel || count != panels.count)
+        panels.preferInspector = editor.sel.kind != SelKind::None || count;
+    panels.tool = editor.tool;
+    panels.sel = editor.sel;
+    panels.count = count;
+
+    const bool planning = editor.mode == EditorMode::Project;
+    const float room = ImGui::GetIO().DisplaySize.x - editorRailWidth() - 2 * editorSideWidth();
+    panels.leftShown = editor.showUi && editor.showToolPanel;
+    panels.rightShown = editor.showUi && editor.showInspector && !planning;
+    if (panels.leftShown && panels.rightShown && room < kSmallestMap * ui::dpi())
+        (panels.preferInspector ? panels.leftShown : panels.rightShown) = false;
 }
 
 }  // namespace
@@ -27,15 +36,13 @@ void takeTurns(const Editor& editor, Editor::PanelTurn& turn) {
 void Editor::ui() {
     const bool planning = mode == EditorMode::Project;
     uiMenu();
+    chooseSidePanels(*this, sidePanels);
     if (planning) uiProjectView();
     if (showUi) {
         uiToolbar();
         if (!planning) uiToolRail();
-        takeTurns(*this, panelTurn);
-        const float room = ImGui::GetIO().DisplaySize.x - editorRailWidth() - 2 * editorSideWidth();
-        const bool both = planning || !showToolPanel || !showInspector || room >= kSmallestMap * ui::dpi();
-        if (showToolPanel && (both || !panelTurn.inspector)) uiToolPanel();
-        if (showInspector && !planning && (both || panelTurn.inspector)) uiInspector();
+        if (sidePanels.leftShown) uiToolPanel();
+        if (sidePanels.rightShown) uiInspector();
         uiStatus();
     }
     uiProjectPopups();

@@ -71,6 +71,9 @@ void Editor::uiToolRail() {
     for (const ToolInfo& info : toolTable()) {
         if (info.gap > 0) ImGui::Dummy(ImVec2(0, info.gap * s));
         if (toolRailButton(*this, info, side)) switchTool(*this, info.tool);
+        if (info.tool != Tool::Roads) continue;
+        roadsButtonSpan[0] = ImGui::GetItemRectMin().y;
+        roadsButtonSpan[1] = ImGui::GetItemRectMax().y;
     }
     ImGui::PopStyleVar();
     ImGui::End();

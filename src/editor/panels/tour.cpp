@@ -59,7 +59,7 @@ Area anchorOf(const Editor& editor) {
         case kTools:
             return {{0, top}, {rail, bottom}};
         case kDrawRoad:
-            return {{4 * s, top + rail - 2 * s}, {rail - 4 * s, top + 2 * rail - 10 * s}};
+            return {{4 * s, editor.roadsButtonSpan[0] - 2 * s}, {rail - 4 * s, editor.roadsButtonSpan[1] + 2 * s}};
         case kSelect:
             return {{display.x - editorSideWidth(), top}, {display.x, bottom}};
         case kProblems:
@@ -104,11 +104,12 @@ void progressDots(int current) {
 void nextStep(Editor& editor) {
     if (editor.tourStep == kTools) switchTool(editor, Tool::Roads);
     if (++editor.tourStep >= kSteps) editor.tourActive = false;
+    editor.sidePanels.preferInspector = editor.tourStep == kSelect;
     editor.tourRoads = int(editor.network.roads.size());
 }
 
 void offerTour(Editor& editor) {
-    const float s = ui::dpi(), side = editor.showInspector ? editorSideWidth() : 0;
+    const float s = ui::dpi(), side = editor.sidePanels.rightShown ? editorSideWidth() : 0;
     ImGui::SetNextWindowPos(
         ImVec2(ImGui::GetIO().DisplaySize.x - side - 20 * s, ImGui::GetFrameHeight() + editorToolbarHeight() + 16 * s),
         ImGuiCond_Always, ImVec2(1, 0));

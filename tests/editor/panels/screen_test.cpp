@@ -25,6 +25,22 @@ TEST(Screen, EveryToolOfTheRailCanBePickedInAnyWindow) {
     }
 }
 
+TEST(Screen, ANarrowWindowShowsThePanelThatWasUsedLast) {
+    EditorScreen screen(crossingMap(), {900, 600});
+    Editor& editor = screen.editor;
+    const auto shown = [&] { return std::pair(editor.sidePanels.leftShown, editor.sidePanels.rightShown); };
+    EXPECT_EQ(std::pair(true, false), shown());
+    editor.sel = {SelKind::Road, editor.network.roads.front().id};
+    screen.frame();
+    EXPECT_EQ(std::pair(false, true), shown());
+    editor.tool = Tool::Terrain;  // works on the selected road
+    screen.frame();
+    EXPECT_EQ(std::pair(true, false), shown());
+    ImGui::GetIO().DisplaySize.x = 1600;
+    screen.frame();
+    EXPECT_EQ(std::pair(true, true), shown());
+}
+
 // ImGui ends the program when a screen does not close what it opened.
 TEST(Screen, EveryToolAndWindowCanBeShown) {
     EditorScreen screen(crossingMap());
