@@ -9,7 +9,6 @@
 
 #include <algorithm>
 #include <cstdlib>
-#include <filesystem>
 #include <fstream>
 #include <memory>
 #include <string_view>
@@ -20,6 +19,7 @@
 #include "app/input.h"
 #include "app/main_window.h"
 #include "app/platform.h"
+#include "app/recovery.h"
 #include "app/script_runner.h"
 #include "app/telemetry.h"
 #include "app/unsaved_dialog.h"
@@ -37,21 +37,6 @@ namespace {
 
 constexpr double kRestless = 0.75;    // s after the last input before the loop begins to wait
 constexpr double kLongestStep = 0.1;  // s of movement in one frame, however long it took
-
-// A file that an earlier run could not clean up is offered as recovery; the new run starts its own.
-void keepRecovery(const AppContext& app) {
-    namespace fs = std::filesystem;
-    std::error_code failed;
-    if (!fs::exists(app.autosaveFile(), failed) || diag::otherSessionRunning()) return;
-    fs::rename(app.autosaveFile(), app.recoveryFile(), failed);
-    fs::rename(app.autosaveInfo(), app.recoveryInfo(), failed);
-}
-
-void removeRecovery(const AppContext& app) {
-    std::error_code ignored;
-    std::filesystem::remove(app.recoveryFile(), ignored);
-    std::filesystem::remove(app.recoveryInfo(), ignored);
-}
 
 bool samePlace(const std::string& a, const std::string& b) { return !a.empty() && canon(a) == canon(b); }
 
@@ -288,7 +273,7 @@ private:
                 recover();
                 break;
             case MenuAction::DiscardRecovery:
-                removeRecovery(app_);
+                dropRecovery(app_);
                 menu_->refresh();
                 break;
             case MenuAction::Quit:
@@ -303,7 +288,7 @@ private:
         std::getline(info, document);
         editor_->closeDocument();
         const bool recovered = editor_->recover(app_.recoveryFile(), document);
-        if (recovered) removeRecovery(app_);
+        if (recovered) dropRecovery(app_);
         show(recovered);
     }
 
@@ -362,7 +347,7 @@ int runWindow(const std::string& root, const std::string& document) {
     app.paths = AppPaths::detect(root);
     diag::init(app.paths.support);
     app.settings.load(app.settingsFile());
-    keepRecovery(app);
+    takeOverAutosaves(app);
 
     GLFWwindow* window = openWindow(app.settings);
     if (!window) {

@@ -40,11 +40,11 @@ void writeAutosave(const Network& map, const AutosaveFiles& files) {
     diag::log("autosave: %s", error.c_str());
 }
 
-// A second crash must not lose what was just restored: it counts as autosaved from the start.
+// A second crash must not lose what was just restored: it counts as autosaved from the start. Moving a file needs no free disk.
 void keepRestored(const std::string& recoveryPath, const AutosaveFiles& files) {
     dropOtherName(files);
     std::error_code failed;
-    fs::copy_file(recoveryPath, files.map, fs::copy_options::overwrite_existing, failed);
+    fs::rename(recoveryPath, files.map, failed);
     if (!failed) replaceFile(files.info, files.document + "\n");
 }
 
@@ -106,9 +106,9 @@ bool Editor::recover(const std::string& recoveryPath, const std::string& documen
     if (mode == EditorMode::Project) mode = EditorMode::Edit;
     if (view2D) levelCeiling = topLevel();
     frameSelection();
-    if (app) keepRestored(recoveryPath, filesFor(*this));
     // As after a crash in the middle of tidying up, or when another program wrote the file since.
     const bool outdated = opened && younger(documentPath, recoveryPath);
+    if (app) keepRestored(recoveryPath, filesFor(*this));
     toast(outdated ? "Restored changes that are older than the saved file - compare them before you save"
                    : "Restored unsaved changes - save to keep them",
           8);

@@ -167,7 +167,6 @@ TEST_F(Document, UnsavedWorkOutlivesACrash) {
         EXPECT_EQ(path, editor.documentPath());
         EXPECT_TRUE(editor.dirty && editor.documentOpen);
         EXPECT_EQ("Restored unsaved changes - save to keep them", editor.toastText);
-        fs::remove(app.recoveryFile());
         EXPECT_EQ(4u, roadsIn(app.autosaveFile())) << "the next crash may come before the next autosave";
         EXPECT_EQ(path + "\n", text(app.autosaveInfo()));
         editor.closeDocument();
