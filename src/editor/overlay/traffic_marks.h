@@ -1,0 +1,6 @@
+#pragma once
+
+#include "editor/overlay/map_pen.h"
+
+// What the Traffic tool has selected, and what the row under the pointer in its inspector stands for.
+void drawTrafficMarks(const MapPen& pen);
