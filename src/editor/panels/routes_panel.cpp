@@ -77,7 +77,10 @@ void waypointRows(Editor& editor) {
         std::snprintf(text, sizeof text, "%d   road %u, lane %d, %.0f m", i + 1, points[i].road, points[i].lane + 1, points[i].s);
         ImGui::PushID(i);
         const float width = ImGui::GetContentRegionAvail().x - 2 * (side + 4 * ui::dpi());
-        if (ImGui::Selectable(text, i == editor.selectedWaypoint, 0, ImVec2(width, side))) chooseWaypoint(editor, i);
+        ImGui::PushStyleVar(ImGuiStyleVar_SelectableTextAlign, ImVec2(0, 0.5f));
+        const bool clicked = ImGui::Selectable(text, i == editor.selectedWaypoint, 0, ImVec2(width, side));
+        ImGui::PopStyleVar();
+        if (clicked) chooseWaypoint(editor, i);
         ImGui::SameLine(0, 4 * ui::dpi());
         if (ImGui::Button("^", ImVec2(side, side))) earlier = i;
         if (ImGui::IsItemHovered()) ImGui::SetTooltip("Earlier in the route");
