@@ -17,8 +17,8 @@ constexpr ImU32 kBandFill = IM_COL32(120, 210, 255, 40), kBandRim = IM_COL32(120
 void otherOverlays(Editor& editor, ImDrawList* list) {
     editor.overlayBoundary(list);
     if (editor.mode == EditorMode::Edit) editor.overlayLanes(list);
-    editor.overlayObservability(list);
     editor.overlayDirections(list);
+    editor.overlayObservability(list);
     editor.overlaySpeedLimits(list);
     editor.overlayRoutes(list);
     editor.overlayValidation(list);
