@@ -6,6 +6,7 @@
 #include <unordered_set>
 
 #include "editor/editor.h"
+#include "ui/theme.h"
 
 namespace {
 
@@ -162,7 +163,7 @@ bool Editor::pointLine(const Sel& point, glm::vec3& a, glm::vec3& b) const {
 
 bool Editor::pointGizmo(glm::vec2& point, glm::vec2& handle) const {
     if (mode != EditorMode::Edit || tool != Tool::Select || !pointValid(sel) || !project(pointPos(sel), point)) return false;
-    handle = point - glm::vec2(0, kHeightHandle);
+    handle = point - glm::vec2(0, kHeightHandle * ui::dpi());
     return true;
 }
 

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <glm/common.hpp>
 
+#include "editor/overlay/map_pen.h"
 #include "editor/overlay/point_marks.h"
 #include "editor/overlay/tool_marks.h"
 #include "ui/theme.h"

@@ -6,6 +6,7 @@
 #include <glm/geometric.hpp>
 #include <unordered_set>
 
+#include "editor/overlay/map_pen.h"
 #include "ui/theme.h"
 
 namespace {
@@ -14,7 +15,6 @@ constexpr ImU32 kDeadEnd = IM_COL32(255, 230, 120, 235);
 constexpr ImU32 kThrough = IM_COL32(245, 245, 245, 235);
 constexpr ImU32 kJunction = IM_COL32(170, 150, 255, 240);
 constexpr ImU32 kRim = IM_COL32(20, 20, 20, 255);
-constexpr ImU32 kHandleFill = IM_COL32(12, 12, 14, 235);
 constexpr ImU32 kHandleRim = IM_COL32(12, 12, 14, 220);
 constexpr float kLevel = 0.05f;   // m from height 0 at which a point stands on a line of its own
 constexpr float kCrowded = 14;    // px that 10 m of the map must take for its nodes to show

@@ -8,7 +8,7 @@
 #include <glm/geometric.hpp>
 #include <glm/trigonometric.hpp>
 
-#include "editor/overlay/point_marks.h"
+#include "editor/overlay/map_pen.h"
 #include "editor/tools/river_course.h"
 #include "model/plane.h"
 #include "ui/theme.h"
@@ -17,18 +17,12 @@ namespace {
 
 using Outline = std::vector<glm::vec2>;
 
-struct Stroke {
-    ImU32 colour;
-    float width;  // px
-};
-
 constexpr float kGroundLift = 0.15f;  // m
 constexpr ImU32 kOutline = IM_COL32(120, 210, 255, 255);
 constexpr ImU32 kWater = IM_COL32(90, 200, 255, 240), kWaterLine = IM_COL32(90, 200, 255, 200);
 constexpr ImU32 kWaterLabel = IM_COL32(200, 110, 20, 235);
 constexpr ImU32 kPlaced = IM_COL32(255, 200, 80, 255);
 constexpr ImU32 kScatter = IM_COL32(140, 255, 140, 230), kErase = IM_COL32(255, 90, 80, 230);
-constexpr ImU32 kTextBack = IM_COL32(0, 0, 0, 150);
 
 class ToolMarks {
 public:
@@ -88,11 +82,8 @@ private:
         if (view_.project(place, px)) list_->AddCircleFilled(im(px), 5 * px_, colour);
     }
 
-    // On a dark box: it reads over any ground.
     void label(const glm::vec2& at, ImU32 colour, const char* text) {
-        const ImVec2 size = ImGui::CalcTextSize(text);
-        list_->AddRectFilled(im(at), im(at + glm::vec2(size.x + 6 * px_, size.y + 4 * px_)), kTextBack, 3 * px_);
-        list_->AddText(im(at + px_ * glm::vec2(3, 2)), colour, text);
+        MapPen{editor_, list_}.drawLabel(im(at + px_ * glm::vec2(6, 4)), colour, text);
     }
 
     void sculpting() {

@@ -11,6 +11,7 @@
 #include <tuple>
 
 #include "editor/editor.h"
+#include "ui/theme.h"
 
 namespace {
 
@@ -124,8 +125,8 @@ enum GizmoPart { kNoPart, kMovePart, kHeightPart };
 int gizmoPartAt(const Editor& editor, const glm::vec2& px) {
     glm::vec2 point, handle;
     if (!editor.pointGizmo(point, handle)) return kNoPart;
-    if (glm::distance(px, point) <= kMoveHandle) return kMovePart;
-    return glm::distance(px, handle) <= kHeightHandle ? kHeightPart : kNoPart;
+    if (glm::distance(px, point) <= kMoveHandle * ui::dpi()) return kMovePart;
+    return glm::distance(px, handle) <= kHeightHandle * ui::dpi() ? kHeightPart : kNoPart;
 }
 
 // --- Clicks ---
