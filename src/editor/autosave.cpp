@@ -62,7 +62,8 @@ void Editor::autosaveTick() {
     if (glfwGetTime() - autosaveTime < kAutosaveInterval || drag.active || drawing) return;
 
     autosaveTime = glfwGetTime();
-    autosaveJob = std::async(std::launch::async, [copy = std::make_unique<Network>(network), files = filesFor(*this)]() mutable {
+    auto copy = std::make_unique<Network>(copier.copy(network));
+    autosaveJob = std::async(std::launch::async, [copy = std::move(copy), files = filesFor(*this)]() mutable {
         // Out of the task, which lives on until the next one: freeing a city takes a while too.
         const std::unique_ptr<Network> map = std::move(copy);
         writeAutosave(*map, files);
@@ -94,12 +95,6 @@ bool Editor::recover(const std::string& recoveryPath, const std::string& documen
     endDraw();
 
     network = std::move(recovered);
-    undoStack.clear();
-    redoStack.clear();
-    undoHistory.clear();
-    redoHistory.clear();
-    clearSelection();
-    sel = {};
     geoCache.allDirty = geoCache.terrainDirty = true;
     mapPath = documentPath;
     dirty = documentOpen = true;

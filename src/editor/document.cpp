@@ -22,8 +22,16 @@ const char* const kProjectFile = "project.json";
 
 std::string fileName(const std::string& path) { return fs::path(path).filename().string(); }
 
-// What belongs to the map before and has no place in the next one.
+// What belongs to the map before and has no place in the next one, where the same ids name other things.
 void forgetOldMap(Editor& editor) {
+    editor.roadSelection.clear();
+    editor.selectedLanes.clear();
+    editor.trafficJunctions.clear();
+    editor.trafficRoads.clear();
+    editor.measurePoints.clear();
+    editor.areaDraft = {};
+    editor.junctionEditorNode = editor.semanticsRoad = editor.joinRoad = 0;
+    editor.infraPending = false;
     editor.snapshots.clear();
     editor.snapshotsFor = "\x01";
     // The answer would put the new map where the old one was to be saved.
@@ -123,7 +131,6 @@ bool Editor::load(const std::string& path) {
     undoHistory.clear();
     redoHistory.clear();
     clearSelection();
-    sel = {};
     hover = {};
     drag = {};
     mapPath = path;

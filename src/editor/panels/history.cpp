@@ -13,6 +13,7 @@
 #include "document/map_file.h"
 #include "editor/editor.h"
 #include "editor/layout.h"
+#include "editor/touch.h"
 #include "ui/fonts.h"
 #include "ui/theme.h"
 #include "ui/widgets.h"
@@ -78,7 +79,7 @@ void goBackTo(Editor& editor, const Editor::Snapshot& snapshot) {
     editor.pushUndo();
     editor.network = std::move(map);
     editor.dirty = true;
-    editor.geoCache.allDirty = editor.geoCache.terrainDirty = true;
+    touchDifferences(editor, editor.undoStack.back());
     editor.validateSelection();
     editor.toast("Back to snapshot \"" + snapshot.name + "\" (undo to return)", 4);
 }
