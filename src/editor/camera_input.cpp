@@ -179,6 +179,7 @@ void Editor::frameSelection() {
     camera.target = framing.target;
     camera.distance = 1.6f * framing.base;
     if (view2D) camera.halfHeight = std::max(10.f, std::tan(camera.fov / 2) * camera.distance);
+    camera.distance = std::min(camera.distance, kMaxDistance);  // from farther away, nothing of a large map would be drawn
 }
 
 void Editor::set2D(bool on) {

@@ -119,6 +119,14 @@ TEST_F(View, RaysMeetHillsWhereTheyAre) {
     EXPECT_FALSE(editor.rayTerrain({{-300, 60, 0}, glm::normalize(glm::vec3(1, 0.1f, 0))}, hit)) << "over the hill into the sky";
 }
 
+// The renderer draws 6 km of a map that may be much larger.
+TEST_F(View, AWholeCountryIsNotFramedFromOutOfSight) {
+    editor.network.addNode({-15000, 0, -15000});
+    editor.network.addNode({15000, 0, 15000});
+    editor.frameSelection();
+    EXPECT_LT(editor.camera.distance, 4000);
+}
+
 // In the 2-D view a bridge above the ceiling is looked through.
 TEST_F(View, ThePointerRestsOnTheUppermostShownRoad) {
     Network& map = editor.network;

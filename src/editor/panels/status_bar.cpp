@@ -174,6 +174,7 @@ void Editor::uiStatus() {
     coloured(ui::kText, fitting(ui::sc(hint(*this)), rightEdge - rightWidth - 20 * s - ImGui::GetCursorPosX()));
     ImGui::SetCursorPosX(std::max(rightEdge - rightWidth, ImGui::GetCursorPosX()));
     coloured(toastSeconds > 0 ? ui::kText : ui::kTextDim, right);
+    if (ImGui::GetItemRectMax().x > display.x) ui::tip(right.c_str());
     ImGui::End();
     if (showStats) statisticsWindow(*this);
 }

@@ -137,7 +137,7 @@ void drawDecal(const Renderer& renderer, const DecalInfo& info, ImVec2 from, flo
         list->AddImageQuad(atlas, corners[0], corners[1], corners[2], corners[3], topLeft, topRight, bottomRight, bottomLeft);
 }
 
-constexpr float kTileText = 12.5f;  // px
+constexpr float kTileText = 11.5f;  // px
 
 void decalTile(Editor& editor, DecalKind kind, float side) {
     const float s = ui::dpi(), inset = 8 * s;

@@ -42,7 +42,7 @@ void header(Editor& editor) {
     if (ImGui::Button("Check again")) editor.runValidation(false);
     ImGui::SameLine();
     ImGui::Checkbox("Live", &editor.liveValidation);
-    ImGui::TextDisabled("%s check, %.0f ms. Build → Validate → Fix → Export → Simulate.",
+    ImGui::TextDisabled("%s check, %.0f ms. Build > Validate > Fix > Export > Simulate.",
                         editor.deepValidation ? "Deep" : "Model", editor.validationMs);
     ImGui::Separator();
 }
@@ -73,14 +73,14 @@ bool findingRow(Editor& editor, int i) {
                   ImGui::GetColorU32(ImGuiCol_TextDisabled), finding.code.c_str());
 
     const std::vector<DiagFix> fixes = finding.fixes;  // a fix may replace the findings
-    for (size_t k = 0; k < fixes.size(); ++k) {
-        if (k == 0)
-            ImGui::SetCursorPosX(ImGui::GetCursorPosX() + indent);
-        else
-            ui::sameLineIfFits(fixes[k].label.c_str());
-        if (editor.fixButton(fixes[k], ("fx" + std::to_string(k)).c_str(), false)) return true;
+    bool fixed = false;
+    ImGui::Indent(indent);
+    for (size_t k = 0; k < fixes.size() && !fixed; ++k) {
+        if (k > 0) ui::sameLineIfFits(fixes[k].label.c_str(), true);  // with a picture, as wide as a tick box
+        fixed = editor.fixButton(fixes[k], ("fx" + std::to_string(k)).c_str(), false);
     }
-    return false;
+    ImGui::Unindent(indent);
+    return fixed;
 }
 
 void findingList(Editor& editor) {
