@@ -143,6 +143,22 @@ TEST(Ramps, LeaveTheRoadItselfInPlace) {
                     }
 }
 
+// A dashed line stands only between two lanes that are driven on.
+TEST(Ramps, HaveEdgeLinesBesideTheGore) {
+    for (const Kind kind : {Kind::Exit, Kind::Entrance, Kind::Split}) {
+        Network map = motorway();
+        ASSERT_TRUE(map.addRampRoad(map.roads[0].id, 5, 400, {.kind = kind}));
+        for (const Road& road : map.roads) {
+            const auto driven = [&](int i) {
+                return i >= 0 && i < laneCount(road.profile) && trafficLane(road.profile.lanes[i]);
+            };
+            for (int i = 0; i <= laneCount(road.profile); ++i)
+                EXPECT_TRUE(road.profile.marks[i] != Marking::DashedWhite || (driven(i - 1) && driven(i)))
+                    << int(kind) << ", line " << i << " of " << road.profile.name;
+        }
+    }
+}
+
 TEST(Ramps, SplitsTakeTheLanesBeyond) {
     Network map = motorway();
     const uint32_t id = map.addRampRoad(map.roads[0].id, 5, 400, {.kind = Kind::Split, .angle = 0});

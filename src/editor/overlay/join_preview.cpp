@@ -6,6 +6,7 @@
 #include <cmath>
 
 #include "editor/overlay/map_pen.h"
+#include "editor/surroundings.h"
 
 namespace {
 
@@ -63,7 +64,7 @@ void addMovedEdges(const Profile& before, const Road& after, const Curve& curve,
 
 std::vector<std::vector<glm::vec3>> previewLines(const Network& map, const DiagFix& fix) {
     std::vector<std::vector<glm::vec3>> lines;
-    Network fixed = map;
+    Network fixed = surroundings(map, {fix.id});
     if (!applyFix(fix, fixed)) return lines;
     for (const Road& road : fixed.roads) {
         const Road* before = map.road(road.id);

@@ -169,9 +169,9 @@ void drawAreaDraft(const MapPen& pen) {
 
 void drawLanePreviews(const MapPen& pen) {
     const Editor& editor = pen.editor;
+    if (editor.laneHover.kind == SelKind::Lane) pen.outlineLane(editor.laneHover.id, editor.laneHover.index, {kNeutralMark, 2});
     if (editor.lanesMode == LanesMode::Width) drawWidthPreview(pen);
     if (editor.lanesMode == LanesMode::Paint) drawPaintPreview(pen);
-    if (editor.laneHover.kind == SelKind::Lane) pen.outlineLane(editor.laneHover.id, editor.laneHover.index, {kNeutralMark, 2});
     if (editor.lanesMode == LanesMode::Change) drawChangePreview(pen);
     if (editor.lanesMode == LanesMode::Ramps) drawRampPreview(pen);
 }
@@ -182,5 +182,5 @@ void drawJoinMark(const MapPen& pen) {
     const Node* node = road ? editor.network.node(editor.joinEndB ? road->b : road->a) : nullptr;
     if (!node) return;
     pen.ring(node->pos, 12, {kGoMark, 2.5f});
-    pen.textBeside(node->pos, ImVec2(16, -8), kGoMark, "joins...");
+    pen.labelBeside(node->pos, ImVec2(16, -8), kGoMark, "joins...");
 }

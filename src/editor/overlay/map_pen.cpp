@@ -32,8 +32,13 @@ void MapPen::traceRoadLine(uint32_t id, RoadSpan span, const std::function<float
     const int steps = int(std::ceil((end - start) / kStep));
     std::vector<glm::vec3> points;
     for (int i = 0; i <= steps; ++i) {
-        const float s = std::min(start + i * kStep, end);
-        points.push_back(surfacePlace(*geo, *profile, s, lateral(s), kLineLift));
+        const float s = std::min(start + i * kStep, end), t = lateral(s);
+        if (!std::isnan(t)) {
+            points.push_back(surfacePlace(*geo, *profile, s, t, kLineLift));
+            continue;
+        }
+        polyline(points, stroke);
+        points.clear();
     }
     polyline(points, stroke);
 }
@@ -43,10 +48,14 @@ void MapPen::outlineLane(uint32_t id, int lane, const Stroke& stroke) const {
     const Road* road = editor.network.road(id);
     if (!geo || !road || lane < 0 || lane >= laneCount(road->profile)) return;
     const Profile& profile = road->profile;
-    traceRoadLine(
-        id, drivableSpan(*geo), [&](float s) { return profile.edge(lane, s) + kInsideLane; }, stroke);
-    traceRoadLine(
-        id, drivableSpan(*geo), [&](float s) { return profile.edge(lane + 1, s) - kInsideLane; }, stroke);
+    const auto inside = [&](int boundary, float inset) {
+        return [&profile, lane, boundary, inset](float s) {
+            const bool exists = profile.laneWidthAt(lane, s) > 2 * kInsideLane;
+            return exists ? profile.edge(boundary, s) + inset : NAN;
+        };
+    };
+    traceRoadLine(id, drivableSpan(*geo), inside(lane, kInsideLane), stroke);
+    traceRoadLine(id, drivableSpan(*geo), inside(lane + 1, -kInsideLane), stroke);
 }
 
 void MapPen::outlineRoadPoints(uint32_t id, const std::vector<glm::vec2>& corners, bool closed, const Stroke& stroke) const {
@@ -54,25 +63,29 @@ void MapPen::outlineRoadPoints(uint32_t id, const std::vector<glm::vec2>& corner
     const Road* road = editor.network.road(id);
     if (!geo || !road || corners.empty()) return;
     std::vector<glm::vec3> points;
+    const auto add = [&](const glm::vec2& p) { points.push_back(surfacePlace(*geo, road->profile, p.x, p.y, kOutlineLift)); };
     const size_t sides = corners.size() - (closed ? 0 : 1);
     for (size_t i = 0; i < sides; ++i) {
         const glm::vec2 &a = corners[i], &b = corners[(i + 1) % corners.size()];
         const int steps = std::max(1, int(std::ceil(glm::distance(a, b))));
-        for (int j = 0; j <= steps; ++j) {
-            const glm::vec2 p = a + (b - a) * (float(j) / steps);
-            points.push_back(surfacePlace(*geo, road->profile, p.x, p.y, kOutlineLift));
-        }
+        for (int j = 0; j < steps; ++j) add(a + (b - a) * (float(j) / steps));
     }
-    polyline(points, stroke);
+    if (!closed) add(corners.back());
+    polyline(points, stroke, closed);
 }
 
-void MapPen::polyline(const std::vector<glm::vec3>& points, const Stroke& stroke) const {
+void MapPen::polyline(const std::vector<glm::vec3>& points, const Stroke& stroke, bool closed) const {
+    constexpr float kShortest = 0.5f;  // px, shorter pieces have no direction and show as knots
     std::vector<ImVec2> line;
     line.reserve(points.size());
-    glm::vec2 px;
-    for (const glm::vec3& p : points)
-        if (editor.project(p, px)) line.emplace_back(px.x, px.y);
-    if (line.size() >= 2) list->AddPolyline(line.data(), int(line.size()), stroke.colour, 0, stroke.width * ui::dpi());
+    glm::vec2 px, last(1e9f);
+    for (const glm::vec3& p : points) {
+        if (!editor.project(p, px) || glm::distance(px, last) < kShortest) continue;
+        line.emplace_back(px.x, px.y);
+        last = px;
+    }
+    if (line.size() < 2) return;
+    list->AddPolyline(line.data(), int(line.size()), stroke.colour, closed ? ImDrawFlags_Closed : 0, stroke.width * ui::dpi());
 }
 
 void MapPen::dot(const glm::vec3& place, float radius, ImU32 colour) const {
@@ -106,10 +119,4 @@ void MapPen::labelBeside(const glm::vec3& place, const ImVec2& offset, ImU32 col
     glm::vec2 px;
     if (text.empty() || !editor.project(place, px)) return;
     drawLabel(ImVec2(px.x + offset.x * ui::dpi(), px.y + offset.y * ui::dpi()), colour, text);
-}
-
-void MapPen::textBeside(const glm::vec3& place, const ImVec2& offset, ImU32 colour, const std::string& text) const {
-    glm::vec2 px;
-    if (!editor.project(place, px)) return;
-    list->AddText(ImVec2(px.x + offset.x * ui::dpi(), px.y + offset.y * ui::dpi()), colour, text.c_str());
 }

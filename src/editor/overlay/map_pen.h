@@ -30,14 +30,14 @@ struct MapPen {
     const Editor& editor;
     ImDrawList* list;
 
-    // A line along a road at a lateral offset that may change with the station. `profile` gives the surface's height where it
-    // is not the road's own.
+    // A line along a road at a lateral offset that may change with the station; where that is no number, the line has a gap.
+    // `profile` gives the surface's height where it is not the road's own.
     void traceRoadLine(uint32_t road, RoadSpan span, const std::function<float(float)>& lateral, const Stroke& stroke,
                        const Profile* profile = nullptr) const;
     void outlineLane(uint32_t road, int lane, const Stroke& stroke) const;
     void outlineRoadPoints(uint32_t road, const std::vector<glm::vec2>& points, bool closed, const Stroke& stroke) const;
 
-    void polyline(const std::vector<glm::vec3>& points, const Stroke& stroke) const;
+    void polyline(const std::vector<glm::vec3>& points, const Stroke& stroke, bool closed = false) const;
     void dot(const glm::vec3& place, float radius, ImU32 colour) const;
     void ring(const glm::vec3& place, float radius, const Stroke& stroke) const;
     void handle(const glm::vec3& place, bool hovered, float radius) const;  // of something that can be dragged
@@ -45,7 +45,6 @@ struct MapPen {
     // A text on a dark box, wrapped where it grows long.
     void drawLabel(const ImVec2& position, ImU32 colour, const std::string& text) const;
     void labelBeside(const glm::vec3& place, const ImVec2& offset, ImU32 colour, const std::string& text) const;
-    void textBeside(const glm::vec3& place, const ImVec2& offset, ImU32 colour, const std::string& text) const;  // without a box
 };
 
 // A place on a road's surface, `lift` metres above it.

@@ -3,6 +3,7 @@
 #include <string>
 
 #include "editor/editor.h"
+#include "editor/surroundings.h"
 #include "editor/tools/lanes_modes.h"
 #include "editor/touch.h"
 
@@ -10,8 +11,8 @@ namespace {
 
 const char* const kDone[] = {"Exit ramp added", "Entrance ramp added", "The lanes split off into a road"};
 
-// Builds the ramp on a copy of the map: only that tells whether it fits, and what has to be adjusted. The copy is dear, so
-// the last answer is kept while the pointer rests.
+// Builds the ramp on a copy: only that tells whether it fits, and what has to be adjusted. The last answer is kept while the
+// pointer rests.
 void tryRamp(Editor& editor, const Editor::PlanPreview& previous) {
     Editor::PlanPreview& plan = editor.planPreview;
     plan.revision = editor.revision;
@@ -23,7 +24,8 @@ void tryRamp(Editor& editor, const Editor::PlanPreview& previous) {
         plan.note = previous.note;
         return;
     }
-    Network trial = editor.network;
+    const Road& road = *editor.network.road(plan.road);
+    Network trial = surroundings(editor.network, {road.a, road.b});
     plan.valid = trial.addRampRoad(plan.road, plan.lane, plan.s, editor.rampSpec, &plan.message, &plan.note) != 0;
     editor.rampSpecChanged = false;
 }
