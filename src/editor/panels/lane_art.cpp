@@ -165,37 +165,32 @@ void island(const Tile& tile) {
     tile.list->AddRect(tile.at({14, 11.7f}), tile.at({40, 24.3f}), tile.ink, 5 * tile.scale, 0, tile.scale);
 }
 
-void drawPicture(const Tile& tile, LaneArt art) {
-    switch (art) {
-        case LaneArt::Pick:
-            return pick(tile);
-        case LaneArt::LaneEnds:
-        case LaneArt::LaneBegins: {
-            const bool ends = art == LaneArt::LaneEnds;
-            tile.laneStrip(kLeft, kRight, 14.5f, 2);
-            return tile.taperStrip(18, 36, ends ? -kLane : 0, ends ? 0 : -kLane, 14.5f);
-        }
-        case LaneArt::AddLane:
-            return addLane(tile);
-        case LaneArt::TurnPocket:
-            return turnPocket(tile);
-        case LaneArt::AdjustWidth:
-            return adjustWidth(tile);
-        case LaneArt::Exit:
-        case LaneArt::Entrance:
-            return rampBeside(tile, art == LaneArt::Exit);
-        case LaneArt::LaneSplit:
-            return laneSplit(tile);
-        case LaneArt::JoinRoadEnd:
-            return joinRoadEnd(tile);
-        case LaneArt::PaintLine:
-            return paintLine(tile);
-        case LaneArt::PaintedArea:
-            return paintedArea(tile);
-        case LaneArt::Island:
-            return island(tile);
-    }
+void laneEnds(const Tile& tile) {
+    tile.laneStrip(kLeft, kRight, 14.5f, 2);
+    tile.taperStrip(18, 36, -kLane, 0, 14.5f);
 }
+
+void laneBegins(const Tile& tile) {
+    tile.laneStrip(kLeft, kRight, 14.5f, 2);
+    tile.taperStrip(18, 36, 0, -kLane, 14.5f);
+}
+
+// By `LaneArt`.
+void (*const kPictures[])(const Tile&) = {
+    pick,
+    laneEnds,
+    laneBegins,
+    addLane,
+    turnPocket,
+    adjustWidth,
+    [](const Tile& tile) { rampBeside(tile, true); },
+    [](const Tile& tile) { rampBeside(tile, false); },
+    laneSplit,
+    joinRoadEnd,
+    paintLine,
+    paintedArea,
+    island,
+};
 
 }  // namespace
 
@@ -205,7 +200,7 @@ void drawLaneArt(ImDrawList* list, LaneArt art, ImVec2 origin, bool marked) {
     const ImVec2 end(kLaneArtSize.x, kLaneArtSize.y);
     tile.fill({0, 0}, end, tile.back, kRounding);
     list->PushClipRect(tile.at({1, 1}), tile.at({end.x - 1, end.y - 1}), true);
-    drawPicture(tile, art);
+    kPictures[int(art)](tile);
     list->PopClipRect();
     list->AddRect(tile.at({0, 0}), tile.at(end), marked ? tile.accent : ui::packed(ui::kLine), kRounding * tile.scale, 0,
                   (marked ? 1.5f : 1) * tile.scale);
