@@ -40,8 +40,8 @@ void savePopup(Editor& editor) {
         setPath(editor, editor.mapPath.empty() ? editor.mapsDir + "/" + free + kExtension : editor.mapPath);
     }
     const float scale = ui::dpi();
-    ImGui::SetNextWindowSize(ImVec2(560 * scale, 0), ImGuiCond_Appearing);
-    if (!ImGui::BeginPopupModal("Save map")) return;
+    ImGui::SetNextWindowSize(ImVec2(560 * scale, 0));  // as high as it needs to be
+    if (!ImGui::BeginPopupModal("Save map", nullptr, ImGuiWindowFlags_NoResize)) return;
 
     if (ImGui::IsWindowAppearing()) ImGui::SetKeyboardFocusHere();
     ImGui::SetNextItemWidth(-1);
@@ -97,7 +97,11 @@ bool mapList(Editor& editor) {
 }
 
 void openPopup(Editor& editor) {
-    if (std::exchange(editor.openMapPopupRequest, false)) ImGui::OpenPopup("Open map");
+    if (std::exchange(editor.openMapPopupRequest, false)) {
+        ImGui::OpenPopup("Open map");
+        std::error_code ignored;
+        if (!fs::exists(editor.pathInput, ignored)) setPath(editor, "");  // a name for saving
+    }
     const float scale = ui::dpi();
     ImGui::SetNextWindowSize(ImVec2(560 * scale, 420 * scale), ImGuiCond_Appearing);
     if (!ImGui::BeginPopupModal("Open map")) return;

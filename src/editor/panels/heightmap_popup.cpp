@@ -35,7 +35,7 @@ void importChosen(Editor& editor, bool useSideFile) {
 void Editor::uiHeightmapPopup() {
     if (std::exchange(heightmapPopupRequest, false)) ImGui::OpenPopup("Import heightmap");
     const float scale = ui::dpi();
-    ImGui::SetNextWindowSize(ImVec2(460 * scale, 0), ImGuiCond_Appearing);
+    ImGui::SetNextWindowSize(ImVec2(460 * scale, 0));  // as high as it needs to be
     if (!ImGui::BeginPopupModal("Import heightmap", nullptr, ImGuiWindowFlags_NoResize)) return;
 
     const std::string name = fs::path(heightmapPath).filename().string();
