@@ -70,8 +70,10 @@ glm::vec2 awayFromViewer(const Camera& camera) {
 void Editor::uiAccessibility() {
     if (!showAccessibility || !app) return;
     const ImVec2 display = ImGui::GetIO().DisplaySize;
-    ImGui::SetNextWindowPos(ImVec2(display.x * 0.5f, display.y * 0.3f), ImGuiCond_Appearing, ImVec2(0.5f, 0));
-    ImGui::SetNextWindowSize(ImVec2(460 * ui::dpi(), 0));
+    const float width = 460 * ui::dpi();
+    ImGui::SetNextWindowPos(ImVec2(display.x / 2, display.y / 2), ImGuiCond_Appearing, ImVec2(0.5f, 0.5f));
+    ImGui::SetNextWindowSize(ImVec2(width, 0));
+    ImGui::SetNextWindowSizeConstraints(ImVec2(width, 0), ImVec2(width, 0.85f * display.y));
     const bool open =
         ui::beginFloating("Interface and accessibility", &showAccessibility,
                           ImGuiWindowFlags_NoResize | ImGuiWindowFlags_NoCollapse | ImGuiWindowFlags_NoSavedSettings);

@@ -65,7 +65,6 @@ std::vector<Match> bestMatches(const std::vector<Editor::Command>& commands, con
         matches.push_back({&command, score});
     }
     std::stable_sort(matches.begin(), matches.end(), [](const Match& a, const Match& b) { return a.score > b.score; });
-    if (matches.size() > size_t(kMostRows)) matches.resize(kMostRows);
     return matches;
 }
 
@@ -107,12 +106,14 @@ float rowEnd(const Editor::Command& command, float right, float middle) {
     return left - 20 * s;
 }
 
+float rowHeight() { return ImGui::GetFrameHeight() + 6 * ui::dpi(); }
+
 bool commandRow(const Editor::Command& command, bool highlighted) {
-    const float s = ui::dpi(), height = ImGui::GetFrameHeight() + 6 * s, text = ImGui::GetTextLineHeight();
+    const float s = ui::dpi(), height = rowHeight(), text = ImGui::GetTextLineHeight();
     const ImVec2 from = ImGui::GetCursorScreenPos();
     const float right = from.x + ImGui::GetContentRegionAvail().x, middle = from.y + height / 2;
     // The mouse moves the same highlight as the keys: no second one.
-    ImGui::PushStyleColor(ImGuiCol_HeaderHovered, ImGui::GetStyleColorVec4(ImGuiCol_Header));
+    ImGui::PushStyleColor(ImGuiCol_HeaderHovered, highlighted ? ImGui::GetStyleColorVec4(ImGuiCol_Header) : ImVec4(0, 0, 0, 0));
     const bool clicked = ImGui::Selectable("##row", highlighted, 0, ImVec2(0, height));
     ImGui::PopStyleColor();
     ui::tip(command.reason.c_str());
@@ -183,14 +184,16 @@ void Editor::uiCommandPalette() {
     const ImVec2 display = ImGui::GetIO().DisplaySize;
     const float s = ui::dpi(), width = std::min(display.x - 40 * s, 620 * s);
     ImGui::SetNextWindowPos(ImVec2(0.5f * display.x, 0.16f * display.y), ImGuiCond_Always, ImVec2(0.5f, 0));
-    ImGui::SetNextWindowSizeConstraints(ImVec2(width, 0), ImVec2(width, 0.7f * display.y));
+    ImGui::SetNextWindowSizeConstraints(ImVec2(width, 0), ImVec2(width, 0.82f * display.y));
     ImGui::PushStyleVar(ImGuiStyleVar_WindowPadding, ImVec2(10 * s, 10 * s));
     ui::beginFloating("##palette", nullptr, kPalette);
     ImGui::PopStyleVar();
 
     queryField(*this);
     const std::vector<Command> all = commands();
-    const std::vector<Match> matches = bestMatches(all, paletteQuery, recentCommands);
+    std::vector<Match> matches = bestMatches(all, paletteQuery, recentCommands);
+    const size_t room = size_t(std::max(1.f, 0.75f * display.y / rowHeight() - 2));
+    matches.resize(std::min({matches.size(), size_t(kMostRows), room}));
     const int chosen = matchList(*this, matches);
     const bool elsewhere = ImGui::IsMouseClicked(0) && !ImGui::IsWindowHovered(ImGuiHoveredFlags_RootAndChildWindows);
     const bool left = ImGui::IsKeyPressed(GLFW_KEY_ESCAPE) || (elsewhere && !ImGui::IsWindowAppearing());

@@ -257,7 +257,8 @@ void validationButton(Editor& editor, Bar& bar) {
     if (validationDue(editor, kValidationPause)) editor.runValidation(false);
 
     const int errors = editor.errorCount, warnings = editor.warningCount, count = errors ? errors : warnings;
-    char label[48] = "Valid";
+    char label[48];
+    std::snprintf(label, sizeof label, "%s", editor.validatedRevision < 0 ? "Validate" : "Valid");
     if (count) std::snprintf(label, sizeof label, "%d %s%s", count, errors ? "error" : "warning", count == 1 ? "" : "s");
     if (bar.button({.id = "##validate",
                     .icon = errors ? ui::Icon::Info : ui::Icon::Tick,
