@@ -34,6 +34,8 @@
 #include "project/project.h"
 #include "render/camera.h"
 #include "render/renderer.h"
+#include "scenario/signal_controller.h"
+#include "scenario/signal_templates.h"
 #include "topology/lane_router.h"
 #include "topology/movements.h"
 #include "topology/ramps.h"
@@ -517,6 +519,16 @@ public:
     bool directionInput();
     bool routesInput(const Ray& ray, bool clicked);
     void uiRoutesPanel();
+
+    // A junction's signal program and its preview, in the junction editor (panels/signal_program.cpp, panels/signal_plan.cpp).
+    SignalTemplate signalTemplate{};
+    int selectedStage = -1;
+    bool signalPlaying = false;
+    float signalSpeed = 1;
+    SignalController signalPreview;
+    bool signalPreviewReady = false;   // it runs the program as it is now
+    std::vector<float> detectorFlash;  // s that a simulated vehicle still stands on each detector
+
     bool uiSignalProgram(uint32_t node, const std::vector<RoadEnd>& ends);
     void drawSignalPlan(ImDrawList* list, uint32_t node, const std::vector<RoadEnd>& ends,
                         const std::function<ImVec2(const glm::vec3&)>& toCanvas, bool interactive);

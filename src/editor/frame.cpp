@@ -12,7 +12,7 @@
 
 namespace {
 
-constexpr double kWaterInterval = 1 / 30.;  // s between pictures while water moves
+constexpr double kMovingInterval = 1 / 30.;  // s between pictures while water or a preview of signals moves
 constexpr double kStillInterval = 0.25;
 constexpr int kThumbnailsPerFrame = 3;
 constexpr float kHeightStep = 0.5f;  // m
@@ -67,8 +67,9 @@ void Editor::frame(GLFWwindow*, float dt) {
 }
 
 double Editor::idleInterval() const {
+    if (junctionEditorNode && signalPlaying) return kMovingInterval;
     if (linework || semanticLook) return kStillInterval;
-    return renderer.waterMoves(geoCache) ? kWaterInterval : kStillInterval;
+    return renderer.waterMoves(geoCache) ? kMovingInterval : kStillInterval;
 }
 
 void Editor::countUse() const {

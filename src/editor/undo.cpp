@@ -87,6 +87,7 @@ void Editor::undo() {
     undoStack.pop_back();
     touchDifferences(*this, redoStack.back());
     validateSelection();
+    signalPreviewReady = false;
     dirty = true;
 }
 
@@ -104,6 +105,7 @@ void Editor::redo() {
         undoHistory.back().labelKey = -2;
     }
     validateSelection();
+    signalPreviewReady = false;
     dirty = true;
 }
 

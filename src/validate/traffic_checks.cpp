@@ -3,7 +3,8 @@
 #include <algorithm>
 #include <map>
 
-#include "model/country.h"
+#include "scenario/signal_check.h"
+#include "scenario/signal_templates.h"
 #include "topology/movements.h"
 #include "topology/right_of_way.h"
 #include "validate/checks.h"
@@ -64,6 +65,14 @@ public:
         offerEditor(finding, node_);
     }
 
+    void signalProgram() {
+        for (const SignalIssue& issue : signalIssues(map_, geo_, node_.id))
+            offerEditor(add(issue.error ? Severity::Error : Severity::Warning,
+                            issue.error ? "signal-program" : "signal-program-warning",
+                            "Signal program at " + junction(node_) + ": " + issue.text, node_.pos),
+                        node_);
+    }
+
     // Without phases every approach has a green of its own, and nothing can go wrong.
     void phases() {
         if (node_.phases.empty()) return;
@@ -99,9 +108,8 @@ private:
     }
 
     void collidingGreens(std::map<uint32_t, std::vector<int>>& greens) {
-        const uint8_t across =
-            countryProfile(map_.country).drivesLeft ? kTurnRight : kTurnLeft;  // the turn across oncoming traffic
-        const auto givesWay = [&](const LaneMove& move) { return (move.kind & (across | kTurnU)) != 0; };
+        const uint8_t across = turnsAcrossOncoming(map_);
+        const auto givesWay = [&](const LaneMove& move) { return (move.kind & across) != 0; };
         int colliding = 0, permissive = 0;
         glm::vec3 place{0};
         std::string example;
@@ -153,7 +161,7 @@ void checkTraffic(const Network& map, const GeoCache& geo, Findings& findings) {
         JunctionCheck check(map, geo, node, ends, findings);
         check.lanesNothingDrivesInto();
         check.staleLinks();
-        if (node.control == JunctionControl::Signals && !node.program.enabled) check.phases();
+        if (node.control == JunctionControl::Signals) node.program.enabled ? check.signalProgram() : check.phases();
         if (node.control == JunctionControl::Priority) check.priority();
     }
 }

@@ -6,6 +6,7 @@
 #include <functional>
 
 #include "geometry/geo_cache.h"
+#include "scenario/signal_templates.h"
 #include "support/maps.h"
 
 namespace {
@@ -177,4 +178,19 @@ TEST(Validator, GreensThatCollideAreErrors) {
         EXPECT_EQ(together, find(report, "conflicting-connections") != nullptr);
         EXPECT_NE(nullptr, find(report, "permissive-left"));
     }
+}
+
+TEST(Validator, SignalProgramsAreChecked) {
+    Network map = crossingMap();
+    Node& node = map.nodes[0];
+    node.control = JunctionControl::Signals;
+    node.program = makeSignalProgram(map, built(map), node.id, SignalTemplate::TwoPhases, 25);
+    EXPECT_EQ(nullptr, find(validateNetwork(map, built(map), false, ""), "signal-program"));
+    node.program.detectors.push_back({"Old", 77});
+    node.program.stages[2].duration = 0;
+    const ValidationReport report = validateNetwork(map, built(map), false, "");
+    const Diagnostic *error = find(report, "signal-program"), *warning = find(report, "signal-program-warning");
+    ASSERT_TRUE(error && warning);
+    EXPECT_EQ(Severity::Error, error->severity);
+    EXPECT_EQ("Signal program at Junction 1: \"All red\" lasts no time.", warning->message);
 }

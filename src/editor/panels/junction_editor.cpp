@@ -91,6 +91,12 @@ bool Editor::openJunctionEditor(uint32_t node) {
     junctionEditorPickRoad = 0;
     junctionEditorPickLane = junctionEditorSelected = junctionEditorHover = junctionEditorHoverConflict = -1;
     junctionEditorZoom = 1;
+    signalTemplate = {};
+    selectedStage = -1;
+    signalPlaying = signalPreviewReady = false;
+    signalSpeed = 1;
+    signalPreview = {};
+    detectorFlash.clear();
     return true;
 }
 

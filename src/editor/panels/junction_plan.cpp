@@ -165,8 +165,8 @@ std::optional<Box> labelPlace(const Plan& plan, const RoadGeo& geo, const Stretc
                               const std::vector<Box>& taken) {
     constexpr int kTries = 40;
     // In sizes of the label.
-    static const glm::vec2 kShifts[] = {{0, 0},     {0, -1},    {0, 1},    {-0.6f, 0}, {0.6f, 0}, {-0.6f, -1},
-                                        {0.6f, -1}, {-0.6f, 1}, {0.6f, 1}, {0, -2},    {0, 2}};
+    static const glm::vec2 kShifts[] = {{0, 0},     {0, -1},   {0, 1},  {-0.6f, 0}, {0.6f, 0}, {-0.6f, -1}, {0.6f, -1},
+                                        {-0.6f, 1}, {0.6f, 1}, {0, -2}, {0, 2},     {0, -3},   {0, 3}};
     const Box canvas{plan.from, plan.to};
     const glm::vec2 room = glm::max(plan.to - plan.from - size, 0.f);
     for (int i = 0; i <= kTries; ++i) {
@@ -346,10 +346,24 @@ void clicks(Editor& editor, JunctionView& view, const Handle* handle) {
     if (ImGui::IsMouseClicked(1) && hovered >= 0) removeLaneLink(editor, view, linkOf(view.moves[hovered]));
 }
 
-// Where no label may stand: on the handles, the connections and the legend.
-std::vector<Box> occupied(const Plan& plan, const std::vector<Handle>& handles, const std::vector<Line>& lines,
-                          const Box& legend) {
+// The end of an approach, where signal heads and crossings are drawn.
+Box signalRoom(const Plan& plan, const Editor& editor, const RoadEnd& end) {
+    constexpr float kLength = 9;  // m
+    const Road* road = editor.network.road(end.road);
+    const glm::vec3 half = (road ? road->profile.width() / 2 : 0) * end.side, back = kLength * end.dir;
+    Box box{plan.at(end.pos), plan.at(end.pos)};
+    for (const glm::vec3& corner : {end.pos - half, end.pos + half, end.pos - half - back, end.pos + half - back})
+        box = {glm::min(box.from, plan.at(corner)), glm::max(box.to, plan.at(corner))};
+    return box;
+}
+
+// Where no label may stand: on the handles, the connections, the signals and the legend.
+std::vector<Box> occupied(const Plan& plan, const Editor& editor, const JunctionView& view, const std::vector<Handle>& handles,
+                          const std::vector<Line>& lines, const Box& legend) {
     std::vector<Box> boxes{legend};
+    const Node& node = *editor.network.node(view.node);
+    if (node.control == JunctionControl::Signals && node.program.enabled)
+        for (const RoadEnd& end : view.ends) boxes.push_back(signalRoom(plan, editor, end));
     for (const Handle& handle : handles)
         boxes.push_back({handle.at - kHandleReach * plan.px, handle.at + kHandleReach * plan.px});
     for (const Line& line : lines)
@@ -420,7 +434,7 @@ void junctionPlan(Editor& editor, JunctionView& view) {
 
     plan.list->PushClipRect(im(plan.from), im(plan.to), true);
     drawGround(plan, editor, view);
-    drawLabels(plan, editor, view, occupied(plan, handles, lines, legendRoom));
+    drawLabels(plan, editor, view, occupied(plan, editor, view, handles, lines, legendRoom));
     drawLinks(plan, editor, view, lines);
     drawCrossings(plan, view);
     drawHandles(plan, editor, handles, hovered);

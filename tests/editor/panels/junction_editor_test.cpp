@@ -44,7 +44,11 @@ struct JunctionEditor : testing::Test {
         input::moveMouse(px.x, px.y);
         run();
     }
+    // Presses something at the lower end of the controls.
     void press(std::initializer_list<std::variant<const char*, int>> path) {
+        for (ImGuiWindow* window : ImGui::GetCurrentContext()->Windows)
+            if (std::strstr(window->Name, "/##controls")) ImGui::SetScrollY(window, 1e6f);
+        run();
         pressWidget("/##controls", path);
         run();
         run();

@@ -1,0 +1,22 @@
+#pragma once
+// A junction's signals as scenarios see them: one flat list of steps, whatever kind of plan the junction has. Scenarios name a
+// step by its place in this list.
+
+#include <cstdint>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "geometry/geo_cache.h"
+#include "model/network.h"
+
+struct SignalStep {
+    std::string name;                                      // fit for XML attributes
+    float duration = 0;                                    // s
+    std::vector<std::pair<uint32_t, SignalState>> states;  // by approach road
+};
+
+bool signalled(const Network& map, uint32_t node);
+
+// Empty for a junction without signals.
+std::vector<SignalStep> signalSteps(const Network& map, const GeoCache& geo, uint32_t node);

@@ -1,0 +1,251 @@
+#include "scenario/signal_templates.h"
+
+#include <algorithm>
+#include <cmath>
+#include <glm/geometric.hpp>
+#include <glm/trigonometric.hpp>
+#include <iterator>
+
+#include "geometry/geo_frame.h"
+#include "model/country.h"
+
+namespace {
+
+struct TemplateText {
+    const char* name;
+    const char* hint;
+};
+
+constexpr TemplateText kTexts[kSignalTemplateCount] = {
+    {"Two phases (axis by axis)",
+     "Opposite approaches go together (left turns give way to oncoming traffic), then the crossing axis."},
+    {"Two phases + pedestrian phase",
+     "The two axes, then an exclusive walk stage where every crossing is green and all traffic stops."},
+    {"Protected left turns", "Each axis gets a protected left-turn stage, then straight and right."},
+    {"One approach at a time", "Every approach on its own (no conflicts at all; long waits)."},
+    {"Actuated side road",
+     "The main axis rests in green; the side road gets green only when a stop-line detector calls it (min 6 s, max 30 s, "
+     "extended "
+     "3 s per vehicle)."},
+};
+
+TemplateText textOf(SignalTemplate kind, bool drivesLeft) {
+    if (int(kind) < 0 || int(kind) >= kSignalTemplateCount) return {"?", ""};
+    if (drivesLeft && kind == SignalTemplate::TwoPhases)
+        return {kTexts[0].name,
+                "Opposite approaches go together (right turns give way to oncoming traffic), then the crossing axis."};
+    if (drivesLeft && kind == SignalTemplate::ProtectedTurns)
+        return {"Protected right turns", "Each axis gets a protected right-turn stage, then straight and left."};
+    return kTexts[int(kind)];
+}
+
+constexpr float kAmber = 3, kAllRed = 2;  // s
+
+// Groups and stages may come in any order: every stage always has a state for every group.
+struct Builder {
+    SignalProgram program;
+
+    int group(std::string name, SignalGroup::Kind kind, std::vector<uint32_t> roads, int turns = 0) {
+        program.groups.push_back({std::move(name), kind, std::move(roads), turns});
+        for (SignalStage& stage : program.stages) stage.states.push_back(SignalState::Red);
+        return int(program.groups.size()) - 1;
+    }
+
+    void stage(std::string name, float duration, const std::vector<int>& groups, SignalState state) {
+        SignalStage& stage = program.stages.emplace_back();
+        stage.name = std::move(name);
+        stage.duration = duration;
+        stage.states.assign(program.groups.size(), SignalState::Red);
+        for (const int group : groups) stage.states[group] = state;
+    }
+
+    // Green, amber and all red; returns the green stage, good until the next one is made.
+    SignalStage& release(const std::string& name, float green, const std::vector<int>& groups, float amber = kAmber,
+                         float allRed = kAllRed) {
+        const size_t first = program.stages.size();
+        stage(name + " green", green, groups, SignalState::Green);
+        if (amber > 0) stage(name + " amber", amber, groups, SignalState::Amber);
+        if (allRed > 0) stage("All red", allRed, {}, SignalState::Red);
+        return program.stages[first];
+    }
+};
+
+// One road through the junction, or one that ends at it.
+struct Axis {
+    std::vector<const RoadEnd*> ends;
+    std::string name;                // "North/South"
+    std::vector<uint32_t> arriving;  // roads that traffic comes from
+    std::vector<uint32_t> roads;
+    size_t lanes = 0;  // into the junction
+};
+
+Axis axisOf(const Network& map, std::vector<const RoadEnd*> ends) {
+    Axis axis;
+    for (const RoadEnd* end : ends) {
+        axis.name += (axis.name.empty() ? "" : "/") + approachName(map, *end);
+        axis.roads.push_back(end->road);
+        if (!end->inLanes.empty()) axis.arriving.push_back(end->road);
+        axis.lanes += end->inLanes.size();
+    }
+    axis.ends = std::move(ends);
+    return axis;
+}
+
+// Opposite ends belong together, the straightest pairs first. The axis with the most arriving lanes is the main one.
+std::vector<Axis> axesOf(const Network& map, const std::vector<RoadEnd>& ends) {
+    constexpr float kOpposed = -0.5f;  // cosine: more than 120 degrees apart
+    struct Pair {
+        float dot;
+        const RoadEnd *a, *b;
+    };
+    std::vector<const RoadEnd*> free;
+    for (const RoadEnd& end : ends)
+        if (!end.inLanes.empty() || !end.outLanes.empty()) free.push_back(&end);
+    std::vector<Pair> pairs;
+    for (size_t b = 1; b < free.size(); ++b)
+        for (size_t a = 0; a < b; ++a)
+            if (const float dot = glm::dot(free[a]->dir, free[b]->dir); dot < kOpposed) pairs.push_back({dot, free[a], free[b]});
+    std::stable_sort(pairs.begin(), pairs.end(), [](const Pair& x, const Pair& y) { return x.dot < y.dot; });
+
+    std::vector<Axis> axes;
+    const auto isFree = [&](const RoadEnd* end) { return std::find(free.begin(), free.end(), end) != free.end(); };
+    for (const Pair& pair : pairs) {
+        if (!isFree(pair.a) || !isFree(pair.b)) continue;
+        axes.push_back(axisOf(map, {pair.a, pair.b}));
+        std::erase(free, pair.a);
+        std::erase(free, pair.b);
+    }
+    for (const RoadEnd* end : free) axes.push_back(axisOf(map, {end}));
+    std::stable_sort(axes.begin(), axes.end(), [](const Axis& x, const Axis& y) { return x.lanes > y.lanes; });
+    return axes;
+}
+
+std::vector<int> axisGroups(Builder& builder, const std::vector<Axis>& axes) {
+    std::vector<int> groups;
+    for (const Axis& axis : axes) groups.push_back(builder.group(axis.name, SignalGroup::Kind::Vehicles, axis.arriving));
+    return groups;
+}
+
+void twoPhases(Builder& builder, const std::vector<Axis>& axes, float green) {
+    const std::vector<int> groups = axisGroups(builder, axes);
+    for (size_t i = 0; i < axes.size(); ++i) builder.release(axes[i].name, green, {groups[i]});
+}
+
+void walkPhase(Builder& builder, const std::vector<Axis>& axes, float widest) {
+    constexpr float kWalk = 8, kNarrowest = 8;  // s, m
+    std::vector<int> crossings;
+    for (const Axis& axis : axes)
+        crossings.push_back(builder.group("Crossings " + axis.name, SignalGroup::Kind::Pedestrians, axis.roads));
+    // Who steps out in the last second of green still gets across.
+    builder.release("Walk", kWalk, crossings, std::ceil(std::max(widest, kNarrowest) / kWalkingSpeed));
+}
+
+void protectedTurns(Builder& builder, const Network& map, const std::vector<Axis>& axes, float green) {
+    constexpr float kShare = 0.45f, kShortest = 8, kTurnAllRed = 1;  // of the green; s; s
+    constexpr int kEveryTurn = kTurnLeft | kTurnStraight | kTurnRight | kTurnU;
+    const int across = turnsAcrossOncoming(map);
+    const bool left = across & kTurnLeft;
+    for (const Axis& axis : axes) {
+        const std::string turning = axis.name + (left ? " left" : " right");
+        const std::string others = axis.name + (left ? " straight/right" : " straight/left");
+        const int first = builder.group(turning, SignalGroup::Kind::Vehicles, axis.arriving, across);
+        const int second = builder.group(others, SignalGroup::Kind::Vehicles, axis.arriving, kEveryTurn & ~across);
+        builder.release(turning, std::max(kShare * green, kShortest), {first}, kAmber, kTurnAllRed);
+        builder.release(others, green, {second});
+    }
+}
+
+void oneApproach(Builder& builder, const Network& map, const std::vector<RoadEnd>& ends, float green) {
+    for (const RoadEnd& end : ends) {
+        if (end.inLanes.empty()) continue;
+        const std::string name = approachName(map, end);
+        builder.release(name, green, {builder.group(name, SignalGroup::Kind::Vehicles, {end.road})});
+    }
+}
+
+void actuatedSideRoad(Builder& builder, const Network& map, const std::vector<Axis>& axes, float green) {
+    constexpr float kMainGreen = 30, kSideGreen = 15;    // s
+    constexpr float kLoopDistance = 6, kLoopLength = 6;  // m: up to the stop line
+    const std::vector<int> groups = axisGroups(builder, axes);
+    for (size_t i = 0; i < axes.size(); ++i) {
+        if (i == 0) {
+            builder.release(axes[i].name, std::max(green, kMainGreen), {groups[i]});
+            continue;
+        }
+        SignalStage& stage = builder.release(axes[i].name, kSideGreen, {groups[i]});
+        stage.actuated = true;
+        stage.minGreen = 6;
+        stage.maxGreen = 30;
+        stage.gap = 3;
+        std::vector<SignalDetector>& detectors = builder.program.detectors;
+        for (const RoadEnd* end : axes[i].ends)
+            for (const int lane : end->inLanes) {
+                stage.detectors.push_back(int(detectors.size()));
+                detectors.push_back({approachName(map, *end) + " lane " + std::to_string(lane + 1), end->road, lane,
+                                     kLoopDistance, kLoopLength, false});
+            }
+    }
+}
+
+}  // namespace
+
+const char* signalTemplateName(SignalTemplate kind, bool drivesLeft) { return textOf(kind, drivesLeft).name; }
+const char* signalTemplateHint(SignalTemplate kind, bool drivesLeft) { return textOf(kind, drivesLeft).hint; }
+
+uint8_t turnsAcrossOncoming(const Network& map) {
+    return (countryProfile(map.country).drivesLeft ? kTurnRight : kTurnLeft) | kTurnU;
+}
+
+SignalProgram makeSignalProgram(const Network& map, const GeoCache& geo, uint32_t node, SignalTemplate kind, float green) {
+    const std::vector<RoadEnd> ends = roadEnds(map, geo, node);
+    const std::vector<Axis> axes = axesOf(map, ends);
+    Builder builder;
+    switch (kind) {
+        case SignalTemplate::TwoPhases:
+            twoPhases(builder, axes, green);
+            break;
+        case SignalTemplate::PedestrianPhase: {
+            twoPhases(builder, axes, green);
+            std::vector<uint32_t> roads;
+            for (const RoadEnd& end : ends) roads.push_back(end.road);
+            walkPhase(builder, axes, crossingWidth(map, roads));
+            break;
+        }
+        case SignalTemplate::ProtectedTurns:
+            protectedTurns(builder, map, axes, green);
+            break;
+        case SignalTemplate::ActuatedSideRoad:
+            actuatedSideRoad(builder, map, axes, green);
+            break;
+        default:
+            oneApproach(builder, map, ends, green);
+    }
+    builder.program.enabled = true;
+    if (const Node* old = map.node(node)) builder.program.offset = old->program.offset;  // the green wave stays
+    return std::move(builder.program);
+}
+
+std::string approachName(const Network& map, const RoadEnd& end) {
+    static const char* const kNames[] = {"North", "North-east", "East", "South-east",
+                                         "South", "South-west", "West", "North-west"};
+    double heading = glm::degrees(std::atan2(-end.dir.x, end.dir.z));
+    if (map.geoOrigin.set) heading -= GeoFrame(map.geoOrigin).trueNorthDeg(end.pos);
+    return kNames[std::lround(heading / 45) & 7];
+}
+
+bool groupControlsMove(const SignalGroup& group, const LaneMove& move) {
+    return group.kind == SignalGroup::Kind::Vehicles && (group.turns == 0 || (group.turns & move.kind)) &&
+           std::find(group.roads.begin(), group.roads.end(), move.fromRoad) != group.roads.end();
+}
+
+bool groupControlsCrossing(const SignalGroup& group, uint32_t road) {
+    return group.kind != SignalGroup::Kind::Vehicles &&
+           std::find(group.roads.begin(), group.roads.end(), road) != group.roads.end();
+}
+
+float crossingWidth(const Network& map, const std::vector<uint32_t>& roads) {
+    float widest = 0;
+    for (const uint32_t id : roads)
+        if (const Road* road = map.road(id)) widest = std::max(widest, road->profile.width());
+    return widest;
+}

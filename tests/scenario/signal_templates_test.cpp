@@ -1,0 +1,121 @@
+// The first road of the maps comes from the west, the others follow clockwise.
+
+#include "scenario/signal_templates.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+
+#include "geometry/geo_frame.h"
+#include "scenario/signal_check.h"
+#include "scenario/signal_controller.h"
+#include "support/lane_geometry.h"
+#include "support/maps.h"
+
+namespace {
+
+SignalProgram made(const Network& map, SignalTemplate kind, float green = 25) {
+    return makeSignalProgram(map, laneGeometry(map), map.nodes.front().id, kind, green);
+}
+
+std::vector<std::string> stagesOf(const SignalProgram& program) {
+    std::vector<std::string> stages;
+    for (const SignalStage& stage : program.stages) {
+        std::string states;
+        for (const SignalState state : stage.states) states += "R-GAFO"[int(state)];
+        char text[80];
+        std::snprintf(text, sizeof text, "%s %g %s", stage.name.c_str(), stage.duration, states.c_str());
+        stages.push_back(text);
+    }
+    return stages;
+}
+
+}  // namespace
+
+TEST(SignalTemplates, AxisByAxis) {
+    const SignalProgram program = made(crossingMap(), SignalTemplate::TwoPhases);
+    EXPECT_EQ((std::vector<std::string>{"West/East green 25 GR", "West/East amber 3 AR", "All red 2 RR",
+                                        "North/South green 25 RG", "North/South amber 3 RA", "All red 2 RR"}),
+              stagesOf(program));
+    EXPECT_EQ(60, cycleLength(program));
+}
+
+TEST(SignalTemplates, TheRoadThroughATeeIsTheMainOne) {
+    Network map = crossingMap();
+    map.removeRoad(map.roads[0].id, true);  // north, east, south
+    const SignalProgram program = made(map, SignalTemplate::ActuatedSideRoad);
+    EXPECT_EQ((std::vector<std::string>{"North/South green 30 GR", "North/South amber 3 AR", "All red 2 RR", "East green 15 RG",
+                                        "East amber 3 RA", "All red 2 RR"}),
+              stagesOf(program));
+    EXPECT_TRUE(program.stages[3].actuated);
+    ASSERT_EQ(1u, program.detectors.size());
+    EXPECT_EQ(map.roads[1].id, program.detectors[0].road);
+    EXPECT_EQ(std::vector{0}, program.stages[3].detectors);
+}
+
+TEST(SignalTemplates, WalkersGetAcrossTheWidestRoad) {
+    const struct {
+        int lanes;
+        float clearance;            // s
+    } cases[] = {{2, 7}, {4, 12}};  // 7 m count as 8; 14 m
+    for (const auto& c : cases) {
+        Network map = crossingMap();
+        for (Road& road : map.roads) road.profile = lanesProfile({-1, 1});
+        if (c.lanes == 4) map.roads[2].profile = lanesProfile({-1, -1, 1, 1});
+        const SignalProgram program = made(map, SignalTemplate::PedestrianPhase);
+        ASSERT_EQ(9u, program.stages.size());
+        EXPECT_EQ("Walk amber", program.stages[7].name);
+        EXPECT_EQ(c.clearance, program.stages[7].duration);
+    }
+}
+
+// Every template is safe from the start, on either side of the road; only the permissive turns are left to the drivers.
+TEST(SignalTemplates, GiveProgramsWithoutProblems) {
+    for (Network map : {crossingMap(3), crossingMap(4), crossingMap(5), mirrored(crossingMap(4))})
+        for (int kind = 0; kind < kSignalTemplateCount; ++kind) {
+            map.nodes.front().program = made(map, SignalTemplate(kind), 10);
+            for (const SignalIssue& issue : signalIssues(map, laneGeometry(map), map.nodes.front().id))
+                ADD_FAILURE() << map.roads.size() << " roads, " << signalTemplateName(SignalTemplate(kind)) << ": " << issue.text;
+        }
+}
+
+TEST(SignalTemplates, TheTurnAcrossOncomingTrafficIsProtected) {
+    const struct {
+        Network map;
+        const char* name;
+        int turns;
+    } cases[] = {{crossingMap(), "West/East left", kTurnLeft | kTurnU},
+                 {mirrored(crossingMap()), "West/East right", kTurnRight | kTurnU}};
+    for (const auto& c : cases) {
+        const SignalProgram program = made(c.map, SignalTemplate::ProtectedTurns, 10);
+        ASSERT_EQ(4u, program.groups.size());
+        EXPECT_EQ(c.name, program.groups[0].name);
+        EXPECT_EQ(c.turns, program.groups[0].turns);
+        EXPECT_EQ(8, program.stages[0].duration);
+    }
+}
+
+TEST(SignalTemplates, ApproachesAreNamedByTrueNorth) {
+    const auto names = [](const Network& map) {
+        std::string names;
+        for (const RoadEnd& end : roadEnds(map, laneGeometry(map), map.nodes.front().id)) names += approachName(map, end) + " ";
+        return names;
+    };
+    Network map = crossingMap(8);
+    EXPECT_EQ("West North-west North North-east East South-east South South-west ", names(map));
+    map.geoOrigin.set = true;
+    map.geoOrigin.lat = 48;
+    map.geoOrigin.north = GeoFrame(map.geoOrigin).trueNorthDeg({0, 0, 0}) + 45;
+    const float turn = float(GeoFrame(map.geoOrigin).trueNorthDeg({0, 0, 0}));
+    ASSERT_NEAR(45, std::abs(turn), 1);
+    EXPECT_EQ(turn > 0 ? "South-west West North-west North North-east East South-east South "
+                       : "North-west North North-east East South-east South South-west West ",
+              names(map));
+}
+
+TEST(SignalTemplates, TheOffsetOfTheOldProgramStays) {
+    Network map = crossingMap();
+    map.nodes.front().program.offset = 12;
+    EXPECT_EQ(12, made(map, SignalTemplate::OneApproach).offset);
+    EXPECT_TRUE(makeSignalProgram(map, laneGeometry(map), 999, SignalTemplate::TwoPhases, 25).stages.empty());
+}
