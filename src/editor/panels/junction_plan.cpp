@@ -165,8 +165,8 @@ std::optional<Box> labelPlace(const Plan& plan, const RoadGeo& geo, const Stretc
                               const std::vector<Box>& taken) {
     constexpr int kTries = 40;
     // In sizes of the label.
-    static const glm::vec2 kShifts[] = {{0, 0},     {0, -1},   {0, 1},  {-0.6f, 0}, {0.6f, 0}, {-0.6f, -1}, {0.6f, -1},
-                                        {-0.6f, 1}, {0.6f, 1}, {0, -2}, {0, 2},     {0, -3},   {0, 3}};
+    static const glm::vec2 kShifts[] = {{0, 0},    {0, -1}, {0, 1}, {-0.6f, 0}, {0.6f, 0}, {-0.6f, -1}, {0.6f, -1}, {-0.6f, 1},
+                                        {0.6f, 1}, {0, -2}, {0, 2}, {0, -3},    {0, 3},    {0, -4},     {0, 4}};
     const Box canvas{plan.from, plan.to};
     const glm::vec2 room = glm::max(plan.to - plan.from - size, 0.f);
     for (int i = 0; i <= kTries; ++i) {
@@ -347,10 +347,12 @@ void clicks(Editor& editor, JunctionView& view, const Handle* handle) {
 }
 
 // The end of an approach, where signal heads and crossings are drawn.
-Box signalRoom(const Plan& plan, const Editor& editor, const RoadEnd& end) {
-    constexpr float kLength = 9;  // m
+Box signalRoom(const Plan& plan, const Editor& editor, const SignalProgram& program, const RoadEnd& end) {
+    const bool crossed = std::any_of(program.groups.begin(), program.groups.end(),
+                                     [&](const SignalGroup& group) { return groupControlsCrossing(group, end.road); });
+    const float length = crossed ? 9 : 5;  // m
     const Road* road = editor.network.road(end.road);
-    const glm::vec3 half = (road ? road->profile.width() / 2 : 0) * end.side, back = kLength * end.dir;
+    const glm::vec3 half = (road ? road->profile.width() / 2 : 0) * end.side, back = length * end.dir;
     Box box{plan.at(end.pos), plan.at(end.pos)};
     for (const glm::vec3& corner : {end.pos - half, end.pos + half, end.pos - half - back, end.pos + half - back})
         box = {glm::min(box.from, plan.at(corner)), glm::max(box.to, plan.at(corner))};
@@ -363,7 +365,7 @@ std::vector<Box> occupied(const Plan& plan, const Editor& editor, const Junction
     std::vector<Box> boxes{legend};
     const Node& node = *editor.network.node(view.node);
     if (node.control == JunctionControl::Signals && node.program.enabled)
-        for (const RoadEnd& end : view.ends) boxes.push_back(signalRoom(plan, editor, end));
+        for (const RoadEnd& end : view.ends) boxes.push_back(signalRoom(plan, editor, node.program, end));
     for (const Handle& handle : handles)
         boxes.push_back({handle.at - kHandleReach * plan.px, handle.at + kHandleReach * plan.px});
     for (const Line& line : lines)

@@ -65,6 +65,14 @@ struct Programming {
     }
 };
 
+void paragraphTip(const char* text) {
+    ImGui::BeginTooltip();
+    ImGui::PushTextWrapPos(400 * ui::dpi());
+    ImGui::TextUnformatted(text);
+    ImGui::PopTextWrapPos();
+    ImGui::EndTooltip();
+}
+
 void templateList(Editor& editor) {
     const bool left = countryProfile(editor.network.country).drivesLeft;
     ImGui::SetNextItemWidth(250 * ui::dpi());
@@ -72,7 +80,7 @@ void templateList(Editor& editor) {
     for (int i = 0; i < kSignalTemplateCount; ++i) {
         const SignalTemplate kind = SignalTemplate(i);
         if (ImGui::Selectable(signalTemplateName(kind, left), kind == editor.signalTemplate)) editor.signalTemplate = kind;
-        ui::tip(signalTemplateHint(kind, left));
+        if (ImGui::IsItemHovered()) paragraphTip(signalTemplateHint(kind, left));
     }
     ImGui::EndCombo();
 }
