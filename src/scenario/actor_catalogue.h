@@ -1,0 +1,26 @@
+#pragma once
+// The vehicles, people and obstacles that scenarios are played with: how large they are, and how they can move.
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "model/scenario.h"
+
+struct ActorEntry {
+    std::string id;  // stored in `ScenarioActor::catalog`
+    std::string label;
+    ActorKind kind = ActorKind::Car;
+    std::string category;  // as OpenSCENARIO calls it
+    float length = 0, width = 0, height = 0;
+    float maxSpeed = 0;                // m/s; all limits are 0 for what cannot move
+    float maxAccel = 0, maxDecel = 0;  // m/s^2
+    float wheelbase = 0;               // 0 without wheels
+    std::string model;                 // key in the asset catalogue; empty when there is none
+};
+
+const std::vector<ActorEntry>& scenarioCatalogue();
+const ActorEntry* findCatalogEntry(std::string_view id);
+
+// What an actor is drawn and simulated as: the entry it names if that is of its kind, else the usual one of its kind.
+const ActorEntry& catalogEntry(const ScenarioActor& actor);

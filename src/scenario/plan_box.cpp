@@ -1,0 +1,57 @@
+#include "scenario/plan_box.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <glm/geometric.hpp>
+
+#include "model/plane.h"
+
+namespace {
+
+using Corners = std::array<glm::vec2, 4>;
+
+// In order around the box.
+Corners cornersOf(const Box& box) {
+    const glm::vec2 along = box.halfLength * box.fwd, across = box.halfWidth * box.side;
+    return {box.centre + along + across, box.centre + along - across, box.centre - along - across, box.centre - along + across};
+}
+
+bool apartAlong(const glm::vec2& axis, const Corners& a, const Corners& b) {
+    const auto range = [&](const Corners& corners) {
+        std::array<float, 4> at;
+        for (int i = 0; i < 4; ++i) at[i] = glm::dot(axis, corners[i]);
+        const auto [low, high] = std::minmax_element(at.begin(), at.end());
+        return glm::vec2(*low, *high);
+    };
+    const glm::vec2 first = range(a), second = range(b);
+    return first.y < second.x || second.y < first.x;
+}
+
+float nearestCorner(const Corners& from, const Corners& to) {
+    float nearest = INFINITY;
+    for (const glm::vec2& corner : from)
+        for (int i = 0; i < 4; ++i) nearest = std::min(nearest, nearestOnSegment(to[i], to[(i + 1) % 4], corner).distance);
+    return nearest;
+}
+
+}  // namespace
+
+Box boxAt(const glm::vec3& pos, const glm::vec3& dir, float halfLength, float halfWidth) {
+    const float length = glm::length(inPlan(dir));
+    const glm::vec2 fwd = length > 1e-5f ? inPlan(dir) / length : glm::vec2(0, -1);
+    return {inPlan(pos), fwd, {-fwd.y, fwd.x}, halfLength, halfWidth};
+}
+
+bool overlap(const Box& a, const Box& b) {
+    const Corners first = cornersOf(a), second = cornersOf(b);
+    for (const glm::vec2& axis : {a.fwd, a.side, b.fwd, b.side})
+        if (apartAlong(axis, first, second)) return false;
+    return true;
+}
+
+float boxGap(const Box& a, const Box& b) {
+    if (overlap(a, b)) return 0;
+    const Corners first = cornersOf(a), second = cornersOf(b);
+    return std::min(nearestCorner(first, second), nearestCorner(second, first));
+}

@@ -1,0 +1,9 @@
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "model/network.h"
+
+// What is wrong with a scenario, in itself and on its map: one sentence each, none for a sound one.
+std::vector<std::string> checkScenario(const Network& map, const Scenario& scenario);

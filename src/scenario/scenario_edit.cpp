@@ -1,0 +1,82 @@
+#include "scenario/scenario_edit.h"
+
+#include <algorithm>
+#include <cstdlib>
+
+namespace {
+
+template <class List>
+bool has(const List& list, int index) {
+    return index >= 0 && index < static_cast<int>(list.size());
+}
+
+// What `index` is once the entry `erased` has gone from its list.
+int after(int erased, int index, int replacement) { return index == erased ? replacement : index > erased ? index - 1 : index; }
+
+// Field paths that begin with `prefix` and an index: those of the erased entry go, later ones move up.
+void renumberBindings(Scenario& scenario, const std::string& prefix, int erased) {
+    std::erase_if(scenario.bindings, [&](ScenarioBinding& binding) {
+        if (!binding.field.starts_with(prefix)) return false;
+        const long index = std::strtol(binding.field.c_str() + prefix.size(), nullptr, 10);
+        if (index == erased || index < 0) return true;
+        const size_t rest = binding.field.find('.', prefix.size());
+        binding.field = prefix + std::to_string(index > erased ? index - 1 : index) +
+                        (rest == std::string::npos ? "" : binding.field.substr(rest));
+        return false;
+    });
+}
+
+void renumberActors(Scenario& scenario, int erased) {
+    for (ScenarioEvent& event : scenario.events) {
+        event.actor = after(erased, event.actor, 0);
+        event.other = after(erased, event.other, 0);
+        for (ScenarioCondition& condition : event.when) {
+            condition.subject = after(erased, condition.subject, -1);
+            condition.other = after(erased, condition.other, 0);
+        }
+    }
+    for (ScenarioCriterion& criterion : scenario.criteria) criterion.actor = after(erased, criterion.actor, -1);
+    std::erase(scenario.hidden, erased);
+    for (int& actor : scenario.hidden) actor = after(erased, actor, 0);
+    renumberBindings(scenario, "actor.", erased);
+}
+
+}  // namespace
+
+void eraseScenarioActor(Scenario& scenario, int actor) {
+    if (!has(scenario.actors, actor) || scenario.actors.size() < 2) return;
+    const bool wasEgo = scenario.actors[actor].ego;
+    scenario.actors.erase(scenario.actors.begin() + actor);
+    for (int i = static_cast<int>(scenario.events.size()) - 1; i >= 0; --i)
+        if (scenario.events[i].actor == actor) eraseScenarioEvent(scenario, i);
+    renumberActors(scenario, actor);
+
+    const auto isEgo = [](const ScenarioActor& a) { return a.ego; };
+    if (wasEgo || std::none_of(scenario.actors.begin(), scenario.actors.end(), isEgo)) scenario.actors.front().ego = true;
+}
+
+void eraseScenarioEvent(Scenario& scenario, int event) {
+    if (!has(scenario.events, event)) return;
+    scenario.events.erase(scenario.events.begin() + event);
+    for (ScenarioEvent& other : scenario.events) {
+        const auto waits = [](const ScenarioCondition& c) { return c.kind == ScenarioCondition::Kind::AfterEvent; };
+        std::erase_if(other.when, [&](const ScenarioCondition& c) { return waits(c) && c.event == event; });
+        for (ScenarioCondition& condition : other.when)
+            if (waits(condition)) condition.event = after(event, condition.event, -1);
+    }
+    renumberBindings(scenario, "event.", event);
+}
+
+void eraseScenarioParam(Scenario& scenario, int param) {
+    if (!has(scenario.params, param)) return;
+    scenario.params.erase(scenario.params.begin() + param);
+    std::erase_if(scenario.bindings, [&](const ScenarioBinding& binding) { return binding.param == param; });
+    for (ScenarioBinding& binding : scenario.bindings) binding.param = after(param, binding.param, -1);
+}
+
+std::string eventName(const Scenario& scenario, int event) {
+    if (!has(scenario.events, event)) return "event";
+    const ScenarioEvent& e = scenario.events[event];
+    if (!e.name.empty()) return e.name;
+    return (has(scenario.actors, e.actor) ? scenario.actors[e.actor].name : "actor") + "_e" + std::to_string(event);
+}

@@ -1,0 +1,14 @@
+#pragma once
+// Edits of a scenario that keep what its parts say about each other: events, triggers, criteria and parameters name actors and
+// events by their place in a list. An index outside its list changes nothing.
+
+#include <string>
+
+#include "model/scenario.h"
+
+void eraseScenarioActor(Scenario& scenario, int actor);  // with its events; the last actor stays
+void eraseScenarioEvent(Scenario& scenario, int event);
+void eraseScenarioParam(Scenario& scenario, int param);
+
+// What an event is called in lists and exports: its own name, else one made from its actor's.
+std::string eventName(const Scenario& scenario, int event);

@@ -1,0 +1,18 @@
+#include "scenario/scenario_points.h"
+
+#include <algorithm>
+
+float laneCentre(const Profile& profile, int lane, float s) { return (profile.edge(lane, s) + profile.edge(lane + 1, s)) / 2; }
+
+bool pointPosition(const Network& map, const GeoCache& geo, const ScenarioPoint& point, glm::vec3& pos, glm::vec3* dir) {
+    const Road* road = map.road(point.road);
+    const RoadGeo* entry = geo.road(point.road);
+    if (!road || !entry || road->profile.lanes.empty()) return false;
+    const float s = std::clamp(point.s, 0.f, entry->curve.length);
+    const int lane = std::clamp(point.lane, 0, laneCount(road->profile) - 1);
+    const float lateral = laneCentre(road->profile, lane, s) + point.lateral;
+    pos = entry->curve.pointAt(s, lateral, 0);
+    pos.y += road->profile.heightAt(s, lateral);
+    if (dir) *dir = entry->curve.at(s).dir * (road->profile.lanes[lane].dir < 0 ? -1.f : 1.f);
+    return true;
+}

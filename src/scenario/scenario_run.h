@@ -1,0 +1,59 @@
+#pragma once
+// A scenario played from start to end without anybody driving: every frame of it, and whether it passed.
+
+#include <cstdint>
+#include <glm/vec2.hpp>
+#include <string>
+#include <vector>
+
+#include "scenario/scenario_sim.h"
+
+struct ScenarioRun {
+    // What a criterion came to.
+    struct Result {
+        bool pass = true;
+        float measured = 0;
+        float at = -1;     // s, the moment that decided it; -1 = none
+        std::string what;  // one sentence for the user
+    };
+
+    float dt = 0;                                  // s between frames
+    float duration = 0;                            // s
+    std::vector<std::vector<ActorFrame>> frames;   // frame k, at the time k dt, has one entry per actor
+    std::vector<std::vector<ActorFrame>> traffic;  // background vehicles of the same frames
+    std::vector<float> fired, ended;               // per event, s; -1 = never
+    std::vector<ScenarioSim::Contact> contacts;
+    std::vector<uint32_t> signalNodes;
+    std::vector<std::vector<int>> signalFrames;  // the signal step of each of these nodes, frame by frame
+
+    // Filled by `judgeScenario`.
+    std::vector<ScenarioSim::Measures> measures;  // per actor
+    std::vector<Result> results;                  // per criterion
+    int sightEvery = 2;                           // frames between two samples of what the ego sees
+    std::vector<std::vector<uint8_t>> sight;      // per sample and actor: 1 = seen
+    std::vector<float> seenAt;                    // per actor, s; -1 = never
+
+    bool passed() const;
+    int step(float t) const;                  // the frame at a time
+    ActorFrame at(int actor, float t) const;  // between two frames, too
+};
+
+int egoOf(const Scenario& scenario);  // the vehicle under test; -1 = none
+
+int runSteps(float duration, float dt);  // at least 1
+ScenarioRun runScenario(const Network& map, const GeoCache& geo, const Scenario& scenario, float dt);
+inline constexpr float kRunStep = 0.05f;  // s, of every run that the program makes by itself
+
+// Measures a recorded run and holds it against the scenario's criteria.
+void judgeScenario(const Network& map, const GeoCache& geo, const Scenario& scenario, ScenarioRun& run);
+
+// What hides actors from the ego besides the ground and other vehicles, such as a house.
+struct SightBlocker {
+    glm::vec2 centre{0};   // (x, z)
+    glm::vec2 axis{1, 0};  // unit vector along its length
+    float halfLength = 0, halfWidth = 0;
+    float bottom = 0, top = 0;
+};
+
+// For the runs that this thread judges from now on. The list must live as long; null takes it away.
+void setSightBlockers(const std::vector<SightBlocker>* list);

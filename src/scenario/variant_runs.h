@@ -1,0 +1,52 @@
+#pragma once
+// What a scenario's parameters decide: does every variant pass, and from which value on does it fail?
+
+#include <cstdint>
+#include <utility>
+#include <vector>
+
+#include "scenario/scenario_run.h"
+
+struct VariantResult {
+    std::vector<float> values;  // one per parameter
+    bool passed = false;
+    bool collision = false;  // of the ego with anybody
+    // Of the ego, as `ScenarioSim::Measures` has them.
+    float minTTC = 1e9f;
+    float minDist = 1e9f;
+    float maxBrake = 0;
+    std::vector<bool> criteria;  // passed, in their order
+};
+
+// One run for each of `scenarioVariants` (variants.h).
+std::vector<VariantResult> runVariants(const Network& map, const GeoCache& geo, const Scenario& scenario, int samples,
+                                       uint32_t seed, int maxCount);
+
+// Whether a run passed: by the scenario's criteria, else when the ego touched nobody.
+bool scenarioOutcome(const Scenario& scenario, const ScenarioRun& run);
+
+// The critical value of a parameter, between the nearest values known to pass and to fail.
+struct BoundaryResult {
+    bool found = false;
+    bool lowPass = false, highPass = false;
+    float passAt = 0, failAt = 0;
+    float ttc = 1e9f;                             // s, the ego's least time to collision at `failAt`
+    std::vector<std::pair<float, bool>> samples;  // every value tried, and whether it passed
+    int runs = 0;
+};
+
+// Searches [lo, hi] to within `tolerance`, with `budget` runs and one more at the failing value.
+BoundaryResult findBoundary(const Network& map, const GeoCache& geo, const Scenario& scenario, int param, float lo, float hi,
+                            float tolerance, int budget);
+
+// One run with two parameters set.
+struct OutcomeCell {
+    bool pass = false;
+    bool collision = false;
+    float ttc = 1e9f;
+};
+OutcomeCell runCell(const Network& map, const GeoCache& geo, const Scenario& scenario, int paramA, float a, int paramB, float b);
+
+// Where every actor is at a time. `started` gets, per event, whether it has begun by then.
+std::vector<ActorFrame> previewScenario(const Network& map, const GeoCache& geo, const Scenario& scenario, float t,
+                                        std::vector<bool>* started = nullptr);

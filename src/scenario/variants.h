@@ -1,0 +1,18 @@
+#pragma once
+// The values that a scenario's parameters are to be tried with, and the scenarios they make.
+
+#include <cstdint>
+#include <vector>
+
+#include "model/scenario.h"
+
+// Never empty. `samples` values are drawn for a random parameter, the same ones for the same seed on every machine.
+std::vector<float> paramValues(const ScenarioParam& param, int samples, uint32_t seed);
+
+// Every combination of values, the first parameter changing fastest; at most `maxCount`. Random parameters do not multiply
+// the others: each of their draws goes once through all other combinations.
+std::vector<std::vector<float>> scenarioVariants(const Scenario& scenario, int samples, uint32_t seed, int maxCount);
+
+// The scenario with these values, or with one parameter fixed, written into its fields.
+Scenario scenarioVariant(const Scenario& scenario, const std::vector<float>& values);
+Scenario withParam(const Scenario& scenario, int param, float value);
