@@ -4,6 +4,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <atomic>
 #include <cerrno>
 #include <cstring>
@@ -130,4 +131,11 @@ std::string uniqueName(const std::string& folder, const std::string& base, const
     for (int n = 2; fs::exists(fs::symlink_status(fs::path(folder) / (name + extension), code)); ++n)
         name = base + " " + std::to_string(n);
     return name;
+}
+
+std::string lowerExtension(const std::string& path) {
+    std::string extension = fs::path(path).extension().string();
+    std::transform(extension.begin(), extension.end(), extension.begin(),
+                   [](char c) { return c >= 'A' && c <= 'Z' ? char(c - 'A' + 'a') : c; });
+    return extension;
 }

@@ -11,3 +11,5 @@ bool replaceFile(const std::string& path, const std::string& text, std::string* 
 
 // `base`, or the first of "base 2", "base 3" ... that nothing in the folder is called with that extension.
 std::string uniqueName(const std::string& folder, const std::string& base, const std::string& extension);
+
+std::string lowerExtension(const std::string& path);  // ".tif" of "Scan.TIF"

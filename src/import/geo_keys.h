@@ -1,0 +1,19 @@
+#pragma once
+// The keys that say where GeoTIFF and LAS files lie: a list of numbers, four of them a key after the first four.
+
+#include <algorithm>
+#include <cstddef>
+
+inline constexpr int kModelTypeKey = 1024, kRasterTypeKey = 1025, kGeographicTypeKey = 2048, kProjectedTypeKey = 3072;
+inline constexpr int kUserDefinedSystem = 32767;
+
+// The last value stored with a key, 0 = none. `value(i)` gives the i-th of `count` numbers.
+template <class Value>
+int geoKey(Value value, size_t count, int id) {
+    if (count < 4) return 0;
+    int found = 0;
+    const size_t keys = std::min(size_t(value(3)), count / 4 - 1);
+    for (size_t i = 4; i <= 4 * keys; i += 4)
+        if (value(i) == id && value(i + 1) == 0) found = int(value(i + 3));
+    return found;
+}

@@ -1,0 +1,7 @@
+#pragma once
+// What a coordinate system's description in WKT says about its EPSG code.
+
+#include <string_view>
+
+int epsgOfWkt(std::string_view text);      // 0 = it names none
+int epsgOfUtmName(std::string_view text);  // of "UTM zone 32N" however it is written, 0 = not there
