@@ -191,7 +191,7 @@ private:
             case Editor::kNewProject:
                 leaveEditor(MenuPage::Home);
                 if (wish == Editor::kNewMap) menu_->beginNewMap();
-                if (wish == Editor::kNewProject && menu_->offersProjects) menu_->beginNewProject();
+                if (wish == Editor::kNewProject) menu_->beginNewProject();
                 break;
             case Editor::kShowAbout:
                 leaveEditor(MenuPage::About);

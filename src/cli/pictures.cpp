@@ -7,6 +7,7 @@
 #include "cli/modes.h"
 #include "document/map_file.h"
 #include "model/network.h"
+#include "project/pictures.h"
 #include "render/drawings.h"
 #include "render/sign_atlas.h"
 
@@ -14,6 +15,7 @@ namespace {
 
 constexpr int kPreviewSize = 1024, kSignCell = 128, kIconSize = 512;  // px
 constexpr int kLargest = 16384;
+const char* const kProjectFile = "project.json";
 
 int usage(const char* text) {
     std::fprintf(stderr, "usage: korvantis %s\n", text);
@@ -38,14 +40,18 @@ int sizeArgument(int argc, char** argv, int index, int standard) {
 
 int previewMode(int argc, char** argv, const std::string&) {
     const int size = sizeArgument(argc, argv, 4, kPreviewSize);
-    if (argc < 4 || !size) return usage("--preview <map.json> <out.png> [size]");
+    if (argc < 4 || !size) return usage("--preview <map.json or project folder> <out.png> [size]");
+    std::error_code unreadable;
+    std::filesystem::path folder = std::filesystem::absolute(argv[2], unreadable);
+    if (folder.filename() == kProjectFile) folder = folder.parent_path();
+    const bool isProject = std::filesystem::exists(folder / kProjectFile, unreadable);
     Network map;
+    Project project;
     std::string error;
-    if (!loadNetwork(map, argv[2], &error)) {
-        std::fprintf(stderr, "cannot load %s: %s\n", argv[2], error.c_str());
-        return 1;
-    }
-    return save(renderBlueprintMap(map, size), argv[3]);
+    const bool loaded = isProject ? project.load(folder.string(), &error) : loadNetwork(map, argv[2], &error);
+    if (!error.empty()) std::fprintf(stderr, "cannot load %s: %s\n", argv[2], error.c_str());
+    if (!loaded) return 1;
+    return save(isProject ? renderBlueprintProject(project, size) : renderBlueprintMap(map, size), argv[3]);
 }
 
 int illustrationsMode(int argc, char** argv, const std::string&) {

@@ -1,5 +1,7 @@
 // Moving the camera, framing things with it, and handing the picture to the renderer.
 
+#include <epoxy/gl.h>
+// After epoxy, or GLFW would bring the system's OpenGL header.
 #include <GLFW/glfw3.h>
 #include <imgui.h>
 
@@ -9,6 +11,7 @@
 
 #include "app/app_context.h"
 #include "editor/commands.h"
+#include "ui/theme.h"
 
 namespace {
 
@@ -44,9 +47,19 @@ Framing frameOf(const Network& map, const GeoCache& geo, const Sel& sel) {
     return frameNodes(map);
 }
 
+// The project view lies over the whole picture.
+void clearToPaper(Renderer& renderer, int width, int height) {
+    const ImVec4& paper = ui::blueprint().paper;
+    glViewport(0, 0, width, height);
+    glClearColor(paper.x, paper.y, paper.z, 1);
+    glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);
+    renderer.stats = {.reused = true};
+}
+
 }  // namespace
 
 void Editor::render(int width, int height) {
+    if (mode == EditorMode::Project) return clearToPaper(renderer, width, height);
     RenderSettings settings = viewSettings;
     settings.grid = viewSettings.grid && mode == EditorMode::Edit;
     settings.time = glfwGetTime();
@@ -203,6 +216,7 @@ void Editor::set2D(bool on) {
 
 float Editor::topLevel() const {
     float top = std::max(0.f, network.terrain.maxH);
+    for (const NeighborWorld& next : neighbours) top = std::max(top, next.network->terrain.maxH);
     for (const Node& node : network.nodes) top = std::max(top, node.pos.y);
     for (const Road& road : network.roads)
         for (const glm::vec3& point : road.ctrl) top = std::max(top, point.y);

@@ -28,6 +28,7 @@ void toggleProjectView(Editor& editor) {
     }
     editor.prevMode = editor.mode;
     editor.mode = EditorMode::Project;
+    editor.selectedWorld = editor.currentWorld;
 }
 
 void saveMap(Editor& editor) {

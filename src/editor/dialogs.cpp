@@ -39,7 +39,7 @@ void Editor::openProjectDialog() {
     if (nativeDialogsAvailable())
         dialog.start(kOpenProjectDialog, [folder] { return chooseFolderDialog("Choose a Korvantis project folder", folder); });
     else
-        toast("Projects of several maps can't be opened yet.", 5);
+        showOpenProject = true;
 }
 
 void Editor::saveAsDialog() {

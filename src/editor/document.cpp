@@ -49,6 +49,21 @@ bool refuse(Editor& editor, std::string sentence) {
     return false;
 }
 
+// A map of a project is found again through the project.
+void touchRecentDocument(Editor& editor) {
+    const bool inside = editor.currentWorld >= 0;
+    editor.touchRecent(inside ? editor.currentProject->dir : editor.mapPath, inside);
+}
+
+// The project goes on with what was saved. Under another name the map may have left it, or taken another one's place.
+void noteSavedWorld(Editor& editor) {
+    const int before = editor.currentWorld;
+    editor.currentWorld = editor.currentProject ? editor.currentProject->find(editor.mapPath) : -1;
+    if (editor.currentWorld >= 0)
+        editor.currentProject->worlds[editor.currentWorld].network = std::make_shared<Network>(editor.network);
+    if (editor.currentWorld != before) editor.buildContext();
+}
+
 bool openImported(Editor& editor, const std::string& path) {
     Network imported;
     OsmImportStats stats;
@@ -98,10 +113,11 @@ void Editor::touchRecent(const std::string& path, bool isProject) {
 bool Editor::openFile(const std::string& path) {
     lastErrorText.clear();
     std::error_code ignored;
-    const bool isProject = fs::exists(fs::path(path) / kProjectFile, ignored) || fileName(path) == kProjectFile;
-    if (isProject) return refuse(*this, "Projects of several maps can't be opened yet.");
+    const fs::path canonical = fs::weakly_canonical(path, ignored);
+    if (canonical.filename() == kProjectFile) return openProject(canonical.parent_path().string());
     if (fs::is_directory(path, ignored)) {
-        const std::string folder = fileName(fs::weakly_canonical(path, ignored).string());
+        if (fs::exists(canonical / kProjectFile, ignored)) return openProject(canonical.string());
+        const std::string folder = canonical.filename().string();
         return refuse(*this, "\"" + folder + "\" is not a Korvantis project (it has no project.json).");
     }
     const std::string extension = fs::path(path).extension().string();
@@ -109,8 +125,14 @@ bool Editor::openFile(const std::string& path) {
     if (extension == ".xodr") return refuse(*this, "OpenDRIVE files can't be imported yet.");
     if (!fs::exists(path, ignored)) return refuse(*this, "\"" + fileName(path) + "\" no longer exists.");
 
+    if (fs::exists(canonical.parent_path() / kProjectFile, ignored)) {
+        const std::string folder = canonical.parent_path().string();
+        const bool isOpen = currentProject && fs::equivalent(currentProject->dir, folder, ignored);
+        if (!isOpen && !openProject(folder)) return false;
+        if (const int world = currentProject->find(canonical.string()); world >= 0) return openProjectWorld(world), true;
+    }
     closeProject();
-    if (!load(fs::weakly_canonical(path, ignored).string())) return false;
+    if (!load(canonical.string())) return false;
     mode = EditorMode::Edit;
     return true;
 }
@@ -136,12 +158,13 @@ bool Editor::load(const std::string& path) {
     mapPath = path;
     dirty = false;
     toast("Opened " + fileName(path), 4);
+    currentWorld = currentProject ? currentProject->find(path) : -1;
     buildContext();
     showWholeMap(*this);
     placeCameraFromEnvironment();
     documentOpen = true;
     autosaveTime = glfwGetTime();
-    if (!recovering) touchRecent(path, false);
+    if (!recovering) touchRecentDocument(*this);
     return true;
 }
 
@@ -157,7 +180,8 @@ void Editor::save(const std::string& path) {
     documentOpen = true;
     toast("Saved " + fileName(path), 4);
     if (!snapshots.empty()) loadSnapshots();  // those in memory get their files
-    touchRecent(path, false);
+    noteSavedWorld(*this);
+    touchRecentDocument(*this);
 }
 
 bool Editor::saveCurrent() {

@@ -9,11 +9,14 @@
 #include "app/app_context.h"
 #include "editor/commands.h"
 #include "editor/panels/export_job.h"
+#include "editor/projects.h"
 
 Editor::Editor(Renderer& renderer) : renderer(renderer) {}
 
 Editor::~Editor() {
     cancelFill();
+    releaseContext();
+    releaseMinimaps(*this);
     renderer.forget(geoCache);
     geoCache.releaseGpu();
     for (const auto& [model, texture] : previewTextures)

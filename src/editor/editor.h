@@ -591,21 +591,38 @@ public:
         BindingPoint point;  // in the neighbour's coordinates
     };
     std::unique_ptr<Project> currentProject;
-    int currentWorld = -1;  // the open map's place in the project
-    std::vector<NeighborWorld> neighbours;
-    std::vector<Ghost> ghosts;
-    int hoveredGhost = -1;
-    float blendDistance = 40;  // m
+    int currentWorld = -1;          // the open map's place in the project
+    std::vector<Minimap> minimaps;  // one per map, in the same order
 
+    bool openProject(const std::string& folder);
     void closeProject();
     bool createProject(const std::string& folder, const std::string& name);
-    void uiProjectView();
-    void uiProjectPanel();
-    void uiProjectPopups();
+    void openProjectWorld(int i);
+    void addCurrentWorldToProject();
+
+    // The maps around the open one.
+    std::vector<NeighborWorld> neighbours;
+    std::vector<GpuMesh> contextMeshes;  // their ground
+    std::vector<std::pair<std::string, std::vector<glm::vec3>>> contextRoads;
+    std::vector<Ghost> ghosts;
+    int hoveredGhost = -1;
+    std::vector<BindingPoint> roadEnds;  // of the open map, on its edge...
+    int roadEndsRevision = -1;           // ...in this state of it
     void buildContext();
     void releaseContext();
     int ghostAt(const glm::vec2& px, float radius) const;
     void bindNode(uint32_t node, int ghost);
+
+    ProjectCanvas canvas;
+    NewWorld proposal;
+    int selectedWorld = -1;
+    float blendDistance = 40;  // m
+    bool blendOnMove = true;
+    void uiProjectView();
+    bool showOpenProject = false, showAddWorld = false;
+    char openProjectPath[512] = "", addWorldPath[512] = "";
+    void uiProjectPanel();
+    void uiProjectPopups();
 
     // Copying roads and presets (clipboard.cpp, panels/bulk_roads.cpp, panels/preset_files.cpp).
     std::vector<uint32_t> pickedRoads() const;

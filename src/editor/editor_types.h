@@ -4,10 +4,12 @@
 #include <cstdint>
 #include <glm/vec2.hpp>
 #include <glm/vec3.hpp>
+#include <memory>
 #include <string>
 #include <vector>
 
 #include "model/profile.h"
+#include "project/project.h"
 
 enum class EditorMode : int { View, Edit, Project };
 
@@ -93,4 +95,30 @@ struct TrafficHover {
     uint32_t node = 0;
     uint32_t from = 0, to = 0;  // roads
     int lane = -1;
+};
+
+// What the project view shows of a map, made anew when the project's copy of it was replaced.
+struct Minimap {
+    std::shared_ptr<Network> network;
+    uint32_t texture = 0;  // GL name
+    std::vector<BindingPoint> ends;
+};
+
+// The project from above, and what the mouse does there. Points lie on the project's plane.
+struct ProjectCanvas {
+    glm::vec2 centre{0};
+    float scale = 0;  // px per metre; 0 = as it fits all maps
+    bool moving = false, proposing = false, panning = false;
+    glm::vec2 pressed{0}, pressedPx{0};  // where the left button went down
+    glm::vec2 before{0};                 // offset of the map that is being moved
+};
+
+// A map that is being laid out in a project.
+struct NewWorld {
+    bool shown = false;
+    Rect2 rect;
+    char name[64] = "world";
+    MapTemplate kind{};
+    uint32_t seed = 1;
+    bool blends = true;  // its edges go on with the neighbours' ground
 };

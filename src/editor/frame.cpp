@@ -7,7 +7,7 @@
 #include <string>
 
 #include "app/telemetry.h"
-#include "editor/editor.h"
+#include "editor/commands.h"
 #include "model/country.h"
 
 namespace {
@@ -129,6 +129,7 @@ void Editor::plainKeys() {
         if (pressed(GLFW_KEY_M) && !shift && !measuring) startMeasure();
     }
     if (editing && !drawing && !endDragging && !infraPending) selectToolByKey();
+    if (pressed(GLFW_KEY_P)) toggleProjectView(*this);
     if (pressed(GLFW_KEY_F)) frameSelection();
     if (pressed(GLFW_KEY_G)) snapGrid = !snapGrid;
     if (pressed(GLFW_KEY_V)) {

@@ -1,36 +1,12 @@
 // Where roads can go on into the next map: their ends on the edge of the terrain.
 
-#include <algorithm>
-#include <cmath>
 #include <glm/common.hpp>
 #include <glm/geometric.hpp>
-#include <iterator>
 
 #include "model/network.h"
 #include "model/terrain_grid.h"
+#include "project/map_edge.h"
 #include "project/project.h"
-
-namespace {
-
-// One edge of a map: the axis that it crosses, where it does, and which way is out.
-struct Edge {
-    int axis;
-    float at;
-    float out;
-    float distance;
-};
-
-// Of equally near edges the one at the smaller coordinate counts, x before z.
-Edge nearestEdge(const Extent& map, const glm::vec2& p) {
-    const Edge edges[] = {{0, map.min.x, -1, std::abs(p.x - map.min.x)},
-                          {0, map.max.x, 1, std::abs(p.x - map.max.x)},
-                          {1, map.min.y, -1, std::abs(p.y - map.min.y)},
-                          {1, map.max.y, 1, std::abs(p.y - map.max.y)}};
-    return *std::min_element(std::begin(edges), std::end(edges),
-                             [](const Edge& a, const Edge& b) { return a.distance < b.distance; });
-}
-
-}  // namespace
 
 bool onBoundary(const Terrain& terrain, const glm::vec2& p, float tolerance) {
     const Extent map = extentOf(terrain);
@@ -41,7 +17,7 @@ bool onBoundary(const Terrain& terrain, const glm::vec2& p, float tolerance) {
 glm::vec2 snapToBoundary(const Terrain& terrain, const glm::vec2& p, float distance) {
     const Extent map = extentOf(terrain);
     glm::vec2 inside = glm::clamp(p, map.min, map.max);
-    const Edge edge = nearestEdge(map, inside);
+    const MapEdge edge = nearestEdge(map, inside);
     if (!(glm::distance(p, inside) + edge.distance <= distance)) return p;
     inside[edge.axis] = edge.at;
     return inside;
@@ -55,7 +31,7 @@ std::vector<BindingPoint> findBindingPoints(const Network& map, float tolerance)
         const glm::vec2 place = inPlan(node.pos);
         if (!onBoundary(map.terrain, place, tolerance) || map.degree(node.id) != 1) continue;
         const Road& road = *map.road(map.roadsAt(node.id).front());
-        const Edge edge = nearestEdge(extent, place);
+        const MapEdge edge = nearestEdge(extent, place);
         glm::vec2 out(0);
         out[edge.axis] = edge.out;
         points.push_back({node.id, road.id, road.a == node.id, node.pos, out, road.profile, node.bindWorld, node.bindNode});

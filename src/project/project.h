@@ -19,7 +19,10 @@ struct Network;
 struct Rect2 {
     glm::vec2 min{0}, max{0};
 
+    glm::vec2 size() const { return max - min; }
+    glm::vec2 centre() const { return (min + max) * 0.5f; }
     float distance(const glm::vec2& p) const;  // m, 0 inside
+    bool overlaps(const Rect2& other) const;   // edges that touch do not count
 };
 
 glm::vec2 quarterTurns(int turns, const glm::vec2& p);
@@ -33,22 +36,27 @@ struct ProjectWorld {
 
     Rect2 localRect() const;  // the terrain's extent
     Rect2 rectWith(const glm::vec2& offset, int rotation) const;
+    Rect2 rect() const { return rectWith(offset, rotation); }  // that it covers on the plane
 };
 
 struct Project {
     std::string dir;
     std::string name;
     std::vector<ProjectWorld> worlds;
+    std::vector<ProjectWorld> unreadable;  // listed maps whose files cannot be read now; they stay in the list
 
     static bool create(const std::string& dir, const std::string& name, std::string* error = nullptr);
     bool save(std::string* error = nullptr) const;
-    bool load(const std::string& dir, std::string* error = nullptr);
+    bool load(const std::string& dir, std::string* error = nullptr);  // true also when single maps are `unreadable`
+    std::string path(const ProjectWorld& world) const { return dir + "/" + world.file; }
     int find(const std::string& file) const;  // -1 when no map has it
     bool reload(int i, std::string* error = nullptr);
     int addWorldFile(const std::string& source, const glm::vec2& pos, std::string* error = nullptr);
     int createWorld(const std::string& name, const Rect2& rect, std::string* error, MapTemplate kind, uint32_t seed, bool blend,
                     float band);
-    void remove(int i);  // the file stays
+    void remove(int i);                                     // the file stays
+    std::string uniqueFile(std::string base) const;         // a free name for a map in the folder: "map.json", "map_2.json"...
+    bool addWorld(ProjectWorld world, std::string* error);  // whose file stands in the folder; nothing changes on failure
 
     bool overlapsOthers(int i) const;
     glm::vec2 freeSpotFor(const glm::vec2& size) const;
@@ -69,6 +77,8 @@ struct NeighborWorld {
 std::vector<NeighborWorld> neighborsOf(const Project& project, int i, float distance);
 TerrainRegion matchEdges(Terrain& terrain, const std::vector<NeighborWorld>& neighbours, float band);
 
+inline constexpr float kOnEdge = 1;  // m from the edge that still count as on it
+
 // A road's end on the edge of its map, where a road of the next map can go on.
 struct BindingPoint {
     uint32_t node = 0, road = 0;
@@ -80,7 +90,7 @@ struct BindingPoint {
     uint32_t bindNode = 0;
 };
 
-std::vector<BindingPoint> findBindingPoints(const Network& map, float tolerance);
+std::vector<BindingPoint> findBindingPoints(const Network& map, float tolerance = kOnEdge);
 Profile continuationProfile(const BindingPoint& end, bool atA);  // `atA`: the road that goes on starts there
 bool onBoundary(const Terrain& terrain, const glm::vec2& p, float tolerance);
 glm::vec2 snapToBoundary(const Terrain& terrain, const glm::vec2& p, float distance);

@@ -12,6 +12,7 @@
 namespace {
 
 constexpr float kTurn = 6.2831853f;
+constexpr float kSeenGap = 0.25f;  // px
 
 uint8_t blend(uint8_t under, float over, float alpha) {
     return uint8_t(std::clamp(under + (over * 255 - under) * alpha + 0.5f, 0.f, 255.f));
@@ -124,6 +125,14 @@ void Canvas::line(const Outline& points, float width, const Ink& colour, bool cl
     if (points.size() < 2) return;
     const float half = width / 2;
     const bool thin = width * scale_ < 3;  // joints of thin lines are not seen
+    // Where a line hardly bends, a joint would only show as a dot: its edge lies twice on that of the line.
+    const auto bends = [&](size_t i) {
+        if (!closed && (i == 0 || i + 1 == points.size())) return true;
+        const glm::vec2 in = points[i] - points[(i + points.size() - 1) % points.size()];
+        const glm::vec2 out = points[(i + 1) % points.size()] - points[i];
+        const float gap = half * scale_ * std::abs(in.x * out.y - in.y * out.x);  // px, times both lengths
+        return gap >= kSeenGap * glm::length(in) * glm::length(out) || glm::dot(in, out) < 0;
+    };
     std::vector<Outline> pieces;
     const size_t count = closed ? points.size() : points.size() - 1;
     for (size_t i = 0; i < count; ++i) {
@@ -134,8 +143,9 @@ void Canvas::line(const Outline& points, float width, const Ink& colour, bool cl
         pieces.push_back({a + across, a - across, b - across, b + across});
     }
     if (!thin)
-        for (const glm::vec2& p : points) {
-            Outline joint = circleOutline(p, half);
+        for (size_t i = 0; i < points.size(); ++i) {
+            if (!bends(i)) continue;
+            Outline joint = circleOutline(points[i], half);
             std::reverse(joint.begin(), joint.end());  // turns like the pieces, so that they add up
             pieces.push_back(std::move(joint));
         }

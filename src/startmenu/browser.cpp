@@ -68,10 +68,15 @@ void StartMenu::browserHeading(bool projects, size_t count) {
     const float words = ImGui::GetItemRectMax().x, below = ImGui::GetItemRectMax().y;
 
     // On a narrow page the buttons take a row of their own.
-    const char* caption = projects ? "New project" : "New map";
-    const float width = ui::iconButtonWidth(caption) + scaled(8) + ui::iconButtonWidth("Open..."), left = at.x + room - width;
+    const char *add = projects ? "Add map to project" : "Add to a project", *caption = projects ? "New project" : "New map";
+    const float width = ui::iconButtonWidth(add) + ui::iconButtonWidth(caption) + ui::iconButtonWidth("Open...") + scaled(16);
+    const float left = at.x + room - width;
     const bool beside = left > words + scaled(16);
     ImGui::SetCursorScreenPos(beside ? ImVec2(left, at.y + scaled(6)) : ImVec2(at.x, below + scaled(10)));
+    if (ui::iconButton("addmap", ui::Icon::Project, add, ImVec2(0, scaled(36)), false,
+                       "Move a map that isn't in a project yet into one"))
+        beginAddMapToProject("", "");
+    ImGui::SameLine(0, scaled(8));
     if (ui::iconButton("new", ui::Icon::Plus, caption, ImVec2(0, scaled(36)), true)) projects ? beginNewProject() : beginNewMap();
     ImGui::SameLine(0, scaled(8));
     if (ui::iconButton("open", ui::Icon::Open, "Open...", ImVec2(0, scaled(36)))) projects ? beginOpenProject() : beginOpenMap();

@@ -4,6 +4,10 @@
 #include <nlohmann/json.hpp>
 
 #include "app/files.h"
+#include "app/platform.h"
+#include "document/map_file.h"
+#include "model/network.h"
+#include "project/project.h"
 #include "startmenu/item_lists.h"
 
 namespace fs = std::filesystem;
@@ -52,5 +56,22 @@ bool renameItem(const std::string& path, const std::string& target, bool project
     // The editor looks for a map's snapshots beside it, under its name.
     const std::string snapshots = snapshotFolder(target).string();
     if (!project && target != path && !taken(snapshots)) fs::rename(snapshotFolder(path), snapshots, ignored);
+    return true;
+}
+
+bool moveIntoProject(const std::string& map, const std::string& folder, std::string& error) {
+    Project project;
+    Network network;
+    if (!project.load(folder, &error) || !loadNetwork(network, map, &error)) return false;
+    error.clear();  // other maps of the project that cannot be read are no matter here
+    const Terrain& terrain = network.terrain;
+    const glm::vec2 size = glm::vec2(terrain.resX - 1, terrain.resZ - 1) * terrain.cell;
+    const int added = project.addWorldFile(map, project.freeSpotFor(size), &error);
+    if (added < 0) return false;
+    const std::string copy = project.path(project.worlds[added]);
+    std::error_code ignored;
+    if (canon(copy) == canon(map)) return true;
+    fs::rename(snapshotFolder(map), snapshotFolder(copy), ignored);
+    if (!moveToTrash(map, error)) error = "It is in the project now, but the old file is still there: " + error;
     return true;
 }

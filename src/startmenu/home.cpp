@@ -101,7 +101,7 @@ void StartMenu::sidebar() {
     };
     row("Home", ui::Icon::Home, MenuPage::Home);
     row("Maps", ui::Icon::Map, MenuPage::Maps, maps);
-    if (offersProjects) row("Projects", ui::Icon::Project, MenuPage::Projects, projects);
+    row("Projects", ui::Icon::Project, MenuPage::Projects, projects);
     gap(isLow() ? 2.f : 14.f);
     row("Settings", ui::Icon::Settings, MenuPage::Settings);
     row("About & credits", ui::Icon::Info, MenuPage::About);
@@ -140,15 +140,14 @@ void StartMenu::sidebarFoot() {
 
 void StartMenu::pageHome() {
     std::vector<const StartItem*> recent;
-    for (const StartItem& item : lists.recent)
-        if (!item.project || offersProjects) recent.push_back(&item);
+    for (const StartItem& item : lists.recent) recent.push_back(&item);
 
     homeHeader(recent.empty());
     recoveryBanner();
     updateBanner();
     recentHeading();
     if (recent.empty())
-        emptyBox(offersProjects ? "Maps and projects you open will appear here." : "Maps you open will appear here.");
+        emptyBox("Maps and projects you open will appear here.");
     else
         tileGrid("recent", recent, 250, 3, NewTile::None);
 }
@@ -156,8 +155,8 @@ void StartMenu::pageHome() {
 void StartMenu::recentHeading() {
     const ImVec2 at = ImGui::GetCursorScreenPos();
     const float room = ImGui::GetContentRegionAvail().x, height = scaled(32), space = scaled(8);
-    float width = ui::iconButtonWidth("New map") + space + ui::iconButtonWidth("Open...");
-    if (offersProjects) width += space + ui::iconButtonWidth("New project");
+    const float width =
+        ui::iconButtonWidth("New map") + ui::iconButtonWidth("New project") + ui::iconButtonWidth("Open...") + 2 * space;
 
     const float heading = textSize(uiFonts().semibold, 22, "Recent").y;
     textAt(ImGui::GetWindowDrawList(), ImVec2(at.x, at.y + (height - heading) / 2), uiFonts().semibold, 22, ui::packed(ui::kText),
@@ -167,22 +166,16 @@ void StartMenu::recentHeading() {
                        ui::sc("Create a map from a template (Cmd+N)")))
         beginNewMap();
     ImGui::SameLine(0, space);
-    if (offersProjects) {
-        if (ui::iconButton("newproject", ui::Icon::Plus, "New project", ImVec2(0, height), false,
-                           ui::sc("Create a project (Cmd+Shift+N)")))
-            beginNewProject();
-        ImGui::SameLine(0, space);
-    }
+    if (ui::iconButton("newproject", ui::Icon::Plus, "New project", ImVec2(0, height), false,
+                       ui::sc("Create a project (Cmd+Shift+N)")))
+        beginNewProject();
+    ImGui::SameLine(0, space);
     openButton(ImVec2(0, height));
     gap(6);
 }
 
-// With projects, what to open is asked in a menu below the button.
+// What to open is asked in a menu below the button.
 void StartMenu::openButton(ImVec2 size) {
-    if (!offersProjects) {
-        if (ui::iconButton("open", ui::Icon::Open, "Open...", size, false, ui::sc("Open a map file (Cmd+O)"))) beginOpenMap();
-        return;
-    }
     if (ui::iconButton("open", ui::Icon::Open, "Open...", size, false, "Open a map file or a project folder"))
         ImGui::OpenPopup("openmenu");
     const ImVec2 corner = ImGui::GetItemRectMax();
@@ -218,10 +211,7 @@ void StartMenu::homeHeader(bool firstTime) {
     list->PopClipRect();
 
     const char* words = "Pick up where you left off, or start something new.";
-    if (firstTime && offersProjects)
-        words = "Start with a map, a single piece of land, or a project that joins several maps together.";
-    else if (firstTime)
-        words = "Start with a map: a single piece of land that you shape and build roads on.";
+    if (firstTime) words = "Start with a map, a single piece of land, or a project that joins several maps together.";
     const ImVec4 kGrey(0.64f, 0.64f, 0.64f, 1);
     const float column = std::min(scaled(kTextColumn), ImGui::GetContentRegionAvail().x);
     ImGui::SetCursorScreenPos(ImVec2(cursor.x, std::floor(from.y + (height - scaled(kWelcome)) / 2)));

@@ -127,6 +127,8 @@ bool taken(const std::string& path) {
     return fs::exists(path, unreadable);
 }
 
+bool inProject(const std::string& map) { return taken((fs::path(map).parent_path() / kProjectFile).string()); }
+
 double changeTime(const std::string& path) {
     std::error_code unreadable;
     const fs::file_time_type time = fs::last_write_time(path, unreadable);

@@ -21,6 +21,12 @@ void StartMenu::itemContextMenu(const StartItem& item) {
         if (ImGui::MenuItem("Open", "Enter")) open(item.path);
         if (ImGui::MenuItem("Show in file manager")) revealInFileBrowser(item.path);
         ImGui::Separator();
+        if (item.project) {
+            if (ImGui::MenuItem("Add a map...", nullptr, false, free)) beginAddMapToProject("", item.path);
+        } else {
+            if (ImGui::MenuItem("Add to project...", nullptr, false, free && !inProject(item.path)))
+                beginAddMapToProject(item.path, "");
+        }
         if (ImGui::MenuItem("Duplicate")) duplicate(item);
         if (ImGui::MenuItem("Rename...", nullptr, false, free)) {
             beginItemDialog(item, renameRequest);

@@ -14,6 +14,7 @@
 #include "app/files.h"
 #include "document/map_file.h"
 #include "model/network.h"
+#include "project/pictures.h"
 #include "render/drawings.h"
 #include "render/texture.h"
 
@@ -49,6 +50,11 @@ int64_t changeTime(const fs::path& path) {
     return error ? -1 : std::chrono::duration_cast<std::chrono::milliseconds>(time.time_since_epoch()).count();
 }
 
+std::string captionOf(const Project& project) {
+    const size_t count = project.worlds.size() + project.unreadable.size();
+    return std::to_string(count) + (count == 1 ? " map" : " maps");
+}
+
 std::string captionOf(const Network& map) {
     char text[80];
     const Terrain& t = map.terrain;
@@ -71,15 +77,21 @@ void removeOlder(const std::string& folder, const std::string& name) {
         if (file.path().filename().string().starts_with(name)) fs::remove(file.path(), gone);
 }
 
+bool drawItem(Result& result, int size) {
+    Project project;
+    Network map;
+    if (result.job.project ? !project.load(result.job.path) : !loadNetwork(map, result.job.path, nullptr)) return false;
+    result.image = result.job.project ? renderBlueprintProject(project, size) : renderBlueprintMap(map, size);
+    result.caption = result.job.project ? captionOf(project) : captionOf(map);
+    return true;
+}
+
 Result draw(const std::string& folder, int size, const Job& job) {
     Result result{job, {}, {}};
     const std::string name = cacheName(job), file = folder + "/" + name + std::to_string(job.stamp);
     if (readFile(file + ".txt", result.caption) && loadPng(result.image, file + ".png")) return result;
-    Network map;
-    if (job.project || !loadNetwork(map, job.path, nullptr)) return result;
-    result.image = renderBlueprintMap(map, size);
+    if (!drawItem(result, size)) return result;
     if (job.dark) invertLightness(result.image);
-    result.caption = captionOf(map);
     std::error_code ignored;
     fs::create_directories(folder, ignored);
     removeOlder(folder, name);

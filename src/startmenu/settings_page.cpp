@@ -148,7 +148,7 @@ void StartMenu::privacySettings() {
 void StartMenu::storageSettings() {
     section("Storage");
     storageRow("Maps", app.paths.maps);
-    if (offersProjects) storageRow("Projects", app.paths.projects);
+    storageRow("Projects", app.paths.projects);
     storageRow("App data", app.paths.support);
     gap(4);
     if (!ui::iconButton("clearcache", ui::Icon::Delete, "Clear preview cache", ImVec2(0, scaled(32)))) return;

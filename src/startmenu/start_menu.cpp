@@ -75,6 +75,7 @@ MenuAction StartMenu::frame(const MenuState& now) {
     newProjectModal();
     renameModal();
     trashModal();
+    addMapModal();
     handleCrashReports();
     drawToast();
     if (dialogRunning()) dimForDialog();
@@ -127,16 +128,15 @@ void StartMenu::buildArt() {
 void StartMenu::keyboard() {
     const ImGuiIO& io = ImGui::GetIO();
     if (io.KeyCtrl || io.KeySuper) {
-        const bool project = io.KeyShift && offersProjects;
-        if (pressed(GLFW_KEY_N)) project ? beginNewProject() : beginNewMap();
-        if (pressed(GLFW_KEY_O)) project ? beginOpenProject() : beginOpenMap();
+        if (pressed(GLFW_KEY_N)) io.KeyShift ? beginNewProject() : beginNewMap();
+        if (pressed(GLFW_KEY_O)) io.KeyShift ? beginOpenProject() : beginOpenMap();
         if (pressed(GLFW_KEY_F)) {
             if (page != MenuPage::Maps && page != MenuPage::Projects) show(MenuPage::Maps);
             focusSearch = true;
         }
         if (pressed(GLFW_KEY_1)) show(MenuPage::Home);
         if (pressed(GLFW_KEY_2)) show(MenuPage::Maps);
-        if (pressed(GLFW_KEY_3) && offersProjects) show(MenuPage::Projects);
+        if (pressed(GLFW_KEY_3)) show(MenuPage::Projects);
         if (pressed(GLFW_KEY_COMMA)) show(MenuPage::Settings);
     }
     if (io.WantTextInput) return;

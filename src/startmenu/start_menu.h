@@ -3,7 +3,7 @@
 // the program is made of. It asks the shell for everything that concerns the open document.
 //
 // The pages stand in files of their own: home.cpp, browser.cpp with tiles.cpp, settings_page.cpp, about_page.cpp. So do the
-// dialogs: new_map_dialog.cpp, new_project_dialog.cpp, item_menu.cpp.
+// dialogs: new_map_dialog.cpp, new_project_dialog.cpp, item_menu.cpp, add_map_dialog.cpp.
 
 #include <array>
 #include <cstdint>
@@ -36,7 +36,6 @@ public:
     MenuState state;        // of this frame
     MenuAction menuAction;  // being asked for in this frame
     MenuPage page = MenuPage::Home;
-    bool offersProjects = false;  // nothing shows of projects until the editor can make and open them
 
     void keyboard();
     void navigate();
@@ -143,6 +142,20 @@ public:
     bool newMapConfirmed();
     void newProjectModal();
     bool newProjectConfirmed();
+
+    // Moving a map that is in no project into one.
+    bool addMapRequest = false;
+    std::string addMapPath;
+    std::string addMapProject;     // a folder, or "+" for a new project...
+    char addMapNewName[128] = "";  // ...of this name
+    std::vector<const StartItem*> standaloneMaps() const;
+    void beginAddMapToProject(const std::string& map, const std::string& project);
+    void addMapModal();
+    void mapChoice();
+    void projectChoice();
+    bool choiceRow(const StartItem* item, bool selected);
+    bool addMapConfirmed();
+    bool addMapToProject(const std::string& map, const std::string& projectDir, std::string& error);
 
     void pageSettings();
     bool appearanceSettings();  // these three return whether something changed

@@ -46,7 +46,8 @@ bool pressed(int key) { return ImGui::IsKeyPressed(key, false); }
 ui::Answer typedAnswer(std::initializer_list<ui::DialogButton> buttons) {
     if (ImGui::IsWindowAppearing() || !ImGui::IsWindowFocused(ImGuiFocusedFlags_RootAndChildWindows)) return ui::Answer::None;
     if (pressed(GLFW_KEY_ESCAPE)) return ui::Answer::Cancel;
-    const bool safe = std::none_of(buttons.begin(), buttons.end(), [](const auto& button) { return button.danger; });
+    const bool safe =
+        std::none_of(buttons.begin(), buttons.end(), [](const auto& button) { return button.danger || !button.enabled; });
     return safe && (pressed(GLFW_KEY_ENTER) || pressed(GLFW_KEY_KP_ENTER)) ? ui::Answer::Confirm : ui::Answer::None;
 }
 
@@ -91,7 +92,9 @@ Answer dialogButtons(std::initializer_list<DialogButton> buttons) {
     ImGui::SetCursorPos(ImVec2(ImGui::GetWindowWidth() - kMarginX * dpi() - width, top + kAboveButtons * dpi()));
     Answer answer = typedAnswer(buttons);
     for (const DialogButton& button : buttons) {
+        ImGui::BeginDisabled(!button.enabled);
         if (drawButton(button)) answer = button.answer;
+        ImGui::EndDisabled();
         ImGui::SameLine(0, kButtonGap * dpi());
     }
     if (answer == Answer::Cancel) ImGui::CloseCurrentPopup();

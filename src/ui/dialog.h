@@ -20,6 +20,7 @@ struct DialogButton {
     Icon icon;
     const char* caption;
     bool danger = false;  // red, and never pressed by Enter
+    bool enabled = true;
 };
 
 bool beginDialog(const char* name, float width);  // px at an interface scale of 1

@@ -82,7 +82,6 @@ struct StartScreen : testing::Test {
 }  // namespace
 
 TEST_F(StartScreen, EveryPageDrawsAtEveryScale) {
-    menu->offersProjects = true;
     app.settings.touchRecent(mapFile("Alder"), false);
     app.settings.touchRecent(home + "/Projects/Bay", true);
     replaceFile(app.recoveryFile(), "{}");
@@ -202,4 +201,29 @@ TEST_F(StartScreen, AFileDialogsAnswerIsUsedOnce) {
     EXPECT_EQ(MenuAction::None, answer(StartMenu::kOpenProjectDialog, home + "/Maps").kind);
     EXPECT_EQ("\"Maps\" is not a Korvantis project (it has no project.json).", menu->toastText);
     EXPECT_EQ(MenuAction::Open, answer(StartMenu::kOpenProjectDialog, home + "/Projects/Bay").kind);
+}
+
+TEST_F(StartScreen, AMapMovesIntoANewProject) {
+    app.settings.touchRecent(mapFile("Elm"), false);
+    run();
+    menu->beginAddMapToProject(mapFile("Elm"), "+");
+    run();
+    press(GLFW_KEY_ENTER);
+    EXPECT_TRUE(fs::exists(mapFile("Elm"))) << "the project has no name yet";
+    std::snprintf(menu->addMapNewName, sizeof menu->addMapNewName, "Bay");
+    press(GLFW_KEY_ENTER);
+    EXPECT_EQ("Moved \"Elm\" into project \"Bay 2\"", menu->toastText);
+    EXPECT_EQ(MenuPage::Projects, menu->page);
+    EXPECT_EQ(home + "/Projects/Bay 2", menu->selectedPath);
+    EXPECT_TRUE(fs::exists(home + "/Projects/Bay 2/Elm.json") && !fs::exists(mapFile("Elm")));
+    EXPECT_TRUE(app.settings.recent.empty());
+    EXPECT_EQ(4u, menu->standaloneMaps().size());
+
+    // A map that cannot be read stays where it is.
+    replaceFile(mapFile("Birch"), "{");
+    menu->beginAddMapToProject(mapFile("Birch"), home + "/Projects/Bay 2");
+    run();
+    press(GLFW_KEY_ENTER);
+    EXPECT_EQ(0u, menu->toastText.find("Couldn't add the map: ")) << menu->toastText;
+    EXPECT_TRUE(fs::exists(mapFile("Birch")));
 }

@@ -8,6 +8,7 @@
 #include "app/app_context.h"
 #include "editor/commands.h"
 #include "editor/panels/export_job.h"
+#include "editor/projects.h"
 #include "model/country.h"
 #include "ui/fonts.h"
 #include "ui/theme.h"
@@ -250,6 +251,10 @@ void projectMenu(Editor& editor) {
         ImGui::TextDisabled("(File > New project / Open project)");
     }
     if (item("Project view", "P", editor.mode == EditorMode::Project, open)) toggleProjectView(editor);
+    ImGui::Separator();
+    if (item("Add the open map to this project", "", kPlain, open && editor.currentWorld < 0 && editor.documentOpen))
+        editor.addCurrentWorldToProject();
+    if (item("Add a map file...", "", kPlain, open)) askForWorldFile(editor);
     ImGui::Separator();
     if (item("Close project", "", kPlain, open)) editor.closeProject();
     ImGui::EndMenu();

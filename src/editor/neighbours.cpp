@@ -1,0 +1,137 @@
+// The maps around the open one: their ground and roads near the seams, and the road ends that it can join.
+
+#include <algorithm>
+#include <cmath>
+#include <glm/geometric.hpp>
+
+#include "editor/editor.h"
+#include "geometry/mesh.h"
+#include "model/terrain_grid.h"
+
+namespace {
+
+constexpr float kReach = 250;        // m around the open map
+constexpr int kStep = 2;             // samples between the vertices of a neighbour's ground
+constexpr float kGroundDrop = .04f;  // m; as low below the roads as the open map's own ground
+constexpr float kInside = 0.01f;     // m
+constexpr glm::vec3 kLandTint{0.4f, 0.44f, 0.38f}, kWaterTint{0.3f, 0.4f, 0.5f};
+constexpr uint32_t kLeftOut = ~0u;
+
+glm::vec3 turned(const NeighborWorld& next, const glm::vec3& way) {
+    const glm::vec2 plan = quarterTurns(next.rotation, inPlan(way));
+    return {plan.x, way.y, plan.y};
+}
+glm::vec3 placed(const NeighborWorld& next, const glm::vec3& p) {
+    return turned(next, p) + glm::vec3(next.offset.x, 0, next.offset.y);
+}
+
+SurfVtx groundVertex(const NeighborWorld& next, int column, int row) {
+    const Terrain& terrain = next.network->terrain;
+    // Beyond the edge the ground goes on level.
+    const auto height = [&](int x, int z) {
+        if (!terrain.heights) return 0.f;
+        return (*terrain.heights)[size_t(std::clamp(z, 0, terrain.resZ - 1)) * terrain.resX + std::clamp(x, 0, terrain.resX - 1)];
+    };
+    const glm::vec3 slope(height(column - 1, row) - height(column + 1, row), 2 * terrain.cell,
+                          height(column, row - 1) - height(column, row + 1));
+    const float x = terrain.originX + terrain.cell * column, z = terrain.originZ + terrain.cell * row;
+    const float ground = height(column, row) - kGroundDrop, water = terrain.waterAt(x, z);
+    if (water > ground) return {placed(next, {x, water, z}), kUp, kWaterTint, kMaterialGround};
+    return {placed(next, {x, ground, z}), turned(next, glm::normalize(slope)), kLandTint, kMaterialGround};
+}
+
+// As far as it can be seen from the open map, and not where that lies.
+void addGround(const NeighborWorld& next, const Rect2& own, std::vector<SurfVtx>& vertices, std::vector<uint32_t>& indices) {
+    const Terrain& terrain = next.network->terrain;
+    const int columns = (terrain.resX - 1) / kStep + 1, rows = (terrain.resZ - 1) / kStep + 1;
+    std::vector<uint32_t> grid(size_t(columns) * rows, kLeftOut);
+    for (int row = 0; row < rows; ++row)
+        for (int column = 0; column < columns; ++column) {
+            const glm::vec2 corner(terrain.originX, terrain.originZ);
+            const glm::vec2 there = corner + terrain.cell * kStep * glm::vec2(column, row);
+            if (own.distance(quarterTurns(next.rotation, there) + next.offset) > kReach + kStep * terrain.cell) continue;
+            grid[size_t(row) * columns + column] = uint32_t(vertices.size());
+            vertices.push_back(groundVertex(next, kStep * column, kStep * row));
+        }
+    for (int row = 0; row + 1 < rows; ++row)
+        for (int column = 0; column + 1 < columns; ++column) {
+            const uint32_t* near = &grid[size_t(row) * columns + column];
+            const uint32_t a = near[0], b = near[1], c = near[columns], d = near[columns + 1];
+            if (std::max({a, b, c, d}) == kLeftOut) continue;
+            const glm::vec2 middle = inPlan(vertices[a].pos + vertices[d].pos) * 0.5f;
+            const Rect2 inside{own.min + kInside, own.max - kInside};
+            if (inside.distance(middle) > 0) indices.insert(indices.end(), {a, c, d, a, d, b});
+        }
+}
+
+// A road that leaves the surroundings and comes back gives two lines.
+void addRoads(const NeighborWorld& next, const Rect2& own, std::vector<std::pair<std::string, std::vector<glm::vec3>>>& lines) {
+    const Network::IndexScope index(*next.network);
+    for (const Road& road : next.network->roads) {
+        std::vector<glm::vec3> line;
+        const auto finish = [&] {
+            if (line.size() > 1) lines.emplace_back(next.name, line);
+            line.clear();
+        };
+        for (const CurveSample& sample : next.network->roadCurve(road).samples) {
+            const glm::vec3 here = placed(next, sample.pos);
+            if (own.distance(inPlan(here)) > kReach)
+                finish();
+            else
+                line.push_back(here);
+        }
+        finish();
+    }
+}
+
+}  // namespace
+
+void Editor::releaseContext() {
+    for (GpuMesh& mesh : contextMeshes) mesh.destroy();
+    contextMeshes.clear();
+    contextRoads.clear();
+    ghosts.clear();
+    neighbours.clear();
+    renderer.context = nullptr;
+}
+
+void Editor::buildContext() {
+    releaseContext();
+    if (!currentProject || currentWorld < 0) return;
+    neighbours = neighborsOf(*currentProject, currentWorld, kReach);
+    const Extent extent = extentOf(network.terrain);
+    const Rect2 own{extent.min, extent.max};
+    for (const NeighborWorld& next : neighbours) {
+        std::vector<SurfVtx> vertices;
+        std::vector<uint32_t> indices;
+        addGround(next, own, vertices, indices);
+        GpuMesh& mesh = contextMeshes.emplace_back();
+        if (geoCache.gpu) uploadSurf(mesh, vertices, indices);
+        addRoads(next, own, contextRoads);
+        for (const BindingPoint& end : findBindingPoints(*next.network))
+            ghosts.push_back({placed(next, end.pos), quarterTurns(next.rotation, end.dir), next.file, next.name, end});
+    }
+    renderer.context = &contextMeshes;
+}
+
+int Editor::ghostAt(const glm::vec2& px, float radius) const {
+    int nearest = -1;
+    for (int i = 0; i < int(ghosts.size()); ++i) {
+        glm::vec2 shown;
+        if (!project(ghosts[i].pos, shown) || glm::distance(shown, px) >= radius) continue;
+        radius = glm::distance(shown, px);
+        nearest = i;
+    }
+    return nearest;
+}
+
+void Editor::bindNode(uint32_t id, int ghost) {
+    Node* node = network.node(id);
+    if (!node || ghost < 0 || ghost >= int(ghosts.size())) return;
+    const Ghost& end = ghosts[ghost];
+    node->pos = end.pos;
+    node->bindWorld = end.worldFile;
+    node->bindNode = end.point.node;
+    touchNode(id);
+    toast("Bound to " + end.worldName + " (road end #" + std::to_string(end.point.node) + ")", 3);
+}

@@ -1,0 +1,129 @@
+// Choosing a project to open, and a map to add to it, where the program itself has to ask.
+
+#include <GLFW/glfw3.h>
+#include <imgui.h>
+
+#include <algorithm>
+#include <cstdio>
+#include <filesystem>
+#include <utility>
+
+#include "app/app_context.h"
+#include "document/map_file.h"
+#include "editor/commands.h"
+#include "ui/fonts.h"
+#include "ui/theme.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+const char* const kProjectFile = "project.json";
+
+template <class Wanted>
+void collect(const std::string& folder, std::vector<std::string>& found, const Wanted& wanted) {
+    const size_t first = found.size();
+    std::error_code unreadable;
+    for (fs::directory_iterator entry(folder, unreadable), end; !unreadable && entry != end; entry.increment(unreadable))
+        if (wanted(entry->path())) found.push_back(entry->path().string());
+    std::sort(found.begin() + long(first), found.end());
+}
+
+std::vector<std::string> projectFolders(const Editor& editor) {
+    std::vector<std::string> folders, found;
+    if (editor.app) folders.push_back(editor.app->paths.projects);
+    folders.insert(folders.end(), {editor.rootDir + "/projects", editor.mapsDir});
+    for (const std::string& folder : folders)
+        collect(folder, found, [](const fs::path& path) {
+            std::error_code unreadable;
+            return fs::exists(path / kProjectFile, unreadable);
+        });
+    return found;
+}
+
+std::vector<std::string> mapFiles(const Editor& editor) {
+    std::vector<std::string> found;
+    collect(editor.mapsDir, found,
+            [](const fs::path& path) { return path.extension() == ".json" && path.filename() != kProjectFile; });
+    return found;
+}
+
+bool begin(const char* name, bool& request) {
+    if (std::exchange(request, false)) ImGui::OpenPopup(name);
+    ImGui::SetNextWindowSize(ImVec2(580 * ui::dpi(), 420 * ui::dpi()), ImGuiCond_Appearing);
+    return ImGui::BeginPopupModal(name);
+}
+
+// Returns whether one was double-clicked.
+template <size_t size>
+bool pathList(const std::vector<std::string>& paths, char (&chosen)[size], const char* none) {
+    bool confirmed = false;
+    ImGui::BeginChild("paths", ImVec2(0, -2.2f * ImGui::GetFrameHeightWithSpacing()), true);
+    for (const std::string& path : paths) {
+        const std::string name = fs::path(path).filename().string();
+        needGlyphs(name);
+        ImGui::PushID(path.c_str());
+        if (ImGui::Selectable(name.c_str(), path == chosen,
+                              ImGuiSelectableFlags_AllowDoubleClick | ImGuiSelectableFlags_DontClosePopups)) {
+            std::snprintf(chosen, size, "%s", path.c_str());
+            confirmed = ImGui::IsMouseDoubleClicked(0);
+        }
+        ImGui::PopID();
+    }
+    if (paths.empty()) ImGui::TextDisabled("%s", none);
+    ImGui::EndChild();
+    return confirmed;
+}
+
+// The typed path and the two buttons. True when it is confirmed; the popup closes on either.
+template <size_t size>
+bool pathButtons(char (&path)[size], const char* confirm, bool confirmed) {
+    ImGui::SetNextItemWidth(-1);
+    needGlyphs(path);
+    confirmed |= ImGui::InputText("##path", path, size, ImGuiInputTextFlags_EnterReturnsTrue);
+    const ImVec2 button(110 * ui::dpi(), 0);
+    confirmed |= ImGui::Button(confirm, button);
+    ImGui::SameLine();
+    const bool cancelled = ImGui::Button("Cancel", button) || ImGui::IsKeyPressed(GLFW_KEY_ESCAPE, false);
+    confirmed = confirmed && path[0] && !cancelled;
+    if (confirmed || cancelled) ImGui::CloseCurrentPopup();
+    return confirmed;
+}
+
+void openPopup(Editor& editor) {
+    if (!begin("Open project", editor.showOpenProject)) return;
+    const bool chosen = pathList(projectFolders(editor), editor.openProjectPath, "No projects yet (File > New project).");
+    if (pathButtons(editor.openProjectPath, "Open", chosen)) ask(editor, Editor::kOpenPath, editor.openProjectPath);
+    ImGui::EndPopup();
+}
+
+void addMap(Editor& editor, const std::string& path) {
+    Project& project = *editor.currentProject;
+    Network map;
+    std::string error;
+    int i = -1;
+    if (loadNetwork(map, path, &error)) {
+        const glm::vec2 size = glm::vec2(map.terrain.resX - 1, map.terrain.resZ - 1) * map.terrain.cell;
+        i = project.addWorldFile(path, project.freeSpotFor(size), &error);
+    }
+    if (i < 0) return editor.toast("Add failed: " + error, 4);
+    editor.selectedWorld = i;
+    editor.buildContext();
+    editor.toast("Added " + project.worlds[i].name, 4);
+}
+
+void addPopup(Editor& editor) {
+    if (!begin("Add map to project", editor.showAddWorld)) return;
+    needGlyphs(editor.mapsDir);
+    ImGui::TextDisabled("Map files in %s", editor.mapsDir.c_str());
+    const bool chosen = pathList(mapFiles(editor), editor.addWorldPath, "No maps saved yet.");
+    if (pathButtons(editor.addWorldPath, "Add", chosen) && editor.currentProject) addMap(editor, editor.addWorldPath);
+    ImGui::EndPopup();
+}
+
+}  // namespace
+
+void Editor::uiProjectPopups() {
+    openPopup(*this);
+    addPopup(*this);
+}

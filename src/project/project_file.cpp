@@ -1,0 +1,164 @@
+// The project's folder: its "project.json" and the map files that it lists.
+
+#include <algorithm>
+#include <cctype>
+#include <filesystem>
+#include <nlohmann/json.hpp>
+
+#include "app/files.h"
+#include "document/map_file.h"
+#include "model/network.h"
+#include "project/project.h"
+
+namespace fs = std::filesystem;
+using nlohmann::json;
+
+namespace {
+
+const char* const kProjectFile = "/project.json";
+constexpr double kPlaneReach = 1e7;  // m; further out, single precision has no room for a map
+
+bool fail(std::string* error, const std::string& sentence) {
+    if (error) *error = sentence;
+    return false;
+}
+
+json toJson(const ProjectWorld& world) {
+    const auto metres = [](float value) { return std::clamp(double(value), -kPlaneReach, kPlaneReach); };
+    return {{"file", world.file},
+            {"name", world.name},
+            {"offset", {metres(world.offset.x), metres(world.offset.y)}},
+            {"rotation", world.rotation * 90}};
+}
+
+ProjectWorld fromJson(const json& entry) {
+    const auto metres = [](const json& value) { return float(std::clamp(value.get<double>(), -kPlaneReach, kPlaneReach)); };
+    constexpr double kMostDegrees = 1e9;
+    ProjectWorld world;
+    world.file = entry.value("file", "");
+    world.name = entry.value("name", fs::path(world.file).stem().string());
+    if (const auto offset = entry.find("offset"); offset != entry.end())
+        world.offset = {metres(offset->at(0)), metres(offset->at(1))};
+    world.rotation = int(std::clamp(entry.value("rotation", 0.0), -kMostDegrees, kMostDegrees)) / 90 & 3;
+    return world;
+}
+
+bool sameFile(const fs::path& a, const fs::path& b) {
+    std::error_code unreadable;
+    return fs::equivalent(a, b, unreadable);
+}
+
+}  // namespace
+
+bool Project::create(const std::string& dir, const std::string& name, std::string* error) {
+    std::error_code ignored;  // the save says so
+    fs::create_directories(dir, ignored);
+    if (fs::exists(dir + kProjectFile, ignored)) return fail(error, "a project already exists in " + dir);
+    Project project;
+    project.dir = dir;
+    project.name = name;
+    return project.save(error);
+}
+
+bool Project::save(std::string* error) const {
+    json maps = json::array();
+    for (const auto* list : {&worlds, &unreadable})
+        for (const ProjectWorld& world : *list) maps.push_back(toJson(world));
+    const json file = {{"format", "korvantis-project"}, {"version", 1}, {"name", name}, {"maps", std::move(maps)}};
+    // Names in another encoding must not keep the project from being saved.
+    return replaceFile(dir + kProjectFile, file.dump(2, ' ', false, json::error_handler_t::replace)) ||
+           fail(error, "cannot write project.json in " + dir);
+}
+
+bool Project::load(const std::string& folder, std::string* error) {
+    std::string text;
+    if (!readFile(folder + kProjectFile, text)) return fail(error, "no project.json in " + folder);
+    Project project;
+    project.dir = folder;
+    std::vector<ProjectWorld> listed;
+    try {
+        const json file = json::parse(text);
+        project.name = file.value("name", fs::path(folder).filename().string());
+        // Older files call the list "worlds".
+        for (const json& entry : file.at(file.contains("maps") ? "maps" : "worlds").get_ref<const json::array_t&>())
+            listed.push_back(fromJson(entry));
+    } catch (const std::exception& failure) {
+        return fail(error, failure.what());
+    }
+    for (ProjectWorld& world : listed) {
+        std::string reason;
+        const auto network = std::make_shared<Network>();
+        if (loadNetwork(*network, project.path(world), &reason)) {
+            world.network = network;
+            project.worlds.push_back(std::move(world));
+        } else {
+            fail(error, "map " + world.file + ": " + reason);
+            project.unreadable.push_back(std::move(world));
+        }
+    }
+    *this = std::move(project);
+    return true;
+}
+
+int Project::find(const std::string& file) const {
+    for (size_t i = 0; i < worlds.size(); ++i)
+        if (worlds[i].file == file || sameFile(path(worlds[i]), file)) return int(i);
+    return -1;
+}
+
+bool Project::reload(int i, std::string* error) {
+    if (i < 0 || i >= int(worlds.size())) return false;
+    const auto fresh = std::make_shared<Network>();
+    if (!loadNetwork(*fresh, path(worlds[i]), error)) return false;
+    worlds[i].network = fresh;
+    return true;
+}
+
+std::string Project::uniqueFile(std::string base) const {
+    for (char& c : base)
+        if (!std::isalnum(static_cast<unsigned char>(c)) && c != '-' && c != '_') c = '_';
+    if (base.empty()) base = "map";
+    // A listed map whose file has gone missing may come back.
+    const auto taken = [&](const std::string& file) {
+        std::error_code ignored;
+        const auto hasIt = [&](const ProjectWorld& world) { return world.file == file; };
+        return fs::exists(fs::symlink_status(dir + "/" + file, ignored)) || std::any_of(worlds.begin(), worlds.end(), hasIt) ||
+               std::any_of(unreadable.begin(), unreadable.end(), hasIt);
+    };
+    std::string file = base + ".json";
+    for (int n = 2; taken(file); ++n) file = base + "_" + std::to_string(n) + ".json";
+    return file;
+}
+
+bool Project::addWorld(ProjectWorld world, std::string* error) {
+    Project next = *this;
+    // A map that could not be read before is back.
+    std::erase_if(next.unreadable, [&](const ProjectWorld& old) { return old.file == world.file; });
+    next.worlds.push_back(std::move(world));
+    if (!next.save(error)) return false;
+    *this = std::move(next);
+    return true;
+}
+
+int Project::addWorldFile(const std::string& source, const glm::vec2& pos, std::string* error) {
+    std::error_code failed;
+    if (!fs::exists(source, failed)) return fail(error, source + " does not exist"), -1;
+    if (const int known = find(source); known >= 0) return known;
+    ProjectWorld world;
+    world.name = fs::path(source).stem().string();
+    world.network = std::make_shared<Network>();
+    if (!loadNetwork(*world.network, source, error)) return -1;
+    world.offset = pos - world.localRect().min;
+
+    const bool here = sameFile(fs::absolute(source, failed).parent_path(), dir);
+    world.file = here ? fs::path(source).filename().string() : uniqueFile(world.name);
+    const std::string copy = path(world);
+    if (!here && !fs::copy_file(source, copy, failed)) return fail(error, "copy failed: " + failed.message()), -1;
+    if (addWorld(std::move(world), error)) return int(worlds.size()) - 1;
+    if (!here) fs::remove(copy, failed);
+    return -1;
+}
+
+void Project::remove(int i) {
+    if (i >= 0 && i < int(worlds.size())) worlds.erase(worlds.begin() + i);
+}

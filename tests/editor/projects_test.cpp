@@ -1,0 +1,212 @@
+// Several maps side by side, worked on as a user does: laid out with the mouse, opened, joined and saved.
+
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+#include <filesystem>
+
+#include "app/files.h"
+#include "document/map_file.h"
+#include "editor/layout.h"
+#include "editor/projects.h"
+#include "support/editor_screen.h"
+#include "support/full_disk.h"
+#include "support/maps.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+struct Projects : testing::Test {
+    Projects() {
+        fs::remove_all(root);
+        fs::create_directories(root);
+        editor.init(root);
+        EXPECT_TRUE(editor.createProject(dir, "Bay")) << editor.lastError();
+        screen.frame();
+    }
+
+    // A place on the project's plane, in the window.
+    glm::vec2 px(const glm::vec2& place) const {
+        const ImVec2 display = ImGui::GetIO().DisplaySize;
+        const glm::vec2 from(editorSideWidth(), ImGui::GetFrameHeight() + editorToolbarHeight());
+        const glm::vec2 to(display.x, display.y - editorStatusHeight());
+        return (place - editor.canvas.centre) * editor.canvas.scale + (from + to) / 2.f;
+    }
+    void wait() {
+        for (int i = 0; i < 30; ++i) screen.frame();  // so that two clicks are no double click
+    }
+    void click(const glm::vec2& place) {
+        wait();
+        screen.click(px(place).x, px(place).y);
+    }
+    void drag(const glm::vec2& from, const glm::vec2& to) {
+        wait();
+        screen.point(px(from).x, px(from).y);
+        input::button(0, true);
+        screen.frame();
+        screen.point(px(to).x, px(to).y);
+        input::button(0, false);
+        screen.frame();
+    }
+    void layOut(const glm::vec2& from, const glm::vec2& to) {
+        drag(from, to);
+        screen.press({GLFW_KEY_ENTER});
+    }
+    // The same without a mouse that rounds to pixels.
+    void create(const Rect2& rect) {
+        editor.proposal.rect = rect;
+        editor.proposal.shown = true;
+        createFromProposal(editor);
+    }
+    const ProjectWorld& world(int i) const { return editor.currentProject->worlds.at(i); }
+    Project onDisk() const {
+        Project project;
+        EXPECT_TRUE(project.load(dir));
+        return project;
+    }
+
+    const std::string root = std::string(std::getenv("KORVANTIS_HOME")) + "/editor-projects", dir = root + "/Bay";
+    EditorScreen screen{Network()};
+    Editor& editor = screen.editor;
+};
+
+}  // namespace
+
+TEST_F(Projects, MapsAreLaidOutMovedAndTurnedWithTheMouse) {
+    click({0, 0});
+    ASSERT_TRUE(editor.proposal.shown);
+    EXPECT_EQ(glm::vec2(512), editor.proposal.rect.size());
+    screen.press({GLFW_KEY_ESCAPE});
+    EXPECT_FALSE(editor.proposal.shown);
+
+    layOut({-400, -200}, {0, 200});
+    layOut({100, -100}, {300, 200});
+    ASSERT_EQ(2u, onDisk().worlds.size()) << editor.toastText;
+
+    // Dragged near the other one, the map snaps to its edge.
+    drag({200, 0}, {104, 3});
+    EXPECT_NEAR(world(0).rect().max.x, world(1).rect().min.x, 0.01f);
+    EXPECT_NEAR(world(1).rect().min.x, onDisk().worlds[1].rect().min.x, 0.01f);
+    screen.press({GLFW_KEY_R});
+    EXPECT_EQ(1, onDisk().worlds[1].rotation);
+    screen.press({GLFW_KEY_LEFT_SHIFT, GLFW_KEY_R});
+    EXPECT_EQ(0, onDisk().worlds[1].rotation);
+
+    // A click between the maps proposes what fits there.
+    click({-200, 400});
+    ASSERT_TRUE(editor.proposal.shown);
+    EXPECT_NEAR(world(0).rect().max.y, editor.proposal.rect.min.y, 0.01f);
+}
+
+TEST_F(Projects, ADoubleClickOpensAMapAndPLeadsBack) {
+    layOut({-400, -200}, {0, 200});
+    EXPECT_EQ("Bay — Korvantis", editor.windowTitle());
+    click({-200, 50});
+    click({-200, 50});
+    EXPECT_EQ(EditorMode::Project, editor.mode) << "two clicks are no double click";
+    screen.click(px({-200, 50}).x, px({-200, 50}).y);
+    EXPECT_EQ(EditorMode::Edit, editor.mode);
+    EXPECT_EQ("Bay / world — Korvantis", editor.windowTitle());
+
+    editor.network.addRoad(editor.network.addNode({0, 0, 0}), editor.network.addNode({50, 0, 0}), lanesProfile({1}));
+    editor.pushUndo();
+    editor.dirty = true;
+    screen.press({GLFW_KEY_P});
+    EXPECT_EQ(EditorMode::Project, editor.mode);
+    EXPECT_EQ(0, editor.selectedWorld);
+    editor.openProjectWorld(0);
+    EXPECT_EQ(1u, editor.undoStack.size()) << "the open map goes on where it was";
+    ASSERT_TRUE(editor.saveCurrent());
+    EXPECT_EQ(1u, world(0).network->roads.size()) << "its neighbours see what was saved";
+}
+
+TEST_F(Projects, RoadsGoOnAcrossTheSeam) {
+    create({{-400, -200}, {0, 200}});
+    create({{0, -200}, {400, 200}});
+    ASSERT_EQ(2u, editor.currentProject->worlds.size());
+    editor.openProjectWorld(1);
+    Network& map = editor.network;
+    const uint32_t end = map.addNode({-200, 0, 30});
+    map.addRoad(map.addNode({0, 0, 30}), end, lanesProfile({-1, 1, 1}));
+    editor.dirty = true;
+
+    editor.openProjectWorld(0);  // saves the other map first
+    screen.frame();
+    ASSERT_EQ(1u, editor.ghosts.size());
+    EXPECT_EQ(glm::vec3(200, 0, 30), editor.ghosts[0].pos);
+    EXPECT_EQ(glm::vec2(-1, 0), editor.ghosts[0].dir);
+    editor.camera.target = {200, 0, 30};
+    glm::vec2 at(0);
+    ASSERT_TRUE(editor.project(editor.ghosts[0].pos, at));
+    EXPECT_EQ(0, editor.ghostAt(at + glm::vec2(0, 11), 12));
+    EXPECT_EQ(-1, editor.ghostAt(at + glm::vec2(0, 13), 12));
+
+    const uint32_t own = map.addNode({190, 2, 25});
+    editor.bindNode(own, 1);
+    EXPECT_EQ("", map.node(own)->bindWorld) << "there is no second one";
+    editor.bindNode(own, 0);
+    EXPECT_EQ(editor.ghosts[0].pos, map.node(own)->pos);
+    ASSERT_TRUE(editor.saveCurrent());
+    const Network saved = *onDisk().worlds[0].network;
+    EXPECT_EQ(world(1).file, saved.nodes.at(0).bindWorld);
+    EXPECT_EQ(end, saved.nodes.at(0).bindNode);
+
+    editor.currentProject->rotate(1, true);
+    editor.buildContext();
+    EXPECT_EQ(glm::vec3(370, 0, -200), editor.ghosts[0].pos);
+    EXPECT_EQ(glm::vec2(0, -1), editor.ghosts[0].dir);
+}
+
+TEST_F(Projects, OpeningAMapFindsItsProject) {
+    create({{-400, -200}, {0, 200}});
+    const std::string listed = dir + "/" + world(0).file, loose = dir + "/loose.json";
+    ASSERT_TRUE(saveNetwork(crossingMap(), loose, nullptr));
+    const struct {
+        std::string path;
+        const char* title;
+    } cases[] = {{listed, "Bay / world — Korvantis"},
+                 {dir, "Bay — Korvantis"},
+                 {loose, "loose — Korvantis"},
+                 {dir + "/project.json", "Bay — Korvantis"}};
+    for (const auto& c : cases) {
+        editor.closeDocument();
+        ASSERT_TRUE(editor.openFile(c.path)) << editor.lastError();
+        EXPECT_EQ(c.title, editor.windowTitle());
+    }
+    replaceFile(dir + "/project.json", "{");
+    editor.closeDocument();
+    EXPECT_FALSE(editor.openFile(dir));
+    EXPECT_EQ(0u, editor.lastError().find("Couldn't open the project: ")) << editor.lastError();
+}
+
+TEST_F(Projects, NothingUnsavedIsLostOnTheWay) {
+    create({{-400, -200}, {0, 200}});
+    create({{0, -200}, {400, 200}});
+    // An untitled map: where it shall go is asked.
+    editor.network = crossingMap();
+    editor.dirty = true;
+    editor.openProjectWorld(0);
+    EXPECT_EQ(4u, editor.network.roads.size());
+    EXPECT_EQ(int(Editor::kOpenPath), editor.mainRequest);
+
+    editor.addCurrentWorldToProject();
+    EXPECT_EQ("Bay", editor.documentName());
+    ASSERT_EQ(3u, onDisk().worlds.size());
+    EXPECT_EQ(2, editor.currentWorld);
+    {
+        editor.network = cityMap(3);
+        editor.dirty = true;
+        const FullDisk full;
+        editor.openProjectWorld(0);
+        blendMapEdges(editor, 2);
+    }
+    EXPECT_TRUE(editor.dirty);
+    EXPECT_EQ(12u, editor.network.roads.size());
+    EXPECT_EQ(2, editor.currentWorld);
+
+    // Under another name and outside the folder it is no map of the project any more.
+    editor.save(root + "/City.json");
+    EXPECT_EQ(-1, editor.currentWorld);
+    EXPECT_EQ(4u, onDisk().worlds[2].network->roads.size());
+}

@@ -1,0 +1,80 @@
+// Ground that goes on across the seam between two maps, however they are turned.
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cstdlib>
+#include <filesystem>
+
+#include "document/map_file.h"
+#include "model/network.h"
+#include "model/terrain_templates.h"
+#include "project/project.h"
+
+namespace {
+
+// 200 m wide around its own origin, level at a height.
+ProjectWorld plateau(float height, const glm::vec2& offset, int rotation = 0) {
+    ProjectWorld world{"map" + std::to_string(int(height)) + ".json", "", offset, rotation, std::make_shared<Network>()};
+    Terrain& terrain = world.network->terrain;
+    terrain.originX = terrain.originZ = -100;
+    terrain.setSize(200, 200);
+    std::fill_n(terrain.mutableData(), terrain.resX * terrain.resZ, height);
+    terrain.updateBounds();
+    return world;
+}
+
+}  // namespace
+
+TEST(Neighbours, AreSeenFromTheOwnMap) {
+    Project project;
+    project.worlds = {plateau(0, {0, 0}, 3), plateau(1, {200, 0}, 1), plateau(2, {800, 0})};
+    const std::vector<NeighborWorld> found = neighborsOf(project, 0, 1);
+    ASSERT_EQ(1u, found.size());
+    EXPECT_EQ(2, found[0].rotation);
+    EXPECT_EQ(glm::vec2(0, 200), found[0].offset);
+    EXPECT_TRUE(neighborsOf(project, 0, 0).empty()) << "touching is not overlapping";
+    EXPECT_EQ(2u, neighborsOf(project, 0, 601).size());
+}
+
+TEST(Neighbours, TheGroundMeetsAtTheSeamOnly) {
+    Project project;
+    project.worlds = {plateau(0, {0, 0}, 1), plateau(10, {200, 100}, 2)};  // beside half of the eastern edge
+    Terrain terrain = project.worlds[0].network->terrain;
+    const TerrainRegion changed = matchEdges(terrain, neighborsOf(project, 0, 40), 40);
+    ASSERT_TRUE(changed.changed);
+    const struct {
+        glm::vec2 onPlane;
+        float height;
+    } cases[] = {{{100, 50}, 10}, {{80, 50}, 5}, {{60, 50}, 0}, {{100, -50}, 0}, {{-100, 50}, 0}, {{0, 98}, 0}, {{80, 98}, 5}};
+    for (const auto& c : cases) {
+        const glm::vec2 own = quarterTurns(-1, c.onPlane);
+        EXPECT_NEAR(c.height, terrain.heightAt(own.x, own.y), 1e-4f) << c.onPlane.x << " " << c.onPlane.y;
+    }
+    EXPECT_EQ(10, terrain.maxH);
+    EXPECT_EQ(0, project.worlds[0].network->terrain.maxH) << "the project's own copy stays";
+    EXPECT_FALSE(matchEdges(terrain, neighborsOf(project, 0, 40), 0).changed);
+}
+
+TEST(Neighbours, ANewMapFillsItsPlaceAndGoesOnWithTheGround) {
+    const std::string dir = std::string(std::getenv("KORVANTIS_HOME")) + "/seam";
+    std::filesystem::remove_all(dir);
+    Project project;
+    ASSERT_TRUE(Project::create(dir, "Seam") && project.load(dir));
+    ASSERT_EQ(0, project.createWorld("map", {{0, 0}, {3, 3}}, nullptr, MapTemplate::Flat, 1, true, 40));
+    EXPECT_EQ(glm::vec2(8, 8), project.worlds[0].rect().max);
+    project.worlds = {plateau(30, {100, 100})};
+
+    std::string error;
+    ASSERT_EQ(1, project.createWorld("map", {{200, 0}, {400, 200}}, &error, MapTemplate::Flat, 1, true, 40)) << error;
+    EXPECT_EQ("map_2.json", project.worlds[1].file);
+    EXPECT_EQ(glm::vec2(200, 0), project.worlds[1].rect().min);
+    Network saved;
+    ASSERT_TRUE(loadNetwork(saved, dir + "/map_2.json", &error)) << error;
+    EXPECT_NEAR(30, saved.terrain.heightAt(-100, 0), 0.01f);
+    EXPECT_NEAR(0, saved.terrain.heightAt(0, 0), 0.01f);
+
+    EXPECT_FALSE(project.blendIntoNeighbors(0, 40, &error)) << "its file is missing";
+    EXPECT_NE("", error);
+    EXPECT_EQ(30, project.worlds[0].network->terrain.maxH);
+}
