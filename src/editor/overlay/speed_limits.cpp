@@ -5,14 +5,23 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdio>
+#include <glm/geometric.hpp>
 
-#include "editor/editor.h"
+#include "editor/overlay/screen_view.h"
 #include "editor/tools/lane_directions.h"
 #include "model/country.h"
 #include "ui/fonts.h"
 #include "ui/theme.h"
 
 namespace {
+
+// Signs would cover a road that is hardly longer than they are wide.
+bool longEnough(const ScreenView& view, const RoadGeo& geo) {
+    constexpr float kShortest = 40;  // px
+    glm::vec2 from, to;
+    return !view.project(geo.curve.samples.front().pos, from) || !view.project(geo.curve.samples.back().pos, to) ||
+           glm::distance(from, to) > kShortest * ui::dpi();
+}
 
 void drawLimit(ImDrawList* list, const ImVec2& at, float shown) {
     const float unit = ui::dpi();
@@ -29,9 +38,10 @@ void drawLimit(ImDrawList* list, const ImVec2& at, float shown) {
 
 void Editor::overlaySpeedLimits(ImDrawList* list) {
     if (!canEditDirections(*this)) return;
+    const ScreenView view(*this);
     for (const Road& road : network.roads) {
         const RoadGeo* geo = geoCache.road(road.id);
-        if (!geo) continue;
+        if (!geo || geo->curve.samples.empty() || !view.sees(*geo) || !longEnough(view, *geo)) continue;
         const float middle = (geo->trimStart + geo->curve.length - geo->trimEnd) / 2;
         for (const int dir : {1, -1}) {
             float limit = 0, centre = 0;
@@ -46,9 +56,8 @@ void Editor::overlaySpeedLimits(ImDrawList* list) {
             if (limit <= 0) continue;
             const CurveSample sample = geo->curve.at(middle);
             glm::vec2 px;
-            if (project(sample.pos + sample.side * (centre / lanes) + glm::vec3(0, 2.5f, 0), px) && px.x > 0 && px.y > 0 &&
-                px.x < viewportSize.x && px.y < viewportSize.y)
-                drawLimit(list, ImVec2(px.x, px.y), kmhToShown(limit));
+            if (view.project(sample.pos + sample.side * (centre / lanes) + glm::vec3(0, 2.5f, 0), px) && view.shows(px, 0))
+                drawLimit(list, im(px), kmhToShown(limit));
         }
     }
 }

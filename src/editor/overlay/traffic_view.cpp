@@ -9,6 +9,7 @@
 #include "editor/editor.h"
 #include "editor/overlay/map_pen.h"
 #include "editor/overlay/screen_lines.h"
+#include "editor/overlay/screen_view.h"
 #include "topology/right_of_way.h"
 #include "ui/theme.h"
 
@@ -38,10 +39,11 @@ public:
 
     void everyRoad() {
         const glm::vec3 eye = editor_.camera.eye();
+        const ScreenView view(editor_);
         const float reach = std::max(3 * editor_.camera.distance, 300.f);  // m
         for (const Road& road : map_.roads) {
             const RoadGeo* geo = editor_.geoCache.road(road.id);
-            if (!geo || glm::distance(eye, geo->curve.at(geo->curve.length / 2).pos) > reach) continue;
+            if (!geo || !view.sees(*geo) || glm::distance(eye, geo->curve.at(geo->curve.length / 2).pos) > reach) continue;
             tintLanes(road, *geo, 55);
             for (int i = 0; i < laneCount(road.profile); ++i)
                 if (trafficLane(road.profile.lanes[i]))
