@@ -1,0 +1,107 @@
+#include "scenario/make_scenario.h"
+
+#include <algorithm>
+#include <iterator>
+#include <utility>
+#include <vector>
+
+#include "scenario/recipe.h"
+#include "scenario/scenario_fields.h"
+
+namespace {
+
+constexpr bool (*kRecipes[])(Recipe&) = {
+    rearEnd,    cutIn,       laneChange, merging,         crossingPedestrian, suddenPedestrian,  oncoming,        wrongWay,
+    emergency,  redLight,    stopSign,   unprotectedLeft, roundabout,         highwayMerge,      highwayExit,     overtaking,
+    followLead, standingCar, slowerCar,  brakingCar,      nearSidePedestrian, farSidePedestrian, pedestrianAhead, cyclistAhead,
+};
+static_assert(std::size(kRecipes) == kScenarioKindCount);
+
+// What every scenario of a ready-made kind has.
+void finish(const ScenarioKindInfo& kind, Scenario& scenario) {
+    if (kind.ncap) scenario.actors[kEgo].control = 1;  // the system under test drives
+    scenario.criteria.insert(scenario.criteria.begin(),
+                             {.kind = ScenarioCriterion::Kind::NoCollision, .actor = -1, .value = 0, .at = {}});
+    applyParams(scenario);
+}
+
+enum class Fit { None, SecondBest, Best };
+
+Fit build(ScenarioKind kind, const Network& map, const GeoCache& geo, const Road* road, int lane, float s, Scenario& scenario,
+          std::string* error) {
+    const auto refuse = [&](const char* sentence) {
+        if (error) *error = sentence;
+        return Fit::None;
+    };
+    const RoadGeo* curve = road ? geo.road(road->id) : nullptr;
+    if (!curve || lane < 0 || lane >= laneCount(road->profile) || !trafficLane(road->profile.lanes[lane]))
+        return refuse("Start the ego on a driving lane.");
+    const float first = curve->trimStart + 1, last = curve->curve.length - curve->trimEnd - 1;
+    s = s < first ? first : std::min(s, last);
+
+    const ScenarioKindInfo& info = scenarioKindInfo(kind);
+    scenario = {};
+    scenario.name = info.name;
+    scenario.kind = info.id;
+    const int recipeIndex = static_cast<int>(kind);
+    if (recipeIndex < 0 || recipeIndex >= kScenarioKindCount) return refuse("Unknown scenario.");
+    Recipe recipe(map, geo, info, *road, *curve, lane, s, scenario, error);
+    if (!kRecipes[recipeIndex](recipe)) return Fit::None;
+    finish(info, scenario);
+    return recipe.secondBest ? Fit::SecondBest : Fit::Best;
+}
+
+std::vector<const Road*> longestFirst(const Network& map, const GeoCache& geo) {
+    std::vector<std::pair<float, const Road*>> byLength;
+    for (const Road& road : map.roads)
+        if (const RoadGeo* entry = geo.road(road.id)) byLength.emplace_back(entry->curve.length, &road);
+    std::stable_sort(byLength.begin(), byLength.end(), [](const auto& a, const auto& b) { return a.first > b.first; });
+    std::vector<const Road*> roads;
+    for (const auto& entry : byLength) roads.push_back(entry.second);
+    return roads;
+}
+
+// Where to try the ego on a lane: some way after traffic enters it, and some way before it leaves.
+std::vector<float> stationsToTry(const RoadGeo& road, int dir) {
+    const float first = road.trimStart, last = road.curve.length - road.trimEnd;
+    std::vector<float> stations;
+    for (const float offset : {15.f, 60.f, 120.f, -300.f, -150.f}) {
+        const float s = (offset > 0) == (dir >= 0) ? first + std::abs(offset) : last - std::abs(offset);
+        if (s >= first && s <= last) stations.push_back(s);
+    }
+    return stations;
+}
+
+// The first of the best places, else the first that will do.
+bool search(ScenarioKind kind, const Network& map, const GeoCache& geo, Scenario& scenario, std::string* error) {
+    const Network::IndexScope index(map);
+    std::string reason;  // why the first place did not fit
+    Scenario secondChoice;
+    bool found = false;
+    for (const Road* road : longestFirst(map, geo))
+        for (int lane = 0; lane < laneCount(road->profile); ++lane) {
+            if (!trafficLane(road->profile.lanes[lane])) continue;
+            for (const float s : stationsToTry(*geo.road(road->id), road->profile.lanes[lane].dir)) {
+                const Fit fit = build(kind, map, geo, road, lane, s, scenario, reason.empty() ? &reason : nullptr);
+                if (fit == Fit::Best) return true;
+                if (fit == Fit::SecondBest && !found) {
+                    secondChoice = std::move(scenario);
+                    found = true;
+                }
+            }
+        }
+    if (found)
+        scenario = std::move(secondChoice);
+    else if (error)
+        *error = std::string("No place on this map fits: ") + scenarioKindInfo(kind).requirement +
+                 (reason.empty() ? "" : " (" + reason + ")");
+    return found;
+}
+
+}  // namespace
+
+bool makeScenario(ScenarioKind kind, const Network& map, const GeoCache& geo, uint32_t road, int lane, float s,
+                  Scenario& scenario, std::string* error) {
+    if (road == 0) return search(kind, map, geo, scenario, error);
+    return build(kind, map, geo, map.road(road), lane, s, scenario, error) != Fit::None;
+}

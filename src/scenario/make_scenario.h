@@ -1,0 +1,14 @@
+#pragma once
+// Makes the ready-made scenarios: complete, timed for their place on the map, and ready to run.
+
+#include <cstdint>
+#include <string>
+
+#include "geometry/geo_cache.h"
+#include "model/network.h"
+#include "scenario/scenario_kinds.h"
+
+// Starts the ego on a lane; with road 0 on the first lane of the map that the kind fits, long roads first. False with one
+// sentence when there is no room for it: `scenario` is then of no use.
+bool makeScenario(ScenarioKind kind, const Network& map, const GeoCache& geo, uint32_t road, int lane, float s,
+                  Scenario& scenario, std::string* error = nullptr);

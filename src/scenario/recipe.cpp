@@ -1,0 +1,119 @@
+#include "scenario/recipe.h"
+
+#include <cstdlib>
+#include <utility>
+
+#include "model/country.h"
+
+namespace {
+
+constexpr float kBesideRoad = 1;  // m beyond its edge
+
+ScenarioCondition condition(ScenarioCondition::Kind kind, float value, int other = kEgo) {
+    return {.kind = kind, .other = other, .value = value, .at = {}};
+}
+
+}  // namespace
+
+ScenarioCondition atTime(float seconds) { return condition(ScenarioCondition::Kind::AtTime, seconds); }
+ScenarioCondition closerThan(float metres, int other) { return condition(ScenarioCondition::Kind::CloserThan, metres, other); }
+ScenarioCondition afterTravelling(float metres) { return condition(ScenarioCondition::Kind::AfterTravelling, metres); }
+
+Recipe::Recipe(const Network& map, const GeoCache& geo, const ScenarioKindInfo& kind, const Road& road, const RoadGeo& roadGeo,
+               int lane, float s, Scenario& scenario, std::string* error)
+    : map(map), geo(geo), kind(kind), road(road), roadGeo(roadGeo), lane(lane), s(s), scenario(scenario), error(error) {
+    drivesLeft = countryProfile(map.country).drivesLeft;
+    dir = road.profile.lanes[lane].dir < 0 ? -1 : 1;
+    kerb = drivesLeft ? -dir : dir;
+    const float before = s - roadGeo.trimStart, after = roadGeo.curve.length - roadGeo.trimEnd - s;
+    ahead = dir > 0 ? after : before;
+    behind = dir > 0 ? before : after;
+    node = dir > 0 ? road.b : road.a;
+    toNode = ahead + (dir > 0 ? roadGeo.trimEnd : roadGeo.trimStart);
+}
+
+bool Recipe::refuse(const char* sentence) const {
+    if (error) *error = sentence;
+    return false;
+}
+
+bool Recipe::refuseKind(const char* verb, const char* what) const {
+    if (error) *error = std::string(kind.name) + " " + verb + " " + what + ".";
+    return false;
+}
+
+bool Recipe::needAhead(float metres) const {
+    if (ahead >= metres) return true;
+    if (error) refuseKind("needs", (std::to_string(static_cast<int>(metres)) + " m of lane ahead of the ego").c_str());
+    return false;
+}
+
+bool Recipe::sameWay(int from, int to) const {
+    const std::vector<Lane>& lanes = road.profile.lanes;
+    return to >= 0 && to < laneCount(road.profile) && trafficLane(lanes[to]) && lanes[to].dir == lanes[from].dir;
+}
+
+int Recipe::neighbour(int from, int side) const {
+    for (const int lane : {from + side, from - side})
+        if (sameWay(from, lane)) return lane;
+    return -1;
+}
+
+int Recipe::oncomingLane() const {
+    int found = -1;
+    for (int i = 0; i < laneCount(road.profile); ++i) {
+        const Lane& other = road.profile.lanes[i];
+        if (!trafficLane(other) || other.dir != -road.profile.lanes[lane].dir) continue;
+        if (found < 0 || std::abs(i - lane) < std::abs(found - lane)) found = i;
+    }
+    return found;
+}
+
+void Recipe::addEgo(float speed) { addActor("Ego", lane, 0, speed).ego = true; }
+
+ScenarioActor& Recipe::addActor(const char* name, int onLane, float metresAhead, float speed, ActorKind type) {
+    ScenarioActor& actor = scenario.actors.emplace_back();
+    actor.name = name;
+    actor.kind = type;
+    actor.road = road.id;
+    actor.lane = onLane;
+    actor.s = at(metresAhead);
+    actor.speed = speed;
+    return actor;
+}
+
+ScenarioActor& Recipe::addPedestrian(float metresAhead, bool farSide) {
+    const int side = farSide ? -kerb : kerb, last = laneCount(road.profile) - 1;
+    ScenarioActor& actor = addActor("Pedestrian", lane, metresAhead, 0, ActorKind::Pedestrian);
+    for (int i = lane; i >= 0 && i <= last; i += side) {
+        actor.lane = i;
+        if (road.profile.lanes[i].type == LaneType::Sidewalk) return actor;
+    }
+    actor.lateral = side * (road.profile.lanes[actor.lane].width / 2 + kBesideRoad);
+    return actor;
+}
+
+ScenarioEvent& Recipe::addEvent(int actor, const ScenarioCondition& when, Action action) {
+    ScenarioEvent& event = scenario.events.emplace_back();
+    event.actor = actor;
+    event.when = {when};
+    event.action = action;
+    return event;
+}
+
+void Recipe::changeLane(int actor, const ScenarioCondition& when, int to, float duration) {
+    ScenarioEvent& event = addEvent(actor, when, Action::ChangeLane);
+    event.lane = to;
+    event.duration = duration;
+}
+
+void Recipe::takeRoad(int actor, uint32_t to) {
+    ScenarioEvent& event = addEvent(actor, atTime(0), Action::TakeRoad);
+    event.road = to;
+    event.duration = 0;
+}
+
+void Recipe::addParam(ScenarioParam param, const char* field) {
+    scenario.bindings.push_back({field, static_cast<int>(scenario.params.size())});
+    scenario.params.push_back(std::move(param));
+}

@@ -1,0 +1,98 @@
+#pragma once
+// What the recipes of the ready-made scenarios are written with.
+//
+// A recipe gets the place where the ego starts. It refuses the place with one sentence, or fills the scenario. Everything is
+// placed as the ego's driver sees it: ahead of the ego, and towards the kerb or the middle of the road.
+
+#include <cstdint>
+#include <string>
+
+#include "geometry/geo_cache.h"
+#include "model/network.h"
+#include "scenario/scenario_kinds.h"
+
+inline constexpr int kEgo = 0, kOther = 1;  // every recipe adds its actors in this order
+inline constexpr float kKmh = 0.2777778f;   // m/s
+
+ScenarioCondition atTime(float seconds);
+ScenarioCondition closerThan(float metres, int other);
+ScenarioCondition afterTravelling(float metres);
+
+struct Recipe {
+    using Action = ScenarioEvent::Action;
+
+    const Network& map;
+    const GeoCache& geo;
+    const ScenarioKindInfo& kind;
+    const Road& road;
+    const RoadGeo& roadGeo;
+    int lane;
+    float s;
+    Scenario& scenario;
+    std::string* error = nullptr;
+
+    bool drivesLeft = false;
+    int dir = 1;                  // the way the ego drives the road
+    int kerb = 1;                 // from a lane to the next one towards the ego's kerb, and the sign of an offset that way
+    float ahead = 0, behind = 0;  // m of lane
+    uint32_t node = 0;            // that the lane leads to...
+    float toNode = 0;             // ...and the m to its middle
+    bool secondBest = false;      // the place will do, but the kind shows better elsewhere
+
+    Recipe(const Network& map, const GeoCache& geo, const ScenarioKindInfo& kind, const Road& road, const RoadGeo& roadGeo,
+           int lane, float s, Scenario& scenario, std::string* error);
+
+    // Always false.
+    bool refuse(const char* sentence) const;
+    bool refuseKind(const char* verb, const char* what) const;  // "Cut-in needs ..."
+    bool needAhead(float metres) const;
+
+    float at(float metresAhead) const { return s + dir * metresAhead; }
+    ScenarioPoint pointAhead(float metresAhead) const { return {road.id, lane, at(metresAhead), 0}; }
+
+    // Lanes beside the given one that traffic drives the same way, on the wanted side if there is one; -1 = none.
+    int towardsKerb(int from) const { return neighbour(from, kerb); }
+    int towardsMiddle(int from) const { return neighbour(from, -kerb); }
+    bool sameWay(int from, int to) const;
+    int oncomingLane() const;  // the nearest; -1 = none
+
+    void addEgo(float speed);
+    ScenarioActor& addActor(const char* name, int onLane, float metresAhead, float speed, ActorKind type = ActorKind::Car);
+    // Waits beside the road, on the sidewalk if there is one.
+    ScenarioActor& addPedestrian(float metresAhead, bool farSide);
+    ScenarioEvent& addEvent(int actor, const ScenarioCondition& when, Action action);
+    void changeLane(int actor, const ScenarioCondition& when, int to, float duration);
+    void takeRoad(int actor, uint32_t to);
+    void addParam(ScenarioParam param, const char* field);
+
+private:
+    int neighbour(int from, int side) const;
+};
+
+// One for each kind, on the ego's road (recipes_on_road.cpp)...
+bool rearEnd(Recipe& recipe);
+bool cutIn(Recipe& recipe);
+bool laneChange(Recipe& recipe);
+bool merging(Recipe& recipe);
+bool crossingPedestrian(Recipe& recipe);
+bool suddenPedestrian(Recipe& recipe);
+bool oncoming(Recipe& recipe);
+bool wrongWay(Recipe& recipe);
+bool emergency(Recipe& recipe);
+bool overtaking(Recipe& recipe);
+bool followLead(Recipe& recipe);
+// ...tests of emergency braking (recipes_ncap.cpp)...
+bool standingCar(Recipe& recipe);
+bool slowerCar(Recipe& recipe);
+bool brakingCar(Recipe& recipe);
+bool nearSidePedestrian(Recipe& recipe);
+bool farSidePedestrian(Recipe& recipe);
+bool pedestrianAhead(Recipe& recipe);
+bool cyclistAhead(Recipe& recipe);
+// ...and at the node that it leads to (recipes_at_nodes.cpp).
+bool redLight(Recipe& recipe);
+bool stopSign(Recipe& recipe);
+bool unprotectedLeft(Recipe& recipe);
+bool roundabout(Recipe& recipe);
+bool highwayMerge(Recipe& recipe);
+bool highwayExit(Recipe& recipe);

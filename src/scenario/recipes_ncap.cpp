@@ -1,0 +1,117 @@
+// Ready-made tests of emergency braking. Their parameters span the variants of the test protocol.
+
+#include "scenario/recipe.h"
+
+namespace {
+
+using Unit = ScenarioParam::Unit;
+using Dist = ScenarioParam::Dist;
+
+constexpr float kQuarterWidth = 0.475f;  // m, of the car under test
+
+// km/h
+void egoSpeed(Recipe& recipe, float nominal, float lo, float hi, float step) {
+    recipe.addParam({"EgoSpeed", Unit::Speed, nominal * kKmh, Dist::Range, lo * kKmh, hi * kKmh, step * kKmh, {}},
+                    "actor.0.speed");
+}
+
+void listed(Recipe& recipe, const char* name, Unit unit, std::vector<float> values, float nominal, const char* field) {
+    recipe.addParam({.name = name, .unit = unit, .value = nominal, .dist = Dist::List, .list = std::move(values)}, field);
+}
+
+void carAhead(Recipe& recipe, float metres, float kmh) {
+    recipe.addEgo(50 * kKmh);
+    recipe.addActor("Target", recipe.lane, metres, kmh * kKmh).catalog = "ncap-gvt";
+}
+
+// Whether the car meets all of the target, or half of it on either side.
+void carOverlap(Recipe& recipe) {
+    listed(recipe, "TargetOffset", Unit::Metres, {0, 2 * kQuarterWidth, -2 * kQuarterWidth}, 0, "actor.1.lateral");
+}
+
+// The target steps off in time to be in the ego's way just when the ego comes.
+void pedestrianCrosses(Recipe& recipe, bool farSide, float kmh) {
+    constexpr float kAhead = 50;
+    constexpr float kNose = 2.3f;  // m from the middle of the ego to its front
+    recipe.addEgo(40 * kKmh);
+    recipe.addPedestrian(kAhead, farSide).catalog = "ncap-ept";
+    ScenarioEvent& event = recipe.addEvent(kOther, atTime(0), ScenarioEvent::Action::ArriveInSync);
+    event.target = kmh * kKmh;
+    event.syncAt = recipe.pointAhead(kAhead);
+    event.masterAt = recipe.pointAhead(kAhead - kNose);
+    egoSpeed(recipe, 40, 20, 60, 10);
+    recipe.scenario.duration = 16;
+}
+
+// The target goes on along the ego's lane, off its middle towards the kerb.
+void slowAhead(Recipe& recipe, const char* name, ActorKind type, const char* catalog, float kmh) {
+    recipe.addEgo(40 * kKmh);
+    recipe.addActor(name, recipe.lane, 60, kmh * kKmh, type).catalog = catalog;
+    recipe.scenario.duration = 25;  // the slowest car catches up with the cyclist after 20.4 s
+}
+
+void quarterOverlap(Recipe& recipe) {
+    const float side = recipe.kerb * kQuarterWidth;
+    listed(recipe, "TargetOffset", Unit::Metres, {side, 0}, side, "actor.1.lateral");
+}
+
+}  // namespace
+
+bool standingCar(Recipe& recipe) {
+    if (!recipe.needAhead(140)) return false;
+    carAhead(recipe, 100, 0);
+    egoSpeed(recipe, 50, 10, 80, 10);
+    carOverlap(recipe);
+    recipe.scenario.duration = 40;
+    return true;
+}
+
+bool slowerCar(Recipe& recipe) {
+    if (!recipe.needAhead(260)) return false;
+    carAhead(recipe, 80, 20);
+    egoSpeed(recipe, 50, 30, 80, 10);
+    carOverlap(recipe);
+    recipe.scenario.duration = 30;
+    return true;
+}
+
+bool brakingCar(Recipe& recipe) {
+    if (!recipe.needAhead(260)) return false;
+    carAhead(recipe, 40, 50);
+    recipe.addEvent(kOther, atTime(2), ScenarioEvent::Action::Stop);
+    listed(recipe, "Gap", Unit::Metres, {12, 40}, 40, "actor.1.ahead");
+    listed(recipe, "TargetDecel", Unit::Acceleration, {2, 6}, 6, "event.0.decel");
+    recipe.scenario.duration = 14;
+    return true;
+}
+
+bool nearSidePedestrian(Recipe& recipe) {
+    if (!recipe.needAhead(80)) return false;
+    pedestrianCrosses(recipe, false, 5);
+    const float side = recipe.kerb * kQuarterWidth;
+    listed(recipe, "ImpactOffset", Unit::Metres, {side, -side}, side, "event.0.syncat.lateral");
+    return true;
+}
+
+bool farSidePedestrian(Recipe& recipe) {
+    if (!recipe.needAhead(80)) return false;
+    pedestrianCrosses(recipe, true, 6.5f);
+    recipe.addParam({.name = "ImpactOffset", .unit = Unit::Metres, .list = {}}, "event.0.syncat.lateral");
+    return true;
+}
+
+bool pedestrianAhead(Recipe& recipe) {
+    if (!recipe.needAhead(160)) return false;
+    slowAhead(recipe, "Pedestrian", ActorKind::Pedestrian, "ncap-ept", 5);
+    egoSpeed(recipe, 40, 20, 60, 10);
+    quarterOverlap(recipe);
+    return true;
+}
+
+bool cyclistAhead(Recipe& recipe) {
+    if (!recipe.needAhead(160)) return false;
+    slowAhead(recipe, "Cyclist", ActorKind::Bicycle, "ncap-ebt", 15);
+    egoSpeed(recipe, 40, 25, 60, 5);
+    quarterOverlap(recipe);
+    return true;
+}
