@@ -7,6 +7,7 @@
 #include "cli/check_commands.h"
 #include "cli/export_command.h"
 #include "cli/map_commands.h"
+#include "cli/scenario_commands.h"
 #include "document/map_file.h"
 #include "geometry/geo_cache.h"
 #include "model/catalog.h"
@@ -38,14 +39,10 @@ struct Command {
 
 constexpr int kMapArgument = 2, kFirstOption = 3;
 
-int notYet(const MapCall& call) {
-    std::fprintf(stderr, "korvantis %s is not there yet.\n", call.argv[1]);
-    return 1;
-}
-
 constexpr Command kCommands[] = {
-    {"--info", 3, infoCommand},    {"--validate", 3, validateCommand}, {"--fix", 4, fixCommand},       {"--critical", 5, notYet},
-    {"--run-scenario", 4, notYet}, {"--variants", 4, notYet},          {"--export", 4, exportCommand},
+    {"--info", 3, infoCommand},         {"--validate", 3, validateCommand},        {"--fix", 4, fixCommand},
+    {"--critical", 5, criticalCommand}, {"--run-scenario", 4, runScenarioCommand}, {"--variants", 4, variantsCommand},
+    {"--export", 4, exportCommand},
 };
 
 const Command* findCommand(const std::string& name) {

@@ -12,7 +12,7 @@ namespace {
 using Corners = std::array<glm::vec2, 4>;
 
 // In order around the box.
-Corners cornersOf(const Box& box) {
+Corners cornersOf(const PlanBox& box) {
     const glm::vec2 along = box.halfLength * box.fwd, across = box.halfWidth * box.side;
     return {box.centre + along + across, box.centre + along - across, box.centre - along - across, box.centre - along + across};
 }
@@ -37,20 +37,20 @@ float nearestCorner(const Corners& from, const Corners& to) {
 
 }  // namespace
 
-Box boxAt(const glm::vec3& pos, const glm::vec3& dir, float halfLength, float halfWidth) {
+PlanBox boxAt(const glm::vec3& pos, const glm::vec3& dir, float halfLength, float halfWidth) {
     const float length = glm::length(inPlan(dir));
     const glm::vec2 fwd = length > 1e-5f ? inPlan(dir) / length : glm::vec2(0, -1);
     return {inPlan(pos), fwd, {-fwd.y, fwd.x}, halfLength, halfWidth};
 }
 
-bool overlap(const Box& a, const Box& b) {
+bool overlap(const PlanBox& a, const PlanBox& b) {
     const Corners first = cornersOf(a), second = cornersOf(b);
     for (const glm::vec2& axis : {a.fwd, a.side, b.fwd, b.side})
         if (apartAlong(axis, first, second)) return false;
     return true;
 }
 
-float boxGap(const Box& a, const Box& b) {
+float boxGap(const PlanBox& a, const PlanBox& b) {
     if (overlap(a, b)) return 0;
     const Corners first = cornersOf(a), second = cornersOf(b);
     return std::min(nearestCorner(first, second), nearestCorner(second, first));

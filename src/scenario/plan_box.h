@@ -4,14 +4,14 @@
 #include <glm/vec2.hpp>
 #include <glm/vec3.hpp>
 
-struct Box {
+struct PlanBox {
     glm::vec2 centre{0};
     glm::vec2 fwd{0, -1}, side{1, 0};  // unit vectors
     float halfLength = 0, halfWidth = 0;
 };
 
 // Of a body that stands at `pos` and heads along `dir`.
-Box boxAt(const glm::vec3& pos, const glm::vec3& dir, float halfLength, float halfWidth);
+PlanBox boxAt(const glm::vec3& pos, const glm::vec3& dir, float halfLength, float halfWidth);
 
-bool overlap(const Box& a, const Box& b);  // touching counts
-float boxGap(const Box& a, const Box& b);  // m, 0 when they overlap
+bool overlap(const PlanBox& a, const PlanBox& b);  // touching counts
+float boxGap(const PlanBox& a, const PlanBox& b);  // m, 0 when they overlap

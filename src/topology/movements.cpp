@@ -110,7 +110,9 @@ bool isRing(const Node& node, const std::vector<RoadEnd>& ends) {
 
 std::vector<glm::vec3> pathAcross(const glm::vec3& p0, const glm::vec3& d0, const glm::vec3& p1, const glm::vec3& d1) {
     constexpr int kSteps = 20;
-    const float handle = std::max(3.0f, 0.45f * glm::distance(p0, p1));
+    const float distance = glm::distance(p0, p1);
+    float handle = std::max(3.0f, 0.45f * distance);
+    if (glm::dot(d0, d1) > -0.7f) handle = std::min(handle, distance);  // only who turns round swings out; others would loop
     const glm::vec3 c0 = p0 + handle * d0, c1 = p1 - handle * d1;
     std::vector<glm::vec3> path;
     path.reserve(kSteps + 1);

@@ -33,6 +33,7 @@ void checkCrossings(const Network& map, const GeoCache& geo, Findings& findings)
 void checkGeometry(const Network& map, const GeoCache& geo, Findings& findings);
 void checkObjects(const Network& map, const GeoCache& geo, Findings& findings);
 void checkJoins(const Network& map, Findings& findings);
+void checkScenarios(const Network& map, Findings& findings);
 
 // A traffic issue as a finding, with the reason why a lane leads nowhere and what to do about it.
 Diagnostic trafficDiagnostic(const Network& map, const GeoCache& geo, const Node& node, const TrafficIssue& issue);

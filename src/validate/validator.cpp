@@ -46,6 +46,7 @@ ValidationReport validateNetwork(const Network& map, const GeoCache& geo, bool d
     timer.done("objects");
     checkJoins(map, findings);
     timer.done("joins");
+    checkScenarios(map, findings);
     if (!simulator.empty() && simulator != "generic") simulatorChecks(map, geo, simulator, findings);
 
     std::stable_sort(findings.begin(), findings.end(),

@@ -6,7 +6,7 @@
 
 TEST(PlanBox, GapsAreMeasuredBetweenSides) {
     const glm::vec3 east(1, 0, 0), diagonal(std::sqrt(0.5f), 0, std::sqrt(0.5f));
-    const Box car = boxAt({0, 0, 0}, east, 2, 1);
+    const PlanBox car = boxAt({0, 0, 0}, east, 2, 1);
     const struct {
         glm::vec3 pos, dir;
         float gap;
@@ -19,7 +19,7 @@ TEST(PlanBox, GapsAreMeasuredBetweenSides) {
         {{2 + std::sqrt(4.5f) + 1, 0, 0}, diagonal, 1},  // a corner points at the front
     };
     for (const auto& c : cases) {
-        const Box other = boxAt(c.pos, c.dir, 2, 1);
+        const PlanBox other = boxAt(c.pos, c.dir, 2, 1);
         EXPECT_NEAR(c.gap, boxGap(car, other), 1e-4f) << c.pos.x;
         EXPECT_NEAR(c.gap, boxGap(other, car), 1e-4f) << c.pos.x;
         EXPECT_EQ(c.gap == 0, overlap(car, other)) << c.pos.x;

@@ -1,0 +1,142 @@
+#include "cli/scenario_commands.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstdio>
+#include <cstdlib>
+#include <nlohmann/json.hpp>
+
+#include "cli/cli.h"
+#include "cli/map_commands.h"
+#include "scenario/scenario_kinds.h"
+#include "scenario/variant_runs.h"
+
+using nlohmann::json;
+
+namespace {
+
+constexpr int kMostVariants = 500;
+constexpr int kMostRuns = 40;
+constexpr int kRangeSteps = 200;  // the critical value is searched to within one of them
+
+// Complains on standard error.
+bool pickNamed(const MapCall& call, Scenario& scenario) {
+    std::string error;
+    if (pickScenario(call, call.argv[3], scenario, &error)) return true;
+    std::fprintf(stderr, "%s\n", error.c_str());
+    return false;
+}
+
+json runJson(const Scenario& scenario, const ScenarioRun& run) {
+    json criteria = json::array(), contacts = json::array();
+    for (const ScenarioRun::Result& result : run.results)
+        criteria.push_back({{"pass", result.pass}, {"what", result.what}, {"measured", result.measured}, {"at", result.at}});
+    for (const ScenarioSim::Contact& contact : run.contacts)
+        contacts.push_back({{"t", contact.t}, {"a", contact.a}, {"b", contact.b}});
+    return {{"scenario", scenario.name},
+            {"duration", run.duration},
+            {"passed", run.passed()},
+            {"criteria", criteria},
+            {"contacts", contacts}};
+}
+
+json variantJson(const VariantResult& result) {
+    return {{"values", result.values},
+            {"passed", result.passed},
+            {"collision", result.collision},
+            {"minTTC", result.minTTC >= 1e8f ? -1 : result.minTTC},
+            {"minDist", result.minDist}};
+}
+
+json boundaryJson(const BoundaryResult& result) {
+    json samples = json::array();
+    for (const auto& [value, pass] : result.samples) samples.push_back({{"value", value}, {"pass", pass}});
+    return {{"found", result.found},
+            {"passSide", result.passAt},
+            {"failSide", result.failAt},
+            {"runs", result.runs},
+            {"samples", samples}};
+}
+
+// An end of the range to search. False when the option's value is no number.
+bool readEnd(const MapCall& call, const char* option, float& value) {
+    const std::string text = flag(call.argc, call.argv, 5, option, "");
+    if (text.empty()) return true;
+    char* end = nullptr;
+    value = std::strtof(text.c_str(), &end);
+    return end != text.c_str() && std::isfinite(value);
+}
+
+}  // namespace
+
+bool pickScenario(const MapCall& call, const std::string& name, Scenario& scenario, std::string* error) {
+    for (const Scenario& stored : call.map.scenarios) {
+        if (stored.name != name) continue;
+        scenario = stored;
+        return true;
+    }
+    ScenarioKind kind{};
+    if (error)
+        *error = scenarioKindFromId(name, kind)
+                     ? "ready-made scenarios are not there yet"
+                     : "no scenario called \"" + name + "\" on this map (and no template with that id)";
+    return false;
+}
+
+int runScenarioCommand(const MapCall& call) {
+    Scenario scenario;
+    if (!pickNamed(call, scenario)) return 1;
+    const ScenarioRun run = runScenario(call.map, call.cache, scenario, kRunStep);
+    if (has(call.argc, call.argv, 4, "--json")) {
+        printJson(runJson(scenario, run));
+    } else {
+        for (const ScenarioRun::Result& result : run.results)
+            std::printf("%s  %s\n", result.pass ? "pass" : "FAIL", result.what.c_str());
+        std::printf("%s: %s after %.1f s (%zu contact(s))\n", scenario.name.c_str(), run.passed() ? "passed" : "failed",
+                    run.duration, run.contacts.size());
+    }
+    return run.passed() ? 0 : 1;
+}
+
+int variantsCommand(const MapCall& call) {
+    Scenario scenario;
+    if (!pickNamed(call, scenario)) return 1;
+    const long samples = std::strtol(flag(call.argc, call.argv, 4, "--samples", "3").c_str(), nullptr, 10);
+    const std::vector<VariantResult> results = runVariants(
+        call.map, call.cache, scenario, static_cast<int>(std::clamp<long>(samples, 1, kMostVariants)), 1, kMostVariants);
+    const auto passed = std::count_if(results.begin(), results.end(), [](const VariantResult& result) { return result.passed; });
+    if (has(call.argc, call.argv, 4, "--json")) {
+        json variants = json::array();
+        for (const VariantResult& result : results) variants.push_back(variantJson(result));
+        printJson({{"scenario", scenario.name}, {"variants", variants}, {"passed", passed}});
+    } else {
+        std::printf("%s: %d of %zu variants pass\n", scenario.name.c_str(), static_cast<int>(passed), results.size());
+    }
+    return passed == static_cast<int>(results.size()) ? 0 : 1;
+}
+
+int criticalCommand(const MapCall& call) {
+    Scenario scenario;
+    if (!pickNamed(call, scenario)) return 1;
+    const std::string name = call.argv[4];
+    int param = static_cast<int>(scenario.params.size()) - 1;
+    while (param >= 0 && scenario.params[param].name != name) --param;
+    if (param < 0) {
+        std::fprintf(stderr, "the scenario has no parameter called %s\n", name.c_str());
+        return 1;
+    }
+    const ScenarioParam& searched = scenario.params[param];
+    const bool range = searched.dist == ScenarioParam::Dist::Range;
+    float lo = range ? searched.lo : 0.5f * searched.value, hi = range ? searched.hi : 1.5f * searched.value;
+    if (!readEnd(call, "--lo", lo) || !readEnd(call, "--hi", hi)) return cliUsage();
+
+    const BoundaryResult result =
+        findBoundary(call.map, call.cache, scenario, param, lo, hi, std::abs(hi - lo) / kRangeSteps, kMostRuns);
+    if (has(call.argc, call.argv, 5, "--json")) return printJson(boundaryJson(result));
+    if (result.found)
+        std::printf("%s: passes at %g, fails at %g (%d runs)\n", name.c_str(), result.passAt, result.failAt, result.runs);
+    else
+        std::printf("%s: %s everywhere from %g to %g (%d runs)\n", name.c_str(), result.lowPass ? "passes" : "fails", lo, hi,
+                    result.runs);
+    return 0;
+}

@@ -1,0 +1,17 @@
+#pragma once
+// What the judging of a run shares. Private to it.
+
+#include <vector>
+
+#include "scenario/scenario_run.h"
+
+struct BodySize {
+    float halfLength = 2.3f, halfWidth = 0.95f, height = 1.5f;  // of a background vehicle
+};
+std::vector<BodySize> actorSizes(const Scenario& scenario);
+
+// Fills the run's record of what the ego sees.
+void judgeSight(const Network& map, const Scenario& scenario, ScenarioRun& run);
+
+// Background vehicles of a frame; none when the run did not record them.
+const std::vector<ActorFrame>& trafficAt(const ScenarioRun& run, size_t frame);

@@ -1,0 +1,141 @@
+// What the ego sees of the other actors, past hills, houses and vehicles.
+
+#include <algorithm>
+#include <cmath>
+#include <glm/geometric.hpp>
+
+#include "model/plane.h"
+#include "scenario/judge.h"
+#include "scenario/plan_box.h"
+
+namespace {
+
+constexpr float kSightEvery = 0.1f;  // s between samples
+constexpr float kEyeOnFoot = 1.6f;   // m above the ground
+constexpr float kEyeInCar = 1.2f;
+constexpr float kViewCos = -0.34202012f;           // of 110 degrees to either side
+constexpr float kGroundTolerance = 0.3f;           // m
+constexpr float kGroundStep = 2;                   // m along a line of sight
+constexpr float kJustBefore = 0.98f;               // of the way; nearer to the target nothing hides it
+constexpr float kPointsSeen[] = {0, 0.8f, -0.8f};  // of a body's half length: its middle and near its ends
+
+thread_local const std::vector<SightBlocker>* g_blockers = nullptr;
+
+struct SightLine {
+    glm::vec2 from, to;
+    float height, rise;  // m at `from`, and up to `to`
+
+    float heightAt(float t) const { return height + t * rise; }
+};
+
+// How far along the line, from 0 to 1, a box in plan begins; 2 when the line misses it.
+float entryInto(const PlanBox& box, const SightLine& line) {
+    const glm::vec2 from = line.from - box.centre, way = line.to - line.from;
+    float first = 0, last = 1;
+    const auto clip = [&](const glm::vec2& axis, float half) {
+        const float at = glm::dot(from, axis), speed = glm::dot(way, axis);
+        if (std::abs(speed) < 1e-9f) return std::abs(at) <= half;
+        const float a = (-half - at) / speed, b = (half - at) / speed;
+        first = std::max(first, std::min(a, b));
+        last = std::min(last, std::max(a, b));
+        return first <= last;
+    };
+    return clip(box.fwd, box.halfLength) && clip(box.side, box.halfWidth) ? first : 2;
+}
+
+bool hides(const PlanBox& box, float bottom, float top, const SightLine& line) {
+    const float t = entryInto(box, line);
+    return t < kJustBefore && line.heightAt(t) < top && line.heightAt(t) >= bottom;
+}
+
+bool groundHides(const Terrain& terrain, const SightLine& line) {
+    if (!terrain.heights) return false;
+    const glm::vec2 least(terrain.originX, terrain.originZ);
+    const glm::vec2 most = least + terrain.cell * glm::vec2(terrain.resX - 1, terrain.resZ - 1);
+    const float step = kGroundStep / std::max(kGroundStep, glm::distance(line.from, line.to));
+    for (int i = 1; i * step < 1; ++i) {
+        const glm::vec2 p = glm::mix(line.from, line.to, i * step);
+        if (glm::any(glm::lessThan(p, least)) || glm::any(glm::greaterThan(p, most))) continue;
+        if (terrain.heightAt(p.x, p.y) - kGroundTolerance > line.heightAt(i * step)) return true;
+    }
+    return false;
+}
+
+bool takesPart(const ActorFrame& frame) { return frame.active && frame.shown; }
+
+// One frame of a run, seen by the ego.
+class Look {
+public:
+    Look(const Network& map, const Scenario& scenario, const std::vector<BodySize>& sizes, const ScenarioRun& run, int ego, int k)
+        : terrain_(map.terrain), sizes_(sizes), frames_(run.frames[k]), traffic_(trafficAt(run, k)), ego_(ego) {
+        const ActorFrame& frame = frames_[ego];
+        eye_ = inPlan(frame.pos);
+        eyeHeight_ = frame.pos.y + (scenario.actors[ego].kind == ActorKind::Pedestrian ? kEyeOnFoot : kEyeInCar);
+        heading_ = boxAt(frame.pos, frame.dir, 0, 0).fwd;
+        if (scenario.environment.set && scenario.environment.fog > 0) range_ = scenario.environment.fog;
+    }
+
+    bool sees(int actor) const {
+        const ActorFrame& frame = frames_[actor];
+        if (!takesPart(frame)) return false;
+        const PlanBox body = boxAt(frame.pos, frame.dir, sizes_[actor].halfLength, 0);
+        const float height = frame.pos.y + sizes_[actor].height / 2;
+        return std::any_of(std::begin(kPointsSeen), std::end(kPointsSeen), [&](float along) {
+            const SightLine line{eye_, body.centre + along * body.halfLength * body.fwd, eyeHeight_, height - eyeHeight_};
+            return inView(line.to) && !groundHides(terrain_, line) && !bodyHides(line, actor) && !blockerHides(line);
+        });
+    }
+
+private:
+    bool inView(const glm::vec2& point) const {
+        const float distance = glm::distance(eye_, point);
+        return distance <= range_ && (distance <= 1 || glm::dot(point - eye_, heading_) / distance >= kViewCos);
+    }
+
+    bool bodyHides(const SightLine& line, int target) const {
+        const auto inTheWay = [&](const ActorFrame& frame, const BodySize& size) {
+            return hides(boxAt(frame.pos, frame.dir, size.halfLength, size.halfWidth), -INFINITY, frame.pos.y + size.height,
+                         line);
+        };
+        for (int i = 0; i < static_cast<int>(frames_.size()); ++i)
+            if (i != ego_ && i != target && takesPart(frames_[i]) && inTheWay(frames_[i], sizes_[i])) return true;
+        return std::any_of(traffic_.begin(), traffic_.end(),
+                           [&](const ActorFrame& frame) { return frame.active && inTheWay(frame, BodySize{}); });
+    }
+
+    static bool blockerHides(const SightLine& line) {
+        return g_blockers && std::any_of(g_blockers->begin(), g_blockers->end(), [&](const SightBlocker& b) {
+                   return hides({b.centre, b.axis, {-b.axis.y, b.axis.x}, b.halfLength, b.halfWidth}, b.bottom, b.top, line);
+               });
+    }
+
+    const Terrain& terrain_;
+    const std::vector<BodySize>& sizes_;
+    const std::vector<ActorFrame>&frames_, &traffic_;
+    int ego_;
+    glm::vec2 eye_{0}, heading_{0};
+    float eyeHeight_ = 0, range_ = 1e9f;
+};
+
+}  // namespace
+
+void setSightBlockers(const std::vector<SightBlocker>* list) { g_blockers = list; }
+
+void judgeSight(const Network& map, const Scenario& scenario, ScenarioRun& run) {
+    const int ego = egoOf(scenario);
+    run.sight.clear();
+    run.seenAt.clear();
+    if (run.frames.empty() || ego < 0) return;
+    const std::vector<BodySize> sizes = actorSizes(scenario);
+    run.seenAt.assign(sizes.size(), -1);
+    run.seenAt[ego] = 0;
+    run.sightEvery = std::max(1, static_cast<int>(std::lround(kSightEvery / run.dt)));
+    for (int k = 0; k < static_cast<int>(run.frames.size()); k += run.sightEvery) {
+        const Look look(map, scenario, sizes, run, ego, k);
+        std::vector<uint8_t>& visible = run.sight.emplace_back(sizes.size(), 0);
+        for (int i = 0; i < static_cast<int>(sizes.size()); ++i) {
+            visible[i] = i == ego || look.sees(i);
+            if (visible[i] && run.seenAt[i] < 0) run.seenAt[i] = static_cast<float>(k) * run.dt;
+        }
+    }
+}

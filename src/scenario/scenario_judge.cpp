@@ -1,0 +1,285 @@
+// Holds a recorded run against its scenario's criteria.
+
+#include <algorithm>
+#include <cmath>
+#include <cstdio>
+#include <glm/geometric.hpp>
+
+#include "model/plane.h"
+#include "scenario/actor_catalogue.h"
+#include "scenario/judge.h"
+#include "scenario/plan_box.h"
+#include "scenario/scenario_points.h"
+
+namespace {
+
+using Result = ScenarioRun::Result;
+
+constexpr float kNone = 1e8f;           // measures above this were never taken
+constexpr float kMeasuredWithin = 150;  // m
+constexpr float kBrakingTime = 0.25f;   // s over which braking is measured
+constexpr float kStanding = 0.1f;       // m/s
+constexpr float kSetOff = 0.5f;         // m/s; who starts slower has nothing to stop from
+constexpr float kReachedWithin = 5;     // m
+constexpr float kPassedWithin = 8;      // m
+constexpr float kTolerance = 0.001f;    // over a limit
+constexpr float kKmh = 3.6f;
+
+// What a frame showed of one actor: the least gap to anyone and the least time to a collision.
+struct Closest {
+    float gap = 1e9f, ttc = 1e9f;
+};
+using Series = std::vector<std::vector<Closest>>;  // per actor and frame
+
+struct Body {
+    const ActorFrame& frame;
+    const BodySize& size;
+
+    PlanBox box() const { return boxAt(frame.pos, frame.dir, size.halfLength, size.halfWidth); }
+    float reach() const { return std::hypot(size.halfLength, size.halfWidth); }
+};
+
+void compare(const Body& a, const Body& b, Closest& closest) {
+    const glm::vec2 to = inPlan(b.frame.pos - a.frame.pos);
+    const float distance = glm::length(to);
+    if (!b.frame.active || !b.frame.shown || distance > kMeasuredWithin) return;
+    float closing = 0;
+    if (distance > 1e-4f)
+        closing = -glm::dot(b.frame.speed * inPlan(b.frame.dir) - a.frame.speed * inPlan(a.frame.dir), to) / distance;
+    const auto ttc = [&](float gap) { return gap <= 0 ? 0 : closing > 0.01f ? gap / closing : 1e9f; };
+
+    // Most bodies are too far away to matter, whatever their shape.
+    const float least = distance - a.reach() - b.reach();
+    if (least >= closest.gap && ttc(least) >= closest.ttc) return;
+    const float gap = boxGap(a.box(), b.box());
+    closest.gap = std::min(closest.gap, gap);
+    closest.ttc = std::min(closest.ttc, ttc(gap));
+}
+
+void measureSpeed(const ScenarioRun& run, int actor, int k, ScenarioSim::Measures& measures) {
+    const ActorFrame& frame = run.frames[k][actor];
+    measures.maxSpeed = std::max(measures.maxSpeed, frame.speed);
+    if (k == 0) return;
+    const int window = std::min(k, std::max(1, static_cast<int>(std::lround(kBrakingTime / run.dt))));
+    const float before = run.frames[k - window][actor].speed;
+    measures.maxBrake = std::max(measures.maxBrake, (before - frame.speed) / (static_cast<float>(window) * run.dt));
+    if (measures.stopped || frame.speed >= kStanding || run.frames[0][actor].speed <= kSetOff) return;
+    measures.stopped = true;
+    measures.stopAt = frame.pos;
+}
+
+Series measure(const Scenario& scenario, ScenarioRun& run) {
+    const std::vector<BodySize> sizes = actorSizes(scenario);
+    const BodySize background;
+    Series series(sizes.size(), std::vector<Closest>(run.frames.size()));
+    for (int k = 0; k < static_cast<int>(run.frames.size()); ++k) {
+        const std::vector<ActorFrame>& frames = run.frames[k];
+        for (int i = 0; i < static_cast<int>(sizes.size()); ++i) {
+            if (!frames[i].active) continue;
+            measureSpeed(run, i, k, run.measures[i]);
+            if (!frames[i].shown) continue;
+            Closest& closest = series[i][k];
+            const Body body{frames[i], sizes[i]};
+            for (size_t j = 0; j < sizes.size(); ++j)
+                if (static_cast<int>(j) != i) compare(body, {frames[j], sizes[j]}, closest);
+            for (const ActorFrame& vehicle : trafficAt(run, k)) compare(body, {vehicle, background}, closest);
+            run.measures[i].minTTC = std::min(run.measures[i].minTTC, closest.ttc);
+            run.measures[i].minDist = std::min(run.measures[i].minDist, closest.gap);
+        }
+    }
+    return series;
+}
+
+// At most 199 bytes, without half a letter at the end.
+template <class... Values>
+std::string sentence(const char* format, const Values&... values) {
+    char text[200];
+    const bool cut = std::snprintf(text, sizeof text, format, values...) >= static_cast<int>(sizeof text);
+    std::string what = text;
+    while (cut && !what.empty() && (what.back() & 0xC0) == 0x80) what.pop_back();
+    if (cut && !what.empty() && (what.back() & 0x80)) what.pop_back();
+    return what;
+}
+
+// One criterion and what it is about.
+struct Judge {
+    const Network& map;
+    const GeoCache& geo;
+    const Scenario& scenario;
+    const ScenarioRun& run;
+    const Series& series;
+    const ScenarioCriterion& criterion;
+    int actor;  // -1 in a scenario without any
+    const char* name;
+    ScenarioSim::Measures measures;
+
+    const char* nameOf(int party) const { return isActor(party) ? scenario.actors[party].name.c_str() : "background traffic"; }
+    bool isActor(int i) const { return i >= 0 && i < static_cast<int>(scenario.actors.size()); }
+
+    float firstBelow(float Closest::*what) const {
+        if (actor < 0) return -1;
+        for (size_t k = 0; k < series[actor].size(); ++k)
+            if (series[actor][k].*what < criterion.value) return static_cast<float>(k) * run.dt;
+        return -1;
+    }
+
+    Result collision() const;
+    Result timeToCollision() const;
+    Result distance() const;
+    Result atPoint() const;
+    Result stopsBefore(const glm::vec3& point) const;
+    Result reaches(const glm::vec3& point) const;
+    Result seenInTime() const;
+    Result judge() const;
+};
+
+Result Judge::collision() const {
+    int count = 0;
+    const ScenarioSim::Contact* first = nullptr;
+    for (const ScenarioSim::Contact& contact : run.contacts) {
+        if (contact.a != actor && contact.b != actor) continue;
+        if (!first) first = &contact;
+        ++count;
+    }
+    if (!first) return {true, 0, -1, sentence("%s touches nobody", name)};
+    const char* other = nameOf(first->a == actor ? first->b : first->a);
+    return {false, static_cast<float>(count), first->t, sentence("%s collides with %s at %.1f s", name, other, first->t)};
+}
+
+Result Judge::timeToCollision() const {
+    const float least = measures.minTTC, needed = criterion.value;
+    const bool pass = least >= needed;
+    return {pass, least, pass ? -1 : firstBelow(&Closest::ttc),
+            least > kNone ? sentence("%s: never on a collision course", name)
+                          : sentence("%s: time to collision at least %.2f s (needs %.2f)", name, least, needed)};
+}
+
+Result Judge::distance() const {
+    const float least = measures.minDist, needed = criterion.value;
+    const bool pass = least >= needed;
+    return {pass, least, pass ? -1 : firstBelow(&Closest::gap),
+            sentence("%s: closest %.2f m to anyone (needs %.2f)", name, least > kNone ? 999 : least, needed)};
+}
+
+Result Judge::atPoint() const {
+    glm::vec3 point;
+    if (!pointPosition(map, geo, criterion.at, point)) return {false, 0, -1, sentence("%s: the point is not on the map", name)};
+    return criterion.kind == ScenarioCriterion::Kind::Reaches ? reaches(point) : stopsBefore(point);
+}
+
+Result Judge::reaches(const glm::vec3& point) const {
+    float nearest = 1e9f;
+    if (actor >= 0)
+        for (const auto& frames : run.frames)
+            nearest = std::min(nearest, glm::distance(inPlan(frames[actor].pos), inPlan(point)));
+    const bool pass = nearest <= kReachedWithin;
+    return {
+        pass, nearest, -1,
+        pass ? sentence("%s reaches the point", name) : sentence("%s does not reach the point (closest %.0f m)", name, nearest)};
+}
+
+Result Judge::stopsBefore(const glm::vec3& point) const {
+    float passedAt = -1;
+    const float halfLength = actor >= 0 ? catalogEntry(scenario.actors[actor]).length / 2 : 0;
+    for (size_t k = 0; actor >= 0 && passedAt < 0 && k < run.frames.size(); ++k) {
+        const ActorFrame& frame = run.frames[k][actor];
+        const glm::vec2 beyond = inPlan(frame.pos - point);
+        if (glm::length(beyond) <= kPassedWithin && glm::dot(beyond, inPlan(frame.dir)) + halfLength > 0 &&
+            frame.speed > kStanding)
+            passedAt = static_cast<float>(k) * run.dt;
+    }
+    const bool pass = passedAt < 0 && measures.stopped;
+    const float distance = measures.stopped ? glm::distance(inPlan(measures.stopAt), inPlan(point)) : -1;
+    return {pass, distance, passedAt,
+            pass ? sentence("%s stops %.1f m before the point", name, distance)
+                 : sentence("%s %s", name, measures.stopped ? "stops past the point" : "does not stop before the point")};
+}
+
+// How long the ego had seen the other one without a break when they came closest.
+Result Judge::seenInTime() const {
+    const int ego = egoOf(scenario), target = criterion.actor;
+    if (!isActor(target) || target == ego || run.sight.empty())
+        return {false, 0, -1, "Seen in time: pick who the ego should see"};
+    int closest = 0;
+    float least = INFINITY;
+    for (int k = 0; k < static_cast<int>(run.frames.size()); ++k) {
+        const ActorFrame &seen = run.frames[k][target], &seer = run.frames[k][ego];
+        const float away = glm::distance(inPlan(seen.pos), inPlan(seer.pos));
+        if (!seen.active || away >= least) continue;
+        least = away;
+        closest = k;
+    }
+    const int last = std::min(static_cast<int>(run.sight.size()) - 1, closest / run.sightEvery);
+    int unseen = last;
+    while (unseen >= 0 && run.sight[unseen][target]) --unseen;
+    const float seenFor = std::max(0.f, static_cast<float>(run.sightEvery * (last - unseen - 1)) * run.dt);
+    return {seenFor >= criterion.value, seenFor, static_cast<float>(closest) * run.dt,
+            run.seenAt[target] < 0 ? sentence("%s never sees %s", nameOf(ego), nameOf(target))
+                                   : sentence("%s sees %s %.1f s before they are closest (needs %.1f)", nameOf(ego),
+                                              nameOf(target), seenFor, criterion.value)};
+}
+
+Result Judge::judge() const {
+    using Kind = ScenarioCriterion::Kind;
+    const float limit = criterion.value, brake = measures.maxBrake, speed = measures.maxSpeed;
+    switch (criterion.kind) {
+        case Kind::NoCollision:
+            return collision();
+        case Kind::TimeToCollision:
+            return timeToCollision();
+        case Kind::Distance:
+            return distance();
+        case Kind::Braking:
+            return {brake <= limit + kTolerance, brake, -1,
+                    sentence("%s: brakes at most %.1f m/s^2 (limit %.1f)", name, brake, limit)};
+        case Kind::SpeedAtMost:
+            return {speed <= limit + kTolerance, speed, -1,
+                    sentence("%s: at most %.0f km/h (limit %.0f)", name, speed * kKmh, limit * kKmh)};
+        case Kind::StopsBefore:
+        case Kind::Reaches:
+            return atPoint();
+        case Kind::SeenInTime:
+            return seenInTime();
+    }
+    return {true, 0, -1, "?"};
+}
+
+}  // namespace
+
+std::vector<BodySize> actorSizes(const Scenario& scenario) {
+    std::vector<BodySize> sizes;
+    for (const ScenarioActor& actor : scenario.actors) {
+        const ActorEntry& entry = catalogEntry(actor);
+        sizes.push_back({entry.length / 2, entry.width / 2, entry.height > 0 ? entry.height : 1.5f});
+    }
+    return sizes;
+}
+
+const std::vector<ActorFrame>& trafficAt(const ScenarioRun& run, size_t frame) {
+    static const std::vector<ActorFrame> kNobody;
+    return frame < run.traffic.size() ? run.traffic[frame] : kNobody;
+}
+
+int egoOf(const Scenario& scenario) {
+    for (int i = static_cast<int>(scenario.actors.size()) - 1; i >= 0; --i)
+        if (scenario.actors[i].ego) return i;
+    return -1;
+}
+
+void judgeScenario(const Network& map, const GeoCache& geo, const Scenario& scenario, ScenarioRun& run) {
+    const int actors = static_cast<int>(scenario.actors.size());
+    run.results.clear();
+    run.measures.assign(actors, {});
+    judgeSight(map, scenario, run);
+    const Series series = measure(scenario, run);
+
+    for (const ScenarioCriterion& criterion : scenario.criteria) {
+        int actor = criterion.actor;
+        if (actor < 0 || actor >= actors) actor = std::max(egoOf(scenario), 0);
+        if (actors == 0) actor = -1;
+        run.results.push_back(Judge{map, geo, scenario, run, series, criterion, actor,
+                                    actor < 0 ? "?" : scenario.actors[actor].name.c_str(),
+                                    actor < 0 ? ScenarioSim::Measures{} : run.measures[actor]}
+                                  .judge());
+    }
+}

@@ -1,0 +1,69 @@
+#include "scenario/scenario_run.h"
+
+#include <algorithm>
+#include <cmath>
+#include <glm/geometric.hpp>
+
+namespace {
+
+constexpr float kJump = 20;            // m between two frames; nobody drives that fast
+constexpr float kLongestRun = 86'400;  // s; a damaged file must not fill the memory
+
+void record(const ScenarioSim& sim, ScenarioRun& run) {
+    run.frames.push_back(sim.actors());
+    run.traffic.push_back(sim.traffic());
+    std::vector<int>& steps = run.signalFrames.emplace_back();
+    for (const uint32_t node : run.signalNodes) steps.push_back(sim.signalStep(node));
+}
+
+}  // namespace
+
+bool ScenarioRun::passed() const {
+    return std::all_of(results.begin(), results.end(), [](const Result& result) { return result.pass; });
+}
+
+int ScenarioRun::step(float t) const {
+    if (frames.empty()) return 0;
+    return static_cast<int>(std::clamp(std::floor(t / dt), 0.f, static_cast<float>(frames.size() - 1)));
+}
+
+ActorFrame ScenarioRun::at(int actor, float t) const {
+    if (actor < 0 || frames.empty() || actor >= static_cast<int>(frames.front().size())) return {};
+    const int k = step(t);
+    ActorFrame frame = frames[k][actor];
+    if (k + 1 == static_cast<int>(frames.size())) return frame;
+    const ActorFrame& next = frames[k + 1][actor];
+    const float f = std::clamp(t / dt - static_cast<float>(k), 0.f, 1.f);
+    if (glm::distance(frame.pos, next.pos) < kJump) frame.pos = glm::mix(frame.pos, next.pos, f);
+    frame.speed = glm::mix(frame.speed, next.speed, f);
+    const glm::vec3 dir = glm::mix(frame.dir, next.dir, f);
+    if (glm::length(dir) > 1e-5f) frame.dir = glm::normalize(dir);
+    return frame;
+}
+
+int runSteps(float duration, float dt) {
+    return std::max(1, static_cast<int>(std::ceil(std::clamp(duration, 0.f, kLongestRun) / dt)));
+}
+
+ScenarioRun runScenario(const Network& map, const GeoCache& geo, const Scenario& scenario, float dt) {
+    ScenarioRun run;
+    run.dt = dt;
+    run.duration = scenario.duration;
+    ScenarioSim sim(map, geo, scenario);
+    for (const Node& node : map.nodes)
+        if (sim.signalStep(node.id) >= 0) run.signalNodes.push_back(node.id);
+
+    record(sim, run);
+    const int steps = runSteps(scenario.duration, dt);
+    for (int i = 0; i < steps; ++i) {
+        sim.step(dt);
+        record(sim, run);
+    }
+    for (int e = 0; e < static_cast<int>(scenario.events.size()); ++e) {
+        run.fired.push_back(sim.fired(e));
+        run.ended.push_back(sim.ended(e));
+    }
+    run.contacts = sim.contacts();
+    judgeScenario(map, geo, scenario, run);
+    return run;
+}

@@ -1,0 +1,110 @@
+// What a background vehicle looks at: whoever is ahead on the way that it is going to drive, and the bend of its next turn.
+
+#include <algorithm>
+#include <cmath>
+#include <glm/geometric.hpp>
+#include <optional>
+
+#include "model/plane.h"
+#include "scenario/sim_state.h"
+
+namespace {
+
+using Body = ScenarioSim::Impl::Body;
+using Stretch = ScenarioSim::Impl::Stretch;
+
+constexpr float kLookAhead = 120;     // m
+constexpr float kStepMargin = 5;      // m that others may have moved since the bodies were sorted
+constexpr float kSideMargin = 0.3f;   // m beside two bodies that pass each other
+constexpr float kOtherLevel = 2.5f;   // m; higher or lower is another road
+constexpr float kSameWay = 0.7f;      // cosine between headings
+constexpr float kSlowingDown = 1.5f;  // m/s^2, before a turn
+constexpr float kStanding = 0.5f;     // m/s
+
+float cross(const glm::vec2& a, const glm::vec2& b) { return a.x * b.y - a.y * b.x; }
+
+float passingWidth(const Body& a, const Body& b) { return a.halfWidth + b.halfWidth + kSideMargin; }
+
+// Somebody in the way: how far from our middle to his, and how fast he goes on.
+struct Leader {
+    float ahead = kNever, speed = 0;
+};
+
+// Who drives on the roads of the way, or comes onto them out of the junction before. Nothing when roads don't tell.
+std::optional<Leader> leaderOnRoads(const std::array<Stretch, 2>& way, const Body& self, const Body& other) {
+    if (!other.onLane && other.toRoad < 0) return {};
+    for (const Stretch& stretch : way) {
+        if (!stretch.road || stretch.road != other.road) continue;
+        const bool inTheWay = std::abs(other.t - stretch.t) <= passingWidth(self, other);
+        if (!inTheWay && !other.onLane) return {};
+        const float ahead = stretch.offset + (other.s - stretch.s) * stretch.dir - std::max(other.toRoad, 0.f);
+        if (!inTheWay || !(ahead > 0)) return Leader{};
+        return Leader{ahead, other.dirSign == stretch.dir ? other.speed : 0};
+    }
+    return {};
+}
+
+// Straight ahead in plan: walkers, things beside the lanes, and vehicles on other roads as far as they are in the way.
+Leader leaderInPlan(const Body& self, const Body& other) {
+    const glm::vec2 to = inPlan(other.pos - self.pos);
+    const float ahead = glm::dot(to, self.dir), aside = cross(self.dir, to);
+    if (!(ahead > 0) || std::abs(aside) > passingWidth(self, other)) return {};
+    const float sameWay = glm::dot(self.dir, other.dir);
+    const Leader leader{ahead, std::max(sameWay, 0.f) * other.speed};
+    const bool driving = other.onLane || other.toRoad >= 0;
+    if (!driving) return leader;
+    if (ahead < self.halfLength + other.halfLength) return {};  // side by side; to wait for each other would not end
+    if (sameWay > kSameWay) return leader;
+    if (sameWay < -kSameWay || other.onLane) return {};  // he keeps to his own side
+
+    // Two who cross would wait for each other for ever, so the one further on goes first. Else it matters who is still there
+    // when we come.
+    if (self.toRoad >= 0 && self.toRoad <= other.toRoad) return {};
+    const float sideways = cross(self.dir, other.dir) * other.speed;
+    const float room = passingWidth(self, other) + other.halfLength;
+    const float clearAfter = (room - std::copysign(1.f, sideways) * aside) / std::max(std::abs(sideways), 0.01f);
+    return clearAfter < ahead / std::max(self.speed, kStanding) ? Leader{} : leader;
+}
+
+}  // namespace
+
+std::array<Stretch, 2> ScenarioSim::Impl::wayAhead(const Agent& agent) const {
+    const Turn& turn = agent.turn;
+    std::array<Stretch, 2> way;
+    if (!agent.onJunction) way[0] = {agent.road, agent.s, agent.t, agent.dirSign, 0};
+    if (turn.road)
+        way[1] = {turn.road, turn.s, turn.t, turn.dir,
+                  turn.length + (agent.onJunction ? -agent.junctionDist : restOfRoad(agent))};
+    return way;
+}
+
+float ScenarioSim::Impl::leaderGap(int i, float& leaderSpeed) const {
+    const Body& self = bodies[i];
+    const std::array<Stretch, 2> way = wayAhead(agents[i]);
+    float best = kNever;
+    leaderSpeed = 0;
+    const float west = self.pos.x - kLookAhead - kStepMargin, east = self.pos.x + kLookAhead + kStepMargin;
+    for (auto at = std::lower_bound(fromWest.begin(), fromWest.end(), std::pair(west, 0)); at != fromWest.end(); ++at) {
+        if (at->first > east) break;
+        const Body& other = bodies[at->second];
+        const glm::vec3 to = other.pos - self.pos;
+        if (to.x * to.x + to.z * to.z > kLookAhead * kLookAhead) continue;
+        if (!other.present || &other == &self || std::abs(to.y) > kOtherLevel) continue;
+        const std::optional<Leader> onRoads = leaderOnRoads(way, self, other);
+        const Leader leader = onRoads ? *onRoads : leaderInPlan(self, other);
+        const float gap = leader.ahead - self.halfLength - other.halfLength;
+        if (gap >= best) continue;
+        best = gap;
+        leaderSpeed = leader.speed;
+    }
+    return best < kLookAhead ? best : kNever;
+}
+
+// Slowly enough for the next turn, counting on gentle braking until there.
+float ScenarioSim::Impl::bendSpeed(Agent& agent) {
+    if (!agent.turn.chosen)
+        if (const Node* node = nodeAhead(agent); node && !node->split) agent.turn = turnAt(agent, *node);
+    if (!agent.turn.path) return kNever;
+    const float until = agent.onJunction ? 0 : std::max(restOfRoad(agent), 0.f);
+    return std::sqrt(agent.turn.speed * agent.turn.speed + 2 * kSlowingDown * until);
+}

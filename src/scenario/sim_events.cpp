@@ -1,0 +1,220 @@
+// The script of a scenario: when its events start, and what they make their actors do.
+
+#include <algorithm>
+#include <cmath>
+#include <glm/geometric.hpp>
+
+#include "model/plane.h"
+#include "scenario/scenario_points.h"
+#include "scenario/sim_state.h"
+
+namespace {
+
+constexpr double kTimeTolerance = 1e-4;  // s
+constexpr float kAtOnce = 1e6f;          // m/s^2
+constexpr float kWalkingPace = 1.4f;     // m/s
+constexpr float kReachedWithin = 0.5f;   // m, at least
+
+// As `ScenarioCondition::state` counts.
+int colourOf(SignalState state) {
+    switch (state) {
+        case SignalState::Green:
+        case SignalState::FlashingAmber:
+            return 0;
+        case SignalState::Amber:
+        case SignalState::RedAmber:
+            return 1;
+        default:
+            return 2;
+    }
+}
+
+}  // namespace
+
+void ScenarioSim::Impl::runEvents() {
+    for (int e = 0; e < static_cast<int>(scenario.events.size()); ++e) {
+        if (fired[e] >= 0) continue;
+        const ScenarioEvent& event = scenario.events[e];
+        if (triggered[e] < 0) {
+            const auto met = [&](const ScenarioCondition& condition) { return holds(event, condition); };
+            const auto first = event.when.begin(), last = event.when.end();
+            if (event.any && first != last ? std::any_of(first, last, met) : std::all_of(first, last, met)) triggered[e] = now();
+        }
+        if (triggered[e] >= 0 && clock >= double(triggered[e]) + event.delay - kTimeTolerance) start(e);
+    }
+}
+
+bool ScenarioSim::Impl::holds(const ScenarioEvent& event, const ScenarioCondition& condition) const {
+    using Kind = ScenarioCondition::Kind;
+    const int subject = condition.subject >= 0 ? condition.subject : event.actor;
+    if (!isActor(subject)) return false;
+    const Agent& a = agents[subject];
+    const Agent* b = isActor(condition.other) ? &agents[condition.other] : nullptr;
+    const auto compare = [&](float value) { return condition.greater ? value > condition.value : value < condition.value; };
+    glm::vec3 point;
+    switch (condition.kind) {
+        case Kind::AtTime:
+            return clock >= condition.value - kTimeTolerance;
+        case Kind::CloserThan:
+            return b && glm::distance(a.pos, b->pos) < condition.value;
+        case Kind::AfterTravelling:
+            return a.odometer >= condition.value;
+        case Kind::TimeToCollision:
+            return b && ttc(a, *b) < condition.value;
+        case Kind::TimeGap:
+            return b && headway(a, *b) < condition.value;
+        case Kind::RelativeSpeed:
+            return b && compare(a.speed - b->speed);
+        case Kind::Speed:
+            return compare(a.speed);
+        case Kind::ReachesPoint:
+            return pointPosition(map, geo, condition.at, point) &&
+                   glm::distance(inPlan(point), inPlan(a.pos)) < std::max(condition.value, kReachedWithin);
+        case Kind::Collides:
+            return std::any_of(touching.begin(), touching.end(), [&](const std::pair<int, int>& pair) {
+                const auto involves = [&](int party) { return pair.first == party || pair.second == party; };
+                return involves(subject) && (condition.other < 0 || (condition.other != subject && involves(condition.other)));
+            });
+        case Kind::StandsStill:
+            return a.stillTime >= condition.value;
+        case Kind::OffRoad:
+            return a.offRoadTime >= condition.value;
+        case Kind::SignalStep: {
+            if (!signal(condition.node)) return false;
+            const SignalState* light = lightAt(condition.node, condition.road);
+            return colourOf(light ? *light : SignalState::Green) == condition.state;
+        }
+        case Kind::AfterEvent:
+            return isEvent(condition.event) && (condition.end ? ended : fired)[condition.event] >= 0;
+    }
+    return false;
+}
+
+void ScenarioSim::Impl::start(int e) {
+    using Action = ScenarioEvent::Action;
+    fired[e] = now();
+    const ScenarioEvent& event = scenario.events[e];
+    if (!isActor(event.actor)) return end(e);
+    Agent& agent = agents[event.actor];
+    switch (event.action) {
+        case Action::ChangeSpeed:
+            return changeSpeed(agent, e, std::max(event.target, 0.f));
+        case Action::Stop:
+            return changeSpeed(agent, e, 0);
+        case Action::ChangeLane:
+            return changeLane(agent, e);
+        case Action::WalkAcross:
+            return walkAcross(agent, e);
+        case Action::KeepGap:
+            return keepGap(agent, e);
+        case Action::MoveSideways:
+            return moveSideways(agent, e);
+        case Action::ArriveInSync:
+            return arriveInSync(agent, e);
+        case Action::FollowPath:
+            return followPath(agent, e);
+        case Action::TakeRoad:
+            agent.takeRoad = event.road;
+            break;
+        case Action::SetSignal:
+            setSignal(event);
+            break;
+        case Action::Disappear:
+            agent.shown = false;
+            break;
+        case Action::Appear:
+            agent.shown = true;
+            break;
+    }
+    end(e);
+}
+
+void ScenarioSim::Impl::changeSpeed(Agent& agent, int e, float target) {
+    end(agent.speedEvent);
+    const float duration = scenario.events[e].duration;
+    agent.speedMode = SpeedMode::Change;
+    agent.targetSpeed = target;
+    agent.speedRate = duration > 0.01f ? std::abs(target - agent.speed) / duration : kAtOnce;
+    agent.speedEvent = e;
+}
+
+void ScenarioSim::Impl::keepGap(Agent& agent, int e) {
+    const ScenarioEvent& event = scenario.events[e];
+    end(agent.speedEvent);
+    agent.speedMode = SpeedMode::KeepGap;
+    agent.gapActor = event.other;
+    agent.gap = event.gap;
+    agent.timeGap = event.timeGap;
+    agent.speedEvent = e;
+}
+
+void ScenarioSim::Impl::changeLane(Agent& agent, int e) {
+    const ScenarioEvent& event = scenario.events[e];
+    end(agent.laneEvent);
+    if (event.lane < 0 || event.lane == agent.lane || agent.onJunction || agent.walking) return end(e);
+    agent.targetLane = event.lane;
+    agent.laneT = 0;
+    agent.laneTime = std::max(event.duration, 0.3f);
+    agent.laneEvent = e;
+}
+
+void ScenarioSim::Impl::moveSideways(Agent& agent, int e) {
+    const ScenarioEvent& event = scenario.events[e];
+    end(agent.lateralEvent);
+    agent.lateralFrom = agent.lateral;
+    agent.lateralTo = event.offset;
+    agent.lateralT = 0;
+    agent.lateralTime = std::max(event.duration, 0.1f);
+    agent.lateralEvent = e;
+}
+
+void ScenarioSim::Impl::arriveInSync(Agent& agent, int e) {
+    const ScenarioEvent& event = scenario.events[e];
+    end(agent.speedEvent);
+    if (!isActor(event.other) || !pointPosition(map, geo, event.syncAt, agent.syncPoint) ||
+        !pointPosition(map, geo, event.masterAt, agent.masterPoint))
+        return end(e);
+    agent.speedMode = SpeedMode::ArriveInSync;
+    agent.syncMaster = event.other;
+    agent.syncSpeed = event.target;
+    agent.speedEvent = e;
+    if (!agent.pedestrian) return;
+
+    // People wait where they are until they would arrive in time, then walk on past the point to the other side.
+    if (agent.walking) park(agent);
+    agent.speed = agent.targetSpeed = 0;
+    const glm::vec3 way = agent.syncPoint - agent.pos;
+    const float beyond = std::max(1.f, glm::distance(inPlan(agent.syncPoint), inPlan(farSide(agent))));
+    const bool far = glm::length(inPlan(way)) > 0.1f;
+    agent.path = {agent.pos, agent.syncPoint, agent.syncPoint + (far ? beyond * levelled(way, {}) : glm::vec3(0))};
+}
+
+void ScenarioSim::Impl::walkAlong(Agent& agent, int e, std::vector<glm::vec3> points) {
+    end(agent.pathEvent);
+    agent.pathEvent = e;
+    startPath(agent, std::move(points));
+    if (!agent.walking) end(agent.pathEvent);
+}
+
+void ScenarioSim::Impl::walkAcross(Agent& agent, int e) {
+    const float pace = scenario.events[e].target;
+    agent.speed = agent.targetSpeed = pace > 0 ? pace : kWalkingPace;
+    agent.speedMode = SpeedMode::Keep;
+    walkAlong(agent, e, {agent.pos, farSide(agent)});
+}
+
+void ScenarioSim::Impl::followPath(Agent& agent, int e) {
+    const ScenarioEvent& event = scenario.events[e];
+    if (event.target > 0) agent.speed = agent.targetSpeed = event.target;
+    std::vector<glm::vec3> points{agent.pos};
+    points.insert(points.end(), event.path.begin(), event.path.end());
+    walkAlong(agent, e, std::move(points));
+}
+
+void ScenarioSim::Impl::setSignal(const ScenarioEvent& event) {
+    const auto at = signalAt.find(event.node);
+    if (at == signalAt.end()) return;
+    Signal& signal = signals[at->second];
+    signal.setAt = clock;
+    signal.setStep = std::clamp(event.step, 0, static_cast<int>(signal.steps.size()) - 1);
+}

@@ -1,0 +1,256 @@
+// How everybody moves on: along lanes and free paths, sideways into other lanes, and through nodes onto the next road.
+
+#include <algorithm>
+#include <cmath>
+#include <glm/geometric.hpp>
+
+#include "model/plane.h"
+#include "scenario/scenario_points.h"
+#include "scenario/sim_state.h"
+
+namespace {
+
+constexpr float kWaypointWithin = 6;    // m
+constexpr float kPlanEvery = 0.5f;      // s, at most
+constexpr float kLaneChangeTime = 3;    // s, of one that a route asks for
+constexpr float kLaneChangeEarly = 5;   // m before its planned station
+constexpr float kSidewaysAccel = 2;     // m/s^2 in a turn
+constexpr float kLeastTurnSpeed = 2;    // m/s
+constexpr float kNarrowestLane = 0.3f;  // m, to drive into across a split
+
+float sign(const LaneWay& way) { return way.dir > 0 ? 1.f : -1.f; }
+
+// Where the route goes on after this road; null when it ends here.
+const RouteLeg* nextRoadLeg(const RoutePlan& plan, uint32_t road) {
+    for (const RouteLeg& leg : plan.legs)
+        if (leg.way.road != road) return &leg;
+    return nullptr;
+}
+
+// What a driver dares: the tighter the bend, the slower.
+float speedThrough(const std::vector<glm::vec3>& path, float length) {
+    float turned = 0;  // rad, as long as the pieces are short
+    glm::vec3 before(0);
+    for (size_t i = 1; i < path.size(); ++i) {
+        const glm::vec3 dir = levelled(path[i] - path[i - 1], before);
+        if (i > 1) turned += glm::distance(before, dir);
+        before = dir;
+    }
+    return std::max(std::sqrt(kSidewaysAccel * length / std::max(turned, 0.001f)), kLeastTurnSpeed);
+}
+
+}  // namespace
+
+void ScenarioSim::Impl::move(Agent& agent, float dt) {
+    if (!agent.active) return;
+    const float distance = agent.speed * dt;
+    agent.odometer += distance;
+    blendSideways(agent, dt);
+    if (agent.walking) return walk(agent, distance);
+    if (agent.parked) return;
+    if (agent.onJunction) return crossJunction(agent, distance);
+    blendLanes(agent, dt);
+    if (!agent.route.empty()) followRoute(agent);
+
+    agent.s += distance * agent.dirSign;
+    const float rest = restOfRoad(agent);
+    if (rest < 0) nextRoad(agent, -rest);
+    if (!agent.active && agent.traffic) respawn(agent);
+    if (agent.active) place(agent);
+}
+
+void ScenarioSim::Impl::blendSideways(Agent& agent, float dt) {
+    if (agent.lateralT >= 1) return;
+    agent.lateralT = std::min(1.f, agent.lateralT + dt / agent.lateralTime);
+    agent.lateral = glm::mix(agent.lateralFrom, agent.lateralTo, taperAt(TaperShape::Smooth, agent.lateralT));
+    if (agent.lateralT >= 1) end(agent.lateralEvent);
+}
+
+void ScenarioSim::Impl::blendLanes(Agent& agent, float dt) {
+    if (agent.laneT >= 1) return;
+    agent.laneT = std::min(1.f, agent.laneT + dt / agent.laneTime);
+    if (agent.laneT >= 1) endLaneChange(agent);
+}
+
+// At the end of a road it ends wherever it has got to, in the nearer lane.
+void ScenarioSim::Impl::endLaneChange(Agent& agent) {
+    if (agent.targetLane < 0) return;
+    if (agent.laneT >= 0.5f) agent.lane = agent.targetLane;
+    agent.targetLane = -1;
+    agent.laneT = 1;
+    end(agent.laneEvent);
+}
+
+void ScenarioSim::Impl::walk(Agent& agent, float distance) {
+    agent.pathDist = std::min(agent.pathDist + distance, agent.pathLength);
+    agent.pos = alongPolyline(agent.path, agent.pathDist, agent.dir);
+    if (agent.pathDist >= agent.pathLength - 1e-4f) park(agent);
+}
+
+void ScenarioSim::Impl::park(Agent& agent) {
+    agent.walking = false;
+    agent.parked = true;
+    agent.speedMode = SpeedMode::Keep;
+    agent.speed = agent.targetSpeed = 0;
+    end(agent.pathEvent);
+}
+
+void ScenarioSim::Impl::followRoute(Agent& agent) {
+    const int waypoints = static_cast<int>(agent.route.size());
+    glm::vec3 point;
+    if (agent.routeNext < waypoints && pointPosition(map, geo, agent.route[agent.routeNext], point) &&
+        glm::distance(inPlan(point), inPlan(agent.pos)) < kWaypointWithin) {
+        ++agent.routeNext;
+        agent.planTime = -1;
+    }
+    if (agent.routeNext >= waypoints) {
+        agent.plan = {};
+        return;
+    }
+    const LaneWay way{agent.road, agent.lane, agent.dirSign > 0 ? 1 : -1};
+    if (planIsStale(agent, way)) {
+        agent.plan = router.planFrom(way, agent.s, {agent.route.begin() + agent.routeNext, agent.route.end()});
+        agent.planTime = now();
+        agent.planWay = way;
+    }
+    if (agent.laneT >= 1 && agent.plan.legs.size() > 1 && agent.plan.legs[1].laneChange)
+        changeLaneForRoute(agent, agent.plan.legs[1]);
+}
+
+// A plan holds while the agent does what it says. It is made again in another lane, and when a waypoint was passed too far off.
+bool ScenarioSim::Impl::planIsStale(const Agent& agent, const LaneWay& way) const {
+    if (agent.planTime < 0 || !(agent.planWay == way)) return true;
+    if (agent.plan.legs.empty() || now() - agent.planTime <= kPlanEvery) return false;
+    return (agent.s - agent.plan.legs.front().s1) * sign(way) > 0;
+}
+
+// Plans change lanes late. Who is fast begins earlier where the marking allows it, to be across before the road ends.
+void ScenarioSim::Impl::changeLaneForRoute(Agent& agent, const RouteLeg& leg) {
+    if (leg.way.road != agent.road || leg.way.lane == agent.lane) return;
+    const float until = (leg.s0 - agent.s) * agent.dirSign;
+    const bool late = restOfRoad(agent) < agent.speed * kLaneChangeTime + kLaneChangeEarly &&
+                      router.mayChangeLane(agent.road, agent.lane, leg.way.lane, agent.s);
+    if (until > kLaneChangeEarly && !late) return;
+    agent.targetLane = leg.way.lane;
+    agent.laneT = 0;
+    agent.laneTime = kLaneChangeTime;
+}
+
+float ScenarioSim::Impl::restOfRoad(const Agent& agent) const {
+    const RoadGeo* entry = geo.road(agent.road);
+    if (!entry) return 0;
+    const RoadSpan span = drivableSpan(*entry);
+    return agent.dirSign > 0 ? span.s1 - agent.s : agent.s - span.s0;
+}
+
+const Node* ScenarioSim::Impl::nodeAhead(const Agent& agent) const {
+    const Road* road = map.road(agent.road);
+    return road ? map.node(agent.dirSign > 0 ? road->b : road->a) : nullptr;
+}
+
+void ScenarioSim::Impl::nextRoad(Agent& agent, float overshoot) {
+    endLaneChange(agent);
+    const Node* node = nodeAhead(agent);
+    if (node && !agent.turn.chosen) agent.turn = turnAt(agent, *node);
+    agent.active = agent.turn.road != 0;
+    if (!agent.active) return;
+    if (!agent.turn.path) return enterLane(agent, overshoot);
+    agent.onJunction = true;
+    agent.junctionDist = 0;
+    crossJunction(agent, overshoot);
+}
+
+void ScenarioSim::Impl::crossJunction(Agent& agent, float distance) {
+    agent.junctionDist += distance;
+    agent.pos = alongPolyline(*agent.turn.path, agent.junctionDist, agent.dir);
+    if (agent.junctionDist < agent.turn.length) return;
+    agent.onJunction = false;
+    enterLane(agent, agent.junctionDist - agent.turn.length);
+    place(agent);
+}
+
+void ScenarioSim::Impl::enterLane(Agent& agent, float overshoot) {
+    agent.road = agent.turn.road;
+    agent.lane = agent.turn.lane;
+    agent.dirSign = agent.turn.dir;
+    agent.s = agent.turn.s + overshoot * agent.dirSign;
+    agent.turn = {};
+}
+
+ScenarioSim::Impl::Turn ScenarioSim::Impl::turnAt(Agent& agent, const Node& node) {
+    if (node.split) return turnAtSplit(agent, node);
+    Turn turn{.chosen = true};
+    const LaneMove* move = chooseMove(agent, node);
+    const Road* road = move ? map.road(move->toRoad) : nullptr;
+    const RoadGeo* entry = move ? geo.road(move->toRoad) : nullptr;
+    if (!road || !entry) return turn;
+    turn.road = road->id;
+    turn.lane = move->toLane;
+    turn.s = move->toEnd == 1 ? drivableSpan(*entry).s1 : drivableSpan(*entry).s0;
+    turn.t = laneCentre(road->profile, turn.lane, turn.s);
+    turn.dir = move->toEnd == 1 ? -1 : 1;
+    if (move->path.size() < 2) return turn;
+    turn.path = &move->path;
+    turn.length = lengthOf(move->path);
+    turn.speed = speedThrough(move->path, turn.length);
+    return turn;
+}
+
+// Background vehicles turn at random, actors go where their route or an event sends them, else straight on.
+const LaneMove* ScenarioSim::Impl::chooseMove(Agent& agent, const Node& node) {
+    std::vector<const LaneMove*> candidates;
+    for (const LaneMove& move : router.moves(node.id))
+        if (move.fromRoad == agent.road && move.fromLane == agent.lane && (move.fromEnd == 1) == (agent.dirSign > 0))
+            candidates.push_back(&move);
+    if (candidates.empty()) return nullptr;
+    if (agent.traffic) return candidates[agent.rng() % candidates.size()];
+
+    const LaneMove* pick = nullptr;
+    if (const RouteLeg* leg = nextRoadLeg(agent.plan, agent.road))
+        for (const LaneMove* move : candidates)
+            if (move->toRoad == leg->way.road && (!pick || move->toLane == leg->way.lane)) pick = move;
+    for (const LaneMove* move : candidates)
+        if (move->toRoad == agent.takeRoad) pick = move;
+    if (pick) return pick;
+    for (const LaneMove* move : candidates)
+        if (move->kind == kTurnStraight) pick = move;
+    return pick ? pick : candidates.front();
+}
+
+// At a split lanes go on without a junction: into the nearest lane of the road that the agent is to take, else of any.
+ScenarioSim::Impl::Turn ScenarioSim::Impl::turnAtSplit(const Agent& agent, const Node& node) const {
+    const RouteLeg* leg = nextRoadLeg(agent.plan, agent.road);
+    std::vector<uint32_t> wanted, others;
+    for (const uint32_t road : splitRoads.at(node.id)) {
+        if (road == agent.road) continue;
+        others.push_back(road);
+        if (road == agent.takeRoad || (leg && road == leg->way.road)) wanted = {road};
+    }
+    const Turn turn = nearestLane(agent, node, wanted);
+    return turn.road ? turn : nearestLane(agent, node, others);
+}
+
+ScenarioSim::Impl::Turn ScenarioSim::Impl::nearestLane(const Agent& agent, const Node& node,
+                                                       const std::vector<uint32_t>& roads) const {
+    const bool wrongWay = static_cast<float>(router.laneDir(agent.road, agent.lane)) * agent.dirSign < 0;
+    Turn turn{.chosen = true};
+    float best = kNever;
+    for (const uint32_t id : roads) {
+        const Road* road = map.road(id);
+        const RoadGeo* entry = geo.road(id);
+        if (!road || !entry) continue;
+        const int leaving = road->b == node.id ? -1 : 1;
+        const float s = leaving < 0 ? drivableSpan(*entry).s1 : drivableSpan(*entry).s0;
+        for (int lane = 0; lane < laneCount(road->profile); ++lane) {
+            const Lane& found = road->profile.lanes[lane];
+            if (!trafficLane(found) || (found.dir != leaving) != wrongWay) continue;
+            if (road->profile.laneWidthAt(lane, s) < kNarrowestLane) continue;
+            const float t = laneCentre(road->profile, lane, s);
+            const float away = glm::distance(entry->curve.pointAt(s, t, 0), agent.pos);
+            if (away >= best) continue;
+            best = away;
+            turn = {.chosen = true, .road = id, .lane = lane, .s = s, .t = t, .dir = static_cast<float>(leaving)};
+        }
+    }
+    return turn;
+}

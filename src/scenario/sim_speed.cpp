@@ -1,0 +1,138 @@
+// How fast everybody goes on: background vehicles follow whoever is ahead and stop at lights, actors do what their events say.
+
+#include <algorithm>
+#include <cmath>
+#include <glm/geometric.hpp>
+
+#include "model/plane.h"
+#include "scenario/sim_state.h"
+
+namespace {
+
+// The Intelligent Driver Model of the background traffic.
+constexpr float kComfortAccel = 1.5f;       // m/s^2
+constexpr float kLeastGap = 2;              // m to a standing vehicle
+constexpr float kTimeHeadway = 1.4f;        // s
+constexpr float kBrakingTerm = 3.4641016f;  // 2 sqrt(1.5 * 2), from comfortable acceleration and braking
+constexpr float kHardestBraking = 9;        // m/s^2
+constexpr float kTurnBraking = 3;           // m/s^2, when a turn comes up late
+constexpr float kStopLineMargin = 1;        // m
+constexpr float kAmberBraking = 3;          // m/s^2; who would need more drives on
+
+constexpr float kWalkingPace = 1.4f;  // m/s
+constexpr float kGapGain = 0.6f;      // m/s of speed for each metre off the wanted gap
+
+float cross(const glm::vec2& a, const glm::vec2& b) { return a.x * b.y - a.y * b.x; }
+
+// A driver's foot: towards the wanted speed, within what the vehicle can do.
+void command(ScenarioSim::Impl::Agent& agent, float wanted, float dt) {
+    agent.speed = std::clamp(wanted, agent.speed - agent.decel * dt, agent.speed + agent.accel * dt);
+    agent.speed = std::clamp(agent.speed, 0.f, agent.maxSpeed);
+}
+
+}  // namespace
+
+void ScenarioSim::Impl::longitudinal(int i, float dt) {
+    Agent& agent = agents[i];
+    if (agent.object)
+        agent.speed = 0;
+    else if (agent.traffic)
+        followTraffic(i, dt);
+    else if (agent.speedMode == SpeedMode::Change)
+        approachSpeed(agent, dt);
+    else if (agent.speedMode == SpeedMode::KeepGap)
+        followActor(agent, dt);
+    else if (agent.speedMode == SpeedMode::ArriveInSync)
+        agent.pedestrian ? meetOnFoot(agent) : meetVehicle(agent, dt);
+}
+
+void ScenarioSim::Impl::endSpeedAction(Agent& agent) {
+    end(agent.speedEvent);
+    agent.speedMode = SpeedMode::Keep;
+}
+
+void ScenarioSim::Impl::followTraffic(int i, float dt) {
+    Agent& agent = agents[i];
+    float leaderSpeed = 0;
+    float gap = leaderGap(i, leaderSpeed);
+    const float stop = stopLineGap(agent);
+    if (stop < gap) {
+        gap = stop;
+        leaderSpeed = 0;
+    }
+    const float v = agent.speed, ratio = v / std::clamp(agent.targetSpeed, 1.f, bendSpeed(agent));
+    const float free = std::max(1 - ratio * ratio * ratio * ratio, -kTurnBraking / kComfortAccel);
+    float interaction = 0;
+    if (gap < kNever) {
+        const float wanted = kLeastGap + std::max(0.f, kTimeHeadway * v + v * (v - leaderSpeed) / kBrakingTerm);
+        interaction = wanted / std::max(gap, 0.1f);
+    }
+    const float accel = std::max(kComfortAccel * (free - interaction * interaction), -kHardestBraking);
+    agent.speed = std::clamp(v + accel * dt, 0.f, 1.2f * std::max(agent.targetSpeed, 1.f));
+}
+
+float ScenarioSim::Impl::stopLineGap(const Agent& agent) const {
+    const Road* road = map.road(agent.road);
+    if (agent.onJunction || !road) return kNever;
+    const SignalState* light = lightAt(agent.dirSign > 0 ? road->b : road->a, agent.road);
+    if (!light || *light == SignalState::Green || *light == SignalState::FlashingAmber) return kNever;
+    const float rest = restOfRoad(agent);
+    if (*light == SignalState::Amber && agent.speed * agent.speed / (2 * kAmberBraking) > rest) return kNever;
+    return std::max(rest - agent.halfLength - kStopLineMargin, 0.f);
+}
+
+void ScenarioSim::Impl::approachSpeed(Agent& agent, float dt) {
+    const bool faster = agent.speed < agent.targetSpeed;
+    float rate = agent.speedRate;
+    if (scenario.environment.set && !agent.pedestrian) rate = std::min(rate, faster ? agent.accel : agent.decel);
+    agent.speed =
+        faster ? std::min(agent.speed + rate * dt, agent.targetSpeed) : std::max(agent.speed - rate * dt, agent.targetSpeed);
+    if (std::abs(agent.speed - agent.targetSpeed) < 1e-4f) endSpeedAction(agent);
+}
+
+void ScenarioSim::Impl::followActor(Agent& agent, float dt) const {
+    if (!isActor(agent.gapActor)) return;
+    const Agent& other = agents[agent.gapActor];
+    const float wanted = agent.timeGap ? std::max(agent.gap * agent.speed, kLeastGap) : agent.gap;
+    const float ahead = glm::dot(inPlan(other.pos - agent.pos), inPlan(agent.dir));
+    command(agent, other.speed + kGapGain * (ahead - agent.halfLength - other.halfLength - wanted), dt);
+}
+
+void ScenarioSim::Impl::meetVehicle(Agent& agent, float dt) {
+    const Agent& master = agents[agent.syncMaster];
+    const glm::vec2 masterWay = inPlan(agent.masterPoint - master.pos);
+    const float masterTime = glm::length(masterWay) / std::max(master.speed, 0.1f);
+    const float way = glm::distance(inPlan(agent.pos), inPlan(agent.syncPoint));
+    if (way >= 0.6f && glm::dot(masterWay, inPlan(master.dir)) >= 0) return command(agent, way / std::max(masterTime, 0.05f), dt);
+    endSpeedAction(agent);
+    if (agent.syncSpeed > 0) agent.targetSpeed = agent.speed = agent.syncSpeed;
+}
+
+void ScenarioSim::Impl::meetOnFoot(Agent& agent) {
+    const Agent& master = agents[agent.syncMaster];
+    const float way = glm::distance(inPlan(agent.pos), inPlan(agent.syncPoint));
+    if (!agent.walking) {
+        const float masterTime = glm::distance(inPlan(agent.masterPoint), inPlan(master.pos)) / std::max(master.speed, 0.1f);
+        const float pace = agent.syncSpeed > 0 ? agent.syncSpeed : kWalkingPace;
+        if (way / pace < masterTime - 0.001f || agent.path.size() != 3) return;
+        startPath(agent, agent.path);
+        agent.speed = agent.targetSpeed = pace;
+        agent.pathEvent = -1;
+    }
+    if (way < 0.3f) endSpeedAction(agent);
+}
+
+float ScenarioSim::Impl::ttc(const Agent& a, const Agent& b) const {
+    const glm::vec2 to = inPlan(b.pos - a.pos);
+    const float distance = glm::length(to);
+    if (distance < 1e-4f) return 0;
+    const float closing = glm::dot(b.speed * inPlan(b.dir) - a.speed * inPlan(a.dir), to) / distance;
+    return closing >= -0.01f ? kNever : boxGap(a.box(), b.box()) / -closing;
+}
+
+float ScenarioSim::Impl::headway(const Agent& a, const Agent& b) const {
+    const glm::vec2 to = inPlan(b.pos - a.pos), dir = inPlan(a.dir);
+    const float ahead = glm::dot(to, dir);
+    if (ahead <= 0 || std::abs(cross(dir, to)) > a.halfWidth + b.halfWidth + 0.5f) return kNever;
+    return std::max(ahead - a.halfLength - b.halfLength, 0.f) / std::max(a.speed, 0.1f);
+}

@@ -1,0 +1,245 @@
+#pragma once
+// The inside of a simulation. Its methods are spread over the topics of one step:
+//   scenario_sim.cpp  set-up, signals, the order of a step, contacts
+//   sim_events.cpp    triggers and actions
+//   sim_speed.cpp     how fast everybody goes on
+//   sim_ahead.cpp     whom a background vehicle follows, and how it takes the next turn
+//   sim_motion.cpp    along lanes, paths and through junctions
+//   sim_traffic.cpp   background vehicles come onto the map
+//   sim_places.cpp    from lane to map position and back
+
+#include <array>
+#include <cstdint>
+#include <glm/vec2.hpp>
+#include <glm/vec3.hpp>
+#include <random>
+#include <set>
+#include <unordered_map>
+#include <utility>
+#include <vector>
+
+#include "scenario/plan_box.h"
+#include "scenario/scenario_sim.h"
+#include "scenario/signal_steps.h"
+#include "topology/lane_router.h"
+
+inline constexpr float kBodyLift = 0.05f;  // m above the road, so that bodies don't flicker with it
+inline constexpr float kNever = 1e9f;      // s or m
+
+struct ScenarioSim::Impl {
+    enum class SpeedMode : int { Keep, Change, KeepGap, ArriveInSync };
+
+    // How an agent gets onto its next road. Background vehicles choose it well before, to look and to slow down for it.
+    struct Turn {
+        bool chosen = false;
+        uint32_t road = 0;  // 0 = there is no way on
+        int lane = -1;
+        float s = 0, t = 0, dir = 1;                   // where it enters that lane
+        const std::vector<glm::vec3>* path = nullptr;  // through the junction; null where lanes just go on
+        float length = 0;                              // m, of the path
+        float speed = 0;                               // m/s, as fast as its bend allows
+    };
+
+    // A scenario's actor or a background vehicle. Events are named by their index, -1 = none.
+    struct Agent {
+        float halfLength = 2.3f, halfWidth = 0.95f;
+        float maxSpeed = 69, accel = 5, decel = 9;
+        bool pedestrian = false, object = false, traffic = false;
+
+        // On a lane. A change of lane or of the offset in it is done from 0 to 1.
+        uint32_t road = 0;
+        int lane = -1;          // during a lane change the one it leaves
+        bool offLanes = false;  // driven from outside, beside every road; lane and station then say little
+        int targetLane = -1;    // -1 = none
+        float s = 0;
+        float t = 0;        // m right of the road's line
+        float dirSign = 1;  // -1 drives against the road
+        float laneT = 1, laneTime = 1;
+        float lateral = 0, lateralFrom = 0, lateralTo = 0;  // m right of the lane's centre
+        float lateralT = 1, lateralTime = 1;
+
+        // Through a junction. Until it is crossed the agent counts for the road that it came from.
+        Turn turn;
+        bool onJunction = false;
+        float junctionDist = 0;  // m along the path
+
+        // Off the lanes, along a path of its own; at its end it stays for good.
+        bool walking = false, parked = false;
+        std::vector<glm::vec3> path;
+        float pathDist = 0, pathLength = 0;
+
+        SpeedMode speedMode = SpeedMode::Keep;
+        float speed = 0, targetSpeed = 0;
+        float speedRate = 0;  // m/s^2
+        int gapActor = -1;
+        float gap = 20;
+        bool timeGap = false;
+        int syncMaster = -1;
+        glm::vec3 syncPoint{0}, masterPoint{0};
+        float syncSpeed = 0;
+
+        // The event that each running action belongs to.
+        int speedEvent = -1, laneEvent = -1, lateralEvent = -1, pathEvent = -1;
+
+        // Where to at the next junctions. The plan is good for the lane it was made on.
+        uint32_t takeRoad = 0;
+        std::vector<ScenarioPoint> route;
+        int routeNext = 0;
+        RoutePlan plan;
+        float planTime = -1;
+        LaneWay planWay;
+
+        float odometer = 0, stillTime = 0, offRoadTime = 0;
+        bool active = true, shown = true;
+        glm::vec3 pos{0}, dir{0, 0, -1};
+        float prevSpeed = 0, accelNow = 0;
+        std::mt19937 rng;
+
+        bool present() const { return active && shown; }
+        bool onLane() const { return !onJunction && !walking && !parked && !offLanes; }
+        PlanBox box() const { return boxAt(pos, dir, halfLength, halfWidth); }
+    };
+
+    // What others see of an agent, close together in memory: every driver looks at all of them in every step.
+    struct Body {
+        glm::vec3 pos{0};
+        glm::vec2 dir{0, -1};
+        float speed = 0, halfLength = 0, halfWidth = 0;
+        bool present = false;
+        bool onLane = false;  // of `road`, else it may be on its way to it through a junction
+        uint32_t road = 0;
+        float s = 0, t = 0, dirSign = 1;
+        float toRoad = -1;  // m left in the junction; -1 = not in any
+    };
+
+    // The way ahead in terms of a road: who drives on it, and how far off?
+    struct Stretch {
+        uint32_t road = 0;
+        float s = 0, t = 0, dir = 1;  // where the vehicle is, or will be after `offset` metres
+        float offset = 0;
+    };
+
+    struct Signal {
+        uint32_t node = 0;
+        std::vector<SignalStep> steps;
+        float cycle = 0, offset = 0;  // s
+        double setAt = -1;            // when an event last switched it, to `setStep`
+        int setStep = 0;
+
+        int stepAt(double time) const;
+    };
+
+    struct RoadBox {
+        const Road* road;
+        const RoadGeo* geo;
+        glm::vec2 min, max;
+    };
+
+    const Network& map;
+    const GeoCache& geo;
+    const Scenario scenario;
+    const LaneRouter router;
+    double clock = 0;                             // s; summed in double, or events come a step late after a while
+    std::vector<Agent> agents;                    // the scenario's actors, then the background vehicles
+    std::vector<Body> bodies;                     // of the same agents
+    std::vector<std::pair<float, int>> fromWest;  // their x and index, sorted once in a step
+    int actorCount = 0;
+    std::vector<float> fired, ended, triggered;  // per event, s; -1 = not yet
+    std::vector<Contact> contacts;
+    std::vector<std::pair<int, int>> touching;  // in the latest step, as in `Contact`
+    std::set<std::pair<int, int>> touched;      // ever
+    std::vector<Signal> signals;
+    std::unordered_map<uint32_t, int> signalAt;                      // by node
+    std::unordered_map<uint32_t, std::vector<uint32_t>> splitRoads;  // the roads at each lane split
+    std::vector<RoadBox> roadBoxes;                                  // made when first needed
+    std::vector<ActorFrame> actorFrames, trafficFrames;
+    bool trackOffRoad = false;
+
+    Impl(const Network& map, const GeoCache& geo, const Scenario& scenario);
+
+    // scenario_sim.cpp
+    void addActor(int i);
+    void readNodes();
+    float now() const { return static_cast<float>(clock); }
+    bool isActor(int i) const { return i >= 0 && i < actorCount; }
+    bool isEvent(int i) const { return i >= 0 && i < static_cast<int>(fired.size()); }
+    void step(float dt, const std::vector<std::pair<int, ActorFrame>>& external);
+    void takeOver(Agent& agent, const ActorFrame& frame);
+    void see(size_t i);  // brings the agent's body up to date
+    void count(float dt);
+    void findContacts();
+    void snapshot();
+    const Signal* signal(uint32_t node) const;
+    const SignalState* lightAt(uint32_t node, uint32_t road) const;  // null when nothing there concerns the road
+    void end(int& event);                                            // and forgets it
+
+    // sim_events.cpp
+    void runEvents();
+    bool holds(const ScenarioEvent& event, const ScenarioCondition& condition) const;
+    void start(int event);
+    void changeSpeed(Agent& agent, int event, float target);
+    void changeLane(Agent& agent, int event);
+    void keepGap(Agent& agent, int event);
+    void moveSideways(Agent& agent, int event);
+    void arriveInSync(Agent& agent, int event);
+    void walkAlong(Agent& agent, int event, std::vector<glm::vec3> points);
+    void walkAcross(Agent& agent, int event);
+    void followPath(Agent& agent, int event);
+    void setSignal(const ScenarioEvent& event);
+
+    // sim_speed.cpp
+    void longitudinal(int i, float dt);
+    void followTraffic(int i, float dt);
+    void approachSpeed(Agent& agent, float dt);
+    void followActor(Agent& agent, float dt) const;
+    void meetVehicle(Agent& agent, float dt);
+    void meetOnFoot(Agent& agent);
+    void endSpeedAction(Agent& agent);
+    float stopLineGap(const Agent& agent) const;  // to where a light asks to stop; `kNever` when it does not
+    float ttc(const Agent& a, const Agent& b) const;
+    float headway(const Agent& a, const Agent& b) const;
+
+    // sim_ahead.cpp
+    float leaderGap(int i, float& leaderSpeed) const;
+    std::array<Stretch, 2> wayAhead(const Agent& agent) const;
+    float bendSpeed(Agent& agent);  // what the next turn allows by now
+
+    // sim_motion.cpp
+    void move(Agent& agent, float dt);
+    void blendSideways(Agent& agent, float dt);
+    void blendLanes(Agent& agent, float dt);
+    void endLaneChange(Agent& agent);
+    void walk(Agent& agent, float distance);
+    void park(Agent& agent);
+    void followRoute(Agent& agent);
+    bool planIsStale(const Agent& agent, const LaneWay& way) const;
+    void changeLaneForRoute(Agent& agent, const RouteLeg& leg);
+    void nextRoad(Agent& agent, float overshoot);
+    void crossJunction(Agent& agent, float distance);
+    void enterLane(Agent& agent, float overshoot);
+    float restOfRoad(const Agent& agent) const;  // m to where its next node begins
+    const Node* nodeAhead(const Agent& agent) const;
+    Turn turnAt(Agent& agent, const Node& node);
+    const LaneMove* chooseMove(Agent& agent, const Node& node);
+    Turn turnAtSplit(const Agent& agent, const Node& node) const;
+    Turn nearestLane(const Agent& agent, const Node& node, const std::vector<uint32_t>& roads) const;
+
+    // sim_traffic.cpp
+    void spawnTraffic();
+    void respawn(Agent& agent);
+
+    // sim_places.cpp
+    void place(Agent& agent) const;
+    void locate(Agent& agent);
+    float locateWithin(Agent& agent, float reach);  // returns how far the road's line is
+    bool onRoad(const Agent& agent);
+    glm::vec3 farSide(const Agent& agent) const;
+    void startPath(Agent& agent, std::vector<glm::vec3> points) const;
+    const std::vector<RoadBox>& boxes();
+};
+
+// The point after `distance` metres of a line, and the way it runs there in plan.
+glm::vec3 alongPolyline(const std::vector<glm::vec3>& points, float distance, glm::vec3& dir);
+float lengthOf(const std::vector<glm::vec3>& points);
+
+glm::vec3 levelled(const glm::vec3& dir, const glm::vec3& otherwise);  // unit vector in plan

@@ -1,0 +1,99 @@
+// Background vehicles come onto the map, at the start and again after they have left it.
+
+#include <algorithm>
+#include <glm/geometric.hpp>
+
+#include "scenario/random_float.h"
+#include "scenario/sim_state.h"
+
+namespace {
+
+constexpr int kMostVehicles = 400;
+constexpr int kAttemptsEach = 40;  // to find a free place, on average
+constexpr int kRespawnAttempts = 30;
+constexpr float kRoomToTraffic = 12;  // m between vehicles at the start...
+constexpr float kRoomToActors = 30;   // ...and to the actors of the scenario
+constexpr float kRoomToRespawn = 15;  // m
+constexpr float kRoomAtEnds = 3;      // m of a lane
+
+struct LaneSlot {
+    uint32_t road;
+    int lane;
+    RoadSpan span;
+    double end;  // m of lanes up to here
+};
+
+std::vector<LaneSlot> laneSlots(const Network& map, const GeoCache& geo) {
+    std::vector<LaneSlot> slots;
+    double length = 0;
+    for (const Road& road : map.roads) {
+        const RoadGeo* entry = geo.road(road.id);
+        if (!entry) continue;
+        const RoadSpan span = drivableSpan(*entry);
+        for (int lane = 0; lane < laneCount(road.profile); ++lane)
+            if (trafficLane(road.profile.lanes[lane])) slots.push_back({road.id, lane, span, length += span.s1 - span.s0});
+    }
+    return slots;
+}
+
+}  // namespace
+
+void ScenarioSim::Impl::spawnTraffic() {
+    const int wanted = std::clamp(scenario.traffic.vehicles, 0, kMostVehicles);
+    if (wanted == 0) return;
+    const std::vector<LaneSlot> slots = laneSlots(map, geo);
+    if (slots.empty() || !(slots.back().end > 0)) return;
+
+    std::mt19937 random(scenario.traffic.seed);
+    agents.reserve(agents.size() + wanted);
+    int placed = 0;
+    for (int attempt = 0; attempt < kAttemptsEach * wanted && placed < wanted; ++attempt) {
+        const double at = randomFloat(random) * slots.back().end;
+        const LaneSlot& slot = *std::upper_bound(slots.begin(), slots.end() - 1, at,
+                                                 [](double m, const LaneSlot& candidate) { return m < candidate.end; });
+        const Lane& lane = map.road(slot.road)->profile.lanes[slot.lane];
+        Agent agent;
+        agent.traffic = true;
+        agent.road = slot.road;
+        agent.lane = slot.lane;
+        agent.s = slot.span.s0 + kRoomAtEnds + randomFloat(random) * std::max(0.f, slot.span.s1 - slot.span.s0 - 2 * kRoomAtEnds);
+        agent.dirSign = static_cast<float>(lane.dir);
+        agent.speed = agent.targetSpeed = agent.prevSpeed = lane.speed > 0 ? lane.speed / 3.6f : scenario.traffic.speed;
+        agent.rng.seed(random());
+        place(agent);
+        const bool free = std::all_of(agents.begin(), agents.end(), [&](const Agent& other) {
+            return glm::distance(other.pos, agent.pos) > (other.traffic ? kRoomToTraffic : kRoomToActors);
+        });
+        if (!agent.active || !free) continue;
+        agents.push_back(std::move(agent));
+        ++placed;
+    }
+}
+
+// Somewhere else, at the start of a lane. Without a free place it stays away.
+void ScenarioSim::Impl::respawn(Agent& agent) {
+    for (int attempt = 0; attempt < kRespawnAttempts; ++attempt) {
+        const Road& road = map.roads[agent.rng() % map.roads.size()];
+        const RoadGeo* entry = geo.road(road.id);
+        std::vector<int> lanes;
+        for (int lane = 0; lane < laneCount(road.profile); ++lane)
+            if (trafficLane(road.profile.lanes[lane])) lanes.push_back(lane);
+        if (!entry || lanes.empty()) continue;
+
+        Agent moved = agent;
+        const RoadSpan span = drivableSpan(*entry);
+        moved.road = road.id;
+        moved.lane = lanes[agent.rng() % lanes.size()];
+        moved.dirSign = static_cast<float>(road.profile.lanes[moved.lane].dir);
+        moved.s = moved.dirSign > 0 ? span.s0 + 2 : span.s1 - 2;
+        moved.active = true;
+        moved.turn = {};
+        place(moved);
+        const bool free = std::all_of(agents.begin(), agents.end(), [&](const Agent& other) {
+            return &other == &agent || glm::distance(other.pos, moved.pos) > kRoomToRespawn;
+        });
+        if (!moved.active || !free) continue;
+        agent = std::move(moved);
+        return;
+    }
+}

@@ -1,0 +1,125 @@
+#include "scenario/variant_runs.h"
+
+#include <algorithm>
+#include <cmath>
+#include <optional>
+
+#include "scenario/scenario_fields.h"
+#include "scenario/variants.h"
+
+namespace {
+
+constexpr int kInnerPoints = 8;  // pieces of a range whose ends agree
+
+bool touches(const ScenarioRun& run, int party) {
+    return std::any_of(run.contacts.begin(), run.contacts.end(),
+                       [&](const ScenarioSim::Contact& contact) { return contact.a == party || contact.b == party; });
+}
+
+// Of the ego, else of the first actor.
+ScenarioSim::Measures egoMeasures(const Scenario& scenario, const ScenarioRun& run) {
+    const size_t ego = std::max(egoOf(scenario), 0);
+    return ego < run.measures.size() ? run.measures[ego] : ScenarioSim::Measures{};
+}
+
+// Tries values of one parameter and keeps the books.
+struct Trials {
+    const Network& map;
+    const GeoCache& geo;
+    const Scenario& scenario;
+    int param;
+    BoundaryResult& result;
+
+    bool passes(float value, float* ttc = nullptr) {
+        const Scenario tried = withParam(scenario, param, value);
+        const ScenarioRun run = runScenario(map, geo, tried, kRunStep);
+        const bool pass = scenarioOutcome(tried, run);
+        if (ttc) *ttc = egoMeasures(tried, run).minTTC;
+        result.samples.emplace_back(value, pass);
+        ++result.runs;
+        return pass;
+    }
+};
+
+// The end of the first stretch from `lo` on in which the outcome changes.
+std::optional<float> firstFlip(Trials& trials, float lo, float hi, int budget) {
+    const BoundaryResult& result = trials.result;
+    if (result.lowPass != result.highPass) return hi;
+    for (int i = 1; i < kInnerPoints && result.runs < budget; ++i) {
+        const float value = lo + static_cast<float>(i) * (hi - lo) / kInnerPoints;
+        if (trials.passes(value) != result.lowPass) return value;
+    }
+    return {};
+}
+
+}  // namespace
+
+bool scenarioOutcome(const Scenario& scenario, const ScenarioRun& run) {
+    if (!scenario.criteria.empty()) return run.passed();
+    const int ego = egoOf(scenario);
+    return run.contacts.empty() || (ego >= 0 && !touches(run, ego));
+}
+
+std::vector<VariantResult> runVariants(const Network& map, const GeoCache& geo, const Scenario& scenario, int samples,
+                                       uint32_t seed, int maxCount) {
+    std::vector<VariantResult> results;
+    for (const std::vector<float>& values : scenarioVariants(scenario, samples, seed, maxCount)) {
+        const ScenarioRun run = runScenario(map, geo, scenarioVariant(scenario, values), kRunStep);
+        const ScenarioSim::Measures ego = egoMeasures(scenario, run);
+        VariantResult& result = results.emplace_back();
+        result.values = values;
+        result.passed = run.passed();
+        result.collision = touches(run, std::max(egoOf(scenario), 0));
+        result.minTTC = ego.minTTC;
+        result.minDist = ego.minDist;
+        result.maxBrake = ego.maxBrake;
+        for (const ScenarioRun::Result& criterion : run.results) result.criteria.push_back(criterion.pass);
+    }
+    return results;
+}
+
+BoundaryResult findBoundary(const Network& map, const GeoCache& geo, const Scenario& scenario, int param, float lo, float hi,
+                            float tolerance, int budget) {
+    BoundaryResult result;
+    Trials trials{map, geo, scenario, param, result};
+    result.lowPass = trials.passes(lo);
+    result.highPass = trials.passes(hi);
+    const std::optional<float> flip = firstFlip(trials, lo, hi, budget);
+    if (!flip) return result;
+    result.found = true;
+    result.highPass = !result.lowPass;
+
+    float low = lo, high = *flip;
+    while (std::abs(high - low) > tolerance && result.runs < budget) {
+        const float middle = (low + high) / 2;
+        (trials.passes(middle) == result.lowPass ? low : high) = middle;
+    }
+    result.passAt = result.lowPass ? low : high;
+    result.failAt = result.lowPass ? high : low;
+    trials.passes(result.failAt, &result.ttc);
+    std::sort(result.samples.begin(), result.samples.end());
+    return result;
+}
+
+OutcomeCell runCell(const Network& map, const GeoCache& geo, const Scenario& scenario, int paramA, float a, int paramB, float b) {
+    Scenario cell = scenario;
+    for (const auto& [param, value] : {std::pair(paramA, a), std::pair(paramB, b)}) {
+        if (param < 0 || param >= static_cast<int>(cell.params.size())) continue;
+        cell.params[param].value = value;
+        cell.params[param].dist = ScenarioParam::Dist::Fixed;
+    }
+    applyParams(cell);
+    const ScenarioRun run = runScenario(map, geo, cell, kRunStep);
+    return {scenarioOutcome(cell, run), touches(run, std::max(egoOf(cell), 0)), egoMeasures(cell, run).minTTC};
+}
+
+std::vector<ActorFrame> previewScenario(const Network& map, const GeoCache& geo, const Scenario& scenario, float t,
+                                        std::vector<bool>* started) {
+    ScenarioSim sim(map, geo, scenario);
+    for (int i = runSteps(t, kRunStep); i > 0; --i) sim.step(kRunStep);
+    if (started) {
+        started->clear();
+        for (size_t e = 0; e < scenario.events.size(); ++e) started->push_back(sim.fired(static_cast<int>(e)) >= 0);
+    }
+    return sim.actors();
+}

@@ -1,0 +1,86 @@
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+#include <filesystem>
+#include <nlohmann/json.hpp>
+
+#include "app/platform.h"
+#include "app/process.h"
+#include "document/map_file.h"
+#include "support/stage.h"
+
+using nlohmann::json;
+
+namespace {
+
+// The ego stops before a standing car when it brakes within 10 s or less.
+std::string brakingMap() {
+    Network map = longRoad();
+    Scenario& scenario = map.scenarios.emplace_back();
+    scenario.name = "Late braking";
+    scenario.actors = {actorAt(map.roads[0], 1, 10, 10), actorAt(map.roads[0], 1, 64.6f, 0)};
+    scenario.actors[0].name = "Ego";
+    scenario.actors[0].ego = true;
+    addEvent(scenario, 0, ScenarioEvent::Action::Stop);
+    scenario.criteria.resize(1);
+    scenario.params.resize(1);
+    scenario.params[0].name = "seconds";
+    scenario.params[0].value = 8;
+    scenario.params[0].dist = ScenarioParam::Dist::List;
+    scenario.params[0].list = {6, 8, 14};
+    scenario.bindings = {{"event.0.duration", 0}};
+    scenario.events[0].duration = 8;
+
+    const std::string folder = std::getenv("KORVANTIS_HOME"), file = folder + "/braking.json";
+    std::filesystem::create_directories(folder);
+    EXPECT_TRUE(saveNetwork(map, file, nullptr));
+    return file;
+}
+
+ProcessResult korvantis(const std::vector<std::string>& arguments) {
+    std::vector<std::string> command{executableFolder() + "/korvantis"};
+    command.insert(command.end(), arguments.begin(), arguments.end());
+    return runProcess(command);
+}
+
+}  // namespace
+
+TEST(ScenarioCommands, SayWhetherAScenarioPasses) {
+    const std::string map = brakingMap();
+    const struct {
+        std::vector<std::string> arguments;
+        int code;
+        const char* output;
+    } cases[] = {
+        {{"--run-scenario", map, "Late braking"},
+         0,
+         "pass  Ego touches nobody\nLate braking: passed after 30.0 s (0 contact(s))\n"},
+        {{"--variants", map, "Late braking"}, 1, "Late braking: 2 of 3 variants pass\n"},
+        {{"--critical", map, "Late braking", "seconds", "--hi", "7"}, 0, "seconds: passes everywhere from 4 to 7 (9 runs)\n"},
+        {{"--critical", map, "Late braking", "seconds", "--hi", "much"}, 2, ""},
+        {{"--critical", map, "Late braking", "metres"}, 1, ""},
+        {{"--run-scenario", map, "No such"}, 1, ""},
+        {{"--run-scenario", map}, 2, ""},
+    };
+    for (const auto& c : cases) {
+        const ProcessResult run = korvantis(c.arguments);
+        EXPECT_EQ(c.code, run.code) << c.arguments.back() << run.errors;
+        EXPECT_EQ(c.output, run.output);
+        EXPECT_EQ(run.output.empty(), !run.errors.empty());
+    }
+}
+
+TEST(ScenarioCommands, WriteJsonForScripts) {
+    const std::string map = brakingMap();
+    const json run = json::parse(korvantis({"--run-scenario", map, "Late braking", "--json"}).output);
+    EXPECT_TRUE(run["passed"]);
+    EXPECT_EQ("Ego touches nobody", run["criteria"][0]["what"]);
+    const json variants = json::parse(korvantis({"--variants", map, "Late braking", "--json"}).output);
+    EXPECT_EQ(2, variants["passed"]);
+    EXPECT_EQ(json({14}), variants["variants"][2]["values"]);
+    EXPECT_TRUE(variants["variants"][2]["collision"]);
+    const json critical = json::parse(korvantis({"--critical", map, "Late braking", "seconds", "--hi", "14", "--json"}).output);
+    EXPECT_TRUE(critical["found"]);
+    EXPECT_NEAR(10, critical["passSide"].get<double>(), 0.2);
+    EXPECT_EQ(critical["runs"], critical["samples"].size());
+}

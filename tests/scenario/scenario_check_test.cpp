@@ -1,0 +1,81 @@
+#include "scenario/scenario_check.h"
+
+#include <gtest/gtest.h>
+
+#include <functional>
+
+#include "support/stage.h"
+
+namespace {
+
+using Action = ScenarioEvent::Action;
+using Kind = ScenarioCondition::Kind;
+using Texts = std::vector<std::string>;
+
+}  // namespace
+
+TEST(ScenarioCheck, FindsWhatAScenarioLost) {
+    Network map = crossingMap();
+    map.nodes[0].control = JunctionControl::Signals;
+    const uint32_t junction = map.nodes[0].id, road = map.roads[0].id, far = map.addNode({900, 0, 0});
+    const uint32_t elsewhere = map.addRoad(far, map.addNode({999, 0, 0}), lanesProfile({1}));
+
+    Scenario sound;
+    for (const char* name : {"Ego", "Lead"}) {
+        sound.actors.push_back(actorAt(map.roads[0], 1, 10, 10));
+        sound.actors.back().name = name;
+    }
+    sound.actors[0].ego = true;
+    ScenarioEvent& event = addEvent(sound, 1, Action::Stop, 1);
+    event.name = "brake";
+    sound.params.resize(1);
+    EXPECT_EQ(Texts{}, checkScenario(map, sound));
+    EXPECT_EQ(Texts{"A scenario has exactly one ego."}, checkScenario(map, {}));
+
+    const auto waits = [](Kind kind, const std::function<void(ScenarioCondition&)>& change) {
+        return [=](Scenario& s) {
+            s.events[0].when[0].kind = kind;
+            change(s.events[0].when[0]);
+        };
+    };
+    const struct {
+        std::function<void(Scenario&)> harm;
+        Texts texts;
+    } cases[] = {
+        {[](Scenario& s) { s.actors[1].name = "Ego"; }, {"Two actors are called Ego."}},
+        {[](Scenario& s) { s.actors[1].road = 4711; }, {"Lead starts on a road that no longer exists."}},
+        {[](Scenario& s) { s.actors[1].lane = -1; }, {"Lead starts on a lane that no longer exists."}},
+        {[](Scenario& s) {
+             s.actors[1].kind = ActorKind::Pedestrian;
+             s.actors[1].route = {{4711, 0, 0, 0}};
+         },
+         {"Lead's route: waypoint 1 is on a road or lane that no longer exists.",
+          "Lead has a route, but only vehicles follow one."}},
+        {[](Scenario& s) { s.events[0].actor = 5; }, {"An event belongs to no actor."}},
+        {waits(Kind::TimeGap, [](auto& c) { c.other = 2; }), {"brake: its condition measures to nobody."}},
+        {waits(Kind::Speed, [](auto& c) { c.subject = 2; }), {"brake: its condition is about an actor that does not exist."}},
+        {waits(Kind::ReachesPoint, [](auto&) {}), {"brake: the point it waits for is not on the map."}},
+        {waits(Kind::SignalStep, [=](auto& c) { c.node = far; }), {"brake: waits for a signal at a junction without signals."}},
+        {waits(Kind::SignalStep, [=](auto& c) { c.node = junction, c.road = elsewhere; }),
+         {"brake: waits for the light of a road that does not reach the junction."}},
+        {waits(Kind::SignalStep, [=](auto& c) { c.node = junction, c.road = road; }), {}},
+        {waits(Kind::AfterEvent, [](auto& c) { c.event = 0; }), {"brake: waits for an event that does not exist."}},
+        {[](Scenario& s) { s.events[0].action = Action::TakeRoad; }, {"brake: the route goes to a road that no longer exists."}},
+        {[](Scenario& s) { s.events[0].action = Action::KeepGap, s.events[0].other = 1; },
+         {"brake: names no other actor to follow / meet."}},
+        {[](Scenario& s) { s.events[0].action = Action::ArriveInSync; }, {"brake: its meeting points are not on the map."}},
+        {[](Scenario& s) { s.events[0].action = Action::FollowPath; }, {"brake: the path has no points."}},
+        {[](Scenario& s) { s.events[0].action = Action::SetSignal; }, {"brake: sets the signals of a junction without any."}},
+        {[](Scenario& s) { s.params[0].name = "2lanes"; }, {"A parameter's name must start with a letter."}},
+        {[](Scenario& s) { s.params.resize(3); }, {"Two parameters are called p."}},
+        {[](Scenario& s) {
+             s.bindings = {{"actor.0.s", 1}};
+         },
+         {"A field is bound to a parameter that does not exist."}},
+    };
+    for (const auto& c : cases) {
+        Scenario harmed = sound;
+        c.harm(harmed);
+        EXPECT_EQ(c.texts, checkScenario(map, harmed));
+    }
+}

@@ -1,0 +1,148 @@
+#include <gtest/gtest.h>
+
+#include "scenario/scenario_run.h"
+#include "support/stage.h"
+
+namespace {
+
+using Action = ScenarioEvent::Action;
+using Kind = ScenarioCriterion::Kind;
+
+ScenarioCriterion criterion(Kind kind, float value = 0, int actor = -1) {
+    ScenarioCriterion criterion;
+    criterion.kind = kind;
+    criterion.value = value;
+    criterion.actor = actor;
+    return criterion;
+}
+
+// The ego drives at 10 m/s from station 10, the other one stands at 110.
+Scenario approach(const Stage& stage, int otherLane = 1) {
+    const Road& road = stage.map.roads[0];
+    Scenario scenario;
+    scenario.duration = 12;
+    scenario.actors = {actorAt(road, 1, 10, 10), actorAt(road, otherLane, 110, 0)};
+    scenario.actors[0].name = "Ego";
+    scenario.actors[0].ego = true;
+    scenario.actors[1].name = "Other";
+    return scenario;
+}
+
+ScenarioRun::Result judged(const Stage& stage, Scenario scenario, const ScenarioCriterion& criterion) {
+    scenario.criteria = {criterion};
+    return runScenario(stage.map, stage.geo, scenario, kRunStep).results.at(0);
+}
+
+}  // namespace
+
+TEST(ScenarioRun, HasAFrameForEveryStepAndBetween) {
+    const Stage stage(longRoad());
+    Scenario scenario = approach(stage, 2);
+    scenario.duration = 30;
+    const ScenarioRun run = runScenario(stage.map, stage.geo, scenario, kRunStep);
+    ASSERT_EQ(601, run.frames.size());
+    EXPECT_TRUE(run.passed());
+    EXPECT_NEAR(10 + 10 * 7.025f, run.at(0, 7.025f).pos.x, 0.01f);
+    EXPECT_EQ(run.frames.front()[0].pos, run.at(0, -3).pos);
+    EXPECT_EQ(run.frames.back()[0].pos, run.at(0, 99).pos);
+    EXPECT_EQ(-1, run.at(2, 1).lane);
+    scenario.duration = 0;
+    EXPECT_EQ(2, runScenario(stage.map, stage.geo, scenario, kRunStep).frames.size());
+}
+
+TEST(ScenarioJudge, TellsWhatHappened) {
+    const Stage stage(longRoad());
+    Scenario crash = approach(stage), pass = approach(stage, 0), brake = approach(stage);
+    addEvent(brake, 0, Action::Stop, 6).duration = 2;  // from 69.5 to 79.25
+    ScenarioCriterion before = criterion(Kind::StopsBefore), reach = criterion(Kind::Reaches), gone = reach;
+    before.at = reach.at = {stage.map.roads[0].id, 1, 90, 0};
+    gone.at.road = 4711;
+
+    const struct {
+        const Scenario& scenario;
+        ScenarioCriterion criterion;
+        bool pass;
+        const char* what;
+    } cases[] = {
+        {crash, criterion(Kind::NoCollision), false, "Ego collides with Other at 9.6 s"},
+        {pass, criterion(Kind::NoCollision), true, "Ego touches nobody"},
+        {crash, criterion(Kind::TimeToCollision, 1), false, "Ego: time to collision at least 0.00 s (needs 1.00)"},
+        {pass, criterion(Kind::Distance, 1), true, "Ego: closest 1.60 m to anyone (needs 1.00)"},
+        {brake, criterion(Kind::TimeToCollision, 2), true, "Ego: time to collision at least 3.59 s (needs 2.00)"},
+        {brake, criterion(Kind::Braking, 4), false, "Ego: brakes at most 5.0 m/s^2 (limit 4.0)"},
+        {brake, criterion(Kind::SpeedAtMost, 10), true, "Ego: at most 36 km/h (limit 36)"},
+        {brake, before, true, "Ego stops 10.8 m before the point"},
+        {pass, before, false, "Ego does not stop before the point"},
+        {pass, reach, true, "Ego reaches the point"},
+        {brake, reach, false, "Ego does not reach the point (closest 11 m)"},
+        {brake, gone, false, "Ego: the point is not on the map"},
+        {brake, criterion(Kind::SeenInTime, 1, 0), false, "Seen in time: pick who the ego should see"},
+        {brake, criterion(static_cast<Kind>(9)), true, "?"},
+        {Scenario{}, criterion(Kind::Distance, 1), true, "?: closest 999.00 m to anyone (needs 1.00)"},
+    };
+    for (const auto& c : cases) {
+        const ScenarioRun::Result result = judged(stage, c.scenario, c.criterion);
+        EXPECT_EQ(c.pass, result.pass) << c.what;
+        EXPECT_EQ(c.what, result.what);
+    }
+    EXPECT_NEAR(8.55f, judged(stage, crash, criterion(Kind::TimeToCollision, 1)).at, 0.06f);
+}
+
+TEST(ScenarioJudge, BackgroundTrafficHasNoName) {
+    const Stage stage(longRoad(200));
+    Scenario scenario = approach(stage);
+    scenario.actors.resize(1);
+    scenario.actors[0].speed = 40;
+    scenario.traffic.vehicles = 20;
+    scenario.traffic.speed = 5;
+    const ScenarioRun::Result result = judged(stage, scenario, criterion(Kind::NoCollision));
+    EXPECT_TRUE(result.what.starts_with("Ego collides with background traffic at ")) << result.what;
+}
+
+TEST(ScenarioJudge, TheEgoSeesWhatNothingHides) {
+    const Stage stage(longRoad());
+    const auto seenAt = [&](const Scenario& scenario) {
+        return runScenario(stage.map, stage.geo, scenario, kRunStep).seenAt.at(1);
+    };
+    Scenario open = approach(stage, 2);
+    EXPECT_EQ(0, seenAt(open));
+
+    Scenario fog = open;
+    fog.environment.set = true;
+    fog.environment.fog = 50;
+    EXPECT_NEAR(4.8f, seenAt(fog), 0.11f) << "as soon as the near end of the car is 50 m off";
+
+    Scenario behind = open;
+    behind.actors[1].s = 5;
+    EXPECT_EQ(-1, seenAt(behind));
+
+    Scenario bus = open;  // stands before the other one until it disappears
+    bus.actors.push_back(actorAt(stage.map.roads[0], 2, 95, 0, ActorKind::Bus));
+    bus.actors.back().lateral = -1;
+    addEvent(bus, 2, Action::Disappear, 3);
+    EXPECT_NEAR(3.05f, seenAt(bus), 0.11f);
+
+    const std::vector<SightBlocker> house = {{{100, 5}, {1, 0}, 4, 9, 0, 6}};
+    setSightBlockers(&house);
+    const float pastTheHouse = seenAt(open);
+    setSightBlockers(nullptr);
+    EXPECT_GT(pastTheHouse, 8);
+
+    ScenarioCriterion inTime = criterion(ScenarioCriterion::Kind::SeenInTime, 5, 1);
+    const ScenarioRun::Result late = judged(stage, bus, inTime);
+    EXPECT_TRUE(late.pass) << late.what;
+    EXPECT_NEAR(7, late.measured, 0.2f);
+}
+
+TEST(ScenarioJudge, HillsHide) {
+    Network map = tunnelMap();
+    map.tunnels.clear();
+    const Stage stage(std::move(map));
+    Scenario scenario;
+    scenario.duration = 1;
+    const Road& road = stage.map.roads[0];
+    scenario.actors = {actorAt(road, 2, 10, 0), actorAt(road, 2, 390, 0), actorAt(road, 2, 60, 0)};
+    scenario.actors[0].ego = true;
+    const ScenarioRun run = runScenario(stage.map, stage.geo, scenario, kRunStep);
+    EXPECT_EQ((std::vector<float>{0, -1, 0}), run.seenAt);
+}

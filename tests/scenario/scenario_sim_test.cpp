@@ -1,0 +1,183 @@
+#include "scenario/scenario_sim.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cmath>
+#include <glm/geometric.hpp>
+
+#include "support/stage.h"
+
+namespace {
+
+using Action = ScenarioEvent::Action;
+using Kind = ScenarioCondition::Kind;
+
+constexpr float kStep = 0.05f;
+
+void play(ScenarioSim& sim, float seconds) {
+    for (int i = static_cast<int>(std::lround(seconds / kStep)); i > 0; --i) sim.step(kStep);
+}
+
+ScenarioCondition when(Kind kind, float value, int other = 0) {
+    ScenarioCondition condition;
+    condition.kind = kind;
+    condition.value = value;
+    condition.other = other;
+    return condition;
+}
+
+}  // namespace
+
+TEST(ScenarioSim, EventsWaitForTheirTriggerAndDelay) {
+    const Stage stage(longRoad());
+    Scenario scenario;
+    scenario.actors = {actorAt(stage.map.roads[0], 1, 10, 10)};
+    addEvent(scenario, 0, Action::MoveSideways).delay = 2;
+    addEvent(scenario, 0, Action::TakeRoad, 2);
+    ScenarioEvent& once = addEvent(scenario, 0, Action::TakeRoad);  // holds for a moment, and counts
+    once.when = {when(Kind::ReachesPoint, 0.5f)};
+    once.when[0].at = {stage.map.roads[0].id, 1, 20, 0};
+    once.delay = 1;
+    ScenarioEvent& any = addEvent(scenario, 0, Action::TakeRoad);
+    any.any = true;
+    any.when = {when(Kind::AtTime, 99), when(Kind::AfterTravelling, 30), when(Kind::Collides, 0, -1)};
+    ScenarioEvent& all = addEvent(scenario, 0, Action::TakeRoad);
+    all.when = any.when;
+    ScenarioEvent& after = addEvent(scenario, 0, Action::TakeRoad);
+    after.when = {when(Kind::AfterEvent, 0)};
+    after.when[0].event = 0;
+    after.when[0].end = true;
+
+    ScenarioSim sim(stage.map, stage.geo, scenario);
+    play(sim, 6);
+    const float expected[] = {2.05f, 2, 2.05f, 3.05f, -1, 4.05f};
+    for (int e = 0; e < 6; ++e) EXPECT_NEAR(expected[e], sim.fired(e), 0.051f) << e;
+    EXPECT_NEAR(4.05f, sim.ended(0), 0.051f);
+    EXPECT_EQ(-1, sim.fired(6));
+    EXPECT_EQ(-1, sim.ended(-1));
+}
+
+TEST(ScenarioSim, ActorsBrakeAndSpeedUpAsTold) {
+    const Stage stage(longRoad());
+    Scenario scenario;
+    scenario.actors = {actorAt(stage.map.roads[0], 1, 10, 20), actorAt(stage.map.roads[0], 2, 10, 20)};
+    addEvent(scenario, 0, Action::Stop, 1).duration = 4;
+    addEvent(scenario, 1, Action::Stop, 1).duration = 0;
+    ScenarioEvent& replaced = addEvent(scenario, 0, Action::ChangeSpeed, 3);
+    replaced.target = 15;
+    replaced.duration = 1;
+
+    ScenarioSim dry(stage.map, stage.geo, scenario);
+    play(dry, 2);
+    EXPECT_NEAR(15, dry.actors()[0].speed, 0.3f);
+    EXPECT_NEAR(-5, dry.actors()[0].accel, 0.01f);
+    EXPECT_EQ(0, dry.actors()[1].speed) << "without weather, at once is at once";
+    play(dry, 3);
+    EXPECT_EQ(15, dry.actors()[0].speed);
+    EXPECT_EQ(dry.fired(2), dry.ended(0));
+
+    scenario.environment.set = true;
+    scenario.environment.friction = 0.5f;
+    ScenarioSim wet(stage.map, stage.geo, scenario);
+    play(wet, 2);
+    EXPECT_NEAR(20 - 4.5f, wet.actors()[1].speed, 0.3f) << "a car brakes with 9 m/s^2 at best, here with half of it";
+}
+
+TEST(ScenarioSim, LaneChangesAreSmoothAndEndInTheirLane) {
+    const Stage stage(longRoad());
+    Scenario scenario;
+    scenario.actors = {actorAt(stage.map.roads[0], 1, 10, 10)};
+    ScenarioEvent& change = addEvent(scenario, 0, Action::ChangeLane);
+    change.lane = 2;
+    change.duration = 4;
+    ScenarioSim sim(stage.map, stage.geo, scenario);
+    const float from = sim.actors()[0].pos.z;
+    for (const auto& [time, done] : {std::pair(1.f, 0.15625f), {2.f, 0.5f}, {4.1f, 1.f}}) {
+        play(sim, time - sim.time());
+        EXPECT_NEAR(from + done * 3.5f, sim.actors()[0].pos.z, 0.02f) << time;
+    }
+    EXPECT_EQ(2, sim.actors()[0].lane);
+    EXPECT_GE(sim.ended(0), 0);
+}
+
+TEST(ScenarioSim, FollowersKeepTheirGap) {
+    const Stage stage(longRoad(900));
+    Scenario scenario;
+    scenario.actors = {actorAt(stage.map.roads[0], 1, 10, 25), actorAt(stage.map.roads[0], 1, 100, 12)};
+    ScenarioEvent& follow = addEvent(scenario, 0, Action::KeepGap);
+    follow.other = 1;
+    follow.gap = 2;
+    follow.timeGap = true;
+    addEvent(scenario, 1, Action::Stop, 30).duration = 5;
+    ScenarioSim sim(stage.map, stage.geo, scenario);
+    play(sim, 30);
+    const auto gap = [&] { return sim.actors()[1].pos.x - sim.actors()[0].pos.x - 4.6f; };
+    EXPECT_NEAR(24, gap(), 0.5f);
+    play(sim, 15);
+    EXPECT_NEAR(2, gap(), 0.5f) << "standing, two seconds would be nothing";
+    EXPECT_TRUE(sim.contacts().empty());
+}
+
+TEST(ScenarioSim, PedestriansCrossTheRoadInFrontOfWhomTheyMeet) {
+    const Stage stage(longRoad());
+    const Road& road = stage.map.roads[0];
+    Scenario scenario;
+    scenario.actors = {actorAt(road, 1, 10, 10), actorAt(road, 2, 110, 0, ActorKind::Pedestrian)};
+    scenario.actors[1].lateral = 4;
+    ScenarioEvent& meet = addEvent(scenario, 1, Action::ArriveInSync);
+    meet.other = 0;
+    meet.syncAt = meet.masterAt = {road.id, 1, 110, 0};
+    meet.target = 1.5f;
+    ScenarioSim sim(stage.map, stage.geo, scenario);
+    play(sim, 3);
+    EXPECT_EQ(0, sim.actors()[1].speed) << "it is too early to go";
+    play(sim, 6.75f);
+    ASSERT_EQ(1, sim.contacts().size()) << "they meet";
+    EXPECT_NEAR(107, sim.contacts()[0].pos.x, 2);
+    play(sim, 15);
+    EXPECT_LT(sim.actors()[1].pos.z, -5.25f) << "across and off the road";
+    EXPECT_EQ(0, sim.actors()[1].speed);
+    EXPECT_EQ(1, sim.contacts().size()) << "one touch, however long";
+}
+
+TEST(ScenarioSim, WhoTakesNoPartTouchesNobody) {
+    const Stage stage(longRoad());
+    Scenario scenario;
+    for (int i = 0; i < 2; ++i) scenario.actors.push_back(actorAt(stage.map.roads[0], 1, 10, 0));
+    scenario.actors.push_back(actorAt(stage.map.roads[0], 7, 10, 10));  // no such lane
+    scenario.hidden = {1};
+    addEvent(scenario, 1, Action::Appear, 1);
+    ScenarioSim sim(stage.map, stage.geo, scenario);
+    play(sim, 0.9f);
+    EXPECT_TRUE(sim.contacts().empty());
+    EXPECT_FALSE(sim.actors()[1].shown);
+    EXPECT_FALSE(sim.actors()[2].active);
+    play(sim, 0.2f);
+    ASSERT_EQ(1, sim.contacts().size());
+    EXPECT_EQ(0, sim.contacts()[0].a);
+    EXPECT_EQ(1, sim.contacts()[0].b);
+}
+
+TEST(ScenarioSim, ActorsDrivenFromOutsideAreFoundOnTheirLane) {
+    Network map = longRoad();
+    map.addRoad(map.addNode({250, 0, 40}), map.addNode({250, 0, 400}), lanesProfile({-1, 1}));
+    const Stage stage(std::move(map));
+    Scenario scenario;
+    scenario.actors = {actorAt(stage.map.roads[0], 1, 10, 0)};
+    ScenarioEvent& event = addEvent(scenario, 0, Action::TakeRoad);
+    event.when = {when(Kind::AfterTravelling, 300)};
+    ScenarioSim sim(stage.map, stage.geo, scenario);
+    ActorFrame frame;
+    frame.pos = {251, 0, 300};
+    frame.dir = {0, 0.5f, 2};
+    frame.speed = 7;
+    sim.step(kStep, {{0, frame}, {5, frame}});
+    const ActorFrame& seen = sim.actors()[0];
+    EXPECT_EQ(stage.map.roads[1].id, seen.road);
+    EXPECT_EQ(0, seen.lane) << "on a road to the south, east is left";
+    EXPECT_NEAR(260, seen.s, 0.1f);
+    EXPECT_EQ(frame.pos, seen.pos);
+    EXPECT_NEAR(1, seen.dir.z, 1e-6f);
+    EXPECT_GE(sim.fired(0), 0) << "it has come a long way";
+}

@@ -1,0 +1,88 @@
+// How actors find their way through junctions, splits and lanes.
+
+#include <gtest/gtest.h>
+
+#include <glm/geometric.hpp>
+#include <set>
+
+#include "scenario/scenario_sim.h"
+#include "support/stage.h"
+
+namespace {
+
+using Action = ScenarioEvent::Action;
+
+// The roads that the first actor comes by, and whether it ever jumps.
+std::vector<uint32_t> drive(const Stage& stage, const Scenario& scenario, float seconds) {
+    ScenarioSim sim(stage.map, stage.geo, scenario);
+    std::vector<uint32_t> roads;
+    glm::vec3 last = sim.actors()[0].pos;
+    while (sim.time() < seconds) {
+        const ActorFrame& frame = sim.actors()[0];
+        if (!frame.active) break;
+        if (roads.empty() || roads.back() != frame.road) roads.push_back(frame.road);
+        EXPECT_LT(glm::distance(last, frame.pos), 0.05f * frame.speed + 0.3f) << "jumps at " << sim.time() << " s";
+        last = frame.pos;
+        sim.step(0.05f);
+    }
+    return roads;
+}
+
+Scenario oneActor(const Road& road, int lane, float s = 10) {
+    Scenario scenario;
+    scenario.actors = {actorAt(road, lane, s, 10)};
+    return scenario;
+}
+
+}  // namespace
+
+TEST(SimRoutes, StraightOnUnlessAnEventSaysOtherwise) {
+    const Stage stage(crossingMap());
+    const std::vector<Road>& arms = stage.map.roads;  // from the west, the north, the east and the south
+    int lane = 0;
+    while (!trafficLane(arms[0].profile.lanes[lane]) || arms[0].profile.lanes[lane].dir < 0) ++lane;
+    Scenario scenario = oneActor(arms[0], lane);
+    EXPECT_EQ((std::vector{arms[0].id, arms[2].id}), drive(stage, scenario, 15));
+    addEvent(scenario, 0, Action::TakeRoad).road = arms[3].id;
+    EXPECT_EQ((std::vector{arms[0].id, arms[3].id}), drive(stage, scenario, 15));
+    scenario.events[0].road = 4711;
+    EXPECT_EQ((std::vector{arms[0].id, arms[2].id}), drive(stage, scenario, 15));
+}
+
+TEST(SimRoutes, AcrossASplitEveryLaneGoesOn) {
+    const Stage stage(splitMap());
+    const std::vector<Road>& roads = stage.map.roads;
+    EXPECT_EQ((std::vector{roads[0].id, roads[1].id}), drive(stage, oneActor(roads[0], 0), 25));
+    EXPECT_EQ((std::vector{roads[0].id, roads[2].id}), drive(stage, oneActor(roads[0], 1), 25));
+}
+
+TEST(SimRoutes, ARouteChangesLanesInTimeForItsTurn) {
+    // Two lanes eastwards; only the left one turns left.
+    Network map;
+    const uint32_t centre = map.addNode({0, 0, 0});
+    const glm::vec3 outer[] = {{-300, 0, 0}, {0, 0, -200}, {200, 0, 0}, {0, 0, 200}};
+    for (const glm::vec3& end : outer) map.addRoad(map.addNode(end), centre, lanesProfile({-1, -1, 1, 1}));
+    map.roads[0].profile.marks[3] = Marking::DashedWhite;
+    map.roads[0].profile.lanes[2].turns = kTurnLeft;
+    map.roads[0].profile.lanes[3].turns = kTurnStraight;
+    const Stage stage(std::move(map));
+    for (const float speed : {5.f, 14.f, 30.f}) {
+        Scenario scenario = oneActor(stage.map.roads[0], 3, 5);
+        scenario.actors[0].speed = speed;
+        scenario.actors[0].route = {{stage.map.roads[1].id, 0, 100, 0}};
+        const std::vector<uint32_t> roads = drive(stage, scenario, 420 / speed);
+        ASSERT_EQ(2, roads.size()) << speed;
+        EXPECT_EQ(stage.map.roads[1].id, roads[1]) << speed;
+    }
+}
+
+TEST(SimRoutes, ARouteCanLeadThroughACity) {
+    const Stage stage(cityMap(5));
+    const std::vector<Road>& roads = stage.map.roads;
+    Scenario scenario = oneActor(roads.front(), 2, 20);
+    scenario.actors[0].route = {{roads[20].id, 1, 50, 0}, {roads.back().id, 2, 50, 0}};
+    const std::vector<uint32_t> driven = drive(stage, scenario, 150);
+    const std::set<uint32_t> passed(driven.begin(), driven.end());
+    EXPECT_TRUE(passed.count(roads[20].id));
+    EXPECT_TRUE(passed.count(roads.back().id));
+}

@@ -1,0 +1,159 @@
+// Background traffic, as somebody who watches it from a bridge would judge it.
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <glm/geometric.hpp>
+#include <thread>
+
+#include "scenario/scenario_sim.h"
+#include "scenario/signal_steps.h"
+#include "support/stage.h"
+
+namespace {
+
+constexpr float kStep = 0.05f;
+
+Scenario trafficOf(int vehicles) {
+    Scenario scenario;
+    scenario.traffic.vehicles = vehicles;
+    return scenario;
+}
+
+Network withSignals(Network map) {
+    for (Node& node : map.nodes)
+        if (node.isIntersection(map)) node.control = JunctionControl::Signals;
+    return map;
+}
+
+}  // namespace
+
+TEST(SimTraffic, TheSameScenarioGivesTheSameMotion) {
+    Scenario scenario = trafficOf(60);
+    const auto run = [&](int threads) {
+        Stage stage(withSignals(cityMap(4)));
+        stage.geo.threads = threads;
+        stage.geo.allDirty = true;
+        stage.geo.update(stage.map);
+        ScenarioSim sim(stage.map, stage.geo, scenario);
+        std::vector<glm::vec3> places;
+        while (sim.time() < 60) {
+            sim.step(kStep);
+            for (const ActorFrame& frame : sim.traffic()) places.push_back(frame.pos);
+        }
+        return places;
+    };
+    const std::vector<glm::vec3> first = run(1);
+    std::vector<glm::vec3> second;
+    std::thread([&] { second = run(3); }).join();
+    EXPECT_TRUE(first == second);
+    scenario.traffic.seed = 2;
+    EXPECT_FALSE(first == run(1));
+}
+
+TEST(SimTraffic, NobodyJumpsSpinsOrStaysForEver) {
+    for (const bool signals : {false, true}) {
+        const Stage stage(signals ? withSignals(cityMap(6)) : cityMap(6));
+        ScenarioSim sim(stage.map, stage.geo, trafficOf(150));
+        ASSERT_EQ(150, sim.traffic().size());
+        std::vector<ActorFrame> last = sim.traffic();
+        std::vector<float> still(last.size(), 0);
+        while (sim.time() < 240) {
+            sim.step(kStep);
+            for (size_t i = 0; i < last.size(); ++i) {
+                const ActorFrame& now = sim.traffic()[i];
+                ASSERT_TRUE(now.active);
+                ASSERT_LT(glm::distance(last[i].pos, now.pos), now.speed * kStep + 0.3f) << i << " at " << sim.time() << " s";
+                ASSERT_GT(glm::dot(last[i].dir, now.dir), 0.8f) << i << " at " << sim.time() << " s";
+                still[i] = now.speed < 0.1f ? still[i] + kStep : 0;
+                ASSERT_LT(still[i], signals ? 200 : 40) << i << " at " << sim.time() << " s";
+            }
+            last = sim.traffic();
+        }
+    }
+}
+
+TEST(SimTraffic, VehiclesStopAtRedAndGoAtGreen) {
+    const Stage stage(withSignals(crossingMap()));
+    const uint32_t node = stage.map.nodes[0].id;
+    const std::vector<SignalStep> steps = signalSteps(stage.map, stage.geo, node);
+    ScenarioSim sim(stage.map, stage.geo, trafficOf(12));
+    while (sim.time() < 10) sim.step(kStep);  // some start too close to the line
+    int stops = 0;
+    std::vector<ActorFrame> last = sim.traffic();
+    while (sim.time() < 240) {
+        const int step = sim.signalStep(node);
+        sim.step(kStep);
+        for (size_t i = 0; i < last.size(); ++i) {
+            const ActorFrame &before = last[i], &now = sim.traffic()[i];
+            const RoadGeo& road = *stage.geo.road(before.road);
+            const float stopLine = road.curve.length - road.trimEnd;
+            const bool arriving = stage.map.road(before.road)->profile.lanes[before.lane].dir > 0;
+            if (!arriving) continue;
+            const auto light = std::find_if(steps[step].states.begin(), steps[step].states.end(),
+                                            [&](const auto& state) { return state.first == before.road; });
+            ASSERT_NE(steps[step].states.end(), light);
+            if (light->second != SignalState::Red) continue;
+            ASSERT_FALSE(before.s < stopLine && now.s >= stopLine) << i << " runs the red light at " << sim.time() << " s";
+            if (before.speed > 0 && now.speed == 0 && stopLine - now.s < 8) {
+                ++stops;
+                EXPECT_NEAR(6, stopLine - now.s, 1.2f) << "from its middle to the line";
+            }
+        }
+        last = sim.traffic();
+    }
+    EXPECT_GT(stops, 5);
+}
+
+TEST(SimTraffic, VehiclesFollowActorsRoundABend) {
+    Network map;
+    const uint32_t south = map.addNode({0, 0, 0}), east = map.addNode({120, 0, -120});
+    map.addRoad(south, east, lanesProfile({-1, 1}));
+    map.roads[0].ctrl = {{10, 0, -70}, {50, 0, -110}};  // a quarter circle
+    const Stage stage(std::move(map));
+    Scenario scenario = trafficOf(4);
+    for (const int lane : {0, 1}) scenario.actors.push_back(actorAt(stage.map.roads[0], lane, 80, 0));
+    ScenarioSim sim(stage.map, stage.geo, scenario);
+    ASSERT_FALSE(sim.traffic().empty());
+    while (sim.time() < 60) sim.step(kStep);
+    EXPECT_TRUE(sim.contacts().empty()) << "somebody runs into a standing car";
+    for (const ActorFrame& frame : sim.traffic()) EXPECT_LT(frame.speed, 0.1f) << "all wait behind it";
+}
+
+TEST(SimTraffic, ComesOnlyWhereThereAreLanesAndRoom) {
+    const Stage city(cityMap(12)), road(longRoad(100)), path([] {
+        Network map = longRoad();
+        for (Lane& lane : map.roads[0].profile.lanes) lane.dir = 0;
+        return map;
+    }());
+    EXPECT_EQ(400, ScenarioSim(city.map, city.geo, trafficOf(1000)).traffic().size());
+    EXPECT_EQ(0, ScenarioSim(path.map, path.geo, trafficOf(10)).traffic().size());
+    const ScenarioSim crowded(road.map, road.geo, trafficOf(400));
+    EXPECT_LT(crowded.traffic().size(), 30);
+    for (const ActorFrame& a : crowded.traffic())
+        for (const ActorFrame& b : crowded.traffic()) EXPECT_TRUE(&a == &b || glm::distance(a.pos, b.pos) > 12);
+}
+
+TEST(SimTraffic, FollowsACarThatSomebodyDrives) {
+    const Stage stage(longRoad(900));
+    Scenario scenario = trafficOf(1);
+    scenario.actors = {actorAt(stage.map.roads[0], 0, 10, 0)};
+    for (uint32_t seed = 1;; ++seed) {  // one that starts in the west, heading east
+        scenario.traffic.seed = seed;
+        const ActorFrame frame = ScenarioSim(stage.map, stage.geo, scenario).traffic().at(0);
+        if (frame.lane == 1 && frame.s < 200) break;
+    }
+    ScenarioSim sim(stage.map, stage.geo, scenario);
+    ActorFrame car;
+    car.pos = sim.traffic()[0].pos + glm::vec3(40, 0, 0);
+    car.dir = {1, 0, 0};
+    car.speed = 8;
+    while (sim.time() < 40) {
+        car.pos.x += 8 * kStep;
+        sim.step(kStep, {{0, car}});
+    }
+    EXPECT_NEAR(8, sim.traffic()[0].speed, 0.5f) << "at its speed, though it started on the other side of the road";
+    car.pos.z += 30;  // off into the field
+    while (sim.time() < 60) sim.step(kStep, {{0, car}});
+    EXPECT_GT(sim.traffic()[0].speed, 12);
+}
