@@ -11,49 +11,20 @@
 #include <filesystem>
 #include <fstream>
 #include <sstream>
+#include <utility>
 
 namespace fs = std::filesystem;
 
 namespace {
 
 constexpr int kMostLinks = 40;  // in a row, then it is a circle
+constexpr size_t kBuffer = 1 << 16;
 
 // The file that a path leads to through links, whether or not it is there yet.
 fs::path behindLinks(fs::path path) {
     std::error_code code;
     for (int i = 0; i < kMostLinks && fs::is_symlink(path, code); ++i) path = path.parent_path() / fs::read_symlink(path, code);
     return path;
-}
-
-bool writeAll(int file, const std::string& text) {
-    for (size_t done = 0; done < text.size();) {
-        const ssize_t written = write(file, text.data() + done, text.size() - done);
-        if (written < 0 && errno == EINTR) continue;
-        if (written < 0) return false;
-        done += size_t(written);
-    }
-    return true;
-}
-
-bool fail(std::string* error, const std::string& sentence) {
-    if (error) *error = sentence;
-    return false;
-}
-
-bool cannotOpen(const std::string& path, std::string* error) { return fail(error, "cannot open " + path + " for writing"); }
-
-bool cannotWrite(const std::string& path, int reason, std::string* error) {
-    return fail(error, "cannot write " + path + ": " + std::strerror(reason));
-}
-
-// Devices and pipes have no old contents to lose, and must not be replaced by a file.
-bool writeInPlace(const std::string& path, const std::string& text, std::string* error) {
-    const int file = open(path.c_str(), O_WRONLY | O_CLOEXEC);
-    if (file < 0) return cannotOpen(path, error);
-    const bool written = writeAll(file, text);
-    const int reason = errno;
-    const bool closed = close(file) == 0;
-    return (written && closed) || cannotWrite(path, written ? errno : reason, error);
 }
 
 // No two saves share a name, not even of the same file at the same moment. It is short, as the target's may be as long as
@@ -67,27 +38,6 @@ std::string freeNameBeside(const std::string& target) {
     return name;
 }
 
-// A file that gets its name only once it is complete. Until then it vanishes with a process that is killed, where the file
-// system can do that; elsewhere it has its name from the start.
-struct NewFile {
-    std::string name;
-    int file = -1;
-    bool nameless = true;
-
-    explicit NewFile(const std::string& name) : name(name) {
-        const std::string folder = fs::path(name).parent_path().string();
-        file = open(folder.empty() ? "." : folder.c_str(), O_TMPFILE | O_WRONLY | O_CLOEXEC, 0666);
-        if (file >= 0) return;
-        nameless = false;
-        file = open(name.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666);
-    }
-
-    bool giveName() const {
-        const std::string self = "/proc/self/fd/" + std::to_string(file);
-        return !nameless || linkat(AT_FDCWD, self.c_str(), AT_FDCWD, name.c_str(), AT_SYMLINK_FOLLOW) == 0;
-    }
-};
-
 }  // namespace
 
 bool readFile(const std::string& path, std::string& text) {
@@ -100,29 +50,93 @@ bool readFile(const std::string& path, std::string& text) {
     return !in.bad();
 }
 
-bool replaceFile(const std::string& path, const std::string& text, std::string* error, bool durable) {
+FileWriter::FileWriter(const std::string& path, bool durable) : path_(path), durable_(durable) {
     struct stat old;
     const bool replaces = stat(path.c_str(), &old) == 0;
-    if (replaces && !S_ISREG(old.st_mode)) return writeInPlace(path, text, error);
-    if (replaces && access(path.c_str(), W_OK) != 0) return cannotOpen(path, error);
-    const std::string target = behindLinks(path).string();
-
-    const std::string beside = freeNameBeside(target);
-    const NewFile fresh(beside);
-    if (fresh.file < 0) return cannotOpen(path, error);
-    if (replaces) {  // as far as this user may
-        [[maybe_unused]] const int owner = fchown(fresh.file, old.st_uid, old.st_gid);
-        fchmod(fresh.file, old.st_mode & 07777);
+    if (replaces && !S_ISREG(old.st_mode)) {  // devices and pipes have no old contents to lose, and must not be replaced
+        file_ = open(path.c_str(), O_WRONLY | O_CLOEXEC);
+        opened_ = file_ >= 0;
+        nameless_ = durable_ = false;
+        return;
     }
+    if (replaces && access(path.c_str(), W_OK) != 0) return;
+    target_ = behindLinks(path).string();
+    beside_ = freeNameBeside(target_);
+    openBeside();
+    opened_ = file_ >= 0;
+    if (!opened_ || !replaces) return;
+    [[maybe_unused]] const int owner = fchown(file_, old.st_uid, old.st_gid);  // as far as this user may
+    fchmod(file_, old.st_mode & 07777);
+}
 
+void FileWriter::openBeside() {
+    const std::string folder = fs::path(beside_).parent_path().string();
+    file_ = open(folder.empty() ? "." : folder.c_str(), O_TMPFILE | O_WRONLY | O_CLOEXEC, 0666);
+    if (file_ >= 0) return;
+    nameless_ = false;
+    file_ = open(beside_.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666);
+}
+
+FileWriter::~FileWriter() {
+    if (file_ >= 0) close(file_);
+    if (opened_ && !beside_.empty()) unlink(beside_.c_str());
+}
+
+void FileWriter::write(std::string_view bytes) {
+    if (buffer_.size() + bytes.size() <= kBuffer) {
+        buffer_ += bytes;
+        return;
+    }
+    flush(buffer_);
+    buffer_.clear();
+    if (bytes.size() < kBuffer)
+        buffer_ = bytes;
+    else
+        flush(bytes);
+}
+
+void FileWriter::flush(std::string_view bytes) {
+    while (!bytes.empty() && opened_ && !reason_) {
+        const ssize_t written = ::write(file_, bytes.data(), bytes.size());
+        if (written >= 0)
+            bytes.remove_prefix(size_t(written));
+        else if (errno != EINTR)
+            reason_ = errno;
+    }
+}
+
+bool FileWriter::giveName() const {
+    const std::string self = "/proc/self/fd/" + std::to_string(file_);
+    return !nameless_ || linkat(AT_FDCWD, self.c_str(), AT_FDCWD, beside_.c_str(), AT_SYMLINK_FOLLOW) == 0;
+}
+
+bool FileWriter::succeeded(bool done, std::string* error) {
+    if (!done && !reason_) reason_ = errno;
+    if (done || !error) return done;
+    *error = opened_ ? "cannot write " + path_ + ": " + std::strerror(reason_) : "cannot open " + path_ + " for writing";
+    return false;
+}
+
+bool FileWriter::complete(std::string* error) {
+    if (complete_) return true;
+    flush(buffer_);
+    buffer_.clear();
     // On the disk before the name changes: a power cut must not leave the new name on an empty file.
-    const bool done = writeAll(fresh.file, text) && (!durable || fsync(fresh.file) == 0) && fresh.giveName() &&
-                      rename(beside.c_str(), target.c_str()) == 0;
-    const int reason = errno;
-    close(fresh.file);
-    if (done) return true;
-    unlink(beside.c_str());
-    return cannotWrite(path, reason, error);
+    complete_ = opened_ && !reason_ && (!durable_ || fsync(file_) == 0) && giveName() && close(std::exchange(file_, -1)) == 0;
+    return succeeded(complete_, error);
+}
+
+bool FileWriter::commit(std::string* error) {
+    if (!complete(error)) return false;
+    if (!beside_.empty() && !succeeded(rename(beside_.c_str(), target_.c_str()) == 0, error)) return false;
+    beside_.clear();
+    return true;
+}
+
+bool replaceFile(const std::string& path, const std::string& text, std::string* error, bool durable) {
+    FileWriter file(path, durable);
+    file.write(text);
+    return file.commit(error);
 }
 
 std::string uniqueName(const std::string& folder, const std::string& base, const std::string& extension) {

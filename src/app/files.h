@@ -2,12 +2,42 @@
 // Whole files at once.
 
 #include <string>
+#include <string_view>
 
 bool readFile(const std::string& path, std::string& text);
 
 // Writes beside the old file and renames over it, so that a reader or a crash never meets half a file.
 // A file that changes many times a second need not be `durable`: a power cut may then bring back the text before.
 bool replaceFile(const std::string& path, const std::string& text, std::string* error = nullptr, bool durable = true);
+
+// The same for a file in pieces, which is too large to hold as one text. Without `commit` it leaves no trace.
+class FileWriter {
+public:
+    explicit FileWriter(const std::string& path, bool durable = true);
+    ~FileWriter();
+    FileWriter(const FileWriter&) = delete;
+    FileWriter& operator=(const FileWriter&) = delete;
+
+    bool opened() const { return opened_; }
+    void write(std::string_view bytes);  // failures show when the file is completed
+    // Brings everything to the disk but the file's name, so that several files can then appear together.
+    bool complete(std::string* error = nullptr);
+    bool commit(std::string* error = nullptr);
+
+private:
+    void openBeside();
+    void flush(std::string_view bytes);
+    bool giveName() const;
+    bool succeeded(bool done, std::string* error);
+
+    std::string path_;
+    std::string target_, beside_;  // behind all links, and its neighbour until then; empty when written in place
+    std::string buffer_;
+    int file_ = -1;
+    int reason_ = 0;        // `errno` of the first failure
+    bool nameless_ = true;  // vanishes with a process that is killed, where the file system can do that
+    bool durable_, opened_ = false, complete_ = false;
+};
 
 // `base`, or the first of "base 2", "base 3" ... that nothing in the folder is called with that extension.
 std::string uniqueName(const std::string& folder, const std::string& base, const std::string& extension);

@@ -8,7 +8,11 @@
 #include <string>
 
 #include "cli/cli.h"
+#include "export/heightmap_export.h"
+#include "export/scene_export.h"
+#include "export/semantics_file.h"
 #include "formats/opendrive/opendrive.h"
+#include "model/catalog.h"
 
 namespace {
 
@@ -21,6 +25,7 @@ struct Export {
     const char* out;
 
     std::string option(const char* name) const { return flag(call.argc, call.argv, kFirstOption, name, ""); }
+    bool without(const char* name) const { return has(call.argc, call.argv, kFirstOption, name); }
 };
 
 // The number behind the point of a version such as "1.7".
@@ -42,16 +47,47 @@ bool writeOpenDrive(const Export& file, std::string& error) {
     return true;
 }
 
+bool writeHeightmap(const Export& file, std::string& error) {
+    const std::string picture = std::filesystem::path(file.out).replace_extension(".png").string();
+    if (!exportHeightmap(file.call.map.terrain, picture, &error)) return false;
+    std::printf("wrote heightmap %s (+ .r16, .json)\n", file.out);
+    return true;
+}
+
+bool writeSemantics(const Export& file, std::string& error) {
+    if (!exportSemantics(file.call.map, file.call.cache, file.out, &error)) return false;
+    std::printf("wrote %s\n", file.out);
+    return true;
+}
+
+bool writeScene(const Export& file, std::string& error) {
+    const ExportOptions options{.terrain = !file.without("--no-terrain"),
+                                .markings = !file.without("--no-markings"),
+                                .furniture = !file.without("--no-furniture"),
+                                .props = !file.without("--no-props")};
+    ExportStats stats;
+    if (!exportScene(file.call.map, file.call.cache, catalogRoot(), file.out, options, &error, &stats)) return false;
+    std::printf("wrote %s: %d meshes, %d materials, %d textures, %zu vertices, %zu triangles\n", file.out, stats.meshCount,
+                stats.materialCount, stats.textureCount, stats.vertexCount, stats.triangleCount);
+    return true;
+}
+
 struct Format {
     const char* ending;  // the first that fits decides; the last row takes what is left
     const char* name;
     bool (*write)(const Export& file, std::string& error);  // null = not there yet
 };
 constexpr Format kFormats[] = {
-    {".xosc", "OpenSCENARIO", nullptr}, {".osc", "OpenSCENARIO 2.0", nullptr}, {".xodr", "OpenDRIVE", writeOpenDrive},
-    {".osm", "Lanelet2", nullptr},      {".cr.xml", "CommonRoad", nullptr},    {".netccfg", "SUMO", nullptr},
-    {".png", "heightmap", nullptr},     {".r16", "heightmap", nullptr},        {".semantics.json", "semantics", nullptr},
-    {"", "3-D scene", nullptr},
+    {".xosc", "OpenSCENARIO", nullptr},
+    {".osc", "OpenSCENARIO 2.0", nullptr},
+    {".xodr", "OpenDRIVE", writeOpenDrive},
+    {".osm", "Lanelet2", nullptr},
+    {".cr.xml", "CommonRoad", nullptr},
+    {".netccfg", "SUMO", nullptr},
+    {".png", "heightmap", writeHeightmap},
+    {".r16", "heightmap", writeHeightmap},
+    {".semantics.json", "semantics", writeSemantics},
+    {"", "3-D scene", writeScene},
 };
 
 const Format& formatOf(const Export& file) {

@@ -50,10 +50,6 @@ bool isLaneLine(MarkKind kind) {
     return kind == MarkKind::CentreLine || kind == MarkKind::EdgeLine || kind == MarkKind::LaneSeparator;
 }
 
-bool isSymbol(MarkKind kind) {
-    return kind == MarkKind::Arrow || kind == MarkKind::BicycleSymbol || kind == MarkKind::Text || kind >= MarkKind::Symbol;
-}
-
 Points boundaryLine(const Curve& curve, const Profile& profile, const MarkTag& tag) {
     constexpr float kStep = 2, kLift = 0.01f;  // m
     Points line;
@@ -82,6 +78,10 @@ std::vector<uint32_t> sortedIds(const Entries& entries) {
 }
 
 }  // namespace
+
+bool isSymbol(MarkKind kind) {
+    return kind == MarkKind::Arrow || kind == MarkKind::BicycleSymbol || kind == MarkKind::Text || kind >= MarkKind::Symbol;
+}
 
 void collectMarkings(const Network& map, const GeoCache& geo, const MeshData& mesh, std::vector<MarkingEntity>& out) {
     for (size_t i = 0; i < mesh.tags.size(); ++i) {

@@ -10,6 +10,8 @@
 struct GeoCache;
 struct Network;
 
+bool isSymbol(MarkKind kind);  // an arrow, a word or a picture: paint that has a reading direction
+
 struct MarkingEntity {
     int id = 0;  // from 1, by its place in the list
     MarkTag tag;

@@ -49,6 +49,28 @@ TEST(ExportCommand, MakesFoldersAndTakesTheFormatFromTheEnding) {
     fs::remove_all(folder);
 }
 
+TEST(ExportCommand, WritesScenesHeightsAndGroundTruth) {
+    const fs::path folder = fs::temp_directory_path() / "korvantis_export_test";
+    const struct {
+        const char *name, *written, *says;
+    } cases[] = {
+        {"town.GLB", "town.semantics.json", ": 6 meshes, "},
+        {"bare.obj", "bare.mtl", ": 2 meshes, "},
+        {"ground.r16", "ground.png", " (+ .r16, .json)\n"},
+        {"truth.semantics.json", "truth.semantics.json", "\n"},
+    };
+    for (const auto& each : cases) {
+        const std::string out = (folder / each.name).string();
+        std::vector<std::string> arguments{out};
+        if (std::string(each.name) == "bare.obj") arguments.insert(arguments.end(), {"--no-markings", "--no-furniture"});
+        const Result run = runExport(arguments);
+        EXPECT_EQ(run.code, 0) << run.errors;
+        EXPECT_NE(run.output.find(each.name + std::string(each.says)), std::string::npos) << run.output;
+        EXPECT_TRUE(fs::exists(out) && fs::exists(folder / each.written)) << each.name;
+    }
+    fs::remove_all(folder);
+}
+
 TEST(ExportCommand, FailsWithOneSentence) {
     const Result run = runExport({"/proc/no/map.xodr"});
     EXPECT_EQ(run.code, 1);

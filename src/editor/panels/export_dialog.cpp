@@ -38,7 +38,7 @@ void setPath(Editor& editor, const std::string& path) {
 
 void openDialog(Editor& editor) {
     const std::string stem = editor.mapPath.empty() ? "untitled" : fs::path(editor.mapPath).stem().string();
-    setPath(editor, editor.exportsDir + "/" + stem + formatOf(editor).extension);
+    setPath(editor, editor.exportsDir + "/" + stem + formatOf(editor).suffix + formatOf(editor).extension);
     ImGui::OpenPopup("Export");
 }
 
@@ -101,6 +101,24 @@ void simulatorRows(Editor& editor) {
     const int chosen = choiceRow("Version", std::clamp(editor.exportOdrMinor - kFirstMinor, 0, 2), 3, version);
     if (chosen >= 0) editor.exportOdrMinor = kFirstMinor + chosen;
     ui::tip("1.6 reads in the most tools; 1.7 and 1.8 carry the same content under the newer schemas.");
+}
+
+void sceneRows(Editor& editor, const ExportFormat& format) {
+    ExportOptions& options = editor.exportOptions;
+    ImGui::Checkbox("Terrain", &options.terrain);
+    ImGui::SameLine();
+    ImGui::Checkbox("Water", &options.water);
+    ImGui::SameLine();
+    ImGui::Checkbox("Markings & decals", &options.markings);
+    ImGui::SameLine();
+    ImGui::Checkbox("Street furniture", &options.furniture);
+    ImGui::SameLine();
+    ImGui::Checkbox("Props", &options.props);
+    if (!format.groundTruth) return;
+    ImGui::Checkbox("Perception ground truth beside it (.semantics.json)", &options.semantics);
+    ui::tip(
+        "Semantic classes, sensor materials and every road marking as an entity; the markings' triangles carry the same ids "
+        "(_ENTITY_ID).");
 }
 
 void colouredText(const ImVec4& colour, const char* format, int count, const char* ending) {
@@ -190,6 +208,7 @@ void Editor::uiExportPopup() {
     pathRow(*this);
     const ExportFormat& format = formatOf(*this);
     if (format.simulator) simulatorRows(*this);
+    if (format.scene) sceneRows(*this, format);
     ImGui::Spacing();
     note("%s", format.description);
     ImGui::Spacing();

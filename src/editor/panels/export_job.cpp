@@ -4,6 +4,9 @@
 #include <exception>
 #include <filesystem>
 
+#include "export/heightmap_export.h"
+#include "export/scene_export.h"
+#include "export/semantics_file.h"
 #include "formats/opendrive/opendrive.h"
 
 namespace {
@@ -18,10 +21,59 @@ ExportResult writeOpenDrive(const ExportJobData& job) {
     return {true, "Exported " + job.path + counts};
 }
 
+ExportResult writeScene(const ExportJobData& job) {
+    std::string error;
+    ExportStats stats;
+    if (!exportScene(job.network, job.geometry, job.assetsRoot, job.path, job.options, &error, &stats)) return {false, error};
+    char counts[64];
+    std::snprintf(counts, sizeof counts, " (%d meshes, %zu triangles)", stats.meshCount, stats.triangleCount);
+    return {true, "Exported " + job.path + counts};
+}
+
+ExportResult writeHeightmap(const ExportJobData& job) {
+    std::string error;
+    if (!exportHeightmap(job.network.terrain, job.path, &error)) return {false, error};
+    return {true, "Exported heightmap " + job.path};
+}
+
+ExportResult writeSemantics(const ExportJobData& job) {
+    std::string error;
+    if (!exportSemantics(job.network, job.geometry, job.path, &error)) return {false, error};
+    return {true, "Exported " + job.path};
+}
+
 }  // namespace
 
 const std::vector<ExportFormat>& exportFormats() {
     static const std::vector<ExportFormat> formats = {
+        {.menu = "glTF binary (.glb)...",
+         .label = "glTF binary (.glb)",
+         .extension = ".glb",
+         .description = "Y-up, metres. Textures are embedded. Materials and nodes carry semantic classes and sensor properties "
+                        "(glTF extras).",
+         .scene = true,
+         .groundTruth = true,
+         .write = writeScene},
+        {.menu = "glTF (.gltf + .bin)...",
+         .label = "glTF (.gltf + .bin)",
+         .extension = ".gltf",
+         .description = "Y-up, metres. Textures are copied next to the file. Materials and nodes carry semantic classes and "
+                        "sensor properties (glTF extras).",
+         .scene = true,
+         .groundTruth = true,
+         .write = writeScene},
+        {.menu = "Wavefront OBJ (.obj)...",
+         .label = "Wavefront OBJ (.obj)",
+         .extension = ".obj",
+         .description = "Y-up, metres. Textures are copied next to the file.",
+         .scene = true,
+         .write = writeScene},
+        {.menu = "Heightmap (16-bit PNG + RAW)...",
+         .label = "Heightmap (16-bit PNG + .r16 + .json)",
+         .extension = ".png",
+         .description = "16-bit greyscale PNG + raw little-endian .r16 (Unity/Unreal) + .json with height range.",
+         .suffix = "_heightmap",
+         .write = writeHeightmap},
         {.menu = "OpenDRIVE (.xodr)...",
          .label = "OpenDRIVE road network (.xodr)",
          .extension = ".xodr",
@@ -30,6 +82,22 @@ const std::vector<ExportFormat>& exportFormats() {
          .simulator = true,
          .soundNetwork = true,
          .write = writeOpenDrive},
+        {.menu = "Perception ground truth (.json)...",
+         .label = "Perception ground truth (.semantics.json)",
+         .extension = ".semantics.json",
+         .description = "For perception and sensor simulation: the semantic class table (CARLA tags, Cityscapes colours), sensor "
+                        "materials (albedo, 905 nm reflectivity, retroreflectivity, radar class, friction), the georeference, "
+                        "lanes, every road marking as an entity (kind, colour, pattern, lane, geometry), signs, traffic lights "
+                        "with their signal programs, barriers, objects, terrain and water.",
+         .write = writeSemantics},
+        {.menu = "USD scene (.usda)...",
+         .label = "USD scene (.usda)",
+         .extension = ".usda",
+         .description = "Universal Scene Description (ASCII): Y-up, metres; UsdPreviewSurface materials, textures copied next to "
+                        "it; models instanced (for Omniverse, Isaac Sim, Blender, Houdini).",
+         .scene = true,
+         .groundTruth = true,
+         .write = writeScene},
     };
     return formats;
 }

@@ -30,8 +30,11 @@ struct ExportFormat {
     const char* label;  // in the dialog
     const char* extension;
     const char* description;
-    bool simulator;     // asks for the target simulator and its OpenDRIVE version
-    bool soundNetwork;  // warns when validation found errors
+    const char* suffix = "";    // of the suggested name
+    bool simulator = false;     // asks for the target simulator and its OpenDRIVE version
+    bool soundNetwork = false;  // warns when validation found errors
+    bool scene = false;         // asks what of the map to take along
+    bool groundTruth = false;   // and whether to write the ground truth beside it
     // Writes the file and says what is in it. On failure the text is the reason.
     ExportResult (*write)(const ExportJobData& job);
 };

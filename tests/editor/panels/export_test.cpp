@@ -15,8 +15,10 @@ namespace {
 
 struct Exporting : testing::Test {
     // Opens the dialog, exports to the path it offers, and returns the last message.
-    std::string exportTo(const std::string& folder) {
+    std::string exportTo(const std::string& folder, const std::string& extension = ".xodr") {
         Editor& editor = screen.editor;
+        for (size_t i = 0; i < exportFormats().size(); ++i)
+            if (exportFormats()[i].extension == extension) editor.exportFormat = int(i);
         editor.exportsDir = folder;
         editor.exportPopupRequest = true;
         screen.frame();
@@ -45,6 +47,15 @@ TEST_F(Exporting, WritesTheMapAndSaysWhatIsInIt) {
     EXPECT_TRUE(message.starts_with("Exported " + file + " (")) << message;
     EXPECT_NE(std::string::npos, message.find("1 junctions")) << message;
     EXPECT_GT(std::filesystem::file_size(file), 1000u);
+    std::filesystem::remove_all(folder);
+}
+
+TEST_F(Exporting, EveryFormatWritesItsFile) {
+    for (const ExportFormat& format : exportFormats()) {
+        const std::string message = exportTo(folder, format.extension);
+        EXPECT_TRUE(message.starts_with("Exported ")) << message;
+        EXPECT_TRUE(std::filesystem::exists(folder + "/untitled" + format.suffix + format.extension)) << format.label;
+    }
     std::filesystem::remove_all(folder);
 }
 
