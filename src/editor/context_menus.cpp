@@ -1,5 +1,6 @@
 // The menu at a right click: the most common edits of what was clicked.
 
+#include <GLFW/glfw3.h>
 #include <imgui.h>
 
 #include <cstdio>
@@ -181,6 +182,9 @@ void Editor::contextMenus() {
     if (contextPending) ImGui::OpenPopup("##ctx");
     contextPending = false;
     if (!ImGui::BeginPopup("##ctx")) return;
-    menuFor(*this);
+    if (ImGui::IsKeyPressed(GLFW_KEY_ESCAPE))
+        ImGui::CloseCurrentPopup();
+    else
+        menuFor(*this);
     ImGui::EndPopup();
 }

@@ -2,7 +2,8 @@
 
 #include <algorithm>
 #include <glm/geometric.hpp>
-#include <tuple>
+#include <unordered_set>
+#include <utility>
 
 #include "editor/editor.h"
 #include "editor/touch.h"
@@ -19,9 +20,15 @@ void removeFromRoad(Editor& editor, const std::vector<Element>& list, uint32_t i
     (editor.network.*remove)(id);
 }
 
-void removeNode(Editor& editor, uint32_t id) {
-    touchRoadsAt(editor, id);
-    editor.network.removeNode(id);
+void removeRoads(Editor& editor, const std::vector<uint32_t>& roads) {
+    for (const uint32_t road : roads) editor.touchRoad(road);
+    editor.network.removeRoads({roads.begin(), roads.end()}, true);
+}
+
+void removeNodes(Editor& editor, const std::unordered_set<uint32_t>& ids) {
+    for (const Road& road : editor.network.roads)
+        if (ids.contains(road.a) || ids.contains(road.b)) editor.touchRoad(road.id);
+    editor.network.removeNodes(ids);
 }
 
 void removeCurvePoint(Editor& editor, uint32_t id, int index) {
@@ -43,10 +50,9 @@ void removeElement(Editor& editor, const Hit& hit) {
         case SelKind::None:
             return;
         case SelKind::Node:
-            return removeNode(editor, hit.id);
+            return removeNodes(editor, {hit.id});
         case SelKind::Road:
-            editor.touchRoad(hit.id);
-            return map.removeRoad(hit.id, true);
+            return removeRoads(editor, {hit.id});
         case SelKind::CurvePoint:
             return removeCurvePoint(editor, hit.id, hit.index);
         case SelKind::Decal:
@@ -78,7 +84,7 @@ void updateSplits(Editor& editor) {
 
 // From the far end of each road, so that no removal moves what is still to be removed.
 void sortForRemoval(std::vector<Sel>& items) {
-    const auto order = [](const Sel& item) { return std::tuple(item.kind == SelKind::Node, item.id, -item.index); };
+    const auto order = [](const Sel& item) { return std::pair(item.id, -item.index); };
     std::sort(items.begin(), items.end(), [&](const Sel& a, const Sel& b) { return order(a) < order(b); });
 }
 
@@ -95,9 +101,15 @@ void Editor::deleteHit(const Hit& hit) {
 }
 
 void Editor::deleteSelection() {
+    const bool severalRoads = roadSelection.size() > 1 && sel == Sel{SelKind::Road, roadSelection.back(), -1};
     if (selectedPoints.size() > 1) {
         pushUndo();
         deletePoints(selectedPoints);
+    } else if (severalRoads) {
+        pushUndo();
+        removeRoads(*this, roadSelection);
+        updateSplits(*this);
+        validateSelection();
     } else if (sel.kind == SelKind::Lane && selectedLanes.size() > 1) {
         pushUndo();
         std::vector<Sel> lanes = std::move(selectedLanes);
@@ -113,12 +125,12 @@ void Editor::deleteSelection() {
 
 void Editor::deletePoints(std::vector<Sel> points) {
     sortForRemoval(points);
+    std::unordered_set<uint32_t> nodes;
     for (const Sel& point : points) {
-        if (point.kind == SelKind::Node)
-            removeNode(*this, point.id);
-        else if (point.kind == SelKind::CurvePoint)
-            removeCurvePoint(*this, point.id, point.index);
+        if (point.kind == SelKind::Node) nodes.insert(point.id);
+        if (point.kind == SelKind::CurvePoint) removeCurvePoint(*this, point.id, point.index);
     }
+    removeNodes(*this, nodes);
     updateSplits(*this);
     clearSelection();
     validateSelection();

@@ -60,7 +60,6 @@ void bendRoad(Editor& editor) {
     drag.target = {SelKind::CurvePoint, drag.target.id, index};
     drag.startPos = {editor.pointPos(drag.target)};
     drag.grabHeight = drag.startPos[0].y;
-    Editor::rayPlane(editor.rayAt(drag.pressPos), drag.grabHeight, drag.grab);
     drag.mode = Editor::Drag::Move;
     editor.sel = drag.target;
 }
@@ -207,6 +206,9 @@ void followDrag(Editor& editor) {
         drag.moved = true;
         editor.pushUndo();
         if (drag.mode == Editor::Drag::Bend) bendRoad(editor);
+        // What moves over the ground follows the pointer at its own height, so that is where it is held: a tree that was taken
+        // by its top must not jump away.
+        Editor::rayPlane(editor.rayAt(drag.pressPos), drag.grabHeight, drag.grab);
     }
     follow(editor);
 }
@@ -243,5 +245,6 @@ void Editor::updateDrag() {
     if (held || mousePos != prevMousePos) followDrag(*this);
     if (held) return;
     finish(*this);
+    if (drag.moved) geoCache.decalsDirty = true;  // so that the upkeep that waits for the button runs now
     drag = {};
 }

@@ -51,6 +51,7 @@ void Editor::frame(GLFWwindow*, float dt) {
     mouseOverUi = io.WantCaptureMouse && camDrag < 0 && !drag.active;
     typing = io.WantTextInput;
     setShownCountry(network.country);
+    spaceHeld = false;
     if (!typing) shortcuts();
     if (mode == EditorMode::Project) {
         contextMenus();
@@ -86,8 +87,7 @@ void Editor::countUse() const {
 
 void Editor::shortcuts() {
     if (pressed(GLFW_KEY_TAB) && mode != EditorMode::Project) {
-        mode = mode == EditorMode::View ? EditorMode::Edit : EditorMode::View;
-        endDraw();
+        toggleEditing(*this);
         drag = {};
     }
     spaceHeld = ImGui::GetIO().KeysDown[GLFW_KEY_SPACE] && mode == EditorMode::Edit;
@@ -102,14 +102,10 @@ void Editor::commandKeys() {
     const bool shift = ImGui::GetIO().KeyShift;
     if (pressed(GLFW_KEY_Z, true)) shift ? redo() : undo();
     if (pressed(GLFW_KEY_Y, true)) redo();
-    if (pressed(GLFW_KEY_S)) mapPath.empty() || shift ? saveAsDialog() : save(mapPath);
+    if (pressed(GLFW_KEY_S)) shift ? saveAsDialog() : saveMap(*this);
     if (pressed(GLFW_KEY_O)) shift ? openProjectDialog() : openMapDialog();
-    const auto ask = [&](Request request) {
-        mainRequest = request;
-        mainRequestPath.clear();
-    };
-    if (pressed(GLFW_KEY_N)) ask(shift ? kNewProject : kNewMap);
-    if (pressed(GLFW_KEY_W)) ask(kShowHome);
+    if (pressed(GLFW_KEY_N)) ask(*this, shift ? kNewProject : kNewMap);
+    if (pressed(GLFW_KEY_W)) ask(*this, kShowHome);
     if (pressed(GLFW_KEY_K)) {
         if (paletteOpen)
             paletteOpen = false;
@@ -128,8 +124,8 @@ void Editor::plainKeys() {
         if (pressed(GLFW_KEY_B)) set2D(!view2D);
         if (pressed(GLFW_KEY_M) && !shift && !measuring) startMeasure();
     }
-    if (editing && !drawing && !endDragging && !infraPending) selectToolByKey();
     if (pressed(GLFW_KEY_P)) toggleProjectView(*this);
+    if (editing && !drawing && !endDragging && !infraPending && !drag.active) selectToolByKey();
     if (pressed(GLFW_KEY_F)) frameSelection();
     if (pressed(GLFW_KEY_G)) snapGrid = !snapGrid;
     if (pressed(GLFW_KEY_V)) {
@@ -147,7 +143,7 @@ void Editor::plainKeys() {
     const bool outliningArea = tool == Tool::Lanes && !areaDraft.pts.empty();
     if ((pressed(GLFW_KEY_DELETE) || pressed(GLFW_KEY_BACKSPACE)) && editing && !drawing && !placingRiver && !outliningArea)
         deleteSelection();
-    if (pressed(GLFW_KEY_ESCAPE)) {
+    if (pressed(GLFW_KEY_ESCAPE) && !ImGui::IsPopupOpen("", ImGuiPopupFlags_AnyPopup)) {
         if (drawing)
             endDraw();
         else if (!placingRiver && !fillArmed)
@@ -159,7 +155,7 @@ void Editor::plainKeys() {
 
 void Editor::selectToolByKey() {
     for (const auto& [key, chosen] : kToolKeys)
-        if (pressed(key)) tool = chosen;
+        if (pressed(key)) switchTool(*this, chosen);
 }
 
 void Editor::pointerInput(float dt) {
@@ -172,6 +168,7 @@ void Editor::pointerInput(float dt) {
     toolPreview.clear();
     if (fillArmed && (mode != EditorMode::Edit || tool != Tool::Water || waterMode != 0)) cancelFill();
     if (!drag.active) hoveredGhost = -1;
+    if (mode != EditorMode::Edit || tool != Tool::Select) boxSelecting = false;
 
     const bool onRoad = hover.kind == SelKind::Road || hover.kind == SelKind::CurvePoint;
     hoverRoad = onRoad && network.road(hover.id) ? hover.id : 0;

@@ -171,6 +171,7 @@ void Editor::clearSelection() {
     sel = {};
     selectedPoints.clear();
     pointRoads.clear();
+    roadSelection.clear();
 }
 
 void Editor::validateSelection() {

@@ -278,6 +278,8 @@ struct Network {
     void removeArea(uint32_t id);
     void removeRoad(uint32_t id, bool removeOrphans);  // with what stands on it; orphans are end nodes without another road
     void removeNode(uint32_t id);                      // with its roads
+    void removeRoads(const std::unordered_set<uint32_t>& ids, bool removeOrphans);  // many in one pass over the map
+    void removeNodes(const std::unordered_set<uint32_t>& ids);
     // Returns the new node. `first` and `second` get the pieces in road order; the first keeps the road's id.
     uint32_t splitRoad(uint32_t road, float s, uint32_t* first = nullptr, uint32_t* second = nullptr);
     void mergeNodes(uint32_t keep, uint32_t drop);  // also removes roads that this makes loops, or twins of a straight one

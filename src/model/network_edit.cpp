@@ -120,12 +120,16 @@ void Network::removeBarrier(uint32_t id) { eraseId(barriers, id); }
 void Network::removeArea(uint32_t id) { eraseId(areas, id); }
 
 void Network::removeRoad(uint32_t id, bool removeOrphans) {
-    const Road* gone = road(id);
-    if (!gone) return;
-    const uint32_t a = gone->a, b = gone->b;
-    eraseId(roads, id);
+    if (road(id)) removeRoads({id}, removeOrphans);
+}
 
-    const auto onRoad = [id](const auto& element) { return element.road == id; };
+void Network::removeRoads(const std::unordered_set<uint32_t>& ids, bool removeOrphans) {
+    std::unordered_set<uint32_t> orphans;
+    for (const Road& road : roads)
+        if (ids.contains(road.id)) orphans.insert({road.a, road.b});
+    std::erase_if(roads, [&](const Road& road) { return ids.contains(road.id); });
+
+    const auto onRoad = [&](const auto& element) { return ids.contains(element.road); };
     std::erase_if(decals, onRoad);
     std::erase_if(signs, onRoad);
     std::erase_if(piers, onRoad);
@@ -133,16 +137,24 @@ void Network::removeRoad(uint32_t id, bool removeOrphans) {
     std::erase_if(barriers, onRoad);
     std::erase_if(areas, onRoad);
     for (Node& node : nodes)
-        if (node.trunk == id) node.trunk = 0;
+        if (ids.contains(node.trunk)) node.trunk = 0;
 
     if (!removeOrphans) return;
-    if (degree(a) == 0) eraseId(nodes, a);
-    if (degree(b) == 0) eraseId(nodes, b);
+    for (const Road& road : roads) {
+        orphans.erase(road.a);
+        orphans.erase(road.b);
+    }
+    std::erase_if(nodes, [&](const Node& node) { return orphans.contains(node.id); });
 }
 
-void Network::removeNode(uint32_t id) {
-    for (uint32_t road : roadsAt(id)) removeRoad(road, true);
-    eraseId(nodes, id);
+void Network::removeNode(uint32_t id) { removeNodes({id}); }
+
+void Network::removeNodes(const std::unordered_set<uint32_t>& ids) {
+    std::unordered_set<uint32_t> gone;
+    for (const Road& road : roads)
+        if (ids.contains(road.a) || ids.contains(road.b)) gone.insert(road.id);
+    if (!gone.empty()) removeRoads(gone, true);
+    std::erase_if(nodes, [&](const Node& node) { return ids.contains(node.id); });
 }
 
 uint32_t Network::splitRoad(uint32_t id, float s, uint32_t* first, uint32_t* second) {

@@ -54,11 +54,8 @@ void finishBox(Editor& editor) {
     editor.boxSelecting = false;
     const glm::vec2 from = editor.boxStart, to = editor.mousePos;
     const bool isBox = glm::distance(from, to) >= kLeastBox;
-    if (!editor.boxAdditive) clearPoints(editor);
-    if (!isBox) {
-        if (!editor.boxAdditive) editor.sel = {};
-        return;
-    }
+    if (!editor.boxAdditive) editor.clearSelection();
+    if (!isBox) return;
     addPointsInBox(editor, glm::min(from, to), glm::max(from, to));
     const std::vector<Sel>& points = editor.selectedPoints;
     editor.sel = editor.pointAnchor = points.empty() ? Sel{} : points.back();
@@ -67,13 +64,13 @@ void finishBox(Editor& editor) {
 
 // --- Starting a drag ---
 
-Editor::Drag& startDrag(Editor& editor, const Sel& target, const glm::vec3& grab) {
+Editor::Drag& startDrag(Editor& editor, const Sel& target, const glm::vec3& grab, float height) {
     editor.drag = {};
     editor.drag.active = true;
     editor.drag.target = target;
     editor.drag.pressPos = editor.mousePos;
     editor.drag.grab = grab;
-    editor.drag.grabHeight = grab.y;
+    editor.drag.grabHeight = height;
     return editor.drag;
 }
 
@@ -81,8 +78,7 @@ bool inGroup(const Editor& editor, const Sel& point) { return editor.selectedPoi
 
 // The point alone, or with all that are selected with it.
 void startPointDrag(Editor& editor, const Sel& point, const glm::vec3& grab, bool raise) {
-    Editor::Drag& drag = startDrag(editor, point, grab);
-    drag.grabHeight = editor.pointPos(point).y;
+    Editor::Drag& drag = startDrag(editor, point, grab, editor.pointPos(point).y);
     if (inGroup(editor, point)) {
         drag.mode = raise ? Editor::Drag::RaisePoints : Editor::Drag::MovePoints;
         drag.points = editor.selectedPoints;
@@ -96,10 +92,10 @@ void startPointDrag(Editor& editor, const Sel& point, const glm::vec3& grab, boo
 void startRoadDrag(Editor& editor, const Hit& hit) {
     const Road* road = editor.network.road(hit.id);
     if (!road) return;
-    Editor::Drag& drag = startDrag(editor, hit.sel(), hit.point);
+    const RoadGeo* geo = editor.geoCache.road(hit.id);
+    Editor::Drag& drag = startDrag(editor, hit.sel(), hit.point, geo ? geo->curve.at(hit.s).pos.y : hit.point.y);
     drag.startPos = editor.network.roadPoints(*road);
     drag.grabS = hit.s;
-    if (const RoadGeo* geo = editor.geoCache.road(hit.id)) drag.grabHeight = geo->curve.at(hit.s).pos.y;
     const ImGuiIO& io = ImGui::GetIO();
     drag.mode = io.KeyAlt ? Editor::Drag::RaiseRoad : io.KeyShift ? Editor::Drag::MoveRoad : Editor::Drag::Bend;
 }
@@ -110,11 +106,10 @@ void pressElement(Editor& editor, const Hit& hit) {
     editor.sel = hit.sel();
     if (isPoint(editor.sel)) return startPointDrag(editor, editor.sel, hit.point, raise);
     if (hit.kind == SelKind::Road) return startRoadDrag(editor, hit);
-    Editor::Drag& drag = startDrag(editor, editor.sel, hit.point);
     const Prop* prop = hit.kind == SelKind::Prop ? editor.network.prop(hit.id) : nullptr;
+    Editor::Drag& drag = startDrag(editor, editor.sel, hit.point, prop ? prop->pos.y : hit.point.y);
     if (!prop) return;
     drag.startPos = {prop->pos};
-    drag.grabHeight = prop->pos.y;
     if (raise) drag.mode = Editor::Drag::Raise;
 }
 
