@@ -19,6 +19,10 @@ struct SelectTool : testing::Test {
     }
     Sel point(const glm::vec3& place) const { return {SelKind::Node, nodeAt(place), -1}; }
     size_t steps() const { return editor.undoStack.size(); }
+    glm::vec3 posOf(uint32_t node) const { return map.node(node)->pos; }
+    void expectNear(const glm::vec3& wanted, const glm::vec3& real) {
+        EXPECT_NEAR(0, glm::distance(wanted, real), 0.3f) << real.x << ", " << real.y << ", " << real.z;
+    }
 
     MapClicks clicks{crossingMap()};
     Editor& editor = clicks.editor;
@@ -53,4 +57,114 @@ TEST_F(SelectTool, ADraggedRoadBends) {
     EXPECT_NEAR(0, glm::distance(glm::vec3(-50, 0, 20), map.roads[0].ctrl[0]), 0.1f);
     EXPECT_EQ((Sel{SelKind::CurvePoint, map.roads[0].id, 0}), editor.sel);
     EXPECT_EQ(1u, steps());
+}
+
+TEST_F(SelectTool, ABoxSelectsThePointsInside) {
+    clicks.drag({-120, 0, -120}, {110, 0, 20});
+    EXPECT_EQ(4u, editor.selectedPoints.size()) << "the middle, west, north and east";
+    EXPECT_EQ("4 point(s) selected", editor.toastText);
+    clicks.drag({-30, 0, 80}, {30, 0, 120}, {GLFW_KEY_LEFT_SHIFT});
+    EXPECT_EQ(5u, editor.selectedPoints.size());
+    clicks.drag({30, 0, 30}, {60, 0, 60});
+    EXPECT_TRUE(editor.selectedPoints.empty());
+}
+
+TEST_F(SelectTool, ShiftSelectsAllPointsAlongTheRoads) {
+    const uint32_t far = map.addNode({-100, 0, 100});
+    map.addRoad(far, map.addNode({-60, 0, 100}), lanesProfile({1}));
+    clicks.click(kWest);
+    clicks.click(kEast, {GLFW_KEY_LEFT_SHIFT});
+    EXPECT_EQ((std::vector{point(kWest), point({0, 0, 0}), point(kEast)}), editor.selectedPoints);
+    EXPECT_EQ((std::vector{map.roads[0].id, map.roads[2].id}), editor.selectedRoads());
+    clicks.click({-100, 0, 100}, {GLFW_KEY_LEFT_SHIFT});
+    EXPECT_EQ("No road connection between those points", editor.toastText);
+    EXPECT_EQ(3u, editor.selectedPoints.size());
+}
+
+TEST_F(SelectTool, AGroupOfPointsMovesAndRisesTogether) {
+    clicks.click(kWest);
+    clicks.click(kNorth, {GLFW_KEY_LEFT_CONTROL});
+    const uint32_t west = nodeAt(kWest), north = nodeAt(kNorth);
+    clicks.drag(kWest, kWest + glm::vec3(10, 0, 20));
+    expectNear(kWest + glm::vec3(10, 0, 20), posOf(west));
+    expectNear(kNorth + glm::vec3(10, 0, 20), posOf(north));
+    clicks.drag(posOf(north), posOf(north) - glm::vec3(0, 0, 10), {GLFW_KEY_LEFT_ALT});
+    EXPECT_NEAR(10, posOf(west).y, 0.3f) << "up the screen raises";
+    EXPECT_NEAR(10, posOf(north).y, 0.3f);
+    EXPECT_EQ(2u, steps());
+
+    clicks.click(posOf(north), {GLFW_KEY_LEFT_CONTROL});
+    EXPECT_EQ((Sel{SelKind::Node, west, -1}), editor.sel);
+    clicks.click(posOf(west), {GLFW_KEY_LEFT_CONTROL});
+    EXPECT_EQ(Sel{}, editor.sel);
+}
+
+TEST_F(SelectTool, RoadsMoveAndRiseAsAWhole) {
+    const uint32_t west = nodeAt(kWest);
+    clicks.drag({-50, 0, 0}, {-50, 0, 20}, {GLFW_KEY_LEFT_SHIFT});
+    expectNear({-100, 0, 20}, posOf(west));
+    expectNear({0, 0, 20}, map.nodes[0].pos);
+    clicks.drag({-50, 0, 20}, {-50, 0, 10}, {GLFW_KEY_LEFT_ALT});
+    EXPECT_NEAR(10, posOf(west).y, 0.3f);
+}
+
+TEST_F(SelectTool, GridSnappingLandsOnTheGrid) {
+    editor.snapGrid = true;
+    editor.gridSize = 10;
+    clicks.drag(kWest, {-83, 0, 24});
+    EXPECT_EQ(glm::vec3(-80, 0, 20), map.nodes[1].pos);
+}
+
+TEST_F(SelectTool, ADroppedNodeJoinsWhatItLiesOn) {
+    const uint32_t west = nodeAt(kWest), north = nodeAt(kNorth);
+    clicks.drag(kWest, kNorth);
+    EXPECT_EQ(nullptr, map.node(west));
+    EXPECT_EQ((Sel{SelKind::Node, north, -1}), editor.sel);
+    EXPECT_EQ("Merged nodes", editor.toastText);
+
+    const uint32_t east = nodeAt(kEast);
+    clicks.drag(kEast, {0, 0, 0});
+    EXPECT_NE(nullptr, map.node(east)) << "the straight road between them would go";
+}
+
+TEST_F(SelectTool, SeveralRoadsArePickedAndDeletedTogether) {
+    clicks.click({-50, 0, 0});
+    clicks.click({50, 0, 0}, {GLFW_KEY_LEFT_CONTROL});
+    EXPECT_EQ((std::vector{map.roads[0].id, map.roads[2].id}), editor.roadSelection);
+    editor.deleteSelection();
+    EXPECT_EQ(2u, map.roads.size());
+    EXPECT_EQ(3u, map.nodes.size());
+    EXPECT_EQ(Sel{}, editor.sel);
+    EXPECT_EQ(1u, steps());
+}
+
+TEST_F(SelectTool, ADoubleClickBendsARoadOrOpensAJunction) {
+    clicks.doubleClick({-50, 0, 0});
+    ASSERT_EQ(1u, map.roads[0].ctrl.size());
+    EXPECT_EQ((Sel{SelKind::CurvePoint, map.roads[0].id, 0}), editor.sel);
+    clicks.doubleClick({0, 0, 0});
+    EXPECT_EQ(map.nodes[0].id, editor.junctionEditorNode);
+}
+
+TEST_F(SelectTool, DecalsKeepToTheMiddleOfLanes) {
+    map.decals = {{.id = 900, .road = map.roads[0].id, .s = 50}};
+    clicks.drag({-50, 0, 0}, {-30, 0, 1});
+    EXPECT_NEAR(70, map.decals[0].s, 0.3f);
+    EXPECT_NEAR(1.75f, map.decals[0].t, 0.01f);
+    clicks.drag({-30, 0, 2}, {-40, 0, 1}, {GLFW_KEY_LEFT_ALT});
+    EXPECT_NEAR(1, map.decals[0].t, 0.3f);
+    clicks.drag({-40, 0, 1}, kNowhere);
+    EXPECT_EQ(0u, map.decals[0].road);
+    expectNear(kNowhere, map.decals[0].pos);
+}
+
+TEST_F(SelectTool, SignsFollowToTheNearestRoad) {
+    map.signs = {{.id = 900, .road = map.roads[0].id, .s = 50, .lateral = 6}};
+    clicks.drag({-50, 0, 6}, {6, 0, -40});
+    EXPECT_EQ(map.roads[1].id, map.signs[0].road);
+    EXPECT_NEAR(6, std::abs(map.signs[0].lateral), 0.5f);
+    const Sign before = map.signs[0];
+    clicks.drag({6, 0, -40}, {60, 0, -60});
+    EXPECT_NEAR(before.s, map.signs[0].s, 25) << "too far from every road";
+    EXPECT_LT(std::abs(map.signs[0].lateral), 16);
 }

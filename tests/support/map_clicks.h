@@ -1,52 +1,19 @@
 #pragma once
-// A map that is clicked and dragged with one tool as a user does, without a window. It is seen from above, north up, with the
-// origin in the middle and 2 pixels to a metre.
+// A map that is clicked and dragged with one tool, 2 pixels to a metre.
 
-#include <GLFW/glfw3.h>
-
-#include <functional>
 #include <initializer_list>
-#include <utility>
 
-#include "editor/editor.h"
-#include "support/imgui_frames.h"
+#include "support/map_pointer.h"
 
-struct MapClicks {
+struct MapClicks : MapPointer {
     using ToolInput = std::function<void(Editor&)>;
 
-    explicit MapClicks(Network map, ToolInput toolInput = &Editor::selectToolInput) : toolInput(std::move(toolInput)) {
-        editor.geoCache.gpu = false;
-        editor.viewportSize = {800, 600};
+    explicit MapClicks(Network map, ToolInput input = &Editor::selectToolInput)
+        : MapPointer([this](Editor&) { toolInput(editor); }), toolInput(std::move(input)) {
         editor.network = std::move(map);
-        editor.set2D(true);
         editor.camera.target = {0, 0, 0};
         editor.camera.halfHeight = 150;
         frame();
-    }
-
-    void frame() {
-        frames.frame([&] {
-            editor.prevMousePos = editor.mousePos;
-            if (ImGui::IsMousePosValid()) editor.mousePos = {ImGui::GetIO().MousePos.x, ImGui::GetIO().MousePos.y};
-            editor.cameraInput(1 / 60.f);
-            toolInput(editor);
-            editor.geoCache.update(editor.network);
-        });
-    }
-    void settle() {
-        do frame();
-        while (input::waiting());
-    }
-
-    void point(const glm::vec3& place) {
-        glm::vec2 px{0};
-        editor.project(place, px);
-        input::moveMouse(px.x, px.y);
-        settle();
-    }
-    void press(bool down, int button = GLFW_MOUSE_BUTTON_LEFT) {
-        input::button(button, down);
-        settle();
     }
 
     // Keys are held meanwhile, such as GLFW_KEY_LEFT_SHIFT.
@@ -63,20 +30,16 @@ struct MapClicks {
         pressAndPull(place, place, {}, GLFW_MOUSE_BUTTON_LEFT);
     }
 
-    ImGuiFrames frames;
-    Renderer renderer;
-    Editor editor{renderer};
     ToolInput toolInput;
 
 private:
-    void pressAndPull(const glm::vec3& from, const glm::vec3& to, std::initializer_list<int> keys, int button) {
-        for (const int key : keys) input::key(key, true);
-        point(from);
-        press(true, button);
-        point((from + to) / 2.f);
-        point(to);
-        press(false, button);
-        for (const int key : keys) input::key(key, false);
-        settle();
+    void pressAndPull(const glm::vec3& from, const glm::vec3& to, std::initializer_list<int> keys, int code) {
+        for (const int held : keys) key(held, true);
+        moveTo(from);
+        button(code, true);
+        moveTo((from + to) / 2.f);
+        moveTo(to);
+        button(code, false);
+        for (const int held : keys) key(held, false);
     }
 };

@@ -1,0 +1,54 @@
+// Right clicks on the map and the menus that they open.
+
+#include <gtest/gtest.h>
+
+#include "support/map_clicks.h"
+#include "support/maps.h"
+#include "support/press_widget.h"
+
+namespace {
+
+struct ContextMenus : testing::Test {
+    void choose(const glm::vec3& place, const char* item) {
+        clicks.click(place, {}, GLFW_MOUSE_BUTTON_RIGHT);
+        clicks.frame();
+        pressWidget("##Popup_", {item, ""});
+        for (int i = 0; i < 3; ++i) clicks.frame();
+    }
+
+    MapClicks clicks{crossingMap(), [](Editor& editor) {
+                         editor.selectToolInput();
+                         editor.contextMenus();
+                     }};
+    Editor& editor = clicks.editor;
+    Network& map = editor.network;
+};
+
+}  // namespace
+
+TEST_F(ContextMenus, RoadsAreSplitAndJoinedAgain) {
+    choose({-50, 0, 0}, "Split here");
+    EXPECT_EQ(5u, map.roads.size());
+    ASSERT_EQ(SelKind::Node, editor.sel.kind);
+    EXPECT_NEAR(-50, map.node(editor.sel.id)->pos.x, 0.5f);
+    choose({-50, 0, 0}, "Dissolve (join roads)");
+    EXPECT_EQ(4u, map.roads.size());
+    EXPECT_EQ(2u, editor.undoStack.size());
+}
+
+TEST_F(ContextMenus, SeveralPointsHaveAMenuOfTheirOwn) {
+    clicks.click({-100, 0, 0});
+    clicks.click({100, 0, 0}, {GLFW_KEY_LEFT_CONTROL});
+    choose({100, 0, 0}, "Raise 0.50 m");
+    EXPECT_EQ(0.5f, map.nodes[1].pos.y);
+    EXPECT_EQ(0.5f, map.nodes[3].pos.y);
+    EXPECT_EQ(0, map.nodes[0].pos.y);
+}
+
+TEST_F(ContextMenus, TheProfileOfARoadIsTakenOver) {
+    map.roads[0].profile.name = "Lane";
+    choose({-50, 0, 0}, "Use as draw profile");
+    EXPECT_TRUE(editor.undoStack.empty());
+    choose({50, 0, 0}, "Apply draw profile");
+    EXPECT_EQ("Lane", map.roads[2].profile.name);
+}

@@ -1,0 +1,68 @@
+#include <gtest/gtest.h>
+
+#include <glm/geometric.hpp>
+
+#include "editor/editor.h"
+#include "support/maps.h"
+
+namespace {
+
+struct Delete : testing::Test {
+    Delete() {
+        editor.geoCache.gpu = false;
+        map = crossingMap();
+        editor.geoCache.update(map);
+    }
+
+    Renderer renderer;
+    Editor editor{renderer};
+    Network& map = editor.network;
+};
+
+}  // namespace
+
+TEST_F(Delete, ANodeGoesWithItsRoadsAndTheirLooseEnds) {
+    const uint32_t west = map.nodes[1].id;
+    editor.sel = {SelKind::Node, west, -1};
+    editor.deleteSelection();
+    EXPECT_EQ(3u, map.roads.size());
+    EXPECT_EQ(4u, map.nodes.size());
+    editor.deleteHit({SelKind::Node, map.nodes[0].id});
+    EXPECT_TRUE(map.roads.empty());
+    EXPECT_TRUE(map.nodes.empty());
+    EXPECT_EQ(2u, editor.undoStack.size());
+}
+
+TEST_F(Delete, SeveralPointsGoWhateverTheirOrder) {
+    Road& road = map.roads[0];
+    road.ctrl = {{-80, 0, 0}, {-60, 0, 0}, {-40, 0, 0}, {-20, 0, 0}};
+    editor.selectedPoints = {
+        {SelKind::CurvePoint, road.id, 0}, {SelKind::CurvePoint, road.id, 3}, {SelKind::CurvePoint, road.id, 1}};
+    editor.deleteSelection();
+    EXPECT_EQ((std::vector<glm::vec3>{{-40, 0, 0}}), road.ctrl);
+    EXPECT_TRUE(editor.selectedPoints.empty());
+}
+
+TEST_F(Delete, ARoadKeepsItsLastLane) {
+    map.roads[0].profile = lanesProfile({-1, -1, 1});
+    const uint32_t road = map.roads[0].id;
+    editor.selectedLanes = {{SelKind::Lane, road, 0}, {SelKind::Lane, road, 2}, {SelKind::Lane, road, 1}};
+    editor.sel = editor.selectedLanes[1];
+    editor.deleteSelection();
+    EXPECT_EQ(1, laneCount(map.roads[0].profile));
+    EXPECT_EQ(-1, map.roads[0].profile.lanes[0].dir);
+}
+
+TEST_F(Delete, DetachedRoadsEndBeforeTheNode) {
+    const uint32_t middle = map.nodes[0].id;
+    editor.detachNode(middle);
+    EXPECT_EQ(1, map.degree(middle));
+    EXPECT_EQ(8u, map.nodes.size());
+    for (size_t i = 5; i < 8; ++i) EXPECT_NEAR(4, glm::length(map.nodes[i].pos), 1e-4f);
+}
+
+TEST_F(Delete, CrossingsAreSetAtOneJunctionOnly) {
+    const uint32_t middle = map.nodes[0].id;
+    editor.setApproachFlags(middle, 0, false);
+    for (const Road& road : map.roads) EXPECT_NE(road.crosswalkA, road.crosswalkB);
+}
