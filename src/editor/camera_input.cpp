@@ -38,12 +38,47 @@ Framing frameNodes(const Network& map) {
     return {(low + high) * 0.5f, std::max(60.f, 0.6f * glm::length(high - low))};
 }
 
-Framing frameOf(const Network& map, const GeoCache& geo, const Sel& sel) {
-    if (sel.kind == SelKind::Node)
-        if (const Node* node = map.node(sel.id)) return {node->pos, 40};
-    if (sel.kind == SelKind::Road || sel.kind == SelKind::CurvePoint || sel.kind == SelKind::Lane)
-        if (const RoadGeo* road = geo.road(sel.id))
-            return {road->curve.at(road->curve.length / 2).pos, std::max(30.f, 0.7f * road->curve.length)};
+glm::vec3 middleOf(const Area& area, const Curve& curve) {
+    glm::vec2 sum(0);
+    for (const glm::vec2& p : area.pts) sum += p;
+    const glm::vec2 middle = area.pts.empty() ? sum : sum / float(area.pts.size());
+    const CurveSample at = curve.at(middle.x);
+    return at.pos + at.side * middle.y;
+}
+
+// Where the selected element is, and how much around it to show.
+Framing frameOf(Editor& editor, const Sel& sel) {
+    Network& map = editor.network;
+    const auto roadOf = [&](uint32_t id) { return editor.geoCache.road(id); };
+    glm::vec3 pos, forward, side;
+    float width;
+    switch (sel.kind) {
+        case SelKind::Node:
+            if (const Node* node = map.node(sel.id)) return {node->pos, 40};
+            break;
+        case SelKind::Road:
+        case SelKind::CurvePoint:
+        case SelKind::Lane:
+            if (const RoadGeo* road = roadOf(sel.id))
+                return {road->curve.at(road->curve.length / 2).pos, std::max(30.f, 0.7f * road->curve.length)};
+            break;
+        case SelKind::Decal:
+            if (const Decal* decal = map.decal(sel.id); decal && editor.decalFrame(*decal, pos, forward, side, width))
+                return {pos, 20};
+            break;
+        case SelKind::Prop:
+            if (const Prop* prop = map.prop(sel.id)) return {prop->pos, 25};
+            break;
+        case SelKind::Sign:
+            if (const Sign* sign = map.sign(sel.id); sign && editor.signFrame(*sign, pos, forward)) return {pos, 15};
+            break;
+        case SelKind::Area:
+            if (const Area* area = map.area(sel.id))
+                if (const RoadGeo* road = roadOf(area->road)) return {middleOf(*area, road->curve), 25};
+            break;
+        default:
+            break;
+    }
     return frameNodes(map);
 }
 
@@ -56,30 +91,45 @@ void clearToPaper(Renderer& renderer, int width, int height) {
     renderer.stats = {.reused = true};
 }
 
+Highlight highlightOf(Editor& editor) {
+    Highlight highlight;
+    const Sel& sel = editor.sel;
+    if (sel.kind == SelKind::Road || sel.kind == SelKind::CurvePoint) highlight.road = sel.id;
+    if (sel.kind == SelKind::Node) highlight.node = sel.id;
+    if (sel.kind == SelKind::Prop) highlight.prop = sel.id;
+    if (sel.kind == SelKind::Pier)
+        if (const Pier* pier = editor.network.pier(sel.id)) highlight.road = pier->road;
+
+    if (editor.mode != EditorMode::Edit) return highlight;
+    const Hit& hover = editor.hover;
+    const bool drawsRoads = editor.tool == Tool::Roads && editor.roadsMode == 0;
+    if (hover.kind == SelKind::Road) highlight.hoverRoad = hover.id;
+    if (hover.kind == SelKind::Node && !drawsRoads) highlight.hoverNode = hover.id;
+    if (hover.kind == SelKind::Prop) highlight.hoverProp = hover.id;
+    return highlight;
+}
+
 }  // namespace
 
 void Editor::render(int width, int height) {
     if (mode == EditorMode::Project) return clearToPaper(renderer, width, height);
     RenderSettings settings = viewSettings;
     settings.grid = viewSettings.grid && mode == EditorMode::Edit;
+    settings.gridSpacing = gridSize;
     settings.time = glfwGetTime();
     settings.linework = linework;
     settings.blueprintDark = app && app->settings.blueprintDark;
     settings.semantic = semanticLook;
     settings.view2D = view2D;
     settings.levelCeiling = levelCeiling;
-
-    Highlight highlight;
-    if (sel.kind == SelKind::Road || sel.kind == SelKind::CurvePoint) highlight.road = sel.id;
-    if (sel.kind == SelKind::Node) highlight.node = sel.id;
-    if (sel.kind == SelKind::Prop) highlight.prop = sel.id;
-    renderer.render(camera, width, height, network, geoCache, settings, highlight, toolPreviewShown ? &toolPreview : nullptr);
+    renderer.render(camera, width, height, network, geoCache, settings, highlightOf(*this),
+                    toolPreviewShown ? &toolPreview : nullptr);
 }
 
 void Editor::cameraInput(float dt) {
     const bool leftOrbits = mode == EditorMode::View || spaceHeld;
     contextClick = false;
-    if (!mouseOverUi && camDrag < 0) {
+    if (!mouseOverUi && camDrag < 0 && !drag.active) {
         startCameraDrag(leftOrbits);
         wheelZoom();
     }
@@ -187,7 +237,7 @@ void Editor::cameraKeys(float dt) {
 }
 
 void Editor::frameSelection() {
-    const Framing framing = frameOf(network, geoCache, sel);
+    const Framing framing = frameOf(*this, sel);
     if (framing.base <= 0) return;
     camera.target = framing.target;
     camera.distance = 1.6f * framing.base;

@@ -13,6 +13,7 @@
 #include "editor/tools/lane_middle.h"
 #include "editor/touch.h"
 #include "model/plane.h"
+#include "ui/theme.h"
 
 namespace {
 
@@ -127,7 +128,7 @@ bool maySnap(const Network& map, uint32_t a, uint32_t b) {
 glm::vec3 snappedNode(Editor& editor, glm::vec3 pos) {
     Editor::Drag& drag = editor.drag;
     drag.snapNode = 0;
-    editor.hoveredGhost = editor.ghostAt(editor.mousePos, kGhostRadius);
+    editor.hoveredGhost = editor.ghostAt(editor.mousePos, kGhostRadius * ui::dpi());
     if (editor.hoveredGhost >= 0) pos = editor.ghosts[editor.hoveredGhost].pos;
     const Hit other = editor.pickHandle(editor.mousePos, drag.target.id);
     if (other.kind != SelKind::Node || !maySnap(editor.network, drag.target.id, other.id)) return pos;
@@ -202,7 +203,7 @@ void follow(Editor& editor) {
 void followDrag(Editor& editor) {
     Editor::Drag& drag = editor.drag;
     if (!drag.moved) {
-        if (glm::distance(editor.mousePos, drag.pressPos) < kDragThreshold) return;
+        if (glm::distance(editor.mousePos, drag.pressPos) < kDragThreshold * ui::dpi()) return;
         drag.moved = true;
         editor.pushUndo();
         if (drag.mode == Editor::Drag::Bend) bendRoad(editor);

@@ -12,6 +12,7 @@
 #include "geometry/prop_transform.h"
 #include "model/catalog.h"
 #include "model/plane.h"
+#include "ui/theme.h"
 
 namespace {
 
@@ -145,8 +146,9 @@ class HandlePick {
 public:
     HandlePick(const Editor& editor, const glm::vec2& px) : editor_(editor), px_(px), ray_(editor.rayAt(px)) {
         const Camera& camera = editor.camera;
-        slope_ = camera.topDown ? 0 : 2 * std::tan(camera.fov / 2) / editor.viewportSize.y;
-        reach_ = kWidestReach + (camera.topDown ? 4 * kHandleRadius * camera.halfHeight / editor.viewportSize.y : 0);
+        const float slack = 2 * nearest_;  // px
+        slope_ = camera.topDown ? 0 : 2 * slack * std::tan(camera.fov / 2) / editor.viewportSize.y;
+        reach_ = kWidestReach + (camera.topDown ? 2 * slack * camera.halfHeight / editor.viewportSize.y : 0);
     }
 
     void offer(const Sel& point, const glm::vec3& pos) {
@@ -169,21 +171,21 @@ private:
     bool nearRay(const glm::vec3& pos) const {
         const glm::vec3 to = pos - ray_.origin;
         const float along = glm::dot(to, ray_.dir);
-        const float reach = reach_ + 2 * kHandleRadius * slope_ * std::abs(along);
+        const float reach = reach_ + slope_ * std::abs(along);
         return glm::dot(to, to) - along * along < reach * reach;
     }
     float lineDistance(const Sel& point) const {
         glm::vec3 a, b;
         glm::vec2 from, to;
-        if (!editor_.pointLine(point, a, b) || !editor_.project(a, from) || !editor_.project(b, to)) return kHandleRadius;
-        return kLineHandicap + nearestOnSegment(from, to, px_).distance;
+        if (!editor_.pointLine(point, a, b) || !editor_.project(a, from) || !editor_.project(b, to)) return nearest_;
+        return kLineHandicap * ui::dpi() + nearestOnSegment(from, to, px_).distance;
     }
 
     const Editor& editor_;
     glm::vec2 px_;
     Ray ray_;
     float slope_, reach_;
-    float nearest_ = kHandleRadius;
+    float nearest_ = kHandleRadius * ui::dpi();
 };
 
 }  // namespace

@@ -30,6 +30,10 @@ public:
             editor.geoCache.update(editor.network);
         });
     }
+    void settle() {
+        do frame();
+        while (input::waiting());
+    }
     void moveTo(const glm::vec3& place) {
         glm::vec2 px(0);
         editor.project(place, px);
@@ -73,10 +77,5 @@ public:
     Editor editor{renderer};
 
 private:
-    void settle() {
-        do frame();
-        while (input::waiting());
-    }
-
     std::function<void(Editor&)> tool_;
 };

@@ -53,7 +53,7 @@ void addPointsInBox(Editor& editor, const glm::vec2& low, const glm::vec2& high)
 void finishBox(Editor& editor) {
     editor.boxSelecting = false;
     const glm::vec2 from = editor.boxStart, to = editor.mousePos;
-    const bool isBox = glm::distance(from, to) >= kLeastBox;
+    const bool isBox = glm::distance(from, to) >= kLeastBox * ui::dpi();
     if (!editor.boxAdditive) editor.clearSelection();
     if (!isBox) return;
     addPointsInBox(editor, glm::min(from, to), glm::max(from, to));

@@ -149,7 +149,7 @@ TEST(LanesTool, ARefusedRampSaysWhyAndChangesNothing) {
 TEST(LanesTool, ARampIsTriedAgainWhenSomethingChanges) {
     Lanes tool(oneRoad({1, 1}), LanesMode::Ramps);
     Editor& editor = tool.editor;
-    tool.clicks.point(tool.at(180, 1));
+    tool.clicks.moveTo(tool.at(180, 1));
     EXPECT_TRUE(editor.planPreview.valid);
     tool.profile().addRamp(2, 2, 120, 20, 0, 1, TaperShape::Smooth);
     ++editor.revision;
