@@ -8,11 +8,14 @@
 #include <string>
 
 #include "cli/cli.h"
+#include "cli/scenario_commands.h"
 #include "export/heightmap_export.h"
+#include "export/lane_exports.h"
 #include "export/scene_export.h"
 #include "export/semantics_file.h"
 #include "formats/opendrive/opendrive.h"
 #include "model/catalog.h"
+#include "scenario/make_scenario.h"
 
 namespace {
 
@@ -25,7 +28,7 @@ struct Export {
     const char* out;
 
     std::string option(const char* name) const { return flag(call.argc, call.argv, kFirstOption, name, ""); }
-    bool without(const char* name) const { return has(call.argc, call.argv, kFirstOption, name); }
+    bool has(const char* name) const { return ::has(call.argc, call.argv, kFirstOption, name); }
 };
 
 // The number behind the point of a version such as "1.7".
@@ -47,6 +50,57 @@ bool writeOpenDrive(const Export& file, std::string& error) {
     return true;
 }
 
+// The scenario that the options name, or the map's first one.
+bool scenarioForExport(const Export& file, Scenario& scenario, std::string& error) {
+    if (file.has("--junction")) {
+        for (const ScenarioKind kind :
+             {ScenarioKind::RedLight, ScenarioKind::StopSign, ScenarioKind::UnprotectedLeft, ScenarioKind::Roundabout})
+            if (makeScenario(kind, file.call.map, file.call.cache, 0, -1, 0, scenario, &error)) return true;
+        return false;
+    }
+    std::string name = file.option("--scenario");
+    if (name.empty()) name = file.option("--scenario-name");
+    if (file.has("--cut-in")) name = "cut-in";
+    const std::vector<Scenario>& stored = file.call.map.scenarios;
+    if (name.empty()) name = stored.empty() ? "follow-lead" : stored.front().name;
+    return pickScenario(file.call, name, scenario, &error);
+}
+
+void printNotes(const FormatStats& stats) {
+    for (const std::string& note : stats.notes) std::printf("  note: %s\n", note.c_str());
+}
+
+bool writeLanelet2(const Export& file, std::string& error) {
+    FormatStats stats;
+    if (!exportLanelet2(file.call.map, file.call.cache, file.out, &error, &stats)) return false;
+    std::printf("wrote %s: Lanelet2, %d lanelets (+ %d in junctions), %d traffic lights\n", file.out, stats.lanes,
+                stats.junctionLanes, stats.trafficLights);
+    printNotes(stats);
+    return true;
+}
+
+bool writeCommonRoad(const Export& file, std::string& error) {
+    Scenario scenario;
+    std::string ignored;  // without a scenario the road network is written alone
+    const bool wanted = !file.call.map.scenarios.empty() || !file.option("--scenario").empty();
+    const bool found = wanted && scenarioForExport(file, scenario, ignored) && !scenario.actors.empty();
+    FormatStats stats;
+    if (!exportCommonRoad(file.call.map, file.call.cache, found ? &scenario : nullptr, file.out, &error, &stats)) return false;
+    std::printf("wrote %s: CommonRoad 2020a, %d lanelets (+ %d in junctions), %d obstacles\n", file.out, stats.lanes,
+                stats.junctionLanes, stats.obstacles);
+    printNotes(stats);
+    return true;
+}
+
+bool writeSumo(const Export& file, std::string& error) {
+    FormatStats stats;
+    if (!exportSumo(file.call.map, file.call.cache, file.out, &error, &stats)) return false;
+    std::printf("wrote %s (+ .nod.xml, .edg.xml, .con.xml): %d nodes, %d lanes, %d connections; run netconvert -c %s\n", file.out,
+                stats.nodes, stats.lanes, stats.junctionLanes, std::filesystem::path(file.out).filename().c_str());
+    printNotes(stats);
+    return true;
+}
+
 bool writeHeightmap(const Export& file, std::string& error) {
     const std::string picture = std::filesystem::path(file.out).replace_extension(".png").string();
     if (!exportHeightmap(file.call.map.terrain, picture, &error)) return false;
@@ -61,10 +115,10 @@ bool writeSemantics(const Export& file, std::string& error) {
 }
 
 bool writeScene(const Export& file, std::string& error) {
-    const ExportOptions options{.terrain = !file.without("--no-terrain"),
-                                .markings = !file.without("--no-markings"),
-                                .furniture = !file.without("--no-furniture"),
-                                .props = !file.without("--no-props")};
+    const ExportOptions options{.terrain = !file.has("--no-terrain"),
+                                .markings = !file.has("--no-markings"),
+                                .furniture = !file.has("--no-furniture"),
+                                .props = !file.has("--no-props")};
     ExportStats stats;
     if (!exportScene(file.call.map, file.call.cache, catalogRoot(), file.out, options, &error, &stats)) return false;
     std::printf("wrote %s: %d meshes, %d materials, %d textures, %zu vertices, %zu triangles\n", file.out, stats.meshCount,
@@ -81,9 +135,9 @@ constexpr Format kFormats[] = {
     {".xosc", "OpenSCENARIO", nullptr},
     {".osc", "OpenSCENARIO 2.0", nullptr},
     {".xodr", "OpenDRIVE", writeOpenDrive},
-    {".osm", "Lanelet2", nullptr},
-    {".cr.xml", "CommonRoad", nullptr},
-    {".netccfg", "SUMO", nullptr},
+    {".osm", "Lanelet2", writeLanelet2},
+    {".cr.xml", "CommonRoad", writeCommonRoad},
+    {".netccfg", "SUMO", writeSumo},
     {".png", "heightmap", writeHeightmap},
     {".r16", "heightmap", writeHeightmap},
     {".semantics.json", "semantics", writeSemantics},

@@ -8,7 +8,7 @@
 
 #include "cli/cli.h"
 #include "cli/map_commands.h"
-#include "scenario/scenario_kinds.h"
+#include "scenario/make_scenario.h"
 #include "scenario/variant_runs.h"
 
 using nlohmann::json;
@@ -76,10 +76,8 @@ bool pickScenario(const MapCall& call, const std::string& name, Scenario& scenar
         return true;
     }
     ScenarioKind kind{};
-    if (error)
-        *error = scenarioKindFromId(name, kind)
-                     ? "ready-made scenarios are not there yet"
-                     : "no scenario called \"" + name + "\" on this map (and no template with that id)";
+    if (scenarioKindFromId(name, kind)) return makeScenario(kind, call.map, call.cache, 0, -1, 0, scenario, error);
+    if (error) *error = "no scenario called \"" + name + "\" on this map (and no template with that id)";
     return false;
 }
 

@@ -71,6 +71,28 @@ TEST(ExportCommand, WritesScenesHeightsAndGroundTruth) {
     fs::remove_all(folder);
 }
 
+TEST(ExportCommand, WritesTheFormatsOfPlannersAndTrafficSimulators) {
+    const fs::path folder = fs::temp_directory_path() / "korvantis_export_test";
+    const struct {
+        const char *name, *format, *says;
+    } cases[] = {
+        {"town.osm", "", ": Lanelet2, 12 lanelets (+ 6 in junctions), 0 traffic lights\n  note: "},
+        {"town.cr.xml", "", ": CommonRoad 2020a, 12 lanelets (+ 6 in junctions), 0 obstacles\n  note: "},
+        {"town.xml", "commonroad", ": CommonRoad 2020a, "},
+        {"town.netccfg", "",
+         " (+ .nod.xml, .edg.xml, .con.xml): 4 nodes, 12 lanes, 6 connections; run netconvert -c town.netccfg\n"},
+    };
+    for (const auto& each : cases) {
+        const std::string out = (folder / each.name).string();
+        const Result run = runExport({out, "--format", each.format});
+        EXPECT_EQ(run.code, 0) << run.errors;
+        EXPECT_TRUE(run.output.starts_with("wrote " + out + each.says)) << run.output;
+        EXPECT_TRUE(fs::exists(out)) << out;
+    }
+    EXPECT_EQ(runExport({(folder / "town.xml").string(), "--format", "CommonRoad"}).code, 1);
+    fs::remove_all(folder);
+}
+
 TEST(ExportCommand, FailsWithOneSentence) {
     const Result run = runExport({"/proc/no/map.xodr"});
     EXPECT_EQ(run.code, 1);

@@ -15,6 +15,7 @@
 #include "editor/editor.h"
 #include "editor/panels/export_job.h"
 #include "editor/panels/fields.h"
+#include "scenario/scenario_kinds.h"
 #include "ui/fonts.h"
 #include "ui/theme.h"
 #include "ui/widgets.h"
@@ -39,6 +40,7 @@ void setPath(Editor& editor, const std::string& path) {
 void openDialog(Editor& editor) {
     const std::string stem = editor.mapPath.empty() ? "untitled" : fs::path(editor.mapPath).stem().string();
     setPath(editor, editor.exportsDir + "/" + stem + formatOf(editor).suffix + formatOf(editor).extension);
+    editor.exportScenarioIndex = -int(editor.network.scenarios.size());
     ImGui::OpenPopup("Export");
 }
 
@@ -119,6 +121,27 @@ void sceneRows(Editor& editor, const ExportFormat& format) {
     ui::tip(
         "Semantic classes, sensor materials and every road marking as an entity; the markings' triangles carry the same ids "
         "(_ENTITY_ID).");
+}
+
+// The map's own scenarios come first, then the ready-made ones.
+void scenarioRow(Editor& editor) {
+    const int own = int(editor.network.scenarios.size());
+    int& chosen = editor.exportScenarioIndex;
+    chosen = std::clamp(chosen, -own, kScenarioKindCount - 1);
+    const auto name = [&](int i) {
+        return i < 0 ? editor.network.scenarios[own + i].name
+                     : std::string("Template: ") + scenarioKindInfo(ScenarioKind(i)).name;
+    };
+    rowCaption("Scenario");
+    needGlyphs(name(chosen));
+    if (!ImGui::BeginCombo("##scenario", name(chosen).c_str())) return;
+    for (int i = -own; i < kScenarioKindCount; ++i) {
+        ImGui::PushID(i);
+        needGlyphs(name(i));
+        if (ImGui::Selectable(name(i).c_str(), i == chosen)) chosen = i;
+        ImGui::PopID();
+    }
+    ImGui::EndCombo();
 }
 
 void colouredText(const ImVec4& colour, const char* format, int count, const char* ending) {
@@ -209,6 +232,8 @@ void Editor::uiExportPopup() {
     const ExportFormat& format = formatOf(*this);
     if (format.simulator) simulatorRows(*this);
     if (format.scene) sceneRows(*this, format);
+    const bool scenarios = format.scenario == ScenarioUse::WhereThereAreSome && !network.scenarios.empty();
+    if (scenarios || format.scenario == ScenarioUse::Always) scenarioRow(*this);
     ImGui::Spacing();
     note("%s", format.description);
     ImGui::Spacing();

@@ -5,9 +5,11 @@
 #include <filesystem>
 
 #include "export/heightmap_export.h"
+#include "export/lane_exports.h"
 #include "export/scene_export.h"
 #include "export/semantics_file.h"
 #include "formats/opendrive/opendrive.h"
+#include "scenario/make_scenario.h"
 
 namespace {
 
@@ -19,6 +21,44 @@ ExportResult writeOpenDrive(const ExportJobData& job) {
     char counts[96];
     std::snprintf(counts, sizeof counts, " (%d roads, %d junctions, %d signals)", stats.roads, stats.junctions, stats.signals);
     return {true, "Exported " + job.path + counts};
+}
+
+bool scenarioOf(const ExportJobData& job, Scenario& scenario, std::string& error) {
+    const std::vector<Scenario>& stored = job.network.scenarios;
+    if (job.scenario >= 0) return makeScenario(ScenarioKind(job.scenario), job.network, job.geometry, 0, -1, 0, scenario, &error);
+    scenario = stored.at(stored.size() + job.scenario);
+    return true;
+}
+
+ExportResult lanesWritten(const ExportJobData& job, const FormatStats& stats) {
+    char counts[96];
+    std::snprintf(counts, sizeof counts, " (%d lanes, %d through junctions)", stats.lanes, stats.junctionLanes);
+    return {true, "Exported " + job.path + counts + (stats.notes.empty() ? "" : ": " + stats.notes.front())};
+}
+
+ExportResult writeLanelet2(const ExportJobData& job) {
+    std::string error;
+    FormatStats stats;
+    if (!exportLanelet2(job.network, job.geometry, job.path, &error, &stats)) return {false, error};
+    return lanesWritten(job, stats);
+}
+
+ExportResult writeCommonRoad(const ExportJobData& job) {
+    std::string error;
+    FormatStats stats;
+    Scenario scenario;
+    const bool played = !job.network.scenarios.empty();
+    if (played && !scenarioOf(job, scenario, error)) return {false, error};
+    if (!exportCommonRoad(job.network, job.geometry, played ? &scenario : nullptr, job.path, &error, &stats))
+        return {false, error};
+    return lanesWritten(job, stats);
+}
+
+ExportResult writeSumo(const ExportJobData& job) {
+    std::string error;
+    FormatStats stats;
+    if (!exportSumo(job.network, job.geometry, job.path, &error, &stats)) return {false, error};
+    return lanesWritten(job, stats);
 }
 
 ExportResult writeScene(const ExportJobData& job) {
@@ -90,6 +130,31 @@ const std::vector<ExportFormat>& exportFormats() {
                         "lanes, every road marking as an entity (kind, colour, pattern, lane, geometry), signs, traffic lights "
                         "with their signal programs, barriers, objects, terrain and water.",
          .write = writeSemantics},
+        {.menu = "Lanelet2 (.osm)...",
+         .label = "Lanelet2 map (.osm)",
+         .extension = ".osm",
+         .description = "Lanelet2 (OSM XML): every lane as a lanelet between shared boundaries (their markings as line types), "
+                        "lanelets through junctions, speed limits, traffic lights with their stop lines. For Autoware and other "
+                        "Lanelet2-based stacks. Positions in latitude / longitude (from the georeference) and local_x / local_y.",
+         .soundNetwork = true,
+         .write = writeLanelet2},
+        {.menu = "CommonRoad (.xml)...",
+         .label = "CommonRoad scenario (.cr.xml)",
+         .extension = ".cr.xml",
+         .description = "CommonRoad 2020a (motion planning benchmarks): lanelets with their neighbours and successors, "
+                        "intersections, speed-limit signs, traffic lights with their cycles; the scenario's other actors as "
+                        "obstacles (their recorded runs) and the ego's planning problem.",
+         .soundNetwork = true,
+         .scenario = ScenarioUse::WhereThereAreSome,
+         .write = writeCommonRoad},
+        {.menu = "SUMO network (.net.xml)...",
+         .label = "SUMO network (plain XML + .netccfg)",
+         .extension = ".netccfg",
+         .description = "SUMO plain XML: nodes, edges (each direction of a road; lanes with their widths, speeds and who may use "
+                        "them) and the lane connections through junctions, with a .netccfg: run netconvert -c on it for the "
+                        ".net.xml.",
+         .soundNetwork = true,
+         .write = writeSumo},
         {.menu = "USD scene (.usda)...",
          .label = "USD scene (.usda)",
          .extension = ".usda",

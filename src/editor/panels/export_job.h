@@ -24,6 +24,9 @@ struct ExportJobData {
     ExportOptions options;
 };
 
+// Whether a format takes a scenario along.
+enum class ScenarioUse { None, WhereThereAreSome, Always };
+
 // One row is all that a new writer needs here.
 struct ExportFormat {
     const char* menu;   // its name in menus and among the commands
@@ -35,6 +38,7 @@ struct ExportFormat {
     bool soundNetwork = false;  // warns when validation found errors
     bool scene = false;         // asks what of the map to take along
     bool groundTruth = false;   // and whether to write the ground truth beside it
+    ScenarioUse scenario = ScenarioUse::None;
     // Writes the file and says what is in it. On failure the text is the reason.
     ExportResult (*write)(const ExportJobData& job);
 };

@@ -128,15 +128,6 @@ void numberSigns(Run& run) {
     }
 }
 
-// A comment must not hold "--" or end in "-".
-std::string commentText(const std::string& text) {
-    std::string safe = esc(text);
-    for (size_t i = 1; i < safe.size(); ++i)
-        if (safe[i] == '-' && safe[i - 1] == '-') safe.insert(i, 1, ' ');
-    if (safe.ends_with('-')) safe += ' ';
-    return safe;
-}
-
 // The document in parts, to be written one after another.
 std::vector<std::string> documentText(Run& run, const Network::IndexScope& index) {
     constexpr size_t kRoadsPerPart = 64;

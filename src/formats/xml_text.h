@@ -1,17 +1,16 @@
 #pragma once
-// XML as text, element by element. Private to this folder.
+// XML as text, element by element.
 
 #include <string>
 #include <string_view>
 #include <type_traits>
 #include <vector>
 
-namespace odr {
-
 // Nine significant digits in any locale; next to nothing is "0".
 void appendNumber(std::string& text, double value);
 void appendEscaped(std::string& text, std::string_view value);
 std::string esc(std::string_view text);
+std::string commentText(std::string_view text);  // a comment must not hold "--" or end in "-"
 
 // xml.begin("road", "id", 7, "junction", -1); ... xml.end();
 class Xml {
@@ -32,6 +31,8 @@ public:
         begin(name, attributes...);
         end();
     }
+
+    void element(const char* name, std::string_view content);  // <name>content</name>
 
     template <class Value>
     Xml& attr(const char* name, const Value& value) {
@@ -63,5 +64,3 @@ private:
     bool tagOpen_ = false;  // the last start tag can still take attributes
     std::vector<const char*> open_;
 };
-
-}  // namespace odr

@@ -1,9 +1,7 @@
-#include "formats/opendrive/odr_xml.h"
+#include "formats/xml_text.h"
 
 #include <charconv>
 #include <cmath>
-
-namespace odr {
 
 void appendNumber(std::string& text, double value) {
     constexpr double kNothing = 1e-12;
@@ -44,6 +42,14 @@ std::string esc(std::string_view text) {
     return escaped;
 }
 
+std::string commentText(std::string_view text) {
+    std::string safe = esc(text);
+    for (size_t i = 1; i < safe.size(); ++i)
+        if (safe[i] == '-' && safe[i - 1] == '-') safe.insert(i, 1, ' ');
+    if (safe.ends_with('-')) safe += ' ';
+    return safe;
+}
+
 void Xml::beginTag(const char* name) {
     finishTag();
     text.append(2 * (indent_ + open_.size()), ' ').append(1, '<').append(name);
@@ -61,6 +67,13 @@ void Xml::end() {
     tagOpen_ = false;
 }
 
+void Xml::element(const char* name, std::string_view content) {
+    finishTag();
+    text.append(2 * (indent_ + open_.size()), ' ').append(1, '<').append(name).append(1, '>');
+    appendEscaped(text, content);
+    text.append("</").append(name).append(">\n");
+}
+
 void Xml::raw(std::string_view lines) {
     if (lines.empty()) return;
     finishTag();
@@ -71,5 +84,3 @@ void Xml::finishTag() {
     if (tagOpen_) text += ">\n";
     tagOpen_ = false;
 }
-
-}  // namespace odr
