@@ -30,6 +30,9 @@ void forgetOldMap(Editor& editor) {
     editor.trafficRoads.clear();
     editor.measurePoints.clear();
     editor.areaDraft = {};
+    editor.selectedScenario = editor.selectedEvent = editor.pathEvent = -1;
+    editor.placingTemplate = editor.pickingPoint = editor.timelinePlaying = false;
+    editor.variantResults.clear();
     editor.junctionEditorNode = editor.semanticsRoad = editor.joinRoad = 0;
     editor.infraPending = false;
     editor.snapshots.clear();

@@ -27,6 +27,7 @@
 #include "document/map_diff.h"
 #include "editor/editor_types.h"
 #include "editor/map_copy.h"
+#include "editor/scenario_types.h"
 #include "export/export_options.h"
 #include "geometry/geo_cache.h"
 #include "model/network.h"
@@ -34,7 +35,10 @@
 #include "project/project.h"
 #include "render/camera.h"
 #include "render/renderer.h"
+#include "scenario/scenario_kinds.h"
+#include "scenario/scenario_run.h"
 #include "scenario/signal_controller.h"
+#include "scenario/signal_steps.h"
 #include "scenario/signal_templates.h"
 #include "topology/lane_router.h"
 #include "topology/movements.h"
@@ -532,6 +536,70 @@ public:
     bool uiSignalProgram(uint32_t node, const std::vector<RoadEnd>& ends);
     void drawSignalPlan(ImDrawList* list, uint32_t node, const std::vector<RoadEnd>& ends,
                         const std::function<ImVec2(const glm::vec3&)>& toCanvas, bool interactive);
+
+    // Scenarios (scenario_preview.cpp, tools/scenario_tool.cpp, overlay/scenario_overlay.cpp, panels/scenario_*.cpp).
+    using ScHandle = ::ScHandle;
+    int selectedScenario = -1, selectedEvent = -1;
+    ScenarioKind templateKind = ScenarioKind::CutIn;
+    bool placingTemplate = false;  // the next click on a lane starts the ego there
+    char importPath[512] = "";     // of an OpenSCENARIO file
+    std::vector<std::string> importNotes;
+    char scenarioExportPath[512] = "";
+    bool showScenarioWeather = true;  // the view takes the scenario's light and fog
+    void uiScenarioPanel();
+
+    // The run that the map, the timeline and the panel show, made anew when the scenario or the map changed.
+    std::shared_ptr<const ScenarioRun> previewRun;
+    std::string previewRunKey;
+    int previewRunRevision = -1;
+    std::vector<SightBlocker> sightBlockers;  // the map's props
+    int sightBlockersRevision = -1;
+    size_t sightBlockersPropCount = SIZE_MAX;
+    const ScenarioRun* scenarioRun();                                      // null without a selected scenario
+    std::unordered_map<uint32_t, std::vector<SignalStep>> previewSignals;  // of the run, as they were asked for
+    const std::vector<SignalStep>& previewSignalSteps(uint32_t node);
+    struct ActorRoute {
+        std::string key;  // what the plan was made for
+        RoutePlan plan;
+    };
+    std::vector<ActorRoute> actorRoutes;  // of the selected scenario's actors
+    void updateSightBlockers();
+
+    float timelineTime = 0;  // s
+    bool timelinePlaying = false;
+    float timelineSpeed = 1;
+    void uiScenarioTimeline();
+
+    std::vector<ScHandle> scenarioHandles;  // of this frame
+    int hoveredHandle = -1;
+    bool draggingHandle = false, handleMoved = false;
+    ScHandle dragHandle;
+    bool pickingPoint = false;  // the next click on a lane sets the point of `pickTarget`
+    ScHandle pickTarget;
+    int pathEvent = -1;  // whose path the clicks on the map draw
+    void scenarioToolInput(float dt);
+    static ScenarioPoint* handlePoint(Scenario& scenario, const ScHandle& handle);  // null when it names none
+    void overlayScenario(ImDrawList* list);
+
+    // The button after a number that makes it a parameter, and the picker of a place. `field` is as `scenarioField` has it.
+    bool uiParamField(Scenario& scenario, const std::string& field, const char* id);
+    bool scenarioPointPicker(const char* label, const ScHandle& handle, const ScenarioPoint& point);
+    void uiScenarioEvent(Scenario& scenario, int event, bool& changed);
+    void uiScenarioCondition(Scenario& scenario, int event, int condition, bool& changed);
+
+    int variantSamples = 10, variantSeed = 1;
+    std::vector<VariantResult> variantResults;
+    std::vector<std::string> variantColumns;  // the parameters' names when they were run
+    int selectedVariant = -1;
+
+    int criticalParam = 0;
+    bool boundaryValid = false;
+    int boundaryParam = 0;
+    float boundaryLo = 0, boundaryHi = 1;
+    BoundaryResult boundaryResult;
+    int mapParamA = 0, mapParamB = 1, mapSize = 12;
+    OutcomeMap outcomeMap;
+    void uiCriticalCase(Scenario& scenario, bool& changed);
 
     // Measuring (tools/measure_tool.cpp).
     bool measuring = false;

@@ -1,0 +1,13 @@
+#pragma once
+// The sections of the Scenarios panel that show the selected scenario, in their order. They set `changed` when they changed it.
+
+#include "editor/editor.h"
+
+void scenarioSettings(Editor& editor, Scenario& scenario, bool& changed);  // with its outcome
+void scenarioActors(Editor& editor, Scenario& scenario, bool& changed);
+void scenarioEvents(Editor& editor, Scenario& scenario, bool& changed);
+void scenarioCriteria(Editor& editor, Scenario& scenario, bool& changed);
+void scenarioParameters(Editor& editor, Scenario& scenario, bool& changed);
+void scenarioTraffic(Editor& editor, Scenario& scenario, bool& changed);
+void scenarioWeather(Editor& editor, Scenario& scenario, bool& changed);
+void scenarioExport(Editor& editor, Scenario& scenario);  // what is wrong with it, and its files
