@@ -37,14 +37,14 @@ bool Recipe::refuse(const char* sentence) const {
     return false;
 }
 
-bool Recipe::refuseKind(const char* verb, const char* what) const {
-    if (error) *error = std::string(kind.name) + " " + verb + " " + what + ".";
+bool Recipe::refuseWithout(const char* what) const {
+    if (error) *error = std::string(kind.name) + " needs " + what + ".";
     return false;
 }
 
 bool Recipe::needAhead(float metres) const {
     if (ahead >= metres) return true;
-    if (error) refuseKind("needs", (std::to_string(static_cast<int>(metres)) + " m of lane ahead of the ego").c_str());
+    if (error) refuseWithout((std::to_string(static_cast<int>(metres)) + " m of lane ahead of the ego").c_str());
     return false;
 }
 

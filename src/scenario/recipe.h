@@ -44,7 +44,7 @@ struct Recipe {
 
     // Always false.
     bool refuse(const char* sentence) const;
-    bool refuseKind(const char* verb, const char* what) const;  // "Cut-in needs ..."
+    bool refuseWithout(const char* what) const;  // "Cut-in needs ..."
     bool needAhead(float metres) const;
 
     float at(float metresAhead) const { return s + dir * metresAhead; }

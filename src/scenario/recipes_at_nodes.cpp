@@ -123,7 +123,7 @@ bool nearJunction(const Recipe& recipe) {
 const Node* intersectionAhead(const Recipe& recipe) {
     const Node* node = recipe.map.node(recipe.node);
     if (node && node->isIntersection(recipe.map)) return node;
-    recipe.refuseKind("needs", recipe.kind.requirement);
+    recipe.refuseWithout(recipe.kind.requirement);
     return nullptr;
 }
 
@@ -156,7 +156,7 @@ bool hasStopSign(const Node& node) {
 const Node* goreAhead(const Recipe& recipe) {
     const Node* node = recipe.map.node(recipe.node);
     if (node && node->split) return node;
-    recipe.refuseKind("needs", recipe.kind.requirement);
+    recipe.refuseWithout(recipe.kind.requirement);
     return nullptr;
 }
 
@@ -182,7 +182,7 @@ bool redLight(Recipe& recipe) {
     Junction junction(recipe, *node);
     if (!nearJunction(recipe) || !junction.reached()) return false;
     const RoadEnd* other = junction.approach([](const RoadEnd&, float cosine) { return fromTheSide(cosine); });
-    if (!other) return recipe.refuseKind("needs", "another road arriving at the junction");
+    if (!other) return recipe.refuseWithout("another road arriving at the junction");
     crossPaths(junction, *other, "RedRunner");
     timeSignals(recipe, node->id, other->road);
     return true;
@@ -232,7 +232,7 @@ bool roundabout(Recipe& recipe) {
     Junction junction(recipe, *node);
     if (!nearJunction(recipe) || !junction.reached()) return false;
     const RoadEnd* other = junction.approach([](const RoadEnd&, float) { return true; });
-    if (!other) return recipe.refuseKind("needs", "another road arriving at the junction");
+    if (!other) return recipe.refuseWithout("another road arriving at the junction");
     crossPaths(junction, *other, "Other");
     return true;
 }

@@ -60,6 +60,9 @@ TEST(ScenarioCommands, SayWhetherAScenarioPasses) {
         {{"--critical", map, "Late braking", "seconds", "--hi", "much"}, 2, ""},
         {{"--critical", map, "Late braking", "metres"}, 1, ""},
         {{"--run-scenario", map, "No such"}, 1, ""},
+        {{"--run-scenario", map, "cut-in"}, 0, "pass  Ego touches nobody\nCut-in: passed after 20.0 s (0 contact(s))\n"},
+        {{"--variants", map, "ncap-ccrb"}, 1, "AEB car-to-car rear, braking (CCRb): 0 of 4 variants pass\n"},
+        {{"--run-scenario", map, "roundabout"}, 1, ""},
         {{"--run-scenario", map}, 2, ""},
     };
     for (const auto& c : cases) {

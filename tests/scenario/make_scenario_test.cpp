@@ -2,8 +2,17 @@
 
 #include <gtest/gtest.h>
 
-#include "support/maps.h"
+#include <algorithm>
+#include <glm/geometric.hpp>
+
+#include "document/map_file.h"
+#include "scenario/scenario_check.h"
+#include "scenario/scenario_run.h"
+#include "scenario/signal_steps.h"
+#include "scenario/variant_runs.h"
 #include "support/road_build.h"
+#include "support/source_file.h"
+#include "support/stage.h"
 #include "topology/ramps.h"
 
 namespace {
@@ -19,7 +28,9 @@ Network junction(JunctionControl control) {
     return map;
 }
 Network signals() { return junction(JunctionControl::Signals); }
+Network stopSigns() { return junction(JunctionControl::AllWayStop); }
 Network priority() { return junction(JunctionControl::Priority); }
+Network ring() { return junction(JunctionControl::Roundabout); }
 
 Network ramp(RampSpec::Kind kind) {
     Network map = straightRoadMap(builtinProfile("Highway 3+3"), 900);
@@ -27,12 +38,140 @@ Network ramp(RampSpec::Kind kind) {
     return map;
 }
 Network entranceRamp() { return ramp(RampSpec::Kind::Entrance); }
+Network exitRamp() { return ramp(RampSpec::Kind::Exit); }
 
-GeoCache geometryOf(const Network& map) {
-    GeoCache geo;
-    geo.gpu = false;
-    geo.update(map);
-    return geo;
+// What a run shows of the ego (actor 0) and the other road user (actor 1).
+struct Play {
+    const Stage& stage;
+    const Scenario& scenario;
+    const ScenarioRun& run;
+
+    float end() const { return scenario.duration; }
+    bool touch() const { return !run.contacts.empty(); }
+    float touchTime() const { return run.contacts.at(0).t; }
+
+    // Where the other one is for the ego's driver, measured along the ego's road: m ahead, and m towards the kerb.
+    float ahead(float t) const { return way(t).x; }
+    float aside(float t) const { return stage.map.country == "GB" ? -way(t).y : way(t).y; }
+    glm::vec2 way(float t) const {
+        const ActorFrame ego = run.at(0, t);
+        const Curve& road = stage.geo.road(ego.road)->curve;
+        glm::vec2 mine, theirs;
+        mine.x = road.closest(ego.pos, nullptr, &mine.y);
+        theirs.x = road.closest(run.at(1, t).pos, nullptr, &theirs.y);
+        return (theirs - mine) * (glm::dot(road.at(mine.x).dir, ego.dir) > 0 ? 1.f : -1.f);
+    }
+    float heading(float t) const { return glm::dot(run.at(1, t).dir, run.at(0, t).dir); }  // 1 the same, -1 the opposite
+
+    // The sine of the ego's turn between two moments, positive towards the kerb.
+    float turn(float from, float to) const {
+        const float up = glm::cross(run.at(0, to).dir, run.at(0, from).dir).y;
+        return stage.map.country == "GB" ? -up : up;
+    }
+    float leastAhead() const {
+        float least = 1e9f;
+        for (float t = 0; t < end(); t += 0.1f) least = std::min(least, std::abs(ahead(t)));
+        return least;
+    }
+    SignalState light(float t, int actor) const {
+        const uint32_t node = run.signalNodes.at(0);
+        const SignalStep step = signalSteps(stage.map, stage.geo, node).at(run.signalFrames[run.step(t)][0]);
+        for (const auto& [road, state] : step.states)
+            if (road == scenario.actors[actor].road) return state;
+        return SignalState::Off;
+    }
+};
+
+struct Case {
+    Kind kind;
+    Network (*map)();
+    bool (*shows)(const Play&);  // what the kind is about
+};
+
+bool pedestrianInFront(const Play& p) {
+    return std::abs(p.aside(0)) > 2 && p.touch() && p.ahead(p.touchTime()) > 1 && p.run.at(1, p.touchTime()).speed > 1;
+}
+bool runsIntoItFromBehind(const Play& p) {
+    return p.touch() && p.ahead(p.touchTime()) > 2 && std::abs(p.aside(p.touchTime())) < 1 && p.heading(p.touchTime()) > 0.9f;
+}
+bool crashAtJunction(const Play& p) {
+    return p.touch() && std::abs(p.heading(0)) < 0.3f && p.run.at(1, p.touchTime()).speed > 13;
+}
+
+// Nobody drives the ego away from what it meets: where it is to brake or to steer, it crashes.
+const Case kCases[] = {
+    {Kind::RearEnd, street, [](const Play& p) { return runsIntoItFromBehind(p) && p.run.at(1, p.touchTime()).speed < 8; }},
+    {Kind::CutIn, avenue,
+     [](const Play& p) {
+         const float start = p.run.fired[0], done = p.run.ended[0];
+         return p.aside(start) < -3 && std::abs(p.aside(done)) < 0.3f && p.ahead(done) > 5 && p.ahead(done) < 30 && !p.touch();
+     }},
+    {Kind::LaneChange, avenue,
+     [](const Play& p) {
+         return p.aside(0) < -3 && p.ahead(0) < -15 && p.touch() && p.ahead(p.touchTime()) < 0 &&
+                p.run.at(1, 0).speed > p.run.at(0, 0).speed;
+     }},
+    {Kind::Merging, avenue,
+     [](const Play& p) {
+         const float done = p.run.ended[0];
+         return std::abs(p.aside(0)) > 3 && done > 0 && std::abs(p.aside(done)) < 0.3f && p.ahead(done) > 5 && !p.touch();
+     }},
+    {Kind::CrossingPedestrian, street, [](const Play& p) { return p.aside(0) > 2 && pedestrianInFront(p); }},
+    {Kind::SuddenPedestrian, street, [](const Play& p) { return p.aside(0) > 2 && pedestrianInFront(p); }},
+    {Kind::Oncoming, street,
+     [](const Play& p) { return p.heading(0) < -0.8f && p.aside(0) < -3 && p.leastAhead() < 2 && !p.touch(); }},
+    {Kind::WrongWay, avenue,
+     [](const Play& p) { return p.heading(0) < -0.8f && std::abs(p.aside(0)) < 0.1f && p.leastAhead() < 2 && !p.touch(); }},
+    {Kind::WrongWay, street, [](const Play& p) { return p.heading(0) < -0.8f && std::abs(p.aside(0)) < 0.1f && p.touch(); }},
+    {Kind::Emergency, avenue, [](const Play& p) { return p.ahead(0) < -40 && p.ahead(10) > 40 && !p.touch(); }},
+    {Kind::Emergency, street, [](const Play& p) { return p.ahead(0) < -40 && p.ahead(10) > 40 && !p.touch(); }},
+    {Kind::RedLight, signals,
+     [](const Play& p) {
+         return crashAtJunction(p) && p.light(p.touchTime(), 0) == SignalState::Green &&
+                p.light(p.touchTime(), 1) == SignalState::Red;
+     }},
+    {Kind::StopSign, stopSigns, crashAtJunction},
+    {Kind::UnprotectedLeft, priority,
+     [](const Play& p) { return p.heading(0) < -0.8f && p.touch() && p.turn(p.touchTime() - 1, p.touchTime() + 1) < -0.5f; }},
+    {Kind::Roundabout, ring, [](const Play& p) { return p.touch(); }},
+    {Kind::HighwayMerge, entranceRamp,
+     [](const Play& p) {
+         const uint32_t joined = p.run.at(0, p.end()).road;
+         return p.run.at(0, 0).road != joined && p.run.at(1, 0).road != joined && p.leastAhead() < 2 && !p.touch();
+     }},
+    {Kind::HighwayExit, exitRamp,
+     [](const Play& p) {
+         return p.run.at(0, 0).road == p.run.at(1, 0).road && p.run.at(0, p.end()).road != p.run.at(1, p.end()).road &&
+                !p.touch();
+     }},
+    {Kind::Overtaking, avenue,
+     [](const Play& p) {
+         return p.ahead(0) > 40 && p.ahead(p.run.ended[1]) < -15 && std::abs(p.aside(p.run.ended[1])) < 0.3f && !p.touch();
+     }},
+    {Kind::FollowLead, street,
+     [](const Play& p) { return std::abs((p.ahead(p.end()) - 4.6f) / p.run.at(0, p.end()).speed - 2) < 0.2f && !p.touch(); }},
+    {Kind::Ccrs, street, runsIntoItFromBehind},
+    {Kind::Ccrm, street, runsIntoItFromBehind},
+    {Kind::Ccrb, street, runsIntoItFromBehind},
+    {Kind::Cpna, street, [](const Play& p) { return p.aside(0) > 2 && pedestrianInFront(p); }},
+    {Kind::Cpfa, street, [](const Play& p) { return p.aside(0) < -4 && pedestrianInFront(p); }},
+    {Kind::Cpla, street, runsIntoItFromBehind},
+    {Kind::Cbla, street, runsIntoItFromBehind},
+};
+
+const ScenarioKindInfo& info(Kind kind) { return scenarioKindInfo(kind); }
+
+// A sound scenario of the kind that shows what one of its cases asks for.
+void expectPlays(Kind kind, const std::vector<Case>& cases, const Stage& stage) {
+    Scenario scenario;
+    std::string error;
+    ASSERT_TRUE(makeScenario(kind, stage.map, stage.geo, 0, -1, 0, scenario, &error)) << info(kind).id << ": " << error;
+    EXPECT_EQ(info(kind).id, scenario.kind);
+    for (const std::string& problem : checkScenario(stage.map, scenario)) ADD_FAILURE() << info(kind).id << ": " << problem;
+    const ScenarioRun run = runScenario(stage.map, stage.geo, scenario, kRunStep);
+    const Play play{stage, scenario, run};
+    EXPECT_TRUE(std::any_of(cases.begin(), cases.end(), [&](const Case& c) { return c.kind == kind && c.shows(play); }))
+        << info(kind).id << " on " << stage.map.roads.size() << " roads " << stage.map.country;
 }
 
 struct Refusal {
@@ -45,6 +184,39 @@ struct Refusal {
 };
 
 }  // namespace
+
+TEST(MakeScenario, EveryKindPlaysAsItsNameSays) {
+    for (const Case& c : kCases)
+        for (const Network& map : {c.map(), mirrored(c.map())}) expectPlays(c.kind, {c}, Stage(map));
+}
+
+TEST(MakeScenario, FindsRoomForAllButStopSignsOnTheSample) {
+    Network map;
+    std::string error;
+    ASSERT_TRUE(loadNetwork(map, sourceFile("samples/interchange.json"), &error)) << error;
+    const Stage stage(map);
+    for (int i = 0; i < kScenarioKindCount; ++i)
+        if (Kind(i) != Kind::StopSign) expectPlays(Kind(i), {std::begin(kCases), std::end(kCases)}, stage);
+
+    Scenario scenario;
+    EXPECT_FALSE(makeScenario(Kind::StopSign, stage.map, stage.geo, 0, -1, 0, scenario, &error));
+    EXPECT_TRUE(error.starts_with("No place on this map fits: a junction ahead where a road has a stop sign (")) << error;
+}
+
+// Without a system that brakes, every variant of a braking test is a crash.
+TEST(MakeScenario, BrakingTestsTestInEveryVariant) {
+    const Stage stage(street());
+    for (int i = 0; i < kScenarioKindCount; ++i) {
+        if (!info(Kind(i)).ncap) continue;
+        Scenario scenario;
+        ASSERT_TRUE(makeScenario(Kind(i), stage.map, stage.geo, 0, -1, 0, scenario)) << info(Kind(i)).id;
+        EXPECT_EQ(1, scenario.actors[0].control);
+        const std::vector<VariantResult> variants = runVariants(stage.map, stage.geo, scenario, 1, 1, 500);
+        EXPECT_GE(variants.size(), 4);
+        for (const VariantResult& variant : variants)
+            EXPECT_TRUE(variant.collision) << info(Kind(i)).id << " at " << variant.values[0] << ", " << variant.values[1];
+    }
+}
 
 TEST(MakeScenario, SaysWhyAPlaceWillNotDo) {
     const Refusal cases[] = {
@@ -62,10 +234,10 @@ TEST(MakeScenario, SaysWhyAPlaceWillNotDo) {
         {Kind::HighwayExit, entranceRamp, 1, 1, 300, "No exit ramp leaves at that gore."},
     };
     for (const Refusal& c : cases) {
-        const Network map = c.map();
+        const Stage stage(c.map());
         Scenario scenario;
         std::string error;
-        EXPECT_FALSE(makeScenario(c.kind, map, geometryOf(map), map.roads[c.road].id, c.lane, c.s, scenario, &error))
+        EXPECT_FALSE(makeScenario(c.kind, stage.map, stage.geo, stage.map.roads[c.road].id, c.lane, c.s, scenario, &error))
             << c.sentence;
         EXPECT_EQ(c.sentence, error);
     }
@@ -84,9 +256,10 @@ TEST(MakeScenario, MergesFromTheLaneThatEnds) {
     for (const auto& c : cases) {
         Network map = straightRoadMap(lanesProfile({1, 1}), 500);
         map.roads[0].profile.addRamp(2, 2, 96 + c.end, 4, 0, -3.5f, TaperShape::Smooth);
+        const Stage stage(map);
         Scenario scenario;
         std::string error;
-        makeScenario(Kind::Merging, map, geometryOf(map), map.roads[0].id, 0, 100, scenario, &error);
+        makeScenario(Kind::Merging, stage.map, stage.geo, map.roads[0].id, 0, 100, scenario, &error);
         ASSERT_EQ(c.sentence, error);
         if (!error.empty()) continue;
         EXPECT_EQ(1, scenario.actors[1].lane);
