@@ -19,6 +19,8 @@ Editor::~Editor() {
     releaseMinimaps(*this);
     renderer.forget(geoCache);
     geoCache.releaseGpu();
+    renderer.underlays = nullptr;
+    for (UnderlayGpu& underlay : underlayGpu) renderer.destroyUnderlay(underlay);
     for (const auto& [model, texture] : previewTextures)
         if (texture) glDeleteTextures(1, &texture);
 }

@@ -30,10 +30,13 @@
 #include "editor/scenario_types.h"
 #include "export/export_options.h"
 #include "geometry/geo_cache.h"
+#include "import/point_cloud.h"
+#include "import/raster.h"
 #include "model/network.h"
 #include "model/terrain_sculpt.h"
 #include "project/project.h"
 #include "render/camera.h"
+#include "render/image.h"
 #include "render/renderer.h"
 #include "scenario/scenario_kinds.h"
 #include "scenario/scenario_run.h"
@@ -624,6 +627,28 @@ public:
     double convertLat = 0, convertLon = 0, convertEasting = 0, convertNorthing = 0;
     std::string cursorCoordinates();
     void uiGeoWindow();
+
+    // Images, elevation models and point clouds under the roads (underlays.cpp, panels/underlays.cpp).
+    struct UnderlayData {        // what was read of one layer's file
+        std::string sourcePath;  // the layer's
+        std::string status;      // why it could not be read, or how its points were placed
+        bool failed = false;
+        Raster raster;  // without the colours of an image, which are in...
+        Image picture;  // ...no more pixels than the graphics card gets
+        PointCloud cloud;
+        std::vector<double> shown;  // all that its mesh or points were made from
+        double shadedFor = 0;       // m per pixel, of a relief
+    };
+    std::vector<UnderlayData> underlayData;  // one per layer of the map, in their order
+    std::vector<UnderlayGpu> underlayGpu;    // likewise
+    bool underlaysDirty = false;             // the list has changed
+    bool underlayAdded = false;              // the list shall scroll to its end
+    int underlayRevision = -1;               // of the ground that the pictures lie on
+    std::string underlayPath(const UnderlayRef& layer) const;
+    void addUnderlay(const std::string& file);
+    void syncUnderlays();
+    void buildUnderlays();
+    void uiUnderlays();
 
     // Versions of the map (panels/history.cpp, panels/compare.cpp).
     struct Snapshot {

@@ -60,6 +60,7 @@ void Editor::frame(GLFWwindow*, float dt) {
     cameraInput(dt);
     pointerInput(dt);
     refreshGeometry();
+    if (!network.underlays.empty() || !underlayGpu.empty()) buildUnderlays();
     copier.prepare(network);
     if (showUi) {
         overlay();

@@ -51,6 +51,8 @@ struct UnderlayGpu {
     int count = 0;  // indices or points
     float opacity = 0.7f;
     float pointSize = 2;  // px
+    // Where in an image, from 0 to 1, a map point lies: their dot products with (x, z, 1). At first nowhere.
+    glm::vec3 across{0, 0, -1}, down{0};
 };
 
 // Coloured triangles over the scene.

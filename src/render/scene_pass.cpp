@@ -10,6 +10,7 @@
 #include "geometry/prop_transform.h"
 #include "model/catalog.h"
 #include "model/network.h"
+#include "model/terrain_grid.h"
 #include "render/renderer_state.h"
 #include "render/shaders.h"
 
@@ -111,21 +112,29 @@ void drawSky(Frame& frame) {
     glEnable(GL_DEPTH_TEST);
 }
 
-void drawTerrain(Frame& frame) {
-    GlProgram& program = frame.state.surface;
-    program.set("uGrid", frame.settings.grid ? frame.settings.gridSpacing : 0.f);
+// Calls draw(piece, mesh) for the pieces of ground in view, each as fine as it is near.
+template <class Draw>
+void forGround(const Frame& frame, Draw draw) {
     const glm::vec3 eye = frame.camera.eye();
     for (size_t i = 0; i < frame.geo.terrainMeshes.size(); ++i) {
         const GpuMesh& near = frame.geo.terrainMeshes[i];
         if (!visible(frame, near)) continue;
-        const auto [first, count] = frame.scene.tunnels.of(int(i));
-        program.set("uTubeFirst", first);
-        program.set("uTubeCount", count);
         // From straight above the eye is always far away, and coarse ground would show.
         const bool far = !frame.camera.topDown && distanceToBox(eye, near.boundsMin, near.boundsMax) > kFarGroundDistance;
         const bool hasFar = i < frame.geo.farMeshes.size() && frame.geo.farMeshes[i].indexCount;
-        drawMesh(frame, far && hasFar ? frame.geo.farMeshes[i] : near);
+        draw(int(i), far && hasFar ? frame.geo.farMeshes[i] : near);
     }
+}
+
+void drawTerrain(Frame& frame) {
+    GlProgram& program = frame.state.surface;
+    program.set("uGrid", frame.settings.grid ? frame.settings.gridSpacing : 0.f);
+    forGround(frame, [&](int piece, const GpuMesh& mesh) {
+        const auto [first, count] = frame.scene.tunnels.of(piece);
+        program.set("uTubeFirst", first);
+        program.set("uTubeCount", count);
+        drawMesh(frame, mesh);
+    });
     program.set("uTubeCount", 0);
     program.set("uGrid", 0.f);
 }
@@ -138,10 +147,27 @@ void drawContext(Frame& frame) {
     frame.state.surface.set("uCategory", -1.f);
 }
 
+// On the map a picture is drawn over the ground's own triangles, which no mesh of its own would follow over every bank and
+// ditch. That mesh is for what reaches beyond the map.
+void drawPicture(Frame& frame, const UnderlayGpu& picture) {
+    GlProgram& program = frame.state.underlay;
+    bindTexture(kPictureUnit, GL_TEXTURE_2D, picture.texture);
+    program.set("uAcross", picture.across);
+    program.set("uDown", picture.down);
+    program.set("uOnGround", 1);
+    forGround(frame, [&](int, const GpuMesh& mesh) { drawMesh(frame, mesh); });
+    program.set("uOnGround", 0);
+    glBindVertexArray(picture.vao);
+    glDrawElements(GL_TRIANGLES, picture.count, GL_UNSIGNED_INT, nullptr);
+}
+
 void drawUnderlays(Frame& frame) {
-    if (!frame.renderer.underlays) return;
+    if (!frame.renderer.underlays || frame.look == shaders::kSemantic) return;  // no camera sees them
+    const Extent ground = extentOf(frame.map.terrain);
     GlProgram& program = frame.state.underlay;
     begin(frame, program, kPullUnderlay);
+    program.set("uMap", glm::vec4(ground.min, ground.max));
+    program.set("uOnGround", 0);
     blendColours(true);
     glDepthMask(GL_FALSE);
     glEnable(GL_PROGRAM_POINT_SIZE);
@@ -150,14 +176,13 @@ void drawUnderlays(Frame& frame) {
         program.set("uPoints", int(underlay.kind));
         program.set("uOpacity", underlay.opacity);
         program.set("uPointSize", underlay.pointSize);
-        glBindVertexArray(underlay.vao);
         if (underlay.kind == 1) {
+            glBindVertexArray(underlay.vao);
             glDepthMask(GL_TRUE);  // points stand in the scene
             glDrawArrays(GL_POINTS, 0, underlay.count);
             glDepthMask(GL_FALSE);
         } else {
-            bindTexture(kPictureUnit, GL_TEXTURE_2D, underlay.texture);
-            glDrawElements(GL_TRIANGLES, underlay.count, GL_UNSIGNED_INT, nullptr);
+            drawPicture(frame, underlay);
         }
         ++frame.renderer.stats.drawCalls;
     }

@@ -471,10 +471,15 @@ std::string underlayVertex() {
 layout(location = 0) in vec3 aPos;
 layout(location = 1) in vec3 aExtra;   // texture coordinate of an image, colour of a point
 uniform float uPointSize;
+uniform int uOnGround;
+uniform vec3 uAcross, uDown;            // from the ground to the picture
 out vec3 vExtra;
+out vec3 vPos;
 
 void main() {
-    vExtra = aExtra;
+    vPos = aPos;
+    vec3 at = vec3(aPos.xz, 1.0);
+    vExtra = uOnGround == 1 ? vec3(dot(uAcross, at), dot(uDown, at), 0.0) : aExtra;
     gl_PointSize = uPointSize;
     gl_Position = place(aPos);
 }
@@ -484,12 +489,17 @@ void main() {
 std::string underlayFragment() {
     return std::string(kHeader) + R"(
 in vec3 vExtra;
+in vec3 vPos;
 out vec4 oColour;
 uniform sampler2D uPicture;
-uniform int uPoints;
+uniform int uPoints, uOnGround;
 uniform float uOpacity;
+uniform vec4 uMap;  // its corners; within it a picture lies on the ground itself
 
 void main() {
+    bool onMap = all(greaterThan(vPos.xz, uMap.xy)) && all(lessThan(vPos.xz, uMap.zw));
+    bool outside = any(lessThan(vExtra.xy, vec2(0.0))) || any(greaterThan(vExtra.xy, vec2(1.0)));
+    if (uPoints == 0 && (uOnGround == 1 ? outside : onMap)) discard;
     oColour = uPoints == 1 ? vec4(vExtra, 1.0) : texture(uPicture, vExtra.xy);
     oColour.a *= uOpacity;
 }

@@ -1,0 +1,186 @@
+// Images, elevation models and point clouds under the roads. The map only names their files; what was read of them is kept
+// beside it, and follows the map's list through undo, redo and loading.
+
+#include <imgui.h>
+
+#include <algorithm>
+#include <cmath>
+#include <filesystem>
+#include <utility>
+
+#include "app/files.h"
+#include "editor/editor.h"
+#include "editor/underlay_pictures.h"
+#include "import/placement.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr uint64_t kMostPoints = 2'000'000;
+constexpr float kToastSeconds = 6;
+enum Kind : int { kImage, kElevation, kPoints };
+constexpr int kByHeight = 0, kOwnColours = 3;
+
+bool isThere(const fs::path& path) {
+    std::error_code code;
+    return fs::exists(path, code);
+}
+
+bool read(const std::string& path, int kind, Editor::UnderlayData& out, std::string& error) {
+    return kind == kPoints ? readLas(path, kMostPoints, out.cloud, &error)
+                           : readRaster(path, kind == kElevation, out.raster, &error);
+}
+
+// An image no larger than its texture, as the pixels of a large one would fill the memory.
+void keepPicture(Editor::UnderlayData& data) {
+    if (data.raster.rgba.empty()) return;
+    data.picture = underlayPicture(data.raster, 1);
+    data.raster.rgba = {};
+}
+
+Editor::UnderlayData readAgain(const UnderlayRef& layer, const std::string& path) {
+    Editor::UnderlayData data;
+    data.sourcePath = layer.path;
+    std::string error;
+    data.failed = !read(path, layer.kind, data, error);
+    if (data.failed) data.status = "not found or unreadable: " + error;
+    keepPicture(data);
+    return data;
+}
+
+void uploadPoints(Editor& editor, const UnderlayRef& layer, Editor::UnderlayData& data, UnderlayGpu& gpu) {
+    const GeoOrigin& origin = editor.network.geoOrigin;
+    const Terrain& terrain = editor.network.terrain;
+    std::vector<double> state = {double(layer.colourBy), layer.heightOffset};
+    if (origin.set)
+        state.insert(state.end(), {origin.lat, origin.lon, double(origin.crs), double(origin.utmZone), double(origin.utmSouth),
+                                   origin.north, origin.scale, origin.height0});
+    // Clouds that can't be placed lie in the middle of the map.
+    state.insert(state.end(), {terrain.originX, terrain.originZ, terrain.cell, double(terrain.resX), double(terrain.resZ)});
+    if (data.shown == state) return;
+    data.shown = std::move(state);
+
+    std::vector<glm::vec3> positions;
+    pointsToMap(editor.network, data.cloud, positions, &data.status);
+    for (glm::vec3& p : positions) p.y += layer.heightOffset;
+    editor.renderer.uploadUnderlayPoints(gpu, positions, pointColours(data.cloud, positions, layer.colourBy));
+}
+
+// The way back from the map to the picture; nowhere for one without a size.
+void findOnGround(UnderlayGpu& gpu, const Raster& raster, const double a[6]) {
+    const double det = a[1] * a[5] - a[4] * a[2];
+    if (!(std::abs(det) > 0)) return;
+    const double width = det * raster.width, height = det * raster.height;
+    gpu.across = glm::dvec3(a[5], -a[2], a[3] * a[2] - a[0] * a[5]) / width;
+    gpu.down = glm::dvec3(-a[4], a[1], a[0] * a[4] - a[3] * a[1]) / height;
+}
+
+void uploadPicture(Editor& editor, const UnderlayRef& layer, Editor::UnderlayData& data, UnderlayGpu& gpu, bool drapeAgain) {
+    const Raster& raster = data.raster;
+    if (raster.width <= 0) return;
+    const double pixel = std::hypot(layer.affine[1], layer.affine[4]);  // m
+    const bool relief = !raster.heights.empty();
+    const bool newPicture = !gpu.texture || (relief && pixel != data.shadedFor);
+    const std::vector<double> state(layer.affine, layer.affine + 6);
+    if (!newPicture && !drapeAgain && data.shown == state) return;
+    data.shown = state;
+
+    findOnGround(gpu, raster, layer.affine);
+    const DrapedMesh mesh = drapedMesh(editor.network.terrain, raster.width, raster.height, layer.affine);
+    const auto upload = [&](const Image& picture) {
+        editor.renderer.uploadUnderlayImage(gpu, picture.empty() ? nullptr : picture.rgba.data(), picture.width, picture.height,
+                                            mesh.positions, mesh.texcoords, mesh.indices);
+    };
+    if (!newPicture) return upload({});
+    data.shadedFor = pixel;
+    upload(relief ? underlayPicture(raster, pixel) : data.picture);
+}
+
+}  // namespace
+
+// A map that was moved together with its underlays still finds them.
+std::string Editor::underlayPath(const UnderlayRef& layer) const {
+    if (isThere(layer.path) || mapPath.empty()) return layer.path;
+    const fs::path beside = fs::path(mapPath).parent_path() / fs::path(layer.path).filename();
+    return isThere(beside) ? beside.string() : layer.path;
+}
+
+void Editor::addUnderlay(const std::string& file) {
+    const std::string extension = lowerExtension(file);
+    UnderlayRef layer;
+    UnderlayData data;
+    layer.name = fs::path(file).filename().string();
+    std::error_code code;
+    layer.path = fs::absolute(file, code).string();
+    layer.kind = extension == ".las" || extension == ".laz" ? kPoints : kImage;
+
+    std::string error;
+    bool known = read(file, layer.kind, data, error);
+    if (known && data.raster.elevation) {
+        layer.kind = kElevation;
+        data.raster = {};
+        known = read(file, layer.kind, data, error);
+    }
+    if (!known) return toast("Cannot add " + layer.name + ": " + error, kToastSeconds);
+    if (layer.kind == kPoints) {
+        layer.colourBy = data.cloud.hasColour ? kOwnColours : kByHeight;
+        layer.opacity = 1;
+    } else {
+        placeRaster(network, data.raster, layer.affine, &layer.note);
+    }
+    data.sourcePath = layer.path;
+    keepPicture(data);
+
+    syncUnderlays();  // so that the new layer's data comes last
+    pushUndo();
+    network.underlays.push_back(layer);
+    underlayData.push_back(std::move(data));
+    underlaysDirty = dirty = showGeoWindow = underlayAdded = true;
+    toast(layer.name + " added" + (layer.note.empty() ? "" : ": " + layer.note), kToastSeconds);
+}
+
+void Editor::syncUnderlays() {
+    const std::vector<UnderlayRef>& layers = network.underlays;
+    const auto belongs = [](const UnderlayRef& layer, const UnderlayData& data) { return layer.path == data.sourcePath; };
+    if (std::equal(layers.begin(), layers.end(), underlayData.begin(), underlayData.end(), belongs)) return;
+    underlaysDirty = true;
+    std::vector<UnderlayData> old = std::exchange(underlayData, {});
+    for (const UnderlayRef& layer : layers) {
+        const auto known = std::find_if(old.begin(), old.end(), [&](const UnderlayData& data) { return belongs(layer, data); });
+        if (known == old.end()) {
+            underlayData.push_back(readAgain(layer, underlayPath(layer)));
+        } else {
+            underlayData.push_back(std::move(*known));
+            old.erase(known);
+        }
+    }
+}
+
+// Every frame. Most change nothing but a layer's opacity; pictures are laid on changed ground once the mouse button is free.
+void Editor::buildUnderlays() {
+    syncUnderlays();
+    if (!geoCache.gpu) return;
+    if (underlaysDirty) {
+        for (UnderlayGpu& gpu : underlayGpu) renderer.destroyUnderlay(gpu);
+        underlayGpu.assign(network.underlays.size(), {});
+        for (UnderlayData& data : underlayData) data.shown.clear();
+        underlaysDirty = false;
+    }
+    const bool settled = revision != underlayRevision && !ImGui::IsMouseDown(0);
+    if (settled) underlayRevision = revision;
+    for (size_t i = 0; i < underlayGpu.size(); ++i) {
+        const UnderlayRef& layer = network.underlays[i];
+        UnderlayData& data = underlayData[i];
+        UnderlayGpu& gpu = underlayGpu[i];
+        gpu.visible = layer.visible && !data.failed;
+        gpu.opacity = layer.opacity;
+        gpu.pointSize = layer.pointSize;
+        if (data.failed) continue;
+        if (layer.kind == kPoints)
+            uploadPoints(*this, layer, data, gpu);
+        else
+            uploadPicture(*this, layer, data, gpu, settled);
+    }
+    renderer.underlays = &underlayGpu;
+}

@@ -1,0 +1,134 @@
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <filesystem>
+
+#include "app/files.h"
+#include "document/map_file.h"
+#include "render/image.h"
+#include "support/las_file.h"
+#include "support/maps.h"
+#include "support/panel_frames.h"
+#include "support/tiff_file.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+struct Underlays : testing::Test {
+    Underlays() {
+        fs::remove_all(folder);
+        fs::create_directories(folder);
+        Image picture(4, 2);
+        std::fill(picture.rgba.begin(), picture.rgba.end(), 200);
+        savePng(picture, folder + "/aerial.png");
+
+        TiffFile model(300, 300, 16);
+        model.blocks = {model.samples<uint16_t>(std::vector<double>(300 * 300, 150))};
+        const std::vector<uint8_t> bytes = model.bytes();
+        replaceFile(folder + "/ground.tif", std::string(bytes.begin(), bytes.end()));
+
+        LasFile cloud(2, 26);
+        cloud.point(100, 200, 300);
+        cloud.point(500, 600, 900);
+        replaceFile(folder + "/SCAN.LAS", cloud.text());
+    }
+    Editor& add(const char* name) {
+        panel.editor.addUnderlay(folder + "/" + name);
+        panel.frame();
+        return panel.editor;
+    }
+
+    const std::string folder = std::string(std::getenv("KORVANTIS_HOME")) + "/underlays";
+    PanelFrames panel{crossingMap(), [](Editor& editor) { editor.uiUnderlays(); }};
+};
+
+}  // namespace
+
+TEST_F(Underlays, EachFileBecomesTheLayerItHolds) {
+    const Editor& editor = add("aerial.png");
+    add("ground.tif");
+    add("SCAN.LAS");
+    ASSERT_EQ(3u, editor.network.underlays.size());
+    const int kinds[] = {0, 1, 2};
+    for (int i = 0; i < 3; ++i) EXPECT_EQ(kinds[i], editor.network.underlays[i].kind);
+    EXPECT_EQ(3, editor.network.underlays[2].colourBy) << "its own colours";
+    EXPECT_EQ(-2, editor.network.underlays[0].affine[0]) << "in the middle of the map";
+    EXPECT_TRUE(editor.dirty && editor.showGeoWindow);
+    EXPECT_EQ(3u, editor.undoStack.size());
+
+    add("missing.laz");
+    EXPECT_EQ("Cannot add missing.laz: cannot read " + folder + "/missing.laz", editor.toastText);
+    EXPECT_EQ(3u, editor.undoStack.size());
+}
+
+TEST_F(Underlays, DataFollowsTheMapsList) {
+    Editor& editor = add("SCAN.LAS");
+    add("aerial.png");
+    editor.undo();
+    panel.frame();
+    ASSERT_EQ(1u, editor.underlayData.size());
+    editor.redo();
+    panel.frame();
+    ASSERT_EQ(2u, editor.underlayData.size());
+    EXPECT_EQ(4, editor.underlayData[1].picture.width);
+
+    fs::remove(folder + "/aerial.png");
+    std::swap(editor.network.underlays[0], editor.network.underlays[1]);
+    panel.frame();
+    EXPECT_EQ(4, editor.underlayData[0].picture.width) << "not read again";
+    EXPECT_EQ(2u, editor.underlayData[1].cloud.points.size());
+
+    editor.underlayData.clear();
+    panel.frame();
+    EXPECT_TRUE(editor.underlayData[0].failed);
+    EXPECT_EQ("not found or unreadable: cannot read " + folder + "/aerial.png", editor.underlayData[0].status);
+}
+
+TEST_F(Underlays, AMovedMapFindsThemBesideIt) {
+    Editor& editor = add("aerial.png");
+    fs::create_directories(folder + "/new");
+    fs::rename(folder + "/aerial.png", folder + "/new/aerial.png");
+    editor.underlayData.clear();
+    editor.mapPath = folder + "/new/map.json";
+    panel.frame();
+    EXPECT_FALSE(editor.underlayData[0].failed);
+    EXPECT_EQ(folder + "/aerial.png", editor.network.underlays[0].path);
+}
+
+TEST_F(Underlays, AnElevationModelShapesTheGround) {
+    Editor& editor = add("ground.tif");
+    editor.network.geoOrigin.set = true;
+    editor.network.geoOrigin.height0 = 100;
+    editor.network.underlays[0].heightOffset = 5;
+    panel.press({0, "Apply to the terrain"});
+    EXPECT_FLOAT_EQ(55, editor.network.terrain.heightAt(0, 0));
+    EXPECT_FLOAT_EQ(0, editor.network.terrain.heightAt(200, 0)) << "the model ends before";
+    editor.undo();
+    EXPECT_FLOAT_EQ(0, editor.network.terrain.heightAt(0, 0));
+}
+
+TEST_F(Underlays, ButtonsHidePlaceFindAndRemove) {
+    Editor& editor = add("aerial.png");
+    add("SCAN.LAS");
+    UnderlayRef& layer = editor.network.underlays[0];
+    panel.press({0, "##vis"});
+    EXPECT_FALSE(layer.visible);
+
+    layer.affine[0] = 300;
+    panel.press({0, "Go there"});
+    EXPECT_EQ(glm::vec3(302, 0, 0), editor.camera.target);
+    panel.press({0, "Place by its georeference"});
+    EXPECT_EQ(-2, layer.affine[0]);
+    editor.undo();
+    EXPECT_EQ(300, editor.network.underlays[0].affine[0]);
+
+    editor.network.underlays[1].heightOffset = 7;
+    panel.press({1, "Go there"});
+    EXPECT_FLOAT_EQ(13, editor.camera.target.y);
+
+    panel.press({0, "Remove"});
+    ASSERT_EQ(1u, editor.network.underlays.size());
+    EXPECT_EQ("SCAN.LAS", editor.network.underlays[0].name);
+    EXPECT_EQ(1u, editor.underlayData.size());
+}
