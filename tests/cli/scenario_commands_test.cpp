@@ -78,6 +78,7 @@ TEST(ScenarioCommands, WriteJsonForScripts) {
     const json run = json::parse(korvantis({"--run-scenario", map, "Late braking", "--json"}).output);
     EXPECT_TRUE(run["passed"]);
     EXPECT_EQ("Ego touches nobody", run["criteria"][0]["what"]);
+    EXPECT_EQ("Cut-in", json::parse(korvantis({"--run-scenario", map, "cut-in", "--json"}).output)["scenario"]);
     const json variants = json::parse(korvantis({"--variants", map, "Late braking", "--json"}).output);
     EXPECT_EQ(2, variants["passed"]);
     EXPECT_EQ(json({14}), variants["variants"][2]["values"]);
