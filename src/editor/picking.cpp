@@ -71,18 +71,20 @@ struct RoadHit : Hit {
     float gap = 0;  // m between the point and the piece of the line it was measured on
 };
 
-// Tries the piece of road between two samples; a nearer hit replaces `best`.
-void pickPiece(const Ray& ray, const Road& road, const CurveSample& a, const CurveSample& b, float width, RoadHit& best) {
-    if (std::abs(ray.dir.y) < 1e-6f) return;
-    const float height = (a.pos.y + b.pos.y) / 2;
-    const float distance = (height - ray.origin.y) / ray.dir.y;
-    if (distance < 0 || distance > best.dist + 0.001f) return;
+// Tries the piece of road between two samples; a nearer hit replaces `best`. On a straight road a piece can be as long as the
+// road, so it is met on its slope, and only between the stations that the surface covers.
+void pickPiece(const Ray& ray, const Road& road, const CurveSample& a, const CurveSample& b, float width, const glm::vec2& built,
+               RoadHit& best) {
+    const glm::vec2 along = inPlan(b.pos) - inPlan(a.pos);
+    const float squared = glm::dot(along, along), rise = b.pos.y - a.pos.y;
+    if (squared < 1e-9f || std::abs(ray.dir.y) < 1e-6f) return;
+    const auto shareOf = [&](const glm::vec2& offset) { return glm::dot(offset, along) / squared; };
+    const float toOrigin = shareOf(inPlan(ray.origin) - inPlan(a.pos)), perMetre = shareOf(inPlan(ray.dir));
+    const float distance = (a.pos.y + rise * toOrigin - ray.origin.y) / (ray.dir.y - rise * perMetre);
+    if (!(distance >= 0 && distance <= best.dist + 0.001f)) return;
 
     const glm::vec3 point = ray.origin + ray.dir * distance;
-    const glm::vec2 along(b.pos.x - a.pos.x, b.pos.z - a.pos.z);
-    const float squared = glm::dot(along, along);
-    if (squared < 1e-9f) return;
-    const float raw = glm::dot(glm::vec2(point.x - a.pos.x, point.z - a.pos.z), along) / squared;
+    const float raw = toOrigin + perMetre * distance;
     const float gap = std::max({raw - 1, -raw, 0.f}) * std::sqrt(squared);
     if (gap > 2) return;
     if (std::abs(distance - best.dist) < 0.001f && best.id == road.id && gap >= best.gap) return;
@@ -95,10 +97,11 @@ void pickPiece(const Ray& ray, const Road& road, const CurveSample& a, const Cur
     const float t = glm::dot(glm::vec2(point.x - foot.x, point.z - foot.z), side);
     if (std::abs(t) > width) return;
     const float s = a.s + (b.s - a.s) * u;
+    if (s < built.x || s > built.y) return;
     const int n = int(road.profile.lanes.size());
     if (t < road.profile.edge(0, s) || t > road.profile.edge(n, s)) return;
 
-    const glm::vec3 surface(point.x, height + road.profile.heightAt(s, t), point.z);
+    const glm::vec3 surface = point + glm::vec3(0, road.profile.heightAt(s, t), 0);
     best = {{SelKind::Road, road.id, -1, surface, s, t, distance}, gap};
 }
 
@@ -254,11 +257,12 @@ Hit Editor::pickRoad(const Ray& ray, uint32_t skipRoad) const {
         const Road* road = network.road(id);
         if (!road) continue;
         const float width = halfWidth(road->profile);
+        const glm::vec2 built(geo.trimStart - 0.5f, geo.curve.length - geo.trimEnd + 0.5f);
         const auto& samples = geo.curve.samples;
         for (size_t i = 1; i < samples.size(); ++i) {
-            if (samples[i].s < geo.trimStart - 0.5f || samples[i - 1].s > geo.curve.length - geo.trimEnd + 0.5f) continue;
+            if (samples[i].s < built.x || samples[i - 1].s > built.y) continue;
             if (view2D && std::min(samples[i - 1].pos.y, samples[i].pos.y) > levelCeiling + kCeilingSlack) continue;
-            pickPiece(ray, *road, samples[i - 1], samples[i], width, best);
+            pickPiece(ray, *road, samples[i - 1], samples[i], width, built, best);
         }
     }
     return best;

@@ -27,7 +27,7 @@ constexpr float kPullRoad = 0.0004f, kPullUnderlay = 0.0002f, kPullPaint = 0.001
 constexpr glm::vec3 kLightPaper(0.985f, 0.99f, 1), kDarkPaper(0.055f, 0.065f, 0.085f);
 constexpr glm::vec3 kLightInk(0.1f, 0.19f, 0.36f), kDarkInk(0.78f, 0.86f, 0.97f);
 constexpr glm::vec4 kSelected(1.f, 0.62f, 0.12f, 0.4f);
-constexpr glm::vec4 kHovered(1.f, 1.f, 1.f, 0.16f);
+constexpr glm::vec4 kHovered(1.f, 1.f, 1.f, 0.3f);
 constexpr glm::vec4 kFillPreview(1.f, 0.55f, 0.12f, 0.55f);
 
 enum TextureUnit { kPictureUnit, kAsphaltUnit, kConcreteUnit, kSoilUnit, kShadowUnit, kTubeUnit };

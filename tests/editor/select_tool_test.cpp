@@ -168,3 +168,18 @@ TEST_F(SelectTool, SignsFollowToTheNearestRoad) {
     EXPECT_NEAR(before.s, map.signs[0].s, 25) << "too far from every road";
     EXPECT_LT(std::abs(map.signs[0].lateral), 16);
 }
+
+TEST_F(SelectTool, AStraightRoadIsPickedOnItsSlopeAndUpToTheJunction) {
+    map.nodes[1].pos.y = 40;
+    editor.touchNode(map.nodes[1].id);
+    editor.levelCeiling = 100;
+    clicks.frame();
+    const Curve& slope = editor.geoCache.road(map.roads[0].id)->curve;
+    for (const float x : {-90.f, -50.f, -12.f}) {
+        const Hit hit = editor.pickRoad({{x, 500, 2}, {0, -1, 0}}, 0);
+        EXPECT_EQ(map.roads[0].id, hit.id) << x;
+        EXPECT_NEAR(0, glm::distance(slope.at(hit.s).pos + glm::vec3(0, 0, 2), hit.point), 0.01f) << x;
+    }
+    clicks.click({3, 0, 1});
+    EXPECT_EQ(point({0, 0, 0}), editor.sel);
+}
