@@ -25,7 +25,7 @@ constexpr Mode kWindowless[] = {
     {"--sign-atlas", signAtlasMode},
     {"--make-ico", icoMode},
     {"--list-assets", listAssetsMode},
-    {"--import-xodr", notYet},
+    {"--import-xodr", importOpenDriveMode},
     {"--import-osm", importOsmMode},
     {"--import-heightmap", importHeightmapMode},
     {"--self-test", notYet},

@@ -6,6 +6,7 @@
 
 int listAssetsMode(int argc, char** argv, const std::string& root);
 int importOsmMode(int argc, char** argv, const std::string& root);
+int importOpenDriveMode(int argc, char** argv, const std::string& root);
 int importHeightmapMode(int argc, char** argv, const std::string& root);
 int previewMode(int argc, char** argv, const std::string& root);
 int illustrationsMode(int argc, char** argv, const std::string& root);

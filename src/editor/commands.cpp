@@ -103,6 +103,8 @@ void fileCommands(CommandList& list) {
     list.always("File", "Main menu", ui::Icon::Home, "Cmd+W", [&] { ask(editor, Editor::kShowHome); });
     list.always("File", "Import OpenStreetMap (.osm) as a new map...", ui::Icon::Map, "",
                 [&] { editor.importDialog(Editor::kImportOsmDialog); });
+    list.always("File", "Import OpenDRIVE (.xodr) as a new map...", ui::Icon::Map, "",
+                [&] { editor.importDialog(Editor::kImportOpenDriveDialog); });
     list.onMap("File", "Import a heightmap onto this map...", ui::Icon::Terrain, "",
                [&] { editor.importDialog(Editor::kImportHeightmapDialog); });
     for (int i = 0; i < int(exportFormats().size()); ++i)

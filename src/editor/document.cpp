@@ -9,6 +9,7 @@
 #include "app/files.h"
 #include "document/map_file.h"
 #include "editor/editor.h"
+#include "import/odr_import.h"
 #include "import/osm_import.h"
 #include "model/terrain_templates.h"
 
@@ -19,6 +20,7 @@ namespace {
 const char* const kProduct = "Korvantis";
 const char* const kUntitled = "Untitled map";
 const char* const kProjectFile = "project.json";
+const char* const kOpenDriveFile = ".xodr";
 
 std::string fileName(const std::string& path) { return fs::path(path).filename().string(); }
 
@@ -67,11 +69,27 @@ void noteSavedWorld(Editor& editor) {
     if (editor.currentWorld != before) editor.buildContext();
 }
 
+// `counts` says what was found.
+bool importMap(Network& map, const std::string& path, std::string& counts, std::string& error) {
+    char text[200];
+    if (fs::path(path).extension() == kOpenDriveFile) {
+        OdrImportStats stats;
+        if (!importOpenDrive(map, path, &error, &stats)) return false;
+        std::snprintf(text, sizeof text, "%d roads, %d junctions", stats.roads, stats.junctions);
+    } else {
+        OsmImportStats stats;
+        if (!importOsm(map, path, {}, &error, &stats)) return false;
+        std::snprintf(text, sizeof text, "%d roads, %d junctions, %d roundabouts, %d speed signs", stats.roads, stats.junctions,
+                      stats.roundabouts, stats.speedSigns);
+    }
+    counts = text;
+    return true;
+}
+
 bool openImported(Editor& editor, const std::string& path) {
     Network imported;
-    OsmImportStats stats;
-    std::string error;
-    if (!importOsm(imported, path, {}, &error, &stats)) return refuse(editor, "Couldn't import " + fileName(path) + ": " + error);
+    std::string counts, error;
+    if (!importMap(imported, path, counts, error)) return refuse(editor, "Couldn't import " + fileName(path) + ": " + error);
 
     editor.closeProject();
     forgetOldMap(editor);
@@ -81,9 +99,6 @@ bool openImported(Editor& editor, const std::string& path) {
     editor.dirty = editor.documentOpen = true;
     editor.mode = EditorMode::Edit;
     showWholeMap(editor);
-    char counts[200];
-    std::snprintf(counts, sizeof counts, "%d roads, %d junctions, %d roundabouts, %d speed signs", stats.roads, stats.junctions,
-                  stats.roundabouts, stats.speedSigns);
     editor.toast("Imported " + fileName(path) + ": " + counts + ". Save to keep it.", 8);
     return true;
 }
@@ -124,8 +139,7 @@ bool Editor::openFile(const std::string& path) {
         return refuse(*this, "\"" + folder + "\" is not a Korvantis project (it has no project.json).");
     }
     const std::string extension = fs::path(path).extension().string();
-    if (extension == ".osm") return openImported(*this, path);
-    if (extension == ".xodr") return refuse(*this, "OpenDRIVE files can't be imported yet.");
+    if (extension == ".osm" || extension == kOpenDriveFile) return openImported(*this, path);
     if (!fs::exists(path, ignored)) return refuse(*this, "\"" + fileName(path) + "\" no longer exists.");
 
     if (fs::exists(canonical.parent_path() / kProjectFile, ignored)) {

@@ -158,6 +158,8 @@ void StartMenu::importRow() {
          "Roads, lanes, one-way streets, roundabouts, signals and speed limits.\n"
          "Get a file with \"Export\" on openstreetmap.org.",
          "Choose an OpenStreetMap export (.osm)", ui::Icon::Map},
+        {"OpenDRIVE (.xodr)...", "A road network from a driving simulator or another road editor.",
+         "Choose an OpenDRIVE road network (.xodr)", ui::Icon::Road},
     };
     gap(2);
     ui::text(uiFonts().body, 0, ui::kTextDim, "Or start from real-world data");

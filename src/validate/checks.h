@@ -11,6 +11,8 @@
 #include "topology/traffic_issues.h"
 #include "validate/diagnostic.h"
 
+struct OdrMap;
+
 using Findings = std::vector<Diagnostic>;
 
 // The reference is good until the next finding.
@@ -34,6 +36,9 @@ void checkGeometry(const Network& map, const GeoCache& geo, Findings& findings);
 void checkObjects(const Network& map, const GeoCache& geo, Findings& findings);
 void checkJoins(const Network& map, Findings& findings);
 void checkScenarios(const Network& map, Findings& findings);
+// Writes the map as OpenDRIVE and reads it back, which takes its time; `checkExport` looks at what was read.
+void checkRoundTrip(const Network& map, const GeoCache& geo, Findings& findings);
+void checkExport(const OdrMap& exported, Findings& findings);
 
 // A traffic issue as a finding, with the reason why a lane leads nowhere and what to do about it.
 Diagnostic trafficDiagnostic(const Network& map, const GeoCache& geo, const Node& node, const TrafficIssue& issue);

@@ -47,6 +47,7 @@ ValidationReport validateNetwork(const Network& map, const GeoCache& geo, bool d
     checkJoins(map, findings);
     timer.done("joins");
     checkScenarios(map, findings);
+    if (deep) checkRoundTrip(map, geo, findings);
     if (!simulator.empty() && simulator != "generic") simulatorChecks(map, geo, simulator, findings);
 
     std::stable_sort(findings.begin(), findings.end(),

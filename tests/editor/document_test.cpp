@@ -113,7 +113,7 @@ TEST_F(Document, WhatCannotBeOpenedLeavesTheOpenMapAlone) {
         {"gone.json", "\"gone.json\" no longer exists."},
         {"broken.json", "Couldn't open broken.json: "},
         {"broken.osm", "Couldn't import broken.osm: "},
-        {"road.xodr", "OpenDRIVE files can't be imported yet."},
+        {"road.xodr", "Couldn't import road.xodr: no roads found in "},
         {"Maps/", "\"Maps\" is not a Korvantis project (it has no project.json)."},
     };
     for (const auto& c : cases) {

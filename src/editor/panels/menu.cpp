@@ -46,6 +46,7 @@ void importMenu(Editor& editor) {
     ui::tip(
         "An area exported from OpenStreetMap becomes roads with their lanes, one-way streets, roundabouts,\n"
         "traffic signals and speed limits.");
+    if (item("OpenDRIVE (.xodr) as a new map...")) editor.importDialog(Editor::kImportOpenDriveDialog);
     ImGui::Separator();
     if (item("Heightmap onto this map...", "", kPlain, editor.mode != EditorMode::Project))
         editor.importDialog(Editor::kImportHeightmapDialog);

@@ -1,6 +1,5 @@
 #include "formats/opendrive/odr_cubics.h"
 
-#include <algorithm>
 #include <cmath>
 #include <numbers>
 
@@ -61,17 +60,6 @@ Poly blendPoly(double s, double length, const Blend& v) {
     const double mean = (v.to - v.from) / length;
     return {s, v.from, v.fromSlope, (3 * mean - 2 * v.fromSlope - v.toSlope) / length,
             (v.fromSlope + v.toSlope - 2 * mean) / (length * length)};
-}
-
-double valueAt(const Poly& poly, double s, double* slope) {
-    const double ds = s - poly.s;
-    if (slope) *slope = poly.b + ds * (2 * poly.c + ds * 3 * poly.d);
-    return poly.a + ds * (poly.b + ds * (poly.c + ds * poly.d));
-}
-
-double valueAt(const std::vector<Poly>& polys, double s, double* slope) {
-    const auto next = std::upper_bound(polys.begin(), polys.end(), s, [](double at, const Poly& poly) { return at < poly.s; });
-    return valueAt(next == polys.begin() ? polys.front() : next[-1], s, slope);
 }
 
 }  // namespace odr

@@ -25,7 +25,4 @@ struct Blend {
 };
 Poly blendPoly(double s, double length, const Blend& blend);
 
-double valueAt(const Poly& poly, double s, double* slope = nullptr);
-double valueAt(const std::vector<Poly>& polys, double s, double* slope = nullptr);  // of a list that is not empty
-
 }  // namespace odr

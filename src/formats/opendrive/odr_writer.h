@@ -12,6 +12,7 @@
 #include <utility>
 #include <vector>
 
+#include "formats/opendrive/odr_map.h"
 #include "formats/opendrive/opendrive.h"
 #include "formats/xml_text.h"
 #include "geometry/road_items.h"
@@ -36,10 +37,7 @@ struct Geom {
     double bU = 0, cU = 0, dU = 0, bV = 0, cV = 0, dV = 0;
 };
 
-// a + b ds + c ds^2 + d ds^3, with ds counted from `s`.
-struct Poly {
-    double s = 0, a = 0, b = 0, c = 0, d = 0;
-};
+using Poly = OdrPoly;
 
 struct OLane {
     int id = 0;

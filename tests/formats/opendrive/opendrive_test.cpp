@@ -9,7 +9,7 @@
 #include "app/files.h"
 #include "support/geometry_checks.h"
 #include "support/maps.h"
-#include "support/odr_file.h"
+#include "support/odr_gaps.h"
 #include "support/random_edits.h"
 
 namespace {
@@ -20,18 +20,21 @@ struct Exported {
     GeoCache cache;
     OdrStats stats;
     std::string text;
-    OdrFile file{""};
+    OdrMap file;
+    size_t connections = 0, signals = 0;
 
     explicit Exported(const Network& map, const OdrOptions& options = {}) : cache(builtFrom(map)) {
         const std::string path = (fs::temp_directory_path() / "korvantis_opendrive_test.xodr").string();
         std::string error;
         EXPECT_TRUE(exportOpenDrive(map, cache, path, &error, &stats, options)) << error;
         readFile(path, text);
-        file = OdrFile(path);
+        EXPECT_TRUE(readOpenDrive(path, file, error)) << error;
         fs::remove(path);
+        for (const auto& [id, junction] : file.junctions) connections += junction.connections.size();
+        for (const auto& [id, road] : file.roads) signals += road.signals.size();
     }
 
-    const OdrRoadRead& road(uint32_t mapRoad) const { return file.roads.at(stats.roadRefs.at(mapRoad).id); }
+    const OdrRoad& road(uint32_t mapRoad) const { return file.roads.at(std::to_string(stats.roadRefs.at(mapRoad).id)); }
     bool has(const std::string& part) const { return text.find(part) != text.npos; }
 };
 
@@ -77,7 +80,7 @@ TEST(OpenDrive, LanesMeetWhereRoadsDo) {
     for (const auto& each : cases)
         for (const bool left : {false, true}) {
             const Exported out(left ? mirrored(each.map) : each.map);
-            const OdrFile::Gap gap = out.file.worstGap();
+            const OdrGap gap = worstGap(out.file);
             EXPECT_LT(gap.plan, 0.05) << each.name << left << ": roads " << gap.road << " and " << gap.next;
             EXPECT_LT(gap.height, 0.05) << each.name << left;
             EXPECT_LT(gap.angle, 1) << each.name << left << ": road " << gap.turned;
@@ -93,9 +96,9 @@ TEST(OpenDrive, NoLaneHasLessThanNoWidth) {
     profile.addRamp(2, 2, 5.6f, 20, -profile.lanes[1].width, 0, TaperShape::Straight);
     const Exported out(map);
     for (const auto& [id, road] : out.file.roads)
-        for (const auto& [lane, read] : road.lanes)
+        for (const OdrLane& lane : road.sections[0].lanes)
             for (double s = 0; s <= road.length; s += 0.25)
-                EXPECT_GE(road.width(lane, s), -1e-6) << "road " << id << ", lane " << lane << " at " << s;
+                EXPECT_GE(valueAt(lane.widths, s), -1e-6) << "road " << id << ", lane " << lane.id << " at " << s;
 }
 
 // Readers refuse a junction without connections.
@@ -104,7 +107,7 @@ TEST(OpenDrive, WritesNoJunctionWithoutTraffic) {
     for (Road& road : map.roads)
         for (Lane& lane : road.profile.lanes) lane.type = LaneType::Sidewalk, lane.dir = 0;
     const Exported out(map);
-    EXPECT_EQ(out.file.junctions, 0);
+    EXPECT_TRUE(out.file.junctions.empty());
     EXPECT_EQ(out.file.roads.size(), 3u);
     for (const auto& [id, road] : out.file.roads) EXPECT_TRUE(road.pred.type.empty() && road.succ.type.empty());
 }
@@ -114,10 +117,10 @@ TEST(OpenDrive, ReferenceLinesFollowTheMap) {
         const Exported out(map);
         EXPECT_LE(out.stats.maxDeviation, 0.02);
         for (const Road& road : map.roads) {
-            const OdrRoadRead& written = out.road(road.id);
+            const OdrRoad& written = out.road(road.id);
             const Curve& curve = out.cache.road(road.id)->curve;
             for (double s = 0; s <= written.length; s += 0.5) {
-                const OdrPoint p = written.line(s);
+                const OdrPose p = written.line(s);
                 float away;
                 const float station = curve.closest({p.x, p.z, -p.y}, &away);
                 EXPECT_LT(away, 0.021) << "road " << road.id << " at " << s;
@@ -131,13 +134,13 @@ TEST(OpenDrive, LeftHandTrafficIsTheMirrorImage) {
     for (const Network& map : {crossingMap(4), roundaboutMap(4), splitMap(), cityMap(3)}) {
         const Exported right(map), left(mirrored(map));
         EXPECT_EQ(right.file.roads.size(), left.file.roads.size());
-        EXPECT_EQ(right.file.junctions, left.file.junctions);
-        EXPECT_EQ(right.file.connections.size(), left.file.connections.size());
-        EXPECT_EQ(right.file.signals, left.file.signals);
+        EXPECT_EQ(right.file.junctions.size(), left.file.junctions.size());
+        EXPECT_EQ(right.connections, left.connections);
+        EXPECT_EQ(right.signals, left.signals);
         double lengthLeft = 0, lengthRight = 0;
         for (const auto& [id, road] : left.file.roads) {
-            const OdrRoadRead& other = right.file.roads.at(id);
-            EXPECT_TRUE(road.lht && !other.lht) << "road " << id;
+            const OdrRoad& other = right.file.roads.at(id);
+            EXPECT_TRUE(road.leftHand && !other.leftHand) << "road " << id;
             lengthLeft += road.length;
             lengthRight += other.length;
         }
@@ -218,7 +221,7 @@ TEST(OpenDrive, PutsTheCentreBetweenTheDirections) {
         const uint32_t road = map.addRoad(map.addNode({0, 0, 0}), map.addNode({50, 0, 0}), lanesProfile(each.dirs));
         const Exported out(map);
         EXPECT_EQ(out.stats.roadRefs.at(road).laneIds, each.ids);
-        EXPECT_EQ(out.road(road).lht, each.lht);
+        EXPECT_EQ(out.road(road).leftHand, each.lht);
     }
 }
 
@@ -229,9 +232,9 @@ TEST(OpenDrive, LeavesNoLaneAgainstTraffic) {
     map.addRoad(west, middle, lanesProfile({-1, 1}));
     map.addRoad(middle, east, lanesProfile({1, 1}));
     const Exported out(map);
-    EXPECT_EQ(out.file.junctions, 1);
-    EXPECT_EQ(out.file.connections.size(), 1u);
-    EXPECT_LT(out.file.worstGap().plan, 0.05);
+    EXPECT_EQ(out.file.junctions.size(), 1u);
+    EXPECT_EQ(out.connections, 1u);
+    EXPECT_LT(worstGap(out.file).plan, 0.05);
 }
 
 TEST(OpenDrive, TurnsVehiclesRoundInALoop) {
@@ -239,10 +242,10 @@ TEST(OpenDrive, TurnsVehiclesRoundInALoop) {
     const uint32_t road = map.roads[0].id;
     for (Lane& lane : map.roads[0].profile.lanes) lane.turns = kTurnU;
     const Exported out(map);
-    const int id = out.stats.roadRefs.at(road).id;
+    const std::string id = out.road(road).id;
     int loops = 0;
     for (const auto& [number, each] : out.file.roads) {
-        if (each.junction < 0 || each.pred.id != id || each.succ.id != id) continue;
+        if (each.junction.empty() || each.pred.id != id || each.succ.id != id) continue;
         ++loops;
         EXPECT_GT(each.length, 3);
         EXPECT_GT(each.line(each.length / 2).x - each.line(0).x, 1);
@@ -277,7 +280,7 @@ TEST(OpenDrive, StaysWholeThroughRandomEdits) {
             last = edits.next().what;
             if (step % 3) continue;
             const Exported out(map);
-            const OdrFile::Gap gap = out.file.worstGap();
+            const OdrGap gap = worstGap(out.file);
             EXPECT_LT(gap.plan, 0.05) << "seed " << seed << ", " << last << ": roads " << gap.road << " and " << gap.next;
             EXPECT_LT(gap.angle, 1) << "seed " << seed << ", " << last << ": road " << gap.turned;
             EXPECT_LE(out.stats.maxDeviation, 0.02) << "seed " << seed << ", " << last;

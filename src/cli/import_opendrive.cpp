@@ -1,0 +1,21 @@
+#include <cstdio>
+
+#include "cli/modes.h"
+#include "document/map_file.h"
+#include "import/odr_import.h"
+
+int importOpenDriveMode(int argc, char** argv, const std::string&) {
+    if (argc < 4) {
+        std::fprintf(stderr, "usage: korvantis --import-xodr <in.xodr> <out.json>\n");
+        return 2;
+    }
+    Network map;
+    OdrImportStats stats;
+    std::string error;
+    if (!importOpenDrive(map, argv[2], &error, &stats) || !saveNetwork(map, argv[3], &error)) {
+        std::fprintf(stderr, "%s\n", error.c_str());
+        return 1;
+    }
+    std::printf("imported %d roads, %d junctions (%d skipped) -> %s\n", stats.roads, stats.junctions, stats.skipped, argv[3]);
+    return 0;
+}

@@ -1,0 +1,17 @@
+#pragma once
+// The map's own export as a simulator reads it, for whoever wants to know what became of the map.
+
+#include <string>
+
+#include "formats/opendrive/odr_map.h"
+#include "formats/opendrive/opendrive.h"
+
+struct OdrReadBack {
+    OdrMap map;
+    OdrStats stats;
+    bool written = false, read = false;
+    std::string error;  // why one of them failed
+};
+
+// `name` begins the name of the temporary file.
+OdrReadBack readBackOpenDrive(const Network& map, const GeoCache& cache, const std::string& name);

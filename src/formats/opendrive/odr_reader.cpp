@@ -1,0 +1,208 @@
+// From the XML of an OpenDRIVE file to its records. What is missing or is no number counts as 0.
+
+#include <algorithm>
+#include <charconv>
+#include <cmath>
+#include <pugixml.hpp>
+
+#include "formats/opendrive/odr_map.h"
+
+namespace {
+
+using pugi::xml_node;
+
+// Not `as_double`, which follows the locale.
+double number(const xml_node& node, const char* name) {
+    std::string_view text = node.attribute(name).value();
+    while (!text.empty() && (text.front() == ' ' || text.front() == '+')) text.remove_prefix(1);
+    double value = 0;
+    std::from_chars(text.data(), text.data() + text.size(), value);
+    return std::isfinite(value) ? value : 0;
+}
+
+std::string text(const xml_node& node, const char* name) { return node.attribute(name).value(); }
+
+bool says(const xml_node& node, const char* name, std::string_view value) { return node.attribute(name).value() == value; }
+
+double kmh(double speed, std::string_view unit) {
+    constexpr double kMetresPerSecond = 3.6, kMiles = 1.60934;
+    return unit == "m/s" ? speed * kMetresPerSecond : unit == "mph" ? speed * kMiles : speed;
+}
+
+template <class Item>
+void sortByStation(std::vector<Item>& items) {
+    std::stable_sort(items.begin(), items.end(), [](const Item& a, const Item& b) { return a.s < b.s; });
+}
+
+template <class Item>
+void sortById(std::vector<Item>& items) {
+    std::stable_sort(items.begin(), items.end(), [](const Item& a, const Item& b) { return a.id < b.id; });
+}
+
+std::vector<OdrPoly> polys(const xml_node& parent, const char* name, double from = 0, const char* station = "s") {
+    std::vector<OdrPoly> list;
+    for (const xml_node& node : parent.children(name))
+        list.push_back(
+            {from + number(node, station), number(node, "a"), number(node, "b"), number(node, "c"), number(node, "d")});
+    sortByStation(list);
+    return list;
+}
+
+OdrLink readLink(const xml_node& node) {
+    OdrLink link{text(node, "elementType"), text(node, "elementId"), text(node, "contactPoint")};
+    return link.type == "road" || link.type == "junction" ? link : OdrLink{};
+}
+
+void readCubic(const xml_node& node, const char* const (&names)[4], double (&coefficients)[4]) {
+    for (int i = 0; i < 4; ++i) coefficients[i] = number(node, names[i]);
+}
+
+OdrGeometry readGeometry(const xml_node& node) {
+    using Kind = OdrGeometry::Kind;
+    OdrGeometry g{.s = number(node, "s"), .x = number(node, "x"), .y = number(node, "y"), .hdg = number(node, "hdg")};
+    g.length = number(node, "length");
+    if (const xml_node arc = node.child("arc")) {
+        g.kind = Kind::Arc;
+        g.curvature = g.curvatureEnd = number(arc, "curvature");
+    } else if (const xml_node spiral = node.child("spiral")) {
+        g.kind = Kind::Spiral;
+        g.curvature = number(spiral, "curvStart");
+        g.curvatureEnd = number(spiral, "curvEnd");
+    } else if (const xml_node cubics = node.child("paramPoly3")) {
+        g.kind = Kind::ParamPoly3;
+        g.normalized = !says(cubics, "pRange", "arcLength");
+        readCubic(cubics, {"aU", "bU", "cU", "dU"}, g.u);
+        readCubic(cubics, {"aV", "bV", "cV", "dV"}, g.v);
+    } else if (const xml_node cubic = node.child("poly3")) {
+        g.kind = Kind::Poly3;
+        g.u[1] = 1;
+        readCubic(cubic, {"a", "b", "c", "d"}, g.v);
+    }
+    return g;
+}
+
+OdrLane readLane(const xml_node& node, double section) {
+    OdrLane lane;
+    lane.id = node.attribute("id").as_int();
+    lane.type = text(node, "type");
+    lane.level = says(node, "level", "true");
+    lane.pred = node.child("link").child("predecessor").attribute("id").as_int();
+    lane.succ = node.child("link").child("successor").attribute("id").as_int();
+    lane.widths = polys(node, "width", section, "sOffset");
+    for (const xml_node& mark : node.children("roadMark"))
+        lane.marks.push_back({section + number(mark, "sOffset"), text(mark, "type"), text(mark, "color")});
+    sortByStation(lane.marks);
+    if (const xml_node height = node.child("height")) {
+        lane.raised = true;
+        lane.height = number(height, "inner");
+    }
+    // The standard's own unit, which most files leave out here.
+    if (const xml_node speed = node.child("speed"))
+        lane.speed = kmh(number(speed, "max"), speed.attribute("unit") ? speed.attribute("unit").value() : "m/s");
+    return lane;
+}
+
+void readSections(const xml_node& lanes, OdrRoad& road) {
+    for (const xml_node& node : lanes.children("laneSection")) {
+        OdrLaneSection& section = road.sections.emplace_back();
+        section.s = number(node, "s");
+        for (const char* side : {"left", "center", "right"})
+            for (const xml_node& lane : node.child(side).children("lane")) section.lanes.push_back(readLane(lane, section.s));
+        std::stable_sort(section.lanes.begin(), section.lanes.end(),
+                         [](const OdrLane& a, const OdrLane& b) { return a.id > b.id; });
+    }
+    sortByStation(road.sections);
+    for (size_t i = 0; i < road.sections.size(); ++i)
+        road.sections[i].end = i + 1 < road.sections.size() ? road.sections[i + 1].s : road.length;
+}
+
+void readTypes(const xml_node& node, OdrRoad& road) {
+    for (const xml_node& type : node.children("type")) {
+        const xml_node speed = type.child("speed");
+        road.types.push_back({number(type, "s"), text(type, "type"), kmh(number(speed, "max"), speed.attribute("unit").value())});
+    }
+    sortByStation(road.types);
+}
+
+void readObjects(const xml_node& objects, OdrRoad& road) {
+    for (const xml_node& node : objects.children("object"))
+        road.objects.push_back({text(node, "id"), text(node, "type"), text(node, "name"), number(node, "s"), number(node, "t"),
+                                number(node, "length"), number(node, "width"), number(node, "height"),
+                                number(node.child("repeat"), "length")});
+    sortById(road.objects);
+}
+
+void readSignals(const xml_node& signals, OdrRoad& road) {
+    for (const xml_node& node : signals.children("signal"))
+        road.signals.push_back({text(node, "id"), text(node, "name"), text(node, "country"), text(node, "type"),
+                                text(node, "subtype"), text(node, "orientation"), number(node, "s"), number(node, "t"),
+                                number(node, "value"), says(node, "dynamic", "yes")});
+    sortById(road.signals);
+}
+
+OdrRoad readRoad(const xml_node& node) {
+    OdrRoad road;
+    road.id = text(node, "id");
+    road.name = text(node, "name");
+    if (!says(node, "junction", "-1")) road.junction = text(node, "junction");
+    road.length = number(node, "length");
+    road.leftHand = says(node, "rule", "LHT");
+    road.pred = readLink(node.child("link").child("predecessor"));
+    road.succ = readLink(node.child("link").child("successor"));
+    readTypes(node, road);
+    for (const xml_node& piece : node.child("planView").children("geometry")) road.geometry.push_back(readGeometry(piece));
+    sortByStation(road.geometry);
+    road.elevation = polys(node.child("elevationProfile"), "elevation");
+    road.superelevation = polys(node.child("lateralProfile"), "superelevation");
+    road.laneOffset = polys(node.child("lanes"), "laneOffset");
+    readSections(node.child("lanes"), road);
+    readObjects(node.child("objects"), road);
+    readSignals(node.child("signals"), road);
+    return road;
+}
+
+OdrJunction readJunction(const xml_node& node) {
+    OdrJunction junction{.id = text(node, "id"), .name = text(node, "name"), .connections = {}, .controllers = {}};
+    for (const xml_node& each : node.children("connection")) {
+        OdrJunction::Connection connection{
+            text(each, "id"), text(each, "incomingRoad"), text(each, "connectingRoad"), text(each, "contactPoint"), {}};
+        for (const xml_node& link : each.children("laneLink"))
+            connection.lanes.push_back({link.attribute("from").as_int(), link.attribute("to").as_int()});
+        std::sort(connection.lanes.begin(), connection.lanes.end());
+        junction.connections.push_back(std::move(connection));
+    }
+    sortById(junction.connections);
+    for (const xml_node& controller : node.children("controller")) junction.controllers.push_back(text(controller, "id"));
+    std::sort(junction.controllers.begin(), junction.controllers.end());
+    return junction;
+}
+
+bool readDocument(const pugi::xml_document& document, const pugi::xml_parse_result& parsed, OdrMap& map, std::string& error) {
+    const xml_node root = document.child("OpenDRIVE");
+    if (!parsed || !root) {
+        error = parsed ? "it has no OpenDRIVE element" : parsed.description();
+        return false;
+    }
+    map = {};
+    const xml_node header = root.child("header"), offset = header.child("offset");
+    map.projection = header.child_value("geoReference");
+    map.offsetX = number(offset, "x");
+    map.offsetY = number(offset, "y");
+    map.offsetZ = number(offset, "z");
+    map.offsetHdg = number(offset, "hdg");
+    for (const xml_node& node : root.children("road")) map.roads.try_emplace(text(node, "id"), readRoad(node));
+    for (const xml_node& node : root.children("junction")) map.junctions.try_emplace(text(node, "id"), readJunction(node));
+    return true;
+}
+
+}  // namespace
+
+bool readOpenDrive(const std::string& path, OdrMap& map, std::string& error) {
+    pugi::xml_document document;
+    return readDocument(document, document.load_file(path.c_str()), map, error);
+}
+
+bool parseOpenDrive(std::string_view text, OdrMap& map, std::string& error) {
+    pugi::xml_document document;
+    return readDocument(document, document.load_buffer(text.data(), text.size()), map, error);
+}

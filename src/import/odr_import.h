@@ -1,0 +1,14 @@
+#pragma once
+// OpenDRIVE: the roads of a file become a new map, with their lanes, markings, speed limits, junctions and signs.
+
+#include <string>
+
+#include "model/network.h"
+
+struct OdrImportStats {
+    int roads = 0, junctions = 0;
+    int skipped = 0;  // roads of the file that are none on the map
+};
+
+// Replaces the map, except for its lane presets. On failure nothing changes and `error` gets one sentence.
+bool importOpenDrive(Network& map, const std::string& path, std::string* error = nullptr, OdrImportStats* stats = nullptr);

@@ -1,0 +1,47 @@
+#pragma once
+// The cross-section that an OpenDRIVE road gets on the map: the lanes of its middle lane section, followed through the others.
+
+#include <functional>
+#include <utility>
+#include <vector>
+
+#include "formats/opendrive/odr_map.h"
+#include "model/profile.h"
+
+// Where places along a file's road lie along the map's, which may be longer at both ends.
+struct OdrStations {
+    std::vector<std::pair<double, float>> known;  // `s` and station, both ascending
+    float length = 0;                             // m, of the map's road
+
+    float at(double s) const;  // between the known ones
+};
+
+class OdrLanes {
+public:
+    explicit OdrLanes(const OdrRoad& road);  // which has lanes at its middle
+
+    // Where each lane begins and the last one ends, from left to right, in metres to the left of the reference line.
+    std::vector<double> edges(double s) const;
+    // Half-way between the outer two: there runs the map's road.
+    double middle(double s) const;
+
+    // The section at the road's middle, with the markings and widths that it has there.
+    Profile profile() const;
+    // The markings that follow in the same section.
+    void paintLaterMarks(Profile& profile, const OdrStations& stations) const;
+    // The widths elsewhere. `aside` says how far to the right of the map's road its middle lies, and where that changes.
+    void shapeWidths(Profile& profile, const OdrStations& stations, const std::function<double(double)>& aside,
+                     const std::vector<double>& changes) const;
+
+private:
+    const OdrLaneSection& section() const { return road_->sections[middle_]; }
+    void follow(size_t from, size_t to);
+    // The edges in metres to the right of the middle, measured square to it: where lanes begin, it runs aslant to the reference
+    // line. `step` says on which side to look for the slant.
+    std::vector<double> across(double s, double step) const;
+    std::vector<double> knots(const std::vector<double>& more) const;
+
+    const OdrRoad* road_;
+    size_t middle_ = 0, count_ = 0;          // the section at the middle, and its lanes but the centre lane
+    std::vector<std::vector<int>> columns_;  // by section and lane, which of those lanes it is; -1 = none
+};

@@ -1,0 +1,84 @@
+#include "formats/opendrive/odr_map.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <numbers>
+
+namespace {
+
+constexpr double kPi = std::numbers::pi;
+
+OdrMap parsed(const std::string& roads) {
+    OdrMap map;
+    std::string error;
+    EXPECT_TRUE(parseOpenDrive("<OpenDRIVE>" + roads + "</OpenDRIVE>", map, error)) << error;
+    return map;
+}
+
+OdrRoad roadAlong(const std::string& shape, double length) {
+    const std::string size = std::to_string(length);
+    return parsed("<road id='1' junction='-1' length='" + size + "'><planView><geometry s='0' x='10' y='0' hdg='0' length='" +
+                  size + "'>" + shape + "</geometry></planView></road>")
+        .roads.at("1");
+}
+
+}  // namespace
+
+TEST(OdrMap, FollowsEveryKindOfLine) {
+    const double quarter = 50 * kPi / 2;  // of a circle of 50 m, to the left
+    const struct {
+        const char* shape;
+        double length, s;
+        OdrPose there;
+    } cases[] = {
+        {"<line/>", 100, 40, {50, 0, 0, 0}},
+        {"<arc curvature='0.02'/>", quarter, quarter, {60, 50, 0, kPi / 2}},
+        {"<arc curvature='-0.02'/>", quarter, quarter, {60, -50, 0, -kPi / 2}},
+        {"<spiral curvStart='0.02' curvEnd='0.02'/>", quarter, quarter, {60, 50, 0, kPi / 2}},
+        // 100 m that end at a radius of 100 m, from a table of clothoids.
+        {"<spiral curvStart='0' curvEnd='0.01'/>", 100, 100, {10 + 97.5287707, 16.3714030, 0, 0.5}},
+        {"<paramPoly3 aU='0' bU='100' cU='0' dU='0' aV='0' bV='0' cV='0' dV='0' pRange='normalized'/>", 100, 40, {50, 0, 0, 0}},
+        {"<paramPoly3 aU='0' bU='1' cU='0' dU='0' aV='0' bV='0' cV='0' dV='0' pRange='arcLength'/>", 100, 40, {50, 0, 0, 0}},
+        // The parameter runs faster at the start, and must not be taken for the way.
+        {"<paramPoly3 aU='0' bU='150' cU='-50' dU='0' aV='0' bV='0' cV='0' dV='0' pRange='normalized'/>", 100, 40, {50, 0, 0, 0}},
+        {"<poly3 a='0' b='1' c='0' d='0'/>", 100, 100, {10 + std::sqrt(5000), std::sqrt(5000), 0, kPi / 4}},
+    };
+    for (const auto& c : cases) {
+        const OdrPose pose = roadAlong(c.shape, c.length).line(c.s);
+        EXPECT_NEAR(c.there.x, pose.x, 1e-5) << c.shape;
+        EXPECT_NEAR(c.there.y, pose.y, 1e-5) << c.shape;
+        EXPECT_NEAR(c.there.hdg, pose.hdg, 1e-6) << c.shape;
+    }
+}
+
+// A banked road whose line lies 1 m left of the reference line, with lanes of 3 m that widen in the second section.
+TEST(OdrMap, FindsLanesAcrossTheRoad) {
+    const OdrMap map = parsed(R"(
+        <road id="7" junction="-1" length="100" rule="LHT">
+          <planView><geometry s="0" x="0" y="0" hdg="0" length="100"><line/></geometry></planView>
+          <elevationProfile><elevation s="0" a="5" b="0.1" c="0" d="0"/></elevationProfile>
+          <lateralProfile><superelevation s="0" a="0.1" b="0" c="0" d="0"/></lateralProfile>
+          <lanes>
+            <laneOffset s="0" a="1" b="0" c="0" d="0"/>
+            <laneSection s="60"><center><lane id="0"/></center>
+              <left><lane id="1"><width sOffset="0" a="3" b="0.1" c="0" d="0"/></lane></left></laneSection>
+            <laneSection s="0"><left><lane id="2"><width sOffset="0" a="2"/></lane><lane id="1"><width sOffset="0" a="3"/></lane></left>
+              <right><lane id="-1" type="driving"><width sOffset="0" a="3"/></lane></right></laneSection>
+          </lanes>
+        </road>)");
+    const OdrRoad& road = map.roads.at("7");
+    EXPECT_TRUE(road.leftHand && road.junction.empty());
+    ASSERT_EQ(2u, road.sections.size()) << "in the road's order, whatever the file's";
+    EXPECT_EQ(60, road.sections[0].end);
+    EXPECT_EQ(100, road.sections[1].end);
+    EXPECT_EQ(6, road.border(road.sections[0], 2, 10));
+    EXPECT_EQ(-2, road.border(road.sections[0], -1, 10));
+    EXPECT_EQ(1, road.border(road.sections[0], 0, 10));
+    EXPECT_EQ(6, road.border(*road.section(80), 1, 80));
+
+    const glm::dvec3 point = road.point(50, 10, 0);
+    EXPECT_NEAR(50, point.x, 1e-9);
+    EXPECT_NEAR(10 * std::cos(0.1), point.y, 1e-9);
+    EXPECT_NEAR(10 + 10 * std::sin(0.1), point.z, 1e-9) << "the left side lies higher";
+}
