@@ -171,6 +171,7 @@ void checkCommands(CommandList& list) {
     const uint32_t junction = chosenJunction(editor);
     list.add("Check", "Junction Editor", ui::Icon::Junction, "", junction ? "" : "Select a junction first (or double-click one)",
              [&editor, junction] { editor.openJunctionEditor(junction); });
+    list.onMap("Check", "OpenDRIVE inspector", ui::Icon::Search, "", [&] { editor.odrInspectorOpen = !editor.odrInspectorOpen; });
     list.onMap("Check", "Measure (ruler, grade, radius, sight distance)", ui::Icon::Ruler, "M", [&] { editor.startMeasure(); });
 }
 

@@ -54,6 +54,7 @@ struct ExportJob;
 struct GLFWwindow;
 struct ImDrawList;
 struct ImVec2;
+struct OdrInspector;
 
 class Editor {
 public:
@@ -675,6 +676,12 @@ public:
     int compareHover = -1;
     void setCompareBase(Network base, const std::string& label);
     void uiCompare();
+
+    // The map as it exports to OpenDRIVE (panels/odr_inspector.cpp, overlay/odr_overlay.cpp).
+    bool odrInspectorOpen = false;
+    std::shared_ptr<OdrInspector> odrInspector;  // null until it is first opened
+    void uiOdrInspector();
+    void overlayOdr(ImDrawList* list);
 
     // Projects of several maps (projects.cpp, neighbours.cpp, panels/project_view.cpp, panels/project_panel.cpp).
     struct Ghost {  // a road's end on the edge of a neighbouring map

@@ -26,6 +26,12 @@ bool sound(const glm::vec3& p) {
     return near(p.x) && near(p.y) && near(p.z);
 }
 
+// Whether a road may come from one point to another in so many metres. Damaged files leap across the country.
+bool within(const glm::vec3& from, const glm::vec3& to, double metres) {
+    constexpr double kSlack = 100, kStretch = 10;
+    return glm::distance(from, to) <= kSlack + kStretch * metres;
+}
+
 // A road of the file that became one of the map.
 struct Made {
     const OdrRoad* from;
@@ -165,8 +171,11 @@ void Import::addRoad(const OdrRoad& from) {
     for (int i = 0; i <= pieces; ++i) made.stations.push_back(std::min(i * from.length / pieces, from.length));
     if (tiny) made.stations = {from.length / 2};
     std::vector<glm::vec3> points;
-    for (const double s : made.stations) points.push_back(linePoint(made, s));
-    if (!std::all_of(points.begin(), points.end(), sound)) return;
+    for (const double s : made.stations) {
+        points.push_back(linePoint(made, s));
+        if (!sound(points.back()) || !within(points[std::max<size_t>(points.size(), 2) - 2], points.back(), kSampleDistance))
+            return;
+    }
     for (const glm::vec3& point : points) {
         low_ = glm::min(low_, point);
         high_ = glm::max(high_, point);
@@ -274,7 +283,7 @@ void Import::followLine(Road& road, Made& made) const {
             if (i + 1 == points.size() || bent || !(stations[i + 1] - stations[i] > 0)) continue;
             const double middle = (stations[i] + stations[i + 1]) / 2;
             const glm::vec3 wanted = linePoint(made, middle);
-            if (!leaves(i, wanted)) continue;
+            if (!within(points[i], wanted, middle - stations[i]) || !leaves(i, wanted)) continue;
             more.push_back(wanted);
             at.push_back(middle);
         }

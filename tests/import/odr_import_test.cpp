@@ -133,9 +133,10 @@ TEST(OdrImport, BringsExportedMapsBack) {
                     EXPECT_LT(distanceToEdge(road, curve, i, line.pointAt(float(s), edges[i], 0)), 0.08)
                         << "road " << mapRoad << ", edge " << i << " at " << s;
                     const bool markChanges = std::abs(s - 30) < 1 || std::abs(s - 60) < 1;
-                    if (!markChanges)
+                    if (!markChanges) {
                         EXPECT_EQ(old.profile.markAt(int(i), float(s)), road.profile.markAt(int(i), there))
                             << "road " << mapRoad << ", edge " << i << " at " << s;
+                    }
                 }
             }
         }

@@ -24,6 +24,7 @@ void otherOverlays(Editor& editor, ImDrawList* list) {
     editor.overlayRoutes(list);
     editor.overlayValidation(list);
     editor.overlayCompare(list);
+    editor.overlayOdr(list);
     editor.overlayGuides(list);
     editor.overlayMeasure(list);
     editor.overlayAffordance(list);

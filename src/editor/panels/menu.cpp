@@ -237,6 +237,8 @@ void checkMenu(Editor& editor) {
     ui::tip(
         "The selected junction explicitly: lane connections, who gives way, signals, conflict points\n"
         "(also: double-click a junction).");
+    toggle("OpenDRIVE inspector", "", editor.odrInspectorOpen);
+    ui::tip("The map as it exports to OpenDRIVE, read back: roads, lane sections, links, junctions, signals, objects.");
     if (item("Measure", "M", editor.measuring)) editor.startMeasure();
     ui::tip(
         "Distances, heights and grades between points, the radius through three;\n"

@@ -41,6 +41,11 @@ void header(Editor& editor) {
 
     if (ImGui::Button("Check again")) editor.runValidation(false);
     ImGui::SameLine();
+    if (ImGui::Button("Deep check (OpenDRIVE)")) editor.runValidation(true);
+    ui::tip(
+        "Also exports the map to OpenDRIVE and reads it back the way a simulator would:\n"
+        "gaps between linked roads, lane links, lane widths, reference-line fit.");
+    ImGui::SameLine();
     ImGui::Checkbox("Live", &editor.liveValidation);
     ImGui::TextDisabled("%s check, %.0f ms. Build > Validate > Fix > Export > Simulate.",
                         editor.deepValidation ? "Deep" : "Model", editor.validationMs);

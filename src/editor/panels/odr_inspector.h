@@ -1,0 +1,53 @@
+#pragma once
+// What the OpenDRIVE inspector keeps: the map's export, read back, and what the user looks at in it.
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "editor/editor.h"
+#include "formats/opendrive/odr_map.h"
+#include "formats/opendrive/opendrive.h"
+
+// The order of ids in every list: by the number that they begin with, then as texts.
+bool numericLess(const std::string& a, const std::string& b);
+int leadingNumber(std::string_view text);  // 0 when there is none
+
+struct OdrInspector {
+    // What the overlay marks in this frame.
+    struct Hover {
+        enum Kind : int { Nothing, WholeRoad, Stretch, Lane, Point };
+
+        int kind = Nothing;
+        std::string road;
+        double s0 = 0, s1 = 0, t = 0;
+        int lane = 0;
+    };
+    struct Row {
+        std::string id, label;
+    };
+
+    std::unique_ptr<OdrMap> parsed;  // null when the last export failed
+    std::string error;
+    OdrStats stats;
+    int builtRevision = -1;  // of the map that was exported...
+    double builtAt = -1;     // ...at this time of ImGui's clock, s...
+    double cost = 0;         // ...in so many seconds
+    std::vector<Row> roads, junctions;
+
+    std::string pickedRoad, pickedJunction;  // at most one of them
+    bool follow = true;                      // the selection on the map
+    Sel lastSelection;
+    char filter[32] = "";
+    Hover hover;
+
+    void pickRoad(const std::string& id);
+    void pickJunction(const std::string& id);
+    void selectId(const std::string& id);  // a road's or a junction's; ends the following
+    void mark(const std::string& road) { hover = {Hover::WholeRoad, road}; }
+    void mark(Hover::Kind kind, double s0, double s1, double t = 0, int lane = 0) { hover = {kind, pickedRoad, s0, s1, t, lane}; }
+};
+
+// The right-hand side of the window.
+void odrRoadView(Editor& editor, OdrInspector& inspector, const OdrRoad& road);
+void odrJunctionView(OdrInspector& inspector, const OdrJunction& junction);
