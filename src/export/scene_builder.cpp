@@ -116,8 +116,9 @@ void Builder::addWater() {
 }
 
 void Builder::addRoads() {
-    for (const MeshData* mesh : roads_) addSurfaces(scene_, *mesh);
-    for (const MeshData* mesh : nodes_) addSurfaces(scene_, *mesh);
+    std::vector<const MeshData*> meshes = roads_;
+    meshes.insert(meshes.end(), nodes_.begin(), nodes_.end());
+    addSurfaces(scene_, meshes);
 }
 
 void Builder::addMarkings() {

@@ -9,6 +9,13 @@ uint32_t XPrim::add(const glm::vec3& position, const glm::vec3& normal, const gl
     return uint32_t(positions.size()) - 1;
 }
 
+void XPrim::reserve(size_t corners) {
+    positions.reserve(corners);
+    normals.reserve(corners);
+    uvs.reserve(corners);
+    indices.reserve(corners);
+}
+
 XPrim& XMesh::prim(int material) {
     const auto known = std::find_if(prims.begin(), prims.end(), [&](const XPrim& prim) { return prim.material == material; });
     if (known != prims.end()) return *known;

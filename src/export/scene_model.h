@@ -36,6 +36,7 @@ struct XPrim {
     std::vector<uint32_t> indices;
 
     uint32_t add(const glm::vec3& position, const glm::vec3& normal, const glm::vec2& uv);
+    void reserve(size_t corners);  // of triangles that share no vertices
     size_t triangles() const { return indices.size() / 3; }
 };
 

@@ -5,6 +5,7 @@
 #include <cstdio>
 #include <glm/common.hpp>
 #include <glm/geometric.hpp>
+#include <map>
 #include <nlohmann/json.hpp>
 
 namespace {
@@ -66,6 +67,18 @@ int surfaceMaterial(XScene& scene, int kind, const glm::vec3& tint) {
     material.texture = scene.textureFile(sharedTexturePath(kSurfaces[kind].texture));
     material.extras = semanticExtras(surfaceClass(kind, tint), surfaceSensorMat(kind));
     return scene.mat(key, material);
+}
+
+// Calls `take` with the material and the range of indices of each run of triangles that look alike by their first corners.
+template <class Take>
+void forEachSurface(XScene& scene, const MeshData& mesh, const Take& take) {
+    const auto lookOf = [&](size_t i) -> const SurfVtx& { return mesh.surfVerts[mesh.surfIndices[i]]; };
+    const size_t size = mesh.surfIndices.size() / 3 * 3;
+    for (size_t first = 0, end; first < size; first = end) {
+        const SurfVtx& look = lookOf(first);
+        for (end = first + 3; end < size && lookOf(end).tint == look.tint && lookOf(end).material == look.material;) end += 3;
+        take(surfaceMaterial(scene, surfaceKind(look), look.tint), first, end);
+    }
 }
 
 // Texture coordinates seen from above, or from the side that a wall faces.
@@ -142,23 +155,21 @@ void addPaintTriangle(XPrim& prim, const MeshData& mesh, const uint32_t* corners
 
 }  // namespace
 
-void addSurfaces(XScene& scene, const MeshData& mesh) {
-    if (mesh.surfIndices.size() < 3) return;
+void addSurfaces(XScene& scene, const std::vector<const MeshData*>& meshes) {
     XMesh& roads = scene.staticMesh("Roads");
-    const SurfVtx* last = nullptr;  // neighbouring triangles mostly share their material
-    XPrim* prim = nullptr;
-    for (size_t i = 0; i + 2 < mesh.surfIndices.size(); i += 3) {
-        const SurfVtx& look = mesh.surfVerts[mesh.surfIndices[i]];
-        const int kind = surfaceKind(look);
-        if (!last || last->tint != look.tint || last->material != look.material)
-            prim = &roads.prim(surfaceMaterial(scene, kind, look.tint));
-        last = &look;
-        for (size_t corner = i; corner < i + 3; ++corner) {
-            const SurfVtx& vertex = mesh.surfVerts[mesh.surfIndices[corner]];
-            const glm::vec2 uv = projected(vertex.pos, vertex.normal) / kSurfaces[kind].repeat;
-            prim->indices.push_back(prim->add(vertex.pos, vertex.normal, uv));
-        }
-    }
+    std::map<int, size_t> sizes;  // by material: growing step by step would take half as much memory again
+    for (const MeshData* mesh : meshes)
+        forEachSurface(scene, *mesh, [&](int material, size_t first, size_t end) { sizes[material] += end - first; });
+    for (const auto& [material, size] : sizes) roads.prim(material).reserve(size);
+    for (const MeshData* mesh : meshes)
+        forEachSurface(scene, *mesh, [&](int material, size_t first, size_t end) {
+            XPrim& prim = roads.prim(material);
+            const float repeat = kSurfaces[surfaceKind(mesh->surfVerts[mesh->surfIndices[first]])].repeat;
+            for (size_t i = first; i < end; ++i) {
+                const SurfVtx& vertex = mesh->surfVerts[mesh->surfIndices[i]];
+                prim.indices.push_back(prim.add(vertex.pos, vertex.normal, projected(vertex.pos, vertex.normal) / repeat));
+            }
+        });
 }
 
 void addPaint(XPrim& prim, const MeshData& mesh, uint32_t first, uint32_t end, float entityId) {

@@ -5,8 +5,8 @@
 #include "geometry/mesh.h"
 #include "model/semantics.h"
 
-// Puts a mesh's surface triangles into the scene's "Roads", with a material for each kind and colour of surface.
-void addSurfaces(XScene& scene, const MeshData& mesh);
+// Puts the surfaces of all meshes into the scene's "Roads", with a material for each kind and colour of surface.
+void addSurfaces(XScene& scene, const std::vector<const MeshData*>& meshes);
 
 // Appends the paint between two positions in `markIndices`. What the renderer does for each pixel becomes geometry here: dashes
 // are cut out, and each piece gets its place in the road-marking atlas.
