@@ -2,6 +2,7 @@
 #include <glm/mat3x3.hpp>
 #include <glm/matrix.hpp>
 
+#include "export/item_text.h"
 #include "export/names.h"
 #include "export/number_text.h"
 #include "export/output_files.h"
@@ -36,57 +37,37 @@ std::string materialLibrary(const XScene& scene, const std::vector<std::string>&
     return text;
 }
 
-class ObjWriter {
-public:
-    explicit ObjWriter(FileWriter& file) : file_(file) {}
+void appendVector(std::string& text, const char* keyword, const glm::vec3& v) {
+    text += keyword;
+    for (int k = 0; k < 3; ++k) appendFixed(text += ' ', v[k], 4);
+    text += '\n';
+}
 
-    void write(const XPrim& prim, const glm::mat4& matrix) {
-        const bool moved = matrix != glm::mat4(1);
-        const glm::mat3 turn = glm::transpose(glm::inverse(glm::mat3(matrix)));
-        for (const glm::vec3& p : prim.positions) writeVector("v", moved ? glm::vec3(matrix * glm::vec4(p, 1)) : p);
-        for (const glm::vec2& uv : prim.uvs) {
-            appendFixed(text_ += "vt ", uv.x, 5);
-            appendFixed(text_ += ' ', 1 - uv.y, 5);
-            endLine();
+// `first` is the number of its first vertex, which are counted through the whole file.
+void writePrim(FileWriter& file, const XPrim& prim, const glm::mat4& matrix, size_t first) {
+    const bool moved = matrix != glm::mat4(1);
+    const glm::mat3 turn = glm::transpose(glm::inverse(glm::mat3(matrix)));
+    writeItems(file, prim.positions.size(), [&](std::string& text, size_t i) {
+        const glm::vec3& p = prim.positions[i];
+        appendVector(text, "v", moved ? glm::vec3(matrix * glm::vec4(p, 1)) : p);
+    });
+    writeItems(file, prim.uvs.size(), [&](std::string& text, size_t i) {
+        appendFixed(text += "vt ", prim.uvs[i].x, 5);
+        appendFixed(text += ' ', 1 - prim.uvs[i].y, 5);
+        text += '\n';
+    });
+    writeItems(file, prim.normals.size(), [&](std::string& text, size_t i) {
+        appendVector(text, "vn", moved ? glm::normalize(turn * prim.normals[i]) : prim.normals[i]);
+    });
+    writeItems(file, prim.triangles(), [&](std::string& text, size_t i) {
+        text += 'f';
+        for (size_t corner = 3 * i; corner < 3 * i + 3; ++corner) {
+            const std::string number = std::to_string(first + prim.indices[corner]);
+            text += ' ' + number + '/' + number + '/' + number;
         }
-        for (const glm::vec3& n : prim.normals) writeVector("vn", moved ? glm::normalize(turn * n) : n);
-        for (size_t i = 0; i + 2 < prim.indices.size(); i += 3) {
-            text_ += 'f';
-            for (size_t corner = i; corner < i + 3; ++corner) {
-                const std::string number = std::to_string(first_ + prim.indices[corner]);
-                text_ += ' ' + number + '/' + number + '/' + number;
-            }
-            endLine();
-        }
-        first_ += prim.positions.size();
-    }
-
-    void write(const std::string& line) {
-        text_ += line;
-        endLine();
-    }
-
-    void end() { file_.write(text_); }
-
-private:
-    void writeVector(const char* keyword, const glm::vec3& v) {
-        text_ += keyword;
-        for (int k = 0; k < 3; ++k) appendFixed(text_ += ' ', v[k], 4);
-        endLine();
-    }
-
-    void endLine() {
-        constexpr size_t kPiece = 1 << 16;
-        text_ += '\n';
-        if (text_.size() < kPiece) return;
-        file_.write(text_);
-        text_.clear();
-    }
-
-    FileWriter& file_;
-    std::string text_;
-    size_t first_ = 1;  // vertices are counted through the whole file
-};
+        text += '\n';
+    });
+}
 
 }  // namespace
 
@@ -98,16 +79,15 @@ bool writeOBJ(const XScene& scene, const std::string& path, std::string* error) 
     files.add(besideFile(path, library), materialLibrary(scene, names, copyTextures(scene, path, files)));
     if (!files.opened()) return files.commit(error);
 
-    ObjWriter writer(file);
-    writer.write("# Korvantis export (Y up, metres)");
-    writer.write("mtllib " + library);
+    file.write("# Korvantis export (Y up, metres)\nmtllib " + library + "\n");
+    size_t vertex = 1;
     for (const XNode& node : scene.nodes) {
-        writer.write("\no " + node.name);
+        file.write("\no " + node.name + "\n");
         for (const XPrim& prim : scene.meshes[node.mesh].prims) {
-            writer.write("usemtl " + names[prim.material]);
-            writer.write(prim, node.matrix);
+            file.write("usemtl " + names[prim.material] + "\n");
+            writePrim(file, prim, node.matrix, vertex);
+            vertex += prim.positions.size();
         }
     }
-    writer.end();
     return files.commit(error);
 }

@@ -1,5 +1,6 @@
 #include <glm/common.hpp>
 
+#include "export/item_text.h"
 #include "export/names.h"
 #include "export/number_text.h"
 #include "export/output_files.h"
@@ -39,13 +40,20 @@ std::string quoted(const std::string& text) {
 
 // Numbers keep a centimetre, or what `decimals` says, however large the map is.
 template <class Vector>
-std::string tuple(const Vector& v, int significant = 5, int decimals = 2) {
-    std::string text = "(";
+void appendTuple(std::string& text, const Vector& v, int significant = 5, int decimals = 2) {
+    text += '(';
     for (int i = 0; i < Vector::length(); ++i) {
         if (i > 0) text += ", ";
         appendScaled(text, v[i], significant, decimals);
     }
-    return text + ")";
+    text += ')';
+}
+
+template <class Vector>
+std::string tuple(const Vector& v, int significant = 5, int decimals = 2) {
+    std::string text;
+    appendTuple(text, v, significant, decimals);
+    return text;
 }
 
 class UsdaWriter {
@@ -179,10 +187,10 @@ private:
     template <class Element>
     void writeArray(const std::string& head, size_t count, const Element& element, const std::string& tail = "]") {
         file_.write(std::string(12, ' ') + head + " = [");
-        for (size_t i = 0; i < count; ++i) {
-            if (i > 0) file_.write(", ");
-            file_.write(element(i));
-        }
+        writeItems(file_, count, [&](std::string& text, size_t i) {
+            if (i > 0) text += ", ";
+            element(text, i);
+        });
         file_.write(tail + "\n");
     }
 
@@ -205,12 +213,15 @@ private:
         line(8, ")");
         line(8, "{");
         line(12, "float3[] extent = [" + tuple(low) + ", " + tuple(high) + "]");
-        writeArray("int[] faceVertexCounts", prim.triangles(), [](size_t) { return "3"; });
-        writeArray("int[] faceVertexIndices", 3 * prim.triangles(), [&](size_t i) { return std::to_string(prim.indices[i]); });
-        writeArray("point3f[] points", prim.positions.size(), [&](size_t i) { return tuple(prim.positions[i]); });
-        writePerVertex("normal3f[] normals", prim.normals.size(), [&](size_t i) { return tuple(prim.normals[i]); });
+        writeArray("int[] faceVertexCounts", prim.triangles(), [](std::string& text, size_t) { text += '3'; });
+        writeArray("int[] faceVertexIndices", 3 * prim.triangles(),
+                   [&](std::string& text, size_t i) { text += std::to_string(prim.indices[i]); });
+        writeArray("point3f[] points", prim.positions.size(),
+                   [&](std::string& text, size_t i) { appendTuple(text, prim.positions[i]); });
+        writePerVertex("normal3f[] normals", prim.normals.size(),
+                       [&](std::string& text, size_t i) { appendTuple(text, prim.normals[i]); });
         writePerVertex("texCoord2f[] primvars:st", prim.uvs.size(),
-                       [&](size_t i) { return tuple(glm::vec2(prim.uvs[i].x, 1 - prim.uvs[i].y)); });
+                       [&](std::string& text, size_t i) { appendTuple(text, glm::vec2(prim.uvs[i].x, 1 - prim.uvs[i].y)); });
         line(12, "uniform token subdivisionScheme = \"none\"");
         line(12, "uniform bool doubleSided = 1");
         line(12, "rel material:binding = </World/Materials/" + material + ">");
