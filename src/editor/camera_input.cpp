@@ -11,6 +11,8 @@
 
 #include "app/app_context.h"
 #include "editor/commands.h"
+#include "editor/scenario_light.h"
+#include "editor/tools/scenario_tool.h"
 #include "ui/theme.h"
 
 namespace {
@@ -122,6 +124,7 @@ void Editor::render(int width, int height) {
     settings.semantic = semanticLook;
     settings.view2D = view2D;
     settings.levelCeiling = levelCeiling;
+    applyScenarioLight(*this, settings);
     renderer.render(camera, width, height, network, geoCache, settings, highlightOf(*this),
                     toolPreviewShown ? &toolPreview : nullptr);
 }
@@ -161,7 +164,7 @@ void Editor::startCameraDrag(bool leftOrbits) {
 // Zooms towards what lies under the pointer, which stays where it is in the window.
 void Editor::wheelZoom() {
     const ImGuiIO& io = ImGui::GetIO();
-    const float turn = io.MouseWheel;
+    const float turn = wheelSetsSpeed(*this) ? 0 : io.MouseWheel;
     if (turn != 0 && view2D) {
         glm::vec3 before, after;
         const bool had = rayPlane(mouseRay(), camera.target.y, before);

@@ -14,6 +14,12 @@ void switchTool(Editor& editor, Tool tool) {
     editor.mode = EditorMode::Edit;
 }
 
+void openScenario(Editor& editor, int scenario) {
+    switchTool(editor, Tool::Scenarios);
+    editor.selectedScenario = scenario;
+    editor.selectedEvent = -1;
+}
+
 void toggleEditing(Editor& editor) {
     editor.mode = editor.mode == EditorMode::Edit ? EditorMode::View : EditorMode::Edit;
     editor.endDraw();
@@ -199,6 +205,10 @@ std::vector<Editor::Command> Editor::commands() {
     viewCommands(list);
     checkCommands(list);
     fixCommands(list);
+    for (int i = 0; i < int(network.scenarios.size()); ++i)
+        list.add(
+            "Scenario", "Scenario: " + network.scenarios[i].name, ui::Icon::Palette, "", "",
+            [this, i] { openScenario(*this, i); }, toolInfo(Tool::Scenarios).art);
     list.add(
         "Traffic", "Routes: waypoints joined by the legal route", ui::Icon::Road, "", list.noMap(),
         [this] {

@@ -19,6 +19,7 @@ struct Editor::Command {
 };
 
 void switchTool(Editor& editor, Tool tool);
+void openScenario(Editor& editor, int scenario);
 void toggleEditing(Editor& editor);      // between editing and only looking
 void toggleProjectView(Editor& editor);  // with an open project
 void saveMap(Editor& editor);            // asks for a place the first time

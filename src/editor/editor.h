@@ -805,6 +805,7 @@ public:
     // The screen's fixed areas (panels/).
     struct SidePanels {
         bool leftShown = false, rightShown = false;  // the tool panel and the inspector, in this frame
+        float timeline = 0;                          // px that the scenario's timeline covers over the status bar
 
         bool preferInspector = false;  // where only one has room, decided when the rest changed
         Tool tool = Tool::Select;

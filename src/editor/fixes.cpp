@@ -75,6 +75,10 @@ void Editor::applyFix(const DiagFix& fix) {
         trafficRoads.clear();
         return;
     }
+    if (fix.type == DiagFix::kOpenScenario) {
+        openScenario(*this, int(fix.value));
+        return;
+    }
     pushUndo();
     uint32_t node = 0;
     if (!applyDiagFix(network, geoCache, fix, pierSpacing, &node)) {

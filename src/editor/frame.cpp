@@ -69,6 +69,7 @@ void Editor::frame(GLFWwindow*, float dt) {
 }
 
 double Editor::idleInterval() const {
+    if (timelinePlaying && mode == EditorMode::Edit && tool == Tool::Scenarios) return 0;
     if (junctionEditorNode && signalPlaying) return kMovingInterval;
     if (linework || semanticLook) return kStillInterval;
     return renderer.waterMoves(geoCache) ? kMovingInterval : kStillInterval;
@@ -208,7 +209,7 @@ void Editor::activeToolInput(float dt) {
         case Tool::Traffic:
             return infraToolInput();
         case Tool::Scenarios:
-            return;
+            return scenarioToolInput(dt);
         case Tool::Prop:
             return propToolInput();
         case Tool::Terrain:

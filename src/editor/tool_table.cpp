@@ -25,6 +25,9 @@ const std::vector<ToolInfo>& toolTable() {
         {Tool::Traffic, "Traffic", "Traffic", "7", 11, 0,
          "Directions, turns and signals: lane directions at intersections, which lane may turn where,\n"
          "what is allowed through each intersection, signal plans; conflicts are flagged."},
+        {Tool::Scenarios, "Scenarios", "Scenarios", "", 12, kGroup,
+         "Test situations for simulators (OpenSCENARIO): pick a template (cut-in, pedestrian, red light, highway merge...),\n"
+         "click the ego's lane, then drag the actors and trigger distances; preview it and export."},
         {Tool::Prop, "Prop", "Props", "8", 2, kGroup,
          "Move the props on this map. A library of props is coming in a future update."},
         {Tool::Terrain, "Terrain", "Terrain", "9", 3, 0,

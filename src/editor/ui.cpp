@@ -43,6 +43,7 @@ void Editor::ui() {
         if (!planning) uiToolRail();
         if (sidePanels.leftShown) uiToolPanel();
         if (sidePanels.rightShown) uiInspector();
+        uiScenarioTimeline();
         uiStatus();
     }
     uiProjectPopups();

@@ -56,7 +56,7 @@ void Editor::overlayCompass(ImDrawList* list) {
     if (mode == EditorMode::Project) return;
     const float unit = ui::dpi();
     const GeoOrigin& origin = network.geoOrigin;
-    const glm::vec2 panels(sidePanels.rightShown ? editorSideWidth() : 0, editorStatusHeight());
+    const glm::vec2 panels(sidePanels.rightShown ? editorSideWidth() : 0, editorStatusHeight() + sidePanels.timeline);
     const glm::vec2 corner = viewportSize - panels - 24 * unit;
 
     const glm::vec3& target = camera.target;

@@ -22,6 +22,7 @@ void otherOverlays(Editor& editor, ImDrawList* list) {
     editor.overlayObservability(list);
     editor.overlaySpeedLimits(list);
     editor.overlayRoutes(list);
+    editor.overlayScenario(list);
     editor.overlayValidation(list);
     editor.overlayCompare(list);
     editor.overlayOdr(list);

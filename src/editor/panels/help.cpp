@@ -28,7 +28,11 @@ const Row kRows[] = {
     {"F", "Frame selection (or whole map)"},
 
     {nullptr, "Editing"},
-    {"1-9, 0", "Select, Roads, Lanes, Piers, Barriers, Tunnels, Traffic, Prop, Terrain, Water (Foliage, Delete: tool rail)"},
+    {"1-9, 0",
+     "Select, Roads, Lanes, Piers, Barriers, Tunnels, Traffic, Prop, Terrain, Water (Scenarios, Foliage, Delete: tool rail)"},
+    {"Scenarios", "Drag actors, rings and points to shape the situation (Shift+wheel on an actor: its speed)"},
+    {"Scenarios: timeline", "Drag the ruler to look at any moment, an event's block to another time"},
+    {"Scenarios: $ buttons", "Make a number a parameter: variants try its values"},
     {"Picking",
      "Select picks whole objects; Lanes always picks lanes; Piers, Barriers and Tunnels pick their own kind (a road "
      "adds one)"},

@@ -74,6 +74,10 @@ const char* toolHint(const Editor& editor) {
                          "the route joins them by the legal way"
                        : "TRAFFIC  click a node | lane arrow: turn the lane round | movement: lane may / may not "
                          "turn (Alt: whole road)";
+        case Tool::Scenarios:
+            return editor.placingTemplate ? "SCENARIOS  click the lane the ego starts on | Esc: cancel"
+                                          : "SCENARIOS  drag an actor along / across lanes | drag a ring: trigger distance | "
+                                            "Shift+wheel on an actor: speed";
         case Tool::Prop:
             return "PROP  drag a prop to move it (Alt: height)";
         case Tool::Terrain:

@@ -232,7 +232,7 @@ void toolSettings(Editor& editor) {
         case Tool::Traffic:
             return editor.uiInfraPanel();
         case Tool::Scenarios:
-            return;
+            return editor.uiScenarioPanel();
         case Tool::Prop:
             ImGui::TextWrapped("A library of props is coming in a future update.");
             return note("Props already on this map can still be clicked, dragged (Alt: height) and deleted.");

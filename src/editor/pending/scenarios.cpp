@@ -3,7 +3,6 @@
 #include "editor/panels/scenario_sections.h"
 #include "editor/panels/scenario_texts.h"
 
-// Panels
 void scenarioSettings(Editor&, Scenario&, bool&) {}
 void scenarioEvents(Editor&, Scenario&, bool&) {}
 void scenarioCriteria(Editor&, Scenario&, bool&) {}
@@ -16,16 +15,3 @@ void Editor::uiScenarioCondition(Scenario&, int, int, bool&) {}
 void Editor::uiCriticalCase(Scenario&, bool&) {}
 std::string eventSummary(const Scenario&, int) { return {}; }
 std::string fmtUnit(ScenarioParam::Unit, float) { return {}; }
-
-// Preview, map and timeline
-void scenarioActors(Editor&, Scenario&, bool&) {}
-void scenarioTraffic(Editor&, Scenario&, bool&) {}
-void scenarioWeather(Editor&, Scenario&, bool&) {}
-void Editor::uiScenarioPanel() {}
-const ScenarioRun* Editor::scenarioRun() { return {}; }
-const std::vector<SignalStep>& Editor::previewSignalSteps(uint32_t node) { return previewSignals[node]; }
-void Editor::updateSightBlockers() {}
-void Editor::uiScenarioTimeline() {}
-void Editor::scenarioToolInput(float) {}
-ScenarioPoint* Editor::handlePoint(Scenario&, const ScHandle&) { return {}; }
-void Editor::overlayScenario(ImDrawList*) {}

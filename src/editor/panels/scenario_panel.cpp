@@ -1,0 +1,121 @@
+// The Scenarios tool's panel: the map's scenarios, new ones from templates, and all that the selected one holds.
+
+#include <imgui.h>
+
+#include <string>
+
+#include "editor/editor.h"
+#include "editor/panels/fields.h"
+#include "editor/panels/scenario_sections.h"
+#include "scenario/make_scenario.h"
+#include "ui/fonts.h"
+#include "ui/theme.h"
+#include "ui/widgets.h"
+
+namespace {
+
+std::string rowText(const Scenario& scenario) {
+    std::string tags;
+    for (const std::string& tag : scenario.tags) tags += (tags.empty() ? "" : ", ") + tag;
+    return tags.empty() ? scenario.name : scenario.name + "   [" + tags + "]";
+}
+
+void scenarioList(Editor& editor) {
+    ui::separatorText("Scenarios on this map");
+    if (editor.network.scenarios.empty()) note("None yet: start from a template below.");
+    for (int i = 0; i < int(editor.network.scenarios.size()); ++i) {
+        const std::string text = rowText(editor.network.scenarios[i]);
+        needGlyphs(text);
+        ImGui::PushID(i);
+        // The name may hold "##", which ImGui would cut: the text is drawn over the row.
+        const ImVec2 at = ImGui::GetCursorScreenPos();
+        if (ImGui::Selectable("##scenario", i == editor.selectedScenario)) {
+            editor.selectedScenario = i;
+            editor.selectedEvent = -1;
+            editor.timelineTime = 0;
+            editor.timelinePlaying = false;
+            editor.variantResults.clear();
+        }
+        ImGui::GetWindowDrawList()->AddText(at, ui::packed(ui::kText), text.c_str());
+        ImGui::PopID();
+    }
+}
+
+void templateRows(Editor& editor, bool protocols) {
+    for (int i = 0; i < kScenarioKindCount; ++i) {
+        const ScenarioKindInfo& info = scenarioKindInfo(ScenarioKind(i));
+        if (info.ncap != protocols) continue;
+        ImGui::PushID(i);
+        if (ImGui::Selectable(info.name, editor.templateKind == ScenarioKind(i))) editor.templateKind = ScenarioKind(i);
+        if (ImGui::IsItemHovered()) ImGui::SetTooltip("%s\nNeeds: %s", info.description, info.requirement);
+        ImGui::PopID();
+    }
+}
+
+void findPlace(Editor& editor) {
+    Scenario scenario;
+    std::string error;
+    if (!makeScenario(editor.templateKind, editor.network, editor.geoCache, 0, -1, 0, scenario, &error))
+        return editor.toast(error, 5);
+    editor.pushUndo();
+    const ScenarioActor& ego = scenario.actors.front();
+    if (const RoadGeo* road = editor.geoCache.road(ego.road)) editor.camera.target = road->curve.at(ego.s).pos;
+    editor.toast(std::string(scenarioKindInfo(editor.templateKind).name) + " placed on road " + std::to_string(ego.road), 5);
+    editor.network.scenarios.push_back(std::move(scenario));
+    editor.selectedScenario = int(editor.network.scenarios.size()) - 1;
+    editor.selectedEvent = -1;
+    editor.timelineTime = 0;
+    editor.variantResults.clear();
+}
+
+void templates(Editor& editor) {
+    constexpr float kListHeight = 260;  // px
+    if (!ImGui::CollapsingHeader("New from a template", editor.selectedScenario < 0 ? ImGuiTreeNodeFlags_DefaultOpen : 0)) return;
+    if (ImGui::BeginChild("##tpl", ImVec2(0, kListHeight * ui::dpi()), true)) {
+        ImGui::TextDisabled("Situations");
+        templateRows(editor, false);
+        ImGui::Spacing();
+        note("Test protocols (the ego is the system under test)");
+        templateRows(editor, true);
+    }
+    ImGui::EndChild();
+    const ScenarioKindInfo& info = scenarioKindInfo(editor.templateKind);
+    ImGui::TextWrapped("%s", info.description);
+    note("Needs %s.", info.requirement);
+    if (ImGui::Button(
+            editor.placingTemplate ? "Click the ego's lane on the map...###place" : "Place: click the ego's lane###place",
+            ImVec2(-FLT_MIN, 0)))
+        editor.placingTemplate = !editor.placingTemplate;
+    if (ImGui::Button("Find a place on the map", ImVec2(-FLT_MIN, 0))) findPlace(editor);
+}
+
+void deleteScenario(Editor& editor) {
+    editor.pushUndo();
+    editor.network.scenarios.erase(editor.network.scenarios.begin() + editor.selectedScenario);
+    editor.selectedScenario = editor.selectedEvent = -1;
+}
+
+}  // namespace
+
+void Editor::uiScenarioPanel() {
+    ImGui::TextWrapped(
+        "Test situations for simulators: start from a template, shape it on the map, the panel and the timeline, preview it or "
+        "drive it, and export OpenSCENARIO.");
+    scenarioList(*this);
+    templates(*this);
+    if (selectedScenario < 0 || selectedScenario >= int(network.scenarios.size())) return;
+
+    Scenario& scenario = network.scenarios[selectedScenario];
+    bool changed = false;
+    scenarioSettings(*this, scenario, changed);
+    scenarioActors(*this, scenario, changed);
+    scenarioEvents(*this, scenario, changed);
+    scenarioCriteria(*this, scenario, changed);
+    scenarioParameters(*this, scenario, changed);
+    scenarioTraffic(*this, scenario, changed);
+    scenarioWeather(*this, scenario, changed);
+    scenarioExport(*this, scenario);
+    if (changed) dirty = true;
+    ImGui::Spacing();
+    if (ImGui::Button("Delete this scenario", ImVec2(-FLT_MIN, 0))) deleteScenario(*this);
+}

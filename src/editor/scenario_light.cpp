@@ -1,0 +1,35 @@
+#include "editor/scenario_light.h"
+
+#include <algorithm>
+
+#include "geometry/geo_frame.h"
+#include "geometry/sun.h"
+
+SunPlace scenarioSun(const Network& map, const ScenarioEnvironment& weather) {
+    constexpr double kUsualLat = 48.2, kUsualLon = 16.37;  // of maps without a place on Earth
+    const GeoOrigin& origin = map.geoOrigin;
+    const auto& [year, month, day] = weather.date;
+    SunPlace sun;
+    solarPosition(origin.set ? origin.lat : kUsualLat, origin.set ? origin.lon : kUsualLon, year, month, day, weather.hour,
+                  sun.azimuth, sun.elevation);
+    return sun;
+}
+
+void applyScenarioLight(const Editor& editor, RenderSettings& settings) {
+    constexpr float kLowestSun = 2;                  // degrees; a lower one would only make shadows without end
+    constexpr float kTwilight = 6, kFullLight = 10;  // degrees below and above the horizon
+    const std::vector<Scenario>& scenarios = editor.network.scenarios;
+    if (!editor.showScenarioWeather || editor.tool != Tool::Scenarios || editor.mode != EditorMode::Edit ||
+        editor.selectedScenario < 0 || editor.selectedScenario >= int(scenarios.size()))
+        return;
+    const ScenarioEnvironment& weather = scenarios[editor.selectedScenario].environment;
+    if (!weather.set) return;
+    const SunPlace sun = scenarioSun(editor.network, weather);
+    const GeoOrigin& origin = editor.network.geoOrigin;
+    const double north = origin.set ? GeoFrame(origin).trueNorthDeg(editor.camera.target) : 0;
+    settings.sunAzimuth = float(180 - (north + sun.azimuth));
+    settings.sunElevation = std::max(kLowestSun, float(sun.elevation));
+    settings.daylight = std::clamp((float(sun.elevation) + kTwilight) / (kTwilight + kFullLight), 0.f, 1.f);
+    settings.cloudCover = float(weather.cloud) / 8;
+    settings.scenarioFog = weather.fog;
+}

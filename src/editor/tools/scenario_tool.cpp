@@ -1,0 +1,303 @@
+// The Scenarios tool on the map: places templates and points, draws paths, and drags whatever shapes the selected scenario.
+
+#include "editor/tools/scenario_tool.h"
+
+#include <GLFW/glfw3.h>
+#include <imgui.h>
+
+#include <algorithm>
+#include <cmath>
+#include <cstdio>
+#include <glm/geometric.hpp>
+#include <string>
+
+#include "model/plane.h"
+#include "scenario/make_scenario.h"
+#include "scenario/scenario_fields.h"
+#include "scenario/scenario_points.h"
+#include "ui/theme.h"
+
+namespace {
+
+constexpr float kPathLift = 0.05f;  // m above the ground
+
+template <class List>
+bool has(const List& list, int index) {
+    return index >= 0 && index < int(list.size());
+}
+
+Scenario& selected(Editor& editor) { return editor.network.scenarios[editor.selectedScenario]; }
+
+bool keyPressed(int key) { return ImGui::IsKeyPressed(key, false); }
+
+// m from the middle of the lane that was hit.
+float offCentre(const Editor& editor, const Hit& lane) {
+    return lane.t - laneCentre(editor.network.road(lane.id)->profile, lane.index, lane.s);
+}
+
+void putPoint(const Editor& editor, const Hit& lane, ScenarioPoint& point) {
+    constexpr float kSnap = 0.3f;  // m
+    const float lateral = offCentre(editor, lane);
+    point = {lane.id, lane.index, lane.s, std::abs(lateral) < kSnap ? 0 : lateral};
+}
+
+// --- Clicks that something waits for ------------------------------------------------------------------------------------------
+
+void playTimeline(Editor& editor, float dt) {
+    if (!has(editor.network.scenarios, editor.selectedScenario)) {
+        editor.selectedScenario = -1;
+        editor.timelinePlaying = false;
+    }
+    if (!editor.timelinePlaying) return;
+    editor.timelineTime += dt * editor.timelineSpeed;
+    if (editor.timelineTime > selected(editor).duration) editor.timelineTime = 0;
+}
+
+// Whether a key or a right click ended what the next clicks were for.
+bool endWaiting(Editor& editor) {
+    const bool stop = keyPressed(GLFW_KEY_ESCAPE) || editor.contextClick;
+    if (editor.placingTemplate || editor.pickingPoint) {
+        if (stop) editor.placingTemplate = editor.pickingPoint = false;
+        return stop;
+    }
+    if (editor.pathEvent < 0 || !(stop || (keyPressed(GLFW_KEY_ENTER) && !editor.typing))) return false;
+    editor.pathEvent = -1;
+    editor.toast("Path done", 2);
+    return true;
+}
+
+void placeTemplate(Editor& editor) {
+    const Hit& lane = editor.laneHover = editor.pickLane(editor.mouseRay());
+    if (lane.kind != SelKind::Lane || !ImGui::IsMouseClicked(0)) return;
+    Scenario scenario;
+    std::string error;
+    if (!makeScenario(editor.templateKind, editor.network, editor.geoCache, lane.id, lane.index, lane.s, scenario, &error))
+        return editor.toast(error, 4);
+    editor.pushUndo();
+    editor.network.scenarios.push_back(std::move(scenario));
+    editor.selectedScenario = int(editor.network.scenarios.size()) - 1;
+    editor.selectedEvent = -1;
+    editor.placingTemplate = false;
+    editor.timelineTime = 0;
+    editor.variantResults.clear();
+    editor.toast(std::string(scenarioKindInfo(editor.templateKind).name) + " placed: drag its actors and rings to shape it", 4);
+}
+
+void pickPoint(Editor& editor) {
+    const Hit& lane = editor.laneHover = editor.pickLane(editor.mouseRay());
+    if (lane.kind != SelKind::Lane || !ImGui::IsMouseClicked(0)) return;
+    editor.pickingPoint = false;
+    ScenarioPoint* point = Editor::handlePoint(selected(editor), editor.pickTarget);
+    if (!point) return;
+    editor.pushUndo();
+    putPoint(editor, lane, *point);
+}
+
+void drawPath(Editor& editor) {
+    if (!has(selected(editor).events, editor.pathEvent)) {
+        editor.pathEvent = -1;
+        return;
+    }
+    glm::vec3 ground;
+    if (!ImGui::IsMouseClicked(0) || !editor.cursorSurface(editor.mouseRay(), ground)) return;
+    editor.pushUndo();
+    selected(editor).events[editor.pathEvent].path.push_back(ground + glm::vec3(0, kPathLift, 0));
+}
+
+// --- Handles ------------------------------------------------------------------------------------------------------------------
+
+using Handles = std::vector<ScHandle>;
+
+void addPoint(const Editor& editor, const ScenarioPoint& point, ScHandle handle, Handles& handles) {
+    if (pointPosition(editor.network, editor.geoCache, point, handle.pos)) handles.push_back(handle);
+}
+
+void addEventHandles(const Editor& editor, const Scenario& scenario, int n, const std::vector<ActorFrame>& start,
+                     Handles& handles) {
+    const ScenarioEvent& event = scenario.events[n];
+    for (int i = 0; i < int(event.when.size()); ++i) {
+        const ScenarioCondition& condition = event.when[i];
+        const int subject = condition.subject >= 0 ? condition.subject : event.actor;
+        if (condition.kind == ScenarioCondition::Kind::CloserThan && has(start, subject))
+            handles.push_back({ScHandle::Ring, subject, n, i, start[subject].pos + glm::vec3(condition.value, 0, 0)});
+        if (condition.kind == ScenarioCondition::Kind::ReachesPoint)
+            addPoint(editor, condition.at, {ScHandle::ConditionPoint, -1, n, i}, handles);
+    }
+    if (event.action == ScenarioEvent::Action::ArriveInSync) {
+        addPoint(editor, event.syncAt, {ScHandle::SyncPoint, -1, n}, handles);
+        addPoint(editor, event.masterAt, {ScHandle::MasterPoint, -1, n}, handles);
+    }
+    if (event.action == ScenarioEvent::Action::FollowPath)
+        for (int k = 0; k < int(event.path.size()); ++k) handles.push_back({ScHandle::PathPoint, -1, n, k, event.path[k]});
+}
+
+Handles findHandles(const Editor& editor, const Scenario& scenario, const std::vector<ActorFrame>& start) {
+    Handles handles;
+    const int actors = int(std::min(scenario.actors.size(), start.size()));
+    for (int i = 0; i < actors; ++i) handles.push_back({ScHandle::Actor, i, -1, -1, start[i].pos});
+    for (int n = 0; n < int(scenario.events.size()); ++n) addEventHandles(editor, scenario, n, start, handles);
+    for (int k = 0; k < int(scenario.criteria.size()); ++k) {
+        const ScenarioCriterion& criterion = scenario.criteria[k];
+        if (criterion.kind == ScenarioCriterion::Kind::StopsBefore || criterion.kind == ScenarioCriterion::Kind::Reaches)
+            addPoint(editor, criterion.at, {ScHandle::CriterionPoint, -1, k}, handles);
+    }
+    return handles;
+}
+
+int handleUnderPointer(const Editor& editor) {
+    constexpr float kLift = 0.3f;                // m
+    constexpr float kReach = 14, kActorRim = 3;  // px
+    int nearest = -1;
+    float best = kReach * ui::dpi();
+    for (int i = 0; i < int(editor.scenarioHandles.size()); ++i) {
+        const ScHandle& handle = editor.scenarioHandles[i];
+        glm::vec2 px;
+        if (!editor.project(handle.pos + glm::vec3(0, kLift, 0), px)) continue;
+        float distance = glm::distance(px, editor.mousePos);
+        if (handle.kind == ScHandle::Actor) distance -= kActorRim * ui::dpi();
+        if (!(distance < best)) continue;
+        nearest = i;
+        best = distance;
+    }
+    return nearest;
+}
+
+// --- Dragging -----------------------------------------------------------------------------------------------------------------
+
+bool moveActor(const Editor& editor, ScenarioActor& actor) {
+    const Hit lane = editor.pickLane(editor.mouseRay());
+    if (lane.kind != SelKind::Lane) return false;
+    const bool anywhere = actor.kind == ActorKind::Pedestrian || actor.kind == ActorKind::Object;
+    const Lane& target = editor.network.road(lane.id)->profile.lanes[lane.index];
+    if (!anywhere && !trafficLane(target) && target.type != LaneType::Bike) return false;
+    actor.road = lane.id;
+    actor.lane = lane.index;
+    actor.s = lane.s;
+    if (anywhere) actor.lateral = offCentre(editor, lane);
+    return true;
+}
+
+bool moveRing(Editor& editor, const glm::vec3& centre, float& radius) {
+    constexpr float kSmallest = 2, kLargest = 500;  // m
+    glm::vec3 place;
+    if (!Editor::rayPlane(editor.mouseRay(), centre.y, place)) return false;
+    radius = std::clamp(glm::distance(inPlan(place), inPlan(centre)), kSmallest, kLargest);
+    char text[48];
+    std::snprintf(text, sizeof text, "Trigger distance %.0f m", radius);
+    editor.toast(text, 1);
+    return true;
+}
+
+// False when the pointer is nowhere that the handle can go.
+bool moveHandle(Editor& editor, const std::vector<ActorFrame>& start, Scenario& scenario) {
+    const ScHandle& handle = editor.dragHandle;
+    if (handle.kind == ScHandle::Actor)
+        return has(scenario.actors, handle.actor) && moveActor(editor, scenario.actors[handle.actor]);
+    if (handle.kind == ScHandle::Ring) {
+        if (!has(scenario.events, handle.event) || !has(start, handle.actor)) return false;
+        std::vector<ScenarioCondition>& when = scenario.events[handle.event].when;
+        return has(when, handle.index) && moveRing(editor, start[handle.actor].pos, when[handle.index].value);
+    }
+    if (handle.kind == ScHandle::PathPoint) {
+        glm::vec3 ground;
+        if (!has(scenario.events, handle.event) || !editor.cursorSurface(editor.mouseRay(), ground)) return false;
+        std::vector<glm::vec3>& path = scenario.events[handle.event].path;
+        if (!has(path, handle.index)) return false;
+        path[handle.index] = ground + glm::vec3(0, kPathLift, 0);
+        return true;
+    }
+    const Hit lane = editor.pickLane(editor.mouseRay());
+    ScenarioPoint* point = lane.kind == SelKind::Lane ? Editor::handlePoint(scenario, handle) : nullptr;
+    if (point) putPoint(editor, lane, *point);
+    return point;
+}
+
+void dragSelected(Editor& editor, const std::vector<ActorFrame>& start) {
+    constexpr float kStill = 3;  // px; a click only selects
+    if (!ImGui::IsMouseDown(0)) {
+        editor.draggingHandle = editor.handleMoved = false;
+        editor.dragHandle = {};
+        return;
+    }
+    if (!editor.handleMoved && !ImGui::IsMouseDragging(0, kStill)) return;
+    Scenario moved = selected(editor);
+    if (!moveHandle(editor, start, moved)) return;
+    if (!editor.handleMoved) editor.pushUndo();  // one step for the whole drag
+    editor.handleMoved = editor.dirty = true;
+    selected(editor) = std::move(moved);
+}
+
+void startDrag(Editor& editor, const ScHandle& handle) {
+    editor.draggingHandle = true;
+    editor.dragHandle = handle;
+    if (handle.event >= 0 && handle.kind != ScHandle::CriterionPoint) editor.selectedEvent = handle.event;
+}
+
+void changeSpeed(Editor& editor, int index) {
+    constexpr float kWalkStep = 0.5f, kDriveStep = 5 / 3.6f, kFastest = 70;  // m/s
+    Scenario& scenario = selected(editor);
+    const float turn = ImGui::GetIO().MouseWheel;
+    if (turn == 0 || bindingOf(scenario, "actor." + std::to_string(index) + ".speed") >= 0) return;
+    ScenarioActor& actor = scenario.actors[index];
+    const float step = actor.kind == ActorKind::Pedestrian ? kWalkStep : kDriveStep;
+    actor.speed = std::clamp(actor.speed + turn * step, 0.f, kFastest);
+    editor.dirty = true;
+}
+
+void useHandle(Editor& editor) {
+    editor.hoveredHandle = handleUnderPointer(editor);
+    if (editor.hoveredHandle < 0) return;
+    const ScHandle handle = editor.scenarioHandles[editor.hoveredHandle];
+    if (wheelSetsSpeed(editor)) changeSpeed(editor, handle.actor);
+    if (editor.contextClick && handle.kind == ScHandle::PathPoint) {
+        editor.pushUndo();
+        std::vector<glm::vec3>& path = selected(editor).events[handle.event].path;
+        path.erase(path.begin() + handle.index);
+    } else if (ImGui::IsMouseClicked(0)) {
+        startDrag(editor, handle);
+    }
+}
+
+}  // namespace
+
+bool wheelSetsSpeed(const Editor& editor) {
+    return editor.mode == EditorMode::Edit && editor.tool == Tool::Scenarios && ImGui::GetIO().KeyShift &&
+           has(editor.scenarioHandles, editor.hoveredHandle) &&
+           editor.scenarioHandles[editor.hoveredHandle].kind == ScHandle::Actor;
+}
+
+ScenarioPoint* Editor::handlePoint(Scenario& scenario, const ScHandle& handle) {
+    if (handle.kind == ScHandle::CriterionPoint)
+        return has(scenario.criteria, handle.event) ? &scenario.criteria[handle.event].at : nullptr;
+    if (!has(scenario.events, handle.event)) return nullptr;
+    ScenarioEvent& event = scenario.events[handle.event];
+    switch (handle.kind) {
+        case ScHandle::ConditionPoint:
+            return has(event.when, handle.index) ? &event.when[handle.index].at : nullptr;
+        case ScHandle::SyncPoint:
+            return &event.syncAt;
+        case ScHandle::MasterPoint:
+            return &event.masterAt;
+        default:
+            return nullptr;
+    }
+}
+
+void Editor::scenarioToolInput(float dt) {
+    playTimeline(*this, dt);
+    hoveredHandle = -1;
+    if (endWaiting(*this) || mouseOverUi) return;
+    if (placingTemplate) return placeTemplate(*this);
+    if (selectedScenario < 0) return;
+    if (pickingPoint) return pickPoint(*this);
+    if (pathEvent >= 0) return drawPath(*this);
+
+    const ScenarioRun* run = scenarioRun();
+    if (!run || run->frames.empty()) return;
+    const std::vector<ActorFrame>& start = run->frames.front();
+    scenarioHandles = findHandles(*this, selected(*this), start);
+    if (draggingHandle)
+        dragSelected(*this, start);
+    else
+        useHandle(*this);
+}

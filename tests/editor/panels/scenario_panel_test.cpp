@@ -1,0 +1,121 @@
+// The Scenarios panel and its timeline, used as they stand on the screen.
+
+#include <gtest/gtest.h>
+
+#include "editor/layout.h"
+#include "editor/panels/scenario_sections.h"
+#include "support/editor_screen.h"
+#include "support/panel_frames.h"
+#include "support/stage.h"
+
+namespace {
+
+Network withScenario() {
+    Network map = longRoad();
+    const Road& road = map.roads.front();
+    Scenario scenario;
+    scenario.duration = 20;
+    scenario.actors = {actorAt(road, 0, 80, 5), actorAt(road, 0, 40, 5)};
+    scenario.actors[0].name = "Ego";
+    scenario.actors[0].ego = true;
+    addEvent(scenario, 1, ScenarioEvent::Action::Stop, 5);
+    map.scenarios = {scenario};
+    return map;
+}
+
+struct Section : PanelFrames {
+    using Draw = void (*)(Editor&, Scenario&, bool&);
+    explicit Section(Draw section)
+        : PanelFrames(withScenario(), [section](Editor& editor) {
+              bool changed = false;
+              section(editor, editor.network.scenarios[0], changed);
+          }) {}
+    Scenario& scenario() { return editor.network.scenarios[0]; }
+};
+
+}  // namespace
+
+TEST(ScenarioPanel, ATemplateFindsItsPlaceOrSaysWhyNot) {
+    PanelFrames panel(longRoad(), &Editor::uiScenarioPanel);
+    Editor& editor = panel.editor;
+    editor.templateKind = ScenarioKind::Roundabout;
+    panel.press({"Find a place on the map"});
+    EXPECT_TRUE(editor.network.scenarios.empty());
+    EXPECT_FALSE(editor.toastText.empty());
+
+    editor.templateKind = ScenarioKind::FollowLead;
+    panel.press({"Find a place on the map"});
+    ASSERT_EQ(1u, editor.network.scenarios.size()) << editor.toastText;
+    EXPECT_EQ(0, editor.selectedScenario);
+    panel.press({"Delete this scenario"});
+    EXPECT_TRUE(editor.network.scenarios.empty());
+    editor.undo();
+    EXPECT_EQ(1u, editor.network.scenarios.size());
+}
+
+TEST(ScenarioPanel, OneActorIsTheEgo) {
+    Section actors(&scenarioActors);
+    actors.press({1, "Ego"});
+    EXPECT_FALSE(actors.scenario().actors[0].ego);
+    EXPECT_TRUE(actors.scenario().actors[1].ego);
+    actors.press({1, "Ego"});
+    EXPECT_TRUE(actors.scenario().actors[1].ego) << "somebody has to be";
+}
+
+TEST(ScenarioPanel, NewActorsStandAheadOfTheEgoAndCanGoAgain) {
+    Section actors(&scenarioActors);
+    actors.press({"+ Pedestrian"});
+    ASSERT_EQ(3u, actors.scenario().actors.size());
+    const ScenarioActor& walker = actors.scenario().actors[2];
+    EXPECT_EQ("Pedestrian2", walker.name);
+    EXPECT_EQ(0, walker.lane);
+    EXPECT_EQ(40, walker.s) << "its lane runs against the road";
+    EXPECT_FALSE(walker.ego);
+
+    for (int i = 0; i < 4; ++i) actors.press({0, "x"});
+    EXPECT_EQ(1u, actors.scenario().actors.size()) << "the last one stays";
+}
+
+TEST(ScenarioPanel, RainMakesTheRoadWet) {
+    Section weather(&scenarioWeather);
+    weather.press({"Weather and time of day"});
+    weather.press({"Set the weather and time"});
+    weather.choose({"##Precipitation"}, 1, "rain");
+    const ScenarioEnvironment& rain = weather.scenario().environment;
+    EXPECT_EQ(1, rain.precip);
+    EXPECT_FLOAT_EQ(0.7f, rain.friction);
+    EXPECT_EQ(2, rain.wetness);
+    EXPECT_EQ(4, rain.precipRate);
+    weather.choose({"##Precipitation"}, 0, "dry");
+    EXPECT_EQ(1, weather.scenario().environment.friction);
+}
+
+TEST(ScenarioTimeline, ATimedEventIsDraggedToAnotherTime) {
+    EditorScreen screen(withScenario());
+    Editor& editor = screen.editor;
+    editor.tool = Tool::Scenarios;
+    editor.selectedScenario = 0;
+    screen.frame();
+    screen.frame();
+    ASSERT_GT(editor.sidePanels.timeline, 0);
+
+    // The block begins at a quarter of the track; its row is found by clicking down the timeline.
+    const float bottom = 800 - editorStatusHeight(), left = editorRailWidth() + editorSideWidth() + 118;
+    const float right = 1280 - editorSideWidth() - 34, x = left + 0.25f * (right - left) + 4;
+    float y = bottom - editor.sidePanels.timeline + 4;
+    for (; y < bottom && editor.selectedEvent < 0; y += 4) screen.click(x, y);
+    ASSERT_EQ(0, editor.selectedEvent);
+
+    const float quarter = (right - left) / 4;
+    screen.point(x, y);
+    input::button(0, true);
+    screen.frame();
+    screen.point(x + quarter / 2, y);
+    screen.point(x + quarter, y);
+    input::button(0, false);
+    screen.frame();
+    EXPECT_NEAR(10, editor.network.scenarios[0].events[0].when[0].value, 0.7f);
+    EXPECT_EQ(1u, editor.undoStack.size());
+    editor.undo();
+    EXPECT_EQ(5, editor.network.scenarios[0].events[0].when[0].value);
+}

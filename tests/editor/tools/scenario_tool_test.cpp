@@ -1,0 +1,171 @@
+// Scenarios shaped on the map. There is one level road from west to east: its station 0 lies at x = -180, its right side south.
+// Its lanes are a sidewalk, one against the road, two with it, and a sidewalk.
+
+#include <gtest/gtest.h>
+
+#include <glm/geometric.hpp>
+
+#include "support/map_clicks.h"
+#include "support/stage.h"
+
+namespace {
+
+constexpr float kStart = -180, kLength = 360;
+
+Network street() {
+    Network map;
+    map.addRoad(map.addNode({kStart, 0, 0}), map.addNode({kStart + kLength, 0, 0}), lanesProfile({0, -1, 1, 1, 0}));
+    Road& road = map.roads.front();
+    for (const int sidewalk : {0, 4}) road.profile.lanes[sidewalk].type = LaneType::Sidewalk;
+    Scenario scenario;
+    scenario.actors = {actorAt(road, 2, 100, 10), actorAt(road, 4, 200, 0, ActorKind::Pedestrian), actorAt(road, 3, 160, 10)};
+    scenario.actors.front().ego = true;
+    ScenarioCondition& ring = addEvent(scenario, 2, ScenarioEvent::Action::Stop).when.emplace_back();
+    ring.kind = ScenarioCondition::Kind::CloserThan;
+    ring.value = 60;
+    map.scenarios = {scenario};
+    return map;
+}
+
+struct Shaping {
+    Shaping() : clicks(street(), [](Editor& e) { e.scenarioToolInput(1 / 60.f); }) {
+        editor.tool = Tool::Scenarios;
+        editor.selectedScenario = 0;
+        clicks.settle();
+    }
+    Scenario& scenario() { return editor.network.scenarios.at(0); }
+    glm::vec3 at(float s, int lane, float aside = 0) {
+        const Profile& profile = editor.network.roads.front().profile;
+        return {kStart + s, 0, (profile.edge(lane, s) + profile.edge(lane + 1, s)) / 2 + aside};
+    }
+    size_t steps() const { return editor.undoStack.size(); }
+
+    MapClicks clicks;
+    Editor& editor = clicks.editor;
+};
+
+}  // namespace
+
+TEST(ScenarioTool, ActorsAreDraggedWhereTheirKindCanBe) {
+    const struct { int actor, from, to, after; } cases[] = {{0, 2, 3, 3}, {0, 2, 4, 2}, {1, 4, 2, 2}};
+    for (const auto& c : cases) {
+        Shaping shaping;
+        const float s = shaping.scenario().actors[c.actor].s;
+        shaping.clicks.drag(shaping.at(s, c.from), shaping.at(s + 40, c.to, 0.5f));
+        const ScenarioActor& actor = shaping.scenario().actors[c.actor];
+        EXPECT_EQ(c.after, actor.lane) << c.actor << " to " << c.to;
+        EXPECT_NEAR(c.after == c.to ? s + 40 : s + 20, actor.s, 0.6f);
+        EXPECT_NEAR(c.actor == 1 ? 0.5f : 0, actor.lateral, 0.3f) << "only who walks stays beside the lane's middle";
+        EXPECT_EQ(1u, shaping.steps());
+        shaping.editor.undo();
+        EXPECT_EQ(c.from, shaping.scenario().actors[c.actor].lane);
+        EXPECT_EQ(s, shaping.scenario().actors[c.actor].s);
+    }
+}
+
+TEST(ScenarioTool, AClickOnARingSelectsItsEventAndADragSetsTheDistance) {
+    Shaping shaping;
+    const glm::vec3 car = shaping.at(160, 3), handle = car + glm::vec3(60, 0, 0);
+    shaping.clicks.click(handle);
+    EXPECT_EQ(0, shaping.editor.selectedEvent);
+    EXPECT_EQ(0u, shaping.steps());
+    EXPECT_FALSE(shaping.editor.dirty);
+
+    shaping.clicks.drag(handle, car + glm::vec3(0, 0, 25));
+    EXPECT_NEAR(25, shaping.scenario().events[0].when[0].value, 0.6f);
+    shaping.clicks.drag(car + glm::vec3(25, 0, 0), car + glm::vec3(0.6f, 0, 0));
+    EXPECT_FLOAT_EQ(2, shaping.scenario().events[0].when[0].value) << "never smaller than a car";
+    EXPECT_EQ(2u, shaping.steps());
+}
+
+TEST(ScenarioTool, ATemplateStartsAtTheClickedLane) {
+    Shaping shaping;
+    Editor& editor = shaping.editor;
+    editor.templateKind = ScenarioKind::Roundabout;
+    editor.placingTemplate = true;
+    shaping.clicks.click(shaping.at(60, 2));
+    EXPECT_TRUE(editor.placingTemplate) << "there is no roundabout: another lane may be tried";
+    EXPECT_EQ(1u, editor.network.scenarios.size());
+    EXPECT_FALSE(editor.toastText.empty());
+
+    editor.templateKind = ScenarioKind::CutIn;
+    shaping.clicks.click(shaping.at(60, 2));
+    ASSERT_EQ(2u, editor.network.scenarios.size());
+    EXPECT_EQ(1, editor.selectedScenario);
+    EXPECT_FALSE(editor.placingTemplate);
+    EXPECT_EQ(2, editor.network.scenarios[1].actors.front().lane);
+    EXPECT_NEAR(60, editor.network.scenarios[1].actors.front().s, 0.6f);
+}
+
+TEST(ScenarioTool, PickedPointsSnapToTheMiddleOfTheirLane) {
+    const struct { float aside, lateral; } cases[] = {{0.15f, 0}, {1, 1}};
+    for (const auto& c : cases) {
+        Shaping shaping;
+        shaping.scenario().criteria = {{ScenarioCriterion::Kind::Reaches, -1, 1, {}}};
+        shaping.editor.pickTarget = {ScHandle::CriterionPoint, -1, 0};
+        shaping.editor.pickingPoint = true;
+        shaping.clicks.click(shaping.at(250, 3, c.aside));
+        const ScenarioPoint& point = shaping.scenario().criteria[0].at;
+        EXPECT_EQ(3, point.lane);
+        EXPECT_NEAR(250, point.s, 0.6f);
+        EXPECT_NEAR(c.lateral, point.lateral, c.lateral ? 0.3f : 0);
+        EXPECT_FALSE(shaping.editor.pickingPoint);
+    }
+}
+
+TEST(ScenarioTool, APathIsDrawnPointByPointAndLosesWhatIsRightClicked) {
+    Shaping shaping;
+    Editor& editor = shaping.editor;
+    ScenarioEvent& event = shaping.scenario().events[0];
+    event.action = ScenarioEvent::Action::FollowPath;
+    event.when.clear();
+    editor.pathEvent = 0;
+    const glm::vec3 corners[] = {{0, 0, 40}, {40, 0, 60}, {80, 0, 40}};
+    for (const glm::vec3& corner : corners) shaping.clicks.click(corner);
+    shaping.clicks.type(GLFW_KEY_ENTER);
+    EXPECT_EQ(-1, editor.pathEvent);
+    ASSERT_EQ(3u, shaping.scenario().events[0].path.size());
+
+    shaping.clicks.click(corners[1], {}, GLFW_MOUSE_BUTTON_RIGHT);
+    const std::vector<glm::vec3>& path = shaping.scenario().events[0].path;
+    ASSERT_EQ(2u, path.size());
+    EXPECT_LT(glm::distance(path[1], corners[2]), 1);
+}
+
+TEST(ScenarioTool, ShiftAndTheWheelChangeTheSpeedAndNotTheView) {
+    Shaping shaping;
+    const auto turn = [&](int index, float notches) {
+        const ScenarioActor& actor = shaping.scenario().actors[index];
+        shaping.clicks.moveTo(shaping.at(actor.s, actor.lane));
+        shaping.clicks.with(GLFW_KEY_LEFT_SHIFT, [&] {
+            input::turnWheel(0, notches);
+            shaping.clicks.settle();
+        });
+        return shaping.scenario().actors[index].speed;
+    };
+    const float zoom = shaping.editor.camera.halfHeight;
+    EXPECT_NEAR(10 + 5 / 3.6f, turn(0, 1), 1e-3f);
+    EXPECT_NEAR(0.5f, turn(1, 1), 1e-3f) << "people walk";
+    EXPECT_EQ(0, turn(1, -3));
+    EXPECT_EQ(zoom, shaping.editor.camera.halfHeight);
+
+    shaping.scenario().params.emplace_back().value = 20;
+    shaping.scenario().bindings = {{"actor.2.speed", 0}};
+    EXPECT_EQ(10, turn(2, 1)) << "its parameter sets it";
+}
+
+TEST(ScenarioTool, ThePreviewStartsOverAtItsEnd) {
+    Shaping shaping;
+    Editor& editor = shaping.editor;
+    editor.timelinePlaying = true;
+    editor.timelineSpeed = 4;
+    editor.timelineTime = shaping.scenario().duration - 0.1f;
+    shaping.clicks.frame();
+    EXPECT_GT(editor.timelineTime, 29);
+    shaping.clicks.frame();
+    EXPECT_EQ(0, editor.timelineTime);
+    editor.network.scenarios.clear();
+    shaping.clicks.frame();
+    EXPECT_FALSE(editor.timelinePlaying);
+    EXPECT_EQ(-1, editor.selectedScenario);
+}
