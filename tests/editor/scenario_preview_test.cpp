@@ -5,6 +5,7 @@
 #include "editor/editor.h"
 #include "editor/scenario_light.h"
 #include "editor/sight_blockers.h"
+#include "support/imgui_frames.h"
 #include "support/stage.h"
 
 namespace {
@@ -24,6 +25,7 @@ Model tree(float height, float trunk, float crown) {
 }  // namespace
 
 TEST(ScenarioPreview, RunsAgainOnlyAfterAChange) {
+    const ImGuiFrames frames;  // geometry follows at once, unless the mouse drags
     Renderer renderer;
     Editor editor(renderer);
     editor.geoCache.gpu = false;

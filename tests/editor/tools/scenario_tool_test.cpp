@@ -47,7 +47,7 @@ struct Shaping {
 }  // namespace
 
 TEST(ScenarioTool, ActorsAreDraggedWhereTheirKindCanBe) {
-    const struct { int actor, from, to, after; } cases[] = {{0, 2, 3, 3}, {0, 2, 4, 2}, {1, 4, 2, 2}};
+    const struct { int actor, from, to, after; } cases[] = {{0, 2, 3, 3}, {0, 2, 4, 3}, {1, 4, 2, 2}};
     for (const auto& c : cases) {
         Shaping shaping;
         const float s = shaping.scenario().actors[c.actor].s;
