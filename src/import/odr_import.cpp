@@ -9,7 +9,7 @@
 #include <optional>
 
 #include "geometry/projection.h"
-#include "import/odr_lanes.h"
+#include "import/odr_cross_section.h"
 #include "import/odr_vocabulary.h"
 #include "model/sign_catalogue.h"
 
@@ -35,7 +35,7 @@ bool within(const glm::vec3& from, const glm::vec3& to, double metres) {
 // A road of the file that became one of the map.
 struct Made {
     const OdrRoad* from;
-    OdrLanes lanes;
+    OdrCrossSection lanes;
     // `s` of the road's points, its nodes included; not a number where it goes on to the middle of a junction.
     std::vector<double> stations;
 
@@ -62,6 +62,7 @@ private:
     struct Mouth;
     Mouth mouthOf(const Road& road, const Made& made, bool atEnd) const;
     void centreJunctions();
+    static glm::vec3 stepToMeeting(const std::vector<Mouth>& roads);
     void leadOut(Road& road, Made& made, bool atEnd) const;
     bool bentTo(const Made& made, double s, const glm::vec3& end) const;
     std::optional<glm::vec3> pointBeyond(const Road& road, uint32_t node) const;
@@ -157,13 +158,13 @@ Import::End Import::endOf(const OdrLink& link, const std::string& own, const glm
 }
 
 void Import::addRoad(const OdrRoad& from) {
-    // What is left of a road between two large junctions still leads from one to the other.
-    const auto known = [&](const OdrLink& link) { return link.type == "junction" && nodes_.contains("j:" + link.id); };
-    const bool tiny = !(from.length >= kShortestRoad);
-    if (tiny && !(from.length > 0 && known(from.pred) && known(from.succ))) return;
+    // What is left of a road beside a large junction still leads on.
+    const auto toJunction = [&](const OdrLink& link) { return link.type == "junction" && nodes_.contains("j:" + link.id); };
+    const bool tiny = !(from.length >= kShortestRoad), linked = !from.pred.type.empty() && !from.succ.type.empty();
+    if (tiny && !(from.length > 0 && linked && (toJunction(from.pred) || toJunction(from.succ)))) return;
     if (from.length > kLongestRoad || total_ + from.length > kLongestRoads) return;
     if (from.sections.empty() || from.geometry.empty()) return;
-    Made made{&from, OdrLanes(from), {}};
+    Made made{&from, OdrCrossSection(from), {}};
     const Profile profile = made.lanes.profile();
     if (profile.lanes.empty()) return;
 
@@ -182,6 +183,9 @@ void Import::addRoad(const OdrRoad& from) {
     }
     const End a = endOf(from.pred, from.id + ":start", points.front()), b = endOf(from.succ, from.id + ":end", points.back());
     if (a.node == b.node) return;
+    constexpr double kLargestJunction = 100;  // m
+    if (!within(map_.node(a.node)->pos, points.front(), kLargestJunction)) return;
+    if (!within(map_.node(b.node)->pos, points.back(), kLargestJunction)) return;
 
     // The nodes take the place of the road's ends, but a junction lies beyond them.
     map_.addRoad(a.node, b.node, profile);
@@ -197,7 +201,7 @@ void Import::addRoad(const OdrRoad& from) {
 // Where a road leaves the file's line for the middle of a junction, seen along the way out.
 struct Import::Mouth {
     glm::vec3 end, ahead;
-    float forward, aside;  // m from there to the node
+    float forward, aside;  // m from there to the node; to the left
 };
 
 Import::Mouth Import::mouthOf(const Road& road, const Made& made, bool atEnd) const {
@@ -207,34 +211,47 @@ Import::Mouth Import::mouthOf(const Road& road, const Made& made, bool atEnd) co
     Mouth mouth{linePoint(made, s), atEnd ? along : -along, 0, 0};
     const glm::vec3 way = map_.node(atEnd ? road.b : road.a)->pos - mouth.end;
     mouth.forward = glm::dot(way, mouth.ahead);
-    mouth.aside = std::abs(way.x * mouth.ahead.z - way.z * mouth.ahead.x);
+    mouth.aside = way.x * mouth.ahead.z - way.z * mouth.ahead.x;
     return mouth;
 }
 
 // Moves each junction's node to where its roads head, which the middle of the connecting roads' ends is not where a side road
 // joins, or where a file counts roads from their left edge. Otherwise every road through it would have to swerve.
 void Import::centreJunctions() {
-    constexpr double kHold = 0.05;  // how strongly a node clings to its old place, for roads that head the same way
-    struct Lines {
-        glm::dmat2 sum{kHold};  // of the squares of the lines' normals
-        glm::dvec2 pull{0};
-    };
-    std::map<uint32_t, Lines> nodes;
+    std::map<uint32_t, std::vector<Mouth>> mouths;
     for (size_t i = 0; i < made_.size(); ++i)
-        for (const bool atEnd : {false, true}) {
-            if (!made_[i].inJunction(atEnd)) continue;
-            const uint32_t node = atEnd ? map_.roads[i].b : map_.roads[i].a;
-            const Mouth mouth = mouthOf(map_.roads[i], made_[i], atEnd);
-            const glm::dvec2 normal(-mouth.ahead.z, mouth.ahead.x);
-            const glm::vec3 way = mouth.end - map_.node(node)->pos;
-            Lines& lines = nodes[node];
-            lines.sum += glm::outerProduct(normal, normal);
-            lines.pull += normal * glm::dot(normal, glm::dvec2(way.x, way.z));
-        }
-    for (const auto& [node, lines] : nodes) {
-        const glm::dvec2 step = glm::inverse(lines.sum) * lines.pull;
-        map_.node(node)->pos += glm::vec3(step.x, 0, step.y);
+        for (const bool atEnd : {false, true})
+            if (made_[i].inJunction(atEnd))
+                mouths[atEnd ? map_.roads[i].b : map_.roads[i].a].push_back(mouthOf(map_.roads[i], made_[i], atEnd));
+    for (const auto& entry : mouths) {
+        const std::vector<Mouth>& roads = entry.second;
+        const glm::vec3 step = stepToMeeting(roads);
+        // No road may have to turn back.
+        const auto keepsAhead = [&](float share) {
+            return std::all_of(roads.begin(), roads.end(), [&](const Mouth& mouth) {
+                return mouth.forward + share * glm::dot(step, mouth.ahead) >= std::min(mouth.forward, 0.f);
+            });
+        };
+        for (const float share : {1.f, 0.5f})
+            if (keepsAhead(share)) {
+                map_.node(entry.first)->pos += share * step;
+                break;
+            }
     }
+}
+
+// From the node to the place that is nearest to the lines of all roads.
+glm::vec3 Import::stepToMeeting(const std::vector<Mouth>& roads) {
+    constexpr double kHold = 0.05;  // how strongly the node clings to its place, for roads that head the same way
+    glm::dmat2 squares(kHold);      // of the lines' normals
+    glm::dvec2 pull(0);
+    for (const Mouth& mouth : roads) {
+        const glm::dvec2 normal(-mouth.ahead.z, mouth.ahead.x);
+        squares += glm::outerProduct(normal, normal);
+        pull += normal * double(mouth.aside);
+    }
+    const glm::dvec2 step = glm::inverse(squares) * pull;
+    return {step.x, 0, step.y};
 }
 
 // A road turns to the middle of its junction only past its own end.
@@ -242,7 +259,7 @@ void Import::leadOut(Road& road, Made& made, bool atEnd) const {
     constexpr float kShare = 0.4f, kStraight = 0.02f;
     if (!made.inJunction(atEnd)) return;
     const Mouth mouth = mouthOf(road, made, atEnd);
-    if (mouth.forward <= 0 || mouth.aside < kStraight * mouth.forward) return;
+    if (mouth.forward <= 0 || std::abs(mouth.aside) < kStraight * mouth.forward) return;
     const float rise = map_.node(atEnd ? road.b : road.a)->pos.y - mouth.end.y;
     const glm::vec3 lead = mouth.end + kShare * (mouth.forward * mouth.ahead + glm::vec3(0, rise, 0));
     road.ctrl.insert(atEnd ? road.ctrl.end() : road.ctrl.begin(), lead);
@@ -295,7 +312,7 @@ void Import::followLine(Road& road, Made& made) const {
 }
 
 bool Import::bentTo(const Made& made, double s, const glm::vec3& end) const {
-    return !made.inJunction(s > 0) && glm::distance(linePoint(made, s), end) > kInLine;
+    return made.from->length >= kShortestRoad && !made.inJunction(s > 0) && glm::distance(linePoint(made, s), end) > kInLine;
 }
 
 void Import::finishRoad(Road& road, const Made& made) {

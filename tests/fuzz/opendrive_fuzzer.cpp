@@ -4,7 +4,7 @@
 //   cmake -S . -B build/fuzz -G Ninja -DCMAKE_CXX_COMPILER=clang++ -DKORVANTIS_FUZZ=ON -DKORVANTIS_TESTS=OFF
 //   cmake --build build/fuzz --target opendrive_fuzzer && mkdir -p build/fuzz/xodr
 //   scripts/run --export samples/interchange.json build/fuzz/xodr/interchange.xodr
-//   build/fuzz/opendrive_fuzzer -max_len=400000 -timeout=10 -max_total_time=600 build/fuzz/xodr
+//   build/fuzz/opendrive_fuzzer -detect_leaks=0 -max_len=400000 -timeout=10 -max_total_time=600 build/fuzz/xodr
 
 #include <unistd.h>
 #include <cstdlib>

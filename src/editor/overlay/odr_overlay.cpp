@@ -57,7 +57,7 @@ void highlight(const MapPen& pen, const OdrRoad& road, const OdrInspector::Hover
 }  // namespace
 
 void Editor::overlayOdr(ImDrawList* list) {
-    if (!odrInspectorOpen || !odrInspector || !odrInspector->parsed) return;
+    if (!odrInspectorOpen || !odrInspector || !odrInspector->parsed || mode == EditorMode::Project) return;
     const MapPen pen{*this, list};
     const OdrInspector& inspector = *odrInspector;
     if (const OdrRoad* road = inspector.parsed->road(inspector.pickedRoad))

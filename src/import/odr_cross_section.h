@@ -16,9 +16,9 @@ struct OdrStations {
     float at(double s) const;  // between the known ones
 };
 
-class OdrLanes {
+class OdrCrossSection {
 public:
-    explicit OdrLanes(const OdrRoad& road);  // which has lanes at its middle
+    explicit OdrCrossSection(const OdrRoad& road);  // which has lanes at its middle
 
     // Where each lane begins and the last one ends, from left to right, in metres to the left of the reference line.
     std::vector<double> edges(double s) const;

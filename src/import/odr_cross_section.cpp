@@ -1,4 +1,4 @@
-#include "import/odr_lanes.h"
+#include "import/odr_cross_section.h"
 
 #include <algorithm>
 #include <array>
@@ -103,14 +103,14 @@ float OdrStations::at(double s) const {
     return float(station0 + (next->second - station0) * (s - s0) / (next->first - s0));
 }
 
-OdrLanes::OdrLanes(const OdrRoad& road) : road_(&road), columns_(road.sections.size()) {
+OdrCrossSection::OdrCrossSection(const OdrRoad& road) : road_(&road), columns_(road.sections.size()) {
     middle_ = size_t(road.section(road.length / 2) - road.sections.data());
     for (const OdrLane& lane : section().lanes) columns_[middle_].push_back(lane.id ? int(count_++) : -1);
     for (size_t i = middle_; i + 1 < columns_.size(); ++i) follow(i, i + 1);
     for (size_t i = middle_; i > 0; --i) follow(i, i - 1);
 }
 
-void OdrLanes::follow(size_t from, size_t to) {
+void OdrCrossSection::follow(size_t from, size_t to) {
     const OdrLaneSection &here = road_->sections[from], &there = road_->sections[to];
     columns_[to].assign(there.lanes.size(), -1);
     for (size_t i = 0; i < here.lanes.size(); ++i) {
@@ -120,7 +120,7 @@ void OdrLanes::follow(size_t from, size_t to) {
     }
 }
 
-std::vector<double> OdrLanes::edges(double s) const {
+std::vector<double> OdrCrossSection::edges(double s) const {
     const OdrLaneSection& section = *road_->section(s);
     const std::vector<int>& columns = columns_[size_t(&section - road_->sections.data())];
     std::vector<double> edges(count_ + 1, NAN);
@@ -144,12 +144,12 @@ std::vector<double> OdrLanes::edges(double s) const {
     return edges;
 }
 
-double OdrLanes::middle(double s) const {
+double OdrCrossSection::middle(double s) const {
     const std::vector<double> all = edges(s);
     return (all.front() + all.back()) / 2;
 }
 
-std::vector<double> OdrLanes::across(double s, double step) const {
+std::vector<double> OdrCrossSection::across(double s, double step) const {
     constexpr double kSteepest = 1;
     std::vector<double> here = edges(s);
     const std::vector<double> next = edges(s + step);
@@ -162,7 +162,7 @@ std::vector<double> OdrLanes::across(double s, double step) const {
     return here;
 }
 
-Profile OdrLanes::profile() const {
+Profile OdrCrossSection::profile() const {
     Profile profile;
     profile.name = "Imported";
     const auto marking = [](const OdrLane& lane) { return lane.marks.empty() ? Marking::None : markingOf(lane, lane.marks[0]); };
@@ -183,7 +183,7 @@ Profile OdrLanes::profile() const {
     return profile;
 }
 
-void OdrLanes::paintLaterMarks(Profile& profile, const OdrStations& stations) const {
+void OdrCrossSection::paintLaterMarks(Profile& profile, const OdrStations& stations) const {
     constexpr size_t kMostMarks = 5000;  // on one line: damaged files must not take forever
     int boundary = 0;
     bool centred = false;  // the centre lane may be missing
@@ -200,7 +200,7 @@ void OdrLanes::paintLaterMarks(Profile& profile, const OdrStations& stations) co
     }
 }
 
-std::vector<double> OdrLanes::knots(const std::vector<double>& more) const {
+std::vector<double> OdrCrossSection::knots(const std::vector<double>& more) const {
     constexpr double kClosest = 0.1, kMost = 500;  // m; along one road
     std::vector<double> all = more;
     for (const OdrLaneSection& section : road_->sections) {
@@ -217,8 +217,8 @@ std::vector<double> OdrLanes::knots(const std::vector<double>& more) const {
     return kept;
 }
 
-void OdrLanes::shapeWidths(Profile& profile, const OdrStations& stations, const std::function<double(double)>& aside,
-                           const std::vector<double>& changes) const {
+void OdrCrossSection::shapeWidths(Profile& profile, const OdrStations& stations, const std::function<double(double)>& aside,
+                                  const std::vector<double>& changes) const {
     const auto steady = [](const OdrLane& lane) {
         return lane.widths.size() < 2 && (lane.widths.empty() || (!lane.widths[0].b && !lane.widths[0].c && !lane.widths[0].d));
     };
