@@ -596,6 +596,7 @@ public:
     std::vector<std::string> variantColumns;  // the parameters' names when they were run
     int selectedVariant = -1;
 
+    int criticalScenario = -1;  // that the following results are of
     int criticalParam = 0;
     bool boundaryValid = false;
     int boundaryParam = 0;

@@ -67,6 +67,13 @@ void eraseScenarioEvent(Scenario& scenario, int event) {
     renumberBindings(scenario, "event.", event);
 }
 
+void eraseScenarioCondition(Scenario& scenario, int event, int condition) {
+    if (!has(scenario.events, event) || !has(scenario.events[event].when, condition)) return;
+    std::vector<ScenarioCondition>& when = scenario.events[event].when;
+    when.erase(when.begin() + condition);
+    renumberBindings(scenario, "event." + std::to_string(event) + ".when.", condition);
+}
+
 void eraseScenarioParam(Scenario& scenario, int param) {
     if (!has(scenario.params, param)) return;
     scenario.params.erase(scenario.params.begin() + param);

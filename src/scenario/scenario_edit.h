@@ -8,6 +8,7 @@
 
 void eraseScenarioActor(Scenario& scenario, int actor);  // with its events; the last actor stays
 void eraseScenarioEvent(Scenario& scenario, int event);
+void eraseScenarioCondition(Scenario& scenario, int event, int condition);
 void eraseScenarioParam(Scenario& scenario, int param);
 
 // What an event is called in lists and exports: its own name, else one made from its actor's.

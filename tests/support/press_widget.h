@@ -8,15 +8,23 @@
 #include <initializer_list>
 #include <variant>
 
-// The ids from the window down to the widget: labels, and numbers of `ImGui::PushID`. It is pressed in the next frame.
-inline void pressWidget(const char* window, std::initializer_list<std::variant<const char*, int>> path) {
+// Labels and numbers of `ImGui::PushID`, from the window down to the widget.
+using WidgetPath = std::initializer_list<std::variant<const char*, int>>;
+
+inline ImGuiID widgetId(const char* window, WidgetPath path) {
     for (const ImGuiWindow* open : ImGui::GetCurrentContext()->Windows) {
         if (!std::strstr(open->Name, window)) continue;
         ImGuiID id = open->ID;
         for (const auto& part : path)
             id = std::holds_alternative<int>(part) ? ImHashData(&std::get<int>(part), sizeof(int), id)
                                                    : ImHashStr(std::get<const char*>(part), 0, id);
-        return ImGui::ActivateItem(id);
+        return id;
     }
     ADD_FAILURE() << window << " is not open";
+    return 0;
+}
+
+// It is pressed in the next frame.
+inline void pressWidget(const char* window, WidgetPath path) {
+    if (const ImGuiID id = widgetId(window, path)) ImGui::ActivateItem(id);
 }
