@@ -125,6 +125,7 @@ struct Found {
 
 struct Comparison {
     const Network &older, &newer;
+    bool detailed = true;  // or only what a summary tells
     std::vector<Found> found;
     std::unordered_set<uint32_t> movedNodes;
 };
@@ -133,6 +134,7 @@ struct Comparison {
 template <class Element>
 void compareLists(Comparison& c, const char* category, std::vector<Element> Network::*list, json (*write)(const Element&)) {
     const std::vector<const Element*> before = byId(c.older.*list), after = byId(c.newer.*list);
+    const auto document = [&](const Element& element) { return c.detailed ? write(element) : json::object(); };
     const auto add = [&](Kind kind, uint32_t id, json element, const std::string& detail = "") {
         c.found.push_back({{.kind = kind, .category = category, .id = id, .detail = detail, .path = {}}, std::move(element)});
     };
@@ -142,20 +144,21 @@ void compareLists(Comparison& c, const char* category, std::vector<Element> Netw
     for (const Element* element : after) {
         while (old != before.end() && (*old)->id < element->id) removed.push_back(*old++);
         if (old == before.end() || (*old)->id != element->id) {
-            add(Kind::Added, element->id, write(*element));
+            add(Kind::Added, element->id, document(*element));
             continue;
         }
         const Element& was = **old++;
         if (same(was, *element)) continue;
-        const json from = write(was);
-        json to = write(*element);
-        if (from == to) continue;
-        if (std::is_same_v<Element, Node> && from["pos"] != to["pos"]) c.movedNodes.insert(element->id);
+        const json from = document(was);
+        json to = document(*element);
+        if (c.detailed && from == to) continue;
+        if constexpr (std::is_same_v<Element, Node>)
+            if (was.pos != element->pos) c.movedNodes.insert(element->id);
         const std::string detail = fieldsChanged(category, from, to);
         add(Kind::Changed, element->id, std::move(to), detail);
     }
     removed.insert(removed.end(), old, before.end());
-    for (const Element* element : removed) add(Kind::Removed, element->id, write(*element));
+    for (const Element* element : removed) add(Kind::Removed, element->id, document(*element));
 }
 
 void compareElements(Comparison& c) {
@@ -179,6 +182,12 @@ std::vector<glm::vec3> pathAlong(const Curve& curve) {
     return path;
 }
 
+// Nodes where roads only go on are points to the user.
+void nameNode(MapChange& change, const Network& map) {
+    const Node* node = change.category == "junction" ? map.node(change.id) : nullptr;
+    if (node && !node->isIntersection(map)) change.category = "point";
+}
+
 void place(MapChange& change, const json& element, const Network& map) {
     const bool isRoad = change.category == "road";
     const Road* road = isRoad                     ? map.road(change.id)
@@ -191,9 +200,6 @@ void place(MapChange& change, const json& element, const Network& map) {
     } else if (element.contains("pos")) {
         change.pos = toVec3(element["pos"]);
     }
-    // Nodes where roads only go on are points to the user.
-    const Node* node = change.category == "junction" ? map.node(change.id) : nullptr;
-    if (node && !node->isIntersection(map)) change.category = "point";
 }
 
 // A road changes its shape with its end nodes, though nothing in its own record does.
@@ -211,7 +217,9 @@ void addBentRoads(Comparison& c) {
                 change.detail += change.detail.empty() ? "shape" : ", shape";
         } else if (c.older.road(road.id)) {
             MapChange& change = c.found.emplace_back().change;
-            change = {.category = "road", .id = road.id, .detail = "shape", .path = pathAlong(c.newer.roadCurve(road))};
+            change = {.category = "road", .id = road.id, .detail = "shape", .path = {}};
+            if (!c.detailed) continue;
+            change.path = pathAlong(c.newer.roadCurve(road));
             change.pos = change.path[change.path.size() / 2];
         }
     }
@@ -219,8 +227,11 @@ void addBentRoads(Comparison& c) {
 
 void placeChanges(Comparison& c) {
     const auto placeIn = [&](const Network& map, bool removed) {
-        for (Found& found : c.found)
-            if ((found.change.kind == Kind::Removed) == removed) place(found.change, found.element, map);
+        for (Found& found : c.found) {
+            if ((found.change.kind == Kind::Removed) != removed) continue;
+            if (c.detailed) place(found.change, found.element, map);
+            nameNode(found.change, map);
+        }
     };
     {
         const Network::IndexScope index(c.older);
@@ -269,6 +280,21 @@ json settingsOf(const Network& map) {
     return networkToJson(settings, false);
 }
 
+MapDiff compare(const Network& older, const Network& newer, bool detailed) {
+    Comparison c{older, newer, detailed, {}, {}};
+    compareElements(c);
+    placeChanges(c);
+
+    MapDiff diff;
+    for (Found& found : c.found) diff.changes.push_back(std::move(found.change));
+    addScenarios(c, diff.changes);
+    const Terrain &a = older.terrain, &b = newer.terrain;
+    diff.terrain = a.resX != b.resX || a.resZ != b.resZ || !sameSamples(a.heights, b.heights);
+    diff.water = !sameSamples(a.water, b.water);
+    diff.settings = settingsOf(older) != settingsOf(newer);
+    return diff;
+}
+
 }  // namespace
 
 bool sameRoad(const Road& x, const Road& y) {
@@ -282,20 +308,9 @@ bool sameRoad(const Road& x, const Road& y) {
     return fields(x) == fields(y) && same(x.profile, y.profile);
 }
 
-MapDiff diffNetworks(const Network& older, const Network& newer) {
-    Comparison c{older, newer, {}, {}};
-    compareElements(c);
-    placeChanges(c);
+MapDiff diffNetworks(const Network& older, const Network& newer) { return compare(older, newer, true); }
 
-    MapDiff diff;
-    for (Found& found : c.found) diff.changes.push_back(std::move(found.change));
-    addScenarios(c, diff.changes);
-    const Terrain &a = older.terrain, &b = newer.terrain;
-    diff.terrain = a.resX != b.resX || a.resZ != b.resZ || !sameSamples(a.heights, b.heights);
-    diff.water = !sameSamples(a.water, b.water);
-    diff.settings = settingsOf(older) != settingsOf(newer);
-    return diff;
-}
+std::string changeSummary(const Network& older, const Network& newer) { return compare(older, newer, false).summary(); }
 
 int MapDiff::count(MapChange::Kind kind, const std::string& category) const {
     return int(std::count_if(changes.begin(), changes.end(), [&](const MapChange& change) {

@@ -6,6 +6,7 @@
 #include <glm/mat4x4.hpp>
 #include <glm/trigonometric.hpp>
 #include <glm/vec4.hpp>
+#include <unordered_set>
 
 #include "editor/editor.h"
 #include "geometry/decal_mesh.h"
@@ -338,12 +339,9 @@ Hit Editor::pickHandle(const glm::vec2& px, uint32_t skipNode) const {
     }
     if (sel.kind == SelKind::Road || sel.kind == SelKind::CurvePoint) pick.offerCurvePoints(network.road(sel.id));
     pick.offerCurvePoints(network.road(hoverRoad));
-    std::vector<uint32_t> shown;
-    for (const Sel& point : selectedPoints) {
-        if (point.kind != SelKind::CurvePoint || std::count(shown.begin(), shown.end(), point.id)) continue;
-        shown.push_back(point.id);
-        pick.offerCurvePoints(network.road(point.id));
-    }
+    std::unordered_set<uint32_t> shown;
+    for (const Sel& point : selectedPoints)
+        if (point.kind == SelKind::CurvePoint && shown.insert(point.id).second) pick.offerCurvePoints(network.road(point.id));
     return pick.best;
 }
 

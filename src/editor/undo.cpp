@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "app/platform.h"
+#include "document/map_diff.h"
 #include "editor/editor.h"
 #include "editor/touch.h"
 
@@ -114,7 +115,7 @@ std::string Editor::historyLabel(size_t step) {
     HistoryInfo& info = undoHistory[step];
     const bool newest = step + 1 == undoStack.size();
     if (!info.label.empty() && (!newest || info.labelKey == revision)) return info.label;
-    info.label = diffNetworks(undoStack[step], newest ? network : undoStack[step + 1]).summary();
+    info.label = changeSummary(undoStack[step], newest ? network : undoStack[step + 1]);
     info.labelKey = newest ? revision : -1;
     return info.label;
 }

@@ -97,6 +97,7 @@ TEST(MapDiff, NamesWhatTheUserChanged) {
         Network edited = base;
         c.edit(edited);
         const MapDiff diff = diffNetworks(base, edited);
+        EXPECT_EQ(diff.summary(), changeSummary(base, edited));
         EXPECT_EQ(c.changes, describe(diff));
         EXPECT_EQ(c.summary, diff.summary());
     }
