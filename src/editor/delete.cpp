@@ -88,6 +88,14 @@ void sortForRemoval(std::vector<Sel>& items) {
     std::sort(items.begin(), items.end(), [&](const Sel& a, const Sel& b) { return order(a) < order(b); });
 }
 
+// The route whose waypoint is selected in the Traffic tool, or null.
+std::vector<ScenarioPoint>* chosenWaypoints(Editor& editor) {
+    std::vector<MapRoute>& routes = editor.network.routes;
+    const int route = editor.selectedRoute, point = editor.selectedWaypoint;
+    if (editor.tool != Tool::Traffic || !editor.routesMode || route < 0 || route >= int(routes.size())) return nullptr;
+    return point >= 0 && point < int(routes[route].points.size()) ? &routes[route].points : nullptr;
+}
+
 }  // namespace
 
 void Editor::deleteHit(const Hit& hit) {
@@ -101,6 +109,12 @@ void Editor::deleteHit(const Hit& hit) {
 }
 
 void Editor::deleteSelection() {
+    if (std::vector<ScenarioPoint>* waypoints = chosenWaypoints(*this)) {
+        pushUndo();
+        waypoints->erase(waypoints->begin() + selectedWaypoint);
+        selectedWaypoint = std::min(selectedWaypoint, int(waypoints->size()) - 1);
+        return;
+    }
     const bool severalRoads = roadSelection.size() > 1 && sel == Sel{SelKind::Road, roadSelection.back(), -1};
     if (selectedPoints.size() > 1) {
         pushUndo();

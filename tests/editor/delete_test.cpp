@@ -66,3 +66,17 @@ TEST_F(Delete, CrossingsAreSetAtOneJunctionOnly) {
     editor.setApproachFlags(middle, 0, false);
     for (const Road& road : map.roads) EXPECT_NE(road.crosswalkA, road.crosswalkB);
 }
+
+TEST_F(Delete, TheSelectedWaypointOfARouteGoesFirst) {
+    map.routes = {{"Route", std::vector<ScenarioPoint>(3)}};
+    editor.tool = Tool::Traffic;
+    editor.routesMode = true;
+    editor.selectedRoute = 0;
+    editor.selectedWaypoint = 2;
+    editor.sel = {SelKind::Road, map.roads[0].id, -1};
+    for (const int selected : {1, 0, -1}) {
+        editor.deleteSelection();
+        EXPECT_EQ(selected, editor.selectedWaypoint);
+    }
+    EXPECT_EQ(4u, map.roads.size());
+}
