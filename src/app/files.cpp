@@ -133,6 +133,27 @@ bool FileWriter::commit(std::string* error) {
     return true;
 }
 
+FilePieces::FilePieces(const std::string& path) {
+    struct stat about;
+    if (stat(path.c_str(), &about) != 0 || !S_ISREG(about.st_mode)) return;
+    file_ = ::open(path.c_str(), O_RDONLY | O_CLOEXEC);
+    if (open()) size_ = uint64_t(about.st_size);
+}
+
+FilePieces::~FilePieces() {
+    if (open()) close(file_);
+}
+
+bool FilePieces::read(uint64_t at, void* to, size_t count) const {
+    for (size_t done = 0; done < count;) {
+        const ssize_t got = pread(file_, static_cast<char*>(to) + done, count - done, off_t(at + done));
+        if (got < 0 && errno == EINTR) continue;
+        if (got <= 0) return false;
+        done += size_t(got);
+    }
+    return true;
+}
+
 bool replaceFile(const std::string& path, const std::string& text, std::string* error, bool durable) {
     FileWriter file(path, durable);
     file.write(text);

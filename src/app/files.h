@@ -1,10 +1,29 @@
 #pragma once
-// Whole files at once.
+// Whole files at once, and large ones piece by piece.
 
+#include <cstddef>
+#include <cstdint>
 #include <string>
 #include <string_view>
 
 bool readFile(const std::string& path, std::string& text);
+
+// For files that need not fit into memory. Several threads may read at once.
+class FilePieces {
+public:
+    explicit FilePieces(const std::string& path);
+    ~FilePieces();
+    FilePieces(const FilePieces&) = delete;
+    FilePieces& operator=(const FilePieces&) = delete;
+
+    bool open() const { return file_ >= 0; }  // never a device or pipe, which may have no end
+    uint64_t size() const { return size_; }
+    bool read(uint64_t at, void* to, size_t count) const;
+
+private:
+    int file_ = -1;
+    uint64_t size_ = 0;
+};
 
 // Writes beside the old file and renames over it, so that a reader or a crash never meets half a file.
 // A file that changes many times a second need not be `durable`: a power cut may then bring back the text before.

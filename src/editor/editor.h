@@ -36,7 +36,6 @@
 #include "model/terrain_sculpt.h"
 #include "project/project.h"
 #include "render/camera.h"
-#include "render/image.h"
 #include "render/renderer.h"
 #include "scenario/scenario_kinds.h"
 #include "scenario/scenario_run.h"
@@ -635,8 +634,7 @@ public:
         std::string sourcePath;  // the layer's
         std::string status;      // why it could not be read, or how its points were placed
         bool failed = false;
-        Raster raster;  // without the colours of an image, which are in...
-        Image picture;  // ...no more pixels than the graphics card gets
+        Raster raster;  // with no more colours than the graphics card gets
         PointCloud cloud;
         std::vector<double> shown;  // all that its mesh or points were made from
         double shadedFor = 0;       // m per pixel, of a relief

@@ -4,7 +4,7 @@
 #include <array>
 #include <cmath>
 
-#include "geometry/parallel.h"
+#include "import/shrink.h"
 #include "model/terrain_grid.h"
 
 namespace {
@@ -12,30 +12,7 @@ namespace {
 constexpr float kAboveGround = 0.04f;  // m
 constexpr int kPixelsPerCell = 8, kMostCells = 160;
 
-using Pixel = std::array<uint8_t, 4>;
 using Colour = std::array<uint8_t, 3>;
-
-// As small as textures must be: every pixel is the mean of a square of `pixelAt`.
-template <class PixelAt>
-Image reduced(int width, int height, PixelAt pixelAt) {
-    const int factor = (std::max(width, height) - 1) / kLargestUnderlayPicture + 1;
-    Image out(std::max(1, width / factor), std::max(1, height / factor));
-    inParallel(size_t(out.height), [&](size_t row) {
-        for (int column = 0; column < out.width; ++column) {
-            const int left = column * factor, top = int(row) * factor;
-            const int right = std::min(left + factor, width), bottom = std::min(top + factor, height);
-            std::array<uint32_t, 4> sum{};
-            for (int y = top; y < bottom; ++y)
-                for (int x = left; x < right; ++x) {
-                    const Pixel pixel = pixelAt(x, y);
-                    for (int c = 0; c < 4; ++c) sum[c] += pixel[c];
-                }
-            const uint32_t count = uint32_t((right - left) * (bottom - top));
-            for (int c = 0; c < 4; ++c) out.pixel(column, int(row))[c] = uint8_t(sum[c] / count);
-        }
-    });
-    return out;
-}
 
 // Transparent where there is no data.
 Pixel shaded(const Raster& raster, int x, int y, float metresPerPixel) {
@@ -93,17 +70,13 @@ float groundUnder(const Terrain& terrain, float x, float z) {
 
 }  // namespace
 
-Image underlayPicture(const Raster& raster, double metresPerPixel) {
-    if (!raster.heights.empty()) {
-        const float pixel = float(std::max(metresPerPixel, 0.001));
-        return reduced(raster.width, raster.height, [&](int x, int y) { return shaded(raster, x, y, pixel); });
-    }
-    if (raster.rgba.empty()) return {};
-    return reduced(raster.width, raster.height, [&](int x, int y) {
-        Pixel pixel;
-        std::copy_n(&raster.rgba[(size_t(y) * raster.width + x) * 4], 4, pixel.begin());
-        return pixel;
-    });
+Image reliefPicture(const Raster& raster, double metresPerPixel) {
+    const float pixel = float(std::max(metresPerPixel, 0.001));
+    const int factor = shrinkFactor(raster.width, raster.height, kLargestUnderlayPicture);
+    Image out(shrunk(raster.width, factor), shrunk(raster.height, factor));
+    const auto at = [&](int x, int y) { return shaded(raster, x, y, pixel); };
+    shrinkPixels(raster.width, raster.height, factor, at, out.rgba.data());
+    return out;
 }
 
 DrapedMesh drapedMesh(const Terrain& terrain, int width, int height, const double a[6]) {

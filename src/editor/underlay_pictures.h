@@ -13,8 +13,8 @@
 
 inline constexpr int kLargestUnderlayPicture = 4096;  // px on its longer side
 
-// The colours of an image, or an elevation model lit from its upper left; `metresPerPixel` says how steep its slopes are.
-Image underlayPicture(const Raster& raster, double metresPerPixel);
+// An elevation model lit from its upper left; `metresPerPixel` says how steep its slopes are.
+Image reliefPicture(const Raster& raster, double metresPerPixel);
 
 struct DrapedMesh {
     std::vector<glm::vec3> positions;

@@ -12,6 +12,7 @@
 #include "editor/editor.h"
 #include "editor/underlay_pictures.h"
 #include "import/placement.h"
+#include "import/shrink.h"
 
 namespace fs = std::filesystem;
 
@@ -28,15 +29,8 @@ bool isThere(const fs::path& path) {
 }
 
 bool read(const std::string& path, int kind, Editor::UnderlayData& out, std::string& error) {
-    return kind == kPoints ? readLas(path, kMostPoints, out.cloud, &error)
-                           : readRaster(path, kind == kElevation, out.raster, &error);
-}
-
-// An image no larger than its texture, as the pixels of a large one would fill the memory.
-void keepPicture(Editor::UnderlayData& data) {
-    if (data.raster.rgba.empty()) return;
-    data.picture = underlayPicture(data.raster, 1);
-    data.raster.rgba = {};
+    if (kind == kPoints) return readLas(path, kMostPoints, out.cloud, &error);
+    return readRaster(path, kind == kElevation, out.raster, &error, kLargestUnderlayPicture);
 }
 
 Editor::UnderlayData readAgain(const UnderlayRef& layer, const std::string& path) {
@@ -45,7 +39,6 @@ Editor::UnderlayData readAgain(const UnderlayRef& layer, const std::string& path
     std::string error;
     data.failed = !read(path, layer.kind, data, error);
     if (data.failed) data.status = "not found or unreadable: " + error;
-    keepPicture(data);
     return data;
 }
 
@@ -88,13 +81,15 @@ void uploadPicture(Editor& editor, const UnderlayRef& layer, Editor::UnderlayDat
 
     findOnGround(gpu, raster, layer.affine);
     const DrapedMesh mesh = drapedMesh(editor.network.terrain, raster.width, raster.height, layer.affine);
-    const auto upload = [&](const Image& picture) {
-        editor.renderer.uploadUnderlayImage(gpu, picture.empty() ? nullptr : picture.rgba.data(), picture.width, picture.height,
-                                            mesh.positions, mesh.texcoords, mesh.indices);
+    const auto upload = [&](const std::vector<uint8_t>& rgba, int width, int height) {
+        editor.renderer.uploadUnderlayImage(gpu, rgba.empty() ? nullptr : rgba.data(), width, height, mesh.positions,
+                                            mesh.texcoords, mesh.indices);
     };
-    if (!newPicture) return upload({});
+    if (!newPicture) return upload({}, 0, 0);
+    if (!relief) return upload(raster.rgba, shrunk(raster.width, raster.shrink), shrunk(raster.height, raster.shrink));
     data.shadedFor = pixel;
-    upload(relief ? underlayPicture(raster, pixel) : data.picture);
+    const Image picture = reliefPicture(raster, pixel);
+    upload(picture.rgba, picture.width, picture.height);
 }
 
 }  // namespace
@@ -130,7 +125,6 @@ void Editor::addUnderlay(const std::string& file) {
         placeRaster(network, data.raster, layer.affine, &layer.note);
     }
     data.sourcePath = layer.path;
-    keepPicture(data);
 
     syncUnderlays();  // so that the new layer's data comes last
     pushUndo();

@@ -1,8 +1,6 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
-#include <filesystem>
-#include <fstream>
 #include <glm/common.hpp>
 #include <new>
 #include <string_view>
@@ -13,15 +11,13 @@
 #include "import/point_cloud.h"
 #include "import/wkt.h"
 
-namespace fs = std::filesystem;
-
 namespace {
 
 constexpr size_t kHeaderSize = 375, kSmallestHeader = 227;
 constexpr size_t kRecordHeader = 54;
 constexpr uint64_t kMostRecords = 100'000;
-constexpr size_t kBytesAtOnce = 1 << 20;
-constexpr double kFarthest = 1e9;  // m; no coordinate system reaches further
+constexpr size_t kBytesAtOnce = 1 << 18;  // the longest records have 2^16
+constexpr double kFarthest = 1e9;         // m; no coordinate system reaches further
 
 constexpr int kFormats = 11;
 // Where red, green and blue stand in a point's record, by its format; 0 = nowhere.
@@ -41,12 +37,10 @@ struct Header {
     glm::dvec3 scale{1}, offset{0};
 };
 
-bool readHeader(std::istream& in, const std::string& path, Header& out, std::string* error) {
+bool readHeader(const FilePieces& file, const std::string& path, Header& out, std::string* error) {
     uint8_t bytes[kHeaderSize] = {};
-    in.read(reinterpret_cast<char*>(bytes), kHeaderSize);
-    const size_t size = size_t(in.gcount());
-    in.clear();
-    if (size < kSmallestHeader || std::memcmp(bytes, "LASF", 4) != 0)
+    const size_t size = std::min<uint64_t>(kHeaderSize, file.size());
+    if (!file.read(0, bytes, size) || size < kSmallestHeader || std::memcmp(bytes, "LASF", 4) != 0)
         return fail(error, lowerExtension(path) == ".laz"
                                ? "LAZ (compressed) is not supported: decompress it to .las (laszip -i in.laz -o out.las)"
                                : "not a LAS file");
@@ -78,26 +72,23 @@ int epsgOfGeoKeys(const std::string& data) {
 }
 
 // The last record about the coordinate system decides.
-int readEpsg(std::istream& in, const Header& header) {
+int readEpsg(const FilePieces& file, const Header& header) {
     constexpr int kGeoKeys = 34735, kWkt = 2112;
     int epsg = 0;
     uint64_t at = header.recordsAt;
-    const uint64_t records = std::min(header.records, kMostRecords);
-    for (uint64_t i = 0; i < records && at + kRecordHeader <= header.pointsAt; ++i) {
+    for (uint64_t i = 0; i < std::min(header.records, kMostRecords) && at + kRecordHeader <= header.pointsAt; ++i) {
         uint8_t head[kRecordHeader];
-        if (!in.seekg(std::streamoff(at)) || !in.read(reinterpret_cast<char*>(head), kRecordHeader)) break;
+        if (!file.read(at, head, kRecordHeader)) break;
         const size_t length = numberAt<uint16_t>(head + 20);
         at += kRecordHeader + length;
         const char* user = reinterpret_cast<const char*>(head + 2);
         if (std::string_view(user, strnlen(user, 16)) != "LASF_Projection") continue;
         std::string data(length, '\0');
-        in.read(data.data(), std::streamsize(length));
-        data.resize(size_t(in.gcount()));
+        if (!file.read(at - length, data.data(), length)) break;
         const int id = numberAt<uint16_t>(head + 18);
         if (id == kGeoKeys && data.size() >= 8) epsg = epsgOfGeoKeys(data);
         if (const int code = id == kWkt ? epsgOfWkt(data) : 0) epsg = code;
     }
-    in.clear();
     return epsg;
 }
 
@@ -119,35 +110,32 @@ void addPoint(const uint8_t* record, const Header& header, PointCloud& out) {
     }
 }
 
-void readPoints(std::istream& in, const Header& header, uint64_t most, PointCloud& out) {
+void readPoints(const FilePieces& file, const Header& header, uint64_t most, PointCloud& out) {
     const uint64_t step = most && most < header.count ? (header.count - 1) / most + 1 : 1;
-    const size_t atOnce = kBytesAtOnce / header.recordLength;
-    std::vector<uint8_t> chunk(atOnce * header.recordLength);
-    in.seekg(std::streamoff(header.pointsAt));
+    const uint64_t there = file.size() > header.pointsAt ? (file.size() - header.pointsAt) / header.recordLength : 0;
+    const uint64_t count = std::min(header.count, there), atOnce = kBytesAtOnce / header.recordLength;
+    std::vector<uint8_t> chunk(std::min(count, atOnce) * header.recordLength);
     uint64_t next = 0;  // point to keep
-    for (uint64_t first = 0; first < header.count && in;) {
-        const uint64_t wanted = std::min<uint64_t>(atOnce, header.count - first);
-        in.read(reinterpret_cast<char*>(chunk.data()), std::streamsize(wanted * header.recordLength));
-        const uint64_t count = uint64_t(in.gcount()) / header.recordLength;
-        for (; next < first + count; next += step) addPoint(&chunk[(next - first) * header.recordLength], header, out);
-        first += count;
+    for (uint64_t first = 0; first < count; first += atOnce) {
+        const uint64_t end = std::min(first + atOnce, count);
+        if (!file.read(header.pointsAt + first * header.recordLength, chunk.data(), (end - first) * header.recordLength)) break;
+        for (; next < end; next += step) addPoint(&chunk[(next - first) * header.recordLength], header, out);
     }
 }
 
 }  // namespace
 
 bool readLas(const std::string& path, uint64_t most, PointCloud& out, std::string* error) try {
-    std::error_code code;
-    std::ifstream in(path, std::ios::binary);
-    if (!in || !fs::is_regular_file(path, code)) return fail(error, "cannot read " + path);
+    const FilePieces file(path);
+    if (!file.open()) return fail(error, "cannot read " + path);
     Header header;
-    if (!readHeader(in, path, header, error)) return false;
+    if (!readHeader(file, path, header, error)) return false;
     out = {};
-    out.epsg = readEpsg(in, header);
+    out.epsg = readEpsg(file, header);
     out.total = header.count;
     const size_t colours = kColourAt[header.format];
     out.hasColour = colours && header.recordLength >= colours + 6;
-    readPoints(in, header, most, out);
+    readPoints(file, header, most, out);
     return !out.points.empty() || fail(error, "the LAS file has no points");
 } catch (const std::bad_alloc&) {
     return fail(error, "not enough memory for this point cloud");

@@ -6,12 +6,12 @@
 #include <climits>
 #include <cmath>
 #include <filesystem>
-#include <fstream>
 #include <memory>
 #include <new>
 #include <sstream>
 
 #include "app/files.h"
+#include "import/shrink.h"
 #include "import/tiff.h"
 #include "import/wkt.h"
 
@@ -19,30 +19,21 @@ namespace fs = std::filesystem;
 
 namespace {
 
-constexpr uint64_t kLargestFile = uint64_t(4) << 30;  // bytes; classic TIFF can't address more
-constexpr size_t kSideFile = 64 << 10;                // bytes that say where a picture lies
+constexpr size_t kSideFile = 64 << 10;  // bytes that say where a picture lies
 
 bool fail(std::string* error, const std::string& sentence) {
     if (error) *error = sentence;
     return false;
 }
 
-bool readBytes(const std::string& path, std::vector<uint8_t>& bytes, std::string* error) {
-    std::error_code code;
-    const uint64_t size = fs::is_regular_file(path, code) ? fs::file_size(path, code) : 0;  // a device may have no end
-    if (code || !size) return fail(error, "cannot read " + path);
-    if (size > kLargestFile) return fail(error, "file too large (over 4 GB)");
-    bytes.resize(size);
-    std::ifstream in(path, std::ios::binary);
-    return in.read(reinterpret_cast<char*>(bytes.data()), std::streamsize(size)) ? true : fail(error, "cannot read " + path);
-}
-
 template <class Sample>
 using Pixels = std::unique_ptr<Sample, void (*)(void*)>;
 
-bool decodePicture(const std::vector<uint8_t>& bytes, bool heights, Raster& out, std::string* error) {
+bool decodePicture(const FilePieces& file, bool heights, int mostSide, Raster& out, std::string* error) {
     const auto undecoded = [&](const char* reason) { return fail(error, std::string("cannot decode the image: ") + reason); };
-    if (bytes.size() > INT_MAX) return undecoded("too large");
+    if (file.size() > INT_MAX) return undecoded("too large");
+    std::vector<uint8_t> bytes(file.size());
+    if (!file.read(0, bytes.data(), bytes.size())) return undecoded("it ends early");
     const int size = int(bytes.size());
     int width = 0, height = 0, channels = 0;
     if (!stbi_info_from_memory(bytes.data(), size, &width, &height, &channels)) return undecoded(stbi_failure_reason());
@@ -57,7 +48,9 @@ bool decodePicture(const std::vector<uint8_t>& bytes, bool heights, Raster& out,
     } else {
         const Pixels<stbi_uc> pixels(stbi_load_from_memory(bytes.data(), size, &width, &height, &channels, 4), stbi_image_free);
         if (!pixels) return undecoded(stbi_failure_reason());
-        read.rgba.assign(pixels.get(), pixels.get() + size_t(width) * height * 4);
+        read.shrink = shrinkFactor(width, height, mostSide);
+        read.rgba.resize(size_t(shrunk(width, read.shrink)) * shrunk(height, read.shrink) * 4);
+        shrinkPixels(width, height, read.shrink, pixelsOf(pixels.get(), width), read.rgba.data());
     }
     read.width = width;
     read.height = height;
@@ -67,13 +60,9 @@ bool decodePicture(const std::vector<uint8_t>& bytes, bool heights, Raster& out,
 
 // "" when there is no such file.
 std::string sideFile(const fs::path& path) {
-    std::error_code code;
-    if (!fs::is_regular_file(path, code)) return "";
-    std::string text(kSideFile, '\0');
-    std::ifstream in(path, std::ios::binary);
-    in.read(text.data(), std::streamsize(text.size()));
-    text.resize(size_t(in.gcount()));
-    return text;
+    const FilePieces file(path.string());
+    std::string text(std::min<uint64_t>(file.size(), kSideFile), '\0');
+    return file.read(0, text.data(), text.size()) ? text : "";
 }
 
 // Six numbers: the pixel's size and turn, then the place of the first pixel's centre.
@@ -105,12 +94,16 @@ void readProjectionFile(const fs::path& path, Raster& out) {
 
 }  // namespace
 
-bool readRaster(const std::string& path, bool heights, Raster& out, std::string* error) try {
-    std::vector<uint8_t> bytes;
-    if (!readBytes(path, bytes, error)) return false;
+bool readRaster(const std::string& path, bool heights, Raster& out, std::string* error, int mostSide) try {
+    const FilePieces file(path);
+    if (!file.size()) return fail(error, "cannot read " + path);
     const std::string extension = lowerExtension(path);
-    const bool tiff = extension == ".tif" || extension == ".tiff";
-    if (!(tiff ? readTiff(bytes, heights, out, error) : decodePicture(bytes, heights, out, error))) return false;
+    if (extension == ".tif" || extension == ".tiff") {
+        const auto read = [&](uint64_t at, void* to, size_t count) { return file.read(at, to, count); };
+        if (!readTiff({file.size(), read}, heights, mostSide, out, error)) return false;
+    } else if (!decodePicture(file, heights, mostSide, out, error)) {
+        return false;
+    }
     if (!out.georeferenced) findWorldFile(path, out);
     if (!out.epsg) readProjectionFile(path, out);
     return true;

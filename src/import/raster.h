@@ -10,6 +10,7 @@ struct Raster {
     // One of them, rows from the top.
     std::vector<uint8_t> rgba;   // 4 bytes a pixel
     std::vector<float> heights;  // m, NaN = no data
+    int shrink = 1;              // each pixel of `rgba` is the mean of so many of the image by so many
 
     bool georeferenced = false;
     // Model x = t0 + t1 column + t2 row, y = t3 + t4 column + t5 row, counted from the outer corner of the first pixel.
@@ -22,5 +23,6 @@ struct Raster {
 inline constexpr int64_t kMostPixels = 400'000'000;
 
 // A TIFF, or any common picture format with a world file (".wld", ".pgw" ...) and a projection file (".prj") beside it. Reads
-// either heights or colours. On failure `error` gets one sentence.
-bool readRaster(const std::string& path, bool heights, Raster& out, std::string* error = nullptr);
+// either heights or colours, these shrunk to at most `mostSide` pixels along a side (0 = as they are): a large image takes a lot
+// of memory. On failure `error` gets one sentence.
+bool readRaster(const std::string& path, bool heights, Raster& out, std::string* error = nullptr, int mostSide = 0);

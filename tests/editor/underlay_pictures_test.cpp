@@ -6,15 +6,6 @@
 
 namespace {
 
-Raster image(int width, int height) {
-    Raster raster;
-    raster.width = width;
-    raster.height = height;
-    raster.rgba.resize(size_t(width) * height * 4);
-    for (size_t i = 0; i < raster.rgba.size(); ++i) raster.rgba[i] = uint8_t(i / 4 % width * 10 + i % 4);
-    return raster;
-}
-
 Raster ground(int width, int height, float (*at)(int column, int row)) {
     Raster raster;
     raster.width = width;
@@ -26,22 +17,9 @@ Raster ground(int width, int height, float (*at)(int column, int row)) {
 
 }  // namespace
 
-TEST(UnderlayPictures, LargeImagesShrinkToTheLargestTexture) {
-    const struct {
-        int width, height, wantedWidth, wantedHeight;
-    } cases[] = {{4096, 3, 4096, 3}, {5000, 300, 2500, 150}, {10000, 4097, 3333, 1365}, {2, 9000, 1, 3000}, {0, 0, 0, 0}};
-    for (const auto& c : cases) {
-        const Image picture = underlayPicture(image(c.width, c.height), 1);
-        EXPECT_EQ(c.wantedWidth, picture.width);
-        EXPECT_EQ(c.wantedHeight, picture.height);
-    }
-    const Image halved = underlayPicture(image(5000, 2), 1);
-    EXPECT_EQ((std::vector<uint8_t>{25, 26, 27, 28}), std::vector<uint8_t>(halved.pixel(1, 0), halved.pixel(1, 0) + 4));
-}
-
 TEST(UnderlayPictures, ReliefIsLitFromItsUpperLeft) {
     const auto grey = [](float (*at)(int, int), double pixel) {
-        return int(underlayPicture(ground(9, 9, at), pixel).pixel(4, 4)[0]);
+        return int(reliefPicture(ground(9, 9, at), pixel).pixel(4, 4)[0]);
     };
     const int flat = grey([](int, int) { return 70.f; }, 1);
     EXPECT_EQ(190, flat);
@@ -50,9 +28,13 @@ TEST(UnderlayPictures, ReliefIsLitFromItsUpperLeft) {
     EXPECT_GT(grey(facing, 2), grey(facing, 20)) << "the same rise over larger pixels is less steep";
     EXPECT_LT(grey([](int column, int row) { return -float(column + row); }, 2), flat);
 
-    const Image holes = underlayPicture(ground(3, 1, [](int column, int) { return column == 1 ? NAN : 5.f; }), 1);
+    const Image holes = reliefPicture(ground(3, 1, [](int column, int) { return column == 1 ? NAN : 5.f; }), 1);
     EXPECT_EQ(0, holes.pixel(1, 0)[3]);
     EXPECT_EQ(190, holes.pixel(0, 0)[0]);
+
+    const Image large = reliefPicture(ground(10000, 7, [](int, int) { return 5.f; }), 1);
+    EXPECT_EQ(3333, large.width);
+    EXPECT_EQ(2, large.height);
 }
 
 TEST(UnderlayPictures, TheMeshLiesOnTheGround) {

@@ -71,12 +71,12 @@ TEST_F(Underlays, DataFollowsTheMapsList) {
     editor.redo();
     panel.frame();
     ASSERT_EQ(2u, editor.underlayData.size());
-    EXPECT_EQ(4, editor.underlayData[1].picture.width);
+    EXPECT_EQ(4, editor.underlayData[1].raster.width);
 
     fs::remove(folder + "/aerial.png");
     std::swap(editor.network.underlays[0], editor.network.underlays[1]);
     panel.frame();
-    EXPECT_EQ(4, editor.underlayData[0].picture.width) << "not read again";
+    EXPECT_EQ(4, editor.underlayData[0].raster.width) << "not read again";
     EXPECT_EQ(2u, editor.underlayData[1].cloud.points.size());
 
     editor.underlayData.clear();

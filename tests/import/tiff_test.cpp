@@ -5,6 +5,7 @@
 
 #include <cmath>
 
+#include "import/shrink.h"
 #include "support/tiff_file.h"
 
 namespace {
@@ -216,6 +217,35 @@ TEST(Tiff, StripsAndTilesFindTheirPlace) {
     EXPECT_TRUE(std::isnan(read(tiles, true).heights[8]));
 }
 
+TEST(Tiff, LargeImagesCanBeShrunkWhileTheyAreRead) {
+    const struct {
+        int width, height, tile, mostSide;
+    } cases[] = {{90, 3000, 0, 1000}, {100, 90, 16, 30}, {100, 90, 16, 100}, {3000, 2, 0, 100}, {70, 2500, 32, 357}};
+    for (const auto& c : cases) {
+        TiffFile file(c.width, c.height, 8);
+        const auto at = [](int x, int y) { return char(x / 3 + y / 5); };
+        const int columns = c.tile ? c.tile : c.width, rows = c.tile ? c.tile : 7;
+        c.tile ? file.tiles(c.tile, c.tile) : file.set(278, {7});
+        for (int top = 0; top < c.height; top += rows)
+            for (int left = 0; left < c.width; left += columns) {
+                std::string& block = file.blocks.emplace_back();
+                for (int i = 0; i < rows * columns; ++i) block += at(left + i % columns, top + i / columns);
+            }
+        const std::vector<uint8_t> bytes = file.bytes(), whole = read(file, false).rgba;
+        const auto source = [&](uint64_t from, void* to, size_t count) {
+            return std::copy_n(&bytes[from], count, (uint8_t*)to), true;
+        };
+        Raster raster;
+        ASSERT_TRUE(readTiff({bytes.size(), source}, false, c.mostSide, raster));
+        const int factor = (std::max(c.width, c.height) + c.mostSide - 1) / c.mostSide;
+        EXPECT_EQ(factor, raster.shrink);
+        EXPECT_EQ(c.width, raster.width) << "still the file's";
+        std::vector<uint8_t> wanted(size_t(std::max(1, c.width / factor)) * std::max(1, c.height / factor) * 4);
+        shrinkPixels(c.width, c.height, factor, pixelsOf(whole.data(), c.width), wanted.data());
+        EXPECT_EQ(wanted, raster.rgba) << c.width << " x " << c.height;
+    }
+}
+
 TEST(Tiff, OtherFilesAreRefusedWithAReason) {
     const auto changed = [](int tag, double value) {
         TiffFile file(4, 4, 8, 3);
@@ -245,7 +275,7 @@ TEST(Tiff, OtherFilesAreRefusedWithAReason) {
         {changed(259, 50000), "unsupported TIFF compression (50000)"},
         {changed(278, 0), "damaged TIFF (no image data)"},
         {changed(277, 0), "damaged TIFF (no image data)"},
-        {changed(277, 2e9), "TIFF with too large blocks (use -co TILED=YES)"},
+        {changed(277, 2e9), "TIFF with blocks of an odd size (use -co TILED=YES)"},
         {changed(273, 4000), "damaged TIFF (data past the end)"},
         {changed(279, 4000), "damaged TIFF (data past the end)"},
         {changed(259, 8), "damaged Deflate data"},
