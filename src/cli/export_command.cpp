@@ -14,13 +14,14 @@
 #include "export/scene_export.h"
 #include "export/semantics_file.h"
 #include "formats/opendrive/opendrive.h"
+#include "formats/openscenario/openscenario.h"
 #include "model/catalog.h"
 #include "scenario/make_scenario.h"
+#include "validate/sim_profiles.h"
 
 namespace {
 
 constexpr int kOutput = 3, kFirstOption = 4;  // in the command line
-constexpr int kOpenDriveMinor = 6;
 
 // One file to write. The functions of the table below print what they wrote, or explain in `error` why they did not.
 struct Export {
@@ -40,8 +41,10 @@ int minorOf(const std::string& version, int fallback) {
     return minor;
 }
 
+int openDriveMinor(const Export& file) { return minorOf(file.option("--odr-version"), simProfile(file.call.simulator).odrMinor); }
+
 bool writeOpenDrive(const Export& file, std::string& error) {
-    const OdrOptions options{minorOf(file.option("--odr-version"), kOpenDriveMinor), file.call.simulator};
+    const OdrOptions options{openDriveMinor(file), file.call.simulator};
     OdrStats stats;
     if (!exportOpenDrive(file.call.map, file.call.cache, file.out, &error, &stats, options)) return false;
     std::printf(
@@ -68,6 +71,27 @@ bool scenarioForExport(const Export& file, Scenario& scenario, std::string& erro
 
 void printNotes(const FormatStats& stats) {
     for (const std::string& note : stats.notes) std::printf("  note: %s\n", note.c_str());
+}
+
+bool writeOpenScenario(const Export& file, std::string& error) {
+    Scenario scenario;
+    if (!scenarioForExport(file, scenario, error)) return false;
+    const int minor = minorOf(file.option("--osc-version"), simProfile(file.call.simulator).oscMinor);
+    const OscOptions options{std::clamp(minor, 2, 3), openDriveMinor(file), file.call.simulator};
+    if (!exportScenario(file.call.map, file.call.cache, scenario, file.out, &error, options)) return false;
+    const std::filesystem::path roads = std::filesystem::path(file.out).replace_extension(".xodr").filename();
+    std::printf("wrote %s (+ %s): %s, OpenSCENARIO 1.%d\n", file.out, roads.c_str(), scenario.name.c_str(), options.oscMinor);
+    return true;
+}
+
+bool writeOpenScenario2(const Export& file, std::string& error) {
+    Scenario scenario;
+    if (!scenarioForExport(file, scenario, error)) return false;
+    FormatStats stats;
+    if (!exportOsc2(file.call.map, file.call.cache, scenario, file.out, &error, &stats)) return false;
+    std::printf("wrote %s (+ .xodr): %s, OpenSCENARIO 2.0 (draft)\n", file.out, scenario.name.c_str());
+    printNotes(stats);
+    return true;
 }
 
 bool writeLanelet2(const Export& file, std::string& error) {
@@ -128,20 +152,19 @@ bool writeScene(const Export& file, std::string& error) {
 
 struct Format {
     const char* ending;  // the first that fits decides; the last row takes what is left
-    const char* name;
-    bool (*write)(const Export& file, std::string& error);  // null = not there yet
+    bool (*write)(const Export& file, std::string& error);
 };
 constexpr Format kFormats[] = {
-    {".xosc", "OpenSCENARIO", nullptr},
-    {".osc", "OpenSCENARIO 2.0", nullptr},
-    {".xodr", "OpenDRIVE", writeOpenDrive},
-    {".osm", "Lanelet2", writeLanelet2},
-    {".cr.xml", "CommonRoad", writeCommonRoad},
-    {".netccfg", "SUMO", writeSumo},
-    {".png", "heightmap", writeHeightmap},
-    {".r16", "heightmap", writeHeightmap},
-    {".semantics.json", "semantics", writeSemantics},
-    {"", "3-D scene", writeScene},
+    {".xosc", writeOpenScenario},
+    {".osc", writeOpenScenario2},
+    {".xodr", writeOpenDrive},
+    {".osm", writeLanelet2},
+    {".cr.xml", writeCommonRoad},
+    {".netccfg", writeSumo},
+    {".png", writeHeightmap},
+    {".r16", writeHeightmap},
+    {".semantics.json", writeSemantics},
+    {"", writeScene},
 };
 
 const Format& formatOf(const Export& file) {
@@ -160,10 +183,8 @@ int exportCommand(const MapCall& call) {
     std::error_code ignored;  // the writer cannot open its file then, and says so
     if (!folder.empty()) std::filesystem::create_directories(folder, ignored);
 
-    const Format& format = formatOf(file);
     std::string error;
-    if (format.write && format.write(file, error)) return 0;
-    if (!format.write) error = std::string("files of the kind \"") + format.name + "\" cannot be written yet";
+    if (formatOf(file).write(file, error)) return 0;
     std::fprintf(stderr, "export failed: %s\n", error.c_str());
     return 1;
 }

@@ -8,7 +8,7 @@ namespace fs = std::filesystem;
 OutputFiles::~OutputFiles() {
     files_.clear();
     std::error_code inUse;  // by the files of a finished export
-    for (const std::string& folder : newFolders_) fs::remove(folder, inUse);
+    for (auto folder = newFolders_.rbegin(); folder != newFolders_.rend(); ++folder) fs::remove(*folder, inUse);
 }
 
 FileWriter& OutputFiles::add(const std::string& path) {

@@ -32,17 +32,11 @@ std::vector<Head> headsOf(const SignalProgram& program, const std::vector<RoadEn
     return heads;
 }
 
-std::string plainName(std::string name) {
-    const auto special = [](char c) { return c == '"' || c == '&' || c == '<' || c == '>'; };
-    std::replace_if(name.begin(), name.end(), special, '_');
-    return name;
-}
-
 std::vector<SignalStep> programSteps(const SignalProgram& program, const std::vector<Head>& heads) {
     std::vector<SignalStep> steps;
     for (const SignalStage& stage : program.stages) {
         if (!(stage.duration > 0)) continue;
-        SignalStep step{plainName(stage.name), stage.duration, {}};
+        SignalStep step{signalStepName(stage.name), stage.duration, {}};
         if (step.name.empty()) step.name = "stage" + std::to_string(steps.size());
         for (const Head& head : heads) step.states.push_back({head.road, stateOf(stage, head.group)});
         steps.push_back(std::move(step));
@@ -80,6 +74,12 @@ std::vector<SignalStep> phaseSteps(std::vector<SignalPhase> phases, const std::v
 }
 
 }  // namespace
+
+std::string signalStepName(std::string name) {
+    const auto special = [](char c) { return c == '"' || c == '&' || c == '<' || c == '>'; };
+    std::replace_if(name.begin(), name.end(), special, '_');
+    return name;
+}
 
 bool signalled(const Network& map, uint32_t id) {
     const Node* node = map.node(id);

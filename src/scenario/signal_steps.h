@@ -20,3 +20,6 @@ bool signalled(const Network& map, uint32_t node);
 
 // Empty for a junction without signals.
 std::vector<SignalStep> signalSteps(const Network& map, const GeoCache& geo, uint32_t node);
+
+// A stage's name as its step has it.
+std::string signalStepName(std::string name);

@@ -7,7 +7,7 @@
 #include "app/files.h"
 #include "cli/cli.h"
 #include "geometry/geo_cache.h"
-#include "support/maps.h"
+#include "support/stage.h"
 
 namespace {
 
@@ -18,8 +18,7 @@ struct Result {
     std::string output, errors;
 };
 
-Result runExport(std::vector<std::string> arguments) {
-    Network map = crossingMap(3);
+Result runExport(std::vector<std::string> arguments, Network map = crossingMap(3)) {
     GeoCache cache;
     cache.gpu = false;
     cache.update(map);
@@ -91,6 +90,23 @@ TEST(ExportCommand, WritesTheFormatsOfPlannersAndTrafficSimulators) {
     }
     EXPECT_EQ(runExport({(folder / "town.xml").string(), "--format", "CommonRoad"}).code, 1);
     fs::remove_all(folder);
+}
+
+TEST(ExportCommand, WritesScenariosWithTheirRoads) {
+    const fs::path folder = fs::temp_directory_path() / "korvantis_export_test";
+    const std::string out = (folder / "run.xosc").string(), draft = (folder / "run.osc").string();
+    const Result run = runExport({out, "--scenario", "ncap-ccrs", "--osc-version", "1.3", "--odr-version", "1.7"}, longRoad());
+    EXPECT_EQ(run.output, "wrote " + out + " (+ run.xodr): AEB car-to-car rear, stationary (CCRs), OpenSCENARIO 1.3\n")
+        << run.errors;
+    std::string roads;
+    ASSERT_TRUE(readFile((folder / "run.xodr").string(), roads));
+    EXPECT_NE(roads.find("revMinor=\"7\""), roads.npos);
+
+    const std::string written = runExport({draft, "--scenario", "ncap-ccrs"}, longRoad()).output;
+    EXPECT_TRUE(written.starts_with("wrote " + draft + " (+ .xodr): AEB car-to-car rear")) << written;
+    fs::remove_all(folder);
+    EXPECT_EQ(runExport({out, "--scenario", "nobody"}).code, 1);
+    EXPECT_FALSE(fs::exists(out));
 }
 
 TEST(ExportCommand, FailsWithOneSentence) {

@@ -105,6 +105,21 @@ void simulatorRows(Editor& editor) {
     ui::tip("1.6 reads in the most tools; 1.7 and 1.8 carry the same content under the newer schemas.");
 }
 
+void scenarioVersionRow(Editor& editor) {
+    constexpr int kFirstMinor = 2;
+    const auto version = [](int i) { return i ? "OpenSCENARIO 1.3" : "OpenSCENARIO 1.2"; };
+    const int chosen = choiceRow("Scenario version", std::clamp(editor.exportOscMinor - kFirstMinor, 0, 1), 2, version);
+    if (chosen >= 0) editor.exportOscMinor = kFirstMinor + chosen;
+}
+
+std::string descriptionOf(const Editor& editor, const ExportFormat& format) {
+    std::string text = format.description;
+    const std::string any = "1.x";
+    if (const size_t at = text.find(any); format.scenarioVersion && at != text.npos)
+        text.replace(at, any.size(), "1." + std::to_string(editor.exportOscMinor));
+    return text;
+}
+
 void sceneRows(Editor& editor, const ExportFormat& format) {
     ExportOptions& options = editor.exportOptions;
     ImGui::Checkbox("Terrain", &options.terrain);
@@ -231,11 +246,12 @@ void Editor::uiExportPopup() {
     pathRow(*this);
     const ExportFormat& format = formatOf(*this);
     if (format.simulator) simulatorRows(*this);
+    if (format.scenarioVersion) scenarioVersionRow(*this);
     if (format.scene) sceneRows(*this, format);
     const bool scenarios = format.scenario == ScenarioUse::WhereThereAreSome && !network.scenarios.empty();
     if (scenarios || format.scenario == ScenarioUse::Always) scenarioRow(*this);
     ImGui::Spacing();
-    note("%s", format.description);
+    note("%s", descriptionOf(*this, format).c_str());
     ImGui::Spacing();
     const bool errors = format.soundNetwork && validationState(*this);
     ImGui::Spacing();

@@ -9,6 +9,7 @@
 #include "export/scene_export.h"
 #include "export/semantics_file.h"
 #include "formats/opendrive/opendrive.h"
+#include "formats/openscenario/openscenario.h"
 #include "scenario/make_scenario.h"
 
 namespace {
@@ -28,6 +29,24 @@ bool scenarioOf(const ExportJobData& job, Scenario& scenario, std::string& error
     if (job.scenario >= 0) return makeScenario(ScenarioKind(job.scenario), job.network, job.geometry, 0, -1, 0, scenario, &error);
     scenario = stored.at(stored.size() + job.scenario);
     return true;
+}
+
+ExportResult writeOpenScenario(const ExportJobData& job) {
+    std::string error;
+    Scenario scenario;
+    const OscOptions options{job.oscMinor, job.odrMinor, job.simulator};
+    if (!scenarioOf(job, scenario, error) || !exportScenario(job.network, job.geometry, scenario, job.path, &error, options))
+        return {false, error};
+    return {true, "Exported " + job.path + " (+ .xodr)"};
+}
+
+ExportResult writeOpenScenario2(const ExportJobData& job) {
+    std::string error;
+    Scenario scenario;
+    FormatStats stats;
+    if (!scenarioOf(job, scenario, error) || !exportOsc2(job.network, job.geometry, scenario, job.path, &error, &stats))
+        return {false, error};
+    return {true, "Exported " + job.path + " (+ .xodr): " + stats.notes.front()};
 }
 
 ExportResult lanesWritten(const ExportJobData& job, const FormatStats& stats) {
@@ -122,6 +141,17 @@ const std::vector<ExportFormat>& exportFormats() {
          .simulator = true,
          .soundNetwork = true,
          .write = writeOpenDrive},
+        {.menu = "OpenSCENARIO (.xosc + .xodr)...",
+         .label = "OpenSCENARIO scenario (.xosc + .xodr)",
+         .extension = ".xosc",
+         .description = "ASAM OpenSCENARIO 1.x on real lanes of this map; the road network is written next to it as .xodr, with "
+                        "the actor catalogues, the parameter distribution and the criteria. Build and edit scenarios with the "
+                        "Scenarios tool.",
+         .simulator = true,
+         .scenarioVersion = true,
+         .soundNetwork = true,
+         .scenario = ScenarioUse::Always,
+         .write = writeOpenScenario},
         {.menu = "Perception ground truth (.json)...",
          .label = "Perception ground truth (.semantics.json)",
          .extension = ".semantics.json",
@@ -163,6 +193,16 @@ const std::vector<ExportFormat>& exportFormats() {
          .scene = true,
          .groundTruth = true,
          .write = writeScene},
+        {.menu = "OpenSCENARIO 2.0 (.osc)...",
+         .label = "OpenSCENARIO 2.0 (.osc + .xodr, draft)",
+         .extension = ".osc",
+         .description =
+             "ASAM OpenSCENARIO DSL 2.0: the scenario's actors, starting positions and speeds, and each event as a wait "
+             "on its conditions followed by its action, with the map as OpenDRIVE beside it. A draft: no 2.0 tool has "
+             "checked it; the 1.x export is the reference.",
+         .soundNetwork = true,
+         .scenario = ScenarioUse::Always,
+         .write = writeOpenScenario2},
     };
     return formats;
 }

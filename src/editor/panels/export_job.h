@@ -33,11 +33,12 @@ struct ExportFormat {
     const char* label;  // in the dialog
     const char* extension;
     const char* description;
-    const char* suffix = "";    // of the suggested name
-    bool simulator = false;     // asks for the target simulator and its OpenDRIVE version
-    bool soundNetwork = false;  // warns when validation found errors
-    bool scene = false;         // asks what of the map to take along
-    bool groundTruth = false;   // and whether to write the ground truth beside it
+    const char* suffix = "";       // of the suggested name
+    bool simulator = false;        // asks for the target simulator and its OpenDRIVE version
+    bool scenarioVersion = false;  // and which OpenSCENARIO 1.x it reads, which the description then tells
+    bool soundNetwork = false;     // warns when validation found errors
+    bool scene = false;            // asks what of the map to take along
+    bool groundTruth = false;      // and whether to write the ground truth beside it
     ScenarioUse scenario = ScenarioUse::None;
     // Writes the file and says what is in it. On failure the text is the reason.
     ExportResult (*write)(const ExportJobData& job);

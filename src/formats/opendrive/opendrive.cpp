@@ -2,9 +2,9 @@
 
 #include <algorithm>
 #include <cmath>
-#include <fstream>
 #include <glm/gtc/constants.hpp>
 
+#include "app/files.h"
 #include "formats/opendrive/odr_junctions.h"
 #include "geometry/parallel.h"
 
@@ -150,21 +150,10 @@ std::vector<std::string> documentText(Run& run, const Network::IndexScope& index
     return parts;
 }
 
-bool writeFile(const std::string& path, const std::vector<std::string>& parts, std::string* error) {
-    std::ofstream file(path, std::ios::binary);
-    const bool opened = file.is_open();
-    for (const std::string& part : parts) file.write(part.data(), std::streamsize(part.size()));
-    file.close();
-    if (file) return true;
-    if (error) *error = (opened ? "write failed: " : "cannot write ") + path;
-    return false;
-}
-
 }  // namespace
 }  // namespace odr
 
-bool exportOpenDrive(const Network& map, const GeoCache& cache, const std::string& path, std::string* error, OdrStats* stats,
-                     const OdrOptions& options) {
+std::vector<std::string> openDriveText(const Network& map, const GeoCache& cache, OdrStats& stats, const OdrOptions& options) {
     using namespace odr;
     const Network::IndexScope index(map);
     Run run{map, cache};
@@ -180,8 +169,22 @@ bool exportOpenDrive(const Network& map, const GeoCache& cache, const std::strin
     run.stats.junctions = int(run.junctions.size());
     numberSigns(run);
 
-    if (!writeFile(path, documentText(run, index), error)) return false;
-    if (stats) *stats = std::move(run.stats);
+    std::vector<std::string> text = documentText(run, index);
+    stats = std::move(run.stats);
+    return text;
+}
+
+bool exportOpenDrive(const Network& map, const GeoCache& cache, const std::string& path, std::string* error, OdrStats* stats,
+                     const OdrOptions& options) {
+    OdrStats written;
+    FileWriter file(path);
+    if (!file.opened()) {
+        if (error) *error = "cannot write " + path;
+        return false;
+    }
+    for (const std::string& part : openDriveText(map, cache, written, options)) file.write(part);
+    if (!file.commit(error)) return false;
+    if (stats) *stats = std::move(written);
     return true;
 }
 

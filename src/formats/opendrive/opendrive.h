@@ -55,3 +55,6 @@ struct OdrStats {
 // is; both may be null.
 bool exportOpenDrive(const Network& map, const GeoCache& cache, const std::string& path, std::string* error, OdrStats* stats,
                      const OdrOptions& options = {});
+
+// The same file in pieces, for those who write it together with others.
+std::vector<std::string> openDriveText(const Network& map, const GeoCache& cache, OdrStats& stats, const OdrOptions& options = {});

@@ -10,6 +10,7 @@
 #include "support/editor_screen.h"
 #include "support/maps.h"
 #include "support/press_widget.h"
+#include "support/stage.h"
 
 namespace {
 
@@ -51,6 +52,10 @@ TEST_F(Exporting, WritesTheMapAndSaysWhatIsInIt) {
 }
 
 TEST_F(Exporting, EveryFormatWritesItsFile) {
+    Network& map = screen.editor.network;
+    Scenario& scenario = map.scenarios.emplace_back();
+    scenario.actors = {actorAt(map.roads[0], 1, 50, 10)};
+    scenario.actors[0].ego = true;
     for (const ExportFormat& format : exportFormats()) {
         const std::string message = exportTo(folder, format.extension);
         EXPECT_TRUE(message.starts_with("Exported ")) << message;

@@ -1,0 +1,299 @@
+#include <algorithm>
+#include <cmath>
+
+#include "formats/openscenario/osc_writer.h"
+#include "scenario/actor_catalogue.h"
+#include "scenario/scenario_edit.h"
+#include "scenario/scenario_points.h"
+#include "scenario/signal_steps.h"
+
+namespace osc {
+
+namespace {
+
+// What a junction's step shows as a scenario may set it: a light that flashes lets traffic go.
+const char* lampsOf(SignalState state) {
+    switch (state) {
+        case SignalState::RedAmber:
+            return "red;yellow";
+        case SignalState::Green:
+        case SignalState::FlashingAmber:
+            return "green";
+        case SignalState::Amber:
+            return "yellow";
+        default:
+            return "red";
+    }
+}
+
+}  // namespace
+
+void writeSpeed(Xml& xml, const std::string& target, const std::string& time, const char* shape) {
+    Nested action(xml, "LongitudinalAction");
+    action.in("SpeedAction");
+    xml.leaf("SpeedActionDynamics", "dynamicsShape", shape, "value", time, "dynamicsDimension", "time");
+    const Nested element(xml, "SpeedActionTarget");
+    xml.leaf("AbsoluteTargetSpeed", "value", target);
+}
+
+void writeVisibility(Xml& xml, bool visible) {
+    const char* shown = visible ? "true" : "false";
+    const Nested action(xml, "PrivateAction");
+    xml.leaf("VisibilityAction", "graphics", shown, "traffic", shown, "sensors", shown);
+}
+
+void writeRoute(Xml& xml, const std::string& name, const std::vector<LanePlace>& waypoints) {
+    Nested action(xml, "RoutingAction");
+    action.in("AssignRouteAction").in("Route", "name", name, "closed", "false");
+    xml.leaf("ParameterDeclarations");
+    for (const LanePlace& place : waypoints) {
+        const Nested waypoint(xml, "Waypoint", "routeStrategy", "shortest");
+        writePlace(xml, place);
+    }
+}
+
+void Writer::action(Xml& xml, int event) {
+    using Action = ScenarioEvent::Action;
+    const ScenarioEvent& e = scenario.events[event];
+    const float duration = std::max(e.duration, 0.f);
+    switch (e.action) {
+        case Action::ChangeSpeed:
+            return changeSpeed(xml, event, val(eventField(event, "target"), e.target), duration,
+                               val(eventField(event, "duration"), duration));
+        case Action::ChangeLane:
+            return changeLane(xml, event);
+        case Action::Stop:
+            return stop(xml, event);
+        case Action::WalkAcross:
+            return walkAcross(xml, event);
+        case Action::TakeRoad:
+            return takeRoad(xml, event);
+        case Action::KeepGap:
+            return keepGap(xml, event);
+        case Action::MoveSideways:
+            return moveSideways(xml, event);
+        case Action::ArriveInSync:
+            return actor(e.actor)->kind == ActorKind::Pedestrian ? walkToMeet(xml, event) : arriveInSync(xml, event);
+        case Action::FollowPath:
+            return followPath(xml, event);
+        case Action::SetSignal:
+            return setSignal(xml, event);
+        case Action::Disappear:
+        case Action::Appear: {
+            const Nested action(xml, "Action", "name", "visibility" + std::to_string(event));
+            return writeVisibility(xml, e.action == Action::Appear);
+        }
+    }
+}
+
+void Writer::changeSpeed(Xml& xml, int event, const std::string& target, double time, const std::string& timeText) const {
+    Nested action(xml, "Action", "name", "speed" + std::to_string(event));
+    action.in("PrivateAction");
+    writeSpeed(xml, target, timeText, time > 0 ? "linear" : "step");
+}
+
+void Writer::startWalking(Xml& xml, int event, double time) const {
+    const float pace = scenario.events[event].target;
+    changeSpeed(xml, event, val(eventField(event, "target"), pace > 0 ? pace : kWalkingPace), time, number(time));
+}
+
+void Writer::changeLane(Xml& xml, int event) {
+    const ScenarioEvent& e = scenario.events[event];
+    const Road* road = map.road(actor(e.actor)->road);
+    if (!road || e.lane < 0 || e.lane >= laneCount(road->profile))
+        return fail(nameOf(e.actor) + ": the lane-change target lane does not exist");
+
+    constexpr float kShortest = 0.5f;  // s
+    Nested action(xml, "Action", "name", "lanechange" + std::to_string(event));
+    action.in("PrivateAction").in("LateralAction").in("LaneChangeAction");
+    xml.leaf("LaneChangeActionDynamics", "dynamicsShape", "sinusoidal", "value",
+             val(eventField(event, "duration"), std::max(e.duration, kShortest)), "dynamicsDimension", "time");
+    const Nested target(xml, "LaneChangeTarget");
+    xml.leaf("RelativeTargetLane", "entityRef", nameOf(e.actor), "value", lanesToLeft(map, scenario, event));
+}
+
+int lanesToLeft(const Network& map, const Scenario& scenario, int event) {
+    const ScenarioEvent& e = scenario.events[event];
+    const ScenarioActor& actor = scenario.actors[e.actor];
+    int from = actor.lane;
+    for (int i = 0; i < event; ++i) {
+        const ScenarioEvent& earlier = scenario.events[i];
+        if (earlier.actor == e.actor && earlier.action == ScenarioEvent::Action::ChangeLane) from = earlier.lane;
+    }
+    const Road* road = map.road(actor.road);
+    const bool onLane = road && actor.lane >= 0 && actor.lane < laneCount(road->profile);
+    const bool againstRoad = onLane && road->profile.lanes[actor.lane].dir < 0;
+    return againstRoad == actor.reverse ? from - e.lane : e.lane - from;
+}
+
+void Writer::stop(Xml& xml, int event) const {
+    const ScenarioEvent& e = scenario.events[event];
+    const float duration = std::max(e.duration, 0.f);
+    const ScenarioParam* decel = paramOf(eventField(event, "decel"));
+    const std::string time =
+        decel ? "${" + number(actor(e.actor)->speed) + " / $" + decel->name + "}" : val(eventField(event, "duration"), duration);
+    changeSpeed(xml, event, "0", std::max(duration, 0.1f), time);
+}
+
+void Writer::trajectory(Xml& xml, const std::string& name, const std::string& line, const std::vector<WorldPlace>& points,
+                        const char* mode) const {
+    Nested action(xml, "Action", "name", name);
+    action.in("PrivateAction").in("RoutingAction").in("FollowTrajectoryAction");
+    {
+        Nested element(xml, "TrajectoryRef");
+        element.in("Trajectory", "name", line, "closed", "false");
+        xml.leaf("ParameterDeclarations");
+        element.in("Shape").in("Polyline");
+        for (const WorldPlace& point : points) {
+            const Nested vertex(xml, "Vertex");
+            writePlace(xml, point);
+        }
+    }
+    {
+        const Nested time(xml, "TimeReference");
+        xml.leaf("None");
+    }
+    xml.leaf("TrajectoryFollowingMode", "followingMode", mode);
+}
+
+void Writer::followPath(Xml& xml, int event) {
+    const ScenarioEvent& e = scenario.events[event];
+    if (e.path.empty()) return fail(nameOf(e.actor) + ": a path with no points");
+    std::vector<WorldPlace> points;
+    for (size_t k = 0; k < e.path.size(); ++k) {
+        const bool last = k + 1 == e.path.size();
+        points.push_back({e.path[k], last ? 0 : headingTo(e.path[k], e.path[k + 1])});
+        if (last && k > 0) points[k].heading = points[k - 1].heading;
+    }
+    if (e.target > 0) startWalking(xml, event, 0.5);
+    const std::string name = "path" + std::to_string(event);
+    trajectory(xml, name, name, points, "follow");
+}
+
+void Writer::walk(Xml& xml, int event, double speedUp, const std::vector<glm::vec3>& way) const {
+    std::vector<WorldPlace> points;
+    for (const glm::vec3& point : way) points.push_back({point, headingTo(way.front(), way.back())});
+    startWalking(xml, event, speedUp);
+    trajectory(xml, "cross" + std::to_string(event), "crossing" + std::to_string(event), points, "position");
+}
+
+void Writer::walkAcross(Xml& xml, int event) {
+    const int walker = scenario.events[event].actor;
+    const std::optional<Crossing> crossed = crossing(*actor(walker));
+    if (!crossed) return fail(nameOf(walker) + ": no such road");
+    walk(xml, event, 0.5, {crossed->from, crossed->to});
+}
+
+void Writer::walkToMeet(Xml& xml, int event) {
+    const ScenarioEvent& e = scenario.events[event];
+    if (!actor(e.other)) return fail(nameOf(e.actor) + ": arrives in sync with nobody");
+    const std::optional<Crossing> crossed = crossing(*actor(e.actor));
+    glm::vec3 meeting;
+    if (!crossed || !pointPosition(map, geo, e.syncAt, meeting))
+        return fail(nameOf(e.actor) + ": its meeting point is not on the map");
+
+    // Straight on past the meeting point, as far as the other side is.
+    constexpr float kNear = 0.1f;  // m
+    const glm::vec2 way(meeting.x - crossed->from.x, meeting.z - crossed->from.z);
+    glm::vec3 end = crossed->to;
+    if (const float length = glm::length(way); length > kNear) {
+        const float beyond = std::max(std::hypot(crossed->to.x - meeting.x, crossed->to.z - meeting.z), 1.f) / length;
+        end = meeting + glm::vec3(way.x, 0, way.y) * beyond;
+    }
+    walk(xml, event, 0, {crossed->from, meeting, end});
+}
+
+void Writer::takeRoad(Xml& xml, int event) {
+    constexpr float kIntoRoad = 20;  // m
+    const ScenarioEvent& e = scenario.events[event];
+    const ScenarioActor& driver = *actor(e.actor);
+    const std::optional<LanePlace> start = lanePlace({driver.road, driver.lane, driver.s, 0});
+    if (!start) return fail(driver.name + " is not on an exported lane");
+    const Road *from = map.road(driver.road), *to = map.road(e.road);
+    const RoadGeo* toGeo = geo.road(e.road);
+    if (!from || !to || !toGeo) return fail("A route goes to a road that no longer exists");
+
+    const bool atStart = to->a == from->a || to->a == from->b;
+    const std::vector<Lane>& lanes = to->profile.lanes;
+    const auto lane = std::find_if(lanes.begin(), lanes.end(),
+                                   [&](const Lane& lane) { return trafficLane(lane) && lane.dir == (atStart ? 1 : -1); });
+    if (lane == lanes.end()) return fail("The route's road has no lane leaving the junction");
+    const float end = toGeo->curve.length - toGeo->trimEnd;
+    const float s = atStart ? std::min(toGeo->trimStart + kIntoRoad, end) : std::max(toGeo->trimStart, end - kIntoRoad);
+    const std::optional<LanePlace> goal = lanePlace({e.road, int(lane - lanes.begin()), s, 0});
+    if (!goal) return fail("The route's road is not exported");
+
+    const std::string name = "route" + std::to_string(event);
+    Nested action(xml, "Action", "name", name);
+    action.in("PrivateAction");
+    writeRoute(xml, name, {*start, *goal});
+}
+
+void Writer::keepGap(Xml& xml, int event) {
+    const ScenarioEvent& e = scenario.events[event];
+    if (!actor(e.other)) return fail(nameOf(e.actor) + ": keeps a gap to nobody");
+    const ActorEntry& limits = catalogEntry(*actor(e.actor));
+    Nested action(xml, "Action", "name", "gap" + std::to_string(event));
+    action.in("PrivateAction")
+        .in("LongitudinalAction")
+        .in("LongitudinalDistanceAction", "entityRef", nameOf(e.other), e.timeGap ? "timeGap" : "distance",
+            val(eventField(event, "gap"), e.gap), "freespace", "true", "continuous", "true", "coordinateSystem", "entity",
+            "displacement", "trailingReferencedEntity");
+    xml.leaf("DynamicConstraints", "maxAcceleration", number(limits.maxAccel), "maxDeceleration", number(limits.maxDecel),
+             "maxSpeed", number(limits.maxSpeed));
+}
+
+void Writer::moveSideways(Xml& xml, int event) const {
+    const ScenarioEvent& e = scenario.events[event];
+    const double duration = std::max(e.duration, 0.f);
+    const double acceleration = std::max(4 * std::abs(e.offset) / std::max(duration * duration, 0.1), 0.2);
+    Nested action(xml, "Action", "name", "offset" + std::to_string(event));
+    action.in("PrivateAction").in("LateralAction").in("LaneOffsetAction", "continuous", "false");
+    xml.leaf("LaneOffsetActionDynamics", "maxLateralAcc", number(acceleration), "dynamicsShape", "sinusoidal");
+    const Nested target(xml, "LaneOffsetTarget");
+    xml.leaf("AbsoluteTargetLaneOffset", "value", val(eventField(event, "offset"), e.offset, -1));
+}
+
+void Writer::arriveInSync(Xml& xml, int event) {
+    const ScenarioEvent& e = scenario.events[event];
+    if (!actor(e.other)) return fail(nameOf(e.actor) + ": arrives in sync with nobody");
+    const std::optional<LanePlace> ours = lanePlace(e.syncAt, eventField(event, "syncat."));
+    const std::optional<LanePlace> theirs = lanePlace(e.masterAt, eventField(event, "masterat."));
+    if (!ours || !theirs) return fail(nameOf(e.actor) + ": its meeting points are not on exported lanes");
+
+    Nested action(xml, "Action", "name", "sync" + std::to_string(event));
+    action.in("PrivateAction").in("SynchronizeAction", "masterEntityRef", nameOf(e.other));
+    writePlace(xml, *theirs, "TargetPositionMaster");
+    writePlace(xml, *ours, "TargetPosition");
+    if (!(e.target > 0)) return;
+    const Nested speed(xml, "FinalSpeed");
+    xml.leaf("AbsoluteSpeed", "value", val(eventField(event, "target"), e.target));
+}
+
+void Writer::setSignal(Xml& xml, int event) {
+    const ScenarioEvent& e = scenario.events[event];
+    const auto plan =
+        std::find_if(roads.plans.begin(), roads.plans.end(), [&](const OdrSignalPlan& p) { return p.node == e.node; });
+    const std::vector<SignalStep> steps = signalSteps(map, geo, e.node);
+    if (plan == roads.plans.end() || e.step < 0 || e.step >= int(steps.size()))
+        return fail(eventName(scenario, event) + ": its junction has no exported signal plan");
+
+    const auto open = [&xml](Nested& action) { action.in("GlobalAction").in("InfrastructureAction").in("TrafficSignalAction"); };
+    const std::string name = "signal" + std::to_string(event);
+    {
+        Nested action(xml, "Action", "name", name);
+        open(action);
+        xml.leaf("TrafficSignalControllerAction", "trafficSignalControllerRef", "junction_" + std::to_string(plan->junction),
+                 "phase", steps[e.step].name);
+    }
+    int written = 0;
+    for (const auto& [road, state] : steps[e.step].states) {
+        const int signal = signalAt(e.node, road);
+        if (!signal) continue;
+        Nested action(xml, "Action", "name", name + "_" + std::to_string(written++));
+        open(action);
+        xml.leaf("TrafficSignalStateAction", "name", signal, "state", signalLampState(lampsOf(state), 3));
+    }
+}
+
+}  // namespace osc

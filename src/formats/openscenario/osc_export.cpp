@@ -1,0 +1,109 @@
+// Which files an export consists of, and what each is called.
+
+#include <algorithm>
+#include <filesystem>
+#include <nlohmann/json.hpp>
+
+#include "export/output_files.h"
+#include "formats/openscenario/osc_writer.h"
+#include "scenario/scenario_check.h"
+#include "scenario/scenario_points.h"
+#include "scenario/variants.h"
+
+using namespace osc;
+
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr int kMostVariants = 500;
+
+bool sound(const Network& map, const Scenario& scenario, std::string* error) {
+    const std::vector<std::string> problems = checkScenario(map, scenario);
+    if (!problems.empty() && error) *error = problems.front();
+    return problems.empty();
+}
+
+// One export: a road network and catalogues, which all its scenario files share.
+struct FileSet {
+    const Network& map;
+    const GeoCache& geo;
+    const OscOptions& options;
+    OutputFiles files;
+    std::string roadFile, catalogueFolder;  // as the scenario files name them
+    OdrStats roads = {};
+
+    void addShared(const fs::path& folder) {
+        FileWriter& file = files.add((folder / roadFile).string());
+        for (const std::string& part : openDriveText(map, geo, roads, {options.odrMinor, options.simulator})) file.write(part);
+        for (const char* catalogue : kCatalogues)
+            files.add((folder / catalogueFolder / catalogue).string() + ".xosc", catalogueText(options, catalogue));
+    }
+
+    bool addScenario(const Scenario& scenario, const fs::path& path, std::string* error) {
+        Writer writer{map, geo, scenario, roads, options};
+        const std::string text = writer.write(roadFile, catalogueFolder);
+        if (writer.error.empty()) files.add(path.string(), text);
+        if (!writer.error.empty() && error) *error = writer.error;
+        return writer.error.empty();
+    }
+
+    void addCriteria(const Scenario& scenario, const fs::path& path) {
+        if (!scenario.criteria.empty()) files.add(path.string(), criteriaText(map, geo, scenario));
+    }
+};
+
+}  // namespace
+
+std::string osc::criteriaText(const Network& map, const GeoCache& geo, const Scenario& scenario) {
+    const auto ego = std::find_if(scenario.actors.begin(), scenario.actors.end(), [](const ScenarioActor& a) { return a.ego; });
+    const std::string egoName = ego == scenario.actors.end() ? "" : ego->name;
+    nlohmann::json criteria = nlohmann::json::array();
+    for (const ScenarioCriterion& criterion : scenario.criteria) {
+        const bool named = criterion.actor >= 0 && criterion.actor < int(scenario.actors.size());
+        nlohmann::json& row = criteria.emplace_back();
+        row = {{"kind", criterionName(criterion.kind)},
+               {"value", criterion.value},
+               {"entity", named ? scenario.actors[criterion.actor].name : egoName}};
+        glm::vec3 at;
+        if (criterion.at.road && pointPosition(map, geo, criterion.at, at))
+            row["position"] = {{"x", at.x}, {"y", -at.z}, {"z", at.y}};
+    }
+    nlohmann::json root{{"scenario", scenario.name}, {"criteria", criteria}};
+    if (!scenario.tags.empty()) root["tags"] = scenario.tags;
+    return root.dump(2, ' ', false, nlohmann::json::error_handler_t::replace) + "\n";
+}
+
+bool exportScenario(const Network& map, const GeoCache& geo, const Scenario& scenario, const std::string& path,
+                    std::string* error, const OscOptions& options) {
+    if (!sound(map, scenario, error)) return false;
+    const fs::path file = path, folder = file.parent_path();
+    const std::string stem = file.stem().string();
+    FileSet set{map, geo, options, OutputFiles(path), stem + ".xodr", stem + "_catalogs"};
+    set.addShared(folder);
+    if (!set.addScenario(scenario, file, error)) return false;
+    const std::string distribution = distributionText(options, scenario, file.filename().string());
+    if (!distribution.empty()) set.files.add((folder / (stem + "_variants.xosc")).string(), distribution);
+    set.addCriteria(scenario, folder / (stem + ".criteria.json"));
+    return set.files.commit(error);
+}
+
+bool exportVariants(const Network& map, const GeoCache& geo, const Scenario& scenario, const std::string& folder, int samples,
+                    uint32_t seed, int* written, std::string* error, const OscOptions& options) {
+    if (!sound(map, scenario, error)) return false;
+    std::string name = scenario.name;
+    const auto plain = [](char c) { return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9'); };
+    std::replace_if(name.begin(), name.end(), std::not_fn(plain), '_');
+
+    FileSet set{map, geo, options, OutputFiles(folder), name + ".xodr", "catalogs"};
+    set.addShared(folder);
+    const std::vector<std::vector<float>> variants = scenarioVariants(scenario, samples, seed, kMostVariants);
+    for (size_t i = 0; i < variants.size(); ++i) {
+        const fs::path file = fs::path(folder) / (name + "_v" + std::to_string(i) + ".xosc");
+        if (!set.addScenario(scenarioVariant(scenario, variants[i]), file, error)) return false;
+    }
+    set.addCriteria(scenario, fs::path(folder) / (name + ".criteria.json"));
+    if (!set.files.commit(error)) return false;
+    if (written) *written = int(variants.size());
+    return true;
+}

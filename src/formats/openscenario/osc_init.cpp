@@ -1,0 +1,157 @@
+#include <algorithm>
+#include <cmath>
+#include <cstdio>
+#include <glm/trigonometric.hpp>
+
+#include "formats/openscenario/osc_writer.h"
+#include "geometry/sun.h"
+
+namespace osc {
+
+namespace {
+
+constexpr const char* kOktas[] = {"zeroOktas", "oneOktas", "twoOktas",   "threeOktas", "fourOktas",
+                                  "fiveOktas", "sixOktas", "sevenOktas", "eightOktas"};
+constexpr const char* kPrecipitation[] = {"dry", "rain", "snow"};
+constexpr const char* kWetness[] = {"dry", "moist", "wetWithPuddles", "lowFlooded", "highFlooded"};
+
+template <size_t N>
+const char* nameIn(const char* const (&names)[N], int i) {
+    return names[std::clamp(i, 0, int(N) - 1)];
+}
+
+std::string dateTime(const ScenarioEnvironment& environment) {
+    const float hour = std::floor(environment.hour);
+    const float minutes = (environment.hour - hour) * 60, minute = std::floor(minutes);
+    const int second = int(std::lround((minutes - minute) * 60)) % 60;
+    char text[80];
+    std::snprintf(text, sizeof text, "%04d-%02d-%02dT%02d:%02d:%02d", environment.date[0], environment.date[1],
+                  environment.date[2], std::clamp(int(hour), 0, 23), std::clamp(int(minute), 0, 59), second);
+    return text;
+}
+
+void drivenFromOutside(Xml& xml) {
+    Nested action(xml, "PrivateAction");
+    action.in("ControllerAction")
+        .in("AssignControllerAction", "activateLateral", "true", "activateLongitudinal", "true")
+        .in("Controller", "name", "external");
+    xml.leaf("ParameterDeclarations");
+    const Nested properties(xml, "Properties");
+    xml.leaf("Property", "name", "esminiController", "value", "ExternalController");
+}
+
+}  // namespace
+
+void Writer::init(Xml& xml) {
+    Nested init(xml, "Init");
+    init.in("Actions");
+    if (scenario.traffic.vehicles > 0) ambientTraffic(xml);
+    if (scenario.environment.set) environment(xml);
+    for (int i = 0; i < int(scenario.actors.size()); ++i) startOf(xml, i);
+}
+
+void Writer::ambientTraffic(Xml& xml) const {
+    Nested action(xml, "GlobalAction");
+    action.in("TrafficAction", "trafficName", "ambient")
+        .in("TrafficSwarmAction", "semiMajorAxis", 250, "semiMinorAxis", 250, "innerRadius", 30, "offset", 0, "numberOfVehicles",
+            scenario.traffic.vehicles, "velocity", number(scenario.traffic.speed));
+    xml.leaf("CentralObject", "entityRef", nameOf(ego()));
+    const Nested traffic(xml, "TrafficDefinition", "name", "ambient");
+    {
+        const Nested categories(xml, "VehicleCategoryDistribution");
+        xml.leaf("VehicleCategoryDistributionEntry", "category", "car", "weight", 1);
+    }
+    Nested controllers(xml, "ControllerDistribution");
+    controllers.in("ControllerDistributionEntry", "weight", 1).in("Controller", "name", "ambient");
+    xml.leaf("ParameterDeclarations");
+    xml.leaf("Properties");
+}
+
+void Writer::environment(Xml& xml) const {
+    constexpr double kUsualLat = 48.2, kUsualLon = 16.37;  // of a map without a place on Earth
+    constexpr float kClearSight = 100000;                  // m
+    constexpr float kFreezing = 273.15f;                   // K
+    const ScenarioEnvironment& e = scenario.environment;
+    const GeoOrigin& origin = map.geoOrigin;
+    double azimuth = 0, elevation = 0;
+    solarPosition(origin.set ? origin.lat : kUsualLat, origin.set ? origin.lon : kUsualLon, e.date[0], e.date[1], e.date[2],
+                  e.hour, azimuth, elevation);
+
+    Nested action(xml, "GlobalAction");
+    action.in("EnvironmentAction").in("Environment", "name", "environment");
+    xml.leaf("TimeOfDay", "animation", e.animate ? "true" : "false", "dateTime", dateTime(e));
+    {
+        const Nested weather(xml, "Weather", "atmosphericPressure", 101325, "temperature", number(e.temperature + kFreezing),
+                             "fractionalCloudCover", nameIn(kOktas, e.cloud));
+        xml.leaf("Sun", "azimuth", number(glm::radians(azimuth)), "elevation", number(glm::radians(elevation)),
+                 options.oscMinor >= 3 ? "illuminance" : "intensity", number(daylightLux(elevation, e.cloud)));
+        xml.leaf("Fog", "visualRange", number(e.fog > 0 ? e.fog : kClearSight));
+        xml.leaf("Precipitation", "precipitationType", nameIn(kPrecipitation, e.precip), "precipitationIntensity",
+                 number(e.precip ? e.precipRate : 0));
+        xml.leaf("Wind", "direction", number(glm::radians(double(e.wind.y))), "speed", number(e.wind.x));
+    }
+    xml.leaf("RoadCondition", "frictionScaleFactor", number(e.friction), "wetness", nameIn(kWetness, e.wetness));
+}
+
+void Writer::startOf(Xml& xml, int i) {
+    const ScenarioActor& actor = scenario.actors[i];
+    const bool object = actor.kind == ActorKind::Object, pedestrian = actor.kind == ActorKind::Pedestrian;
+    const Nested element(xml, "Private", "entityRef", actor.name);
+    if (const std::optional<Place> place = startPlace(i)) {
+        Nested action(xml, "PrivateAction");
+        action.in("TeleportAction");
+        writePlace(xml, *place);
+    }
+    if (!object) {
+        const Nested action(xml, "PrivateAction");
+        startSpeed(xml, i);
+    }
+    if (std::count(scenario.hidden.begin(), scenario.hidden.end(), i)) writeVisibility(xml, false);
+    if (!actor.route.empty() && !object && !pedestrian) startRoute(xml, actor);
+    if (actor.control == 1) drivenFromOutside(xml);
+}
+
+std::optional<Place> Writer::startPlace(int i) {
+    const ScenarioActor& actor = scenario.actors[i];
+    const bool besideLane = actor.kind == ActorKind::Pedestrian && actor.lateral != 0;
+    const std::optional<Crossing> walk = besideLane ? crossing(actor) : std::nullopt;
+    if (besideLane && !walk) {
+        fail(actor.name + ": no such road");
+        return {};
+    }
+    std::optional<LanePlace> place = lanePlace({actor.road, actor.lane, actor.s, actor.lateral}, actorField(i, ""));
+    if (!place) {
+        if (walk) return WorldPlace{walk->from, headingTo(walk->from, walk->to)};
+        fail(actor.name + " is not on an exported lane");
+        return {};
+    }
+    place->turned = actor.reverse && !besideLane;
+
+    // A parameter may set how far ahead of the ego the actor stands.
+    const ScenarioActor& from = scenario.actors[ego()];
+    const ScenarioParam* ahead = paramOf(actorField(i, "ahead"));
+    if (ahead && from.road == actor.road) {
+        const double egoS = from.s - roads.roadRefs.at(from.road).s0;
+        place->s = "${" + number(egoS) + (actor.s < from.s ? " - $" : " + $") + ahead->name + "}";
+    }
+    return place;
+}
+
+void Writer::startSpeed(Xml& xml, int i) const {
+    writeSpeed(xml, val(actorField(i, "speed"), scenario.actors[i].speed), "0", "step");
+}
+
+void Writer::startRoute(Xml& xml, const ScenarioActor& actor) {
+    std::vector<LanePlace> waypoints;
+    if (const auto start = lanePlace({actor.road, actor.lane, actor.s, actor.lateral})) waypoints.push_back(*start);
+    for (size_t k = 0; k < actor.route.size(); ++k) {
+        if (const auto place = lanePlace(actor.route[k]))
+            waypoints.push_back(*place);
+        else
+            fail(actor.name + "'s route: waypoint " + std::to_string(k + 1) + " is not on an exported lane");
+    }
+    const Nested action(xml, "PrivateAction");
+    writeRoute(xml, actor.name + "_route", waypoints);
+}
+
+}  // namespace osc

@@ -1,0 +1,45 @@
+// Traffic lights: what the junctions' plans show, step by step.
+
+#include "formats/openscenario/osc_writer.h"
+#include "scenario/signal_steps.h"
+
+namespace osc {
+
+std::string openScenarioSignals(const std::vector<OdrSignalPlan>& plans) {
+    if (plans.empty()) return {};
+    Xml xml(2);
+    const auto writeStep = [&xml](const OdrSignalPlan& plan, const OdrSignalPlan::Step& step, int phase) {
+        const std::string name = step.name.empty() ? "stage" + std::to_string(phase) : signalStepName(step.name);
+        const Nested element(xml, "Phase", "name", name, "duration", step.duration);
+        for (size_t i = 0; i < plan.signals.size(); ++i)
+            xml.leaf("TrafficSignalState", "trafficSignalId", plan.signals[i], "state",
+                     signalLampState(i < step.states.size() ? step.states[i] : "red", i < plan.lamps.size() ? plan.lamps[i] : 3));
+    };
+    {
+        const Nested signals(xml, "TrafficSignals");
+        for (const OdrSignalPlan& plan : plans) {
+            const std::string name = "junction_" + std::to_string(plan.junction);
+            const Nested controller(xml, "TrafficSignalController", "name", name, "delay", plan.offset);
+            int phase = 0;
+            for (const OdrSignalPlan::Step& step : plan.steps)
+                if (step.duration > 0) writeStep(plan, step, phase++);
+        }
+    }
+    return xml.text;
+}
+
+const char* signalLampState(const std::string& state, int lamps) {
+    if (lamps == 2) return state == "off" ? "off;off" : state == "green" ? "off;on" : "on;off";
+    constexpr struct {
+        const char *state, *lamps;
+    } kStates[] = {{"off", "off;off;off"},
+                   {"green", "off;off;on"},
+                   {"yellow", "off;on;off"},
+                   {"red;yellow", "on;on;off"},
+                   {"yellow flashing", "off;flashing;off"}};
+    for (const auto& row : kStates)
+        if (state == row.state) return row.lamps;
+    return "on;off;off";
+}
+
+}  // namespace osc

@@ -1,0 +1,168 @@
+#pragma once
+// What the writers of OpenSCENARIO 1.x files share. Private to them.
+//
+// A scenario document is written by the methods of `Writer`, topic by topic:
+//   osc_document.cpp    the frame: entities, and every actor's events with what starts them
+//   osc_init.cpp        how everything stands when the scenario starts
+//   osc_actions.cpp     what an event does
+//   osc_conditions.cpp  what an event waits for
+//   osc_positions.cpp   places and numbers, which parameters may drive
+
+#include <functional>
+#include <glm/vec3.hpp>
+#include <optional>
+#include <string>
+#include <variant>
+#include <vector>
+
+#include "formats/opendrive/opendrive.h"
+#include "formats/openscenario/openscenario.h"
+#include "formats/xml_text.h"
+
+namespace osc {
+
+// Elements inside one another, open until the end of the scope.
+class Nested {
+public:
+    template <class... Attributes>
+    explicit Nested(Xml& xml, const char* name, const Attributes&... attributes) : xml_(xml) {
+        in(name, attributes...);
+    }
+    ~Nested() {
+        for (; open_ > 0; --open_) xml_.end();
+    }
+    Nested(const Nested&) = delete;
+    Nested& operator=(const Nested&) = delete;
+
+    template <class... Attributes>
+    Nested& in(const char* name, const Attributes&... attributes) {
+        xml_.begin(name, attributes...);
+        ++open_;
+        return *this;
+    }
+
+private:
+    Xml& xml_;
+    int open_ = 0;
+};
+
+std::string number(double value);  // six significant digits
+
+// A whole file around what `content` writes.
+std::string oscFile(const OscOptions& options, const std::string& description, const std::function<void(Xml&)>& content);
+
+// Vehicles, pedestrians and objects each have a catalogue of their own.
+inline constexpr const char* kCatalogues[] = {"VehicleCatalog", "PedestrianCatalog", "MiscObjectCatalog"};
+const char* catalogueOf(ActorKind kind);
+std::string catalogueText(const OscOptions& options, const char* catalogue);
+
+// The timed plans of the junctions, for a document's road network. Empty without plans.
+std::string openScenarioSignals(const std::vector<OdrSignalPlan>& plans);
+// What the lamps show from top to bottom, as in "on;off;off"; `state` as in `OdrSignalPlan::Step::states`.
+const char* signalLampState(const std::string& state, int lamps);
+
+// Where the scenario leaves the simulator a choice of values; empty when all its parameters are fixed.
+std::string distributionText(const OscOptions& options, const Scenario& scenario, const std::string& scenarioFile);
+// What decides whether a run passed, as JSON: OpenSCENARIO has no place for it.
+std::string criteriaText(const Network& map, const GeoCache& geo, const Scenario& scenario);
+
+// Numbers of a place can be references to parameters.
+struct LanePlace {
+    int road, lane;  // in the OpenDRIVE file
+    std::string offset, s;
+    bool turned = false;  // against the way the lane is driven
+};
+struct WorldPlace {
+    glm::vec3 point;  // on the map
+    float heading;    // rad, counter-clockwise from east
+};
+using Place = std::variant<LanePlace, WorldPlace>;
+
+void writePlace(Xml& xml, const Place& place, const char* element = "Position");
+void writeSpeed(Xml& xml, const std::string& target, const std::string& time, const char* shape);
+void writeVisibility(Xml& xml, bool visible);
+void writeRoute(Xml& xml, const std::string& name, const std::vector<LanePlace>& waypoints);
+void writeTrigger(Xml& xml, const std::string& actor);  // whose doings a condition watches
+
+float headingTo(const glm::vec3& from, const glm::vec3& to);
+inline constexpr float kWalkingPace = 1.4f;  // m/s, where an event does not say
+
+// How many lanes to the left, as the driver sees it, a change of lane takes its actor. Changes follow in the order of the list.
+int lanesToLeft(const Network& map, const Scenario& scenario, int event);
+
+// The names by which parameters drive a scenario's numbers (scenario/scenario_fields.h).
+inline std::string actorField(int actor, const std::string& name) { return "actor." + std::to_string(actor) + "." + name; }
+inline std::string eventField(int event, const std::string& name) { return "event." + std::to_string(event) + "." + name; }
+
+struct Writer {
+    const Network& map;
+    const GeoCache& geo;
+    const Scenario& scenario;
+    const OdrStats& roads;
+    const OscOptions& options;
+    std::string error = {};  // the first thing that cannot be written; the text is of no use then
+
+    std::string write(const std::string& roadFile, const std::string& catalogueFolder);
+
+private:
+    struct Crossing {
+        glm::vec3 from, to;
+    };
+
+    // osc_document.cpp
+    void fail(const std::string& message) {
+        if (error.empty()) error = message;
+    }
+    const ScenarioActor* actor(int i) const;  // null outside the list
+    std::string nameOf(int i) const;          // "" outside the list
+    int ego() const;
+    int signalAt(uint32_t node, uint32_t road) const;  // 0 = none
+    void declarations(Xml& xml, const std::string& roadFile, const std::string& catalogueFolder) const;
+    void story(Xml& xml);
+    void maneuvers(Xml& xml, int actor);
+    void startConditions(Xml& xml, int event);
+    void otherComesNear(Xml& xml, int event);
+    void keepGoing(Xml& xml) const;
+
+    // osc_init.cpp
+    void init(Xml& xml);
+    void ambientTraffic(Xml& xml) const;
+    void environment(Xml& xml) const;
+    void startOf(Xml& xml, int actor);
+    std::optional<Place> startPlace(int actor);
+    void startSpeed(Xml& xml, int actor) const;
+    void startRoute(Xml& xml, const ScenarioActor& actor);
+
+    // osc_actions.cpp
+    void action(Xml& xml, int event);
+    void changeSpeed(Xml& xml, int event, const std::string& target, double time, const std::string& timeText) const;
+    void startWalking(Xml& xml, int event, double time) const;
+    void changeLane(Xml& xml, int event);
+    void stop(Xml& xml, int event) const;
+    void trajectory(Xml& xml, const std::string& name, const std::string& line, const std::vector<WorldPlace>& points,
+                    const char* mode) const;
+    void followPath(Xml& xml, int event);
+    void walk(Xml& xml, int event, double speedUp, const std::vector<glm::vec3>& way) const;
+    void walkAcross(Xml& xml, int event);
+    void walkToMeet(Xml& xml, int event);
+    void takeRoad(Xml& xml, int event);
+    void keepGap(Xml& xml, int event);
+    void moveSideways(Xml& xml, int event) const;
+    void arriveInSync(Xml& xml, int event);
+    void setSignal(Xml& xml, int event);
+
+    // osc_conditions.cpp
+    void condition(Xml& xml, int event, int index);
+    void valueCondition(Xml& xml, int event, const ScenarioCondition& when, const std::string& value);
+    void entityCondition(Xml& xml, int event, const ScenarioCondition& when, const std::string& value);
+
+    // osc_positions.cpp
+    const ScenarioParam* paramOf(const std::string& field) const;  // null when no parameter drives the field
+    // The field's value times `scale` plus `add`, or the same of the parameter that drives it.
+    std::string val(const std::string& field, double value, double scale = 1, double add = 0) const;
+    // Empty beside the exported roads. Parameters may drive the place's numbers, whose names begin with `fields`.
+    std::optional<LanePlace> lanePlace(const ScenarioPoint& point, const std::string& fields = "") const;
+    std::optional<Crossing> crossing(const ScenarioActor& actor) const;  // from a pedestrian's place to beyond the road
+};
+
+}  // namespace osc

@@ -1,0 +1,402 @@
+#include "formats/openscenario/openscenario.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <filesystem>
+#include <nlohmann/json.hpp>
+
+#include "app/files.h"
+#include "document/map_file.h"
+#include "scenario/make_scenario.h"
+#include "scenario/scenario_points.h"
+#include "support/full_disk.h"
+#include "support/odr_gaps.h"
+#include "support/osc_document.h"
+#include "support/source_file.h"
+#include "support/stage.h"
+
+namespace {
+
+namespace fs = std::filesystem;
+using Action = ScenarioEvent::Action;
+using Kind = ScenarioCondition::Kind;
+using Values = std::vector<std::string>;
+
+struct OpenScenario : testing::Test {
+    const fs::path folder = fs::path(testing::TempDir()) / "korvantis_openscenario_test";
+
+    OpenScenario() { fs::remove_all(folder); }
+    ~OpenScenario() override { fs::remove_all(folder); }
+
+    OscDocument written(const Stage& stage, const Scenario& scenario, const OscOptions& options = {}) const {
+        const std::string path = (folder / "run.xosc").string();
+        std::string error;
+        EXPECT_TRUE(exportScenario(stage.map, stage.geo, scenario, path, &error, options)) << error;
+        OscDocument document(path);
+        EXPECT_EQ("", document.faults());
+        return document;
+    }
+
+    std::string failure(const Stage& stage, const Scenario& scenario) const {
+        std::string error;
+        EXPECT_FALSE(exportScenario(stage.map, stage.geo, scenario, (folder / "run.xosc").string(), &error));
+        EXPECT_FALSE(fs::exists(folder)) << error;
+        return error;
+    }
+};
+
+// Ego and a second car 30 m ahead of it, eastwards.
+Scenario twoCars(const Network& map) {
+    Scenario scenario;
+    scenario.actors = {actorAt(map.roads[0], 1, 40, 10), actorAt(map.roads[0], 1, 70, 8)};
+    scenario.actors[0].name = "Ego";
+    scenario.actors[0].ego = true;
+    scenario.actors[1].name = "Lead & <Co>";
+    return scenario;
+}
+
+Scenario walkerAtRoad(const Network& map) {
+    Scenario scenario = twoCars(map);
+    scenario.actors[1] = actorAt(map.roads[0], 2, 100, 0, ActorKind::Pedestrian);
+    scenario.actors[1].lateral = 4;
+    return scenario;
+}
+
+void bind(Scenario& scenario, const char* name, const char* field) {
+    scenario.bindings.push_back({field, int(scenario.params.size())});
+    scenario.params.emplace_back().name = name;
+}
+
+// How far a document places actors from where they stand on the map.
+double worstPlace(const Stage& stage, const Scenario& scenario, const OscDocument& document) {
+    OdrMap roads;
+    std::string error;
+    EXPECT_TRUE(readOpenDrive(fs::path(document.path).replace_extension(".xodr").string(), roads, error)) << error;
+    double worst = 0;
+    for (const ScenarioActor& actor : scenario.actors) {
+        glm::vec3 at;
+        EXPECT_TRUE(pointPosition(stage.map, stage.geo, {actor.road, actor.lane, actor.s, actor.lateral}, at));
+        const pugi::xml_node place =
+            document.xml.select_node(("//Private[@entityRef='" + actor.name + "']//LanePosition").c_str()).node();
+        const std::string s = place.attribute("s").value();
+        if (s == "0.5") continue;  // moved away from the road's end
+        const OdrRoad& road = roads.roads.at(place.attribute("roadId").value());
+        const OdrPose p = laneCentre(road, place.attribute("laneId").as_int(), std::stod(s));
+        const double offset = place.attribute("offset").as_double();
+        worst = std::max(worst, std::hypot(p.x - std::sin(p.hdg) * offset - at.x, p.y + std::cos(p.hdg) * offset + at.z));
+    }
+    return worst;
+}
+
+}  // namespace
+
+TEST_F(OpenScenario, WritesEveryReadyMadeScenarioOfTheSample) {
+    Network map;
+    std::string error;
+    ASSERT_TRUE(loadNetwork(map, sourceFile("samples/interchange.json"), &error)) << error;
+    const Stage asItIs(map);
+    for (Node& node : map.nodes)
+        if (node.control == JunctionControl::Signals) node.control = JunctionControl::AllWayStop;
+    const Stage withStopSigns(map);
+    for (int i = 0; i < kScenarioKindCount; ++i) {
+        const char* id = scenarioKindInfo(ScenarioKind(i)).id;
+        const Stage& stage = ScenarioKind(i) == ScenarioKind::StopSign ? withStopSigns : asItIs;
+        Scenario scenario;
+        ASSERT_TRUE(makeScenario(ScenarioKind(i), stage.map, stage.geo, 0, -1, 0, scenario, &error)) << error;
+        SCOPED_TRACE(id);
+        written(stage, scenario);
+        scenario.bindings.clear();  // parameters would stand in the way of the numbers
+        EXPECT_LT(worstPlace(stage, scenario, written(stage, scenario)), 0.1);
+    }
+}
+
+TEST_F(OpenScenario, WritesEveryAction) {
+    Network map = crossingMap();
+    map.nodes[0].control = JunctionControl::Signals;
+    const Stage stage(map);
+    const Road& road = stage.map.roads[0];
+    const ScenarioPoint meeting{road.id, 1, 60, 0.5f}, theirs{road.id, 1, 80, 0};
+    const auto sync = [&](ScenarioEvent& e) { e.syncAt = meeting, e.masterAt = theirs, e.other = 0; };
+
+    const struct {
+        Action action;
+        std::function<void(ScenarioEvent&)> set;
+        const char *query, *value;
+    } cases[] = {
+        {Action::ChangeSpeed, [](ScenarioEvent& e) { e.target = 5, e.duration = 0; }, "//SpeedActionDynamics/@dynamicsShape",
+         "step"},
+        {Action::ChangeLane, [](ScenarioEvent& e) { e.lane = 0, e.duration = 0; }, "//RelativeTargetLane/@value", "-1"},
+        {Action::Stop, [](ScenarioEvent& e) { e.duration = 3; }, "//SpeedActionDynamics/@value", "3"},
+        {Action::WalkAcross, [](ScenarioEvent&) {}, "//AbsoluteTargetSpeed/@value", "1.4"},
+        {Action::TakeRoad, [&](ScenarioEvent& e) { e.road = stage.map.roads[1].id; }, "//Route/@closed", "false"},
+        {Action::KeepGap, [](ScenarioEvent& e) { e.timeGap = true, e.gap = 1.5f; }, "//@timeGap", "1.5"},
+        {Action::MoveSideways, [](ScenarioEvent& e) { e.offset = 1; }, "//@maxLateralAcc", "1"},
+        {Action::ArriveInSync, sync, "//TargetPosition/LanePosition/@offset", "-0.5"},
+        {Action::FollowPath,
+         [](ScenarioEvent& e) {
+             e.path = {{0, 0, 0}, {0, 0, -5}, {5, 2, -5}};
+         },
+         "//Vertex[3]//WorldPosition/@h", "0"},
+        {Action::SetSignal, [&](ScenarioEvent& e) { e.node = stage.map.nodes[0].id; }, "//@phase", "phase0_green"},
+        {Action::Disappear, [](ScenarioEvent&) {}, "//VisibilityAction/@traffic", "false"},
+        {Action::Appear, [](ScenarioEvent&) {}, "//VisibilityAction/@traffic", "true"},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(actionName(c.action));
+        Scenario scenario = twoCars(stage.map);
+        c.set(addEvent(scenario, 1, c.action));
+        EXPECT_EQ(c.value, written(stage, scenario).value("//Event" + std::string(c.query)));
+    }
+}
+
+TEST_F(OpenScenario, WritesEveryCondition) {
+    Network map = crossingMap();
+    map.nodes[0].control = JunctionControl::Signals;
+    const Stage stage(map);
+    Scenario scenario = twoCars(stage.map);
+    ScenarioEvent& event = addEvent(scenario, 1, Action::Stop);
+    event.name = "brake";
+    event.delay = 0.5f;
+    for (int i = 0; i < kConditionKindCount; ++i) {
+        ScenarioCondition& condition = event.when.emplace_back();
+        condition.kind = Kind(i);
+        condition.value = 0.2f;
+        condition.at = {stage.map.roads[0].id, 1, 50, 0};
+        condition.node = stage.map.nodes[0].id;
+        condition.road = stage.map.roads[0].id;
+        condition.state = 2;
+        condition.event = 1;
+    }
+    addEvent(scenario, 0, Action::Stop);
+
+    const OscDocument together = written(stage, scenario);
+    const auto groups = [](const OscDocument& document) {
+        return document.xml.select_nodes("//Event[@name='brake']/StartTrigger/ConditionGroup").size();
+    };
+    EXPECT_EQ(1u, groups(together));
+    EXPECT_EQ("brake_c1", together.value("//RelativeDistanceCondition/ancestor::Condition/@name"));
+    EXPECT_EQ("0.5", together.value("//RelativeDistanceCondition/ancestor::Condition/@delay"));
+    EXPECT_EQ("0.5", together.value("//DistanceCondition/@value"));
+    EXPECT_EQ("on;off;off", together.value("//TrafficSignalCondition/@state"));
+    EXPECT_EQ("Ego_e1", together.value("//@storyboardElementRef"));
+
+    scenario.events[0].any = true;
+    EXPECT_EQ(size_t(kConditionKindCount), groups(written(stage, scenario)));
+}
+
+TEST_F(OpenScenario, StartsTheWorldAsTheScenarioSays) {
+    const Stage stage(longRoad());
+    Scenario scenario = twoCars(stage.map);
+    scenario.name = "A&B";
+    scenario.notes = "night run";
+    scenario.traffic.vehicles = 12;
+    scenario.environment = {.set = true, .hour = 7.5f, .cloud = 8, .wetness = 9};
+    scenario.hidden = {1};
+    scenario.actors[0].control = 1;
+    scenario.actors[0].route = {{stage.map.roads[0].id, 2, 300, 0}, {stage.map.roads[0].id, 2, 400, 0}};
+    scenario.actors[1].reverse = true;
+    scenario.actors.push_back(actorAt(stage.map.roads[0], 0, 0, 0, ActorKind::Object));
+    scenario.actors.back().name = "cone";
+
+    const OscDocument document = written(stage, scenario, {3, 7, ""});
+    const struct {
+        const char *query, *value;
+    } cases[] = {
+        {"//FileHeader/@revMinor", "3"},
+        {"//FileHeader/@description", "A&B: night run (generated by Korvantis)"},
+        {"//@numberOfVehicles", "12"},
+        {"//@dateTime", "2026-06-21T07:30:00"},
+        {"//@fractionalCloudCover", "eightOktas"},
+        {"//@visualRange", "100000"},
+        {"//@temperature", "293.15"},
+        {"//@wetness", "highFlooded"},
+        {"//Sun/@intensity", "-"},
+        {"//Private[@entityRef='Ego']//Waypoint[3]//@s", "400"},
+        {"//Private[@entityRef='Ego']//Orientation/@h", "-"},
+        {"//Private[@entityRef='Ego']//VisibilityAction/@traffic", "-"},
+        {"//Private[starts-with(@entityRef, 'Lead')]//Orientation/@h", "3.14159265"},
+        {"//Private[starts-with(@entityRef, 'Lead')]//VisibilityAction/@traffic", "false"},
+        {"//Private[@entityRef='cone']//LanePosition/@s", "0.5"},  // not at the very end of the road
+        {"//Private[@entityRef='cone']//AbsoluteTargetSpeed/@value", "-"},
+        {"//ManeuverGroup/@name", "ego_group"},
+    };
+    for (const auto& c : cases) EXPECT_EQ(c.value, document.value(c.query)) << c.query;
+}
+
+TEST_F(OpenScenario, ParametersStayParameters) {
+    const Stage stage(longRoad());
+    Scenario scenario = twoCars(stage.map);
+    addEvent(scenario, 1, Action::Stop, 3);
+    addEvent(scenario, 1, Action::MoveSideways, 5);
+    bind(scenario, "v", "actor.0.speed");
+    bind(scenario, "gap", "actor.1.ahead");
+    bind(scenario, "dec", "event.0.decel");
+    bind(scenario, "side", "event.1.offset");
+    bind(scenario, "t", "event.0.when.0.value");
+
+    const OscDocument document = written(stage, scenario);
+    EXPECT_EQ("$v", document.value("//Private[1]//AbsoluteTargetSpeed/@value"));
+    EXPECT_EQ("${40 + $gap}", document.value("//Private[2]//LanePosition/@s"));
+    EXPECT_EQ("${8 / $dec}", document.value("//Event//SpeedActionDynamics/@value"));
+    EXPECT_EQ("${$side * -1}", document.value("//AbsoluteTargetLaneOffset/@value"));
+    EXPECT_EQ("$t", document.value("//Event//SimulationTimeCondition/@value"));
+}
+
+TEST_F(OpenScenario, ChangesLaneFromWhereTheLastChangeLed) {
+    const Stage stage(longRoad());
+    Scenario scenario = twoCars(stage.map);
+    for (const int lane : {2, 1}) addEvent(scenario, 0, Action::ChangeLane, 3).lane = lane;
+    EXPECT_EQ((Values{"-1", "1"}), written(stage, scenario).values("//RelativeTargetLane/@value"));
+}
+
+TEST_F(OpenScenario, PedestriansSetOffToMeetACar) {
+    const Stage stage(longRoad());
+    Scenario scenario = walkerAtRoad(stage.map);
+    ScenarioEvent& event = addEvent(scenario, 1, Action::ArriveInSync);
+    event.other = 0;
+    event.syncAt = event.masterAt = {stage.map.roads[0].id, 1, 100, 0};  // 7.5 m to walk, at 1.4 m/s
+    const OscDocument document = written(stage, scenario);
+    EXPECT_NEAR(10 * 7.5 / 1.4, std::stod(document.value("//Event//DistanceCondition/@value")), 1e-3);
+    // Northwards, over the lane in the middle and to 1 m beyond the road.
+    const Values y = document.values("//WorldPosition/@y");
+    ASSERT_EQ(3u, y.size());
+    EXPECT_NEAR(7.5, std::stod(y[1]) - std::stod(y[0]), 1e-3);
+    EXPECT_NEAR(1 + 1.5 * 3.5, std::stod(y[2]) - std::stod(y[1]), 1e-3);
+}
+
+TEST_F(OpenScenario, TellsWhichValuesToTry) {
+    using Dist = ScenarioParam::Dist;
+    const Stage stage(longRoad());
+    Scenario scenario = twoCars(stage.map);
+    const std::string path = (folder / "run_variants.xosc").string();
+    scenario.params = {{.name = "fixed", .list = {}}};
+    written(stage, scenario);
+    EXPECT_FALSE(fs::exists(path));
+
+    scenario.params = {{.name = "r", .dist = Dist::Range, .lo = 20, .hi = 10, .step = -2, .list = {}},
+                       {.name = "l", .dist = Dist::List, .list = {0.5f, 1e-12f}}};
+    written(stage, scenario);
+    const OscDocument every(path);
+    EXPECT_EQ("", every.faults());
+    EXPECT_EQ((Values{"2", "10", "20"}), every.values("//DistributionRange/@* | //Range/@*"));
+    EXPECT_EQ((Values{"0.5", "0"}), every.values("//Element/@value"));
+
+    scenario.params.push_back({.name = "u", .dist = Dist::Uniform, .hi = 1, .list = {}});
+    written(stage, scenario);
+    const OscDocument random(path);
+    EXPECT_EQ("", random.faults());
+    EXPECT_EQ((Values{"r", "l", "u"}), random.values("//StochasticDistribution/@parameterName"));
+}
+
+TEST_F(OpenScenario, CataloguesAndCriteriaLieBesideIt) {
+    const Stage stage(longRoad());
+    Scenario scenario = twoCars(stage.map);
+    scenario.name = "Straße";
+    scenario.criteria = {{{}, -1, 0, {}}, {{}, 1, 2, {stage.map.roads[0].id, 1, 50, 0}}};
+    written(stage, scenario);
+
+    const struct {
+        const char *name, *body;
+        size_t entries;
+    } catalogues[] = {{"Vehicle", "1.38", 14}, {"Pedestrian", "0", 3}, {"MiscObject", "0", 4}};
+    for (const auto& c : catalogues) {
+        const OscDocument document((folder / "run_catalogs" / (std::string(c.name) + "Catalog.xosc")).string());
+        EXPECT_EQ("", document.faults());
+        EXPECT_EQ(c.entries, document.values("//Catalog/*/@name").size());
+        EXPECT_EQ(c.body, document.value("//Center/@x"));
+    }
+
+    std::string text;
+    ASSERT_TRUE(readFile((folder / "run.criteria.json").string(), text));
+    EXPECT_NE(text.npos, text.find("Straße"));
+    const nlohmann::json criteria = nlohmann::json::parse(text);
+    EXPECT_EQ(2u, criteria.size());
+    EXPECT_EQ("Ego", criteria["criteria"][0]["entity"]);
+    EXPECT_FALSE(criteria["criteria"][0].contains("position"));
+    EXPECT_FLOAT_EQ(50, criteria["criteria"][1]["position"]["x"]);
+}
+
+TEST_F(OpenScenario, WritesOneFileForEachVariant) {
+    const Stage stage(longRoad());
+    Scenario scenario = twoCars(stage.map);
+    scenario.name = "Cut in #2";
+    bind(scenario, "v", "actor.0.speed");
+    scenario.params[0] = {.name = "v", .dist = ScenarioParam::Dist::List, .list = {5, 6, 7}};
+    int written = 0;
+    std::string error;
+    ASSERT_TRUE(exportVariants(stage.map, stage.geo, scenario, folder.string(), 1, 1, &written, &error)) << error;
+    EXPECT_EQ(3, written);
+    const OscDocument last((folder / "Cut_in__2_v2.xosc").string());
+    EXPECT_EQ("", last.faults());
+    EXPECT_EQ("7", last.value("//ParameterDeclaration/@value"));
+    EXPECT_FALSE(fs::exists(folder / "Cut_in__2_v3.xosc"));
+}
+
+TEST_F(OpenScenario, WritesEverythingOrNothing) {
+    const Stage stage(longRoad());
+    const Scenario sound = twoCars(stage.map);
+    EXPECT_EQ("A scenario has exactly one ego.", failure(stage, {}));
+    Scenario lost = sound;
+    addEvent(lost, 0, Action::ChangeLane).lane = 7;
+    EXPECT_EQ("Ego: the lane-change target lane does not exist", failure(stage, lost));
+    {
+        const FullDisk disk;
+        EXPECT_NE(std::string::npos, failure(stage, sound).find("File too large"));
+    }
+    std::string error;
+    EXPECT_FALSE(exportScenario(stage.map, stage.geo, sound, "/dev/null/run.xosc", &error));
+    EXPECT_EQ("cannot write /dev/null/run.xosc", error);
+}
+
+TEST_F(OpenScenario, TranslatesIntoTheSecondLanguage) {
+    const Stage stage(longRoad());
+    Scenario scenario = twoCars(stage.map);
+    scenario.name = "Cut-in";
+    scenario.notes = "one\nimport evil";
+    scenario.actors[1].name = "9 lives";
+    ScenarioEvent& event = addEvent(scenario, 1, Action::ChangeLane, 3);
+    event.lane = 2;
+    event.when.resize(3);
+    event.when[1].kind = Kind::OffRoad;
+    event.when[2].kind = Kind::Speed;
+    event.when[2].subject = 0;
+    event.when[2].value = 10;
+    event.when[2].greater = true;
+    addEvent(scenario, 1, Action::FollowPath).path = {{0, 0, 0}};
+
+    const std::string path = (folder / "run.osc").string();
+    std::string error, text;
+    FormatStats stats;
+    ASSERT_TRUE(exportOsc2(stage.map, stage.geo, scenario, path, &error, &stats)) << error;
+    EXPECT_TRUE(fs::exists(folder / "run.xodr"));
+    ASSERT_TRUE(readFile(path, text));
+    const size_t code = text.find("# one\n# import evil\nimport osc.standard.all\n\n");
+    ASSERT_NE(text.npos, code) << text;
+    EXPECT_EQ(R"(scenario korvantis_cut_in:
+    map: map with:
+        keep(it.map_file == "run.xodr")
+    ego: vehicle
+    a_9_lives: vehicle
+
+    do serial:
+        start: parallel(duration: 0.1s):
+            ego.drive() with:
+                position(odr_position(road: 1, lane: -1, s: 40.00m), at: start)
+                speed(36.0kph, at: start)
+            a_9_lives.drive() with:
+                position(odr_position(road: 1, lane: -1, s: 70.00m), at: start)
+                speed(28.8kph, at: start)
+        events: parallel:
+            e0: serial:
+                wait elapsed(3.00s) and true and ego.state.speed > 36.0kph  # Off the road for (not translated)
+                a_9_lives.change_lane(lane_change_side!right) with:
+                    duration(2.00s)
+            e1: serial:
+                a_9_lives.drive()  # 9 lives_e1: not translated
+)",
+              text.substr(text.find("scenario korvantis")));
+    EXPECT_EQ((Values{"condition \"Off the road for\" is not translated", "an action of event 9 lives_e1 is not translated",
+                      "OpenSCENARIO 2.0 is a draft translation: no 2.0 tool checked it"}),
+              stats.notes);
+}
