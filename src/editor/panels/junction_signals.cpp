@@ -6,6 +6,7 @@
 #include "editor/panels/fields.h"
 #include "editor/panels/junction_editor.h"
 #include "editor/panels/junction_tables.h"
+#include "scenario/signal_templates.h"
 #include "ui/theme.h"
 #include "ui/widgets.h"
 
@@ -25,10 +26,11 @@ void phaseTimes(Editor& editor, JunctionView& view, SignalPhase& phase) {
     field("##r", phase.allRed, 0.1f, 0, 20, "red %.0f s");
 }
 
-// Connections of the phase's approaches that cross each other; who turns left waits for a gap.
-int greenCrossings(const JunctionView& view, const SignalPhase& phase) {
+// Connections of the phase's approaches that cross each other; who turns across oncoming traffic waits for a gap.
+int greenCrossings(const Network& map, const JunctionView& view, const SignalPhase& phase) {
+    const uint8_t waiting = turnsAcrossOncoming(map);
     const auto runs = [&](const LaneMove& move) {
-        return move.kind != kTurnLeft && std::count(phase.roads.begin(), phase.roads.end(), move.fromRoad) > 0;
+        return !(move.kind & waiting) && std::count(phase.roads.begin(), phase.roads.end(), move.fromRoad) > 0;
     };
     return int(std::count_if(view.conflicts.begin(), view.conflicts.end(), [&](const ConflictPoint& conflict) {
         return conflict.kind == ConflictPoint::Kind::Crossing && runs(view.legal[conflict.moveA]) &&
@@ -54,7 +56,7 @@ bool phaseRow(Editor& editor, JunctionView& view, size_t phase) {
         view.changed |= phaseRoadTick(editor, view.node, phase, end.road, label.c_str());
         ImGui::PopID();
     }
-    const int crossings = greenCrossings(view, editor.network.node(view.node)->phases[phase]);
+    const int crossings = greenCrossings(editor.network, view, editor.network.node(view.node)->phases[phase]);
     if (crossings > 0) {
         ImGui::PushStyleColor(ImGuiCol_Text, ui::kBad);
         ImGui::TextWrapped("%d crossing connection(s) are green together in this phase", crossings);
