@@ -67,10 +67,10 @@ public:
 
     void signalProgram() {
         for (const SignalIssue& issue : signalIssues(map_, geo_, node_.id))
-            offerEditor(add(issue.error ? Severity::Error : Severity::Warning,
-                            issue.error ? "signal-program" : "signal-program-warning",
-                            "Signal program at " + junction(node_) + ": " + issue.text, node_.pos),
-                        node_);
+            offerEditor(
+                add(issue.error ? Severity::Error : Severity::Warning, issue.error ? "signal-program" : "signal-program-warning",
+                    "Signal program at " + junction(node_) + ": " + issue.text, node_.pos),
+                node_);
     }
 
     // Without phases every approach has a green of its own, and nothing can go wrong.

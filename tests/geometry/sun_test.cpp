@@ -15,7 +15,7 @@ TEST(Sun, StandsWhereAnAlmanacPutsIt) {
         {48.2, 16.37, 6, 21, 12, 182.2, 65.2},  // Vienna, just past solar noon
         {48.2, 16.37, 12, 21, 12, 181.9, 18.4},
         {-33.9, 18.5, 12, 21, 11.731, 0, 79.5},  // the southern sun stands in the north
-        {0, 0, 3, 20, 6.12, 90, 0},             // sunrise at the equinox
+        {0, 0, 3, 20, 6.12, 90, 0},              // sunrise at the equinox
     };
     for (const auto& c : cases) {
         double azimuth, elevation;

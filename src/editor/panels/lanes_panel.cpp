@@ -34,8 +34,8 @@ bool laneRow(const char* id, LaneArt art, const char* title, const char* subtitl
     const ImVec2 text(std::round(from.x + indent), std::round(from.y + (height - textHeight) / 2));
     ImFont* font = selected && uiFonts().semibold ? fontAt(uiFonts().semibold, ImGui::GetFontSize() / px) : ImGui::GetFont();
     list->AddText(font, ImGui::GetFontSize(), text, ImGui::GetColorU32(ImGuiCol_Text), title);
-    list->AddText(ImGui::GetFont(), ImGui::GetFontSize(), ImVec2(text.x, text.y + line + gap),
-                  ui::packed(ui::kTextDim), subtitle, nullptr, textWidth);
+    list->AddText(ImGui::GetFont(), ImGui::GetFontSize(), ImVec2(text.x, text.y + line + gap), ui::packed(ui::kTextDim), subtitle,
+                  nullptr, textWidth);
     return clicked;
 }
 

@@ -57,4 +57,5 @@ bool exportOpenDrive(const Network& map, const GeoCache& cache, const std::strin
                      const OdrOptions& options = {});
 
 // The same file in pieces, for those who write it together with others.
-std::vector<std::string> openDriveText(const Network& map, const GeoCache& cache, OdrStats& stats, const OdrOptions& options = {});
+std::vector<std::string> openDriveText(const Network& map, const GeoCache& cache, OdrStats& stats,
+                                       const OdrOptions& options = {});
