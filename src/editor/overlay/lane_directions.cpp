@@ -6,6 +6,7 @@
 #include <cstdio>
 
 #include "editor/overlay/screen_lines.h"
+#include "editor/panels/junction_editor.h"
 #include "editor/tools/lane_directions.h"
 #include "ui/theme.h"
 
@@ -60,21 +61,6 @@ void addCallouts(Editor& editor, const Node& node) {
                            .text = finding.message.empty() ? issues[i].message : finding.message,
                            .fixes = finding.fixes,
                            .dir = seen ? anchor - centre : glm::vec2(0)});
-    }
-}
-
-const char* turnName(uint8_t turn) {
-    switch (turn) {
-        case kTurnLeft:
-            return "left turn";
-        case kTurnStraight:
-            return "straight on";
-        case kTurnRight:
-            return "right turn";
-        case kTurnU:
-            return "U-turn";
-        default:
-            return "turn";
     }
 }
 
