@@ -12,7 +12,7 @@ namespace {
 
 void writeBody(Xml& xml, const ActorEntry& entry) {
     constexpr float kCentreOfVehicle = 0.3f;  // of its length before the rear axle
-    const bool wheels = catalogueOf(entry.kind) == kCatalogues[0];
+    const bool wheels = entry.kind != ActorKind::Pedestrian && entry.kind != ActorKind::Object;
     xml.leaf("ParameterDeclarations");
     const Nested box(xml, "BoundingBox");
     xml.leaf("Center", "x", number(wheels ? kCentreOfVehicle * entry.length : 0), "y", 0, "z", number(entry.height / 2));
