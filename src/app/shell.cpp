@@ -9,6 +9,7 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <filesystem>
 #include <fstream>
 #include <memory>
 #include <string_view>
@@ -16,6 +17,7 @@
 
 #include "app/app_context.h"
 #include "app/diag.h"
+#include "app/files.h"
 #include "app/input.h"
 #include "app/main_window.h"
 #include "app/platform.h"
@@ -249,7 +251,15 @@ private:
         } else if (!editor_->saveCurrent()) {
             return show(false);
         }
+        if (pending_.kind == MenuAction::NewMap) keepClearOfSavedMap(pending_);
         perform(pending_);
+    }
+
+    // The map that was just saved may have taken the name chosen for the new one.
+    static void keepClearOfSavedMap(MenuAction& action) {
+        const std::filesystem::path path = action.path;
+        const std::string folder = path.parent_path().string(), extension = path.extension().string();
+        action.path = folder + "/" + uniqueName(folder, path.stem().string(), extension) + extension;
     }
 
     void perform(const MenuAction& action) {

@@ -18,6 +18,7 @@ void openScenario(Editor& editor, int scenario) {
     switchTool(editor, Tool::Scenarios);
     editor.selectedScenario = scenario;
     editor.selectedEvent = -1;
+    editor.variantResults.clear();
 }
 
 void toggleEditing(Editor& editor) {

@@ -136,7 +136,10 @@ void decalMenu(Editor& editor) {
 void propMenu(Editor& editor) {
     Prop* prop = editor.network.prop(editor.contextHit.id);
     if (!prop) return ImGui::CloseCurrentPopup();
-    if (edit(editor, "Rotate 90")) prop->yaw += 90;
+    if (edit(editor, "Rotate 90")) {
+        prop->yaw += 90;
+        editor.geoCache.decalsDirty = true;
+    }
     deleteItem(editor, "Delete prop");
 }
 

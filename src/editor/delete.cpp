@@ -59,6 +59,7 @@ void removeElement(Editor& editor, const Hit& hit) {
             editor.geoCache.decalsDirty = true;
             return map.removeDecal(hit.id);
         case SelKind::Prop:
+            editor.geoCache.decalsDirty = true;  // counts as a new revision, which previews and comparisons follow
             return map.removeProp(hit.id);
         case SelKind::Sign:
             return removeFromRoad(editor, map.signs, hit.id, &Network::removeSign);

@@ -32,11 +32,15 @@ void forgetOldMap(Editor& editor) {
     editor.trafficRoads.clear();
     editor.measurePoints.clear();
     editor.areaDraft = {};
-    editor.selectedScenario = editor.selectedEvent = editor.pathEvent = -1;
+    editor.selectedScenario = editor.selectedEvent = editor.pathEvent = editor.criticalScenario = -1;
     editor.placingTemplate = editor.pickingPoint = editor.timelinePlaying = false;
     editor.variantResults.clear();
     editor.junctionEditorNode = editor.semanticsRoad = editor.joinRoad = 0;
     editor.infraPending = false;
+    editor.findings.clear();  // their fixes name elements by id
+    editor.errorCount = editor.warningCount = editor.noteCount = 0;
+    editor.validatedRevision = -1;
+    editor.revalidate = true;
     editor.snapshots.clear();
     editor.snapshotsFor = "\x01";
     // The answer would put the new map where the old one was to be saved.
@@ -172,6 +176,9 @@ bool Editor::load(const std::string& path) {
     clearSelection();
     hover = {};
     drag = {};
+    cancelFill();
+    riverPoints.clear();
+    terrainArea.clear();
     mapPath = path;
     dirty = false;
     toast("Opened " + fileName(path), 4);

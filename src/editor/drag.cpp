@@ -246,6 +246,6 @@ void Editor::updateDrag() {
     if (held || mousePos != prevMousePos) followDrag(*this);
     if (held) return;
     finish(*this);
-    if (drag.moved) geoCache.decalsDirty = true;  // so that the upkeep that waits for the button runs now
+    if (drag.moved) dirty = geoCache.decalsDirty = true;  // also after a save on the way; and the upkeep that waits runs now
     drag = {};
 }

@@ -52,7 +52,7 @@ void Editor::frame(GLFWwindow*, float dt) {
     typing = io.WantTextInput;
     setShownCountry(network.country);
     spaceHeld = false;
-    if (!typing) shortcuts();
+    if (!typing && !ImGui::IsPopupOpen("", ImGuiPopupFlags_AnyPopup)) shortcuts();
     if (mode == EditorMode::Project) {
         contextMenus();
         return;
@@ -102,8 +102,10 @@ void Editor::shortcuts() {
 
 void Editor::commandKeys() {
     const bool shift = ImGui::GetIO().KeyShift;
-    if (pressed(GLFW_KEY_Z, true)) shift ? redo() : undo();
-    if (pressed(GLFW_KEY_Y, true)) redo();
+    // The stroke of a tool would go on without its undo step; the drag of a handle ends.
+    const bool stroke = ImGui::IsMouseDown(0) && !drag.active;
+    if (pressed(GLFW_KEY_Z, true) && !stroke) shift ? redo() : undo();
+    if (pressed(GLFW_KEY_Y, true) && !stroke) redo();
     if (pressed(GLFW_KEY_S)) shift ? saveAsDialog() : saveMap(*this);
     if (pressed(GLFW_KEY_O)) shift ? openProjectDialog() : openMapDialog();
     if (pressed(GLFW_KEY_N)) ask(*this, shift ? kNewProject : kNewMap);
@@ -124,10 +126,10 @@ void Editor::plainKeys() {
     const bool editing = mode == EditorMode::Edit;
     if (mode != EditorMode::Project) {
         if (pressed(GLFW_KEY_B)) set2D(!view2D);
-        if (pressed(GLFW_KEY_M) && !shift && !measuring) startMeasure();
+        if (pressed(GLFW_KEY_M) && !shift && !measuring && !ImGui::IsMouseDown(0)) startMeasure();
     }
     if (pressed(GLFW_KEY_P)) toggleProjectView(*this);
-    if (editing && !drawing && !endDragging && !infraPending && !drag.active) selectToolByKey();
+    if (editing && !drawing && !endDragging && !infraPending && !ImGui::IsMouseDown(0)) selectToolByKey();
     if (pressed(GLFW_KEY_F)) frameSelection();
     if (pressed(GLFW_KEY_G)) snapGrid = !snapGrid;
     if (pressed(GLFW_KEY_V)) {
@@ -143,8 +145,8 @@ void Editor::plainKeys() {
 
     const bool placingRiver = tool == Tool::Water && !riverPoints.empty();
     const bool outliningArea = tool == Tool::Lanes && !areaDraft.pts.empty();
-    if ((pressed(GLFW_KEY_DELETE) || pressed(GLFW_KEY_BACKSPACE)) && editing && !drawing && !placingRiver && !outliningArea)
-        deleteSelection();
+    const bool takingPointsBack = measuring || drawing || placingRiver || outliningArea;
+    if ((pressed(GLFW_KEY_DELETE) || pressed(GLFW_KEY_BACKSPACE)) && editing && !takingPointsBack) deleteSelection();
     if (pressed(GLFW_KEY_ESCAPE) && !ImGui::IsPopupOpen("", ImGuiPopupFlags_AnyPopup)) {
         if (drawing)
             endDraw();

@@ -175,6 +175,7 @@ void Editor::clearSelection() {
 }
 
 void Editor::validateSelection() {
+    const Network::IndexScope index(network);  // or each element that is gone would cost a scan
     const auto keepRoads = [&](std::vector<uint32_t>& roads) {
         std::erase_if(roads, [&](uint32_t id) { return !network.road(id); });
     };

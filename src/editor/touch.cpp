@@ -78,6 +78,7 @@ void touchDifferences(Editor& editor, const Network& shown) {
     if (map.country != shown.country || !sameGrid(map.terrain, shown.terrain)) geo.allDirty = geo.terrainDirty = true;
     geo.decalsDirty = true;  // painted anew where they differ
     if (geo.allDirty) return;
+    const Network::IndexScope index(map);  // or each road that is gone would cost a scan
 
     const auto touchOwn = [&](const auto& element) { editor.touchRoad(element.road); };
     eachDifference(shown.nodes, map.nodes, [&](const Node& node) { editor.touchNode(node.id); });

@@ -15,6 +15,7 @@ FileWriter& OutputFiles::add(const std::string& path) {
     const fs::path folder = fs::path(path).parent_path();
     std::error_code failed;  // the file then cannot be opened
     if (!folder.empty() && fs::create_directories(folder, failed)) newFolders_.push_back(folder.string());
+    if (!paths_.insert(fs::path(path).lexically_normal().string()).second) doubled_ = path;
     return files_.emplace_back(path);
 }
 
@@ -29,6 +30,10 @@ bool OutputFiles::opened() const {
 }
 
 bool OutputFiles::commit(std::string* error) {
+    if (!doubled_.empty()) {
+        if (error) *error = "cannot write " + doubled_ + ": two files of this export would have that name";
+        return false;
+    }
     if (!opened()) {
         if (error) *error = "cannot write " + main_;
         return false;

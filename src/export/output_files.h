@@ -2,6 +2,7 @@
 // The files of one export. They appear together once all of them are complete, or not at all.
 
 #include <deque>
+#include <set>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -25,5 +26,7 @@ public:
 private:
     std::string main_;  // what the user asked for, named where a file cannot be made
     std::deque<FileWriter> files_;
+    std::set<std::string> paths_;
+    std::string doubled_;  // a path that two of the files were to have
     std::vector<std::string> newFolders_;
 };

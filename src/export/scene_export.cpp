@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <filesystem>
 
+#include "app/files.h"
 #include "export/scene_builder.h"
 #include "export/scene_writers.h"
 #include "export/semantics_file.h"
@@ -23,19 +24,12 @@ ExportStats count(const XScene& scene) {
     return stats;
 }
 
-std::string extensionOf(const std::string& path) {
-    std::string extension = std::filesystem::path(path).extension().string();
-    for (char& c : extension)
-        if (c >= 'A' && c <= 'Z') c += 'a' - 'A';
-    return extension;
-}
-
 }  // namespace
 
 bool exportScene(const Network& map, const GeoCache& geo, const std::string& assets, const std::string& path,
                  const ExportOptions& options, std::string* error, ExportStats* stats) {
     const Network::IndexScope index(map);
-    const std::string extension = extensionOf(path);
+    const std::string extension = lowerExtension(path);
     const XScene scene = buildScene(map, geo, assets, options);
     if (stats) *stats = count(scene);
     if (options.semantics && extension != ".obj") {

@@ -7,9 +7,11 @@
 #include <filesystem>
 #include <limits>
 #include <memory>
+#include <new>
 #include <nlohmann/json.hpp>
 
 #include "app/files.h"
+#include "import/raster.h"
 
 namespace {
 
@@ -39,6 +41,8 @@ bool readRaw(const std::string& path, Heightmap& out, std::string* error) {
 template <class Load>
 bool readImage(const std::string& path, Load load, Heightmap& out, std::string* error) {
     int channels = 0;
+    if (stbi_info(path.c_str(), &out.width, &out.height, &channels) && int64_t(out.width) * out.height > kMostPixels)
+        return fail(error, "image too large (over 400 megapixels)");
     const auto pixels = load(path.c_str(), &out.width, &out.height, &channels, 1);
     const std::unique_ptr<void, void (*)(void*)> owner(pixels, stbi_image_free);
     if (!pixels) return fail(error, std::string("cannot read image: ") + stbi_failure_reason());
@@ -104,7 +108,7 @@ void setDown(Network& map) {
 
 }  // namespace
 
-bool importHeightmap(Network& map, const std::string& path, const HeightmapImportOptions& options, std::string* error) {
+bool importHeightmap(Network& map, const std::string& path, const HeightmapImportOptions& options, std::string* error) try {
     Heightmap heightmap;
     if (!readHeightmap(path, heightmap, error)) return false;
     float black = options.min, white = options.max;
@@ -112,4 +116,6 @@ bool importHeightmap(Network& map, const std::string& path, const HeightmapImpor
     stretchOver(map.terrain, heightmap, black, white);
     if (options.redrape) setDown(map);
     return true;
+} catch (const std::bad_alloc&) {
+    return fail(error, "not enough memory for this heightmap");
 }

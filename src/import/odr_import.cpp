@@ -395,7 +395,7 @@ void Import::setGeoOrigin() {
         origin.utmSouth = projection.find("+south") != std::string::npos;
         place = utmInverse(here, origin.utmZone, origin.utmSouth);
     } else if (moved) {
-        place = tmInverse(here, place.lat, place.lon, given("k", 1), x0, y0);
+        place = tmInverse(here, place.lat, place.lon, given("k", given("k_0", 1)), x0, y0);
     } else if (x0 != 0 || y0 != 0) {
         return;  // the projection's origin lies elsewhere
     }
@@ -406,6 +406,7 @@ void Import::setGeoOrigin() {
 }
 
 void Import::addPiers() {
+    const Network::IndexScope index(map_);
     constexpr float kSpacing = 24;  // m
     std::vector<Pier> piers;        // of the roads done: each call looks through those of the map
     for (const Road& road : map_.roads) {

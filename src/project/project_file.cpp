@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cctype>
+#include <cmath>
 #include <filesystem>
 #include <nlohmann/json.hpp>
 
@@ -24,7 +25,10 @@ bool fail(std::string* error, const std::string& sentence) {
 }
 
 json toJson(const ProjectWorld& world) {
-    const auto metres = [](float value) { return std::clamp(double(value), -kPlaneReach, kPlaneReach); };
+    // What is no number would be written as null, and the project could not be opened again.
+    const auto metres = [](float value) {
+        return std::isnan(value) ? 0.0 : std::clamp(double(value), -kPlaneReach, kPlaneReach);
+    };
     return {{"file", world.file},
             {"name", world.name},
             {"offset", {metres(world.offset.x), metres(world.offset.y)}},

@@ -57,13 +57,16 @@ void eraseScenarioActor(Scenario& scenario, int actor) {
 
 void eraseScenarioEvent(Scenario& scenario, int event) {
     if (!has(scenario.events, event)) return;
+    const auto waits = [](const ScenarioCondition& c) { return c.kind == ScenarioCondition::Kind::AfterEvent; };
+    for (int i = 0; i < static_cast<int>(scenario.events.size()); ++i)
+        for (int k = static_cast<int>(scenario.events[i].when.size()) - 1; k >= 0; --k) {
+            const ScenarioCondition& condition = scenario.events[i].when[k];
+            if (waits(condition) && condition.event == event) eraseScenarioCondition(scenario, i, k);
+        }
     scenario.events.erase(scenario.events.begin() + event);
-    for (ScenarioEvent& other : scenario.events) {
-        const auto waits = [](const ScenarioCondition& c) { return c.kind == ScenarioCondition::Kind::AfterEvent; };
-        std::erase_if(other.when, [&](const ScenarioCondition& c) { return waits(c) && c.event == event; });
+    for (ScenarioEvent& other : scenario.events)
         for (ScenarioCondition& condition : other.when)
             if (waits(condition)) condition.event = after(event, condition.event, -1);
-    }
     renumberBindings(scenario, "event.", event);
 }
 

@@ -6,8 +6,8 @@
 
 namespace {
 
-constexpr float kJump = 20;            // m between two frames; nobody drives that fast
-constexpr float kLongestRun = 86'400;  // s; a damaged file must not fill the memory
+constexpr float kJump = 20;           // m between two frames; nobody drives that fast
+constexpr float kLongestRun = 3'600;  // s; a damaged file must not fill the memory
 
 void record(const ScenarioSim& sim, ScenarioRun& run) {
     run.frames.push_back(sim.actors());

@@ -75,6 +75,7 @@ void StartMenu::renameModal() {
     gap(2);
     if (ImGui::IsWindowAppearing()) ImGui::SetKeyboardFocusHere();
     ImGui::SetNextItemWidth(-FLT_MIN);
+    needGlyphs(renameText);
     ImGui::InputText("##name", renameText, sizeof renameText, ImGuiInputTextFlags_AutoSelectAll);
     const ui::Answer answer =
         ui::dialogButtons({{ui::Answer::Cancel, ui::Icon::Back, "Cancel"}, {ui::Answer::Confirm, ui::Icon::Edit, "Rename"}});
@@ -122,6 +123,9 @@ void StartMenu::trashModal() {
 void StartMenu::moveItemToTrash(const std::string& name) {
     std::string error;
     if (!moveToTrash(itemPath, error)) return message("Couldn't move to the Trash: " + error, true);
+    // Its snapshots must not turn up beside the next map of that name.
+    const std::string snapshots = std::filesystem::path(itemPath).replace_extension(".snapshots").string();
+    if (!itemIsProject && taken(snapshots)) moveToTrash(snapshots, error);
     changeRecent(itemPath, "");
     selectedPath.clear();
     message("Moved \"" + name + "\" to the Trash", false);

@@ -100,7 +100,7 @@ void checkJoins(const Network& map, Findings& findings) {
         const std::vector<uint32_t> roads = map.roadsAt(node.id);
         if (node.split) {
             if (roads.size() == 3) checkSplit(map, node, roads, findings);
-        } else if (roads.size() == 2 && roads[0] != roads[1]) {
+        } else if (roads.size() == 2 && map.degree(node.id) == 2) {  // a loop has two ends here
             checkPlainJoin(map, node, roads[0], roads[1], findings);
         }
     }

@@ -66,7 +66,7 @@ void checkCarla(const Network& map, Findings& findings) {
                        "support list."),
             i);
     }
-    if (map.terrain.resX > 0 && map.terrain.resZ > 0)
+    if (map.terrain.heights)
         report(findings, Severity::Note, "sim-carla-terrain",
                "CARLA: a map from OpenDRIVE alone has no terrain; export the scene as glTF as well and import both for the "
                "ground around "

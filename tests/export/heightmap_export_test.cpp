@@ -33,3 +33,11 @@ TEST(HeightmapExport, NeverReplacesTheMapOfTheSameName) {
     EXPECT_FALSE(readFile(folder + "town.png", text));
     std::remove((folder + "town.json").c_str());
 }
+
+TEST(HeightmapExport, NeverWritesOneOfItsFilesOverAnother) {
+    const std::string path = testing::TempDir() + "doubled.r16";
+    std::string error;
+    EXPECT_FALSE(exportHeightmap(Terrain(), path, &error));
+    EXPECT_NE(std::string::npos, error.find("two files of this export would have that name")) << error;
+    EXPECT_FALSE(std::filesystem::exists(path));
+}

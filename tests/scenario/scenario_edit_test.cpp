@@ -41,7 +41,7 @@ std::vector<std::string> fields(const Scenario& scenario) {
 
 TEST(ScenarioEdit, RemovingAnActorKeepsWhatIsSaidAboutTheOthers) {
     Scenario scenario = threeActors();
-    for (const char* field : {"actor.2.speed", "actor.1.lateral", "event.0.decel", "event.2.when.0.value", "event.1.delay"})
+    for (const char* field : {"actor.2.speed", "actor.1.lateral", "event.0.decel", "event.2.when.1.value", "event.1.delay"})
         scenario.bindings.push_back({field, 0});
     eraseScenarioActor(scenario, 1);
 

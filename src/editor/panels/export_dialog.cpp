@@ -41,6 +41,7 @@ void openDialog(Editor& editor) {
     const std::string stem = editor.mapPath.empty() ? "untitled" : fs::path(editor.mapPath).stem().string();
     setPath(editor, editor.exportsDir + "/" + stem + formatOf(editor).suffix + formatOf(editor).extension);
     editor.exportScenarioIndex = -int(editor.network.scenarios.size());
+    editor.endDraw();  // a half-drawn road is not exported
     ImGui::OpenPopup("Export");
 }
 

@@ -182,6 +182,7 @@ void converter(Editor& editor) {
 void moveOriginTo(Editor& editor, const glm::vec3& point, const char* label) {
     if (editor.currentProject)
         return editor.toast("Moving the origin of a map in a project would shift it against its neighbours", 4);
+    editor.endDraw();
     editor.pushUndo();
     moveOrigin(editor.network, point);
     editor.camera.target -= glm::vec3(point.x, 0, point.z);

@@ -76,6 +76,7 @@ void dim(const char* text) {
 void goBackTo(Editor& editor, const Editor::Snapshot& snapshot) {
     Network map;
     if (!editor.readSnapshot(snapshot, map)) return;
+    editor.endDraw();
     editor.pushUndo();
     editor.network = std::move(map);
     editor.dirty = true;
@@ -228,6 +229,7 @@ void Editor::loadSnapshots() {
 }
 
 bool Editor::takeSnapshot(const std::string& name) {
+    endDraw();
     Snapshot taken{name, "", "", nowSeconds()};
     for (char& c : taken.name) {
         const bool plain = (c >= '0' && c <= '9') || (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || c == ' ' || c == '-';

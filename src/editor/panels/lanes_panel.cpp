@@ -41,7 +41,7 @@ bool laneRow(const char* id, LaneArt art, const char* title, const char* subtitl
 
 bool slider(const char* id, float& value, float min, float max, const char* format) {
     ImGui::SetNextItemWidth(-FLT_MIN);
-    return ImGui::SliderFloat(id, &value, min, max, format);
+    return ImGui::SliderFloat(id, &value, min, max, format, ImGuiSliderFlags_AlwaysClamp);
 }
 
 void snapSlider(Editor& editor, const char* id, const char* format) {

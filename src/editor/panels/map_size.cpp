@@ -63,7 +63,7 @@ void Editor::uiMapSizePopup() {
     ImGui::DragFloat2("Width x depth", &size.x, 2, kSmallest, kLargest, "%.0f m", ImGuiSliderFlags_AlwaysClamp);
     size = glm::clamp(size, kSmallest, kLargest);
     ImGui::Spacing();
-    const bool enter = ImGui::IsKeyPressed(GLFW_KEY_ENTER, false) && !ImGui::IsAnyItemActive();
+    const bool enter = ImGui::IsKeyPressed(GLFW_KEY_ENTER, false) && !ImGui::GetIO().WantTextInput;
     if (ui::iconButton("resize", ui::Icon::Tick, "Resize", ImVec2(0, 0), true) || enter) {
         resizeMap(*this, size);
         ImGui::CloseCurrentPopup();

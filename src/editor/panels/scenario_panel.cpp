@@ -92,7 +92,7 @@ void templates(Editor& editor) {
 void deleteScenario(Editor& editor) {
     editor.pushUndo();
     editor.network.scenarios.erase(editor.network.scenarios.begin() + editor.selectedScenario);
-    editor.selectedScenario = editor.selectedEvent = -1;
+    editor.selectedScenario = editor.selectedEvent = editor.criticalScenario = -1;
 }
 
 }  // namespace

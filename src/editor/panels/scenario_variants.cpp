@@ -154,7 +154,10 @@ void params(ScenarioRows& rows) {
         if (ParamRows(rows, i).draw(valueChanged)) removed = i;
         ImGui::PopID();
     }
-    if (removed >= 0) rows.edit([&] { eraseScenarioParam(scenario, removed); });
+    if (removed >= 0) {
+        rows.edit([&] { eraseScenarioParam(scenario, removed); });
+        rows.editor.criticalScenario = -1;  // its results name parameters by their places
+    }
     if (valueChanged) applyParams(scenario);
     if (scenario.params.empty()) note("No parameters: the $ beside a value makes it one.");
 }

@@ -147,8 +147,7 @@ void modeButtons(Editor& editor, Bar& bar) {
                                      "Click or press Tab to edit."
                                    : "Edit mode: the mouse edits (RMB-drag orbit, MMB pan, wheel zoom, hold Space for view "
                                      "controls).\nClick or press Tab to only view."})) {
-        editor.mode = editor.mode == EditorMode::Edit ? EditorMode::View : EditorMode::Edit;
-        editor.endDraw();
+        toggleEditing(editor);
     }
     const bool project = editor.currentProject != nullptr;
     if (bar.button({.id = "##project",

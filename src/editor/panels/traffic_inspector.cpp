@@ -266,7 +266,10 @@ void directionButtons(Editor& editor) {
         if (ImGui::IsItemHovered()) editor.trafficHover = {TrafficHover::Road, 0, editor.trafficRoads.front(), 0, -1};
         return clicked;
     };
-    if (button("Two-way")) setDirections(editor, [](int i, int n) { return n / 2 > i + 0.5f ? -1 : 1; });
+    if (button("Two-way")) {
+        const bool drivesLeft = countryProfile(editor.network.country).drivesLeft;
+        setDirections(editor, [&](int i, int n) { return (n / 2 > i + 0.5f) == drivesLeft ? 1 : -1; });
+    }
     ui::sameLineIfFits("One-way A to B");
     if (button("One-way A to B")) setDirections(editor, [](int, int) { return 1; });
     ui::sameLineIfFits("One-way B to A");
@@ -275,14 +278,6 @@ void directionButtons(Editor& editor) {
         editRoads(editor, [](Road& road) {
             for (Lane& lane : road.profile.lanes) lane.dir = -lane.dir;
         });
-}
-
-void editLane(Editor& editor, uint32_t road, int lane) {
-    editor.endDraw();
-    editor.tool = Tool::Lanes;
-    editor.mode = EditorMode::Edit;
-    editor.lanesMode = LanesMode::Pick;
-    editor.selectLane(road, lane);
 }
 
 void laneRow(Editor& editor, uint32_t road, int i) {
@@ -299,7 +294,7 @@ void laneRow(Editor& editor, uint32_t road, int i) {
         editor.dirty = true;
     }
     ImGui::SameLine(210 * ui::dpi());
-    if (ImGui::SmallButton("edit lane")) editLane(editor, road, i);
+    if (ImGui::SmallButton("edit lane")) editor.selectLane(road, i);
 }
 
 void roadDirections(Editor& editor) {

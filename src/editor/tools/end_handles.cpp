@@ -55,6 +55,7 @@ void grab(Editor& editor, const EndHandleRef& handle) {
 void letGo(Editor& editor) {
     editor.endDragging = false;
     editor.endDrag = {};
+    editor.geoCache.decalsDirty = true;  // so that the upkeep that waits for the button runs now
 }
 
 void moveEnd(Editor& editor, const Span& span, const Curve& curve) {

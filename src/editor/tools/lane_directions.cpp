@@ -3,8 +3,9 @@
 #include <imgui.h>
 
 #include <algorithm>
-#include <glm/geometric.hpp>
 #include <string>
+
+#include "model/plane.h"
 
 namespace {
 
@@ -13,20 +14,13 @@ constexpr float kLongestArrow = 12;               // m
 constexpr float kArrowShare = 0.45f;              // of the road between its junctions
 constexpr float kArrowLift = 0.15f;               // m
 
-float distanceToLine(const glm::vec2& p, const glm::vec2& a, const glm::vec2& b) {
-    const glm::vec2 along = b - a;
-    const float squared = glm::dot(along, along);
-    const float u = squared < 1e-6f ? 0 : std::clamp(glm::dot(p - a, along) / squared, 0.f, 1.f);
-    return glm::distance(p, a + along * u);
-}
-
 float distanceToPointer(const Editor& editor, const std::vector<glm::vec3>& line) {
     float nearest = 1e9f;
     glm::vec2 last, px;
     bool started = false;
     for (const glm::vec3& p : line) {
         if (!editor.project(p, px)) continue;
-        if (started) nearest = std::min(nearest, distanceToLine(editor.mousePos, last, px));
+        if (started) nearest = std::min(nearest, nearestOnSegment(last, px, editor.mousePos).distance);
         last = px;
         started = true;
     }

@@ -118,6 +118,7 @@ void endTunnel(Editor& editor, const Hit& road) {
     Network& map = editor.network;
     map.tunnels.push_back({map.nextId++, road.id, from, to, editor.newTunnelDiameter, false});
     editor.sel = {SelKind::Tunnel, map.tunnels.back().id, -1};
+    for (const uint32_t id : map.normalizeTunnels()) editor.touchRoad(id);  // the frame's own upkeep waits for the button
     editor.touchRoad(road.id);
     editor.dirty = true;
     clearPending(editor);

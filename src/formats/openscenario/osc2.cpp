@@ -183,7 +183,8 @@ void Osc2Writer::act(int i) {
             line(4, actor + ".change_speed(" + (event.action == Action::Stop ? "0kph" : kph(event.target)) + ") with:");
             return line(5, duration);
         case Action::ChangeLane: {
-            const char* side = lanesToLeft(map_, scenario_, i) > 0 ? "left" : "right";
+            const bool known = event.actor >= 0 && event.actor < int(names_.size());
+            const char* side = known && lanesToLeft(map_, scenario_, i) > 0 ? "left" : "right";
             line(4, actor + ".change_lane(lane_change_side!" + side + ") with:");
             return line(5, duration);
         }
