@@ -58,7 +58,10 @@ void scenarioExport(Editor& editor, Scenario& scenario) {
     ImGui::PopStyleColor();
     if (!ImGui::CollapsingHeader("Export", ImGuiTreeNodeFlags_DefaultOpen)) return;
 
-    if (!editor.scenarioExportPath[0] || ImGui::IsWindowAppearing()) proposePath(editor, scenario);
+    static int proposedFor = -1;  // another scenario must not replace the file of this one
+    if (!editor.scenarioExportPath[0] || ImGui::IsWindowAppearing() || proposedFor != editor.selectedScenario)
+        proposePath(editor, scenario);
+    proposedFor = editor.selectedScenario;
     needGlyphs(editor.scenarioExportPath);
     ImGui::SetNextItemWidth(-FLT_MIN);
     ImGui::InputText("##scpath", editor.scenarioExportPath, sizeof editor.scenarioExportPath);
