@@ -6,10 +6,10 @@
 #include <cstdlib>
 #include <filesystem>
 
-#include "app/process.h"
 #include "document/map_file.h"
 #include "formats/opendrive/opendrive.h"
-#include "import/osm_import.h"
+#include "formats/openstreetmap/osm_import.h"
+#include "services/process.h"
 
 namespace {
 

@@ -1,10 +1,10 @@
 #include <cstdio>
 #include <filesystem>
 
-#include "app/app_context.h"
 #include "app/shell.h"
 #include "cli/cli.h"
 #include "cli/modes.h"
+#include "services/app_context.h"
 
 namespace {
 

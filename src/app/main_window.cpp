@@ -11,9 +11,9 @@
 #include <cmath>
 #include <cstdlib>
 
-#include "app/diag.h"
-#include "app/input.h"
-#include "app/settings.h"
+#include "services/diag.h"
+#include "services/input.h"
+#include "services/settings.h"
 #include "ui/theme.h"
 
 namespace {

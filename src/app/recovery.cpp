@@ -8,9 +8,9 @@
 #include <filesystem>
 #include <vector>
 
-#include "app/app_context.h"
-#include "app/diag.h"
-#include "app/files.h"
+#include "services/app_context.h"
+#include "services/diag.h"
+#include "services/files.h"
 
 namespace fs = std::filesystem;
 

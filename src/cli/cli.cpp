@@ -3,7 +3,6 @@
 #include <cstdio>
 #include <cstring>
 
-#include "app/app_context.h"
 #include "cli/check_commands.h"
 #include "cli/export_command.h"
 #include "cli/map_commands.h"
@@ -11,6 +10,7 @@
 #include "document/map_file.h"
 #include "geometry/geo_cache.h"
 #include "model/catalog.h"
+#include "services/app_context.h"
 
 namespace {
 

@@ -4,7 +4,7 @@
 
 #include "cli/modes.h"
 #include "document/map_file.h"
-#include "import/heightmap.h"
+#include "formats/terrain/heightmap.h"
 
 namespace {
 

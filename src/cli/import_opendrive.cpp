@@ -2,7 +2,7 @@
 
 #include "cli/modes.h"
 #include "document/map_file.h"
-#include "import/odr_import.h"
+#include "formats/opendrive/odr_import.h"
 
 int importOpenDriveMode(int argc, char** argv, const std::string&) {
     if (argc < 4) {

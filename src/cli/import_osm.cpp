@@ -2,7 +2,7 @@
 
 #include "cli/modes.h"
 #include "document/map_file.h"
-#include "import/osm_import.h"
+#include "formats/openstreetmap/osm_import.h"
 
 int importOsmMode(int argc, char** argv, const std::string&) {
     if (argc < 4) {

@@ -1,8 +1,8 @@
 #include "document/map_file.h"
 
-#include "app/files.h"
 #include "document/json_fields.h"
 #include "document/map_json.h"
+#include "services/files.h"
 
 namespace {
 

@@ -6,11 +6,11 @@
 #include <filesystem>
 #include <memory>
 
-#include "app/app_context.h"
-#include "app/diag.h"
-#include "app/files.h"
 #include "document/map_file.h"
 #include "editor/editor.h"
+#include "services/app_context.h"
+#include "services/diag.h"
+#include "services/files.h"
 
 namespace fs = std::filesystem;
 

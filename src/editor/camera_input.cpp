@@ -9,10 +9,10 @@
 #include <cmath>
 #include <glm/geometric.hpp>
 
-#include "app/app_context.h"
 #include "editor/commands.h"
 #include "editor/scenario_light.h"
 #include "editor/tools/scenario_tool.h"
+#include "services/app_context.h"
 #include "ui/theme.h"
 
 namespace {

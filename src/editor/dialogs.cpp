@@ -3,10 +3,10 @@
 #include <cstdio>
 #include <filesystem>
 
-#include "app/app_context.h"
-#include "app/platform.h"
 #include "document/map_file.h"
 #include "editor/editor.h"
+#include "services/app_context.h"
+#include "services/platform.h"
 
 namespace fs = std::filesystem;
 

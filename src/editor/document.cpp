@@ -5,13 +5,13 @@
 #include <cstdio>
 #include <filesystem>
 
-#include "app/app_context.h"
-#include "app/files.h"
 #include "document/map_file.h"
 #include "editor/editor.h"
-#include "import/odr_import.h"
-#include "import/osm_import.h"
+#include "formats/opendrive/odr_import.h"
+#include "formats/openstreetmap/osm_import.h"
 #include "model/terrain_templates.h"
+#include "services/app_context.h"
+#include "services/files.h"
 
 namespace fs = std::filesystem;
 

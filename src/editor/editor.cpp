@@ -6,10 +6,10 @@
 #include <cstdlib>
 #include <filesystem>
 
-#include "app/app_context.h"
 #include "editor/commands.h"
 #include "editor/panels/export_job.h"
 #include "editor/projects.h"
+#include "services/app_context.h"
 
 Editor::Editor(Renderer& renderer) : renderer(renderer) {}
 

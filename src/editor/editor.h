@@ -23,15 +23,14 @@
 #include <utility>
 #include <vector>
 
-#include "app/async_dialog.h"
 #include "document/map_diff.h"
 #include "editor/editor_types.h"
 #include "editor/map_copy.h"
 #include "editor/scenario_types.h"
-#include "export/export_options.h"
+#include "formats/export_options.h"
+#include "formats/terrain/point_cloud.h"
+#include "formats/terrain/raster.h"
 #include "geometry/geo_cache.h"
-#include "import/point_cloud.h"
-#include "import/raster.h"
 #include "model/network.h"
 #include "model/terrain_sculpt.h"
 #include "project/project.h"
@@ -42,6 +41,7 @@
 #include "scenario/signal_controller.h"
 #include "scenario/signal_steps.h"
 #include "scenario/signal_templates.h"
+#include "services/async_dialog.h"
 #include "topology/lane_router.h"
 #include "topology/movements.h"
 #include "topology/ramps.h"

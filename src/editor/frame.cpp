@@ -6,9 +6,9 @@
 #include <algorithm>
 #include <string>
 
-#include "app/telemetry.h"
 #include "editor/commands.h"
 #include "model/country.h"
+#include "services/telemetry.h"
 
 namespace {
 

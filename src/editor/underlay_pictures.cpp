@@ -4,7 +4,7 @@
 #include <array>
 #include <cmath>
 
-#include "import/shrink.h"
+#include "formats/terrain/shrink.h"
 #include "model/terrain_grid.h"
 
 namespace {

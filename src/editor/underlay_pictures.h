@@ -6,8 +6,8 @@
 #include <glm/vec3.hpp>
 #include <vector>
 
-#include "import/point_cloud.h"
-#include "import/raster.h"
+#include "formats/terrain/point_cloud.h"
+#include "formats/terrain/raster.h"
 #include "model/terrain.h"
 #include "render/image.h"
 

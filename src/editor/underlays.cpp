@@ -8,11 +8,11 @@
 #include <filesystem>
 #include <utility>
 
-#include "app/files.h"
 #include "editor/editor.h"
 #include "editor/underlay_pictures.h"
-#include "import/placement.h"
-#include "import/shrink.h"
+#include "formats/terrain/placement.h"
+#include "formats/terrain/shrink.h"
+#include "services/files.h"
 
 namespace fs = std::filesystem;
 

@@ -2,10 +2,10 @@
 
 #include <algorithm>
 
-#include "app/platform.h"
 #include "document/map_diff.h"
 #include "editor/editor.h"
 #include "editor/touch.h"
+#include "services/platform.h"
 
 namespace {
 

@@ -13,9 +13,9 @@
 #include <utility>
 #include <vector>
 
+#include "geometry/gpu_mesh.h"
 #include "geometry/mesh.h"
 #include "model/network.h"
-#include "render/gpu_mesh.h"
 
 class RoadItemIndex;
 

@@ -6,10 +6,10 @@
 #include <filesystem>
 #include <nlohmann/json.hpp>
 
-#include "app/files.h"
 #include "document/map_file.h"
 #include "model/network.h"
 #include "project/project.h"
+#include "services/files.h"
 
 namespace fs = std::filesystem;
 using nlohmann::json;

@@ -5,11 +5,11 @@
 #include <cmath>
 #include <glm/common.hpp>
 
-#include "app/files.h"
 #include "model/network.h"
 #include "model/terrain_templates.h"
 #include "render/canvas.h"
 #include "render/map_plan.h"
+#include "services/files.h"
 
 namespace {
 

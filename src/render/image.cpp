@@ -5,7 +5,7 @@
 #include <stb/stb_image.h>
 #include <stb/stb_image_write.h>
 
-#include "app/files.h"
+#include "services/files.h"
 
 bool decodeImage(Image& image, const void* bytes, size_t size) {
     int width = 0, height = 0, channels = 0;

@@ -10,9 +10,9 @@
 #include <map>
 #include <mutex>
 
-#include "app/files.h"
 #include "model/catalog.h"
 #include "render/image.h"
+#include "services/files.h"
 
 namespace fs = std::filesystem;
 

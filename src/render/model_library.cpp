@@ -5,10 +5,10 @@
 #include <algorithm>
 #include <glm/common.hpp>
 
-#include "app/diag.h"
 #include "model/catalog.h"
 #include "render/model_data.h"
 #include "render/texture.h"
+#include "services/diag.h"
 
 namespace {
 

@@ -7,7 +7,7 @@
 #include <memory>
 #include <vector>
 
-#include "render/gpu_mesh.h"
+#include "geometry/gpu_mesh.h"
 
 struct Model {
     struct Part {

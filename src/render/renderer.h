@@ -12,9 +12,9 @@
 #include <string>
 #include <vector>
 
+#include "geometry/gpu_mesh.h"
 #include "geometry/mesh.h"
 #include "render/camera.h"
-#include "render/gpu_mesh.h"
 #include "render/model_library.h"
 
 struct GeoCache;

@@ -4,9 +4,9 @@
 
 #include <algorithm>
 
-#include "app/diag.h"
 #include "render/gl_program.h"
 #include "render/renderer.h"
+#include "services/diag.h"
 
 uint32_t uploadTexture(const uint8_t* rgba, int width, int height, bool srgb, bool repeat) {
     GLuint texture = 0;

@@ -2,10 +2,10 @@
 
 #include <algorithm>
 
-#include "app/credits.h"
-#include "app/platform.h"
-#include "app/version.h"
 #include "model/catalog.h"
+#include "services/platform.h"
+#include "services/version.h"
+#include "startmenu/credits.h"
 #include "startmenu/mark.h"
 #include "startmenu/start_menu.h"
 #include "ui/fonts.h"

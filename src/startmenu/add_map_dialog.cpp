@@ -4,8 +4,8 @@
 #include <cstdio>
 #include <filesystem>
 
-#include "app/files.h"
 #include "project/project.h"
+#include "services/files.h"
 #include "startmenu/file_actions.h"
 #include "startmenu/start_menu.h"
 #include "ui/dialog.h"

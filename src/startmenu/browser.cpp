@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "app/platform.h"
+#include "services/platform.h"
 #include "startmenu/start_menu.h"
 #include "ui/fonts.h"
 #include "ui/theme.h"

@@ -3,11 +3,11 @@
 #include <filesystem>
 #include <nlohmann/json.hpp>
 
-#include "app/files.h"
-#include "app/platform.h"
 #include "document/map_file.h"
 #include "model/network.h"
 #include "project/project.h"
+#include "services/files.h"
+#include "services/platform.h"
 #include "startmenu/item_lists.h"
 
 namespace fs = std::filesystem;

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "app/version.h"
+#include "services/version.h"
 #include "startmenu/layout.h"
 #include "startmenu/mark.h"
 #include "startmenu/start_menu.h"

@@ -7,9 +7,9 @@
 #include <unordered_map>
 #include <unordered_set>
 
-#include "app/app_context.h"
-#include "app/files.h"
-#include "app/platform.h"
+#include "services/app_context.h"
+#include "services/files.h"
+#include "services/platform.h"
 
 namespace fs = std::filesystem;
 

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <filesystem>
 
-#include "app/platform.h"
+#include "services/platform.h"
 #include "startmenu/file_actions.h"
 #include "startmenu/start_menu.h"
 #include "ui/dialog.h"

@@ -3,10 +3,10 @@
 #include <cstdio>
 #include <iterator>
 
-#include "app/files.h"
-#include "app/platform.h"
 #include "model/network.h"
 #include "render/drawings.h"
+#include "services/files.h"
+#include "services/platform.h"
 #include "startmenu/start_menu.h"
 #include "ui/dialog.h"
 #include "ui/fonts.h"

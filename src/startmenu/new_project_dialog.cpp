@@ -1,6 +1,6 @@
 #include <cstdio>
 
-#include "app/files.h"
+#include "services/files.h"
 #include "startmenu/start_menu.h"
 #include "ui/dialog.h"
 #include "ui/fonts.h"

@@ -5,10 +5,10 @@
 #include <cmath>
 #include <filesystem>
 
-#include "app/diag.h"
-#include "app/platform.h"
-#include "app/telemetry.h"
-#include "app/version.h"
+#include "services/diag.h"
+#include "services/platform.h"
+#include "services/telemetry.h"
+#include "services/version.h"
 #include "startmenu/start_menu.h"
 #include "ui/fonts.h"
 #include "ui/theme.h"

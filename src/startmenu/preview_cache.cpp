@@ -11,12 +11,12 @@
 #include <thread>
 #include <unordered_map>
 
-#include "app/files.h"
 #include "document/map_file.h"
 #include "model/network.h"
 #include "project/pictures.h"
 #include "render/drawings.h"
 #include "render/texture.h"
+#include "services/files.h"
 
 namespace fs = std::filesystem;
 using Clock = std::chrono::steady_clock;

@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <filesystem>
 
-#include "app/platform.h"
-#include "app/telemetry.h"
 #include "model/catalog.h"
+#include "services/platform.h"
+#include "services/telemetry.h"
 #include "startmenu/start_menu.h"
 #include "ui/fonts.h"
 #include "ui/theme.h"

@@ -7,9 +7,9 @@
 #include <cstdio>
 #include <filesystem>
 
-#include "app/files.h"
-#include "app/platform.h"
 #include "render/drawings.h"
+#include "services/files.h"
+#include "services/platform.h"
 #include "startmenu/layout.h"
 #include "startmenu/mark.h"
 #include "ui/fonts.h"

@@ -10,14 +10,35 @@
 #include <string>
 #include <vector>
 
-#include "app/app_context.h"
-#include "app/async_dialog.h"
 #include "model/terrain_templates.h"
+#include "services/app_context.h"
+#include "services/async_dialog.h"
 #include "startmenu/drawing.h"
 #include "startmenu/item_lists.h"
 #include "startmenu/preview_cache.h"
 
 enum class MenuPage : int { Home, Maps, Projects, Settings, About };
+
+// What the editor has open, told to the start screen every frame.
+struct MenuState {
+    std::string name;
+    std::string path;
+    bool open = false;
+    bool unsaved = false;
+    bool project = false;
+};
+
+// What the start screen asks the shell to do.
+struct MenuAction {
+    enum Kind : int { None, Open, NewMap, NewProject, Resume, Recover, DiscardRecovery, Quit };
+
+    Kind kind = None;
+    std::string path;
+    std::string name;
+    MapTemplate mapTemplate{};
+    uint32_t seed = 1;
+    float width = 1024, height = 1024;  // m along x and z
+};
 
 class StartMenu {
 public:

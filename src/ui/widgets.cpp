@@ -9,7 +9,7 @@
 #include <map>
 #include <set>
 
-#include "app/platform.h"
+#include "services/platform.h"
 #include "ui/fonts.h"
 #include "ui/theme.h"
 

@@ -7,8 +7,8 @@
 #include <cstdlib>
 #include <filesystem>
 
-#include "app/app_context.h"
-#include "app/files.h"
+#include "services/app_context.h"
+#include "services/files.h"
 
 namespace fs = std::filesystem;
 

@@ -4,11 +4,11 @@
 
 #include <filesystem>
 
-#include "app/files.h"
-#include "app/platform.h"
-#include "app/process.h"
 #include "document/map_file.h"
 #include "model/network.h"
+#include "services/files.h"
+#include "services/platform.h"
+#include "services/process.h"
 
 namespace fs = std::filesystem;
 

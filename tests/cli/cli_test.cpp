@@ -6,10 +6,10 @@
 #include <filesystem>
 #include <nlohmann/json.hpp>
 
-#include "app/platform.h"
-#include "app/process.h"
 #include "document/map_file.h"
 #include "model/network.h"
+#include "services/platform.h"
+#include "services/process.h"
 #include "support/maps.h"
 
 using nlohmann::json;

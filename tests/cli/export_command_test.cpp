@@ -4,9 +4,9 @@
 
 #include <filesystem>
 
-#include "app/files.h"
 #include "cli/cli.h"
 #include "geometry/geo_cache.h"
+#include "services/files.h"
 #include "support/stage.h"
 
 namespace {

@@ -4,9 +4,9 @@
 #include <filesystem>
 #include <nlohmann/json.hpp>
 
-#include "app/platform.h"
-#include "app/process.h"
 #include "document/map_file.h"
+#include "services/platform.h"
+#include "services/process.h"
 #include "support/stage.h"
 
 using nlohmann::json;

@@ -5,8 +5,8 @@
 #include <functional>
 #include <nlohmann/json.hpp>
 
-#include "app/files.h"
 #include "document/map_file.h"
+#include "services/files.h"
 #include "support/maps.h"
 #include "support/source_file.h"
 

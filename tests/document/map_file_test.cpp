@@ -10,8 +10,8 @@
 #include <filesystem>
 #include <nlohmann/json.hpp>
 
-#include "app/files.h"
 #include "document/base64.h"
+#include "services/files.h"
 #include "support/full_disk.h"
 #include "support/maps.h"
 #include "support/random_edits.h"

@@ -5,11 +5,11 @@
 #include <cstdlib>
 #include <filesystem>
 
-#include "app/app_context.h"
-#include "app/files.h"
 #include "document/map_file.h"
 #include "editor/editor.h"
 #include "model/terrain_templates.h"
+#include "services/app_context.h"
+#include "services/files.h"
 #include "support/full_disk.h"
 #include "support/maps.h"
 #include "support/osm_text.h"

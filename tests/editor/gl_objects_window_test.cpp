@@ -3,9 +3,9 @@
 #include <epoxy/gl.h>
 #include <gtest/gtest.h>
 
-#include "app/app_context.h"
 #include "editor/editor.h"
 #include "model/catalog.h"
+#include "services/app_context.h"
 #include "support/gl_window.h"
 
 namespace {

@@ -5,10 +5,10 @@
 #include <cstdlib>
 #include <filesystem>
 
-#include "app/files.h"
 #include "document/map_file.h"
 #include "editor/layout.h"
 #include "editor/projects.h"
+#include "services/files.h"
 #include "support/editor_screen.h"
 #include "support/full_disk.h"
 #include "support/maps.h"

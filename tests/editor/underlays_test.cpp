@@ -3,9 +3,9 @@
 #include <cmath>
 #include <filesystem>
 
-#include "app/files.h"
 #include "document/map_file.h"
 #include "render/image.h"
+#include "services/files.h"
 #include "support/las_file.h"
 #include "support/maps.h"
 #include "support/panel_frames.h"

@@ -3,10 +3,10 @@
 #include <epoxy/gl.h>
 #include <gtest/gtest.h>
 
-#include "app/app_context.h"
-#include "app/files.h"
 #include "editor/editor.h"
 #include "model/catalog.h"
+#include "services/app_context.h"
+#include "services/files.h"
 #include "support/gl_window.h"
 #include "support/imgui_frames.h"
 #include "support/maps.h"

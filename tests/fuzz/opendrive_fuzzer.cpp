@@ -18,8 +18,8 @@
 #include <vector>
 
 #include "document/map_file.h"
+#include "formats/opendrive/odr_import.h"
 #include "formats/opendrive/odr_map.h"
-#include "import/odr_import.h"
 
 extern "C" size_t LLVMFuzzerMutate(uint8_t* data, size_t size, size_t maxSize);
 

@@ -13,9 +13,9 @@
 #include <cstdlib>
 #include <iostream>
 
-#include "import/byte_order.h"
-#include "import/placement.h"
-#include "import/tiff.h"
+#include "formats/terrain/byte_order.h"
+#include "formats/terrain/placement.h"
+#include "formats/terrain/tiff.h"
 
 namespace {
 

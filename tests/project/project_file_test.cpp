@@ -5,11 +5,11 @@
 #include <cstdlib>
 #include <filesystem>
 
-#include "app/files.h"
 #include "document/map_file.h"
 #include "model/network.h"
 #include "model/terrain_templates.h"
 #include "project/project.h"
+#include "services/files.h"
 #include "support/full_disk.h"
 
 namespace fs = std::filesystem;

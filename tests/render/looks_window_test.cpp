@@ -3,12 +3,12 @@
 
 #include <set>
 
-#include "app/app_context.h"
 #include "cli/test_town.h"
 #include "geometry/geo_cache.h"
 #include "model/catalog.h"
 #include "model/semantics.h"
 #include "render/renderer.h"
+#include "services/app_context.h"
 #include "support/gl_window.h"
 
 namespace {

@@ -6,9 +6,9 @@
 #include <filesystem>
 #include <nlohmann/json.hpp>
 
-#include "app/app_context.h"
-#include "app/files.h"
-#include "app/platform.h"
+#include "services/app_context.h"
+#include "services/files.h"
+#include "services/platform.h"
 #include "startmenu/file_actions.h"
 #include "startmenu/item_lists.h"
 

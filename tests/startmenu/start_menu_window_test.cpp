@@ -10,10 +10,10 @@
 
 #include <filesystem>
 
-#include "app/files.h"
-#include "app/input.h"
 #include "document/map_file.h"
 #include "model/network.h"
+#include "services/files.h"
+#include "services/input.h"
 #include "support/ui_window.h"
 #include "ui/theme.h"
 

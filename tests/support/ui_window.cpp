@@ -6,7 +6,7 @@
 #include <gtest/gtest.h>
 #include <imgui.h>
 
-#include "app/app_context.h"
+#include "services/app_context.h"
 #include "ui/fonts.h"
 #include "ui/theme.h"
 

@@ -10,8 +10,8 @@
 #include <map>
 #include <tuple>
 
-#include "app/files.h"
 #include "chance.h"
+#include "services/files.h"
 
 namespace {
 

@@ -6,9 +6,9 @@
 #include <cmath>
 #include <glm/geometric.hpp>
 
-#include "app/app_context.h"
 #include "editor/commands.h"
 #include "editor/panels/fields.h"
+#include "services/app_context.h"
 #include "ui/icons.h"
 #include "ui/theme.h"
 #include "ui/widgets.h"

@@ -6,10 +6,10 @@
 #include <algorithm>
 #include <filesystem>
 
-#include "app/platform.h"
 #include "document/map_file.h"
 #include "editor/editor.h"
 #include "editor/layout.h"
+#include "services/platform.h"
 #include "ui/fonts.h"
 #include "ui/theme.h"
 #include "ui/widgets.h"

@@ -9,13 +9,13 @@
 #include <filesystem>
 #include <memory>
 
-#include "app/app_context.h"
-#include "app/platform.h"
-#include "app/telemetry.h"
 #include "editor/editor.h"
 #include "editor/panels/export_job.h"
 #include "editor/panels/fields.h"
 #include "scenario/scenario_kinds.h"
+#include "services/app_context.h"
+#include "services/platform.h"
+#include "services/telemetry.h"
 #include "ui/fonts.h"
 #include "ui/theme.h"
 #include "ui/widgets.h"

@@ -4,12 +4,12 @@
 #include <exception>
 #include <filesystem>
 
-#include "export/heightmap_export.h"
-#include "export/lane_exports.h"
-#include "export/scene_export.h"
-#include "export/semantics_file.h"
+#include "formats/lanes/lane_exports.h"
 #include "formats/opendrive/opendrive.h"
 #include "formats/openscenario/openscenario.h"
+#include "formats/scenes/scene_export.h"
+#include "formats/scenes/semantics_file.h"
+#include "formats/terrain/heightmap_export.h"
 #include "scenario/make_scenario.h"
 
 namespace {

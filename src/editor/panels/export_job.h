@@ -6,7 +6,7 @@
 #include <utility>
 #include <vector>
 
-#include "export/export_options.h"
+#include "formats/export_options.h"
 #include "geometry/geo_cache.h"
 #include "model/network.h"
 

@@ -7,7 +7,7 @@
 #include <utility>
 
 #include "editor/editor.h"
-#include "import/heightmap.h"
+#include "formats/terrain/heightmap.h"
 #include "ui/fonts.h"
 #include "ui/theme.h"
 

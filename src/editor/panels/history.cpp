@@ -8,12 +8,12 @@
 #include <ctime>
 #include <filesystem>
 
-#include "app/files.h"
-#include "app/platform.h"
 #include "document/map_file.h"
 #include "editor/editor.h"
 #include "editor/layout.h"
 #include "editor/touch.h"
+#include "services/files.h"
+#include "services/platform.h"
 #include "ui/fonts.h"
 #include "ui/theme.h"
 #include "ui/widgets.h"

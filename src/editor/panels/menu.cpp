@@ -5,11 +5,11 @@
 #include <filesystem>
 #include <string>
 
-#include "app/app_context.h"
 #include "editor/commands.h"
 #include "editor/panels/export_job.h"
 #include "editor/projects.h"
 #include "model/country.h"
+#include "services/app_context.h"
 #include "ui/fonts.h"
 #include "ui/theme.h"
 #include "ui/widgets.h"

@@ -5,10 +5,10 @@
 #include <algorithm>
 #include <filesystem>
 
-#include "app/platform.h"
 #include "document/map_file.h"
 #include "editor/editor.h"
 #include "editor/panels/fields.h"
+#include "services/platform.h"
 #include "ui/widgets.h"
 
 namespace {

@@ -8,9 +8,9 @@
 #include <filesystem>
 #include <utility>
 
-#include "app/app_context.h"
 #include "document/map_file.h"
 #include "editor/commands.h"
+#include "services/app_context.h"
 #include "ui/fonts.h"
 #include "ui/theme.h"
 

@@ -3,12 +3,12 @@
 #include <cstdio>
 #include <filesystem>
 
-#include "app/telemetry.h"
 #include "editor/panels/fields.h"
 #include "editor/panels/scenario_sections.h"
-#include "export/names.h"
+#include "formats/names.h"
 #include "formats/openscenario/openscenario.h"
 #include "scenario/scenario_check.h"
+#include "services/telemetry.h"
 #include "ui/fonts.h"
 #include "ui/theme.h"
 #include "ui/widgets.h"

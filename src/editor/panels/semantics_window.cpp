@@ -7,7 +7,7 @@
 
 #include "editor/editor.h"
 #include "editor/panels/fields.h"
-#include "export/markings.h"
+#include "formats/scenes/markings.h"
 #include "ui/theme.h"
 #include "ui/widgets.h"
 

@@ -6,9 +6,9 @@
 #include <cmath>
 #include <iterator>
 
-#include "app/app_context.h"
 #include "editor/commands.h"
 #include "editor/layout.h"
+#include "services/app_context.h"
 #include "ui/fonts.h"
 #include "ui/theme.h"
 #include "ui/widgets.h"

@@ -7,11 +7,11 @@
 #include <glm/trigonometric.hpp>
 #include <glm/vec2.hpp>
 
-#include "app/app_context.h"
-#include "app/platform.h"
 #include "editor/editor.h"
 #include "editor/panels/fields.h"
-#include "import/placement.h"
+#include "formats/terrain/placement.h"
+#include "services/app_context.h"
+#include "services/platform.h"
 #include "ui/fonts.h"
 #include "ui/theme.h"
 #include "ui/widgets.h"

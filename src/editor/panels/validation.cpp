@@ -5,9 +5,9 @@
 #include <algorithm>
 #include <cstdio>
 
-#include "app/app_context.h"
 #include "editor/editor.h"
 #include "editor/panels/validation_due.h"
+#include "services/app_context.h"
 #include "ui/fonts.h"
 #include "ui/icons.h"
 #include "ui/theme.h"

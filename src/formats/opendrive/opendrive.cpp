@@ -4,9 +4,9 @@
 #include <cmath>
 #include <glm/gtc/constants.hpp>
 
-#include "app/files.h"
 #include "formats/opendrive/odr_junctions.h"
 #include "geometry/parallel.h"
+#include "services/files.h"
 
 namespace odr {
 namespace {

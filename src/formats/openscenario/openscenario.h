@@ -7,7 +7,7 @@
 #include <cstdint>
 #include <string>
 
-#include "export/format_stats.h"
+#include "formats/format_stats.h"
 
 struct GeoCache;
 struct Network;

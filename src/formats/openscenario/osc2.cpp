@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <filesystem>
 
-#include "export/number_text.h"
-#include "export/output_files.h"
+#include "formats/number_text.h"
 #include "formats/openscenario/osc_writer.h"
+#include "formats/output_files.h"
 #include "scenario/scenario_edit.h"
 
 using namespace osc;

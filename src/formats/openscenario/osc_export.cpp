@@ -4,8 +4,8 @@
 #include <filesystem>
 #include <nlohmann/json.hpp>
 
-#include "export/output_files.h"
 #include "formats/openscenario/osc_writer.h"
+#include "formats/output_files.h"
 #include "scenario/scenario_check.h"
 #include "scenario/scenario_points.h"
 #include "scenario/variants.h"

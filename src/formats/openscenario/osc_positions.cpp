@@ -1,7 +1,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "export/number_text.h"
+#include "formats/number_text.h"
 #include "formats/openscenario/osc_writer.h"
 #include "scenario/scenario_fields.h"
 #include "scenario/scenario_points.h"

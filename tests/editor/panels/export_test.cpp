@@ -2,15 +2,14 @@
 
 #include <gtest/gtest.h>
 
-#include <chrono>
 #include <filesystem>
-#include <thread>
 
 #include "editor/panels/export_job.h"
 #include "support/editor_screen.h"
 #include "support/maps.h"
 #include "support/press_widget.h"
 #include "support/stage.h"
+#include "support/wait_until.h"
 
 namespace {
 
@@ -24,31 +23,30 @@ struct Exporting : testing::Test {
         editor.exportPopupRequest = true;
         screen.frame();
         screen.frame();
+        editor.toastText.clear();
         pressWidget("Export", {"export"});
-        screen.frame();
-        screen.frame();
-        EXPECT_TRUE(editor.exportJob);
-        while (editor.exportJob) {
-            std::this_thread::sleep_for(std::chrono::milliseconds(5));
+        const auto ended = [&] {
             screen.frame();
-        }
+            return editor.toastText.starts_with("Exported ") || editor.toastText.starts_with("Export failed: ");
+        };
+        EXPECT_TRUE(waitUntil(ended)) << editor.toastText;
         return editor.toastText;
     }
 
+    void TearDown() override { std::filesystem::remove_all(folder); }
+
     EditorScreen screen{crossingMap()};
-    std::string folder = testing::TempDir() + "korvantis_export_test";
+    std::string folder = testing::TempDir() + "korvantis_export_" + testing::UnitTest::GetInstance()->current_test_info()->name();
 };
 
 }  // namespace
 
 TEST_F(Exporting, WritesTheMapAndSaysWhatIsInIt) {
-    std::filesystem::remove_all(folder);
     const std::string message = exportTo(folder + "/new/folder");
     const std::string file = folder + "/new/folder/untitled.xodr";
     EXPECT_TRUE(message.starts_with("Exported " + file + " (")) << message;
     EXPECT_NE(std::string::npos, message.find("1 junctions")) << message;
     EXPECT_GT(std::filesystem::file_size(file), 1000u);
-    std::filesystem::remove_all(folder);
 }
 
 TEST_F(Exporting, EveryFormatWritesItsFile) {
@@ -61,7 +59,6 @@ TEST_F(Exporting, EveryFormatWritesItsFile) {
         EXPECT_TRUE(message.starts_with("Exported ")) << message;
         EXPECT_TRUE(std::filesystem::exists(folder + "/untitled" + format.suffix + format.extension)) << format.label;
     }
-    std::filesystem::remove_all(folder);
 }
 
 TEST_F(Exporting, SaysWhyItFailed) {

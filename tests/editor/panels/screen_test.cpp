@@ -4,9 +4,9 @@
 
 #include <set>
 
-#include "app/app_context.h"
 #include "editor/layout.h"
 #include "editor/tool_table.h"
+#include "services/app_context.h"
 #include "support/editor_screen.h"
 #include "support/maps.h"
 #include "support/press_widget.h"

@@ -5,9 +5,9 @@
 #include <cstdlib>
 #include <filesystem>
 
-#include "app/files.h"
 #include "document/map_file.h"
 #include "editor/editor.h"
+#include "services/files.h"
 #include "support/full_disk.h"
 #include "support/imgui_frames.h"
 #include "support/maps.h"

@@ -6,7 +6,7 @@
 #include <filesystem>
 #include <glm/trigonometric.hpp>
 
-#include "app/files.h"
+#include "services/files.h"
 #include "support/geometry_checks.h"
 #include "support/maps.h"
 #include "support/odr_gaps.h"

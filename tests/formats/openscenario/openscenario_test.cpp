@@ -6,10 +6,10 @@
 #include <filesystem>
 #include <nlohmann/json.hpp>
 
-#include "app/files.h"
 #include "document/map_file.h"
 #include "scenario/make_scenario.h"
 #include "scenario/scenario_points.h"
+#include "services/files.h"
 #include "support/full_disk.h"
 #include "support/odr_gaps.h"
 #include "support/osc_document.h"

@@ -1,0 +1,154 @@
+// The played scenario: what its ego is to do, and what gets in its way.
+
+#include <algorithm>
+
+#include "formats/lanes/commonroad_parts.h"
+#include "formats/lanes/lane_graph.h"
+#include "geometry/geo_frame.h"
+#include "model/scenario.h"
+#include "scenario/actor_catalogue.h"
+#include "scenario/scenario_run.h"
+
+namespace commonroad {
+namespace {
+
+constexpr int kFramesPerStep = 2;  // of a run with frames every `kRunStep`
+static_assert(kFramesPerStep * kRunStep == kTimeStep);
+
+void writeExact(Xml& xml, const char* name, const std::string& value) {
+    xml.begin(name);
+    xml.element("exact", value);
+    xml.end();
+}
+
+void writePlace(Xml& xml, const glm::vec3& pos, const glm::vec3& dir) {
+    xml.begin("position");
+    writePoint(xml, pos);
+    xml.end();
+    writeExact(xml, "orientation", angleOf(dir));
+}
+
+void writeState(Xml& xml, const ActorFrame& frame, int time) {
+    writePlace(xml, frame.pos, frame.dir);
+    writeExact(xml, "time", std::to_string(time));
+    writeExact(xml, "velocity", fixedNumber(frame.speed, 3));
+    writeExact(xml, "acceleration", fixedNumber(frame.accel, 3));
+}
+
+const char* typeOf(ActorKind kind) {
+    constexpr const char* kTypes[kActorKindCount] = {"car",        "truck",           "bus",    "motorcycle", "bicycle",
+                                                     "pedestrian", "priorityVehicle", "unknown"};
+    const int index = int(kind);
+    return index >= 0 && index < kActorKindCount ? kTypes[index] : kTypes[0];
+}
+
+void writeObstacle(const ScenarioActor& actor, int index, const ScenarioRun& run, int id, Traffic& traffic) {
+    const bool stands = actor.kind == ActorKind::Object;
+    Xml& xml = stands ? traffic.staticObstacles : traffic.dynamicObstacles;
+    const ActorEntry& entry = catalogEntry(actor);
+    xml.begin(stands ? "staticObstacle" : "dynamicObstacle", "id", id);
+    xml.element("type", typeOf(actor.kind));
+    xml.begin("shape");
+    xml.begin("rectangle");
+    xml.element("length", fixedNumber(entry.length, 2));
+    xml.element("width", fixedNumber(entry.width, 2));
+    xml.end();
+    xml.end();
+    xml.begin("initialState");
+    writeState(xml, run.frames[0][index], 0);
+    xml.end();
+    const int frames = int(run.frames.size());
+    if (!stands && frames > kFramesPerStep) {
+        xml.begin("trajectory");
+        for (int t = 1; t * kFramesPerStep < frames; ++t) {
+            xml.begin("state");
+            writeState(xml, run.frames[t * kFramesPerStep][index], t);
+            xml.end();
+        }
+        xml.end();
+    }
+    xml.end();
+    ++traffic.obstacles;
+}
+
+void writeStart(Xml& xml, const glm::vec3& pos, const glm::vec3& dir, const std::string& speed) {
+    xml.begin("initialState");
+    writePlace(xml, pos, dir);
+    writeExact(xml, "time", "0");
+    writeExact(xml, "velocity", speed);
+    writeExact(xml, "yawRate", "0");
+    writeExact(xml, "slipAngle", "0");
+    xml.end();
+}
+
+void writeDeadline(Xml& xml, int steps) {
+    xml.begin("time");
+    xml.element("intervalStart", "0");
+    xml.element("intervalEnd", std::to_string(steps));
+    xml.end();
+}
+
+// From where the ego starts to a box around where it ended.
+void writeEgoProblem(const ScenarioRun& run, int ego, int id, Xml& xml) {
+    const ActorFrame &first = run.frames.front()[ego], &last = run.frames.back()[ego];
+    xml.begin("planningProblem", "id", id);
+    writeStart(xml, first.pos, first.dir, fixedNumber(first.speed, 3));
+    xml.begin("goalState");
+    xml.begin("position");
+    xml.begin("rectangle");
+    xml.element("length", "10");
+    xml.element("width", "4");
+    xml.element("orientation", angleOf(last.dir));
+    xml.begin("center");
+    xml.element("x", fixedNumber(last.pos.x, 3));
+    xml.element("y", fixedNumber(-last.pos.z, 3));
+    xml.end();
+    xml.end();
+    xml.end();
+    writeDeadline(xml, std::max(1, (int(run.frames.size()) - 1) / kFramesPerStep));
+    xml.end();
+    xml.end();
+}
+
+void writeRun(const ScenarioRun& run, const Scenario& scenario, int& nextId, Traffic& traffic) {
+    int ego = -1;  // the first, should there be more
+    for (int i = 0; i < int(scenario.actors.size()); ++i)
+        if (ego < 0 && scenario.actors[i].ego)
+            ego = i;
+        else
+            writeObstacle(scenario.actors[i], i, run, nextId++, traffic);
+    if (ego >= 0) writeEgoProblem(run, ego, nextId++, traffic.planningProblems);
+}
+
+// A file without a planning problem is none. This one is to drive along a lane.
+void writeLaneProblem(const LaneGraph& graph, int& nextId, Traffic& traffic) {
+    constexpr int kSteps = 300;
+    const auto usual = std::find_if(graph.strips.begin(), graph.strips.end(),
+                                    [](const LaneStrip& strip) { return strip.type == LaneType::Driving && !strip.node; });
+    const LaneStrip& strip = usual == graph.strips.end() ? graph.strips.front() : *usual;
+    const std::string lanelet = std::to_string(laneletId(int(&strip - graph.strips.data())));
+    const glm::vec3 start = (strip.left[0] + strip.right[0]) / 2.f, next = (strip.left[1] + strip.right[1]) / 2.f;
+
+    Xml& xml = traffic.planningProblems;
+    xml.begin("planningProblem", "id", nextId++);
+    writeStart(xml, start, next - start, "0");
+    xml.begin("goalState");
+    xml.begin("position");
+    xml.leaf("lanelet", "ref", lanelet);
+    xml.end();
+    writeDeadline(xml, kSteps);
+    xml.end();
+    xml.end();
+    traffic.notes.push_back("no scenario: the planning problem is to drive along lanelet " + lanelet + " within 30 s");
+}
+
+}  // namespace
+
+Traffic writeTraffic(const Network& map, const GeoCache& geo, const Scenario* scenario, const LaneGraph& graph, int& nextId) {
+    Traffic traffic;
+    if (scenario && !scenario->actors.empty()) writeRun(runScenario(map, geo, *scenario, kRunStep), *scenario, nextId, traffic);
+    if (traffic.planningProblems.text.empty()) writeLaneProblem(graph, nextId, traffic);
+    return traffic;
+}
+
+}  // namespace commonroad

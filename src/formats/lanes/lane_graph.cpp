@@ -1,0 +1,323 @@
+#include "formats/lanes/lane_graph.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <glm/geometric.hpp>
+#include <map>
+#include <unordered_map>
+
+#include "geometry/geo_cache.h"
+#include "model/network.h"
+#include "topology/movements.h"
+
+namespace {
+
+constexpr float kShortestStrip = 0.5f;   // m
+constexpr float kStep = 2;               // m, the most between two points of a boundary
+constexpr float kSameLaneWithin = 1.2f;  // m between lane centres where roads touch; the lane router goes by the same
+constexpr float kNarrowestLane = 0.3f;   // m
+
+// The two edge points between which a lane begins or ends.
+struct Gate {
+    glm::vec3 left{0}, right{0};
+
+    bool operator==(const Gate&) const = default;
+    bool closed() const { return left == right; }
+    glm::vec3 centre() const { return (left + right) / 2.f; }
+};
+
+Gate startOf(const LaneStrip& strip) { return {strip.left.front(), strip.right.front()}; }
+Gate endOf(const LaneStrip& strip) { return {strip.left.back(), strip.right.back()}; }
+
+LaneStrip stripOf(const Road& road, int lane) {
+    LaneStrip strip;
+    strip.road = road.id;
+    strip.lane = lane;
+    strip.type = road.profile.lanes[lane].type;
+    strip.speed = road.profile.lanes[lane].speed;
+    return strip;
+}
+
+bool exported(LaneType type, bool withSidewalks) {
+    switch (type) {
+        case LaneType::Driving:
+        case LaneType::Bus:
+        case LaneType::Bike:
+        case LaneType::CentreTurn:
+        case LaneType::Tram:
+            return true;
+        case LaneType::Sidewalk:
+            return withSidewalks;
+        default:
+            return false;
+    }
+}
+
+class Builder {
+public:
+    Builder(const Network& map, const GeoCache& geo, bool withSidewalks)
+        : map_(map), geo_(geo), index_(map), withSidewalks_(withSidewalks) {}
+
+    LaneGraph build();
+
+private:
+    // Where the boundaries and strips of a road stand in the graph.
+    struct Place {
+        int boundary = 0;
+        std::vector<int> strips;  // by lane, -1 = none
+    };
+    // One end of a road whose surface runs on into another's.
+    struct OpenEnd {
+        const Road* road;
+        const Place* place;
+        bool atB;
+    };
+
+    void addBoundaries(const Road& road);
+    void joinSurfaces(const Node& node);
+    void joinLanes(const OpenEnd& end, const OpenEnd& other);
+    std::vector<OpenEnd> openEnds(const Node& node) const;
+    glm::vec3& edgePoint(const OpenEnd& end, int boundary);
+    Gate laneAt(const OpenEnd& end, int lane);
+
+    void addRoadStrips(const Road& road, Place& place);
+    void linkNeighbours(const Road& road, const Place& place);
+
+    void addNodeStrips(const Node& node);
+    void addMove(const Node& node, const LaneMove& move);
+    Gate gate(uint32_t road, int lane, bool arriving) const;
+    void linkSuccessors();
+
+    bool exported(const Lane& lane) const { return ::exported(lane.type, withSidewalks_); }
+
+    const Network& map_;
+    const GeoCache& geo_;
+    const Network::IndexScope index_;
+    const bool withSidewalks_;
+    std::unordered_map<uint32_t, Place> places_;
+    LaneGraph graph_;
+};
+
+void Builder::addBoundaries(const Road& road) {
+    const RoadGeo* entry = geo_.road(road.id);
+    if (!entry) return;
+    const float from = entry->trimStart, length = entry->curve.length - entry->trimEnd - from;
+    if (!(length >= kShortestStrip)) return;
+
+    const int first = static_cast<int>(graph_.boundaries.size()), lanes = laneCount(road.profile);
+    places_[road.id] = {first, std::vector<int>(lanes, -1)};
+    graph_.boundaries.resize(first + lanes + 1);
+    const int steps = static_cast<int>(std::ceil(length / kStep));
+    std::vector<glm::vec3> path;
+    std::vector<float> edges;
+    for (int i = 0; i <= steps; ++i) {
+        const float s = from + i * length / steps;
+        const CurveSample sample = entry->curve.at(s);
+        path.push_back(sample.pos);
+        edgesAt(road.profile, s, edges);
+        for (int b = 0; b <= lanes; ++b) graph_.boundaries[first + b].points.push_back(sample.pos + edges[b] * sample.side);
+    }
+    for (int b = 0; b <= lanes; ++b) {
+        LaneGraph::Boundary& boundary = graph_.boundaries[first + b];
+        keepForward(path, boundary.points);
+        if (b < static_cast<int>(road.profile.marks.size())) boundary.marking = road.profile.marks[b];
+        const bool left = b > 0 && exported(road.profile.lanes[b - 1]), right = b < lanes && exported(road.profile.lanes[b]);
+        boundary.border = left != right;
+    }
+}
+
+std::vector<Builder::OpenEnd> Builder::openEnds(const Node& node) const {
+    std::vector<OpenEnd> ends;
+    for (const uint32_t id : map_.roadsAt(node.id)) {
+        const auto place = places_.find(id);
+        if (place == places_.end()) continue;
+        const Road* road = map_.road(id);
+        const RoadGeo& entry = *geo_.road(id);
+        if (road->a == node.id && entry.kindStart == EndKind::Open) ends.push_back({road, &place->second, false});
+        if (road->b == node.id && entry.kindEnd == EndKind::Open) ends.push_back({road, &place->second, true});
+    }
+    // The undivided road of a split comes first: its branches follow it.
+    std::stable_partition(ends.begin(), ends.end(), [&](const OpenEnd& end) { return end.road->id == node.trunk; });
+    return ends;
+}
+
+glm::vec3& Builder::edgePoint(const OpenEnd& end, int boundary) {
+    std::vector<glm::vec3>& points = graph_.boundaries[end.place->boundary + boundary].points;
+    return end.atB ? points.back() : points.front();
+}
+
+Gate Builder::laneAt(const OpenEnd& end, int lane) { return {edgePoint(end, lane), edgePoint(end, lane + 1)}; }
+
+// Lanes that go on in a lane of the other road begin in the very points where it ends.
+void Builder::joinLanes(const OpenEnd& end, const OpenEnd& other) {
+    const bool sameWay = end.atB != other.atB;  // both roads run the same way through the node
+    for (int lane = 0; lane < laneCount(other.road->profile); ++lane) {
+        const Lane& from = other.road->profile.lanes[lane];
+        const Gate gate = laneAt(other, lane);
+        if (!exported(from) || glm::distance(gate.left, gate.right) < kNarrowestLane) continue;
+        int nearest = -1;
+        float distance = kSameLaneWithin;
+        for (int i = 0; i < laneCount(end.road->profile); ++i) {
+            const Lane& to = end.road->profile.lanes[i];
+            const bool goesOn = to.dir == (sameWay ? from.dir : -from.dir);
+            if (!goesOn || !(to.type == from.type || (trafficLane(to) && trafficLane(from)))) continue;
+            const Gate there = laneAt(end, i);
+            if (glm::distance(there.left, there.right) < kNarrowestLane) continue;
+            const float apart = glm::distance(there.centre(), gate.centre());
+            if (apart > distance) continue;
+            distance = apart;
+            nearest = i;
+        }
+        if (nearest < 0) continue;
+        edgePoint(other, lane) = edgePoint(end, sameWay ? nearest : nearest + 1);
+        edgePoint(other, lane + 1) = edgePoint(end, sameWay ? nearest + 1 : nearest);
+    }
+}
+
+void Builder::joinSurfaces(const Node& node) {
+    if (node.isIntersection(map_)) return;
+    const std::vector<OpenEnd> ends = openEnds(node);
+    for (size_t i = 1; i < ends.size(); ++i) joinLanes(ends[0], ends[i]);
+}
+
+void Builder::addRoadStrips(const Road& road, Place& place) {
+    for (int i = 0; i < laneCount(road.profile); ++i) {
+        const Lane& lane = road.profile.lanes[i];
+        if (!exported(lane)) continue;
+        LaneStrip strip = stripOf(road, i);
+        strip.reversed = lane.dir < 0;
+        strip.leftBoundary = place.boundary + i + (strip.reversed ? 1 : 0);
+        strip.rightBoundary = place.boundary + i + (strip.reversed ? 0 : 1);
+        strip.left = graph_.boundaries[strip.leftBoundary].points;
+        strip.right = graph_.boundaries[strip.rightBoundary].points;
+        if (strip.reversed) {
+            std::reverse(strip.left.begin(), strip.left.end());
+            std::reverse(strip.right.begin(), strip.right.end());
+        }
+        place.strips[i] = static_cast<int>(graph_.strips.size());
+        graph_.strips.push_back(std::move(strip));
+    }
+    linkNeighbours(road, place);
+}
+
+void Builder::linkNeighbours(const Road& road, const Place& place) {
+    for (int i = 0; i + 1 < laneCount(road.profile); ++i) {
+        if (place.strips[i] < 0 || place.strips[i + 1] < 0) continue;
+        LaneStrip &a = graph_.strips[place.strips[i]], &b = graph_.strips[place.strips[i + 1]];
+        const bool sameDir = road.profile.lanes[i].dir == road.profile.lanes[i + 1].dir;
+        (a.reversed ? a.leftNeighbour : a.rightNeighbour) = place.strips[i + 1];
+        (a.reversed ? a.leftSameDir : a.rightSameDir) = sameDir;
+        (b.reversed ? b.rightNeighbour : b.leftNeighbour) = place.strips[i];
+        (b.reversed ? b.rightSameDir : b.leftSameDir) = sameDir;
+    }
+}
+
+// Where a lane reaches the node at its end, or leaves the one at its start. A road that is all junction has no strips: there
+// one movement ends where the next begins, in its middle.
+Gate Builder::gate(uint32_t roadId, int lane, bool arriving) const {
+    if (const auto place = places_.find(roadId); place != places_.end()) {
+        const LaneStrip& strip = graph_.strips[place->second.strips[lane]];
+        return arriving ? endOf(strip) : startOf(strip);
+    }
+    const Road& road = *map_.road(roadId);
+    const RoadGeo& entry = *geo_.road(roadId);
+    const RoadSpan span = drivableSpan(entry);
+    const float s = (span.s0 + span.s1) / 2;
+    const CurveSample sample = entry.curve.at(s);
+    const std::vector<float> edges = edgesAt(road.profile, s);
+    const glm::vec3 left = sample.pos + edges[lane] * sample.side, right = sample.pos + edges[lane + 1] * sample.side;
+    return road.profile.lanes[lane].dir < 0 ? Gate{right, left} : Gate{left, right};
+}
+
+// The two edges of a strip along a path, whose width changes evenly from gate to gate.
+void layEdges(const std::vector<glm::vec3>& path, const Gate& from, const Gate& to, LaneStrip& strip) {
+    const size_t count = path.size();
+    std::vector<float> along(count, 0.f);
+    for (size_t i = 1; i < count; ++i) along[i] = along[i - 1] + glm::distance(path[i - 1], path[i]);
+    const float length = std::max(along.back(), 0.001f);
+    const float startWidth = glm::distance(from.left, from.right), endWidth = glm::distance(to.left, to.right);
+
+    strip.left.resize(count);
+    strip.right.resize(count);
+    for (size_t i = 0; i < count; ++i) {
+        const glm::vec3 step = path[std::min(i + 1, count - 1)] - path[i > 0 ? i - 1 : 0];
+        const float run = std::hypot(step.x, step.z);
+        const glm::vec3 side = run > 1e-6f ? glm::vec3(-step.z / run, 0, step.x / run) : glm::vec3(1, 0, 0);
+        const float half = (startWidth + (endWidth - startWidth) * along[i] / length) / 2;
+        strip.left[i] = path[i] - half * side;
+        strip.right[i] = path[i] + half * side;
+    }
+    // What the ends miss the gates by is spread over the whole length.
+    const auto fit = [&](std::vector<glm::vec3>& edge, const glm::vec3& first, const glm::vec3& last) {
+        const glm::vec3 atStart = first - edge.front(), atEnd = last - edge.back();
+        for (size_t i = 0; i < count; ++i) edge[i] += glm::mix(atStart, atEnd, along[i] / length);
+        edge.front() = first;  // without what rounding leaves
+        edge.back() = last;
+        keepForward(path, edge);
+    };
+    fit(strip.left, from.left, to.left);
+    fit(strip.right, from.right, to.right);
+}
+
+void Builder::addMove(const Node& node, const LaneMove& move) {
+    const Gate from = gate(move.fromRoad, move.fromLane, true), to = gate(move.toRoad, move.toLane, false);
+    const bool intersection = node.isIntersection(map_);
+    if (move.path.size() < 2 || (!intersection && from == to)) return;
+    LaneStrip strip = stripOf(*map_.road(move.fromRoad), move.fromLane);
+    strip.node = node.id;
+    if (intersection) strip.turn = move.kind;
+    layEdges(move.path, from, to, strip);
+    graph_.strips.push_back(std::move(strip));
+}
+
+// At intersections, and where the surface between two roads of different widths belongs to neither.
+void Builder::addNodeStrips(const Node& node) {
+    if (node.split || map_.degree(node.id) < 2) return;
+    for (const LaneMove& move : nodeMoves(map_, geo_, node.id)) addMove(node, move);
+}
+
+void Builder::linkSuccessors() {
+    using Key = std::array<float, 6>;
+    const auto key = [](const Gate& gate) {
+        return Key{gate.left.x, gate.left.y, gate.left.z, gate.right.x, gate.right.y, gate.right.z};
+    };
+    std::vector<LaneStrip>& strips = graph_.strips;
+    const int count = static_cast<int>(strips.size());
+    std::map<Key, std::vector<int>> starting;
+    for (int i = 0; i < count; ++i)
+        if (const Gate start = startOf(strips[i]); !start.closed()) starting[key(start)].push_back(i);
+    for (int i = 0; i < count; ++i) {
+        const auto next = starting.find(key(endOf(strips[i])));
+        if (next == starting.end()) continue;
+        for (const int j : next->second) {
+            if (j == i) continue;
+            strips[i].successors.push_back(j);
+            strips[j].predecessors.push_back(i);
+        }
+    }
+}
+
+LaneGraph Builder::build() {
+    for (const Road& road : map_.roads) addBoundaries(road);
+    for (const Node& node : map_.nodes) joinSurfaces(node);
+    for (const Road& road : map_.roads)
+        if (const auto place = places_.find(road.id); place != places_.end()) addRoadStrips(road, place->second);
+    for (const Node& node : map_.nodes) addNodeStrips(node);
+    linkSuccessors();
+    return std::move(graph_);
+}
+
+}  // namespace
+
+void keepForward(const std::vector<glm::vec3>& path, std::vector<glm::vec3>& edge) {
+    const auto runsBack = [&](size_t i) { return glm::dot(edge[i] - edge[i - 1], path[i] - path[i - 1]) < 0; };
+    for (size_t i = 1; i + 1 < edge.size(); ++i)
+        if (runsBack(i)) edge[i] = edge[i - 1];
+    for (size_t i = edge.size() - 1; i > 1; --i)
+        if (runsBack(i)) edge[i - 1] = edge[i];
+}
+
+LaneGraph buildLaneGraph(const Network& map, const GeoCache& geo, bool withSidewalks) {
+    return Builder(map, geo, withSidewalks).build();
+}

@@ -1,0 +1,351 @@
+// Nodes, and between them edges: one for each direction of a road, cut where the widths of its lanes change. Everything
+// inside junctions is left to netconvert but for the connections between lanes.
+
+#include <algorithm>
+#include <cmath>
+#include <filesystem>
+#include <unordered_map>
+
+#include "formats/lanes/lane_exports.h"
+#include "formats/lanes/lane_graph.h"
+#include "formats/output_files.h"
+#include "formats/xml_text.h"
+#include "geometry/geo_cache.h"
+#include "geometry/geo_frame.h"
+#include "model/network.h"
+#include "topology/lane_router.h"
+#include "topology/movements.h"
+
+namespace {
+
+constexpr float kShortestRoad = 0.5f;   // m
+constexpr float kNarrowestLane = 0.3f;  // m
+constexpr float kSampleStep = 2;        // m between two looks at the widths
+constexpr float kWidthChange = 0.4f;    // m that ask for a cut
+constexpr float kShortestPiece = 6;     // m
+constexpr float kShapeStep = 5;         // m, the most between two points of an edge
+constexpr float kUsualSpeed = 50;       // km/h, where no lane has a limit
+
+// Who may use a lane; null = it is closed.
+const char* allowedOn(LaneType type) {
+    switch (type) {
+        case LaneType::Driving:
+        case LaneType::CentreTurn:
+            return "";  // everybody
+        case LaneType::Bus:
+            return "bus coach";
+        case LaneType::Bike:
+            return "bicycle";
+        case LaneType::Sidewalk:
+            return "pedestrian";
+        case LaneType::Tram:
+            return "tram";
+        default:
+            return nullptr;
+    }
+}
+
+const char* nodeType(const Network& map, const Node& node) {
+    if (!node.isIntersection(map)) return "priority";
+    switch (node.control) {
+        case JunctionControl::Signals:
+            return "traffic_light";
+        case JunctionControl::AllWayStop:
+            return "allway_stop";
+        case JunctionControl::Uncontrolled:
+            return "right_before_left";
+        default:
+            return "priority";
+    }
+}
+
+std::string number(double value) { return fixedNumber(value, 2); }
+std::string metresPerSecond(float kmh) { return number(kmh / 3.6f); }
+
+std::vector<float> widthsAt(const Profile& profile, float s) {
+    const std::vector<float> edges = edgesAt(profile, s);
+    std::vector<float> widths;
+    for (size_t i = 1; i < edges.size(); ++i) widths.push_back(edges[i] - edges[i - 1]);
+    return widths;
+}
+
+// The road's ends, and between them the places where lanes have become wider or narrower.
+std::vector<float> cutStations(const Profile& profile, float from, float to) {
+    std::vector<float> stations{from};
+    if (profile.shaped()) {
+        std::vector<float> before = widthsAt(profile, from);
+        for (float s = from + kSampleStep; s < to - kSampleStep; s += kSampleStep) {
+            if (s - stations.back() < kShortestPiece) continue;
+            const std::vector<float> widths = widthsAt(profile, s);
+            const bool same = std::equal(widths.begin(), widths.end(), before.begin(),
+                                         [](float a, float b) { return std::abs(a - b) <= kWidthChange; });
+            if (same) continue;
+            stations.push_back(s);
+            before = widths;
+        }
+    }
+    stations.push_back(to);
+    return stations;
+}
+
+// One direction of one piece of a road. Without lanes the direction has no edge there.
+struct Edge {
+    std::string id;
+    std::vector<int> lanes;  // of the profile, from the right as traffic sees them
+};
+
+class Sumo {
+public:
+    Sumo(const Network& map, const GeoCache& geo) : map_(map), geo_(geo), index_(map) {}
+
+    void write();
+
+    Xml nodes{0}, edges{0}, connections{0};
+    FormatStats stats;
+
+private:
+    struct Piece {
+        const Road& road;
+        const Curve& curve;
+        const std::vector<float>& stations;
+        int index;
+        bool forward;
+
+        float from() const { return stations[index]; }
+        float to() const { return stations[index + 1]; }
+    };
+
+    void writeNode(const std::string& id, const glm::vec3& pos, const char* type);
+    void writeRoad(const Road& road);
+    Edge writeEdge(const Piece& piece);
+    void writeLane(const Piece& piece, int index, int lane, float width);
+    const Edge* edgeAt(uint32_t road, bool endB, bool arriving) const;
+    void connectLanes();
+    void connectSplit(const Node& node, const LaneRouter& router);
+    void connect(const LaneWay& from, const LaneWay& to);
+
+    const Network& map_;
+    const GeoCache& geo_;
+    const Network::IndexScope index_;
+    std::unordered_map<uint32_t, std::vector<Edge>> forward_, backward_;  // by road, piece by piece
+};
+
+void Sumo::writeNode(const std::string& id, const glm::vec3& pos, const char* type) {
+    nodes.leaf("node", "id", id, "x", number(pos.x), "y", number(-pos.z), "z", number(pos.y), "type", type);
+}
+
+bool open(const Lane& lane, bool forward) { return allowedOn(lane.type) && (lane.dir >= 0) == forward; }
+
+// From the first to the last lane that is open this way; what lies between them is closed.
+std::vector<int> lanesOf(const Profile& profile, const std::vector<float>& widths, bool forward) {
+    std::vector<int> lanes;
+    size_t end = 0;
+    for (int i = 0; i < laneCount(profile); ++i) {
+        if (widths[i] < kNarrowestLane) continue;
+        const bool isOpen = open(profile.lanes[i], forward);
+        if (lanes.empty() && !isOpen) continue;
+        lanes.push_back(i);
+        if (isOpen) end = lanes.size();
+    }
+    lanes.resize(end);
+    if (forward) std::reverse(lanes.begin(), lanes.end());
+    return lanes;
+}
+
+std::string nameOf(const Road& road, size_t station, size_t last) {
+    if (station == 0) return "n" + std::to_string(road.a);
+    if (station == last) return "n" + std::to_string(road.b);
+    return "n" + std::to_string(road.id) + "_" + std::to_string(station);
+}
+
+// Along the left edge of the leftmost lane, from which SUMO spreads the lanes to the right.
+std::string shapeOf(const Road& road, const Curve& curve, float from, float to, int boundary, bool forward) {
+    const int steps = std::max(1, int(std::ceil((to - from) / kShapeStep)));
+    std::vector<glm::vec3> path, edge;
+    for (int i = 0; i <= steps; ++i) {
+        const float s = from + float(forward ? i : steps - i) * (to - from) / float(steps);
+        const CurveSample sample = curve.at(s);
+        path.push_back(sample.pos);
+        edge.push_back(sample.pos + edgesAt(road.profile, s)[boundary] * sample.side);
+    }
+    keepForward(path, edge);
+    edge.erase(std::unique(edge.begin(), edge.end()), edge.end());
+    std::string shape;
+    for (const glm::vec3& point : edge) {
+        if (!shape.empty()) shape += ' ';
+        shape += number(point.x) + ',' + number(-point.z) + ',' + number(point.y);
+    }
+    return shape;
+}
+
+float speedOf(const Road& road, const std::vector<int>& lanes) {
+    float speed = 0;
+    for (const int lane : lanes)
+        if (allowedOn(road.profile.lanes[lane].type)) speed = std::max(speed, road.profile.lanes[lane].speed);
+    return speed > 0 ? speed : std::min(designSpeed(road), kUsualSpeed);
+}
+
+void Sumo::writeLane(const Piece& piece, int index, int lane, float width) {
+    const Lane& from = piece.road.profile.lanes[lane];
+    const bool isOpen = open(from, piece.forward);
+    edges.begin("lane", "index", index, "width", number(width));
+    if (isOpen && from.speed > 0) edges.attr("speed", metresPerSecond(from.speed));
+    if (!isOpen)
+        edges.attr("disallow", "all");
+    else if (const char* allowed = allowedOn(from.type); *allowed)
+        edges.attr("allow", allowed);
+    edges.end();
+    if (isOpen && piece.index == 0) ++stats.lanes;
+}
+
+Edge Sumo::writeEdge(const Piece& piece) {
+    const Road& road = piece.road;
+    const std::vector<float> widths = widthsAt(road.profile, (piece.from() + piece.to()) / 2);
+    const std::vector<int> lanes = lanesOf(road.profile, widths, piece.forward);
+    if (lanes.empty()) return {};
+
+    const size_t last = piece.stations.size() - 1;
+    std::string id = (piece.forward ? "e" : "-e") + std::to_string(road.id);
+    if (last > 1) id += "." + std::to_string(piece.index);
+    const std::string start = nameOf(road, piece.index, last), end = nameOf(road, piece.index + 1, last);
+    const int boundary = piece.forward ? lanes.back() : lanes.back() + 1;
+    edges.begin("edge", "id", id, "from", piece.forward ? start : end, "to", piece.forward ? end : start, "numLanes",
+                lanes.size(), "speed", metresPerSecond(speedOf(road, lanes)), "spreadType", "right", "shape",
+                shapeOf(road, piece.curve, piece.from(), piece.to(), boundary, piece.forward));
+    for (size_t i = 0; i < lanes.size(); ++i) writeLane(piece, int(i), lanes[i], widths[lanes[i]]);
+    edges.end();
+    return {id, lanes};
+}
+
+// A road that is all junction keeps a little of its middle, or its junctions would not be connected.
+RoadSpan stretchOf(const RoadGeo& entry) {
+    const RoadSpan span = drivableSpan(entry);
+    const float missing = std::max(0.f, kShortestRoad - (span.s1 - span.s0));
+    return {span.s0 - missing / 2, span.s1 + missing / 2};
+}
+
+void Sumo::writeRoad(const Road& road) {
+    const RoadGeo* entry = geo_.road(road.id);
+    if (!entry) return;
+    const auto [from, to] = stretchOf(*entry);
+    const std::vector<float> stations = cutStations(road.profile, from, to);
+    const int pieces = int(stations.size()) - 1;
+    for (int i = 1; i < pieces; ++i) writeNode(nameOf(road, i, pieces), entry->curve.at(stations[i]).pos, "priority");
+    for (const bool forward : {true, false}) {
+        std::vector<Edge>& written = (forward ? forward_ : backward_)[road.id];
+        for (int i = 0; i < pieces; ++i) written.push_back(writeEdge({road, entry->curve, stations, i, forward}));
+    }
+}
+
+int placeIn(const std::vector<int>& lanes, int lane) {
+    const auto found = std::find(lanes.begin(), lanes.end(), lane);
+    return found == lanes.end() ? -1 : int(found - lanes.begin());
+}
+
+const Edge* Sumo::edgeAt(uint32_t road, bool endB, bool arriving) const {
+    const auto& edges = endB == arriving ? forward_ : backward_;
+    const auto found = edges.find(road);
+    if (found == edges.end()) return nullptr;
+    return endB ? &found->second.back() : &found->second.front();
+}
+
+void Sumo::connect(const LaneWay& from, const LaneWay& to) {
+    const Edge *arriving = edgeAt(from.road, from.dir > 0, true), *leaving = edgeAt(to.road, to.dir < 0, false);
+    if (!arriving || !leaving) return;
+    const int fromLane = placeIn(arriving->lanes, from.lane), toLane = placeIn(leaving->lanes, to.lane);
+    if (fromLane < 0 || toLane < 0) return;
+    connections.leaf("connection", "from", arriving->id, "to", leaving->id, "fromLane", fromLane, "toLane", toLane);
+    ++stats.junctionLanes;
+}
+
+// Left to itself, netconvert would lead traffic from a ramp back along the road that it joins.
+void Sumo::connectSplit(const Node& node, const LaneRouter& router) {
+    for (const uint32_t id : map_.roadsAt(node.id)) {
+        const Road& road = *map_.road(id);
+        const int arriving = road.b == node.id ? 1 : -1;
+        for (int i = 0; i < laneCount(road.profile); ++i) {
+            if (!trafficLane(road.profile.lanes[i]) || road.profile.lanes[i].dir != arriving) continue;
+            const LaneWay way{id, i, arriving};
+            for (const LaneNext& next : router.next(way)) connect(way, next.way);
+        }
+    }
+}
+
+void Sumo::connectLanes() {
+    const LaneRouter router(map_, geo_);
+    for (const Node& node : map_.nodes) {
+        if (node.split) connectSplit(node, router);
+        if (!node.isIntersection(map_)) continue;
+        for (const LaneMove& move : nodeMoves(map_, geo_, node.id))
+            connect({move.fromRoad, move.fromLane, move.fromEnd ? 1 : -1}, {move.toRoad, move.toLane, move.toEnd ? -1 : 1});
+    }
+}
+
+void Sumo::write() {
+    const auto root = [](Xml& xml, const char* name) { xml.begin(name, "version", "1.16"); };
+    root(nodes, "nodes");
+    root(edges, "edges");
+    root(connections, "connections");
+    for (const Node& node : map_.nodes) {
+        if (!map_.degree(node.id)) continue;
+        writeNode("n" + std::to_string(node.id), node.pos, nodeType(map_, node));
+        ++stats.nodes;
+    }
+    for (const Road& road : map_.roads) writeRoad(road);
+    connectLanes();
+    for (Xml* xml : {&nodes, &edges, &connections}) xml->end();
+    stats.notes.push_back(
+        "signal programs are made by netconvert (traffic_light junctions); medians and parking lanes are closed lanes (disallow "
+        "all)");
+}
+
+std::string configuration(const std::string& name, const std::string& stem) {
+    Xml xml(0);
+    const auto value = [&](const char* option, const std::string& text) { xml.leaf(option, "value", text); };
+    xml.begin("configuration");
+    xml.begin("input");
+    value("node-files", stem + ".nod.xml");
+    value("edge-files", stem + ".edg.xml");
+    value("connection-files", stem + ".con.xml");
+    xml.end();
+    xml.begin("output");
+    value("output-file", stem + ".net.xml");
+    xml.end();
+    xml.begin("processing");
+    value("offset.disable-normalization", "true");
+    value("no-turnarounds", "true");
+    xml.end();
+    xml.begin("junctions");
+    value("no-internal-links", "false");
+    xml.end();
+    xml.end();
+    return "<!-- netconvert -c " + commentText(name) + " writes " + commentText(stem + ".net.xml") + " -->\n" + xml.text;
+}
+
+}  // namespace
+
+bool exportSumo(const Network& map, const GeoCache& geo, const std::string& path, std::string* error, FormatStats* stats) {
+    if (map.roads.empty()) {
+        if (error) *error = "the map has no roads";
+        return false;
+    }
+    Sumo network(map, geo);
+    network.write();
+
+    constexpr std::string_view kEnding = ".netccfg";
+    const std::filesystem::path target = path;
+    const std::string name = target.filename().string();
+    const bool usual = name.size() > kEnding.size() && name.ends_with(kEnding);
+    const std::string stem = usual ? name.substr(0, name.size() - kEnding.size()) : name;
+    const std::string beside = (target.parent_path() / stem).string();
+
+    const std::string declaration = "<?xml version=\"1.0\" encoding=\"UTF-8\"?>\n";
+    OutputFiles files(path);
+    files.add(beside + ".nod.xml", declaration + network.nodes.text);
+    files.add(beside + ".edg.xml", declaration + network.edges.text);
+    files.add(beside + ".con.xml", declaration + network.connections.text);
+    files.add(path, declaration + configuration(name, stem));
+    if (!files.commit(error)) return false;
+    if (stats) *stats = std::move(network.stats);
+    return true;
+}

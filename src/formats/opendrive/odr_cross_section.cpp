@@ -1,0 +1,247 @@
+#include "formats/opendrive/odr_cross_section.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+
+#include "formats/opendrive/odr_vocabulary.h"
+
+namespace {
+
+constexpr int kPieces = 16;         // that a change of width is looked at in
+constexpr double kSameEdge = 0.01;  // m
+
+// The lane in which another one goes on in a neighbouring section; null = none. One of them names the other, or both have one id.
+const OdrLane* continuation(const OdrLane& lane, const OdrLaneSection& next, bool forward) {
+    if (const int linked = forward ? lane.succ : lane.pred) return next.lane(linked);
+    const auto back = [&](const OdrLane& other) { return forward ? other.pred : other.succ; };
+    for (const OdrLane& other : next.lanes)
+        if (back(other) == lane.id) return &other;
+    const OdrLane* same = next.lane(lane.id);
+    return same && !back(*same) ? same : nullptr;
+}
+
+// In km/h: the lane's own, else the road's. 0 = none that makes sense.
+float speedLimit(const OdrLane& lane, const OdrRoad& road) {
+    constexpr double kTooFast = 400;
+    const auto type = std::find_if(road.types.begin(), road.types.end(), [](const auto& each) { return each.speed != 0; });
+    for (const double speed : {lane.speed, type == road.types.end() ? 0 : type->speed})
+        if (speed > 0 && speed < kTooFast) return float(std::round(speed));
+    return 0;
+}
+
+Lane laneFrom(const OdrLane& from, const OdrRoad& road) {
+    constexpr double kNarrowest = 0.3, kWidest = 100, kHighest = 100;  // m
+    constexpr float kKerb = 0.15f;                                     // m
+    Lane lane;
+    lane.type = laneTypeFromOdr(from.type);
+    // In this order, so that no number becomes the narrowest.
+    lane.width = float(std::max(kNarrowest, std::min(valueAt(from.widths, road.length / 2), kWidest)));
+    if (lane.type == LaneType::Driving || lane.type == LaneType::Bus) lane.dir = (from.id > 0) == road.leftHand ? 1 : -1;
+    if (from.raised)
+        lane.height = float(std::clamp(from.height, -kHighest, kHighest));
+    else if (lane.type == LaneType::Sidewalk)
+        lane.height = kKerb;
+    if (laneInfo(lane.type).traffic) lane.speed = speedLimit(from, road);
+    return lane;
+}
+
+// Pairs of lines are written from the centre outwards, and stand on the map from left to right.
+Marking markingOf(const OdrLane& lane, const OdrLane::Mark& mark) {
+    const Marking marking = markFromOdr(mark.type, mark.colour);
+    return lane.id > 0 ? mirrored(marking) : marking;
+}
+
+void addKey(std::vector<EdgeKey>& keys, float s, double offset, TaperShape shape) {
+    constexpr float kStep = 0.01f;  // m, over which an edge jumps
+    if (!keys.empty() && s < keys.back().s + kStep) {
+        if (std::abs(keys.back().offset - offset) < kSameEdge) return;
+        s = keys.back().s + kStep;
+    }
+    keys.push_back({s, float(offset), shape});
+}
+
+using Run = std::array<double, kPieces + 1>;
+
+// Whether an edge moves along one of the map's own curves.
+bool runsAs(TaperShape shape, const Run& run) {
+    for (int i = 1; i < kPieces; ++i) {
+        const double along = run[0] + (run[kPieces] - run[0]) * taperAt(shape, float(i) / kPieces);
+        if (!(std::abs(along - run[i]) <= kSameEdge)) return false;
+    }
+    return true;
+}
+
+void addRun(std::vector<EdgeKey>& keys, const std::array<float, kPieces + 1>& stations, const Run& run) {
+    addKey(keys, stations[0], run[0], TaperShape::Straight);
+    for (const TaperShape shape : {TaperShape::Straight, TaperShape::Smooth, TaperShape::GentleStart, TaperShape::GentleEnd})
+        if (runsAs(shape, run)) return addKey(keys, stations[kPieces], run[kPieces], shape);
+    for (int i = 1; i <= kPieces; ++i) addKey(keys, stations[i], run[i], TaperShape::Straight);
+}
+
+// Keys between others at the same offset say nothing, and a single offset of nothing neither.
+std::vector<EdgeKey> withoutIdle(const std::vector<EdgeKey>& keys) {
+    std::vector<EdgeKey> kept;
+    for (size_t i = 0; i < keys.size(); ++i) {
+        const auto like = [&](const EdgeKey& other) { return std::abs(other.offset - keys[i].offset) < kSameEdge / 10; };
+        const bool before = i == 0 || like(keys[i - 1]), after = i + 1 == keys.size() || like(keys[i + 1]);
+        if (!before || !after) kept.push_back(keys[i]);
+    }
+    if (kept.empty() && !keys.empty() && std::abs(keys[0].offset) > kSameEdge) kept.push_back(keys[0]);
+    return kept;
+}
+
+}  // namespace
+
+float OdrStations::at(double s) const {
+    if (known.empty()) return 0;
+    const auto next =
+        std::upper_bound(known.begin(), known.end(), s, [](double at, const auto& place) { return at < place.first; });
+    if (next == known.begin()) return next->second;
+    const auto& [s0, station0] = next[-1];
+    if (next == known.end()) return station0;
+    return float(station0 + (next->second - station0) * (s - s0) / (next->first - s0));
+}
+
+OdrCrossSection::OdrCrossSection(const OdrRoad& road) : road_(&road), columns_(road.sections.size()) {
+    middle_ = size_t(road.section(road.length / 2) - road.sections.data());
+    for (const OdrLane& lane : section().lanes) columns_[middle_].push_back(lane.id ? int(count_++) : -1);
+    for (size_t i = middle_; i + 1 < columns_.size(); ++i) follow(i, i + 1);
+    for (size_t i = middle_; i > 0; --i) follow(i, i - 1);
+}
+
+void OdrCrossSection::follow(size_t from, size_t to) {
+    const OdrLaneSection &here = road_->sections[from], &there = road_->sections[to];
+    columns_[to].assign(there.lanes.size(), -1);
+    for (size_t i = 0; i < here.lanes.size(); ++i) {
+        if (columns_[from][i] < 0) continue;
+        const OdrLane* next = continuation(here.lanes[i], there, to > from);
+        if (next && next->id) columns_[to][size_t(next - there.lanes.data())] = columns_[from][i];
+    }
+}
+
+std::vector<double> OdrCrossSection::edges(double s) const {
+    const OdrLaneSection& section = *road_->section(s);
+    const std::vector<int>& columns = columns_[size_t(&section - road_->sections.data())];
+    std::vector<double> edges(count_ + 1, NAN);
+    double t = section.lanes.empty() ? 0 : road_->border(section, std::max(section.lanes.front().id, 0), s);
+    for (size_t i = 0; i < section.lanes.size(); ++i) {
+        const OdrLane& lane = section.lanes[i];
+        const double left = t;
+        if (lane.id) t -= std::max(valueAt(lane.widths, s), 0.0);
+        if (columns[i] < 0) continue;
+        // Where lanes come between two of ours, the outer one of them is widened.
+        double& begin = edges[size_t(columns[i])];
+        if (lane.id > 0 || std::isnan(begin)) begin = left;
+        edges[size_t(columns[i]) + 1] = t;
+    }
+
+    // Lanes that are not there take no room.
+    double last = NAN;
+    for (double& edge : edges) last = edge = std::isnan(edge) ? last : edge;
+    last = valueAt(road_->laneOffset, s);
+    for (size_t i = edges.size(); i-- > 0;) last = edges[i] = std::isnan(edges[i]) ? last : edges[i];
+    return edges;
+}
+
+double OdrCrossSection::middle(double s) const {
+    const std::vector<double> all = edges(s);
+    return (all.front() + all.back()) / 2;
+}
+
+std::vector<double> OdrCrossSection::across(double s, double step) const {
+    constexpr double kSteepest = 1;
+    std::vector<double> here = edges(s);
+    const std::vector<double> next = edges(s + step);
+    const double middle = (here.front() + here.back()) / 2, turn = std::atan(((next.front() + next.back()) / 2 - middle) / step);
+    for (size_t i = 0; i < here.size(); ++i) {
+        const double slope = (next[i] - here[i]) / step;
+        const bool jumps = !(std::abs(slope) < kSteepest && std::abs(turn) < kSteepest);
+        here[i] = (middle - here[i]) / (jumps ? 1 : std::cos(turn) + slope * std::sin(turn));
+    }
+    return here;
+}
+
+Profile OdrCrossSection::profile() const {
+    Profile profile;
+    profile.name = "Imported";
+    const auto marking = [](const OdrLane& lane) { return lane.marks.empty() ? Marking::None : markingOf(lane, lane.marks[0]); };
+    // Left lanes have their line to the left, right ones to the right, and the centre lane's lies between.
+    const OdrLane* centre = section().lane(0);
+    bool passed = false;
+    const auto passCentre = [&] {
+        if (!std::exchange(passed, true)) profile.marks.push_back(centre ? marking(*centre) : Marking::None);
+    };
+    for (const OdrLane& lane : section().lanes) {
+        if (lane.id < 0) passCentre();
+        if (!lane.id) continue;
+        profile.marks.push_back(marking(lane));
+        profile.lanes.push_back(laneFrom(lane, *road_));
+    }
+    passCentre();
+    profile.fixup();
+    return profile;
+}
+
+void OdrCrossSection::paintLaterMarks(Profile& profile, const OdrStations& stations) const {
+    constexpr size_t kMostMarks = 5000;  // on one line: damaged files must not take forever
+    int boundary = 0;
+    bool centred = false;  // the centre lane may be missing
+    for (const OdrLane& lane : section().lanes) {
+        if (lane.id < 0 && !centred) ++boundary;
+        centred |= lane.id <= 0;
+        for (size_t i = 1; i < std::min(lane.marks.size(), kMostMarks); ++i) {
+            const double end = i + 1 < lane.marks.size() ? lane.marks[i + 1].s : section().end;
+            // Past its end, a road still goes on into the junction.
+            const float to = end >= road_->length ? stations.length : stations.at(end);
+            profile.paintMark(boundary, stations.at(lane.marks[i].s), to, markingOf(lane, lane.marks[i]));
+        }
+        ++boundary;
+    }
+}
+
+std::vector<double> OdrCrossSection::knots(const std::vector<double>& more) const {
+    constexpr double kClosest = 0.1, kMost = 500;  // m; along one road
+    std::vector<double> all = more;
+    for (const OdrLaneSection& section : road_->sections) {
+        all.push_back(section.s);
+        for (const OdrLane& lane : section.lanes)
+            for (const OdrPoly& width : lane.widths) all.push_back(width.s);
+    }
+    std::sort(all.begin(), all.end());
+    const double gap = std::max(kClosest, road_->length / kMost);
+    std::vector<double> kept{0};
+    for (const double s : all)
+        if (s > kept.back() + gap && s < road_->length - gap) kept.push_back(s);
+    kept.push_back(road_->length);
+    return kept;
+}
+
+void OdrCrossSection::shapeWidths(Profile& profile, const OdrStations& stations, const std::function<double(double)>& aside,
+                                  const std::vector<double>& changes) const {
+    const auto steady = [](const OdrLane& lane) {
+        return lane.widths.size() < 2 && (lane.widths.empty() || (!lane.widths[0].b && !lane.widths[0].c && !lane.widths[0].d));
+    };
+    const bool constant = road_->sections.size() == 1 && std::all_of(section().lanes.begin(), section().lanes.end(), steady);
+    if (constant && changes.empty()) return;
+
+    constexpr double kFarthest = 1e4, kStep = 0.01;  // m
+    profile.shape.assign(count_ + 1, {});
+    const std::vector<double> stops = knots(changes);
+    std::vector<Run> runs(count_ + 1);
+    for (size_t i = 0; i + 1 < stops.size(); ++i) {
+        std::array<float, kPieces + 1> at;
+        for (int k = 0; k <= kPieces; ++k) {
+            // A new record begins at the next stop: the last look is just before it.
+            const double s = k < kPieces ? stops[i] + (stops[i + 1] - stops[i]) * k / kPieces : stops[i + 1] - 1e-6;
+            const std::vector<double> lateral = across(s, k < kPieces ? kStep : -kStep);
+            const double moved = aside(s);
+            at[k] = stations.at(s);
+            for (size_t edge = 0; edge <= count_; ++edge)
+                runs[edge][k] = std::max(-kFarthest, std::min(lateral[edge] + moved, kFarthest)) - profile.laneLeft(int(edge));
+        }
+        for (size_t edge = 0; edge <= count_; ++edge) addRun(profile.shape[edge], at, runs[edge]);
+    }
+    for (std::vector<EdgeKey>& keys : profile.shape) keys = withoutIdle(keys);
+    if (!profile.shaped()) profile.clearShape();
+}

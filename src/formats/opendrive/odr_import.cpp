@@ -1,0 +1,439 @@
+#include "formats/opendrive/odr_import.h"
+
+#include <algorithm>
+#include <cmath>
+#include <glm/geometric.hpp>
+#include <glm/mat2x2.hpp>
+#include <glm/matrix.hpp>
+#include <map>
+#include <optional>
+
+#include "formats/opendrive/odr_cross_section.h"
+#include "formats/opendrive/odr_vocabulary.h"
+#include "geometry/projection.h"
+#include "model/sign_catalogue.h"
+
+namespace {
+
+constexpr double kShortestRoad = 0.5;                      // m
+constexpr double kLongestRoad = 1e5, kLongestRoads = 1e7;  // m, one and all: longer ones are damage
+constexpr double kFarthest = 1e8;                          // m from the origin
+constexpr float kInLine = 0.05f;                           // m that a node may lie beside the line of its road
+constexpr double kSampleDistance = 12;                     // m
+
+bool sound(const glm::vec3& p) {
+    const auto near = [](float value) { return std::abs(value) <= kFarthest; };  // false for what is no number
+    return near(p.x) && near(p.y) && near(p.z);
+}
+
+// Whether a road may come from one point to another in so many metres. Damaged files leap across the country.
+bool within(const glm::vec3& from, const glm::vec3& to, double metres) {
+    constexpr double kSlack = 100, kStretch = 10;
+    return glm::distance(from, to) <= kSlack + kStretch * metres;
+}
+
+// A road of the file that became one of the map.
+struct Made {
+    const OdrRoad* from;
+    OdrCrossSection lanes;
+    // `s` of the road's points, its nodes included; not a number where it goes on to the middle of a junction.
+    std::vector<double> stations;
+
+    bool inJunction(bool atEnd) const { return std::isnan(atEnd ? stations.back() : stations.front()); }
+};
+
+class Import {
+public:
+    Import(const OdrMap& file, Network& map, OdrImportStats& stats) : file_(file), map_(map), stats_(stats) {}
+
+    bool run();
+
+private:
+    struct End {
+        uint32_t node;
+        bool inJunction;
+    };
+
+    void findOrigin();
+    void addJunctions();
+    void addRoad(const OdrRoad& from);
+    End endOf(const OdrLink& link, const std::string& own, const glm::vec3& pos);
+    uint32_t nodeFor(const std::string& key, const glm::vec3& pos);
+    struct Mouth;
+    Mouth mouthOf(const Road& road, const Made& made, bool atEnd) const;
+    void centreJunctions();
+    static glm::vec3 stepToMeeting(const std::vector<Mouth>& roads);
+    void leadOut(Road& road, Made& made, bool atEnd) const;
+    bool bentTo(const Made& made, double s, const glm::vec3& end) const;
+    std::optional<glm::vec3> pointBeyond(const Road& road, uint32_t node) const;
+    void followLine(Road& road, Made& made) const;
+    void finishRoad(Road& road, const Made& made);
+    void addSigns(const Road& road, const Made& made, const OdrStations& stations);
+    void sizeTerrain();
+    void setGeoOrigin();
+    void addPiers();
+    glm::vec3 onMap(const glm::dvec3& p) const { return {p.x - originX_, p.z, -(p.y - originY_)}; }
+    glm::vec3 linePoint(const Made& made, double s) const { return onMap(made.from->point(s, made.lanes.middle(s), 0)); }
+
+    const OdrMap& file_;
+    Network& map_;
+    OdrImportStats& stats_;
+    double originX_ = 0, originY_ = 0;  // of the map, in the file
+    std::map<std::string, uint32_t> nodes_;
+    std::vector<Made> made_;  // like the map's roads
+    double total_ = 0;        // m, of all roads so far
+    glm::vec3 low_{INFINITY}, high_{-INFINITY};
+};
+
+bool Import::run() {
+    findOrigin();
+    addJunctions();
+    for (const auto& [id, road] : file_.roads) {
+        if (!road.junction.empty()) continue;
+        const int before = stats_.roads;
+        addRoad(road);
+        if (stats_.roads == before) ++stats_.skipped;
+    }
+    if (map_.roads.empty()) return false;
+
+    {
+        const Network::IndexScope index(map_);
+        centreJunctions();
+        for (size_t i = 0; i < made_.size(); ++i)
+            for (const bool atEnd : {false, true}) leadOut(map_.roads[i], made_[i], atEnd);
+        for (size_t i = 0; i < made_.size(); ++i) followLine(map_.roads[i], made_[i]);
+        for (size_t i = 0; i < made_.size(); ++i) finishRoad(map_.roads[i], made_[i]);
+    }
+    sizeTerrain();
+    setGeoOrigin();
+    addPiers();
+    return true;
+}
+
+// Files in the coordinates of a whole country keep their roads only when they come nearer: a map counts in single precision.
+void Import::findOrigin() {
+    constexpr double kFar = 1e5, kRound = 1000;  // m
+    double x = 0, y = 0, count = 0;
+    for (const auto& [id, road] : file_.roads) {
+        if (road.geometry.empty()) continue;
+        x += road.geometry[0].x;
+        y += road.geometry[0].y;
+        ++count;
+    }
+    const double away = count ? std::hypot(x / count, y / count) : 0;
+    if (!(away > kFar && away < kFarthest)) return;
+    originX_ = std::round(x / count / kRound) * kRound;
+    originY_ = std::round(y / count / kRound) * kRound;
+}
+
+// Each in the middle of the ends of its connecting roads.
+void Import::addJunctions() {
+    std::map<std::string, std::pair<glm::vec3, int>> sums;
+    for (const auto& [id, road] : file_.roads) {
+        if (road.junction.empty()) continue;
+        auto& [sum, ends] = sums[road.junction];
+        for (const double s : {0.0, road.length}) sum += onMap(road.point(s, 0, 0));
+        ends += 2;
+    }
+    for (const auto& [id, sum] : sums) {
+        if (!sound(sum.first)) continue;
+        nodes_["j:" + id] = map_.addNode(sum.first / float(sum.second));
+        ++stats_.junctions;
+    }
+}
+
+uint32_t Import::nodeFor(const std::string& key, const glm::vec3& pos) {
+    uint32_t& node = nodes_[key];
+    if (!node) node = map_.addNode(pos);
+    return node;
+}
+
+// `own` names the end: the road and a side, as in "7:start".
+Import::End Import::endOf(const OdrLink& link, const std::string& own, const glm::vec3& pos) {
+    if (link.type == "junction")
+        if (const auto junction = nodes_.find("j:" + link.id); junction != nodes_.end()) return {junction->second, true};
+    if (link.type != "road") return {nodeFor("e:" + own, pos), false};
+    const std::string other = link.id + (link.contact == "end" ? ":end" : ":start");
+    return {nodeFor("r:" + std::min(own, other) + "|" + std::max(own, other), pos), false};
+}
+
+void Import::addRoad(const OdrRoad& from) {
+    // What is left of a road beside a large junction still leads on.
+    const auto toJunction = [&](const OdrLink& link) { return link.type == "junction" && nodes_.contains("j:" + link.id); };
+    const bool tiny = !(from.length >= kShortestRoad), linked = !from.pred.type.empty() && !from.succ.type.empty();
+    if (tiny && !(from.length > 0 && linked && (toJunction(from.pred) || toJunction(from.succ)))) return;
+    if (from.length > kLongestRoad || total_ + from.length > kLongestRoads) return;
+    if (from.sections.empty() || from.geometry.empty()) return;
+    Made made{&from, OdrCrossSection(from), {}};
+    const Profile profile = made.lanes.profile();
+    if (profile.lanes.empty()) return;
+
+    const int pieces = std::max(2, int(std::ceil(from.length / kSampleDistance)));
+    for (int i = 0; i <= pieces; ++i) made.stations.push_back(std::min(i * from.length / pieces, from.length));
+    if (tiny) made.stations = {from.length / 2};
+    std::vector<glm::vec3> points;
+    for (const double s : made.stations) {
+        points.push_back(linePoint(made, s));
+        if (!sound(points.back()) || !within(points[std::max<size_t>(points.size(), 2) - 2], points.back(), kSampleDistance))
+            return;
+    }
+    for (const glm::vec3& point : points) {
+        low_ = glm::min(low_, point);
+        high_ = glm::max(high_, point);
+    }
+    const End a = endOf(from.pred, from.id + ":start", points.front()), b = endOf(from.succ, from.id + ":end", points.back());
+    if (a.node == b.node) return;
+    constexpr double kLargestJunction = 100;  // m
+    if (!within(map_.node(a.node)->pos, points.front(), kLargestJunction)) return;
+    if (!within(map_.node(b.node)->pos, points.back(), kLargestJunction)) return;
+
+    // The nodes take the place of the road's ends, but a junction lies beyond them.
+    map_.addRoad(a.node, b.node, profile);
+    std::vector<glm::vec3>& ctrl = map_.roads.back().ctrl;
+    ctrl.assign(points.begin() + !a.inJunction, points.end() - !b.inJunction);
+    if (a.inJunction) made.stations.insert(made.stations.begin(), NAN);
+    if (b.inJunction) made.stations.push_back(NAN);
+    total_ += from.length;
+    made_.push_back(std::move(made));
+    ++stats_.roads;
+}
+
+// Where a road leaves the file's line for the middle of a junction, seen along the way out.
+struct Import::Mouth {
+    glm::vec3 end, ahead;
+    float forward, aside;  // m from there to the node; to the left
+};
+
+Import::Mouth Import::mouthOf(const Road& road, const Made& made, bool atEnd) const {
+    const double s = atEnd ? made.from->length : 0;
+    const OdrPose pose = made.from->line(s);
+    const glm::vec3 along(std::cos(pose.hdg), 0, -std::sin(pose.hdg));
+    Mouth mouth{linePoint(made, s), atEnd ? along : -along, 0, 0};
+    const glm::vec3 way = map_.node(atEnd ? road.b : road.a)->pos - mouth.end;
+    mouth.forward = glm::dot(way, mouth.ahead);
+    mouth.aside = way.x * mouth.ahead.z - way.z * mouth.ahead.x;
+    return mouth;
+}
+
+// Moves each junction's node to where its roads head, which the middle of the connecting roads' ends is not where a side road
+// joins, or where a file counts roads from their left edge. Otherwise every road through it would have to swerve.
+void Import::centreJunctions() {
+    std::map<uint32_t, std::vector<Mouth>> mouths;
+    for (size_t i = 0; i < made_.size(); ++i)
+        for (const bool atEnd : {false, true})
+            if (made_[i].inJunction(atEnd))
+                mouths[atEnd ? map_.roads[i].b : map_.roads[i].a].push_back(mouthOf(map_.roads[i], made_[i], atEnd));
+    for (const auto& entry : mouths) {
+        const std::vector<Mouth>& roads = entry.second;
+        const glm::vec3 step = stepToMeeting(roads);
+        // No road may have to turn back.
+        const auto keepsAhead = [&](float share) {
+            return std::all_of(roads.begin(), roads.end(), [&](const Mouth& mouth) {
+                return mouth.forward + share * glm::dot(step, mouth.ahead) >= std::min(mouth.forward, 0.f);
+            });
+        };
+        for (const float share : {1.f, 0.5f})
+            if (keepsAhead(share)) {
+                map_.node(entry.first)->pos += share * step;
+                break;
+            }
+    }
+}
+
+// From the node to the place that is nearest to the lines of all roads.
+glm::vec3 Import::stepToMeeting(const std::vector<Mouth>& roads) {
+    constexpr double kHold = 0.05;  // how strongly the node clings to its place, for roads that head the same way
+    glm::dmat2 squares(kHold);      // of the lines' normals
+    glm::dvec2 pull(0);
+    for (const Mouth& mouth : roads) {
+        const glm::dvec2 normal(-mouth.ahead.z, mouth.ahead.x);
+        squares += glm::outerProduct(normal, normal);
+        pull += normal * double(mouth.aside);
+    }
+    const glm::dvec2 step = glm::inverse(squares) * pull;
+    return {step.x, 0, step.y};
+}
+
+// A road turns to the middle of its junction only past its own end.
+void Import::leadOut(Road& road, Made& made, bool atEnd) const {
+    constexpr float kShare = 0.4f, kStraight = 0.02f;
+    if (!made.inJunction(atEnd)) return;
+    const Mouth mouth = mouthOf(road, made, atEnd);
+    if (mouth.forward <= 0 || std::abs(mouth.aside) < kStraight * mouth.forward) return;
+    const float rise = map_.node(atEnd ? road.b : road.a)->pos.y - mouth.end.y;
+    const glm::vec3 lead = mouth.end + kShare * (mouth.forward * mouth.ahead + glm::vec3(0, rise, 0));
+    road.ctrl.insert(atEnd ? road.ctrl.end() : road.ctrl.begin(), lead);
+    made.stations.insert(atEnd ? made.stations.end() : made.stations.begin(), NAN);
+}
+
+// The next point of the road that goes on from a node.
+std::optional<glm::vec3> Import::pointBeyond(const Road& road, uint32_t node) const {
+    const std::vector<uint32_t> roads = map_.roadsAt(node);
+    if (roads.size() != 2) return {};
+    const Road& other = *map_.road(roads[0] == road.id ? roads[1] : roads[0]);
+    const std::vector<glm::vec3> points = map_.roadPoints(other);
+    return other.a == node ? points[1] : points[points.size() - 2];
+}
+
+// Adds points where the smooth line through the present ones leaves the file's.
+void Import::followLine(Road& road, Made& made) const {
+    constexpr int kRounds = 4;       // each halves the distances once
+    constexpr float kAside = 0.02f;  // m
+    std::vector<glm::vec3> points = map_.roadPoints(road);
+    std::vector<double>& stations = made.stations;
+    const std::optional<glm::vec3> before = pointBeyond(road, road.a), after = pointBeyond(road, road.b);
+    const auto leaves = [&](size_t i, const glm::vec3& wanted) {
+        const glm::vec3 &from = points[i], &to = points[i + 1];
+        const glm::vec3 last = i > 0 ? points[i - 1] : before.value_or(2.f * from - to);
+        const glm::vec3 next = i + 2 < points.size() ? points[i + 2] : after.value_or(2.f * to - from);
+        const glm::vec3 off = wanted - catmullRom(last, from, to, next, 0.5f), ahead = glm::normalize(to - from);
+        return glm::length(off - ahead * glm::dot(off, ahead)) > kAside;
+    };
+    const bool bentStart = bentTo(made, 0, points.front()), bentEnd = bentTo(made, made.from->length, points.back());
+    for (int round = 0; round < kRounds; ++round) {
+        std::vector<glm::vec3> more;
+        std::vector<double> at;
+        for (size_t i = 0; i < points.size(); ++i) {
+            more.push_back(points[i]);
+            at.push_back(stations[i]);
+            const bool bent = (i == 0 && bentStart) || (i + 2 == points.size() && bentEnd);
+            if (i + 1 == points.size() || bent || !(stations[i + 1] - stations[i] > 0)) continue;
+            const double middle = (stations[i] + stations[i + 1]) / 2;
+            const glm::vec3 wanted = linePoint(made, middle);
+            if (!within(points[i], wanted, middle - stations[i]) || !leaves(i, wanted)) continue;
+            more.push_back(wanted);
+            at.push_back(middle);
+        }
+        if (more.size() == points.size()) break;
+        points = std::move(more);
+        stations = std::move(at);
+    }
+    road.ctrl.assign(points.begin() + 1, points.end() - 1);
+}
+
+bool Import::bentTo(const Made& made, double s, const glm::vec3& end) const {
+    return made.from->length >= kShortestRoad && !made.inJunction(s > 0) && glm::distance(linePoint(made, s), end) > kInLine;
+}
+
+void Import::finishRoad(Road& road, const Made& made) {
+    const Curve curve = map_.roadCurve(road);
+    const std::vector<glm::vec3> points = map_.roadPoints(road);
+    OdrStations stations{{}, curve.length};
+    float station = 0;
+    for (size_t i = 0; i < points.size(); ++i) {
+        if (i > 0) station += glm::distance(points[i - 1], points[i]);
+        for (int round = 0; round < 3; ++round) {
+            const CurveSample frame = curve.at(station);
+            station = std::clamp(station + glm::dot(points[i] - frame.pos, frame.dir), 0.f, curve.length);
+        }
+        if (!std::isnan(made.stations[i])) stations.known.push_back({made.stations[i], station});
+    }
+
+    // A road whose lanes lie beside those of the next one is bent to the node between them. Its lanes stay where they are.
+    double from = 0, to = made.from->length;
+    std::vector<double> changes;
+    const size_t last = points.size() - 1;
+    if (bentTo(made, from, points.front())) changes.push_back(from = made.stations[2]);
+    if (bentTo(made, to, points.back())) changes.push_back(to = made.stations[last - 2]);
+    const auto aside = [&](double s) {
+        if (changes.empty() || (s >= from && s <= to)) return 0.0;
+        const CurveSample frame = curve.at(stations.at(s));
+        return double(glm::dot(linePoint(made, s) - frame.pos, frame.side));
+    };
+    made.lanes.shapeWidths(road.profile, stations, aside, changes);
+    made.lanes.paintLaterMarks(road.profile, stations);
+    addSigns(road, made, stations);
+}
+
+void Import::addSigns(const Road& road, const Made& made, const OdrStations& stations) {
+    constexpr float kUsualValue = 50;
+    constexpr double kHighestValue = 1e6;
+    const std::vector<SignDef>& catalogue = signCatalogue();
+    for (const OdrSignal& signal : made.from->signals) {
+        int kind = -1;
+        for (int i = 0; i < int(catalogue.size()); ++i)
+            if (catalogue[i].type == signal.type && (kind < 0 || catalogue[i].subtype == signal.subtype)) kind = i;
+        if (kind < 0) continue;
+        const double lateral = std::max(-kFarthest, std::min(made.lanes.middle(signal.s) - signal.t, kFarthest));
+        const float value = signal.value > 0 ? float(std::min(signal.value, kHighestValue)) : kUsualValue;
+        map_.signs.push_back(
+            {map_.nextId++, road.id, stations.at(signal.s), float(lateral), signal.orientation == "-" ? -1 : 1, kind, value});
+    }
+}
+
+void Import::sizeTerrain() {
+    constexpr float kMargin = 60, kMostCells = 2048, kSmallestCell = 2;  // m
+    const glm::vec3 size = high_ - low_ + 2 * kMargin;
+    Terrain& terrain = map_.terrain;
+    terrain.cell = std::max(std::max(size.x, size.z) / kMostCells, kSmallestCell);
+    terrain.originX = low_.x - kMargin;
+    terrain.originZ = low_.z - kMargin;
+    terrain.setSize(size.x, size.z);
+
+    // Heights above the sea would leave every road hanging in the air, or buried.
+    constexpr float kOffGround = 20;  // m
+    if (low_.y < kOffGround && high_.y > -kOffGround) return;
+    float* heights = terrain.mutableData();
+    std::fill(heights, heights + size_t(terrain.resX) * terrain.resZ, low_.y);
+    terrain.updateBounds();
+}
+
+void Import::setGeoOrigin() {
+    const std::string& projection = file_.projection;
+    const auto given = [&](const char* key, double otherwise) {
+        const double value = proj4Param(projection, key);
+        return std::isnan(value) ? otherwise : value;
+    };
+    GeoOrigin& origin = map_.geoOrigin;
+    const Projected here{originX_, originY_};
+    const bool moved = originX_ != 0 || originY_ != 0;
+    const double zone = given("zone", 0), x0 = given("x_0", 0), y0 = given("y_0", 0);
+    LatLon place{given("lat_0", NAN), given("lon_0", NAN)};
+    if (moved && zone >= 1 && zone <= 60) {
+        origin.crs = GeoOrigin::Crs::Utm;
+        origin.utmZone = int(zone);
+        origin.utmSouth = projection.find("+south") != std::string::npos;
+        place = utmInverse(here, origin.utmZone, origin.utmSouth);
+    } else if (moved) {
+        place = tmInverse(here, place.lat, place.lon, given("k", given("k_0", 1)), x0, y0);
+    } else if (x0 != 0 || y0 != 0) {
+        return;  // the projection's origin lies elsewhere
+    }
+    if (!(std::abs(place.lat) <= 90 && std::abs(place.lon) <= 180)) return;
+    origin.set = true;
+    origin.lat = place.lat;
+    origin.lon = place.lon;
+}
+
+void Import::addPiers() {
+    const Network::IndexScope index(map_);
+    constexpr float kSpacing = 24;  // m
+    std::vector<Pier> piers;        // of the roads done: each call looks through those of the map
+    for (const Road& road : map_.roads) {
+        map_.fillPiers(road.id, kSpacing);
+        piers.insert(piers.end(), map_.piers.begin(), map_.piers.end());
+        map_.piers.clear();
+    }
+    map_.piers = std::move(piers);
+}
+
+}  // namespace
+
+bool importOpenDrive(Network& map, const std::string& path, std::string* error, OdrImportStats* stats) {
+    const auto fail = [&](const std::string& why) {
+        if (error) *error = why;
+        return false;
+    };
+    OdrMap file;
+    std::string why;
+    if (!readOpenDrive(path, file, why)) return fail("could not read the OpenDRIVE file: " + why);
+    if (file.roads.empty()) return fail("no roads found in " + path);
+
+    Network made;
+    OdrImportStats counts;
+    if (!Import(file, made, counts).run()) return fail("no usable roads in " + path);
+    made.library = map.library;
+    map = std::move(made);
+    if (stats) *stats = counts;
+    return true;
+}

@@ -1,0 +1,50 @@
+#include "formats/opendrive/odr_vocabulary.h"
+
+#include <charconv>
+#include <cmath>
+
+LaneType laneTypeFromOdr(std::string_view type) {
+    static constexpr struct {
+        std::string_view name;
+        LaneType type;
+    } kTypes[] = {
+        {"driving", LaneType::Driving},    {"exit", LaneType::Driving},      {"entry", LaneType::Driving},
+        {"onRamp", LaneType::Driving},     {"offRamp", LaneType::Driving},   {"connectingRamp", LaneType::Driving},
+        {"slipLane", LaneType::Driving},   {"parking", LaneType::Parking},   {"bus", LaneType::Bus},
+        {"taxi", LaneType::Bus},           {"HOV", LaneType::Bus},           {"biking", LaneType::Bike},
+        {"bicycle", LaneType::Bike},       {"shoulder", LaneType::Shoulder}, {"stop", LaneType::Shoulder},
+        {"restricted", LaneType::Hatched}, {"median", LaneType::Median},     {"sidewalk", LaneType::Sidewalk},
+        {"walking", LaneType::Sidewalk},   {"curb", LaneType::Sidewalk},     {"bidirectional", LaneType::CentreTurn},
+        {"tram", LaneType::Tram},          {"rail", LaneType::Tram},
+    };
+    for (const auto& row : kTypes)
+        if (row.name == type) return row.type;
+    return LaneType::Verge;
+}
+
+Marking markFromOdr(std::string_view type, std::string_view colour) {
+    static constexpr struct {
+        std::string_view name;
+        Marking white, yellow;
+    } kMarks[] = {
+        {"solid", Marking::SolidWhite, Marking::SolidYellow},
+        {"broken", Marking::DashedWhite, Marking::DashedYellow},
+        {"broken broken", Marking::DashedWhite, Marking::DashedYellow},
+        {"solid solid", Marking::DoubleWhite, Marking::DoubleYellow},
+        {"solid broken", Marking::SolidDashedWhite, Marking::SolidDashedYellow},
+        {"broken solid", Marking::DashedSolidWhite, Marking::DashedSolidYellow},
+    };
+    const bool yellow = colour == "yellow" || colour == "orange";
+    for (const auto& row : kMarks)
+        if (row.name == type) return yellow ? row.yellow : row.white;
+    return Marking::None;
+}
+
+double proj4Param(const std::string& projection, const std::string& key) {
+    const std::string name = "+" + key + "=";
+    const size_t found = projection.find(name);
+    if (found == std::string::npos) return NAN;
+    double value = 0;
+    std::from_chars(projection.data() + found + name.size(), projection.data() + projection.size(), value);
+    return value;
+}

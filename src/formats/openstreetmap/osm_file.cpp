@@ -1,0 +1,129 @@
+#include "formats/openstreetmap/osm_file.h"
+
+#include <algorithm>
+#include <charconv>
+#include <cmath>
+#include <cstring>
+#include <pugixml.hpp>
+#include <string_view>
+#include <unordered_map>
+
+#include "formats/openstreetmap/osm_profiles.h"
+
+namespace {
+
+// Not `as_double`: that follows the locale, and reads a lost coordinate as 0, which would stretch the map to the equator.
+double degrees(const pugi::xml_attribute& attribute) {
+    const std::string_view text = attribute.value();
+    double value = NAN;
+    std::from_chars(text.data(), text.data() + text.size(), value);
+    return value;
+}
+
+bool onEarth(double lat, double lon) { return std::abs(lat) <= 90 && std::abs(lon) <= 180; }  // false for NaN
+
+void include(OsmFile& file, double lat, double lon) {
+    file.minLat = std::min(file.minLat, lat);
+    file.maxLat = std::max(file.maxLat, lat);
+    file.minLon = std::min(file.minLon, lon);
+    file.maxLon = std::max(file.maxLon, lon);
+}
+
+std::string OsmWay::*wayTag(std::string_view key) {
+    static constexpr struct {
+        std::string_view key;
+        std::string OsmWay::*field;
+    } kTags[] = {
+        {"highway", &OsmWay::highway},
+        {"junction", &OsmWay::junction},
+        {"oneway", &OsmWay::oneway},
+        {"maxspeed", &OsmWay::maxspeed},
+        {"sidewalk", &OsmWay::sidewalk},
+        {"lanes", &OsmWay::lanes},
+        {"lanes:forward", &OsmWay::lanesForward},
+        {"lanes:backward", &OsmWay::lanesBackward},
+    };
+    for (const auto& tag : kTags)
+        if (tag.key == key) return tag.field;
+    return nullptr;
+}
+
+class Reader {
+public:
+    Reader(OsmFile& file, bool minorRoads) : file_(file), minorRoads_(minorRoads) {}
+
+    void readNode(const pugi::xml_node& element) {
+        OsmNode node{element.attribute("id").as_llong(), degrees(element.attribute("lat")), degrees(element.attribute("lon"))};
+        if (!onEarth(node.lat, node.lon)) return;
+        for (const pugi::xml_node& tag : element.children("tag"))
+            if (!std::strcmp(tag.attribute("k").value(), "highway"))
+                node.signals = !std::strcmp(tag.attribute("v").value(), "traffic_signals");
+        const auto [known, isNew] = indexOf_.try_emplace(node.id, static_cast<int>(file_.nodes.size()));
+        if (isNew)
+            file_.nodes.push_back(node);
+        else
+            file_.nodes[known->second] = node;
+    }
+
+    // Only after all nodes. A way with an unknown node is dropped whole.
+    void readWay(const pugi::xml_node& element) {
+        OsmWay way;
+        for (const pugi::xml_node& tag : element.children("tag")) {
+            const std::string_view key = tag.attribute("k").value();
+            if (key == "area" && !std::strcmp(tag.attribute("v").value(), "yes")) return;
+            if (const auto field = wayTag(key)) way.*field = tag.attribute("v").value();
+        }
+        if (!classOf(way.highway, minorRoads_)) return;
+        for (const pugi::xml_node& ref : element.children("nd")) {
+            const auto known = indexOf_.find(ref.attribute("ref").as_llong());
+            if (known == indexOf_.end()) return;
+            way.nodes.push_back(known->second);
+        }
+        if (way.nodes.size() >= 2) file_.ways.push_back(std::move(way));
+    }
+
+private:
+    OsmFile& file_;
+    const bool minorRoads_;
+    std::unordered_map<int64_t, int> indexOf_;
+};
+
+void findArea(const pugi::xml_node& osm, OsmFile& file) {
+    file.minLat = file.minLon = INFINITY;
+    file.maxLat = file.maxLon = -INFINITY;
+    for (const pugi::xml_node& bounds : osm.children("bounds")) {
+        const double south = degrees(bounds.attribute("minlat")), north = degrees(bounds.attribute("maxlat"));
+        const double west = degrees(bounds.attribute("minlon")), east = degrees(bounds.attribute("maxlon"));
+        if (!onEarth(south, west) || !onEarth(north, east)) continue;
+        include(file, south, west);
+        include(file, north, east);
+    }
+    if (file.minLat <= file.maxLat) return;
+    for (const OsmWay& way : file.ways)
+        for (const int node : way.nodes) include(file, file.nodes[node].lat, file.nodes[node].lon);
+}
+
+}  // namespace
+
+bool readOsmFile(const std::string& path, bool minorRoads, OsmFile& file, std::string& error) {
+    pugi::xml_document document;
+    const pugi::xml_parse_result parsed = document.load_file(path.c_str());
+    if (!parsed) {
+        error = std::string("not a readable OpenStreetMap file: ") + parsed.description();
+        return false;
+    }
+    const pugi::xml_node osm = document.child("osm");
+    if (!osm) {
+        error = "not an OpenStreetMap (.osm) file";
+        return false;
+    }
+    Reader reader(file, minorRoads);
+    for (const pugi::xml_node& element : osm.children("node")) reader.readNode(element);
+    for (const pugi::xml_node& element : osm.children("way")) reader.readWay(element);
+    if (file.ways.empty()) {
+        error = "no roads in this OpenStreetMap file (only drivable highway=* ways are imported)";
+        return false;
+    }
+    findArea(osm, file);
+    return true;
+}

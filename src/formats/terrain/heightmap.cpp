@@ -1,0 +1,121 @@
+#include "formats/terrain/heightmap.h"
+
+#include <stb/stb_image.h>
+
+#include <algorithm>
+#include <cmath>
+#include <filesystem>
+#include <limits>
+#include <memory>
+#include <new>
+#include <nlohmann/json.hpp>
+
+#include "formats/terrain/raster.h"
+#include "services/files.h"
+
+namespace {
+
+constexpr float kAboveGround = 0.05f;  // m, of nodes and control points
+
+struct Heightmap {
+    int width = 0, height = 0;
+    std::vector<float> samples;  // 0 black to 1 white, the northern row first
+};
+
+bool fail(std::string* error, const std::string& sentence) {
+    if (error) *error = sentence;
+    return false;
+}
+
+bool readRaw(const std::string& path, Heightmap& out, std::string* error) {
+    std::string bytes;
+    readFile(path, bytes);
+    const size_t count = bytes.size() / 2, side = size_t(std::lround(std::sqrt(double(count))));
+    if (side < 2 || side * side != count) return fail(error, "a RAW heightmap must be square, 16-bit little-endian");
+    out = {int(side), int(side), std::vector<float>(count)};
+    for (size_t i = 0; i < count; ++i) out.samples[i] = float(uint8_t(bytes[2 * i]) | uint8_t(bytes[2 * i + 1]) << 8) / 65535;
+    return true;
+}
+
+// The grey channel of a picture; `load` is the decoder for samples of 8 or of 16 bits.
+template <class Load>
+bool readImage(const std::string& path, Load load, Heightmap& out, std::string* error) {
+    int channels = 0;
+    if (stbi_info(path.c_str(), &out.width, &out.height, &channels) && int64_t(out.width) * out.height > kMostPixels)
+        return fail(error, "image too large (over 400 megapixels)");
+    const auto pixels = load(path.c_str(), &out.width, &out.height, &channels, 1);
+    const std::unique_ptr<void, void (*)(void*)> owner(pixels, stbi_image_free);
+    if (!pixels) return fail(error, std::string("cannot read image: ") + stbi_failure_reason());
+    if (out.width < 2 || out.height < 2) return fail(error, "a heightmap must have at least 2 x 2 pixels");
+    const float white = std::numeric_limits<std::remove_pointer_t<decltype(pixels)>>::max();
+    out.samples.resize(size_t(out.width) * out.height);
+    std::transform(pixels, pixels + out.samples.size(), out.samples.begin(), [white](auto value) { return value / white; });
+    return true;
+}
+
+bool readHeightmap(const std::string& path, Heightmap& out, std::string* error) {
+    const std::string extension = std::filesystem::path(path).extension().string();
+    if (extension == ".r16" || extension == ".raw") return readRaw(path, out, error);
+    return stbi_is_16_bit(path.c_str()) ? readImage(path, stbi_load_16, out, error) : readImage(path, stbi_load, out, error);
+}
+
+// What can't be read of the side file leaves the heights as they are.
+void readSideFile(const std::string& heightmap, float& black, float& white) {
+    std::string text;
+    if (!readFile(std::filesystem::path(heightmap).replace_extension(".json").string(), text)) return;
+    const nlohmann::json file = nlohmann::json::parse(text, nullptr, false);
+    if (!file.is_object()) return;
+    for (const auto& [key, height] : {std::pair("minHeight", &black), std::pair("maxHeight", &white)}) {
+        const auto found = file.find(key);
+        if (found == file.end()) continue;
+        if (!found->is_number() || std::abs(found->get<double>()) > std::numeric_limits<float>::max()) return;
+        *height = found->get<float>();
+    }
+}
+
+// Where sample `i` of `count` falls between two neighbouring pixels of `size`.
+struct Between {
+    size_t first;
+    float t;
+
+    Between(int i, int count, int size) {
+        const float at = float(i) / std::max(1, count - 1) * (size - 1);
+        first = size_t(std::min(size - 2, int(at)));
+        t = at - first;
+    }
+};
+
+void stretchOver(Terrain& terrain, const Heightmap& from, float black, float white) {
+    if (terrain.resX <= 0 || terrain.resZ <= 0) return;
+    float* height = terrain.mutableData();
+    for (int row = 0; row < terrain.resZ; ++row) {
+        const Between z(row, terrain.resZ, from.height);
+        const float *upper = &from.samples[z.first * from.width], *lower = upper + from.width;
+        for (int column = 0; column < terrain.resX; ++column) {
+            const Between x(column, terrain.resX, from.width);
+            const auto along = [&](const float* line) { return line[x.first] * (1 - x.t) + line[x.first + 1] * x.t; };
+            *height++ = black + (white - black) * (along(upper) * (1 - z.t) + along(lower) * z.t);
+        }
+    }
+    terrain.updateBounds();
+}
+
+void setDown(Network& map) {
+    const auto drop = [&](glm::vec3& p) { p.y = map.terrain.heightAt(p.x, p.z) + kAboveGround; };
+    for (Node& node : map.nodes) drop(node.pos);
+    for (Road& road : map.roads) std::for_each(road.ctrl.begin(), road.ctrl.end(), drop);
+}
+
+}  // namespace
+
+bool importHeightmap(Network& map, const std::string& path, const HeightmapImportOptions& options, std::string* error) try {
+    Heightmap heightmap;
+    if (!readHeightmap(path, heightmap, error)) return false;
+    float black = options.min, white = options.max;
+    if (options.sidecar) readSideFile(path, black, white);
+    stretchOver(map.terrain, heightmap, black, white);
+    if (options.redrape) setDown(map);
+    return true;
+} catch (const std::bad_alloc&) {
+    return fail(error, "not enough memory for this heightmap");
+}

@@ -1,0 +1,112 @@
+#include "formats/terrain/raster.h"
+
+#include <stb/stb_image.h>
+
+#include <algorithm>
+#include <climits>
+#include <cmath>
+#include <filesystem>
+#include <memory>
+#include <new>
+#include <sstream>
+
+#include "formats/terrain/shrink.h"
+#include "formats/terrain/tiff.h"
+#include "formats/terrain/wkt.h"
+#include "services/files.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr size_t kSideFile = 64 << 10;  // bytes that say where a picture lies
+
+bool fail(std::string* error, const std::string& sentence) {
+    if (error) *error = sentence;
+    return false;
+}
+
+template <class Sample>
+using Pixels = std::unique_ptr<Sample, void (*)(void*)>;
+
+bool decodePicture(const FilePieces& file, bool heights, int mostSide, Raster& out, std::string* error) {
+    const auto undecoded = [&](const char* reason) { return fail(error, std::string("cannot decode the image: ") + reason); };
+    if (file.size() > INT_MAX) return undecoded("too large");
+    std::vector<uint8_t> bytes(file.size());
+    if (!file.read(0, bytes.data(), bytes.size())) return undecoded("it ends early");
+    const int size = int(bytes.size());
+    int width = 0, height = 0, channels = 0;
+    if (!stbi_info_from_memory(bytes.data(), size, &width, &height, &channels)) return undecoded(stbi_failure_reason());
+    if (int64_t(width) * height > kMostPixels) return fail(error, "image too large (over 400 megapixels)");
+
+    Raster read;
+    if (heights) {
+        const Pixels<stbi_us> pixels(stbi_load_16_from_memory(bytes.data(), size, &width, &height, &channels, 1),
+                                     stbi_image_free);
+        if (!pixels) return undecoded(stbi_failure_reason());
+        read.heights.assign(pixels.get(), pixels.get() + size_t(width) * height);
+    } else {
+        const Pixels<stbi_uc> pixels(stbi_load_from_memory(bytes.data(), size, &width, &height, &channels, 4), stbi_image_free);
+        if (!pixels) return undecoded(stbi_failure_reason());
+        read.shrink = shrinkFactor(width, height, mostSide);
+        read.rgba.resize(size_t(shrunk(width, read.shrink)) * shrunk(height, read.shrink) * 4);
+        shrinkPixels(width, height, read.shrink, pixelsOf(pixels.get(), width), read.rgba.data());
+    }
+    read.width = width;
+    read.height = height;
+    out = std::move(read);
+    return true;
+}
+
+// "" when there is no such file.
+std::string sideFile(const fs::path& path) {
+    const FilePieces file(path.string());
+    std::string text(std::min<uint64_t>(file.size(), kSideFile), '\0');
+    return file.read(0, text.data(), text.size()) ? text : "";
+}
+
+// Six numbers: the pixel's size and turn, then the place of the first pixel's centre.
+bool readWorldFile(const fs::path& path, Raster& out) {
+    std::istringstream text(sideFile(path));
+    text.imbue(std::locale::classic());
+    double a, d, b, e, c, f;
+    if (!(text >> a >> d >> b >> e >> c >> f)) return false;
+    const double transform[] = {c - (a + b) / 2, a, b, f - (d + e) / 2, d, e};
+    std::copy_n(transform, 6, out.transform);
+    out.georeferenced = true;
+    out.note = "placed by its world file (" + path.filename().string() + ")";
+    return true;
+}
+
+void findWorldFile(const fs::path& path, Raster& out) {
+    std::string e = lowerExtension(path.string());
+    if (e.size() < 3) e = ".x";
+    const std::string extensions[] = {".wld", {'.', e[1], e.back(), 'w'}, e + "w"};
+    for (const std::string& extension : extensions)
+        if (readWorldFile(fs::path(path).replace_extension(extension), out)) return;
+}
+
+void readProjectionFile(const fs::path& path, Raster& out) {
+    const std::string text = sideFile(fs::path(path).replace_extension(".prj"));
+    out.epsg = epsgOfWkt(text);
+    if (!out.epsg) out.epsg = epsgOfUtmName(text);
+}
+
+}  // namespace
+
+bool readRaster(const std::string& path, bool heights, Raster& out, std::string* error, int mostSide) try {
+    const FilePieces file(path);
+    if (!file.size()) return fail(error, "cannot read " + path);
+    const std::string extension = lowerExtension(path);
+    if (extension == ".tif" || extension == ".tiff") {
+        const auto read = [&](uint64_t at, void* to, size_t count) { return file.read(at, to, count); };
+        if (!readTiff({file.size(), read}, heights, mostSide, out, error)) return false;
+    } else if (!decodePicture(file, heights, mostSide, out, error)) {
+        return false;
+    }
+    if (!out.georeferenced) findWorldFile(path, out);
+    if (!out.epsg) readProjectionFile(path, out);
+    return true;
+} catch (const std::bad_alloc&) {
+    return fail(error, "not enough memory for this image");
+}

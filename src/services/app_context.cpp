@@ -1,0 +1,75 @@
+#include "services/app_context.h"
+
+#include <cstdlib>
+#include <filesystem>
+
+#include "services/files.h"
+#include "services/platform.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+std::string variable(const char* name) {
+    const char* value = std::getenv(name);
+    return value ? value : "";
+}
+
+// The documents folder that the desktop's settings name (a line XDG_DOCUMENTS_DIR="$HOME/..."), else "Documents" at home.
+std::string documentsDir() {
+    const std::string config = variable("XDG_CONFIG_HOME");
+    const std::string key = "XDG_DOCUMENTS_DIR=\"", home = "$HOME";
+    std::string text;
+    readFile((config.empty() ? homeDir() + "/.config" : config) + "/user-dirs.dirs", text);
+    const size_t start = ("\n" + text).find("\n" + key);
+    if (start != std::string::npos) {
+        const size_t from = start + key.size();
+        std::string folder = text.substr(from, text.find('"', from) - from);
+        if (folder.starts_with(home)) folder = homeDir() + folder.substr(home.size());
+        if (folder.starts_with('/')) return folder;
+    }
+    return homeDir() + "/Documents";
+}
+
+std::string dataDir() {
+    const std::string data = variable("XDG_DATA_HOME");
+    return data.starts_with('/') ? data : homeDir() + "/.local/share";
+}
+
+bool holdsInstallation(const fs::path& folder) {
+    std::error_code code;
+    return fs::is_directory(folder / "assets", code) && fs::is_directory(folder / "resources", code);
+}
+
+}  // namespace
+
+AppPaths AppPaths::detect(const std::string& root) {
+    AppPaths paths;
+    paths.root = root;
+    const std::string moved = variable("KORVANTIS_HOME");
+    paths.documents = moved.empty() ? documentsDir() + "/Korvantis" : moved + "/Documents";
+    paths.support = moved.empty() ? dataDir() + "/korvantis" : moved + "/Support";
+    paths.maps = paths.documents + "/Maps";
+    paths.projects = paths.documents + "/Projects";
+    paths.previews = paths.support + "/Previews";
+    paths.autosave = paths.support + "/Autosave";
+    paths.mapFolders = {paths.maps, root + "/samples"};
+    paths.projectFolders = {paths.projects, root + "/samples"};
+    for (const std::string& folder : {paths.maps, paths.projects, paths.previews, paths.autosave}) {
+        std::error_code code;  // saving into a folder that cannot be made says so
+        fs::create_directories(folder, code);
+    }
+    return paths;
+}
+
+std::string findProjectRoot() {
+    if (const std::string root = variable("KORVANTIS_ROOT"); !root.empty()) return root;
+    const std::string own = executableFolder();
+    if (holdsInstallation(own)) return own;
+
+    std::error_code code;
+    fs::path folder = fs::current_path(code);
+    for (int up = 0; up <= 4; ++up, folder = folder.parent_path())
+        if (holdsInstallation(folder)) return folder.string();
+    return own;
+}

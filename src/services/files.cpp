@@ -1,0 +1,176 @@
+#include "services/files.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <atomic>
+#include <cerrno>
+#include <cstring>
+#include <filesystem>
+#include <fstream>
+#include <sstream>
+#include <utility>
+
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr int kMostLinks = 40;  // in a row, then it is a circle
+constexpr size_t kBuffer = 1 << 16;
+
+// The file that a path leads to through links, whether or not it is there yet.
+fs::path behindLinks(fs::path path) {
+    std::error_code code;
+    for (int i = 0; i < kMostLinks && fs::is_symlink(path, code); ++i) path = path.parent_path() / fs::read_symlink(path, code);
+    return path;
+}
+
+// No two saves share a name, not even of the same file at the same moment. It is short, as the target's may be as long as
+// names can be.
+std::string freeNameBeside(const std::string& target) {
+    const std::string start = (fs::path(target).parent_path() / ".korvantis-").string();
+    static std::atomic<int> saves = 0;
+    std::string name;
+    do name = start + std::to_string(getpid()) + "-" + std::to_string(++saves) + ".tmp";
+    while (access(name.c_str(), F_OK) == 0);
+    return name;
+}
+
+}  // namespace
+
+bool readFile(const std::string& path, std::string& text) {
+    std::error_code code;
+    std::ifstream in(path, std::ios::binary);
+    if (!in || fs::is_directory(path, code)) return false;
+    std::ostringstream all;
+    all << in.rdbuf();
+    text = all.str();
+    return !in.bad();
+}
+
+FileWriter::FileWriter(const std::string& path, bool durable) : path_(path), durable_(durable) {
+    struct stat old;
+    const bool replaces = stat(path.c_str(), &old) == 0;
+    if (replaces && !S_ISREG(old.st_mode)) {  // devices and pipes have no old contents to lose, and must not be replaced
+        file_ = open(path.c_str(), O_WRONLY | O_CLOEXEC);
+        opened_ = file_ >= 0;
+        nameless_ = durable_ = false;
+        return;
+    }
+    if (replaces && access(path.c_str(), W_OK) != 0) return;
+    target_ = behindLinks(path).string();
+    beside_ = freeNameBeside(target_);
+    openBeside();
+    opened_ = file_ >= 0;
+    if (!opened_ || !replaces) return;
+    [[maybe_unused]] const int owner = fchown(file_, old.st_uid, old.st_gid);  // as far as this user may
+    fchmod(file_, old.st_mode & 07777);
+}
+
+void FileWriter::openBeside() {
+    const std::string folder = fs::path(beside_).parent_path().string();
+    file_ = open(folder.empty() ? "." : folder.c_str(), O_TMPFILE | O_WRONLY | O_CLOEXEC, 0666);
+    if (file_ >= 0) return;
+    nameless_ = false;
+    file_ = open(beside_.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666);
+}
+
+FileWriter::~FileWriter() {
+    if (file_ >= 0) close(file_);
+    if (opened_ && !beside_.empty()) unlink(beside_.c_str());
+}
+
+void FileWriter::write(std::string_view bytes) {
+    if (buffer_.size() + bytes.size() <= kBuffer) {
+        buffer_ += bytes;
+        return;
+    }
+    flush(buffer_);
+    buffer_.clear();
+    if (bytes.size() < kBuffer)
+        buffer_ = bytes;
+    else
+        flush(bytes);
+}
+
+void FileWriter::flush(std::string_view bytes) {
+    while (!bytes.empty() && opened_ && !reason_) {
+        const ssize_t written = ::write(file_, bytes.data(), bytes.size());
+        if (written >= 0)
+            bytes.remove_prefix(size_t(written));
+        else if (errno != EINTR)
+            reason_ = errno;
+    }
+}
+
+bool FileWriter::giveName() const {
+    const std::string self = "/proc/self/fd/" + std::to_string(file_);
+    return !nameless_ || linkat(AT_FDCWD, self.c_str(), AT_FDCWD, beside_.c_str(), AT_SYMLINK_FOLLOW) == 0;
+}
+
+bool FileWriter::succeeded(bool done, std::string* error) {
+    if (!done && !reason_) reason_ = errno;
+    if (done || !error) return done;
+    *error = opened_ ? "cannot write " + path_ + ": " + std::strerror(reason_) : "cannot open " + path_ + " for writing";
+    return false;
+}
+
+bool FileWriter::complete(std::string* error) {
+    if (complete_) return true;
+    flush(buffer_);
+    buffer_.clear();
+    // On the disk before the name changes: a power cut must not leave the new name on an empty file.
+    complete_ = opened_ && !reason_ && (!durable_ || fsync(file_) == 0) && giveName() && close(std::exchange(file_, -1)) == 0;
+    return succeeded(complete_, error);
+}
+
+bool FileWriter::commit(std::string* error) {
+    if (!complete(error)) return false;
+    if (!beside_.empty() && !succeeded(rename(beside_.c_str(), target_.c_str()) == 0, error)) return false;
+    beside_.clear();
+    return true;
+}
+
+FilePieces::FilePieces(const std::string& path) {
+    struct stat about;
+    if (stat(path.c_str(), &about) != 0 || !S_ISREG(about.st_mode)) return;
+    file_ = ::open(path.c_str(), O_RDONLY | O_CLOEXEC);
+    if (open()) size_ = uint64_t(about.st_size);
+}
+
+FilePieces::~FilePieces() {
+    if (open()) close(file_);
+}
+
+bool FilePieces::read(uint64_t at, void* to, size_t count) const {
+    for (size_t done = 0; done < count;) {
+        const ssize_t got = pread(file_, static_cast<char*>(to) + done, count - done, off_t(at + done));
+        if (got < 0 && errno == EINTR) continue;
+        if (got <= 0) return false;
+        done += size_t(got);
+    }
+    return true;
+}
+
+bool replaceFile(const std::string& path, const std::string& text, std::string* error, bool durable) {
+    FileWriter file(path, durable);
+    file.write(text);
+    return file.commit(error);
+}
+
+std::string uniqueName(const std::string& folder, const std::string& base, const std::string& extension) {
+    std::string name = base;
+    std::error_code code;
+    for (int n = 2; fs::exists(fs::symlink_status(fs::path(folder) / (name + extension), code)); ++n)
+        name = base + " " + std::to_string(n);
+    return name;
+}
+
+std::string lowerExtension(const std::string& path) {
+    std::string extension = fs::path(path).extension().string();
+    std::transform(extension.begin(), extension.end(), extension.begin(),
+                   [](char c) { return c >= 'A' && c <= 'Z' ? char(c - 'A' + 'a') : c; });
+    return extension;
+}

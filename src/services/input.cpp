@@ -1,0 +1,171 @@
+#include "services/input.h"
+
+#include <GLFW/glfw3.h>
+#include <imgui.h>
+#include <imgui_internal.h>
+
+#include <algorithm>
+#include <cfloat>
+#include <deque>
+#include <set>
+
+namespace {
+
+struct Event {
+    enum Kind { Move, Wheel, Button, Key, Letter, Focus } kind;
+    int code = 0;
+    bool down = false;
+    float x = 0, y = 0;
+};
+
+constexpr float kNowhere = -FLT_MAX;  // where ImGui wants the pointer while it is outside
+
+std::deque<Event> gEvents;
+double gLastInput = 0;
+
+void push(const Event& event) {
+    // A run of moves is one move.
+    if (event.kind == Event::Move && !gEvents.empty() && gEvents.back().kind == Event::Move) gEvents.pop_back();
+    gEvents.push_back(event);
+    gLastInput = glfwGetTime();
+}
+
+void onMove(GLFWwindow*, double x, double y) { input::moveMouse(float(x), float(y)); }
+void onWheel(GLFWwindow*, double x, double y) { input::turnWheel(float(x), float(y)); }
+void onButton(GLFWwindow*, int code, int action, int) { input::button(code, action == GLFW_PRESS); }
+void onKey(GLFWwindow*, int code, int, int action, int) {
+    if (action != GLFW_REPEAT) input::key(code, action == GLFW_PRESS);  // ImGui repeats keys by itself
+}
+void onLetter(GLFWwindow*, unsigned letter) { push({Event::Letter, int(letter), true}); }
+void onEnter(GLFWwindow* window, int inside) {
+    // What the pointer left would stay lit. A drag goes on outside.
+    if (!inside && !glfwGetMouseButton(window, GLFW_MOUSE_BUTTON_LEFT)) input::moveMouse(kNowhere, kNowhere);
+}
+void onFocus(GLFWwindow*, int focused) { push({Event::Focus, 0, focused != 0}); }
+void onDamage(GLFWwindow*) { gLastInput = glfwGetTime(); }
+
+// Keys that were held when the window lost the keyboard never report their release.
+void releaseAll(ImGuiIO& io) {
+    for (bool& down : io.KeysDown) down = false;
+    for (bool& down : io.MouseDown) down = false;
+}
+
+bool isModifier(int key) { return key >= GLFW_KEY_LEFT_SHIFT && key <= GLFW_KEY_RIGHT_SUPER; }
+
+// What the frame has seen so far. An event that would change its meaning waits for the next one: a second change of the same key
+// or button, a move after a click, a modifier after what it was not meant for, a letter after the Backspace that came before it.
+struct Seen {
+    std::set<int> keys, buttons;
+    bool wheel = false, command = false;
+
+    bool endsFrame(const Event& event) const {
+        switch (event.kind) {
+            case Event::Move:
+                return !buttons.empty() || wheel;
+            case Event::Wheel:
+                return !buttons.empty();
+            case Event::Button:
+                return buttons.count(event.code) > 0 || wheel;
+            case Event::Key:
+                return keys.count(event.code) > 0 || !buttons.empty() || (isModifier(event.code) && !keys.empty());
+            case Event::Letter:
+                return command;
+            default:
+                return !buttons.empty() || !keys.empty();
+        }
+    }
+};
+
+void apply(const Event& event, ImGuiIO& io, Seen& seen) {
+    switch (event.kind) {
+        case Event::Move:
+            io.MousePos = ImVec2(event.x, event.y);
+            break;
+        case Event::Wheel:
+            io.MouseWheelH += event.x;
+            io.MouseWheel += event.y;
+            seen.wheel = true;
+            break;
+        case Event::Button:
+            if (event.code < IM_ARRAYSIZE(io.MouseDown)) io.MouseDown[event.code] = event.down;
+            seen.buttons.insert(event.code);
+            break;
+        case Event::Key:
+            if (event.code >= 0 && event.code < IM_ARRAYSIZE(io.KeysDown)) io.KeysDown[event.code] = event.down;
+            seen.keys.insert(event.code);
+            seen.command |= event.down && event.code >= GLFW_KEY_ESCAPE && !isModifier(event.code);
+            break;
+        case Event::Letter:
+            io.AddInputCharacter(unsigned(event.code));
+            break;
+        case Event::Focus:
+            io.AddFocusEvent(event.down);
+            if (!event.down) releaseAll(io);
+            break;
+    }
+}
+
+}  // namespace
+
+namespace input {
+
+void attach(GLFWwindow* window) {
+    glfwSetCursorPosCallback(window, onMove);
+    glfwSetCursorEnterCallback(window, onEnter);
+    glfwSetScrollCallback(window, onWheel);
+    glfwSetMouseButtonCallback(window, onButton);
+    glfwSetKeyCallback(window, onKey);
+    glfwSetCharCallback(window, onLetter);
+    glfwSetWindowFocusCallback(window, onFocus);
+    glfwSetWindowRefreshCallback(window, onDamage);
+}
+
+void feed() {
+    // The backend polls the mouse by itself; only the queue counts.
+    static bool buttons[5] = {};
+    static ImVec2 position(-FLT_MAX, -FLT_MAX);
+    ImGuiIO& io = ImGui::GetIO();
+    io.MousePos = position;
+    for (int i = 0; i < IM_ARRAYSIZE(buttons); ++i) io.MouseDown[i] = buttons[i];
+
+    Seen seen;
+    while (!gEvents.empty() && !seen.endsFrame(gEvents.front())) {
+        apply(gEvents.front(), io, seen);
+        gEvents.pop_front();
+    }
+    io.KeyCtrl = io.KeysDown[GLFW_KEY_LEFT_CONTROL] || io.KeysDown[GLFW_KEY_RIGHT_CONTROL];
+    io.KeyShift = io.KeysDown[GLFW_KEY_LEFT_SHIFT] || io.KeysDown[GLFW_KEY_RIGHT_SHIFT];
+    io.KeyAlt = io.KeysDown[GLFW_KEY_LEFT_ALT] || io.KeysDown[GLFW_KEY_RIGHT_ALT];
+    io.KeySuper = io.KeysDown[GLFW_KEY_LEFT_SUPER] || io.KeysDown[GLFW_KEY_RIGHT_SUPER];
+
+    position = io.MousePos;
+    for (int i = 0; i < IM_ARRAYSIZE(buttons); ++i) buttons[i] = io.MouseDown[i];
+}
+
+bool waiting() { return !gEvents.empty(); }
+
+bool held() {
+    const ImGuiIO& io = ImGui::GetIO();
+    const auto down = [](bool state) { return state; };
+    return std::any_of(std::begin(io.KeysDown), std::end(io.KeysDown), down) ||
+           std::any_of(std::begin(io.MouseDown), std::end(io.MouseDown), down);
+}
+
+double lastTime() { return gLastInput; }
+
+void moveMouse(float x, float y) { push({Event::Move, 0, false, x, y}); }
+void turnWheel(float x, float y) { push({Event::Wheel, 0, false, x, y}); }
+void button(int code, bool down) { push({Event::Button, code, down}); }
+void key(int code, bool down) { push({Event::Key, code, down}); }
+
+void type(const std::string& text) {
+    const char* at = text.data();
+    const char* end = at + text.size();
+    while (at < end) {
+        unsigned letter = 0;
+        at += ImTextCharFromUtf8(&letter, at, end);
+        push({Event::Letter, int(letter), true});
+    }
+}
+
+}  // namespace input

@@ -1,0 +1,101 @@
+#include "services/platform.h"
+
+#include <unistd.h>
+
+#include <chrono>
+#include <cstdio>
+#include <cstdlib>
+#include <filesystem>
+#include <thread>
+
+#include "services/process.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+bool displayThere() { return std::getenv("DISPLAY") || std::getenv("WAYLAND_DISPLAY"); }
+
+std::string askForFile(const std::string& prompt, const std::string& start, std::vector<std::string> options) {
+    options.insert(options.begin(), {"zenity", "--file-selection", "--title=" + prompt, "--filename=" + start});
+    const ProcessResult answer = runProcess(options);
+    if (answer.code != 0) return "";
+    return answer.output.substr(0, answer.output.find_last_not_of('\n') + 1);
+}
+
+// The dialog asked about the name as typed, not about the one with the ending put on.
+bool mayReplace(const std::string& path) {
+    std::error_code code;
+    if (!fs::exists(path, code)) return true;
+    const std::string question = fs::path(path).filename().string() + " already exists. Replace it?";
+    return runProcess({"zenity", "--question", "--no-markup", "--text=" + question}).code == 0;
+}
+
+std::string fileUri(const std::string& path) {
+    std::string uri = "file://";
+    for (const unsigned char c : fs::absolute(path).string()) {
+        const bool plain = (c < 128 && std::isalnum(c)) || std::string_view("/-_.~").find(c) != std::string_view::npos;
+        char escaped[4] = {char(c)};
+        if (!plain) std::snprintf(escaped, sizeof escaped, "%%%02X", c);
+        uri += escaped;
+    }
+    return uri;
+}
+
+}  // namespace
+
+bool nativeDialogsAvailable() { return !std::getenv("KORVANTIS_NO_DIALOGS") && displayThere() && programInstalled("zenity"); }
+
+std::string openFileDialog(const std::string& prompt, const std::string& startFolder) {
+    return askForFile(prompt, startFolder + "/", {});
+}
+
+std::string chooseFolderDialog(const std::string& prompt, const std::string& startFolder) {
+    std::string folder = askForFile(prompt, startFolder + "/", {"--directory"});
+    while (folder.size() > 1 && folder.ends_with('/')) folder.pop_back();
+    return folder;
+}
+
+std::string saveFileDialog(const std::string& prompt, const std::string& startFolder, const std::string& defaultName,
+                           const std::string& extension) {
+    const std::string path = askForFile(prompt, startFolder + "/" + defaultName, {"--save", "--confirm-overwrite"});
+    if (path.empty() || path.ends_with(extension)) return path;
+    return mayReplace(path + extension) ? path + extension : "";
+}
+
+void fatalDialog(const std::string& message) {
+    std::fprintf(stderr, "%s\n", message.c_str());
+    if (nativeDialogsAvailable()) runProcess({"zenity", "--error", "--no-markup", "--title=Korvantis", "--text=" + message});
+}
+
+void openWithDefaultApp(const std::string& pathOrUrl) {
+    const bool option = pathOrUrl.starts_with('-');  // a file's name, not an option of xdg-open
+    launchProcess({"xdg-open", option ? "./" + pathOrUrl : pathOrUrl});
+}
+
+void revealInFileBrowser(const std::string& path) {
+    std::thread([path] {
+        const ProcessResult shown = runProcess({"dbus-send", "--session", "--print-reply", "--dest=org.freedesktop.FileManager1",
+                                                "/org/freedesktop/FileManager1", "org.freedesktop.FileManager1.ShowItems",
+                                                "array:string:" + fileUri(path), "string:"});
+        if (shown.code != 0) openWithDefaultApp(fs::absolute(path).parent_path().string());
+    }).detach();
+}
+
+std::string homeDir() {
+    const char* home = std::getenv("HOME");
+    return home ? home : ".";
+}
+
+std::string desktopDir() {
+    const std::string desktop = homeDir() + "/Desktop";
+    std::error_code code;
+    return fs::is_directory(desktop, code) ? desktop : homeDir();
+}
+
+std::string executableFolder() {
+    std::error_code code;
+    return fs::read_symlink("/proc/self/exe", code).parent_path().string();
+}
+
+double nowSeconds() { return std::chrono::duration<double>(std::chrono::system_clock::now().time_since_epoch()).count(); }

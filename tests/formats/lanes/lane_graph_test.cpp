@@ -1,0 +1,157 @@
+#include "formats/lanes/lane_graph.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <glm/geometric.hpp>
+#include <set>
+
+#include "document/map_file.h"
+#include "support/geometry_checks.h"
+#include "support/maps.h"
+#include "support/source_file.h"
+#include "topology/lane_router.h"
+
+namespace {
+
+using Lane = std::pair<uint32_t, int>;  // road and lane
+
+// The lanes of roads that come next behind a strip, through whatever nodes lie between.
+std::set<Lane> lanesAfter(const LaneGraph& graph, const LaneStrip& strip) {
+    std::set<Lane> lanes;
+    std::set<int> seen;
+    std::vector<int> next = strip.successors;
+    while (!next.empty()) {
+        const int i = next.back();
+        next.pop_back();
+        if (!seen.insert(i).second) continue;
+        const LaneStrip& other = graph.strips[i];
+        if (other.node)
+            next.insert(next.end(), other.successors.begin(), other.successors.end());
+        else
+            lanes.insert({other.road, other.lane});
+    }
+    return lanes;
+}
+
+// The same as the lane router finds them. Roads that are all junction have no strips.
+std::set<Lane> lanesAfter(const Network& map, const LaneRouter& router, const std::set<Lane>& strips, const LaneWay& from) {
+    std::set<Lane> lanes, passed;
+    std::vector<LaneWay> ways{from};
+    while (!ways.empty()) {
+        const LaneWay way = ways.back();
+        ways.pop_back();
+        const Road& road = *map.road(way.road);
+        if (map.degree(way.dir > 0 ? road.b : road.a) < 2) continue;  // nobody plans to turn round in a dead end
+        for (const LaneNext& next : router.next(way)) {
+            const Lane lane{next.way.road, next.way.lane};
+            if (strips.count(lane))
+                lanes.insert(lane);
+            else if (passed.insert(lane).second)
+                ways.push_back(next.way);
+        }
+    }
+    return lanes;
+}
+
+void expectSameWays(const Network& map, const std::string& name) {
+    SCOPED_TRACE(name);
+    const GeoCache geo = builtFrom(map);
+    const LaneGraph graph = buildLaneGraph(map, geo, true);
+    const Network::IndexScope index(map);
+    const LaneRouter router(map, geo);
+    std::set<Lane> strips;
+    for (const LaneStrip& strip : graph.strips)
+        if (!strip.node) strips.insert({strip.road, strip.lane});
+    ASSERT_FALSE(strips.empty());
+
+    for (const LaneStrip& strip : graph.strips) {
+        const auto& lane = map.road(strip.road)->profile.lanes[strip.lane];
+        if (strip.node || !trafficLane(lane)) continue;
+        EXPECT_EQ(lanesAfter(graph, strip), lanesAfter(map, router, strips, {strip.road, strip.lane, lane.dir}))
+            << "from lane " << strip.lane << " of road " << strip.road;
+    }
+}
+
+Network wideningRoad() {
+    Network map;
+    const uint32_t west = map.addNode({-100, 0, 0}), middle = map.addNode({0, 0, 0}), east = map.addNode({100, 0, 0});
+    Profile wide = lanesProfile({-1, 1});
+    for (auto& lane : wide.lanes) lane.width = 5;
+    map.addRoad(west, middle, lanesProfile({-1, 1}));
+    map.addRoad(middle, east, wide);
+    return map;
+}
+
+}  // namespace
+
+TEST(LaneGraph, HasTheWaysOfTheLaneRouter) {
+    expectSameWays(crossingMap(4), "crossing");
+    expectSameWays(roundaboutMap(5), "roundabout");
+    expectSameWays(splitMap(), "split");
+    expectSameWays(mirrored(splitMap()), "split, on the left");
+    expectSameWays(wideningRoad(), "two roads of different widths");
+    expectSameWays(cityMap(3), "city");
+    Network sample;
+    ASSERT_TRUE(loadNetwork(sample, sourceFile("samples/interchange.json"), nullptr));
+    expectSameWays(sample, "interchange");
+}
+
+TEST(LaneGraph, StripsGoOnInTheSamePoints) {
+    Network map = cityMap(3);
+    map.nodes[4].control = JunctionControl::Roundabout;
+    const LaneGraph graph = buildLaneGraph(map, builtFrom(map), true);
+    for (int i = 0; i < int(graph.strips.size()); ++i) {
+        const LaneStrip& strip = graph.strips[i];
+        ASSERT_GE(strip.left.size(), 2u);
+        ASSERT_EQ(strip.left.size(), strip.right.size());
+        for (const int next : strip.successors) {
+            const LaneStrip& other = graph.strips[next];
+            EXPECT_EQ(strip.left.back(), other.left.front());
+            EXPECT_EQ(strip.right.back(), other.right.front());
+            EXPECT_TRUE(std::count(other.predecessors.begin(), other.predecessors.end(), i));
+        }
+    }
+}
+
+// A sidewalk, a lane each way, a parking lane.
+TEST(LaneGraph, KnowsWhatLiesBesideALane) {
+    Network map = crossingMap(1);
+    Profile& profile = map.roads[0].profile;
+    profile = lanesProfile({0, -1, 1, 1});
+    profile.lanes[0].type = LaneType::Sidewalk;
+    profile.lanes[3].type = LaneType::Parking;
+    const GeoCache geo = builtFrom(map);
+
+    const LaneGraph graph = buildLaneGraph(map, geo, true);
+    ASSERT_EQ(graph.strips.size(), 3u);
+    const LaneStrip &back = graph.strips[1], &ahead = graph.strips[2];
+    EXPECT_GT(glm::dot(back.left.front() - back.left.back(), ahead.left.back() - ahead.left.front()), 0);
+    EXPECT_EQ(back.leftNeighbour, 2);
+    EXPECT_FALSE(back.leftSameDir);
+    EXPECT_EQ(back.rightNeighbour, 0);
+    EXPECT_EQ(ahead.leftNeighbour, 1);
+    EXPECT_EQ(ahead.rightNeighbour, -1);
+    std::vector<bool> borders;
+    for (const LaneGraph::Boundary& boundary : graph.boundaries) borders.push_back(boundary.border);
+    EXPECT_EQ(borders, (std::vector<bool>{true, false, false, true, false}));
+
+    EXPECT_EQ(buildLaneGraph(map, geo, false).strips.size(), 2u);
+}
+
+TEST(LaneGraph, EdgesNeverRunBackInsideABend) {
+    Network map;
+    Profile profile = lanesProfile({-1, 1});
+    profile.offset = 8;  // all lanes lie inside the bend
+    const uint32_t from = map.addNode({0, 0, 0}), to = map.addNode({0, 0, 10});
+    map.addRoad(from, to, profile);
+    map.roads[0].ctrl = {{60, 0, 0}, {65, 0, 5}, {60, 0, 10}};
+    const LaneGraph graph = buildLaneGraph(map, builtFrom(map), true);
+    ASSERT_EQ(graph.strips.size(), 2u);
+    for (const LaneStrip& strip : graph.strips)
+        for (const auto* edge : {&strip.left, &strip.right})
+            for (size_t i = 2; i < edge->size(); ++i) {
+                const glm::vec3 before = (*edge)[i - 1] - (*edge)[i - 2], step = (*edge)[i] - (*edge)[i - 1];
+                EXPECT_GE(glm::dot(before, step), -0.01f) << i;
+            }
+}

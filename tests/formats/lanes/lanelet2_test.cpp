@@ -1,0 +1,158 @@
+#include <gtest/gtest.h>
+
+#include <filesystem>
+#include <map>
+#include <pugixml.hpp>
+#include <set>
+
+#include "formats/lanes/lane_exports.h"
+#include "support/full_disk.h"
+#include "support/geometry_checks.h"
+#include "support/maps.h"
+
+namespace {
+
+struct Lanelet {
+    std::vector<long> left, right;  // nodes, in the direction of travel
+    long light = 0;
+    std::map<std::string, std::string> tags;
+};
+
+// The file as a stranger reads it. Every reference must lead to something that stands before it.
+struct Lanelet2File {
+    std::map<long, std::vector<long>> ways;
+    std::map<long, std::map<std::string, std::string>> wayTags;
+    std::set<long> nodes, elements;
+    std::vector<Lanelet> lanelets;
+
+    explicit Lanelet2File(const std::string& path) {
+        pugi::xml_document document;
+        EXPECT_TRUE(document.load_file(path.c_str()));
+        for (const pugi::xml_node& element : document.child("osm")) {
+            const long id = element.attribute("id").as_llong();
+            EXPECT_TRUE(ids_.insert(id).second) << id;
+            const std::string kind = element.name();
+            if (kind == "node") nodes.insert(id);
+            if (kind == "way") readWay(element, id);
+            if (kind == "relation") readRelation(element, id);
+        }
+    }
+
+private:
+    static std::map<std::string, std::string> tagsOf(const pugi::xml_node& element) {
+        std::map<std::string, std::string> tags;
+        for (const pugi::xml_node& tag : element.children("tag")) tags[tag.attribute("k").value()] = tag.attribute("v").value();
+        return tags;
+    }
+
+    void readWay(const pugi::xml_node& element, long id) {
+        std::vector<long>& way = ways[id];
+        for (const pugi::xml_node& node : element.children("nd")) {
+            way.push_back(node.attribute("ref").as_llong());
+            EXPECT_TRUE(nodes.count(way.back()));
+        }
+        EXPECT_GE(way.size(), 2u);
+        wayTags[id] = tagsOf(element);
+    }
+
+    void readRelation(const pugi::xml_node& element, long id) {
+        std::map<std::string, long> members;
+        for (const pugi::xml_node& member : element.children("member")) {
+            const long ref = members[member.attribute("role").value()] = member.attribute("ref").as_llong();
+            EXPECT_TRUE(std::string(member.attribute("type").value()) == "way" ? ways.count(ref) : elements.count(ref));
+        }
+        Lanelet lanelet{{}, {}, members["regulatory_element"], tagsOf(element)};
+        if (lanelet.tags["type"] != "lanelet") {
+            elements.insert(id);
+            return;
+        }
+        lanelet.left = ways[members["left"]];
+        lanelet.right = ways[members["right"]];
+        lanelets.push_back(lanelet);
+    }
+
+    std::set<long> ids_;
+};
+
+struct Lanelet2Export : testing::Test {
+    std::string path = testing::TempDir() + "korvantis_lanelet2.osm";
+    FormatStats stats;
+
+    Lanelet2File write(const Network& map) {
+        std::string error;
+        EXPECT_TRUE(exportLanelet2(map, builtFrom(map), path, &error, &stats)) << error;
+        return Lanelet2File(path);
+    }
+    ~Lanelet2Export() override { std::filesystem::remove(path); }
+};
+
+}  // namespace
+
+TEST_F(Lanelet2Export, LeadsThroughJunctionsNodeByNode) {
+    const Lanelet2File file = write(crossingMap());
+    EXPECT_EQ(int(file.lanelets.size()), stats.lanes + stats.junctionLanes);
+
+    std::map<std::string, int> turns;
+    for (const Lanelet& turning : file.lanelets) {
+        const auto turn = turning.tags.find("turn_direction");
+        if (turn == turning.tags.end()) continue;
+        ++turns[turn->second];
+        int before = 0, after = 0;
+        for (const Lanelet& lane : file.lanelets) {
+            if (lane.tags.count("turn_direction")) continue;
+            // The line between two directions runs one way only.
+            const std::set<long> left{lane.left.front(), lane.left.back()};
+            before += lane.right.back() == turning.right.front() && left.count(turning.left.front());
+            after += lane.right.front() == turning.right.back() && left.count(turning.left.back());
+        }
+        EXPECT_EQ(before, 1);
+        EXPECT_EQ(after, 1);
+    }
+    EXPECT_EQ(turns, (std::map<std::string, int>{{"left", 4}, {"right", 4}, {"straight", 4}}));
+}
+
+TEST_F(Lanelet2Export, SignalsHaveALightForEachApproach) {
+    Network map = crossingMap();
+    EXPECT_TRUE(write(map).elements.empty());
+
+    map.nodes[0].control = JunctionControl::Signals;
+    const Lanelet2File file = write(map);
+    EXPECT_EQ(stats.trafficLights, 4);
+    EXPECT_EQ(file.elements.size(), 4u);
+    std::set<long> used;
+    for (const Lanelet& lanelet : file.lanelets) {
+        if (!lanelet.light) continue;
+        EXPECT_FALSE(lanelet.tags.count("turn_direction"));
+        EXPECT_TRUE(used.insert(lanelet.light).second);
+    }
+    EXPECT_EQ(used, file.elements);
+}
+
+TEST_F(Lanelet2Export, TurnsMarkingsWithTheirWay) {
+    Network map = crossingMap(1);
+    Profile& profile = map.roads[0].profile;
+    profile = lanesProfile({-1, -1, 1});
+    profile.marks = {Marking::SolidWhite, Marking::SolidDashedWhite, Marking::DoubleYellow, Marking::None};
+    const Lanelet2File file = write(map);
+    std::vector<std::string> subtypes;
+    for (const auto& [id, tags] : file.wayTags) {
+        const auto subtype = tags.find("subtype");
+        subtypes.push_back(subtype == tags.end() ? tags.at("type") : subtype->second);
+    }
+    // The first lane's left edge, which the second has on its right, runs with both.
+    EXPECT_EQ(subtypes, (std::vector<std::string>{"dashed_solid", "solid", "solid_solid", "road_border"}));
+}
+
+TEST_F(Lanelet2Export, LeavesTheOldFileWhenTheDiskIsFull) {
+    write(crossingMap(3));
+    const auto size = std::filesystem::file_size(path);
+    const Network map = cityMap(2);
+    const GeoCache geo = builtFrom(map);
+    std::string error;
+    {
+        const FullDisk full;
+        EXPECT_FALSE(exportLanelet2(map, geo, path, &error, nullptr));
+    }
+    EXPECT_TRUE(error.starts_with("cannot write " + path)) << error;
+    EXPECT_EQ(std::filesystem::file_size(path), size);
+}

@@ -1,0 +1,130 @@
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cstdlib>
+#include <filesystem>
+#include <pugixml.hpp>
+#include <set>
+
+#include "document/map_file.h"
+#include "formats/lanes/lane_exports.h"
+#include "support/geometry_checks.h"
+#include "support/maps.h"
+#include "support/source_file.h"
+#include "topology/lane_router.h"
+
+namespace {
+
+namespace fs = std::filesystem;
+
+struct SumoExport : testing::Test {
+    const fs::path folder = fs::path(testing::TempDir()) / "korvantis_sumo";
+    FormatStats stats;
+
+    void write(const Network& map) {
+        std::string error;
+        EXPECT_TRUE(exportSumo(map, builtFrom(map), (folder / "map.netccfg").string(), &error, &stats)) << error;
+    }
+    pugi::xml_document read(const char* name) const {
+        pugi::xml_document document;
+        EXPECT_TRUE(document.load_file((folder / name).c_str())) << name;
+        return document;
+    }
+    ~SumoExport() override { fs::remove_all(folder); }
+};
+
+using RoadWay = std::pair<std::string, std::string>;  // from edge to edge, for the whole road
+
+// Roads are cut into edges such as "-e12.3".
+std::string wholeRoad(const std::string& edge) { return edge.substr(0, edge.find('.')); }
+
+std::set<RoadWay> waysIn(const pugi::xml_document& net) {
+    std::set<RoadWay> ways;
+    for (const pugi::xml_node& connection : net.child("net").children("connection")) {
+        const RoadWay way{wholeRoad(connection.attribute("from").value()), wholeRoad(connection.attribute("to").value())};
+        if (way.first[0] != ':' && way.first != way.second) ways.insert(way);
+    }
+    return ways;
+}
+
+std::set<RoadWay> waysOf(const Network& map) {
+    const GeoCache geo = builtFrom(map);
+    const LaneRouter router(map, geo);
+    const auto edge = [](const LaneWay& way) { return (way.dir > 0 ? "e" : "-e") + std::to_string(way.road); };
+    std::set<RoadWay> ways;
+    for (const Road& road : map.roads)
+        for (int i = 0; i < laneCount(road.profile); ++i) {
+            const LaneWay from{road.id, i, road.profile.lanes[i].dir};
+            if (!trafficLane(road.profile.lanes[i]) || map.degree(from.dir > 0 ? road.b : road.a) < 2) continue;
+            for (const LaneNext& next : router.next(from)) ways.insert({edge(from), edge(next.way)});
+        }
+    return ways;
+}
+
+}  // namespace
+
+TEST_F(SumoExport, NetconvertFindsTheWaysOfTheMap) {
+    setenv("SUMO_HOME", "/usr/share/sumo", 0);
+    if (std::system("netconvert --version > /dev/null 2>&1") != 0) GTEST_SKIP() << "netconvert is not installed";
+    Network sample;
+    ASSERT_TRUE(loadNetwork(sample, sourceFile("samples/interchange.json"), nullptr));
+    const struct {
+        const char* name;
+        Network map;
+    } cases[] = {{"crossing", crossingMap()},
+                 {"roundabout", roundaboutMap()},
+                 {"split", splitMap()},
+                 {"city", cityMap(3)},
+                 {"interchange", sample}};
+    for (const auto& [name, map] : cases) {
+        SCOPED_TRACE(name);
+        write(map);
+        const std::string command = "netconvert -c '" + (folder / "map.netccfg").string() + "' > /dev/null 2>&1";
+        ASSERT_EQ(std::system(command.c_str()), 0) << command;
+        EXPECT_EQ(waysIn(read("map.net.xml")), waysOf(map));
+    }
+}
+
+TEST_F(SumoExport, TellsWhoMayUseALane) {
+    Network map = crossingMap(1);
+    Profile& profile = map.roads[0].profile;
+    profile = lanesProfile({0, -1, 0, 1, 1, 1});
+    const LaneType types[] = {LaneType::Sidewalk, LaneType::Driving, LaneType::Median,
+                              LaneType::Driving,  LaneType::Bus,     LaneType::Parking};
+    for (int i = 0; i < 6; ++i) profile.lanes[i].type = types[i];
+    profile.lanes[3].speed = 36;
+    write(map);
+
+    const pugi::xml_document edges = read("map.edg.xml");
+    std::vector<std::string> lanes;
+    for (const pugi::xml_node& edge : edges.child("edges").children("edge"))
+        for (const pugi::xml_node& lane : edge.children("lane")) {
+            lanes.push_back(edge.attribute("id").value());
+            for (const char* name : {"speed", "allow", "disallow"})
+                if (const pugi::xml_attribute value = lane.attribute(name))
+                    lanes.back() += std::string(" ") + name + "=" + value.value();
+        }
+    const std::string there = "e" + std::to_string(map.roads[0].id), back = "-" + there;
+    // From the right: the parking lane lies outside and is left out.
+    EXPECT_EQ(lanes, (std::vector<std::string>{there + " allow=bus coach", there + " speed=10.00", there + " disallow=all",
+                                               there + " disallow=all", there + " allow=pedestrian", back}));
+}
+
+TEST_F(SumoExport, CutsRoadsWhereLanesBegin) {
+    Network map = crossingMap(1);
+    map.roads[0].profile = lanesProfile({1, 1});
+    map.roads[0].profile.addRamp(2, 2, 40, 20, -3.5f, 0, TaperShape::Straight);  // the right lane opens from nothing
+    write(map);
+    const pugi::xml_document edges = read("map.edg.xml");
+    std::vector<int> counts;
+    std::string from = "n" + std::to_string(map.roads[0].a);
+    for (const pugi::xml_node& edge : edges.child("edges").children("edge")) {
+        EXPECT_EQ(edge.attribute("from").value(), from);
+        from = edge.attribute("to").value();
+        counts.push_back(edge.attribute("numLanes").as_int());
+    }
+    EXPECT_EQ(from, "n" + std::to_string(map.roads[0].b));
+    ASSERT_GE(counts.size(), 2u);
+    EXPECT_EQ(counts.front(), 1);
+    EXPECT_EQ(counts.back(), 2);
+}

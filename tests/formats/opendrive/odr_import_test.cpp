@@ -1,0 +1,291 @@
+#include "formats/opendrive/odr_import.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cmath>
+#include <filesystem>
+#include <glm/geometric.hpp>
+
+#include "formats/opendrive/odr_vocabulary.h"
+#include "formats/opendrive/opendrive.h"
+#include "model/sign_catalogue.h"
+#include "services/files.h"
+#include "support/geometry_checks.h"
+#include "support/maps.h"
+
+namespace {
+
+std::string testFile() {
+    return testing::TempDir() + "/" + testing::UnitTest::GetInstance()->current_test_info()->name() + ".xodr";
+}
+
+struct Imported {
+    Network map;
+    OdrImportStats stats;
+    std::string error;
+    bool done;
+
+    explicit Imported(const std::string& text) {
+        const std::string path = testFile();
+        replaceFile(path, text);
+        done = importOpenDrive(map, path, &error, &stats);
+        std::filesystem::remove(path);
+    }
+};
+
+// A road of so many metres to the east, with one lane of 3 m to each side.
+struct RoadText {
+    std::string id;
+    double x = 0, length = 100;
+    std::string link = {}, junction = "-1", lanes = {}, more = {}, rule = "RHT";
+
+    std::string text() const {
+        const std::string size = std::to_string(length), sides = R"(
+            <left><lane id="1" type="driving"><width sOffset="0" a="3" b="0" c="0" d="0"/></lane></left>
+            <center><lane id="0"/></center>
+            <right><lane id="-1" type="driving"><width sOffset="0" a="3" b="0" c="0" d="0"/></lane></right>)";
+        return "<road id='" + id + "' length='" + size + "' junction='" + junction + "' rule='" + rule + "'><link>" + link +
+               "</link><planView><geometry s='0' x='" + std::to_string(x) + "' y='0' hdg='0' length='" + size +
+               "'><line/></geometry></planView><lanes>" +
+               (lanes.empty() ? "<laneSection s='0'>" + sides + "</laneSection>" : lanes) + "</lanes>" + more + "</road>";
+    }
+};
+
+std::string fileOf(const std::vector<RoadText>& roads, const std::string& header = {}) {
+    std::string text = "<OpenDRIVE><header>" + header + "</header>";
+    for (const RoadText& road : roads) text += road.text();
+    return text + "</OpenDRIVE>";
+}
+
+std::string linkTo(const std::string& role, const std::string& type, const std::string& id, const std::string& contact = {}) {
+    return "<" + role + " elementType='" + type + "' elementId='" + id + "' contactPoint='" + contact + "'/>";
+}
+
+// How far a place on an edge of one road's lanes is from that edge of another road.
+float distanceToEdge(const Road& road, const Curve& curve, size_t edge, const glm::vec3& place) {
+    constexpr float kAround = 8, kStep = 0.1f;  // m
+    const float station = curve.closest(place);
+    float nearest = 1e9f;
+    for (int i = -int(kAround / kStep); i * kStep < kAround; ++i) {
+        const float s = std::clamp(station + i * kStep, 0.f, curve.length);
+        glm::vec3 off = curve.pointAt(s, edgesAt(road.profile, s)[edge], 0) - place;
+        off.y = 0;
+        nearest = std::min(nearest, glm::length(off));
+    }
+    return nearest;
+}
+
+Network shapedMap() {
+    Network map = crossingMap(4);
+    Profile& pocket = map.roads[0].profile;
+    pocket.insertLane(laneCount(pocket), {.dir = 1, .speed = 30}, Marking::SolidWhite);
+    const int last = laneCount(pocket);
+    pocket.addRamp(last, last, 55, 20, -3.5f, 0, TaperShape::Smooth);
+    map.roads[1].profile.addRamp(0, 0, 40, 20, 0, -1, TaperShape::Straight);
+    map.roads[1].profile.marks[1] = Marking::SolidDashedYellow;
+    map.roads[2].profile.marks[0] = Marking::DashedSolidWhite;
+    map.roads[2].profile.paintMark(1, 30, 60, Marking::DoubleWhite);
+    map.roads[3].ctrl = {{-4, 0, 75}, {-6, 0, 55}, {-2, 0, 35}};
+    map.signs.push_back({map.nextId++, map.roads[2].id, 40, 6, -1, signIndex("speed_limit"), 70});
+    return map;
+}
+
+}  // namespace
+
+// Our own files come back as the map that they were made from.
+TEST(OdrImport, BringsExportedMapsBack) {
+    const struct {
+        const char* name;
+        Network map;
+    } cases[] = {{"shaped", shapedMap()}, {"left-hand", mirrored(shapedMap())}, {"split", splitMap()}, {"city", cityMap(3)}};
+    for (const auto& each : cases) {
+        SCOPED_TRACE(each.name);
+        const GeoCache cache = builtFrom(each.map);
+        OdrStats stats;
+        ASSERT_TRUE(exportOpenDrive(each.map, cache, testFile(), nullptr, &stats));
+        Network back;
+        OdrImportStats counts;
+        std::string error;
+        ASSERT_TRUE(importOpenDrive(back, testFile(), &error, &counts)) << error;
+        std::filesystem::remove(testFile());
+        ASSERT_EQ(each.map.roads.size(), back.roads.size());
+        EXPECT_EQ(stats.junctions, counts.junctions);
+
+        // The file's roads are made in the order of their ids as texts.
+        std::map<std::string, uint32_t> written;
+        for (const auto& [road, ref] : stats.roadRefs) written[std::to_string(ref.id)] = road;
+        size_t next = 0;
+        for (const auto& [id, mapRoad] : written) {
+            const Road &old = *each.map.road(mapRoad), &road = back.roads[next++];
+            const OdrStats::RoadRef& ref = stats.roadRefs.at(mapRoad);
+            const Curve& line = cache.road(mapRoad)->curve;
+            const Curve curve = back.roadCurve(road);
+            ASSERT_EQ(old.profile.lanes.size(), road.profile.lanes.size());
+            for (size_t i = 0; i < old.profile.lanes.size(); ++i) {
+                EXPECT_EQ(old.profile.lanes[i].type, road.profile.lanes[i].type);
+                EXPECT_EQ(old.profile.lanes[i].dir, road.profile.lanes[i].dir);
+            }
+            for (double s = ref.s0 + 0.2; s < ref.s1 - 0.2; s += 1.7) {
+                const std::vector<float> edges = edgesAt(old.profile, float(s));
+                const float there = curve.closest(line.at(float(s)).pos);
+                for (size_t i = 0; i < edges.size(); ++i) {
+                    EXPECT_LT(distanceToEdge(road, curve, i, line.pointAt(float(s), edges[i], 0)), 0.08)
+                        << "road " << mapRoad << ", edge " << i << " at " << s;
+                    const bool markChanges = std::abs(s - 30) < 1 || std::abs(s - 60) < 1;
+                    if (!markChanges) {
+                        EXPECT_EQ(old.profile.markAt(int(i), float(s)), road.profile.markAt(int(i), there))
+                            << "road " << mapRoad << ", edge " << i << " at " << s;
+                    }
+                }
+            }
+        }
+        for (const Node& node : each.map.nodes) {
+            if (node.split || !node.isIntersection(each.map)) continue;
+            float nearest = 1e9f;
+            for (const Node& other : back.nodes) nearest = std::min(nearest, glm::distance(node.pos, other.pos));
+            EXPECT_LT(nearest, 0.5) << "node " << node.id;
+        }
+        for (const Sign& sign : each.map.signs) {
+            const glm::vec3 place = cache.road(sign.road)->curve.pointAt(sign.s, sign.lateral, 0);
+            EXPECT_TRUE(std::any_of(back.signs.begin(), back.signs.end(), [&](const Sign& other) {
+                const Curve curve = back.roadCurve(*back.road(other.road));
+                return other.kind == sign.kind && other.value == sign.value && other.facing == sign.facing &&
+                       glm::distance(curve.pointAt(other.s, other.lateral, 0), place) < 0.1f;
+            }));
+        }
+    }
+}
+
+TEST(OdrImport, SaysWhyAFileCannotBeUsedAndKeepsTheMap) {
+    const struct {
+        std::string text, error;
+    } cases[] = {
+        {"no xml", "could not read the OpenDRIVE file: "},
+        {"<osm/>", "could not read the OpenDRIVE file: it has no OpenDRIVE element"},
+        {"<OpenDRIVE/>", "no roads found in "},
+        {fileOf({{.id = "1", .junction = "5"}}), "no usable roads in "},
+        {fileOf({{.id = "1", .length = 0.3}}), "no usable roads in "},
+        {fileOf({{.id = "1", .length = 1e12}}), "no usable roads in "},
+        {fileOf({{.id = "1", .x = 1e300}}), "no usable roads in "},
+        {fileOf({{.id = "1", .lanes = "<laneSection s='0'/>"}}), "no usable roads in "},
+        {fileOf({{.id = "1", .link = linkTo("predecessor", "road", "1", "end") + linkTo("successor", "road", "1", "start")}}),
+         "no usable roads in "},
+    };
+    for (const auto& c : cases) {
+        const Imported result(c.text);
+        EXPECT_FALSE(result.done);
+        EXPECT_EQ(0u, result.error.find(c.error)) << result.error;
+        EXPECT_TRUE(result.map.nodes.empty());
+    }
+}
+
+TEST(OdrImport, JoinsRoadsThatNameEachOther) {
+    const std::string toB = linkTo("successor", "road", "b", "start"), toA = linkTo("predecessor", "road", "a", "end");
+    const std::string in = linkTo("successor", "junction", "j"), out = linkTo("predecessor", "junction", "j");
+    const struct {
+        const char* name;
+        std::vector<RoadText> roads;
+        size_t nodes;
+    } cases[] = {
+        {"both", {{.id = "a", .link = toB}, {.id = "b", .x = 100, .link = toA}}, 3},
+        {"one only", {{.id = "a", .link = toB}, {.id = "b", .x = 100}}, 4},
+        {"junction",
+         {{.id = "a", .link = in}, {.id = "b", .x = 120, .link = out}, {.id = "c", .x = 100, .length = 20, .junction = "j"}},
+         3},
+        {"a rest between two junctions",
+         {{.id = "a", .link = in},
+          {.id = "b", .x = 120, .length = 0.2, .link = out + linkTo("successor", "junction", "k")},
+          {.id = "c", .x = 100, .length = 20, .junction = "j"},
+          {.id = "d", .x = 120.2, .length = 20, .junction = "k"}},
+         3},
+    };
+    for (const auto& c : cases) {
+        const Imported result(fileOf(c.roads));
+        EXPECT_TRUE(result.done) << result.error;
+        EXPECT_EQ(2, result.stats.roads) << c.name;
+        EXPECT_EQ(c.nodes, result.map.nodes.size()) << c.name;
+    }
+    const Imported junction(fileOf(cases[2].roads));
+    EXPECT_NEAR(110, junction.map.nodes[0].pos.x, 0.01);
+    EXPECT_NEAR(100, junction.map.roads[0].ctrl.back().x, 0.01) << "the road's own end";
+}
+
+TEST(OdrImport, ReadsSpeedsAndSigns) {
+    const auto speedOf = [](const std::string& ofRoad, const std::string& ofLane) {
+        const std::string lane = "<laneSection s='0'><right><lane id='-1' type='driving'><width sOffset='0' a='3'/>" + ofLane +
+                                 "</lane></right></laneSection>";
+        return Imported(fileOf({{.id = "1", .lanes = lane, .more = "<type s='0' type='town'>" + ofRoad + "</type>"}}))
+            .map.roads.at(0)
+            .profile.lanes.at(0)
+            .speed;
+    };
+    EXPECT_EQ(48, speedOf("<speed max='30' unit='mph'/>", ""));
+    EXPECT_EQ(50, speedOf("<speed max='13.89' unit='m/s'/>", ""));
+    EXPECT_EQ(30, speedOf("<speed max='50' unit='km/h'/>", "<speed sOffset='0' max='8.33'/>"));
+    EXPECT_EQ(0, speedOf("<speed max='400' unit='km/h'/>", ""));
+
+    const std::string signals = R"(<signals>
+        <signal id="1" s="30" t="-4" orientation="-" type="274" subtype="-1" value="70"/>
+        <signal id="2" s="40" t="4" orientation="+" type="209" subtype="20"/>
+        <signal id="3" s="50" t="4" orientation="+" type="none of ours"/></signals>)";
+    const Imported result(fileOf({{.id = "1", .more = signals}}));
+    ASSERT_EQ(2u, result.map.signs.size());
+    const Sign &limit = result.map.signs[0], &turn = result.map.signs[1];
+    EXPECT_EQ(signIndex("speed_limit"), limit.kind);
+    EXPECT_EQ(70, limit.value);
+    EXPECT_EQ(-1, limit.facing);
+    EXPECT_NEAR(30, limit.s, 0.01);
+    EXPECT_NEAR(4, limit.lateral, 0.01);
+    EXPECT_EQ(signIndex("turn_right"), turn.kind);
+    EXPECT_EQ(50, turn.value);
+}
+
+// The lane that joins in the last section must not push the others aside.
+TEST(OdrImport, FollowsTheMiddleLanesThroughOtherSections) {
+    const std::string lanes = R"(
+        <laneSection s="0"><right><lane id="-1" type="driving"><width sOffset="0" a="3"/></lane></right></laneSection>
+        <laneSection s="70"><right><lane id="-1" type="driving"><link><predecessor id="-1"/></link><width sOffset="0" a="3"/></lane>
+          <lane id="-2" type="driving"><width sOffset="0" a="0" b="0.1"/></lane></right></laneSection>)";
+    const Imported result(fileOf({{.id = "1", .lanes = lanes}}));
+    ASSERT_TRUE(result.done);
+    const Road& road = result.map.roads[0];
+    EXPECT_EQ(1u, road.profile.lanes.size());
+    for (const glm::vec3& point : road.ctrl) EXPECT_NEAR(1.5, point.z, 0.01);
+    EXPECT_FALSE(road.profile.shaped());
+}
+
+TEST(OdrImport, KnowsWhereOnEarthItLies) {
+    const struct {
+        const char* projection;
+        double x;
+        bool set;
+        double lat, lon;
+    } cases[] = {
+        {"+proj=tmerc +lat_0=48.1 +lon_0=11.5 +k=1", 0, true, 48.1, 11.5},
+        {"+proj=utm +zone=32", 0, false, 0, 0},
+        {"+proj=tmerc +lat_0=0 +lon_0=9 +k=0.9996 +x_0=500000", 0, false, 0, 0},
+        {"+proj=utm +zone=32", 500000, true, 0, 9},  // the roads lie where the projection counts them
+        {"", 0, false, 0, 0},
+    };
+    for (const auto& c : cases) {
+        const Imported result(
+            fileOf({{.id = "1", .x = c.x}}, "<geoReference><![CDATA[" + std::string(c.projection) + "]]></geoReference>"));
+        EXPECT_EQ(c.set, result.map.geoOrigin.set) << c.projection;
+        EXPECT_NEAR(c.lat, result.map.geoOrigin.lat, 1e-9) << c.projection;
+        EXPECT_NEAR(c.lon, result.map.geoOrigin.lon, 1e-9) << c.projection;
+        EXPECT_LT(std::abs(result.map.nodes[0].pos.x), 1000) << "single precision has no centimetres far out";
+    }
+}
+
+TEST(OdrVocabulary, TakesWordsAsTheyStand) {
+    EXPECT_EQ(LaneType::Verge, laneTypeFromOdr("Driving"));
+    EXPECT_EQ(LaneType::Shoulder, laneTypeFromOdr("stop"));
+    EXPECT_EQ(LaneType::Tram, laneTypeFromOdr("rail"));
+    EXPECT_EQ(Marking::SolidYellow, markFromOdr("solid", "orange"));
+    EXPECT_EQ(Marking::SolidWhite, markFromOdr("solid", "blue"));
+    EXPECT_EQ(Marking::None, markFromOdr("botts dots", "white"));
+    EXPECT_EQ(11.5, proj4Param("+proj=tmerc +lat_0=48.1 +lon_0=11.5 +k=1", "lon_0"));
+    EXPECT_TRUE(std::isnan(proj4Param("+proj=utm +zone=32", "lat_0")));
+    EXPECT_EQ(0, proj4Param("+lat_0=abc", "lat_0"));
+}

@@ -1,0 +1,77 @@
+#include "formats/openstreetmap/osm_profiles.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+// One letter per lane: s sidewalk, h shoulder, m median, < and > traffic against and with the way.
+std::string lanesOf(const Profile& profile) {
+    std::string text;
+    for (const Lane& lane : profile.lanes)
+        text += lane.type == LaneType::Sidewalk   ? 's'
+                : lane.type == LaneType::Shoulder ? 'h'
+                : lane.type == LaneType::Median   ? 'm'
+                : lane.dir < 0                    ? '<'
+                                                  : '>';
+    return text;
+}
+
+OsmWay tagged(const std::string& highway, const std::string& lanes = {}, const std::string& forward = {},
+              const std::string& backward = {}, const std::string& sidewalk = {}) {
+    OsmWay way;
+    way.highway = highway;
+    way.lanes = lanes;
+    way.lanesForward = forward;
+    way.lanesBackward = backward;
+    way.sidewalk = sidewalk;
+    return way;
+}
+
+TEST(OsmProfiles, TagsDecideTheLanes) {
+    const struct {
+        OsmWay way;
+        bool oneway;
+        const char* lanes;
+    } cases[] = {
+        {tagged("residential"), false, "s<>s"},
+        {tagged("residential", "1"), false, "s<>s"},
+        {tagged("unclassified", "5"), false, "<<>>>"},
+        {tagged("unclassified", "4", "3", "1"), false, "<>>>"},
+        {tagged("unclassified", "4", "3"), false, "<<>>"},
+        {tagged("service", "20"), true, ">>>>>>"},
+        {tagged("service", "2;3"), true, ">>"},
+        {tagged("motorway", "3"), true, "h>>>h"},
+        {tagged("trunk", "4"), false, "h<<m>>h"},
+        {tagged("residential", "", "", "", "separate"), false, "<>"},
+        {tagged("motorway", "", "", "", "left"), true, "sh>>h"},
+    };
+    for (const auto& c : cases)
+        EXPECT_EQ(lanesOf(makeProfile(c.way, *classOf(c.way.highway, true), c.oneway)), c.lanes)
+            << c.way.highway << ' ' << c.way.lanes << ' ' << c.way.sidewalk;
+}
+
+TEST(OsmProfiles, LinesFollowTheClass) {
+    using enum Marking;
+    const struct {
+        const char* highway;
+        std::vector<Marking> marks;
+    } cases[] = {
+        {"residential", {None, SolidWhite, DashedWhite, None, None}},
+        {"primary", {None, SolidWhite, DoubleWhite, None, None}},
+        {"living_street", {None, DashedWhite, None}},
+        {"trunk", {None, SolidWhite, DashedWhite, SolidWhite, SolidWhite, DashedWhite, SolidWhite, None}},
+    };
+    for (const auto& c : cases)
+        EXPECT_EQ(makeProfile(tagged(c.highway), *classOf(c.highway, true), false).marks, c.marks) << c.highway;
+}
+
+TEST(OsmProfiles, OnlyCarsMakeRoads) {
+    for (const char* highway : {"footway", "cycleway", "steps", "construction", "Primary", ""})
+        EXPECT_FALSE(classOf(highway, true));
+    for (const char* highway : {"service", "track", "living_street"}) {
+        EXPECT_TRUE(classOf(highway, true));
+        EXPECT_FALSE(classOf(highway, false));
+    }
+}
+
+}  // namespace

@@ -1,0 +1,261 @@
+// The map as a 3-D scene, seen through the program's own model reader and through the files themselves.
+
+#include "formats/scenes/scene_export.h"
+
+#include <gtest/gtest.h>
+
+#include <cstring>
+#include <filesystem>
+#include <glm/common.hpp>
+#include <glm/geometric.hpp>
+#include <nlohmann/json.hpp>
+#include <set>
+
+#include "formats/scenes/scene_builder.h"
+#include "formats/scenes/scene_writers.h"
+#include "geometry/tunnel_shape.h"
+#include "model/catalog.h"
+#include "services/files.h"
+#include "support/full_disk.h"
+#include "support/geometry_checks.h"
+#include "support/maps.h"
+#include "support/source_file.h"
+
+namespace {
+
+namespace fs = std::filesystem;
+using nlohmann::json;
+
+struct SceneExport : testing::Test {
+    SceneExport() { initCatalog(sourceFile("assets")); }
+    ~SceneExport() override {
+        initCatalog("");
+        fs::remove_all(folder);
+    }
+
+    bool write(const Network& map, const std::string& name) {
+        return exportScene(map, builtFrom(map), catalogRoot(), folder + "/" + name, options, &error, &stats);
+    }
+
+    std::string text(const std::string& name) const {
+        std::string content;
+        EXPECT_TRUE(readFile(folder + "/" + name, content)) << name;
+        return content;
+    }
+
+    std::set<std::string> files() const {
+        std::set<std::string> names;
+        for (const auto& entry : fs::directory_iterator(folder)) names.insert(entry.path().filename().string());
+        return names;
+    }
+
+    const std::string folder = testing::TempDir() + "korvantis scenes";
+    ExportOptions options;
+    ExportStats stats;
+    std::string error;
+};
+
+// A street with a lamp, trees, a sign and a free-standing tree.
+Network furnishedStreet() {
+    Network map = crossingMap();
+    map.roads[0].treesLeft = true;
+    Sign& sign = map.signs.emplace_back();
+    sign.id = map.nextId++;
+    sign.road = map.roads[0].id;
+    sign.s = 50;
+    sign.lateral = 6;
+    Prop& prop = map.props.emplace_back();
+    prop.model = catalog().front().key;
+    prop.pos = {60, 0, 60};
+    return map;
+}
+
+// A .glb taken apart.
+struct Glb {
+    json document;
+    std::string buffer;
+
+    explicit Glb(const std::string& file) {
+        uint32_t size = 0;
+        std::memcpy(&size, &file[12], 4);
+        document = json::parse(file.substr(20, size));
+        buffer = file.substr(28 + size);
+    }
+
+    template <class T>
+    std::vector<T> read(int accessor) const {
+        const json& view = document["bufferViews"][document["accessors"][accessor]["bufferView"].get<int>()];
+        std::vector<T> values(view["byteLength"].get<size_t>() / sizeof(T));
+        std::memcpy(values.data(), &buffer[view["byteOffset"]], view["byteLength"]);
+        return values;
+    }
+};
+
+const XMesh& meshOf(const XScene& scene, const std::string& name) {
+    const auto found =
+        std::find_if(scene.meshes.begin(), scene.meshes.end(), [&](const XMesh& mesh) { return mesh.name == name; });
+    if (found == scene.meshes.end()) throw std::runtime_error("no mesh " + name);
+    return *found;
+}
+
+// m², seen from above.
+double planArea(const XMesh& mesh) {
+    double area = 0;
+    for (const XPrim& prim : mesh.prims)
+        for (size_t i = 0; i < prim.indices.size(); i += 3) {
+            const glm::vec3 a = prim.positions[prim.indices[i]];
+            area += glm::cross(prim.positions[prim.indices[i + 1]] - a, prim.positions[prim.indices[i + 2]] - a).y / 2;
+        }
+    return area;
+}
+
+}  // namespace
+
+TEST_F(SceneExport, OtherProgramsSeeTheWholeMap) {
+    const Network map = furnishedStreet();
+    for (const char* name : {"town.glb", "town.gltf", "town.obj"}) {
+        ASSERT_TRUE(write(map, name)) << error;
+        ModelData model;
+        ASSERT_TRUE(loadModelData(folder + "/" + name, folder, model, &error)) << error;
+        size_t triangles = 0;
+        glm::vec3 low(1e9f), high(-1e9f);
+        for (const ModelPart& part : model.parts) {
+            triangles += part.indices.size() / 3;
+            for (const ModelVertex& vertex : part.vertices) {
+                low = glm::min(low, vertex.pos);
+                high = glm::max(high, vertex.pos);
+            }
+        }
+        EXPECT_EQ(stats.triangleCount, triangles) << name;
+        EXPECT_NEAR(-512, low.x, 0.01f) << name;
+        EXPECT_NEAR(512, high.z, 0.01f) << name;
+        EXPECT_GT(high.y, 5) << "the street lamps stand upright";
+        EXPECT_EQ(5u, model.textures.size()) << name;
+    }
+}
+
+TEST_F(SceneExport, PaintCarriesTheNumbersOfTheGroundTruth) {
+    ASSERT_TRUE(write(crossingMap(), "town.glb")) << error;
+    const Glb scene(text("town.glb"));
+    const json truth = json::parse(text("town.semantics.json"));
+    std::map<int, std::string> kinds;
+    for (const json& marking : truth["markings"]) kinds[marking["id"]] = marking["kind"];
+    size_t seen = 0;
+    for (const json& node : scene.document["nodes"]) {
+        if (!node.contains("extras") || !node["extras"].contains("markingKind")) continue;
+        for (const json& prim : scene.document["meshes"][node["mesh"].get<int>()]["primitives"])
+            for (const float id : scene.read<float>(prim["attributes"]["_ENTITY_ID"])) {
+                ASSERT_EQ(node["extras"]["markingKind"], kinds[int(id)]);
+                ++seen;
+            }
+    }
+    EXPECT_GT(seen, 100u);
+}
+
+TEST_F(SceneExport, DashesAreCutOut) {
+    Network map;
+    map.addRoad(map.addNode({0, 0, 0}), map.addNode({180, 0, 0}), lanesProfile({1, 1}));
+    map.roads[0].profile.marks = {Marking::SolidWhite, Marking::DashedWhite, Marking::SolidYellow};
+    const XScene scene = buildScene(map, builtFrom(map), catalogRoot(), options);
+    const double solid = planArea(meshOf(scene, "Markings_edge_line")) / 2;
+    EXPECT_NEAR(solid / 3, planArea(meshOf(scene, "Markings_lane_separator")), 0.02 * solid) << "3 m of paint, 6 m of gap";
+    EXPECT_EQ(2u, meshOf(scene, "Markings_edge_line").prims.size()) << "white and yellow";
+}
+
+TEST_F(SceneExport, SurfacesFaceTheWayTheirNormalsDo) {
+    const XScene scene = buildScene(bridgeMap(), builtFrom(bridgeMap()), catalogRoot(), options);
+    for (const XNode& node : scene.nodes) {
+        if (node.matrix != glm::mat4(1)) continue;
+        for (const XPrim& prim : scene.meshes[node.mesh].prims)
+            for (size_t i = 0; i < prim.indices.size(); i += 3) {
+                const uint32_t* t = &prim.indices[i];
+                const glm::vec3 a = prim.positions[t[0]], normal = prim.normals[t[0]] + prim.normals[t[1]] + prim.normals[t[2]];
+                ASSERT_GE(glm::dot(normal, glm::cross(prim.positions[t[1]] - a, prim.positions[t[2]] - a)), 0) << node.name;
+            }
+    }
+}
+
+TEST_F(SceneExport, TheGroundOpensForTunnelsAndNoFarther) {
+    for (const float cell : {2.f, 16.f}) {  // narrower and wider than the tube
+        Network map = tunnelMap();
+        map.tunnels[0].s0 = 85;  // where the ridge is lower than the tube
+        Terrain& ground = map.terrain;
+        const int every = int(cell / ground.cell);
+        auto coarse = std::make_shared<std::vector<float>>();
+        for (int z = 0; z < ground.resZ; z += every)
+            for (int x = 0; x < ground.resX; x += every) coarse->push_back((*ground.heights)[size_t(z) * ground.resX + x]);
+        ground.resX = ground.resZ = (ground.resX - 1) / every + 1;
+        ground.cell = cell;
+        ground.heights = coarse;
+
+        const GeoCache geo = builtFrom(map);
+        const XScene scene = buildScene(map, geo, catalogRoot(), options);
+        constexpr double kStep = 0.25, kWall = 0.6;  // m
+        double inner = 0, outer = 0;                 // what lies inside the tube, and inside its wall
+        for (double x = 50; x < 350; x += kStep)
+            for (double z = -30; z < 30; z += kStep) {
+                const glm::vec3 p(x, ground.heightAt(float(x), float(z)), z);
+                inner += insideTube(geo.tunnels[0], p, -kTubeMargin) * kStep * kStep;
+                outer += insideTube(geo.tunnels[0], p, kWall - kTubeMargin) * kStep * kStep;
+            }
+        const double open = 1024.0 * 1024.0 - planArea(meshOf(scene, "Terrain"));
+        EXPECT_GT(inner, 10) << "the tunnel's mouths";
+        EXPECT_GT(open, inner) << cell;
+        EXPECT_LT(open, outer) << cell;
+    }
+}
+
+TEST_F(SceneExport, FailuresLeaveTheOldFilesAlone) {
+    const Network map = crossingMap();
+    for (const char* name : {"a.glb", "a.gltf", "a.obj", "a.usda"}) {
+        ASSERT_TRUE(write(map, name)) << error;
+        const std::set<std::string> before = files();
+        const std::string old = text(name);
+        const GeoCache geo = builtFrom(map);
+        bool done;
+        {
+            const FullDisk full;
+            done = exportScene(map, geo, catalogRoot(), folder + "/" + name, options, &error, nullptr);
+        }
+        EXPECT_FALSE(done) << name;
+        EXPECT_TRUE(error.starts_with("cannot write " + folder)) << error;
+        EXPECT_EQ(before, files());
+        EXPECT_EQ(old, text(name));
+    }
+    EXPECT_FALSE(write(map, "a.fbx"));
+    EXPECT_EQ("unknown export format '.fbx' (use .glb, .gltf, .obj or .usda)", error);
+    EXPECT_FALSE(exportScene(map, builtFrom(map), catalogRoot(), "/dev/null/a.obj", options, &error, nullptr));
+    EXPECT_EQ("cannot write /dev/null/a.obj", error);
+}
+
+TEST_F(SceneExport, NamesAndNumbersStayUniqueAndExact) {
+    XScene scene;
+    scene.attribution = "the \"makers\"";
+    for (const char* key : {"a", "b", "c"}) scene.mat(key, {.name = key[0] == 'c' ? "Road_2" : "Road"});
+    XMesh& mesh = scene.meshes.emplace_back();
+    mesh.name = "3 lanes";
+    for (int i = 0; i < 3; ++i) {
+        XPrim& prim = mesh.prim(i);
+        for (const glm::vec3& p : {glm::vec3(123.4567f, 0, 0), glm::vec3(45678.91f, 0, 0), glm::vec3(0, 0, 1)})
+            prim.indices.push_back(prim.add(p, {0, 1, 0}, {0, 0.25f}));
+    }
+    XNode& node = scene.nodes.emplace_back();
+    node.name = "here";
+    node.matrix[3] = {0, 2, 0, 1};
+    ASSERT_TRUE(writeUSDA(scene, folder + "/a.usda", &error)) << error;
+    ASSERT_TRUE(writeOBJ(scene, folder + "/a.obj", &error)) << error;
+    const struct {
+        const char *file, *part;
+    } cases[] = {
+        {"a.usda", "doc = \"Korvantis export - the \\\"makers\\\"\""},
+        {"a.usda", "def Material \"Road_2_2\""},
+        {"a.usda", "point3f[] points = [(123.46, 0, 0), (45678.91, 0, 0), (0, 0, 1)]"},
+        {"a.usda", "prepend references = </_Prototypes/_3_lanes>"},
+        {"a.usda", "((1, 0, 0, 0), (0, 1, 0, 0), (0, 0, 1, 0), (0, 2, 0, 1))"},
+        {"a.obj", "usemtl Road_2_2\nv 123.4567 2.0000 0.0000\n"},
+        {"a.obj", "vt 0.00000 0.75000\n"},
+        {"a.obj", "f 7/7/7 8/8/8 9/9/9\n"},
+        {"a.mtl", "\n\nnewmtl Road_2_2\n"},
+    };
+    for (const auto& each : cases) EXPECT_NE(std::string::npos, text(each.file).find(each.part)) << each.part;
+}

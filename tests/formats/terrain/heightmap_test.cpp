@@ -1,0 +1,136 @@
+#include "formats/terrain/heightmap.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+#include "document/map_file.h"
+#include "render/image.h"
+#include "services/files.h"
+#include "services/platform.h"
+#include "services/process.h"
+#include "support/maps.h"
+
+namespace {
+
+struct Heightmaps : testing::Test {
+    // 16-bit samples, the northern row first.
+    void raw(const std::vector<int>& samples) {
+        std::string bytes;
+        for (const int sample : samples) bytes += {char(sample & 255), char(sample >> 8)};
+        replaceFile(path, bytes);
+    }
+    float corner(int column, int row) const {
+        const Terrain& t = map.terrain;
+        return (*t.heights)[size_t(row) * (t.resZ - 1) * t.resX + size_t(column) * (t.resX - 1)];
+    }
+
+    const std::string folder = std::getenv("KORVANTIS_HOME"), path = folder + "/hills.r16", side = folder + "/hills.json";
+    Network map = crossingMap();
+    std::string error;
+};
+
+}  // namespace
+
+TEST_F(Heightmaps, StretchOverTheWholeMapNorthUp) {
+    raw({0, 65535, 13107, 26214});
+    map.roads[0].ctrl = {{40, 90, 30}};
+    map.nodes[1].pos = {9000, 5, 0};
+    const Terrain before = map.terrain;
+    ASSERT_TRUE(importHeightmap(map, path, {.min = 100, .max = 0, .sidecar = false}, &error)) << error;
+    EXPECT_FLOAT_EQ(100, corner(0, 0));
+    EXPECT_FLOAT_EQ(0, corner(1, 0));
+    EXPECT_FLOAT_EQ(80, corner(0, 1));
+    EXPECT_FLOAT_EQ(60, corner(1, 1));
+    EXPECT_NEAR(60, map.terrain.heightAt(0, 0), 0.5f);
+    EXPECT_FLOAT_EQ(100, map.terrain.maxH);
+    EXPECT_EQ(before.resX, map.terrain.resX);
+
+    EXPECT_FLOAT_EQ(map.terrain.heightAt(0, 0) + 0.05f, map.nodes[0].pos.y);
+    EXPECT_FLOAT_EQ(map.terrain.heightAt(40, 30) + 0.05f, map.roads[0].ctrl[0].y);
+    EXPECT_FLOAT_EQ(0.05f, map.nodes[1].pos.y) << "beyond the terrain";
+}
+
+TEST_F(Heightmaps, PicturesOfAnyShapeServe) {
+    Image picture(5, 2);
+    for (int x = 0; x < 5; ++x)
+        for (int y = 0; y < 2; ++y) picture.pixel(x, y)[0] = picture.pixel(x, y)[1] = picture.pixel(x, y)[2] = x * 51 + 51 * y;
+    const std::string png = folder + "/ramp.png";
+    ASSERT_TRUE(savePng(picture, png));
+    ASSERT_TRUE(importHeightmap(map, png, {.redrape = false}, &error)) << error;
+    EXPECT_FLOAT_EQ(0, corner(0, 0));
+    EXPECT_FLOAT_EQ(80, corner(1, 0));
+    EXPECT_FLOAT_EQ(100, corner(1, 1));
+    EXPECT_EQ(0, map.nodes[0].pos.y) << "left where it was";
+}
+
+TEST_F(Heightmaps, TheSideFileGivesTheRangeItCan) {
+    raw({0, 65535, 0, 65535});
+    const struct {
+        const char* text;
+        float black, white;
+    } cases[] = {
+        {R"({"minHeight":-20,"maxHeight":30,"more":[]})", -20, 30},
+        {R"({"maxHeight":30})", 1, 30},
+        {R"({"minHeight":"low","maxHeight":30})", 1, 2},
+        {R"({"minHeight":1e200})", 1, 2},
+        {"[5]", 1, 2},
+        {"{", 1, 2},
+    };
+    for (const auto& c : cases) {
+        replaceFile(side, c.text);
+        ASSERT_TRUE(importHeightmap(map, path, {.min = 1, .max = 2}, &error)) << error;
+        EXPECT_FLOAT_EQ(c.black, corner(0, 0)) << c.text;
+        EXPECT_FLOAT_EQ(c.white, corner(1, 0)) << c.text;
+    }
+}
+
+TEST_F(Heightmaps, OtherFilesAreRefused) {
+    const struct {
+        const char* name;
+        size_t bytes;
+        const char* error;
+    } cases[] = {
+        {"a.raw", 8, nullptr},
+        {"a.raw", 9, nullptr},
+        {"a.raw", 6, "a RAW heightmap must be square, 16-bit little-endian"},
+        {"a.raw", 2, "a RAW heightmap must be square, 16-bit little-endian"},
+        {"A.RAW", 8, "cannot read image: "},
+        {"none/a.r16", 0, "a RAW heightmap must be square, 16-bit little-endian"},
+        {"none/a.png", 0, "cannot read image: "},
+    };
+    for (const auto& c : cases) {
+        replaceFile(folder + "/" + c.name, std::string(c.bytes, 'x'));
+        const std::string before = networkToString(map, -1, true);
+        EXPECT_EQ(!c.error, importHeightmap(map, folder + "/" + c.name, {}, &error)) << c.name << " " << c.bytes;
+        if (!c.error) continue;
+        EXPECT_EQ(0u, error.find(c.error)) << error;
+        EXPECT_EQ(before, networkToString(map, -1, true));
+    }
+}
+
+TEST_F(Heightmaps, TheCommandChangesTheMapsFile) {
+    raw({0, 0, 65535, 65535});
+    replaceFile(side, R"({"maxHeight":30})");
+    const std::string file = folder + "/ground.json";
+    ASSERT_TRUE(saveNetwork(map, file, &error)) << error;
+    const struct {
+        std::vector<std::string> heights;
+        int code;
+        const char* output;
+    } cases[] = {
+        {{}, 0, "imported a ground from 0.0 to 30.0 m -> "},
+        {{"-5", "12.5"}, 0, "imported a ground from -5.0 to 12.5 m -> "},
+        {{"-5"}, 2, ""},
+        {{"low", "high"}, 2, ""},
+    };
+    for (const auto& c : cases) {
+        std::vector<std::string> arguments = {executableFolder() + "/korvantis", "--import-heightmap", file, path};
+        arguments.insert(arguments.end(), c.heights.begin(), c.heights.end());
+        const ProcessResult run = runProcess(arguments);
+        EXPECT_EQ(c.code, run.code) << run.errors;
+        EXPECT_TRUE(run.output.starts_with(c.output)) << run.output;
+    }
+    ASSERT_TRUE(loadNetwork(map, file, &error));
+    EXPECT_FLOAT_EQ(12.5f, map.terrain.maxH);
+}

@@ -1,0 +1,176 @@
+#include "formats/terrain/placement.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <glm/geometric.hpp>
+
+#include "geometry/geo_frame.h"
+
+namespace {
+
+Network mapNearKarlsruhe() {
+    Network map;
+    map.geoOrigin.set = true;
+    map.geoOrigin.lat = 49;
+    map.geoOrigin.lon = 8.4;
+    map.geoOrigin.height0 = 110;
+    return map;
+}
+
+Raster inUtm(const Network& map, int width, int height, double pixel) {
+    const Projected origin = utmForward({map.geoOrigin.lat, map.geoOrigin.lon}, 32, false);
+    Raster raster;
+    raster.width = width;
+    raster.height = height;
+    raster.georeferenced = true;
+    raster.epsg = 32632;
+    const double transform[] = {origin.easting, pixel, 0, origin.northing, 0, -pixel};
+    std::copy_n(transform, 6, raster.transform);
+    return raster;
+}
+
+}  // namespace
+
+TEST(Placement, KnownSystemsLeadToOnePlaceOnTheMap) {
+    const Network map = mapNearKarlsruhe();
+    const LatLon place{49.002, 8.395};
+    const glm::vec3 wanted = GeoFrame(map.geoOrigin).fromLatLon(place, 0);
+    const Projected utm = utmForward(place, 32, false), south = utmForward(place, 32, true), web = webMercatorForward(place);
+    const struct {
+        int epsg;
+        Projected at;
+    } cases[] = {{4326, {8.395, 49.002}}, {4258, {8.395, 49.002}}, {3857, web}, {900913, web}, {32632, utm}, {25832, utm},
+                 {32732, south}};
+    for (const auto& c : cases) {
+        glm::vec3 found(0);
+        EXPECT_TRUE(epsgSupported(c.epsg));
+        ASSERT_TRUE(epsgToMap(map, c.epsg, c.at.easting, c.at.northing, found)) << c.epsg;
+        EXPECT_NEAR(wanted.x, found.x, 0.002) << c.epsg;
+        EXPECT_NEAR(wanted.z, found.z, 0.002) << c.epsg;
+    }
+    glm::vec3 untouched(7);
+    for (const int epsg : {0, 2056, 25827, 25839, 32600, 32661, 32761})
+        EXPECT_FALSE(epsgToMap(map, epsg, 8, 49, untouched)) << epsg;
+    EXPECT_FALSE(epsgToMap(map, 32632, 1e300, NAN, untouched));
+    EXPECT_FALSE(epsgToMap(Network(), 4326, 8, 49, untouched));
+    EXPECT_EQ(glm::vec3(7), untouched);
+}
+
+TEST(Placement, RastersLieWhereTheirPixelsAreOnEarth) {
+    Network map = mapNearKarlsruhe();
+    map.geoOrigin.north = 20;
+    const Raster raster = inUtm(map, 1000, 500, 0.2);
+    double a[6];
+    std::string note;
+    placeRaster(map, raster, a, &note);
+    EXPECT_EQ("placed by its georeference (EPSG:32632)", note);
+    for (const glm::dvec2 pixel : {glm::dvec2(0, 0), glm::dvec2(700, 420), glm::dvec2(1000, 500)}) {
+        const double* t = raster.transform;
+        const glm::vec3 there =
+            GeoFrame(map.geoOrigin).fromLatLon(utmInverse({t[0] + t[1] * pixel.x, t[3] + t[5] * pixel.y}, 32, false), 0);
+        EXPECT_NEAR(there.x, a[0] + a[1] * pixel.x + a[2] * pixel.y, 0.005);
+        EXPECT_NEAR(there.z, a[3] + a[4] * pixel.x + a[5] * pixel.y, 0.005);
+    }
+}
+
+TEST(Placement, UnplacedRastersLieInTheMiddle) {
+    const Network georeferenced = mapNearKarlsruhe();
+    Raster degrees = inUtm(georeferenced, 200, 100, 0.0001), unknown = inUtm(georeferenced, 200, 100, 3), plain = unknown,
+           swiss = unknown;
+    degrees.epsg = 4326;
+    unknown.epsg = 0;
+    plain.georeferenced = false;
+    swiss.epsg = 2056;
+    const struct {
+        Network map;
+        Raster raster;
+        double pixel;  // m
+        const char* note;
+    } cases[] = {
+        {georeferenced, plain, 1,
+         "no georeference in the file: centred on the map at 1 m per pixel; move and scale it in the list"},
+        {{},
+         degrees,
+         11.132,
+         "the map has no georeference: centred on the map at the file's pixel size (set the map's georeference to place it "
+         "exactly)"},
+        {georeferenced, unknown, 3, "the file does not say its coordinate system: centred on the map at its pixel size"},
+        {georeferenced, swiss, 3, "EPSG:2056 cannot be converted here: centred on the map at its pixel size"},
+    };
+    for (const auto& c : cases) {
+        double a[6];
+        std::string note;
+        placeRaster(c.map, c.raster, a, &note);
+        EXPECT_EQ(c.note, note);
+        const double wanted[] = {-100 * c.pixel, c.pixel, 0, -50 * c.pixel, 0, c.pixel};
+        for (int i = 0; i < 6; ++i) EXPECT_NEAR(wanted[i], a[i], 1e-9) << c.note << " " << i;
+    }
+}
+
+TEST(Placement, TheGroundTakesTheHeightsItIsGiven) {
+    Network map;
+    Raster model;
+    model.width = 11;
+    model.height = 6;
+    for (int row = 0; row < 6; ++row)
+        for (int column = 0; column < 11; ++column) model.heights.push_back(20 + column - 2 * row);
+    model.heights[0] = NAN;
+    const double a[] = {-5, 2, 0, -3, 0, 2};  // the middles of its pixels are at (-4, -2) to (16, 8)
+    const Terrain before = map.terrain;
+    EXPECT_EQ(11 * 6 - 1, applyElevation(map, model, a, 100));
+    EXPECT_FLOAT_EQ(124, map.terrain.heightAt(4, -2));
+    EXPECT_FLOAT_EQ(120 + 10 - 10, map.terrain.heightAt(16, 8));
+    EXPECT_FLOAT_EQ(0, map.terrain.heightAt(-4, -2)) << "no data";
+    EXPECT_FLOAT_EQ(0, map.terrain.heightAt(18, 8)) << "outside";
+    EXPECT_FLOAT_EQ(130, map.terrain.maxH);
+    EXPECT_FALSE(before.heights);
+
+    const double turned[] = {100, 0, -4, 100, 4, 0};  // a quarter turn, at twice the size
+    applyElevation(map, model, turned, 0);
+    EXPECT_FLOAT_EQ(20 + 5 - 4, map.terrain.heightAt(100 - 4 * 2.5f, 100 + 4 * 5.5f));
+
+    const double flat[] = {0, 1, 1, 0, 1, 1};
+    EXPECT_EQ(0, applyElevation(map, model, flat, 0));
+    EXPECT_EQ(0, applyElevation(map, Raster(), a, 0));
+}
+
+TEST(Placement, PointCloudsStandOnTheMapsHeight) {
+    const Network map = mapNearKarlsruhe();
+    const Projected origin = utmForward({49, 8.4}, 32, false);
+    PointCloud cloud;
+    cloud.points = {{origin.easting, origin.northing, 115},
+                    {origin.easting + 300, origin.northing + 200, 110},
+                    {origin.easting, origin.northing + 200, 0}};
+    cloud.boundsMin = {origin.easting, origin.northing, 0};
+    cloud.boundsMax = {origin.easting + 300, origin.northing + 200, 115};
+    cloud.epsg = 25832;
+    std::vector<glm::vec3> points = {{1, 1, 1}};
+    std::string note;
+    pointsToMap(map, cloud, points, &note);
+    EXPECT_EQ("placed by its coordinate system (EPSG:25832)", note);
+    ASSERT_EQ(3u, points.size());
+    EXPECT_NEAR(0, glm::distance(glm::vec3(0, 5, 0), points[0]), 0.01);
+    const glm::vec3 far =
+        GeoFrame(map.geoOrigin).fromLatLon(utmInverse({origin.easting + 300, origin.northing + 200}, 32, false), 0);
+    EXPECT_NEAR(0, glm::distance(far, points[1]), 0.01);
+
+    cloud.epsg = 2056;
+    pointsToMap(map, cloud, points, &note);
+    EXPECT_EQ("EPSG:2056 cannot be converted here: centred on the map", note);
+    EXPECT_EQ(glm::vec3(150, 0, -100), points[1]);
+    cloud.epsg = 0;
+    pointsToMap(map, cloud, points, &note);
+    EXPECT_EQ("the file does not say its coordinate system: centred on the map", note);
+    pointsToMap(Network(), cloud, points, &note);
+    EXPECT_EQ("the map has no georeference: centred on the map", note);
+    EXPECT_EQ(110, points[1].y);
+
+    cloud.epsg = 25832;
+    cloud.points = {cloud.points[0], cloud.points[0]};
+    cloud.boundsMin = cloud.boundsMax = cloud.points[0];
+    pointsToMap(map, cloud, points);
+    EXPECT_NEAR(0, glm::distance(glm::vec3(0, 5, 0), points[1]), 0.01) << "all on one spot";
+    pointsToMap(map, PointCloud(), points);
+    EXPECT_TRUE(points.empty());
+}

@@ -1,0 +1,127 @@
+#include "formats/terrain/raster.h"
+
+#include <gtest/gtest.h>
+
+#include <filesystem>
+
+#include "formats/terrain/wkt.h"
+#include "render/image.h"
+#include "services/files.h"
+#include "support/tiff_file.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+struct Rasters : testing::Test {
+    void SetUp() override {
+        fs::remove_all(folder);
+        fs::create_directories(folder);
+    }
+    std::string file(const std::string& name, const std::string& text) const {
+        EXPECT_TRUE(replaceFile(folder + "/" + name, text));
+        return folder + "/" + name;
+    }
+    Raster read(const std::string& name, bool heights = false) const {
+        Raster raster;
+        std::string error;
+        EXPECT_TRUE(readRaster(folder + "/" + name, heights, raster, &error)) << error;
+        return raster;
+    }
+
+    const std::string folder = std::string(std::getenv("KORVANTIS_HOME")) + "/rasters";
+    const std::string png = [] {
+        Image image(2, 1);
+        image.rgba = {1, 2, 3, 255, 200, 200, 200, 255};
+        return encodePng(image);
+    }();
+};
+
+const char* const kWorld = "0.5\n0\n0\n-0.5\n1000.25\n2000.25\nmore";
+
+}  // namespace
+
+TEST_F(Rasters, PicturesGiveColoursOrHeights) {
+    file("a.png", png);
+    EXPECT_EQ((std::vector<uint8_t>{1, 2, 3, 255, 200, 200, 200, 255}), read("a.png").rgba);
+    const Raster heights = read("a.png", true);
+    EXPECT_EQ(200 * 257, heights.heights[1]);
+    EXPECT_FALSE(heights.elevation || heights.georeferenced);
+}
+
+TEST_F(Rasters, WorldFilesAreFoundBesideThePicture) {
+    const struct {
+        const char *picture, *side;
+        bool found;
+    } cases[] = {
+        {"Photo.PNG", "Photo.pgw", true},  {"Photo.PNG", "Photo.PGW", false}, {"scan.jpeg", "scan.jgw", true},
+        {"scan.jpeg", "scan.jpegw", true}, {"scan.jpeg", "scan.wld", true},   {"plain", "plain.xxw", true},
+        {"plain", "plain.xw", true},       {"scan.png", "other.pgw", false},
+    };
+    for (const auto& c : cases) {
+        SetUp();
+        file(c.picture, png);
+        file(c.side, kWorld);
+        const Raster raster = read(c.picture);
+        EXPECT_EQ(c.found, raster.georeferenced) << c.picture << " " << c.side;
+        if (!c.found) continue;
+        EXPECT_EQ((std::vector<double>{1000, 0.5, 0, 2000.5, 0, -0.5}),
+                  std::vector<double>(raster.transform, raster.transform + 6));
+        EXPECT_EQ(std::string("placed by its world file (") + c.side + ")", raster.note);
+    }
+    file("two.png", png);
+    file("two.wld", "1 2 3 4 5");
+    file("two.pgw", kWorld);
+    EXPECT_EQ("placed by its world file (two.pgw)", read("two.png").note);
+}
+
+TEST_F(Rasters, ProjectionFilesNameTheSystemUnlessTheFileDoes) {
+    TiffFile tiff(1, 1, 8);
+    tiff.blocks = {"x"};
+    const auto text = [](const std::vector<uint8_t>& bytes) { return std::string(bytes.begin(), bytes.end()); };
+    file("a.tif", text(tiff.bytes()));
+    file("a.prj", R"(PROJCS["WGS_1984_UTM_Zone_33S",GEOGCS["GCS_WGS_1984"]])");
+    EXPECT_EQ(32733, read("a.tif").epsg);
+    file("a.tif", text(tiff.set(34735, {1, 1, 0, 1, 3072, 0, 1, 25832}, TiffFile::kShort).bytes()));
+    EXPECT_EQ(25832, read("a.tif").epsg);
+}
+
+TEST(Wkt, TheLastCodeIsThatOfTheWholeSystem) {
+    const struct {
+        const char* text;
+        int epsg;
+    } cases[] = {
+        {R"(PROJCS["x",GEOGCS["y",AUTHORITY["EPSG","4326"]],AUTHORITY["EPSG","32632"]])", 32632},
+        {R"(COMPD_CS["x",PROJCS["x",AUTHORITY["EPSG",25832]],VERT_CS["h",AUTHORITY["EPSG","7837"]],AUTHORITY["EPSG","5555"]])",
+         25832},
+        {R"(AUTHORITY["EPSG","4326"],AUTHORITY["EPSG","99999999999999999999"],AUTHORITY["EPSG","12)", 4326},
+        {R"(AUTHORITY["ESRI","102100"])", 0},
+        {"", 0},
+    };
+    for (const auto& c : cases) EXPECT_EQ(c.epsg, epsgOfWkt(c.text)) << c.text;
+    EXPECT_EQ(32632, epsgOfUtmName("ETRS_1989_UTM_Zone_32N"));
+    EXPECT_EQ(32705, epsgOfUtmName("UTM zone x, utm zone 5s"));
+    EXPECT_EQ(0, epsgOfUtmName("UTM zone 999999999999N, UTM zone 32"));
+}
+
+TEST_F(Rasters, UnreadableFilesGiveOneSentence) {
+    const struct {
+        std::string path, error;
+    } cases[] = {
+        {folder + "/none.png", "cannot read " + folder + "/none.png"},
+        {file("empty.tif", ""), "cannot read " + folder + "/empty.tif"},
+        {folder, "cannot read " + folder},
+        {"/dev/zero", "cannot read /dev/zero"},
+        {file("text.png", "no picture"), "cannot decode the image: "},
+        {file("text.tif", "no picture"), "not a TIFF file"},
+        {file("huge.bmp", std::string("BM\0\0\0\0\0\0\0\0\x36\0\0\0\x28\0\0\0\x60\x4f\x90\1\x60\x4f\0\0\1\0\x18\0", 30) +
+                              std::string(60, '\0')),
+         "image too large (over 400 megapixels)"},
+    };
+    for (const auto& c : cases) {
+        Raster raster;
+        std::string error;
+        EXPECT_FALSE(readRaster(c.path, false, raster, &error)) << c.path;
+        EXPECT_EQ(0u, error.find(c.error)) << error;
+    }
+}

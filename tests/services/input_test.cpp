@@ -1,0 +1,76 @@
+#include "services/input.h"
+
+#include <gtest/gtest.h>
+
+#include <functional>
+
+#include "support/imgui_frames.h"
+
+namespace {
+
+void click(int button) {
+    input::button(button, true);
+    input::button(button, false);
+}
+
+void press(int key) {
+    input::key(key, true);
+    input::key(key, false);
+}
+
+}  // namespace
+
+// All of it arrives while one slow frame is drawn.
+TEST(Input, KeepsWhatHappensDuringOneSlowFrame) {
+    bool clicked = false, zoomed = false, undone = false;
+    ImVec2 clickedAt, zoomedAt;
+    const auto watch = [&] {
+        const ImGuiIO& io = ImGui::GetIO();
+        if (ImGui::IsMouseClicked(0)) clicked = true, clickedAt = io.MousePos;
+        if (io.MouseWheel != 0) zoomed = true, zoomedAt = io.MousePos;
+        undone |= io.KeyCtrl && ImGui::IsKeyPressed(GLFW_KEY_Z, false);
+    };
+    ImGuiFrames frames;
+    input::moveMouse(10, 20);
+    click(0);
+    input::moveMouse(300, 400);
+    input::turnWheel(0, 1);
+    input::moveMouse(500, 500);
+    input::key(GLFW_KEY_LEFT_CONTROL, true);
+    press(GLFW_KEY_Z);
+    input::key(GLFW_KEY_LEFT_CONTROL, false);
+    frames.run(watch);
+
+    EXPECT_TRUE(clicked);
+    EXPECT_EQ(10, clickedAt.x) << "the click belongs to the place where it was made";
+    EXPECT_TRUE(zoomed);
+    EXPECT_EQ(300, zoomedAt.x);
+    EXPECT_TRUE(undone);
+    EXPECT_FALSE(input::held());
+}
+
+TEST(Input, AModifierPressedAfterAClickIsNotPartOfIt) {
+    ImGuiFrames frames;
+    input::button(0, true);
+    input::key(GLFW_KEY_LEFT_SHIFT, true);
+    input::button(0, false);
+    input::key(GLFW_KEY_LEFT_SHIFT, false);
+    frames.run([] { EXPECT_FALSE(ImGui::IsMouseClicked(0) && ImGui::GetIO().KeyShift); });
+}
+
+TEST(Input, LettersAndBackspaceKeepTheirOrder) {
+    ImGuiFrames frames;
+    char text[20] = "";
+    const auto field = [&] {
+        ImGui::Begin("w");
+        ImGui::SetKeyboardFocusHere();
+        ImGui::InputText("field", text, sizeof text);
+        ImGui::End();
+    };
+    for (int i = 0; i < 3; ++i) frames.frame(field);
+    input::type("Roab");
+    press(GLFW_KEY_BACKSPACE);
+    input::type("d ö");
+    frames.run(field);
+    EXPECT_STREQ("Road ö", text);
+}
