@@ -7,6 +7,8 @@
 
 #include "model/scenario.h"
 
+inline constexpr float kWalkingPace = 1.4f;  // m/s, where nothing gives a pedestrian a speed
+
 struct ActorEntry {
     std::string id;  // stored in `ScenarioActor::catalog`
     std::string label;

@@ -5,6 +5,7 @@
 #include <glm/geometric.hpp>
 
 #include "model/plane.h"
+#include "scenario/actor_catalogue.h"
 #include "scenario/scenario_points.h"
 #include "scenario/sim_state.h"
 
@@ -12,7 +13,6 @@ namespace {
 
 constexpr double kTimeTolerance = 1e-4;  // s
 constexpr float kAtOnce = 1e6f;          // m/s^2
-constexpr float kWalkingPace = 1.4f;     // m/s
 constexpr float kReachedWithin = 0.5f;   // m, at least
 
 // As `ScenarioCondition::state` counts.

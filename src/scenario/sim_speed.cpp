@@ -5,6 +5,7 @@
 #include <glm/geometric.hpp>
 
 #include "model/plane.h"
+#include "scenario/actor_catalogue.h"
 #include "scenario/sim_state.h"
 
 namespace {
@@ -19,8 +20,7 @@ constexpr float kTurnBraking = 3;           // m/s^2, when a turn comes up late
 constexpr float kStopLineMargin = 1;        // m
 constexpr float kAmberBraking = 3;          // m/s^2; who would need more drives on
 
-constexpr float kWalkingPace = 1.4f;  // m/s
-constexpr float kGapGain = 0.6f;      // m/s of speed for each metre off the wanted gap
+constexpr float kGapGain = 0.6f;  // m/s of speed for each metre off the wanted gap
 
 float cross(const glm::vec2& a, const glm::vec2& b) { return a.x * b.y - a.y * b.x; }
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <glm/common.hpp>
 #include <glm/geometric.hpp>
 #include <glm/mat2x2.hpp>
 #include <glm/matrix.hpp>
@@ -44,7 +45,8 @@ struct Made {
 
 class Import {
 public:
-    Import(const OdrMap& file, Network& map, OdrImportStats& stats) : file_(file), map_(map), stats_(stats) {}
+    Import(const OdrMap& file, Network& map, OdrImportStats& stats)
+        : file_(file), map_(map), stats_(stats), origin_(openDriveOrigin(file)) {}
 
     bool run();
 
@@ -54,7 +56,6 @@ private:
         bool inJunction;
     };
 
-    void findOrigin();
     void addJunctions();
     void addRoad(const OdrRoad& from);
     End endOf(const OdrLink& link, const std::string& own, const glm::vec3& pos);
@@ -72,13 +73,13 @@ private:
     void sizeTerrain();
     void setGeoOrigin();
     void addPiers();
-    glm::vec3 onMap(const glm::dvec3& p) const { return {p.x - originX_, p.z, -(p.y - originY_)}; }
+    glm::vec3 onMap(const glm::dvec3& p) const { return {p.x - origin_.x, p.z, -(p.y - origin_.y)}; }
     glm::vec3 linePoint(const Made& made, double s) const { return onMap(made.from->point(s, made.lanes.middle(s), 0)); }
 
     const OdrMap& file_;
     Network& map_;
     OdrImportStats& stats_;
-    double originX_ = 0, originY_ = 0;  // of the map, in the file
+    const glm::dvec2 origin_;  // of the map, in the file
     std::map<std::string, uint32_t> nodes_;
     std::vector<Made> made_;  // like the map's roads
     double total_ = 0;        // m, of all roads so far
@@ -86,7 +87,6 @@ private:
 };
 
 bool Import::run() {
-    findOrigin();
     addJunctions();
     for (const auto& [id, road] : file_.roads) {
         if (!road.junction.empty()) continue;
@@ -108,22 +108,6 @@ bool Import::run() {
     setGeoOrigin();
     addPiers();
     return true;
-}
-
-// Files in the coordinates of a whole country keep their roads only when they come nearer: a map counts in single precision.
-void Import::findOrigin() {
-    constexpr double kFar = 1e5, kRound = 1000;  // m
-    double x = 0, y = 0, count = 0;
-    for (const auto& [id, road] : file_.roads) {
-        if (road.geometry.empty()) continue;
-        x += road.geometry[0].x;
-        y += road.geometry[0].y;
-        ++count;
-    }
-    const double away = count ? std::hypot(x / count, y / count) : 0;
-    if (!(away > kFar && away < kFarthest)) return;
-    originX_ = std::round(x / count / kRound) * kRound;
-    originY_ = std::round(y / count / kRound) * kRound;
 }
 
 // Each in the middle of the ends of its connecting roads.
@@ -385,8 +369,8 @@ void Import::setGeoOrigin() {
         return std::isnan(value) ? otherwise : value;
     };
     GeoOrigin& origin = map_.geoOrigin;
-    const Projected here{originX_, originY_};
-    const bool moved = originX_ != 0 || originY_ != 0;
+    const Projected here{origin_.x, origin_.y};
+    const bool moved = origin_.x != 0 || origin_.y != 0;
     const double zone = given("zone", 0), x0 = given("x_0", 0), y0 = given("y_0", 0);
     LatLon place{given("lat_0", NAN), given("lon_0", NAN)};
     if (moved && zone >= 1 && zone <= 60) {
@@ -418,6 +402,21 @@ void Import::addPiers() {
 }
 
 }  // namespace
+
+// Files in the coordinates of a whole country keep their roads only when they come nearer: a map counts in single precision.
+glm::dvec2 openDriveOrigin(const OdrMap& file) {
+    constexpr double kFar = 1e5, kRound = 1000;  // m
+    glm::dvec2 sum(0);
+    double count = 0;
+    for (const auto& [id, road] : file.roads) {
+        if (road.geometry.empty()) continue;
+        sum += glm::dvec2(road.geometry[0].x, road.geometry[0].y);
+        ++count;
+    }
+    const double away = count ? glm::length(sum / count) : 0;
+    if (!(away > kFar && away < kFarthest)) return glm::dvec2(0);
+    return glm::round(sum / count / kRound) * kRound;
+}
 
 bool importOpenDrive(Network& map, const std::string& path, std::string* error, OdrImportStats* stats) {
     const auto fail = [&](const std::string& why) {

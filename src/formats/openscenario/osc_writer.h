@@ -85,7 +85,6 @@ void writeRoute(Xml& xml, const std::string& name, const std::vector<LanePlace>&
 void writeTrigger(Xml& xml, const std::string& actor);  // whose doings a condition watches
 
 float headingTo(const glm::vec3& from, const glm::vec3& to);
-inline constexpr float kWalkingPace = 1.4f;  // m/s, where an event does not say
 
 // How many lanes to the left, as the driver sees it, a change of lane takes its actor. Changes follow in the order of the list.
 int lanesToLeft(const Network& map, const Scenario& scenario, int event);

@@ -1,0 +1,311 @@
+#include "formats/openscenario/osc_import.h"
+
+#include <algorithm>
+#include <cctype>
+#include <cmath>
+
+#include "formats/names.h"
+#include "formats/number_text.h"
+#include "formats/opendrive/odr_import.h"
+#include "formats/openscenario/osc_reader.h"
+#include "scenario/actor_catalogue.h"
+#include "scenario/scenario_edit.h"
+#include "scenario/scenario_fields.h"
+
+namespace fs = std::filesystem;
+
+namespace osc {
+
+namespace {
+
+using Node = pugi::xml_node;
+
+std::string lower(std::string text) {
+    for (char& c : text) c = char(std::tolower(static_cast<unsigned char>(c)));
+    return text;
+}
+
+std::string digits(double value) {
+    std::string text;
+    appendGeneral(text, value, 17);
+    return text;
+}
+
+// Puts what parameters stand for where they are used. Stories, routes and the like declare some of their own.
+struct FillIn : pugi::xml_tree_walker {
+    struct Scope {
+        int depth;  // of the element that declares them
+        Texts values;
+    };
+    const Texts& numbers;  // that stay references
+    std::vector<Scope> scopes;
+
+    FillIn(const Texts& numbers, Texts texts) : numbers(numbers), scopes{{-1, std::move(texts)}} {}
+
+    bool for_each(Node& node) override {
+        while (scopes.back().depth >= depth()) scopes.pop_back();
+        for (pugi::xml_attribute attribute : node.attributes())
+            if (std::string_view(attribute.value()).find('$') != std::string_view::npos)
+                attribute.set_value(filledIn(attribute.value(), scopes.back().values).c_str());
+        if (const Node declared = node.child("ParameterDeclarations")) declare(declared);
+        return true;
+    }
+
+    void declare(const Node& declarations) {
+        scopes.push_back({depth(), scopes.back().values});
+        Texts& values = scopes.back().values;
+        for (const Node& declaration : declarations.children("ParameterDeclaration")) {
+            std::string value = filledIn(declaration.attribute("value").value(), values);
+            if (const auto sum = value.starts_with("${") ? numberIn(value, numbers) : std::nullopt) value = digits(*sum);
+            values[declaration.attribute("name").value()] = std::move(value);
+        }
+    }
+};
+
+// As scenarios want it.
+bool mayNameParameter(const std::string& name) {
+    const char first = name.empty() ? ' ' : name[0];
+    return (first >= 'a' && first <= 'z') || (first >= 'A' && first <= 'Z') || first == '_';
+}
+
+bool isNumeric(const Node& declaration) {
+    const std::string_view type = declaration.attribute("parameterType").value();
+    return type != "string" && type != "boolean" && type != "dateTime";
+}
+
+struct Word {
+    const char* part;
+    ActorKind kind;
+};
+
+// The first that the name contains decides.
+bool kindByName(const std::string& name, std::initializer_list<Word> words, ActorKind& kind) {
+    for (const Word& word : words) {
+        if (name.find(word.part) == std::string::npos) continue;
+        kind = word.kind;
+        return true;
+    }
+    return false;
+}
+
+// False when nothing tells: it is a car then.
+bool kindOfEntry(const std::string& catalogue, const std::string& entry, ActorKind& kind) {
+    using enum ActorKind;
+    const std::string name = lower(entry);
+    if (kindByName(catalogue, {{"Pedestrian", Pedestrian}, {"Misc", Object}}, kind)) return true;
+    if (catalogue.find("Vehicle") == std::string::npos && kindByName(name, {{"moped", Motorbike}, {"ped", Pedestrian}}, kind))
+        return true;
+    return kindByName(name,
+                      {{"truck", Truck},
+                       {"bus", Bus},
+                       {"motorbike", Motorbike},
+                       {"motorcycle", Motorbike},
+                       {"moped", Motorbike},
+                       {"bike", Bicycle},
+                       {"cycl", Bicycle},
+                       {"car", Car}},
+                      kind);
+}
+
+ActorKind kindOfVehicle(const Node& vehicle) {
+    using enum ActorKind;
+    constexpr struct {
+        std::string_view name;
+        ActorKind kind;
+    } kCategories[] = {{"bus", Bus},           {"truck", Truck},     {"trailer", Truck},
+                       {"semitrailer", Truck}, {"bicycle", Bicycle}, {"motorbike", Motorbike}};
+    for (const auto& category : kCategories)
+        if (category.name == vehicle.attribute("vehicleCategory").value()) return category.kind;
+    return vehicle.child("Properties").find_child_by_attribute("Property", "name", "emergency") ? Emergency : Car;
+}
+
+}  // namespace
+
+void Reader::note(const std::string& text) {
+    if (notes && std::find(notes->begin(), notes->end(), text) == notes->end()) notes->push_back(text);
+}
+
+void Reader::leftOut(const Node& element, const char* kind) {
+    constexpr std::string_view kGroups[] = {"LongitudinalAction", "LateralAction", "RoutingAction", "InfrastructureAction"};
+    Node named = element;
+    while (std::find(std::begin(kGroups), std::end(kGroups), named.name()) != std::end(kGroups) && named.first_child())
+        named = named.first_child();
+    note(std::string("A ") + kind + named.name() + " was left out.");
+}
+
+std::string Reader::text(const Node& node, const char* name) const { return filledIn(node.attribute(name).value(), values_); }
+
+double Reader::number(const Node& node, const char* name, double otherwise) {
+    const std::string_view text = node.attribute(name).value();
+    const std::optional<double> value = numberIn(text, values_);
+    if (!value && text.starts_with("$")) note("\"" + std::string(text) + "\" could not be read.");
+    return value.value_or(otherwise);
+}
+
+double Reader::number(const Node& node, const char* name, double otherwise, int& param) {
+    const std::string_view text = node.attribute(name).value(), named = parameterIn(text);
+    param = text.starts_with("${") ? -1 : paramNamed(named);
+    if (param < 0 && paramNamed(named) >= 0) note("A sum with $" + std::string(named) + " was read as its value.");
+    return number(node, name, otherwise);
+}
+
+int Reader::paramNamed(std::string_view name) const {
+    const auto found = params_.find(name);
+    return found == params_.end() ? -1 : found->second;
+}
+
+int Reader::actorNamed(const std::string& name) const {
+    const auto found =
+        std::find_if(entities_.rbegin(), entities_.rend(), [&](const Entity& entity) { return entity.name == name; });
+    return int(entities_.rend() - found) - 1;
+}
+
+bool Reader::read(const pugi::xml_document& document, const fs::path& folder, std::string& error) {
+    const Node root = document.child("OpenSCENARIO"), storyboard = root.child("Storyboard");
+    if (!storyboard) {
+        error = !root                                      ? "not an OpenSCENARIO file"
+                : root.child("ParameterValueDistribution") ? "this is a parameter distribution: open the scenario it names"
+                                                           : "no storyboard in the file";
+        return false;
+    }
+    readHeader(root);
+    readParameters(root);
+    readRoads(root, folder);
+    readActors(root);
+    if (scenario.actors.empty()) {
+        error = "no entities in the scenario";
+        return false;
+    }
+    readInit(storyboard.child("Init").child("Actions"));
+    if (!leaveOutUnplaced(error)) return false;
+    chooseEgo();
+    readStories(storyboard);
+    readDuration(storyboard);
+    applyParams(scenario);
+    return true;
+}
+
+void Reader::readHeader(const Node& root) {
+    constexpr size_t kLongestName = 60;
+    constexpr std::string_view kOurs = " (generated by Korvantis)";
+    std::string name = root.child("FileHeader").attribute("description").value();
+    if (name.ends_with(kOurs)) name.resize(name.size() - kOurs.size());
+    if (name.size() > kLongestName) {
+        size_t end = kLongestName;
+        while (end > 0 && (name[end] & 0xC0) == 0x80) --end;  // not inside a character
+        name.resize(end);
+    }
+    scenario.name = name.empty() ? "Imported" : name;
+    scenario.kind = "imported";
+}
+
+void Reader::readParameters(Node root) {
+    Texts texts;
+    for (const Node& declaration : root.child("ParameterDeclarations").children("ParameterDeclaration")) {
+        const std::string name = declaration.attribute("name").value();
+        const std::string value = filledIn(declaration.attribute("value").value(), texts);
+        const double number = isNumeric(declaration) ? numberIn(value, values_).value_or(NAN) : NAN;
+        if (std::isnan(number) || !mayNameParameter(name)) {
+            texts[name] = value;
+            continue;
+        }
+        const auto [known, added] = params_.try_emplace(name, int(scenario.params.size()));
+        if (added) scenario.params.push_back({.name = name, .list = {}});
+        scenario.params[known->second].value = float(number);
+        values_[name] = digits(number);
+    }
+    FillIn fill(values_, std::move(texts));
+    root.traverse(fill);
+}
+
+void Reader::readRoads(const Node& root, const fs::path& folder) {
+    const Node network = root.child("RoadNetwork");
+    controllers_ = network.child("TrafficSignals");
+    const std::string file = text(network.child("LogicFile"), "filepath");
+    if (file.empty()) return;
+    OdrMap roads;
+    std::string why;
+    if (!readOpenDrive((folder / file).string(), roads, why))
+        return note("Its OpenDRIVE (" + file + ") could not be read: only world positions are placed.");
+    roads_ = std::move(roads);
+    origin_ = openDriveOrigin(*roads_);
+}
+
+void Reader::readActors(const Node& root) {
+    UniqueNames names;
+    for (const Node& object : root.child("Entities").children("ScenarioObject")) {
+        ScenarioActor& actor = scenario.actors.emplace_back();
+        entities_.push_back({text(object, "name")});
+        std::string name = entities_.back().name;
+        std::replace(name.begin(), name.end(), ' ', '_');
+        actor.name = names.take(name);
+
+        if (const Node reference = object.child("CatalogReference")) {
+            const std::string entry = text(reference, "entryName");
+            if (const ActorEntry* known = findCatalogEntry(entry)) {
+                actor.catalog = entry;
+                actor.kind = known->kind;
+            } else if (!kindOfEntry(text(reference, "catalogName"), entry, actor.kind)) {
+                note("Catalogue entry " + entry + " read as a car.");
+            }
+        } else if (const Node vehicle = object.child("Vehicle")) {
+            actor.kind = kindOfVehicle(vehicle);
+        } else if (object.child("Pedestrian")) {
+            actor.kind = ActorKind::Pedestrian;
+        } else if (object.child("MiscObject")) {
+            actor.kind = ActorKind::Object;
+        }
+        if (actor.kind == ActorKind::Pedestrian || actor.kind == ActorKind::Object) actor.speed = 0;
+    }
+}
+
+// What the storyboard then says of those who are gone is left out like what it says of nobody.
+bool Reader::leaveOutUnplaced(std::string& error) {
+    const auto placed = [](const Entity& entity) { return entity.placed; };
+    if (std::none_of(entities_.begin(), entities_.end(), placed)) {
+        error = scenario.actors.front().name + " has no start on this map's lanes";
+        return false;
+    }
+    for (int i = int(entities_.size()) - 1; i >= 0; --i) {
+        if (entities_[i].placed) continue;
+        note(scenario.actors[i].name + " has no start on this map's lanes: left out with its events.");
+        eraseScenarioActor(scenario, i);
+        entities_.erase(entities_.begin() + i);
+    }
+    return true;
+}
+
+void Reader::chooseEgo() {
+    std::vector<ScenarioActor>& actors = scenario.actors;
+    auto ego = std::find_if(actors.begin(), actors.end(), [](const ScenarioActor& actor) {
+        const std::string name = lower(actor.name);
+        return name == "ego" || name.find("hero") != std::string::npos;
+    });
+    if (ego == actors.end())
+        ego = std::find_if(actors.begin(), actors.end(), [](const ScenarioActor& actor) { return actor.control == 1; });
+    if (ego == actors.end()) ego = actors.begin();
+    for (ScenarioActor& actor : actors) actor.ego = &actor == &*ego;
+}
+
+void Reader::readDuration(const Node& storyboard) {
+    constexpr double kShortest = 1, kUsual = 30;  // s
+    for (const Node& condition : storyboard.child("StopTrigger").child("ConditionGroup").children("Condition"))
+        if (const Node time = condition.child("ByValueCondition").child("SimulationTimeCondition"))
+            scenario.duration = float(std::max(number(time, "value", kUsual), kShortest));
+}
+
+}  // namespace osc
+
+bool importScenario(const Network& map, const GeoCache& geo, const std::string& path, Scenario& scenario,
+                    std::vector<std::string>* notes, std::string* error) {
+    pugi::xml_document document;
+    const pugi::xml_parse_result parsed = document.load_file(path.c_str());
+    osc::Reader reader(map, geo, notes);
+    std::string why;
+    if (!parsed)
+        why = std::string("could not read the file: ") + parsed.description();
+    else if (reader.read(document, fs::path(path).parent_path(), why))
+        scenario = std::move(reader.scenario);
+    if (!why.empty() && error) *error = why;
+    return why.empty();
+}

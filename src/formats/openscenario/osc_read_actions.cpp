@@ -1,0 +1,260 @@
+#include <algorithm>
+#include <cmath>
+#include <glm/geometric.hpp>
+
+#include "formats/openscenario/osc_reader.h"
+#include "scenario/actor_catalogue.h"
+#include "scenario/scenario_points.h"
+#include "scenario/signal_steps.h"
+
+namespace osc {
+
+namespace {
+
+using Action = ScenarioEvent::Action;
+
+}  // namespace
+
+bool Reader::readAction(const Node& action, const Company& company, Event& event) {
+    static constexpr struct {
+        const char* path;
+        bool (Reader::*read)(const Node&, Event&);
+    } kActions[] = {
+        {"PrivateAction/LongitudinalAction/SpeedAction", &Reader::changeSpeed},
+        {"PrivateAction/LongitudinalAction/LongitudinalDistanceAction", &Reader::keepGap},
+        {"PrivateAction/LateralAction/LaneChangeAction", &Reader::changeLane},
+        {"PrivateAction/LateralAction/LaneOffsetAction", &Reader::moveSideways},
+        {"PrivateAction/RoutingAction/FollowTrajectoryAction", &Reader::followTrajectory},
+        {"PrivateAction/RoutingAction/AssignRouteAction", &Reader::takeRoad},
+        {"PrivateAction/SynchronizeAction", &Reader::arriveInSync},
+        {"PrivateAction/VisibilityAction", &Reader::showOrHide},
+        {"GlobalAction/InfrastructureAction/TrafficSignalAction/TrafficSignalControllerAction", &Reader::setSignal},
+    };
+    const Node speed = action.first_element_by_path(kActions[0].path);
+    if (company.trajectory && speed) return false;  // the trajectory's own
+    for (const auto& known : kActions) {
+        const Node found = action.first_element_by_path(known.path);
+        if (!found) continue;
+        if (!(this->*known.read)(found, event)) return false;
+        const bool walks = event.is.action == Action::WalkAcross || event.is.action == Action::FollowPath;
+        if (walks && company.pace > 0) {
+            event.is.target = company.pace;
+            event.drive("target", company.paceParam);
+        }
+        return true;
+    }
+    if (action.first_element_by_path("GlobalAction/InfrastructureAction/TrafficSignalAction/TrafficSignalStateAction")) {
+        if (!company.controller) note("Traffic lights set one by one were left out (set a junction's plan step instead).");
+    } else if (const Node own = action.child("PrivateAction")) {
+        leftOut(own.first_child());
+    } else if (const Node global = action.child("GlobalAction")) {
+        leftOut(global.first_child(), "global ");
+    } else {
+        note("A user-defined action was left out.");
+    }
+    return false;
+}
+
+// A parameter that the attribute names goes on to drive the event's number.
+float Reader::driving(const Node& node, const char* name, double otherwise, const char* field, Event& event) {
+    int param = -1;
+    const double value = number(node, name, otherwise, param);
+    event.drive(field, param);
+    return float(value);
+}
+
+// How long a change takes: the file gives its time, the way meanwhile, or by how much a second brings it on.
+float Reader::timeOf(const Node& dynamics, float speed, float change, double otherwise, Event& event) {
+    constexpr float kSlowest = 0.5f;  // m/s
+    const std::string dimension = text(dynamics, "dynamicsDimension");
+    const float value = std::abs(driving(dynamics, "value", otherwise, "duration", event));
+    const bool step = text(dynamics, "dynamicsShape") == "step", byTime = dimension != "distance" && dimension != "rate";
+    if (step || !byTime) event.drive("duration", -1);
+    if (step) return 0;
+    if (byTime || value <= 0) return value;
+    return dimension == "distance" ? value / std::max(speed, kSlowest) : std::abs(change) / value;
+}
+
+bool Reader::changeSpeed(const Node& action, Event& event) {
+    constexpr float kStands = 0.05f;  // m/s
+    const float speed = scenario.actors[event.is.actor].speed;
+    const Node target = action.child("SpeedActionTarget"), absolute = target.child("AbsoluteTargetSpeed");
+    if (absolute) {
+        event.is.target = driving(absolute, "value", -1, "target", event);
+    } else {
+        const std::optional<float> relative = relativeSpeed(target.child("RelativeTargetSpeed"));
+        if (!relative) return false;
+        event.is.target = *relative;
+    }
+    if (event.is.target < 0) return leftOut(action), false;
+    event.is.action = event.is.target < kStands ? Action::Stop : Action::ChangeSpeed;
+    event.is.duration =
+        timeOf(action.child("SpeedActionDynamics"), (speed + event.is.target) / 2, speed - event.is.target, 0, event);
+    return true;
+}
+
+bool Reader::keepGap(const Node& action, Event& event) {
+    constexpr double kUsual = 20;
+    event.is.action = Action::KeepGap;
+    event.is.other = actorNamed(text(action, "entityRef"));
+    event.is.timeGap = bool(action.attribute("timeGap"));
+    event.is.gap = driving(action, event.is.timeGap ? "timeGap" : "distance", kUsual, "gap", event);
+    return meetsSomebody(action, event);
+}
+
+bool Reader::meetsSomebody(const Node& action, const Event& event) {
+    if (event.is.other >= 0 && event.is.other != event.is.actor) return true;
+    note(std::string("A ") + action.name() + " towards somebody who is not here was left out.");
+    return false;
+}
+
+bool Reader::changeLane(const Node& action, Event& event) {
+    constexpr float kLaneWidth = 3.5f;  // m
+    const ScenarioActor& actor = scenario.actors[event.is.actor];
+    const Node target = action.child("LaneChangeTarget"), relative = target.child("RelativeTargetLane");
+    const int lane =
+        relative ? relativeLane(relative, event.is.actor) : absoluteLane(target.child("AbsoluteTargetLane"), event.is.actor);
+    const Road* road = map.road(actor.road);
+    if (!road || lane < 0 || lane >= laneCount(road->profile)) {
+        note(actor.name + "'s change to a lane that its road does not have was left out.");
+        return false;
+    }
+    event.is.action = Action::ChangeLane;
+    event.is.lane = lane;
+    event.is.duration = timeOf(action.child("LaneChangeActionDynamics"), actor.speed, kLaneWidth, 2, event);
+    return true;
+}
+
+// Counted to the left, as the other one drives. From the actor itself it counts on from where its last change led.
+int Reader::relativeLane(const Node& target, int index) {
+    const int to = actorNamed(text(target, "entityRef"));
+    if (to < 0) return -1;
+    const ScenarioActor& other = scenario.actors[to];
+    int from = other.lane;
+    if (to == index)
+        for (const Event& earlier : events_)
+            if (earlier.is.actor == index && earlier.is.action == Action::ChangeLane) from = earlier.is.lane;
+    const Road* road = map.road(other.road);
+    const bool against = road && other.lane < laneCount(road->profile) && road->profile.lanes[other.lane].dir < 0;
+    const int left = int(number(target, "value", 0));
+    return against == other.reverse ? from - left : from + left;
+}
+
+// The file's own number of a lane, where the actor starts.
+int Reader::absoluteLane(const Node& target, int index) {
+    const Entity& entity = entities_[index];
+    const std::optional<Spot> spot =
+        entity.road ? laneSpot(*entity.road, entity.s, int(number(target, "value", 0)), 0) : std::nullopt;
+    const std::optional<LaneSpot> lane = spot ? laneAt(*spot, false) : std::nullopt;
+    return lane && lane->at.road == scenario.actors[index].road ? lane->at.lane : -1;
+}
+
+bool Reader::moveSideways(const Node& action, Event& event) {
+    const Node target = action.child("LaneOffsetTarget").child("AbsoluteTargetLaneOffset");
+    if (!target) return leftOut(action), false;
+    event.is.action = Action::MoveSideways;
+    event.is.offset = -float(number(target, "value", 0));
+    if (paramNamed(parameterIn(target.attribute("value").value())) >= 0) note("A lane offset parameter was read as its value.");
+
+    // Half the way faster and faster, the other half slower and slower.
+    const float acceleration = float(number(action.child("LaneOffsetActionDynamics"), "maxLateralAcc", 0));
+    if (acceleration > 0 && event.is.offset != 0) event.is.duration = std::sqrt(4 * std::abs(event.is.offset) / acceleration);
+    return true;
+}
+
+bool Reader::followTrajectory(const Node& action, Event& event) {
+    const Node reference = action.child("TrajectoryRef"), trajectory = (reference ? reference : action).child("Trajectory");
+    const Node line = trajectory.child("Shape").child("Polyline");
+    if (!line) {
+        note("A trajectory that is no polyline was left out.");
+        return false;
+    }
+    for (const Node& vertex : line.children("Vertex"))
+        if (const std::optional<Spot> spot = spotOf(vertex.child("Position"))) event.is.path.push_back(groundedPoint(*spot));
+    if (event.is.path.empty()) {
+        note("A trajectory whose points are not on this map was left out.");
+        return false;
+    }
+    event.is.action = Action::FollowPath;
+    if (leadsAcross(scenario.actors[event.is.actor], event.is.path)) {
+        event.is.action = Action::WalkAcross;
+        event.is.target = kWalkingPace;
+        event.is.path.clear();
+    }
+    return true;
+}
+
+bool Reader::leadsAcross(const ScenarioActor& walker, const std::vector<glm::vec3>& path) const {
+    constexpr float kAcross = 0.5f;  // the cosine of 60 degrees
+    const RoadGeo* road = geo.road(walker.road);
+    if (walker.kind != ActorKind::Pedestrian || path.size() != 2 || !road || path[0] == path[1]) return false;
+    return std::abs(glm::dot(road->curve.at(walker.s).dir, glm::normalize(path[1] - path[0]))) < kAcross;
+}
+
+glm::vec3 Reader::groundedPoint(const Spot& spot) const {
+    glm::vec3 point = spot.point, surface;
+    if (!spot.onGround) return point;
+    const std::optional<LaneSpot> lane = laneAt(spot, true);
+    point.y = lane && pointPosition(map, geo, lane->at, surface) ? surface.y : map.terrain.heightAt(point.x, point.z);
+    return point;
+}
+
+bool Reader::takeRoad(const Node& action, Event& event) {
+    Node last;
+    for (const Node& waypoint : action.child("Route").children("Waypoint")) last = waypoint;
+    const std::optional<LaneSpot> lane = laneOf(last.child("Position"), false);
+    if (!lane) {
+        note("A route that does not end on this map's lanes was left out.");
+        return false;
+    }
+    event.is.action = Action::TakeRoad;
+    event.is.duration = 0;
+    event.is.road = lane->at.road;
+    return true;
+}
+
+bool Reader::arriveInSync(const Node& action, Event& event) {
+    event.is.other = actorNamed(text(action, "masterEntityRef"));
+    if (!meetsSomebody(action, event)) return false;
+    const std::optional<LaneSpot> ours = laneOf(action.child("TargetPosition"), true);
+    const std::optional<LaneSpot> theirs = laneOf(action.child("TargetPositionMaster"), true);
+    if (!ours || !theirs) {
+        note("A meeting that is not on this map's lanes was left out.");
+        return false;
+    }
+    event.is.action = Action::ArriveInSync;
+    event.is.syncAt = ours->at;
+    event.is.masterAt = theirs->at;
+    event.is.target = driving(action.child("FinalSpeed").child("AbsoluteSpeed"), "value", 0, "target", event);
+    return true;
+}
+
+bool Reader::showOrHide(const Node& action, Event& event) {
+    event.is.action = text(action, "graphics") == "false" ? Action::Disappear : Action::Appear;
+    return true;
+}
+
+// The lights that the controller switches tell its junction. Without them any junction with such a step must do.
+bool Reader::setSignal(const Node& action, Event& event) {
+    const std::string phase = text(action, "phase"), name = text(action, "trafficSignalControllerRef");
+    const Node controller = controllers_.find_child_by_attribute("TrafficSignalController", "name", name.c_str());
+    std::vector<uint32_t> nodes;
+    for (const Node& state : controller.child("Phase").children("TrafficSignalState"))
+        if (const Light* light = lightNamed(text(state, "trafficSignalId"))) nodes.push_back(light->node);
+    if (nodes.empty())
+        for (const ::Node& node : map.nodes) nodes.push_back(node.id);
+    for (const uint32_t node : nodes) {
+        const std::vector<SignalStep> steps = signalSteps(map, geo, node);
+        const auto step = std::find_if(steps.begin(), steps.end(), [&](const SignalStep& s) { return s.name == phase; });
+        if (step == steps.end()) continue;
+        event.is.action = Action::SetSignal;
+        event.is.duration = 0;
+        event.is.node = node;
+        event.is.step = int(step - steps.begin());
+        return true;
+    }
+    note("A signal action names a plan this map does not have.");
+    return false;
+}
+
+}  // namespace osc

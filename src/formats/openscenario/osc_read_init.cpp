@@ -1,0 +1,172 @@
+#include <algorithm>
+#include <cmath>
+#include <cstdio>
+#include <glm/trigonometric.hpp>
+
+#include "formats/openscenario/osc_reader.h"
+
+namespace osc {
+
+namespace {
+
+struct Word {
+    std::string_view name;
+    int value;
+};
+
+template <size_t N>
+int valueOf(const Word (&words)[N], std::string_view name, int otherwise) {
+    const auto found = std::find_if(std::begin(words), std::end(words), [&](const Word& word) { return word.name == name; });
+    return found == std::end(words) ? otherwise : found->value;
+}
+
+constexpr Word kOktas[] = {{"zeroOktas", 0}, {"oneOktas", 1}, {"twoOktas", 2},   {"threeOktas", 3}, {"fourOktas", 4},
+                           {"fiveOktas", 5}, {"sixOktas", 6}, {"sevenOktas", 7}, {"eightOktas", 8}};
+constexpr Word kCloudStates[] = {{"free", 0}, {"cloudy", 5}, {"overcast", 8}, {"rainy", 8}};  // of earlier versions
+constexpr Word kPrecipitation[] = {{"rain", 1}, {"snow", 2}};
+constexpr Word kWetness[] = {{"dry", 0}, {"moist", 1}, {"wetWithPuddles", 2}, {"lowFlooded", 3}, {"highFlooded", 4}};
+
+bool driven(const ScenarioActor& actor) { return actor.kind != ActorKind::Pedestrian && actor.kind != ActorKind::Object; }
+
+}  // namespace
+
+void Reader::readInit(const Node& actions) {
+    for (const Node& action : actions.children("GlobalAction")) {
+        if (const Node environment = action.child("EnvironmentAction").child("Environment"))
+            readEnvironment(environment);
+        else
+            leftOut(action.first_child(), "global ");
+    }
+    std::vector<std::pair<int, Node>> relative;  // the speeds that wait for those of others
+    for (const Node& actor : actions.children("Private")) {
+        const int index = actorNamed(text(actor, "entityRef"));
+        if (index < 0) continue;
+        for (const Node& action : actor.children("PrivateAction")) {
+            startActor(action, index);
+            const Node target = action.child("LongitudinalAction").child("SpeedAction").child("SpeedActionTarget");
+            if (const Node speed = target.child("RelativeTargetSpeed")) relative.push_back({index, speed});
+        }
+    }
+    for (const auto& [actor, target] : relative)
+        if (const std::optional<float> speed = relativeSpeed(target)) scenario.actors[actor].speed = *speed;
+
+    constexpr float kAtStart = 3;  // m; routes begin where their actor stands
+    for (ScenarioActor& actor : scenario.actors)
+        if (!actor.route.empty() && actor.route[0].road == actor.road && std::abs(actor.route[0].s - actor.s) < kAtStart)
+            actor.route.erase(actor.route.begin());
+}
+
+std::optional<float> Reader::relativeSpeed(const Node& target) {
+    const int other = actorNamed(text(target, "entityRef"));
+    if (other < 0) {
+        note("A relative speed change was left out.");
+        return {};
+    }
+    const float speed = scenario.actors[other].speed, value = float(number(target, "value", 0));
+    return std::max(text(target, "speedTargetValueType") == "factor" ? speed * value : speed + value, 0.f);
+}
+
+void Reader::readEnvironment(const Node& environment) {
+    ScenarioEnvironment& e = scenario.environment;
+    e.set = true;
+    if (const Node time = environment.child("TimeOfDay")) {
+        int year = 0, month = 0, day = 0, hour = 0, minute = 0, second = 0;
+        const int read =
+            std::sscanf(text(time, "dateTime").c_str(), "%4d-%2d-%2dT%2d:%2d:%2d", &year, &month, &day, &hour, &minute, &second);
+        if (read >= 5 && month >= 1 && month <= 12 && day >= 1 && day <= 31) {
+            e.date = {year, month, day};
+            e.hour = float(hour) + float(minute) / 60 + float(second) / 3600;
+        }
+        e.animate = text(time, "animation") == "true";
+    }
+    if (const Node weather = environment.child("Weather")) readWeather(weather);
+    if (const Node road = environment.child("RoadCondition")) {
+        e.friction = float(number(road, "frictionScaleFactor", 1));
+        e.wetness = valueOf(kWetness, text(road, "wetness"), e.wetness);
+    }
+}
+
+void Reader::readWeather(const Node& weather) {
+    constexpr double kFreezing = 273.15;   // K
+    constexpr double kClearSight = 50000;  // m
+    constexpr double kOldIntensity = 10;   // mm/h of what earlier versions call 1
+    ScenarioEnvironment& e = scenario.environment;
+    const std::string cover = text(weather, "fractionalCloudCover");
+    e.cloud = cover.empty() ? valueOf(kCloudStates, text(weather, "cloudState"), 2) : valueOf(kOktas, cover, e.cloud);
+    if (weather.attribute("temperature")) e.temperature = float(number(weather, "temperature", kFreezing + 20) - kFreezing);
+    if (const Node fog = weather.child("Fog")) {
+        const double sight = number(fog, "visualRange", 0);
+        e.fog = sight < kClearSight ? float(sight) : 0;
+    }
+    if (const Node rain = weather.child("Precipitation")) {
+        e.precip = valueOf(kPrecipitation, text(rain, "precipitationType"), 0);
+        e.precipRate = float(number(rain, "precipitationIntensity", kOldIntensity * number(rain, "intensity", 0)));
+    }
+    if (const Node wind = weather.child("Wind")) e.wind = {number(wind, "speed", 0), glm::degrees(number(wind, "direction", 0))};
+}
+
+void Reader::startActor(const Node& action, int index) {
+    ScenarioActor& actor = scenario.actors[index];
+    if (const Node teleport = action.child("TeleportAction")) {
+        place(teleport.child("Position"), index);
+    } else if (const Node speed = action.child("LongitudinalAction").child("SpeedAction")) {
+        const Node target = speed.child("SpeedActionTarget").child("AbsoluteTargetSpeed");
+        int param = -1;
+        if (target) actor.speed = float(std::max(number(target, "value", actor.speed, param), 0.0));
+        const std::string field = "actor." + std::to_string(index) + ".speed";
+        std::erase_if(scenario.bindings, [&](const ScenarioBinding& binding) { return binding.field == field; });
+        if (param >= 0) scenario.bindings.push_back({field, param});
+    } else if (const Node route = action.child("RoutingAction").child("AssignRouteAction")) {
+        startRoute(route, index);
+    } else if (action.child("ControllerAction") || action.child("ActivateControllerAction")) {
+        actor.control = 1;
+    } else if (const Node visibility = action.child("VisibilityAction")) {
+        std::erase(scenario.hidden, index);
+        if (text(visibility, "graphics") == "false") scenario.hidden.push_back(index);
+    } else {
+        leftOut(action.first_child());
+    }
+}
+
+void Reader::place(const Node& position, int index) {
+    constexpr float kInMiddle = 0.15f;  // m
+    ScenarioActor& actor = scenario.actors[index];
+    Entity& entity = entities_[index];
+    const std::optional<Spot> spot = spotOf(position);
+    const std::optional<LaneSpot> lane = spot ? laneAt(*spot, !driven(actor)) : std::nullopt;
+    if (!lane) {
+        if (entity.placed) note(actor.name + "'s start is not on this map's lanes.");
+        return;
+    }
+    entity.placed = true;
+    entity.road = spot->road;
+    entity.s = spot->s;
+    actor.road = lane->at.road;
+    actor.lane = lane->at.lane;
+    actor.s = lane->at.s;
+    actor.lateral = std::abs(lane->at.lateral) < kInMiddle ? 0 : lane->at.lateral;
+    actor.reverse = lane->reversed && actor.kind != ActorKind::Pedestrian;
+
+    const Node named = position.first_child();
+    if (const std::string_view param = parameterIn(named.attribute("s").value()); paramNamed(param) >= 0)
+        note("A start station given as a parameter ($" + std::string(param) + ") was read as its value.");
+    if (paramNamed(parameterIn(named.attribute("offset").value())) >= 0) note("A lane offset parameter was read as its value.");
+}
+
+void Reader::startRoute(const Node& action, int index) {
+    ScenarioActor& actor = scenario.actors[index];
+    if (!driven(actor)) return note(actor.name + "'s route was left out: only vehicles follow one.");
+    if (action.child("CatalogReference")) return note(actor.name + "'s route comes from a catalogue, which is not read.");
+    actor.route.clear();
+    int waypoints = 0;
+    for (const Node& waypoint : action.child("Route").children("Waypoint")) {
+        ++waypoints;
+        if (const std::optional<LaneSpot> lane = laneOf(waypoint.child("Position"), false))
+            actor.route.push_back({lane->at.road, lane->at.lane, lane->at.s, 0});
+    }
+    if (const int lost = waypoints - int(actor.route.size()))
+        note(actor.name + "'s route: " + std::to_string(lost) + " of " + std::to_string(waypoints) +
+             " waypoints are not on this map's lanes.");
+}
+
+}  // namespace osc

@@ -1,0 +1,187 @@
+#pragma once
+// What the parts of the reader of OpenSCENARIO 1.x files share. Private to them.
+//
+// A document is read by the methods of `Reader`, topic by topic:
+//   osc_import.cpp           the frame: parameters, road network and actors
+//   osc_read_init.cpp        how everything stands when the scenario starts
+//   osc_read_story.cpp       the storyboard's events, and the order they had
+//   osc_read_actions.cpp     what an event does
+//   osc_read_conditions.cpp  what an event waits for
+//   osc_read_places.cpp      places of the file on the map
+//   osc_read_signals.cpp     its traffic lights on the map
+
+#include <filesystem>
+#include <glm/vec2.hpp>
+#include <glm/vec3.hpp>
+#include <map>
+#include <optional>
+#include <pugixml.hpp>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "formats/opendrive/odr_map.h"
+#include "formats/openscenario/osc_numbers.h"
+#include "geometry/geo_cache.h"
+#include "model/network.h"
+
+namespace osc {
+
+class Reader {
+public:
+    const Network& map;
+    const GeoCache& geo;
+    std::vector<std::string>* notes;  // may be null
+    Scenario scenario;
+
+    Reader(const Network& map, const GeoCache& geo, std::vector<std::string>* notes) : map(map), geo(geo), notes(notes) {}
+
+    // False with one sentence when nothing is left to import.
+    bool read(const pugi::xml_document& document, const std::filesystem::path& folder, std::string& error);
+
+private:
+    using Node = pugi::xml_node;
+
+    // What the file says of an actor beyond what the scenario keeps.
+    struct Entity {
+        std::string name;
+        bool placed = false;
+        const OdrRoad* road = nullptr;  // of the file, where the actor starts; null where the file says it in another way
+        double s = 0;
+    };
+
+    struct Spot {
+        glm::vec3 point;                // on the map
+        float heading;                  // rad, counter-clockwise from east
+        bool onGround = false;          // the file gives no height
+        const OdrRoad* road = nullptr;  // of the file, where it names one
+        double s = 0;
+    };
+    struct LaneSpot {
+        ScenarioPoint at;
+        bool reversed;  // heads against the way the lane is driven
+    };
+
+    // An event as long as events are still left out and put in order.
+    struct Condition {
+        ScenarioCondition is;
+        int param = -1;       // drives its value
+        std::string awaited;  // the part of the storyboard that an `AfterEvent` waits for
+    };
+    struct Event {
+        ScenarioEvent is;
+        std::vector<Condition> when;
+        std::vector<ScenarioBinding> drives;  // by names of the event's own numbers, such as "target"
+        bool triggered = false;               // the file names conditions
+        float start = 0;                      // s, of its act
+        int id = 0;                           // in the order of the file
+
+        void drive(const std::string& field, int param) {
+            std::erase_if(drives, [&](const ScenarioBinding& binding) { return binding.field == field; });
+            if (param >= 0) drives.push_back({field, param});
+        }
+    };
+    // A part of the storyboard that conditions wait for.
+    struct Element {
+        int first = -1, last = -1;  // the events made from it; -1 = it only starts...
+        float start = 0;
+    };
+    // What the actions of one event have to know of each other.
+    struct Company {
+        bool trajectory = false, controller = false;
+        float pace = -1;  // m/s along the trajectory; -1 = the file does not say
+        int paceParam = -1;
+    };
+
+    struct Light {
+        std::string id;
+        uint32_t node, road;
+        glm::vec3 point;
+        glm::vec2 ahead;  // the way of the traffic that it stops, in plan
+    };
+
+    // osc_import.cpp
+    void note(const std::string& text);
+    void leftOut(const Node& element, const char* kind = "");
+    std::string text(const Node& node, const char* name) const;
+    double number(const Node& node, const char* name, double otherwise);
+    // The same, and the parameter that it names; -1 for none.
+    double number(const Node& node, const char* name, double otherwise, int& param);
+    int paramNamed(std::string_view name) const;
+    int actorNamed(const std::string& name) const;  // -1 when nobody is called so, or who is was left out
+    void readHeader(const Node& root);
+    void readParameters(Node root);
+    void readRoads(const Node& root, const std::filesystem::path& folder);
+    void readActors(const Node& root);
+    bool leaveOutUnplaced(std::string& error);
+    void chooseEgo();
+    void readDuration(const Node& storyboard);
+
+    // osc_read_init.cpp
+    void readInit(const Node& actions);
+    void readEnvironment(const Node& environment);
+    void readWeather(const Node& weather);
+    void startActor(const Node& action, int actor);
+    void place(const Node& position, int actor);
+    void startRoute(const Node& action, int actor);
+    std::optional<float> relativeSpeed(const Node& target);
+
+    // osc_read_story.cpp
+    void readStories(const Node& storyboard);
+    float startOf(const Node& act);
+    void readGroup(const Node& group, float start);
+    Company companyIn(const Node& event);
+    void readEvent(const Node& event, const std::vector<int>& actors, float start);
+    void readTrigger(const Node& trigger, Event& event);
+    bool goesWithoutSaying(const Event& event) const;
+    void restoreOrder();
+    void storeEvents();
+    bool resolve(Condition& condition, int index, const std::map<int, int>& places);
+
+    // osc_read_actions.cpp
+    bool readAction(const Node& action, const Company& company, Event& event);
+    float driving(const Node& node, const char* name, double otherwise, const char* field, Event& event);
+    float timeOf(const Node& dynamics, float speed, float change, double otherwise, Event& event);
+    bool changeSpeed(const Node& action, Event& event);
+    bool keepGap(const Node& action, Event& event);
+    bool meetsSomebody(const Node& action, const Event& event);
+    bool changeLane(const Node& action, Event& event);
+    int relativeLane(const Node& target, int actor);
+    int absoluteLane(const Node& target, int actor);
+    bool moveSideways(const Node& action, Event& event);
+    bool followTrajectory(const Node& action, Event& event);
+    bool leadsAcross(const ScenarioActor& walker, const std::vector<glm::vec3>& path) const;
+    glm::vec3 groundedPoint(const Spot& spot) const;
+    bool takeRoad(const Node& action, Event& event);
+    bool arriveInSync(const Node& action, Event& event);
+    bool showOrHide(const Node& action, Event& event);
+    bool setSignal(const Node& action, Event& event);
+
+    // osc_read_conditions.cpp
+    std::optional<Condition> readCondition(const Node& condition);
+    std::optional<Condition> valueCondition(const Node& what);
+    std::optional<Condition> entityCondition(const Node& who);
+
+    // osc_read_places.cpp
+    std::optional<Spot> spotOf(const Node& position);
+    std::optional<Spot> laneSpot(const OdrRoad& road, double s, int lane, double offset) const;
+    std::optional<LaneSpot> laneAt(const Spot& spot, bool anyLane) const;
+    std::optional<LaneSpot> laneOf(const Node& position, bool anyLane);
+    glm::vec3 onMap(const glm::dvec3& p) const { return {p.x - origin_.x, p.z, -(p.y - origin_.y)}; }
+
+    // osc_read_signals.cpp
+    const std::vector<Light>& lights();
+    const Light* lightNamed(const std::string& id);
+
+    std::map<std::string, int, std::less<>> params_;  // by name
+    Texts values_;                                    // of those parameters
+    std::optional<OdrMap> roads_;
+    glm::dvec2 origin_{0};          // of the map, in the file
+    std::vector<Entity> entities_;  // like the scenario's actors
+    std::vector<Event> events_;
+    std::map<std::string, Element> elements_;
+    std::optional<std::vector<Light>> lights_;
+    Node controllers_;  // of the file's traffic lights
+};
+
+}  // namespace osc

@@ -1,0 +1,343 @@
+#include "formats/openscenario/osc_import.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <filesystem>
+#include <sstream>
+
+#include "document/map_file.h"
+#include "formats/opendrive/odr_import.h"
+#include "formats/opendrive/opendrive.h"
+#include "formats/openscenario/openscenario.h"
+#include "scenario/make_scenario.h"
+#include "scenario/scenario_check.h"
+#include "scenario/scenario_edit.h"
+#include "services/files.h"
+#include "support/source_file.h"
+#include "support/stage.h"
+
+namespace {
+
+namespace fs = std::filesystem;
+using Action = ScenarioEvent::Action;
+using Kind = ScenarioCondition::Kind;
+using Notes = std::vector<std::string>;
+
+// What a user sees of an event, rounded.
+std::string line(const Scenario& scenario, int index) {
+    const ScenarioEvent& event = scenario.events[index];
+    std::ostringstream text;
+    text << eventName(scenario, index) << ": " << scenario.actors[event.actor].name << " " << actionName(event.action);
+    if (event.action == Action::ChangeLane) text << " " << event.lane;
+    if (event.action == Action::TakeRoad) text << " " << event.road;
+    if (event.action == Action::SetSignal) text << " " << event.node << "/" << event.step;
+    if (event.action == Action::KeepGap) text << " " << event.gap << (event.timeGap ? " s to " : " m to ") << event.other;
+    if (event.action == Action::MoveSideways) text << " " << event.offset;
+    text << " to " << std::round(event.target * 10) / 10 << " in " << std::round(event.duration * 10) / 10;
+    for (const ScenarioCondition& when : event.when) {
+        text << (&when == &event.when.front() ? " when " : event.any ? " or " : " and ");
+        text << scenario.actors[when.subject < 0 ? event.actor : when.subject].name << " " << conditionName(when.kind)
+             << (when.greater ? " >" : " ") << std::round(when.value * 10) / 10;
+        if (when.kind == Kind::AfterEvent) text << " " << when.event << (when.end ? " end" : " start");
+        if (when.kind == Kind::SignalStep) text << " " << when.node << "/" << when.road << "/" << when.state;
+    }
+    if (event.delay > 0) text << " after " << event.delay;
+    return text.str();
+}
+
+std::string line(const ScenarioActor& actor) {
+    std::ostringstream text;
+    text << actor.name << (actor.ego ? " (ego)" : "") << ": " << actorKindName(actor.kind) << " road " << actor.road << " lane "
+         << actor.lane << " at " << std::round(actor.s) << (actor.reverse ? " reversed" : "") << " "
+         << std::round(actor.speed * 10) / 10 << " m/s, route " << actor.route.size();
+    return text.str();
+}
+
+struct OscImport : testing::Test {
+    const fs::path folder = fs::path(testing::TempDir()) / "korvantis_osc_import_test";
+    const std::string path = (folder / "run.xosc").string();
+
+    OscImport() { fs::create_directories(folder); }
+    ~OscImport() override { fs::remove_all(folder); }
+
+    Scenario read(const Stage& stage, Notes* notes = nullptr) const {
+        Scenario scenario;
+        std::string error;
+        EXPECT_TRUE(importScenario(stage.map, stage.geo, path, scenario, notes, &error)) << error;
+        EXPECT_EQ(Notes(), checkScenario(stage.map, scenario));
+        return scenario;
+    }
+
+    // Other people's file about the long road, where x is the station. Lane 1 of the map is -1 there, and so on to the right.
+    void write(const std::string& story, const std::string& init = "") const {
+        const std::string text = R"(<OpenSCENARIO><RoadNetwork><LogicFile filepath="roads.xodr"/></RoadNetwork><Entities>
+            <ScenarioObject name="Ego car"><Vehicle vehicleCategory="car"/></ScenarioObject>
+            <ScenarioObject name="Lead"><CatalogReference catalogName="VehicleCatalog" entryName="moped_red"/></ScenarioObject>
+            </Entities><Storyboard><Init><Actions>)" +
+                                 start("Ego car", -1, 40, 10) + start("Lead", -2, 70, 8) + init + "</Actions></Init>" + story +
+                                 "</Storyboard></OpenSCENARIO>";
+        ASSERT_TRUE(replaceFile(path, text));
+    }
+
+    static std::string start(const std::string& who, int lane, int s, int speed) {
+        std::ostringstream text;
+        text << "<Private entityRef=\"" << who
+             << "\"><PrivateAction><TeleportAction><Position><LanePosition roadId=\"1\" laneId=\"" << lane << "\" s=\"" << s
+             << "\"/></Position></TeleportAction></PrivateAction><PrivateAction><LongitudinalAction><SpeedAction>"
+                "<SpeedActionTarget><AbsoluteTargetSpeed value=\""
+             << speed << "\"/></SpeedActionTarget></SpeedAction></LongitudinalAction></PrivateAction></Private>";
+        return text.str();
+    }
+
+    // An act in which the lead car does something.
+    static std::string act(const std::string& events, const std::string& trigger = "") {
+        return R"(<Story name="story"><ParameterDeclarations><ParameterDeclaration name="owner" parameterType="string" value="Lead"/>
+            </ParameterDeclarations><Act name="act"><ManeuverGroup name="group"><Actors><EntityRef entityRef="$owner"/></Actors>
+            <Maneuver name="maneuver">)" +
+               events + "</Maneuver></ManeuverGroup>" + trigger + "</Act></Story>";
+    }
+    static std::string event(const std::string& name, const std::string& actions, const std::string& conditions = "") {
+        return "<Event name=\"" + name + "\">" + actions + "<StartTrigger><ConditionGroup>" + conditions +
+               "</ConditionGroup></StartTrigger></Event>";
+    }
+
+    Scenario back(const Stage& stage, const Scenario& scenario, Notes* notes = nullptr) const {
+        std::string error;
+        EXPECT_TRUE(exportScenario(stage.map, stage.geo, scenario, path, &error)) << error;
+        return read(stage, notes);
+    }
+};
+
+}  // namespace
+
+TEST_F(OscImport, ReadyMadeScenariosComeBackFromTheirExports) {
+    Network sample;
+    std::string error;
+    ASSERT_TRUE(loadNetwork(sample, sourceFile("samples/interchange.json"), &error)) << error;
+    for (const bool left : {false, true}) {
+        const Stage stage(left ? mirrored(sample) : sample);
+        for (int i = 0; i < kScenarioKindCount; ++i) {
+            Scenario scenario;
+            if (!makeScenario(ScenarioKind(i), stage.map, stage.geo, 0, -1, 0, scenario)) continue;
+            SCOPED_TRACE(scenario.name + (left ? " on the left" : ""));
+            const Scenario again = back(stage, scenario);
+            EXPECT_EQ(scenario.name, again.name);
+            EXPECT_NEAR(scenario.duration, again.duration, 1e-3);
+            ASSERT_EQ(scenario.actors.size(), again.actors.size());
+            for (size_t k = 0; k < scenario.actors.size(); ++k) EXPECT_EQ(line(scenario.actors[k]), line(again.actors[k]));
+            ASSERT_EQ(scenario.events.size(), again.events.size());
+            for (int k = 0; k < int(scenario.events.size()); ++k) {
+                const bool meets = scenario.events[k].action == Action::ArriveInSync;  // which becomes a path
+                EXPECT_EQ(meets ? line(again, k) : line(scenario, k), line(again, k));
+                EXPECT_EQ(meets, again.events[k].action == Action::FollowPath);
+            }
+        }
+    }
+}
+
+TEST_F(OscImport, OtherPeoplesActionsBecomeEvents) {
+    const Stage stage(longRoad());
+    ASSERT_TRUE(exportOpenDrive(stage.map, stage.geo, (folder / "roads.xodr").string(), nullptr, nullptr));
+    const auto speed = [](const std::string& target, const std::string& dynamics) {
+        return "<LongitudinalAction><SpeedAction><SpeedActionDynamics " + dynamics + "/><SpeedActionTarget>" + target +
+               "</SpeedActionTarget></SpeedAction></LongitudinalAction>";
+    };
+    const auto lane = [](const std::string& target) {
+        return "<LateralAction><LaneChangeAction><LaneChangeActionDynamics value=\"3\" "
+               "dynamicsDimension=\"time\"/><LaneChangeTarget>" +
+               target + "</LaneChangeTarget></LaneChangeAction></LateralAction>";
+    };
+    const std::string stop = "<AbsoluteTargetSpeed value=\"0\"/>";
+    const struct {
+        std::string action, event, note;
+    } cases[] = {
+        {speed(stop, R"(value="-4" dynamicsDimension="rate")"), "Stop to 0 in 2", ""},
+        {speed(stop, R"(value="20" dynamicsDimension="distance")"), "Stop to 0 in 5", ""},
+        {speed(R"(<RelativeTargetSpeed entityRef="Ego car" value="1.2" speedTargetValueType="factor"/>)",
+               R"(dynamicsShape="step")"),
+         "Change speed to 12 in 0", ""},
+        {speed(R"(<RelativeTargetSpeed entityRef="$owner" value="-2" speedTargetValueType="delta"/>)", R"(value="1")"),
+         "Change speed to 6 in 1", ""},
+        {speed(R"(<RelativeTargetSpeed entityRef="Nobody" value="2"/>)", ""), "", "A relative speed change was left out."},
+        {lane(R"(<RelativeTargetLane entityRef="Ego car" value="0"/>)"), "Change lane 1 to 0 in 3", ""},
+        {lane(R"(<RelativeTargetLane entityRef="Lead" value="1"/>)"), "Change lane 1 to 0 in 3", ""},
+        {lane(R"(<AbsoluteTargetLane value="-1"/>)"), "Change lane 1 to 0 in 3", ""},
+        {lane(R"(<AbsoluteTargetLane value="-3"/>)"), "", "Lead's change to a lane that its road does not have was left out."},
+        {R"(<LateralAction><LaneOffsetAction><LaneOffsetActionDynamics maxLateralAcc="0.5"/><LaneOffsetTarget>
+            <AbsoluteTargetLaneOffset value="0.5"/></LaneOffsetTarget></LaneOffsetAction></LateralAction>)",
+         "Move sideways -0.5 to 0 in 2", ""},
+        {R"(<LongitudinalAction><LongitudinalDistanceAction entityRef="Ego car" timeGap="1.5"/></LongitudinalAction>)",
+         "Keep a gap 1.5 s to 0 to 0 in 2", ""},
+        {R"(<RoutingAction><AssignRouteAction><Route><Waypoint><Position><WorldPosition x="300" y="3"/></Position></Waypoint></Route>
+            </AssignRouteAction></RoutingAction>)",
+         "Take road 3 to 0 in 0", ""},
+        {R"(<RoutingAction><FollowTrajectoryAction><Trajectory><Shape><Clothoid/></Shape></Trajectory></FollowTrajectoryAction>
+            </RoutingAction>)",
+         "", "A trajectory that is no polyline was left out."},
+        {"<LateralAction><LateralDistanceAction/></LateralAction>", "", "A LateralDistanceAction was left out."},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.action);
+        write(act(event("does", "<Action><PrivateAction>" + c.action + "</PrivateAction></Action>")));
+        Notes notes;
+        const Scenario scenario = read(stage, &notes);
+        EXPECT_EQ(c.event.empty() ? 0u : 1u, scenario.events.size());
+        for (int i = 0; i < int(scenario.events.size()); ++i)
+            EXPECT_EQ("does: Lead " + c.event + " when Lead At time 0", line(scenario, i));
+        EXPECT_EQ(c.note.empty() ? Notes() : Notes{c.note}, notes);
+    }
+}
+
+TEST_F(OscImport, OtherPeoplesTriggersHoldWhenTheyShould) {
+    const Stage stage(longRoad());
+    ASSERT_TRUE(exportOpenDrive(stage.map, stage.geo, (folder / "roads.xodr").string(), nullptr, nullptr));
+    const auto of = [](const std::string& condition) {
+        return "<ByEntityCondition><TriggeringEntities><EntityRef entityRef=\"Ego car\"/></TriggeringEntities><EntityCondition>" +
+               condition + "</EntityCondition></ByEntityCondition>";
+    };
+    const auto after = [](const char* type, const char* name, const char* state) {
+        return std::string("<ByValueCondition><StoryboardElementStateCondition storyboardElementType=\"") + type +
+               "\" storyboardElementRef=\"" + name + "\" state=\"" + state + "\"/></ByValueCondition>";
+    };
+    const std::string atOnce = "Lead At time 0";
+    const struct {
+        std::string condition, when, note;
+    } cases[] = {
+        {of(R"(<TimeHeadwayCondition entityRef="$owner" value="1.5" rule="lessThan"/>)"), "Ego_car Time gap below 1.5", ""},
+        {of(R"(<TimeHeadwayCondition entityRef="$owner" value="1.5" rule="greaterThan"/>)"), atOnce,
+         "A TimeHeadwayCondition with the rule greaterThan was left out."},
+        {of(R"(<SpeedCondition value="5" rule="greaterOrEqual"/>)"), "Ego_car Speed >5", ""},
+        {of(R"(<RelativeDistanceCondition entityRef="Nobody" value="5" rule="lessThan"/>)"), atOnce,
+         "A RelativeDistanceCondition about somebody who is not here was left out."},
+        {of(R"(<TimeToCollisionCondition value="5" rule="lessThan"><TimeToCollisionConditionTarget><Position/>
+               </TimeToCollisionConditionTarget></TimeToCollisionCondition>)"),
+         atOnce, "A TimeToCollisionCondition about somebody who is not here was left out."},
+        {of(R"(<ReachPositionCondition><Position><RoadPosition roadId="1" s="90" t="-2"/></Position></ReachPositionCondition>)"),
+         "Ego_car Reaches a point 2", ""},
+        {of(R"(<CollisionCondition><ByType type="vehicle"/></CollisionCondition>)"), "Ego_car Collides 0", ""},
+        {after("act", "act", "startTransition"), "Lead At time 4", ""},
+        {after("maneuver", "maneuver", "startTransition"), "Lead After event 2 0 start", ""},
+        {after("action", "brakes", "endTransition"), "Lead After event 2 0 end", ""},
+        {after("act", "act", "endTransition"), "Lead At time 4", "A condition waiting for act (not an event here) was left out."},
+    };
+    const auto stop = [](const std::string& name) {
+        return "<Action name=\"" + name + R"("><PrivateAction><LongitudinalAction><SpeedAction><SpeedActionTarget>
+            <AbsoluteTargetSpeed value="0"/></SpeedActionTarget></SpeedAction></LongitudinalAction></PrivateAction></Action>)";
+    };
+    const std::string atFour = R"(<StartTrigger><ConditionGroup><Condition><ByValueCondition><SimulationTimeCondition value="4"/>
+        </ByValueCondition></Condition></ConditionGroup></StartTrigger>)";
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.condition);
+        const bool late = c.condition.find("Storyboard") != std::string::npos;
+        write(act(event("first", stop("brakes")) + event("second", stop("stands"), "<Condition>" + c.condition + "</Condition>"),
+                  late ? atFour : ""));
+        Notes notes;
+        const Scenario scenario = read(stage, &notes);
+        ASSERT_EQ(2u, scenario.events.size());
+        EXPECT_EQ("second: Lead Stop to 0 in 0 when " + c.when, line(scenario, 1));
+        Notes expected;
+        if (!c.note.empty()) {
+            expected.push_back(c.note);
+            expected.push_back("second starts at once: nothing that it waits for could be read.");
+        }
+        EXPECT_EQ(expected, notes);
+    }
+}
+
+TEST_F(OscImport, ParametersDriveWhatTheyDrove) {
+    const Stage stage(longRoad());
+    Scenario scenario;
+    scenario.actors = {actorAt(stage.map.roads[0], 1, 40, 10), actorAt(stage.map.roads[0], 1, 70, 8)};
+    scenario.actors[0].name = "Ego";
+    scenario.actors[0].ego = true;
+    scenario.actors[1].name = "Lead car";
+    const char* fields[] = {"actor.0.speed",  "event.0.duration", "event.1.delay", "event.1.when.0.value",
+                            "event.1.target", "event.2.offset",   "actor.1.s"};
+    for (const char* field : fields) {
+        scenario.bindings.push_back({field, int(scenario.params.size())});
+        scenario.params.push_back({.name = "p" + std::to_string(scenario.params.size()), .value = 3, .list = {}});
+    }
+    addEvent(scenario, 1, Action::ChangeLane, 1).lane = 2;
+    addEvent(scenario, 0, Action::ChangeSpeed, 2);
+    addEvent(scenario, 1, Action::MoveSideways, 3).offset = 3;
+
+    Notes notes;
+    const Scenario again = back(stage, scenario, &notes);
+    ASSERT_EQ(3u, again.events.size());
+    EXPECT_EQ(0, again.events[1].actor);  // in the old order
+    std::vector<std::string> driven;
+    for (const ScenarioBinding& binding : again.bindings) driven.push_back(binding.field);
+    std::sort(driven.begin(), driven.end());
+    EXPECT_EQ((std::vector<std::string>{"actor.0.speed", "event.0.duration", "event.1.delay", "event.1.target",
+                                        "event.1.when.0.value"}),
+              driven);
+    EXPECT_EQ((Notes{"A start station given as a parameter ($p6) was read as its value.",
+                     "A lane offset parameter was read as its value."}),
+              notes);
+}
+
+TEST_F(OscImport, SignalsAreFoundWhereTheyStand) {
+    Network map = cityMap(3);
+    for (Node& node : map.nodes) node.control = JunctionControl::Signals;
+    const uint32_t middle = map.nodes[4].id;
+    Scenario scenario;
+    scenario.actors = {actorAt(map.roads.back(), 1, 20, 10)};
+    scenario.actors[0].ego = true;
+    ScenarioEvent& event = addEvent(scenario, 0, Action::SetSignal);
+    event.node = middle;
+    event.step = 3;
+    event.duration = 0;
+    for (const uint32_t approach : map.roadsAt(middle)) {
+        ScenarioCondition& when = event.when.emplace_back();
+        when.kind = Kind::SignalStep;
+        when.node = middle;
+        when.road = approach;
+        when.state = int(approach % 3);
+    }
+    const std::string before = line(scenario, 0);
+    EXPECT_EQ(before, line(back(Stage(map), scenario), 0));
+
+    map.removeRoad(map.roads.front().id, true);  // and with it the numbers of the later signals
+    EXPECT_EQ(before, line(read(Stage(map)), 0));
+}
+
+TEST_F(OscImport, FarCoordinatesFollowTheImportedRoads) {
+    constexpr const char* kRoads = R"(<OpenDRIVE><header/><road id="1" length="200" junction="-1"><planView>
+        <geometry s="0" x="600000" y="5300000" hdg="0" length="200"><line/></geometry></planView><lanes><laneSection s="0"><right>
+        <lane id="-1" type="driving"><width sOffset="0" a="3.5" b="0" c="0" d="0"/></lane></right></laneSection></lanes></road>
+        </OpenDRIVE>)";
+    const std::string roads = (folder / "roads.xodr").string();
+    ASSERT_TRUE(replaceFile(roads, kRoads));
+    Network map;
+    ASSERT_TRUE(importOpenDrive(map, roads));
+    write("", R"(<Private entityRef="Lead"><PrivateAction><TeleportAction><Position>
+        <WorldPosition x="600150" y="5299998.25" h="3.14159"/></Position></TeleportAction></PrivateAction></Private>)");
+    const Scenario scenario = read(Stage(map));
+    ASSERT_EQ(2u, scenario.actors.size());
+    EXPECT_EQ("Lead: Motorbike road 3 lane 0 at 150 reversed 8 m/s, route 0", line(scenario.actors[1]));
+}
+
+TEST_F(OscImport, SaysWhyNothingCameOfAFile) {
+    const Stage stage(longRoad());
+    const struct {
+        const char *text, *error;
+    } cases[] = {
+        {"<OpenSCENARIO>", "could not read the file: Start-end tags mismatch"},
+        {"<Other><Storyboard/></Other>", "not an OpenSCENARIO file"},
+        {"<OpenSCENARIO><ParameterValueDistribution/></OpenSCENARIO>",
+         "this is a parameter distribution: open the scenario it names"},
+        {"<OpenSCENARIO/>", "no storyboard in the file"},
+        {"<OpenSCENARIO><Storyboard/></OpenSCENARIO>", "no entities in the scenario"},
+        {R"(<OpenSCENARIO><Entities><ScenarioObject name="Ego"/></Entities><Storyboard/></OpenSCENARIO>)",
+         "Ego has no start on this map's lanes"},
+    };
+    for (const auto& c : cases) {
+        ASSERT_TRUE(replaceFile(path, c.text));
+        Scenario scenario;
+        std::string error;
+        EXPECT_FALSE(importScenario(stage.map, stage.geo, path, scenario, nullptr, &error));
+        EXPECT_EQ(c.error, error);
+        EXPECT_EQ("Scenario", scenario.name);
+    }
+}

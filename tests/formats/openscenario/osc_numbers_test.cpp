@@ -1,0 +1,42 @@
+#include "formats/openscenario/osc_numbers.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+using namespace osc;
+
+TEST(OscNumbers, ReadsSumsOverParameters) {
+    const Texts values{{"a", "4"}, {"speed", "30"}, {"word", "lead"}};
+    const struct {
+        const char* text;
+        double value;  // not a number = cannot be read
+    } cases[] = {
+        {"12.5", 12.5},
+        {" +3 m", 3},
+        {"$a", 4},
+        {"${2 + 3 * 4}", 14},
+        {"${-$a + 1}", -3},
+        {"${($speed * 0.8) / 3.6}", 24 / 3.6},
+        {"${10 - (2 - -1) - 1}", 6},
+        {"${10 / 0}", 10},
+        {"", NAN},
+        {"lead", NAN},
+        {"$", NAN},
+        {"$b", NAN},
+        {"$word", NAN},
+        {"${2 + 3", NAN},
+        {"${(2 + 3}", NAN},
+        {"${round($a)}", NAN},
+        {"${2 3}", NAN},
+        {"INF", NAN},
+        {"1e300", NAN},
+    };
+    for (const auto& c : cases) {
+        const double value = numberIn(c.text, values).value_or(NAN);
+        EXPECT_TRUE(std::isnan(c.value) ? std::isnan(value) : std::abs(value - c.value) < 1e-9) << c.text << " is " << value;
+    }
+    const std::string deep(100000, '(');
+    EXPECT_FALSE(numberIn("${" + deep + "}", values));
+    EXPECT_EQ("a lead_4$b$", filledIn("a $word_$a$b$", {{"word_", "lead_"}, {"a", "4"}}));
+}
