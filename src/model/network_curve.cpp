@@ -60,13 +60,23 @@ glm::vec3 endPoint(const Network& map, uint32_t id, float shift) {
     return shift != 0 && map.splitFrame(*node, dir, side) ? node->pos + side * shift : node->pos;
 }
 
+// From the trunk's point before a split to the split. The trunk ends there.
+glm::vec3 alongTrunk(const Network& map, const Node& node, const Road& trunk) {
+    const bool endsHere = trunk.b == node.id;
+    if (!trunk.ctrl.empty()) return node.pos - (endsHere ? trunk.ctrl.back() : trunk.ctrl.front());
+    const Node* far = map.node(endsHere ? trunk.a : trunk.b);
+    return far ? node.pos - far->pos : glm::vec3(0);
+}
+
 // A point beyond the road's end that makes its tangent there the one of the road it continues.
 std::optional<glm::vec3> phantomPoint(const Network& map, const Road& road, const Meeting& at) {
     if (at.node && at.node->split) {
         glm::vec3 dir, side;
         if (!map.splitFrame(*at.node, dir, side)) return {};
         const glm::vec3 base = at.node->pos + side * (at.id == road.a ? road.offA : road.offB);
-        return road.id == at.node->trunk ? base + 5.0f * dir : base - 5.0f * dir;
+        const glm::vec3 trunk = alongTrunk(map, *at.node, *map.road(at.node->trunk));
+        const glm::vec3 ahead = 5.0f * trunk / glm::length(flat(trunk));
+        return road.id == at.node->trunk ? base + ahead : base - ahead;
     }
     const Road* other = at.other(road);
     if (at.roads.size() != 2 || !other || other->a == other->b) return {};
@@ -78,9 +88,9 @@ std::optional<glm::vec3> splitLeadIn(const Network& map, const Road& road, const
                                      const glm::vec3& next) {
     glm::vec3 dir, side;
     if (!node || !node->split || node->trunk == road.id || !map.splitFrame(*node, dir, side)) return {};
-    const float length = std::min(0.3f * glm::distance(end, next), kSplitLeadIn);
+    const float distance = glm::distance(end, next), length = std::min(0.3f * distance, kSplitLeadIn);
     if (length < 0.2f) return {};
-    return end + dir * length + glm::vec3(0, 0.3f * (next.y - end.y), 0);
+    return end + dir * length + glm::vec3(0, length / distance * (next.y - end.y), 0);
 }
 
 // Stations in order without near doubles. The road's end always stays: its neighbour goes.
@@ -260,14 +270,7 @@ bool Network::splitFrame(const Node& node, glm::vec3& dir, glm::vec3& side) cons
     const Road* trunk = node.split ? road(node.trunk) : nullptr;
     if (!trunk || (trunk->a != node.id && trunk->b != node.id)) return false;
 
-    const bool endsHere = trunk->b == node.id;
-    glm::vec3 next = node.pos;
-    if (!trunk->ctrl.empty())
-        next = endsHere ? trunk->ctrl.back() : trunk->ctrl.front();
-    else if (const Node* far = this->node(endsHere ? trunk->a : trunk->b))
-        next = far->pos;
-
-    const glm::vec3 axis = flat(node.pos - next);
+    const glm::vec3 axis = flat(alongTrunk(*this, node, *trunk));
     const float length = glm::length(axis);
     if (length < 0.0001f) return false;
     dir = axis / length;

@@ -75,24 +75,11 @@ AuxLanes addAuxLanes(Ramp& ramp, Profile& profile, float s, float taper, bool op
     return added;
 }
 
-// Shapes the gore. What was the line between two lanes is an edge line beside it.
-void finishGore(Ramp& ramp, uint32_t split) {
-    ramp.map.blendGore(split, ramp.spec.innerEdge);
-    GoreSide left, right;
-    if (!goreSides(ramp.map, split, left, right)) return;
-    for (GoreSide* branch : {&left, &right}) {
-        Profile& profile = ramp.map.road(branch->road)->profile;
-        facingLanes(*branch, profile);
-        Marking& line = profile.marks[branch->inner];
-        if (line == Marking::DashedWhite || line == Marking::ShortDashWhite) line = Marking::SolidWhite;
-    }
-}
-
 uint32_t addSplit(Ramp& ramp) {
     Network& map = ramp.map;
     const uint32_t id =
         branchOff(map, ramp.road, ramp.place.lane, ramp.s, ramp.place.side, ramp.path(ramp.place.centre), &ramp.error);
-    if (id) finishGore(ramp, map.road(id)->a);
+    if (id) finishGore(map, map.road(id)->a, ramp.spec.innerEdge);
     return id;
 }
 
@@ -143,7 +130,7 @@ uint32_t addExit(Ramp& ramp) {
     const Node& split = *map.node(map.road(id)->a);
     for (const uint32_t other : map.roadsAt(split.id))
         if (other != id && other != split.trunk) returnEdgeLanes(map.road(other)->profile, whole, added, place.side);
-    finishGore(ramp, split.id);
+    finishGore(map, split.id, ramp.spec.innerEdge);
     return id;
 }
 
@@ -231,7 +218,7 @@ uint32_t addEntrance(Ramp& ramp) {
     arriving.offB = leaving.offA = 0;
     arriving.crosswalkB = arriving.stopLineB = leaving.crosswalkA = leaving.stopLineA = false;
     map.blendJoin(split, id, 0);
-    finishGore(ramp, split);
+    finishGore(map, split, ramp.spec.innerEdge);
     return id;
 }
 

@@ -14,12 +14,6 @@ constexpr float kRoadEndMargin = 2;  // m that must remain of a road on either s
 
 bool carriesTraffic(const Lane& lane) { return laneInfo(lane.type).traffic; }
 
-// A split node's roads run into each other: nobody stops or crosses there.
-void openEnd(Road& road, uint32_t node) {
-    if (road.a == node) road.crosswalkA = road.stopLineA = false;
-    if (road.b == node) road.crosswalkB = road.stopLineB = false;
-}
-
 // The edge of a branch's driven lanes that faces the road it leaves.
 int facingBoundary(const Profile& profile, bool onRight) {
     const auto& lanes = profile.lanes;
@@ -80,6 +74,11 @@ void appendLanes(Profile& profile, const Profile& added, bool onRight) {
 }
 
 }  // namespace
+
+void openEnd(Road& road, uint32_t node) {
+    if (road.a == node) road.crosswalkA = road.stopLineA = false;
+    if (road.b == node) road.crosswalkB = road.stopLineB = false;
+}
 
 uint32_t branchOff(Network& map, uint32_t roadId, int lane, float s, int side, const std::vector<glm::vec3>& points,
                    std::string* error) {

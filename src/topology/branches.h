@@ -7,8 +7,12 @@
 #include <vector>
 
 struct Network;
+struct Road;
 
 // `Network::branchLanes` for a known side: +1 takes the lanes from `lane` to the right edge, -1 those to the left edge.
 // 0 goes where the last point lies.
 uint32_t branchOff(Network& map, uint32_t road, int lane, float s, int side, const std::vector<glm::vec3>& points,
                    std::string* error);
+
+// A split node's roads run into each other: nobody stops or crosses there.
+void openEnd(Road& road, uint32_t node);

@@ -249,6 +249,18 @@ bool Network::blendGore(uint32_t node, bool copyEdges, std::string* error) {
     return true;
 }
 
+void finishGore(Network& map, uint32_t split, bool copyEdges) {
+    map.blendGore(split, copyEdges);
+    GoreSide left, right;
+    if (!goreSides(map, split, left, right)) return;
+    for (GoreSide* branch : {&left, &right}) {
+        Profile& profile = map.road(branch->road)->profile;
+        facingLanes(*branch, profile);
+        Marking& line = profile.marks[branch->inner];
+        if (line == Marking::DashedWhite || line == Marking::ShortDashWhite) line = Marking::SolidWhite;
+    }
+}
+
 float Network::goreMismatch(uint32_t node, bool* oneSided, bool* plannable) const {
     GorePlan plan;
     const bool planned = planGore(*this, node, false, plan);

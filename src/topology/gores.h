@@ -34,3 +34,6 @@ struct GorePlan {
     Profile leftProfile, rightProfile;
 };
 bool planGore(const Network& map, uint32_t node, bool copyEdges, GorePlan& plan, std::string* error = nullptr);
+
+// Shapes the gore of a new split. What was the line between two lanes is an edge line beside it.
+void finishGore(Network& map, uint32_t split, bool copyEdges);

@@ -11,13 +11,13 @@
 
 namespace {
 
-// The outermost lane of the same traffic that is there at the gore.
+// The outermost lane of the same traffic that is there at the gore. Bicycle lanes beyond it leave with the ramp.
 int outermostAlike(const Profile& profile, int lane, int side, const std::vector<float>& edges) {
     constexpr float kPresent = 0.9f;  // of its full width
     const int dir = profile.lanes[lane].dir;
     for (int next = lane + side; next >= 0 && next < laneCount(profile); next += side) {
         const Lane& candidate = profile.lanes[next];
-        const bool alike = laneInfo(candidate.type).traffic && candidate.dir == dir;
+        const bool alike = trafficLane(candidate) && candidate.dir == dir;
         if (!alike || !(edges[next + 1] - edges[next] > kPresent * candidate.width)) break;
         lane = next;
     }

@@ -234,3 +234,27 @@ TEST(Ramps, FailuresRestoreTheMap) {
         EXPECT_EQ(map.roads[0].a, map.nodes[0].id);
     }
 }
+
+TEST(Ramps, CarsLeaveAcrossABicycleLane) {
+    Profile profile;
+    const Lane bike{.type = LaneType::Bike, .width = 1.8f, .dir = 1};
+    profile.lanes = {{.dir = -1}, {.dir = 1}, bike};
+    profile.fixup();
+    RampPlace place;
+    ASSERT_TRUE(placeRamp(profile, 1, 100, {}, place));
+    EXPECT_EQ(place.lane, 1);
+    EXPECT_EQ(place.width, 3.5f);
+}
+
+TEST(Ramps, LeaveASlopeSteady) {
+    constexpr float kGrade = 0.04f;
+    Network map = motorway();
+    for (Node& node : map.nodes) node.pos.y = kGrade * node.pos.x;
+    map.roads[0].ctrl = {{kRoad / 2, kGrade * kRoad / 2, 0}};
+    const uint32_t ramp = map.addRampRoad(map.roads[0].id, 5, 400, {});
+    for (const Road& road : map.roads) {
+        if (road.id == ramp) continue;
+        for (const CurveSample& sample : map.roadCurve(road).samples)
+            EXPECT_NEAR(sample.dir.y, kGrade, 0.001f) << "road " << road.id << " at " << sample.s << " m";
+    }
+}

@@ -1,0 +1,84 @@
+#include "topology/lane_splits.h"
+
+#include <gtest/gtest.h>
+
+#include "support/maps.h"
+#include "topology/lane_router.h"
+
+namespace {
+
+// A road from the west meets two others: one goes straight on to the east, the other leaves it by the given metres to the south
+// within 200 m. Lanes as for `lanesProfile`, each road's own from the west to the east.
+Network fork(const std::vector<int>& west, const std::vector<int>& straight, const std::vector<int>& south, float aside) {
+    Network map;
+    const uint32_t node = map.addNode({0, 0, 0});
+    map.addRoad(map.addNode({-300, 0, 0}), node, lanesProfile(west));
+    map.addRoad(node, map.addNode({300, 0, 0}), lanesProfile(straight));
+    map.addRoad(node, map.addNode({200, 0, aside}), lanesProfile(south));
+    return map;
+}
+
+GeoCache built(const Network& map) {
+    GeoCache geo;
+    geo.gpu = false;
+    geo.update(map);
+    return geo;
+}
+
+// How many lanes lead into the node without a single way on, or with several.
+int strayLanes(const Network& map, uint32_t node) {
+    const GeoCache geo = built(map);
+    const LaneRouter router(map, geo);
+    int stray = 0;
+    for (const RoadEnd& end : roadEnds(map, geo, node))
+        for (const int lane : end.inLanes) stray += router.next({end.road, lane, end.end == 1 ? 1 : -1}).size() != 1;
+    return stray;
+}
+
+}  // namespace
+
+TEST(LaneSplits, EveryLaneGoesOnWhereARoadDivides) {
+    const struct {
+        const char* what;
+        std::vector<int> west, straight, south;
+        float aside;
+        size_t lanesWest;  // afterwards
+    } cases[] = {
+        {"a one-way road divides", {1, 1, 1}, {1, 1}, {1}, 30, 3},
+        {"an exit without a lane of its own", {1, 1}, {1, 1}, {1}, 30, 3},
+        {"an entrance without one", {-1, -1}, {-1, -1}, {-1}, 30, 3},
+        {"a divided road begins", {-1, 1}, {-1}, {1}, 30, 2},
+        {"a divided road with more lanes begins", {-1, 1}, {-1, -1}, {1, 1}, 30, 2},
+    };
+    for (const auto& c : cases)
+        for (const bool left : {false, true}) {
+            Network map = fork(c.west, c.straight, c.south, c.aside);
+            if (left) map = mirrored(map);
+            ASSERT_EQ(makeLaneSplits(map), 1) << c.what;
+            EXPECT_EQ(map.nodes[0].trunk, map.roads[0].id) << c.what;
+            EXPECT_EQ(map.roads[0].profile.lanes.size(), c.lanesWest) << c.what;
+            EXPECT_EQ(strayLanes(map, map.nodes[0].id), 0) << c.what;
+            EXPECT_LT(map.goreMismatch(map.nodes[0].id), 0.1f) << c.what;
+        }
+}
+
+TEST(LaneSplits, JunctionsStay) {
+    const struct {
+        const char* what;
+        std::vector<int> west, straight, south;
+        float aside;
+        JunctionControl control = JunctionControl::Priority;
+    } cases[] = {
+        {"a side street", {1, 1}, {1}, {1}, 300},
+        {"traffic crosses", {-1, 1}, {-1, 1}, {-1, 1}, 30},
+        {"traffic changes sides", {-1, 1}, {1}, {-1}, 30},
+        {"lights stop it", {1, 1}, {1}, {1}, 30, JunctionControl::Signals},
+    };
+    for (const auto& c : cases) {
+        Network map = fork(c.west, c.straight, c.south, c.aside);
+        map.nodes[0].control = c.control;
+        EXPECT_EQ(makeLaneSplits(map), 0) << c.what;
+        EXPECT_FALSE(map.nodes[0].split) << c.what;
+        EXPECT_EQ(map.roads[0].profile.lanes.size(), c.west.size()) << c.what;
+    }
+}
