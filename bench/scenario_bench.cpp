@@ -35,7 +35,7 @@ void AJudgedRunOfHalfAMinute(benchmark::State& state) {
     scenario.actors = {actorAt(city.map.roads[0], 2, 20, 10)};
     scenario.actors[0].ego = true;
     scenario.criteria.resize(1);
-    for (auto _ : state) benchmark::DoNotOptimize(runScenario(city.map, city.geo, scenario, kRunStep).passed());
+    for (auto _ : state) benchmark::DoNotOptimize(runScenario(city.map, city.geo, scenario, kRunStep, {}).passed());
 }
 BENCHMARK(AJudgedRunOfHalfAMinute)->Arg(0)->Arg(200)->Unit(benchmark::kMillisecond);
 

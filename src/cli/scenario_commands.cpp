@@ -8,8 +8,10 @@
 
 #include "cli/cli.h"
 #include "cli/map_commands.h"
+#include "render/sight_blockers.h"
 #include "scenario/make_scenario.h"
 #include "scenario/variant_runs.h"
+#include "scenario/variants.h"
 
 using nlohmann::json;
 
@@ -84,7 +86,7 @@ bool pickScenario(const MapCall& call, const std::string& name, Scenario& scenar
 int runScenarioCommand(const MapCall& call) {
     Scenario scenario;
     if (!pickNamed(call, scenario)) return 1;
-    const ScenarioRun run = runScenario(call.map, call.cache, scenario, kRunStep);
+    const ScenarioRun run = runScenario(call.map, call.cache, scenario, kRunStep, sightBlockers(call.map));
     if (has(call.argc, call.argv, 4, "--json")) {
         printJson(runJson(scenario, run));
     } else {
@@ -100,8 +102,9 @@ int variantsCommand(const MapCall& call) {
     Scenario scenario;
     if (!pickNamed(call, scenario)) return 1;
     const long samples = std::strtol(flag(call.argc, call.argv, 4, "--samples", "3").c_str(), nullptr, 10);
-    const std::vector<VariantResult> results = runVariants(
-        call.map, call.cache, scenario, static_cast<int>(std::clamp<long>(samples, 1, kMostVariants)), 1, kMostVariants);
+    const std::vector<VariantResult> results =
+        runVariants(call.map, call.cache, scenario, static_cast<int>(std::clamp<long>(samples, 1, kMostVariants)), 1,
+                    kMostVariants, sightBlockers(call.map));
     const auto passed = std::count_if(results.begin(), results.end(), [](const VariantResult& result) { return result.passed; });
     if (has(call.argc, call.argv, 4, "--json")) {
         json variants = json::array();
@@ -123,13 +126,11 @@ int criticalCommand(const MapCall& call) {
         std::fprintf(stderr, "the scenario has no parameter called %s\n", name.c_str());
         return 1;
     }
-    const ScenarioParam& searched = scenario.params[param];
-    const bool range = searched.dist == ScenarioParam::Dist::Range;
-    float lo = range ? searched.lo : 0.5f * searched.value, hi = range ? searched.hi : 1.5f * searched.value;
+    auto [lo, hi] = searchRange(scenario.params[param]);
     if (!readEnd(call, "--lo", lo) || !readEnd(call, "--hi", hi)) return cliUsage();
 
-    const BoundaryResult result =
-        findBoundary(call.map, call.cache, scenario, param, lo, hi, std::abs(hi - lo) / kRangeSteps, kMostRuns);
+    const BoundaryResult result = findBoundary(call.map, call.cache, scenario, param, lo, hi, std::abs(hi - lo) / kRangeSteps,
+                                               kMostRuns, sightBlockers(call.map));
     if (has(call.argc, call.argv, 5, "--json")) return printJson(boundaryJson(result));
     if (result.found)
         std::printf("%s: passes at %g, fails at %g (%d runs)\n", name.c_str(), result.passAt, result.failAt, result.runs);

@@ -6,36 +6,8 @@
 
 #include "document/scenario_json.h"
 #include "editor/editor.h"
-#include "editor/sight_blockers.h"
-#include "geometry/prop_transform.h"
 #include "model/catalog.h"
-
-bool sightBlocker(const Prop& prop, const Model& model, SightBlocker& blocker) {
-    constexpr float kLowest = 1.5f;    // m, lower ones are seen over
-    constexpr float kThinnest = 0.4f;  // m, half of it; thinner ones are seen past
-    constexpr float kEyes = 2.5f;      // m, in a lorry: what is wide above, like a tree's crown, hides nothing
-    constexpr int kBands = 8;
-
-    const glm::mat4 toWorld = propTransform(prop);
-    const glm::vec3 scale(glm::length(glm::vec3(toWorld[0])), glm::length(glm::vec3(toWorld[1])),
-                          glm::length(glm::vec3(toWorld[2])));
-    const float height = (model.boundsMax.y - model.boundsMin.y) * scale.y;
-    if (!(height >= kLowest)) return false;
-
-    const int bands = std::clamp(int(std::ceil(kBands * kEyes / height)), 1, kBands);
-    const glm::vec4& plan = model.footprint[bands - 1];  // min x, min z, max x, max z
-    if (!(plan.z > plan.x && plan.w > plan.y)) return false;
-    blocker.halfLength = (plan.z - plan.x) / 2 * scale.x;
-    blocker.halfWidth = (plan.w - plan.y) / 2 * scale.z;
-    if (blocker.halfLength < kThinnest && blocker.halfWidth < kThinnest) return false;
-
-    const glm::vec4 centre = toWorld * glm::vec4((plan.x + plan.z) / 2, 0, (plan.y + plan.w) / 2, 1);
-    blocker.centre = {centre.x, centre.z};
-    blocker.axis = glm::normalize(glm::vec2(toWorld[0].x, toWorld[0].z));
-    blocker.bottom = prop.pos.y;
-    blocker.top = prop.pos.y + height;
-    return true;
-}
+#include "render/sight_blockers.h"
 
 void Editor::updateSightBlockers() {
     if (sightBlockersRevision == revision && sightBlockersPropCount == network.props.size()) return;
@@ -59,9 +31,7 @@ const ScenarioRun* Editor::scenarioRun() {
 
     if (previewRunRevision != revision) previewSignals.clear();
     updateSightBlockers();
-    setSightBlockers(&sightBlockers);
-    previewRun = std::make_shared<ScenarioRun>(runScenario(network, geoCache, scenario, kRunStep));
-    setSightBlockers(nullptr);
+    previewRun = std::make_shared<ScenarioRun>(runScenario(network, geoCache, scenario, kRunStep, sightBlockers));
     previewRunKey = std::move(key);
     previewRunRevision = revision;
     return previewRun.get();

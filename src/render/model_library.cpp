@@ -102,13 +102,18 @@ std::vector<uint32_t> uploadTextures(const ModelData& data) {
     return uploaded;
 }
 
-std::unique_ptr<Model> loadModel(const CatalogEntry& entry) {
-    ModelData data;
+bool readModel(int index, ModelData& data) {
+    if (index < 0 || index >= int(catalog().size())) return false;
+    const CatalogEntry& entry = catalog()[index];
     std::string error;
-    if (!loadModelData(catalogRoot() + "/" + entry.file, catalogRoot() + "/" + entry.pack, data, &error)) {
-        diag::log("The model %s does not load: %s", entry.key.c_str(), error.c_str());
-        return nullptr;
-    }
+    if (loadModelData(catalogRoot() + "/" + entry.file, catalogRoot() + "/" + entry.pack, data, &error)) return true;
+    diag::log("The model %s does not load: %s", entry.key.c_str(), error.c_str());
+    return false;
+}
+
+std::unique_ptr<Model> loadModel(int index) {
+    ModelData data;
+    if (!readModel(index, data)) return nullptr;
     auto model = std::make_unique<Model>();
     measure(data, *model);
     const std::vector<uint32_t> textures = uploadTextures(data);
@@ -121,6 +126,14 @@ std::unique_ptr<Model> loadModel(const CatalogEntry& entry) {
 
 }  // namespace
 
+std::optional<Model> measuredModel(int index) {
+    ModelData data;
+    if (!readModel(index, data)) return {};
+    Model model;
+    measure(data, model);
+    return model;
+}
+
 const Model* ModelLib::get(int index) {
     if (index < 0 || index >= int(catalog().size())) return nullptr;
     if (models_.size() < catalog().size()) {
@@ -129,7 +142,7 @@ const Model* ModelLib::get(int index) {
     }
     if (!tried_[index]) {
         tried_[index] = true;
-        models_[index] = loadModel(catalog()[index]);
+        models_[index] = loadModel(index);
     }
     return models_[index].get();
 }

@@ -5,6 +5,7 @@
 #include <glm/vec3.hpp>
 #include <glm/vec4.hpp>
 #include <memory>
+#include <optional>
 #include <vector>
 
 #include "geometry/gpu_mesh.h"
@@ -21,6 +22,9 @@ struct Model {
     // Band b: the plan rectangle (min x, min z, max x, max z) of the lowest b + 1 eighths; min above max when empty.
     std::array<glm::vec4, 8> footprint{};
 };
+
+// Without its parts, only as large as it is: for every thread, and without a window. Nothing when it does not load.
+std::optional<Model> measuredModel(int index);
 
 class ModelLib {
 public:

@@ -11,7 +11,8 @@ struct BodySize {
 std::vector<BodySize> actorSizes(const Scenario& scenario);
 
 // Fills the run's record of what the ego sees.
-void judgeSight(const Network& map, const Scenario& scenario, ScenarioRun& run);
+void judgeSight(const Network& map, const GeoCache& geo, const Scenario& scenario, const std::vector<SightBlocker>& blockers,
+                ScenarioRun& run);
 
 // Background vehicles of a frame; none when the run did not record them.
 const std::vector<ActorFrame>& trafficAt(const ScenarioRun& run, size_t frame);

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <glm/geometric.hpp>
 
+#include "geometry/tunnel_shape.h"
 #include "model/plane.h"
 #include "scenario/judge.h"
 #include "scenario/plan_box.h"
@@ -18,8 +19,6 @@ constexpr float kGroundTolerance = 0.3f;           // m
 constexpr float kGroundStep = 2;                   // m along a line of sight
 constexpr float kJustBefore = 0.98f;               // of the way; nearer to the target nothing hides it
 constexpr float kPointsSeen[] = {0, 0.8f, -0.8f};  // of a body's half length: its middle and near its ends
-
-thread_local const std::vector<SightBlocker>* g_blockers = nullptr;
 
 struct SightLine {
     glm::vec2 from, to;
@@ -48,7 +47,8 @@ bool hides(const PlanBox& box, float bottom, float top, const SightLine& line) {
     return t < kJustBefore && line.heightAt(t) < top && line.heightAt(t) >= bottom;
 }
 
-bool groundHides(const Terrain& terrain, const SightLine& line) {
+// Nobody sees through a hill, except along the tunnels in it.
+bool groundHides(const Terrain& terrain, const std::vector<TunnelShape>& tunnels, const SightLine& line) {
     if (!terrain.heights) return false;
     const glm::vec2 least(terrain.originX, terrain.originZ);
     const glm::vec2 most = least + terrain.cell * glm::vec2(terrain.resX - 1, terrain.resZ - 1);
@@ -56,18 +56,27 @@ bool groundHides(const Terrain& terrain, const SightLine& line) {
     for (int i = 1; i * step < 1; ++i) {
         const glm::vec2 p = glm::mix(line.from, line.to, i * step);
         if (glm::any(glm::lessThan(p, least)) || glm::any(glm::greaterThan(p, most))) continue;
-        if (terrain.heightAt(p.x, p.y) - kGroundTolerance > line.heightAt(i * step)) return true;
+        const float height = line.heightAt(i * step);
+        if (terrain.heightAt(p.x, p.y) - kGroundTolerance > height && !insideTunnel(tunnels, {p.x, height, p.y})) return true;
     }
     return false;
 }
 
 bool takesPart(const ActorFrame& frame) { return frame.active && frame.shown; }
 
+// What stands in the way besides vehicles.
+struct Surroundings {
+    const Terrain& terrain;
+    const std::vector<TunnelShape>& tunnels;
+    const std::vector<SightBlocker>& blockers;
+};
+
 // One frame of a run, seen by the ego.
 class Look {
 public:
-    Look(const Network& map, const Scenario& scenario, const std::vector<BodySize>& sizes, const ScenarioRun& run, int ego, int k)
-        : terrain_(map.terrain), sizes_(sizes), frames_(run.frames[k]), traffic_(trafficAt(run, k)), ego_(ego) {
+    Look(const Surroundings& around, const Scenario& scenario, const std::vector<BodySize>& sizes, const ScenarioRun& run,
+         int ego, int k)
+        : around_(around), sizes_(sizes), frames_(run.frames[k]), traffic_(trafficAt(run, k)), ego_(ego) {
         const ActorFrame& frame = frames_[ego];
         eye_ = inPlan(frame.pos);
         eyeHeight_ = frame.pos.y + (scenario.actors[ego].kind == ActorKind::Pedestrian ? kEyeOnFoot : kEyeInCar);
@@ -82,7 +91,8 @@ public:
         const float height = frame.pos.y + sizes_[actor].height / 2;
         return std::any_of(std::begin(kPointsSeen), std::end(kPointsSeen), [&](float along) {
             const SightLine line{eye_, body.centre + along * body.halfLength * body.fwd, eyeHeight_, height - eyeHeight_};
-            return inView(line.to) && !groundHides(terrain_, line) && !bodyHides(line, actor) && !blockerHides(line);
+            return inView(line.to) && !groundHides(around_.terrain, around_.tunnels, line) && !bodyHides(line, actor) &&
+                   !blockerHides(line);
         });
     }
 
@@ -94,7 +104,7 @@ private:
 
     bool bodyHides(const SightLine& line, int target) const {
         const auto inTheWay = [&](const ActorFrame& frame, const BodySize& size) {
-            return hides(boxAt(frame.pos, frame.dir, size.halfLength, size.halfWidth), -INFINITY, frame.pos.y + size.height,
+            return hides(boxAt(frame.pos, frame.dir, size.halfLength, size.halfWidth), frame.pos.y, frame.pos.y + size.height,
                          line);
         };
         for (int i = 0; i < static_cast<int>(frames_.size()); ++i)
@@ -103,13 +113,13 @@ private:
                            [&](const ActorFrame& frame) { return frame.active && inTheWay(frame, BodySize{}); });
     }
 
-    static bool blockerHides(const SightLine& line) {
-        return g_blockers && std::any_of(g_blockers->begin(), g_blockers->end(), [&](const SightBlocker& b) {
-                   return hides({b.centre, b.axis, {-b.axis.y, b.axis.x}, b.halfLength, b.halfWidth}, b.bottom, b.top, line);
-               });
+    bool blockerHides(const SightLine& line) const {
+        return std::any_of(around_.blockers.begin(), around_.blockers.end(), [&](const SightBlocker& b) {
+            return hides({b.centre, b.axis, {-b.axis.y, b.axis.x}, b.halfLength, b.halfWidth}, b.bottom, b.top, line);
+        });
     }
 
-    const Terrain& terrain_;
+    const Surroundings& around_;
     const std::vector<BodySize>& sizes_;
     const std::vector<ActorFrame>&frames_, &traffic_;
     int ego_;
@@ -119,9 +129,8 @@ private:
 
 }  // namespace
 
-void setSightBlockers(const std::vector<SightBlocker>* list) { g_blockers = list; }
-
-void judgeSight(const Network& map, const Scenario& scenario, ScenarioRun& run) {
+void judgeSight(const Network& map, const GeoCache& geo, const Scenario& scenario, const std::vector<SightBlocker>& blockers,
+                ScenarioRun& run) {
     const int ego = egoOf(scenario);
     run.sight.clear();
     run.seenAt.clear();
@@ -130,8 +139,9 @@ void judgeSight(const Network& map, const Scenario& scenario, ScenarioRun& run) 
     run.seenAt.assign(sizes.size(), -1);
     run.seenAt[ego] = 0;
     run.sightEvery = std::max(1, static_cast<int>(std::lround(kSightEvery / run.dt)));
+    const Surroundings around{map.terrain, geo.tunnels, blockers};
     for (int k = 0; k < static_cast<int>(run.frames.size()); k += run.sightEvery) {
-        const Look look(map, scenario, sizes, run, ego, k);
+        const Look look(around, scenario, sizes, run, ego, k);
         std::vector<uint8_t>& visible = run.sight.emplace_back(sizes.size(), 0);
         for (int i = 0; i < static_cast<int>(sizes.size()); ++i) {
             visible[i] = i == ego || look.sees(i);

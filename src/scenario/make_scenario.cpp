@@ -28,9 +28,9 @@ void finish(const ScenarioKindInfo& kind, Scenario& scenario) {
 enum class Fit { None, SecondBest, Best };
 
 Fit build(ScenarioKind kind, const Network& map, const GeoCache& geo, const Road* road, int lane, float s, Scenario& scenario,
-          std::string* error) {
+          Refusal& refusal) {
     const auto refuse = [&](const char* sentence) {
-        if (error) *error = sentence;
+        if (refusal.met < 0) refusal = {sentence, 0};
         return Fit::None;
     };
     const RoadGeo* curve = road ? geo.road(road->id) : nullptr;
@@ -45,7 +45,7 @@ Fit build(ScenarioKind kind, const Network& map, const GeoCache& geo, const Road
     scenario.kind = info.id;
     const int recipeIndex = static_cast<int>(kind);
     if (recipeIndex < 0 || recipeIndex >= kScenarioKindCount) return refuse("Unknown scenario.");
-    Recipe recipe(map, geo, info, *road, *curve, lane, s, scenario, error);
+    Recipe recipe(map, geo, info, *road, *curve, lane, s, scenario, refusal);
     if (!kRecipes[recipeIndex](recipe)) return Fit::None;
     finish(info, scenario);
     return recipe.secondBest ? Fit::SecondBest : Fit::Best;
@@ -75,14 +75,14 @@ std::vector<float> stationsToTry(const RoadGeo& road, int dir) {
 // The first of the best places, else the first that will do.
 bool search(ScenarioKind kind, const Network& map, const GeoCache& geo, Scenario& scenario, std::string* error) {
     const Network::IndexScope index(map);
-    std::string reason;  // why the first place did not fit
+    Refusal refusal;
     Scenario secondChoice;
     bool found = false;
     for (const Road* road : longestFirst(map, geo))
         for (int lane = 0; lane < laneCount(road->profile); ++lane) {
             if (!trafficLane(road->profile.lanes[lane])) continue;
             for (const float s : stationsToTry(*geo.road(road->id), road->profile.lanes[lane].dir)) {
-                const Fit fit = build(kind, map, geo, road, lane, s, scenario, reason.empty() ? &reason : nullptr);
+                const Fit fit = build(kind, map, geo, road, lane, s, scenario, refusal);
                 if (fit == Fit::Best) return true;
                 if (fit == Fit::SecondBest && !found) {
                     secondChoice = std::move(scenario);
@@ -94,7 +94,7 @@ bool search(ScenarioKind kind, const Network& map, const GeoCache& geo, Scenario
         scenario = std::move(secondChoice);
     else if (error)
         *error = std::string("No place on this map fits: ") + scenarioKindInfo(kind).requirement +
-                 (reason.empty() ? "" : " (" + reason + ")");
+                 (refusal.why.empty() ? "" : " (" + refusal.why + ")");
     return found;
 }
 
@@ -103,5 +103,8 @@ bool search(ScenarioKind kind, const Network& map, const GeoCache& geo, Scenario
 bool makeScenario(ScenarioKind kind, const Network& map, const GeoCache& geo, uint32_t road, int lane, float s,
                   Scenario& scenario, std::string* error) {
     if (road == 0) return search(kind, map, geo, scenario, error);
-    return build(kind, map, geo, map.road(road), lane, s, scenario, error) != Fit::None;
+    Refusal refusal;
+    if (build(kind, map, geo, map.road(road), lane, s, scenario, refusal) != Fit::None) return true;
+    if (error) *error = refusal.why;
+    return false;
 }

@@ -17,14 +17,16 @@ Corners cornersOf(const PlanBox& box) {
     return {box.centre + along + across, box.centre + along - across, box.centre - along - across, box.centre - along + across};
 }
 
+// The least and the greatest place of a box on an axis.
+glm::vec2 rangeAlong(const glm::vec2& axis, const Corners& corners) {
+    std::array<float, 4> at;
+    for (int i = 0; i < 4; ++i) at[i] = glm::dot(axis, corners[i]);
+    const auto [low, high] = std::minmax_element(at.begin(), at.end());
+    return {*low, *high};
+}
+
 bool apartAlong(const glm::vec2& axis, const Corners& a, const Corners& b) {
-    const auto range = [&](const Corners& corners) {
-        std::array<float, 4> at;
-        for (int i = 0; i < 4; ++i) at[i] = glm::dot(axis, corners[i]);
-        const auto [low, high] = std::minmax_element(at.begin(), at.end());
-        return glm::vec2(*low, *high);
-    };
-    const glm::vec2 first = range(a), second = range(b);
+    const glm::vec2 first = rangeAlong(axis, a), second = rangeAlong(axis, b);
     return first.y < second.x || second.y < first.x;
 }
 
@@ -48,6 +50,24 @@ bool overlap(const PlanBox& a, const PlanBox& b) {
     for (const glm::vec2& axis : {a.fwd, a.side, b.fwd, b.side})
         if (apartAlong(axis, first, second)) return false;
     return true;
+}
+
+// Boxes touch as long as they do along every axis.
+bool wouldMeet(const PlanBox& a, const PlanBox& b, const glm::vec2& velocity) {
+    const Corners first = cornersOf(a), second = cornersOf(b);
+    float from = 0, until = INFINITY;  // s
+    for (const glm::vec2& axis : {a.fwd, a.side, b.fwd, b.side}) {
+        const glm::vec2 still = rangeAlong(axis, first), moving = rangeAlong(axis, second);
+        const float speed = glm::dot(axis, velocity);
+        const float reach = still.x - moving.y, leave = still.y - moving.x;  // m that it must move, at least and at most
+        if (std::abs(speed) < 1e-6f) {
+            if (reach > 0 || leave < 0) return false;
+            continue;
+        }
+        from = std::max(from, std::min(reach / speed, leave / speed));
+        until = std::min(until, std::max(reach / speed, leave / speed));
+    }
+    return from <= until;
 }
 
 float boxGap(const PlanBox& a, const PlanBox& b) {

@@ -14,4 +14,6 @@ struct PlanBox {
 PlanBox boxAt(const glm::vec3& pos, const glm::vec3& dir, float halfLength, float halfWidth);
 
 bool overlap(const PlanBox& a, const PlanBox& b);  // touching counts
+// Whether they touch, now or later, when `b` moves against `a` at this speed.
+bool wouldMeet(const PlanBox& a, const PlanBox& b, const glm::vec2& velocity);
 float boxGap(const PlanBox& a, const PlanBox& b);  // m, 0 when they overlap

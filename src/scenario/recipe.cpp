@@ -20,8 +20,8 @@ ScenarioCondition closerThan(float metres, int other) { return condition(Scenari
 ScenarioCondition afterTravelling(float metres) { return condition(ScenarioCondition::Kind::AfterTravelling, metres); }
 
 Recipe::Recipe(const Network& map, const GeoCache& geo, const ScenarioKindInfo& kind, const Road& road, const RoadGeo& roadGeo,
-               int lane, float s, Scenario& scenario, std::string* error)
-    : map(map), geo(geo), kind(kind), road(road), roadGeo(roadGeo), lane(lane), s(s), scenario(scenario), error(error) {
+               int lane, float s, Scenario& scenario, Refusal& refusal)
+    : map(map), geo(geo), kind(kind), road(road), roadGeo(roadGeo), lane(lane), s(s), scenario(scenario), refusal(refusal) {
     drivesLeft = countryProfile(map.country).drivesLeft;
     dir = road.profile.lanes[lane].dir < 0 ? -1 : 1;
     kerb = drivesLeft ? -dir : dir;
@@ -32,25 +32,30 @@ Recipe::Recipe(const Network& map, const GeoCache& geo, const ScenarioKindInfo& 
     toNode = ahead + (dir > 0 ? roadGeo.trimEnd : roadGeo.trimStart);
 }
 
-bool Recipe::refuse(const char* sentence) const {
-    if (error) *error = sentence;
-    return false;
+bool Recipe::need(bool there, const char* elseSentence) {
+    if (there)
+        ++met;
+    else if (met > refusal.met)
+        refusal = {elseSentence, met};
+    return there;
 }
 
-bool Recipe::refuseWithout(const char* what) const {
-    if (error) *error = std::string(kind.name) + " needs " + what + ".";
-    return false;
+bool Recipe::needWhat(bool there, const char* what) {
+    return there ? need(true, "") : need(false, (std::string(kind.name) + " needs " + what + ".").c_str());
 }
 
-bool Recipe::needAhead(float metres) const {
-    if (ahead >= metres) return true;
-    if (error) refuseWithout((std::to_string(static_cast<int>(metres)) + " m of lane ahead of the ego").c_str());
-    return false;
+bool Recipe::needAhead(float metres) {
+    return needWhat(ahead >= metres, (std::to_string(static_cast<int>(metres)) + " m of lane ahead of the ego").c_str());
 }
 
 bool Recipe::sameWay(int from, int to) const {
     const std::vector<Lane>& lanes = road.profile.lanes;
     return to >= 0 && to < laneCount(road.profile) && trafficLane(lanes[to]) && lanes[to].dir == lanes[from].dir;
+}
+
+bool Recipe::isOpen(int onLane, float metresAhead) const {
+    constexpr float kFullShare = 0.9f;  // of its nominal width
+    return road.profile.laneWidthAt(onLane, at(metresAhead)) > kFullShare * road.profile.lanes[onLane].width;
 }
 
 int Recipe::neighbour(int from, int side) const {

@@ -18,6 +18,12 @@ ScenarioCondition atTime(float seconds);
 ScenarioCondition closerThan(float metres, int other);
 ScenarioCondition afterTravelling(float metres);
 
+// Why places don't fit: what the one lacked that met the most of a kind's needs.
+struct Refusal {
+    std::string why;
+    int met = -1;
+};
+
 struct Recipe {
     using Action = ScenarioEvent::Action;
 
@@ -29,7 +35,8 @@ struct Recipe {
     int lane;
     float s;
     Scenario& scenario;
-    std::string* error = nullptr;
+    Refusal& refusal;
+    int met = 0;  // needs of the kind, in the order that it names them
 
     bool drivesLeft = false;
     int dir = 1;                  // the way the ego drives the road
@@ -40,12 +47,12 @@ struct Recipe {
     bool secondBest = false;      // the place will do, but the kind shows better elsewhere
 
     Recipe(const Network& map, const GeoCache& geo, const ScenarioKindInfo& kind, const Road& road, const RoadGeo& roadGeo,
-           int lane, float s, Scenario& scenario, std::string* error);
+           int lane, float s, Scenario& scenario, Refusal& refusal);
 
-    // Always false.
-    bool refuse(const char* sentence) const;
-    bool refuseWithout(const char* what) const;  // "Cut-in needs ..."
-    bool needAhead(float metres) const;
+    // What they return; without it the place is refused.
+    bool need(bool there, const char* elseSentence);
+    bool needWhat(bool there, const char* what);  // "Cut-in needs ..."
+    bool needAhead(float metres);
 
     float at(float metresAhead) const { return s + dir * metresAhead; }
     ScenarioPoint pointAhead(float metresAhead) const { return {road.id, lane, at(metresAhead), 0}; }
@@ -54,7 +61,8 @@ struct Recipe {
     int towardsKerb(int from) const { return neighbour(from, kerb); }
     int towardsMiddle(int from) const { return neighbour(from, -kerb); }
     bool sameWay(int from, int to) const;
-    int oncomingLane() const;  // the nearest; -1 = none
+    bool isOpen(int onLane, float metresAhead) const;  // about as wide as it gets
+    int oncomingLane() const;                          // the nearest; -1 = none
 
     void addEgo(float speed);
     ScenarioActor& addActor(const char* name, int onLane, float metresAhead, float speed, ActorKind type = ActorKind::Car);

@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cmath>
 #include <glm/geometric.hpp>
+#include <optional>
 #include <utility>
 #include <vector>
 
@@ -33,7 +34,7 @@ void addArrival(Recipe& recipe, const char* name, const RoadEnd& end, float dist
     constexpr float kFromNode = 3;  // m that it starts after the node before
     const RoadSpan span = drivableSpan(*recipe.geo.road(end.road));
     const float room = std::max(span.s1 - span.s0 - kFromNode, 1.f);
-    recipe.secondBest = distance > room;
+    recipe.secondBest |= distance > room;
     if (distance > room) speed *= room / distance;
     distance = std::clamp(distance, 0.f, room);
 
@@ -55,7 +56,7 @@ struct Junction {
         ends = roadEnds(recipe.map, recipe.geo, node.id);
         for (const RoadEnd& end : ends)
             if (!ego && end.road == recipe.road.id && (end.end == 1) == (recipe.dir > 0)) ego = &end;
-        return ego || recipe.refuse("The ego's lane does not reach the junction.");
+        return recipe.need(ego, "The ego's lane does not reach the junction.");
     }
 
     // The first other approach whose direction suits: its cosine with the ego's is -1 straight across and 0 from the side.
@@ -69,7 +70,7 @@ struct Junction {
 
 bool fromTheSide(float cosine) { return std::abs(cosine) < 0.6f; }
 
-// How far into the junction two vehicles get before their paths meet; 0 when they don't.
+// How far into the junction two vehicles get before their paths meet.
 struct MeetingPoint {
     float ego = 0, other = 0;  // m
 };
@@ -86,26 +87,29 @@ float lengthUpTo(const std::vector<glm::vec3>& path, const glm::vec3& point) {
     return found;
 }
 
-MeetingPoint meetingPoint(const LaneMove* ego, const LaneMove* other) {
+std::optional<MeetingPoint> meetingPoint(const LaneMove* ego, const LaneMove* other) {
     if (!ego || !other) return {};
     const std::vector<ConflictPoint> conflicts = conflictPoints({*ego, *other});
     if (conflicts.empty()) return {};
-    return {lengthUpTo(ego->path, conflicts[0].pos), lengthUpTo(other->path, conflicts[0].pos)};
+    return MeetingPoint{lengthUpTo(ego->path, conflicts[0].pos), lengthUpTo(other->path, conflicts[0].pos)};
 }
 
-// Both vehicles are where their paths meet at the same time.
-void meet(const Junction& junction, const RoadEnd& other, const char* name, const std::vector<LaneMove>& moves,
-          const LaneMove* egoMove, float egoSpeed) {
+// Both vehicles are where their paths meet at the same time. Returns what the other one does at the junction.
+const LaneMove* meet(const Junction& junction, const RoadEnd& other, const char* name, const std::vector<LaneMove>& moves,
+                     const LaneMove* egoMove, float egoSpeed) {
     Recipe& recipe = junction.recipe;
     const LaneMove* otherMove = findMove(moves, other, arrivalLane(recipe, other), kTurnStraight);
     if (!otherMove) otherMove = findMove(moves, other, -1, kAnyTurn);
-    const MeetingPoint meeting = meetingPoint(egoMove, otherMove);
+    const std::optional<MeetingPoint> found = meetingPoint(egoMove, otherMove);
+    const MeetingPoint meeting = found.value_or(MeetingPoint{});
+    recipe.secondBest |= !found;
 
     recipe.addEgo(egoSpeed);
     addArrival(recipe, name, other, (recipe.ahead + meeting.ego) / egoSpeed * kTownSpeed - meeting.other, kTownSpeed);
     if (egoMove) recipe.takeRoad(kEgo, egoMove->toRoad);
     if (otherMove) recipe.takeRoad(kOther, otherMove->toRoad);
     recipe.scenario.duration = recipe.toNode / egoSpeed + 15;
+    return otherMove;
 }
 
 void crossPaths(const Junction& junction, const RoadEnd& other, const char* name) {
@@ -116,35 +120,34 @@ void crossPaths(const Junction& junction, const RoadEnd& other, const char* name
     meet(junction, other, name, moves, move, kTownSpeed);
 }
 
-bool nearJunction(const Recipe& recipe) {
-    return (recipe.toNode >= 25 && recipe.toNode <= 400) || recipe.refuse("Start the ego 25 - 400 m before the junction.");
+bool nearJunction(Recipe& recipe) {
+    return recipe.need(recipe.toNode >= 25 && recipe.toNode <= 400, "Start the ego 25 - 400 m before the junction.");
 }
 
-const Node* intersectionAhead(const Recipe& recipe) {
+const Node* intersectionAhead(Recipe& recipe) {
     const Node* node = recipe.map.node(recipe.node);
-    if (node && node->isIntersection(recipe.map)) return node;
-    recipe.refuseWithout(recipe.kind.requirement);
-    return nullptr;
+    return recipe.needWhat(node && node->isIntersection(recipe.map), recipe.kind.requirement) ? node : nullptr;
 }
 
-// Lets the lights be green for the ego and red for the other road when both arrive.
-void timeSignals(Recipe& recipe, uint32_t node, uint32_t redRoad) {
+// Lets the lights be green for the ego, and as wanted for the other road, when both arrive. False when they never are.
+bool timeSignals(Recipe& recipe, uint32_t node, uint32_t otherRoad, SignalState wanted) {
     const std::vector<SignalStep> steps = signalSteps(recipe.map, recipe.geo, node);
     const auto shows = [](const SignalStep& step, uint32_t road, SignalState state) {
         return std::count(step.states.begin(), step.states.end(), std::pair(road, state)) > 0;
     };
     int best = -1;
     for (int i = 0; i < static_cast<int>(steps.size()); ++i)
-        if (shows(steps[i], recipe.road.id, SignalState::Green) && shows(steps[i], redRoad, SignalState::Red) &&
+        if (shows(steps[i], recipe.road.id, SignalState::Green) && shows(steps[i], otherRoad, wanted) &&
             (best < 0 || steps[i].duration > steps[best].duration))
             best = i;
-    if (best < 0) return;
-    const float arrival = recipe.toNode / kTownSpeed;
+    if (best < 0) return false;
+    const float arrival = recipe.toNode / recipe.scenario.actors[kEgo].speed;
     ScenarioEvent& event =
         recipe.addEvent(kOther, atTime(std::max(arrival - steps[best].duration / 2, 0.f)), ScenarioEvent::Action::SetSignal);
     event.node = node;
     event.step = best;
     event.duration = 0;
+    return true;
 }
 
 // Without one there is no need to look at every approach.
@@ -153,15 +156,13 @@ bool hasStopSign(const Node& node) {
            std::any_of(node.rules.begin(), node.rules.end(), [](const auto& rule) { return rule.second == Node::Rule::Stop; });
 }
 
-const Node* goreAhead(const Recipe& recipe) {
+const Node* goreAhead(Recipe& recipe) {
     const Node* node = recipe.map.node(recipe.node);
-    if (node && node->split) return node;
-    recipe.refuseWithout(recipe.kind.requirement);
-    return nullptr;
+    return recipe.needWhat(node && node->split, recipe.kind.requirement) ? node : nullptr;
 }
 
-bool nearGore(const Recipe& recipe) {
-    return (recipe.toNode >= 40 && recipe.toNode <= 500) || recipe.refuse("Start the ego 40 - 500 m before the gore.");
+bool nearGore(Recipe& recipe) {
+    return recipe.need(recipe.toNode >= 40 && recipe.toNode <= 500, "Start the ego 40 - 500 m before the gore.");
 }
 
 // From one lane of the ego's road to the next one towards the exit.
@@ -177,14 +178,15 @@ int exitSide(const Recipe& recipe, const RoadEnd& exit, const RoadEnd& through) 
 bool redLight(Recipe& recipe) {
     const Node* node = intersectionAhead(recipe);
     if (!node) return false;
-    if (node->control != JunctionControl::Signals)
-        return recipe.refuse("A traffic-light violation needs a signal-controlled junction ahead of the ego.");
+    if (!recipe.need(node->control == JunctionControl::Signals,
+                     "A traffic-light violation needs a signal-controlled junction ahead of the ego."))
+        return false;
     Junction junction(recipe, *node);
     if (!nearJunction(recipe) || !junction.reached()) return false;
     const RoadEnd* other = junction.approach([](const RoadEnd&, float cosine) { return fromTheSide(cosine); });
-    if (!other) return recipe.refuseWithout("another road arriving at the junction");
+    if (!recipe.needWhat(other, "another road arriving at the junction")) return false;
     crossPaths(junction, *other, "RedRunner");
-    timeSignals(recipe, node->id, other->road);
+    timeSignals(recipe, node->id, other->road, SignalState::Red);
     return true;
 }
 
@@ -193,13 +195,13 @@ bool stopSign(Recipe& recipe) {
         "A stop-sign violation needs a road with a stop sign crossing the ego's path (Junction Editor: set it to Stop).";
     const Node* node = intersectionAhead(recipe);
     if (!node) return false;
-    if (!hasStopSign(*node)) return recipe.refuse(noStopSign);
+    if (!recipe.need(hasStopSign(*node), noStopSign)) return false;
     Junction junction(recipe, *node);
     if (!nearJunction(recipe) || !junction.reached()) return false;
     const RoadEnd* other = junction.approach([&](const RoadEnd& end, float cosine) {
         return fromTheSide(cosine) && approachRule(recipe.map, recipe.geo, node->id, end.road) == Node::Rule::Stop;
     });
-    if (!other) return recipe.refuse(noStopSign);
+    if (!recipe.need(other, noStopSign)) return false;
     crossPaths(junction, *other, "StopRunner");
     return true;
 }
@@ -209,30 +211,36 @@ bool unprotectedLeft(Recipe& recipe) {
     const Node* node = intersectionAhead(recipe);
     if (!node) return false;
     Junction junction(recipe, *node);
-    if (!nearJunction(recipe) || !junction.reached()) return false;
+    if (!recipe.need(node->control != JunctionControl::Roundabout, "At a roundabout nobody turns across oncoming traffic.") ||
+        !nearJunction(recipe) || !junction.reached())
+        return false;
     const RoadEnd* other = junction.approach([](const RoadEnd&, float cosine) { return cosine < -0.7f; });
-    if (!other) return recipe.refuse("An unprotected left turn needs a road opposite the ego's at the junction.");
+    if (!recipe.need(other, "An unprotected left turn needs a road opposite the ego's at the junction.")) return false;
 
     // Where traffic keeps left, it is the right turn that crosses the oncoming lane.
     const std::vector<LaneMove> moves = nodeMoves(recipe.map, recipe.geo, *node, junction.ends);
     const LaneMove* turn = findMove(moves, *junction.ego, -1, recipe.drivesLeft ? kTurnRight : kTurnLeft);
-    if (!turn && recipe.drivesLeft) return recipe.refuse("The ego's road has no right turn at that junction.");
-    if (!turn) return recipe.refuse("The ego's road has no left turn at that junction.");
+    if (!recipe.need(turn, recipe.drivesLeft ? "The ego's road has no right turn at that junction."
+                                             : "The ego's road has no left turn at that junction."))
+        return false;
     if (recipe.drivesLeft) recipe.scenario.name = "Unprotected right turn";
     recipe.lane = turn->fromLane;
-    meet(junction, *other, "Other", moves, turn, kTurningSpeed);
+    const LaneMove* otherMove = meet(junction, *other, "Other", moves, turn, kTurningSpeed);
+    recipe.secondBest |= !otherMove || otherMove->kind != kTurnStraight || otherMove->toRoad == turn->toRoad;
+    if (!signalSteps(recipe.map, recipe.geo, node->id).empty())
+        recipe.secondBest |= !timeSignals(recipe, node->id, other->road, SignalState::Green);
     return true;
 }
 
 bool roundabout(Recipe& recipe) {
     const Node* node = intersectionAhead(recipe);
     if (!node) return false;
-    if (node->control != JunctionControl::Roundabout)
-        return recipe.refuse("A roundabout conflict needs a roundabout ahead of the ego.");
+    if (!recipe.need(node->control == JunctionControl::Roundabout, "A roundabout conflict needs a roundabout ahead of the ego."))
+        return false;
     Junction junction(recipe, *node);
     if (!nearJunction(recipe) || !junction.reached()) return false;
     const RoadEnd* other = junction.approach([](const RoadEnd&, float) { return true; });
-    if (!other) return recipe.refuseWithout("another road arriving at the junction");
+    if (!recipe.needWhat(other, "another road arriving at the junction")) return false;
     crossPaths(junction, *other, "Other");
     return true;
 }
@@ -242,7 +250,7 @@ bool highwayMerge(Recipe& recipe) {
     const char* notOnRamp = "Start the ego on the entrance ramp, before it joins.";
     const Node* node = goreAhead(recipe);
     if (!node) return false;
-    if (node->trunk == recipe.road.id) return recipe.refuse(notOnRamp);
+    if (!recipe.need(node->trunk != recipe.road.id, notOnRamp)) return false;
     if (!nearGore(recipe)) return false;
 
     const std::vector<RoadEnd> ends = roadEnds(recipe.map, recipe.geo, node->id);
@@ -252,8 +260,8 @@ bool highwayMerge(Recipe& recipe) {
         if (!ramp || end.inLanes.size() < ramp->inLanes.size()) ramp = &end;
         if (!motorway || end.inLanes.size() > motorway->inLanes.size()) motorway = &end;
     }
-    if (ramp == motorway) return recipe.refuse("No motorway lanes arrive beside the ramp.");
-    if (ramp->road != recipe.road.id) return recipe.refuse(notOnRamp);
+    if (!recipe.need(ramp != motorway, "No motorway lanes arrive beside the ramp.")) return false;
+    if (!recipe.need(ramp->road == recipe.road.id, notOnRamp)) return false;
     recipe.addEgo(kRampSpeed);
     addArrival(recipe, "Motorway", *motorway, recipe.toNode / kRampSpeed * kMotorwaySpeed, kMotorwaySpeed);
     recipe.scenario.duration = recipe.toNode / 20 + 12;
@@ -261,9 +269,10 @@ bool highwayMerge(Recipe& recipe) {
 }
 
 bool highwayExit(Recipe& recipe) {
+    constexpr float kSpeed = 22.2f, kLaneChangeTime = 3;  // m/s, s
     const Node* node = goreAhead(recipe);
     if (!node) return false;
-    if (node->trunk != recipe.road.id) return recipe.refuse("Start the ego on the motorway before the exit.");
+    if (!recipe.need(node->trunk == recipe.road.id, "Start the ego on the motorway before the exit.")) return false;
     if (!nearGore(recipe)) return false;
     const std::vector<RoadEnd> ends = roadEnds(recipe.map, recipe.geo, node->id);
     const RoadEnd *exit = nullptr, *through = nullptr;
@@ -273,12 +282,23 @@ bool highwayExit(Recipe& recipe) {
         through = fewer ? exit : &end;
         if (fewer) exit = &end;
     }
-    if (!exit || !through) return recipe.refuse("No exit ramp leaves at that gore.");
+    if (!recipe.need(exit && through, "No exit ramp leaves at that gore.")) return false;
 
+    // The exit's own lane may open on the way only.
     const int side = exitSide(recipe, *exit, *through);
-    while (recipe.sameWay(recipe.lane, recipe.lane + side)) recipe.lane += side;
-    recipe.addEgo(22.2f);
+    int exitLane = recipe.lane;
+    while (recipe.sameWay(exitLane, exitLane + side)) exitLane += side;
+    recipe.lane = exitLane;
+    while (!recipe.isOpen(recipe.lane, 0) && recipe.sameWay(recipe.lane, recipe.lane - side)) recipe.lane -= side;
+
+    recipe.addEgo(kSpeed);
     recipe.takeRoad(kEgo, exit->road);
+    if (recipe.lane != exitLane) {
+        float open = 0;
+        while (open < recipe.ahead && !recipe.isOpen(exitLane, open)) ++open;
+        recipe.secondBest |= open + kSpeed * kLaneChangeTime > recipe.ahead;
+        recipe.changeLane(kEgo, afterTravelling(open), exitLane, kLaneChangeTime);
+    }
     if (recipe.sameWay(recipe.lane, recipe.lane - side))
         recipe.addActor("Through", recipe.lane - side, 15, 25);
     else

@@ -15,13 +15,13 @@ struct EndingLane {
 };
 
 std::optional<EndingLane> endingLaneBeside(const Recipe& recipe) {
-    constexpr float kFirst = 10, kStep = 2;            // m ahead
-    constexpr float kEnded = 0.5f, kFullShare = 0.9f;  // m wide; of its nominal width
+    constexpr float kFirst = 10, kStep = 2;  // m ahead
+    constexpr float kEnded = 0.5f;           // m wide
     const Profile& profile = recipe.road.profile;
     if (!profile.shaped()) return {};
     for (const int lane : {recipe.lane - 1, recipe.lane + 1}) {
         if (!recipe.sameWay(recipe.lane, lane)) continue;
-        if (profile.laneWidthAt(lane, recipe.s) <= kFullShare * profile.lanes[lane].width) continue;
+        if (!recipe.isOpen(lane, 0)) continue;
         for (float ahead = kFirst; ahead < recipe.ahead; ahead += kStep)
             if (profile.laneWidthAt(lane, recipe.at(ahead)) < kEnded) return EndingLane{lane, ahead};
     }
@@ -58,7 +58,7 @@ bool rearEnd(Recipe& recipe) {
 
 bool cutIn(Recipe& recipe) {
     const int lane = recipe.towardsMiddle(recipe.lane);
-    if (lane < 0) return recipe.refuse("A cut-in needs a second lane in the ego's direction.");
+    if (!recipe.need(lane >= 0, "A cut-in needs a second lane in the ego's direction.")) return false;
     if (!recipe.needAhead(150)) return false;
     constexpr float kEgoSpeed = 22.2f, kSpeed = 20.8f, kGap = 30, kTime = 3;  // of the lane change
     // On a short road the cutter starts nearer, to be across before the road ends.
@@ -72,9 +72,9 @@ bool cutIn(Recipe& recipe) {
 
 bool laneChange(Recipe& recipe) {
     const int lane = recipe.towardsMiddle(recipe.lane);
-    if (lane < 0) return recipe.refuse("A lane change needs a second lane in the ego's direction.");
-    if (recipe.ahead < 150 || recipe.behind < 25)
-        return recipe.refuse("A lane change needs 150 m ahead and 25 m behind the ego.");
+    if (!recipe.need(lane >= 0, "A lane change needs a second lane in the ego's direction.")) return false;
+    if (!recipe.need(recipe.ahead >= 150 && recipe.behind >= 25, "A lane change needs 150 m ahead and 25 m behind the ego."))
+        return false;
     recipe.addEgo(22.2f);
     recipe.addActor("Faster", lane, -20, 25);
     recipe.changeLane(kEgo, atTime(3), lane, 4);
@@ -87,9 +87,10 @@ bool merging(Recipe& recipe) {
     constexpr float kOverBeforeTheEnd = 35;  // m
     const std::optional<EndingLane> ending = endingLaneBeside(recipe);
     const int lane = ending ? ending->lane : recipe.towardsKerb(recipe.lane);
-    if (lane < 0) return recipe.refuse("Merging needs a second lane in the ego's direction.");
-    if (ending && ending->ahead < 70) return recipe.refuse("The ending lane needs 70 m before it ends.");
+    if (!recipe.need(lane >= 0, "Merging needs a second lane in the ego's direction.")) return false;
+    if (!recipe.need(!ending || ending->ahead >= 70, "The ending lane needs 70 m before it ends.")) return false;
     if (!ending && !recipe.needAhead(140)) return false;
+    recipe.secondBest = !ending;
     recipe.addEgo(19.4f);
     recipe.addActor("Merger", lane, kLead, 19.4f);
     const float travelled = ending ? ending->ahead - kLead - kOverBeforeTheEnd : 50;
@@ -112,7 +113,7 @@ bool suddenPedestrian(Recipe& recipe) {
 
 bool oncoming(Recipe& recipe) {
     const int lane = recipe.oncomingLane();
-    if (lane < 0) return recipe.refuse("An oncoming vehicle needs a lane in the other direction.");
+    if (!recipe.need(lane >= 0, "An oncoming vehicle needs a lane in the other direction.")) return false;
     if (!recipe.needAhead(170)) return false;
     recipe.addEgo(16.7f);
     recipe.addActor("Oncoming", lane, 160, 16.7f);
@@ -130,7 +131,7 @@ bool wrongWay(Recipe& recipe) {
 }
 
 bool emergency(Recipe& recipe) {
-    if (recipe.behind < 55) return recipe.refuse("An emergency vehicle needs 55 m of lane behind the ego.");
+    if (!recipe.need(recipe.behind >= 55, "An emergency vehicle needs 55 m of lane behind the ego.")) return false;
     if (!recipe.needAhead(150)) return false;
     recipe.addEgo(16.7f);
     recipe.addActor("Ambulance", recipe.lane, -50, 27.8f, ActorKind::Emergency);
@@ -146,7 +147,7 @@ bool emergency(Recipe& recipe) {
 bool overtaking(Recipe& recipe) {
     int lane = recipe.towardsMiddle(recipe.lane);
     if (lane < 0) lane = recipe.oncomingLane();
-    if (lane < 0) return recipe.refuse("Overtaking needs a second lane.");
+    if (!recipe.need(lane >= 0, "Overtaking needs a second lane.")) return false;
     if (!recipe.needAhead(260)) return false;
     recipe.addEgo(25);
     recipe.addActor("Slow", recipe.lane, 50, 13.9f, ActorKind::Truck);

@@ -7,8 +7,8 @@
 
 #include "model/plane.h"
 #include "scenario/actor_catalogue.h"
+#include "scenario/encounter.h"
 #include "scenario/judge.h"
-#include "scenario/plan_box.h"
 #include "scenario/scenario_points.h"
 
 namespace {
@@ -25,36 +25,7 @@ constexpr float kPassedWithin = 8;      // m
 constexpr float kTolerance = 0.001f;    // over a limit
 constexpr float kKmh = 3.6f;
 
-// What a frame showed of one actor: the least gap to anyone and the least time to a collision.
-struct Closest {
-    float gap = 1e9f, ttc = 1e9f;
-};
 using Series = std::vector<std::vector<Closest>>;  // per actor and frame
-
-struct Body {
-    const ActorFrame& frame;
-    const BodySize& size;
-
-    PlanBox box() const { return boxAt(frame.pos, frame.dir, size.halfLength, size.halfWidth); }
-    float reach() const { return std::hypot(size.halfLength, size.halfWidth); }
-};
-
-void compare(const Body& a, const Body& b, Closest& closest) {
-    const glm::vec2 to = inPlan(b.frame.pos - a.frame.pos);
-    const float distance = glm::length(to);
-    if (!b.frame.active || !b.frame.shown || distance > kMeasuredWithin) return;
-    float closing = 0;
-    if (distance > 1e-4f)
-        closing = -glm::dot(b.frame.speed * inPlan(b.frame.dir) - a.frame.speed * inPlan(a.frame.dir), to) / distance;
-    const auto ttc = [&](float gap) { return gap <= 0 ? 0 : closing > 0.01f ? gap / closing : 1e9f; };
-
-    // Most bodies are too far away to matter, whatever their shape.
-    const float least = distance - a.reach() - b.reach();
-    if (least >= closest.gap && ttc(least) >= closest.ttc) return;
-    const float gap = boxGap(a.box(), b.box());
-    closest.gap = std::min(closest.gap, gap);
-    closest.ttc = std::min(closest.ttc, ttc(gap));
-}
 
 void measureSpeed(const ScenarioRun& run, int actor, int k, ScenarioSim::Measures& measures) {
     const ActorFrame& frame = run.frames[k][actor];
@@ -68,7 +39,7 @@ void measureSpeed(const ScenarioRun& run, int actor, int k, ScenarioSim::Measure
     measures.stopAt = frame.pos;
 }
 
-Series measure(const Scenario& scenario, ScenarioRun& run) {
+Series measure(const Network& map, const GeoCache& geo, const Scenario& scenario, ScenarioRun& run) {
     const std::vector<BodySize> sizes = actorSizes(scenario);
     const BodySize background;
     Series series(sizes.size(), std::vector<Closest>(run.frames.size()));
@@ -79,10 +50,15 @@ Series measure(const Scenario& scenario, ScenarioRun& run) {
             measureSpeed(run, i, k, run.measures[i]);
             if (!frames[i].shown) continue;
             Closest& closest = series[i][k];
-            const Body body{frames[i], sizes[i]};
+            const auto compare = [&](const ActorFrame& other, const BodySize& size) {
+                if (!other.active || !other.shown || glm::distance(inPlan(other.pos), inPlan(frames[i].pos)) > kMeasuredWithin)
+                    return;
+                const RoadUser self{frames[i], sizes[i].halfLength, sizes[i].halfWidth};
+                meet(map, geo, self, {other, size.halfLength, size.halfWidth}, closest);
+            };
             for (size_t j = 0; j < sizes.size(); ++j)
-                if (static_cast<int>(j) != i) compare(body, {frames[j], sizes[j]}, closest);
-            for (const ActorFrame& vehicle : trafficAt(run, k)) compare(body, {vehicle, background}, closest);
+                if (static_cast<int>(j) != i) compare(frames[j], sizes[j]);
+            for (const ActorFrame& vehicle : trafficAt(run, k)) compare(vehicle, background);
             run.measures[i].minTTC = std::min(run.measures[i].minTTC, closest.ttc);
             run.measures[i].minDist = std::min(run.measures[i].minDist, closest.gap);
         }
@@ -178,21 +154,21 @@ Result Judge::reaches(const glm::vec3& point) const {
         pass ? sentence("%s reaches the point", name) : sentence("%s does not reach the point (closest %.0f m)", name, nearest)};
 }
 
+// It may drive on afterwards, as from a stop line.
 Result Judge::stopsBefore(const glm::vec3& point) const {
-    float passedAt = -1;
     const float halfLength = actor >= 0 ? catalogEntry(scenario.actors[actor]).length / 2 : 0;
-    for (size_t k = 0; actor >= 0 && passedAt < 0 && k < run.frames.size(); ++k) {
+    const bool setsOff = actor >= 0 && !run.frames.empty() && run.frames[0][actor].speed > kSetOff;
+    float passedAt = -1, distance = -1;  // where it last stood before the point
+    for (size_t k = 0; setsOff && passedAt < 0 && k < run.frames.size(); ++k) {
         const ActorFrame& frame = run.frames[k][actor];
         const glm::vec2 beyond = inPlan(frame.pos - point);
-        if (glm::length(beyond) <= kPassedWithin && glm::dot(beyond, inPlan(frame.dir)) + halfLength > 0 &&
-            frame.speed > kStanding)
-            passedAt = static_cast<float>(k) * run.dt;
+        const bool past = glm::length(beyond) <= kPassedWithin && glm::dot(beyond, inPlan(frame.dir)) + halfLength > 0;
+        if (past && frame.speed > kStanding) passedAt = static_cast<float>(k) * run.dt;
+        if (frame.speed < kStanding) distance = glm::length(beyond);
     }
-    const bool pass = passedAt < 0 && measures.stopped;
-    const float distance = measures.stopped ? glm::distance(inPlan(measures.stopAt), inPlan(point)) : -1;
-    return {pass, distance, passedAt,
-            pass ? sentence("%s stops %.1f m before the point", name, distance)
-                 : sentence("%s %s", name, measures.stopped ? "stops past the point" : "does not stop before the point")};
+    if (distance >= 0) return {true, distance, passedAt, sentence("%s stops %.1f m before the point", name, distance)};
+    return {false, measures.stopped ? glm::distance(inPlan(measures.stopAt), inPlan(point)) : -1, passedAt,
+            sentence("%s %s", name, measures.stopped ? "stops past the point" : "does not stop before the point")};
 }
 
 // How long the ego had seen the other one without a break when they came closest.
@@ -266,12 +242,13 @@ int egoOf(const Scenario& scenario) {
     return -1;
 }
 
-void judgeScenario(const Network& map, const GeoCache& geo, const Scenario& scenario, ScenarioRun& run) {
+void judgeScenario(const Network& map, const GeoCache& geo, const Scenario& scenario, ScenarioRun& run,
+                   const std::vector<SightBlocker>& blockers) {
     const int actors = static_cast<int>(scenario.actors.size());
     run.results.clear();
     run.measures.assign(actors, {});
-    judgeSight(map, scenario, run);
-    const Series series = measure(scenario, run);
+    judgeSight(map, geo, scenario, blockers, run);
+    const Series series = measure(map, geo, scenario, run);
 
     for (const ScenarioCriterion& criterion : scenario.criteria) {
         int actor = criterion.actor;

@@ -45,7 +45,8 @@ int runSteps(float duration, float dt) {
     return std::max(1, static_cast<int>(std::ceil(std::clamp(duration, 0.f, kLongestRun) / dt)));
 }
 
-ScenarioRun runScenario(const Network& map, const GeoCache& geo, const Scenario& scenario, float dt) {
+ScenarioRun runScenario(const Network& map, const GeoCache& geo, const Scenario& scenario, float dt,
+                        const std::vector<SightBlocker>& blockers) {
     ScenarioRun run;
     run.dt = dt;
     run.duration = scenario.duration;
@@ -64,6 +65,6 @@ ScenarioRun runScenario(const Network& map, const GeoCache& geo, const Scenario&
         run.ended.push_back(sim.ended(e));
     }
     run.contacts = sim.contacts();
-    judgeScenario(map, geo, scenario, run);
+    judgeScenario(map, geo, scenario, run, blockers);
     return run;
 }

@@ -2,10 +2,10 @@
 // A scenario played from start to end without anybody driving: every frame of it, and whether it passed.
 
 #include <cstdint>
-#include <glm/vec2.hpp>
 #include <string>
 #include <vector>
 
+#include "geometry/sight_blocker.h"
 #include "scenario/scenario_sim.h"
 
 struct ScenarioRun {
@@ -40,20 +40,14 @@ struct ScenarioRun {
 
 int egoOf(const Scenario& scenario);  // the vehicle under test; -1 = none
 
-int runSteps(float duration, float dt);  // at least 1
-ScenarioRun runScenario(const Network& map, const GeoCache& geo, const Scenario& scenario, float dt);
+int runSteps(float duration, float dt);   // at least 1
 inline constexpr float kRunStep = 0.05f;  // s, of every run that the program makes by itself
 
+// Plays and judges. `blockers` are what hides actors from the ego besides the ground and other vehicles: the map's
+// `sightBlockers` (render/sight_blockers.h).
+ScenarioRun runScenario(const Network& map, const GeoCache& geo, const Scenario& scenario, float dt,
+                        const std::vector<SightBlocker>& blockers);
+
 // Measures a recorded run and holds it against the scenario's criteria.
-void judgeScenario(const Network& map, const GeoCache& geo, const Scenario& scenario, ScenarioRun& run);
-
-// What hides actors from the ego besides the ground and other vehicles, such as a house.
-struct SightBlocker {
-    glm::vec2 centre{0};   // (x, z)
-    glm::vec2 axis{1, 0};  // unit vector along its length
-    float halfLength = 0, halfWidth = 0;
-    float bottom = 0, top = 0;
-};
-
-// For the runs that this thread judges from now on. The list must live as long; null takes it away.
-void setSightBlockers(const std::vector<SightBlocker>* list);
+void judgeScenario(const Network& map, const GeoCache& geo, const Scenario& scenario, ScenarioRun& run,
+                   const std::vector<SightBlocker>& blockers);

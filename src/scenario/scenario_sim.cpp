@@ -6,12 +6,12 @@
 
 #include "model/plane.h"
 #include "scenario/actor_catalogue.h"
+#include "scenario/encounter.h"
 #include "scenario/sim_state.h"
 
 namespace {
 
 constexpr float kStandingSpeed = 0.1f;  // m/s
-constexpr float kContactHeight = 2.5f;  // m; more, and one of them is on a bridge
 constexpr float kContactDistance = 1;   // m between bodies that are looked at closely
 
 float orElse(float value, float otherwise) { return value > 0 ? value : otherwise; }
@@ -193,7 +193,7 @@ void ScenarioSim::Impl::findContacts() {
             const float reach = a.halfLength + bodies[j].halfLength + kContactDistance;
             if (!bodies[j].present || glm::distance(inPlan(bodies[i].pos), inPlan(bodies[j].pos)) > reach) continue;
             const Agent& b = agents[j];
-            if (std::abs(a.pos.y - b.pos.y) > kContactHeight || !overlap(a.box(), b.box())) continue;
+            if (!overlap(a.box(), b.box()) || !onOneLevel(geo, a.frame(), b.frame())) continue;
             const std::pair pair(i, isActor(j) ? j : actorCount - j - 2);
             touching.push_back(pair);
             if (touched.insert(pair).second) contacts.push_back({now(), pair.first, pair.second, (a.pos + b.pos) / 2.f});
@@ -201,11 +201,16 @@ void ScenarioSim::Impl::findContacts() {
     }
 }
 
+ActorFrame ScenarioSim::Impl::Agent::frame() const {
+    return {pos, dir, road, lane, s, speed, accelNow, active, shown, turn.road, turn.lane};
+}
+
 void ScenarioSim::Impl::snapshot() {
     actorFrames.clear();
     trafficFrames.clear();
-    for (const Agent& agent : agents)
-        (agent.traffic ? trafficFrames : actorFrames)
-            .push_back(
-                {agent.pos, agent.dir, agent.road, agent.lane, agent.s, agent.speed, agent.accelNow, agent.active, agent.shown});
+    for (Agent& agent : agents) {
+        if (!agent.traffic && agent.active && agent.onLane() && !agent.pedestrian)
+            if (const Node* node = nodeAhead(agent)) agent.turn = turnAt(agent, *node);
+        (agent.traffic ? trafficFrames : actorFrames).push_back(agent.frame());
+    }
 }

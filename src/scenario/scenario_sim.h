@@ -25,6 +25,9 @@ struct ActorFrame {
     float accel = 0;     // m/s^2, over the last step
     bool active = true;  // on the map
     bool shown = true;   // takes part: not hidden by the scenario
+    // The lane that its own leads to, the way that it is going to drive; road 0 = none, or nobody knows.
+    uint32_t nextRoad = 0;
+    int nextLane = -1;
 };
 
 class ScenarioSim {

@@ -40,6 +40,7 @@ TemplateText textOf(SignalTemplate kind, bool drivesLeft) {
 }
 
 constexpr float kAmber = 3, kAllRed = 2;  // s
+constexpr int kEveryTurn = kTurnLeft | kTurnStraight | kTurnRight | kTurnU;
 
 // Groups and stages may come in any order: every stage always has a state for every group.
 struct Builder {
@@ -120,6 +121,13 @@ std::vector<Axis> axesOf(const Network& map, const std::vector<RoadEnd>& ends) {
     return axes;
 }
 
+// Whether anybody makes these turns (`Turn` bits) from the roads: a green for nobody only keeps the others waiting.
+bool used(const std::vector<LaneMove>& moves, const std::vector<uint32_t>& roads, int turns) {
+    return std::any_of(moves.begin(), moves.end(), [&](const LaneMove& move) {
+        return (move.kind & turns) && std::count(roads.begin(), roads.end(), move.fromRoad) > 0;
+    });
+}
+
 std::vector<int> axisGroups(Builder& builder, const std::vector<Axis>& axes) {
     std::vector<int> groups;
     for (const Axis& axis : axes) groups.push_back(builder.group(axis.name, SignalGroup::Kind::Vehicles, axis.arriving));
@@ -140,24 +148,26 @@ void walkPhase(Builder& builder, const std::vector<Axis>& axes, float widest) {
     builder.release("Walk", kWalk, crossings, std::ceil(std::max(widest, kNarrowest) / kWalkingSpeed));
 }
 
-void protectedTurns(Builder& builder, const Network& map, const std::vector<Axis>& axes, float green) {
+void protectedTurns(Builder& builder, const Network& map, const std::vector<Axis>& axes, const std::vector<LaneMove>& moves,
+                    float green) {
     constexpr float kShare = 0.45f, kShortest = 8, kTurnAllRed = 1;  // of the green; s; s
-    constexpr int kEveryTurn = kTurnLeft | kTurnStraight | kTurnRight | kTurnU;
     const int across = turnsAcrossOncoming(map);
     const bool left = across & kTurnLeft;
     for (const Axis& axis : axes) {
         const std::string turning = axis.name + (left ? " left" : " right");
         const std::string others = axis.name + (left ? " straight/right" : " straight/left");
-        const int first = builder.group(turning, SignalGroup::Kind::Vehicles, axis.arriving, across);
-        const int second = builder.group(others, SignalGroup::Kind::Vehicles, axis.arriving, kEveryTurn & ~across);
-        builder.release(turning, std::max(kShare * green, kShortest), {first}, kAmber, kTurnAllRed);
-        builder.release(others, green, {second});
+        const bool turns = used(moves, axis.arriving, across), goesOn = used(moves, axis.arriving, kEveryTurn & ~across);
+        const int first = turns ? builder.group(turning, SignalGroup::Kind::Vehicles, axis.arriving, across) : -1;
+        const int second = goesOn ? builder.group(others, SignalGroup::Kind::Vehicles, axis.arriving, kEveryTurn & ~across) : -1;
+        if (turns) builder.release(turning, std::max(kShare * green, kShortest), {first}, kAmber, kTurnAllRed);
+        if (goesOn) builder.release(others, green, {second});
     }
 }
 
-void oneApproach(Builder& builder, const Network& map, const std::vector<RoadEnd>& ends, float green) {
+void oneApproach(Builder& builder, const Network& map, const std::vector<RoadEnd>& ends, const std::vector<LaneMove>& moves,
+                 float green) {
     for (const RoadEnd& end : ends) {
-        if (end.inLanes.empty()) continue;
+        if (!used(moves, {end.road}, kEveryTurn)) continue;
         const std::string name = approachName(map, end);
         builder.release(name, green, {builder.group(name, SignalGroup::Kind::Vehicles, {end.road})});
     }
@@ -198,7 +208,11 @@ uint8_t turnsAcrossOncoming(const Network& map) {
 
 SignalProgram makeSignalProgram(const Network& map, const GeoCache& geo, uint32_t node, SignalTemplate kind, float green) {
     const std::vector<RoadEnd> ends = roadEnds(map, geo, node);
-    const std::vector<Axis> axes = axesOf(map, ends);
+    const std::vector<LaneMove> moves = nodeMoves(map, geo, node);
+    const std::vector<Axis> all = axesOf(map, ends);
+    std::vector<Axis> axes;  // with traffic of their own
+    std::copy_if(all.begin(), all.end(), std::back_inserter(axes),
+                 [&](const Axis& axis) { return used(moves, axis.arriving, kEveryTurn); });
     Builder builder;
     switch (kind) {
         case SignalTemplate::TwoPhases:
@@ -208,21 +222,28 @@ SignalProgram makeSignalProgram(const Network& map, const GeoCache& geo, uint32_
             twoPhases(builder, axes, green);
             std::vector<uint32_t> roads;
             for (const RoadEnd& end : ends) roads.push_back(end.road);
-            walkPhase(builder, axes, crossingWidth(map, roads));
+            walkPhase(builder, all, crossingWidth(map, roads));
             break;
         }
         case SignalTemplate::ProtectedTurns:
-            protectedTurns(builder, map, axes, green);
+            protectedTurns(builder, map, axes, moves, green);
             break;
         case SignalTemplate::ActuatedSideRoad:
             actuatedSideRoad(builder, map, axes, green);
             break;
         default:
-            oneApproach(builder, map, ends, green);
+            oneApproach(builder, map, ends, moves, green);
     }
     builder.program.enabled = true;
     if (const Node* old = map.node(node)) builder.program.offset = old->program.offset;  // the green wave stays
     return std::move(builder.program);
+}
+
+std::vector<SignalPhase> phasePerApproach(const Network& map, const GeoCache& geo, uint32_t node) {
+    std::vector<SignalPhase> phases;
+    for (const RoadEnd& end : roadEnds(map, geo, node))
+        if (!end.inLanes.empty()) phases.push_back({.roads = {end.road}});
+    return phases;
 }
 
 std::string approachName(const Network& map, const RoadEnd& end) {

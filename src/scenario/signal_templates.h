@@ -3,6 +3,7 @@
 
 #include <cstdint>
 #include <string>
+#include <vector>
 
 #include "model/signal_program.h"
 #include "topology/movements.h"
@@ -17,6 +18,9 @@ uint8_t turnsAcrossOncoming(const Network& map);  // `Turn` bits, U-turns among 
 
 // `green` in s, of one main phase.
 SignalProgram makeSignalProgram(const Network& map, const GeoCache& geo, uint32_t node, SignalTemplate kind, float green);
+
+// The simple plan: green for each road that traffic arrives on, in turn.
+std::vector<SignalPhase> phasePerApproach(const Network& map, const GeoCache& geo, uint32_t node);
 
 // The side that an approach comes from, "North-east"; by true north where the map has its place on Earth.
 std::string approachName(const Network& map, const RoadEnd& end);

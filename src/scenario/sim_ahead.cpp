@@ -89,8 +89,9 @@ float ScenarioSim::Impl::leaderGap(int i, float& leaderSpeed) const {
         const Body& other = bodies[at->second];
         const glm::vec3 to = other.pos - self.pos;
         if (to.x * to.x + to.z * to.z > kLookAhead * kLookAhead) continue;
-        if (!other.present || &other == &self || std::abs(to.y) > kOtherLevel) continue;
+        if (!other.present || &other == &self) continue;
         const std::optional<Leader> onRoads = leaderOnRoads(way, self, other);
+        if (!onRoads && std::abs(to.y) > kOtherLevel) continue;
         const Leader leader = onRoads ? *onRoads : leaderInPlan(self, other);
         const float gap = leader.ahead - self.halfLength - other.halfLength;
         if (gap >= best) continue;
@@ -103,8 +104,8 @@ float ScenarioSim::Impl::leaderGap(int i, float& leaderSpeed) const {
 // Slowly enough for the next turn, counting on gentle braking until there.
 float ScenarioSim::Impl::bendSpeed(Agent& agent) {
     if (!agent.turn.chosen)
-        if (const Node* node = nodeAhead(agent); node && !node->split) agent.turn = turnAt(agent, *node);
-    if (!agent.turn.path) return kNever;
+        if (const Node* node = nodeAhead(agent)) agent.turn = turnAt(agent, *node);
+    if (!agent.turn.move) return kNever;
     const float until = agent.onJunction ? 0 : std::max(restOfRoad(agent), 0.f);
     return std::sqrt(agent.turn.speed * agent.turn.speed + 2 * kSlowingDown * until);
 }

@@ -6,6 +6,7 @@
 
 #include "model/plane.h"
 #include "scenario/actor_catalogue.h"
+#include "scenario/lane_changes.h"
 #include "scenario/scenario_points.h"
 #include "scenario/sim_state.h"
 
@@ -149,13 +150,29 @@ void ScenarioSim::Impl::keepGap(Agent& agent, int e) {
 }
 
 void ScenarioSim::Impl::changeLane(Agent& agent, int e) {
-    const ScenarioEvent& event = scenario.events[e];
     end(agent.laneEvent);
-    if (event.lane < 0 || event.lane == agent.lane || agent.onJunction || agent.walking) return end(e);
-    agent.targetLane = event.lane;
-    agent.laneT = 0;
-    agent.laneTime = std::max(event.duration, 0.3f);
+    const int lane = agent.onJunction || agent.walking ? -1 : laneToChangeTo(agent, e);
+    if (lane < 0 || lane == agent.lane) return end(e);
+    startLaneChange(agent, lane, std::max(scenario.events[e].duration, 0.3f));
     agent.laneEvent = e;
+}
+
+// The event names a lane of the road that its actor starts on. On any other road it goes as many lanes to the side, but not
+// into oncoming traffic; -1 when there are not that many.
+int ScenarioSim::Impl::laneToChangeTo(const Agent& agent, int e) const {
+    const ScenarioEvent& event = scenario.events[e];
+    const std::vector<Lane>& lanes = map.road(agent.road)->profile.lanes;
+    const auto exists = [&](int lane) { return lane >= 0 && lane < static_cast<int>(lanes.size()); };
+    if (event.lane < 0 || agent.road == scenario.actors[event.actor].road) return exists(event.lane) ? event.lane : -1;
+
+    const int from = laneNow(agent), toLeft = lanesToLeft(map, scenario, e);
+    const int side = (toLeft > 0) == (agent.dirSign > 0) ? -1 : 1;
+    int lane = from;
+    for (int i = 0; i < std::abs(toLeft); ++i) {
+        lane += side;
+        if (!exists(lane) || !trafficLane(lanes[lane]) || lanes[lane].dir != lanes[from].dir) return -1;
+    }
+    return lane;
 }
 
 void ScenarioSim::Impl::moveSideways(Agent& agent, int e) {

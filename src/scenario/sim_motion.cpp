@@ -14,6 +14,10 @@ constexpr float kWaypointWithin = 6;    // m
 constexpr float kPlanEvery = 0.5f;      // s, at most
 constexpr float kLaneChangeTime = 3;    // s, of one that a route asks for
 constexpr float kLaneChangeEarly = 5;   // m before its planned station
+constexpr float kExitNotice = 2;        // times the way that the lane changes before an exit take
+constexpr float kDriftPerLane = 3.5f;   // m that a lane change's time is for; a longer way takes longer
+constexpr float kDriftSpeed = 3;        // m/s; slower vehicles take longer, too, and who stands stays where he is
+constexpr float kInLane = 0.05f;        // m off
 constexpr float kSidewaysAccel = 2;     // m/s^2 in a turn
 constexpr float kLeastTurnSpeed = 2;    // m/s
 constexpr float kNarrowestLane = 0.3f;  // m, to drive into across a split
@@ -51,6 +55,7 @@ void ScenarioSim::Impl::move(Agent& agent, float dt) {
     if (agent.onJunction) return crossJunction(agent, distance);
     blendLanes(agent, dt);
     if (!agent.route.empty()) followRoute(agent);
+    if (agent.takeRoad) changeLaneForExit(agent);
 
     agent.s += distance * agent.dirSign;
     const float rest = restOfRoad(agent);
@@ -60,10 +65,39 @@ void ScenarioSim::Impl::move(Agent& agent, float dt) {
 }
 
 void ScenarioSim::Impl::blendSideways(Agent& agent, float dt) {
+    if (agent.driftT < 1) {
+        const float time = kLaneChangeTime * std::max(1.f, std::abs(agent.drift) / kDriftPerLane);
+        agent.driftT = std::min(1.f, agent.driftT + dt / time * std::min(1.f, agent.speed / kDriftSpeed));
+    }
     if (agent.lateralT >= 1) return;
     agent.lateralT = std::min(1.f, agent.lateralT + dt / agent.lateralTime);
     agent.lateral = glm::mix(agent.lateralFrom, agent.lateralTo, taperAt(TaperShape::Smooth, agent.lateralT));
     if (agent.lateralT >= 1) end(agent.lateralEvent);
+}
+
+float ScenarioSim::Impl::offset(const Agent& agent) const {
+    return agent.lateral + agent.drift * (1 - taperAt(TaperShape::Smooth, agent.driftT));
+}
+
+void ScenarioSim::Impl::keepPlace(Agent& agent, float t) const {
+    const Road* road = map.road(agent.road);
+    if (!road || agent.lane < 0 || agent.lane >= laneCount(road->profile)) return;
+    agent.drift = t - laneCentre(road->profile, agent.lane, agent.s) - agent.lateral;
+    agent.driftT = std::abs(agent.drift) > kInLane ? 0 : 1;
+}
+
+void ScenarioSim::Impl::startLaneChange(Agent& agent, int lane, float time) const {
+    if (agent.targetLane >= 0) {
+        agent.lane = laneNow(agent);
+        keepPlace(agent, agent.t);
+    }
+    agent.targetLane = lane;
+    agent.laneT = 0;
+    agent.laneTime = time;
+}
+
+int ScenarioSim::Impl::laneNow(const Agent& agent) const {
+    return agent.targetLane >= 0 && agent.laneT >= 0.5f ? agent.targetLane : agent.lane;
 }
 
 void ScenarioSim::Impl::blendLanes(Agent& agent, float dt) {
@@ -75,9 +109,11 @@ void ScenarioSim::Impl::blendLanes(Agent& agent, float dt) {
 // At the end of a road it ends wherever it has got to, in the nearer lane.
 void ScenarioSim::Impl::endLaneChange(Agent& agent) {
     if (agent.targetLane < 0) return;
-    if (agent.laneT >= 0.5f) agent.lane = agent.targetLane;
+    const bool done = agent.laneT >= 1;
+    agent.lane = laneNow(agent);
     agent.targetLane = -1;
     agent.laneT = 1;
+    if (!done) keepPlace(agent, agent.t);
     end(agent.laneEvent);
 }
 
@@ -131,9 +167,31 @@ void ScenarioSim::Impl::changeLaneForRoute(Agent& agent, const RouteLeg& leg) {
     const bool late = restOfRoad(agent) < agent.speed * kLaneChangeTime + kLaneChangeEarly &&
                       router.mayChangeLane(agent.road, agent.lane, leg.way.lane, agent.s);
     if (until > kLaneChangeEarly && !late) return;
-    agent.targetLane = leg.way.lane;
-    agent.laneT = 0;
-    agent.laneTime = kLaneChangeTime;
+    startLaneChange(agent, leg.way.lane, kLaneChangeTime);
+}
+
+// Who is to leave at a split moves over to the lane that does, if there still is a way.
+void ScenarioSim::Impl::changeLaneForExit(Agent& agent) {
+    const Node* node = nodeAhead(agent);
+    if (agent.laneT < 1 || !node || !node->split || agent.takeRoad == agent.road) return;
+    const int lane = laneOnto(agent, agent.takeRoad), lanes = std::abs(lane - agent.lane);
+    if (lane < 0 || lanes == 0) return;
+    if (restOfRoad(agent) > kExitNotice * static_cast<float>(lanes) * kLaneChangeTime * agent.speed) return;
+    const int next = agent.lane + (lane > agent.lane ? 1 : -1);
+    if (router.mayChangeLane(agent.road, agent.lane, next, agent.s)) startLaneChange(agent, next, kLaneChangeTime);
+}
+
+// The nearest lane that goes on into the road at a split; -1 = none.
+int ScenarioSim::Impl::laneOnto(const Agent& agent, uint32_t road) const {
+    int nearest = -1;
+    const int dir = agent.dirSign > 0 ? 1 : -1, lanes = laneCount(map.road(agent.road)->profile);
+    for (int lane = 0; lane < lanes; ++lane) {
+        if (router.laneDir(agent.road, lane) != dir) continue;
+        if (nearest >= 0 && std::abs(lane - agent.lane) >= std::abs(nearest - agent.lane)) continue;
+        for (const LaneNext& next : router.next({agent.road, lane, dir}))
+            if (next.way.road == road) nearest = lane;
+    }
+    return nearest;
 }
 
 float ScenarioSim::Impl::restOfRoad(const Agent& agent) const {
@@ -151,10 +209,10 @@ const Node* ScenarioSim::Impl::nodeAhead(const Agent& agent) const {
 void ScenarioSim::Impl::nextRoad(Agent& agent, float overshoot) {
     endLaneChange(agent);
     const Node* node = nodeAhead(agent);
-    if (node && !agent.turn.chosen) agent.turn = turnAt(agent, *node);
+    if (node && !(agent.traffic && agent.turn.chosen)) agent.turn = turnAt(agent, *node);
     agent.active = agent.turn.road != 0;
     if (!agent.active) return;
-    if (!agent.turn.path) return enterLane(agent, overshoot);
+    if (!agent.turn.move) return enterLane(agent, overshoot);
     agent.onJunction = true;
     agent.junctionDist = 0;
     crossJunction(agent, overshoot);
@@ -162,7 +220,8 @@ void ScenarioSim::Impl::nextRoad(Agent& agent, float overshoot) {
 
 void ScenarioSim::Impl::crossJunction(Agent& agent, float distance) {
     agent.junctionDist += distance;
-    agent.pos = alongPolyline(*agent.turn.path, agent.junctionDist, agent.dir);
+    agent.pos = alongPolyline(agent.turn.move->path, agent.junctionDist, agent.dir);
+    agent.pos += agent.dirSign * offset(agent) * glm::vec3(-agent.dir.z, 0, agent.dir.x);
     if (agent.junctionDist < agent.turn.length) return;
     agent.onJunction = false;
     enterLane(agent, agent.junctionDist - agent.turn.length);
@@ -170,11 +229,16 @@ void ScenarioSim::Impl::crossJunction(Agent& agent, float distance) {
 }
 
 void ScenarioSim::Impl::enterLane(Agent& agent, float overshoot) {
+    if (agent.turn.dir != agent.dirSign)  // so that what is right of the driver stays there
+        for (float* aside : {&agent.lateral, &agent.lateralFrom, &agent.lateralTo}) *aside = -*aside;
     agent.road = agent.turn.road;
     agent.lane = agent.turn.lane;
     agent.dirSign = agent.turn.dir;
     agent.s = agent.turn.s + overshoot * agent.dirSign;
     agent.turn = {};
+    const CurveSample frame = geo.road(agent.road)->curve.at(agent.s);
+    keepPlace(agent, glm::dot(inPlan(agent.pos - frame.pos), inPlan(frame.side)));
+    if (agent.traffic) agent.targetSpeed = speedLimit(agent.road, agent.lane);
 }
 
 ScenarioSim::Impl::Turn ScenarioSim::Impl::turnAt(Agent& agent, const Node& node) {
@@ -190,7 +254,7 @@ ScenarioSim::Impl::Turn ScenarioSim::Impl::turnAt(Agent& agent, const Node& node
     turn.t = laneCentre(road->profile, turn.lane, turn.s);
     turn.dir = move->toEnd == 1 ? -1 : 1;
     if (move->path.size() < 2) return turn;
-    turn.path = &move->path;
+    turn.move = move;
     turn.length = lengthOf(move->path);
     turn.speed = speedThrough(move->path, turn.length);
     return turn;
@@ -232,6 +296,10 @@ ScenarioSim::Impl::Turn ScenarioSim::Impl::turnAtSplit(const Agent& agent, const
 
 ScenarioSim::Impl::Turn ScenarioSim::Impl::nearestLane(const Agent& agent, const Node& node,
                                                        const std::vector<uint32_t>& roads) const {
+    const RoadSpan span = drivableSpan(*geo.road(agent.road));
+    const float end = agent.dirSign > 0 ? span.s1 : span.s0;
+    const float aside = laneCentre(map.road(agent.road)->profile, agent.lane, end) + offset(agent);
+    const glm::vec3 from = geo.road(agent.road)->curve.pointAt(end, aside, 0);
     const bool wrongWay = static_cast<float>(router.laneDir(agent.road, agent.lane)) * agent.dirSign < 0;
     Turn turn{.chosen = true};
     float best = kNever;
@@ -246,7 +314,7 @@ ScenarioSim::Impl::Turn ScenarioSim::Impl::nearestLane(const Agent& agent, const
             if (!trafficLane(found) || (found.dir != leaving) != wrongWay) continue;
             if (road->profile.laneWidthAt(lane, s) < kNarrowestLane) continue;
             const float t = laneCentre(road->profile, lane, s);
-            const float away = glm::distance(entry->curve.pointAt(s, t, 0), agent.pos);
+            const float away = glm::distance(entry->curve.pointAt(s, t, 0), from);
             if (away >= best) continue;
             best = away;
             turn = {.chosen = true, .road = id, .lane = lane, .s = s, .t = t, .dir = static_cast<float>(leaving)};

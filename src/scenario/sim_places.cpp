@@ -59,7 +59,7 @@ void ScenarioSim::Impl::place(Agent& agent) const {
     float t = laneCentre(road->profile, agent.lane, s);
     if (agent.laneT < 1 && agent.targetLane >= 0 && agent.targetLane < lanes)
         t = glm::mix(t, laneCentre(road->profile, agent.targetLane, s), taperAt(TaperShape::Smooth, agent.laneT));
-    t += agent.lateral;
+    t += offset(agent);
     agent.t = t;
     const CurveSample frame = entry->curve.at(s);
     agent.pos = frame.pos + t * frame.side;

@@ -6,6 +6,7 @@
 
 #include "model/plane.h"
 #include "scenario/actor_catalogue.h"
+#include "scenario/encounter.h"
 #include "scenario/sim_state.h"
 
 namespace {
@@ -68,7 +69,13 @@ void ScenarioSim::Impl::followTraffic(int i, float dt) {
         interaction = wanted / std::max(gap, 0.1f);
     }
     const float accel = std::max(kComfortAccel * (free - interaction * interaction), -kHardestBraking);
-    agent.speed = std::clamp(v + accel * dt, 0.f, 1.2f * std::max(agent.targetSpeed, 1.f));
+    agent.speed = std::clamp(v + accel * dt, 0.f, std::max(v, 1.2f * std::max(agent.targetSpeed, 1.f)));
+}
+
+float ScenarioSim::Impl::followingSpeed(int i) const {
+    float leaderSpeed = 0;
+    const float gap = leaderGap(i, leaderSpeed);
+    return std::max(leaderSpeed, (gap - kLeastGap) / kTimeHeadway);
 }
 
 float ScenarioSim::Impl::stopLineGap(const Agent& agent) const {
@@ -123,16 +130,16 @@ void ScenarioSim::Impl::meetOnFoot(Agent& agent) {
 }
 
 float ScenarioSim::Impl::ttc(const Agent& a, const Agent& b) const {
-    const glm::vec2 to = inPlan(b.pos - a.pos);
-    const float distance = glm::length(to);
-    if (distance < 1e-4f) return 0;
-    const float closing = glm::dot(b.speed * inPlan(b.dir) - a.speed * inPlan(a.dir), to) / distance;
-    return closing >= -0.01f ? kNever : boxGap(a.box(), b.box()) / -closing;
+    Closest closest;
+    const ActorFrame frameA = a.frame(), frameB = b.frame();
+    meet(map, geo, {frameA, a.halfLength, a.halfWidth}, {frameB, b.halfLength, b.halfWidth}, closest);
+    return closest.ttc;
 }
 
 float ScenarioSim::Impl::headway(const Agent& a, const Agent& b) const {
     const glm::vec2 to = inPlan(b.pos - a.pos), dir = inPlan(a.dir);
     const float ahead = glm::dot(to, dir);
     if (ahead <= 0 || std::abs(cross(dir, to)) > a.halfWidth + b.halfWidth + 0.5f) return kNever;
+    if (!onOneLevel(geo, a.frame(), b.frame())) return kNever;
     return std::max(ahead - a.halfLength - b.halfLength, 0.f) / std::max(a.speed, 0.1f);
 }

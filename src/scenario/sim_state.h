@@ -34,10 +34,10 @@ struct ScenarioSim::Impl {
         bool chosen = false;
         uint32_t road = 0;  // 0 = there is no way on
         int lane = -1;
-        float s = 0, t = 0, dir = 1;                   // where it enters that lane
-        const std::vector<glm::vec3>* path = nullptr;  // through the junction; null where lanes just go on
-        float length = 0;                              // m, of the path
-        float speed = 0;                               // m/s, as fast as its bend allows
+        float s = 0, t = 0, dir = 1;     // where it enters that lane
+        const LaneMove* move = nullptr;  // through the junction; null where lanes just go on
+        float length = 0;                // m, of the path
+        float speed = 0;                 // m/s, as fast as its bend allows
     };
 
     // A scenario's actor or a background vehicle. Events are named by their index, -1 = none.
@@ -57,6 +57,8 @@ struct ScenarioSim::Impl {
         float laneT = 1, laneTime = 1;
         float lateral = 0, lateralFrom = 0, lateralTo = 0;  // m right of the lane's centre
         float lateralT = 1, lateralTime = 1;
+        // m right of where lane and offset put it: from a lane that it was not quite in, or that ended. Fades from 0 to 1.
+        float drift = 0, driftT = 1;
 
         // Through a junction. Until it is crossed the agent counts for the road that it came from.
         Turn turn;
@@ -98,6 +100,7 @@ struct ScenarioSim::Impl {
         bool present() const { return active && shown; }
         bool onLane() const { return !onJunction && !walking && !parked && !offLanes; }
         PlanBox box() const { return boxAt(pos, dir, halfLength, halfWidth); }
+        ActorFrame frame() const;
     };
 
     // What others see of an agent, close together in memory: every driver looks at all of them in every step.
@@ -179,6 +182,7 @@ struct ScenarioSim::Impl {
     void start(int event);
     void changeSpeed(Agent& agent, int event, float target);
     void changeLane(Agent& agent, int event);
+    int laneToChangeTo(const Agent& agent, int event) const;
     void keepGap(Agent& agent, int event);
     void moveSideways(Agent& agent, int event);
     void arriveInSync(Agent& agent, int event);
@@ -190,6 +194,7 @@ struct ScenarioSim::Impl {
     // sim_speed.cpp
     void longitudinal(int i, float dt);
     void followTraffic(int i, float dt);
+    float followingSpeed(int i) const;  // that still leaves room to whoever is ahead
     void approachSpeed(Agent& agent, float dt);
     void followActor(Agent& agent, float dt) const;
     void meetVehicle(Agent& agent, float dt);
@@ -207,13 +212,19 @@ struct ScenarioSim::Impl {
     // sim_motion.cpp
     void move(Agent& agent, float dt);
     void blendSideways(Agent& agent, float dt);
+    float offset(const Agent& agent) const;       // m right of its lane's centre
+    void keepPlace(Agent& agent, float t) const;  // m right of the road's line; from there it drifts into its lane
     void blendLanes(Agent& agent, float dt);
+    void startLaneChange(Agent& agent, int lane, float time) const;
+    int laneNow(const Agent& agent) const;  // the nearer one during a lane change
     void endLaneChange(Agent& agent);
     void walk(Agent& agent, float distance);
     void park(Agent& agent);
     void followRoute(Agent& agent);
     bool planIsStale(const Agent& agent, const LaneWay& way) const;
     void changeLaneForRoute(Agent& agent, const RouteLeg& leg);
+    void changeLaneForExit(Agent& agent);
+    int laneOnto(const Agent& agent, uint32_t road) const;
     void nextRoad(Agent& agent, float overshoot);
     void crossJunction(Agent& agent, float distance);
     void enterLane(Agent& agent, float overshoot);
@@ -226,6 +237,7 @@ struct ScenarioSim::Impl {
 
     // sim_traffic.cpp
     void spawnTraffic();
+    float speedLimit(uint32_t road, int lane) const;  // m/s
     void respawn(Agent& agent);
 
     // sim_places.cpp

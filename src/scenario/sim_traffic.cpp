@@ -38,6 +38,11 @@ std::vector<LaneSlot> laneSlots(const Network& map, const GeoCache& geo) {
 
 }  // namespace
 
+float ScenarioSim::Impl::speedLimit(uint32_t road, int lane) const {
+    const float limit = map.road(road)->profile.lanes[lane].speed;
+    return limit > 0 ? limit / 3.6f : scenario.traffic.speed;
+}
+
 void ScenarioSim::Impl::spawnTraffic() {
     const int wanted = std::clamp(scenario.traffic.vehicles, 0, kMostVehicles);
     if (wanted == 0) return;
@@ -58,7 +63,7 @@ void ScenarioSim::Impl::spawnTraffic() {
         agent.lane = slot.lane;
         agent.s = slot.span.s0 + kRoomAtEnds + randomFloat(random) * std::max(0.f, slot.span.s1 - slot.span.s0 - 2 * kRoomAtEnds);
         agent.dirSign = static_cast<float>(lane.dir);
-        agent.speed = agent.targetSpeed = agent.prevSpeed = lane.speed > 0 ? lane.speed / 3.6f : scenario.traffic.speed;
+        agent.speed = agent.targetSpeed = agent.prevSpeed = speedLimit(agent.road, agent.lane);
         agent.rng.seed(random());
         place(agent);
         const bool free = std::all_of(agents.begin(), agents.end(), [&](const Agent& other) {
@@ -88,12 +93,17 @@ void ScenarioSim::Impl::respawn(Agent& agent) {
         moved.s = moved.dirSign > 0 ? span.s0 + 2 : span.s1 - 2;
         moved.active = true;
         moved.turn = {};
+        moved.drift = 0;
         place(moved);
         const bool free = std::all_of(agents.begin(), agents.end(), [&](const Agent& other) {
             return &other == &agent || glm::distance(other.pos, moved.pos) > kRoomToRespawn;
         });
         if (!moved.active || !free) continue;
         agent = std::move(moved);
+        agent.targetSpeed = speedLimit(agent.road, agent.lane);
+        const int index = static_cast<int>(&agent - agents.data());
+        see(index);
+        agent.speed = agent.prevSpeed = std::min(agent.targetSpeed, followingSpeed(index));
         return;
     }
 }

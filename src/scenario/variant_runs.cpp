@@ -28,11 +28,12 @@ struct Trials {
     const GeoCache& geo;
     const Scenario& scenario;
     int param;
+    const std::vector<SightBlocker>& blockers;
     BoundaryResult& result;
 
     bool passes(float value, float* ttc = nullptr) {
         const Scenario tried = withParam(scenario, param, value);
-        const ScenarioRun run = runScenario(map, geo, tried, kRunStep);
+        const ScenarioRun run = runScenario(map, geo, tried, kRunStep, blockers);
         const bool pass = scenarioOutcome(tried, run);
         if (ttc) *ttc = egoMeasures(tried, run).minTTC;
         result.samples.emplace_back(value, pass);
@@ -61,10 +62,10 @@ bool scenarioOutcome(const Scenario& scenario, const ScenarioRun& run) {
 }
 
 std::vector<VariantResult> runVariants(const Network& map, const GeoCache& geo, const Scenario& scenario, int samples,
-                                       uint32_t seed, int maxCount) {
+                                       uint32_t seed, int maxCount, const std::vector<SightBlocker>& blockers) {
     std::vector<VariantResult> results;
     for (const std::vector<float>& values : scenarioVariants(scenario, samples, seed, maxCount)) {
-        const ScenarioRun run = runScenario(map, geo, scenarioVariant(scenario, values), kRunStep);
+        const ScenarioRun run = runScenario(map, geo, scenarioVariant(scenario, values), kRunStep, blockers);
         const ScenarioSim::Measures ego = egoMeasures(scenario, run);
         VariantResult& result = results.emplace_back();
         result.values = values;
@@ -79,9 +80,9 @@ std::vector<VariantResult> runVariants(const Network& map, const GeoCache& geo, 
 }
 
 BoundaryResult findBoundary(const Network& map, const GeoCache& geo, const Scenario& scenario, int param, float lo, float hi,
-                            float tolerance, int budget) {
+                            float tolerance, int budget, const std::vector<SightBlocker>& blockers) {
     BoundaryResult result;
-    Trials trials{map, geo, scenario, param, result};
+    Trials trials{map, geo, scenario, param, blockers, result};
     result.lowPass = trials.passes(lo);
     result.highPass = trials.passes(hi);
     const std::optional<float> flip = firstFlip(trials, lo, hi, budget);
@@ -101,7 +102,8 @@ BoundaryResult findBoundary(const Network& map, const GeoCache& geo, const Scena
     return result;
 }
 
-OutcomeCell runCell(const Network& map, const GeoCache& geo, const Scenario& scenario, int paramA, float a, int paramB, float b) {
+OutcomeCell runCell(const Network& map, const GeoCache& geo, const Scenario& scenario, int paramA, float a, int paramB, float b,
+                    const std::vector<SightBlocker>& blockers) {
     Scenario cell = scenario;
     for (const auto& [param, value] : {std::pair(paramA, a), std::pair(paramB, b)}) {
         if (param < 0 || param >= static_cast<int>(cell.params.size())) continue;
@@ -109,7 +111,7 @@ OutcomeCell runCell(const Network& map, const GeoCache& geo, const Scenario& sce
         cell.params[param].dist = ScenarioParam::Dist::Fixed;
     }
     applyParams(cell);
-    const ScenarioRun run = runScenario(map, geo, cell, kRunStep);
+    const ScenarioRun run = runScenario(map, geo, cell, kRunStep, blockers);
     return {scenarioOutcome(cell, run), touches(run, std::max(egoOf(cell), 0)), egoMeasures(cell, run).minTTC};
 }
 

@@ -1,5 +1,6 @@
 #pragma once
-// What a scenario's parameters decide: does every variant pass, and from which value on does it fail?
+// What a scenario's parameters decide: does every variant pass, and from which value on does it fail? The sight `blockers` are
+// those of `runScenario`.
 
 #include <cstdint>
 #include <utility>
@@ -20,7 +21,7 @@ struct VariantResult {
 
 // One run for each of `scenarioVariants` (variants.h).
 std::vector<VariantResult> runVariants(const Network& map, const GeoCache& geo, const Scenario& scenario, int samples,
-                                       uint32_t seed, int maxCount);
+                                       uint32_t seed, int maxCount, const std::vector<SightBlocker>& blockers);
 
 // Whether a run passed: by the scenario's criteria, else when the ego touched nobody.
 bool scenarioOutcome(const Scenario& scenario, const ScenarioRun& run);
@@ -37,7 +38,7 @@ struct BoundaryResult {
 
 // Searches [lo, hi] to within `tolerance`, with `budget` runs and one more at the failing value.
 BoundaryResult findBoundary(const Network& map, const GeoCache& geo, const Scenario& scenario, int param, float lo, float hi,
-                            float tolerance, int budget);
+                            float tolerance, int budget, const std::vector<SightBlocker>& blockers);
 
 // One run with two parameters set.
 struct OutcomeCell {
@@ -45,7 +46,8 @@ struct OutcomeCell {
     bool collision = false;
     float ttc = 1e9f;
 };
-OutcomeCell runCell(const Network& map, const GeoCache& geo, const Scenario& scenario, int paramA, float a, int paramB, float b);
+OutcomeCell runCell(const Network& map, const GeoCache& geo, const Scenario& scenario, int paramA, float a, int paramB, float b,
+                    const std::vector<SightBlocker>& blockers);
 
 // Where every actor is at a time. `started` gets, per event, whether it has begun by then.
 std::vector<ActorFrame> previewScenario(const Network& map, const GeoCache& geo, const Scenario& scenario, float t,

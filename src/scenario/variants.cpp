@@ -46,6 +46,13 @@ std::vector<float> paramValues(const ScenarioParam& param, int samples, uint32_t
     return {param.value};
 }
 
+std::pair<float, float> searchRange(const ScenarioParam& param) {
+    if (param.dist == Dist::Range || param.dist == Dist::Uniform) return {param.lo, param.hi};
+    if (param.dist != Dist::List || param.list.empty()) return {0.5f * param.value, 1.5f * param.value};
+    const auto [least, greatest] = std::minmax_element(param.list.begin(), param.list.end());
+    return {*least, *greatest};
+}
+
 std::vector<std::vector<float>> scenarioVariants(const Scenario& scenario, int samples, uint32_t seed, int maxCount) {
     const size_t n = scenario.params.size();
     if (n == 0) return std::vector<std::vector<float>>(1);

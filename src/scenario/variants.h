@@ -2,12 +2,16 @@
 // The values that a scenario's parameters are to be tried with, and the scenarios they make.
 
 #include <cstdint>
+#include <utility>
 #include <vector>
 
 #include "model/scenario.h"
 
 // Never empty. `samples` values are drawn for a random parameter, the same ones for the same seed on every machine.
 std::vector<float> paramValues(const ScenarioParam& param, int samples, uint32_t seed);
+
+// The least and the greatest value to look for a parameter's critical one between.
+std::pair<float, float> searchRange(const ScenarioParam& param);
 
 // Every combination of values, the first parameter changing fastest; at most `maxCount`. Random parameters do not multiply
 // the others: each of their draws goes once through all other combinations.

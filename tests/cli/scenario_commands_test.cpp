@@ -56,7 +56,7 @@ TEST(ScenarioCommands, SayWhetherAScenarioPasses) {
          0,
          "pass  Ego touches nobody\nLate braking: passed after 30.0 s (0 contact(s))\n"},
         {{"--variants", map, "Late braking"}, 1, "Late braking: 2 of 3 variants pass\n"},
-        {{"--critical", map, "Late braking", "seconds", "--hi", "7"}, 0, "seconds: passes everywhere from 4 to 7 (9 runs)\n"},
+        {{"--critical", map, "Late braking", "seconds", "--hi", "7"}, 0, "seconds: passes everywhere from 6 to 7 (9 runs)\n"},
         {{"--critical", map, "Late braking", "seconds", "--hi", "much"}, 2, ""},
         {{"--critical", map, "Late braking", "metres"}, 1, ""},
         {{"--run-scenario", map, "No such"}, 1, ""},
@@ -87,4 +87,26 @@ TEST(ScenarioCommands, WriteJsonForScripts) {
     EXPECT_TRUE(critical["found"]);
     EXPECT_NEAR(10, critical["passSide"].get<double>(), 0.2);
     EXPECT_EQ(critical["runs"], critical["samples"].size());
+}
+
+// What hides actors in the window hides them here.
+TEST(ScenarioCommands, PropsHideTraffic) {
+    for (const bool box : {false, true}) {
+        Network map = longRoad();
+        Scenario& scenario = map.scenarios.emplace_back();
+        scenario.name = "Parked car";
+        scenario.duration = 18;
+        scenario.actors = {actorAt(map.roads[0], 1, 10, 10), actorAt(map.roads[0], 2, 200, 0)};
+        scenario.actors[0].ego = true;
+        ScenarioCriterion& seen = scenario.criteria.emplace_back();
+        seen.kind = ScenarioCriterion::Kind::SeenInTime;
+        seen.actor = 1;
+        seen.value = 5;
+        if (box) map.props.push_back({.id = 999, .model = "starter-pack/box", .pos = {180, 0, 3.5f}, .scale = 8});
+        const std::string file = std::string(std::getenv("KORVANTIS_HOME")) + "/parked.json";
+        std::filesystem::create_directories(std::getenv("KORVANTIS_HOME"));
+        ASSERT_TRUE(saveNetwork(map, file, nullptr));
+        const ProcessResult run = korvantis({"--run-scenario", file, "Parked car"});
+        EXPECT_EQ(box ? 1 : 0, run.code) << run.output;
+    }
 }

@@ -4,7 +4,7 @@
 
 #include "editor/editor.h"
 #include "editor/scenario_light.h"
-#include "editor/sight_blockers.h"
+#include "render/sight_blockers.h"
 #include "support/imgui_frames.h"
 #include "support/stage.h"
 

@@ -168,7 +168,7 @@ void expectPlays(Kind kind, const std::vector<Case>& cases, const Stage& stage) 
     ASSERT_TRUE(makeScenario(kind, stage.map, stage.geo, 0, -1, 0, scenario, &error)) << info(kind).id << ": " << error;
     EXPECT_EQ(info(kind).id, scenario.kind);
     for (const std::string& problem : checkScenario(stage.map, scenario)) ADD_FAILURE() << info(kind).id << ": " << problem;
-    const ScenarioRun run = runScenario(stage.map, stage.geo, scenario, kRunStep);
+    const ScenarioRun run = runScenario(stage.map, stage.geo, scenario, kRunStep, {});
     const Play play{stage, scenario, run};
     EXPECT_TRUE(std::any_of(cases.begin(), cases.end(), [&](const Case& c) { return c.kind == kind && c.shows(play); }))
         << info(kind).id << " on " << stage.map.roads.size() << " roads " << stage.map.country;
@@ -211,7 +211,7 @@ TEST(MakeScenario, BrakingTestsTestInEveryVariant) {
         Scenario scenario;
         ASSERT_TRUE(makeScenario(Kind(i), stage.map, stage.geo, 0, -1, 0, scenario)) << info(Kind(i)).id;
         EXPECT_EQ(1, scenario.actors[0].control);
-        const std::vector<VariantResult> variants = runVariants(stage.map, stage.geo, scenario, 1, 1, 500);
+        const std::vector<VariantResult> variants = runVariants(stage.map, stage.geo, scenario, 1, 1, 500, {});
         EXPECT_GE(variants.size(), 4);
         for (const VariantResult& variant : variants)
             EXPECT_TRUE(variant.collision) << info(Kind(i)).id << " at " << variant.values[0] << ", " << variant.values[1];

@@ -30,7 +30,7 @@ Scenario approach(const Stage& stage, int otherLane = 1) {
 
 ScenarioRun::Result judged(const Stage& stage, Scenario scenario, const ScenarioCriterion& criterion) {
     scenario.criteria = {criterion};
-    return runScenario(stage.map, stage.geo, scenario, kRunStep).results.at(0);
+    return runScenario(stage.map, stage.geo, scenario, kRunStep, {}).results.at(0);
 }
 
 }  // namespace
@@ -39,7 +39,7 @@ TEST(ScenarioRun, HasAFrameForEveryStepAndBetween) {
     const Stage stage(longRoad());
     Scenario scenario = approach(stage, 2);
     scenario.duration = 30;
-    const ScenarioRun run = runScenario(stage.map, stage.geo, scenario, kRunStep);
+    const ScenarioRun run = runScenario(stage.map, stage.geo, scenario, kRunStep, {});
     ASSERT_EQ(601, run.frames.size());
     EXPECT_TRUE(run.passed());
     EXPECT_NEAR(10 + 10 * 7.025f, run.at(0, 7.025f).pos.x, 0.01f);
@@ -47,13 +47,17 @@ TEST(ScenarioRun, HasAFrameForEveryStepAndBetween) {
     EXPECT_EQ(run.frames.back()[0].pos, run.at(0, 99).pos);
     EXPECT_EQ(-1, run.at(2, 1).lane);
     scenario.duration = 0;
-    EXPECT_EQ(2, runScenario(stage.map, stage.geo, scenario, kRunStep).frames.size());
+    EXPECT_EQ(2, runScenario(stage.map, stage.geo, scenario, kRunStep, {}).frames.size());
 }
 
 TEST(ScenarioJudge, TellsWhatHappened) {
     const Stage stage(longRoad());
     Scenario crash = approach(stage), pass = approach(stage, 0), brake = approach(stage);
     addEvent(brake, 0, Action::Stop, 6).duration = 2;  // from 69.5 to 79.25
+    Scenario wait = brake;                             // and drives on
+    addEvent(wait, 0, Action::ChangeSpeed, 11).target = 10;
+    wait.duration = 20;
+    wait.actors.resize(1);
     ScenarioCriterion before = criterion(Kind::StopsBefore), reach = criterion(Kind::Reaches), gone = reach;
     before.at = reach.at = {stage.map.roads[0].id, 1, 90, 0};
     gone.at.road = 4711;
@@ -72,6 +76,7 @@ TEST(ScenarioJudge, TellsWhatHappened) {
         {brake, criterion(Kind::Braking, 4), false, "Ego: brakes at most 5.0 m/s^2 (limit 4.0)"},
         {brake, criterion(Kind::SpeedAtMost, 10), true, "Ego: at most 36 km/h (limit 36)"},
         {brake, before, true, "Ego stops 10.8 m before the point"},
+        {wait, before, true, "Ego stops 10.8 m before the point"},
         {pass, before, false, "Ego does not stop before the point"},
         {pass, reach, true, "Ego reaches the point"},
         {brake, reach, false, "Ego does not reach the point (closest 11 m)"},
@@ -101,8 +106,8 @@ TEST(ScenarioJudge, BackgroundTrafficHasNoName) {
 
 TEST(ScenarioJudge, TheEgoSeesWhatNothingHides) {
     const Stage stage(longRoad());
-    const auto seenAt = [&](const Scenario& scenario) {
-        return runScenario(stage.map, stage.geo, scenario, kRunStep).seenAt.at(1);
+    const auto seenAt = [&](const Scenario& scenario, const std::vector<SightBlocker>& blockers = {}) {
+        return runScenario(stage.map, stage.geo, scenario, kRunStep, blockers).seenAt.at(1);
     };
     Scenario open = approach(stage, 2);
     EXPECT_EQ(0, seenAt(open));
@@ -122,11 +127,8 @@ TEST(ScenarioJudge, TheEgoSeesWhatNothingHides) {
     addEvent(bus, 2, Action::Disappear, 3);
     EXPECT_NEAR(3.05f, seenAt(bus), 0.11f);
 
-    const std::vector<SightBlocker> house = {{{100, 5}, {1, 0}, 4, 9, 0, 6}};
-    setSightBlockers(&house);
-    const float pastTheHouse = seenAt(open);
-    setSightBlockers(nullptr);
-    EXPECT_GT(pastTheHouse, 8);
+    const SightBlocker house{{100, 5}, {1, 0}, 4, 9, 0, 6};
+    EXPECT_GT(seenAt(open, {house}), 8);
 
     ScenarioCriterion inTime = criterion(ScenarioCriterion::Kind::SeenInTime, 5, 1);
     const ScenarioRun::Result late = judged(stage, bus, inTime);
@@ -134,15 +136,37 @@ TEST(ScenarioJudge, TheEgoSeesWhatNothingHides) {
     EXPECT_NEAR(7, late.measured, 0.2f);
 }
 
-TEST(ScenarioJudge, HillsHide) {
-    Network map = tunnelMap();
-    map.tunnels.clear();
-    const Stage stage(std::move(map));
+TEST(ScenarioJudge, HillsHideWhatIsNotInTheSameTunnel) {
+    const struct {
+        bool tunnel;
+        float ego, other;  // the ridge reaches from 80 to 320, the tunnel from 100 to 300
+        bool seen;
+    } cases[] = {{false, 10, 60, true}, {false, 10, 390, false}, {false, 110, 290, false}, {true, 110, 290, true}};
+    for (const auto& c : cases) {
+        Network map = tunnelMap();
+        if (!c.tunnel) map.tunnels.clear();
+        const Stage stage(std::move(map));
+        Scenario scenario;
+        scenario.duration = 1;
+        scenario.actors = {actorAt(stage.map.roads[0], 2, c.ego, 0), actorAt(stage.map.roads[0], 2, c.other, 0)};
+        scenario.actors[0].ego = true;
+        ScenarioRun run = runScenario(stage.map, stage.geo, scenario, kRunStep, {});
+        EXPECT_EQ(c.seen ? 0 : -1, run.seenAt[1]) << c.ego << " to " << c.other;
+        for (std::vector<ActorFrame>& frames : run.frames) frames[1].pos = {200, 31, 0};  // on the hill
+        judgeScenario(stage.map, stage.geo, scenario, run, {});
+        if (c.ego > 100) {
+            EXPECT_EQ(-1, run.seenAt[1]) << "through the roof";
+        }
+    }
+}
+
+TEST(ScenarioJudge, ACarOnABridgeHidesNothingBelow) {
+    const Stage stage(bridgeMap());
+    const Road &over = stage.map.roads[0], &under = stage.map.roads[1];
     Scenario scenario;
     scenario.duration = 1;
-    const Road& road = stage.map.roads[0];
-    scenario.actors = {actorAt(road, 2, 10, 0), actorAt(road, 2, 390, 0), actorAt(road, 2, 60, 0)};
+    scenario.actors = {actorAt(under, 2, 20, 0), actorAt(under, 2, 180, 0)};
     scenario.actors[0].ego = true;
-    const ScenarioRun run = runScenario(stage.map, stage.geo, scenario, kRunStep);
-    EXPECT_EQ((std::vector<float>{0, -1, 0}), run.seenAt);
+    for (const float s : {145.f, 150.f, 155.f}) scenario.actors.push_back(actorAt(over, 1, s, 0, ActorKind::Bus));
+    EXPECT_EQ(0, runScenario(stage.map, stage.geo, scenario, kRunStep, {}).seenAt[1]);
 }

@@ -119,3 +119,25 @@ TEST(SignalTemplates, TheOffsetOfTheOldProgramStays) {
     EXPECT_EQ(12, made(map, SignalTemplate::OneApproach).offset);
     EXPECT_TRUE(makeSignalProgram(map, laneGeometry(map), 999, SignalTemplate::TwoPhases, 25).stages.empty());
 }
+
+// One-way streets: the north only leads out, and from the west nobody can turn left.
+TEST(SignalTemplates, NobodyWaitsForAGreenThatNobodyUses) {
+    Network map = crossingMap();
+    for (Lane& lane : map.roads[1].profile.lanes) lane.dir = lane.dir ? -1 : 0;
+    for (Lane& lane : map.roads[3].profile.lanes) lane.dir = lane.dir ? -1 : 0;
+    Node& node = map.nodes.front();
+    node.banned = {{map.roads[0].id, map.roads[1].id}, {map.roads[2].id, map.roads[3].id}};
+    for (const auto& [from, to] : {std::pair(0, 0), {2, 2}}) node.banned.push_back({map.roads[from].id, map.roads[to].id});
+    for (int kind = 0; kind < kSignalTemplateCount; ++kind) {
+        const SignalProgram program = made(map, SignalTemplate(kind));
+        for (const SignalStage& stage : program.stages) EXPECT_EQ(std::string::npos, stage.name.find("North")) << stage.name;
+        for (const SignalStage& stage : program.stages) EXPECT_EQ(std::string::npos, stage.name.find("left")) << stage.name;
+        node.program = program;
+        for (const SignalIssue& issue : signalIssues(map, laneGeometry(map), node.id))
+            if (issue.error || issue.text.find("controls no") != std::string::npos) ADD_FAILURE() << kind << ": " << issue.text;
+    }
+    EXPECT_EQ("Crossings North/South", made(map, SignalTemplate::PedestrianPhase).groups.back().name) << "people still cross it";
+    const std::vector<SignalPhase> phases = phasePerApproach(map, laneGeometry(map), node.id);
+    ASSERT_EQ(2u, phases.size());
+    EXPECT_EQ(std::vector{map.roads[2].id}, phases[1].roads);
+}

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <cmath>
 #include <glm/geometric.hpp>
 #include <set>
 
@@ -85,4 +87,59 @@ TEST(SimRoutes, ARouteCanLeadThroughACity) {
     const std::set<uint32_t> passed(driven.begin(), driven.end());
     EXPECT_TRUE(passed.count(roads[20].id));
     EXPECT_TRUE(passed.count(roads.back().id));
+}
+
+// The event's lane is one of the road that the actor starts on. Further on it is as many lanes to the same side.
+TEST(SimRoutes, ALateLaneChangeKeepsToItsOwnSideOfTheRoad) {
+    const struct {
+        std::vector<int> next;  // lanes of the second road
+        int start, wanted;      // lanes of the first: 0 and 1 come back, 2 and 3 go on
+        int before, after;      // lanes of the second
+    } cases[] = {
+        {{-1, -1, 1, 1}, 2, 3, 2, 3},      // to the right
+        {{-1, 1, 1}, 3, 2, 2, 1},          // to the left, where that lane has another number
+        {{-1, -1, -1, 1, 1}, 3, 2, 4, 3},  // the same number would be an oncoming lane
+        {{-1, 1}, 2, 3, 1, 1},             // no such lane
+    };
+    for (const auto& c : cases) {
+        Network map;
+        const uint32_t west = map.addNode({0, 0, 0}), middle = map.addNode({150, 0, 0}), east = map.addNode({500, 0, 0});
+        map.addRoad(west, middle, lanesProfile({-1, -1, 1, 1}));
+        map.addRoad(middle, east, lanesProfile(c.next));
+        const Stage stage(std::move(map));
+        Scenario scenario = oneActor(stage.map.roads[0], c.start);
+        addEvent(scenario, 0, Action::ChangeLane, 20).lane = c.wanted;
+        ScenarioSim sim(stage.map, stage.geo, scenario);
+        while (sim.time() < 19) sim.step(0.05f);
+        EXPECT_EQ(stage.map.roads[1].id, sim.actors()[0].road);
+        EXPECT_EQ(c.before, sim.actors()[0].lane);
+        while (sim.time() < 25) sim.step(0.05f);
+        EXPECT_EQ(c.after, sim.actors()[0].lane) << "from lane " << c.start << " to " << c.wanted;
+        EXPECT_GE(sim.ended(0), 20);
+    }
+}
+
+TEST(SimRoutes, NobodyJumpsSidewaysWhereLanesGoOn) {
+    const Stage stage(splitMap());
+    const std::vector<Road>& roads = stage.map.roads;
+    const struct {
+        float start;                          // m before the split
+        float atSplit;                        // m right of the road's line there; the exit's lane is at 1.75
+    } cases[] = {{140, 1.75f}, {2, -1.75f}};  // in time to change lanes, and too late for it
+    for (const auto& c : cases) {
+        Scenario scenario = oneActor(roads[0], 0, 150 - c.start);
+        addEvent(scenario, 0, Action::TakeRoad).road = roads[2].id;
+        ScenarioSim sim(stage.map, stage.geo, scenario);
+        float sideways = 0, atSplit = 0;
+        while (sim.time() < 20) {
+            const ActorFrame before = sim.actors()[0];
+            sim.step(0.05f);
+            const ActorFrame& now = sim.actors()[0];
+            sideways = std::max(sideways, std::abs(now.pos.z - before.pos.z));
+            if (before.road != now.road) atSplit = now.pos.z;
+        }
+        EXPECT_EQ(roads[2].id, sim.actors()[0].road);
+        EXPECT_LT(sideways, 0.2f);
+        EXPECT_NEAR(c.atSplit, atSplit, 0.2f);
+    }
 }

@@ -157,3 +157,39 @@ TEST(SimTraffic, FollowsACarThatSomebodyDrives) {
     while (sim.time() < 60) sim.step(kStep, {{0, car}});
     EXPECT_GT(sim.traffic()[0].speed, 12);
 }
+
+TEST(SimTraffic, KeepsToTheLimitOfEveryRoad) {
+    Network map;
+    std::vector<uint32_t> nodes;
+    for (int i = 0; i < 4; ++i) nodes.push_back(map.addNode({400.f * i, 0, 0}));
+    for (const float limit : {100.f, 30.f, 100.f}) {
+        const size_t i = map.roads.size();
+        map.addRoad(nodes[i], nodes[i + 1], lanesProfile({1, 1}));
+        for (Lane& lane : map.roads.back().profile.lanes) lane.speed = limit;
+    }
+    const Stage stage(std::move(map));
+    ScenarioSim sim(stage.map, stage.geo, trafficOf(12));
+    float fastest = 0;
+    std::vector<ActorFrame> last = sim.traffic();
+    while (sim.time() < 200) {
+        sim.step(kStep);
+        for (size_t i = 0; i < last.size(); ++i) {
+            const ActorFrame& now = sim.traffic()[i];
+            const bool slowRoad = now.road == stage.map.roads[1].id;
+            const bool slowedDown = slowRoad && now.s > 200;
+            EXPECT_LT(now.speed, (slowedDown ? 31 : 101) / 3.6f) << i << " at " << sim.time() << " s";
+            if (!slowRoad) fastest = std::max(fastest, now.speed);
+            const float room = 3 * now.speed * kStep + 1;
+            if (glm::distance(last[i].pos, now.pos) < room) continue;  // else it came back onto the map
+            for (size_t j = 0; j < last.size(); ++j) {
+                const ActorFrame& ahead = sim.traffic()[j];
+                const float gap = ahead.s - now.s - 4.6f;
+                if (j == i || ahead.road != now.road || ahead.lane != now.lane || gap < 0) continue;
+                const float closing = std::max(now.speed - ahead.speed, 0.f);
+                EXPECT_LT(closing * closing / (2 * 6), gap) << "it cannot brake any more";
+            }
+        }
+        last = sim.traffic();
+    }
+    EXPECT_GT(fastest, 90 / 3.6f);
+}

@@ -30,7 +30,7 @@ struct BrakingTest : Stage {
 TEST(VariantRuns, EveryVariantIsJudgedByItself) {
     BrakingTest test;
     test.scenario.criteria.resize(1);
-    const std::vector<VariantResult> results = runVariants(test.map, test.geo, test.scenario, 1, 1, 500);
+    const std::vector<VariantResult> results = runVariants(test.map, test.geo, test.scenario, 1, 1, 500, {});
     ASSERT_EQ(3, results.size());
     const bool passes[] = {true, false, false};
     for (int i = 0; i < 3; ++i) {
@@ -45,7 +45,7 @@ TEST(VariantRuns, EveryVariantIsJudgedByItself) {
 TEST(VariantRuns, TheBoundaryLiesWhereTheRoadIsUsedUp) {
     const BrakingTest test;
     const auto find = [&](float lo, float hi, int budget) {
-        return findBoundary(test.map, test.geo, test.scenario, 0, lo, hi, 0.05f, budget);
+        return findBoundary(test.map, test.geo, test.scenario, 0, lo, hi, 0.05f, budget, {});
     };
     const BoundaryResult result = find(5, 15, 40);
     ASSERT_TRUE(result.found);
@@ -66,7 +66,7 @@ TEST(VariantRuns, TheBoundaryLiesWhereTheRoadIsUsedUp) {
 
 TEST(VariantRuns, ACellAndAPreviewAreSingleRuns) {
     const BrakingTest test;
-    const OutcomeCell cell = runCell(test.map, test.geo, test.scenario, 0, 14, 7, 1);
+    const OutcomeCell cell = runCell(test.map, test.geo, test.scenario, 0, 14, 7, 1, {});
     EXPECT_FALSE(cell.pass);
     EXPECT_TRUE(cell.collision);
     std::vector<bool> started;

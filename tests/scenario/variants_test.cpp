@@ -85,3 +85,25 @@ TEST(Variants, AVariantIsWrittenIntoTheScenario) {
     EXPECT_EQ(Dist::Fixed, fixed.params[0].dist);
     EXPECT_EQ(1, withParam(scenario, 5, 8).actors[0].s);
 }
+
+TEST(Variants, TheCriticalValueIsLookedForAmongTheOnesToTry) {
+    using Dist = ScenarioParam::Dist;
+    const struct {
+        Dist dist;
+        std::vector<float> list;
+        std::pair<float, float> range;
+    } cases[] = {{Dist::Fixed, {1}, {4, 12}},
+                 {Dist::Range, {}, {2, 5}},
+                 {Dist::Uniform, {}, {2, 5}},
+                 {Dist::List, {0, 3, -1}, {-1, 3}},
+                 {Dist::List, {}, {4, 12}}};
+    for (const auto& c : cases) {
+        ScenarioParam param;
+        param.value = 8;
+        param.dist = c.dist;
+        param.lo = 2;
+        param.hi = 5;
+        param.list = c.list;
+        EXPECT_EQ(c.range, searchRange(param));
+    }
+}

@@ -9,6 +9,7 @@
 #include "editor/panels/scenario_texts.h"
 #include "editor/scenario_colours.h"
 #include "scenario/scenario_fields.h"
+#include "scenario/variants.h"
 #include "ui/theme.h"
 #include "ui/widgets.h"
 
@@ -21,8 +22,8 @@ struct Range {
 };
 
 Range rangeOf(const ScenarioParam& param) {
-    const bool own = param.dist == ScenarioParam::Dist::Range || param.dist == ScenarioParam::Dist::Uniform;
-    Range range = own ? Range{param.lo, param.hi} : Range{0.5f * param.value, 1.5f * param.value};
+    const auto [lo, hi] = searchRange(param);
+    Range range{lo, hi};
     if (!(range.hi > range.lo)) range.hi = range.lo + 1;
     return range;
 }
@@ -64,10 +65,8 @@ void preview(ScenarioRows& rows, const Set& set) {
 void search(Editor& editor, const Scenario& scenario, const Range& range) {
     constexpr int kSteps = 200, kRuns = 30;
     editor.updateSightBlockers();
-    setSightBlockers(&editor.sightBlockers);
     editor.boundaryResult = findBoundary(editor.network, editor.geoCache, scenario, editor.criticalParam, range.lo, range.hi,
-                                         (range.hi - range.lo) / kSteps, kRuns);
-    setSightBlockers(nullptr);
+                                         (range.hi - range.lo) / kSteps, kRuns, editor.sightBlockers);
     editor.boundaryParam = editor.criticalParam;
     editor.boundaryLo = range.lo;
     editor.boundaryHi = range.hi;
@@ -198,14 +197,12 @@ void computeCells(Editor& editor) {
     OutcomeMap& map = editor.outcomeMap;
     if (map.next >= int(map.cells.size()) || map.revision != editor.revision) return;
     editor.updateSightBlockers();
-    setSightBlockers(&editor.sightBlockers);
     const auto end = std::chrono::steady_clock::now() + std::chrono::duration<double>(kSlice);
     do {
         const CellValues values = valuesOf(map, map.next);
-        map.cells[map.next++] =
-            runCell(editor.network, editor.geoCache, map.scenario, map.paramA, values.a, map.paramB, values.b);
+        map.cells[map.next++] = runCell(editor.network, editor.geoCache, map.scenario, map.paramA, values.a, map.paramB, values.b,
+                                        editor.sightBlockers);
     } while (map.next < int(map.cells.size()) && std::chrono::steady_clock::now() < end);
-    setSightBlockers(nullptr);
 }
 
 void drawCell(ImDrawList* list, const OutcomeMap& map, int cell, const ImVec2& corner, float side) {

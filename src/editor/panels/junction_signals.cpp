@@ -65,17 +65,11 @@ bool phaseRow(Editor& editor, JunctionView& view, size_t phase) {
     return remove;
 }
 
-void phasePerApproach(Editor& editor, JunctionView& view) {
-    std::vector<SignalPhase>& phases = editJunction(editor, view).phases;
-    phases.clear();
-    for (const RoadEnd& end : view.ends)
-        if (!end.inLanes.empty()) phases.push_back({.roads = {end.road}});
-}
-
 void simplePlan(Editor& editor, JunctionView& view) {
     ui::separatorText("Simple signal plan");
     if (editor.network.node(view.node)->phases.empty()) note("Default: one 25 s phase per approach, in turn.");
-    if (ImGui::Button("One phase per approach")) phasePerApproach(editor, view);
+    if (ImGui::Button("One phase per approach"))
+        editJunction(editor, view).phases = phasePerApproach(editor.network, editor.geoCache, view.node);
     ImGui::SameLine();
     if (ImGui::Button("Add phase")) editJunction(editor, view).phases.push_back({{}, 20});
 

@@ -166,10 +166,8 @@ void params(ScenarioRows& rows) {
 
 void runAll(Editor& editor, const Scenario& scenario) {
     editor.updateSightBlockers();
-    setSightBlockers(&editor.sightBlockers);
     editor.variantResults = runVariants(editor.network, editor.geoCache, scenario, editor.variantSamples,
-                                        uint32_t(editor.variantSeed), kMostVariants);
-    setSightBlockers(nullptr);
+                                        uint32_t(editor.variantSeed), kMostVariants, editor.sightBlockers);
     editor.variantColumns.clear();
     for (const ScenarioParam& param : scenario.params) editor.variantColumns.push_back(param.name);
     editor.selectedVariant = -1;

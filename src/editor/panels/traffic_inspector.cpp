@@ -12,6 +12,7 @@
 #include "editor/panels/junction_tables.h"
 #include "model/country.h"
 #include "model/plane.h"
+#include "scenario/signal_templates.h"
 #include "ui/theme.h"
 #include "ui/widgets.h"
 
@@ -90,12 +91,11 @@ struct Approach {
 std::vector<Approach> approachesOf(const Editor& editor, const Node& node) {
     constexpr float kBeside = 3;  // m from the road's end
     std::vector<Approach> approaches;
-    for (const uint32_t id : editor.network.roadsAt(node.id)) {
-        const RoadGeo* geo = editor.geoCache.road(id);
-        if (!geo) continue;
-        const bool starts = editor.network.road(id)->a == node.id;
-        const glm::vec2 away = inPlan(geo->curve.at(starts ? kBeside : geo->curve.length - kBeside).pos) - inPlan(node.pos);
-        approaches.push_back({id, glm::length(away) < 0.001f ? glm::vec2(1, 0) : glm::normalize(away)});
+    for (const RoadEnd& end : roadEnds(editor.network, editor.geoCache, node.id)) {
+        if (end.inLanes.empty()) continue;
+        const Curve& curve = editor.geoCache.road(end.road)->curve;
+        const glm::vec2 away = inPlan(curve.at(end.end == 0 ? kBeside : curve.length - kBeside).pos) - inPlan(node.pos);
+        approaches.push_back({end.road, glm::length(away) < 0.001f ? glm::vec2(1, 0) : glm::normalize(away)});
     }
     return approaches;
 }
@@ -126,10 +126,8 @@ std::vector<SignalPhase> pairedPhases(std::vector<Approach> approaches) {
 bool phaseButtons(Editor& editor) {
     bool changed = false;
     if (ImGui::Button("One phase per approach"))
-        changed = editJunctions(editor, [&](Node& node) {
-            node.phases.clear();
-            for (const uint32_t road : editor.network.roadsAt(node.id)) node.phases.push_back({.roads = {road}});
-        });
+        changed =
+            editJunctions(editor, [&](Node& node) { node.phases = phasePerApproach(editor.network, editor.geoCache, node.id); });
     ui::sameLineIfFits("Opposite approaches together");
     if (ImGui::Button("Opposite approaches together"))
         changed = editJunctions(editor, [&](Node& node) { node.phases = pairedPhases(approachesOf(editor, node)); });

@@ -146,7 +146,8 @@ void writeLaneProblem(const LaneGraph& graph, int& nextId, Traffic& traffic) {
 
 Traffic writeTraffic(const Network& map, const GeoCache& geo, const Scenario* scenario, const LaneGraph& graph, int& nextId) {
     Traffic traffic;
-    if (scenario && !scenario->actors.empty()) writeRun(runScenario(map, geo, *scenario, kRunStep), *scenario, nextId, traffic);
+    if (scenario && !scenario->actors.empty())
+        writeRun(runScenario(map, geo, *scenario, kRunStep, {}), *scenario, nextId, traffic);
     if (traffic.planningProblems.text.empty()) writeLaneProblem(graph, nextId, traffic);
     return traffic;
 }

@@ -6,6 +6,7 @@
 #include "formats/number_text.h"
 #include "formats/openscenario/osc_writer.h"
 #include "formats/output_files.h"
+#include "scenario/lane_changes.h"
 #include "scenario/scenario_edit.h"
 
 using namespace osc;

@@ -3,6 +3,7 @@
 
 #include "formats/openscenario/osc_writer.h"
 #include "scenario/actor_catalogue.h"
+#include "scenario/lane_changes.h"
 #include "scenario/scenario_edit.h"
 #include "scenario/scenario_points.h"
 #include "scenario/signal_steps.h"
@@ -110,20 +111,6 @@ void Writer::changeLane(Xml& xml, int event) {
              val(eventField(event, "duration"), std::max(e.duration, kShortest)), "dynamicsDimension", "time");
     const Nested target(xml, "LaneChangeTarget");
     xml.leaf("RelativeTargetLane", "entityRef", nameOf(e.actor), "value", lanesToLeft(map, scenario, event));
-}
-
-int lanesToLeft(const Network& map, const Scenario& scenario, int event) {
-    const ScenarioEvent& e = scenario.events[event];
-    const ScenarioActor& actor = scenario.actors[e.actor];
-    int from = actor.lane;
-    for (int i = 0; i < event; ++i) {
-        const ScenarioEvent& earlier = scenario.events[i];
-        if (earlier.actor == e.actor && earlier.action == ScenarioEvent::Action::ChangeLane) from = earlier.lane;
-    }
-    const Road* road = map.road(actor.road);
-    const bool onLane = road && actor.lane >= 0 && actor.lane < laneCount(road->profile);
-    const bool againstRoad = onLane && road->profile.lanes[actor.lane].dir < 0;
-    return againstRoad == actor.reverse ? from - e.lane : e.lane - from;
 }
 
 void Writer::stop(Xml& xml, int event) const {

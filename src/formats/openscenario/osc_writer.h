@@ -86,9 +86,6 @@ void writeTrigger(Xml& xml, const std::string& actor);  // whose doings a condit
 
 float headingTo(const glm::vec3& from, const glm::vec3& to);
 
-// How many lanes to the left, as the driver sees it, a change of lane takes its actor. Changes follow in the order of the list.
-int lanesToLeft(const Network& map, const Scenario& scenario, int event);
-
 // The names by which parameters drive a scenario's numbers (scenario/scenario_fields.h).
 inline std::string actorField(int actor, const std::string& name) { return "actor." + std::to_string(actor) + "." + name; }
 inline std::string eventField(int event, const std::string& name) { return "event." + std::to_string(event) + "." + name; }

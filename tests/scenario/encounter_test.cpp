@@ -1,0 +1,96 @@
+// Who is in danger of whom, as the criteria and the triggers of a scenario see it.
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+
+#include "scenario/scenario_run.h"
+#include "support/stage.h"
+
+namespace {
+
+using Action = ScenarioEvent::Action;
+
+// The first actor drives, and stops when it is less than `stopBelow` s from a collision with the second.
+ScenarioRun play(const Stage& stage, std::vector<ScenarioActor> actors, float stopBelow = 0, float duration = 20) {
+    Scenario scenario;
+    scenario.duration = duration;
+    scenario.actors = std::move(actors);
+    scenario.actors[0].ego = true;
+    ScenarioEvent& stop = addEvent(scenario, 0, Action::Stop);
+    stop.duration = 0;
+    ScenarioCondition& near = stop.when.emplace_back();
+    near.kind = ScenarioCondition::Kind::TimeToCollision;
+    near.other = 1;
+    near.value = stopBelow;
+    return runScenario(stage.map, stage.geo, scenario, kRunStep, {});
+}
+
+// A quarter circle of 60 m, one lane each way, rising by `climb` m.
+Network bend(float climb = 0) {
+    Network map;
+    const float handle = 60 * 0.55f;
+    const uint32_t south = map.addNode({0, 0, 0}), east = map.addNode({60, climb, -60});
+    map.addRoad(south, east, lanesProfile({-1, 1}));
+    map.roads[0].ctrl = {{0, climb / 3, -handle}, {60 - handle, climb * 2 / 3, -60}};
+    return map;
+}
+
+}  // namespace
+
+TEST(Encounter, WhoOnlyPassesIsNoDanger) {
+    for (Network map : {longRoad(), bend(), bend(9), mirrored(bend())}) {
+        const Stage stage(std::move(map));
+        const Road& road = stage.map.roads[0];
+        const int with = road.profile.lanes[0].dir > 0 ? 0 : 1;
+        const float end = std::min(stage.geo.road(road.id)->curve.length, 110.f) - 2;
+        const ScenarioRun run = play(stage, {actorAt(road, with, 2, 10), actorAt(road, 1 - with, end, 10)}, 2, 6);
+        EXPECT_EQ(-1, run.fired[0]);
+        EXPECT_GT(run.measures[0].minTTC, 1e8f);
+        EXPECT_LT(run.measures[0].minDist, 2);
+    }
+}
+
+TEST(Encounter, WhoStandsInTheLaneAheadIsOneEvenBehindABend) {
+    for (const float climb : {0.f, 9.f}) {
+        const Stage stage(bend(climb));
+        const Road& road = stage.map.roads[0];
+        const ScenarioRun run = play(stage, {actorAt(road, 1, 5, 14), actorAt(road, 1, 75, 0)}, 3);
+        const float stopped = run.frames.back()[0].s;
+        EXPECT_NEAR(3, run.measures[0].minTTC, 0.3f);
+        EXPECT_LT(stopped, 75 - 30) << "long before it heads for the other one";
+    }
+}
+
+// The ego turns at a junction; the other one stands behind it, in the ego's way or at the line on the other side.
+TEST(Encounter, TheLaneThatLeadsThereCounts) {
+    const Stage stage(crossingMap());
+    const std::vector<Road>& arms = stage.map.roads;
+    const int in = arms[0].profile.lanes[2].dir > 0 ? 2 : 1, out = 3 - in;
+    for (const bool inTheWay : {true, false}) {
+        Scenario scenario;
+        scenario.actors = {actorAt(arms[0], in, 40, 8), actorAt(arms[3], inTheWay ? out : in, 60, 0)};
+        scenario.actors[0].ego = true;
+        addEvent(scenario, 0, Action::TakeRoad).road = arms[3].id;
+        scenario.duration = 9;
+        const ScenarioRun run = runScenario(stage.map, stage.geo, scenario, kRunStep, {});
+        EXPECT_EQ(inTheWay, run.measures[0].minTTC < 3) << run.measures[0].minTTC;
+    }
+}
+
+TEST(Encounter, WhoStandsOnTheBridgeAboveIsNot) {
+    const Stage stage(bridgeMap());
+    const Road &over = stage.map.roads[0], &under = stage.map.roads[1];
+    const ScenarioRun run = play(stage, {actorAt(under, 2, 10, 14), actorAt(over, 1, 150, 0)}, 2, 12);
+    EXPECT_EQ(-1, run.fired[0]);
+    EXPECT_GT(run.measures[0].minTTC, 1e8f);
+    EXPECT_GT(run.measures[0].minDist, 1e8f);
+    EXPECT_TRUE(run.contacts.empty());
+}
+
+TEST(Encounter, WhoCrossesTheWayIs) {
+    const Stage stage(crossingMap());
+    const ScenarioRun run = play(stage, {actorAt(stage.map.roads[0], 2, 10, 10), actorAt(stage.map.roads[1], 2, 10, 10)}, 2);
+    EXPECT_GE(run.fired[0], 0);
+    EXPECT_TRUE(run.contacts.empty()) << "it stops in time";
+}
