@@ -43,6 +43,7 @@ void pedestrianWalks(Recipe& recipe, float ahead, float distance, float pace) {
     recipe.addPedestrian(ahead, false);
     recipe.addEvent(kOther, closerThan(distance, kEgo), Action::WalkAcross).target = pace;
     recipe.scenario.duration = 20;
+    recipe.secondBest = recipe.sameWay(recipe.lane, recipe.lane + recipe.kerb);  // across another lane first
 }
 
 }  // namespace

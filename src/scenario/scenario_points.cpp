@@ -2,7 +2,11 @@
 
 #include <algorithm>
 
-float laneCentre(const Profile& profile, int lane, float s) { return (profile.edge(lane, s) + profile.edge(lane + 1, s)) / 2; }
+float laneCentre(const Profile& profile, int lane, float s) {
+    const std::vector<float> edges = edgesAt(profile, s);
+    const int last = laneCount(profile);
+    return (edges[std::clamp(lane, 0, last)] + edges[std::clamp(lane + 1, 0, last)]) / 2;
+}
 
 bool pointPosition(const Network& map, const GeoCache& geo, const ScenarioPoint& point, glm::vec3& pos, glm::vec3* dir) {
     const Road* road = map.road(point.road);

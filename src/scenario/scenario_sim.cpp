@@ -139,6 +139,7 @@ void ScenarioSim::Impl::step(float dt, const std::vector<std::pair<int, ActorFra
         fromWest.emplace_back(bodies[i].pos.x, static_cast<int>(i));
     }
     std::sort(fromWest.begin(), fromWest.end());
+    findArrivals();
     for (size_t i = 0; i < agents.size(); ++i) {
         if (driven[i]) continue;
         longitudinal(static_cast<int>(i), dt);

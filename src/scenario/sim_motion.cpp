@@ -20,6 +20,7 @@ constexpr float kDriftSpeed = 3;        // m/s; slower vehicles take longer, too
 constexpr float kInLane = 0.05f;        // m off
 constexpr float kSidewaysAccel = 2;     // m/s^2 in a turn
 constexpr float kLeastTurnSpeed = 2;    // m/s
+constexpr float kShortestPath = 0.1f;   // m; shorter ones lead nowhere, and lanes just go on
 constexpr float kNarrowestLane = 0.3f;  // m, to drive into across a split
 
 float sign(const LaneWay& way) { return way.dir > 0 ? 1.f : -1.f; }
@@ -253,9 +254,10 @@ ScenarioSim::Impl::Turn ScenarioSim::Impl::turnAt(Agent& agent, const Node& node
     turn.s = move->toEnd == 1 ? drivableSpan(*entry).s1 : drivableSpan(*entry).s0;
     turn.t = laneCentre(road->profile, turn.lane, turn.s);
     turn.dir = move->toEnd == 1 ? -1 : 1;
-    if (move->path.size() < 2) return turn;
-    turn.move = move;
     turn.length = lengthOf(move->path);
+    if (turn.length < kShortestPath) return turn;
+    turn.node = node.id;
+    turn.move = move;
     turn.speed = speedThrough(move->path, turn.length);
     return turn;
 }

@@ -56,7 +56,7 @@ void ScenarioSim::Impl::followTraffic(int i, float dt) {
     Agent& agent = agents[i];
     float leaderSpeed = 0;
     float gap = leaderGap(i, leaderSpeed);
-    const float stop = stopLineGap(agent);
+    const float stop = std::min(stopLineGap(agent), giveWayGap(i, dt));
     if (stop < gap) {
         gap = stop;
         leaderSpeed = 0;

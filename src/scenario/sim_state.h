@@ -4,6 +4,7 @@
 //   sim_events.cpp    triggers and actions
 //   sim_speed.cpp     how fast everybody goes on
 //   sim_ahead.cpp     whom a background vehicle follows, and how it takes the next turn
+//   sim_priority.cpp  who lets whom go first at a junction
 //   sim_motion.cpp    along lanes, paths and through junctions
 //   sim_traffic.cpp   background vehicles come onto the map
 //   sim_places.cpp    from lane to map position and back
@@ -34,10 +35,12 @@ struct ScenarioSim::Impl {
         bool chosen = false;
         uint32_t road = 0;  // 0 = there is no way on
         int lane = -1;
-        float s = 0, t = 0, dir = 1;     // where it enters that lane
+        float s = 0, t = 0, dir = 1;  // where it enters that lane
+        uint32_t node = 0;
         const LaneMove* move = nullptr;  // through the junction; null where lanes just go on
         float length = 0;                // m, of the path
         float speed = 0;                 // m/s, as fast as its bend allows
+        float waited = 0, blocked = 0;   // s before it: for others to go first, and for room behind it
     };
 
     // A scenario's actor or a background vehicle. Events are named by their index, -1 = none.
@@ -122,6 +125,13 @@ struct ScenarioSim::Impl {
         float offset = 0;
     };
 
+    // Who goes first at a junction, by the places of its movements in the router's list.
+    struct Priorities {
+        std::vector<int> rank;     // the lower goes first
+        std::vector<float> meets;  // [a * count + b]: m along a to where b comes into its way; -1 = never
+        bool conflicts = false;    // any at all
+    };
+
     struct Signal {
         uint32_t node = 0;
         std::vector<SignalStep> steps;
@@ -142,10 +152,12 @@ struct ScenarioSim::Impl {
     const GeoCache& geo;
     const Scenario scenario;
     const LaneRouter router;
-    double clock = 0;                             // s; summed in double, or events come a step late after a while
-    std::vector<Agent> agents;                    // the scenario's actors, then the background vehicles
-    std::vector<Body> bodies;                     // of the same agents
-    std::vector<std::pair<float, int>> fromWest;  // their x and index, sorted once in a step
+    double clock = 0;                                   // s; summed in double, or events come a step late after a while
+    std::vector<Agent> agents;                          // the scenario's actors, then the background vehicles
+    std::vector<Body> bodies;                           // of the same agents
+    std::vector<std::pair<float, int>> fromWest;        // their x and index, sorted once in a step
+    std::vector<std::pair<uint32_t, int>> atJunctions;  // who is on a junction or soon will be: its node and their index, sorted
+    std::unordered_map<uint32_t, Priorities> priorities;  // by node, made when first needed
     int actorCount = 0;
     std::vector<float> fired, ended, triggered;  // per event, s; -1 = not yet
     std::vector<Contact> contacts;
@@ -208,6 +220,13 @@ struct ScenarioSim::Impl {
     float leaderGap(int i, float& leaderSpeed) const;
     std::array<Stretch, 2> wayAhead(const Agent& agent) const;
     float bendSpeed(Agent& agent);  // what the next turn allows by now
+
+    // sim_priority.cpp
+    void findArrivals();
+    float giveWayGap(int i, float dt);  // to where it has to wait for others; `kNever` when the way is free
+    bool goesFirst(const Priorities& order, size_t theirs, const Agent& other, size_t mine, const Agent& agent) const;
+    bool exitIsFree(const Agent& agent) const;
+    const Priorities& prioritiesAt(uint32_t node);
 
     // sim_motion.cpp
     void move(Agent& agent, float dt);

@@ -9,6 +9,7 @@
 #include "scenario/scenario_check.h"
 #include "scenario/scenario_run.h"
 #include "scenario/signal_steps.h"
+#include "scenario/signal_templates.h"
 #include "scenario/variant_runs.h"
 #include "support/road_build.h"
 #include "support/source_file.h"
@@ -28,6 +29,11 @@ Network junction(JunctionControl control) {
     return map;
 }
 Network signals() { return junction(JunctionControl::Signals); }
+Network twoPhases() {
+    Network map = signals();
+    map.nodes.front().program = makeSignalProgram(map, Stage(map).geo, map.nodes.front().id, SignalTemplate::TwoPhases, 25);
+    return map;
+}
 Network stopSigns() { return junction(JunctionControl::AllWayStop); }
 Network priority() { return junction(JunctionControl::Priority); }
 Network ring() { return junction(JunctionControl::Roundabout); }
@@ -133,6 +139,11 @@ const Case kCases[] = {
     {Kind::StopSign, stopSigns, crashAtJunction},
     {Kind::UnprotectedLeft, priority,
      [](const Play& p) { return p.heading(0) < -0.8f && p.touch() && p.turn(p.touchTime() - 1, p.touchTime() + 1) < -0.5f; }},
+    {Kind::UnprotectedLeft, twoPhases,
+     [](const Play& p) {
+         return p.touch() && p.light(p.touchTime() - 1, 0) == SignalState::Green &&
+                p.light(p.touchTime() - 1, 1) == SignalState::Green;
+     }},
     {Kind::Roundabout, ring, [](const Play& p) { return p.touch(); }},
     {Kind::HighwayMerge, entranceRamp,
      [](const Play& p) {
@@ -141,8 +152,10 @@ const Case kCases[] = {
      }},
     {Kind::HighwayExit, exitRamp,
      [](const Play& p) {
-         return p.run.at(0, 0).road == p.run.at(1, 0).road && p.run.at(0, p.end()).road != p.run.at(1, p.end()).road &&
-                !p.touch();
+         const ScenarioActor& ego = p.scenario.actors[0];
+         const bool laneIsOpen = p.stage.map.road(ego.road)->profile.laneWidthAt(ego.lane, ego.s) > 3;
+         return laneIsOpen && p.run.at(0, 0).road == p.run.at(1, 0).road &&
+                p.run.at(0, p.end()).road != p.run.at(1, p.end()).road && !p.touch();
      }},
     {Kind::Overtaking, avenue,
      [](const Play& p) {
@@ -231,6 +244,7 @@ TEST(MakeScenario, SaysWhyAPlaceWillNotDo) {
         {Kind::RedLight, street, 0, 2, 600, "Traffic-light violation needs a signal-controlled junction ahead."},
         {Kind::RedLight, priority, 0, 2, 30, "A traffic-light violation needs a signal-controlled junction ahead of the ego."},
         {Kind::RedLight, signals, 0, 2, 80, "Start the ego 25 - 400 m before the junction."},
+        {Kind::UnprotectedLeft, ring, 0, 2, 30, "At a roundabout nobody turns across oncoming traffic."},
         {Kind::HighwayExit, entranceRamp, 1, 1, 300, "No exit ramp leaves at that gore."},
     };
     for (const Refusal& c : cases) {
@@ -245,6 +259,11 @@ TEST(MakeScenario, SaysWhyAPlaceWillNotDo) {
     std::string error;
     EXPECT_FALSE(makeScenario(Kind::RearEnd, {}, {}, 0, -1, 0, scenario, &error));
     EXPECT_EQ("No place on this map fits: a lane with 110 m ahead", error);
+
+    // Of a lane too short and a road with one lane only, the former came nearer to it.
+    const Stage shortAvenue(straightRoadMap(builtinProfile("Avenue 4-lane divided"), 140));
+    EXPECT_FALSE(makeScenario(Kind::CutIn, shortAvenue.map, shortAvenue.geo, 0, -1, 0, scenario, &error));
+    EXPECT_TRUE(error.ends_with("(Cut-in needs 150 m of lane ahead of the ego.)")) << error;
 }
 
 // A lane of the ego's road narrows to nothing: who drives there has to come over.
@@ -265,4 +284,14 @@ TEST(MakeScenario, MergesFromTheLaneThatEnds) {
         EXPECT_EQ(1, scenario.actors[1].lane);
         EXPECT_NEAR(c.end - 45, scenario.events[0].when[0].value, 3);
     }
+}
+
+TEST(MakeScenario, LooksForALaneThatEndsBeforeItTakesAnother) {
+    Network map = straightRoadMap(lanesProfile({1, 1}), 900);
+    map.addRoad(map.addNode({0, 0, 500}), map.addNode({500, 0, 500}), lanesProfile({1, 1}));
+    map.roads[1].profile.addRamp(2, 2, 246, 4, 0, -3.5f, TaperShape::Smooth);
+    const Stage stage(map);
+    Scenario scenario;
+    ASSERT_TRUE(makeScenario(Kind::Merging, stage.map, stage.geo, 0, -1, 0, scenario));
+    EXPECT_EQ(map.roads[1].id, scenario.actors[1].road);
 }

@@ -6,6 +6,7 @@
 #include <glm/geometric.hpp>
 #include <thread>
 
+#include "scenario/plan_box.h"
 #include "scenario/scenario_sim.h"
 #include "scenario/signal_steps.h"
 #include "support/stage.h"
@@ -71,6 +72,27 @@ TEST(SimTraffic, NobodyJumpsSpinsOrStaysForEver) {
             last = sim.traffic();
         }
     }
+}
+
+TEST(SimTraffic, AtAJunctionTheyLetEachOtherPass) {
+    Network map = crossingMap();
+    map.nodes.front().control = JunctionControl::Priority;
+    const Stage stage(std::move(map));
+    ScenarioSim sim(stage.map, stage.geo, trafficOf(10));
+    int crossings = 0, touches = 0;
+    std::vector<uint32_t> roads(sim.traffic().size());
+    while (sim.time() < 600) {
+        sim.step(kStep);
+        const std::vector<ActorFrame>& all = sim.traffic();
+        for (size_t i = 0; i < all.size(); ++i) {
+            crossings += all[i].road != roads[i];
+            roads[i] = all[i].road;
+            for (size_t j = 0; j < i; ++j)
+                touches += overlap(boxAt(all[i].pos, all[i].dir, 2.3f, 0.95f), boxAt(all[j].pos, all[j].dir, 2.3f, 0.95f));
+        }
+    }
+    EXPECT_GT(crossings, 100);
+    EXPECT_LT(touches, 3 / kStep) << "steps in ten minutes";
 }
 
 TEST(SimTraffic, VehiclesStopAtRedAndGoAtGreen) {

@@ -1,0 +1,80 @@
+// Ten minutes of background traffic on a map of your own, named by the environment variable KORVANTIS_MAP: how long they take,
+// and what nobody should see in them.
+
+#include <benchmark/benchmark.h>
+
+#include <algorithm>
+#include <cmath>
+#include <cstdlib>
+#include <glm/geometric.hpp>
+#include <map>
+#include <utility>
+
+#include "document/map_file.h"
+#include "model/plane.h"
+#include "scenario/plan_box.h"
+#include "scenario/scenario_run.h"
+
+namespace {
+
+constexpr float kDuration = 600;  // s
+constexpr float kJump = 12;       // m; further, and a vehicle has come back onto the map elsewhere
+
+PlanBox bodyOf(const ActorFrame& frame) { return boxAt(frame.pos, frame.dir, 2.3f, 0.95f); }
+
+struct Sights {
+    int inOneAnother = 0;  // pairs, for longer than a second
+    float sideways = 0;    // m, the longest step to the side
+    double standing = 0;   // share of all vehicles and steps
+
+    void watch(const std::vector<ActorFrame>& before, const std::vector<ActorFrame>& now) {
+        std::map<std::pair<size_t, size_t>, float> touching;
+        for (size_t i = 0; i < now.size(); ++i) {
+            standing += now[i].speed < 0.1f;
+            const glm::vec2 step = inPlan(now[i].pos - before[i].pos), way = inPlan(now[i].dir + before[i].dir);
+            if (glm::length(step) < kJump && glm::length(way) > 0.1f)
+                sideways = std::max(sideways, std::abs(way.x * step.y - way.y * step.x) / glm::length(way));
+            for (size_t j = 0; j < i; ++j) {
+                if (glm::distance(now[i].pos, now[j].pos) > 5 || !overlap(bodyOf(now[i]), bodyOf(now[j]))) continue;
+                const float since = touching_.count({i, j}) ? touching_[{i, j}] + kRunStep : 0;
+                inOneAnother += since <= 1 && since + kRunStep > 1;
+                touching[{i, j}] = since;
+            }
+        }
+        touching_ = std::move(touching);
+    }
+
+private:
+    std::map<std::pair<size_t, size_t>, float> touching_;  // s
+};
+
+void TenMinutesOfTraffic(benchmark::State& state) {
+    const char* file = std::getenv("KORVANTIS_MAP");
+    Network map;
+    std::string error = "KORVANTIS_MAP names no map";
+    if (!file || !loadNetwork(map, file, &error)) return state.SkipWithError(error.c_str());
+    GeoCache geo;
+    geo.gpu = false;
+    geo.update(map);
+    Scenario scenario;
+    scenario.traffic.vehicles = static_cast<int>(state.range(0));
+    for (auto _ : state) {
+        ScenarioSim sim(map, geo, scenario);
+        Sights sights;
+        while (sim.time() < kDuration) {
+            state.PauseTiming();
+            const std::vector<ActorFrame> before = sim.traffic();
+            state.ResumeTiming();
+            sim.step(kRunStep);
+            state.PauseTiming();
+            sights.watch(before, sim.traffic());
+            state.ResumeTiming();
+        }
+        state.counters["in one another"] = sights.inOneAnother;
+        state.counters["sideways (m)"] = sights.sideways;
+        state.counters["standing (%)"] = 100 * sights.standing * kRunStep / kDuration / std::max<double>(sim.traffic().size(), 1);
+    }
+}
+BENCHMARK(TenMinutesOfTraffic)->Arg(200)->Unit(benchmark::kMillisecond)->Iterations(1);
+
+}  // namespace
