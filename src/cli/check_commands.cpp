@@ -2,7 +2,10 @@
 
 #include <algorithm>
 #include <cstdio>
+#include <glm/geometric.hpp>
 #include <nlohmann/json.hpp>
+#include <unordered_set>
+#include <utility>
 
 #include "cli/cli.h"
 #include "cli/map_commands.h"
@@ -39,21 +42,74 @@ json findingJson(const Diagnostic& finding) {
     return entry;
 }
 
-// Makes the first fix that changes the map. A fix that did not cure its finding is not tried again.
-bool fixOne(const MapCall& call, const std::string& code, std::vector<DiagFix>& made) {
-    for (const Diagnostic& finding : validateNetwork(call.map, call.cache, false, call.simulator).findings) {
-        if (code.empty() ? finding.severity == Severity::Note : finding.code != code) continue;
-        for (const DiagFix& fix : finding.fixes) {
-            if (!oneClick(fix) || std::find(made.begin(), made.end(), fix) != made.end()) continue;
-            if (!applyDiagFix(call.map, call.cache, fix, kPierSpacing)) continue;
-            std::printf("fixed  %-24s %s\n", finding.code.c_str(), fix.label.c_str());
-            made.push_back(fix);
-            call.cache.update(call.map);
-            return true;
-        }
-    }
-    return false;
+// Which way a street runs and where roads meet is for the user to say: such a fix is made only when asked for by its code.
+bool decides(const DiagFix& fix) { return fix.type == DiagFix::kTurnRound || fix.type == DiagFix::kJoinCrossing; }
+
+bool samePlace(const Diagnostic& a, const Diagnostic& b) {
+    constexpr float kNear = 10;  // m; the next fault of its kind on the same road is another one
+    return a.code == b.code && a.target == b.target && a.id == b.id && a.sub == b.sub && glm::distance(a.pos, b.pos) < kNear;
 }
+
+// What an edit marked to be rebuilt.
+struct Marks {
+    explicit Marks(const GeoCache& cache)
+        : all(cache.allDirty), terrain(cache.terrainDirty), roads(cache.dirtyRoads), nodes(cache.dirtyNodes) {}
+    void putBack(GeoCache& cache) const {
+        cache.allDirty = all;
+        cache.terrainDirty = terrain;
+        cache.decalsDirty = true;
+        cache.dirtyRoads = roads;
+        cache.dirtyNodes = nodes;
+    }
+
+    bool all, terrain;
+    std::unordered_set<uint32_t> roads, nodes;
+};
+
+class Mender {
+public:
+    Mender(const MapCall& call, std::string code) : call_(call), code_(std::move(code)), report_(validated()) {}
+
+    // Makes the first fix that mends its finding and adds no error. One that did not is taken back, and not tried again.
+    bool fixOne() {
+        for (const Diagnostic& finding : report_.findings) {
+            if (code_.empty() ? finding.severity == Severity::Note : finding.code != code_) continue;
+            for (const DiagFix& fix : finding.fixes) {
+                if (!oneClick(fix) || (code_.empty() && decides(fix))) continue;
+                if (std::find(tried_.begin(), tried_.end(), fix) != tried_.end()) continue;
+                if (!mends(finding, fix)) continue;
+                std::printf("fixed  %-24s %s\n", finding.code.c_str(), fix.label.c_str());
+                report_ = std::move(next_);
+                return true;
+            }
+        }
+        return false;
+    }
+
+private:
+    ValidationReport validated() const { return validateNetwork(call_.map, call_.cache, false, call_.simulator); }
+
+    bool mends(const Diagnostic& finding, const DiagFix& fix) {
+        const Network before = call_.map;
+        if (!applyDiagFix(call_.map, call_.cache, fix, kPierSpacing)) return false;
+        tried_.push_back(fix);
+        const Marks marks(call_.cache);
+        call_.cache.update(call_.map);
+        next_ = validated();
+        const bool stays = std::any_of(next_.findings.begin(), next_.findings.end(),
+                                       [&](const Diagnostic& other) { return samePlace(other, finding); });
+        if (!stays && next_.errors <= report_.errors) return true;
+        call_.map = before;
+        marks.putBack(call_.cache);
+        call_.cache.update(call_.map);
+        return false;
+    }
+
+    const MapCall& call_;
+    const std::string code_;
+    ValidationReport report_, next_;
+    std::vector<DiagFix> tried_;
+};
 
 }  // namespace
 
@@ -73,9 +129,9 @@ int validateCommand(const MapCall& call) {
 }
 
 int fixCommand(const MapCall& call) {
-    const std::string code = flag(call.argc, call.argv, 4, "--code", "");
-    std::vector<DiagFix> made;
-    while (made.size() < kMostFixes && fixOne(call, code, made)) continue;
+    Mender mender(call, flag(call.argc, call.argv, 4, "--code", ""));
+    int made = 0;
+    while (made < kMostFixes && mender.fixOne()) ++made;
 
     const char* out = call.argv[3];
     std::string error;
@@ -83,6 +139,6 @@ int fixCommand(const MapCall& call) {
         std::fprintf(stderr, "cannot save %s: %s\n", out, error.c_str());
         return 1;
     }
-    std::printf("%d fix(es) applied; saved %s\n", int(made.size()), out);
+    std::printf("%d fix(es) applied; saved %s\n", made, out);
     return 0;
 }

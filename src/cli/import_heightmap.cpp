@@ -1,6 +1,8 @@
+#include <algorithm>
 #include <cmath>
 #include <cstdio>
 #include <cstdlib>
+#include <vector>
 
 #include "cli/modes.h"
 #include "document/map_file.h"
@@ -32,6 +34,9 @@ int importHeightmapMode(int argc, char** argv, const std::string&) {
         std::fprintf(stderr, "%s\n", error.c_str());
         return 1;
     }
-    std::printf("imported a ground from %.1f to %.1f m -> %s\n", map.terrain.minH, map.terrain.maxH, argv[2]);
+    // Not the terrain's own range, which always includes 0.
+    const std::vector<float> heights = map.terrain.heights ? *map.terrain.heights : std::vector<float>{0};
+    const auto [lowest, highest] = std::minmax_element(heights.begin(), heights.end());
+    std::printf("imported a ground from %.1f to %.1f m -> %s\n", *lowest, *highest, argv[2]);
     return 0;
 }

@@ -79,7 +79,9 @@ bool importMap(Network& map, const std::string& path, std::string& counts, std::
     if (fs::path(path).extension() == kOpenDriveFile) {
         OdrImportStats stats;
         if (!importOpenDrive(map, path, &error, &stats)) return false;
-        std::snprintf(text, sizeof text, "%d roads, %d junctions", stats.roads, stats.junctions);
+        const int end = std::snprintf(text, sizeof text, "%d roads, %d junctions", stats.roads, stats.junctions);
+        if (stats.movedX != 0 || stats.movedY != 0)
+            std::snprintf(text + end, sizeof text - end, ", moved by %.0f m east and %.0f m north", stats.movedX, stats.movedY);
     } else {
         OsmImportStats stats;
         if (!importOsm(map, path, {}, &error, &stats)) return false;

@@ -45,6 +45,9 @@ struct RoadGeo {
 // The strip round the island of a roundabout that only long vehicles use.
 inline constexpr float kRingApron = 1.5f;  // m
 
+// Into how many lanes the carriageway of a roundabout's ring is divided, by its width in metres.
+int ringLanes(float width);
+
 struct NodeGeo {
     MeshData mesh;
     GpuMesh gpuSurf, gpuMark;

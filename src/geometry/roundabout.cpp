@@ -203,18 +203,14 @@ void buildShortMouth(const JunctionEnd& end, MeshData& mesh) {
     addFan(mesh, (rim[0] + rim[1] + rim[2] + rim[3]) / 4.f, rim, kUp, glm::vec3(1), kMaterialPaved);
 }
 
-// Round the middle of a ring that is wide enough for two lanes.
-void paintRingLine(const Node& node, const RingSize& ring, MeshData& mesh) {
-    constexpr float kTwoLanes = 7.5f, kHalfLine = 0.065f, kDash = 3, kGap = 6;  // m
-    const float inner = ring.island + kRingApron, middle = inner + (ring.radius - inner) / 2;
-    if (ring.radius - inner <= kTwoLanes) return;
-
+void paintRingLine(const Node& node, float radius, MeshData& mesh) {
+    constexpr float kHalfLine = 0.065f, kDash = 3, kGap = 6;  // m
     TagScope scope(mesh);
     scope.tag = {.first = scope.tag.first,
                  .kind = static_cast<uint8_t>(MarkKind::RoundaboutLine),
                  .pattern = static_cast<uint8_t>(Marking::DashedWhite),
                  .node = node.id,
-                 .s1 = kTurn * middle,
+                 .s1 = kTurn * radius,
                  .width = 0.15f,
                  .dash = kDash,
                  .gap = kGap};
@@ -222,14 +218,26 @@ void paintRingLine(const Node& node, const RingSize& ring, MeshData& mesh) {
     for (int k = 0; k <= kRingSegments; ++k) {
         const float angle = kTurn * k / kRingSegments;
         for (const int side : {0, 1})
-            addM(mesh, onRing(node, angle, middle + (2 * side - 1) * kHalfLine), kUp, {angle * middle, side}, kRectWhite,
+            addM(mesh, onRing(node, angle, radius + (2 * side - 1) * kHalfLine), kUp, {angle * radius, side}, kRectWhite,
                  {0, kDash, kGap, 0});
     }
     for (uint32_t k = 0; k < kRingSegments; ++k)
         for (const uint32_t corner : {0u, 1u, 3u, 0u, 3u, 2u}) mesh.markIndices.push_back(first + 2 * k + corner);
 }
 
+// Between the lanes of the ring.
+void paintRingLines(const Node& node, const RingSize& ring, MeshData& mesh) {
+    const float inner = ring.island + kRingApron, width = ring.radius - inner;
+    const int lanes = ringLanes(width);
+    for (int k = 1; k < lanes; ++k) paintRingLine(node, inner + width * k / lanes, mesh);
+}
+
 }  // namespace
+
+int ringLanes(float width) {
+    constexpr float kTwoLanes = 7.5f, kWide = 15, kLane = 5;  // m
+    return width >= kWide ? static_cast<int>(width / kLane) : width > kTwoLanes ? 2 : 1;
+}
 
 std::vector<JunctionCorner> roundaboutCorners(const Node& node, const std::vector<JunctionEnd>& roads, float radius) {
     const std::vector<JunctionEnd> ends = endsAtRing(roads);
@@ -291,5 +299,5 @@ void buildIsland(const Node& node, const RingSize& ring, MeshData& mesh) {
     for (int k = 0; k < kIslandSegments; ++k)
         rim.push_back(onRing(node, kTurn * k / kIslandSegments, ring.island) + kUp * kIslandHeight);
     addFan(mesh, node.pos + kUp * kIslandHeight, rim, kUp, laneInfo(LaneType::Median).tint, kMaterialGround);
-    paintRingLine(node, ring, mesh);
+    paintRingLines(node, ring, mesh);
 }

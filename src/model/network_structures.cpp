@@ -2,8 +2,10 @@
 
 #include <algorithm>
 #include <cmath>
+#include <optional>
 
 #include "model/network.h"
+#include "model/plane.h"
 
 namespace {
 
@@ -85,6 +87,51 @@ std::vector<Stretch> highStretches(const Terrain& terrain, const Curve& curve, f
     }
 }
 
+// The roads that pass near enough below another one for its piers to stand on them.
+class RoadsBelow {
+public:
+    RoadsBelow(const Network& map, const Road& above, const Curve& curve) {
+        Extent reach;
+        for (const CurveSample& sample : curve.samples) include(reach, inPlan(sample.pos), kRoom);
+        for (const Road& road : map.roads) {
+            if (road.id == above.id || !near(map, road, reach)) continue;
+            below_.push_back({map.roadCurve(road), road.profile.width() / 2 + kRoom});
+        }
+    }
+
+    bool at(const glm::vec3& deck) const {
+        return std::any_of(below_.begin(), below_.end(), [&](const Below& road) {
+            float away;
+            const float s = road.curve.closest(deck, &away);
+            return away < road.reach && road.curve.at(s).pos.y < deck.y - kDeckDepth;
+        });
+    }
+
+private:
+    static constexpr float kRoom = 1;  // m between a pier's axis and a road
+    struct Below {
+        Curve curve;
+        float reach;  // m to both sides
+    };
+
+    static void include(Extent& extent, const glm::vec2& p, float room) {
+        extent.min = glm::min(extent.min, p - room);
+        extent.max = glm::max(extent.max, p + room);
+    }
+
+    static bool near(const Network& map, const Road& road, const Extent& reach) {
+        Extent extent;
+        const float room = road.profile.width();
+        for (const glm::vec3& p : road.ctrl) include(extent, inPlan(p), room);
+        for (const uint32_t end : {road.a, road.b})
+            if (const Node* node = map.node(end)) include(extent, inPlan(node->pos), room);
+        return extent.min.x <= reach.max.x && extent.min.y <= reach.max.y && extent.max.x >= reach.min.x &&
+               extent.max.y >= reach.min.y;
+    }
+
+    std::vector<Below> below_;
+};
+
 }  // namespace
 
 int Network::fillBarriers(uint32_t id, BarrierKind kind) {
@@ -117,11 +164,14 @@ int Network::fillPiers(uint32_t id, float spacing) {
             return t.road == id && std::min(t.s0, t.s1) - 2 <= s && s <= std::max(t.s0, t.s1) + 2;
         });
     };
+    std::optional<RoadsBelow> below;  // looked for only when there is a bridge
     int added = 0;
     for (int i = 0; i < kMaxPlaces && start + i * step < curve.length - margin - 1; ++i) {
         const float s = start + i * step;
         const glm::vec3 pos = curve.at(s).pos;
         if (!standsHigh(pos, terrain.heightAt(pos.x, pos.z)) || inTunnel(s)) continue;
+        if (!below) below.emplace(*this, *target, curve);
+        if (below->at(pos)) continue;
         piers.push_back({nextId++, id, s, 0, 0});
         ++added;
     }

@@ -2,13 +2,39 @@
 
 #include <algorithm>
 #include <cmath>
+#include <glm/geometric.hpp>
 
 #include "geometry/geo_cache.h"
 #include "model/network.h"
 #include "topology/movements.h"
+#include "validate/road_scan.h"
 #include "validate/validator.h"
 
 namespace {
+
+// The road's points with a gentle bend in place of those within reach of a station.
+std::vector<glm::vec3> roundedBend(const Road& road, const Curve& curve, float station, float reach) {
+    constexpr float kHandle = 0.7f;  // of the way to the corner: the bend starts and ends gently
+    constexpr int kPieces = 4;
+    const float from = std::max(station - reach, 0.f), to = std::min(station + reach, curve.length);
+    const CurveSample start = curve.at(from), end = curve.at(to);
+    // As far from both ends as the corner where their directions meet.
+    const float turn = std::acos(std::clamp(glm::dot(start.dir, end.dir), -1.f, 1.f));
+    const float corner = glm::distance(start.pos, end.pos) / (2 * std::max(std::cos(turn / 2), 0.5f));
+    const glm::vec3 out = start.pos + kHandle * corner * start.dir, in = end.pos - kHandle * corner * end.dir;
+
+    std::vector<glm::vec3> points;
+    size_t next = 0;
+    while (next < road.ctrl.size() && curve.closest(road.ctrl[next]) < from) points.push_back(road.ctrl[next++]);
+    for (int i = 0; i <= kPieces; ++i) {
+        const float t = float(i) / kPieces, u = 1 - t;
+        if ((i == 0 && from == 0) || (i == kPieces && to == curve.length)) continue;  // there lie the nodes
+        points.push_back(u * u * u * start.pos + 3 * u * u * t * out + 3 * u * t * t * in + t * t * t * end.pos);
+    }
+    for (; next < road.ctrl.size(); ++next)
+        if (curve.closest(road.ctrl[next]) > to) points.push_back(road.ctrl[next]);
+    return points;
+}
 
 class Fixer {
 public:
@@ -163,19 +189,27 @@ private:
         return touchEverything();
     }
 
+    // Rounds the bend at the finding's place over no more of the road than it takes. The rest stays where it is.
     bool smoothCurve() {
         Road* road = map_.road(fix_.id);
-        if (!road || road->ctrl.empty()) return false;
-        constexpr int kPasses = 4;
-        std::vector<glm::vec3> points = map_.roadPoints(*road);
-        for (int pass = 0; pass < kPasses; ++pass)
-            for (size_t i = 1; i + 1 < points.size(); ++i) {
-                const glm::vec3 middle = (points[i - 1] + points[i + 1]) / 2.f;
-                points[i].x = (points[i].x + middle.x) / 2;
-                points[i].z = (points[i].z + middle.z) / 2;
+        const RoadGeo* geo = geo_.road(fix_.id);
+        if (!road || !geo || road->ctrl.empty()) return false;
+        const std::vector<glm::vec3> old = road->ctrl;
+        const float from = geo->trimStart, to = geo->curve.length - geo->trimEnd, bend = geo->curve.closest(fix_.pos);
+        std::vector<glm::vec3> best;
+        float widest = scanRoad(geo->curve, from, to).radius;
+        for (const float reach : {8.f, 12.f, 16.f, 22.f, 30.f, 40.f, 55.f, 75.f}) {
+            road->ctrl = roundedBend(*road, geo->curve, bend, reach);
+            const Curve curve = map_.roadCurve(*road);
+            const RoadScan scan = scanRoad(curve, from, curve.length - geo->trimEnd);
+            if (scan.radius > widest) {
+                widest = scan.radius;
+                best = road->ctrl;
             }
-        std::copy(points.begin() + 1, points.end() - 1, road->ctrl.begin());
-        return touchRoad(fix_.id);
+            if (scan.radius >= fix_.value && scan.jump <= kAbruptCurvature) break;
+        }
+        road->ctrl = best.empty() ? old : best;
+        return !best.empty() && touchRoad(fix_.id);
     }
 
     bool evenGrade() {

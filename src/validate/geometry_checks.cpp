@@ -10,58 +10,14 @@
 #include "model/design_rules.h"
 #include "topology/movements.h"
 #include "validate/checks.h"
+#include "validate/road_scan.h"
 
 namespace {
 
-constexpr float kScanStep = 2;               // m between measured stations
-constexpr float kTightestBend = 10;          // m of radius that vehicles can drive
-constexpr float kAbruptCurvature = 0.0125f;  // 1/m per m
-constexpr float kGentleBend = 400;           // m of radius from which a jump is not felt
-constexpr float kCornerReach = 25;           // m from a junction within which drivers slow down anyway
+constexpr float kCornerReach = 25;  // m from a junction within which drivers slow down anyway
 constexpr float kSteepest = 0.12f;
 constexpr float kNarrowLane = 2.5f, kWideLane = 5.5f;  // m
 constexpr float kMphStep = 5;
-
-// The worst of a road between its junctions, with the stations.
-struct Scan {
-    float radius = 1e9f, radiusAt = 0;  // m
-    float grade = 0, gradeAt = 0;
-    float jump = 0, jumpAt = 0;  // change of curvature, 1/m per m
-};
-
-Scan scan(const RoadGeo& geo) {
-    Scan worst;
-    const float first = geo.trimStart + kScanStep, last = geo.curve.length - geo.trimEnd - kScanStep;
-    const auto heading = [&](float s) {
-        const glm::vec3 dir = geo.curve.at(s).dir;
-        return std::atan2(dir.x, -dir.z);
-    };
-    float before = heading(first - kScanStep), here = heading(first), curvatureBefore = 0;
-    for (int i = 0;; ++i) {
-        const float s = first + i * kScanStep;
-        if (s >= last) return worst;
-        const float next = heading(s + kScanStep);
-        const float curvature = std::abs(std::remainder(next - before, glm::two_pi<float>())) / (2 * kScanStep);
-        if (curvature > 1e-4f && 1 / curvature < worst.radius) {
-            worst.radius = 1 / curvature;
-            worst.radiusAt = s;
-        }
-        const glm::vec3 dir = geo.curve.at(s).dir;
-        const float level = std::hypot(dir.x, dir.z), grade = level > 1e-4f ? std::abs(dir.y) / level : 0;
-        if (grade > worst.grade) {
-            worst.grade = grade;
-            worst.gradeAt = s;
-        }
-        const float jump = i ? std::abs(curvature - curvatureBefore) / kScanStep : 0;
-        if (jump > worst.jump) {
-            worst.jump = jump;
-            worst.jumpAt = s;
-        }
-        curvatureBefore = curvature;
-        before = here;
-        here = next;
-    }
-}
 
 class RoadCheck {
 public:
@@ -91,7 +47,7 @@ public:
 
     void bendsAndGrades() {
         if (std::none_of(road_.profile.lanes.begin(), road_.profile.lanes.end(), trafficLane)) return;
-        const Scan worst = scan(geo_);
+        const RoadScan worst = scanRoad(geo_.curve, geo_.trimStart, geo_.curve.length - geo_.trimEnd);
         if (worst.radius < kTightestBend)
             offerSmoothing(add(Severity::Warning, "tight-curve",
                                formatted("%s bends with a %.1f m radius at %.0f m: tighter than vehicles can drive (about 10 m).",
@@ -173,8 +129,10 @@ private:
     void offer(Diagnostic& finding, DiagFix::Type type, std::string label, float value = 0) {
         finding.fixes.push_back({.type = type, .label = std::move(label), .id = road_.id, .value = value});
     }
-    void offerSmoothing(Diagnostic& finding) {
-        if (!road_.ctrl.empty()) offer(finding, DiagFix::kSmoothCurve, "Smooth the road's curve");
+    void offerSmoothing(Diagnostic& finding, float radius = kTightestBend) {
+        if (road_.ctrl.empty()) return;
+        offer(finding, DiagFix::kSmoothCurve, "Smooth the road's curve", radius);
+        finding.fixes.back().pos = finding.pos;
     }
     void offerEvenGrade(Diagnostic& finding) {
         if (!road_.ctrl.empty()) offer(finding, DiagFix::kEvenGrade, "Even out its grade");
@@ -191,7 +149,7 @@ private:
         return speedFromShown(mph, country());
     }
 
-    void radiusForSpeed(const Scan& worst, float limit) {
+    void radiusForSpeed(const RoadScan& worst, float limit) {
         const float most = std::max(road_.bankMax, 0.f) / 100;
         const float tilt = road_.bankMode == Road::Bank::Level   ? 0
                            : road_.bankMode == Road::Bank::Fixed ? std::abs(road_.bank) / 100
@@ -218,10 +176,10 @@ private:
         offer(finding, DiagFix::kLowerLimit, formatted("Lower its limit to %.0f %s", shown(fitting), unit), fitting);
         if (road_.bankMode == Road::Bank::Level && worst.radius >= design::minRadius(limit, most))
             offer(finding, DiagFix::kBankCurve, "Bank it into the curve");
-        offerSmoothing(finding);
+        offerSmoothing(finding, needed);
     }
 
-    void gradeForSpeed(const Scan& worst, float limit) {
+    void gradeForSpeed(const RoadScan& worst, float limit) {
         const float most = design::maxGrade(limit);
         if (worst.grade > kSteepest || worst.grade <= most) return;
         offerEvenGrade(

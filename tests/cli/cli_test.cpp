@@ -111,7 +111,9 @@ TEST(Cli, FixLeavesNothingToComplainAbout) {
     const ProcessResult before = korvantis({"--validate", broken, "--json"});
     EXPECT_EQ(1, before.code);
     EXPECT_EQ("crossing-no-junction", json::parse(before.output)["findings"][0]["code"]);
-    const ProcessResult fix = korvantis({"--fix", broken, fixed});
+    // Whether roads should meet is for the user to say, and so it is done only when asked for.
+    EXPECT_NE(std::string::npos, korvantis({"--fix", broken, fixed}).output.find("0 fix(es) applied"));
+    const ProcessResult fix = korvantis({"--fix", broken, fixed, "--code", "crossing-no-junction"});
     EXPECT_EQ(0, fix.code) << fix.errors;
     EXPECT_NE(std::string::npos, fix.output.find("1 fix(es) applied; saved " + fixed)) << fix.output;
     EXPECT_EQ(0, korvantis({"--validate", fixed}).code);

@@ -13,7 +13,6 @@ namespace {
 
 constexpr float kNarrowestRing = 5;      // m between the island and the outer edge
 constexpr float kSmallestIsland = 1.5f;  // m
-constexpr float kTwoLanes = 7.5f;        // m of carriageway
 
 const char* const kControlTips[kJunctionControlCount] = {
     "Stop lines where enabled on each road; turn arrows.",
@@ -61,7 +60,8 @@ bool roundabout(Editor& editor, Node& node) {
     const NodeGeo* geo = built == editor.geoCache.nodes.end() ? nullptr : &built->second;
     const float ring = geo && geo->ringRadius > 0 ? geo->ringRadius : node.roundaboutRadius;
     const float width = ring - std::max(node.islandRadius, kSmallestIsland) - kRingApron;
-    note("Carriageway width %.1f m%s", width, width > kTwoLanes ? " (2 lanes)" : "");
+    const int lanes = ringLanes(width);
+    note("Carriageway width %.1f m%s", width, lanes > 1 ? (" (" + std::to_string(lanes) + " lanes)").c_str() : "");
     if (ring > node.roundaboutRadius + 0.05f) note("Built at %.1f m radius to fit its approach roads.", ring);
     if (geo) tooShortNote(geo->tooShort);
     return changed;

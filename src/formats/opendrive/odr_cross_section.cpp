@@ -108,6 +108,16 @@ OdrCrossSection::OdrCrossSection(const OdrRoad& road) : road_(&road), columns_(r
     for (const OdrLane& lane : section().lanes) columns_[middle_].push_back(lane.id ? int(count_++) : -1);
     for (size_t i = middle_; i + 1 < columns_.size(); ++i) follow(i, i + 1);
     for (size_t i = middle_; i > 0; --i) follow(i, i - 1);
+
+    // Where an outer lane begins or ends at its full width, only the outer edge jumps.
+    aside_.assign(columns_.size(), 0);
+    const auto jump = [&](size_t next) {
+        constexpr double kBefore = 1e-6, kStep = 0.05;  // m
+        const double s = road.sections[next].s, across = middle(s) - middle(s - kBefore);
+        return std::abs(across) > kStep ? across : 0;
+    };
+    for (size_t i = middle_; i + 1 < columns_.size(); ++i) aside_[i + 1] -= jump(i + 1);
+    for (size_t i = middle_; i > 0; --i) aside_[i - 1] += jump(i);
 }
 
 void OdrCrossSection::follow(size_t from, size_t to) {
@@ -144,16 +154,17 @@ std::vector<double> OdrCrossSection::edges(double s) const {
     return edges;
 }
 
-double OdrCrossSection::middle(double s) const {
-    const std::vector<double> all = edges(s);
-    return (all.front() + all.back()) / 2;
+double OdrCrossSection::middle(double s) const { return middleOf(edges(s), s); }
+
+double OdrCrossSection::middleOf(const std::vector<double>& edges, double s) const {
+    return (edges.front() + edges.back()) / 2 + aside_[size_t(road_->section(s) - road_->sections.data())];
 }
 
 std::vector<double> OdrCrossSection::across(double s, double step) const {
     constexpr double kSteepest = 1;
     std::vector<double> here = edges(s);
     const std::vector<double> next = edges(s + step);
-    const double middle = (here.front() + here.back()) / 2, turn = std::atan(((next.front() + next.back()) / 2 - middle) / step);
+    const double middle = middleOf(here, s), turn = std::atan((middleOf(next, s + step) - middle) / step);
     for (size_t i = 0; i < here.size(); ++i) {
         const double slope = (next[i] - here[i]) / step;
         const bool jumps = !(std::abs(slope) < kSteepest && std::abs(turn) < kSteepest);

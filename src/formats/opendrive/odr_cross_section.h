@@ -22,7 +22,7 @@ public:
 
     // Where each lane begins and the last one ends, from left to right, in metres to the left of the reference line.
     std::vector<double> edges(double s) const;
-    // Half-way between the outer two: there runs the map's road.
+    // Half-way between the outer two: there runs the map's road. It never jumps, though its edges may.
     double middle(double s) const;
 
     // The section at the road's middle, with the markings and widths that it has there.
@@ -36,6 +36,7 @@ public:
 private:
     const OdrLaneSection& section() const { return road_->sections[middle_]; }
     void follow(size_t from, size_t to);
+    double middleOf(const std::vector<double>& edges, double s) const;
     // The edges in metres to the right of the middle, measured square to it: where lanes begin, it runs aslant to the reference
     // line. `step` says on which side to look for the slant.
     std::vector<double> across(double s, double step) const;
@@ -44,4 +45,5 @@ private:
     const OdrRoad* road_;
     size_t middle_ = 0, count_ = 0;          // the section at the middle, and its lanes but the centre lane
     std::vector<std::vector<int>> columns_;  // by section and lane, which of those lanes it is; -1 = none
+    std::vector<double> aside_;              // m to the left, by section: what keeps the middle from jumping
 };

@@ -1,6 +1,8 @@
 #include "formats/opendrive/odr_import.h"
 
 #include <algorithm>
+#include <cctype>
+#include <charconv>
 #include <cmath>
 #include <glm/common.hpp>
 #include <glm/geometric.hpp>
@@ -9,10 +11,13 @@
 #include <map>
 #include <optional>
 
+#include "formats/centreline.h"
 #include "formats/opendrive/odr_cross_section.h"
 #include "formats/opendrive/odr_vocabulary.h"
+#include "formats/terrain/placement.h"
 #include "geometry/projection.h"
 #include "model/sign_catalogue.h"
+#include "topology/lane_splits.h"
 
 namespace {
 
@@ -56,7 +61,11 @@ private:
         bool inJunction;
     };
 
+    void setCountry();
     void addJunctions();
+    void addDirectJunctions();
+    std::string junctionOf(std::string id) const;
+    void joinJunctions();
     void addRoad(const OdrRoad& from);
     End endOf(const OdrLink& link, const std::string& own, const glm::vec3& pos);
     uint32_t nodeFor(const std::string& key, const glm::vec3& pos);
@@ -66,20 +75,23 @@ private:
     static glm::vec3 stepToMeeting(const std::vector<Mouth>& roads);
     void leadOut(Road& road, Made& made, bool atEnd) const;
     bool bentTo(const Made& made, double s, const glm::vec3& end) const;
-    std::optional<glm::vec3> pointBeyond(const Road& road, uint32_t node) const;
     void followLine(Road& road, Made& made) const;
     void finishRoad(Road& road, const Made& made);
     void addSigns(const Road& road, const Made& made, const OdrStations& stations);
+    void openRings();
     void sizeTerrain();
     void setGeoOrigin();
-    void addPiers();
+    void placeAt(const LatLon& place);
+    void placeInUtm(int zone, bool south);
+    void placeByCode();
     glm::vec3 onMap(const glm::dvec3& p) const { return {p.x - origin_.x, p.z, -(p.y - origin_.y)}; }
     glm::vec3 linePoint(const Made& made, double s) const { return onMap(made.from->point(s, made.lanes.middle(s), 0)); }
 
     const OdrMap& file_;
     Network& map_;
     OdrImportStats& stats_;
-    const glm::dvec2 origin_;  // of the map, in the file
+    const glm::dvec2 origin_;                    // of the map, in the file
+    std::map<std::string, std::string> joined_;  // junctions that lead straight into one another: each names the next
     std::map<std::string, uint32_t> nodes_;
     std::vector<Made> made_;  // like the map's roads
     double total_ = 0;        // m, of all roads so far
@@ -87,7 +99,10 @@ private:
 };
 
 bool Import::run() {
+    setCountry();
+    joinJunctions();
     addJunctions();
+    addDirectJunctions();
     for (const auto& [id, road] : file_.roads) {
         if (!road.junction.empty()) continue;
         const int before = stats_.roads;
@@ -104,10 +119,40 @@ bool Import::run() {
         for (size_t i = 0; i < made_.size(); ++i) followLine(map_.roads[i], made_[i]);
         for (size_t i = 0; i < made_.size(); ++i) finishRoad(map_.roads[i], made_[i]);
     }
+    for (const auto& [key, node] : nodes_)
+        if (key.starts_with("d:")) makeLaneSplit(map_, node);  // exits and entrances
+    openRings();
     sizeTerrain();
     setGeoOrigin();
-    addPiers();
+    addPiers(map_);
     return true;
+}
+
+void Import::setCountry() {
+    int left = 0, mph = 0;
+    for (const auto& [id, road] : file_.roads) {
+        left += road.leftHand ? 1 : -1;
+        mph += road.mph;
+    }
+    if (left > 0) map_.country = mph ? "GB" : "JP";
+}
+
+// Where a connecting road goes on into one of another junction, both are one on the map: there is no road between them.
+void Import::joinJunctions() {
+    for (const auto& [id, road] : file_.roads) {
+        if (road.junction.empty()) continue;
+        for (const OdrLink* link : {&road.pred, &road.succ}) {
+            const OdrRoad* next = link->type == "road" ? file_.road(link->id) : nullptr;
+            if (!next || next->junction.empty()) continue;
+            const std::string here = junctionOf(road.junction), there = junctionOf(next->junction);
+            if (here != there) joined_[std::max(here, there)] = std::min(here, there);
+        }
+    }
+}
+
+std::string Import::junctionOf(std::string id) const {
+    for (auto next = joined_.find(id); next != joined_.end(); next = joined_.find(id)) id = next->second;
+    return id;
 }
 
 // Each in the middle of the ends of its connecting roads.
@@ -115,13 +160,36 @@ void Import::addJunctions() {
     std::map<std::string, std::pair<glm::vec3, int>> sums;
     for (const auto& [id, road] : file_.roads) {
         if (road.junction.empty()) continue;
-        auto& [sum, ends] = sums[road.junction];
+        auto& [sum, ends] = sums[junctionOf(road.junction)];
         for (const double s : {0.0, road.length}) sum += onMap(road.point(s, 0, 0));
         ends += 2;
     }
     for (const auto& [id, sum] : sums) {
         if (!sound(sum.first)) continue;
         nodes_["j:" + id] = map_.addNode(sum.first / float(sum.second));
+        ++stats_.junctions;
+    }
+}
+
+// Roads can also meet without connecting roads, at exits: there the end of the widest one is the place.
+void Import::addDirectJunctions() {
+    std::map<std::string, std::pair<double, glm::vec3>> widest;
+    for (const auto& [id, road] : file_.roads) {
+        if (!road.junction.empty() || road.sections.empty() || road.geometry.empty()) continue;
+        for (const bool atEnd : {false, true}) {
+            const OdrLink& link = atEnd ? road.succ : road.pred;
+            if (link.type != "junction" || nodes_.contains("j:" + junctionOf(link.id))) continue;
+            const OdrCrossSection lanes(road);
+            const double s = atEnd ? road.length : 0;
+            const std::vector<double> edges = lanes.edges(s);
+            const glm::vec3 pos = onMap(road.point(s, lanes.middle(s), 0));
+            const auto [known, isNew] = widest.try_emplace(link.id, edges.front() - edges.back(), pos);
+            if (!isNew && edges.front() - edges.back() > known->second.first) known->second = {edges.front() - edges.back(), pos};
+        }
+    }
+    for (const auto& [id, place] : widest) {
+        if (!sound(place.second)) continue;
+        nodes_["d:" + id] = map_.addNode(place.second);
         ++stats_.junctions;
     }
 }
@@ -134,8 +202,11 @@ uint32_t Import::nodeFor(const std::string& key, const glm::vec3& pos) {
 
 // `own` names the end: the road and a side, as in "7:start".
 Import::End Import::endOf(const OdrLink& link, const std::string& own, const glm::vec3& pos) {
-    if (link.type == "junction")
-        if (const auto junction = nodes_.find("j:" + link.id); junction != nodes_.end()) return {junction->second, true};
+    if (link.type == "junction") {
+        const auto junction = nodes_.find("j:" + junctionOf(link.id)), direct = nodes_.find("d:" + link.id);
+        if (junction != nodes_.end()) return {junction->second, true};
+        if (direct != nodes_.end()) return {direct->second, false};
+    }
     if (link.type != "road") return {nodeFor("e:" + own, pos), false};
     const std::string other = link.id + (link.contact == "end" ? ":end" : ":start");
     return {nodeFor("r:" + std::min(own, other) + "|" + std::max(own, other), pos), false};
@@ -143,7 +214,9 @@ Import::End Import::endOf(const OdrLink& link, const std::string& own, const glm
 
 void Import::addRoad(const OdrRoad& from) {
     // What is left of a road beside a large junction still leads on.
-    const auto toJunction = [&](const OdrLink& link) { return link.type == "junction" && nodes_.contains("j:" + link.id); };
+    const auto toJunction = [&](const OdrLink& link) {
+        return link.type == "junction" && nodes_.contains("j:" + junctionOf(link.id));
+    };
     const bool tiny = !(from.length >= kShortestRoad), linked = !from.pred.type.empty() && !from.succ.type.empty();
     if (tiny && !(from.length > 0 && linked && (toJunction(from.pred) || toJunction(from.succ)))) return;
     if (from.length > kLongestRoad || total_ + from.length > kLongestRoads) return;
@@ -166,7 +239,9 @@ void Import::addRoad(const OdrRoad& from) {
         high_ = glm::max(high_, point);
     }
     const End a = endOf(from.pred, from.id + ":start", points.front()), b = endOf(from.succ, from.id + ":end", points.back());
-    if (a.node == b.node) return;
+    constexpr double kShortestRing = 20, kGap = 1;  // m; of a road that comes back to its start
+    const bool closes = a.inJunction || glm::distance(points.front(), points.back()) < kGap;
+    if (a.node == b.node && (from.length < kShortestRing || !closes)) return;
     constexpr double kLargestJunction = 100;  // m
     if (!within(map_.node(a.node)->pos, points.front(), kLargestJunction)) return;
     if (!within(map_.node(b.node)->pos, points.back(), kLargestJunction)) return;
@@ -250,22 +325,13 @@ void Import::leadOut(Road& road, Made& made, bool atEnd) const {
     made.stations.insert(atEnd ? made.stations.end() : made.stations.begin(), NAN);
 }
 
-// The next point of the road that goes on from a node.
-std::optional<glm::vec3> Import::pointBeyond(const Road& road, uint32_t node) const {
-    const std::vector<uint32_t> roads = map_.roadsAt(node);
-    if (roads.size() != 2) return {};
-    const Road& other = *map_.road(roads[0] == road.id ? roads[1] : roads[0]);
-    const std::vector<glm::vec3> points = map_.roadPoints(other);
-    return other.a == node ? points[1] : points[points.size() - 2];
-}
-
 // Adds points where the smooth line through the present ones leaves the file's.
 void Import::followLine(Road& road, Made& made) const {
     constexpr int kRounds = 4;       // each halves the distances once
     constexpr float kAside = 0.02f;  // m
     std::vector<glm::vec3> points = map_.roadPoints(road);
     std::vector<double>& stations = made.stations;
-    const std::optional<glm::vec3> before = pointBeyond(road, road.a), after = pointBeyond(road, road.b);
+    const std::optional<glm::vec3> before = pointBeyond(map_, road, false), after = pointBeyond(map_, road, true);
     const auto leaves = [&](size_t i, const glm::vec3& wanted) {
         const glm::vec3 &from = points[i], &to = points[i + 1];
         const glm::vec3 last = i > 0 ? points[i - 1] : before.value_or(2.f * from - to);
@@ -345,6 +411,15 @@ void Import::addSigns(const Road& road, const Made& made, const OdrStations& sta
     }
 }
 
+// The map has no use for a road that comes back to its own start: it becomes two.
+void Import::openRings() {
+    std::vector<uint32_t> rings;
+    for (const Road& road : map_.roads)
+        if (road.a == road.b) rings.push_back(road.id);
+    for (const uint32_t ring : rings) map_.splitRoad(ring, map_.roadCurve(*map_.road(ring)).length / 2);
+    stats_.roads += int(rings.size());
+}
+
 void Import::sizeTerrain() {
     constexpr float kMargin = 60, kMostCells = 2048, kSmallestCell = 2;  // m
     const glm::vec3 size = high_ - low_ + 2 * kMargin;
@@ -368,37 +443,51 @@ void Import::setGeoOrigin() {
         const double value = proj4Param(projection, key);
         return std::isnan(value) ? otherwise : value;
     };
-    GeoOrigin& origin = map_.geoOrigin;
     const Projected here{origin_.x, origin_.y};
     const bool moved = origin_.x != 0 || origin_.y != 0;
     const double zone = given("zone", 0), x0 = given("x_0", 0), y0 = given("y_0", 0);
-    LatLon place{given("lat_0", NAN), given("lon_0", NAN)};
-    if (moved && zone >= 1 && zone <= 60) {
-        origin.crs = GeoOrigin::Crs::Utm;
-        origin.utmZone = int(zone);
-        origin.utmSouth = projection.find("+south") != std::string::npos;
-        place = utmInverse(here, origin.utmZone, origin.utmSouth);
-    } else if (moved) {
-        place = tmInverse(here, place.lat, place.lon, given("k", given("k_0", 1)), x0, y0);
-    } else if (x0 != 0 || y0 != 0) {
-        return;  // the projection's origin lies elsewhere
-    }
-    if (!(std::abs(place.lat) <= 90 && std::abs(place.lon) <= 180)) return;
-    origin.set = true;
-    origin.lat = place.lat;
-    origin.lon = place.lon;
+    const LatLon centre{given("lat_0", NAN), given("lon_0", NAN)};
+    if (moved && zone >= 1 && zone <= 60)
+        placeInUtm(int(zone), projection.find("+south") != std::string::npos);
+    else if (moved && !std::isnan(centre.lat))
+        placeAt(tmInverse(here, centre.lat, centre.lon, given("k", given("k_0", 1)), x0, y0));
+    else if (moved)
+        placeByCode();
+    else if (x0 == 0 && y0 == 0)  // else the projection's origin lies elsewhere
+        placeAt(centre);
+    if (map_.geoOrigin.set) return;
+    stats_.movedX = -origin_.x;
+    stats_.movedY = -origin_.y;
 }
 
-void Import::addPiers() {
-    const Network::IndexScope index(map_);
-    constexpr float kSpacing = 24;  // m
-    std::vector<Pier> piers;        // of the roads done: each call looks through those of the map
-    for (const Road& road : map_.roads) {
-        map_.fillPiers(road.id, kSpacing);
-        piers.insert(piers.end(), map_.piers.begin(), map_.piers.end());
-        map_.piers.clear();
-    }
-    map_.piers = std::move(piers);
+void Import::placeAt(const LatLon& place) {
+    if (!(std::abs(place.lat) <= 90 && std::abs(place.lon) <= 180)) return;
+    map_.geoOrigin.set = true;
+    map_.geoOrigin.lat = place.lat;
+    map_.geoOrigin.lon = place.lon;
+}
+
+void Import::placeInUtm(int zone, bool south) {
+    map_.geoOrigin.crs = GeoOrigin::Crs::Utm;
+    map_.geoOrigin.utmZone = zone;
+    map_.geoOrigin.utmSouth = south;
+    placeAt(utmInverse({origin_.x, origin_.y}, zone, south));
+}
+
+// Projections written as "epsg:25833".
+void Import::placeByCode() {
+    constexpr std::string_view kName = "epsg:";
+    const std::string& text = file_.projection;
+    const auto at = std::search(text.begin(), text.end(), kName.begin(), kName.end(),
+                                [](char found, char wanted) { return std::tolower(uint8_t(found)) == wanted; });
+    if (at == text.end()) return;
+    int code = 0;
+    std::from_chars(&*at + kName.size(), text.data() + text.size(), code);
+    bool south = false;
+    if (const int zone = utmZoneOfEpsg(code, &south)) return placeInUtm(zone, south);
+    LatLon place{NAN, NAN};
+    epsgToLatLon(code, origin_.x, origin_.y, place);
+    placeAt(place);
 }
 
 }  // namespace

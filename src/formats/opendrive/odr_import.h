@@ -10,7 +10,8 @@ struct OdrMap;
 
 struct OdrImportStats {
     int roads = 0, junctions = 0;
-    int skipped = 0;  // roads of the file that are none on the map
+    int skipped = 0;                // roads of the file that are none on the map
+    double movedX = 0, movedY = 0;  // m east and north that the map was moved by, when nothing on it tells
 };
 
 // Replaces the map, except for its lane presets. On failure nothing changes and `error` gets one sentence.

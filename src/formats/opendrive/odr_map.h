@@ -90,6 +90,7 @@ struct OdrRoad {
     std::string junction;  // that the road lies in; empty = none
     double length = 0;
     bool leftHand = false;  // traffic keeps left
+    bool mph = false;       // its speed limit is written in miles
     OdrLink pred, succ;
     std::vector<Type> types;
     std::vector<OdrGeometry> geometry;

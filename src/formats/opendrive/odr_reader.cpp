@@ -119,6 +119,7 @@ void readSections(const xml_node& lanes, OdrRoad& road) {
 void readTypes(const xml_node& node, OdrRoad& road) {
     for (const xml_node& type : node.children("type")) {
         const xml_node speed = type.child("speed");
+        road.mph |= says(speed, "unit", "mph");
         road.types.push_back({number(type, "s"), text(type, "type"), kmh(number(speed, "max"), speed.attribute("unit").value())});
     }
     sortByStation(road.types);

@@ -37,7 +37,7 @@ struct Ring {
 };
 
 Ring ringOf(const Run& run, const Node& node, const std::vector<EndRef>& ends) {
-    constexpr double kTwoLanes = 7.5, kTwoNarrowLanes = 5.5;  // m
+    constexpr double kTwoNarrowLanes = 5.5;  // m
     const NodeGeo& geo = run.cache.nodes.at(node.id);
     const double inner = double(geo.islandRadius) + kRingApron, width = geo.ringRadius - inner;
 
@@ -46,7 +46,7 @@ Ring ringOf(const Run& run, const Node& node, const std::vector<EndRef>& ends) {
     // Where two lanes arrive side by side, both must find a lane on the ring.
     const auto bringsTwo = [&](const EndRef& end) { return lanesInto(run.road(end), end.atStart).size() > 1; };
     const bool wanted = std::any_of(ends.begin(), ends.end(), bringsTwo);
-    const int lanes = width > kTwoLanes || (wanted && width >= kTwoNarrowLanes) ? 2 : 1;
+    const int lanes = std::max(ringLanes(float(width)), wanted && width >= kTwoNarrowLanes ? 2 : 1);
     return {node.pos.x, -double(node.pos.z), node.pos.y, inner, width, lanes, lht};
 }
 

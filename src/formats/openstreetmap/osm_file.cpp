@@ -42,6 +42,9 @@ std::string OsmWay::*wayTag(std::string_view key) {
         {"lanes", &OsmWay::lanes},
         {"lanes:forward", &OsmWay::lanesForward},
         {"lanes:backward", &OsmWay::lanesBackward},
+        {"bridge", &OsmWay::bridge},
+        {"tunnel", &OsmWay::tunnel},
+        {"layer", &OsmWay::layer},
     };
     for (const auto& tag : kTags)
         if (tag.key == key) return tag.field;

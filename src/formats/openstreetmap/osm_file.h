@@ -16,6 +16,7 @@ struct OsmNode {
 struct OsmWay {
     std::string highway, junction, oneway, maxspeed, sidewalk;
     std::string lanes, lanesForward, lanesBackward;
+    std::string bridge, tunnel, layer;
     std::vector<int> nodes;  // indices into `OsmFile::nodes`, at least two
 };
 

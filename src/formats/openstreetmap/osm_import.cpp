@@ -4,16 +4,22 @@
 #include <charconv>
 #include <cmath>
 #include <glm/geometric.hpp>
+#include <glm/mat2x2.hpp>
+#include <glm/matrix.hpp>
+#include <optional>
 #include <tuple>
 #include <utility>
 #include <vector>
 
+#include "formats/centreline.h"
 #include "formats/openstreetmap/osm_file.h"
+#include "formats/openstreetmap/osm_levels.h"
 #include "formats/openstreetmap/osm_profiles.h"
 #include "geometry/geo_cache.h"
 #include "geometry/projection.h"
 #include "model/plane.h"
 #include "model/sign_catalogue.h"
+#include "topology/lane_splits.h"
 
 namespace {
 
@@ -26,7 +32,7 @@ constexpr float kSignBesideRoad = 0.6f;  // m
 constexpr char kAttribution[] =
     "Map data © OpenStreetMap contributors, licensed under the ODbL (https://www.openstreetmap.org/copyright)";
 
-// What the import knows about a node of the file, beside its record.
+// What the import knows about a node of the file, beside its record, or about a place where a way crosses the area's border.
 struct Place {
     glm::vec3 pos{0};
     int uses = 0;       // by ways; their first and last node count twice
@@ -35,7 +41,7 @@ struct Place {
 };
 
 struct Ring {
-    std::vector<int> nodes;  // of the file
+    std::vector<int> nodes;  // places
     float width = 0;         // m, of its widest way
     float outer = 0;         // m, radius
     uint32_t node = 0;
@@ -46,7 +52,7 @@ struct Segment {
     size_t road;  // index
     const OsmWay* way;
     bool first, last;  // of its way
-    int from, to;      // nodes of the file
+    int from, to;      // places
 };
 
 // What all roads made from one way have in common.
@@ -67,29 +73,50 @@ bool isOneway(const OsmWay& way, const OsmClass& roadClass) {
     return way.highway.ends_with("_link") && way.oneway.empty() && roadClass.rank >= 8;
 }
 
-// Leaves out points that a line through the others passes closely (Douglas-Peucker). The ends stay.
-std::vector<glm::vec3> simplify(const std::vector<glm::vec3>& points, float tolerance) {
-    std::vector<bool> keep(points.size(), false);
-    keep.front() = keep.back() = true;
-    std::vector<std::pair<size_t, size_t>> open{{0, points.size() - 1}};
-    while (!open.empty()) {
-        const auto [first, last] = open.back();
-        open.pop_back();
-        size_t farthest = first;
-        float most = tolerance;
-        for (size_t i = first + 1; i < last; ++i) {
-            const float away = nearestOnSegment(inPlan(points[first]), inPlan(points[last]), inPlan(points[i])).distance;
-            if (away > most) std::tie(most, farthest) = std::pair(away, i);
-        }
-        if (farthest == first) continue;
-        keep[farthest] = true;
-        open.emplace_back(first, farthest);
-        open.emplace_back(farthest, last);
+OsmLevel levelOf(const OsmWay& way) {
+    const auto is = [](const std::string& tag) { return !tag.empty() && tag != "no"; };
+    OsmLevel level;
+    std::from_chars(way.layer.data(), way.layer.data() + way.layer.size(), level.layer);
+    if (is(way.bridge)) level.structure = 1;
+    if (is(way.tunnel) && way.tunnel != "building_passage") level.structure = -1;
+    return level;
+}
+
+// Whether a way turns to the right, seen in the direction of its traffic.
+bool runsClockwise(const OsmWay& way, const std::vector<Place>& places) {
+    float turn = 0;
+    for (size_t i = 2; i < way.nodes.size(); ++i) {
+        const glm::vec2 a = inPlan(places[way.nodes[i - 2]].pos), b = inPlan(places[way.nodes[i - 1]].pos);
+        const glm::vec2 c = inPlan(places[way.nodes[i]].pos), in = b - a, out = c - b;
+        turn += std::atan2(in.x * out.y - in.y * out.x, glm::dot(in, out));
     }
-    std::vector<glm::vec3> kept;
-    for (size_t i = 0; i < points.size(); ++i)
-        if (keep[i]) kept.push_back(points[i]);
-    return kept;
+    return way.oneway == "-1" ? turn < 0 : turn > 0;
+}
+
+struct Circle {
+    glm::vec3 centre{0};
+    float radius = 0;
+};
+
+// The circle that lies nearest to the points, however unevenly they are spaced. Points in one line have none: then the middle.
+Circle circleThrough(const std::vector<glm::vec3>& points) {
+    glm::dvec2 mean(0);
+    for (const glm::vec3& p : points) mean += glm::dvec2(inPlan(p)) / double(points.size());
+    glm::dmat2 squares(0);
+    glm::dvec2 pull(0);
+    for (const glm::vec3& p : points) {
+        const glm::dvec2 d = glm::dvec2(inPlan(p)) - mean;
+        squares += glm::outerProduct(d, d);
+        pull += 0.5 * glm::dot(d, d) * d;
+    }
+    const double spread = squares[0][0] + squares[1][1];
+    constexpr double kFlat = 0.02;  // of the spread: an arc this flat says little about its centre
+    glm::dvec2 centre = mean;
+    if (glm::determinant(squares) > kFlat * spread * spread) centre += glm::inverse(squares) * pull;
+
+    Circle circle{glm::vec3(centre.x, 0, centre.y)};
+    for (const glm::vec3& p : points) circle.radius += glm::distance(p, circle.centre) / points.size();
+    return circle;
 }
 
 // km/h, rounded to what signs show; 0 without a number.
@@ -110,15 +137,20 @@ public:
 
 private:
     void placeOnPlane();
+    void findDrivingSide();
     void findRings();
     void makeRoundabouts();
     void countUses();
     void addWay(const OsmWay& way);
+    std::vector<std::vector<int>> insideArea(const std::vector<int>& nodes);
+    bool clip(const glm::vec3& from, const glm::vec3& to, float& first, float& last) const;
     void addPiece(const WayRoads& roads, const std::vector<int>& piece, bool& first, bool last);
     void addRoad(const WayRoads& roads, const std::vector<int>& piece, bool first, bool last);
     size_t loopMiddle(const OsmWay& way, const std::vector<int>& piece) const;
-    void separateTwins();
+    void followStreets();
+    void liftBridges();
     void setSignals();
+    void clearMotorways();
     void addSpeedSigns();
     void addSpeedSign(const Road& road, float s, int facing, int kind, float speed);
     void sizeTerrain();
@@ -129,14 +161,16 @@ private:
     const OsmImportOptions& options_;
     Network& map_;
     OsmImportStats& stats_;
-    std::vector<Place> places_;  // like `OsmFile::nodes`
+    std::vector<Place> places_;  // like `OsmFile::nodes`, and the ends of roads at the border
     std::vector<Ring> rings_;
     std::vector<Segment> segments_;
     float halfWidth_ = 0, halfDepth_ = 0;  // m
+    bool drivesLeft_ = false;
 };
 
 bool Import::run() {
     placeOnPlane();
+    findDrivingSide();
     if (options_.roundabouts) {
         findRings();
         makeRoundabouts();
@@ -146,13 +180,19 @@ bool Import::run() {
         if (!options_.roundabouts || !isRoundabout(way)) addWay(way);
     if (map_.roads.empty()) return false;
     stats_.roads = static_cast<int>(map_.roads.size());
-    separateTwins();
 
     const Network::IndexScope index(map_);
+    followStreets();
     setSignals();
+    clearMotorways();
+    makeLaneSplits(map_);
+    liftBridges();
     if (options_.speedSigns) addSpeedSigns();
     sizeTerrain();
-    return true;  // no piers: the roads lie on flat ground
+    addPiers(map_);
+    for (const Node& node : map_.nodes)
+        stats_.junctions += node.control != JunctionControl::Roundabout && node.isIntersection(map_);
+    return true;
 }
 
 void Import::placeOnPlane() {
@@ -167,7 +207,7 @@ void Import::placeOnPlane() {
     // Most nodes of a file belong to buildings and the like, and are never asked for.
     const auto place = [&](int node) { places_[node].pos = project(file_.nodes[node].lat, file_.nodes[node].lon); };
     for (const OsmWay& way : file_.ways) std::for_each(way.nodes.begin(), way.nodes.end(), place);
-    for (int i = 0; i < static_cast<int>(places_.size()); ++i)
+    for (int i = 0; i < static_cast<int>(file_.nodes.size()); ++i)
         if (file_.nodes[i].signals) place(i);
 
     // Meridians converge and parallels bend: the widest place is a corner or the middle of a side.
@@ -177,6 +217,19 @@ void Import::placeOnPlane() {
             halfWidth_ = std::max(halfWidth_, std::abs(p.x) + kAreaMargin);
             halfDepth_ = std::max(halfDepth_, std::abs(p.z) + kAreaMargin);
         }
+}
+
+// Roundabouts are drawn the way their traffic runs, which is clockwise where it keeps to the left.
+void Import::findDrivingSide() {
+    int clockwise = 0, mph = 0, limits = 0;
+    for (const OsmWay& way : file_.ways) {
+        if (isRoundabout(way) && way.nodes.size() > 2) clockwise += runsClockwise(way, places_) ? 1 : -1;
+        if (signedSpeed(way.maxspeed) <= 0) continue;
+        ++limits;
+        mph += way.maxspeed.find("mph") != std::string::npos;
+    }
+    drivesLeft_ = clockwise > 0;
+    if (drivesLeft_) map_.country = 2 * mph > limits ? "GB" : "JP";
 }
 
 // Ways that share a node belong to one roundabout, also when a later way joins two that were apart.
@@ -201,7 +254,7 @@ void Import::findRings() {
             rings_[ring].width = std::max(rings_[ring].width, rings_[other].width);
             for (const int moved : std::exchange(rings_[other].nodes, {})) enter(moved);
         }
-        const Profile profile = makeProfile(way, knownClass(way), true);
+        const Profile profile = makeProfile(way, knownClass(way), true, drivesLeft_);
         rings_[ring].width = std::max(rings_[ring].width, profile.width());
     }
 }
@@ -209,12 +262,9 @@ void Import::findRings() {
 void Import::makeRoundabouts() {
     for (Ring& ring : rings_) {
         if (ring.nodes.empty()) continue;
-        glm::vec3 centre{0};
-        for (const int node : ring.nodes) centre += places_[node].pos;
-        centre /= static_cast<float>(ring.nodes.size());
-        float radius = 0;
-        for (const int node : ring.nodes) radius += glm::distance(places_[node].pos, centre);
-        radius /= static_cast<float>(ring.nodes.size());
+        std::vector<glm::vec3> points;
+        for (const int node : ring.nodes) points.push_back(places_[node].pos);
+        const auto [centre, radius] = circleThrough(points);
 
         ring.node = map_.addNode(centre);
         ring.outer = std::max(radius + ring.width / 2, 10.0f);
@@ -243,30 +293,70 @@ uint32_t Import::nodeFor(int osmNode) {
     return place.node;
 }
 
-// Cuts a way where others meet it and where it leaves the area.
+// The part of a straight line that lies inside the area, as fractions of it. False when it passes by.
+bool Import::clip(const glm::vec3& from, const glm::vec3& to, float& first, float& last) const {
+    first = 0;
+    last = 1;
+    const auto cut = [&](float start, float end, float most) {
+        for (const float side : {-1.f, 1.f}) {
+            const float a = side * start - most, b = side * end - most;  // m outside the border
+            if (a > 0 && b > 0) return false;
+            if (a > 0) first = std::max(first, a / (a - b));
+            if (b > 0) last = std::min(last, a / (a - b));
+        }
+        return true;
+    };
+    return cut(from.x, to.x, halfWidth_) && cut(from.z, to.z, halfDepth_) && first <= last;
+}
+
+// The stretches of a way inside the area. They end where it crosses the border.
+std::vector<std::vector<int>> Import::insideArea(const std::vector<int>& nodes) {
+    std::vector<std::vector<int>> stretches;
+    const auto onBorder = [&](const glm::vec3& pos) {
+        places_.push_back({pos});
+        return static_cast<int>(places_.size()) - 1;
+    };
+    if (inArea(places_[nodes[0]].pos)) stretches.push_back({nodes[0]});
+    for (size_t k = 1; k < nodes.size(); ++k) {
+        const glm::vec3 from = places_[nodes[k - 1]].pos, to = places_[nodes[k]].pos;
+        float enters, leaves;
+        if (!clip(from, to, enters, leaves)) continue;
+        if (!inArea(from)) stretches.push_back({onBorder(glm::mix(from, to, enters))});
+        stretches.back().push_back(inArea(to) ? nodes[k] : onBorder(glm::mix(from, to, leaves)));
+    }
+
+    constexpr float kShortest = 1;  // m up to the border: a node nearer to it lies on it
+    const auto near = [&](int border, int next) {
+        return border >= static_cast<int>(file_.nodes.size()) &&
+               glm::distance(places_[border].pos, places_[next].pos) < kShortest;
+    };
+    for (std::vector<int>& stretch : stretches) {
+        if (stretch.size() > 1 && near(stretch.front(), stretch[1])) stretch.erase(stretch.begin());
+        if (stretch.size() > 1 && near(stretch.back(), stretch.end()[-2])) stretch.pop_back();
+    }
+    return stretches;
+}
+
+// Cuts a way where others meet it and where it crosses the border of the area.
 void Import::addWay(const OsmWay& way) {
     const OsmClass& roadClass = knownClass(way);
     const bool mainStreet = roadClass.rank >= 5 && roadClass.rank <= 7;  // lit, unlike motorways and side streets
-    const WayRoads roads{way, makeProfile(way, roadClass, isOneway(way, roadClass)), mainStreet};
+    const WayRoads roads{way, makeProfile(way, roadClass, isOneway(way, roadClass), drivesLeft_), mainStreet};
     std::vector<int> nodes = way.nodes;
     if (way.oneway == "-1") std::reverse(nodes.begin(), nodes.end());
 
     bool first = true;
-    std::vector<int> piece;
-    for (size_t k = 0; k < nodes.size(); ++k) {
-        const Place& place = places_[nodes[k]];
-        if (!inArea(place.pos)) {
+    for (const std::vector<int>& stretch : insideArea(nodes)) {
+        std::vector<int> piece;
+        for (const int& place : stretch) {
+            piece.push_back(place);
+            const bool inside = piece.size() > 1 && &place != &stretch.back();
+            if (!inside || (places_[place].uses <= 1 && places_[place].ring < 0)) continue;
             addPiece(roads, piece, first, false);
-            piece.clear();
-            continue;
+            piece = {place};
         }
-        piece.push_back(nodes[k]);
-        const bool inside = k > 0 && k + 1 < nodes.size();
-        if (!inside || (place.uses <= 1 && place.ring < 0)) continue;
-        addPiece(roads, piece, first, false);
-        piece = {nodes[k]};
+        addPiece(roads, piece, first, stretch.back() == nodes.back());
     }
-    addPiece(roads, piece, first, true);
 }
 
 // `first` stays set until a road was made: only that one begins its way.
@@ -301,48 +391,61 @@ size_t Import::loopMiddle(const OsmWay& way, const std::vector<int>& piece) cons
 void Import::addRoad(const WayRoads& roads, const std::vector<int>& piece, bool first, bool last) {
     std::vector<glm::vec3> points;
     for (const int node : piece) points.push_back(places_[node].pos);
+    // On a roundabout a road ends in its middle, but reaches it through its own point of the ring.
+    const int from = places_[piece.front()].ring, to = places_[piece.back()].ring;
+    if (from >= 0) points.insert(points.begin(), map_.node(rings_[from].node)->pos);
+    if (to >= 0) points.push_back(map_.node(rings_[to].node)->pos);
     points = simplify(points, kThinTolerance);
 
     map_.addRoad(nodeFor(piece.front()), nodeFor(piece.back()), roads.profile);
     Road& road = map_.roads.back();
     road.ctrl.assign(points.begin() + 1, points.end() - 1);
-    road.lightsRight = roads.lights;
+    road.lightsLeft = roads.lights && drivesLeft_;
+    road.lightsRight = roads.lights && !drivesLeft_;
     segments_.push_back({map_.roads.size() - 1, &roads.way, first, last, piece.front(), piece.back()});
 }
 
-// The entry and the exit beside a splitter island both run from one node to the middle of a roundabout, and would lie on one
-// another: each is led through its own point of the ring.
-void Import::separateTwins() {
-    struct Line {
-        uint32_t from, to;  // in the order of their ids
-        std::vector<glm::vec3> ctrl;
-        const Segment* segment;
-    };
-    std::vector<Line> lines;
-    for (const Segment& segment : segments_) {
-        if (places_[segment.from].ring < 0 && places_[segment.to].ring < 0) continue;
-        const Road& road = map_.roads[segment.road];
-        Line line{road.a, road.b, road.ctrl, &segment};
-        if (line.from > line.to) {
-            std::swap(line.from, line.to);
-            std::reverse(line.ctrl.begin(), line.ctrl.end());
+// Only the corners of a street are its points by now. Where the smooth line through them would leave a long straight piece,
+// that piece gets points of its own, not so near to the corners that these become tight.
+void Import::followStreets() {
+    constexpr float kFromCorner = 15, kShortest = 3 * kFromCorner;  // m
+    constexpr float kBulge = 1;                                     // m
+    std::vector<std::vector<glm::vec3>> lines;
+    for (const Road& road : map_.roads) {
+        const std::vector<glm::vec3> points = map_.roadPoints(road);
+        const std::optional<glm::vec3> before = pointBeyond(map_, road, false), after = pointBeyond(map_, road, true);
+        std::vector<glm::vec3>& line = lines.emplace_back();
+        for (size_t i = 0; i + 1 < points.size(); ++i) {
+            const glm::vec3 &from = points[i], &to = points[i + 1];
+            if (i > 0) line.push_back(from);
+            const float length = glm::distance(from, to);
+            if (length <= kShortest) continue;
+            const glm::vec3 last = i > 0 ? points[i - 1] : before.value_or(2.f * from - to);
+            const glm::vec3 next = i + 2 < points.size() ? points[i + 2] : after.value_or(2.f * to - from);
+            const auto bulges = [&](float t) {
+                const glm::vec3 p = catmullRom(last, from, to, next, t);
+                return nearestOnSegment(inPlan(from), inPlan(to), inPlan(p)).distance > kBulge;
+            };
+            if (!bulges(0.25f) && !bulges(0.5f) && !bulges(0.75f)) continue;
+            const glm::vec3 step = kFromCorner / length * (to - from);
+            if (i > 0 || before) line.push_back(from + step);
+            if (i + 2 < points.size() || after) line.push_back(to - step);
         }
-        lines.push_back(std::move(line));
     }
-    const auto ends = [](const Line& line) { return std::pair(line.from, line.to); };
-    std::stable_sort(lines.begin(), lines.end(), [&](const Line& a, const Line& b) { return ends(a) < ends(b); });
+    for (size_t i = 0; i < lines.size(); ++i) map_.roads[i].ctrl = std::move(lines[i]);
+}
 
-    for (size_t i = 0, next = 0; i < lines.size(); i = next) {
-        for (next = i + 1; next < lines.size() && ends(lines[next]) == ends(lines[i]);) ++next;
-        for (size_t k = i; k < next; ++k) {
-            const auto same = [&](const Line& o) { return &o != &lines[k] && o.ctrl == lines[k].ctrl; };
-            if (std::none_of(lines.begin() + i, lines.begin() + next, same)) continue;
-            const Segment& segment = *lines[k].segment;
-            std::vector<glm::vec3>& ctrl = map_.roads[segment.road].ctrl;
-            if (places_[segment.from].ring >= 0) ctrl.insert(ctrl.begin(), places_[segment.from].pos);
-            if (places_[segment.to].ring >= 0) ctrl.push_back(places_[segment.to].pos);
-        }
+void Import::liftBridges() {
+    std::vector<OsmLevel> levels;
+    for (const Segment& segment : segments_) levels.push_back(levelOf(*segment.way));
+    std::vector<OsmArc> arcs;
+    for (const OsmWay& way : file_.ways) {
+        const int ring = places_[way.nodes[0]].ring;
+        if (!isRoundabout(way) || ring < 0) continue;
+        OsmArc& arc = arcs.emplace_back(OsmArc{rings_[ring].node, {}, rings_[ring].width, levelOf(way)});
+        for (const int node : way.nodes) arc.points.push_back(places_[node].pos);
     }
+    separateLevels(map_, levels, arcs);
 }
 
 // Traffic lights stand on the junction's node, or at the stop lines before it.
@@ -355,12 +458,12 @@ void Import::setSignals() {
         node.control = JunctionControl::Signals;
         ++stats_.signalised;
     };
-    for (size_t i = 0; i < places_.size(); ++i)
+    for (size_t i = 0; i < file_.nodes.size(); ++i)
         if (file_.nodes[i].signals && places_[i].node && map_.degree(places_[i].node) >= 3)
             signalise(*map_.node(places_[i].node));
 
     std::stable_sort(junctions.begin(), junctions.end(), [](const Node* a, const Node* b) { return a->pos.x < b->pos.x; });
-    for (size_t i = 0; i < places_.size(); ++i) {
+    for (size_t i = 0; i < file_.nodes.size(); ++i) {
         if (!file_.nodes[i].signals || places_[i].node) continue;
         const glm::vec3& pos = places_[i].pos;
         std::pair<float, uint32_t> nearest{kSignalsReach, 0};
@@ -375,33 +478,49 @@ void Import::setSignals() {
         }
         if (found) signalise(*found);
     }
-    stats_.junctions = stats_.signalised;
-    for (const Node* junction : junctions) stats_.junctions += junction->control == JunctionControl::Priority;
+}
+
+// Nobody walks across a motorway or its exits, and traffic stops there only at lights.
+void Import::clearMotorways() {
+    for (const Segment& segment : segments_) {
+        const std::string& highway = segment.way->highway;
+        if (!highway.starts_with("motorway") && !highway.starts_with("trunk")) continue;
+        Road& road = map_.roads[segment.road];
+        const auto lights = [&](uint32_t node) { return map_.node(node)->control == JunctionControl::Signals; };
+        road.crosswalkA = road.stopLineA = lights(road.a);
+        road.crosswalkB = road.stopLineB = lights(road.b);
+    }
 }
 
 // One sign where traffic enters a way, in each direction.
 void Import::addSpeedSigns() {
     const int kind = signIndex("speed_limit");
     if (kind < 0) return;
+    std::vector<const Segment*> limited;
+    std::vector<uint32_t> nodes;
     for (const Segment& segment : segments_) {
-        const float speed = segment.first || segment.last ? signedSpeed(segment.way->maxspeed) : 0;
-        if (speed <= 0) continue;
-        const Road& road = map_.roads[segment.road];
+        if ((!segment.first && !segment.last) || signedSpeed(segment.way->maxspeed) <= 0) continue;
+        limited.push_back(&segment);
+        nodes.insert(nodes.end(), {map_.roads[segment.road].a, map_.roads[segment.road].b});
+    }
+    const GeoCache junctions = junctionsAt(map_, nodes);
+    for (const Segment* segment : limited) {
+        const Road& road = map_.roads[segment->road];
+        const RoadGeo& drawn = *junctions.road(road.id);
+        const float from = drawn.trimStart, to = drawn.curve.length - drawn.trimEnd;
+        if (to - from < kShortestSigned) continue;
         const auto runs = [&](int dir) {
             return std::any_of(road.profile.lanes.begin(), road.profile.lanes.end(),
                                [&](const Lane& lane) { return lane.type == LaneType::Driving && lane.dir == dir; });
         };
-        const bool forward = segment.first && runs(1), backward = segment.last && runs(-1);
-        if (!forward && !backward) continue;
-        const float length = map_.roadCurve(road).length;
-        if (length < kShortestSigned) continue;
-        if (forward) addSpeedSign(road, kSignFromEnd, 1, kind, speed);
-        if (backward) addSpeedSign(road, length - kSignFromEnd, -1, kind, speed);
+        const float speed = signedSpeed(segment->way->maxspeed);
+        if (segment->first && runs(1)) addSpeedSign(road, from + kSignFromEnd, 1, kind, speed);
+        if (segment->last && runs(-1)) addSpeedSign(road, to - kSignFromEnd, -1, kind, speed);
     }
 }
 
 void Import::addSpeedSign(const Road& road, float s, int facing, int kind, float speed) {
-    const float lateral = facing * (road.profile.width() / 2 + kSignBesideRoad);
+    const float lateral = (drivesLeft_ ? -facing : facing) * (road.profile.width() / 2 + kSignBesideRoad);
     map_.signs.push_back({map_.nextId++, road.id, s, lateral, facing, kind, speed});
     ++stats_.speedSigns;
 }

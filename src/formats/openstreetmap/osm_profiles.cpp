@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <charconv>
+#include <utility>
 
 namespace {
 
@@ -64,11 +65,12 @@ const OsmClass* classOf(std::string_view highway, bool minorRoads) {
     return found != std::end(kClasses) ? found : nullptr;
 }
 
-Profile makeProfile(const OsmWay& way, const OsmClass& roadClass, bool oneway) {
+Profile makeProfile(const OsmWay& way, const OsmClass& roadClass, bool oneway, bool drivesLeft) {
     const LaneCounts lanes = laneCounts(way, roadClass, oneway);
     const bool usual = way.sidewalk.empty() && roadClass.sidewalks;
-    const bool sidewalkLeft = usual || way.sidewalk == "left" || way.sidewalk == "both";
-    const bool sidewalkRight = usual || way.sidewalk == "right" || way.sidewalk == "both";
+    bool sidewalkLeft = usual || way.sidewalk == "left" || way.sidewalk == "both";
+    bool sidewalkRight = usual || way.sidewalk == "right" || way.sidewalk == "both";
+    if (drivesLeft) std::swap(sidewalkLeft, sidewalkRight);  // built for the right, and mirrored at last
     const bool median = lanes.backward > 0 && lanes.forward > 0 && roadClass.rank >= kMedianRank;
     const Marking edgeLeft = sidewalkLeft || roadClass.shoulders ? Marking::SolidWhite : Marking::None;
     const Marking centre = median                                ? Marking::SolidWhite
@@ -90,5 +92,9 @@ Profile makeProfile(const OsmWay& way, const OsmClass& roadClass, bool oneway) {
     if (sidewalkRight) addLane(profile, LaneType::Sidewalk, 2, 0, kKerb, Marking::None);
     profile.marks.push_back(Marking::None);
     profile.fixup();
+    if (drivesLeft) {
+        profile.mirror();
+        for (Lane& lane : profile.lanes) lane.dir = -lane.dir;
+    }
     return profile;
 }

@@ -18,5 +18,5 @@ struct OsmClass {
 // Null for ways that no car drives on.
 const OsmClass* classOf(std::string_view highway, bool minorRoads);
 
-// The cross-section of every road made from a way. Traffic keeps to the right.
-Profile makeProfile(const OsmWay& way, const OsmClass& roadClass, bool oneway);
+// The cross-section of every road made from a way.
+Profile makeProfile(const OsmWay& way, const OsmClass& roadClass, bool oneway, bool drivesLeft = false);

@@ -87,7 +87,7 @@ int readEpsg(const FilePieces& file, const Header& header) {
         if (!file.read(at - length, data.data(), length)) break;
         const int id = numberAt<uint16_t>(head + 18);
         if (id == kGeoKeys && data.size() >= 8) epsg = epsgOfGeoKeys(data);
-        if (const int code = id == kWkt ? epsgOfWkt(data) : 0) epsg = code;
+        if (const int code = id == kWkt ? epsgOfDescription(data) : 0) epsg = code;
     }
     return epsg;
 }

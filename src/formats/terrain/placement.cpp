@@ -100,10 +100,26 @@ bool placeByCode(const Network& map, const PointCloud& cloud, CloudPlace& out) {
 
 bool epsgSupported(int epsg) { return systemOf(epsg) != nullptr; }
 
-bool epsgToMap(const Network& map, int epsg, double x, double y, glm::vec3& out) {
+bool epsgToLatLon(int epsg, double x, double y, LatLon& out) {
     const CodeRange* system = systemOf(epsg);
-    if (!map.geoOrigin.set || !system) return false;
-    const glm::vec3 point = GeoFrame(map.geoOrigin).fromLatLon(system->toLatLon({x, y}, epsg), 0);
+    if (system) out = system->toLatLon({x, y}, epsg);
+    return system;
+}
+
+int utmZoneOfEpsg(int epsg, bool* south) {
+    constexpr int kNorth = 32600, kSouth = 32700, kEurope = 25800, kZones = 60;
+    for (const int base : {kNorth, kSouth, kEurope}) {
+        if (epsg <= base || epsg > base + kZones || !epsgSupported(epsg)) continue;
+        if (south) *south = base == kSouth;
+        return epsg - base;
+    }
+    return 0;
+}
+
+bool epsgToMap(const Network& map, int epsg, double x, double y, glm::vec3& out) {
+    LatLon place;
+    if (!map.geoOrigin.set || !epsgToLatLon(epsg, x, y, place)) return false;
+    const glm::vec3 point = GeoFrame(map.geoOrigin).fromLatLon(place, 0);
     if (!std::isfinite(point.x) || !std::isfinite(point.z)) return false;  // coordinates off the Earth
     out = point;
     return true;

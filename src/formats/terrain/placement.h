@@ -8,9 +8,12 @@
 
 #include "formats/terrain/point_cloud.h"
 #include "formats/terrain/raster.h"
+#include "geometry/projection.h"
 #include "model/network.h"
 
 bool epsgSupported(int epsg);
+bool epsgToLatLon(int epsg, double x, double y, LatLon& out);  // false when it can't be converted
+int utmZoneOfEpsg(int epsg, bool* south = nullptr);            // 0 = it is none of UTM
 
 // A point of a coordinate system on the map, at height 0. False when it can't be converted.
 bool epsgToMap(const Network& map, int epsg, double x, double y, glm::vec3& out);

@@ -88,8 +88,7 @@ void findWorldFile(const fs::path& path, Raster& out) {
 
 void readProjectionFile(const fs::path& path, Raster& out) {
     const std::string text = sideFile(fs::path(path).replace_extension(".prj"));
-    out.epsg = epsgOfWkt(text);
-    if (!out.epsg) out.epsg = epsgOfUtmName(text);
+    out.epsg = epsgOfDescription(text);
 }
 
 }  // namespace

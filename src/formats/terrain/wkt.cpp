@@ -24,20 +24,24 @@ bool take(std::string_view& text, std::string_view start) {
 
 }  // namespace
 
+// The code of the coordinate system itself. Its parts have codes, too: its ellipsoid, its unit, the degrees below it.
 int epsgOfWkt(std::string_view text) {
-    constexpr std::string_view kAuthority = "AUTHORITY[\"EPSG\",";
-    // The last code is that of the whole system. Heights may follow with a system of their own.
-    text = text.substr(0, text.find("VERT_CS["));
-    int epsg = 0;
-    for (size_t at = text.find(kAuthority); at != text.npos; at = text.find(kAuthority)) {
-        text.remove_prefix(at + kAuthority.size());
-        take(text, "\"");
-        int code = 0;
-        if (!takeNumber(text, code)) continue;
-        take(text, "\"");
-        if (take(text, "]")) epsg = code;
+    constexpr std::string_view kProjected = "PROJCS[", kGeographic = "GEOGCS[", kAuthority = "AUTHORITY[\"EPSG\",";
+    const size_t projected = text.find(kProjected), system = projected != text.npos ? projected : text.find(kGeographic);
+    if (system == text.npos) return 0;
+    text.remove_prefix(system + kProjected.size());
+    bool quoted = false;
+    for (int depth = 1; depth > 0 && !text.empty(); text.remove_prefix(1)) {
+        if (!quoted && depth == 1 && take(text, kAuthority)) {
+            take(text, "\"");
+            int code = 0;
+            return takeNumber(text, code) && (take(text, "\"]") || take(text, "]")) ? code : 0;
+        }
+        const char c = text.front();
+        if (c == '"') quoted = !quoted;
+        if (!quoted) depth += (c == '[') - (c == ']');
     }
-    return epsg;
+    return 0;
 }
 
 int epsgOfUtmName(std::string_view text) {
@@ -55,4 +59,9 @@ int epsgOfUtmName(std::string_view text) {
         const int side = std::tolower(uint8_t(text.front()));
         if ((side == 'n' || side == 's') && zone <= 60) return (side == 's' ? kSouth : kNorth) + zone;
     }
+}
+
+int epsgOfDescription(std::string_view text) {
+    const int code = epsgOfWkt(text);
+    return code ? code : epsgOfUtmName(text);
 }

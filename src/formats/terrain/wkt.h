@@ -3,5 +3,6 @@
 
 #include <string_view>
 
-int epsgOfWkt(std::string_view text);      // 0 = it names none
-int epsgOfUtmName(std::string_view text);  // of "UTM zone 32N" however it is written, 0 = not there
+int epsgOfDescription(std::string_view text);  // by its code, else by its name; 0 = neither says
+int epsgOfWkt(std::string_view text);          // 0 = it names none
+int epsgOfUtmName(std::string_view text);      // of "UTM zone 32N" however it is written, 0 = not there

@@ -211,6 +211,67 @@ TEST(OdrImport, JoinsRoadsThatNameEachOther) {
     EXPECT_NEAR(100, junction.map.roads[0].ctrl.back().x, 0.01) << "the road's own end";
 }
 
+// A road that comes back to its own start needs a second node.
+TEST(OdrImport, OpensRings) {
+    const std::string self = linkTo("predecessor", "road", "1", "end") + linkTo("successor", "road", "1", "start");
+    std::string file = fileOf({{.id = "1", .length = 628.3185307, .link = self}});
+    file.replace(file.find("<line/>"), 7, "<arc curvature='0.01'/>");
+    const Imported result(file);
+    ASSERT_TRUE(result.done) << result.error;
+    EXPECT_EQ(2, result.stats.roads);
+    ASSERT_EQ(2u, result.map.roads.size());
+    for (const Road& road : result.map.roads) {
+        EXPECT_NE(road.a, road.b);
+        for (const CurveSample& sample : result.map.roadCurve(road).samples)
+            EXPECT_NEAR(100, glm::distance(sample.pos, glm::vec3(0, 0, -100)), 0.05);
+    }
+}
+
+// At exits, roads can meet in a junction that has no roads of its own.
+TEST(OdrImport, JoinsRoadsAtDirectJunctions) {
+    const std::string one =
+        "<laneSection s='0'><right><lane id='-1' type='driving'><width sOffset='0' a='3'/></lane></right></laneSection>";
+    const std::string two =
+        "<laneSection s='0'><right><lane id='-1' type='driving'><width sOffset='0' a='3'/></lane>"
+        "<lane id='-2' type='driving'><width sOffset='0' a='3'/></lane></right></laneSection>";
+    const std::string out = linkTo("predecessor", "junction", "j");
+    std::string file = fileOf({{.id = "1", .link = linkTo("successor", "junction", "j"), .lanes = two},
+                               {.id = "2", .x = 100, .link = out, .lanes = one},
+                               {.id = "3", .x = 100, .link = out, .lanes = one}});
+    const size_t exit = file.find("<road id='3'");
+    file.replace(file.find("y='0' hdg='0'", exit), 13, "y='-3' hdg='-0.2'");
+    const Network map = Imported(file).map;
+    ASSERT_EQ(4u, map.nodes.size());
+    const Node& fork = map.nodes[0];
+    EXPECT_EQ(3, map.degree(fork.id));
+    EXPECT_TRUE(fork.split);
+    const Road& branch = map.roads[2];
+    const Curve curve = map.roadCurve(branch);
+    EXPECT_NEAR(4.5, curve.pointAt(0, branch.profile.edge(0, 0) + 1.5f, 0).z, 0.05) << "its lane goes on from the second one";
+}
+
+// Between junctions that lead straight into one another there is no road for the map.
+TEST(OdrImport, JoinsJunctionsWithoutARoadBetween) {
+    const Network map =
+        Imported(fileOf({{.id = "1", .link = linkTo("successor", "junction", "j")},
+                         {.id = "2", .x = 100, .length = 20, .link = linkTo("successor", "road", "3", "start"), .junction = "j"},
+                         {.id = "3", .x = 120, .length = 20, .link = linkTo("predecessor", "road", "2", "end"), .junction = "k"},
+                         {.id = "4", .x = 140, .link = linkTo("predecessor", "junction", "k")}}))
+            .map;
+    ASSERT_EQ(2u, map.roads.size());
+    EXPECT_EQ(map.roads[0].b, map.roads[1].a);
+}
+
+TEST(OdrImport, KeepsTheSideOfTheRoad) {
+    const auto countryOf = [](const char* rule, const char* unit) {
+        const std::string limit = std::string("<type s='0' type='town'><speed max='30' unit='") + unit + "'/></type>";
+        return Imported(fileOf({{.id = "1", .more = limit, .rule = rule}})).map.country;
+    };
+    EXPECT_EQ("", countryOf("RHT", "mph"));
+    EXPECT_EQ("JP", countryOf("LHT", "km/h"));
+    EXPECT_EQ("GB", countryOf("LHT", "mph"));
+}
+
 TEST(OdrImport, ReadsSpeedsAndSigns) {
     const auto speedOf = [](const std::string& ofRoad, const std::string& ofLane) {
         const std::string lane = "<laneSection s='0'><right><lane id='-1' type='driving'><width sOffset='0' a='3'/>" + ofLane +
@@ -255,6 +316,28 @@ TEST(OdrImport, FollowsTheMiddleLanesThroughOtherSections) {
     EXPECT_FALSE(road.profile.shaped());
 }
 
+// A sidewalk that ends at its full width moves the road's outer edge, not its other lanes.
+TEST(OdrImport, LanesRunOnWhereAnOuterOneEnds) {
+    const std::string road =
+        "<left><lane id='1' type='driving'><width sOffset='0' a='3'/></lane></left>"
+        "<right><lane id='-1' type='driving'><width sOffset='0' a='3'/></lane>";
+    const std::string lanes = "<laneSection s='0'>" + road +
+                              "<lane id='-2' type='sidewalk'><width sOffset='0' a='5'/></lane></right></laneSection>" +
+                              "<laneSection s='130'>" + road + "</right></laneSection>";
+    const Imported result(fileOf({{.id = "1", .length = 200, .lanes = lanes}}));
+    ASSERT_TRUE(result.done);
+    const Road& made = result.map.roads[0];
+    const Curve curve = result.map.roadCurve(made);
+    for (int s = 0; s <= 200; ++s) {
+        const std::vector<float> edges = edgesAt(made.profile, float(s));
+        EXPECT_NEAR(0, curve.pointAt(float(s), edges[1], 0).z, 0.02) << s;
+        EXPECT_NEAR(3, curve.pointAt(float(s), edges[2], 0).z, 0.02) << s;
+        const float outer = curve.pointAt(float(s), edges[3], 0).z;
+        EXPECT_NEAR(s < 130 ? 8 : 3, outer, s == 130 ? 5.02 : 0.02) << s;
+        EXPECT_GT(curve.at(float(s)).dir.x, 0.9999) << s;
+    }
+}
+
 TEST(OdrImport, KnowsWhereOnEarthItLies) {
     const struct {
         const char* projection;
@@ -266,6 +349,8 @@ TEST(OdrImport, KnowsWhereOnEarthItLies) {
         {"+proj=utm +zone=32", 0, false, 0, 0},
         {"+proj=tmerc +lat_0=0 +lon_0=9 +k=0.9996 +x_0=500000", 0, false, 0, 0},
         {"+proj=utm +zone=32", 500000, true, 0, 9},  // the roads lie where the projection counts them
+        {"epsg:25833", 500000, true, 0, 15},
+        {"EPSG:31468", 500000, false, 0, 0},
         {"", 0, false, 0, 0},
     };
     for (const auto& c : cases) {
@@ -274,6 +359,7 @@ TEST(OdrImport, KnowsWhereOnEarthItLies) {
         EXPECT_EQ(c.set, result.map.geoOrigin.set) << c.projection;
         EXPECT_NEAR(c.lat, result.map.geoOrigin.lat, 1e-9) << c.projection;
         EXPECT_NEAR(c.lon, result.map.geoOrigin.lon, 1e-9) << c.projection;
+        EXPECT_EQ(c.x > 0 && !c.set ? -c.x : 0, result.stats.movedX) << "what the map does not keep is told";
         EXPECT_LT(std::abs(result.map.nodes[0].pos.x), 1000) << "single precision has no centimetres far out";
     }
 }

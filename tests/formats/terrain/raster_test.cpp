@@ -86,7 +86,7 @@ TEST_F(Rasters, ProjectionFilesNameTheSystemUnlessTheFileDoes) {
     EXPECT_EQ(25832, read("a.tif").epsg);
 }
 
-TEST(Wkt, TheLastCodeIsThatOfTheWholeSystem) {
+TEST(Wkt, TheCodeIsThatOfTheSystemAndNotOfItsParts) {
     const struct {
         const char* text;
         int epsg;
@@ -94,11 +94,16 @@ TEST(Wkt, TheLastCodeIsThatOfTheWholeSystem) {
         {R"(PROJCS["x",GEOGCS["y",AUTHORITY["EPSG","4326"]],AUTHORITY["EPSG","32632"]])", 32632},
         {R"(COMPD_CS["x",PROJCS["x",AUTHORITY["EPSG",25832]],VERT_CS["h",AUTHORITY["EPSG","7837"]],AUTHORITY["EPSG","5555"]])",
          25832},
-        {R"(AUTHORITY["EPSG","4326"],AUTHORITY["EPSG","99999999999999999999"],AUTHORITY["EPSG","12)", 4326},
+        {R"(COMPD_CS["x",PROJCS["x",AUTHORITY["EPSG","2903"]],VERTCS["h",AUTHORITY["EPSG","5703"]]])", 2903},
+        {R"(GEOGCS["y [deg]",UNIT["degree",0.017,AUTHORITY["EPSG","9122"]],AUTHORITY["EPSG","4326"]])", 4326},
+        {R"(PROJCS["x",GEOGCS["y",AUTHORITY["EPSG","4326"]],UNIT["foot",0.3048,AUTHORITY["EPSG","9002"]]])", 0},
+        {R"(PROJCS["x",AUTHORITY["EPSG","99999999999999999999"]])", 0},
+        {R"(PROJCS["x",AUTHORITY["EPSG","12)", 0},
         {R"(AUTHORITY["ESRI","102100"])", 0},
         {"", 0},
     };
     for (const auto& c : cases) EXPECT_EQ(c.epsg, epsgOfWkt(c.text)) << c.text;
+    EXPECT_EQ(32633, epsgOfDescription(R"(PROJCS["WGS_1984_UTM_Zone_33N",UNIT["metre",1,AUTHORITY["EPSG","9001"]]])"));
     EXPECT_EQ(32632, epsgOfUtmName("ETRS_1989_UTM_Zone_32N"));
     EXPECT_EQ(32705, epsgOfUtmName("UTM zone x, utm zone 5s"));
     EXPECT_EQ(0, epsgOfUtmName("UTM zone 999999999999N, UTM zone 32"));

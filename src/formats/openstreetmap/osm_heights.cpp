@@ -1,0 +1,151 @@
+#include "formats/openstreetmap/osm_heights.h"
+
+#include <algorithm>
+#include <functional>
+#include <queue>
+#include <set>
+#include <utility>
+
+namespace {
+
+constexpr float kSame = 0.001f;       // m
+constexpr float kLevelGrade = 0.03f;  // gentler slopes are level on purpose
+
+}  // namespace
+
+int OsmHeights::addPoint() {
+    heights_.push_back(0);
+    slopesAt_.emplace_back();
+    stepsAt_.emplace_back();
+    return static_cast<int>(heights_.size()) - 1;
+}
+
+void OsmHeights::addSlope(int a, int b, float length, float steepest) {
+    for (const int end : {a, b}) slopesAt_[end].push_back(static_cast<int>(slopes_.size()));
+    slopes_.push_back({a, b, length, steepest});
+}
+
+void OsmHeights::addStep(int below, int above, float gap, bool sinks) {
+    for (const int end : {below, above}) stepsAt_[end].push_back(static_cast<int>(steps_.size()));
+    steps_.push_back({below, above, gap, sinks});
+}
+
+bool OsmHeights::push(int point, float height, bool up, std::vector<int>& open) {
+    if (up ? heights_[point] >= height - kSame : heights_[point] <= height + kSame) return false;
+    undo_.emplace_back(point, heights_[point]);
+    heights_[point] = height;
+    open.push_back(point);
+    return true;
+}
+
+// Moves the neighbours of the open points up, or down, until every rule holds again. Gives up when that moves `watched`: then
+// there is no end to it.
+bool OsmHeights::settle(std::vector<int> open, bool up, int watched) {
+    std::vector<int> next;
+    while (!open.empty()) {
+        next.clear();
+        for (const int point : open) {
+            const float height = heights_[point];
+            const auto move = [&](int other, float to) { return push(other, to, up, next) && other == watched; };
+            for (const int i : slopesAt_[point]) {
+                const Slope& slope = slopes_[i];
+                const float rise = slope.length * slope.steepest;
+                if (move(slope.a == point ? slope.b : slope.a, up ? height - rise : height + rise)) return false;
+            }
+            for (const int i : stepsAt_[point]) {
+                const Step& step = steps_[i];
+                if (up && step.below == point && move(step.above, height + step.gap)) return false;
+                if (!up && step.sinks && step.above == point && move(step.below, height - step.gap)) return false;
+            }
+        }
+        std::swap(open, next);
+    }
+    return true;
+}
+
+bool OsmHeights::addCrossing(const std::vector<int>& below, const std::vector<int>& above, float gap, bool sinks) {
+    const int middle = addPoint();
+    const size_t firstStep = steps_.size();
+    for (const int point : below) addStep(point, middle, 0, sinks);
+    for (const int point : above) addStep(middle, point, gap, sinks);
+    for (const int point : below) heights_[middle] = std::max(heights_[middle], heights_[point]);
+
+    undo_.clear();
+    if (settle({middle}, true, middle)) {
+        crossings_.push_back({middle, below});
+        return true;
+    }
+    for (size_t i = undo_.size(); i-- > 0;) heights_[undo_[i].first] = undo_[i].second;
+    while (steps_.size() > firstStep) {
+        for (const int end : {steps_.back().below, steps_.back().above}) stepsAt_[end].pop_back();
+        steps_.pop_back();
+    }
+    heights_.pop_back();
+    slopesAt_.pop_back();
+    stepsAt_.pop_back();
+    return false;
+}
+
+void OsmHeights::steepen(int point, float reach, float steepest) {
+    using Far = std::pair<float, int>;
+    std::priority_queue<Far, std::vector<Far>, std::greater<Far>> open;
+    std::set<int> done;
+    open.push({0, point});
+    while (!open.empty()) {
+        const auto [distance, here] = open.top();
+        open.pop();
+        if (!done.insert(here).second) continue;
+        for (const int i : slopesAt_[here]) {
+            Slope& slope = slopes_[i];
+            if (slope.steepest > kLevelGrade) slope.steepest = std::max(slope.steepest, steepest);
+            if (distance + slope.length <= reach) open.push({distance + slope.length, slope.a == here ? slope.b : slope.a});
+        }
+    }
+}
+
+// First everything that sinks goes as deep as it must, then the rest rises as high as it must.
+void OsmHeights::solve() {
+    std::fill(heights_.begin(), heights_.end(), 0.f);
+    std::vector<int> open, middles;
+    for (const Step& step : steps_)
+        if (step.sinks && step.gap > 0) open.push_back(step.above);
+    settle(std::move(open), false, -1);
+    levelTunnels();
+
+    for (const Crossing& crossing : crossings_) {
+        float& middle = heights_[crossing.middle];
+        for (const int point : crossing.below)
+            middle = &point == crossing.below.data() ? heights_[point] : std::max(middle, heights_[point]);
+        middles.push_back(crossing.middle);
+    }
+    settle(std::move(middles), true, -1);
+    roundOff();
+}
+
+void OsmHeights::levelTunnels() {
+    std::vector<int> open;
+    for (const std::vector<int>& tunnel : tunnels_) {
+        std::vector<float> lowest(tunnel.size());  // from the start up to each point
+        for (size_t i = 0; i < tunnel.size(); ++i) lowest[i] = std::min(heights_[tunnel[i]], i > 0 ? lowest[i - 1] : 0.f);
+        float after = 0;
+        for (size_t i = tunnel.size(); i-- > 0;) {
+            after = std::min(after, heights_[tunnel[i]]);
+            push(tunnel[i], std::max(lowest[i], after), false, open);
+        }
+    }
+    settle(std::move(open), false, -1);
+}
+
+// Grades change gently: half-way to the straight line between a point's neighbours.
+void OsmHeights::roundOff() {
+    std::vector<float> round = heights_;
+    for (size_t i = 0; i < heights_.size(); ++i) {
+        if (slopesAt_[i].size() != 2) continue;
+        const Slope &before = slopes_[slopesAt_[i][0]], &after = slopes_[slopesAt_[i][1]];
+        if (std::min(before.steepest, after.steepest) <= kLevelGrade) continue;
+        const float a = heights_[before.a + before.b - i], b = heights_[after.a + after.b - i];
+        const float straight = a + (b - a) * before.length / (before.length + after.length);
+        round[i] = (heights_[i] + straight) / 2;
+    }
+    heights_ = std::move(round);
+}

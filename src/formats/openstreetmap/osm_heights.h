@@ -1,0 +1,54 @@
+#pragma once
+// Heights that keep their distance where roads cross, and change no faster than traffic can climb.
+
+#include <utility>
+#include <vector>
+
+// Points on the roads, tied to their neighbours by the steepest grade between them. Everything starts at 0, and goes up or down
+// only where a crossing asks for it, and no farther than it must.
+class OsmHeights {
+public:
+    int addPoint();
+    void addSlope(int a, int b, float length, float steepest);  // m, and a fraction
+
+    // Keeps every point of `above` so many metres over all of `below`. `sinks`: the lower road goes down, not the upper one up.
+    // False, and nothing changes, when no ramp fits between them.
+    bool addCrossing(const std::vector<int>& below, const std::vector<int>& above, float gap, bool sinks);
+    // Allows steeper ramps within so many metres of a point, except where `addSlope` allowed hardly any.
+    void steepen(int point, float reach, float steepest);
+
+    // Points in a row under ground: between two low places the road does not come up again.
+    void addTunnel(std::vector<int> points) { tunnels_.push_back(std::move(points)); }
+
+    void solve();
+    float at(int point) const { return heights_[point]; }
+
+private:
+    struct Slope {
+        int a, b;
+        float length, steepest;
+    };
+    struct Step {  // `above` lies at least `gap` over `below`
+        int below, above;
+        float gap;
+        bool sinks;  // it is the lower one that moves
+    };
+    struct Crossing {
+        int middle;  // a point of its own between those below and those above
+        std::vector<int> below;
+    };
+
+    void addStep(int below, int above, float gap, bool sinks);
+    bool settle(std::vector<int> open, bool up, int watched);
+    void levelTunnels();
+    void roundOff();
+    bool push(int point, float height, bool up, std::vector<int>& open);
+
+    std::vector<float> heights_;  // that satisfy everything so far
+    std::vector<Slope> slopes_;
+    std::vector<Step> steps_;
+    std::vector<std::vector<int>> slopesAt_, stepsAt_;  // by point
+    std::vector<std::pair<int, float>> undo_;           // heights before the present crossing
+    std::vector<Crossing> crossings_;
+    std::vector<std::vector<int>> tunnels_;
+};

@@ -1,0 +1,356 @@
+#include "formats/openstreetmap/osm_levels.h"
+
+#include <algorithm>
+#include <cmath>
+#include <glm/geometric.hpp>
+#include <unordered_map>
+#include <utility>
+
+#include "formats/centreline.h"
+#include "formats/openstreetmap/osm_heights.h"
+#include "model/plane.h"
+
+namespace {
+
+constexpr float kGap = 5.5f;                      // m from a road to the one that passes over it
+constexpr float kTubeGap = 2;                     // m above half a road's width: so high is its tunnel, with a deck on top
+constexpr float kGrade = 0.06f, kSteep = 0.085f;  // of ramps, and where nothing else fits
+constexpr float kJunctionGrade = 0.024f;          // within a junction
+constexpr float kJunctionReach = 5;               // m that a junction reaches out beyond the sides of its widest road
+constexpr float kRingReach = 4;                   // m that an approach stays level outside its roundabout
+constexpr float kStep = 10;                       // m between points of a ramp
+
+// A road of the map, or an arc of a roundabout, as seen from above.
+struct Line {
+    std::vector<glm::vec3> points;
+    std::vector<float> along;  // m from its start, by point
+    float width = 0;
+    OsmLevel level;
+    int road = -1;      // index, or an arc's...
+    uint32_t node = 0;  // ...roundabout
+
+    float length() const { return along.back(); }
+};
+
+Line lineThrough(std::vector<glm::vec3> points, float width, const OsmLevel& level) {
+    Line line{std::move(points), {0}, width, level};
+    for (size_t i = 1; i < line.points.size(); ++i)
+        line.along.push_back(line.along.back() + glm::distance(line.points[i - 1], line.points[i]));
+    return line;
+}
+
+struct Piece {
+    int line, segment;
+    float minX, maxX;
+};
+
+struct Crossing {
+    int below, above;                      // lines
+    float stationBelow, stationAbove;      // m
+    float reachBelow = 0, reachAbove = 0;  // m to both sides where one lies over the other
+};
+
+class Levels {
+public:
+    Levels(Network& map, const std::vector<OsmLevel>& levels, const std::vector<OsmArc>& arcs);
+    void run();
+
+private:
+    void findCrossings();
+    void cross(const Piece& a, const Piece& b);
+    void addPoints();
+    void addRoad(int line);
+    void addTunnelRows();
+    float levelReach(uint32_t node, float length) const;
+    std::vector<int> pointsAround(int line, float station, float reach) const;
+    void addCrossings();
+    void shapeRoads();
+    std::vector<glm::vec3> pointsOf(const Road& road, const Line& line) const;
+    void addTunnels();
+
+    struct Stop {
+        float s;
+        int point;
+    };
+
+    Network& map_;
+    std::vector<Line> lines_;  // first the roads, in their order
+    std::vector<Crossing> crossings_;
+    OsmHeights heights_;
+    std::unordered_map<uint32_t, int> nodePoints_;
+    std::vector<std::vector<float>> wanted_;  // by line: stations that need a point
+    std::vector<std::vector<Stop>> stops_;
+};
+
+Levels::Levels(Network& map, const std::vector<OsmLevel>& levels, const std::vector<OsmArc>& arcs) : map_(map) {
+    for (size_t i = 0; i < map.roads.size(); ++i) {
+        const Road& road = map.roads[i];
+        lines_.push_back(lineThrough(map.roadPoints(road), road.profile.width(), levels[i]));
+        lines_.back().road = static_cast<int>(i);
+    }
+    for (const OsmArc& arc : arcs) {
+        lines_.push_back(lineThrough(arc.points, arc.width, arc.level));
+        lines_.back().node = arc.node;
+    }
+}
+
+void Levels::run() {
+    findCrossings();
+    if (crossings_.empty()) return;
+    addPoints();
+    addTunnelRows();
+    addCrossings();
+    heights_.solve();
+    shapeRoads();
+    addTunnels();
+}
+
+// Looks only around the few lines that are not at ground level.
+void Levels::findCrossings() {
+    std::vector<Piece> pieces;
+    float longest = 0;
+    for (int i = 0; i < static_cast<int>(lines_.size()); ++i)
+        for (int k = 0; k + 1 < static_cast<int>(lines_[i].points.size()); ++k) {
+            const auto [min, max] = std::minmax(lines_[i].points[k].x, lines_[i].points[k + 1].x);
+            pieces.push_back({i, k, min, max});
+            longest = std::max(longest, max - min);
+        }
+    std::sort(pieces.begin(), pieces.end(), [](const Piece& a, const Piece& b) { return a.minX < b.minX; });
+    for (const Piece& piece : pieces) {
+        if (lines_[piece.line].level == OsmLevel{}) continue;
+        auto other = std::lower_bound(pieces.begin(), pieces.end(), piece.minX - longest,
+                                      [](const Piece& p, float x) { return p.minX < x; });
+        for (; other != pieces.end() && other->minX <= piece.maxX; ++other)
+            if (other->maxX >= piece.minX && lines_[other->line].level != lines_[piece.line].level) cross(piece, *other);
+    }
+}
+
+void Levels::cross(const Piece& a, const Piece& b) {
+    const Line &first = lines_[a.line], &second = lines_[b.line];
+    // Two lines off the ground meet twice here.
+    if (second.level != OsmLevel{} && second.level < first.level) return;
+    const glm::vec2 from = inPlan(first.points[a.segment]), other = inPlan(second.points[b.segment]);
+    const glm::vec2 da = inPlan(first.points[a.segment + 1]) - from, db = inPlan(second.points[b.segment + 1]) - other;
+    const float area = da.x * db.y - da.y * db.x;
+    if (std::abs(area) < 1e-6f) return;
+    const glm::vec2 gap = other - from;
+    const float u = (gap.x * db.y - gap.y * db.x) / area, v = (gap.x * da.y - gap.y * da.x) / area;
+    if (u < 0 || u > 1 || v < 0 || v > 1) return;
+
+    const float atFirst = first.along[a.segment] + u * glm::length(da), atSecond = second.along[b.segment] + v * glm::length(db);
+    // Streets that share a junction meet there, though thinning may let them cross beside it.
+    constexpr float kAtJunction = 5;  // m
+    const auto endNear = [&](const Line& line, float s) -> uint32_t {
+        if (line.road < 0) return line.node;
+        const Road& road = map_.roads[line.road];
+        return s < kAtJunction ? road.a : s > line.length() - kAtJunction ? road.b : 0;
+    };
+    const uint32_t endFirst = endNear(first, atFirst), endSecond = endNear(second, atSecond);
+    if (endFirst && endFirst == endSecond) return;
+
+    constexpr float kFlattest = 0.35f, kMostReach = 30;  // sine; m
+    const float sine = std::max(std::abs(area) / (glm::length(da) * glm::length(db)), kFlattest);
+    const float cosine = std::sqrt(1 - sine * sine);
+    const auto reach = [&](const Line& own, const Line& crossed) {
+        return std::min((crossed.width + own.width * cosine) / 2 / sine, kMostReach);
+    };
+    const bool over = first.level > second.level;
+    Crossing crossing{over ? b.line : a.line, over ? a.line : b.line, over ? atSecond : atFirst, over ? atFirst : atSecond};
+    crossing.reachBelow = reach(lines_[crossing.below], lines_[crossing.above]);
+    crossing.reachAbove = reach(lines_[crossing.above], lines_[crossing.below]);
+    crossings_.push_back(crossing);
+}
+
+void Levels::addPoints() {
+    wanted_.resize(lines_.size());
+    stops_.resize(lines_.size());
+    for (const Crossing& crossing : crossings_)
+        for (const float side : {-1.f, 0.f, 1.f}) {
+            wanted_[crossing.below].push_back(crossing.stationBelow + side * crossing.reachBelow);
+            wanted_[crossing.above].push_back(crossing.stationAbove + side * crossing.reachAbove);
+        }
+    for (const Node& node : map_.nodes) nodePoints_.emplace(node.id, heights_.addPoint());
+    for (size_t i = 0; i < map_.roads.size(); ++i) addRoad(static_cast<int>(i));
+}
+
+// How far a road stays level from a node.
+float Levels::levelReach(uint32_t id, float length) const {
+    constexpr float kMost = 0.5f;  // of the road
+    const Node& node = *map_.node(id);
+    const std::vector<uint32_t> roads = map_.roadsAt(id);
+    float reach = 0;
+    if (node.control == JunctionControl::Roundabout) {
+        reach = node.roundaboutRadius + kRingReach;
+    } else if (roads.size() > 2 && !node.split) {
+        for (const uint32_t each : roads) reach = std::max(reach, map_.road(each)->profile.width() / 2 + kJunctionReach);
+    }
+    return std::min(reach, kMost * length);
+}
+
+void Levels::addRoad(int index) {
+    const Road& road = map_.roads[index];
+    const float length = lines_[index].length();
+    const float levelA = levelReach(road.a, length), levelB = levelReach(road.b, length);
+    std::vector<float> stations{levelA, length - levelB};
+    for (const float s : wanted_[index])
+        if (s > levelA && s < length - levelB) stations.push_back(s);
+    std::sort(stations.begin(), stations.end());
+
+    std::vector<Stop>& stops = stops_[index];
+    stops.push_back({0, nodePoints_.at(road.a)});
+    const auto add = [&](float s, int point) {
+        const float step = s - stops.back().s;
+        const bool level = s <= levelA || stops.back().s >= length - levelB;
+        heights_.addSlope(stops.back().point, point, step, level ? kJunctionGrade : kGrade);
+        stops.push_back({s, point});
+    };
+    for (const float s : stations) {
+        constexpr float kClosest = 1;  // m
+        const float from = stops.back().s, gap = s - from;
+        if (gap < kClosest || s > length - kClosest) continue;
+        const int pieces = static_cast<int>(std::ceil(gap / kStep));
+        for (int i = 1; i <= pieces; ++i) add(from + gap * i / pieces, heights_.addPoint());
+    }
+    add(length, nodePoints_.at(road.b));
+}
+
+// Tunnels are cut into roads where tags change and where others join them under ground.
+void Levels::addTunnelRows() {
+    std::unordered_map<uint32_t, std::vector<int>> at;  // tunnel roads by node
+    for (size_t i = 0; i < map_.roads.size(); ++i) {
+        if (!lines_[i].level.below()) continue;
+        at[map_.roads[i].a].push_back(static_cast<int>(i));
+        at[map_.roads[i].b].push_back(static_cast<int>(i));
+    }
+    std::vector<bool> done(map_.roads.size(), false);
+    const auto goesOn = [&](uint32_t node) { return at[node].size() == 2; };
+    const auto follow = [&](int road, uint32_t from) {
+        std::vector<int> row{nodePoints_.at(from)};
+        while (!done[road]) {
+            done[road] = true;
+            const std::vector<Stop>& stops = stops_[road];
+            const bool forward = map_.roads[road].a == from;
+            for (size_t i = 1; i < stops.size(); ++i) row.push_back(stops[forward ? i : stops.size() - 1 - i].point);
+            from = forward ? map_.roads[road].b : map_.roads[road].a;
+            if (goesOn(from)) road = at[from][at[from][0] == road];
+        }
+        heights_.addTunnel(std::move(row));
+    };
+    for (const bool ringsToo : {false, true})
+        for (size_t i = 0; i < map_.roads.size(); ++i) {
+            const Road& road = map_.roads[i];
+            if (!lines_[i].level.below() || done[i]) continue;
+            if (!goesOn(road.a) || ringsToo)
+                follow(static_cast<int>(i), road.a);
+            else if (!goesOn(road.b))
+                follow(static_cast<int>(i), road.b);
+        }
+}
+
+// Those between two stations, and the next ones beyond.
+std::vector<int> Levels::pointsAround(int line, float station, float reach) const {
+    if (lines_[line].node) return {nodePoints_.at(lines_[line].node)};
+    constexpr float kNear = 0.5f;  // m
+    const std::vector<Stop>& stops = stops_[line];
+    const float from = std::max(station - reach, 0.f) + kNear, to = std::min(station + reach, stops.back().s) - kNear;
+    std::vector<int> points;
+    for (size_t i = 0; i < stops.size(); ++i)
+        if ((i + 1 == stops.size() || stops[i + 1].s > from) && (i == 0 || stops[i - 1].s < to)) points.push_back(stops[i].point);
+    return points;
+}
+
+void Levels::addCrossings() {
+    const auto add = [&](const Crossing& crossing) {
+        const Line& below = lines_[crossing.below];
+        const bool sinks = below.level.below();
+        const float gap = sinks ? std::max(kGap, below.width / 2 + kTubeGap) : kGap;
+        return heights_.addCrossing(pointsAround(crossing.below, crossing.stationBelow, crossing.reachBelow),
+                                    pointsAround(crossing.above, crossing.stationAbove, crossing.reachAbove), gap, sinks);
+    };
+    std::vector<const Crossing*> tight;
+    for (const Crossing& crossing : crossings_)
+        if (!add(crossing)) tight.push_back(&crossing);
+    for (const Crossing* crossing : tight) {
+        constexpr float kReach = 150;  // m
+        for (const int point : pointsAround(crossing->below, crossing->stationBelow, 0)) heights_.steepen(point, kReach, kSteep);
+        for (const int point : pointsAround(crossing->above, crossing->stationAbove, 0)) heights_.steepen(point, kReach, kSteep);
+        add(*crossing);
+    }
+}
+
+void Levels::shapeRoads() {
+    for (Node& node : map_.nodes) node.pos.y = heights_.at(nodePoints_.at(node.id));
+    std::vector<std::vector<glm::vec3>> shaped(map_.roads.size());
+    for (size_t i = 0; i < map_.roads.size(); ++i) shaped[i] = pointsOf(map_.roads[i], lines_[i]);
+    for (size_t i = 0; i < map_.roads.size(); ++i) map_.roads[i].ctrl = std::move(shaped[i]);
+}
+
+// The road's points between its nodes at their heights, and more of them where its grade changes.
+std::vector<glm::vec3> Levels::pointsOf(const Road& road, const Line& line) const {
+    const std::vector<Stop>& stops = stops_[line.road];
+    const auto level = [&](const Stop& stop) { return heights_.at(stop.point) == 0; };
+    if (std::all_of(stops.begin(), stops.end(), level)) return road.ctrl;
+
+    std::vector<glm::vec2> profile;  // station and height
+    for (const Stop& stop : stops) profile.emplace_back(stop.s, heights_.at(stop.point));
+    // A smooth line needs a point on both sides of a change, too.
+    std::vector<glm::vec2> changes;
+    const auto bends = [&](size_t i) {
+        constexpr float kSameHeight = 0.02f;  // m
+        if (i == 0 || i + 1 >= profile.size()) return false;
+        return nearestOnSegment(profile[i - 1], profile[i + 1], profile[i]).distance > kSameHeight;
+    };
+    for (size_t i = 1; i + 1 < profile.size(); ++i)
+        if (bends(i - 1) || bends(i) || bends(i + 1)) changes.push_back(profile[i]);
+    const auto heightAt = [&](float s) {
+        const auto next = std::find_if(profile.begin() + 1, profile.end() - 1, [&](const glm::vec2& at) { return at.x >= s; });
+        return glm::mix(next[-1].y, next->y, std::clamp((s - next[-1].x) / (next->x - next[-1].x), 0.f, 1.f));
+    };
+    constexpr float kClosest = 4;  // m
+    const std::vector<glm::vec3>& points = line.points;
+    const std::optional<glm::vec3> before = pointBeyond(map_, road, false), after = pointBeyond(map_, road, true);
+    std::vector<glm::vec3> shaped;
+    auto change = changes.begin();
+    for (size_t i = 0; i + 1 < points.size(); ++i) {
+        const glm::vec3 &from = points[i], &to = points[i + 1];
+        const float s0 = line.along[i], s1 = line.along[i + 1];
+        if (i > 0) shaped.push_back({from.x, heightAt(s0), from.z});
+        for (; change != changes.end() && change->x < s1 - kClosest; ++change) {
+            if (change->x < s0 + kClosest) continue;
+            const glm::vec3 last = i > 0 ? points[i - 1] : before.value_or(2.f * from - to);
+            const glm::vec3 next = i + 2 < points.size() ? points[i + 2] : after.value_or(2.f * to - from);
+            const glm::vec3 on = catmullRom(last, from, to, next, (change->x - s0) / (s1 - s0));
+            shaped.push_back({on.x, change->y, on.z});
+        }
+    }
+    return shaped;
+}
+
+// The ground is flat, and hides what lies below it outside a tunnel.
+void Levels::addTunnels() {
+    constexpr float kUnderGround = 0.05f, kStep = 1, kShortest = 1, kBeforeNode = 2;  // m
+    for (const Road& road : map_.roads) {
+        const auto under = [](const glm::vec3& p) { return p.y < -kUnderGround; };
+        const std::vector<glm::vec3> points = map_.roadPoints(road);
+        if (std::none_of(points.begin(), points.end(), under)) continue;
+        const Curve curve = map_.roadCurve(road);
+        const int steps = std::max(1, static_cast<int>(std::ceil(curve.length / kStep)));
+        float from = -1;
+        for (int i = 0; i <= steps + 1; ++i) {
+            const float s = curve.length * i / steps;
+            const bool inside = i <= steps && under(curve.at(s).pos);
+            if (inside && from < 0) from = i == 0 ? 0 : std::max(s, kBeforeNode);
+            if (inside || from < 0) continue;
+            // One that ended just before a junction with open roads would go on into them.
+            const float to = i > steps ? curve.length : std::min(s, curve.length - kBeforeNode);
+            if (to - from >= kShortest) map_.tunnels.push_back({.id = map_.nextId++, .road = road.id, .s0 = from, .s1 = to});
+            from = -1;
+        }
+    }
+}
+
+}  // namespace
+
+void separateLevels(Network& map, const std::vector<OsmLevel>& levels, const std::vector<OsmArc>& arcs) {
+    Levels(map, levels, arcs).run();
+}

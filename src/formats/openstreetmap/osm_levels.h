@@ -1,0 +1,29 @@
+#pragma once
+// Bridges and tunnels: where two streets cross without a junction and the data says which is above, they get the heights for it.
+
+#include <cstdint>
+#include <glm/vec3.hpp>
+#include <vector>
+
+#include "model/network.h"
+
+// Which of two lines passes over the other: the one with the higher layer, else a bridge over the rest, and a tunnel below it.
+struct OsmLevel {
+    int layer = 0;
+    int structure = 0;  // +1 bridge, -1 tunnel
+
+    auto operator<=>(const OsmLevel&) const = default;
+    bool below() const { return layer < 0 || (layer == 0 && structure < 0); }
+};
+
+// Part of a roundabout: it rises and sinks with its node.
+struct OsmArc {
+    uint32_t node = 0;
+    std::vector<glm::vec3> points;
+    float width = 0;  // m
+    OsmLevel level;
+};
+
+// Lifts and lowers the roads of a flat map. `levels` are those of its roads, in their order. Ramps begin where they must, and
+// junctions rise and sink with their roads. Crossings without room for ramps stay flat.
+void separateLevels(Network& map, const std::vector<OsmLevel>& levels, const std::vector<OsmArc>& arcs);

@@ -1,0 +1,38 @@
+#include "validate/road_scan.h"
+
+#include <cmath>
+#include <glm/gtc/constants.hpp>
+
+RoadScan scanRoad(const Curve& curve, float from, float to) {
+    RoadScan worst;
+    const float first = from + kScanStep, last = to - kScanStep;
+    const auto heading = [&](float s) {
+        const glm::vec3 dir = curve.at(s).dir;
+        return std::atan2(dir.x, -dir.z);
+    };
+    float before = heading(first - kScanStep), here = heading(first), curvatureBefore = 0;
+    for (int i = 0;; ++i) {
+        const float s = first + i * kScanStep;
+        if (s >= last) return worst;
+        const float next = heading(s + kScanStep);
+        const float curvature = std::abs(std::remainder(next - before, glm::two_pi<float>())) / (2 * kScanStep);
+        if (curvature > 1e-4f && 1 / curvature < worst.radius) {
+            worst.radius = 1 / curvature;
+            worst.radiusAt = s;
+        }
+        const glm::vec3 dir = curve.at(s).dir;
+        const float level = std::hypot(dir.x, dir.z), grade = level > 1e-4f ? std::abs(dir.y) / level : 0;
+        if (grade > worst.grade) {
+            worst.grade = grade;
+            worst.gradeAt = s;
+        }
+        const float jump = i ? std::abs(curvature - curvatureBefore) / kScanStep : 0;
+        if (jump > worst.jump) {
+            worst.jump = jump;
+            worst.jumpAt = s;
+        }
+        curvatureBefore = curvature;
+        before = here;
+        here = next;
+    }
+}
