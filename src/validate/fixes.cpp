@@ -36,6 +36,17 @@ std::vector<glm::vec3> roundedBend(const Road& road, const Curve& curve, float s
     return points;
 }
 
+float farthestApart(const Curve& from, const Curve& to) {
+    constexpr float kStep = 4;  // m
+    float most = 0;
+    for (int i = 0; i * kStep < from.length; ++i) {
+        float away;
+        to.closest(from.at(i * kStep).pos, &away);
+        most = std::max(most, away);
+    }
+    return most;
+}
+
 class Fixer {
 public:
     Fixer(Network& map, GeoCache& geo, const DiagFix& fix, float pierSpacing, uint32_t* newNode)
@@ -189,26 +200,29 @@ private:
         return touchEverything();
     }
 
-    // Rounds the bend at the finding's place over no more of the road than it takes. The rest stays where it is.
+    // Rounds the bend at the finding's place over no more of the road than it takes, and by no more than a lane's width.
     bool smoothCurve() {
+        constexpr float kLaneWidth = 3.5f;  // m
         Road* road = map_.road(fix_.id);
         const RoadGeo* geo = geo_.road(fix_.id);
         if (!road || !geo || road->ctrl.empty()) return false;
-        const std::vector<glm::vec3> old = road->ctrl;
-        const float from = geo->trimStart, to = geo->curve.length - geo->trimEnd, bend = geo->curve.closest(fix_.pos);
+        const Road old = *road;
+        const float from = geo->trimStart, bend = geo->curve.closest(fix_.pos);
+        const auto scanned = [&](const Curve& curve) { return scanRoad(curve, from, curve.length - geo->trimEnd); };
+        float widest = scanned(geo->curve).radius;
         std::vector<glm::vec3> best;
-        float widest = scanRoad(geo->curve, from, to).radius;
         for (const float reach : {8.f, 12.f, 16.f, 22.f, 30.f, 40.f, 55.f, 75.f}) {
-            road->ctrl = roundedBend(*road, geo->curve, bend, reach);
+            road->ctrl = roundedBend(old, geo->curve, bend, reach);
             const Curve curve = map_.roadCurve(*road);
-            const RoadScan scan = scanRoad(curve, from, curve.length - geo->trimEnd);
+            if (farthestApart(geo->curve, curve) > kLaneWidth) break;
+            const RoadScan scan = scanned(curve);
             if (scan.radius > widest) {
                 widest = scan.radius;
                 best = road->ctrl;
             }
             if (scan.radius >= fix_.value && scan.jump <= kAbruptCurvature) break;
         }
-        road->ctrl = best.empty() ? old : best;
+        road->ctrl = best.empty() ? old.ctrl : best;
         return !best.empty() && touchRoad(fix_.id);
     }
 

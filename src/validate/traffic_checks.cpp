@@ -1,8 +1,10 @@
 // Whether traffic can use the junctions: lanes that lead nowhere, connections gone stale, greens that collide.
 
 #include <algorithm>
+#include <glm/common.hpp>
 #include <map>
 
+#include "model/terrain_grid.h"
 #include "scenario/signal_check.h"
 #include "scenario/signal_templates.h"
 #include "topology/movements.h"
@@ -217,6 +219,14 @@ void explainDeadLane(const Network& map, const GeoCache& geo, const Node& node, 
         formatted("Lane %d of road %u has no successor at Junction %u: %s.", issue.lane + 1, issue.road, node.id, reason);
 }
 
+// One-way streets may end where the map does.
+bool leavesMap(const Terrain& terrain, const Node& node) {
+    constexpr float kNear = 1;  // m
+    const Extent map = extentOf(terrain);
+    const glm::vec2 inside = glm::min(inPlan(node.pos) - map.min, map.max - inPlan(node.pos));
+    return std::min(inside.x, inside.y) < kNear;
+}
+
 void offerReachingRoad(const Network& map, const GeoCache& geo, const Node& node, uint32_t road, Diagnostic& finding) {
     if (node.manualLinks) offerAutomaticLinks(finding, node);
     const std::vector<LaneMove> moves = nodeMoves(map, geo, node.id, true);
@@ -235,7 +245,7 @@ Diagnostic trafficDiagnostic(const Network& map, const GeoCache& geo, const Node
                                  return says(issue.message, row.phrase);
                              })->code;
     const bool mild = says(issue.message, "with no lane change") || code == "road-unreachable";
-    const bool ofLane = issue.lane >= 0, crossing = node.isIntersection(map);
+    const bool ofLane = issue.lane >= 0, crossing = node.isIntersection(map), atBorder = leavesMap(map.terrain, node);
 
     Findings one;
     Diagnostic& finding = report(one, mild ? Severity::Warning : Severity::Error, code.c_str(), issue.message,
@@ -244,7 +254,7 @@ Diagnostic trafficDiagnostic(const Network& map, const GeoCache& geo, const Node
     if (code == "road-unreachable") {
         offerReachingRoad(map, geo, node, issue.road, finding);
     } else if (code == "one-way-dead-end") {
-        offerTurningRound(finding, issue.road);
+        if (!atBorder) offerTurningRound(finding, issue.road);
     } else if (code == "lane-no-successor" && ofLane && crossing) {
         explainDeadLane(map, geo, node, issue, finding);
     } else if (code != "split-mismatch" && code != "lane-count-jump") {
@@ -254,5 +264,6 @@ Diagnostic trafficDiagnostic(const Network& map, const GeoCache& geo, const Node
         offerEditor(finding, node);
     else if (code != "lane-count-jump")
         finding.fixes.push_back({.type = DiagFix::kOpenTraffic, .label = "Edit the directions (Traffic tool)", .id = node.id});
+    if (code == "one-way-dead-end" && atBorder) offerTurningRound(finding, issue.road);
     return finding;
 }

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <functional>
+#include <glm/geometric.hpp>
 
 #include "geometry/geo_cache.h"
 #include "scenario/signal_templates.h"
@@ -160,6 +161,38 @@ TEST(Validator, EveryFixCuresItsFinding) {
         const ValidationReport after = validateNetwork(map, geo, false, "");
         EXPECT_EQ(nullptr, find(after, c.code)) << c.code << ": " << find(after, c.code)->message;
         EXPECT_EQ(after.errors + after.warnings + after.notes, int(after.findings.size()));
+    }
+}
+
+TEST(Validator, ATightBendIsRoundedWhereItIs) {
+    Network map;
+    const uint32_t road = street(map, {-100, 0, 0}, {0, 0, 100});
+    map.road(road)->ctrl = {{-60, 0, 3}, {-5, 0, 0}, {0, 0, 5}, {3, 0, 60}};
+    GeoCache geo = built(map);
+    const Curve before = geo.road(road)->curve;
+    const ValidationReport report = validateNetwork(map, geo, false, "");
+    const Diagnostic* finding = find(report, "tight-curve");
+    ASSERT_NE(nullptr, finding);
+    ASSERT_TRUE(applyDiagFix(map, geo, finding->fixes.front(), 24));
+    geo.update(map);
+    EXPECT_EQ(nullptr, find(validateNetwork(map, geo, false, ""), "tight-curve"));
+    for (const CurveSample& sample : before.samples) {
+        float away;
+        geo.road(road)->curve.closest(sample.pos, &away);
+        EXPECT_LT(away, glm::length(sample.pos) < 30 ? 3.5f : 0.3f) << sample.s;
+    }
+}
+
+// Where a one-way street leaves the map, turning it round is hardly ever meant.
+TEST(Validator, TurningAStreetRoundIsNotTheFirstFixAtTheBorder) {
+    for (const bool border : {false, true}) {
+        Network map;
+        const float end = border ? map.terrain.originX : -400;
+        map.addRoad(map.addNode({0, 0, 0}), map.addNode({end, 0, 0}), lanesProfile({1}));
+        const ValidationReport report = validateNetwork(map, built(map), false, "");
+        const Diagnostic* finding = find(report, "one-way-dead-end");
+        ASSERT_NE(nullptr, finding);
+        EXPECT_EQ(border, finding->fixes.front().type != DiagFix::kTurnRound);
     }
 }
 

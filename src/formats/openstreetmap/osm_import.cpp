@@ -7,7 +7,7 @@
 #include <glm/mat2x2.hpp>
 #include <glm/matrix.hpp>
 #include <optional>
-#include <tuple>
+#include <unordered_set>
 #include <utility>
 #include <vector>
 
@@ -137,6 +137,7 @@ public:
 
 private:
     void placeOnPlane();
+    void sizeTerrain();
     void findDrivingSide();
     void findRings();
     void makeRoundabouts();
@@ -147,13 +148,13 @@ private:
     void addPiece(const WayRoads& roads, const std::vector<int>& piece, bool& first, bool last);
     void addRoad(const WayRoads& roads, const std::vector<int>& piece, bool first, bool last);
     size_t loopMiddle(const OsmWay& way, const std::vector<int>& piece) const;
+    void dropFarRoundabouts();
     void followStreets();
     void liftBridges();
     void setSignals();
     void clearMotorways();
     void addSpeedSigns();
     void addSpeedSign(const Road& road, float s, int facing, int kind, float speed);
-    void sizeTerrain();
     uint32_t nodeFor(int osmNode);
     bool inArea(const glm::vec3& p) const { return std::abs(p.x) <= halfWidth_ && std::abs(p.z) <= halfDepth_; }
 
@@ -170,6 +171,7 @@ private:
 
 bool Import::run() {
     placeOnPlane();
+    sizeTerrain();
     findDrivingSide();
     if (options_.roundabouts) {
         findRings();
@@ -180,6 +182,7 @@ bool Import::run() {
         if (!options_.roundabouts || !isRoundabout(way)) addWay(way);
     if (map_.roads.empty()) return false;
     stats_.roads = static_cast<int>(map_.roads.size());
+    dropFarRoundabouts();
 
     const Network::IndexScope index(map_);
     followStreets();
@@ -188,7 +191,6 @@ bool Import::run() {
     makeLaneSplits(map_);
     liftBridges();
     if (options_.speedSigns) addSpeedSigns();
-    sizeTerrain();
     addPiers(map_);
     for (const Node& node : map_.nodes)
         stats_.junctions += node.control != JunctionControl::Roundabout && node.isIntersection(map_);
@@ -217,6 +219,20 @@ void Import::placeOnPlane() {
             halfWidth_ = std::max(halfWidth_, std::abs(p.x) + kAreaMargin);
             halfDepth_ = std::max(halfDepth_, std::abs(p.z) + kAreaMargin);
         }
+}
+
+// The area reaches to the last sample of the ground, so that roads which leave it end at the map's edge.
+void Import::sizeTerrain() {
+    constexpr float kMostCells = 2048, kSmallestCell = 2;
+    Terrain& terrain = map_.terrain;
+    terrain.cell = std::max(2 * std::max(halfWidth_, halfDepth_) / kMostCells, kSmallestCell);
+    terrain.setSize(2 * halfWidth_, 2 * halfDepth_);
+    stats_.width = (terrain.resX - 1) * terrain.cell;
+    stats_.height = (terrain.resZ - 1) * terrain.cell;
+    halfWidth_ = static_cast<float>(stats_.width) / 2;
+    halfDepth_ = static_cast<float>(stats_.height) / 2;
+    terrain.originX = -halfWidth_;
+    terrain.originZ = -halfDepth_;
 }
 
 // Roundabouts are drawn the way their traffic runs, which is clockwise where it keeps to the left.
@@ -405,6 +421,18 @@ void Import::addRoad(const WayRoads& roads, const std::vector<int>& piece, bool 
     segments_.push_back({map_.roads.size() - 1, &roads.way, first, last, piece.front(), piece.back()});
 }
 
+// Extracts hold ways as a whole, and so roundabouts far from the area. Without roads they would only make the map look larger.
+void Import::dropFarRoundabouts() {
+    std::unordered_set<uint32_t> used;
+    for (const Road& road : map_.roads) used.insert({road.a, road.b});
+    for (Ring& ring : rings_) {
+        if (!ring.node || used.contains(ring.node) || inArea(map_.node(ring.node)->pos)) continue;
+        std::erase_if(map_.nodes, [&](const Node& node) { return node.id == ring.node; });
+        ring.node = 0;
+        --stats_.roundabouts;
+    }
+}
+
 // Only the corners of a street are its points by now. Where the smooth line through them would leave a long straight piece,
 // that piece gets points of its own, not so near to the corners that these become tight.
 void Import::followStreets() {
@@ -441,7 +469,7 @@ void Import::liftBridges() {
     std::vector<OsmArc> arcs;
     for (const OsmWay& way : file_.ways) {
         const int ring = places_[way.nodes[0]].ring;
-        if (!isRoundabout(way) || ring < 0) continue;
+        if (!isRoundabout(way) || ring < 0 || !rings_[ring].node) continue;
         OsmArc& arc = arcs.emplace_back(OsmArc{rings_[ring].node, {}, rings_[ring].width, levelOf(way)});
         for (const int node : way.nodes) arc.points.push_back(places_[node].pos);
     }
@@ -523,17 +551,6 @@ void Import::addSpeedSign(const Road& road, float s, int facing, int kind, float
     const float lateral = (drivesLeft_ ? -facing : facing) * (road.profile.width() / 2 + kSignBesideRoad);
     map_.signs.push_back({map_.nextId++, road.id, s, lateral, facing, kind, speed});
     ++stats_.speedSigns;
-}
-
-void Import::sizeTerrain() {
-    constexpr float kMostCells = 2048, kSmallestCell = 2;
-    const float width = 2 * halfWidth_, depth = 2 * halfDepth_;
-    map_.terrain.cell = std::max(std::max(width, depth) / kMostCells, kSmallestCell);
-    map_.terrain.originX = -halfWidth_;
-    map_.terrain.originZ = -halfDepth_;
-    map_.terrain.setSize(width, depth);
-    stats_.width = width;
-    stats_.height = depth;
 }
 
 }  // namespace

@@ -157,6 +157,21 @@ TEST(OsmImport, ARingOfWaysBecomesOneRoundabout) {
     EXPECT_EQ(Imported(file, plain).map.roads.size(), 8u);
 }
 
+// Extracts hold ways as a whole, far beyond their area.
+TEST(OsmImport, RoundaboutsFarOutsideTheAreaAreNotOnTheMap) {
+    for (const bool joined : {false, true}) {
+        OsmText file;
+        file.bounds(-200, -200, 200, 200);
+        const int east = file.node(270, 0), west = file.node(225, 0), north = file.node(247, 22), inside = file.node(100, 0);
+        file.way({east, north, west, east}, kRing);
+        file.way({file.node(0, 0), inside}, kStreet);
+        if (joined) file.way({inside, west}, kStreet);
+        const Imported result(file);
+        EXPECT_EQ(result.stats.roundabouts, joined);
+        EXPECT_EQ(result.map.nodes.size(), joined ? 3u : 2u);
+    }
+}
+
 TEST(OsmImport, TrafficLightsBelongToTheNearestJunction) {
     const struct {
         double distance;
