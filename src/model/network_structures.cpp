@@ -94,13 +94,15 @@ public:
         Extent reach;
         for (const CurveSample& sample : curve.samples) include(reach, inPlan(sample.pos), kRoom);
         for (const Road& road : map.roads) {
-            if (road.id == above.id || !near(map, road, reach)) continue;
-            below_.push_back({map.roadCurve(road), road.profile.width() / 2 + kRoom});
+            const Extent extent = extentOf(map, road);
+            if (road.id != above.id && overlap(extent, reach))
+                below_.push_back({map.roadCurve(road), road.profile.width() / 2 + kRoom, extent});
         }
     }
 
     bool at(const glm::vec3& deck) const {
         return std::any_of(below_.begin(), below_.end(), [&](const Below& road) {
+            if (!overlap(road.extent, {inPlan(deck), inPlan(deck)})) return false;
             float away;
             const float s = road.curve.closest(deck, &away);
             return away < road.reach && road.curve.at(s).pos.y < deck.y - kDeckDepth;
@@ -112,6 +114,7 @@ private:
     struct Below {
         Curve curve;
         float reach;  // m to both sides
+        Extent extent;
     };
 
     static void include(Extent& extent, const glm::vec2& p, float room) {
@@ -119,14 +122,18 @@ private:
         extent.max = glm::max(extent.max, p + room);
     }
 
-    static bool near(const Network& map, const Road& road, const Extent& reach) {
+    // With room for its width, and for a curve that leaves the line between its points.
+    static Extent extentOf(const Network& map, const Road& road) {
         Extent extent;
         const float room = road.profile.width();
         for (const glm::vec3& p : road.ctrl) include(extent, inPlan(p), room);
         for (const uint32_t end : {road.a, road.b})
             if (const Node* node = map.node(end)) include(extent, inPlan(node->pos), room);
-        return extent.min.x <= reach.max.x && extent.min.y <= reach.max.y && extent.max.x >= reach.min.x &&
-               extent.max.y >= reach.min.y;
+        return extent;
+    }
+
+    static bool overlap(const Extent& a, const Extent& b) {
+        return a.min.x <= b.max.x && a.min.y <= b.max.y && a.max.x >= b.min.x && a.max.y >= b.min.y;
     }
 
     std::vector<Below> below_;

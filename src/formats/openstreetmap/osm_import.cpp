@@ -37,6 +37,7 @@ struct Place {
     glm::vec3 pos{0};
     int uses = 0;       // by ways; their first and last node count twice
     int ring = -1;      // the roundabout that holds it
+    int same = -1;      // a junction less than a road's length away, which stands for this one, too
     uint32_t node = 0;  // made for it
 };
 
@@ -142,6 +143,7 @@ private:
     void findRings();
     void makeRoundabouts();
     void countUses();
+    void joinNearJunctions();
     void addWay(const OsmWay& way);
     std::vector<std::vector<int>> insideArea(const std::vector<int>& nodes);
     bool clip(const glm::vec3& from, const glm::vec3& to, float& first, float& last) const;
@@ -178,6 +180,7 @@ bool Import::run() {
         makeRoundabouts();
     }
     countUses();
+    joinNearJunctions();
     for (const OsmWay& way : file_.ways)
         if (!options_.roundabouts || !isRoundabout(way)) addWay(way);
     if (map_.roads.empty()) return false;
@@ -301,9 +304,23 @@ void Import::countUses() {
     }
 }
 
+// Some streets meet others twice within a metre. There is no road between such junctions.
+void Import::joinNearJunctions() {
+    constexpr float kShortestRoad = 1;  // m
+    const auto junction = [&](int node) { return places_[node].uses > 1 && places_[node].ring < 0; };
+    for (const OsmWay& way : file_.ways)
+        for (size_t k = 1; k < way.nodes.size(); ++k) {
+            const int before = way.nodes[k - 1], here = way.nodes[k];
+            if (before == here || !junction(before) || !junction(here)) continue;
+            if (glm::distance(places_[before].pos, places_[here].pos) >= kShortestRoad) continue;
+            if (places_[before].same < 0 && places_[here].same < 0) places_[here].same = before;
+        }
+}
+
 // The node of the map for a node of the file: its roundabout's, or one of its own.
 uint32_t Import::nodeFor(int osmNode) {
     Place& place = places_[osmNode];
+    if (place.same >= 0) return nodeFor(place.same);
     if (place.ring >= 0) return rings_[place.ring].node;
     if (!place.node) place.node = map_.addNode(place.pos);
     return place.node;

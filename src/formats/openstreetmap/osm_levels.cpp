@@ -58,6 +58,8 @@ public:
 private:
     void findCrossings();
     void cross(const Piece& a, const Piece& b);
+    std::vector<uint32_t> junctionsNear(const Line& line, float s) const;
+    bool meetAt(const Line& a, float atA, const Line& b, float atB) const;
     void addPoints();
     void addRoad(int line);
     void addTunnelRows();
@@ -125,6 +127,27 @@ void Levels::findCrossings() {
     }
 }
 
+// The junctions of a line that a station belongs to. A short road can lie in both of its own.
+std::vector<uint32_t> Levels::junctionsNear(const Line& line, float s) const {
+    if (line.road < 0) return {line.node};
+    constexpr float kBeside = 5;  // m
+    const Road& road = map_.roads[line.road];
+    const auto reach = [&](uint32_t id) {
+        const Node& node = *map_.node(id);
+        return kBeside + (node.control == JunctionControl::Roundabout ? node.roundaboutRadius : 0);
+    };
+    std::vector<uint32_t> nodes;
+    if (s < reach(road.a)) nodes.push_back(road.a);
+    if (s > line.length() - reach(road.b)) nodes.push_back(road.b);
+    return nodes;
+}
+
+// Streets that share a junction meet there, though thinning may let them cross beside it.
+bool Levels::meetAt(const Line& a, float atA, const Line& b, float atB) const {
+    const std::vector<uint32_t> first = junctionsNear(a, atA), second = junctionsNear(b, atB);
+    return std::find_first_of(first.begin(), first.end(), second.begin(), second.end()) != first.end();
+}
+
 void Levels::cross(const Piece& a, const Piece& b) {
     const Line &first = lines_[a.line], &second = lines_[b.line];
     // Two lines off the ground meet twice here.
@@ -138,19 +161,11 @@ void Levels::cross(const Piece& a, const Piece& b) {
     if (u < 0 || u > 1 || v < 0 || v > 1) return;
 
     const float atFirst = first.along[a.segment] + u * glm::length(da), atSecond = second.along[b.segment] + v * glm::length(db);
-    // Streets that share a junction meet there, though thinning may let them cross beside it.
-    constexpr float kAtJunction = 5;  // m
-    const auto endNear = [&](const Line& line, float s) -> uint32_t {
-        if (line.road < 0) return line.node;
-        const Road& road = map_.roads[line.road];
-        return s < kAtJunction ? road.a : s > line.length() - kAtJunction ? road.b : 0;
-    };
-    const uint32_t endFirst = endNear(first, atFirst), endSecond = endNear(second, atSecond);
-    if (endFirst && endFirst == endSecond) return;
+    if (meetAt(first, atFirst, second, atSecond)) return;
 
     constexpr float kFlattest = 0.35f, kMostReach = 30;  // sine; m
     const float sine = std::max(std::abs(area) / (glm::length(da) * glm::length(db)), kFlattest);
-    const float cosine = std::sqrt(1 - sine * sine);
+    const float cosine = std::sqrt(std::max(1 - sine * sine, 0.f));
     const auto reach = [&](const Line& own, const Line& crossed) {
         return std::min((crossed.width + own.width * cosine) / 2 / sine, kMostReach);
     };

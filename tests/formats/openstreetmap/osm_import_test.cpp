@@ -342,4 +342,17 @@ TEST(OsmImport, BridgesPassOverAndTunnelsUnder) {
     }
 }
 
+// Beside the ring an approach runs on to the middle of its roundabout, which is no crossing.
+TEST(OsmImport, ABridgeThatEndsAtARoundaboutStaysAtItsHeight) {
+    OsmText file;
+    file.bounds(-300, -300, 300, 300);
+    std::vector<int> ring;
+    for (int k = 0; k < 8; ++k) ring.push_back(file.node(25 * std::cos(k * M_PI / 4), 25 * std::sin(k * M_PI / 4)));
+    ring.push_back(ring[0]);
+    file.way(ring, kRing);
+    file.way({ring[1], file.node(30, 60), file.node(30, 250)}, {{"highway", "primary"}, {"bridge", "yes"}, {"layer", "1"}});
+    file.way({ring[4], file.node(-250, 0)}, kStreet);
+    for (const Node& node : Imported(file).map.nodes) EXPECT_EQ(node.pos.y, 0);
+}
+
 }  // namespace
