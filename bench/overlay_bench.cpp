@@ -5,6 +5,7 @@
 
 #include <map>
 
+#include "editor/camera_input.h"
 #include "editor/editor.h"
 #include "support/imgui_frames.h"
 #include "support/maps.h"
@@ -30,7 +31,7 @@ void OverlayFrame(benchmark::State& state) {
     editor.network = cityMap(blocks);
     editor.geoCache = builtCity(blocks);
     editor.viewportSize = {1600, 1000};
-    editor.set2D(true);
+    set2D(editor, true);
     editor.camera.target = {50.f * blocks, 0, 50.f * blocks};
     editor.camera.halfHeight = float(state.range(1));
     if (state.range(2))

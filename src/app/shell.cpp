@@ -19,8 +19,10 @@
 #include "app/recovery.h"
 #include "app/script_runner.h"
 #include "app/unsaved_dialog.h"
+#include "editor/autosave.h"
 #include "editor/editor.h"
 #include "editor/layout.h"
+#include "editor/projects.h"
 #include "model/catalog.h"
 #include "render/image.h"
 #include "render/renderer.h"
@@ -109,7 +111,7 @@ public:
         storeWindowPlace(window_, app_.settings);
         if (editing_) editor_->storeSettings();
         app_.saveSettings();
-        if (!editor_->dirty) editor_->clearAutosave();
+        if (!editor_->dirty) clearAutosave(*editor_);
         menu_.reset();
         editor_.reset();
         renderer_.shutdown();
@@ -178,10 +180,10 @@ private:
         state.path = editor_->documentPath();
         state.open = editor_->documentOpen;
         state.unsaved = editor_->dirty;
-        state.project = editor_->currentProject != nullptr;
+        state.project = editor_->projects->currentProject != nullptr;
         const MenuAction action = menu_->frame(state);
         if (action.kind != MenuAction::None) request(action);
-        editor_->autosaveTick();  // the document waits behind this screen with its unsaved changes
+        autosaveTick(*editor_);  // the document waits behind this screen with its unsaved changes
     }
 
     void editorFrame(float dt) {
@@ -246,7 +248,7 @@ private:
         const UnsavedAnswer answer = unsavedDialog(editor_->documentName());
         if (answer == UnsavedAnswer::None) return;
         if (answer == UnsavedAnswer::Discard) {
-            editor_->clearAutosave();
+            clearAutosave(*editor_);
             editor_->closeDocument();
         } else if (!editor_->saveCurrent()) {
             return show(false);
@@ -274,7 +276,7 @@ private:
                 show(editor_->createMap(action.path, action.mapTemplate, action.seed, {action.width, action.height}));
                 break;
             case MenuAction::NewProject:
-                show(editor_->createProject(action.path, action.name));
+                show(createProject(*editor_, action.path, action.name));
                 break;
             case MenuAction::Resume:
                 show(true);

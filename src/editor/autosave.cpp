@@ -7,7 +7,11 @@
 #include <memory>
 
 #include "document/map_file.h"
+#include "editor/autosave.h"
+#include "editor/camera_input.h"
 #include "editor/editor.h"
+#include "editor/map_copy.h"
+#include "editor/tools/road_tool.h"
 #include "services/app_context.h"
 #include "services/diag.h"
 #include "services/files.h"
@@ -56,27 +60,30 @@ bool younger(const std::string& path, const std::string& other) {
 
 }  // namespace
 
-void Editor::autosaveTick() {
-    if (!app || !app->settings.autosave || !dirty || !documentOpen) return;
-    if (autosaveJob.valid() && autosaveJob.wait_for(std::chrono::seconds(0)) != std::future_status::ready) return;
-    if (glfwGetTime() - autosaveTime < kAutosaveInterval || drag.active || drawing) return;
+void autosaveTick(Editor& editor) {
+    if (!editor.app || !editor.app->settings.autosave || !editor.dirty || !editor.documentOpen) return;
+    if (editor.autosave->autosaveJob.valid() &&
+        editor.autosave->autosaveJob.wait_for(std::chrono::seconds(0)) != std::future_status::ready)
+        return;
+    if (glfwGetTime() - editor.autosave->autosaveTime < kAutosaveInterval || editor.drag.active || editor.work->road->drawing)
+        return;
 
-    autosaveTime = glfwGetTime();
-    auto copy = std::make_unique<Network>(copier.copy(network));
-    autosaveJob = std::async(std::launch::async, [copy = std::move(copy), files = filesFor(*this)]() mutable {
+    editor.autosave->autosaveTime = glfwGetTime();
+    auto copy = std::make_unique<Network>(editor.copier->copy(editor.network));
+    editor.autosave->autosaveJob = std::async(std::launch::async, [copy = std::move(copy), files = filesFor(editor)]() mutable {
         // Out of the task, which lives on until the next one: freeing a city takes a while too.
         const std::unique_ptr<Network> map = std::move(copy);
         writeAutosave(*map, files);
     });
 }
 
-void Editor::clearAutosave() {
-    if (!app) return;
-    if (autosaveJob.valid()) autosaveJob.wait();
+void clearAutosave(Editor& editor) {
+    if (!editor.app) return;
+    if (editor.autosave->autosaveJob.valid()) editor.autosave->autosaveJob.wait();
     std::error_code ignored;
-    fs::remove(app->autosaveFile(), ignored);
-    fs::remove(app->autosaveInfo(), ignored);
-    autosaveTime = glfwGetTime();
+    fs::remove(editor.app->autosaveFile(), ignored);
+    fs::remove(editor.app->autosaveInfo(), ignored);
+    editor.autosave->autosaveTime = glfwGetTime();
 }
 
 bool Editor::recover(const std::string& recoveryPath, const std::string& documentPath) {
@@ -88,19 +95,19 @@ bool Editor::recover(const std::string& recoveryPath, const std::string& documen
     }
     // The document's own file brings its surroundings, such as the project that it belongs to.
     std::error_code ignored;
-    recovering = true;
+    autosave->recovering = true;
     const bool opened = !documentPath.empty() && fs::exists(documentPath, ignored) && openFile(documentPath);
-    recovering = false;
+    autosave->recovering = false;
     if (!opened) closeDocument();
-    endDraw();
+    endDraw(*this);
 
     network = std::move(recovered);
     geoCache.allDirty = geoCache.terrainDirty = true;
     mapPath = documentPath;
     dirty = documentOpen = true;
     if (mode == EditorMode::Project) mode = EditorMode::Edit;
-    if (view2D) levelCeiling = topLevel();
-    frameSelection();
+    if (view2D) levelCeiling = topLevel(*this);
+    frameSelection(*this);
     // As after a crash in the middle of tidying up, or when another program wrote the file since.
     const bool outdated = opened && younger(documentPath, recoveryPath);
     if (app) keepRestored(recoveryPath, filesFor(*this));

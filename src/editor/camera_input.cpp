@@ -9,9 +9,15 @@
 #include <cmath>
 #include <glm/geometric.hpp>
 
+#include "editor/camera_input.h"
 #include "editor/commands.h"
+#include "editor/editor.h"
+#include "editor/neighbours.h"
+#include "editor/picking.h"
 #include "editor/scenario_light.h"
+#include "editor/tools/road_tool.h"
 #include "editor/tools/scenario_tool.h"
+#include "editor/tools/tool_preview.h"
 #include "services/app_context.h"
 #include "ui/theme.h"
 
@@ -65,14 +71,14 @@ Framing frameOf(Editor& editor, const Sel& sel) {
                 return {road->curve.at(road->curve.length / 2).pos, std::max(30.f, 0.7f * road->curve.length)};
             break;
         case SelKind::Decal:
-            if (const Decal* decal = map.decal(sel.id); decal && editor.decalFrame(*decal, pos, forward, side, width))
+            if (const Decal* decal = map.decal(sel.id); decal && decalFrame(editor, *decal, pos, forward, side, width))
                 return {pos, 20};
             break;
         case SelKind::Prop:
             if (const Prop* prop = map.prop(sel.id)) return {prop->pos, 25};
             break;
         case SelKind::Sign:
-            if (const Sign* sign = map.sign(sel.id); sign && editor.signFrame(*sign, pos, forward)) return {pos, 15};
+            if (const Sign* sign = map.sign(sel.id); sign && signFrame(editor, *sign, pos, forward)) return {pos, 15};
             break;
         case SelKind::Area:
             if (const Area* area = map.area(sel.id))
@@ -104,11 +110,112 @@ Highlight highlightOf(Editor& editor) {
 
     if (editor.mode != EditorMode::Edit) return highlight;
     const Hit& hover = editor.hover;
-    const bool drawsRoads = editor.tool == Tool::Roads && editor.roadsMode == 0;
+    const bool drawsRoads = editor.tool == Tool::Roads && editor.roadTool->roadsMode == RoadsMode::Roads;
     if (hover.kind == SelKind::Road) highlight.hoverRoad = hover.id;
     if (hover.kind == SelKind::Node && !drawsRoads) highlight.hoverNode = hover.id;
     if (hover.kind == SelKind::Prop) highlight.hoverProp = hover.id;
     return highlight;
+}
+
+void startCameraDrag(Editor& editor, bool leftOrbits) {
+    const int order[] = {0, 1, 2};
+    for (const int button : order) {
+        if (button == 0 && !leftOrbits) continue;
+        if (!ImGui::IsMouseClicked(button)) continue;
+        editor.cameraDrag->camDrag = button;
+        editor.cameraDrag->camDragMoved = false;
+        editor.cameraDrag->camPressPos = editor.mousePos;
+        glm::vec3 grabbed;
+        editor.cameraDrag->camPivotValid = cursorSurface(editor, editor.mouseRay(), grabbed);
+        if (editor.cameraDrag->camPivotValid) editor.cameraDrag->camPivotY = grabbed.y;
+        return;
+    }
+}
+
+// Zooms towards what lies under the pointer, which stays where it is in the window.
+void wheelZoom(Editor& editor) {
+    const ImGuiIO& io = ImGui::GetIO();
+    const float turn = wheelSetsSpeed(editor) ? 0 : io.MouseWheel;
+    if (turn != 0 && editor.view2D) {
+        glm::vec3 before, after;
+        const bool had = Editor::rayPlane(editor.mouseRay(), editor.camera.target.y, before);
+        editor.camera.halfHeight =
+            std::clamp(editor.camera.halfHeight * std::pow(kWheelStep, turn), kMinHalfHeight, kMaxHalfHeight);
+        if (had && Editor::rayPlane(editor.mouseRay(), editor.camera.target.y, after)) editor.camera.target += before - after;
+    } else if (turn != 0) {
+        const float distance = std::clamp(editor.camera.distance * std::pow(kWheelStep, turn), kMinDistance, kMaxDistance);
+        const float reach = 8 * editor.camera.distance;
+        const auto near = [&](const glm::vec3& p) { return glm::distance(p, editor.camera.target) < reach; };
+        glm::vec3 centre;
+        const Ray ray = editor.mouseRay();
+        if ((cursorSurface(editor, ray, centre) && near(centre)) ||
+            (Editor::rayPlane(ray, editor.camera.target.y, centre) && near(centre)))
+            editor.camera.target = centre + (editor.camera.target - centre) * (distance / editor.camera.distance);
+        editor.camera.distance = distance;
+    }
+    if (!editor.view2D) editor.camera.yaw += 0.06f * io.MouseWheelH;
+}
+
+// The grabbed ground follows the pointer; near the horizon, where that would jump, the view slides by pixels.
+void panCamera(Editor& editor) {
+    const float limit = editor.view2D ? 2 * editor.camera.halfHeight : 0.5f * editor.camera.distance;
+    const float planes[] = {editor.cameraDrag->camPivotValid ? editor.cameraDrag->camPivotY : editor.camera.target.y,
+                            editor.camera.target.y};
+    for (const float y : planes) {
+        glm::vec3 from, to;
+        if (!Editor::rayPlane(editor.rayAt(editor.prevMousePos), y, from) || !Editor::rayPlane(editor.mouseRay(), y, to))
+            continue;
+        if (glm::distance(from, to) > limit) continue;
+        editor.camera.target += from - to;
+        return;
+    }
+    const glm::vec2 moved = editor.mousePos - editor.prevMousePos;
+    const float scale =
+        (editor.view2D ? 2 * editor.camera.halfHeight : editor.camera.distance) / std::max(editor.viewportSize.y, 1.f);
+    editor.camera.target.x -= (std::cos(editor.camera.yaw) * moved.x + std::sin(editor.camera.yaw) * moved.y) * scale;
+    editor.camera.target.z += (std::sin(editor.camera.yaw) * moved.x - std::cos(editor.camera.yaw) * moved.y) * scale;
+}
+
+void dragCamera(Editor& editor, bool leftOrbits) {
+    if (glm::distance(editor.mousePos, editor.cameraDrag->camPressPos) > kDragThreshold) editor.cameraDrag->camDragMoved = true;
+    if (!editor.cameraDrag->camDragMoved) return;
+    if (editor.cameraDrag->camDrag == (leftOrbits ? 0 : 1) && !editor.view2D) {
+        editor.camera.yaw -= kOrbitPerPixel * (editor.mousePos.x - editor.prevMousePos.x);
+        editor.camera.pitch =
+            std::clamp(editor.camera.pitch + kOrbitPerPixel * (editor.mousePos.y - editor.prevMousePos.y), kMinPitch, kMaxPitch);
+    } else {
+        panCamera(editor);
+    }
+}
+
+void cameraKeys(Editor& editor, float dt) {
+    const ImGuiIO& io = ImGui::GetIO();
+    const bool arrows = !arrowsMoveSelection(editor);
+    const auto held = [&](int key, int arrow = 0) { return float(io.KeysDown[key] || (arrow && arrows && io.KeysDown[arrow])); };
+    const float fast = io.KeyShift ? 3.f : 1.f;
+    const float right = held(GLFW_KEY_D, GLFW_KEY_RIGHT) - held(GLFW_KEY_A, GLFW_KEY_LEFT);
+
+    if (editor.view2D) {
+        const float step = editor.camera.halfHeight * 1.2f * dt * fast;
+        editor.camera.target.x += right * step;
+        editor.camera.target.z += (held(GLFW_KEY_S) - held(GLFW_KEY_W)) * step;
+        if (arrows && ImGui::IsKeyPressed(GLFW_KEY_UP))
+            editor.levelCeiling = std::min(editor.levelCeiling + kLevelStep, topLevel(editor) + 50);
+        if (arrows && ImGui::IsKeyPressed(GLFW_KEY_DOWN))
+            editor.levelCeiling = std::max(editor.levelCeiling - kLevelStep,
+                                           std::floor(editor.network.terrain.minH / kLevelStep) * kLevelStep - 10);
+        return;
+    }
+    const float step = editor.camera.distance * 0.9f * dt * fast;
+    const float ahead = held(GLFW_KEY_W, GLFW_KEY_UP) - held(GLFW_KEY_S, GLFW_KEY_DOWN);
+    const glm::vec3 forward(-std::sin(editor.camera.yaw), 0, -std::cos(editor.camera.yaw));
+    const glm::vec3 sideways(std::cos(editor.camera.yaw), 0, -std::sin(editor.camera.yaw));
+    editor.camera.target += (forward * ahead + sideways * right) * step;
+    editor.camera.yaw += 1.6f * dt * (held(GLFW_KEY_Q) - held(GLFW_KEY_E));
+    if (editor.mode == EditorMode::View) {
+        const float zoom = 1 + 1.5f * dt * (held(GLFW_KEY_X) - held(GLFW_KEY_Z));
+        editor.camera.distance = std::clamp(editor.camera.distance * zoom, kMinDistance, kMaxDistance);
+    }
 }
 
 }  // namespace
@@ -117,7 +224,7 @@ void Editor::render(int width, int height) {
     if (mode == EditorMode::Project) return clearToPaper(renderer, width, height);
     RenderSettings settings = viewSettings;
     settings.grid = viewSettings.grid && mode == EditorMode::Edit;
-    settings.gridSpacing = gridSize;
+    settings.gridSpacing = roadTool->gridSize;
     settings.time = glfwGetTime();
     settings.linework = linework;
     settings.blueprintDark = app && app->settings.blueprintDark;
@@ -126,153 +233,72 @@ void Editor::render(int width, int height) {
     settings.levelCeiling = levelCeiling;
     applyScenarioLight(*this, settings);
     renderer.render(camera, width, height, network, geoCache, settings, highlightOf(*this),
-                    toolPreviewShown ? &toolPreview : nullptr);
+                    work->preview->toolPreviewShown ? &work->preview->toolPreview : nullptr);
 }
 
-void Editor::cameraInput(float dt) {
-    const bool leftOrbits = mode == EditorMode::View || spaceHeld;
-    contextClick = false;
-    if (!mouseOverUi && camDrag < 0 && !drag.active) {
-        startCameraDrag(leftOrbits);
-        wheelZoom();
+void cameraInput(Editor& editor, float dt) {
+    const bool leftOrbits = editor.mode == EditorMode::View || editor.spaceHeld;
+    editor.contextClick = false;
+    if (!editor.mouseOverUi && editor.cameraDrag->camDrag < 0 && !editor.drag.active) {
+        startCameraDrag(editor, leftOrbits);
+        wheelZoom(editor);
     }
-    if (leftOrbits && ImGui::IsMouseClicked(0)) camPressPos = mousePos;
-    if (camDrag >= 0 && ImGui::IsMouseDown(camDrag)) dragCamera(leftOrbits);
-    if (camDrag >= 0 && !ImGui::IsMouseDown(camDrag)) {
-        contextClick = !camDragMoved && camDrag == 1 && !leftOrbits;
-        camDrag = -1;
+    if (leftOrbits && ImGui::IsMouseClicked(0)) editor.cameraDrag->camPressPos = editor.mousePos;
+    if (editor.cameraDrag->camDrag >= 0 && ImGui::IsMouseDown(editor.cameraDrag->camDrag)) dragCamera(editor, leftOrbits);
+    if (editor.cameraDrag->camDrag >= 0 && !ImGui::IsMouseDown(editor.cameraDrag->camDrag)) {
+        editor.contextClick = !editor.cameraDrag->camDragMoved && editor.cameraDrag->camDrag == 1 && !leftOrbits;
+        editor.cameraDrag->camDrag = -1;
     }
     const ImGuiIO& io = ImGui::GetIO();
-    if (!typing && !io.KeyCtrl && !io.KeySuper) cameraKeys(dt);
+    if (!editor.typing && !io.KeyCtrl && !io.KeySuper) cameraKeys(editor, dt);
 }
 
-void Editor::startCameraDrag(bool leftOrbits) {
-    const int order[] = {0, 1, 2};
-    for (const int button : order) {
-        if (button == 0 && !leftOrbits) continue;
-        if (!ImGui::IsMouseClicked(button)) continue;
-        camDrag = button;
-        camDragMoved = false;
-        camPressPos = mousePos;
-        glm::vec3 grabbed;
-        camPivotValid = cursorSurface(mouseRay(), grabbed);
-        if (camPivotValid) camPivotY = grabbed.y;
-        return;
-    }
+void placeCameraFromEnvironment(Editor& editor) {
+    const char* text = std::getenv("KORVANTIS_CAM");
+    float x, y, z, yaw, pitch, distance;
+    if (!text || std::sscanf(text, "%f,%f,%f,%f,%f,%f", &x, &y, &z, &yaw, &pitch, &distance) != 6) return;
+    constexpr float kDegree = 0.017453292f;
+    editor.camera.target = {x, y, z};
+    editor.camera.yaw = yaw * kDegree;
+    editor.camera.pitch = pitch * kDegree;
+    editor.camera.distance = distance;
 }
 
-// Zooms towards what lies under the pointer, which stays where it is in the window.
-void Editor::wheelZoom() {
-    const ImGuiIO& io = ImGui::GetIO();
-    const float turn = wheelSetsSpeed(*this) ? 0 : io.MouseWheel;
-    if (turn != 0 && view2D) {
-        glm::vec3 before, after;
-        const bool had = rayPlane(mouseRay(), camera.target.y, before);
-        camera.halfHeight = std::clamp(camera.halfHeight * std::pow(kWheelStep, turn), kMinHalfHeight, kMaxHalfHeight);
-        if (had && rayPlane(mouseRay(), camera.target.y, after)) camera.target += before - after;
-    } else if (turn != 0) {
-        const float distance = std::clamp(camera.distance * std::pow(kWheelStep, turn), kMinDistance, kMaxDistance);
-        const float reach = 8 * camera.distance;
-        const auto near = [&](const glm::vec3& p) { return glm::distance(p, camera.target) < reach; };
-        glm::vec3 centre;
-        const Ray ray = mouseRay();
-        if ((cursorSurface(ray, centre) && near(centre)) || (rayPlane(ray, camera.target.y, centre) && near(centre)))
-            camera.target = centre + (camera.target - centre) * (distance / camera.distance);
-        camera.distance = distance;
-    }
-    if (!view2D) camera.yaw += 0.06f * io.MouseWheelH;
-}
-
-void Editor::dragCamera(bool leftOrbits) {
-    if (glm::distance(mousePos, camPressPos) > kDragThreshold) camDragMoved = true;
-    if (!camDragMoved) return;
-    if (camDrag == (leftOrbits ? 0 : 1) && !view2D) {
-        camera.yaw -= kOrbitPerPixel * (mousePos.x - prevMousePos.x);
-        camera.pitch = std::clamp(camera.pitch + kOrbitPerPixel * (mousePos.y - prevMousePos.y), kMinPitch, kMaxPitch);
-    } else {
-        panCamera();
-    }
-}
-
-// The grabbed ground follows the pointer; near the horizon, where that would jump, the view slides by pixels.
-void Editor::panCamera() {
-    const float limit = view2D ? 2 * camera.halfHeight : 0.5f * camera.distance;
-    const float planes[] = {camPivotValid ? camPivotY : camera.target.y, camera.target.y};
-    for (const float y : planes) {
-        glm::vec3 from, to;
-        if (!rayPlane(rayAt(prevMousePos), y, from) || !rayPlane(mouseRay(), y, to)) continue;
-        if (glm::distance(from, to) > limit) continue;
-        camera.target += from - to;
-        return;
-    }
-    const glm::vec2 moved = mousePos - prevMousePos;
-    const float scale = (view2D ? 2 * camera.halfHeight : camera.distance) / std::max(viewportSize.y, 1.f);
-    camera.target.x -= (std::cos(camera.yaw) * moved.x + std::sin(camera.yaw) * moved.y) * scale;
-    camera.target.z += (std::sin(camera.yaw) * moved.x - std::cos(camera.yaw) * moved.y) * scale;
-}
-
-void Editor::cameraKeys(float dt) {
-    const ImGuiIO& io = ImGui::GetIO();
-    const bool arrows = !arrowsMoveSelection(*this);
-    const auto held = [&](int key, int arrow = 0) { return float(io.KeysDown[key] || (arrow && arrows && io.KeysDown[arrow])); };
-    const float fast = io.KeyShift ? 3.f : 1.f;
-    const float right = held(GLFW_KEY_D, GLFW_KEY_RIGHT) - held(GLFW_KEY_A, GLFW_KEY_LEFT);
-
-    if (view2D) {
-        const float step = camera.halfHeight * 1.2f * dt * fast;
-        camera.target.x += right * step;
-        camera.target.z += (held(GLFW_KEY_S) - held(GLFW_KEY_W)) * step;
-        if (arrows && ImGui::IsKeyPressed(GLFW_KEY_UP)) levelCeiling = std::min(levelCeiling + kLevelStep, topLevel() + 50);
-        if (arrows && ImGui::IsKeyPressed(GLFW_KEY_DOWN))
-            levelCeiling = std::max(levelCeiling - kLevelStep, std::floor(network.terrain.minH / kLevelStep) * kLevelStep - 10);
-        return;
-    }
-    const float step = camera.distance * 0.9f * dt * fast;
-    const float ahead = held(GLFW_KEY_W, GLFW_KEY_UP) - held(GLFW_KEY_S, GLFW_KEY_DOWN);
-    const glm::vec3 forward(-std::sin(camera.yaw), 0, -std::cos(camera.yaw));
-    const glm::vec3 sideways(std::cos(camera.yaw), 0, -std::sin(camera.yaw));
-    camera.target += (forward * ahead + sideways * right) * step;
-    camera.yaw += 1.6f * dt * (held(GLFW_KEY_Q) - held(GLFW_KEY_E));
-    if (mode == EditorMode::View) {
-        const float zoom = 1 + 1.5f * dt * (held(GLFW_KEY_X) - held(GLFW_KEY_Z));
-        camera.distance = std::clamp(camera.distance * zoom, kMinDistance, kMaxDistance);
-    }
-}
-
-void Editor::frameSelection() {
-    const Framing framing = frameOf(*this, sel);
+void frameSelection(Editor& editor) {
+    const Framing framing = frameOf(editor, editor.sel);
     if (framing.base <= 0) return;
-    camera.target = framing.target;
-    camera.distance = 1.6f * framing.base;
-    if (view2D) camera.halfHeight = std::max(10.f, std::tan(camera.fov / 2) * camera.distance);
-    camera.distance = std::min(camera.distance, kMaxDistance);  // from farther away, nothing of a large map would be drawn
+    editor.camera.target = framing.target;
+    editor.camera.distance = 1.6f * framing.base;
+    if (editor.view2D) editor.camera.halfHeight = std::max(10.f, std::tan(editor.camera.fov / 2) * editor.camera.distance);
+    editor.camera.distance =
+        std::min(editor.camera.distance, kMaxDistance);  // from farther away, nothing of a large map would be drawn
 }
 
-void Editor::set2D(bool on) {
-    if (on == view2D) return;
-    view2D = camera.topDown = on;
-    const float slope = std::tan(camera.fov / 2);
+void set2D(Editor& editor, bool on) {
+    if (on == editor.view2D) return;
+    editor.view2D = editor.camera.topDown = on;
+    const float slope = std::tan(editor.camera.fov / 2);
     if (on) {
-        savedYaw = camera.yaw;
-        savedPitch = camera.pitch;
-        camera.halfHeight = std::max(10.f, slope * camera.distance);
-        camera.yaw = 0;
-        levelCeiling = topLevel();
-        toast("2D view: WASD pans, Up/Down arrows change the level (5 m), B returns to 3D", 4);
+        editor.cameraDrag->savedYaw = editor.camera.yaw;
+        editor.cameraDrag->savedPitch = editor.camera.pitch;
+        editor.camera.halfHeight = std::max(10.f, slope * editor.camera.distance);
+        editor.camera.yaw = 0;
+        editor.levelCeiling = topLevel(editor);
+        editor.toast("2D view: WASD pans, Up/Down arrows change the level (5 m), B returns to 3D", 4);
     } else {
-        camera.yaw = savedYaw;
-        camera.pitch = savedPitch;
-        camera.distance = std::max(10.f, camera.halfHeight / slope);
-        toast("3D view", 4);
+        editor.camera.yaw = editor.cameraDrag->savedYaw;
+        editor.camera.pitch = editor.cameraDrag->savedPitch;
+        editor.camera.distance = std::max(10.f, editor.camera.halfHeight / slope);
+        editor.toast("3D view", 4);
     }
 }
 
-float Editor::topLevel() const {
-    float top = std::max(0.f, network.terrain.maxH);
-    for (const NeighborWorld& next : neighbours) top = std::max(top, next.network->terrain.maxH);
-    for (const Node& node : network.nodes) top = std::max(top, node.pos.y);
-    for (const Road& road : network.roads)
+float topLevel(const Editor& editor) {
+    float top = std::max(0.f, editor.network.terrain.maxH);
+    for (const NeighborWorld& next : editor.work->neighbours->neighbours) top = std::max(top, next.network->terrain.maxH);
+    for (const Node& node : editor.network.nodes) top = std::max(top, node.pos.y);
+    for (const Road& road : editor.network.roads)
         for (const glm::vec3& point : road.ctrl) top = std::max(top, point.y);
-    for (const Prop& prop : network.props) top = std::max(top, prop.pos.y + 10);
+    for (const Prop& prop : editor.network.props) top = std::max(top, prop.pos.y + 10);
     return std::ceil(top / kLevelStep) * kLevelStep + kLevelStep;
 }

@@ -6,7 +6,10 @@
 #include <set>
 
 #include "document/road_piece.h"
+#include "editor/clipboard.h"
 #include "editor/editor.h"
+#include "editor/selection.h"
+#include "editor/tools/select_tool.h"
 #include "ui/widgets.h"
 
 namespace {
@@ -50,42 +53,42 @@ std::string counted(size_t roads, const char* done) { return std::to_string(road
 
 }  // namespace
 
-std::vector<uint32_t> Editor::pickedRoads() const {
-    std::vector<uint32_t> roads = roadSelection;
-    if (sel.kind == SelKind::Road || sel.kind == SelKind::CurvePoint) roads.push_back(sel.id);
-    if (tool == Tool::Traffic) roads.insert(roads.end(), trafficRoads.begin(), trafficRoads.end());
-    std::erase_if(roads, [&](uint32_t id) { return !network.road(id); });
-    const std::vector<uint32_t> others = selectedRoads();
+std::vector<uint32_t> pickedRoads(const Editor& editor) {
+    std::vector<uint32_t> roads = editor.roadSelection;
+    if (editor.sel.kind == SelKind::Road || editor.sel.kind == SelKind::CurvePoint) roads.push_back(editor.sel.id);
+    if (editor.tool == Tool::Traffic) roads.insert(roads.end(), editor.trafficRoads.begin(), editor.trafficRoads.end());
+    std::erase_if(roads, [&](uint32_t id) { return !editor.network.road(id); });
+    const std::vector<uint32_t> others = selectedRoads(editor);
     roads.insert(roads.end(), others.begin(), others.end());
     std::sort(roads.begin(), roads.end());
     roads.erase(std::unique(roads.begin(), roads.end()), roads.end());
     return roads;
 }
 
-void Editor::copyRoads() {
-    const std::vector<uint32_t> roads = pickedRoads();
+void copyRoads(Editor& editor) {
+    const std::vector<uint32_t> roads = pickedRoads(editor);
     if (roads.empty()) return;
-    ImGui::SetClipboardText(pieceToClipboard(extractRoads(network, roads)).c_str());
-    toast(counted(roads.size(), "copied") + ui::sc(" (Cmd+V pastes, in this map or another)"), 3);
+    ImGui::SetClipboardText(pieceToClipboard(extractRoads(editor.network, roads)).c_str());
+    editor.toast(counted(roads.size(), "copied") + ui::sc(" (Cmd+V pastes, in this map or another)"), 3);
 }
 
-bool Editor::clipboardHasRoads() const { return clipboardIsPiece(ImGui::GetClipboardText()); }
+bool clipboardHasRoads() { return clipboardIsPiece(ImGui::GetClipboardText()); }
 
-void Editor::pasteRoads() {
+void pasteRoads(Editor& editor) {
     const char* text = ImGui::GetClipboardText();
     Network piece;
-    if (!text || !pieceFromClipboard(text, piece)) return toast(ui::sc("Nothing to paste: copy roads first (Cmd+C)"), 3);
+    if (!text || !pieceFromClipboard(text, piece)) return editor.toast(ui::sc("Nothing to paste: copy roads first (Cmd+C)"), 3);
 
-    const glm::vec3 centre = pieceCentre(piece), place = pastePlace(*this, centre);
-    const float ground = network.terrain.heightAt(place.x, place.z);
-    pushUndo();
+    const glm::vec3 centre = pieceCentre(piece), place = pastePlace(editor, centre);
+    const float ground = editor.network.terrain.heightAt(place.x, place.z);
+    editor.pushUndo();
     const std::vector<uint32_t> roads =
-        insertPiece(network, piece, {place.x - centre.x, ground - lowestGround(piece), place.z - centre.z});
-    geoCache.allDirty = geoCache.terrainDirty = true;
+        insertPiece(editor.network, piece, {place.x - centre.x, ground - lowestGround(piece), place.z - centre.z});
+    editor.geoCache.allDirty = editor.geoCache.terrainDirty = true;
 
-    roadSelection.clear();
-    pointRoads = roads;
-    selectedPoints = pointsOf(network, roads);
-    sel = pointAnchor = selectedPoints.empty() ? Sel{} : selectedPoints.back();
-    toast(counted(roads.size(), "pasted") + ": drag the arrows to move them", 4);
+    editor.roadSelection.clear();
+    editor.pointRoads = roads;
+    editor.selectedPoints = pointsOf(editor.network, roads);
+    editor.sel = editor.work->select->pointAnchor = editor.selectedPoints.empty() ? Sel{} : editor.selectedPoints.back();
+    editor.toast(counted(roads.size(), "pasted") + ": drag the arrows to move them", 4);
 }

@@ -2,52 +2,76 @@
 
 #include <algorithm>
 
+#include "editor/camera_input.h"
+#include "editor/clipboard.h"
+#include "editor/delete.h"
+#include "editor/dialogs.h"
+#include "editor/fixes.h"
+#include "editor/panels/accessibility.h"
+#include "editor/panels/compare.h"
+#include "editor/panels/export_dialog.h"
 #include "editor/panels/export_job.h"
+#include "editor/panels/georeference.h"
+#include "editor/panels/history.h"
+#include "editor/panels/junction_editor.h"
+#include "editor/panels/map_size.h"
+#include "editor/panels/odr_inspector.h"
+#include "editor/panels/scenario_variants.h"
+#include "editor/panels/screen.h"
+#include "editor/panels/tour.h"
+#include "editor/panels/validation.h"
+#include "editor/projects.h"
+#include "editor/routes.h"
 #include "editor/tool_table.h"
+#include "editor/tools/measure_tool.h"
+#include "editor/tools/road_tool.h"
+#include "editor/tools/scenario_tool.h"
+#include "editor/tools/structure_tools.h"
+#include "editor/tools/traffic_tool.h"
 
 void switchTool(Editor& editor, Tool tool) {
-    editor.endDraw();
-    editor.infraPending = false;
-    editor.infraPendingRoad = 0;
-    editor.infraPendingS = editor.infraPendingT = 0;
+    endDraw(editor);
+    editor.work->structure->infraPending = false;
+    editor.work->structure->infraPendingRoad = 0;
+    editor.work->structure->infraPendingS = editor.work->structure->infraPendingT = 0;
     editor.tool = tool;
     editor.mode = EditorMode::Edit;
 }
 
 void openScenario(Editor& editor, int scenario) {
     switchTool(editor, Tool::Scenarios);
-    editor.selectedScenario = scenario;
-    editor.selectedEvent = -1;
-    editor.variantResults.clear();
+    editor.work->scenario->selectedScenario = scenario;
+    editor.work->scenario->selectedEvent = -1;
+    editor.work->variants->variantResults.clear();
 }
 
 void toggleEditing(Editor& editor) {
     editor.mode = editor.mode == EditorMode::Edit ? EditorMode::View : EditorMode::Edit;
-    editor.endDraw();
+    endDraw(editor);
 }
 
 void toggleProjectView(Editor& editor) {
-    if (!editor.currentProject) return;
-    editor.endDraw();
+    if (!editor.projects->currentProject) return;
+    endDraw(editor);
     if (editor.mode == EditorMode::Project) {
-        editor.mode = editor.prevMode;
+        editor.mode = editor.projects->prevMode;
         return;
     }
-    editor.prevMode = editor.mode;
+    editor.projects->prevMode = editor.mode;
     editor.mode = EditorMode::Project;
-    editor.selectedWorld = editor.currentWorld;
+    editor.projects->selectedWorld = editor.projects->currentWorld;
 }
 
 void saveMap(Editor& editor) {
     if (editor.mapPath.empty())
-        editor.saveAsDialog();
+        saveAsDialog(editor);
     else
         editor.save(editor.mapPath);
 }
 
 void showValidationPanel(Editor& editor, bool shown) {
-    editor.showValidation = shown;
-    editor.revalidate = shown;
+    editor.validationWindow->showValidation = shown;
+    editor.work->findings->revalidate = shown;
 }
 
 uint32_t chosenJunction(const Editor& editor) {
@@ -67,7 +91,7 @@ void ask(Editor& editor, Editor::Request request, std::string path) {
 
 namespace {
 
-using Command = Editor::Command;
+using Command = Command;
 
 constexpr int kMostFixes = 30;
 constexpr size_t kMessageLength = 70;
@@ -104,20 +128,20 @@ void toolCommands(CommandList& list) {
 void fileCommands(CommandList& list) {
     Editor& editor = list.editor;
     list.onMap("File", "Save", ui::Icon::Open, "Cmd+S", [&] { saveMap(editor); });
-    list.onMap("File", "Save as...", ui::Icon::Open, "Cmd+Shift+S", [&] { editor.saveAsDialog(); });
-    list.always("File", "Open map...", ui::Icon::Open, "Cmd+O", [&] { editor.openMapDialog(); });
+    list.onMap("File", "Save as...", ui::Icon::Open, "Cmd+Shift+S", [&] { saveAsDialog(editor); });
+    list.always("File", "Open map...", ui::Icon::Open, "Cmd+O", [&] { openMapDialog(editor); });
     list.always("File", "New map...", ui::Icon::Plus, "Cmd+N", [&] { ask(editor, Editor::kNewMap); });
     list.always("File", "Main menu", ui::Icon::Home, "Cmd+W", [&] { ask(editor, Editor::kShowHome); });
     list.always("File", "Import OpenStreetMap (.osm) as a new map...", ui::Icon::Map, "",
-                [&] { editor.importDialog(Editor::kImportOsmDialog); });
+                [&] { importDialog(editor, kImportOsmDialog); });
     list.always("File", "Import OpenDRIVE (.xodr) as a new map...", ui::Icon::Map, "",
-                [&] { editor.importDialog(Editor::kImportOpenDriveDialog); });
+                [&] { importDialog(editor, kImportOpenDriveDialog); });
     list.onMap("File", "Import a heightmap onto this map...", ui::Icon::Terrain, "",
-               [&] { editor.importDialog(Editor::kImportHeightmapDialog); });
+               [&] { importDialog(editor, kImportHeightmapDialog); });
     for (int i = 0; i < int(exportFormats().size()); ++i)
-        list.onMap("Export", std::string("Export ") + Editor::exportFormatName(i), ui::Icon::Map, "", [&editor, i] {
-            editor.exportFormat = i;
-            editor.exportPopupRequest = true;
+        list.onMap("Export", std::string("Export ") + exportFormatName(i), ui::Icon::Map, "", [&editor, i] {
+            editor.exportDialog->exportFormat = i;
+            editor.exportDialog->exportPopupRequest = true;
         });
 }
 
@@ -128,29 +152,29 @@ void editCommands(CommandList& list) {
              [&] { editor.undo(); });
     list.add("Edit", "Redo", ui::Icon::Redo, "Cmd+Shift+Z", unless(!editor.redoStack.empty(), "Nothing to redo"),
              [&] { editor.redo(); });
-    list.onMap("Edit", "History and snapshots", ui::Icon::History, "", [&] { editor.historyOpen = true; });
+    list.onMap("Edit", "History and snapshots", ui::Icon::History, "", [&] { editor.historyWindow->historyOpen = true; });
     const bool selected = editor.sel.kind != SelKind::None || !editor.selectedPoints.empty();
     list.add("Edit", "Delete selection", ui::Icon::Delete, "Del", unless(selected, "Select something first"),
-             [&] { editor.deleteSelection(); });
-    list.add("Edit", "Copy selected roads", ui::Icon::Copy, "Cmd+C", unless(!editor.pickedRoads().empty(), "Select roads first"),
-             [&] { editor.copyRoads(); });
+             [&] { deleteSelection(editor); });
+    list.add("Edit", "Copy selected roads", ui::Icon::Copy, "Cmd+C", unless(!pickedRoads(editor).empty(), "Select roads first"),
+             [&] { copyRoads(editor); });
     list.add("Edit", "Paste roads", ui::Icon::Copy, "Cmd+V",
-             unless(editor.clipboardHasRoads(), "Copy roads first (from this map or another)"), [&] { editor.pasteRoads(); });
+             unless(clipboardHasRoads(), "Copy roads first (from this map or another)"), [&] { pasteRoads(editor); });
 
     const bool road = editor.sel.kind == SelKind::Road || editor.sel.kind == SelKind::CurvePoint;
     const uint32_t id = editor.sel.id;
     list.add("Road", "Reverse the selected road", ui::Icon::SwapDirection, "", unless(road, "Select a road first"),
              [&editor, id] {
                  editor.pushUndo();
-                 editor.reverseRoad(id);
+                 reverseRoad(editor, id);
              });
     list.add("Road", "Match the neighbouring road's lanes", ui::Icon::Road, "", unless(road, "Select a road first"),
-             [&editor, id] { editor.matchNeighbour(id); });
+             [&editor, id] { matchNeighbour(editor, id); });
 }
 
 void viewCommands(CommandList& list) {
     Editor& editor = list.editor;
-    list.onMap("View", editor.view2D ? "3D view" : "2D view", ui::Icon::View3D, "B", [&] { editor.set2D(!editor.view2D); });
+    list.onMap("View", editor.view2D ? "3D view" : "2D view", ui::Icon::View3D, "B", [&] { set2D(editor, !editor.view2D); });
     list.onMap("View", editor.mode == EditorMode::Edit ? "View mode" : "Edit mode", ui::Icon::Eye, "Tab",
                [&] { toggleEditing(editor); });
     list.onMap("View", "Linework look", ui::Icon::Edit, "V", [&] {
@@ -158,67 +182,70 @@ void viewCommands(CommandList& list) {
         editor.semanticLook = false;
     });
     list.onMap("View", "Semantic look", ui::Icon::Layers, "Shift+V", [&] { editor.semanticLook = !editor.semanticLook; });
-    list.onMap("View", "Frame selection / all", ui::Icon::Search, "F", [&] { editor.frameSelection(); });
-    list.always("View", editor.showUi ? "Hide the UI" : "Show the UI", ui::Icon::Eye, "H",
-                [&] { editor.showUi = !editor.showUi; });
+    list.onMap("View", "Frame selection / all", ui::Icon::Search, "F", [&] { frameSelection(editor); });
+    list.always("View", editor.screen->showUi ? "Hide the UI" : "Show the UI", ui::Icon::Eye, "H",
+                [&] { editor.screen->showUi = !editor.screen->showUi; });
     list.onMap("View", "Traffic overlay (every road)", ui::Icon::Road, "",
-               [&] { editor.trafficOverlay = !editor.trafficOverlay; });
-    list.onMap("View", "Compare with a snapshot or map...", ui::Icon::Compare, "", [&] { editor.compareOpen = true; });
-    list.onMap("Map", "Georeference and underlays...", ui::Icon::Layers, "", [&] { editor.showGeoWindow = true; });
-    list.onMap("Map", "Map size...", ui::Icon::Grid, "", [&] { editor.mapSizePopupRequest = true; });
+               [&] { editor.trafficTool->trafficOverlay = !editor.trafficTool->trafficOverlay; });
+    list.onMap("View", "Compare with a snapshot or map...", ui::Icon::Compare, "",
+               [&] { editor.compareWindow->compareOpen = true; });
+    list.onMap("Map", "Georeference and underlays...", ui::Icon::Layers, "", [&] { editor.geoWindow->showGeoWindow = true; });
+    list.onMap("Map", "Map size...", ui::Icon::Grid, "", [&] { editor.mapSize->mapSizePopupRequest = true; });
 }
 
 void checkCommands(CommandList& list) {
     Editor& editor = list.editor;
     list.onMap("Check", "Validation", ui::Icon::Tick, "", [&] { showValidationPanel(editor, true); });
     list.onMap("Check", "Deep check now (OpenDRIVE)", ui::Icon::Tick, "", [&] {
-        editor.showValidation = true;
-        editor.runValidation(true);
+        editor.validationWindow->showValidation = true;
+        runValidation(editor, true);
     });
     const uint32_t junction = chosenJunction(editor);
     list.add("Check", "Junction Editor", ui::Icon::Junction, "", junction ? "" : "Select a junction first (or double-click one)",
-             [&editor, junction] { editor.openJunctionEditor(junction); });
-    list.onMap("Check", "OpenDRIVE inspector", ui::Icon::Search, "", [&] { editor.odrInspectorOpen = !editor.odrInspectorOpen; });
-    list.onMap("Check", "Measure (ruler, grade, radius, sight distance)", ui::Icon::Ruler, "M", [&] { editor.startMeasure(); });
+             [&editor, junction] { openJunctionEditor(editor, junction); });
+    list.onMap("Check", "OpenDRIVE inspector", ui::Icon::Search, "",
+               [&] { editor.odrWindow->odrInspectorOpen = !editor.odrWindow->odrInspectorOpen; });
+    list.onMap("Check", "Measure (ruler, grade, radius, sight distance)", ui::Icon::Ruler, "M", [&] { startMeasure(editor); });
 }
 
 // Fixes that change the map at once, one for each finding.
 void fixCommands(CommandList& list) {
     Editor& editor = list.editor;
     int count = 0;
-    for (const Diagnostic& finding : editor.findings) {
+    for (const Diagnostic& finding : editor.work->findings->findings) {
         const auto fix = std::find_if(finding.fixes.begin(), finding.fixes.end(), [](const DiagFix& f) { return !opensTool(f); });
         if (fix == finding.fixes.end()) continue;
         if (++count > kMostFixes) return;
         std::string message = finding.message.substr(0, kMessageLength);
         if (finding.message.size() > kMessageLength) message += "...";
-        list.always("Fix", fix->label + ": " + message, ui::Icon::Wrench, "", [&editor, fix = *fix] { editor.applyFix(fix); });
+        list.always("Fix", fix->label + ": " + message, ui::Icon::Wrench, "", [&editor, fix = *fix] { applyFix(editor, fix); });
     }
 }
 
 }  // namespace
 
-std::vector<Editor::Command> Editor::commands() {
-    CommandList list{*this};
+std::vector<Command> commands(Editor& editor) {
+    CommandList list{editor};
     toolCommands(list);
     fileCommands(list);
     editCommands(list);
     viewCommands(list);
     checkCommands(list);
     fixCommands(list);
-    for (int i = 0; i < int(network.scenarios.size()); ++i)
+    for (int i = 0; i < int(editor.network.scenarios.size()); ++i)
         list.add(
-            "Scenario", "Scenario: " + network.scenarios[i].name, ui::Icon::Palette, "", "",
-            [this, i] { openScenario(*this, i); }, toolInfo(Tool::Scenarios).art);
+            "Scenario", "Scenario: " + editor.network.scenarios[i].name, ui::Icon::Palette, "", "",
+            [&editor, i] { openScenario(editor, i); }, toolInfo(Tool::Scenarios).art);
     list.add(
         "Traffic", "Routes: waypoints joined by the legal route", ui::Icon::Road, "", list.noMap(),
-        [this] {
-            switchTool(*this, Tool::Traffic);
-            routesMode = true;
+        [&editor] {
+            switchTool(editor, Tool::Traffic);
+            editor.trafficTool->routesMode = true;
         },
         toolInfo(Tool::Traffic).art);
-    list.always("Help", "Controls", ui::Icon::Info, "F1", [this] { showHelp = true; });
-    list.onMap("Help", "Take the tour", ui::Icon::Info, "", [this] { startTour(); });
-    list.always("Settings", "Interface size and accessibility...", ui::Icon::Settings, "", [this] { showAccessibility = true; });
+    list.always("Help", "Controls", ui::Icon::Info, "F1", [&editor] { editor.screen->showHelp = true; });
+    list.onMap("Help", "Take the tour", ui::Icon::Info, "", [&editor] { startTour(editor); });
+    list.always("Settings", "Interface size and accessibility...", ui::Icon::Settings, "",
+                [&editor] { editor.accessibility->showAccessibility = true; });
     return std::move(list.rows);
 }

@@ -6,9 +6,10 @@
 
 #include "editor/editor.h"
 #include "ui/icons.h"
+#include "validate/diagnostic.h"
 
 // One row of the command table.
-struct Editor::Command {
+struct Command {
     std::string category;  // shown in front of the label
     std::string label;
     std::string reason;         // why it can't run now; empty when it can
@@ -28,3 +29,5 @@ uint32_t chosenJunction(const Editor& editor);                             // 0 
 bool arrowsMoveSelection(const Editor& editor);                            // rather than the camera
 bool opensTool(const DiagFix& fix);                                        // in place of changing the map
 void ask(Editor& editor, Editor::Request request, std::string path = {});  // the shell acts on it after the frame
+
+std::vector<Command> commands(Editor& editor);

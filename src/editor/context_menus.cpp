@@ -5,7 +5,12 @@
 
 #include <cstdio>
 
+#include "editor/context_menus.h"
+#include "editor/delete.h"
+#include "editor/edit_points.h"
 #include "editor/editor.h"
+#include "editor/selection.h"
+#include "editor/tools/road_tool.h"
 #include "editor/touch.h"
 #include "model/sign_catalogue.h"
 #include "ui/fonts.h"
@@ -24,23 +29,23 @@ bool edit(Editor& editor, const char* label, const char* shortcut = nullptr, boo
 }
 
 void deleteItem(Editor& editor, const char* label) {
-    if (item(label, "Del")) editor.deleteHit(editor.contextHit);
+    if (item(label, "Del")) deleteHit(editor, editor.work->contextMenu->contextHit);
 }
 
 void pointsMenu(Editor& editor) {
-    using Op = Editor::BulkOp;
+    using Op = BulkOp;
     ImGui::TextDisabled("%d points selected", int(editor.selectedPoints.size()));
     ImGui::Separator();
     char raise[32], lower[32];
-    std::snprintf(raise, sizeof raise, "Raise %.2f m", editor.bulkStep);
-    std::snprintf(lower, sizeof lower, "Lower %.2f m", editor.bulkStep);
+    std::snprintf(raise, sizeof raise, "Raise %.2f m", editor.pointEdits->bulkStep);
+    std::snprintf(lower, sizeof lower, "Lower %.2f m", editor.pointEdits->bulkStep);
     const struct {
         const char* label;
         Op op;
         float amount = 0;
     } operations[] = {
-        {raise, Op::Raise, editor.bulkStep},
-        {lower, Op::Raise, -editor.bulkStep},
+        {raise, Op::Raise, editor.pointEdits->bulkStep},
+        {lower, Op::Raise, -editor.pointEdits->bulkStep},
         {"Level to average height", Op::Level},
         {"Even grade (first to last)", Op::EvenGrade},
         {"Smooth heights", Op::Smooth},
@@ -48,10 +53,10 @@ void pointsMenu(Editor& editor) {
         {"Straighten (align to first-last line)", Op::Straighten},
     };
     for (const auto& [label, op, amount] : operations) {
-        if (item(label)) editor.bulkOp(op, amount);
+        if (item(label)) bulkOp(editor, op, amount);
     }
     ImGui::Separator();
-    if (edit(editor, "Delete selected points", "Del")) editor.deletePoints(editor.selectedPoints);
+    if (edit(editor, "Delete selected points", "Del")) deletePoints(editor, editor.selectedPoints);
     if (item("Deselect")) editor.clearSelection();
 }
 
@@ -68,7 +73,7 @@ void controlMenu(Editor& editor, Node& node) {
 }
 
 void dissolve(Editor& editor, uint32_t node) {
-    if (!editor.dissolveNode(node)) {
+    if (!dissolveNode(editor, node)) {
         editor.dropUndo();
         editor.toast("These two roads cannot become one", 3);
     }
@@ -76,7 +81,7 @@ void dissolve(Editor& editor, uint32_t node) {
 }
 
 void nodeMenu(Editor& editor) {
-    Node* node = editor.network.node(editor.contextHit.id);
+    Node* node = editor.network.node(editor.work->contextMenu->contextHit.id);
     if (!node) return ImGui::CloseCurrentPopup();
     const uint32_t id = node->id;
     const int degree = editor.network.degree(id);
@@ -84,7 +89,7 @@ void nodeMenu(Editor& editor) {
     ImGui::Separator();
     if (degree > 2) controlMenu(editor, *node);
     if (degree == 2 && edit(editor, "Dissolve (join roads)")) return dissolve(editor, id);
-    if (edit(editor, "Detach roads", nullptr, degree > 1)) return editor.detachNode(id);
+    if (edit(editor, "Detach roads", nullptr, degree > 1)) return detachNode(editor, id);
     if (edit(editor, "Snap to terrain")) {
         node->pos.y = editor.network.terrain.heightAt(node->pos.x, node->pos.z);
         editor.touchNode(id);
@@ -99,7 +104,7 @@ void splitRoad(Editor& editor, const Hit& hit) {
 }
 
 void roadMenu(Editor& editor) {
-    const Hit& hit = editor.contextHit;
+    const Hit& hit = editor.work->contextMenu->contextHit;
     Road* road = editor.network.road(hit.id);
     if (!road) return ImGui::CloseCurrentPopup();
     needGlyphs(road->profile.name);
@@ -114,17 +119,17 @@ void roadMenu(Editor& editor) {
         road->ctrl.clear();
         editor.touchRoad(hit.id);
     }
-    if (edit(editor, "Reverse direction")) editor.reverseRoad(hit.id);
+    if (edit(editor, "Reverse direction")) reverseRoad(editor, hit.id);
     if (edit(editor, "Apply draw profile")) {
-        road->profile = editor.drawProfile;
+        road->profile = editor.roadTool->drawProfile;
         editor.touchRoad(hit.id);
     }
-    if (item("Use as draw profile")) editor.drawProfile = road->profile;
+    if (item("Use as draw profile")) editor.roadTool->drawProfile = road->profile;
     deleteItem(editor, "Delete road");
 }
 
 void decalMenu(Editor& editor) {
-    Decal* decal = editor.network.decal(editor.contextHit.id);
+    Decal* decal = editor.network.decal(editor.work->contextMenu->contextHit.id);
     if (!decal) return ImGui::CloseCurrentPopup();
     if (edit(editor, "Rotate 180")) {
         decal->rot += 180;
@@ -134,7 +139,7 @@ void decalMenu(Editor& editor) {
 }
 
 void propMenu(Editor& editor) {
-    Prop* prop = editor.network.prop(editor.contextHit.id);
+    Prop* prop = editor.network.prop(editor.work->contextMenu->contextHit.id);
     if (!prop) return ImGui::CloseCurrentPopup();
     if (edit(editor, "Rotate 90")) {
         prop->yaw += 90;
@@ -144,7 +149,7 @@ void propMenu(Editor& editor) {
 }
 
 void signMenu(Editor& editor) {
-    Sign* sign = editor.network.sign(editor.contextHit.id);
+    Sign* sign = editor.network.sign(editor.work->contextMenu->contextHit.id);
     if (!sign) return ImGui::CloseCurrentPopup();
     const std::vector<SignDef>& kinds = signCatalogue();
     if (sign->kind >= 0 && sign->kind < int(kinds.size())) ImGui::TextDisabled("%s", kinds[sign->kind].label.c_str());
@@ -159,8 +164,8 @@ void signMenu(Editor& editor) {
 }
 
 void menuFor(Editor& editor) {
-    const Hit& hit = editor.contextHit;
-    if (editor.selectedPoints.size() > 1 && editor.pointSelected(hit.sel())) return pointsMenu(editor);
+    const Hit& hit = editor.work->contextMenu->contextHit;
+    if (editor.selectedPoints.size() > 1 && pointSelected(editor, hit.sel())) return pointsMenu(editor);
     switch (hit.kind) {
         case SelKind::Node:
             return nodeMenu(editor);
@@ -181,13 +186,13 @@ void menuFor(Editor& editor) {
 
 }  // namespace
 
-void Editor::contextMenus() {
-    if (contextPending) ImGui::OpenPopup("##ctx");
-    contextPending = false;
+void contextMenus(Editor& editor) {
+    if (editor.work->contextMenu->contextPending) ImGui::OpenPopup("##ctx");
+    editor.work->contextMenu->contextPending = false;
     if (!ImGui::BeginPopup("##ctx")) return;
     if (ImGui::IsKeyPressed(GLFW_KEY_ESCAPE))
         ImGui::CloseCurrentPopup();
     else
-        menuFor(*this);
+        menuFor(editor);
     ImGui::EndPopup();
 }

@@ -7,13 +7,18 @@
 #include <algorithm>
 #include <utility>
 
+#include "editor/country.h"
 #include "editor/editor.h"
+#include "editor/panels/screen.h"
+#include "editor/panels/validation.h"
+#include "editor/tools/road_tool.h"
+#include "editor/traffic_findings.h"
 #include "ui/theme.h"
 #include "ui/widgets.h"
 
 namespace {
 
-void findingsOutOfDate(Editor& editor) { editor.issuesDirty = editor.revalidate = true; }
+void findingsOutOfDate(Editor& editor) { editor.work->trafficFindings->issuesDirty = editor.work->findings->revalidate = true; }
 
 // Lanes and furniture change sides; each lane goes on leading the way it did.
 void swapSides(Editor& editor) {
@@ -34,27 +39,27 @@ void swapSides(Editor& editor) {
 
 }  // namespace
 
-void Editor::setCountry(const std::string& key) {
-    if (key == network.country) return;
-    const CountryProfile &old = countryProfile(network.country), &chosen = countryProfile(key);
-    pushUndo();
-    network.country = key;
-    drawProfile = adaptProfile(builtinProfiles().front(), chosen);
-    dirty = true;
-    findingsOutOfDate(*this);
-    for (const Node& node : network.nodes)
-        if (node.control == JunctionControl::Roundabout) touchNode(node.id);  // traffic may circulate the other way now
-    if (chosen.drivesLeft != old.drivesLeft && !network.roads.empty()) drivingSidePending = true;
-    toast(std::string("Country: ") + chosen.name + " (new roads follow it)", 4);
+void setCountry(Editor& editor, const std::string& key) {
+    if (key == editor.network.country) return;
+    const CountryProfile &old = countryProfile(editor.network.country), &chosen = countryProfile(key);
+    editor.pushUndo();
+    editor.network.country = key;
+    editor.roadTool->drawProfile = adaptProfile(builtinProfiles().front(), chosen);
+    editor.dirty = true;
+    findingsOutOfDate(editor);
+    for (const Node& node : editor.network.nodes)
+        if (node.control == JunctionControl::Roundabout) editor.touchNode(node.id);  // traffic may circulate the other way now
+    if (chosen.drivesLeft != old.drivesLeft && !editor.network.roads.empty()) editor.work->country->drivingSidePending = true;
+    editor.toast(std::string("Country: ") + chosen.name + " (new roads follow it)", 4);
 }
 
-void Editor::uiCountryPopup() {
-    if (std::exchange(drivingSidePending, false)) ImGui::OpenPopup("Driving side");
+void uiCountryPopup(Editor& editor) {
+    if (std::exchange(editor.work->country->drivingSidePending, false)) ImGui::OpenPopup("Driving side");
     if (!ImGui::BeginPopupModal("Driving side", nullptr, ImGuiWindowFlags_AlwaysAutoResize)) return;
-    ImGui::Text("This country drives on the %s.", countryProfile(network.country).drivesLeft ? "left" : "right");
+    ImGui::Text("This country drives on the %s.", countryProfile(editor.network.country).drivesLeft ? "left" : "right");
     ImGui::TextDisabled("The roads already on the map keep their lanes as they are. Swap them to the other side as well?");
     if (ui::iconButton("swap", ui::Icon::SwapDirection, "Swap every road's lanes", {}, true)) {
-        swapSides(*this);
+        swapSides(editor);
         ImGui::CloseCurrentPopup();
     }
     ImGui::SameLine();

@@ -5,7 +5,10 @@
 #include <unordered_set>
 #include <utility>
 
+#include "editor/delete.h"
 #include "editor/editor.h"
+#include "editor/routes.h"
+#include "editor/tools/traffic_tool.h"
 #include "editor/touch.h"
 #include "model/plane.h"
 
@@ -92,105 +95,107 @@ void sortForRemoval(std::vector<Sel>& items) {
 // The route whose waypoint is selected in the Traffic tool, or null.
 std::vector<ScenarioPoint>* chosenWaypoints(Editor& editor) {
     std::vector<MapRoute>& routes = editor.network.routes;
-    const int route = editor.selectedRoute, point = editor.selectedWaypoint;
-    if (editor.tool != Tool::Traffic || !editor.routesMode || route < 0 || route >= int(routes.size())) return nullptr;
+    const int route = editor.work->routes->selectedRoute, point = editor.work->routes->selectedWaypoint;
+    if (editor.tool != Tool::Traffic || !editor.trafficTool->routesMode || route < 0 || route >= int(routes.size()))
+        return nullptr;
     return point >= 0 && point < int(routes[route].points.size()) ? &routes[route].points : nullptr;
 }
 
 }  // namespace
 
-void Editor::deleteHit(const Hit& hit) {
+void deleteHit(Editor& editor, const Hit& hit) {
     if (hit.kind == SelKind::None) return;
     const uint32_t id = hit.id;
-    pushUndo();
-    removeElement(*this, hit);
-    updateSplits(*this);
-    validateSelection();
-    if (hover.id == id) hover = {};
+    editor.pushUndo();
+    removeElement(editor, hit);
+    updateSplits(editor);
+    editor.validateSelection();
+    if (editor.hover.id == id) editor.hover = {};
 }
 
-void Editor::deleteSelection() {
-    if (std::vector<ScenarioPoint>* waypoints = chosenWaypoints(*this)) {
-        pushUndo();
-        waypoints->erase(waypoints->begin() + selectedWaypoint);
-        selectedWaypoint = std::min(selectedWaypoint, int(waypoints->size()) - 1);
+void deleteSelection(Editor& editor) {
+    if (std::vector<ScenarioPoint>* waypoints = chosenWaypoints(editor)) {
+        editor.pushUndo();
+        waypoints->erase(waypoints->begin() + editor.work->routes->selectedWaypoint);
+        editor.work->routes->selectedWaypoint = std::min(editor.work->routes->selectedWaypoint, int(waypoints->size()) - 1);
         return;
     }
-    const bool severalRoads = roadSelection.size() > 1 && sel == Sel{SelKind::Road, roadSelection.back(), -1};
-    if (selectedPoints.size() > 1) {
-        pushUndo();
-        deletePoints(selectedPoints);
+    const bool severalRoads =
+        editor.roadSelection.size() > 1 && editor.sel == Sel{SelKind::Road, editor.roadSelection.back(), -1};
+    if (editor.selectedPoints.size() > 1) {
+        editor.pushUndo();
+        deletePoints(editor, editor.selectedPoints);
     } else if (severalRoads) {
-        pushUndo();
-        removeRoads(*this, roadSelection);
-        updateSplits(*this);
-        validateSelection();
-    } else if (sel.kind == SelKind::Lane && selectedLanes.size() > 1) {
-        pushUndo();
-        std::vector<Sel> lanes = std::move(selectedLanes);
+        editor.pushUndo();
+        removeRoads(editor, editor.roadSelection);
+        updateSplits(editor);
+        editor.validateSelection();
+    } else if (editor.sel.kind == SelKind::Lane && editor.selectedLanes.size() > 1) {
+        editor.pushUndo();
+        std::vector<Sel> lanes = std::move(editor.selectedLanes);
         sortForRemoval(lanes);
-        for (const Sel& lane : lanes) removeLane(*this, lane.id, lane.index);
-        selectedLanes.clear();
-        sel = {};
+        for (const Sel& lane : lanes) removeLane(editor, lane.id, lane.index);
+        editor.selectedLanes.clear();
+        editor.sel = {};
     } else {
-        deleteHit({sel.kind, sel.id, sel.index});
-        sel = {};
+        deleteHit(editor, {editor.sel.kind, editor.sel.id, editor.sel.index});
+        editor.sel = {};
     }
 }
 
-void Editor::deletePoints(std::vector<Sel> points) {
+void deletePoints(Editor& editor, std::vector<Sel> points) {
     sortForRemoval(points);
     std::unordered_set<uint32_t> nodes;
     for (const Sel& point : points) {
         if (point.kind == SelKind::Node) nodes.insert(point.id);
-        if (point.kind == SelKind::CurvePoint) removeCurvePoint(*this, point.id, point.index);
+        if (point.kind == SelKind::CurvePoint) removeCurvePoint(editor, point.id, point.index);
     }
-    removeNodes(*this, nodes);
-    updateSplits(*this);
-    clearSelection();
-    validateSelection();
+    removeNodes(editor, nodes);
+    updateSplits(editor);
+    editor.clearSelection();
+    editor.validateSelection();
 }
 
-void Editor::reverseRoad(uint32_t road) {
-    network.reverseRoad(road);
-    touchRoad(road);
+void reverseRoad(Editor& editor, uint32_t road) {
+    editor.network.reverseRoad(road);
+    editor.touchRoad(road);
 }
 
 // The first road keeps the node. The others end a little before it, on their way to their next point.
-void Editor::detachNode(uint32_t node) {
+void detachNode(Editor& editor, uint32_t node) {
     constexpr float kBack = 0.3f, kFarthest = 4;  // of the way, and m
-    const std::vector<uint32_t> roads = network.roadsAt(node);
+    const std::vector<uint32_t> roads = editor.network.roadsAt(node);
     if (roads.size() < 2) return;
-    const glm::vec3 pos = network.node(node)->pos;
+    const glm::vec3 pos = editor.network.node(node)->pos;
     for (size_t i = 1; i < roads.size(); ++i) {
-        const bool starts = network.road(roads[i])->a == node;
-        const std::vector<glm::vec3> points = network.roadPoints(*network.road(roads[i]));
+        const bool starts = editor.network.road(roads[i])->a == node;
+        const std::vector<glm::vec3> points = editor.network.roadPoints(*editor.network.road(roads[i]));
         const glm::vec2 way = inPlan(starts ? points[1] : points[points.size() - 2]) - inPlan(pos);
         const float length = glm::length(way);
         const glm::vec2 back = length > 0.001f ? way / length * std::min(kBack * length, kFarthest) : glm::vec2(3, 0);
-        const uint32_t end = network.addNode(pos + glm::vec3(back.x, 0, back.y));
-        Road& road = *network.road(roads[i]);
+        const uint32_t end = editor.network.addNode(pos + glm::vec3(back.x, 0, back.y));
+        Road& road = *editor.network.road(roads[i]);
         (starts ? road.a : road.b) = end;
-        touchRoad(road.id);
+        editor.touchRoad(road.id);
     }
-    touchNode(node);
-    updateSplits(*this);
+    editor.touchNode(node);
+    updateSplits(editor);
 }
 
-bool Editor::dissolveNode(uint32_t node) {
-    touchRoadsAt(*this, node);
-    const uint32_t joined = network.dissolveNode(node);
-    if (joined) touchRoad(joined);
+bool dissolveNode(Editor& editor, uint32_t node) {
+    touchRoadsAt(editor, node);
+    const uint32_t joined = editor.network.dissolveNode(node);
+    if (joined) editor.touchRoad(joined);
     return joined != 0;
 }
 
-void Editor::setApproachFlags(uint32_t node, int kind, bool on) {
+void setApproachFlags(Editor& editor, uint32_t node, int kind, bool on) {
     enum Kind { Crosswalks, StopLines, Arrows };
     const auto set = [&](Road& road, bool& crosswalk, bool& stopLine) {
         (kind == Crosswalks ? crosswalk : kind == StopLines ? stopLine : road.arrows) = on;
-        touchRoad(road.id);
+        editor.touchRoad(road.id);
     };
-    for (Road& road : network.roads) {
+    for (Road& road : editor.network.roads) {
         if (road.a == node) set(road, road.crosswalkA, road.stopLineA);
         if (road.b == node) set(road, road.crosswalkB, road.stopLineB);
     }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "editor/demo_map.h"
 #include "editor/editor.h"
 
 namespace {
@@ -60,25 +61,25 @@ void addHighway(Network& map) {
 
 }  // namespace
 
-void Editor::buildDemo() {
-    const uint32_t boulevard = addTown(network);
-    addHighway(network);
+void buildDemo(Editor& editor) {
+    const uint32_t boulevard = addTown(editor.network);
+    addHighway(editor.network);
 
     Decal slow;
-    slow.id = network.nextId++;
+    slow.id = editor.network.nextId++;
     slow.kind = DecalKind::Slow;
     slow.road = boulevard;
     slow.s = 40;
     slow.t = 1.6f;
     slow.length = 2.2f;
-    network.decals.push_back(slow);
+    editor.network.decals.push_back(slow);
 
-    addProp(network, "construction-cone", {-70, 0, 2.5f}, 90);
-    addProp(network, "construction-cone", {-67.5f, 0, 2.5f}, 90);
-    addProp(network, "construction-barrier", {-65, 0, 2.5f}, 90);
+    addProp(editor.network, "construction-cone", {-70, 0, 2.5f}, 90);
+    addProp(editor.network, "construction-cone", {-67.5f, 0, 2.5f}, 90);
+    addProp(editor.network, "construction-barrier", {-65, 0, 2.5f}, 90);
     for (int i = 0; i < 6; ++i)
-        addProp(network, i % 2 ? "tree_oak" : "tree_default", {14.f * i - 60, 0, 6.f * (i % 3) - 40}, 47.f * i);
+        addProp(editor.network, i % 2 ? "tree_oak" : "tree_default", {14.f * i - 60, 0, 6.f * (i % 3) - 40}, 47.f * i);
 
-    camera.target = {20, 0, -10};
-    camera.distance = 230;
+    editor.camera.target = {20, 0, -10};
+    editor.camera.distance = 230;
 }

@@ -4,7 +4,14 @@
 #include <filesystem>
 
 #include "document/map_file.h"
+#include "editor/dialogs.h"
 #include "editor/editor.h"
+#include "editor/panels/compare.h"
+#include "editor/panels/export_dialog.h"
+#include "editor/panels/heightmap_popup.h"
+#include "editor/panels/preset_files.h"
+#include "editor/projects.h"
+#include "editor/underlays.h"
 #include "services/app_context.h"
 #include "services/platform.h"
 
@@ -12,84 +19,85 @@ namespace fs = std::filesystem;
 
 namespace {
 
-void askForFile(Editor& editor, Editor::DialogKind kind, const std::string& prompt, const std::string& folder) {
-    editor.dialog.start(kind, [prompt, folder] { return openFileDialog(prompt, folder); });
+void askForFile(Editor& editor, DialogKind kind, const std::string& prompt, const std::string& folder) {
+    editor.dialogs->dialog.start(kind, [prompt, folder] { return openFileDialog(prompt, folder); });
 }
 
 void compareWithFile(Editor& editor, const std::string& path) {
     Network base;
     std::string error;
     if (loadNetwork(base, path, &error))
-        editor.setCompareBase(std::move(base), fs::path(path).filename().string());
+        setCompareBase(editor, std::move(base), fs::path(path).filename().string());
     else
         editor.toast("Cannot read " + path + ": " + error, 5);
 }
 
 }  // namespace
 
-void Editor::openMapDialog() {
+void openMapDialog(Editor& editor) {
     if (nativeDialogsAvailable())
-        askForFile(*this, kOpenMapDialog, "Open a Korvantis map (.json)", mapsDir);
+        askForFile(editor, kOpenMapDialog, "Open a Korvantis map (.json)", editor.mapsDir);
     else
-        openMapPopupRequest = true;
+        editor.dialogs->openMapPopupRequest = true;
 }
 
-void Editor::openProjectDialog() {
-    const std::string folder = app ? app->paths.projects : rootDir + "/projects";
+void openProjectDialog(Editor& editor) {
+    const std::string folder = editor.app ? editor.app->paths.projects : editor.rootDir + "/projects";
     if (nativeDialogsAvailable())
-        dialog.start(kOpenProjectDialog, [folder] { return chooseFolderDialog("Choose a Korvantis project folder", folder); });
+        editor.dialogs->dialog.start(kOpenProjectDialog,
+                                     [folder] { return chooseFolderDialog("Choose a Korvantis project folder", folder); });
     else
-        showOpenProject = true;
+        editor.projects->showOpenProject = true;
 }
 
-void Editor::saveAsDialog() {
+void saveAsDialog(Editor& editor) {
     if (!nativeDialogsAvailable()) {
-        saveMapPopupRequest = true;
+        editor.dialogs->saveMapPopupRequest = true;
         return;
     }
-    const fs::path shown = mapPath.empty() ? fs::path(mapsDir) / "Untitled map.json" : fs::path(mapPath);
-    dialog.start(kSaveAsDialog, [folder = shown.parent_path().string(), name = shown.filename().string()] {
+    const fs::path shown = editor.mapPath.empty() ? fs::path(editor.mapsDir) / "Untitled map.json" : fs::path(editor.mapPath);
+    editor.dialogs->dialog.start(kSaveAsDialog, [folder = shown.parent_path().string(), name = shown.filename().string()] {
         return saveFileDialog("Save map as", folder, name, ".json");
     });
 }
 
-void Editor::importDialog(int kind) {
+void importDialog(Editor& editor, int kind) {
     if (!nativeDialogsAvailable())
-        return toast("Use the command line: korvantis --import-osm / --import-xodr / --import-heightmap", 6);
+        return editor.toast("Use the command line: korvantis --import-osm / --import-xodr / --import-heightmap", 6);
     const char* prompt = kind == kImportOsmDialog         ? "Choose an OpenStreetMap file (.osm)"
                          : kind == kImportOpenDriveDialog ? "Choose an OpenDRIVE file (.xodr)"
                                                           : "Choose a heightmap (PNG or .r16)";
-    askForFile(*this, DialogKind(kind), prompt, app ? app->paths.documents : rootDir);
+    askForFile(editor, DialogKind(kind), prompt, editor.app ? editor.app->paths.documents : editor.rootDir);
 }
 
-void Editor::pollDialogs() {
+void pollDialogs(Editor& editor) {
     int kind = 0;
     std::string path;
-    if (!dialog.poll(kind, path) || path.empty()) return;
+    if (!editor.dialogs->dialog.poll(kind, path) || path.empty()) return;
     switch (kind) {
         case kOpenMapDialog:
         case kOpenProjectDialog:
         case kImportOsmDialog:
         case kImportOpenDriveDialog:
-            mainRequest = kOpenPath;
-            mainRequestPath = path;
+            editor.mainRequest = Editor::kOpenPath;
+            editor.mainRequestPath = path;
             return;
         case kSaveAsDialog:
-            return save(path);
+            return editor.save(path);
         case kExportPathDialog:
-            std::snprintf(exportPath, sizeof exportPath, "%s", path.c_str());
+            std::snprintf(editor.exportDialog->exportPath, sizeof editor.exportDialog->exportPath, "%s", path.c_str());
             return;
         case kImportHeightmapDialog:
-            heightmapPath = path;
-            heightmapPopupRequest = true;
+            editor.heightmap->heightmapPath = path;
+            editor.heightmap->heightmapPopupRequest = true;
             return;
         case kCompareDialog:
-            return compareWithFile(*this, path);
+            return compareWithFile(editor, path);
         case kImportPresetsDialog:
-            return importPresets(path);
+            return importPresets(editor, path);
         case kSharePresetsDialog:
-            return exportPresets(path);
+            return exportPresets(editor, path);
         case kUnderlayDialog:
-            return addUnderlay(path);
+            return addUnderlay(editor, path);
     }
 }

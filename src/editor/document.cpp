@@ -6,7 +6,26 @@
 #include <filesystem>
 
 #include "document/map_file.h"
+#include "editor/autosave.h"
+#include "editor/camera_input.h"
+#include "editor/dialogs.h"
 #include "editor/editor.h"
+#include "editor/neighbours.h"
+#include "editor/panels/critical_case.h"
+#include "editor/panels/history.h"
+#include "editor/panels/junction_editor.h"
+#include "editor/panels/scenario_variants.h"
+#include "editor/panels/semantics_window.h"
+#include "editor/panels/validation.h"
+#include "editor/projects.h"
+#include "editor/scenario_preview.h"
+#include "editor/tools/lanes_tool.h"
+#include "editor/tools/measure_tool.h"
+#include "editor/tools/road_tool.h"
+#include "editor/tools/scenario_tool.h"
+#include "editor/tools/structure_tools.h"
+#include "editor/tools/terrain_tool.h"
+#include "editor/tools/water_tool.h"
 #include "formats/opendrive/odr_import.h"
 #include "formats/openstreetmap/osm_import.h"
 #include "model/terrain_templates.h"
@@ -24,33 +43,10 @@ const char* const kOpenDriveFile = ".xodr";
 
 std::string fileName(const std::string& path) { return fs::path(path).filename().string(); }
 
-// What belongs to the map before and has no place in the next one, where the same ids name other things.
-void forgetOldMap(Editor& editor) {
-    editor.roadSelection.clear();
-    editor.selectedLanes.clear();
-    editor.trafficJunctions.clear();
-    editor.trafficRoads.clear();
-    editor.measurePoints.clear();
-    editor.areaDraft = {};
-    editor.selectedScenario = editor.selectedEvent = editor.pathEvent = editor.criticalScenario = -1;
-    editor.placingTemplate = editor.pickingPoint = editor.timelinePlaying = false;
-    editor.variantResults.clear();
-    editor.junctionEditorNode = editor.semanticsRoad = editor.joinRoad = 0;
-    editor.infraPending = false;
-    editor.findings.clear();  // their fixes name elements by id
-    editor.errorCount = editor.warningCount = editor.noteCount = 0;
-    editor.validatedRevision = -1;
-    editor.revalidate = true;
-    editor.snapshots.clear();
-    editor.snapshotsFor = "\x01";
-    // The answer would put the new map where the old one was to be saved.
-    if (editor.dialog.kind == Editor::kSaveAsDialog) editor.dialog.kind = 0;
-}
-
 void showWholeMap(Editor& editor) {
     editor.geoCache.allDirty = editor.geoCache.terrainDirty = true;
-    if (editor.view2D) editor.levelCeiling = editor.topLevel();
-    editor.frameSelection();
+    if (editor.view2D) editor.levelCeiling = topLevel(editor);
+    frameSelection(editor);
 }
 
 bool refuse(Editor& editor, std::string sentence) {
@@ -60,17 +56,18 @@ bool refuse(Editor& editor, std::string sentence) {
 
 // A map of a project is found again through the project.
 void touchRecentDocument(Editor& editor) {
-    const bool inside = editor.currentWorld >= 0;
-    editor.touchRecent(inside ? editor.currentProject->dir : editor.mapPath, inside);
+    const bool inside = editor.projects->currentWorld >= 0;
+    editor.touchRecent(inside ? editor.projects->currentProject->dir : editor.mapPath, inside);
 }
 
 // The project goes on with what was saved. Under another name the map may have left it, or taken another one's place.
 void noteSavedWorld(Editor& editor) {
-    const int before = editor.currentWorld;
-    editor.currentWorld = editor.currentProject ? editor.currentProject->find(editor.mapPath) : -1;
-    if (editor.currentWorld >= 0)
-        editor.currentProject->worlds[editor.currentWorld].network = std::make_shared<Network>(editor.network);
-    if (editor.currentWorld != before) editor.buildContext();
+    const int before = editor.projects->currentWorld;
+    editor.projects->currentWorld = editor.projects->currentProject ? editor.projects->currentProject->find(editor.mapPath) : -1;
+    if (editor.projects->currentWorld >= 0)
+        editor.projects->currentProject->worlds[editor.projects->currentWorld].network =
+            std::make_shared<Network>(editor.network);
+    if (editor.projects->currentWorld != before) buildContext(editor);
 }
 
 // `counts` says what was found.
@@ -97,8 +94,7 @@ bool openImported(Editor& editor, const std::string& path) {
     std::string counts, error;
     if (!importMap(imported, path, counts, error)) return refuse(editor, "Couldn't import " + fileName(path) + ": " + error);
 
-    editor.closeProject();
-    forgetOldMap(editor);
+    closeProject(editor);
     editor.newScene(false);
     imported.library = std::move(editor.network.library);
     editor.network = std::move(imported);
@@ -112,14 +108,15 @@ bool openImported(Editor& editor, const std::string& path) {
 }  // namespace
 
 std::string Editor::documentName() const {
-    if (currentProject) {
-        const bool inside = mode != EditorMode::Project && currentWorld >= 0;
-        return currentProject->name + (inside ? " / " + currentProject->worlds[currentWorld].name : "");
+    if (projects->currentProject) {
+        const bool inside = mode != EditorMode::Project && projects->currentWorld >= 0;
+        return projects->currentProject->name +
+               (inside ? " / " + projects->currentProject->worlds[projects->currentWorld].name : "");
     }
     return mapPath.empty() ? kUntitled : fs::path(mapPath).stem().string();
 }
 
-std::string Editor::documentPath() const { return currentProject ? currentProject->dir : mapPath; }
+std::string Editor::documentPath() const { return projects->currentProject ? projects->currentProject->dir : mapPath; }
 
 std::string Editor::windowTitle() const {
     if (!documentOpen) return kProduct;
@@ -138,9 +135,9 @@ bool Editor::openFile(const std::string& path) {
     lastErrorText.clear();
     std::error_code ignored;
     const fs::path canonical = fs::weakly_canonical(path, ignored);
-    if (canonical.filename() == kProjectFile) return openProject(canonical.parent_path().string());
+    if (canonical.filename() == kProjectFile) return openProject(*this, canonical.parent_path().string());
     if (fs::is_directory(path, ignored)) {
-        if (fs::exists(canonical / kProjectFile, ignored)) return openProject(canonical.string());
+        if (fs::exists(canonical / kProjectFile, ignored)) return openProject(*this, canonical.string());
         const std::string folder = canonical.filename().string();
         return refuse(*this, "\"" + folder + "\" is not a Korvantis project (it has no project.json).");
     }
@@ -150,18 +147,19 @@ bool Editor::openFile(const std::string& path) {
 
     if (fs::exists(canonical.parent_path() / kProjectFile, ignored)) {
         const std::string folder = canonical.parent_path().string();
-        const bool isOpen = currentProject && fs::equivalent(currentProject->dir, folder, ignored);
-        if (!isOpen && !openProject(folder)) return false;
-        if (const int world = currentProject->find(canonical.string()); world >= 0) return openProjectWorld(world), true;
+        const bool isOpen = projects->currentProject && fs::equivalent(projects->currentProject->dir, folder, ignored);
+        if (!isOpen && !openProject(*this, folder)) return false;
+        if (const int world = projects->currentProject->find(canonical.string()); world >= 0)
+            return openProjectWorld(*this, world), true;
     }
-    closeProject();
+    closeProject(*this);
     if (!load(canonical.string())) return false;
     mode = EditorMode::Edit;
     return true;
 }
 
 bool Editor::load(const std::string& path) {
-    endDraw();
+    endDraw(*this);
     Network loaded;
     std::string error;
     if (!loadNetwork(loaded, path, &error)) {
@@ -169,43 +167,32 @@ bool Editor::load(const std::string& path) {
         toast(lastErrorText, 6);
         return false;
     }
-    forgetOldMap(*this);
-    network = std::move(loaded);
-    undoStack.clear();
-    redoStack.clear();
-    undoHistory.clear();
-    redoHistory.clear();
-    clearSelection();
-    hover = {};
-    drag = {};
-    cancelFill();
-    riverPoints.clear();
-    terrainArea.clear();
+    setMap(std::move(loaded));
     mapPath = path;
     dirty = false;
     toast("Opened " + fileName(path), 4);
-    currentWorld = currentProject ? currentProject->find(path) : -1;
-    buildContext();
+    projects->currentWorld = projects->currentProject ? projects->currentProject->find(path) : -1;
+    buildContext(*this);
     showWholeMap(*this);
-    placeCameraFromEnvironment();
+    placeCameraFromEnvironment(*this);
     documentOpen = true;
-    autosaveTime = glfwGetTime();
-    if (!recovering) touchRecentDocument(*this);
+    autosave->autosaveTime = glfwGetTime();
+    if (!autosave->recovering) touchRecentDocument(*this);
     return true;
 }
 
 void Editor::save(const std::string& path) {
-    endDraw();
+    endDraw(*this);
     // An autosave that ends after this save would be younger than the file, and be offered as work that was never saved.
-    if (autosaveJob.valid()) autosaveJob.wait();
+    if (autosave->autosaveJob.valid()) autosave->autosaveJob.wait();
     std::string error;
     if (!saveNetwork(network, path, &error)) return toast("Save failed: " + error, 4);
-    clearAutosave();
+    clearAutosave(*this);
     mapPath = path;
     dirty = false;
     documentOpen = true;
     toast("Saved " + fileName(path), 4);
-    if (!snapshots.empty()) loadSnapshots();  // those in memory get their files
+    if (!work->snapshots->snapshots.empty()) loadSnapshots(*this);  // those in memory get their files
     noteSavedWorld(*this);
     touchRecentDocument(*this);
 }
@@ -217,17 +204,16 @@ bool Editor::saveCurrent() {
 }
 
 void Editor::closeDocument() {
-    endDraw();
-    closeProject();
-    forgetOldMap(*this);
+    endDraw(*this);
+    closeProject(*this);
     newScene(false);
     documentOpen = false;
     mode = EditorMode::Edit;
-    clearAutosave();
+    clearAutosave(*this);
 }
 
 bool Editor::createMap(const std::string& path, MapTemplate kind, uint32_t seed, const glm::vec2& size) {
-    closeProject();
+    closeProject(*this);
     newMap(kind, seed, size);
     mode = EditorMode::Edit;
     tool = Tool::Select;
@@ -241,7 +227,6 @@ bool Editor::createMap(const std::string& path, MapTemplate kind, uint32_t seed,
 }
 
 void Editor::newMap(MapTemplate kind, uint32_t seed, const glm::vec2& size) {
-    forgetOldMap(*this);
     newScene(false);
     network.terrain.originX = -size.x / 2;
     network.terrain.originZ = -size.y / 2;

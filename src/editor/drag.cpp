@@ -9,8 +9,13 @@
 #include <glm/geometric.hpp>
 #include <optional>
 
+#include "editor/drag.h"
 #include "editor/editor.h"
+#include "editor/neighbours.h"
+#include "editor/picking.h"
+#include "editor/selection.h"
 #include "editor/tools/lane_middle.h"
+#include "editor/tools/road_tool.h"
 #include "editor/touch.h"
 #include "model/plane.h"
 #include "ui/theme.h"
@@ -25,7 +30,7 @@ constexpr float kSignReach = 12;     // m beyond a road's edge where its signs m
 float toGrid(float value, float step) { return std::round(value / step) * step; }
 
 void place(Editor& editor, const Sel& target, const glm::vec3& pos) {
-    if (target.kind != SelKind::Prop) return editor.setPointPos(target, pos);
+    if (target.kind != SelKind::Prop) return setPointPos(editor, target, pos);
     if (Prop* prop = editor.network.prop(target.id)) prop->pos = pos;
 }
 
@@ -38,7 +43,7 @@ std::optional<glm::vec3> movedOnPlane(const Editor& editor) {
 
 std::optional<glm::vec3> movedInSteps(const Editor& editor) {
     const std::optional<glm::vec3> moved = movedOnPlane(editor);
-    return moved ? std::optional(editor.snapXZ(*moved)) : moved;
+    return moved ? std::optional(snapXZ(editor, *moved)) : moved;
 }
 
 // Up the screen raises, by as much as the pointer moved at the distance of `reference`.
@@ -48,20 +53,20 @@ float raisedBy(const Editor& editor, const glm::vec3& reference) {
 
 glm::vec3 raisedInSteps(const Editor& editor, const glm::vec3& reference) {
     const float height = raisedBy(editor, reference);
-    return {0, editor.snapGrid ? toGrid(height, kHeightGrid) : height, 0};
+    return {0, editor.roadTool->snapGrid ? toGrid(height, kHeightGrid) : height, 0};
 }
 
 // --- One element ---
 
 // From the press on a road to a curve point in its place, which the drag goes on with.
 void bendRoad(Editor& editor) {
-    Editor::Drag& drag = editor.drag;
+    Drag& drag = editor.drag;
     const int index = editor.network.insertCtrl(drag.target.id, drag.grabS);
     if (index < 0) return;
     drag.target = {SelKind::CurvePoint, drag.target.id, index};
-    drag.startPos = {editor.pointPos(drag.target)};
+    drag.startPos = {pointPos(editor, drag.target)};
     drag.grabHeight = drag.startPos[0].y;
-    drag.mode = Editor::Drag::Move;
+    drag.mode = Drag::Move;
     editor.sel = drag.target;
 }
 
@@ -69,7 +74,7 @@ void moveDecal(Editor& editor) {
     Decal* decal = editor.network.decal(editor.drag.target.id);
     if (!decal) return;
     const Ray ray = editor.mouseRay();
-    const Hit hit = editor.pickRoad(ray, 0);
+    const Hit hit = pickRoad(editor, ray, 0);
     glm::vec3 ground;
     if (const Road* road = editor.network.road(hit.id)) {
         if (decal->road == 0) decal->rot = 0;
@@ -79,7 +84,7 @@ void moveDecal(Editor& editor) {
         if (!ImGui::GetIO().KeyAlt) decal->t = laneMiddle(road->profile, decal->s, decal->t);
     } else if (editor.rayTerrain(ray, ground)) {
         decal->road = 0;
-        decal->pos = editor.snapXZ(ground);
+        decal->pos = snapXZ(editor, ground);
         decal->pos.y = editor.network.terrain.heightAt(decal->pos.x, decal->pos.z);
     }
     editor.geoCache.decalsDirty = true;
@@ -126,27 +131,28 @@ bool maySnap(const Network& map, uint32_t a, uint32_t b) {
 
 // Where a dragged node really goes: onto the end of a neighbouring map's road, or onto another node.
 glm::vec3 snappedNode(Editor& editor, glm::vec3 pos) {
-    Editor::Drag& drag = editor.drag;
+    Drag& drag = editor.drag;
     drag.snapNode = 0;
-    editor.hoveredGhost = editor.ghostAt(editor.mousePos, kGhostRadius * ui::dpi());
-    if (editor.hoveredGhost >= 0) pos = editor.ghosts[editor.hoveredGhost].pos;
-    const Hit other = editor.pickHandle(editor.mousePos, drag.target.id);
+    editor.work->neighbours->hoveredGhost = ghostAt(editor, editor.mousePos, kGhostRadius * ui::dpi());
+    if (editor.work->neighbours->hoveredGhost >= 0)
+        pos = editor.work->neighbours->ghosts[editor.work->neighbours->hoveredGhost].pos;
+    const Hit other = pickHandle(editor, editor.mousePos, drag.target.id);
     if (other.kind != SelKind::Node || !maySnap(editor.network, drag.target.id, other.id)) return pos;
     drag.snapNode = other.id;
-    return editor.pointPos(other.sel());
+    return pointPos(editor, other.sel());
 }
 
 void moveTarget(Editor& editor) {
     const Sel target = editor.drag.target;
     if (target.kind == SelKind::Decal) return moveDecal(editor);
     if (target.kind == SelKind::Sign) return moveSign(editor);
-    if (target.kind != SelKind::Prop && !editor.pointValid(target)) return;
+    if (target.kind != SelKind::Prop && !pointValid(editor, target)) return;
     const std::optional<glm::vec3> moved = movedOnPlane(editor);
     if (!moved || editor.drag.startPos.empty()) return;
-    glm::vec3 pos = editor.snapXZ(editor.drag.startPos[0] + *moved);
+    glm::vec3 pos = snapXZ(editor, editor.drag.startPos[0] + *moved);
     if (target.kind == SelKind::Prop) {
         constexpr float kAboveAll = 2000;  // m
-        pos.y = editor.surfacePoint({{pos.x, kAboveAll, pos.z}, {0, -1, 0}}, 0).y;
+        pos.y = surfacePoint(editor, {{pos.x, kAboveAll, pos.z}, {0, -1, 0}}, 0).y;
     }
     if (target.kind == SelKind::Node) pos = snappedNode(editor, pos);
     place(editor, target, pos);
@@ -156,7 +162,7 @@ void raiseTarget(Editor& editor) {
     if (editor.drag.startPos.empty()) return;
     glm::vec3 pos = editor.drag.startPos[0];
     pos.y += raisedBy(editor, pos);
-    if (editor.snapGrid) pos.y = toGrid(pos.y, kHeightGrid);
+    if (editor.roadTool->snapGrid) pos.y = toGrid(pos.y, kHeightGrid);
     place(editor, editor.drag.target, pos);
 }
 
@@ -167,33 +173,33 @@ void shiftRoad(Editor& editor, const glm::vec3& offset) {
     const std::vector<glm::vec3>& start = editor.drag.startPos;
     if (!road || start.size() < 2) return;
     const uint32_t id = road->id, a = road->a, b = road->b;
-    editor.setPointPos({SelKind::Node, a, -1}, start.front() + offset);
-    editor.setPointPos({SelKind::Node, b, -1}, start.back() + offset);
-    for (int i = 0; i + 2 < int(start.size()); ++i) editor.setPointPos({SelKind::CurvePoint, id, i}, start[i + 1] + offset);
+    setPointPos(editor, {SelKind::Node, a, -1}, start.front() + offset);
+    setPointPos(editor, {SelKind::Node, b, -1}, start.back() + offset);
+    for (int i = 0; i + 2 < int(start.size()); ++i) setPointPos(editor, {SelKind::CurvePoint, id, i}, start[i + 1] + offset);
     editor.touchRoad(id);
 }
 
 void shiftPoints(Editor& editor, const glm::vec3& offset) {
-    const Editor::Drag& drag = editor.drag;
+    const Drag& drag = editor.drag;
     for (size_t i = 0; i < std::min(drag.points.size(), drag.startPos.size()); ++i)
-        editor.setPointPos(drag.points[i], drag.startPos[i] + offset);
+        setPointPos(editor, drag.points[i], drag.startPos[i] + offset);
 }
 
 void follow(Editor& editor) {
-    const Editor::Drag& drag = editor.drag;
+    const Drag& drag = editor.drag;
     switch (drag.mode) {
-        case Editor::Drag::Raise:
+        case Drag::Raise:
             return raiseTarget(editor);
-        case Editor::Drag::MoveRoad:
+        case Drag::MoveRoad:
             if (const auto moved = movedInSteps(editor)) shiftRoad(editor, *moved);
             return;
-        case Editor::Drag::RaiseRoad:
+        case Drag::RaiseRoad:
             if (!drag.startPos.empty()) shiftRoad(editor, raisedInSteps(editor, drag.startPos[0]));
             return;
-        case Editor::Drag::MovePoints:
+        case Drag::MovePoints:
             if (const auto moved = movedInSteps(editor)) shiftPoints(editor, *moved);
             return;
-        case Editor::Drag::RaisePoints:
+        case Drag::RaisePoints:
             return shiftPoints(editor, raisedInSteps(editor, drag.grab));
         default:
             return moveTarget(editor);
@@ -201,12 +207,12 @@ void follow(Editor& editor) {
 }
 
 void followDrag(Editor& editor) {
-    Editor::Drag& drag = editor.drag;
+    Drag& drag = editor.drag;
     if (!drag.moved) {
         if (glm::distance(editor.mousePos, drag.pressPos) < kDragThreshold * ui::dpi()) return;
         drag.moved = true;
         editor.pushUndo();
-        if (drag.mode == Editor::Drag::Bend) bendRoad(editor);
+        if (drag.mode == Drag::Bend) bendRoad(editor);
         // What moves over the ground follows the pointer at its own height, so that is where it is held: a tree that was taken
         // by its top must not jump away.
         Editor::rayPlane(editor.rayAt(drag.pressPos), drag.grabHeight, drag.grab);
@@ -229,23 +235,24 @@ void mergeInto(Editor& editor, uint32_t keep, uint32_t drop) {
 }
 
 void finish(Editor& editor) {
-    const Editor::Drag& drag = editor.drag;
+    const Drag& drag = editor.drag;
     if (!drag.moved || drag.target.kind != SelKind::Node) return;
     const uint32_t node = drag.target.id;
     if (drag.snapNode)
         mergeInto(editor, drag.snapNode, node);
-    else if (editor.hoveredGhost >= 0 && editor.network.degree(node) == 1)
-        editor.bindNode(node, editor.hoveredGhost);
+    else if (editor.work->neighbours->hoveredGhost >= 0 && editor.network.degree(node) == 1)
+        bindNode(editor, node, editor.work->neighbours->hoveredGhost);
 }
 
 }  // namespace
 
-void Editor::updateDrag() {
+void updateDrag(Editor& editor) {
     const bool held = ImGui::IsMouseDown(0);
     // In a slow frame the last movement and the release come together: it counts all the same.
-    if (held || mousePos != prevMousePos) followDrag(*this);
+    if (held || editor.mousePos != editor.prevMousePos) followDrag(editor);
     if (held) return;
-    finish(*this);
-    if (drag.moved) dirty = geoCache.decalsDirty = true;  // also after a save on the way; and the upkeep that waits runs now
-    drag = {};
+    finish(editor);
+    if (editor.drag.moved)
+        editor.dirty = editor.geoCache.decalsDirty = true;  // also after a save on the way; and the upkeep that waits runs now
+    editor.drag = {};
 }

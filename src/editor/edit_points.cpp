@@ -5,7 +5,9 @@
 #include <glm/geometric.hpp>
 #include <glm/trigonometric.hpp>
 
+#include "editor/edit_points.h"
 #include "editor/editor.h"
+#include "editor/selection.h"
 #include "model/plane.h"
 
 namespace {
@@ -66,14 +68,14 @@ void spread(Points& points, float factor) {
 
 }  // namespace
 
-void Editor::bulkOp(BulkOp op, float amount, const glm::vec3& point) {
+void bulkOp(Editor& editor, BulkOp op, float amount, const glm::vec3& point) {
     std::vector<Sel> targets;
-    std::copy_if(selectedPoints.begin(), selectedPoints.end(), std::back_inserter(targets),
-                 [&](const Sel& target) { return pointValid(target); });
+    std::copy_if(editor.selectedPoints.begin(), editor.selectedPoints.end(), std::back_inserter(targets),
+                 [&](const Sel& target) { return pointValid(editor, target); });
     if (targets.empty()) return;
-    pushUndo();
+    editor.pushUndo();
     Points points;
-    for (const Sel& target : targets) points.push_back(pointPos(target));
+    for (const Sel& target : targets) points.push_back(pointPos(editor, target));
 
     const auto each = [&](const auto& change) { std::for_each(points.begin(), points.end(), change); };
     switch (op) {
@@ -87,7 +89,7 @@ void Editor::bulkOp(BulkOp op, float amount, const glm::vec3& point) {
             each([height = middleOf(points).y](glm::vec3& p) { p.y = height; });
             break;
         case BulkOp::OnTerrain:
-            each([&](glm::vec3& p) { p.y = network.terrain.heightAt(p.x, p.z) + amount; });
+            each([&](glm::vec3& p) { p.y = editor.network.terrain.heightAt(p.x, p.z) + amount; });
             break;
         case BulkOp::EvenGrade:
             evenGrade(points);
@@ -108,5 +110,5 @@ void Editor::bulkOp(BulkOp op, float amount, const glm::vec3& point) {
             straighten(points);
             break;
     }
-    for (size_t i = 0; i < targets.size(); ++i) setPointPos(targets[i], points[i]);
+    for (size_t i = 0; i < targets.size(); ++i) setPointPos(editor, targets[i], points[i]);
 }

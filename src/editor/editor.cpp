@@ -1,4 +1,7 @@
 #include "editor/editor.h"
+#include "editor/demo_map.h"
+#include "editor/panels/junction_editor.h"
+#include "editor/panels/profile_editor.h"
 
 #include <epoxy/gl.h>
 
@@ -6,51 +9,88 @@
 #include <cstdlib>
 #include <filesystem>
 
+#include "editor/autosave.h"
+#include "editor/camera_input.h"
 #include "editor/commands.h"
+#include "editor/context_menus.h"
+#include "editor/country.h"
+#include "editor/dialogs.h"
+#include "editor/edit_points.h"
+#include "editor/map_copy.h"
+#include "editor/neighbours.h"
+#include "editor/overlay/affordance.h"
+#include "editor/overlay/callouts.h"
+#include "editor/overlay/join_preview.h"
+#include "editor/panels/accessibility.h"
+#include "editor/panels/asset_browser.h"
+#include "editor/panels/command_palette.h"
+#include "editor/panels/compare.h"
+#include "editor/panels/critical_case.h"
+#include "editor/panels/export_dialog.h"
 #include "editor/panels/export_job.h"
+#include "editor/panels/georeference.h"
+#include "editor/panels/heightmap_popup.h"
+#include "editor/panels/history.h"
+#include "editor/panels/map_size.h"
+#include "editor/panels/odr_inspector.h"
+#include "editor/panels/scenario_files.h"
+#include "editor/panels/scenario_variants.h"
+#include "editor/panels/screen.h"
+#include "editor/panels/semantics_window.h"
+#include "editor/panels/signal_views.h"
+#include "editor/panels/tour.h"
+#include "editor/panels/validation.h"
 #include "editor/projects.h"
+#include "editor/routes.h"
+#include "editor/scenario_preview.h"
+#include "editor/tools/end_handles.h"
+#include "editor/tools/foliage_tool.h"
+#include "editor/tools/lanes_tool.h"
+#include "editor/tools/measure_tool.h"
+#include "editor/tools/placing_tools.h"
+#include "editor/tools/road_tool.h"
+#include "editor/tools/scenario_tool.h"
+#include "editor/tools/select_tool.h"
+#include "editor/tools/structure_tools.h"
+#include "editor/tools/terrain_tool.h"
+#include "editor/tools/tool_preview.h"
+#include "editor/tools/traffic_tool.h"
+#include "editor/tools/water_tool.h"
+#include "editor/traffic_findings.h"
+#include "editor/underlays.h"
 #include "services/app_context.h"
 
-Editor::Editor(Renderer& renderer) : renderer(renderer) {}
+MapWork::MapWork(Renderer& renderer) : water(renderer), neighbours(renderer), underlays(renderer) {}
+MapWork::~MapWork() = default;
+
+Editor::Editor(Renderer& renderer) : renderer(renderer), work(renderer) {}
 
 Editor::~Editor() {
-    cancelFill();
-    releaseContext();
-    releaseMinimaps(*this);
     renderer.forget(geoCache);
     geoCache.releaseGpu();
-    renderer.underlays = nullptr;
-    for (UnderlayGpu& underlay : underlayGpu) renderer.destroyUnderlay(underlay);
-    for (const auto& [model, texture] : previewTextures)
-        if (texture) glDeleteTextures(1, &texture);
 }
 
 void Editor::init(const std::string& root) {
-    setFoliagePreset(0);
+    setFoliagePreset(*this, 0);
     rootDir = root;
     mapsDir = app ? app->paths.maps : root + "/scenes";
     exportsDir = app ? app->paths.documents + "/Exports" : mapsDir + "/export";
     std::error_code ignored;
     std::filesystem::create_directories(mapsDir, ignored);
-    drawProfile = builtinProfiles().front();
-    std::snprintf(pathInput, sizeof pathInput, "%s/Untitled map.json", mapsDir.c_str());
+    roadTool->drawProfile = builtinProfiles().front();
+    std::snprintf(dialogs->pathInput, sizeof dialogs->pathInput, "%s/Untitled map.json", mapsDir.c_str());
     newScene(false);
     applySettings();
-    placeCameraFromEnvironment();
-    if (std::getenv("KORVANTIS_NOUI")) showUi = false;
+    placeCameraFromEnvironment(*this);
+    if (std::getenv("KORVANTIS_NOUI")) screen->showUi = false;
 }
 
-// The modes, looks and tool settings stay, and so do the map's lane presets.
-void Editor::newScene(bool withDemo) {
-    endDraw();
-    cancelFill();
-    riverPoints.clear();
-    terrainArea.clear();
-    std::vector<Profile> presets = std::move(network.library);
-    network.clear();
-    network.library = std::move(presets);
-    network.routes.clear();
-    network.underlays.clear();
+// The modes, looks and tool settings stay.
+void Editor::setMap(Network map) {
+    work.renew(renderer);
+    // The answer would put the new map where the old one was to be saved.
+    if (dialogs->dialog.kind == kSaveAsDialog) dialogs->dialog.kind = 0;
+    network = std::move(map);
     undoStack.clear();
     redoStack.clear();
     undoHistory.clear();
@@ -58,27 +98,22 @@ void Editor::newScene(bool withDemo) {
     clearSelection();
     hover = {};
     drag = {};
-    geoCache.allDirty = geoCache.terrainDirty = true;
-    mapPath.clear();
     dirty = false;
-    camera = {};
-    camera.topDown = view2D;
-    currentWorld = -1;
-    releaseContext();
-    if (!withDemo) return;
-    buildDemo();
-    placeCameraFromEnvironment();
+    geoCache.allDirty = geoCache.terrainDirty = true;
 }
 
-void Editor::placeCameraFromEnvironment() {
-    const char* text = std::getenv("KORVANTIS_CAM");
-    float x, y, z, yaw, pitch, distance;
-    if (!text || std::sscanf(text, "%f,%f,%f,%f,%f,%f", &x, &y, &z, &yaw, &pitch, &distance) != 6) return;
-    constexpr float kDegree = 0.017453292f;
-    camera.target = {x, y, z};
-    camera.yaw = yaw * kDegree;
-    camera.pitch = pitch * kDegree;
-    camera.distance = distance;
+// The map's lane presets go along into the next one.
+void Editor::newScene(bool withDemo) {
+    Network empty;
+    empty.library = std::move(network.library);
+    setMap(std::move(empty));
+    mapPath.clear();
+    camera = {};
+    camera.topDown = view2D;
+    projects->currentWorld = -1;
+    if (!withDemo) return;
+    buildDemo(*this);
+    placeCameraFromEnvironment(*this);
 }
 
 void Editor::touchRoad(uint32_t id) {

@@ -5,7 +5,14 @@
 #include <string>
 
 #include "editor/commands.h"
+#include "editor/fixes.h"
+#include "editor/overlay/callouts.h"
+#include "editor/overlay/join_preview.h"
+#include "editor/panels/junction_editor.h"
+#include "editor/panels/validation.h"
 #include "editor/tool_table.h"
+#include "editor/tools/structure_tools.h"
+#include "editor/traffic_findings.h"
 #include "ui/fonts.h"
 #include "ui/icons.h"
 #include "ui/theme.h"
@@ -40,9 +47,9 @@ bool pictureButton(const char* label, ImVec2& picture) {
 }
 
 void previewJoin(Editor& editor, const DiagFix& fix) {
-    if (!(fix == editor.joinPreviewFix)) editor.joinPreviewBuilt = false;
-    editor.joinPreviewFix = fix;
-    editor.joinPreviewFrame = ImGui::GetFrameCount();
+    if (!(fix == editor.work->joinPreview->joinPreviewFix)) editor.work->joinPreview->joinPreviewBuilt = false;
+    editor.work->joinPreview->joinPreviewFix = fix;
+    editor.work->joinPreview->joinPreviewFrame = ImGui::GetFrameCount();
 }
 
 }  // namespace
@@ -51,54 +58,43 @@ bool opensTool(const DiagFix& fix) {
     return fix.type == DiagFix::kOpenJunction || fix.type == DiagFix::kOpenTraffic || fix.type == DiagFix::kOpenScenario;
 }
 
-bool Editor::fixButton(const DiagFix& fix, const char* id, bool compact) {
+bool fixButton(Editor& editor, const DiagFix& fix, const char* id, bool compact) {
     ImGui::PushID(id);
     needGlyphs(fix.label);
     ImVec2 picture;
     const bool clicked = pictureButton(compact ? "" : fix.label.c_str(), picture);
     if (compact) ui::tip(fix.label.c_str());
-    if (ImGui::IsItemHovered() && (fix.type == DiagFix::kEaseJoin || fix.type == DiagFix::kFillGore)) previewJoin(*this, fix);
+    if (ImGui::IsItemHovered() && (fix.type == DiagFix::kEaseJoin || fix.type == DiagFix::kFillGore)) previewJoin(editor, fix);
     fixPicture(fix.type, picture, ImGui::GetFrameHeight());
     ImGui::PopID();
-    if (clicked) applyFix(DiagFix(fix));  // the fix may stand in a list that this changes
+    if (clicked) applyFix(editor, DiagFix(fix));  // the fix may stand in a list that this changes
     return clicked;
 }
 
-void Editor::applyFix(const DiagFix& fix) {
+void applyFix(Editor& editor, const DiagFix& fix) {
     if (fix.type == DiagFix::kOpenJunction) {
-        openJunctionEditor(fix.id);
+        openJunctionEditor(editor, fix.id);
         return;
     }
     if (fix.type == DiagFix::kOpenTraffic) {
-        switchTool(*this, Tool::Traffic);
-        trafficJunctions = {fix.id};
-        trafficRoads.clear();
+        switchTool(editor, Tool::Traffic);
+        editor.trafficJunctions = {fix.id};
+        editor.trafficRoads.clear();
         return;
     }
     if (fix.type == DiagFix::kOpenScenario) {
-        openScenario(*this, int(fix.value));
+        openScenario(editor, int(fix.value));
         return;
     }
-    pushUndo();
+    editor.pushUndo();
     uint32_t node = 0;
-    if (!applyDiagFix(network, geoCache, fix, pierSpacing, &node)) {
-        dropUndo();
-        return toast(fix.label + ": nothing to change", 3);
+    if (!applyDiagFix(editor.network, editor.geoCache, fix, editor.structureTools->pierSpacing, &node)) {
+        editor.dropUndo();
+        return editor.toast(fix.label + ": nothing to change", 3);
     }
-    if (node) sel = {SelKind::Node, node, -1};
-    dirty = revalidate = issuesDirty = true;
-    validateSelection();
-    expandedCallout.clear();
-    toast(fix.label + ": done (undo to take it back)", 3);
-}
-
-bool Editor::toolButton(const char* label, Tool to, const char* id) {
-    ImGui::PushID(id ? id : label);
-    ImVec2 picture;
-    const bool clicked = pictureButton(label, picture);
-    ui::tip(("Switches to the " + std::string(toolInfo(to).name) + " tool").c_str());
-    toolPicture(to, picture, 0.8f * ImGui::GetFrameHeight());
-    ImGui::PopID();
-    if (clicked) switchTool(*this, to);
-    return clicked;
+    if (node) editor.sel = {SelKind::Node, node, -1};
+    editor.dirty = editor.work->findings->revalidate = editor.work->trafficFindings->issuesDirty = true;
+    editor.validateSelection();
+    editor.work->callouts->expandedCallout.clear();
+    editor.toast(fix.label + ": done (undo to take it back)", 3);
 }

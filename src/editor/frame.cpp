@@ -6,7 +6,41 @@
 #include <algorithm>
 #include <string>
 
+#include "editor/autosave.h"
+#include "editor/camera_input.h"
+#include "editor/clipboard.h"
 #include "editor/commands.h"
+#include "editor/context_menus.h"
+#include "editor/delete.h"
+#include "editor/dialogs.h"
+#include "editor/map_copy.h"
+#include "editor/neighbours.h"
+#include "editor/overlay/affordance.h"
+#include "editor/overlay/callouts.h"
+#include "editor/panels/accessibility.h"
+#include "editor/panels/asset_browser.h"
+#include "editor/panels/command_palette.h"
+#include "editor/panels/junction_editor.h"
+#include "editor/panels/screen.h"
+#include "editor/panels/signal_views.h"
+#include "editor/panels/validation.h"
+#include "editor/picking.h"
+#include "editor/scenario_preview.h"
+#include "editor/tools/end_handles.h"
+#include "editor/tools/foliage_tool.h"
+#include "editor/tools/lanes_tool.h"
+#include "editor/tools/measure_tool.h"
+#include "editor/tools/placing_tools.h"
+#include "editor/tools/road_tool.h"
+#include "editor/tools/scenario_tool.h"
+#include "editor/tools/select_tool.h"
+#include "editor/tools/structure_tools.h"
+#include "editor/tools/terrain_tool.h"
+#include "editor/tools/tool_preview.h"
+#include "editor/tools/traffic_tool.h"
+#include "editor/tools/water_tool.h"
+#include "editor/traffic_findings.h"
+#include "editor/underlays.h"
 #include "model/country.h"
 #include "services/telemetry.h"
 
@@ -32,6 +66,189 @@ const struct {
 bool commandHeld() { return ImGui::GetIO().KeyCtrl || ImGui::GetIO().KeySuper; }
 bool pressed(int key, bool repeat = false) { return ImGui::IsKeyPressed(key, repeat); }
 
+void countUse(const Editor& editor) {
+    static int countedTool = kToolCount;
+    static EditorMode countedMode = EditorMode::View;
+    if (editor.mode == EditorMode::Edit && int(editor.tool) != countedTool) {
+        countedTool = int(editor.tool);
+        telemetry::count(std::string("tool.") + kToolNames[countedTool]);
+    }
+    if (editor.mode == countedMode) return;
+    countedMode = editor.mode;
+    telemetry::count(editor.mode == EditorMode::Edit      ? "mode.edit"
+                     : editor.mode == EditorMode::Project ? "mode.project"
+                                                          : "mode.view");
+}
+
+void commandKeys(Editor& editor) {
+    const bool shift = ImGui::GetIO().KeyShift;
+    // The stroke of a tool would go on without its undo step; the drag of a handle ends.
+    const bool stroke = ImGui::IsMouseDown(0) && !editor.drag.active;
+    if (pressed(GLFW_KEY_Z, true) && !stroke) shift ? editor.redo() : editor.undo();
+    if (pressed(GLFW_KEY_Y, true) && !stroke) editor.redo();
+    if (pressed(GLFW_KEY_S)) shift ? saveAsDialog(editor) : saveMap(editor);
+    if (pressed(GLFW_KEY_O)) shift ? openProjectDialog(editor) : openMapDialog(editor);
+    if (pressed(GLFW_KEY_N)) ask(editor, shift ? Editor::kNewProject : Editor::kNewMap);
+    if (pressed(GLFW_KEY_W)) ask(editor, Editor::kShowHome);
+    if (pressed(GLFW_KEY_K)) {
+        if (editor.palette->paletteOpen)
+            editor.palette->paletteOpen = false;
+        else
+            openPalette(editor);
+    }
+    if (editor.mode == EditorMode::Project) return;
+    if (pressed(GLFW_KEY_C) && !pickedRoads(editor).empty()) copyRoads(editor);
+    if (pressed(GLFW_KEY_V) && clipboardHasRoads()) pasteRoads(editor);
+}
+
+void selectToolByKey(Editor& editor) {
+    for (const auto& [key, chosen] : kToolKeys)
+        if (pressed(key)) switchTool(editor, chosen);
+}
+
+void plainKeys(Editor& editor) {
+    const bool shift = ImGui::GetIO().KeyShift;
+    const bool editing = editor.mode == EditorMode::Edit;
+    if (editor.mode != EditorMode::Project) {
+        if (pressed(GLFW_KEY_B)) set2D(editor, !editor.view2D);
+        if (pressed(GLFW_KEY_M) && !shift && !editor.measureTool->measuring && !ImGui::IsMouseDown(0)) startMeasure(editor);
+    }
+    if (pressed(GLFW_KEY_P)) toggleProjectView(editor);
+    if (editing && !editor.work->road->drawing && !editor.work->endHandles->endDragging &&
+        !editor.work->structure->infraPending && !ImGui::IsMouseDown(0))
+        selectToolByKey(editor);
+    if (pressed(GLFW_KEY_F)) frameSelection(editor);
+    if (pressed(GLFW_KEY_G)) editor.roadTool->snapGrid = !editor.roadTool->snapGrid;
+    if (pressed(GLFW_KEY_V)) {
+        if (shift)
+            editor.semanticLook = !editor.semanticLook;
+        else if (editor.semanticLook)
+            editor.semanticLook = false;
+        else
+            editor.linework = !editor.linework;
+    }
+    if (pressed(GLFW_KEY_H)) editor.screen->showUi = !editor.screen->showUi;
+    if (pressed(GLFW_KEY_F1)) editor.screen->showHelp = !editor.screen->showHelp;
+
+    const bool placingRiver = editor.tool == Tool::Water && !editor.work->water->riverPoints.empty();
+    const bool outliningArea = editor.tool == Tool::Lanes && !editor.work->lanes->areaDraft.pts.empty();
+    const bool takingPointsBack = editor.measureTool->measuring || editor.work->road->drawing || placingRiver || outliningArea;
+    if ((pressed(GLFW_KEY_DELETE) || pressed(GLFW_KEY_BACKSPACE)) && editing && !takingPointsBack) deleteSelection(editor);
+    if (pressed(GLFW_KEY_ESCAPE) && !ImGui::IsPopupOpen("", ImGuiPopupFlags_AnyPopup)) {
+        if (editor.work->road->drawing)
+            endDraw(editor);
+        else if (!placingRiver && !editor.work->water->fillArmed)
+            editor.clearSelection();
+    }
+    if (pressed(GLFW_KEY_PAGE_UP, true)) editor.roadTool->drawHeight += kHeightStep;
+    if (pressed(GLFW_KEY_PAGE_DOWN, true)) editor.roadTool->drawHeight -= kHeightStep;
+}
+
+void shortcuts(Editor& editor) {
+    if (pressed(GLFW_KEY_TAB) && editor.mode != EditorMode::Project) {
+        toggleEditing(editor);
+        editor.drag = {};
+    }
+    editor.spaceHeld = ImGui::GetIO().KeysDown[GLFW_KEY_SPACE] && editor.mode == EditorMode::Edit;
+    if (commandHeld())
+        commandKeys(editor);
+    else
+        plainKeys(editor);
+    if (!editor.palette->paletteOpen) keyboardNudge(editor);
+}
+
+// While only looking, a click selects and a drag turns the view.
+void viewClick(Editor& editor) {
+    if (editor.mouseOverUi) return;
+    editor.hover = pickAny(editor, editor.mousePos);
+    constexpr float kStill = 3;  // px
+    if (editor.cameraDrag->camDrag < 0 && ImGui::IsMouseReleased(0) &&
+        glm::distance(editor.mousePos, editor.cameraDrag->camPressPos) < kStill)
+        editor.sel = editor.hover.sel();
+}
+
+void activeToolInput(Editor& editor, float dt) {
+    if (editor.mode == EditorMode::View) return viewClick(editor);
+    if (editor.spaceHeld) return;
+    const bool endHandles = editor.tool == Tool::Select || editor.tool == Tool::Barriers || editor.tool == Tool::Tunnels;
+    if (endHandles && !editor.drag.active && endHandlesInput(editor)) return;
+    switch (editor.tool) {
+        case Tool::Select:
+            return selectToolInput(editor);
+        case Tool::Roads:
+            return editor.roadTool->roadsMode == RoadsMode::Roads    ? drawToolInput(editor)
+                   : editor.roadTool->roadsMode == RoadsMode::Decals ? decalToolInput(editor)
+                                                                     : signToolInput(editor);
+        case Tool::Lanes:
+            return lanesToolInput(editor);
+        case Tool::Piers:
+        case Tool::Barriers:
+        case Tool::Tunnels:
+        case Tool::Traffic:
+            return infraToolInput(editor);
+        case Tool::Scenarios:
+            return scenarioToolInput(editor, dt);
+        case Tool::Prop:
+            return propToolInput(editor);
+        case Tool::Terrain:
+            return terrainToolInput(editor, dt);
+        case Tool::Water:
+            return waterToolInput(editor);
+        case Tool::Foliage:
+            return foliageToolInput(editor, dt);
+        case Tool::Delete:
+            return deleteToolInput(editor);
+    }
+}
+
+void pointerInput(Editor& editor, float dt) {
+    glm::vec3 ground;
+    const Terrain& terrain = editor.network.terrain;
+    editor.cursorOffTerrain = editor.mode == EditorMode::Edit && !editor.mouseOverUi &&
+                              editor.rayTerrain(editor.mouseRay(), ground) &&
+                              (ground.x < terrain.originX || ground.x > terrain.originX + (terrain.resX - 1) * terrain.cell ||
+                               ground.z < terrain.originZ || ground.z > terrain.originZ + (terrain.resZ - 1) * terrain.cell);
+    editor.work->preview->toolPreviewShown = false;
+    editor.work->preview->toolPreview.clear();
+    if (editor.work->water->fillArmed &&
+        (editor.mode != EditorMode::Edit || editor.tool != Tool::Water || editor.waterTool->waterMode != WaterMode::Fill))
+        cancelFill(editor);
+    if (!editor.drag.active) editor.work->neighbours->hoveredGhost = -1;
+    if (editor.mode != EditorMode::Edit || editor.tool != Tool::Select) editor.work->select->boxSelecting = false;
+
+    const bool onRoad = editor.hover.kind == SelKind::Road || editor.hover.kind == SelKind::CurvePoint;
+    editor.hoverRoad = onRoad && editor.network.road(editor.hover.id) ? editor.hover.id : 0;
+    editor.hover = {};
+    if (editor.mouseOverUi) editor.work->traffic->directionHover = {};
+
+    if (editor.measureTool->measuring)
+        measureInput(editor);
+    else if (!(editor.validationWindow->showValidation && !editor.drag.active && markerClickInput(editor)))
+        activeToolInput(editor, dt);
+
+    if (!editor.spaceHeld) affordanceInput(editor);
+    contextMenus(editor);
+    // Points stay selected only together with nodes and curve points.
+    if (editor.sel.kind != SelKind::None && editor.sel.kind != SelKind::Node && editor.sel.kind != SelKind::CurvePoint) {
+        editor.selectedPoints.clear();
+        editor.pointRoads.clear();
+    }
+}
+
+// What follows from an edit by itself: tunnels go on through the junctions they reach, and lanes stay in line where roads join.
+void keepMapSound(Editor& editor) {
+    const std::vector<uint32_t> tunnelRoads = ImGui::IsMouseDown(0) ? std::vector<uint32_t>() : editor.network.normalizeTunnels();
+    if (!tunnelRoads.empty()) {
+        const Network::IndexScope index(editor.network);
+        for (const uint32_t id : tunnelRoads)
+            if (const Road* road = editor.network.road(id))
+                for (const uint32_t node : {road->a, road->b})
+                    for (const uint32_t neighbour : editor.network.roadsAt(node)) editor.touchRoad(neighbour);
+    }
+    const bool wholeMap = editor.geoCache.allDirty;
+    for (const uint32_t id : editor.network.keepJoins(wholeMap ? nullptr : &editor.geoCache.dirtyNodes)) editor.touchRoad(id);
+}
+
 }  // namespace
 
 void Editor::frame(GLFWwindow*, float dt) {
@@ -40,220 +257,48 @@ void Editor::frame(GLFWwindow*, float dt) {
     prevMousePos = mousePos;
     if (ImGui::IsMousePosValid()) mousePos = {io.MousePos.x, io.MousePos.y};
     frameRate = io.Framerate;
-    thumbnailBudget = kThumbnailsPerFrame;
+    assetBrowser->thumbnailBudget = kThumbnailsPerFrame;
     // `dt` is capped for movements; a message must not stay longer because the window idles.
     if (toastSeconds > 0) toastSeconds -= std::min(io.DeltaTime, float(kStillInterval));
-    pollDialogs();
-    autosaveTick();
-    countUse();
+    pollDialogs(*this);
+    autosaveTick(*this);
+    countUse(*this);
 
     ui();
-    mouseOverUi = io.WantCaptureMouse && camDrag < 0 && !drag.active;
+    mouseOverUi = io.WantCaptureMouse && cameraDrag->camDrag < 0 && !drag.active;
     typing = io.WantTextInput;
     setShownCountry(network.country);
     spaceHeld = false;
-    if (!typing && !ImGui::IsPopupOpen("", ImGuiPopupFlags_AnyPopup)) shortcuts();
+    if (!typing && !ImGui::IsPopupOpen("", ImGuiPopupFlags_AnyPopup)) shortcuts(*this);
     if (mode == EditorMode::Project) {
-        contextMenus();
+        contextMenus(*this);
         return;
     }
-    cameraInput(dt);
-    pointerInput(dt);
+    cameraInput(*this, dt);
+    pointerInput(*this, dt);
     refreshGeometry();
-    if (!network.underlays.empty() || !underlayGpu.empty()) buildUnderlays();
-    copier.prepare(network);
-    if (showUi) {
+    if (!network.underlays.empty() || !work->underlays->underlayGpu.empty()) buildUnderlays(*this);
+    copier->prepare(network);
+    if (screen->showUi) {
         overlay();
-        uiMapCallouts();
+        uiMapCallouts(*this);
     }
 }
 
 double Editor::idleInterval() const {
-    if (timelinePlaying && mode == EditorMode::Edit && tool == Tool::Scenarios) return 0;
-    if (junctionEditorNode && signalPlaying) return kMovingInterval;
+    if (work->scenarioPreview->timelinePlaying && mode == EditorMode::Edit && tool == Tool::Scenarios) return 0;
+    if (work->junctionEditor->junctionEditorNode && work->signals->signalPlaying) return kMovingInterval;
     if (linework || semanticLook) return kStillInterval;
     return renderer.waterMoves(geoCache) ? kMovingInterval : kStillInterval;
 }
 
-void Editor::countUse() const {
-    static int countedTool = kToolCount;
-    static EditorMode countedMode = EditorMode::View;
-    if (mode == EditorMode::Edit && int(tool) != countedTool) {
-        countedTool = int(tool);
-        telemetry::count(std::string("tool.") + kToolNames[countedTool]);
-    }
-    if (mode == countedMode) return;
-    countedMode = mode;
-    telemetry::count(mode == EditorMode::Edit ? "mode.edit" : mode == EditorMode::Project ? "mode.project" : "mode.view");
-}
-
-void Editor::shortcuts() {
-    if (pressed(GLFW_KEY_TAB) && mode != EditorMode::Project) {
-        toggleEditing(*this);
-        drag = {};
-    }
-    spaceHeld = ImGui::GetIO().KeysDown[GLFW_KEY_SPACE] && mode == EditorMode::Edit;
-    if (commandHeld())
-        commandKeys();
-    else
-        plainKeys();
-    if (!paletteOpen) keyboardNudge();
-}
-
-void Editor::commandKeys() {
-    const bool shift = ImGui::GetIO().KeyShift;
-    // The stroke of a tool would go on without its undo step; the drag of a handle ends.
-    const bool stroke = ImGui::IsMouseDown(0) && !drag.active;
-    if (pressed(GLFW_KEY_Z, true) && !stroke) shift ? redo() : undo();
-    if (pressed(GLFW_KEY_Y, true) && !stroke) redo();
-    if (pressed(GLFW_KEY_S)) shift ? saveAsDialog() : saveMap(*this);
-    if (pressed(GLFW_KEY_O)) shift ? openProjectDialog() : openMapDialog();
-    if (pressed(GLFW_KEY_N)) ask(*this, shift ? kNewProject : kNewMap);
-    if (pressed(GLFW_KEY_W)) ask(*this, kShowHome);
-    if (pressed(GLFW_KEY_K)) {
-        if (paletteOpen)
-            paletteOpen = false;
-        else
-            openPalette();
-    }
-    if (mode == EditorMode::Project) return;
-    if (pressed(GLFW_KEY_C) && !pickedRoads().empty()) copyRoads();
-    if (pressed(GLFW_KEY_V) && clipboardHasRoads()) pasteRoads();
-}
-
-void Editor::plainKeys() {
-    const bool shift = ImGui::GetIO().KeyShift;
-    const bool editing = mode == EditorMode::Edit;
-    if (mode != EditorMode::Project) {
-        if (pressed(GLFW_KEY_B)) set2D(!view2D);
-        if (pressed(GLFW_KEY_M) && !shift && !measuring && !ImGui::IsMouseDown(0)) startMeasure();
-    }
-    if (pressed(GLFW_KEY_P)) toggleProjectView(*this);
-    if (editing && !drawing && !endDragging && !infraPending && !ImGui::IsMouseDown(0)) selectToolByKey();
-    if (pressed(GLFW_KEY_F)) frameSelection();
-    if (pressed(GLFW_KEY_G)) snapGrid = !snapGrid;
-    if (pressed(GLFW_KEY_V)) {
-        if (shift)
-            semanticLook = !semanticLook;
-        else if (semanticLook)
-            semanticLook = false;
-        else
-            linework = !linework;
-    }
-    if (pressed(GLFW_KEY_H)) showUi = !showUi;
-    if (pressed(GLFW_KEY_F1)) showHelp = !showHelp;
-
-    const bool placingRiver = tool == Tool::Water && !riverPoints.empty();
-    const bool outliningArea = tool == Tool::Lanes && !areaDraft.pts.empty();
-    const bool takingPointsBack = measuring || drawing || placingRiver || outliningArea;
-    if ((pressed(GLFW_KEY_DELETE) || pressed(GLFW_KEY_BACKSPACE)) && editing && !takingPointsBack) deleteSelection();
-    if (pressed(GLFW_KEY_ESCAPE) && !ImGui::IsPopupOpen("", ImGuiPopupFlags_AnyPopup)) {
-        if (drawing)
-            endDraw();
-        else if (!placingRiver && !fillArmed)
-            clearSelection();
-    }
-    if (pressed(GLFW_KEY_PAGE_UP, true)) drawHeight += kHeightStep;
-    if (pressed(GLFW_KEY_PAGE_DOWN, true)) drawHeight -= kHeightStep;
-}
-
-void Editor::selectToolByKey() {
-    for (const auto& [key, chosen] : kToolKeys)
-        if (pressed(key)) switchTool(*this, chosen);
-}
-
-void Editor::pointerInput(float dt) {
-    glm::vec3 ground;
-    const Terrain& terrain = network.terrain;
-    cursorOffTerrain = mode == EditorMode::Edit && !mouseOverUi && rayTerrain(mouseRay(), ground) &&
-                       (ground.x < terrain.originX || ground.x > terrain.originX + (terrain.resX - 1) * terrain.cell ||
-                        ground.z < terrain.originZ || ground.z > terrain.originZ + (terrain.resZ - 1) * terrain.cell);
-    toolPreviewShown = false;
-    toolPreview.clear();
-    if (fillArmed && (mode != EditorMode::Edit || tool != Tool::Water || waterMode != 0)) cancelFill();
-    if (!drag.active) hoveredGhost = -1;
-    if (mode != EditorMode::Edit || tool != Tool::Select) boxSelecting = false;
-
-    const bool onRoad = hover.kind == SelKind::Road || hover.kind == SelKind::CurvePoint;
-    hoverRoad = onRoad && network.road(hover.id) ? hover.id : 0;
-    hover = {};
-    if (mouseOverUi) directionHover = {};
-
-    if (measuring)
-        measureInput();
-    else if (!(showValidation && !drag.active && markerClickInput()))
-        activeToolInput(dt);
-
-    if (!spaceHeld) affordanceInput();
-    contextMenus();
-    // Points stay selected only together with nodes and curve points.
-    if (sel.kind != SelKind::None && sel.kind != SelKind::Node && sel.kind != SelKind::CurvePoint) {
-        selectedPoints.clear();
-        pointRoads.clear();
-    }
-}
-
-void Editor::activeToolInput(float dt) {
-    if (mode == EditorMode::View) return viewClick();
-    if (spaceHeld) return;
-    const bool endHandles = tool == Tool::Select || tool == Tool::Barriers || tool == Tool::Tunnels;
-    if (endHandles && !drag.active && endHandlesInput()) return;
-    switch (tool) {
-        case Tool::Select:
-            return selectToolInput();
-        case Tool::Roads:
-            return roadsMode == 0 ? drawToolInput() : roadsMode == 1 ? decalToolInput() : signToolInput();
-        case Tool::Lanes:
-            return lanesToolInput();
-        case Tool::Piers:
-        case Tool::Barriers:
-        case Tool::Tunnels:
-        case Tool::Traffic:
-            return infraToolInput();
-        case Tool::Scenarios:
-            return scenarioToolInput(dt);
-        case Tool::Prop:
-            return propToolInput();
-        case Tool::Terrain:
-            return terrainToolInput(dt);
-        case Tool::Water:
-            return waterToolInput();
-        case Tool::Foliage:
-            return foliageToolInput(dt);
-        case Tool::Delete:
-            return deleteToolInput();
-    }
-}
-
-// While only looking, a click selects and a drag turns the view.
-void Editor::viewClick() {
-    if (mouseOverUi) return;
-    hover = pickAny(mousePos);
-    constexpr float kStill = 3;  // px
-    if (camDrag < 0 && ImGui::IsMouseReleased(0) && glm::distance(mousePos, camPressPos) < kStill) sel = hover.sel();
-}
-
 void Editor::refreshGeometry() {
     if (!geoCache.dirty()) return;
-    keepMapSound();
-    issuesDirty = true;
+    keepMapSound(*this);
+    work->trafficFindings->issuesDirty = true;
     ++revision;
     const auto [counts, ms] = geoCache.update(network);
     if (!counts) return;
     lastRebuild = counts;
     lastRebuildMs = ms;
-}
-
-// What follows from an edit by itself: tunnels go on through the junctions they reach, and lanes stay in line where roads join.
-void Editor::keepMapSound() {
-    const std::vector<uint32_t> tunnelRoads = ImGui::IsMouseDown(0) ? std::vector<uint32_t>() : network.normalizeTunnels();
-    if (!tunnelRoads.empty()) {
-        const Network::IndexScope index(network);
-        for (const uint32_t id : tunnelRoads)
-            if (const Road* road = network.road(id))
-                for (const uint32_t node : {road->a, road->b})
-                    for (const uint32_t neighbour : network.roadsAt(node)) touchRoad(neighbour);
-    }
-    const bool wholeMap = geoCache.allDirty;
-    for (const uint32_t id : network.keepJoins(wholeMap ? nullptr : &geoCache.dirtyNodes)) touchRoad(id);
 }

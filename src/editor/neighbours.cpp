@@ -5,6 +5,8 @@
 #include <glm/geometric.hpp>
 
 #include "editor/editor.h"
+#include "editor/neighbours.h"
+#include "editor/projects.h"
 #include "geometry/mesh.h"
 #include "model/terrain_grid.h"
 
@@ -86,52 +88,51 @@ void addRoads(const NeighborWorld& next, const Rect2& own, std::vector<std::pair
 
 }  // namespace
 
-void Editor::releaseContext() {
+Neighbours::~Neighbours() {
     for (GpuMesh& mesh : contextMeshes) mesh.destroy();
-    contextMeshes.clear();
-    contextRoads.clear();
-    ghosts.clear();
-    neighbours.clear();
     renderer.context = nullptr;
 }
 
-void Editor::buildContext() {
-    releaseContext();
-    if (!currentProject || currentWorld < 0) return;
-    neighbours = neighborsOf(*currentProject, currentWorld, kReach);
-    const Extent extent = extentOf(network.terrain);
+void releaseContext(Editor& editor) { editor.work->neighbours.renew(editor.renderer); }
+
+void buildContext(Editor& editor) {
+    releaseContext(editor);
+    if (!editor.projects->currentProject || editor.projects->currentWorld < 0) return;
+    editor.work->neighbours->neighbours = neighborsOf(*editor.projects->currentProject, editor.projects->currentWorld, kReach);
+    const Extent extent = extentOf(editor.network.terrain);
     const Rect2 own{extent.min, extent.max};
-    for (const NeighborWorld& next : neighbours) {
+    for (const NeighborWorld& next : editor.work->neighbours->neighbours) {
         std::vector<SurfVtx> vertices;
         std::vector<uint32_t> indices;
         addGround(next, own, vertices, indices);
-        GpuMesh& mesh = contextMeshes.emplace_back();
-        if (geoCache.gpu) uploadSurf(mesh, vertices, indices);
-        addRoads(next, own, contextRoads);
+        GpuMesh& mesh = editor.work->neighbours->contextMeshes.emplace_back();
+        if (editor.geoCache.gpu) uploadSurf(mesh, vertices, indices);
+        addRoads(next, own, editor.work->neighbours->contextRoads);
         for (const BindingPoint& end : findBindingPoints(*next.network))
-            ghosts.push_back({placed(next, end.pos), quarterTurns(next.rotation, end.dir), next.file, next.name, end});
+            editor.work->neighbours->ghosts.push_back(
+                {placed(next, end.pos), quarterTurns(next.rotation, end.dir), next.file, next.name, end});
     }
-    renderer.context = &contextMeshes;
+    editor.renderer.context = &editor.work->neighbours->contextMeshes;
 }
 
-int Editor::ghostAt(const glm::vec2& px, float radius) const {
+int ghostAt(const Editor& editor, const glm::vec2& px, float radius) {
     int nearest = -1;
-    for (int i = 0; i < int(ghosts.size()); ++i) {
+    for (int i = 0; i < int(editor.work->neighbours->ghosts.size()); ++i) {
         glm::vec2 shown;
-        if (!project(ghosts[i].pos, shown) || glm::distance(shown, px) >= radius) continue;
+        if (!editor.project(editor.work->neighbours->ghosts[i].pos, shown) || glm::distance(shown, px) >= radius) continue;
         radius = glm::distance(shown, px);
         nearest = i;
     }
     return nearest;
 }
 
-void Editor::bindNode(uint32_t id, int ghost) {
-    Node* node = network.node(id);
-    if (!node || ghost < 0 || ghost >= int(ghosts.size())) return;
-    const Ghost& end = ghosts[ghost];
+void bindNode(Editor& editor, uint32_t id, int ghost) {
+    Node* node = editor.network.node(id);
+    if (!node || ghost < 0 || ghost >= int(editor.work->neighbours->ghosts.size())) return;
+    const Ghost& end = editor.work->neighbours->ghosts[ghost];
     node->pos = end.pos;
     node->bindWorld = end.worldFile;
     node->bindNode = end.point.node;
-    touchNode(id);
-    toast("Bound to " + end.worldName + " (road end #" + std::to_string(end.point.node) + ")", 3);
+    editor.touchNode(id);
+    editor.toast("Bound to " + end.worldName + " (road end #" + std::to_string(end.point.node) + ")", 3);
 }

@@ -9,6 +9,11 @@
 #include <unordered_set>
 
 #include "editor/editor.h"
+#include "editor/picking.h"
+#include "editor/selection.h"
+#include "editor/tools/lanes_tool.h"
+#include "editor/tools/road_tool.h"
+#include "editor/tools/structure_picking.h"
 #include "geometry/decal_mesh.h"
 #include "geometry/prop_transform.h"
 #include "model/catalog.h"
@@ -108,7 +113,7 @@ void pickPiece(const Ray& ray, const Road& road, const CurveSample& a, const Cur
 
 // The nearest of road, junction and ground.
 bool nearestSurface(const Editor& editor, const Ray& ray, uint32_t skipRoad, glm::vec3& out) {
-    const Hit road = editor.pickRoad(ray, skipRoad), junction = editor.pickJunction(ray);
+    const Hit road = pickRoad(editor, ray, skipRoad), junction = pickJunction(editor, ray);
     glm::vec3 ground;
     // A centimetre farther, so that what lies on the ground wins.
     const float groundDistance = editor.rayTerrain(ray, ground) ? glm::distance(ray.origin, ground) + 0.01f : 1e30f;
@@ -181,7 +186,7 @@ private:
     float lineDistance(const Sel& point) const {
         glm::vec3 a, b;
         glm::vec2 from, to;
-        if (!editor_.pointLine(point, a, b) || !editor_.project(a, from) || !editor_.project(b, to)) return nearest_;
+        if (!pointLine(editor_, point, a, b) || !editor_.project(a, from) || !editor_.project(b, to)) return nearest_;
         return kLineHandicap * ui::dpi() + nearestOnSegment(from, to, px_).distance;
     }
 
@@ -251,54 +256,55 @@ float Editor::pixelsToMeters(const glm::vec3& p) const {
     return 2 * std::tan(camera.fov / 2) * glm::distance(camera.eye(), p) / viewportSize.y;
 }
 
-Hit Editor::pickRoad(const Ray& ray, uint32_t skipRoad) const {
+Hit pickRoad(const Editor& editor, const Ray& ray, uint32_t skipRoad) {
     RoadHit best;
-    for (const auto& [id, geo] : geoCache.roads) {
+    for (const auto& [id, geo] : editor.geoCache.roads) {
         if (id == skipRoad || !entersBox(ray, geo.boundsMin, geo.boundsMax, best.dist)) continue;
-        const Road* road = network.road(id);
+        const Road* road = editor.network.road(id);
         if (!road) continue;
         const float width = halfWidth(road->profile);
         const glm::vec2 built(geo.trimStart - 0.5f, geo.curve.length - geo.trimEnd + 0.5f);
         const auto& samples = geo.curve.samples;
         for (size_t i = 1; i < samples.size(); ++i) {
             if (samples[i].s < built.x || samples[i - 1].s > built.y) continue;
-            if (view2D && std::min(samples[i - 1].pos.y, samples[i].pos.y) > levelCeiling + kCeilingSlack) continue;
+            if (editor.view2D && std::min(samples[i - 1].pos.y, samples[i].pos.y) > editor.levelCeiling + kCeilingSlack) continue;
             pickPiece(ray, *road, samples[i - 1], samples[i], width, built, best);
         }
     }
     return best;
 }
 
-Hit Editor::pickJunction(const Ray& ray) const {
+Hit pickJunction(const Editor& editor, const Ray& ray) {
     constexpr float kFarthestCorner = 300;  // m from its node; looking at every outline of a city takes long
     Hit best;
-    for (const Node& node : network.nodes) {
+    for (const Node& node : editor.network.nodes) {
         glm::vec3 point;
         float distance;
         if (!meetsPlane(ray, node.pos.y, point, distance) || distance >= best.dist) continue;
         if (glm::distance(point, node.pos) > kFarthestCorner) continue;
-        const auto geo = geoCache.nodes.find(node.id);
-        if (geo != geoCache.nodes.end() && geo->second.covers(point)) best = {SelKind::Node, node.id, -1, point, 0, 0, distance};
+        const auto geo = editor.geoCache.nodes.find(node.id);
+        if (geo != editor.geoCache.nodes.end() && geo->second.covers(point))
+            best = {SelKind::Node, node.id, -1, point, 0, 0, distance};
     }
     return best;
 }
 
-bool Editor::cursorSurface(const Ray& ray, glm::vec3& out) const { return nearestSurface(*this, ray, 0, out); }
+bool cursorSurface(const Editor& editor, const Ray& ray, glm::vec3& out) { return nearestSurface(editor, ray, 0, out); }
 
-glm::vec3 Editor::surfacePoint(const Ray& ray, uint32_t skipRoad) const {
+glm::vec3 surfacePoint(const Editor& editor, const Ray& ray, uint32_t skipRoad) {
     glm::vec3 point(0);
-    nearestSurface(*this, ray, skipRoad, point);
+    nearestSurface(editor, ray, skipRoad, point);
     return point;
 }
 
-glm::vec3 Editor::snapXZ(glm::vec3 p) const {
-    if (!snapGrid || !(gridSize > 0)) return p;
-    p.x = std::round(p.x / gridSize) * gridSize;
-    p.z = std::round(p.z / gridSize) * gridSize;
+glm::vec3 snapXZ(const Editor& editor, glm::vec3 p) {
+    if (!editor.roadTool->snapGrid || !(editor.roadTool->gridSize > 0)) return p;
+    p.x = std::round(p.x / editor.roadTool->gridSize) * editor.roadTool->gridSize;
+    p.z = std::round(p.z / editor.roadTool->gridSize) * editor.roadTool->gridSize;
     return p;
 }
 
-bool Editor::decalFrame(const Decal& decal, glm::vec3& pos, glm::vec3& forward, glm::vec3& side, float& width) const {
+bool decalFrame(const Editor& editor, const Decal& decal, glm::vec3& pos, glm::vec3& forward, glm::vec3& side, float& width) {
     const float angle = glm::radians(decal.rot);
     const float cosine = std::cos(angle), sine = std::sin(angle);
     width = decal.length * decalAspect(decal.kind);
@@ -308,8 +314,8 @@ bool Editor::decalFrame(const Decal& decal, glm::vec3& pos, glm::vec3& forward, 
         side = {-sine, 0, cosine};
         return true;
     }
-    const Road* road = network.road(decal.road);
-    const RoadGeo* geo = geoCache.road(decal.road);
+    const Road* road = editor.network.road(decal.road);
+    const RoadGeo* geo = editor.geoCache.road(decal.road);
     if (!road || !geo) return false;
     const CurveSample at = geo->curve.at(decal.s);
     const glm::vec3 ahead = glm::normalize(glm::vec3(at.dir.x, 0, at.dir.z));
@@ -319,9 +325,9 @@ bool Editor::decalFrame(const Decal& decal, glm::vec3& pos, glm::vec3& forward, 
     return true;
 }
 
-bool Editor::signFrame(const Sign& sign, glm::vec3& pos, glm::vec3& facing) const {
-    const RoadGeo* geo = geoCache.road(sign.road);
-    if (!geo || !network.road(sign.road)) return false;
+bool signFrame(const Editor& editor, const Sign& sign, glm::vec3& pos, glm::vec3& facing) {
+    const RoadGeo* geo = editor.geoCache.road(sign.road);
+    if (!geo || !editor.network.road(sign.road)) return false;
     const CurveSample at = geo->curve.at(std::clamp(sign.s, 0.f, geo->curve.length));
     pos = at.pos + at.side * sign.lateral;
     facing = glm::normalize(glm::vec3(at.dir.x + 1e-6f, 0, at.dir.z));
@@ -329,30 +335,32 @@ bool Editor::signFrame(const Sign& sign, glm::vec3& pos, glm::vec3& facing) cons
     return true;
 }
 
-Hit Editor::pickHandle(const glm::vec2& px, uint32_t skipNode) const {
-    const Network::IndexScope index(network);
-    HandlePick pick(*this, px);
-    for (const Node& node : network.nodes) {
-        if (node.id == skipNode || (drawing && node.id == drawNode)) continue;
-        if (view2D && node.pos.y > levelCeiling + kCeilingSlack) continue;
+Hit pickHandle(const Editor& editor, const glm::vec2& px, uint32_t skipNode) {
+    const Network::IndexScope index(editor.network);
+    HandlePick pick(editor, px);
+    for (const Node& node : editor.network.nodes) {
+        if (node.id == skipNode || (editor.work->road->drawing && node.id == editor.work->road->drawNode)) continue;
+        if (editor.view2D && node.pos.y > editor.levelCeiling + kCeilingSlack) continue;
         pick.offer({SelKind::Node, node.id, -1}, node.pos);
     }
-    if (sel.kind == SelKind::Road || sel.kind == SelKind::CurvePoint) pick.offerCurvePoints(network.road(sel.id));
-    pick.offerCurvePoints(network.road(hoverRoad));
+    if (editor.sel.kind == SelKind::Road || editor.sel.kind == SelKind::CurvePoint)
+        pick.offerCurvePoints(editor.network.road(editor.sel.id));
+    pick.offerCurvePoints(editor.network.road(editor.hoverRoad));
     std::unordered_set<uint32_t> shown;
-    for (const Sel& point : selectedPoints)
-        if (point.kind == SelKind::CurvePoint && shown.insert(point.id).second) pick.offerCurvePoints(network.road(point.id));
+    for (const Sel& point : editor.selectedPoints)
+        if (point.kind == SelKind::CurvePoint && shown.insert(point.id).second)
+            pick.offerCurvePoints(editor.network.road(point.id));
     return pick.best;
 }
 
 // A little nearer than it is, so that it wins over the road that it lies on.
-Hit Editor::pickDecal(const Ray& ray) const {
+Hit pickDecal(const Editor& editor, const Ray& ray) {
     constexpr float kBias = 0.3f;  // m
     Hit best;
-    for (const Decal& decal : network.decals) {
+    for (const Decal& decal : editor.network.decals) {
         glm::vec3 pos, forward, side, point;
         float width, distance;
-        if (!decalFrame(decal, pos, forward, side, width) || !meetsPlane(ray, pos.y, point, distance)) continue;
+        if (!decalFrame(editor, decal, pos, forward, side, width) || !meetsPlane(ray, pos.y, point, distance)) continue;
         if (std::abs(glm::dot(point - pos, forward)) > decal.length / 2 || std::abs(glm::dot(point - pos, side)) > width / 2)
             continue;
         keepNearer(best, {SelKind::Decal, decal.id, -1, point, 0, 0, distance - kBias});
@@ -361,14 +369,14 @@ Hit Editor::pickDecal(const Ray& ray) const {
 }
 
 // The pointer may miss the thin post by a little, and the plate by less.
-Hit Editor::pickSign(const Ray& ray) const {
+Hit pickSign(const Editor& editor, const Ray& ray) {
     constexpr int kSamples = 9;
     constexpr float kStep = 0.3f, kPostTop = 1.6f, kPostRadius = 0.25f, kPlateRadius = 0.5f, kBias = 0.5f;  // m
     Hit best;
-    for (const Sign& sign : network.signs) {
+    for (const Sign& sign : editor.network.signs) {
         glm::vec3 foot, facing;
-        if (!signFrame(sign, foot, facing)) continue;
-        if (view2D && foot.y > levelCeiling + kCeilingSlack) continue;
+        if (!signFrame(editor, sign, foot, facing)) continue;
+        if (editor.view2D && foot.y > editor.levelCeiling + kCeilingSlack) continue;
         for (int i = 1; i <= kSamples; ++i) {
             const glm::vec3 sample = foot + glm::vec3(0, i * kStep, 0);
             const float along = glm::dot(sample - ray.origin, ray.dir);
@@ -380,25 +388,26 @@ Hit Editor::pickSign(const Ray& ray) const {
     return best;
 }
 
-Hit Editor::pickProp(const Ray& ray) const {
+Hit pickProp(const Editor& editor, const Ray& ray) {
     Hit best;
-    for (const Prop& prop : network.props) {
+    for (const Prop& prop : editor.network.props) {
         const int entry = catalogIndex(prop.model);
-        const Model* model = entry < 0 || !geoCache.gpu ? nullptr : renderer.models.get(entry);
+        const Model* model = entry < 0 || !editor.geoCache.gpu ? nullptr : editor.renderer.models.get(entry);
         if (model) keepNearer(best, pickModel(ray, prop, catalog()[entry].scale * prop.scale, *model));
     }
     return best;
 }
 
-Hit Editor::pickAny(const glm::vec2& px) const {
-    if (mode == EditorMode::Edit) {
-        const Hit handle = pickHandle(px, 0);
+Hit pickAny(const Editor& editor, const glm::vec2& px) {
+    if (editor.mode == EditorMode::Edit) {
+        const Hit handle = pickHandle(editor, px, 0);
         if (handle.kind != SelKind::None) return handle;
     }
-    const Ray ray = rayAt(px);
+    const Ray ray = editor.rayAt(px);
     Hit best;
-    for (const Hit& hit : {pickSign(ray), pickDecal(ray), pickProp(ray), pickPier(ray), pickTunnel(ray), pickBarrier(ray),
-                           pickArea(ray), pickRoad(ray, 0), pickJunction(ray)})
+    for (const Hit& hit :
+         {pickSign(editor, ray), pickDecal(editor, ray), pickProp(editor, ray), pickPier(editor, ray), pickTunnel(editor, ray),
+          pickBarrier(editor, ray), pickArea(editor, ray), pickRoad(editor, ray, 0), pickJunction(editor, ray)})
         keepNearer(best, hit);
     return best;
 }

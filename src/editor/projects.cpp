@@ -7,6 +7,8 @@
 #include <cstdio>
 
 #include "editor/commands.h"
+#include "editor/neighbours.h"
+#include "editor/tools/road_tool.h"
 #include "model/terrain_templates.h"
 #include "project/pictures.h"
 #include "render/texture.h"
@@ -19,88 +21,91 @@ glm::vec2 sizeOf(const Terrain& terrain) { return glm::vec2(terrain.resX - 1, te
 
 }  // namespace
 
-bool Editor::openProject(const std::string& folder) {
-    endDraw();
+bool openProject(Editor& editor, const std::string& folder) {
+    endDraw(editor);
     auto project = std::make_unique<Project>();
     std::string error;
     if (!project->load(folder, &error)) {
-        lastErrorText = "Couldn't open the project: " + error;
-        toast(lastErrorText, 5);
+        editor.lastErrorText = "Couldn't open the project: " + error;
+        editor.toast(editor.lastErrorText, 5);
         return false;
     }
-    releaseContext();
-    releaseMinimaps(*this);
-    currentProject = std::move(project);
-    currentWorld = selectedWorld = mapPath.empty() ? -1 : currentProject->find(mapPath);
-    proposal.shown = false;
-    canvas = {};
-    if (mode != EditorMode::Project) prevMode = mode;
-    mode = EditorMode::Project;
-    buildContext();
-    documentOpen = true;
-    touchRecent(folder, true);
-    const std::string opened =
-        "Project " + currentProject->name + ": " + std::to_string(currentProject->worlds.size()) + " map(s)";
-    toast(error.empty() ? opened : opened + " - can't read " + error, error.empty() ? 4 : 8);
+    releaseContext(editor);
+    releaseMinimaps(*editor.projects);
+    editor.projects->currentProject = std::move(project);
+    editor.projects->currentWorld = editor.projects->selectedWorld =
+        editor.mapPath.empty() ? -1 : editor.projects->currentProject->find(editor.mapPath);
+    editor.projects->proposal.shown = false;
+    editor.projects->canvas = {};
+    if (editor.mode != EditorMode::Project) editor.projects->prevMode = editor.mode;
+    editor.mode = EditorMode::Project;
+    buildContext(editor);
+    editor.documentOpen = true;
+    editor.touchRecent(folder, true);
+    const std::string opened = "Project " + editor.projects->currentProject->name + ": " +
+                               std::to_string(editor.projects->currentProject->worlds.size()) + " map(s)";
+    editor.toast(error.empty() ? opened : opened + " - can't read " + error, error.empty() ? 4 : 8);
     return true;
 }
 
-void Editor::closeProject() {
-    releaseContext();
-    releaseMinimaps(*this);
-    currentProject.reset();
-    currentWorld = selectedWorld = -1;
-    if (mode == EditorMode::Project) mode = prevMode;
+void closeProject(Editor& editor) {
+    releaseContext(editor);
+    releaseMinimaps(*editor.projects);
+    editor.projects->currentProject.reset();
+    editor.projects->currentWorld = editor.projects->selectedWorld = -1;
+    if (editor.mode == EditorMode::Project) editor.mode = editor.projects->prevMode;
 }
 
-bool Editor::createProject(const std::string& folder, const std::string& name) {
+bool createProject(Editor& editor, const std::string& folder, const std::string& name) {
     std::string error;
     if (!Project::create(folder, name, &error)) {
-        lastErrorText = "New project failed: " + error;
-        toast(lastErrorText, 5);
+        editor.lastErrorText = "New project failed: " + error;
+        editor.toast(editor.lastErrorText, 5);
         return false;
     }
-    closeDocument();
-    if (!openProject(folder)) return false;
-    toast("New project \"" + name + "\": drag a rectangle on the grid to create its first map", 8);
+    editor.closeDocument();
+    if (!openProject(editor, folder)) return false;
+    editor.toast("New project \"" + name + "\": drag a rectangle on the grid to create its first map", 8);
     return true;
 }
 
-void Editor::openProjectWorld(int i) {
-    if (!currentProject || i < 0 || i >= int(currentProject->worlds.size())) return;
-    if (i != currentWorld) {
-        const std::string path = currentProject->path(currentProject->worlds[i]);
+void openProjectWorld(Editor& editor, int i) {
+    if (!editor.projects->currentProject || i < 0 || i >= int(editor.projects->currentProject->worlds.size())) return;
+    if (i != editor.projects->currentWorld) {
+        const std::string path = editor.projects->currentProject->path(editor.projects->currentProject->worlds[i]);
         // Where an untitled map shall go is the user's to say.
-        if (dirty && mapPath.empty()) return ask(*this, kOpenPath, path);
-        if (dirty) save(mapPath);
-        if (dirty || !load(path)) return;
+        if (editor.dirty && editor.mapPath.empty()) return ask(editor, Editor::kOpenPath, path);
+        if (editor.dirty) editor.save(editor.mapPath);
+        if (editor.dirty || !editor.load(path)) return;
     }
-    selectedWorld = currentWorld;
-    mode = prevMode;
-    toast("Editing " + currentProject->worlds[i].name + " (" + currentProject->name + ")", 4);
+    editor.projects->selectedWorld = editor.projects->currentWorld;
+    editor.mode = editor.projects->prevMode;
+    editor.toast(
+        "Editing " + editor.projects->currentProject->worlds[i].name + " (" + editor.projects->currentProject->name + ")", 4);
 }
 
-void Editor::addCurrentWorldToProject() {
-    if (!currentProject) return;
-    if (mapPath.empty())
-        save(currentProject->dir + "/" + currentProject->uniqueFile("map"));
-    else if (dirty)
-        save(mapPath);
-    if (dirty || mapPath.empty()) return;
+void addCurrentWorldToProject(Editor& editor) {
+    if (!editor.projects->currentProject) return;
+    if (editor.mapPath.empty())
+        editor.save(editor.projects->currentProject->dir + "/" + editor.projects->currentProject->uniqueFile("map"));
+    else if (editor.dirty)
+        editor.save(editor.mapPath);
+    if (editor.dirty || editor.mapPath.empty()) return;
 
     std::string error;
-    const int i = currentProject->addWorldFile(mapPath, currentProject->freeSpotFor(sizeOf(network.terrain)), &error);
-    if (i < 0) return toast("Add to project failed: " + error, 5);
-    mapPath = currentProject->path(currentProject->worlds[i]);
-    currentWorld = selectedWorld = i;
-    buildContext();
-    toast("Added to project " + currentProject->name, 4);
+    const int i = editor.projects->currentProject->addWorldFile(
+        editor.mapPath, editor.projects->currentProject->freeSpotFor(sizeOf(editor.network.terrain)), &error);
+    if (i < 0) return editor.toast("Add to project failed: " + error, 5);
+    editor.mapPath = editor.projects->currentProject->path(editor.projects->currentProject->worlds[i]);
+    editor.projects->currentWorld = editor.projects->selectedWorld = i;
+    buildContext(editor);
+    editor.toast("Added to project " + editor.projects->currentProject->name, 4);
 }
 
 const Minimap& minimap(Editor& editor, int i) {
-    const std::vector<ProjectWorld>& worlds = editor.currentProject->worlds;
-    editor.minimaps.resize(worlds.size());
-    Minimap& shown = editor.minimaps[i];
+    const std::vector<ProjectWorld>& worlds = editor.projects->currentProject->worlds;
+    editor.projects->minimaps.resize(worlds.size());
+    Minimap& shown = editor.projects->minimaps[i];
     const std::shared_ptr<Network>& network = worlds[i].network;
     if (shown.network == network) return shown;
     if (shown.texture) glDeleteTextures(1, &shown.texture);
@@ -110,34 +115,36 @@ const Minimap& minimap(Editor& editor, int i) {
     return shown;
 }
 
-void releaseMinimaps(Editor& editor) {
-    for (const Minimap& shown : editor.minimaps)
+Projects::~Projects() { releaseMinimaps(*this); }
+
+void releaseMinimaps(Projects& projects) {
+    for (const Minimap& shown : projects.minimaps)
         if (shown.texture) glDeleteTextures(1, &shown.texture);
-    editor.minimaps.clear();
+    projects.minimaps.clear();
 }
 
 void createFromProposal(Editor& editor) {
-    NewWorld& wanted = editor.proposal;
-    if (!editor.currentProject || !wanted.shown) return;
+    NewWorld& wanted = editor.projects->proposal;
+    if (!editor.projects->currentProject || !wanted.shown) return;
     wanted.shown = false;
-    Project& project = *editor.currentProject;
+    Project& project = *editor.projects->currentProject;
     std::string error;
-    const int i =
-        project.createWorld(wanted.name, wanted.rect, &error, wanted.kind, wanted.seed, wanted.blends, editor.blendDistance);
+    const int i = project.createWorld(wanted.name, wanted.rect, &error, wanted.kind, wanted.seed, wanted.blends,
+                                      editor.projects->blendDistance);
     if (i < 0) return editor.toast("Create failed: " + error, 5);
-    editor.selectedWorld = i;
+    editor.projects->selectedWorld = i;
     editor.toast("Created map " + project.worlds[i].name + " (" + mapTemplateName(wanted.kind) + "), double-click it to edit", 5);
     wanted.seed = randomSeed();
-    editor.buildContext();
+    buildContext(editor);
 }
 
 void blendMapEdges(Editor& editor, int i) {
-    Project& project = *editor.currentProject;
-    const bool open = i == editor.currentWorld;
+    Project& project = *editor.projects->currentProject;
+    const bool open = i == editor.projects->currentWorld;
     if (open && editor.dirty) editor.save(editor.mapPath);
     if (open && editor.dirty) return;  // or the map would come back without its last edits
     std::string error;
-    if (project.blendIntoNeighbors(i, editor.blendDistance, &error)) {
+    if (project.blendIntoNeighbors(i, editor.projects->blendDistance, &error)) {
         if (open) editor.load(editor.mapPath);
         editor.toast("Blended " + project.worlds[i].name + "'s edges into its neighbours", 3);
     } else if (!error.empty()) {
@@ -147,25 +154,26 @@ void blendMapEdges(Editor& editor, int i) {
 
 void saveProject(Editor& editor) {
     std::string error;
-    if (!editor.currentProject->save(&error)) editor.toast("Saving the project failed: " + error, 5);
+    if (!editor.projects->currentProject->save(&error)) editor.toast("Saving the project failed: " + error, 5);
 }
 
 void worldPlaced(Editor& editor, int i) {
-    if (editor.blendOnMove) blendMapEdges(editor, i);
+    if (editor.projects->blendOnMove) blendMapEdges(editor, i);
     saveProject(editor);
-    editor.buildContext();
+    buildContext(editor);
 }
 
 void removeWorld(Editor& editor, int i) {
-    editor.currentProject->remove(i);
-    releaseMinimaps(editor);  // they stand in the order of the maps
-    if (editor.currentWorld >= i) editor.currentWorld = editor.currentWorld == i ? -1 : editor.currentWorld - 1;
-    editor.selectedWorld = -1;
+    editor.projects->currentProject->remove(i);
+    releaseMinimaps(*editor.projects);  // they stand in the order of the maps
+    if (editor.projects->currentWorld >= i)
+        editor.projects->currentWorld = editor.projects->currentWorld == i ? -1 : editor.projects->currentWorld - 1;
+    editor.projects->selectedWorld = -1;
     saveProject(editor);
-    editor.buildContext();
+    buildContext(editor);
 }
 
 void askForWorldFile(Editor& editor) {
-    editor.showAddWorld = true;
-    std::snprintf(editor.addWorldPath, sizeof editor.addWorldPath, "%s/", editor.mapsDir.c_str());
+    editor.projects->showAddWorld = true;
+    std::snprintf(editor.projects->addWorldPath, sizeof editor.projects->addWorldPath, "%s/", editor.mapsDir.c_str());
 }

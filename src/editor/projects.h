@@ -1,10 +1,67 @@
 #pragma once
 // What the project view and its panel do with the maps of the open project.
 
-#include "editor/editor.h"
+#include <cstdint>
+#include <glm/vec2.hpp>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "editor/editor_types.h"
+#include "project/project.h"
+
+class Editor;
+
+// What the project view shows of a map, made anew when the project's copy of it was replaced.
+struct Minimap {
+    std::shared_ptr<Network> network;
+    uint32_t texture = 0;  // GL name
+    std::vector<BindingPoint> ends;
+};
+
+// The project from above, and what the mouse does there. Points lie on the project's plane.
+struct ProjectCanvas {
+    glm::vec2 centre{0};
+    float scale = 0;  // px per metre; 0 = as it fits all maps
+    bool moving = false, proposing = false, panning = false;
+    glm::vec2 pressed{0}, pressedPx{0};  // where the left button went down
+    glm::vec2 before{0};                 // offset of the map that is being moved
+};
+
+// A map that is being laid out in a project.
+struct NewWorld {
+    bool shown = false;
+    Rect2 rect;
+    char name[64] = "world";
+    MapTemplate kind{};
+    uint32_t seed = 1;
+    bool blends = true;  // its edges go on with the neighbours' ground
+};
+
+struct Projects {
+    ~Projects();
+
+    std::unique_ptr<Project> currentProject;
+    std::vector<Minimap> minimaps;  // one per map, in the same order
+    ProjectCanvas canvas;
+    NewWorld proposal;
+    int currentWorld = -1;  // the open map's place in the project
+    int selectedWorld = -1;
+    EditorMode prevMode = EditorMode::Edit;  // outside the project view
+    float blendDistance = 40;                // m
+    bool blendOnMove = true;
+    bool showOpenProject = false, showAddWorld = false;
+    char openProjectPath[512] = "", addWorldPath[512] = "";
+};
+
+bool openProject(Editor& editor, const std::string& folder);
+void closeProject(Editor& editor);
+bool createProject(Editor& editor, const std::string& folder, const std::string& name);
+void openProjectWorld(Editor& editor, int i);
+void addCurrentWorldToProject(Editor& editor);
 
 const Minimap& minimap(Editor& editor, int i);
-void releaseMinimaps(Editor& editor);
+void releaseMinimaps(Projects& projects);
 
 void createFromProposal(Editor& editor);
 void blendMapEdges(Editor& editor, int i);  // its ground goes on with that of its neighbours

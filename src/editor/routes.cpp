@@ -6,6 +6,7 @@
 #include <glm/geometric.hpp>
 
 #include "editor/editor.h"
+#include "editor/routes.h"
 
 namespace {
 
@@ -39,31 +40,31 @@ std::string planKey(int revision, const std::vector<MapRoute>& routes) {
 
 }  // namespace
 
-const LaneRouter& Editor::laneRouter() {
-    if (geoCache.dirty()) refreshGeometry();
-    if (!router || routerRevision != revision) {
-        router = std::make_unique<LaneRouter>(network, geoCache);
-        routerRevision = revision;
+const LaneRouter& laneRouter(Editor& editor) {
+    if (editor.geoCache.dirty()) editor.refreshGeometry();
+    if (!editor.work->routes->router || editor.work->routes->routerRevision != editor.revision) {
+        editor.work->routes->router = std::make_unique<LaneRouter>(editor.network, editor.geoCache);
+        editor.work->routes->routerRevision = editor.revision;
     }
-    return *router;
+    return *editor.work->routes->router;
 }
 
-const RoutePlan& Editor::routePlan(int route) {
+const RoutePlan& routePlan(Editor& editor, int route) {
     static const RoutePlan kNone;
-    if (route < 0 || route >= int(network.routes.size())) return kNone;
-    const LaneRouter& way = laneRouter();
-    std::string key = planKey(revision, network.routes);
-    if (key != routePlansKey || routePlans.size() != network.routes.size()) {
-        routePlans.clear();
-        for (const MapRoute& planned : network.routes) routePlans.push_back(way.plan(planned.points));
-        routePlansKey = std::move(key);
+    if (route < 0 || route >= int(editor.network.routes.size())) return kNone;
+    const LaneRouter& way = laneRouter(editor);
+    std::string key = planKey(editor.revision, editor.network.routes);
+    if (key != editor.work->routes->routePlansKey || editor.work->routes->routePlans.size() != editor.network.routes.size()) {
+        editor.work->routes->routePlans.clear();
+        for (const MapRoute& planned : editor.network.routes) editor.work->routes->routePlans.push_back(way.plan(planned.points));
+        editor.work->routes->routePlansKey = std::move(key);
     }
-    return routePlans[route];
+    return editor.work->routes->routePlans[route];
 }
 
-std::vector<glm::vec3> Editor::routeLine(const RoutePlan& plan, int fromLeg, float maxLength, float fromS) {
+std::vector<glm::vec3> routeLine(Editor& editor, const RoutePlan& plan, int fromLeg, float maxLength, float fromS) {
     Trace trace;
-    const LaneRouter& way = laneRouter();
+    const LaneRouter& way = laneRouter(editor);
     for (int k = std::max(fromLeg, 0); k < int(plan.legs.size()) && trace.length < maxLength; ++k) {
         const RouteLeg& leg = plan.legs[k];
         const bool first = k == fromLeg;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "editor/tools/scenario_tool.h"
 #include "geometry/geo_frame.h"
 #include "geometry/sun.h"
 
@@ -19,10 +20,10 @@ void applyScenarioLight(const Editor& editor, RenderSettings& settings) {
     constexpr float kLowestSun = 2;                  // degrees; a lower one would only make shadows without end
     constexpr float kTwilight = 6, kFullLight = 10;  // degrees below and above the horizon
     const std::vector<Scenario>& scenarios = editor.network.scenarios;
-    if (!editor.showScenarioWeather || editor.tool != Tool::Scenarios || editor.mode != EditorMode::Edit ||
-        editor.selectedScenario < 0 || editor.selectedScenario >= int(scenarios.size()))
+    if (!editor.scenarioTool->showScenarioWeather || editor.tool != Tool::Scenarios || editor.mode != EditorMode::Edit ||
+        editor.work->scenario->selectedScenario < 0 || editor.work->scenario->selectedScenario >= int(scenarios.size()))
         return;
-    const ScenarioEnvironment& weather = scenarios[editor.selectedScenario].environment;
+    const ScenarioEnvironment& weather = scenarios[editor.work->scenario->selectedScenario].environment;
     if (!weather.set) return;
     const SunPlace sun = scenarioSun(editor.network, weather);
     const GeoOrigin& origin = editor.network.geoOrigin;

@@ -6,39 +6,49 @@
 
 #include "document/scenario_json.h"
 #include "editor/editor.h"
+#include "editor/scenario_preview.h"
+#include "editor/tools/scenario_tool.h"
+#include "geometry/prop_transform.h"
 #include "model/catalog.h"
 #include "render/sight_blockers.h"
 
-void Editor::updateSightBlockers() {
-    if (sightBlockersRevision == revision && sightBlockersPropCount == network.props.size()) return;
-    sightBlockersRevision = revision;
-    sightBlockersPropCount = network.props.size();
-    sightBlockers.clear();
-    for (const Prop& prop : network.props) {
+void updateSightBlockers(Editor& editor) {
+    if (editor.work->scenarioPreview->sightBlockersRevision == editor.revision &&
+        editor.work->scenarioPreview->sightBlockersPropCount == editor.network.props.size())
+        return;
+    editor.work->scenarioPreview->sightBlockersRevision = editor.revision;
+    editor.work->scenarioPreview->sightBlockersPropCount = editor.network.props.size();
+    editor.work->scenarioPreview->sightBlockers.clear();
+    for (const Prop& prop : editor.network.props) {
         const int index = catalogIndex(prop.model);
-        const Model* model = index >= 0 ? renderer.models.get(index) : nullptr;
+        const Model* model = index >= 0 ? editor.renderer.models.get(index) : nullptr;
         SightBlocker blocker;
-        if (model && sightBlocker(prop, *model, blocker)) sightBlockers.push_back(blocker);
+        if (model && sightBlocker(prop, *model, blocker)) editor.work->scenarioPreview->sightBlockers.push_back(blocker);
     }
 }
 
-const ScenarioRun* Editor::scenarioRun() {
-    if (selectedScenario < 0 || selectedScenario >= int(network.scenarios.size())) return nullptr;
-    if (geoCache.dirty()) refreshGeometry();
-    const Scenario& scenario = network.scenarios[selectedScenario];
+const ScenarioRun* scenarioRun(Editor& editor) {
+    if (editor.work->scenario->selectedScenario < 0 ||
+        editor.work->scenario->selectedScenario >= int(editor.network.scenarios.size()))
+        return nullptr;
+    if (editor.geoCache.dirty()) editor.refreshGeometry();
+    const Scenario& scenario = editor.network.scenarios[editor.work->scenario->selectedScenario];
     std::string key = scenarioFingerprint(scenario);
-    if (previewRun && previewRunRevision == revision && previewRunKey == key) return previewRun.get();
+    if (editor.work->scenarioPreview->previewRun && editor.work->scenarioPreview->previewRunRevision == editor.revision &&
+        editor.work->scenarioPreview->previewRunKey == key)
+        return editor.work->scenarioPreview->previewRun.get();
 
-    if (previewRunRevision != revision) previewSignals.clear();
-    updateSightBlockers();
-    previewRun = std::make_shared<ScenarioRun>(runScenario(network, geoCache, scenario, kRunStep, sightBlockers));
-    previewRunKey = std::move(key);
-    previewRunRevision = revision;
-    return previewRun.get();
+    if (editor.work->scenarioPreview->previewRunRevision != editor.revision) editor.work->scenarioPreview->previewSignals.clear();
+    updateSightBlockers(editor);
+    editor.work->scenarioPreview->previewRun = std::make_shared<ScenarioRun>(
+        runScenario(editor.network, editor.geoCache, scenario, kRunStep, editor.work->scenarioPreview->sightBlockers));
+    editor.work->scenarioPreview->previewRunKey = std::move(key);
+    editor.work->scenarioPreview->previewRunRevision = editor.revision;
+    return editor.work->scenarioPreview->previewRun.get();
 }
 
-const std::vector<SignalStep>& Editor::previewSignalSteps(uint32_t node) {
-    const auto [entry, isNew] = previewSignals.try_emplace(node);
-    if (isNew) entry->second = signalSteps(network, geoCache, node);
+const std::vector<SignalStep>& previewSignalSteps(Editor& editor, uint32_t node) {
+    const auto [entry, isNew] = editor.work->scenarioPreview->previewSignals.try_emplace(node);
+    if (isNew) entry->second = signalSteps(editor.network, editor.geoCache, node);
     return entry->second;
 }

@@ -6,6 +6,7 @@
 #include <unordered_set>
 
 #include "editor/editor.h"
+#include "editor/selection.h"
 #include "ui/theme.h"
 
 namespace {
@@ -98,71 +99,75 @@ bool lineAtNode(const Editor& editor, const Node& node, glm::vec3& a, glm::vec3&
 
 }  // namespace
 
-bool Editor::pointSelected(const Sel& point) const {
-    return std::find(selectedPoints.begin(), selectedPoints.end(), point) != selectedPoints.end();
+bool pointSelected(const Editor& editor, const Sel& point) {
+    return std::find(editor.selectedPoints.begin(), editor.selectedPoints.end(), point) != editor.selectedPoints.end();
 }
 
-void Editor::togglePoint(const Sel& point) {
-    if (!std::erase(selectedPoints, point)) selectedPoints.push_back(point);
+void togglePoint(Editor& editor, const Sel& point) {
+    if (!std::erase(editor.selectedPoints, point)) editor.selectedPoints.push_back(point);
 }
 
-bool Editor::pointValid(const Sel& point) const {
-    return (point.kind == SelKind::Node || point.kind == SelKind::CurvePoint) && onMap(network, point);
+bool pointValid(const Editor& editor, const Sel& point) {
+    return (point.kind == SelKind::Node || point.kind == SelKind::CurvePoint) && onMap(editor.network, point);
 }
 
-glm::vec3 Editor::pointPos(const Sel& point) const { return pointValid(point) ? network.pointPos(refOf(point)) : glm::vec3(0); }
+glm::vec3 pointPos(const Editor& editor, const Sel& point) {
+    return pointValid(editor, point) ? editor.network.pointPos(refOf(point)) : glm::vec3(0);
+}
 
-void Editor::setPointPos(const Sel& point, const glm::vec3& pos) {
-    if (!pointValid(point)) return;
+void setPointPos(Editor& editor, const Sel& point, const glm::vec3& pos) {
+    if (!pointValid(editor, point)) return;
     if (point.kind == SelKind::Node) {
-        network.node(point.id)->pos = pos;
-        touchNode(point.id);
+        editor.network.node(point.id)->pos = pos;
+        editor.touchNode(point.id);
     } else {
-        network.road(point.id)->ctrl[point.index] = pos;
-        touchRoad(point.id);
+        editor.network.road(point.id)->ctrl[point.index] = pos;
+        editor.touchRoad(point.id);
     }
 }
 
-std::vector<Sel> Editor::pointPath(const Sel& a, const Sel& b, std::vector<uint32_t>* roads) const {
+std::vector<Sel> pointPath(const Editor& editor, const Sel& a, const Sel& b, std::vector<uint32_t>* roads) {
     std::vector<Sel> path;
-    for (const Network::PointRef& ref : network.pointPath(refOf(a), refOf(b), roads)) path.push_back(selOf(ref));
+    for (const Network::PointRef& ref : editor.network.pointPath(refOf(a), refOf(b), roads)) path.push_back(selOf(ref));
     return path;
 }
 
-std::vector<uint32_t> Editor::selectedRoads() const {
+std::vector<uint32_t> selectedRoads(const Editor& editor) {
     std::unordered_set<uint32_t> nodes;
-    for (const Sel& point : selectedPoints)
+    for (const Sel& point : editor.selectedPoints)
         if (point.kind == SelKind::Node) nodes.insert(point.id);
 
-    std::vector<uint32_t> roads = pointRoads;
-    std::erase_if(roads, [&](uint32_t id) { return !network.road(id); });
+    std::vector<uint32_t> roads = editor.pointRoads;
+    std::erase_if(roads, [&](uint32_t id) { return !editor.network.road(id); });
     if (!nodes.empty())
-        for (const Road& road : network.roads)
+        for (const Road& road : editor.network.roads)
             if (nodes.contains(road.a) && nodes.contains(road.b)) roads.push_back(road.id);
     std::sort(roads.begin(), roads.end());
     roads.erase(std::unique(roads.begin(), roads.end()), roads.end());
     return roads;
 }
 
-bool Editor::pointLine(const Sel& point, glm::vec3& a, glm::vec3& b) const {
+bool pointLine(const Editor& editor, const Sel& point, glm::vec3& a, glm::vec3& b) {
     bool found = false;
-    if (point.kind == SelKind::CurvePoint && pointValid(point)) {
-        withRoad(*this, point.id, [&](const BuiltRoad& built) {
+    if (point.kind == SelKind::CurvePoint && pointValid(editor, point)) {
+        withRoad(editor, point.id, [&](const BuiltRoad& built) {
             const float s = built.curve.closest(built.road.ctrl[point.index]);
             a = built.edge(false, s);
             b = built.edge(true, s);
             found = true;
         });
     } else if (point.kind == SelKind::Node) {
-        const Node* node = network.node(point.id);
-        found = node && !node->isIntersection(network) && lineAtNode(*this, *node, a, b);
+        const Node* node = editor.network.node(point.id);
+        found = node && !node->isIntersection(editor.network) && lineAtNode(editor, *node, a, b);
     }
     if (found) a.y += kLineLift, b.y += kLineLift;
     return found;
 }
 
-bool Editor::pointGizmo(glm::vec2& point, glm::vec2& handle) const {
-    if (mode != EditorMode::Edit || tool != Tool::Select || !pointValid(sel) || !project(pointPos(sel), point)) return false;
+bool pointGizmo(const Editor& editor, glm::vec2& point, glm::vec2& handle) {
+    if (editor.mode != EditorMode::Edit || editor.tool != Tool::Select || !pointValid(editor, editor.sel) ||
+        !editor.project(pointPos(editor, editor.sel), point))
+        return false;
     handle = point - glm::vec2(0, kHeightHandle * ui::dpi());
     return true;
 }
@@ -172,6 +177,9 @@ void Editor::clearSelection() {
     selectedPoints.clear();
     pointRoads.clear();
     roadSelection.clear();
+    selectedLanes.clear();
+    trafficJunctions.clear();
+    trafficRoads.clear();
 }
 
 void Editor::validateSelection() {
@@ -184,7 +192,7 @@ void Editor::validateSelection() {
     if (sel.kind != SelKind::Lane) selectedLanes.clear();
     std::erase_if(trafficJunctions, [&](uint32_t id) { return !network.node(id); });
     keepRoads(trafficRoads);
-    std::erase_if(selectedPoints, [&](const Sel& point) { return !pointValid(point); });
+    std::erase_if(selectedPoints, [&](const Sel& point) { return !pointValid(*this, point); });
     keepRoads(pointRoads);
     keepRoads(roadSelection);
 }

@@ -62,7 +62,7 @@ void touchGround(Editor& editor, const Terrain& shown) {
         if (box.empty()) continue;
         const auto x = [&](int column) { return terrain.originX + column * terrain.cell; };
         const auto z = [&](int row) { return terrain.originZ + row * terrain.cell; };
-        editor.applyTerrain({true, x(box.x0), z(box.z0), x(box.x1), z(box.z1)});
+        applyTerrain(editor, {true, x(box.x0), z(box.z0), x(box.x1), z(box.z1)});
     }
 }
 

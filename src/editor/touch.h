@@ -2,9 +2,12 @@
 // Marking for rebuilding, beyond `Editor::touchRoad` and `Editor::touchNode`.
 
 #include "editor/editor.h"
+#include "model/terrain_sculpt.h"
 
 void touchRoadsAt(Editor& editor, uint32_t node);  // every road there with its end nodes
 
 // After another version of the map took the place of the one that was shown: marks what differs. A city is built in seconds,
 // what one edit changed in no time.
 void touchDifferences(Editor& editor, const Network& shown);
+
+void applyTerrain(Editor& editor, const TerrainRegion& changed);

@@ -4,6 +4,9 @@
 
 #include "editor/editor.h"
 #include "editor/layout.h"
+#include "editor/panels/export_dialog.h"
+#include "editor/panels/screen.h"
+#include "editor/panels/semantics_window.h"
 #include "ui/theme.h"
 
 namespace {
@@ -12,7 +15,7 @@ constexpr float kSmallestMap = 240;  // px between the panels
 
 // A narrow window has room for one panel beside the map: the inspector after something was selected, the tool panel after a tool
 // was chosen.
-void chooseSidePanels(const Editor& editor, Editor::SidePanels& panels) {
+void chooseSidePanels(const Editor& editor, SidePanels& panels) {
     const size_t count = editor.selectedPoints.size() + editor.roadSelection.size() + editor.selectedLanes.size() +
                          editor.trafficJunctions.size() + editor.trafficRoads.size();
     if (editor.tool != panels.tool)
@@ -25,8 +28,8 @@ void chooseSidePanels(const Editor& editor, Editor::SidePanels& panels) {
 
     const bool planning = editor.mode == EditorMode::Project;
     const float room = ImGui::GetIO().DisplaySize.x - editorRailWidth() - 2 * editorSideWidth();
-    panels.leftShown = editor.showUi && editor.showToolPanel;
-    panels.rightShown = editor.showUi && editor.showInspector && !planning;
+    panels.leftShown = editor.screen->showUi && editor.screen->showToolPanel;
+    panels.rightShown = editor.screen->showUi && editor.screen->showInspector && !planning;
     if (panels.leftShown && panels.rightShown && room < kSmallestMap * ui::dpi())
         (panels.preferInspector ? panels.leftShown : panels.rightShown) = false;
 }
@@ -35,36 +38,36 @@ void chooseSidePanels(const Editor& editor, Editor::SidePanels& panels) {
 
 void Editor::ui() {
     const bool planning = mode == EditorMode::Project;
-    uiMenu();
-    chooseSidePanels(*this, sidePanels);
-    if (planning) uiProjectView();
-    if (showUi) {
-        uiToolbar();
-        if (!planning) uiToolRail();
-        if (sidePanels.leftShown) uiToolPanel();
-        if (sidePanels.rightShown) uiInspector();
-        uiScenarioTimeline();
-        uiStatus();
+    uiMenu(*this);
+    chooseSidePanels(*this, screen->sidePanels);
+    if (planning) uiProjectView(*this);
+    if (screen->showUi) {
+        uiToolbar(*this);
+        if (!planning) uiToolRail(*this);
+        if (screen->sidePanels.leftShown) uiToolPanel(*this);
+        if (screen->sidePanels.rightShown) uiInspector(*this);
+        uiScenarioTimeline(*this);
+        uiStatus(*this);
     }
-    uiProjectPopups();
-    if (showHelp) helpWindow();
-    if (semanticsRoad) uiSemanticsWindow();
+    uiProjectPopups(*this);
+    if (screen->showHelp) helpWindow(*this);
+    if (work->semantics->semanticsRoad) uiSemanticsWindow(*this);
     if (!planning) {
-        uiValidation();
-        uiJunctionEditor();
-        uiGeoWindow();
-        uiOdrInspector();
+        uiValidation(*this);
+        uiJunctionEditor(*this);
+        uiGeoWindow(*this);
+        uiOdrInspector(*this);
     }
-    uiHistory();
-    uiCompare();
-    uiMeasure();
-    uiAccessibility();
-    uiTour();
-    uiCommandPalette();
-    pollExportJob();
-    uiExportPopup();
-    uiCountryPopup();
-    uiMapSizePopup();
-    uiHeightmapPopup();
-    uiFilePopups();
+    uiHistory(*this);
+    uiCompare(*this);
+    uiMeasure(*this);
+    uiAccessibility(*this);
+    uiTour(*this);
+    uiCommandPalette(*this);
+    pollExportJob(*this);
+    uiExportPopup(*this);
+    uiCountryPopup(*this);
+    uiMapSizePopup(*this);
+    uiHeightmapPopup(*this);
+    uiFilePopups(*this);
 }

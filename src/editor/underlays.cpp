@@ -9,7 +9,9 @@
 #include <utility>
 
 #include "editor/editor.h"
+#include "editor/panels/georeference.h"
 #include "editor/underlay_pictures.h"
+#include "editor/underlays.h"
 #include "formats/terrain/placement.h"
 #include "formats/terrain/shrink.h"
 #include "services/files.h"
@@ -28,13 +30,13 @@ bool isThere(const fs::path& path) {
     return fs::exists(path, code);
 }
 
-bool read(const std::string& path, int kind, Editor::UnderlayData& out, std::string& error) {
+bool read(const std::string& path, int kind, UnderlayData& out, std::string& error) {
     if (kind == kPoints) return readLas(path, kMostPoints, out.cloud, &error);
     return readRaster(path, kind == kElevation, out.raster, &error, kLargestUnderlayPicture);
 }
 
-Editor::UnderlayData readAgain(const UnderlayRef& layer, const std::string& path) {
-    Editor::UnderlayData data;
+UnderlayData readAgain(const UnderlayRef& layer, const std::string& path) {
+    UnderlayData data;
     data.sourcePath = layer.path;
     std::string error;
     data.failed = !read(path, layer.kind, data, error);
@@ -42,7 +44,7 @@ Editor::UnderlayData readAgain(const UnderlayRef& layer, const std::string& path
     return data;
 }
 
-void uploadPoints(Editor& editor, const UnderlayRef& layer, Editor::UnderlayData& data, UnderlayGpu& gpu) {
+void uploadPoints(Editor& editor, const UnderlayRef& layer, UnderlayData& data, UnderlayGpu& gpu) {
     const GeoOrigin& origin = editor.network.geoOrigin;
     const Terrain& terrain = editor.network.terrain;
     std::vector<double> state = {double(layer.colourBy), layer.heightOffset};
@@ -69,7 +71,7 @@ void findOnGround(UnderlayGpu& gpu, const Raster& raster, const double a[6]) {
     gpu.down = glm::dvec3(-a[4], a[1], a[0] * a[4] - a[3] * a[1]) / height;
 }
 
-void uploadPicture(Editor& editor, const UnderlayRef& layer, Editor::UnderlayData& data, UnderlayGpu& gpu, bool drapeAgain) {
+void uploadPicture(Editor& editor, const UnderlayRef& layer, UnderlayData& data, UnderlayGpu& gpu, bool drapeAgain) {
     const Raster& raster = data.raster;
     if (raster.width <= 0) return;
     const double pixel = std::hypot(layer.affine[1], layer.affine[4]);  // m
@@ -95,13 +97,18 @@ void uploadPicture(Editor& editor, const UnderlayRef& layer, Editor::UnderlayDat
 }  // namespace
 
 // A map that was moved together with its underlays still finds them.
-std::string Editor::underlayPath(const UnderlayRef& layer) const {
-    if (isThere(layer.path) || mapPath.empty()) return layer.path;
-    const fs::path beside = fs::path(mapPath).parent_path() / fs::path(layer.path).filename();
+Underlays::~Underlays() {
+    for (UnderlayGpu& gpu : underlayGpu) renderer.destroyUnderlay(gpu);
+    renderer.underlays = nullptr;
+}
+
+std::string underlayPath(const Editor& editor, const UnderlayRef& layer) {
+    if (isThere(layer.path) || editor.mapPath.empty()) return layer.path;
+    const fs::path beside = fs::path(editor.mapPath).parent_path() / fs::path(layer.path).filename();
     return isThere(beside) ? beside.string() : layer.path;
 }
 
-void Editor::addUnderlay(const std::string& file) {
+void addUnderlay(Editor& editor, const std::string& file) {
     const std::string extension = lowerExtension(file);
     UnderlayRef layer;
     UnderlayData data;
@@ -117,64 +124,67 @@ void Editor::addUnderlay(const std::string& file) {
         data.raster = {};
         known = read(file, layer.kind, data, error);
     }
-    if (!known) return toast("Cannot add " + layer.name + ": " + error, kToastSeconds);
+    if (!known) return editor.toast("Cannot add " + layer.name + ": " + error, kToastSeconds);
     if (layer.kind == kPoints) {
         layer.colourBy = data.cloud.hasColour ? kOwnColours : kByHeight;
         layer.opacity = 1;
     } else {
-        placeRaster(network, data.raster, layer.affine, &layer.note);
+        placeRaster(editor.network, data.raster, layer.affine, &layer.note);
     }
     data.sourcePath = layer.path;
 
-    syncUnderlays();  // so that the new layer's data comes last
-    pushUndo();
-    network.underlays.push_back(layer);
-    underlayData.push_back(std::move(data));
-    underlaysDirty = dirty = showGeoWindow = underlayAdded = true;
-    toast(layer.name + " added" + (layer.note.empty() ? "" : ": " + layer.note), kToastSeconds);
+    syncUnderlays(editor);  // so that the new layer's data comes last
+    editor.pushUndo();
+    editor.network.underlays.push_back(layer);
+    editor.work->underlays->underlayData.push_back(std::move(data));
+    editor.work->underlays->underlaysDirty = editor.dirty = editor.geoWindow->showGeoWindow =
+        editor.work->underlays->underlayAdded = true;
+    editor.toast(layer.name + " added" + (layer.note.empty() ? "" : ": " + layer.note), kToastSeconds);
 }
 
-void Editor::syncUnderlays() {
-    const std::vector<UnderlayRef>& layers = network.underlays;
+void syncUnderlays(Editor& editor) {
+    const std::vector<UnderlayRef>& layers = editor.network.underlays;
     const auto belongs = [](const UnderlayRef& layer, const UnderlayData& data) { return layer.path == data.sourcePath; };
-    if (std::equal(layers.begin(), layers.end(), underlayData.begin(), underlayData.end(), belongs)) return;
-    underlaysDirty = true;
-    std::vector<UnderlayData> old = std::exchange(underlayData, {});
+    if (std::equal(layers.begin(), layers.end(), editor.work->underlays->underlayData.begin(),
+                   editor.work->underlays->underlayData.end(), belongs))
+        return;
+    editor.work->underlays->underlaysDirty = true;
+    std::vector<UnderlayData> old = std::exchange(editor.work->underlays->underlayData, {});
     for (const UnderlayRef& layer : layers) {
         const auto known = std::find_if(old.begin(), old.end(), [&](const UnderlayData& data) { return belongs(layer, data); });
         if (known == old.end()) {
-            underlayData.push_back(readAgain(layer, underlayPath(layer)));
+            editor.work->underlays->underlayData.push_back(readAgain(layer, underlayPath(editor, layer)));
         } else {
-            underlayData.push_back(std::move(*known));
+            editor.work->underlays->underlayData.push_back(std::move(*known));
             old.erase(known);
         }
     }
 }
 
 // Every frame. Most change nothing but a layer's opacity; pictures are laid on changed ground once the mouse button is free.
-void Editor::buildUnderlays() {
-    syncUnderlays();
-    if (!geoCache.gpu) return;
-    if (underlaysDirty) {
-        for (UnderlayGpu& gpu : underlayGpu) renderer.destroyUnderlay(gpu);
-        underlayGpu.assign(network.underlays.size(), {});
-        for (UnderlayData& data : underlayData) data.shown.clear();
-        underlaysDirty = false;
+void buildUnderlays(Editor& editor) {
+    syncUnderlays(editor);
+    if (!editor.geoCache.gpu) return;
+    if (editor.work->underlays->underlaysDirty) {
+        for (UnderlayGpu& gpu : editor.work->underlays->underlayGpu) editor.renderer.destroyUnderlay(gpu);
+        editor.work->underlays->underlayGpu.assign(editor.network.underlays.size(), {});
+        for (UnderlayData& data : editor.work->underlays->underlayData) data.shown.clear();
+        editor.work->underlays->underlaysDirty = false;
     }
-    const bool settled = revision != underlayRevision && !ImGui::IsMouseDown(0);
-    if (settled) underlayRevision = revision;
-    for (size_t i = 0; i < underlayGpu.size(); ++i) {
-        const UnderlayRef& layer = network.underlays[i];
-        UnderlayData& data = underlayData[i];
-        UnderlayGpu& gpu = underlayGpu[i];
+    const bool settled = editor.revision != editor.work->underlays->underlayRevision && !ImGui::IsMouseDown(0);
+    if (settled) editor.work->underlays->underlayRevision = editor.revision;
+    for (size_t i = 0; i < editor.work->underlays->underlayGpu.size(); ++i) {
+        const UnderlayRef& layer = editor.network.underlays[i];
+        UnderlayData& data = editor.work->underlays->underlayData[i];
+        UnderlayGpu& gpu = editor.work->underlays->underlayGpu[i];
         gpu.visible = layer.visible && !data.failed;
         gpu.opacity = layer.opacity;
         gpu.pointSize = layer.pointSize;
         if (data.failed) continue;
         if (layer.kind == kPoints)
-            uploadPoints(*this, layer, data, gpu);
+            uploadPoints(editor, layer, data, gpu);
         else
-            uploadPicture(*this, layer, data, gpu, settled);
+            uploadPicture(editor, layer, data, gpu, settled);
     }
-    renderer.underlays = &underlayGpu;
+    editor.renderer.underlays = &editor.work->underlays->underlayGpu;
 }

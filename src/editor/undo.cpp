@@ -4,7 +4,11 @@
 
 #include "document/map_diff.h"
 #include "editor/editor.h"
+#include "editor/map_copy.h"
+#include "editor/panels/signal_views.h"
+#include "editor/tools/road_tool.h"
 #include "editor/touch.h"
+#include "editor/undo.h"
 #include "services/platform.h"
 
 namespace {
@@ -50,10 +54,10 @@ void removeById(std::vector<Element>& list, uint32_t id) {
 }  // namespace
 
 void Editor::pushUndo() {
-    Network& step = undoStack.emplace_back(copier.copy(network));
-    if (drawing) {  // taking a step back never brings a half-drawn road
-        removeById(step.roads, drawRoad);
-        removeById(step.nodes, drawNode);
+    Network& step = undoStack.emplace_back(copier->copy(network));
+    if (work->road->drawing) {  // taking a step back never brings a half-drawn road
+        removeById(step.roads, work->road->drawRoad);
+        removeById(step.nodes, work->road->drawNode);
     }
     while (undoStack.size() > kMostSteps || (undoStack.size() > kFewestSteps && historyBytes(undoStack, network) > kMostBytes))
         undoStack.pop_front();
@@ -75,10 +79,10 @@ void Editor::dropUndo() {
 }
 
 void Editor::undo() {
-    endDraw();
+    endDraw(*this);
     drag = {};
     if (undoStack.empty()) return;
-    historyLabel(undoStack.size() - 1);  // while what the step led to is still here
+    historyLabel(*this, undoStack.size() - 1);  // while what the step led to is still here
     if (!undoHistory.empty()) {
         redoHistory.push_back(std::move(undoHistory.back()));
         undoHistory.pop_back();
@@ -88,12 +92,12 @@ void Editor::undo() {
     undoStack.pop_back();
     touchDifferences(*this, redoStack.back());
     validateSelection();
-    signalPreviewReady = false;
+    work->signals->signalPreviewReady = false;
     dirty = true;
 }
 
 void Editor::redo() {
-    endDraw();
+    endDraw(*this);
     drag = {};
     if (redoStack.empty()) return;
     undoStack.push_back(std::move(network));
@@ -106,22 +110,22 @@ void Editor::redo() {
         undoHistory.back().labelKey = -2;
     }
     validateSelection();
-    signalPreviewReady = false;
+    work->signals->signalPreviewReady = false;
     dirty = true;
 }
 
-std::string Editor::historyLabel(size_t step) {
-    if (step >= undoStack.size() || step >= undoHistory.size()) return {};
-    HistoryInfo& info = undoHistory[step];
-    const bool newest = step + 1 == undoStack.size();
-    if (!info.label.empty() && (!newest || info.labelKey == revision)) return info.label;
-    info.label = changeSummary(undoStack[step], newest ? network : undoStack[step + 1]);
-    info.labelKey = newest ? revision : -1;
+std::string historyLabel(Editor& editor, size_t step) {
+    if (step >= editor.undoStack.size() || step >= editor.undoHistory.size()) return {};
+    HistoryInfo& info = editor.undoHistory[step];
+    const bool newest = step + 1 == editor.undoStack.size();
+    if (!info.label.empty() && (!newest || info.labelKey == editor.revision)) return info.label;
+    info.label = changeSummary(editor.undoStack[step], newest ? editor.network : editor.undoStack[step + 1]);
+    info.labelKey = newest ? editor.revision : -1;
     return info.label;
 }
 
-void Editor::goToHistory(int steps) {
+void goToHistory(Editor& editor, int steps) {
     const size_t wanted = std::max(steps, 0);
-    while (wanted < undoStack.size()) undo();
-    while (wanted > undoStack.size() && !redoStack.empty()) redo();
+    while (wanted < editor.undoStack.size()) editor.undo();
+    while (wanted > editor.undoStack.size() && !editor.redoStack.empty()) editor.redo();
 }

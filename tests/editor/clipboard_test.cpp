@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "editor/clipboard.h"
 #include "support/maps.h"
 #include "support/panel_frames.h"
 
@@ -18,12 +19,12 @@ struct RoadClipboard : testing::Test {
 
 TEST_F(RoadClipboard, ACopyLandsBesideItsOriginalAndIsSelected) {
     editor.roadSelection = {editor.network.roads[0].id, editor.network.roads[1].id};
-    editor.copyRoads();
+    copyRoads(editor);
     EXPECT_EQ("2 roads copied (Ctrl+V pastes, in this map or another)", editor.toastText);
-    ASSERT_TRUE(editor.clipboardHasRoads());
+    ASSERT_TRUE(clipboardHasRoads());
     const glm::vec3 original = editor.network.nodes[1].pos;
     const size_t nodes = editor.network.nodes.size();
-    editor.pasteRoads();
+    pasteRoads(editor);
     EXPECT_EQ("2 roads pasted: drag the arrows to move them", editor.toastText);
     EXPECT_EQ(6u, editor.network.roads.size());
     EXPECT_EQ(3u, editor.selectedPoints.size()) << "the shared end once";
@@ -38,9 +39,9 @@ TEST_F(RoadClipboard, APieceStandsOnTheGroundOfItsNewMap) {
     for (Node& node : editor.network.nodes) node.pos.y = 40;
     editor.network.nodes[1].pos.y = 45;
     editor.sel = {SelKind::Road, editor.network.roads[0].id};
-    editor.copyRoads();
+    copyRoads(editor);
     editor.network = {};
-    editor.pasteRoads();
+    pasteRoads(editor);
     ASSERT_EQ(2u, editor.network.nodes.size());
     EXPECT_FLOAT_EQ(0, std::min(editor.network.nodes[0].pos.y, editor.network.nodes[1].pos.y));
     EXPECT_FLOAT_EQ(5, std::max(editor.network.nodes[0].pos.y, editor.network.nodes[1].pos.y));
@@ -48,8 +49,8 @@ TEST_F(RoadClipboard, APieceStandsOnTheGroundOfItsNewMap) {
 
 TEST_F(RoadClipboard, OtherTextIsNoRoad) {
     ImGui::SetClipboardText("{\"roads\": []}");
-    EXPECT_FALSE(editor.clipboardHasRoads());
-    editor.pasteRoads();
+    EXPECT_FALSE(clipboardHasRoads());
+    pasteRoads(editor);
     EXPECT_EQ("Nothing to paste: copy roads first (Ctrl+C)", editor.toastText);
     EXPECT_TRUE(editor.undoStack.empty());
 }

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "editor/context_menus.h"
+#include "editor/tools/select_tool.h"
 #include "support/map_clicks.h"
 #include "support/maps.h"
 #include "support/press_widget.h"
@@ -17,8 +19,8 @@ struct ContextMenus : testing::Test {
     }
 
     MapClicks clicks{crossingMap(), [](Editor& editor) {
-                         editor.selectToolInput();
-                         editor.contextMenus();
+                         selectToolInput(editor);
+                         contextMenus(editor);
                      }};
     Editor& editor = clicks.editor;
     Network& map = editor.network;

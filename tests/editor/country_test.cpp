@@ -2,7 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include "editor/country.h"
 #include "editor/editor.h"
+#include "editor/tools/road_tool.h"
 #include "support/imgui_frames.h"
 #include "support/maps.h"
 #include "support/press_widget.h"
@@ -32,17 +34,17 @@ TEST_F(CountryOfTheMap, NewRoadsFollowIt) {
     } cases[] = {{"", 0, false}, {"US", 1, false}, {"GB", 2, true}, {"JP", 3, false}};
     editor.network = crossingMap();
     for (const auto& c : cases) {
-        editor.setCountry(c.key);
+        setCountry(editor, c.key);
         EXPECT_EQ(c.steps, editor.undoStack.size()) << c.key;
-        EXPECT_EQ(c.asks, editor.drivingSidePending) << c.key;
-        editor.drivingSidePending = false;
+        EXPECT_EQ(c.asks, editor.work->country->drivingSidePending) << c.key;
+        editor.work->country->drivingSidePending = false;
         if (!*c.key) continue;
         const Profile expected = adaptProfile(builtinProfiles().front(), countryProfile(c.key));
-        EXPECT_EQ(expected.lanes.front().dir, editor.drawProfile.lanes.front().dir) << c.key;
+        EXPECT_EQ(expected.lanes.front().dir, editor.roadTool->drawProfile.lanes.front().dir) << c.key;
     }
     editor.network.roads.clear();
-    editor.setCountry("");
-    EXPECT_FALSE(editor.drivingSidePending) << "nothing to swap";
+    setCountry(editor, "");
+    EXPECT_FALSE(editor.work->country->drivingSidePending) << "nothing to swap";
 }
 
 TEST_F(CountryOfTheMap, RoadsCanChangeSides) {
@@ -52,7 +54,7 @@ TEST_F(CountryOfTheMap, RoadsCanChangeSides) {
     road.lightsLeft = false;
     road.lightsRight = true;
     editor.network.nodes[0].manualLinks = true;
-    editor.setCountry("GB");
+    setCountry(editor, "GB");
     frame();
     pressWidget("Driving side", {"swap"});
     frame();

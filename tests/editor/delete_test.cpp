@@ -2,7 +2,10 @@
 
 #include <glm/geometric.hpp>
 
+#include "editor/delete.h"
 #include "editor/editor.h"
+#include "editor/routes.h"
+#include "editor/tools/traffic_tool.h"
 #include "support/maps.h"
 
 namespace {
@@ -24,10 +27,10 @@ struct Delete : testing::Test {
 TEST_F(Delete, ANodeGoesWithItsRoadsAndTheirLooseEnds) {
     const uint32_t west = map.nodes[1].id;
     editor.sel = {SelKind::Node, west, -1};
-    editor.deleteSelection();
+    deleteSelection(editor);
     EXPECT_EQ(3u, map.roads.size());
     EXPECT_EQ(4u, map.nodes.size());
-    editor.deleteHit({SelKind::Node, map.nodes[0].id});
+    deleteHit(editor, {SelKind::Node, map.nodes[0].id});
     EXPECT_TRUE(map.roads.empty());
     EXPECT_TRUE(map.nodes.empty());
     EXPECT_EQ(2u, editor.undoStack.size());
@@ -38,7 +41,7 @@ TEST_F(Delete, SeveralPointsGoWhateverTheirOrder) {
     road.ctrl = {{-80, 0, 0}, {-60, 0, 0}, {-40, 0, 0}, {-20, 0, 0}};
     editor.selectedPoints = {
         {SelKind::CurvePoint, road.id, 0}, {SelKind::CurvePoint, road.id, 3}, {SelKind::CurvePoint, road.id, 1}};
-    editor.deleteSelection();
+    deleteSelection(editor);
     EXPECT_EQ((std::vector<glm::vec3>{{-40, 0, 0}}), road.ctrl);
     EXPECT_TRUE(editor.selectedPoints.empty());
 }
@@ -48,14 +51,14 @@ TEST_F(Delete, ARoadKeepsItsLastLane) {
     const uint32_t road = map.roads[0].id;
     editor.selectedLanes = {{SelKind::Lane, road, 0}, {SelKind::Lane, road, 2}, {SelKind::Lane, road, 1}};
     editor.sel = editor.selectedLanes[1];
-    editor.deleteSelection();
+    deleteSelection(editor);
     EXPECT_EQ(1, laneCount(map.roads[0].profile));
     EXPECT_EQ(-1, map.roads[0].profile.lanes[0].dir);
 }
 
 TEST_F(Delete, DetachedRoadsEndBeforeTheNode) {
     const uint32_t middle = map.nodes[0].id;
-    editor.detachNode(middle);
+    detachNode(editor, middle);
     EXPECT_EQ(1, map.degree(middle));
     EXPECT_EQ(8u, map.nodes.size());
     for (size_t i = 5; i < 8; ++i) EXPECT_NEAR(4, glm::length(map.nodes[i].pos), 1e-4f);
@@ -63,20 +66,20 @@ TEST_F(Delete, DetachedRoadsEndBeforeTheNode) {
 
 TEST_F(Delete, CrossingsAreSetAtOneJunctionOnly) {
     const uint32_t middle = map.nodes[0].id;
-    editor.setApproachFlags(middle, 0, false);
+    setApproachFlags(editor, middle, 0, false);
     for (const Road& road : map.roads) EXPECT_NE(road.crosswalkA, road.crosswalkB);
 }
 
 TEST_F(Delete, TheSelectedWaypointOfARouteGoesFirst) {
     map.routes = {{"Route", std::vector<ScenarioPoint>(3)}};
     editor.tool = Tool::Traffic;
-    editor.routesMode = true;
-    editor.selectedRoute = 0;
-    editor.selectedWaypoint = 2;
+    editor.trafficTool->routesMode = true;
+    editor.work->routes->selectedRoute = 0;
+    editor.work->routes->selectedWaypoint = 2;
     editor.sel = {SelKind::Road, map.roads[0].id, -1};
     for (const int selected : {1, 0, -1}) {
-        editor.deleteSelection();
-        EXPECT_EQ(selected, editor.selectedWaypoint);
+        deleteSelection(editor);
+        EXPECT_EQ(selected, editor.work->routes->selectedWaypoint);
     }
     EXPECT_EQ(4u, map.roads.size());
 }

@@ -6,6 +6,7 @@
 #include <filesystem>
 
 #include "document/map_file.h"
+#include "editor/dialogs.h"
 #include "editor/editor.h"
 #include "services/files.h"
 #include "support/imgui_frames.h"
@@ -37,13 +38,15 @@ struct Dialogs : testing::Test {
         pressWidget(window, {button});
         frame();
     }
-    void type(const std::string& path) { std::snprintf(editor.pathInput, sizeof editor.pathInput, "%s", path.c_str()); }
+    void type(const std::string& path) {
+        std::snprintf(editor.dialogs->pathInput, sizeof editor.dialogs->pathInput, "%s", path.c_str());
+    }
     // The user answers the desktop's dialog.
     void answer(int kind, const std::string& path) {
         std::promise<std::string> answer;
         answer.set_value(path);
-        editor.dialog.kind = kind;
-        editor.dialog.result = answer.get_future();
+        editor.dialogs->dialog.kind = kind;
+        editor.dialogs->dialog.result = answer.get_future();
     }
 
     const std::string folder = std::string(std::getenv("KORVANTIS_HOME")) + "/dialogs";
@@ -56,13 +59,13 @@ struct Dialogs : testing::Test {
 
 TEST_F(Dialogs, TheOwnSaveDialogReplacesAnotherFileOnlyWhenToldSo) {
     replaceFile(folder + "/Untitled map.json", "somebody's");
-    editor.saveAsDialog();
+    saveAsDialog(editor);
     frame();
-    EXPECT_EQ(folder + "/Untitled map 2.json", editor.pathInput);
+    EXPECT_EQ(folder + "/Untitled map 2.json", editor.dialogs->pathInput);
     press("Save map", "Save");
     EXPECT_EQ(folder + "/Untitled map 2.json", editor.mapPath);
 
-    editor.saveAsDialog();
+    saveAsDialog(editor);
     frame();
     frame();
     ImGui::ClearActiveID();
@@ -80,7 +83,7 @@ TEST_F(Dialogs, TheOwnSaveDialogReplacesAnotherFileOnlyWhenToldSo) {
 }
 
 TEST_F(Dialogs, TheOwnOpenDialogAsksTheShell) {
-    editor.openMapDialog();
+    openMapDialog(editor);
     frame();
     type("Town.json");
     press("Open map", "Open");
@@ -91,7 +94,7 @@ TEST_F(Dialogs, TheOwnOpenDialogAsksTheShell) {
 TEST_F(Dialogs, AnAnswerMeantForTheMapBeforeIsDropped) {
     editor.save(folder + "/Old.json");
     for (const bool switched : {false, true}) {
-        answer(Editor::kSaveAsDialog, folder + (switched ? "/Late.json" : "/New.json"));
+        answer(kSaveAsDialog, folder + (switched ? "/Late.json" : "/New.json"));
         EXPECT_TRUE(!switched || editor.openFile(folder + "/Old.json"));
         frame();
         EXPECT_EQ(folder + (switched ? "/Old.json" : "/New.json"), editor.mapPath);
@@ -102,7 +105,7 @@ TEST_F(Dialogs, AHeightmapIsOneStep) {
     for (const bool good : {true, false}) {
         const std::string file = folder + "/hills.r16", before = networkToString(editor.network, -1, true);
         replaceFile(file, good ? "\1\1\2\2\3\3\4\4" : "\1");
-        answer(Editor::kImportHeightmapDialog, file);
+        answer(kImportHeightmapDialog, file);
         frame();
         press("Import heightmap", "Import");
         EXPECT_EQ(good ? "Heightmap imported" : "Heightmap import failed: a RAW heightmap must be square, 16-bit little-endian",

@@ -6,7 +6,9 @@
 #include <filesystem>
 
 #include "document/map_file.h"
+#include "editor/autosave.h"
 #include "editor/editor.h"
+#include "editor/tools/road_tool.h"
 #include "model/terrain_templates.h"
 #include "services/app_context.h"
 #include "services/files.h"
@@ -36,9 +38,9 @@ struct Document : testing::Test {
         editor.dirty = editor.documentOpen = true;
     }
     void autosave() {
-        editor.autosaveTime = -1000;
-        editor.autosaveTick();
-        if (editor.autosaveJob.valid()) editor.autosaveJob.wait();
+        editor.autosave->autosaveTime = -1000;
+        autosaveTick(editor);
+        if (editor.autosave->autosaveJob.valid()) editor.autosave->autosaveJob.wait();
     }
     // What the shell does with an autosave that it finds at its start.
     void crash() {
@@ -233,29 +235,29 @@ TEST_F(Document, AutosavesWaitForTheRightMoment) {
         {"nothing changed", [&] { editor.dirty = false; }, false},
         {"switched off", [&] { app.settings.autosave = false; }, false},
         {"in a drag", [&] { editor.drag.active = true; }, false},
-        {"while drawing", [&] { editor.drawing = true; }, false},
+        {"while drawing", [&] { editor.work->road->drawing = true; }, false},
         {"closed", [&] { editor.documentOpen = false; }, false},
     };
     for (const auto& c : cases) {
         app.settings.autosave = true;
-        editor.drag.active = editor.drawing = false;
-        editor.clearAutosave();
+        editor.drag.active = editor.work->road->drawing = false;
+        clearAutosave(editor);
         draw(crossingMap());
         c.prepare();
         autosave();
         EXPECT_EQ(c.saved, fs::exists(app.autosaveFile())) << c.when;
     }
-    editor.drawing = false;
-    editor.clearAutosave();
+    editor.work->road->drawing = false;
+    clearAutosave(editor);
     draw(crossingMap());
-    editor.autosaveTick();
+    autosaveTick(editor);
     EXPECT_FALSE(fs::exists(app.autosaveFile())) << "a minute after the last one";
 }
 
 TEST_F(Document, ASaveLeavesNoAutosaveBehind) {
     draw(cityMap(12));
-    editor.autosaveTime = -1000;
-    editor.autosaveTick();  // still running when the save begins
+    editor.autosave->autosaveTime = -1000;
+    autosaveTick(editor);  // still running when the save begins
     editor.save(town);
     EXPECT_TRUE(fs::is_empty(app.paths.autosave));
 }

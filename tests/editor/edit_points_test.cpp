@@ -4,11 +4,12 @@
 
 #include <glm/geometric.hpp>
 
+#include "editor/edit_points.h"
 #include "editor/editor.h"
 #include "support/maps.h"
 
 TEST(EditPoints, EachOperationDoesWhatItSays) {
-    using Op = Editor::BulkOp;
+    using Op = BulkOp;
     using Points = std::vector<glm::vec3>;
     const Points slope{{0, 0, 0}, {10, 5, 0}, {30, 3, 0}};
     const Points bend{{0, 1, 0}, {10, 2, 6}, {20, 3, 0}};
@@ -37,7 +38,7 @@ TEST(EditPoints, EachOperationDoesWhatItSays) {
     for (int i = 0; i < 3; ++i) editor.selectedPoints.push_back({SelKind::CurvePoint, road.id, i});
     for (const auto& c : cases) {
         road.ctrl = c.before;
-        editor.bulkOp(c.op, c.amount, {1, 2, 3});
+        bulkOp(editor, c.op, c.amount, {1, 2, 3});
         for (int i = 0; i < 3; ++i) EXPECT_NEAR(0, glm::distance(c.after[i], road.ctrl[i]), 1e-4f) << c.name << " " << i;
     }
     EXPECT_EQ(std::size(cases), editor.undoStack.size());

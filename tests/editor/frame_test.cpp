@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "editor/tools/measure_tool.h"
 #include "support/editor_screen.h"
 #include "support/maps.h"
 
@@ -9,9 +10,9 @@ TEST(Frame, BackspaceWhileMeasuringTakesBackAPointAndNoRoad) {
     EditorScreen screen{crossingMap()};
     screen.editor.sel = {SelKind::Road, screen.editor.network.roads[0].id};
     screen.press({GLFW_KEY_M});
-    screen.editor.measurePoints = {{0, 0, 0}, {10, 0, 0}};
+    screen.editor.work->measured->measurePoints = {{0, 0, 0}, {10, 0, 0}};
     screen.press({GLFW_KEY_BACKSPACE});
-    EXPECT_EQ(1u, screen.editor.measurePoints.size());
+    EXPECT_EQ(1u, screen.editor.work->measured->measurePoints.size());
     EXPECT_EQ(4u, screen.editor.network.roads.size());
     screen.press({GLFW_KEY_M});
     screen.press({GLFW_KEY_BACKSPACE});

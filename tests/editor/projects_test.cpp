@@ -7,6 +7,7 @@
 
 #include "document/map_file.h"
 #include "editor/layout.h"
+#include "editor/neighbours.h"
 #include "editor/projects.h"
 #include "services/files.h"
 #include "support/editor_screen.h"
@@ -17,12 +18,12 @@ namespace fs = std::filesystem;
 
 namespace {
 
-struct Projects : testing::Test {
-    Projects() {
+struct TheProjects : testing::Test {
+    TheProjects() {
         fs::remove_all(root);
         fs::create_directories(root);
         editor.init(root);
-        EXPECT_TRUE(editor.createProject(dir, "Bay")) << editor.lastError();
+        EXPECT_TRUE(createProject(editor, dir, "Bay")) << editor.lastError();
         screen.frame();
     }
 
@@ -31,7 +32,7 @@ struct Projects : testing::Test {
         const ImVec2 display = ImGui::GetIO().DisplaySize;
         const glm::vec2 from(editorSideWidth(), ImGui::GetFrameHeight() + editorToolbarHeight());
         const glm::vec2 to(display.x, display.y - editorStatusHeight());
-        return (place - editor.canvas.centre) * editor.canvas.scale + (from + to) / 2.f;
+        return (place - editor.projects->canvas.centre) * editor.projects->canvas.scale + (from + to) / 2.f;
     }
     void wait() {
         for (int i = 0; i < 30; ++i) screen.frame();  // so that two clicks are no double click
@@ -55,11 +56,11 @@ struct Projects : testing::Test {
     }
     // The same without a mouse that rounds to pixels.
     void create(const Rect2& rect) {
-        editor.proposal.rect = rect;
-        editor.proposal.shown = true;
+        editor.projects->proposal.rect = rect;
+        editor.projects->proposal.shown = true;
         createFromProposal(editor);
     }
-    const ProjectWorld& world(int i) const { return editor.currentProject->worlds.at(i); }
+    const ProjectWorld& world(int i) const { return editor.projects->currentProject->worlds.at(i); }
     Project onDisk() const {
         Project project;
         EXPECT_TRUE(project.load(dir));
@@ -73,12 +74,12 @@ struct Projects : testing::Test {
 
 }  // namespace
 
-TEST_F(Projects, MapsAreLaidOutMovedAndTurnedWithTheMouse) {
+TEST_F(TheProjects, MapsAreLaidOutMovedAndTurnedWithTheMouse) {
     click({0, 0});
-    ASSERT_TRUE(editor.proposal.shown);
-    EXPECT_EQ(glm::vec2(512), editor.proposal.rect.size());
+    ASSERT_TRUE(editor.projects->proposal.shown);
+    EXPECT_EQ(glm::vec2(512), editor.projects->proposal.rect.size());
     screen.press({GLFW_KEY_ESCAPE});
-    EXPECT_FALSE(editor.proposal.shown);
+    EXPECT_FALSE(editor.projects->proposal.shown);
 
     layOut({-400, -200}, {0, 200});
     layOut({100, -100}, {300, 200});
@@ -95,11 +96,11 @@ TEST_F(Projects, MapsAreLaidOutMovedAndTurnedWithTheMouse) {
 
     // A click between the maps proposes what fits there.
     click({-200, 400});
-    ASSERT_TRUE(editor.proposal.shown);
-    EXPECT_NEAR(world(0).rect().max.y, editor.proposal.rect.min.y, 0.01f);
+    ASSERT_TRUE(editor.projects->proposal.shown);
+    EXPECT_NEAR(world(0).rect().max.y, editor.projects->proposal.rect.min.y, 0.01f);
 }
 
-TEST_F(Projects, ADoubleClickOpensAMapAndPLeadsBack) {
+TEST_F(TheProjects, ADoubleClickOpensAMapAndPLeadsBack) {
     layOut({-400, -200}, {0, 200});
     EXPECT_EQ("Bay — Korvantis", editor.windowTitle());
     click({-200, 50});
@@ -114,51 +115,51 @@ TEST_F(Projects, ADoubleClickOpensAMapAndPLeadsBack) {
     editor.dirty = true;
     screen.press({GLFW_KEY_P});
     EXPECT_EQ(EditorMode::Project, editor.mode);
-    EXPECT_EQ(0, editor.selectedWorld);
-    editor.openProjectWorld(0);
+    EXPECT_EQ(0, editor.projects->selectedWorld);
+    openProjectWorld(editor, 0);
     EXPECT_EQ(1u, editor.undoStack.size()) << "the open map goes on where it was";
     ASSERT_TRUE(editor.saveCurrent());
     EXPECT_EQ(1u, world(0).network->roads.size()) << "its neighbours see what was saved";
 }
 
-TEST_F(Projects, RoadsGoOnAcrossTheSeam) {
+TEST_F(TheProjects, RoadsGoOnAcrossTheSeam) {
     create({{-400, -200}, {0, 200}});
     create({{0, -200}, {400, 200}});
-    ASSERT_EQ(2u, editor.currentProject->worlds.size());
-    editor.openProjectWorld(1);
+    ASSERT_EQ(2u, editor.projects->currentProject->worlds.size());
+    openProjectWorld(editor, 1);
     Network& map = editor.network;
     const uint32_t end = map.addNode({-200, 0, 30});
     map.addRoad(map.addNode({0, 0, 30}), end, lanesProfile({-1, 1, 1}));
     editor.dirty = true;
 
-    editor.openProjectWorld(0);  // saves the other map first
+    openProjectWorld(editor, 0);  // saves the other map first
     screen.frame();
-    ASSERT_EQ(1u, editor.ghosts.size());
-    EXPECT_EQ(glm::vec3(200, 0, 30), editor.ghosts[0].pos);
-    EXPECT_EQ(glm::vec2(-1, 0), editor.ghosts[0].dir);
+    ASSERT_EQ(1u, editor.work->neighbours->ghosts.size());
+    EXPECT_EQ(glm::vec3(200, 0, 30), editor.work->neighbours->ghosts[0].pos);
+    EXPECT_EQ(glm::vec2(-1, 0), editor.work->neighbours->ghosts[0].dir);
     editor.camera.target = {200, 0, 30};
     glm::vec2 at(0);
-    ASSERT_TRUE(editor.project(editor.ghosts[0].pos, at));
-    EXPECT_EQ(0, editor.ghostAt(at + glm::vec2(0, 11), 12));
-    EXPECT_EQ(-1, editor.ghostAt(at + glm::vec2(0, 13), 12));
+    ASSERT_TRUE(editor.project(editor.work->neighbours->ghosts[0].pos, at));
+    EXPECT_EQ(0, ghostAt(editor, at + glm::vec2(0, 11), 12));
+    EXPECT_EQ(-1, ghostAt(editor, at + glm::vec2(0, 13), 12));
 
     const uint32_t own = map.addNode({190, 2, 25});
-    editor.bindNode(own, 1);
+    bindNode(editor, own, 1);
     EXPECT_EQ("", map.node(own)->bindWorld) << "there is no second one";
-    editor.bindNode(own, 0);
-    EXPECT_EQ(editor.ghosts[0].pos, map.node(own)->pos);
+    bindNode(editor, own, 0);
+    EXPECT_EQ(editor.work->neighbours->ghosts[0].pos, map.node(own)->pos);
     ASSERT_TRUE(editor.saveCurrent());
     const Network saved = *onDisk().worlds[0].network;
     EXPECT_EQ(world(1).file, saved.nodes.at(0).bindWorld);
     EXPECT_EQ(end, saved.nodes.at(0).bindNode);
 
-    editor.currentProject->rotate(1, true);
-    editor.buildContext();
-    EXPECT_EQ(glm::vec3(370, 0, -200), editor.ghosts[0].pos);
-    EXPECT_EQ(glm::vec2(0, -1), editor.ghosts[0].dir);
+    editor.projects->currentProject->rotate(1, true);
+    buildContext(editor);
+    EXPECT_EQ(glm::vec3(370, 0, -200), editor.work->neighbours->ghosts[0].pos);
+    EXPECT_EQ(glm::vec2(0, -1), editor.work->neighbours->ghosts[0].dir);
 }
 
-TEST_F(Projects, OpeningAMapFindsItsProject) {
+TEST_F(TheProjects, OpeningAMapFindsItsProject) {
     create({{-400, -200}, {0, 200}});
     const std::string listed = dir + "/" + world(0).file, loose = dir + "/loose.json";
     ASSERT_TRUE(saveNetwork(crossingMap(), loose, nullptr));
@@ -180,33 +181,33 @@ TEST_F(Projects, OpeningAMapFindsItsProject) {
     EXPECT_EQ(0u, editor.lastError().find("Couldn't open the project: ")) << editor.lastError();
 }
 
-TEST_F(Projects, NothingUnsavedIsLostOnTheWay) {
+TEST_F(TheProjects, NothingUnsavedIsLostOnTheWay) {
     create({{-400, -200}, {0, 200}});
     create({{0, -200}, {400, 200}});
     // An untitled map: where it shall go is asked.
     editor.network = crossingMap();
     editor.dirty = true;
-    editor.openProjectWorld(0);
+    openProjectWorld(editor, 0);
     EXPECT_EQ(4u, editor.network.roads.size());
     EXPECT_EQ(int(Editor::kOpenPath), editor.mainRequest);
 
-    editor.addCurrentWorldToProject();
+    addCurrentWorldToProject(editor);
     EXPECT_EQ("Bay", editor.documentName());
     ASSERT_EQ(3u, onDisk().worlds.size());
-    EXPECT_EQ(2, editor.currentWorld);
+    EXPECT_EQ(2, editor.projects->currentWorld);
     {
         editor.network = cityMap(3);
         editor.dirty = true;
         const FullDisk full;
-        editor.openProjectWorld(0);
+        openProjectWorld(editor, 0);
         blendMapEdges(editor, 2);
     }
     EXPECT_TRUE(editor.dirty);
     EXPECT_EQ(12u, editor.network.roads.size());
-    EXPECT_EQ(2, editor.currentWorld);
+    EXPECT_EQ(2, editor.projects->currentWorld);
 
     // Under another name and outside the folder it is no map of the project any more.
     editor.save(root + "/City.json");
-    EXPECT_EQ(-1, editor.currentWorld);
+    EXPECT_EQ(-1, editor.projects->currentWorld);
     EXPECT_EQ(4u, onDisk().worlds[2].network->roads.size());
 }

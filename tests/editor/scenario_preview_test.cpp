@@ -4,6 +4,8 @@
 
 #include "editor/editor.h"
 #include "editor/scenario_light.h"
+#include "editor/scenario_preview.h"
+#include "editor/tools/scenario_tool.h"
 #include "render/sight_blockers.h"
 #include "support/imgui_frames.h"
 #include "support/stage.h"
@@ -30,15 +32,15 @@ TEST(ScenarioPreview, RunsAgainOnlyAfterAChange) {
     Editor editor(renderer);
     editor.geoCache.gpu = false;
     editor.network = crossingMap();
-    EXPECT_EQ(nullptr, editor.scenarioRun());
+    EXPECT_EQ(nullptr, scenarioRun(editor));
     Scenario scenario;
     scenario.duration = 2;
     scenario.actors = {actorAt(editor.network.roads.front(), 1, 10, 10)};
     editor.network.scenarios = {scenario};
-    editor.selectedScenario = 0;
+    editor.work->scenario->selectedScenario = 0;
     const auto run = [&] {
-        editor.scenarioRun();
-        return editor.previewRun;
+        scenarioRun(editor);
+        return editor.work->scenarioPreview->previewRun;
     };
 
     const auto first = run();
@@ -50,8 +52,8 @@ TEST(ScenarioPreview, RunsAgainOnlyAfterAChange) {
     editor.network.nodes.front().pos.y += 0.5f;
     editor.touchNode(editor.network.nodes.front().id);
     EXPECT_NE(slower, run()) << "the road has changed";
-    editor.selectedScenario = 1;
-    EXPECT_EQ(nullptr, editor.scenarioRun());
+    editor.work->scenario->selectedScenario = 1;
+    EXPECT_EQ(nullptr, scenarioRun(editor));
 }
 
 TEST(ScenarioPreview, OnlyWhatIsWideAtEyeLevelHidesTraffic) {
@@ -88,7 +90,7 @@ TEST(ScenarioPreview, TheViewTakesTheScenariosLight) {
     scenario.environment.cloud = 4;
     scenario.environment.fog = 300;
     editor.network.scenarios = {scenario};
-    editor.selectedScenario = 0;
+    editor.work->scenario->selectedScenario = 0;
     editor.tool = Tool::Scenarios;
     const auto light = [&](float hour) {
         editor.network.scenarios[0].environment.hour = hour;

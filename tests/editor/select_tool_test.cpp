@@ -4,6 +4,11 @@
 
 #include <glm/geometric.hpp>
 
+#include "editor/delete.h"
+#include "editor/panels/junction_editor.h"
+#include "editor/picking.h"
+#include "editor/selection.h"
+#include "editor/tools/road_tool.h"
 #include "support/map_clicks.h"
 #include "support/maps.h"
 
@@ -75,7 +80,7 @@ TEST_F(SelectTool, ShiftSelectsAllPointsAlongTheRoads) {
     clicks.click(kWest);
     clicks.click(kEast, {GLFW_KEY_LEFT_SHIFT});
     EXPECT_EQ((std::vector{point(kWest), point({0, 0, 0}), point(kEast)}), editor.selectedPoints);
-    EXPECT_EQ((std::vector{map.roads[0].id, map.roads[2].id}), editor.selectedRoads());
+    EXPECT_EQ((std::vector{map.roads[0].id, map.roads[2].id}), selectedRoads(editor));
     clicks.click({-100, 0, 100}, {GLFW_KEY_LEFT_SHIFT});
     EXPECT_EQ("No road connection between those points", editor.toastText);
     EXPECT_EQ(3u, editor.selectedPoints.size());
@@ -109,8 +114,8 @@ TEST_F(SelectTool, RoadsMoveAndRiseAsAWhole) {
 }
 
 TEST_F(SelectTool, GridSnappingLandsOnTheGrid) {
-    editor.snapGrid = true;
-    editor.gridSize = 10;
+    editor.roadTool->snapGrid = true;
+    editor.roadTool->gridSize = 10;
     clicks.drag(kWest, {-83, 0, 24});
     EXPECT_EQ(glm::vec3(-80, 0, 20), map.nodes[1].pos);
 }
@@ -131,7 +136,7 @@ TEST_F(SelectTool, SeveralRoadsArePickedAndDeletedTogether) {
     clicks.click({-50, 0, 0});
     clicks.click({50, 0, 0}, {GLFW_KEY_LEFT_CONTROL});
     EXPECT_EQ((std::vector{map.roads[0].id, map.roads[2].id}), editor.roadSelection);
-    editor.deleteSelection();
+    deleteSelection(editor);
     EXPECT_EQ(2u, map.roads.size());
     EXPECT_EQ(3u, map.nodes.size());
     EXPECT_EQ(Sel{}, editor.sel);
@@ -143,7 +148,7 @@ TEST_F(SelectTool, ADoubleClickBendsARoadOrOpensAJunction) {
     ASSERT_EQ(1u, map.roads[0].ctrl.size());
     EXPECT_EQ((Sel{SelKind::CurvePoint, map.roads[0].id, 0}), editor.sel);
     clicks.doubleClick({0, 0, 0});
-    EXPECT_EQ(map.nodes[0].id, editor.junctionEditorNode);
+    EXPECT_EQ(map.nodes[0].id, editor.work->junctionEditor->junctionEditorNode);
 }
 
 TEST_F(SelectTool, DecalsKeepToTheMiddleOfLanes) {
@@ -176,7 +181,7 @@ TEST_F(SelectTool, AStraightRoadIsPickedOnItsSlopeAndUpToTheJunction) {
     clicks.frame();
     const Curve& slope = editor.geoCache.road(map.roads[0].id)->curve;
     for (const float x : {-90.f, -50.f, -12.f}) {
-        const Hit hit = editor.pickRoad({{x, 500, 2}, {0, -1, 0}}, 0);
+        const Hit hit = pickRoad(editor, {{x, 500, 2}, {0, -1, 0}}, 0);
         EXPECT_EQ(map.roads[0].id, hit.id) << x;
         EXPECT_NEAR(0, glm::distance(slope.at(hit.s).pos + glm::vec3(0, 0, 2), hit.point), 0.01f) << x;
     }

@@ -4,6 +4,8 @@
 #include <filesystem>
 
 #include "document/map_file.h"
+#include "editor/panels/georeference.h"
+#include "editor/underlays.h"
 #include "render/image.h"
 #include "services/files.h"
 #include "support/las_file.h"
@@ -15,8 +17,8 @@ namespace fs = std::filesystem;
 
 namespace {
 
-struct Underlays : testing::Test {
-    Underlays() {
+struct TheUnderlays : testing::Test {
+    TheUnderlays() {
         fs::remove_all(folder);
         fs::create_directories(folder);
         Image picture(4, 2);
@@ -34,18 +36,18 @@ struct Underlays : testing::Test {
         replaceFile(folder + "/SCAN.LAS", cloud.text());
     }
     Editor& add(const char* name) {
-        panel.editor.addUnderlay(folder + "/" + name);
+        addUnderlay(panel.editor, folder + "/" + name);
         panel.frame();
         return panel.editor;
     }
 
     const std::string folder = std::string(std::getenv("KORVANTIS_HOME")) + "/underlays";
-    PanelFrames panel{crossingMap(), [](Editor& editor) { editor.uiUnderlays(); }};
+    PanelFrames panel{crossingMap(), [](Editor& editor) { uiUnderlays(editor); }};
 };
 
 }  // namespace
 
-TEST_F(Underlays, EachFileBecomesTheLayerItHolds) {
+TEST_F(TheUnderlays, EachFileBecomesTheLayerItHolds) {
     const Editor& editor = add("aerial.png");
     add("ground.tif");
     add("SCAN.LAS");
@@ -54,7 +56,7 @@ TEST_F(Underlays, EachFileBecomesTheLayerItHolds) {
     for (int i = 0; i < 3; ++i) EXPECT_EQ(kinds[i], editor.network.underlays[i].kind);
     EXPECT_EQ(3, editor.network.underlays[2].colourBy) << "its own colours";
     EXPECT_EQ(-2, editor.network.underlays[0].affine[0]) << "in the middle of the map";
-    EXPECT_TRUE(editor.dirty && editor.showGeoWindow);
+    EXPECT_TRUE(editor.dirty && editor.geoWindow->showGeoWindow);
     EXPECT_EQ(3u, editor.undoStack.size());
 
     add("missing.laz");
@@ -62,41 +64,41 @@ TEST_F(Underlays, EachFileBecomesTheLayerItHolds) {
     EXPECT_EQ(3u, editor.undoStack.size());
 }
 
-TEST_F(Underlays, DataFollowsTheMapsList) {
+TEST_F(TheUnderlays, DataFollowsTheMapsList) {
     Editor& editor = add("SCAN.LAS");
     add("aerial.png");
     editor.undo();
     panel.frame();
-    ASSERT_EQ(1u, editor.underlayData.size());
+    ASSERT_EQ(1u, editor.work->underlays->underlayData.size());
     editor.redo();
     panel.frame();
-    ASSERT_EQ(2u, editor.underlayData.size());
-    EXPECT_EQ(4, editor.underlayData[1].raster.width);
+    ASSERT_EQ(2u, editor.work->underlays->underlayData.size());
+    EXPECT_EQ(4, editor.work->underlays->underlayData[1].raster.width);
 
     fs::remove(folder + "/aerial.png");
     std::swap(editor.network.underlays[0], editor.network.underlays[1]);
     panel.frame();
-    EXPECT_EQ(4, editor.underlayData[0].raster.width) << "not read again";
-    EXPECT_EQ(2u, editor.underlayData[1].cloud.points.size());
+    EXPECT_EQ(4, editor.work->underlays->underlayData[0].raster.width) << "not read again";
+    EXPECT_EQ(2u, editor.work->underlays->underlayData[1].cloud.points.size());
 
-    editor.underlayData.clear();
+    editor.work->underlays->underlayData.clear();
     panel.frame();
-    EXPECT_TRUE(editor.underlayData[0].failed);
-    EXPECT_EQ("not found or unreadable: cannot read " + folder + "/aerial.png", editor.underlayData[0].status);
+    EXPECT_TRUE(editor.work->underlays->underlayData[0].failed);
+    EXPECT_EQ("not found or unreadable: cannot read " + folder + "/aerial.png", editor.work->underlays->underlayData[0].status);
 }
 
-TEST_F(Underlays, AMovedMapFindsThemBesideIt) {
+TEST_F(TheUnderlays, AMovedMapFindsThemBesideIt) {
     Editor& editor = add("aerial.png");
     fs::create_directories(folder + "/new");
     fs::rename(folder + "/aerial.png", folder + "/new/aerial.png");
-    editor.underlayData.clear();
+    editor.work->underlays->underlayData.clear();
     editor.mapPath = folder + "/new/map.json";
     panel.frame();
-    EXPECT_FALSE(editor.underlayData[0].failed);
+    EXPECT_FALSE(editor.work->underlays->underlayData[0].failed);
     EXPECT_EQ(folder + "/aerial.png", editor.network.underlays[0].path);
 }
 
-TEST_F(Underlays, AnElevationModelShapesTheGround) {
+TEST_F(TheUnderlays, AnElevationModelShapesTheGround) {
     Editor& editor = add("ground.tif");
     editor.network.geoOrigin.set = true;
     editor.network.geoOrigin.height0 = 100;
@@ -108,7 +110,7 @@ TEST_F(Underlays, AnElevationModelShapesTheGround) {
     EXPECT_FLOAT_EQ(0, editor.network.terrain.heightAt(0, 0));
 }
 
-TEST_F(Underlays, ButtonsHidePlaceFindAndRemove) {
+TEST_F(TheUnderlays, ButtonsHidePlaceFindAndRemove) {
     Editor& editor = add("aerial.png");
     add("SCAN.LAS");
     UnderlayRef& layer = editor.network.underlays[0];
@@ -130,5 +132,5 @@ TEST_F(Underlays, ButtonsHidePlaceFindAndRemove) {
     panel.press({0, "Remove"});
     ASSERT_EQ(1u, editor.network.underlays.size());
     EXPECT_EQ("SCAN.LAS", editor.network.underlays[0].name);
-    EXPECT_EQ(1u, editor.underlayData.size());
+    EXPECT_EQ(1u, editor.work->underlays->underlayData.size());
 }

@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include "editor/editor.h"
+#include "editor/underlays.h"
 #include "model/catalog.h"
 #include "services/app_context.h"
 #include "services/files.h"
@@ -35,7 +36,7 @@ struct View {
     bool red(float x, float z) {
         frames.frame([&] {
             editor->geoCache.update(editor->network);
-            editor->buildUnderlays();
+            buildUnderlays(*editor);
         });
         editor->render(window.width, window.height);
         const Image picture = window.picture();
@@ -60,7 +61,7 @@ TEST(UnderlaysInView, PicturesFollowTheGroundUnderTheRoads) {
     for (size_t i = 0; i < image.rgba.size(); i += 2) image.rgba[i] = i % 4 ? 0 : 255, image.rgba[i + 1] = i % 4 ? 255 : 0;
     const std::string file = std::string(std::getenv("KORVANTIS_HOME")) + "/red.png";
     ASSERT_TRUE(savePng(image, file));
-    editor.addUnderlay(file);
+    addUnderlay(editor, file);
     UnderlayRef& layer = editor.network.underlays[0];
     layer.opacity = 1;
     EXPECT_TRUE(view.red(20, 20));
@@ -81,5 +82,5 @@ TEST(UnderlaysInView, PicturesFollowTheGroundUnderTheRoads) {
 
     editor.network.underlays.clear();
     EXPECT_FALSE(view.red(20, 20));
-    EXPECT_TRUE(editor.underlayGpu.empty());
+    EXPECT_TRUE(editor.work->underlays->underlayGpu.empty());
 }

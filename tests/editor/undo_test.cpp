@@ -1,6 +1,8 @@
 #include <gtest/gtest.h>
 
 #include "editor/editor.h"
+#include "editor/tools/road_tool.h"
+#include "editor/undo.h"
 #include "support/geometry_checks.h"
 #include "support/maps.h"
 #include "support/random_edits.h"
@@ -28,11 +30,11 @@ TEST_F(Undo, StepsAreTakenBackAndReplayedInOrder) {
     const std::string first = name();
     rename("a");
     rename("b");
-    editor.goToHistory(0);
+    goToHistory(editor, 0);
     EXPECT_EQ(first, name());
     editor.redo();
     EXPECT_EQ("a", name());
-    editor.goToHistory(9);
+    goToHistory(editor, 9);
     EXPECT_EQ("b", name());
 
     editor.undo();
@@ -45,7 +47,7 @@ TEST_F(Undo, StepsAreTakenBackAndReplayedInOrder) {
 
 TEST_F(Undo, TheOldestOf200StepsGoes) {
     for (int i = 0; i <= 200; ++i) rename(std::to_string(i));
-    editor.goToHistory(0);
+    goToHistory(editor, 0);
     EXPECT_EQ("0", name());
     EXPECT_EQ(200u, editor.redoStack.size());
     EXPECT_EQ(200u, editor.redoHistory.size());
@@ -64,12 +66,12 @@ TEST_F(Undo, LargeStepsGoEarlierSoThatMemoryLasts) {
 
 TEST_F(Undo, AHalfDrawnRoadIsNoPartOfAStep) {
     Network& map = editor.network;
-    editor.drawing = true;
-    editor.drawFrom = map.nodes.back().id;
-    editor.drawNode = map.addNode({150, 0, 50});
-    editor.drawRoad = map.addRoad(editor.drawFrom, editor.drawNode, lanesProfile({1}));
+    editor.work->road->drawing = true;
+    editor.work->road->drawFrom = map.nodes.back().id;
+    editor.work->road->drawNode = map.addNode({150, 0, 50});
+    editor.work->road->drawRoad = map.addRoad(editor.work->road->drawFrom, editor.work->road->drawNode, lanesProfile({1}));
     editor.pushUndo();
-    editor.drawing = false;
+    editor.work->road->drawing = false;
     editor.undo();
     EXPECT_EQ(4u, editor.network.roads.size());
     EXPECT_EQ(5u, editor.network.nodes.size());
@@ -77,13 +79,13 @@ TEST_F(Undo, AHalfDrawnRoadIsNoPartOfAStep) {
 
 TEST_F(Undo, LabelsSayWhatAStepDid) {
     rename("a");
-    EXPECT_EQ("1 road changed", editor.historyLabel(0));
+    EXPECT_EQ("1 road changed", historyLabel(editor, 0));
     editor.network.roads[1].profile.name = "b";
     ++editor.revision;
-    EXPECT_EQ("2 roads changed", editor.historyLabel(0)) << "the newest step goes on while a drag lasts";
+    EXPECT_EQ("2 roads changed", historyLabel(editor, 0)) << "the newest step goes on while a drag lasts";
     editor.pushUndo();
-    EXPECT_EQ("no change", editor.historyLabel(1));
-    EXPECT_EQ("", editor.historyLabel(2));
+    EXPECT_EQ("no change", historyLabel(editor, 1));
+    EXPECT_EQ("", historyLabel(editor, 2));
 }
 
 // Only what differs is rebuilt. It must look as if everything had been.
@@ -105,9 +107,9 @@ TEST_F(Undo, TheGeometryFollowsWhateverWasEdited) {
         }
         editor.geoCache.update(map);
         const int steps = int(editor.undoStack.size());
-        editor.goToHistory(steps - 3);
+        goToHistory(editor, steps - 3);
         checkGeometry("undo of " + what);
-        editor.goToHistory(steps);
+        goToHistory(editor, steps);
         checkGeometry("redo of " + what);
         if (HasFatalFailure()) return;
     }

@@ -5,7 +5,9 @@
 #include <cmath>
 #include <glm/geometric.hpp>
 
+#include "editor/camera_input.h"
 #include "editor/editor.h"
+#include "editor/picking.h"
 #include "support/imgui_frames.h"
 
 namespace {
@@ -23,7 +25,7 @@ struct View : testing::Test {
         frames.frame([&] {
             editor.prevMousePos = editor.mousePos;
             editor.mousePos = {ImGui::GetIO().MousePos.x, ImGui::GetIO().MousePos.y};
-            editor.cameraInput(0.1f);
+            cameraInput(editor, 0.1f);
         });
     }
     void point(glm::vec2 px) {
@@ -32,7 +34,7 @@ struct View : testing::Test {
     }
     glm::vec3 ground(glm::vec2 px) {
         glm::vec3 place(1e9f);
-        EXPECT_TRUE(editor.cursorSurface(editor.rayAt(px), place));
+        EXPECT_TRUE(cursorSurface(editor, editor.rayAt(px), place));
         return place;
     }
 
@@ -45,7 +47,7 @@ struct View : testing::Test {
 
 TEST_F(View, TheWheelZoomsToWhatIsUnderThePointer) {
     for (const bool above : {false, true}) {
-        editor.set2D(above);
+        set2D(editor, above);
         point(kOffCentre);
         const glm::vec3 place = ground(kOffCentre);
         const float before = editor.pixelsToMeters(place);
@@ -58,7 +60,7 @@ TEST_F(View, TheWheelZoomsToWhatIsUnderThePointer) {
 
 TEST_F(View, ADraggedPlaceFollowsThePointer) {
     for (const bool above : {false, true}) {
-        editor.set2D(above);
+        set2D(editor, above);
         point(kOffCentre);
         const glm::vec3 place = ground(kOffCentre);
         input::button(2, true);
@@ -94,9 +96,9 @@ TEST_F(View, ASmallMovementIsAClickAndARealOneAnOrbit) {
 
 TEST_F(View, LeavingThe2DViewRestoresThe3DView) {
     const Camera before = editor.camera;
-    editor.set2D(true);
+    set2D(editor, true);
     EXPECT_EQ(0, editor.camera.yaw);
-    editor.set2D(false);
+    set2D(editor, false);
     EXPECT_FLOAT_EQ(before.yaw, editor.camera.yaw);
     EXPECT_FLOAT_EQ(before.pitch, editor.camera.pitch);
     EXPECT_NEAR(before.distance, editor.camera.distance, 0.01f);
@@ -123,7 +125,7 @@ TEST_F(View, RaysMeetHillsWhereTheyAre) {
 TEST_F(View, AWholeCountryIsNotFramedFromOutOfSight) {
     editor.network.addNode({-15000, 0, -15000});
     editor.network.addNode({15000, 0, 15000});
-    editor.frameSelection();
+    frameSelection(editor);
     EXPECT_LT(editor.camera.distance, 4000);
 }
 
@@ -134,13 +136,13 @@ TEST_F(View, ThePointerRestsOnTheUppermostShownRoad) {
     map.addRoad(map.addNode({-100, 0, 0}), map.addNode({100, 0, 0}), street);
     map.addRoad(map.addNode({0, 12, -100}), map.addNode({0, 12, 100}), street);
     editor.geoCache.update(map);
-    editor.set2D(true);
+    set2D(editor, true);
     const Ray down{{0, 500, 0}, {0, -1, 0}};
     const struct { float ceiling, height; } cases[] = {{100, 12}, {10, 0}};
     for (const auto& c : cases) {
         editor.levelCeiling = c.ceiling;
         glm::vec3 place;
-        ASSERT_TRUE(editor.cursorSurface(down, place));
+        ASSERT_TRUE(cursorSurface(editor, down, place));
         EXPECT_NEAR(c.height, place.y, 0.3f) << c.ceiling;
     }
 }

@@ -3,12 +3,13 @@
 
 #include <initializer_list>
 
+#include "editor/tools/select_tool.h"
 #include "support/map_pointer.h"
 
 struct MapClicks : MapPointer {
     using ToolInput = std::function<void(Editor&)>;
 
-    explicit MapClicks(Network map, ToolInput input = &Editor::selectToolInput)
+    explicit MapClicks(Network map, ToolInput input = &selectToolInput)
         : MapPointer([this](Editor&) { toolInput(editor); }), toolInput(std::move(input)) {
         editor.network = std::move(map);
         editor.camera.target = {0, 0, 0};

@@ -5,7 +5,10 @@
 #include <glm/vec3.hpp>
 #include <utility>
 
+#include "editor/camera_input.h"
 #include "editor/editor.h"
+#include "editor/tools/road_tool.h"
+#include "editor/tools/tool_preview.h"
 #include "support/imgui_frames.h"
 
 class MapPointer {
@@ -14,8 +17,8 @@ public:
     explicit MapPointer(std::function<void(Editor&)> tool) : tool_(std::move(tool)) {
         editor.geoCache.gpu = false;
         editor.viewportSize = {800, 600};
-        editor.drawProfile = builtinProfiles().front();
-        editor.set2D(true);
+        editor.roadTool->drawProfile = builtinProfiles().front();
+        set2D(editor, true);
     }
 
     void frame() {
@@ -23,9 +26,9 @@ public:
             editor.prevMousePos = editor.mousePos;
             if (ImGui::IsMousePosValid()) editor.mousePos = {ImGui::GetIO().MousePos.x, ImGui::GetIO().MousePos.y};
             editor.hover = {};
-            editor.toolPreview.clear();
-            editor.toolPreviewShown = false;
-            editor.cameraInput(kFrame);
+            editor.work->preview->toolPreview.clear();
+            editor.work->preview->toolPreviewShown = false;
+            cameraInput(editor, kFrame);
             tool_(editor);
             editor.geoCache.update(editor.network);
         });

@@ -3,6 +3,7 @@
 #include <cmath>
 #include <random>
 
+#include "editor/delete.h"
 #include "model/network.h"
 #include "topology/lane_operations.h"
 #include "topology/ramps.h"

@@ -8,6 +8,11 @@
 #include <vector>
 
 #include "editor/editor.h"
+#include "editor/overlay/affordance.h"
+#include "editor/overlay/callouts.h"
+#include "editor/panels/junction_editor.h"
+#include "editor/picking.h"
+#include "editor/tools/lanes_tool.h"
 #include "ui/icons.h"
 #include "ui/theme.h"
 
@@ -72,7 +77,7 @@ std::vector<glm::vec2> ringOnScreen(const Editor& editor, const Hit& hit) {
 }
 
 void outlineAffordance(const Editor& editor, ImDrawList* list) {
-    const Hit& hit = editor.affordance;
+    const Hit& hit = editor.work->affordance->affordance;
     const float s = ui::dpi();
     const bool onRoad = hit.kind == SelKind::Road || hit.kind == SelKind::CurvePoint;
     const RoadGeo* road = onRoad ? editor.geoCache.road(hit.id) : nullptr;
@@ -87,7 +92,7 @@ void outlineAffordance(const Editor& editor, ImDrawList* list) {
 
 }  // namespace
 
-bool Editor::toolActsOn(Tool tool, SelKind kind) {
+bool toolActsOn(Tool tool, SelKind kind) {
     const bool road = kind == SelKind::Road || kind == SelKind::CurvePoint;
     switch (tool) {
         case Tool::Lanes:
@@ -105,7 +110,7 @@ bool Editor::toolActsOn(Tool tool, SelKind kind) {
     }
 }
 
-Tool Editor::toolFor(SelKind kind) {
+Tool toolFor(SelKind kind) {
     switch (kind) {
         case SelKind::Node:
             return Tool::Traffic;
@@ -128,43 +133,45 @@ Tool Editor::toolFor(SelKind kind) {
     }
 }
 
-void Editor::affordanceInput() {
-    affordance = {};
-    if (mode != EditorMode::Edit || mouseOverUi || drag.active) return;
-    uint32_t junction = pickJunction(mouseRay()).id;
-    if (!junction && hover.kind == SelKind::Node && isIntersection(*this, hover.id)) junction = hover.id;
+void affordanceInput(Editor& editor) {
+    editor.work->affordance->affordance = {};
+    if (editor.mode != EditorMode::Edit || editor.mouseOverUi || editor.drag.active) return;
+    uint32_t junction = pickJunction(editor, editor.mouseRay()).id;
+    if (!junction && editor.hover.kind == SelKind::Node && isIntersection(editor, editor.hover.id)) junction = editor.hover.id;
     if (junction) {
-        junctionHover = junction;
-        junctionHoverTime = ImGui::GetTime();
+        editor.work->affordance->junctionHover = junction;
+        editor.work->affordance->junctionHoverTime = ImGui::GetTime();
     }
 
     // The other tools act on everything.
-    if (toolActsOn(tool, SelKind::Prop)) return;
-    const Hit hit = pickAny(mousePos);
-    if (hit.kind == SelKind::None || toolActsOn(tool, hit.kind)) return;
-    if (tool == Tool::Lanes && laneHover.kind == SelKind::Lane) return;
-    if (hit.kind == SelKind::Node && !isIntersection(*this, hit.id)) return;
-    affordance = hit;
-    affordanceTool = toolFor(hit.kind);
-    affordanceTime = ImGui::GetTime();
+    if (toolActsOn(editor.tool, SelKind::Prop)) return;
+    const Hit hit = pickAny(editor, editor.mousePos);
+    if (hit.kind == SelKind::None || toolActsOn(editor.tool, hit.kind)) return;
+    if (editor.tool == Tool::Lanes && editor.work->lanes->laneHover.kind == SelKind::Lane) return;
+    if (hit.kind == SelKind::Node && !isIntersection(editor, hit.id)) return;
+    editor.work->affordance->affordance = hit;
+    editor.work->affordance->affordanceTool = toolFor(hit.kind);
+    editor.work->affordance->affordanceTime = ImGui::GetTime();
     ImGui::SetMouseCursor(ImGuiMouseCursor_NotAllowed);
 }
 
-uint32_t Editor::junctionBadgeNode() const {
-    if (sel.kind == SelKind::Node && isIntersection(*this, sel.id)) return sel.id;
-    return ImGui::GetTime() - junctionHoverTime < kBadgeTime ? junctionHover : 0;
+uint32_t junctionBadgeNode(const Editor& editor) {
+    if (editor.sel.kind == SelKind::Node && isIntersection(editor, editor.sel.id)) return editor.sel.id;
+    return ImGui::GetTime() - editor.work->affordance->junctionHoverTime < kBadgeTime ? editor.work->affordance->junctionHover
+                                                                                      : 0;
 }
 
-void Editor::overlayAffordance(ImDrawList* list) {
-    if (affordance.kind != SelKind::None) outlineAffordance(*this, list);
-    const uint32_t id = junctionBadgeNode();
-    if (mode != EditorMode::Edit || id == junctionEditorNode || !isIntersection(*this, id)) return;
+void overlayAffordance(Editor& editor, ImDrawList* list) {
+    if (editor.work->affordance->affordance.kind != SelKind::None) outlineAffordance(editor, list);
+    const uint32_t id = junctionBadgeNode(editor);
+    if (editor.mode != EditorMode::Edit || id == editor.work->junctionEditor->junctionEditorNode || !isIntersection(editor, id))
+        return;
     glm::vec2 px;
-    if (!project(network.node(id)->pos + glm::vec3(0, 0.5f, 0), px)) return;
+    if (!editor.project(editor.network.node(id)->pos + glm::vec3(0, 0.5f, 0), px)) return;
     MapCallout badge;
     badge.key = "jbadge";
     badge.anchor = px;
     badge.badge = true;
     badge.node = id;
-    addCallout(std::move(badge));
+    addCallout(editor, std::move(badge));
 }

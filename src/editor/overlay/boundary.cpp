@@ -8,7 +8,10 @@
 #include <glm/common.hpp>
 #include <glm/geometric.hpp>
 
+#include "editor/neighbours.h"
+#include "editor/overlay/map_overlay.h"
 #include "editor/overlay/screen_view.h"
+#include "editor/projects.h"
 #include "model/terrain_grid.h"
 #include "ui/fonts.h"
 
@@ -68,7 +71,8 @@ struct BoundaryPainter {
     }
 
     std::string mapName() const {
-        if (editor.currentProject && editor.currentWorld >= 0) return editor.currentProject->worlds[editor.currentWorld].name;
+        if (editor.projects->currentProject && editor.projects->currentWorld >= 0)
+            return editor.projects->currentProject->worlds[editor.projects->currentWorld].name;
         return editor.mapPath.empty() ? "untitled map" : std::filesystem::path(editor.mapPath).stem().string();
     }
 
@@ -106,7 +110,7 @@ struct BoundaryPainter {
 
     void roads() const {
         std::vector<ImVec2> points;
-        for (const auto& [name, road] : editor.contextRoads) {
+        for (const auto& [name, road] : editor.work->neighbours->contextRoads) {
             for (const glm::vec3& p : road) {
                 glm::vec2 px;
                 if (view.project(p + glm::vec3(0, kLift, 0), px)) points.push_back(im(px));
@@ -116,11 +120,11 @@ struct BoundaryPainter {
     }
 
     void ghosts() const {
-        for (int i = 0; i < int(editor.ghosts.size()); ++i) {
-            const Editor::Ghost& ghost = editor.ghosts[i];
+        for (int i = 0; i < int(editor.work->neighbours->ghosts.size()); ++i) {
+            const Ghost& ghost = editor.work->neighbours->ghosts[i];
             glm::vec2 px;
             if (!view.project(ghost.pos + glm::vec3(0, kLift, 0), px)) continue;
-            const bool hovered = i == editor.hoveredGhost;
+            const bool hovered = i == editor.work->neighbours->hoveredGhost;
             const ImU32 colour = hovered ? kHoveredGhost : kGhost;
             const float s = ui::dpi(), r = (hovered ? 10 : 7) * s;
             list->AddQuad(ImVec2(px.x, px.y - r), ImVec2(px.x + r, px.y), ImVec2(px.x, px.y + r), ImVec2(px.x - r, px.y), colour,
@@ -135,9 +139,9 @@ struct BoundaryPainter {
     void ownEnd(const BindingPoint& end) const {
         glm::vec2 px, out;
         if (!view.project(end.pos + glm::vec3(0, kLift, 0), px)) return;
-        const bool joined = std::any_of(editor.ghosts.begin(), editor.ghosts.end(), [&](const Editor::Ghost& ghost) {
-            return glm::distance(inPlan(ghost.pos), inPlan(end.pos)) < kSamePlace;
-        });
+        const bool joined =
+            std::any_of(editor.work->neighbours->ghosts.begin(), editor.work->neighbours->ghosts.end(),
+                        [&](const Ghost& ghost) { return glm::distance(inPlan(ghost.pos), inPlan(end.pos)) < kSamePlace; });
         const ImU32 colour = joined ? kJoined : kFree;
         const float s = ui::dpi(), r = 6 * s;
         list->AddQuadFilled(ImVec2(px.x, px.y - r), ImVec2(px.x + r, px.y), ImVec2(px.x, px.y + r), ImVec2(px.x - r, px.y),
@@ -149,15 +153,16 @@ struct BoundaryPainter {
 
 }  // namespace
 
-void Editor::overlayBoundary(ImDrawList* list) {
-    const BoundaryPainter painter{*this, ScreenView(*this), list};
-    painter.edges(network.terrain, {kShadow, 6});
-    painter.edges(network.terrain, {kEdge, 3});
+void overlayBoundary(Editor& editor, ImDrawList* list) {
+    const BoundaryPainter painter{editor, ScreenView(editor), list};
+    painter.edges(editor.network.terrain, {kShadow, 6});
+    painter.edges(editor.network.terrain, {kEdge, 3});
     painter.sizeLabel();
-    for (const NeighborWorld& next : neighbours) painter.neighbour(next);
+    for (const NeighborWorld& next : editor.work->neighbours->neighbours) painter.neighbour(next);
     painter.roads();
     painter.ghosts();
-    if (roadEndsRevision != revision) roadEnds = findBindingPoints(network);
-    roadEndsRevision = revision;
-    for (const BindingPoint& end : roadEnds) painter.ownEnd(end);
+    if (editor.work->neighbours->roadEndsRevision != editor.revision)
+        editor.work->neighbours->roadEnds = findBindingPoints(editor.network);
+    editor.work->neighbours->roadEndsRevision = editor.revision;
+    for (const BindingPoint& end : editor.work->neighbours->roadEnds) painter.ownEnd(end);
 }

@@ -7,6 +7,10 @@
 #include <string>
 
 #include "editor/editor.h"
+#include "editor/fixes.h"
+#include "editor/overlay/affordance.h"
+#include "editor/overlay/callouts.h"
+#include "editor/panels/junction_editor.h"
 #include "ui/fonts.h"
 #include "ui/icons.h"
 #include "ui/theme.h"
@@ -18,22 +22,22 @@ constexpr float kMarkerReach = 11;  // px
 constexpr float kOffScreen = 50;    // px beyond the edge where callouts end
 constexpr double kHoldTime = 0.3;   // s
 
-void drawJunctionBadge(Editor& editor, const Editor::MapCallout& callout) {
+void drawJunctionBadge(Editor& editor, const MapCallout& callout) {
     const float side = ImGui::GetFrameHeight() + 4 * ui::dpi();
-    if (ImGui::InvisibleButton("##je", ImVec2(side, side))) editor.openJunctionEditor(callout.node);
+    if (ImGui::InvisibleButton("##je", ImVec2(side, side))) openJunctionEditor(editor, callout.node);
     const ImVec2 from = ImGui::GetItemRectMin(), to = ImGui::GetItemRectMax();
     ImDrawList* list = ImGui::GetWindowDrawList();
     if (ImGui::IsItemHovered()) list->AddRectFilled(from, to, ui::packed(ui::kText, 0.12f), 4 * ui::dpi());
     ui::drawIcon(list, ui::Icon::Junction, ImVec2((from.x + to.x) / 2, (from.y + to.y) / 2), 0.72f * side, ui::packed(ui::kText),
                  1.6f * ui::dpi());
     ui::tip("Junction Editor: lane connections, who gives way, signals (or double-click the junction)");
-    if (ImGui::IsWindowHovered()) editor.junctionHoverTime = ImGui::GetTime();
+    if (ImGui::IsWindowHovered()) editor.work->affordance->junctionHoverTime = ImGui::GetTime();
 }
 
-void fixButtons(Editor& editor, const Editor::MapCallout& callout, bool compact) {
+void fixButtons(Editor& editor, const MapCallout& callout, bool compact) {
     for (size_t i = 0; i < callout.fixes.size(); ++i) {
         if (i || compact) ImGui::SameLine();
-        editor.fixButton(callout.fixes[i], ("f" + std::to_string(i)).c_str(), compact);
+        fixButton(editor, callout.fixes[i], ("f" + std::to_string(i)).c_str(), compact);
     }
 }
 
@@ -44,7 +48,7 @@ void wrappedMessage(const std::string& text) {
 }
 
 // `held`: the pointer rests on it, and it must not move away.
-void drawFinding(Editor& editor, const Editor::MapCallout& callout, bool held) {
+void drawFinding(Editor& editor, const MapCallout& callout, bool held) {
     const float height = ImGui::GetFrameHeight();
     const ImVec2 at = ImGui::GetCursorScreenPos();
     ui::drawSeverityMark(ImGui::GetWindowDrawList(), ImVec2(at.x + height / 2, at.y + height / 2), 0.36f * height,
@@ -56,7 +60,7 @@ void drawFinding(Editor& editor, const Editor::MapCallout& callout, bool held) {
         ImGui::AlignTextToFramePadding();
         wrappedMessage(callout.text);
         ImGui::SameLine();
-        if (ImGui::SmallButton("x")) editor.expandedCallout.clear();
+        if (ImGui::SmallButton("x")) editor.work->callouts->expandedCallout.clear();
         fixButtons(editor, callout, false);
         return;
     }
@@ -64,11 +68,11 @@ void drawFinding(Editor& editor, const Editor::MapCallout& callout, bool held) {
     if (held)
         wrappedMessage(callout.text);
     else
-        editor.calloutPlaces[callout.key] = {ImGui::GetWindowPos().x, ImGui::GetWindowPos().y};
+        editor.work->callouts->calloutPlaces[callout.key] = {ImGui::GetWindowPos().x, ImGui::GetWindowPos().y};
 }
 
 // Beside its anchor, on the side that `dir` points to.
-void placeBeside(const Editor::MapCallout& callout) {
+void placeBeside(const MapCallout& callout) {
     const glm::vec2 dir = glm::length(callout.dir) > 0.1f ? glm::normalize(callout.dir) : glm::vec2(0.7f, -0.7f);
     const glm::vec2 at = callout.anchor + dir * (callout.badge ? 26.f : 16.f) * ui::dpi();
     const auto pivot = [](float d) { return d < -0.3f ? 1 : d > 0.3f ? 0 : 0.5f; };
@@ -76,10 +80,10 @@ void placeBeside(const Editor::MapCallout& callout) {
 }
 
 // Returns whether the pointer is on it.
-bool drawCallout(Editor& editor, const Editor::MapCallout& callout) {
-    const auto place = editor.calloutPlaces.find(callout.key);
-    const bool held =
-        !callout.badge && !callout.expanded && callout.key == editor.hoveredCallout && place != editor.calloutPlaces.end();
+bool drawCallout(Editor& editor, const MapCallout& callout) {
+    const auto place = editor.work->callouts->calloutPlaces.find(callout.key);
+    const bool held = !callout.badge && !callout.expanded && callout.key == editor.work->callouts->hoveredCallout &&
+                      place != editor.work->callouts->calloutPlaces.end();
     if (held)
         ImGui::SetNextWindowPos(ImVec2(place->second.x, place->second.y));
     else
@@ -108,45 +112,46 @@ bool drawCallout(Editor& editor, const Editor::MapCallout& callout) {
 
 }  // namespace
 
-void Editor::addCallout(MapCallout callout) { callouts.push_back(std::move(callout)); }
+void addCallout(Editor& editor, MapCallout callout) { editor.work->callouts->callouts.push_back(std::move(callout)); }
 
-void Editor::uiMapCallouts() {
+void uiMapCallouts(Editor& editor) {
     // A finding that leads into the Junction Editor makes the badge superfluous.
-    const uint32_t badge = junctionBadgeNode();
+    const uint32_t badge = junctionBadgeNode(editor);
     const auto opensBadge = [&](const DiagFix& fix) { return fix.type == DiagFix::kOpenJunction && fix.id == badge; };
-    const bool noBadge = std::any_of(callouts.begin(), callouts.end(), [&](const MapCallout& callout) {
-        return !callout.badge && std::any_of(callout.fixes.begin(), callout.fixes.end(), opensBadge);
-    });
+    const bool noBadge = std::any_of(
+        editor.work->callouts->callouts.begin(), editor.work->callouts->callouts.end(), [&](const MapCallout& callout) {
+            return !callout.badge && std::any_of(callout.fixes.begin(), callout.fixes.end(), opensBadge);
+        });
 
     std::string hovered;
-    const std::vector<MapCallout> drawn = std::move(callouts);
-    callouts.clear();
+    const std::vector<MapCallout> drawn = std::move(editor.work->callouts->callouts);
+    editor.work->callouts->callouts.clear();
     for (const MapCallout& callout : drawn) {
         const glm::vec2& at = callout.anchor;
         const float edge = kOffScreen;
-        if (at.x < -edge || at.y < -edge || at.x > viewportSize.x + edge || at.y > viewportSize.y + edge) continue;
+        if (at.x < -edge || at.y < -edge || at.x > editor.viewportSize.x + edge || at.y > editor.viewportSize.y + edge) continue;
         if (callout.badge && noBadge) continue;
-        if (drawCallout(*this, callout)) hovered = callout.key;
+        if (drawCallout(editor, callout)) hovered = callout.key;
     }
     if (!hovered.empty()) {
-        hoveredCallout = hovered;
-        hoveredCalloutTime = ImGui::GetTime();
-    } else if (ImGui::GetTime() - hoveredCalloutTime > kHoldTime) {
-        hoveredCallout.clear();
+        editor.work->callouts->hoveredCallout = hovered;
+        editor.work->callouts->hoveredCalloutTime = ImGui::GetTime();
+    } else if (ImGui::GetTime() - editor.work->callouts->hoveredCalloutTime > kHoldTime) {
+        editor.work->callouts->hoveredCallout.clear();
     }
 }
 
 // A click on a finding's mark opens its callout, a second one closes it. Any other click closes it and goes on to the tool.
-bool Editor::markerClickInput() {
-    if (mouseOverUi || !ImGui::IsMouseClicked(0)) return false;
+bool markerClickInput(Editor& editor) {
+    if (editor.mouseOverUi || !ImGui::IsMouseClicked(0)) return false;
     const std::string* nearest = nullptr;
     float reach = kMarkerReach * ui::dpi();
-    for (const auto& [key, at] : calloutMarkers) {
-        const float distance = glm::distance(at, mousePos);
+    for (const auto& [key, at] : editor.work->callouts->calloutMarkers) {
+        const float distance = glm::distance(at, editor.mousePos);
         if (distance >= reach) continue;
         reach = distance;
         nearest = &key;
     }
-    expandedCallout = nearest && *nearest != expandedCallout ? *nearest : "";
+    editor.work->callouts->expandedCallout = nearest && *nearest != editor.work->callouts->expandedCallout ? *nearest : "";
     return nearest != nullptr;
 }

@@ -9,6 +9,8 @@
 
 #include "editor/editor.h"
 #include "editor/layout.h"
+#include "editor/overlay/map_overlay.h"
+#include "editor/panels/screen.h"
 #include "geometry/geo_frame.h"
 #include "ui/theme.h"
 
@@ -52,24 +54,27 @@ void drawScale(ImDrawList* list, const glm::vec2& corner, float pixelsPerMetre, 
 
 }  // namespace
 
-void Editor::overlayCompass(ImDrawList* list) {
-    if (mode == EditorMode::Project) return;
+void overlayCompass(Editor& editor, ImDrawList* list) {
+    if (editor.mode == EditorMode::Project) return;
     const float unit = ui::dpi();
-    const GeoOrigin& origin = network.geoOrigin;
-    const glm::vec2 panels(sidePanels.rightShown ? editorSideWidth() : 0, editorStatusHeight() + sidePanels.timeline);
-    const glm::vec2 corner = viewportSize - panels - 24 * unit;
+    const GeoOrigin& origin = editor.network.geoOrigin;
+    const glm::vec2 panels(editor.screen->sidePanels.rightShown ? editorSideWidth() : 0,
+                           editorStatusHeight() + editor.screen->sidePanels.timeline);
+    const glm::vec2 corner = editor.viewportSize - panels - 24 * unit;
 
-    const glm::vec3& target = camera.target;
+    const glm::vec3& target = editor.camera.target;
     const float angle = origin.set ? glm::radians(float(GeoFrame(origin).trueNorthDeg(target))) : 0;
     glm::vec2 here, there, north(0, -1);
-    const bool seen = project(target, here);
-    if (seen && project(target + 10.f * glm::vec3(std::sin(angle), 0, -std::cos(angle)), there) &&
+    const bool seen = editor.project(target, here);
+    if (seen && editor.project(target + 10.f * glm::vec3(std::sin(angle), 0, -std::cos(angle)), there) &&
         glm::distance(here, there) > 0.001f)
         north = glm::normalize(there - here);
     drawNorth(list, corner - unit * glm::vec2(30, 70), north, unit);
 
     constexpr float kReach = 100;  // m, straight across the view
-    if (!seen || !project(target + kReach * glm::vec3(std::cos(camera.yaw), 0, -std::sin(camera.yaw)), there)) return;
+    if (!seen ||
+        !editor.project(target + kReach * glm::vec3(std::cos(editor.camera.yaw), 0, -std::sin(editor.camera.yaw)), there))
+        return;
     const float pixelsPerMetre = glm::distance(here, there) / kReach / (origin.set ? float(origin.scale) : 1);
     if (pixelsPerMetre > 0.0001f) drawScale(list, corner, pixelsPerMetre, unit);
 }

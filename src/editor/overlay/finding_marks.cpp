@@ -6,6 +6,9 @@
 #include <string>
 
 #include "editor/editor.h"
+#include "editor/overlay/callouts.h"
+#include "editor/overlay/map_overlay.h"
+#include "editor/panels/validation.h"
 #include "ui/icons.h"
 #include "ui/theme.h"
 
@@ -25,22 +28,25 @@ void drawHoverLabel(ImDrawList* list, const ImVec2& at, const Diagnostic& findin
 
 }  // namespace
 
-void Editor::overlayValidation(ImDrawList* list) {
-    calloutMarkers.clear();
-    if (!showValidation) return;
+void overlayValidation(Editor& editor, ImDrawList* list) {
+    editor.work->callouts->calloutMarkers.clear();
+    if (!editor.validationWindow->showValidation) return;
     const float unit = ui::dpi();
-    for (int i = 0; i < int(findings.size()); ++i) {
-        const Diagnostic& finding = findings[i];
+    for (int i = 0; i < int(editor.work->findings->findings.size()); ++i) {
+        const Diagnostic& finding = editor.work->findings->findings[i];
         glm::vec2 px;
         if (finding.target == Diagnostic::Target::None && finding.pos == glm::vec3(0)) continue;
-        if (!project(finding.pos, px) || px.x < 0 || px.y < 0 || px.x > viewportSize.x || px.y > viewportSize.y) continue;
+        if (!editor.project(finding.pos, px) || px.x < 0 || px.y < 0 || px.x > editor.viewportSize.x ||
+            px.y > editor.viewportSize.y)
+            continue;
 
         const int severity = int(finding.severity);
         const ImU32 colour = ui::severityColour(severity);
         const std::string key = "diag" + std::to_string(i) + finding.code;
-        calloutMarkers.emplace_back(key, px);
-        const bool open = key == expandedCallout;
-        const bool hovered = i == hoveredFinding || (!mouseOverUi && glm::distance(px, mousePos) < kReach * unit);
+        editor.work->callouts->calloutMarkers.emplace_back(key, px);
+        const bool open = key == editor.work->callouts->expandedCallout;
+        const bool hovered = i == editor.work->findings->hoveredFinding ||
+                             (!editor.mouseOverUi && glm::distance(px, editor.mousePos) < kReach * unit);
         const float radius = ((finding.severity == Severity::Note ? 4 : 6.5f) + (open || hovered ? 3 : 0)) * unit;
 
         const ImVec2 at(px.x, px.y);
@@ -48,12 +54,12 @@ void Editor::overlayValidation(ImDrawList* list) {
         ui::drawSeverityMark(list, at, radius, severity, open || hovered ? 1 : 0.9f);
         if (open || hovered) list->AddCircle(at, radius + 14 * unit, colour, 0, 2.5f * unit);
         if (open)
-            addCallout({.key = key,
-                        .anchor = px,
-                        .severity = severity,
-                        .text = finding.message,
-                        .fixes = finding.fixes,
-                        .expanded = true});
+            addCallout(editor, {.key = key,
+                                .anchor = px,
+                                .severity = severity,
+                                .text = finding.message,
+                                .fixes = finding.fixes,
+                                .expanded = true});
         else if (hovered)
             drawHoverLabel(list, at, finding);
         if (!open && !finding.fixes.empty())

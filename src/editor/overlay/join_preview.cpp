@@ -5,6 +5,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "editor/fixes.h"
+#include "editor/overlay/join_preview.h"
 #include "editor/overlay/map_pen.h"
 #include "editor/surroundings.h"
 
@@ -76,18 +78,18 @@ std::vector<std::vector<glm::vec3>> previewLines(const Network& map, const DiagF
 
 }  // namespace
 
-void Editor::overlayJoinPreview(ImDrawList* list) {
-    if (joinPreviewFrame < ImGui::GetFrameCount() - 1) {
-        joinPreviewBuilt = false;
+void overlayJoinPreview(Editor& editor, ImDrawList* list) {
+    if (editor.work->joinPreview->joinPreviewFrame < ImGui::GetFrameCount() - 1) {
+        editor.work->joinPreview->joinPreviewBuilt = false;
         return;
     }
-    if (!joinPreviewBuilt || joinPreviewKey != revision) {
-        joinPreviewBuilt = true;
-        joinPreviewKey = revision;
-        joinPreviewLines = previewLines(network, joinPreviewFix);
+    if (!editor.work->joinPreview->joinPreviewBuilt || editor.work->joinPreview->joinPreviewKey != editor.revision) {
+        editor.work->joinPreview->joinPreviewBuilt = true;
+        editor.work->joinPreview->joinPreviewKey = editor.revision;
+        editor.work->joinPreview->joinPreviewLines = previewLines(editor.network, editor.work->joinPreview->joinPreviewFix);
     }
-    const MapPen pen{*this, list};
-    for (const std::vector<glm::vec3>& line : joinPreviewLines) {
+    const MapPen pen{editor, list};
+    for (const std::vector<glm::vec3>& line : editor.work->joinPreview->joinPreviewLines) {
         pen.polyline(line, {kCasing, 4});
         pen.polyline(line, {kNewEdge, 2});
     }

@@ -5,19 +5,23 @@
 #include <algorithm>
 #include <cstdio>
 
+#include "editor/overlay/callouts.h"
+#include "editor/overlay/map_overlay.h"
 #include "editor/overlay/screen_lines.h"
 #include "editor/panels/junction_editor.h"
 #include "editor/tools/lane_directions.h"
+#include "editor/tools/traffic_tool.h"
+#include "editor/traffic_findings.h"
 #include "ui/theme.h"
 
 namespace {
 
 constexpr ImU32 kLine = IM_COL32(255, 255, 255, 215), kOutline = IM_COL32(12, 12, 14, 170);
-using Hover = Editor::DirectionHover;
+using Hover = DirectionHover;
 
 void drawMovements(const Editor& editor, ImDrawList* list, uint32_t node, bool withMissing) {
     const float unit = ui::dpi();
-    const Hover& hover = editor.directionHover;
+    const Hover& hover = editor.work->traffic->directionHover;
     for (const LaneMove& move : nodeMoves(editor.network, editor.geoCache, node, withMissing)) {
         const std::vector<ImVec2> line = onScreen(editor, move.path);
         const bool hovered = hover.element == Hover::Movement && hover.node == node && hover.road == move.fromRoad &&
@@ -30,13 +34,13 @@ void drawMovements(const Editor& editor, ImDrawList* list, uint32_t node, bool w
 
 void drawArrows(Editor& editor, ImDrawList* list, uint32_t node) {
     const float unit = ui::dpi();
-    const Hover& hover = editor.directionHover;
-    const std::vector<TrafficIssue>& issues = editor.issues();
+    const Hover& hover = editor.work->traffic->directionHover;
+    const std::vector<TrafficIssue>& all = issues(editor);
     for (const RoadEnd& end : roadEnds(editor.network, editor.geoCache, node))
         for (const std::vector<int>* lanes : {&end.inLanes, &end.outLanes})
             for (const int lane : *lanes) {
                 const std::vector<ImVec2> line = onScreen(editor, approachArrow(editor, end, lane));
-                const bool flagged = std::any_of(issues.begin(), issues.end(), [&](const TrafficIssue& issue) {
+                const bool flagged = std::any_of(all.begin(), all.end(), [&](const TrafficIssue& issue) {
                     return issue.node == node && issue.road == end.road && (issue.lane == lane || issue.lane < 0);
                 });
                 const bool hovered =
@@ -49,18 +53,18 @@ void drawArrows(Editor& editor, ImDrawList* list, uint32_t node) {
 }
 
 void addCallouts(Editor& editor, const Node& node) {
-    const std::vector<TrafficIssue>& issues = editor.issues();
+    const std::vector<TrafficIssue>& all = issues(editor);
     glm::vec2 centre, anchor;
     const bool seen = editor.project(node.pos, centre);
-    for (size_t i = 0; i < issues.size(); ++i) {
-        if (issues[i].node != node.id || !editor.project(issues[i].pos + glm::vec3(0, 1.2f, 0), anchor)) continue;
-        const Diagnostic& finding = editor.issueFindings[i];
-        editor.addCallout({.key = "flag" + std::to_string(i),
-                           .anchor = anchor,
-                           .severity = finding.severity == Severity::Error ? 0 : 1,
-                           .text = finding.message.empty() ? issues[i].message : finding.message,
-                           .fixes = finding.fixes,
-                           .dir = seen ? anchor - centre : glm::vec2(0)});
+    for (size_t i = 0; i < all.size(); ++i) {
+        if (all[i].node != node.id || !editor.project(all[i].pos + glm::vec3(0, 1.2f, 0), anchor)) continue;
+        const Diagnostic& finding = editor.work->trafficFindings->issueFindings[i];
+        addCallout(editor, {.key = "flag" + std::to_string(i),
+                            .anchor = anchor,
+                            .severity = finding.severity == Severity::Error ? 0 : 1,
+                            .text = finding.message.empty() ? all[i].message : finding.message,
+                            .fixes = finding.fixes,
+                            .dir = seen ? anchor - centre : glm::vec2(0)});
     }
 }
 
@@ -79,14 +83,14 @@ void explainClick(const Hover& hover) {
 
 }  // namespace
 
-void Editor::overlayDirections(ImDrawList* list) {
-    const bool interactive = canEditDirections(*this);
-    for (const uint32_t id : directionNodes(*this)) {
-        const Node* node = network.node(id);
+void overlayDirections(Editor& editor, ImDrawList* list) {
+    const bool interactive = canEditDirections(editor);
+    for (const uint32_t id : directionNodes(editor)) {
+        const Node* node = editor.network.node(id);
         if (!node) continue;
-        drawMovements(*this, list, id, interactive);
-        drawArrows(*this, list, id);
-        addCallouts(*this, *node);
+        drawMovements(editor, list, id, interactive);
+        drawArrows(editor, list, id);
+        addCallouts(editor, *node);
     }
-    if (interactive && directionHover.element) explainClick(directionHover);
+    if (interactive && editor.work->traffic->directionHover.element) explainClick(editor.work->traffic->directionHover);
 }

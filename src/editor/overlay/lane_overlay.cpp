@@ -5,6 +5,7 @@
 #include <glm/trigonometric.hpp>
 
 #include "editor/overlay/lane_previews.h"
+#include "editor/overlay/map_overlay.h"
 #include "editor/overlay/map_pen.h"
 #include "topology/movements.h"
 #include "ui/theme.h"
@@ -53,29 +54,30 @@ void drawChevron(const MapPen& pen, const LanePlace& at, const Stroke& stroke) {
 
 }  // namespace
 
-void Editor::overlayLanes(ImDrawList* list) {
-    const MapPen pen{*this, list};
-    outlineArea(pen, hover.sel());
-    outlineArea(pen, sel);
-    if (tool == Tool::Lanes) drawAreaDraft(pen);
-    if (tool == Tool::Lanes || sel.kind == SelKind::Lane) {
+void overlayLanes(Editor& editor, ImDrawList* list) {
+    const MapPen pen{editor, list};
+    outlineArea(pen, editor.hover.sel());
+    outlineArea(pen, editor.sel);
+    if (editor.tool == Tool::Lanes) drawAreaDraft(pen);
+    if (editor.tool == Tool::Lanes || editor.sel.kind == SelKind::Lane) {
         outlineSelectedLanes(pen);
-        if (tool == Tool::Lanes) drawLanePreviews(pen);
+        if (editor.tool == Tool::Lanes) drawLanePreviews(pen);
         drawJoinMark(pen);
     }
     drawStructureMarks(pen);
 }
 
-void Editor::drawLaneArrows(ImDrawList* list, uint32_t id, int lane, float s0, float s1, uint32_t colour, float thickness) const {
+void drawLaneArrows(const Editor& editor, ImDrawList* list, uint32_t id, int lane, float s0, float s1, uint32_t colour,
+                    float thickness) {
     constexpr float kClosest = 6, kWidest = 1.1f, kNarrowest = 0.2f, kLift = 0.12f;  // m
-    const RoadGeo* geo = geoCache.road(id);
-    const Road* road = network.road(id);
+    const RoadGeo* geo = editor.geoCache.road(id);
+    const Road* road = editor.network.road(id);
     if (!geo || !road || lane < 0 || lane >= laneCount(road->profile)) return;
     const Profile& profile = road->profile;
-    const MapPen pen{*this, list};
+    const MapPen pen{editor, list};
 
     const RoadSpan span = drivableSpan(*geo);
-    const float step = std::max(0.05f * viewDistance(camera), kClosest);
+    const float step = std::max(0.05f * viewDistance(editor.camera), kClosest);
     // Those of neighbouring lanes interleave.
     const float first = std::max(span.s0, s0) + (lane % 2 ? 0.25f : 0.75f) * step, end = std::min(span.s1, s1);
     for (int i = 0; first + i * step < end; ++i) {

@@ -6,6 +6,7 @@
 #include <glm/geometric.hpp>
 
 #include "editor/overlay/map_pen.h"
+#include "editor/tools/lanes_tool.h"
 #include "topology/lane_operations.h"
 #include "topology/movements.h"
 
@@ -41,7 +42,7 @@ std::string formatted(const char* format, float number) {
 // One edge of the lane whose width is being set, with its width points.
 void drawWidthEdge(const MapPen& pen, const RoadView& view, int side) {
     constexpr float kSamePoint = 0.05f;  // m
-    const WidthEdit& edit = pen.editor.widthEdit;
+    const WidthEdit& edit = pen.editor.work->lanes->widthEdit;
     const Profile& profile = view.profile();
     const int boundary = edit.lane + (side > 0 ? 1 : 0);
     const bool active = side == edit.side;
@@ -56,7 +57,7 @@ void drawWidthEdge(const MapPen& pen, const RoadView& view, int side) {
 }
 
 void drawWidthPreview(const MapPen& pen) {
-    const WidthEdit& edit = pen.editor.widthEdit;
+    const WidthEdit& edit = pen.editor.work->lanes->widthEdit;
     const RoadView view(pen.editor, edit.road);
     if (!view || edit.lane < 0 || edit.lane >= laneCount(view.profile())) return;
     drawWidthEdge(pen, view, -1);
@@ -70,7 +71,8 @@ void drawWidthPreview(const MapPen& pen) {
 void drawPaintPreview(const MapPen& pen) {
     constexpr float kShortestStroke = 1;  // m, less is a click
     const Editor& editor = pen.editor;
-    const PaintStroke& stroke = editor.paintStroke.active ? editor.paintStroke : editor.paintHover;
+    const PaintStroke& stroke =
+        editor.work->lanes->paintStroke.active ? editor.work->lanes->paintStroke : editor.work->lanes->paintHover;
     const RoadView view(editor, stroke.road);
     if (!view || stroke.edge < 0 || stroke.edge >= int(view.profile().marks.size())) return;
     const Profile& profile = view.profile();
@@ -83,24 +85,24 @@ void drawPaintPreview(const MapPen& pen) {
     const auto [from, to] = std::minmax(stroke.from, stroke.to);
     if (!stroke.active || to - from < kShortestStroke) return;
     pen.traceRoadLine(stroke.road, {from, to}, edge, {kGoMark, 5});
-    const char* what = editor.paintRoadOwn ? "back to the road's line" : markingName(editor.paintMarking);
+    const char* what = editor.lanesTool->paintRoadOwn ? "back to the road's line" : markingName(editor.lanesTool->paintMarking);
     pen.labelBeside(view.onEdge(stroke.edge, stroke.to, 0.1f), kBeside, kGoMark, formatted("%.0f m ", to - from) + what);
 }
 
 // What a planned change has to say for itself: why it cannot be made, or what was adjusted.
 void drawVerdict(const MapPen& pen, const glm::vec3& place) {
-    const Editor::PlanPreview& plan = pen.editor.planPreview;
+    const PlanPreview& plan = pen.editor.work->lanes->planPreview;
     pen.labelBeside(place, kBeside, plan.valid ? kNoteMark : kStopMark, plan.valid ? plan.note : plan.message);
 }
 
 // The road's lanes as they would be after the change.
 void drawChangePreview(const MapPen& pen) {
     const Editor& editor = pen.editor;
-    const Editor::PlanPreview& plan = editor.planPreview;
+    const PlanPreview& plan = editor.work->lanes->planPreview;
     const RoadView view(editor, plan.road);
     if (!view) return;
     if (plan.valid) {
-        const float reach = editor.taperLength > 0 ? std::max(60.f, 1.5f * editor.taperLength) : 90;  // m
+        const float reach = editor.lanesTool->taperLength > 0 ? std::max(60.f, 1.5f * editor.lanesTool->taperLength) : 90;  // m
         const RoadSpan open = drivableSpan(*view.geo);
         const RoadSpan shown{std::max(plan.s - reach, open.s0), std::min(plan.s + reach, open.s1)};
         for (int i = 0; i <= laneCount(plan.profile); ++i)
@@ -117,9 +119,9 @@ void drawChangePreview(const MapPen& pen) {
 // The lane beside the road on which traffic slows down for an exit, or speeds up after an entrance.
 void drawAuxiliaryLane(const MapPen& pen, const Stroke& stroke) {
     const Editor& editor = pen.editor;
-    const Editor::PlanPreview& plan = editor.planPreview;
+    const PlanPreview& plan = editor.work->lanes->planPreview;
     const RoadView view(editor, plan.road);
-    const RampSpec& spec = editor.rampSpec;
+    const RampSpec& spec = editor.lanesTool->rampSpec;
     if (!view || spec.kind == RampSpec::Kind::Split || plan.lane < 0 || plan.lane >= laneCount(view.profile())) return;
     const bool exit = spec.kind == RampSpec::Kind::Exit;
     const Lane& lane = view.profile().lanes[plan.lane];
@@ -132,14 +134,14 @@ void drawAuxiliaryLane(const MapPen& pen, const Stroke& stroke) {
 }
 
 void drawRampPreview(const MapPen& pen) {
-    const Editor::PlanPreview& plan = pen.editor.planPreview;
+    const PlanPreview& plan = pen.editor.work->lanes->planPreview;
     if (!plan.road || plan.path.empty()) return;
     const ImU32 colour = plan.valid ? kGoMark : kStopMark;
     std::vector<glm::vec3> path = plan.path;
     for (glm::vec3& p : path) p.y += kHighLift;
     pen.polyline(path, {colour, 4});
     drawAuxiliaryLane(pen, {colour, 4});
-    const bool entrance = pen.editor.rampSpec.kind == RampSpec::Kind::Entrance;
+    const bool entrance = pen.editor.lanesTool->rampSpec.kind == RampSpec::Kind::Entrance;
     const glm::vec3& gore = entrance ? path.back() : path.front();
     pen.dot(gore, 6, colour);
     drawVerdict(pen, gore);
@@ -149,9 +151,9 @@ void drawRampPreview(const MapPen& pen) {
 
 void drawAreaDraft(const MapPen& pen) {
     const Editor& editor = pen.editor;
-    const Editor::AreaDraft& draft = editor.areaDraft;
-    if (editor.lanesMode != LanesMode::Areas) return;
-    const uint32_t id = draft.road ? draft.road : editor.laneHover.id;
+    const AreaDraft& draft = editor.work->lanes->areaDraft;
+    if (editor.lanesTool->lanesMode != LanesMode::Areas) return;
+    const uint32_t id = draft.road ? draft.road : editor.work->lanes->laneHover.id;
     std::vector<glm::vec2> outline = draft.pts;
     if (draft.hoverValid) outline.push_back(draft.hover);
     if (outline.empty()) return;
@@ -169,17 +171,18 @@ void drawAreaDraft(const MapPen& pen) {
 
 void drawLanePreviews(const MapPen& pen) {
     const Editor& editor = pen.editor;
-    if (editor.laneHover.kind == SelKind::Lane) pen.outlineLane(editor.laneHover.id, editor.laneHover.index, {kNeutralMark, 2});
-    if (editor.lanesMode == LanesMode::Width) drawWidthPreview(pen);
-    if (editor.lanesMode == LanesMode::Paint) drawPaintPreview(pen);
-    if (editor.lanesMode == LanesMode::Change) drawChangePreview(pen);
-    if (editor.lanesMode == LanesMode::Ramps) drawRampPreview(pen);
+    if (editor.work->lanes->laneHover.kind == SelKind::Lane)
+        pen.outlineLane(editor.work->lanes->laneHover.id, editor.work->lanes->laneHover.index, {kNeutralMark, 2});
+    if (editor.lanesTool->lanesMode == LanesMode::Width) drawWidthPreview(pen);
+    if (editor.lanesTool->lanesMode == LanesMode::Paint) drawPaintPreview(pen);
+    if (editor.lanesTool->lanesMode == LanesMode::Change) drawChangePreview(pen);
+    if (editor.lanesTool->lanesMode == LanesMode::Ramps) drawRampPreview(pen);
 }
 
 void drawJoinMark(const MapPen& pen) {
     const Editor& editor = pen.editor;
-    const Road* road = editor.joinRoad ? editor.network.road(editor.joinRoad) : nullptr;
-    const Node* node = road ? editor.network.node(editor.joinEndB ? road->b : road->a) : nullptr;
+    const Road* road = editor.work->lanes->joinRoad ? editor.network.road(editor.work->lanes->joinRoad) : nullptr;
+    const Node* node = road ? editor.network.node(editor.work->lanes->joinEndB ? road->b : road->a) : nullptr;
     if (!node) return;
     pen.ring(node->pos, 12, {kGoMark, 2.5f});
     pen.labelBeside(node->pos, ImVec2(16, -8), kGoMark, "joins...");

@@ -5,9 +5,16 @@
 #include <algorithm>
 #include <glm/common.hpp>
 
+#include "editor/overlay/affordance.h"
+#include "editor/overlay/join_preview.h"
+#include "editor/overlay/map_overlay.h"
 #include "editor/overlay/map_pen.h"
 #include "editor/overlay/point_marks.h"
 #include "editor/overlay/tool_marks.h"
+#include "editor/picking.h"
+#include "editor/selection.h"
+#include "editor/tools/road_tool.h"
+#include "editor/tools/select_tool.h"
 #include "ui/theme.h"
 
 namespace {
@@ -16,22 +23,22 @@ constexpr int kSelectedAlpha = 225;
 constexpr ImU32 kBandFill = IM_COL32(120, 210, 255, 40), kBandRim = IM_COL32(120, 210, 255, 220);
 
 void otherOverlays(Editor& editor, ImDrawList* list) {
-    editor.overlayBoundary(list);
-    if (editor.mode == EditorMode::Edit) editor.overlayLanes(list);
-    editor.overlayDirections(list);
-    editor.overlayObservability(list);
-    editor.overlaySpeedLimits(list);
-    editor.overlayRoutes(list);
-    editor.overlayScenario(list);
-    editor.overlayValidation(list);
-    editor.overlayCompare(list);
-    editor.overlayOdr(list);
-    editor.overlayGuides(list);
-    editor.overlayMeasure(list);
-    editor.overlayAffordance(list);
-    editor.overlayJoinPreview(list);
-    editor.overlayCompass(list);
-    editor.overlaySemantics(list);
+    overlayBoundary(editor, list);
+    if (editor.mode == EditorMode::Edit) overlayLanes(editor, list);
+    overlayDirections(editor, list);
+    overlayObservability(editor, list);
+    overlaySpeedLimits(editor, list);
+    overlayRoutes(editor, list);
+    overlayScenario(editor, list);
+    overlayValidation(editor, list);
+    overlayCompare(editor, list);
+    overlayOdr(editor, list);
+    overlayGuides(editor, list);
+    overlayMeasure(editor, list);
+    overlayAffordance(editor, list);
+    overlayJoinPreview(editor, list);
+    overlayCompass(editor, list);
+    overlaySemantics(editor, list);
 }
 
 void selectedLaneArrows(const Editor& editor, const ScreenView& view, ImDrawList* list) {
@@ -40,14 +47,14 @@ void selectedLaneArrows(const Editor& editor, const ScreenView& view, ImDrawList
     if (!road) return;
     for (int i = 0; i < laneCount(road->profile); ++i)
         if (laneInfo(road->profile.lanes[i].type).traffic)
-            editor.drawLaneArrows(list, road->id, i, -1e9f, 1e9f, view.chalk(kSelectedAlpha), 2.5f);
+            drawLaneArrows(editor, list, road->id, i, -1e9f, 1e9f, view.chalk(kSelectedAlpha), 2.5f);
 }
 
 void selectedRoadLines(const Editor& editor, const ScreenView& view, ImDrawList* list) {
     constexpr float kLift = 0.2f;      // m
     constexpr float kShortest = 1.5f;  // px between two points of a line
     std::vector<ImVec2> line;
-    for (const uint32_t id : editor.selectedRoads()) {
+    for (const uint32_t id : selectedRoads(editor)) {
         const RoadGeo* geo = editor.geoCache.road(id);
         if (!geo || !view.sees(*geo)) continue;
         line.clear();
@@ -64,7 +71,8 @@ void selectedRoadLines(const Editor& editor, const ScreenView& view, ImDrawList*
 }
 
 void rubberBand(const Editor& editor, ImDrawList* list) {
-    const ImVec2 from = im(glm::min(editor.boxStart, editor.mousePos)), to = im(glm::max(editor.boxStart, editor.mousePos));
+    const ImVec2 from = im(glm::min(editor.work->select->boxStart, editor.mousePos)),
+                 to = im(glm::max(editor.work->select->boxStart, editor.mousePos));
     list->AddRectFilled(from, to, kBandFill);
     list->AddRect(from, to, kBandRim, 0, 0, 1.5f * ui::dpi());
 }
@@ -72,7 +80,7 @@ void rubberBand(const Editor& editor, ImDrawList* list) {
 void decalOutline(const Editor& editor, const ScreenView& view, ImDrawList* list, const Decal& decal, ImU32 colour) {
     glm::vec3 centre, forward, side;
     float width;
-    if (!editor.decalFrame(decal, centre, forward, side, width)) return;
+    if (!decalFrame(editor, decal, centre, forward, side, width)) return;
     ImVec2 corners[4];
     const glm::vec2 turns[] = {{1, 1}, {1, -1}, {-1, -1}, {-1, 1}};
     for (int i = 0; i < 4; ++i) {
@@ -88,7 +96,7 @@ void signFrameMark(const Editor& editor, const ScreenView& view, ImDrawList* lis
     constexpr float kFaceBottom = 1.6f, kFaceTop = 2.7f;  // m
     glm::vec3 foot, facing;
     glm::vec2 low, high;
-    if (!editor.signFrame(sign, foot, facing) || !view.project(foot + glm::vec3(0, kFaceBottom, 0), low) ||
+    if (!signFrame(editor, sign, foot, facing) || !view.project(foot + glm::vec3(0, kFaceBottom, 0), low) ||
         !view.project(foot + glm::vec3(0, kFaceTop, 0), high))
         return;
     const float half = std::max(0.6f * std::abs(low.y - high.y), 8 * ui::dpi());
@@ -118,7 +126,7 @@ void Editor::overlay() {
     if (mode != EditorMode::Edit) return;
 
     selectedRoadLines(*this, view, list);
-    if (boxSelecting) rubberBand(*this, list);
+    if (work->select->boxSelecting) rubberBand(*this, list);
     drawRoadPoints(*this, view, list);
     decalsAndSigns(*this, view, list);
     drawToolMarks(*this, view, list);

@@ -4,6 +4,9 @@
 #include <cmath>
 #include <glm/geometric.hpp>
 
+#include "formats/scenes/json_text.h"
+#include "scenario/sim_state.h"
+#include "topology/movements.h"
 #include "ui/fonts.h"
 #include "ui/theme.h"
 

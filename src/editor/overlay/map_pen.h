@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "editor/editor.h"
+#include "topology/movements.h"
 
 inline constexpr ImU32 kSelectedMark = IM_COL32(255, 255, 255, 225);
 inline constexpr ImU32 kNeutralMark = IM_COL32(185, 188, 194, 255);  // under the pointer

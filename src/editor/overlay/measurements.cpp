@@ -9,6 +9,8 @@
 #include <glm/gtc/constants.hpp>
 
 #include "editor/editor.h"
+#include "editor/overlay/map_overlay.h"
+#include "editor/tools/measure_tool.h"
 #include "model/country.h"
 #include "model/design_rules.h"
 #include "ui/icons.h"
@@ -57,14 +59,14 @@ public:
         const glm::vec2& at = editor_.mousePos;
         for (const glm::vec2& dir : {glm::vec2(1, 0), glm::vec2(-1, 0), glm::vec2(0, 1), glm::vec2(0, -1)})
             list_->AddLine(im(at + 3 * unit_ * dir), im(at + 10 * unit_ * dir), accent_, 1.5f * unit_);
-        const ui::Icon icon = editor_.measureMode ? ui::Icon::Eye : ui::Icon::Ruler;
+        const ui::Icon icon = editor_.measureTool->measureMode == MeasureMode::Sight ? ui::Icon::Eye : ui::Icon::Ruler;
         ui::drawIcon(list_, icon, im(at + unit_ * glm::vec2(18, 16)), 14 * unit_, accent_, 1.5f * unit_);
     }
 
     void ruler() {
-        std::vector<glm::vec3> points = editor_.measurePoints;
+        std::vector<glm::vec3> points = editor_.work->measured->measurePoints;
         const size_t placed = points.size();
-        if (!editor_.mouseOverUi) points.push_back(editor_.measureCursor);
+        if (!editor_.mouseOverUi) points.push_back(editor_.work->measured->measureCursor);
         for (size_t i = 1; i < points.size(); ++i) segment(points[i - 1], points[i], i >= placed);
         for (size_t i = 0; i < placed; ++i) {
             glm::vec2 px;
@@ -74,27 +76,30 @@ public:
         }
         if (points.size() >= 3) {
             total(points, points[placed ? placed - 1 : 0]);
-            radius(placed >= 3 ? editor_.measurePoints : points);
+            radius(placed >= 3 ? editor_.work->measured->measurePoints : points);
         } else if (placed == 2) {
             label(points.back(), {12, 8}, "add a third point for the radius", kHintInk);
         }
     }
 
     void sight() {
-        const RoadGeo* geo = editor_.sightValid ? editor_.geoCache.road(editor_.sightRoad) : nullptr;
+        const RoadGeo* geo =
+            editor_.work->measured->sightValid ? editor_.geoCache.road(editor_.work->measured->sightRoad) : nullptr;
         if (!geo) return;
         const auto place = [&](float distance, float aside = 0) {
-            const float s = std::clamp(editor_.sightS + editor_.sightDir * distance, 0.f, geo->curve.length);
+            const float s =
+                std::clamp(editor_.work->measured->sightS + editor_.work->measured->sightDir * distance, 0.f, geo->curve.length);
             const CurveSample sample = geo->curve.at(s);
-            return sample.pos + sample.side * (editor_.sightLateral + aside);
+            return sample.pos + sample.side * (editor_.work->measured->sightLateral + aside);
         };
         std::vector<glm::vec3> seen;
-        for (int k = 0; k <= editor_.sightDistance; k += 2) seen.push_back(place(float(k)));
+        for (int k = 0; k <= editor_.work->measured->sightDistance; k += 2) seen.push_back(place(float(k)));
         line(seen, accent_, 3.5f, 6);
 
-        const bool enough = editor_.sightDistance >= editor_.stoppingDistance;
+        const bool enough = editor_.work->measured->sightDistance >= editor_.work->measured->stoppingDistance;
         constexpr float kHalfBar = 1.6f;  // m
-        line({place(editor_.stoppingDistance, -kHalfBar), place(editor_.stoppingDistance, kHalfBar)},
+        line({place(editor_.work->measured->stoppingDistance, -kHalfBar),
+              place(editor_.work->measured->stoppingDistance, kHalfBar)},
              enough ? kEnough : kTooShort, 3.5f, 6);
 
         glm::vec2 eye;
@@ -103,15 +108,15 @@ public:
         ui::drawIcon(list_, ui::Icon::Eye, im(eye - glm::vec2(0, 16 * unit_)), 14 * unit_, accent_, 1.6f * unit_);
         char text[160];
         std::snprintf(text, sizeof text, speedFmt("sees %.0f m%s; stopping from %.0f km/h needs %.0f m").c_str(),
-                      editor_.sightDistance, editor_.sightDistance >= kSightLimit ? "+" : "", kmhToShown(editor_.sightSpeed),
-                      editor_.stoppingDistance);
+                      editor_.work->measured->sightDistance, editor_.work->measured->sightDistance >= kSightLimit ? "+" : "",
+                      kmhToShown(editor_.work->measured->sightSpeed), editor_.work->measured->stoppingDistance);
         verdict(eye + glm::vec2(16 * unit_, 0), enough);
         label(eye + unit_ * glm::vec2(26, -8), text, kLabelInk);
     }
 
     // The road under the pointer against the design rules.
     void road() {
-        const Hit& hit = editor_.measureHover;
+        const Hit& hit = editor_.work->measured->measureHover;
         const Road* road = hit.kind == SelKind::None ? nullptr : editor_.network.road(hit.id);
         const RoadGeo* geo = road ? editor_.geoCache.road(hit.id) : nullptr;
         if (!geo || editor_.mouseOverUi) return;
@@ -223,13 +228,13 @@ private:
 
 }  // namespace
 
-void Editor::overlayMeasure(ImDrawList* list) {
-    if (!measuring) return;
-    Drawing drawing(*this, list);
-    if (measureMode)
+void overlayMeasure(Editor& editor, ImDrawList* list) {
+    if (!editor.measureTool->measuring) return;
+    Drawing drawing(editor, list);
+    if (editor.measureTool->measureMode == MeasureMode::Sight)
         drawing.sight();
     else
         drawing.ruler();
     drawing.road();
-    if (!mouseOverUi) drawing.cursor();
+    if (!editor.mouseOverUi) drawing.cursor();
 }

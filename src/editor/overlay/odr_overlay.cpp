@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "editor/overlay/map_overlay.h"
 #include "editor/overlay/map_pen.h"
 #include "editor/panels/odr_inspector.h"
 
@@ -56,10 +57,12 @@ void highlight(const MapPen& pen, const OdrRoad& road, const OdrInspector::Hover
 
 }  // namespace
 
-void Editor::overlayOdr(ImDrawList* list) {
-    if (!odrInspectorOpen || !odrInspector || !odrInspector->parsed || mode == EditorMode::Project) return;
-    const MapPen pen{*this, list};
-    const OdrInspector& inspector = *odrInspector;
+void overlayOdr(Editor& editor, ImDrawList* list) {
+    if (!editor.odrWindow->odrInspectorOpen || !editor.work->odrInspector || !editor.work->odrInspector->parsed ||
+        editor.mode == EditorMode::Project)
+        return;
+    const MapPen pen{editor, list};
+    const OdrInspector& inspector = *editor.work->odrInspector;
     if (const OdrRoad* road = inspector.parsed->road(inspector.pickedRoad))
         strokeAlong(pen, *road, 0, road->length, [](double) { return 0; }, {kPicked, 2.5f});
     if (const OdrRoad* road = inspector.parsed->road(inspector.hover.road)) highlight(pen, *road, inspector.hover);

@@ -7,6 +7,9 @@
 #include <unordered_set>
 
 #include "editor/overlay/map_pen.h"
+#include "editor/selection.h"
+#include "editor/tools/road_tool.h"
+#include "editor/tools/select_tool.h"
 #include "ui/theme.h"
 
 namespace {
@@ -28,7 +31,7 @@ public:
     PointMarks(const Editor& editor, const ScreenView& view, ImDrawList* list)
         : editor_(editor), map_(editor.network), view_(view), list_(list), px_(ui::dpi()) {
         for (const Sel& point : editor.selectedPoints) selected_.insert(keyOf(point));
-        hasGizmo_ = editor.pointGizmo(gizmo_, gizmoTop_);
+        hasGizmo_ = pointGizmo(editor, gizmo_, gizmoTop_);
         const int columns = int(editor.viewportSize.x / (kMarkCell * px_)) + 1;
         taken_.resize(size_t(columns) * (int(editor.viewportSize.y / (kMarkCell * px_)) + 1));
         columns_ = columns;
@@ -40,7 +43,7 @@ public:
         const bool overRoad = hovered.kind == SelKind::Road || hovered.kind == SelKind::CurvePoint;
         if (overRoad && hovered.id != selectedRoad()) road(hovered.id, false);
         for (const Node& node : map_.nodes)
-            if (!editor_.drawing || node.id != editor_.drawNode) drawNode(node);
+            if (!editor_.work->road->drawing || node.id != editor_.work->road->drawNode) drawNode(node);
         if (hasGizmo_) gizmo();
     }
 
@@ -86,7 +89,7 @@ private:
     bool handle(const Sel& point, bool selected, bool hovered, ImU32 colour) {
         glm::vec3 from, to;
         glm::vec2 a, b;
-        if (!editor_.pointLine(point, from, to) || !view_.project(from, a) || !view_.project(to, b)) return false;
+        if (!pointLine(editor_, point, from, to) || !view_.project(from, a) || !view_.project(to, b)) return false;
         if (hasGizmo_ && editor_.sel == point) return true;
         if (selected)
             colour = kWhiteMark;
@@ -170,11 +173,11 @@ private:
     void gizmo() {
         glm::vec3 from, to;
         glm::vec2 a, b;
-        if (editor_.pointLine(editor_.sel, from, to) && view_.project(from, a) && view_.project(to, b))
+        if (pointLine(editor_, editor_.sel, from, to) && view_.project(from, a) && view_.project(to, b))
             list_->AddLine(im(a), im(b), view_.chalk(90), 2 * px_);
         list_->AddLine(im(gizmo_), im(gizmoTop_), view_.chalk(150), 1.5f * px_);
-        arrows(gizmo_, 13, 1.8f, editor_.gizmoHover == 1, 6.5f, 8.5f, {{1, 0}, {-1, 0}, {0, 1}, {0, -1}});
-        arrows(gizmoTop_, 11, 1.8f, editor_.gizmoHover == 2, 5.5f, 7.5f, {{0, 1}, {0, -1}});
+        arrows(gizmo_, 13, 1.8f, editor_.work->select->gizmoHover == 1, 6.5f, 8.5f, {{1, 0}, {-1, 0}, {0, 1}, {0, -1}});
+        arrows(gizmoTop_, 11, 1.8f, editor_.work->select->gizmoHover == 2, 5.5f, 7.5f, {{0, 1}, {0, -1}});
     }
 
     // A disc with arrows to where it can be dragged. Lengths are px from its centre.

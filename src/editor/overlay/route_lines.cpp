@@ -5,9 +5,12 @@
 #include <cmath>
 #include <cstdio>
 
+#include "editor/overlay/map_overlay.h"
 #include "editor/overlay/screen_lines.h"
 #include "editor/route_points.h"
+#include "editor/routes.h"
 #include "editor/tools/lane_directions.h"
+#include "editor/tools/traffic_tool.h"
 #include "ui/theme.h"
 
 namespace {
@@ -64,7 +67,8 @@ void drawWaypoints(const Editor& editor, ImDrawList* list, const MapRoute& route
         glm::vec3 place;
         glm::vec2 px;
         if (!routePointPlace(editor, route.points[i], place) || !editor.project(place, px)) continue;
-        const bool marked = chosen && (i == editor.selectedWaypoint || (editor.routeHover && i == editor.routeHoverWaypoint));
+        const bool marked = chosen && (i == editor.work->routes->selectedWaypoint ||
+                                       (editor.work->routes->routeHover && i == editor.work->routes->routeHoverWaypoint));
         const ImVec2 at(px.x, px.y);
         list->AddCircleFilled(at, radius + 2 * unit, kShadow);
         list->AddCircleFilled(at, radius, marked ? kWhite : chosen ? kChosenRoute : kRoute);
@@ -73,36 +77,37 @@ void drawWaypoints(const Editor& editor, ImDrawList* list, const MapRoute& route
 }
 
 void hintAtPointer(const Editor& editor, ImDrawList* list, float unit) {
-    const ScenarioPoint& point = editor.routeHoverPoint;
+    const ScenarioPoint& point = editor.work->routes->routeHoverPoint;
     glm::vec3 place;
     glm::vec2 px;
-    if (!editor.routeHover || editor.routeHoverWaypoint >= 0 || !routePointPlace(editor, point, place) ||
-        !editor.project(place, px))
+    if (!editor.work->routes->routeHover || editor.work->routes->routeHoverWaypoint >= 0 ||
+        !routePointPlace(editor, point, place) || !editor.project(place, px))
         return;
     const bool driven = drivenLane(editor, point);
     list->AddCircle(ImVec2(px.x, px.y), 10 * unit, driven ? kPale : kBroken, 0, 2 * unit);
     if (!driven) return ImGui::SetTooltip("Not a lane traffic drives in: waypoints go on driving and bus lanes");
-    const int next = !routeChosen(editor)           ? 1
-                     : editor.selectedWaypoint >= 0 ? editor.selectedWaypoint + 2
-                                                    : int(editor.network.routes[editor.selectedRoute].points.size()) + 1;
+    const int next = !routeChosen(editor) ? 1
+                     : editor.work->routes->selectedWaypoint >= 0
+                         ? editor.work->routes->selectedWaypoint + 2
+                         : int(editor.network.routes[editor.work->routes->selectedRoute].points.size()) + 1;
     ImGui::SetTooltip("Click: waypoint %d here (road %u, lane %d)", next, point.road, point.lane + 1);
 }
 
 }  // namespace
 
-void Editor::overlayRoutes(ImDrawList* list) {
-    if (!canEditDirections(*this) || !routesMode) return;
+void overlayRoutes(Editor& editor, ImDrawList* list) {
+    if (!canEditDirections(editor) || !editor.trafficTool->routesMode) return;
     const float unit = ui::dpi();
-    for (int i = 0; i < int(network.routes.size()); ++i) {
-        const MapRoute& route = network.routes[i];
-        const RoutePlan& plan = routePlan(i);
-        const bool chosen = i == selectedRoute;
-        const std::vector<ImVec2> line = onScreen(*this, routeLine(plan, 0, 1e9f, NAN));
+    for (int i = 0; i < int(editor.network.routes.size()); ++i) {
+        const MapRoute& route = editor.network.routes[i];
+        const RoutePlan& plan = routePlan(editor, i);
+        const bool chosen = i == editor.work->routes->selectedRoute;
+        const std::vector<ImVec2> line = onScreen(editor, routeLine(editor, plan, 0, 1e9f, NAN));
         strokeLine(list, line, kShadow, (chosen ? 7 : 4.5f) * unit);
         strokeLine(list, line, chosen ? kChosenRoute : kRoute, (chosen ? 4 : 2.5f) * unit);
         if (chosen) drawArrowsAlong(list, line, unit);
-        if (!plan.complete) drawGap(*this, list, route, plan.failLeg, chosen, unit);
-        drawWaypoints(*this, list, route, chosen, unit);
+        if (!plan.complete) drawGap(editor, list, route, plan.failLeg, chosen, unit);
+        drawWaypoints(editor, list, route, chosen, unit);
     }
-    hintAtPointer(*this, list, unit);
+    hintAtPointer(editor, list, unit);
 }

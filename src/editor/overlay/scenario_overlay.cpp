@@ -9,9 +9,13 @@
 #include <glm/geometric.hpp>
 #include <string>
 
+#include "editor/overlay/map_overlay.h"
 #include "editor/overlay/map_pen.h"
 #include "editor/overlay/screen_view.h"
 #include "editor/scenario_colours.h"
+#include "editor/scenario_preview.h"
+#include "editor/tools/lanes_tool.h"
+#include "editor/tools/scenario_tool.h"
 #include "model/country.h"
 #include "scenario/actor_catalogue.h"
 #include "scenario/plan_box.h"
@@ -43,9 +47,9 @@ struct Picture {
     const char* nameOf(int i) const { return i >= 0 && i < int(scenario.actors.size()) ? scenario.actors[i].name.c_str() : "?"; }
 
     bool hovered(const ScHandle& handle) const {
-        const int i = editor.hoveredHandle;
-        if (i < 0 || i >= int(editor.scenarioHandles.size())) return false;
-        const ScHandle& other = editor.scenarioHandles[i];
+        const int i = editor.work->scenario->hoveredHandle;
+        if (i < 0 || i >= int(editor.work->scenario->scenarioHandles.size())) return false;
+        const ScHandle& other = editor.work->scenario->scenarioHandles[i];
         return handle.names(other) && (handle.kind != ScHandle::Actor || handle.actor == other.actor);
     }
     bool place(const ScenarioPoint& point, glm::vec3& pos) const {
@@ -164,7 +168,7 @@ void drawEvents(const Picture& p) {
     for (int n = 0; n < int(p.scenario.events.size()); ++n) {
         const ScenarioEvent& event = p.scenario.events[n];
         if (!p.isActor(event.actor)) continue;
-        const ImU32 colour = actorColour(p.scenario.actors[event.actor], n == p.editor.selectedEvent ? 255 : 170);
+        const ImU32 colour = actorColour(p.scenario.actors[event.actor], n == p.editor.work->scenario->selectedEvent ? 255 : 170);
         drawConditions(p, n, colour);
         if (event.action == ScenarioEvent::Action::ArriveInSync) drawSync(p, n, colour);
         if (event.action == ScenarioEvent::Action::FollowPath) drawPath(p, n, colour);
@@ -210,7 +214,7 @@ void drawSignals(const Picture& p) {
         glm::vec2 px;
         if (!node || !p.view.project(node->pos, px) || !p.view.shows(px, 200) || p.editor.pixelsToMeters(node->pos) > kCoarsest)
             continue;
-        const std::vector<SignalStep>& plan = p.editor.previewSignalSteps(node->id);
+        const std::vector<SignalStep>& plan = previewSignalSteps(p.editor, node->id);
         if (steps[i] < 0 || steps[i] >= int(plan.size())) continue;
         for (const RoadEnd& end : roadEnds(map, p.editor.geoCache, node->id)) {
             const auto& states = plan[steps[i]].states;
@@ -310,23 +314,32 @@ void drawContacts(const Picture& p) {
 }
 
 void drawPickHint(const Editor& editor, const MapPen& pen) {
-    if (!(editor.placingTemplate || editor.pickingPoint) || editor.laneHover.kind != SelKind::Lane) return;
+    if (!(editor.work->scenario->placingTemplate || editor.work->scenario->pickingPoint) ||
+        editor.work->lanes->laneHover.kind != SelKind::Lane)
+        return;
     constexpr ImU32 kColour = IM_COL32(110, 230, 130, 255);
-    pen.ring(editor.laneHover.point, 10, {kColour, 2.5f});
-    pen.labelBeside(editor.laneHover.point, ImVec2(16, -8), kColour, editor.placingTemplate ? "Ego starts here" : "This point");
+    pen.ring(editor.work->lanes->laneHover.point, 10, {kColour, 2.5f});
+    pen.labelBeside(editor.work->lanes->laneHover.point, ImVec2(16, -8), kColour,
+                    editor.work->scenario->placingTemplate ? "Ego starts here" : "This point");
 }
 
 }  // namespace
 
-void Editor::overlayScenario(ImDrawList* list) {
-    if (mode != EditorMode::Edit || tool != Tool::Scenarios) return;
-    const MapPen pen{*this, list};
-    drawPickHint(*this, pen);
-    const ScenarioRun* run = scenarioRun();
+void overlayScenario(Editor& editor, ImDrawList* list) {
+    if (editor.mode != EditorMode::Edit || editor.tool != Tool::Scenarios) return;
+    const MapPen pen{editor, list};
+    drawPickHint(editor, pen);
+    const ScenarioRun* run = scenarioRun(editor);
     if (!run || run->frames.empty()) return;
 
-    const Picture picture{
-        *this, network.scenarios[selectedScenario], *run, run->frames.front(), ScreenView(*this), pen, list, timelineTime};
+    const Picture picture{editor,
+                          editor.network.scenarios[editor.work->scenario->selectedScenario],
+                          *run,
+                          run->frames.front(),
+                          ScreenView(editor),
+                          pen,
+                          list,
+                          editor.work->scenarioPreview->timelineTime};
     drawTraces(picture);
     drawEvents(picture);
     drawCriteria(picture);
@@ -334,7 +347,7 @@ void Editor::overlayScenario(ImDrawList* list) {
     drawTraffic(picture);
     drawActors(picture);
     drawContacts(picture);
-    if (pathEvent >= 0)
-        pen.drawLabel(ImVec2(mousePos.x + 14 * ui::dpi(), mousePos.y + 8 * ui::dpi()), kWhiteMark,
+    if (editor.work->scenario->pathEvent >= 0)
+        pen.drawLabel(ImVec2(editor.mousePos.x + 14 * ui::dpi(), editor.mousePos.y + 8 * ui::dpi()), kWhiteMark,
                       "click to add a path point (Enter ends)");
 }

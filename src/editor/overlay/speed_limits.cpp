@@ -7,6 +7,7 @@
 #include <cstdio>
 #include <glm/geometric.hpp>
 
+#include "editor/overlay/map_overlay.h"
 #include "editor/overlay/screen_view.h"
 #include "editor/tools/lane_directions.h"
 #include "model/country.h"
@@ -36,11 +37,11 @@ void drawLimit(ImDrawList* list, const ImVec2& at, float shown) {
 
 }  // namespace
 
-void Editor::overlaySpeedLimits(ImDrawList* list) {
-    if (!canEditDirections(*this)) return;
-    const ScreenView view(*this);
-    for (const Road& road : network.roads) {
-        const RoadGeo* geo = geoCache.road(road.id);
+void overlaySpeedLimits(Editor& editor, ImDrawList* list) {
+    if (!canEditDirections(editor)) return;
+    const ScreenView view(editor);
+    for (const Road& road : editor.network.roads) {
+        const RoadGeo* geo = editor.geoCache.road(road.id);
         if (!geo || geo->curve.samples.empty() || !view.sees(*geo) || !longEnough(view, *geo)) continue;
         const float middle = (geo->trimStart + geo->curve.length - geo->trimEnd) / 2;
         for (const int dir : {1, -1}) {

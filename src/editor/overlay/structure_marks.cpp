@@ -7,6 +7,9 @@
 
 #include "editor/overlay/map_pen.h"
 #include "editor/overlay/traffic_marks.h"
+#include "editor/tools/end_handles.h"
+#include "editor/tools/structure_picking.h"
+#include "editor/tools/structure_tools.h"
 #include "ui/theme.h"
 
 namespace {
@@ -27,7 +30,7 @@ void outlinePier(const MapPen& pen, const Pier& pier, ImU32 colour) {
     constexpr float kNarrowest = 0.7f;  // m to either side
     glm::vec3 top, foot, dir, side;
     float halfWidth;
-    if (!pen.editor.pierFrame(pier, top, foot, dir, side, halfWidth)) return;
+    if (!pierFrame(pen.editor, pier, top, foot, dir, side, halfWidth)) return;
     const glm::vec3 out = glm::normalize(glm::vec3(side.x, 0, side.z)) * std::max(kNarrowest, halfWidth);
     std::vector<ImVec2> corners;
     for (const glm::vec3& corner : {top - out, top + out, foot + out, foot - out}) {
@@ -70,9 +73,9 @@ void outlines(const MapPen& pen) {
 void tunnelSpan(const MapPen& pen, const RoadGeo& geo) {
     constexpr float kShortest = 4;  // m
     const Editor& editor = pen.editor;
-    const auto [low, high] = std::minmax(editor.hover.s, editor.infraPendingS);
+    const auto [low, high] = std::minmax(editor.hover.s, editor.work->structure->infraPendingS);
     const ImU32 colour = high - low >= kShortest ? kGoMark : kStopMark;
-    pen.traceRoadLine(editor.infraPendingRoad, {low, high}, [](float) { return 0.f; }, {colour, 5});
+    pen.traceRoadLine(editor.work->structure->infraPendingRoad, {low, high}, [](float) { return 0.f; }, {colour, 5});
     char text[32];
     std::snprintf(text, sizeof text, "tunnel %.0f m", high - low);
     pen.labelBeside(geo.curve.at(editor.hover.s).pos, ImVec2(14, -20), kGoMark, text);
@@ -80,11 +83,12 @@ void tunnelSpan(const MapPen& pen, const RoadGeo& geo) {
 
 void pendingClick(const MapPen& pen) {
     const Editor& editor = pen.editor;
-    const RoadGeo* geo = editor.infraPending ? editor.geoCache.road(editor.infraPendingRoad) : nullptr;
+    const RoadGeo* geo =
+        editor.work->structure->infraPending ? editor.geoCache.road(editor.work->structure->infraPendingRoad) : nullptr;
     if (!geo) return;
-    const CurveSample at = geo->curve.at(editor.infraPendingS);
-    pen.dot(at.pos + at.side * editor.infraPendingT + kUp * kLift, 6, kGoMark);
-    const bool onRoad = editor.hover.kind == SelKind::Road && editor.hover.id == editor.infraPendingRoad;
+    const CurveSample at = geo->curve.at(editor.work->structure->infraPendingS);
+    pen.dot(at.pos + at.side * editor.work->structure->infraPendingT + kUp * kLift, 6, kGoMark);
+    const bool onRoad = editor.hover.kind == SelKind::Road && editor.hover.id == editor.work->structure->infraPendingRoad;
     if (editor.tool == Tool::Tunnels && onRoad) tunnelSpan(pen, *geo);
 }
 
@@ -93,8 +97,8 @@ void endHandles(const MapPen& pen) {
     const Sel& sel = editor.sel;
     for (const int end : {0, 1}) {
         glm::vec3 place;
-        if (!editor.endHandle(sel.kind, sel.id, end, place)) continue;
-        const EndHandleRef& hovered = editor.endHover;
+        if (!endHandle(editor, sel.kind, sel.id, end, place)) continue;
+        const EndHandleRef& hovered = editor.work->endHandles->endHover;
         pen.handle(place, hovered.kind == sel.kind && hovered.id == sel.id && hovered.end == end, 7);
     }
 }

@@ -8,8 +8,13 @@
 #include <glm/geometric.hpp>
 #include <glm/trigonometric.hpp>
 
+#include "editor/neighbours.h"
 #include "editor/overlay/map_pen.h"
+#include "editor/tools/foliage_tool.h"
 #include "editor/tools/river_course.h"
+#include "editor/tools/road_tool.h"
+#include "editor/tools/terrain_tool.h"
+#include "editor/tools/water_tool.h"
 #include "model/plane.h"
 #include "ui/theme.h"
 
@@ -36,11 +41,12 @@ public:
             case Tool::Water:
                 return water();
             case Tool::Foliage:
-                if (editor_.foliageCursorValid)
-                    circle(inPlan(editor_.foliageCursor), editor_.foliageRadius, ImGui::GetIO().KeyShift ? kErase : kScatter);
+                if (editor_.work->foliage->foliageCursorValid)
+                    circle(inPlan(editor_.work->foliage->foliageCursor), editor_.foliageTool->foliageRadius,
+                           ImGui::GetIO().KeyShift ? kErase : kScatter);
                 return;
             case Tool::Roads:
-                if (editor_.roadsMode == 0 && !editor_.mouseOverUi) road();
+                if (editor_.roadTool->roadsMode == RoadsMode::Roads && !editor_.mouseOverUi) road();
                 return;
             default:
                 return;
@@ -87,42 +93,43 @@ private:
     }
 
     void sculpting() {
-        groundLine(editor_.terrainArea, true, {view_.chalk(225), 2.5f});
-        groundLine(editor_.terrainStroke, !editor_.terrainLasso, {kOutline, 2});
-        if (editor_.terrainTarget != 0 || !editor_.groundCursorValid) return;
-        const glm::vec2 centre = inPlan(editor_.groundCursor);
-        circle(centre, editor_.brushRadius, view_.chalk(220));
-        circle(centre, editor_.brushRadius / 2, view_.chalk(90));
+        groundLine(editor_.work->terrain->terrainArea, true, {view_.chalk(225), 2.5f});
+        groundLine(editor_.work->terrain->terrainStroke, !editor_.terrainTool->terrainLasso, {kOutline, 2});
+        if (editor_.terrainTool->terrainTarget != TerrainTarget::Spot || !editor_.work->terrain->groundCursorValid) return;
+        const glm::vec2 centre = inPlan(editor_.work->terrain->groundCursor);
+        circle(centre, editor_.terrainTool->brushRadius, view_.chalk(220));
+        circle(centre, editor_.terrainTool->brushRadius / 2, view_.chalk(90));
     }
 
     void water() {
-        enum Mode { Fill, Brush, Pond, River };
-        const bool onMap = editor_.waterCursorValid;
-        if (editor_.waterMode == Brush && onMap) circle(inPlan(editor_.waterCursor), editor_.waterBrushRadius, kWater);
-        groundLine(editor_.waterStroke, !editor_.waterLasso, {kWater, 2});
-        if (!editor_.riverPoints.empty()) river(onMap);
-        if (editor_.fillArmed) return fillLevel();
-        if (!onMap || editor_.waterMode == River) return;
-        const glm::vec3& at = editor_.waterCursor;
+        const bool onMap = editor_.work->water->waterCursorValid;
+        if (editor_.waterTool->waterMode == WaterMode::Brush && onMap)
+            circle(inPlan(editor_.work->water->waterCursor), editor_.waterTool->waterBrushRadius, kWater);
+        groundLine(editor_.work->water->waterStroke, !editor_.waterTool->waterLasso, {kWater, 2});
+        if (!editor_.work->water->riverPoints.empty()) river(onMap);
+        if (editor_.work->water->fillArmed) return fillLevel();
+        if (!onMap || editor_.waterTool->waterMode == WaterMode::River) return;
+        const glm::vec3& at = editor_.work->water->waterCursor;
         char text[64];
         std::snprintf(text, sizeof text, "ground %.1f m%s", at.y, std::isnan(terrain_.waterAt(at.x, at.z)) ? "" : "  (water)");
         label(editor_.mousePos + px_ * glm::vec2(14, 4), kWhiteMark, text);
     }
 
     void river(bool toPointer) {
-        Outline course = editor_.riverPoints;
-        if (toPointer) course.push_back(inPlan(editor_.waterCursor));
+        Outline course = editor_.work->water->riverPoints;
+        if (toPointer) course.push_back(inPlan(editor_.work->water->waterCursor));
         groundLine(riverCourse(course), false, {kWater, 3});
-        for (const glm::vec2& p : editor_.riverPoints) dot({p.x, terrain_.heightAt(p.x, p.y) + kGroundLift, p.y}, kWater);
+        for (const glm::vec2& p : editor_.work->water->riverPoints)
+            dot({p.x, terrain_.heightAt(p.x, p.y) + kGroundLift, p.y}, kWater);
     }
 
     // The level that the pointer sets, and what it has snapped to.
     void fillLevel() {
-        const glm::vec3& seed = editor_.fillSeed;
+        const glm::vec3& seed = editor_.work->water->fillSeed;
         glm::vec2 at, from;
-        if (!view_.project({seed.x, editor_.fillLevel, seed.z}, at)) return;
+        if (!view_.project({seed.x, editor_.work->water->fillLevel, seed.z}, at)) return;
         constexpr float kBelowRim = 0.02f;  // m by which water stays under its basin's rim
-        const float rim = editor_.basinRim, snapped = editor_.fillSnapped;
+        const float rim = editor_.work->water->basinRim, snapped = editor_.work->water->fillSnapped;
         char note[64] = "";
         if (!std::isnan(snapped))
             std::snprintf(note, sizeof note, "  snapped to %s",
@@ -130,8 +137,8 @@ private:
         else if (!std::isnan(rim))
             std::snprintf(note, sizeof note, "  (basin rim %.2f m)", rim);
         char text[160];
-        std::snprintf(text, sizeof text, "%.2f m%s%s", editor_.fillLevel, note,
-                      editor_.fillReachesEdge ? "  |  up to the map edge" : "");
+        std::snprintf(text, sizeof text, "%.2f m%s%s", editor_.work->water->fillLevel, note,
+                      editor_.work->water->fillReachesEdge ? "  |  up to the map edge" : "");
 
         const ImVec2 size = ImGui::CalcTextSize(text);
         const glm::vec2 corner = at + glm::vec2(12 * px_, -10 * px_ - size.y);
@@ -143,29 +150,31 @@ private:
 
     void road() {
         glm::vec2 at;
-        if (!view_.project(editor_.drawCursor, at)) return;
-        const SelKind target = editor_.drawHit.kind;
-        const bool snaps = target != SelKind::None || editor_.hoveredGhost >= 0;
+        if (!view_.project(editor_.work->road->drawCursor, at)) return;
+        const SelKind target = editor_.work->road->drawHit.kind;
+        const bool snaps = target != SelKind::None || editor_.work->neighbours->hoveredGhost >= 0;
         list_->AddCircle(im(at), (snaps ? 11 : 8) * px_, snaps ? kGoMark : view_.chalk(200), 0, 2 * px_);
         if (target == SelKind::Road || target == SelKind::CurvePoint)
             label(at + px_ * glm::vec2(14, -22), kGoMark, "split & connect");
-        if (editor_.drawing) {
+        if (editor_.work->road->drawing) {
             readOut(at);
-            for (const glm::vec3& bend : editor_.drawBends) dot(bend, kPlaced);
-        } else if (editor_.drawHeight != 0) {
+            for (const glm::vec3& bend : editor_.work->road->drawBends) dot(bend, kPlaced);
+        } else if (editor_.roadTool->drawHeight != 0) {
             char text[32];
-            std::snprintf(text, sizeof text, "h %.1f", editor_.drawHeight);
+            std::snprintf(text, sizeof text, "h %.1f", editor_.roadTool->drawHeight);
             label(at + px_ * glm::vec2(14, 4), kWhiteMark, text);
         }
     }
 
     // Length, heading and height of the road being drawn.
     void readOut(const glm::vec2& at) {
-        const Node* start = editor_.network.node(editor_.drawFrom);
-        const glm::vec3& cursor = editor_.drawCursor;
-        const glm::vec3 last = !editor_.drawBends.empty() ? editor_.drawBends.back() : start ? start->pos : cursor;
+        const Node* start = editor_.network.node(editor_.work->road->drawFrom);
+        const glm::vec3& cursor = editor_.work->road->drawCursor;
+        const glm::vec3 last = !editor_.work->road->drawBends.empty() ? editor_.work->road->drawBends.back()
+                               : start                                ? start->pos
+                                                                      : cursor;
         const glm::vec2 way = inPlan(cursor) - inPlan(last);
-        const RoadGeo* geo = editor_.geoCache.road(editor_.drawRoad);
+        const RoadGeo* geo = editor_.geoCache.road(editor_.work->road->drawRoad);
         const float length = geo && geo->curve.length > 0 ? geo->curve.length : glm::length(way);
         char text[96];
         std::snprintf(text, sizeof text, "%.1f m  %.0f deg  h %.1f", length, glm::degrees(std::atan2(0 - way.y, way.x)),

@@ -5,6 +5,8 @@
 #include <glm/geometric.hpp>
 #include <optional>
 
+#include "editor/overlay/map_overlay.h"
+#include "editor/tools/traffic_tool.h"
 #include "ui/theme.h"
 
 namespace {
@@ -16,7 +18,7 @@ constexpr float kOutline = 2.5f, kArrows = 3;  // px
 
 void markLane(const MapPen& pen, uint32_t road, int lane, ImU32 colour, float from = -kEverywhere, float to = kEverywhere) {
     pen.outlineLane(road, lane, {colour, kOutline});
-    pen.editor.drawLaneArrows(pen.list, road, lane, from, to, colour, kArrows);
+    drawLaneArrows(pen.editor, pen.list, road, lane, from, to, colour, kArrows);
 }
 
 // One end of a road at the node that the inspector's row is about.
@@ -33,7 +35,7 @@ std::optional<End> endOf(const Editor& editor, uint32_t id) {
     const Road* road = editor.network.road(id);
     const RoadGeo* geo = editor.geoCache.road(id);
     if (!road || !geo) return {};
-    return End{*road, *geo, road->b == editor.trafficHover.node};
+    return End{*road, *geo, road->b == editor.work->traffic->trafficHover.node};
 }
 
 bool carries(const Lane& lane, int dir) { return lane.dir == dir && laneInfo(lane.type).traffic; }
@@ -90,7 +92,7 @@ void arrowhead(const MapPen& pen, const ImVec2& before, const ImVec2& end, ImU32
 }
 
 void markMovement(const MapPen& pen, ImU32 colour, bool allowed) {
-    const TrafficHover& row = pen.editor.trafficHover;
+    const TrafficHover& row = pen.editor.work->traffic->trafficHover;
     const auto from = approachEnd(pen.editor, row.from, true), to = approachEnd(pen.editor, row.to, false);
     if (!from || !to) return;
     const std::vector<ImVec2> line = movementLine(pen.editor, *from, *to);
@@ -104,7 +106,7 @@ void markMovement(const MapPen& pen, ImU32 colour, bool allowed) {
 
 void markRow(const MapPen& pen) {
     const Editor& editor = pen.editor;
-    const TrafficHover& row = editor.trafficHover;
+    const TrafficHover& row = editor.work->traffic->trafficHover;
     if (row.kind == TrafficHover::Lane) markLane(pen, row.from, row.lane, kGoMark);
     if (row.kind == TrafficHover::Road)
         if (const Road* road = editor.network.road(row.from))

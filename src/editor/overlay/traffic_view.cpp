@@ -7,9 +7,11 @@
 #include <glm/geometric.hpp>
 
 #include "editor/editor.h"
+#include "editor/overlay/map_overlay.h"
 #include "editor/overlay/map_pen.h"
 #include "editor/overlay/screen_lines.h"
 #include "editor/overlay/screen_view.h"
+#include "editor/tools/traffic_tool.h"
 #include "topology/right_of_way.h"
 #include "ui/theme.h"
 
@@ -47,7 +49,7 @@ public:
             tintLanes(road, *geo, 55);
             for (int i = 0; i < laneCount(road.profile); ++i)
                 if (trafficLane(road.profile.lanes[i]))
-                    editor_.drawLaneArrows(list_, road.id, i, -1e9f, 1e9f, IM_COL32(255, 255, 255, 150), 1.8f);
+                    drawLaneArrows(editor_, list_, road.id, i, -1e9f, 1e9f, IM_COL32(255, 255, 255, 150), 1.8f);
         }
     }
 
@@ -238,15 +240,16 @@ private:
 
 }  // namespace
 
-void Editor::overlayObservability(ImDrawList* list) {
-    TrafficView view(*this, list);
-    if (trafficOverlay) view.everyRoad();
-    if (mode != EditorMode::View && !(mode == EditorMode::Edit && tool == Tool::Select)) return;
+void overlayObservability(Editor& editor, ImDrawList* list) {
+    TrafficView view(editor, list);
+    if (editor.trafficTool->trafficOverlay) view.everyRoad();
+    if (editor.mode != EditorMode::View && !(editor.mode == EditorMode::Edit && editor.tool == Tool::Select)) return;
 
-    const bool ofRoad = sel.kind == SelKind::Road || sel.kind == SelKind::CurvePoint || sel.kind == SelKind::Lane;
-    const Road* road = ofRoad ? network.road(sel.id) : nullptr;
-    const RoadGeo* geo = road ? geoCache.road(sel.id) : nullptr;
+    const bool ofRoad =
+        editor.sel.kind == SelKind::Road || editor.sel.kind == SelKind::CurvePoint || editor.sel.kind == SelKind::Lane;
+    const Road* road = ofRoad ? editor.network.road(editor.sel.id) : nullptr;
+    const RoadGeo* geo = road ? editor.geoCache.road(editor.sel.id) : nullptr;
     if (geo) view.selectedRoad(*road, *geo);
-    const Node* node = sel.kind == SelKind::Node ? network.node(sel.id) : nullptr;
-    if (node && node->isIntersection(network)) view.selectedJunction(*node);
+    const Node* node = editor.sel.kind == SelKind::Node ? editor.network.node(editor.sel.id) : nullptr;
+    if (node && node->isIntersection(editor.network)) view.selectedJunction(*node);
 }

@@ -7,7 +7,13 @@
 #include <glm/geometric.hpp>
 
 #include "editor/commands.h"
+#include "editor/edit_points.h"
+#include "editor/panels/accessibility.h"
 #include "editor/panels/fields.h"
+#include "editor/panels/screen.h"
+#include "editor/panels/tour.h"
+#include "editor/selection.h"
+#include "editor/tools/road_tool.h"
 #include "services/app_context.h"
 #include "ui/icons.h"
 #include "ui/theme.h"
@@ -67,26 +73,27 @@ glm::vec2 awayFromViewer(const Camera& camera) {
 
 }  // namespace
 
-void Editor::uiAccessibility() {
-    if (!showAccessibility || !app) return;
+void uiAccessibility(Editor& editor) {
+    if (!editor.accessibility->showAccessibility || !editor.app) return;
     const ImVec2 display = ImGui::GetIO().DisplaySize;
     const float width = 460 * ui::dpi();
     ImGui::SetNextWindowPos(ImVec2(display.x / 2, display.y / 2), ImGuiCond_Appearing, ImVec2(0.5f, 0.5f));
     ImGui::SetNextWindowSize(ImVec2(width, 0));
     ImGui::SetNextWindowSizeConstraints(ImVec2(width, 0), ImVec2(width, 0.85f * display.y));
     const bool open =
-        ui::beginFloating("Interface and accessibility", &showAccessibility,
+        ui::beginFloating("Interface and accessibility", &editor.accessibility->showAccessibility,
                           ImGuiWindowFlags_NoResize | ImGuiWindowFlags_NoCollapse | ImGuiWindowFlags_NoSavedSettings);
     if (open) {
-        scaleSection(*app);
+        scaleSection(*editor.app);
         ui::separatorText("Colours");
-        if (ImGui::Checkbox("Colour-blind-safe overlays", &app->settings.colourSafe)) app->saveSettings();
+        if (ImGui::Checkbox("Colour-blind-safe overlays", &editor.app->settings.colourSafe)) editor.app->saveSettings();
         ui::tip("Problems, traffic directions, comparisons and checks use colours that stay apart with any colour vision.");
         legend();
         note("Severity is always shown by shape as well: circle, triangle, square.");
 
         ui::separatorText("Keyboard");
-        if (ImGui::Checkbox("Move through panels with the keyboard", &app->settings.keyboardNav)) app->saveSettings();
+        if (ImGui::Checkbox("Move through panels with the keyboard", &editor.app->settings.keyboardNav))
+            editor.app->saveSettings();
         note("Arrows move between controls, Space or Enter presses, Esc leaves a panel.");
         ui::bullet("%s", ui::sc("Cmd+K: every command, by name"));
         ui::bullet("Arrows (on the map): move the selected point or prop 1 grid step; Shift: 10");
@@ -94,8 +101,8 @@ void Editor::uiAccessibility() {
 
         ui::separatorText("Tour");
         if (ImGui::Button("Take the tour")) {
-            showAccessibility = false;
-            startTour();
+            editor.accessibility->showAccessibility = false;
+            startTour(editor);
         }
     }
     ImGui::End();
@@ -109,26 +116,26 @@ bool arrowsMoveSelection(const Editor& editor) {
     return kind == SelKind::Node || kind == SelKind::CurvePoint || kind == SelKind::Prop || !editor.selectedPoints.empty();
 }
 
-void Editor::keyboardNudge() {
+void keyboardNudge(Editor& editor) {
     const auto pressed = [](int key) { return float(ImGui::IsKeyPressed(key)); };
     const float up = pressed(GLFW_KEY_UP) - pressed(GLFW_KEY_DOWN), right = pressed(GLFW_KEY_RIGHT) - pressed(GLFW_KEY_LEFT);
-    if ((!up && !right) || !arrowsMoveSelection(*this)) return;
+    if ((!up && !right) || !arrowsMoveSelection(editor)) return;
 
-    const glm::vec2 ahead = awayFromViewer(camera);
-    const float step = (snapGrid ? gridSize : 1) * (ImGui::GetIO().KeyShift ? 10.f : 1.f);
+    const glm::vec2 ahead = awayFromViewer(editor.camera);
+    const float step = (editor.roadTool->snapGrid ? editor.roadTool->gridSize : 1) * (ImGui::GetIO().KeyShift ? 10.f : 1.f);
     const glm::vec2 move = step * (up * ahead + right * glm::vec2(-ahead.y, ahead.x));
     const glm::vec3 offset(move.x, 0, move.y);
-    if (!selectedPoints.empty()) return bulkOp(BulkOp::Move, 0, offset);
+    if (!editor.selectedPoints.empty()) return bulkOp(editor, BulkOp::Move, 0, offset);
 
-    pushUndo();
-    if (sel.kind == SelKind::Prop) {
-        if (Prop* prop = network.prop(sel.id)) {
+    editor.pushUndo();
+    if (editor.sel.kind == SelKind::Prop) {
+        if (Prop* prop = editor.network.prop(editor.sel.id)) {
             prop->pos += offset;
-            prop->pos.y = network.terrain.heightAt(prop->pos.x, prop->pos.z);
-            geoCache.decalsDirty = true;
+            prop->pos.y = editor.network.terrain.heightAt(prop->pos.x, prop->pos.z);
+            editor.geoCache.decalsDirty = true;
         }
     } else {
-        setPointPos(sel, pointPos(sel) + offset);
+        setPointPos(editor, editor.sel, pointPos(editor, editor.sel) + offset);
     }
-    dirty = true;
+    editor.dirty = true;
 }

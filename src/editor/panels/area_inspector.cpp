@@ -4,11 +4,13 @@
 
 #include <algorithm>
 
+#include "editor/delete.h"
 #include "editor/editor.h"
 #include "editor/panels/fields.h"
+#include "editor/panels/inspectors.h"
 #include "ui/widgets.h"
 
-void Editor::uiAreaInspector(Area& area) {
+void uiAreaInspector(Editor& editor, Area& area) {
     ImGui::TextUnformatted(areaKindName(area.kind));
     ImGui::SameLine();
     ImGui::TextDisabled("on road #%u, %zu points", area.road, area.pts.size());
@@ -17,12 +19,12 @@ void Editor::uiAreaInspector(Area& area) {
     bool changed = false;
     int kind = int(area.kind);
     if (radioButtons(kind, {areaKindName(Area::Kind::Painted), areaKindName(Area::Kind::Island)}) && kind != int(area.kind)) {
-        pushUndo();
+        editor.pushUndo();
         area.kind = Area::Kind(kind);
         changed = true;
     }
     const bool island = area.kind == Area::Kind::Island;
-    if (island) changed |= dragRow(this, "Curb height", area.height, {0.005f, 0.05f, 0.5f}, "%.2f m");
+    if (island) changed |= dragRow(&editor, "Curb height", area.height, {0.005f, 0.05f, 0.5f}, "%.2f m");
     if (!area.pts.empty()) {
         const auto [first, last] = std::minmax_element(area.pts.begin(), area.pts.end(),
                                                        [](const glm::vec2& a, const glm::vec2& b) { return a.x < b.x; });
@@ -30,16 +32,16 @@ void Editor::uiAreaInspector(Area& area) {
     }
     ImGui::TextWrapped("Exported to OpenDRIVE as a %s object with its outline.", island ? "traffic island" : "road marking");
     if (changed) {
-        touchRoad(area.road);
-        dirty = true;
+        editor.touchRoad(area.road);
+        editor.dirty = true;
     }
 
     if (ImGui::Button("Select the road")) {
-        sel = {SelKind::Road, area.road, -1};
-        tool = Tool::Select;
+        editor.sel = {SelKind::Road, area.road, -1};
+        editor.tool = Tool::Select;
         return;
     }
     ImGui::SameLine();
-    if (ImGui::Button("Delete")) return deleteSelection();
+    if (ImGui::Button("Delete")) return deleteSelection(editor);
     note("To change its outline, delete it and draw it again (Lanes tool > Areas).");
 }

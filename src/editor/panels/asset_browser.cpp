@@ -1,5 +1,6 @@
 // Every model of the catalogue as a grid of pictures, by pack, with a search.
 
+#include <epoxy/gl.h>
 #include <imgui.h>
 
 #include <algorithm>
@@ -7,7 +8,9 @@
 #include <string>
 
 #include "editor/editor.h"
+#include "editor/panels/asset_browser.h"
 #include "editor/panels/fields.h"
+#include "editor/tools/foliage_tool.h"
 #include "model/catalog.h"
 #include "ui/fonts.h"
 #include "ui/theme.h"
@@ -61,20 +64,26 @@ void tooltip(Editor& editor, int id) {
 uint32_t previewOf(Editor& editor, int id) {
     const CatalogEntry& entry = catalog()[id];
     if (entry.preview.empty()) return 0;
-    const auto [known, isNew] = editor.previewTextures.try_emplace(id, 0);
+    const auto [known, isNew] = editor.assetBrowser->previewTextures.try_emplace(id, 0);
     if (isNew) known->second = loadTextureFile(catalogRoot() + "/" + entry.preview, false);
     return known->second;
 }
 
 }  // namespace
 
-void Editor::uiAssetBrowser(bool pick) {
+AssetBrowser::~AssetBrowser() {
+    for (const auto& [model, texture] : previewTextures)
+        if (texture) glDeleteTextures(1, &texture);
+}
+
+void uiAssetBrowser(Editor& editor, bool pick) {
     ImGui::SetNextItemWidth(-FLT_MIN);
-    ImGui::InputTextWithHint("##filter", "Search assets...", assetFilter, sizeof assetFilter);
+    ImGui::InputTextWithHint("##filter", "Search assets...", editor.assetBrowser->assetFilter,
+                             sizeof editor.assetBrowser->assetFilter);
     note("%zu models from assets/. %s", catalog().size(), pick ? "Click to add/remove from the set." : "");
     ImGui::Separator();
 
-    const std::string query = lowerCase(assetFilter);
+    const std::string query = lowerCase(editor.assetBrowser->assetFilter);
     const float px = ui::dpi();
     constexpr float kLeastHeight = 220;  // px; the panel scrolls when its other sections fill it
     const float height = std::max(ImGui::GetContentRegionAvail().y, kLeastHeight * px);
@@ -90,15 +99,16 @@ void Editor::uiAssetBrowser(bool pick) {
         for (size_t i = 0; i < group.models.size(); ++i) {
             const int model = group.models[i];
             if (i % columns) ImGui::SameLine();
-            const bool chosen = std::count(foliageSet.begin(), foliageSet.end(), model) > 0;
-            if (assetThumb(model, 58 * px, chosen) && pick) toggle(foliageSet, model);
+            const bool chosen =
+                std::count(editor.foliageTool->foliageSet.begin(), editor.foliageTool->foliageSet.end(), model) > 0;
+            if (assetThumb(editor, model, 58 * px, chosen) && pick) toggle(editor.foliageTool->foliageSet, model);
         }
     }
     ImGui::PopStyleVar(2);
     ImGui::EndChild();
 }
 
-bool Editor::assetThumb(int model, float size, bool selected) {
+bool assetThumb(Editor& editor, int model, float size, bool selected) {
     if (model < 0 || model >= int(catalog().size())) return false;
     const ImVec2 pad = ImGui::GetStyle().FramePadding;
     const ImVec2 whole(size + 2 * pad.x, size + 2 * pad.y);
@@ -107,8 +117,8 @@ bool Editor::assetThumb(int model, float size, bool selected) {
         return false;
     }
     ImGui::PushID(model);
-    const uint32_t preview = previewOf(*this, model);
-    const uint32_t texture = preview ? preview : renderer.thumbnail(model, thumbnailBudget);
+    const uint32_t preview = previewOf(editor, model);
+    const uint32_t texture = preview ? preview : editor.renderer.thumbnail(model, editor.assetBrowser->thumbnailBudget);
     if (selected) ImGui::PushStyleColor(ImGuiCol_Button, ui::kAccent);
     // What the renderer drew stands upside down.
     const float top = preview ? 0 : 1;
@@ -116,7 +126,7 @@ bool Editor::assetThumb(int model, float size, bool selected) {
         texture ? ui::imageButton("##t", ImTextureID(intptr_t(texture)), ImVec2(size, size), ImVec2(0, top), ImVec2(1, 1 - top))
                 : ImGui::Button("...", whole);
     if (selected) ImGui::PopStyleColor();
-    if (ImGui::IsItemHovered()) tooltip(*this, model);
+    if (ImGui::IsItemHovered()) tooltip(editor, model);
     ImGui::PopID();
     return clicked;
 }

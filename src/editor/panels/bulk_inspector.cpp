@@ -5,9 +5,14 @@
 #include <algorithm>
 #include <iterator>
 
+#include "editor/delete.h"
+#include "editor/edit_points.h"
 #include "editor/editor.h"
 #include "editor/panels/conform_terrain.h"
 #include "editor/panels/fields.h"
+#include "editor/panels/inspectors.h"
+#include "editor/selection.h"
+#include "editor/tools/road_tool.h"
 #include "ui/theme.h"
 #include "ui/widgets.h"
 
@@ -52,33 +57,33 @@ bool buttonBeside(const char* label, const char* tip = "") {
 }
 
 void heights(Editor& editor) {
-    using Op = Editor::BulkOp;
+    using Op = BulkOp;
     ui::separatorText("Height");
-    amountField("##step", editor.bulkStep, {0.05f, 0.01f, 50}, "%.2f m");
-    if (buttonBeside("Raise")) editor.bulkOp(Op::Raise, editor.bulkStep);
-    if (buttonBeside("Lower")) editor.bulkOp(Op::Raise, -editor.bulkStep);
-    amountField("##height", editor.bulkHeight, {0.05f, -100, 300}, "%.2f m");
-    if (buttonBeside("Set height")) editor.bulkOp(Op::SetHeight, editor.bulkHeight);
-    if (ImGui::Button("Level")) editor.bulkOp(Op::Level, 0);
+    amountField("##step", editor.pointEdits->bulkStep, {0.05f, 0.01f, 50}, "%.2f m");
+    if (buttonBeside("Raise")) bulkOp(editor, Op::Raise, editor.pointEdits->bulkStep);
+    if (buttonBeside("Lower")) bulkOp(editor, Op::Raise, -editor.pointEdits->bulkStep);
+    amountField("##height", editor.pointEdits->bulkHeight, {0.05f, -100, 300}, "%.2f m");
+    if (buttonBeside("Set height")) bulkOp(editor, Op::SetHeight, editor.pointEdits->bulkHeight);
+    if (ImGui::Button("Level")) bulkOp(editor, Op::Level, 0);
     ui::tip("All points to their average height.");
     if (buttonBeside("Even grade", "Constant slope from the first to the last point (in selection / range order)."))
-        editor.bulkOp(Op::EvenGrade, 0);
-    if (buttonBeside("Smooth", "Soften bumps in height along the selection; the ends stay put.")) editor.bulkOp(Op::Smooth, 0);
-    if (buttonBeside("On terrain")) editor.bulkOp(Op::OnTerrain, 0);
+        bulkOp(editor, Op::EvenGrade, 0);
+    if (buttonBeside("Smooth", "Soften bumps in height along the selection; the ends stay put.")) bulkOp(editor, Op::Smooth, 0);
+    if (buttonBeside("On terrain")) bulkOp(editor, Op::OnTerrain, 0);
 }
 
 void positions(Editor& editor) {
-    using Op = Editor::BulkOp;
+    using Op = BulkOp;
     ui::separatorText("Position");
     ImGui::SetNextItemWidth(200 * ui::dpi());
-    ImGui::DragFloat3("##move", &editor.bulkMove.x, 0.1f, -1000, 1000, "%.1f", ImGuiSliderFlags_AlwaysClamp);
-    if (buttonBeside("Move")) editor.bulkOp(Op::Move, 0, editor.bulkMove);
-    amountField("##angle", editor.bulkAngle, {0.5f, -180, 180}, "%.1f deg");
-    if (buttonBeside("Rotate", "Rotate around the selection's centre.")) editor.bulkOp(Op::Rotate, editor.bulkAngle);
-    amountField("##scale", editor.bulkScale, {0.01f, 0.1f, 10}, "x%.2f");
+    ImGui::DragFloat3("##move", &editor.pointEdits->bulkMove.x, 0.1f, -1000, 1000, "%.1f", ImGuiSliderFlags_AlwaysClamp);
+    if (buttonBeside("Move")) bulkOp(editor, Op::Move, 0, editor.pointEdits->bulkMove);
+    amountField("##angle", editor.pointEdits->bulkAngle, {0.5f, -180, 180}, "%.1f deg");
+    if (buttonBeside("Rotate", "Rotate around the selection's centre.")) bulkOp(editor, Op::Rotate, editor.pointEdits->bulkAngle);
+    amountField("##scale", editor.pointEdits->bulkScale, {0.01f, 0.1f, 10}, "x%.2f");
     if (buttonBeside("Spread", "Move the points apart (>1) or together (<1) around the centre."))
-        editor.bulkOp(Op::Spread, editor.bulkScale);
-    if (ImGui::Button("Straighten")) editor.bulkOp(Op::Straighten, 0);
+        bulkOp(editor, Op::Spread, editor.pointEdits->bulkScale);
+    if (ImGui::Button("Straighten")) bulkOp(editor, Op::Straighten, 0);
     ui::tip("Line up all points between the first and the last.");
 }
 
@@ -94,7 +99,8 @@ void editRoads(Editor& editor, const std::vector<uint32_t>& roads, const Edit& e
 
 void roads(Editor& editor, const std::vector<uint32_t>& roads) {
     ui::separatorText("Selected roads");
-    if (ImGui::Button("Apply draw profile")) editRoads(editor, roads, [&](Road& road) { road.profile = editor.drawProfile; });
+    if (ImGui::Button("Apply draw profile"))
+        editRoads(editor, roads, [&](Road& road) { road.profile = editor.roadTool->drawProfile; });
     if (buttonBeside("Remove curves")) {
         editRoads(editor, roads, [](Road& road) { road.ctrl.clear(); });
         editor.validateSelection();
@@ -129,7 +135,7 @@ void deletion(Editor& editor, const std::vector<uint32_t>& joints) {
     ui::separatorText("Delete");
     if (ImGui::Button("Delete points")) {
         editor.pushUndo();
-        return editor.deletePoints(editor.selectedPoints);
+        return deletePoints(editor, editor.selectedPoints);
     }
     ui::tip("Curve points are removed; road points and intersections are removed with their roads.");
     if (joints.empty()) return;
@@ -137,23 +143,23 @@ void deletion(Editor& editor, const std::vector<uint32_t>& joints) {
     std::snprintf(label, sizeof label, "Dissolve %zu point(s)", joints.size());
     if (!buttonBeside(label, "Join the roads on either side of each 2-way point; the points become curve points.")) return;
     editor.pushUndo();
-    for (const uint32_t node : joints) editor.dissolveNode(node);
+    for (const uint32_t node : joints) dissolveNode(editor, node);
     editor.clearSelection();
 }
 
 }  // namespace
 
-void Editor::uiBulkInspector() {
-    const PointKinds kinds = kindsOf(*this);
-    const std::vector<uint32_t> whole = selectedRoads();
-    ImGui::Text("%zu points selected", selectedPoints.size());
+void uiBulkInspector(Editor& editor) {
+    const PointKinds kinds = kindsOf(editor);
+    const std::vector<uint32_t> whole = selectedRoads(editor);
+    ImGui::Text("%zu points selected", editor.selectedPoints.size());
     note("%d road points, %zu intersections, %d curve points", kinds.roadPoints, kinds.intersections.size(), kinds.curvePoints);
     if (!whole.empty()) note("%zu road(s) fully selected", whole.size());
-    if (smallButton("Deselect all")) return clearSelection();
+    if (smallButton("Deselect all")) return editor.clearSelection();
     note("Drag any selected point to move them all (Alt: height).");
-    heights(*this);
-    positions(*this);
-    if (!whole.empty()) roads(*this, whole);
-    if (!kinds.intersections.empty()) intersections(*this, kinds.intersections);
-    deletion(*this, kinds.joints);
+    heights(editor);
+    positions(editor);
+    if (!whole.empty()) roads(editor, whole);
+    if (!kinds.intersections.empty()) intersections(editor, kinds.intersections);
+    deletion(editor, kinds.joints);
 }

@@ -5,6 +5,8 @@
 #include <cmath>
 
 #include "document/road_piece.h"
+#include "editor/clipboard.h"
+#include "editor/delete.h"
 #include "editor/editor.h"
 #include "model/country.h"
 #include "ui/theme.h"
@@ -42,29 +44,29 @@ void shareLanes(Editor& editor, std::vector<uint32_t> roads) {
     if (!clicked) return;
     std::erase(roads, source);
     const Profile profile = editor.network.road(source)->profile;
-    editor.applyProfileTo(profile, roads, true);
+    applyProfileTo(editor, profile, roads, true);
 }
 
 }  // namespace
 
-void Editor::uiBulkRoads() {
-    const std::vector<uint32_t> roads = pickedRoads();
+void uiBulkRoads(Editor& editor) {
+    const std::vector<uint32_t> roads = pickedRoads(editor);
     if (roads.size() < 2) return;
     ui::separatorText((std::to_string(roads.size()) + " roads selected").c_str());
-    shareLanes(*this, roads);
-    speedLimit(*this, roads);
-    if (ImGui::Button("Copy them")) copyRoads();
+    shareLanes(editor, roads);
+    speedLimit(editor, roads);
+    if (ImGui::Button("Copy them")) copyRoads(editor);
     ImGui::SameLine();
     if (!ImGui::Button("Reverse them all")) return;
-    pushUndo();
-    for (const uint32_t id : roads) reverseRoad(id);
+    editor.pushUndo();
+    for (const uint32_t id : roads) reverseRoad(editor, id);
 }
 
-void Editor::applyProfileTo(const Profile& profile, const std::vector<uint32_t>& roads, bool keepShape) {
+void applyProfileTo(Editor& editor, const Profile& profile, const std::vector<uint32_t>& roads, bool keepShape) {
     if (roads.empty()) return;
-    pushUndo();
+    editor.pushUndo();
     for (const uint32_t id : roads) {
-        Road* road = network.road(id);
+        Road* road = editor.network.road(id);
         if (!road) continue;
         Profile lanes = profile;
         if (keepShape && laneCount(road->profile) == laneCount(profile)) {
@@ -75,17 +77,18 @@ void Editor::applyProfileTo(const Profile& profile, const std::vector<uint32_t>&
             lanes.clearSpans();
         }
         road->profile = std::move(lanes);
-        touchRoad(id);
+        editor.touchRoad(id);
     }
-    toast("Lanes applied to " + std::to_string(roads.size()) + (roads.size() == 1 ? " road" : " roads"), 3);
+    editor.toast("Lanes applied to " + std::to_string(roads.size()) + (roads.size() == 1 ? " road" : " roads"), 3);
 }
 
-void Editor::matchNeighbour(uint32_t id) {
+void matchNeighbour(Editor& editor, uint32_t id) {
     Profile profile;
     uint32_t neighbour = 0;
-    if (!neighbourProfile(network, id, profile, &neighbour)) return toast("No neighbouring road continues this one", 3);
-    pushUndo();
-    network.road(id)->profile = std::move(profile);
-    touchRoad(id);
-    toast("Lanes matched to road " + std::to_string(neighbour), 3);
+    if (!neighbourProfile(editor.network, id, profile, &neighbour))
+        return editor.toast("No neighbouring road continues this one", 3);
+    editor.pushUndo();
+    editor.network.road(id)->profile = std::move(profile);
+    editor.touchRoad(id);
+    editor.toast("Lanes matched to road " + std::to_string(neighbour), 3);
 }

@@ -11,6 +11,8 @@
 #include <utility>
 
 #include "editor/commands.h"
+#include "editor/panels/command_palette.h"
+#include "editor/panels/screen.h"
 #include "ui/fonts.h"
 #include "ui/theme.h"
 #include "ui/widgets.h"
@@ -46,15 +48,15 @@ int fuzzyScore(const std::string& text, const std::string& query) {
 }
 
 struct Match {
-    const Editor::Command* command;
+    const Command* command;
     int score;
 };
 
-std::vector<Match> bestMatches(const std::vector<Editor::Command>& commands, const std::string& query,
+std::vector<Match> bestMatches(const std::vector<Command>& commands, const std::string& query,
                                const std::vector<std::string>& recent) {
     constexpr int kRecent = 40, kImpossible = 8, kFix = 30;
     std::vector<Match> matches;
-    for (const Editor::Command& command : commands) {
+    for (const Command& command : commands) {
         int score = fuzzyScore(command.label, query);
         if (score < 0) score = fuzzyScore(command.category + " " + command.label, query) - 2;
         if (score < 0) continue;
@@ -74,11 +76,12 @@ void queryField(Editor& editor) {
     ui::drawIcon(ImGui::GetWindowDrawList(), ui::Icon::Search, ImVec2(at.x + height / 2, at.y + height / 2), 0.55f * height,
                  ui::packed(ui::kTextDim), 1.5f * ui::dpi());
     ImGui::SetCursorPosX(ImGui::GetCursorPosX() + height + 2 * ui::dpi());
-    if (editor.paletteFocus) ImGui::SetKeyboardFocusHere();
-    editor.paletteFocus = false;
+    if (editor.palette->paletteFocus) ImGui::SetKeyboardFocusHere();
+    editor.palette->paletteFocus = false;
     ImGui::SetNextItemWidth(-FLT_MIN);
-    if (ImGui::InputTextWithHint("##q", "Type a command, a tool, a scenario...", editor.paletteQuery, sizeof editor.paletteQuery))
-        editor.paletteHighlight = 0;
+    if (ImGui::InputTextWithHint("##q", "Type a command, a tool, a scenario...", editor.palette->paletteQuery,
+                                 sizeof editor.palette->paletteQuery))
+        editor.palette->paletteHighlight = 0;
 }
 
 void keyCap(const char* text, float right, float middle) {
@@ -91,7 +94,7 @@ void keyCap(const char* text, float right, float middle) {
 }
 
 // What stands at a row's right end. Returns where it begins.
-float rowEnd(const Editor::Command& command, float right, float middle) {
+float rowEnd(const Command& command, float right, float middle) {
     const float s = ui::dpi(), text = ImGui::GetTextLineHeight();
     if (command.reason.empty()) {
         if (!*command.shortcut) return right;
@@ -108,7 +111,7 @@ float rowEnd(const Editor::Command& command, float right, float middle) {
 
 float rowHeight() { return ImGui::GetFrameHeight() + 6 * ui::dpi(); }
 
-bool commandRow(const Editor::Command& command, bool highlighted) {
+bool commandRow(const Command& command, bool highlighted) {
     const float s = ui::dpi(), height = rowHeight(), text = ImGui::GetTextLineHeight();
     const ImVec2 from = ImGui::GetCursorScreenPos();
     const float right = from.x + ImGui::GetContentRegionAvail().x, middle = from.y + height / 2;
@@ -142,7 +145,7 @@ bool commandRow(const Editor::Command& command, bool highlighted) {
 // Returns the chosen row, or -1.
 int matchList(Editor& editor, const std::vector<Match>& matches) {
     const int last = std::max(0, int(matches.size()) - 1);
-    int& highlight = editor.paletteHighlight;
+    int& highlight = editor.palette->paletteHighlight;
     highlight = std::clamp(highlight + ImGui::IsKeyPressed(GLFW_KEY_DOWN) - ImGui::IsKeyPressed(GLFW_KEY_UP), 0, last);
     int chosen = ImGui::IsKeyPressed(GLFW_KEY_ENTER) || ImGui::IsKeyPressed(GLFW_KEY_KP_ENTER) ? highlight : -1;
     ImGui::Spacing();
@@ -159,28 +162,28 @@ int matchList(Editor& editor, const std::vector<Match>& matches) {
     return chosen < int(matches.size()) ? chosen : -1;
 }
 
-void run(Editor& editor, const Editor::Command& command) {
+void run(Editor& editor, const Command& command) {
     if (!command.reason.empty()) return editor.toast(command.label + ": " + command.reason, 3);
-    std::vector<std::string>& recent = editor.recentCommands;
+    std::vector<std::string>& recent = editor.palette->recentCommands;
     std::erase(recent, command.label);
     recent.insert(recent.begin(), command.label);
     if (recent.size() > kMostRecent) recent.resize(kMostRecent);
-    editor.paletteOpen = false;
-    editor.chosenCommand = command.action;
+    editor.palette->paletteOpen = false;
+    editor.palette->chosenCommand = command.action;
 }
 
 }  // namespace
 
-void Editor::openPalette() {
-    paletteOpen = paletteFocus = true;
-    *paletteQuery = 0;
-    paletteHighlight = 0;
+void openPalette(Editor& editor) {
+    editor.palette->paletteOpen = editor.palette->paletteFocus = true;
+    *editor.palette->paletteQuery = 0;
+    editor.palette->paletteHighlight = 0;
 }
 
-void Editor::uiCommandPalette() {
+void uiCommandPalette(Editor& editor) {
     // A frame later: the Enter that chose it must not answer the dialog that it opens.
-    if (const std::function<void()> command = std::exchange(chosenCommand, nullptr)) command();
-    if (!paletteOpen) return;
+    if (const std::function<void()> command = std::exchange(editor.palette->chosenCommand, nullptr)) command();
+    if (!editor.palette->paletteOpen) return;
     const ImVec2 display = ImGui::GetIO().DisplaySize;
     const float s = ui::dpi(), width = std::min(display.x - 40 * s, 620 * s);
     ImGui::SetNextWindowPos(ImVec2(0.5f * display.x, 0.16f * display.y), ImGuiCond_Always, ImVec2(0.5f, 0));
@@ -189,15 +192,15 @@ void Editor::uiCommandPalette() {
     ui::beginFloating("##palette", nullptr, kPalette);
     ImGui::PopStyleVar();
 
-    queryField(*this);
-    const std::vector<Command> all = commands();
-    std::vector<Match> matches = bestMatches(all, paletteQuery, recentCommands);
+    queryField(editor);
+    const std::vector<Command> all = commands(editor);
+    std::vector<Match> matches = bestMatches(all, editor.palette->paletteQuery, editor.palette->recentCommands);
     const size_t room = size_t(std::max(1.f, 0.75f * display.y / rowHeight() - 2));
     matches.resize(std::min({matches.size(), size_t(kMostRows), room}));
-    const int chosen = matchList(*this, matches);
+    const int chosen = matchList(editor, matches);
     const bool elsewhere = ImGui::IsMouseClicked(0) && !ImGui::IsWindowHovered(ImGuiHoveredFlags_RootAndChildWindows);
     const bool left = ImGui::IsKeyPressed(GLFW_KEY_ESCAPE) || (elsewhere && !ImGui::IsWindowAppearing());
     ImGui::End();
-    if (chosen >= 0) run(*this, *matches[chosen].command);
-    if (left) paletteOpen = false;
+    if (chosen >= 0) run(editor, *matches[chosen].command);
+    if (left) editor.palette->paletteOpen = false;
 }

@@ -7,8 +7,13 @@
 #include <filesystem>
 
 #include "document/map_file.h"
+#include "editor/dialogs.h"
 #include "editor/editor.h"
 #include "editor/layout.h"
+#include "editor/overlay/map_overlay.h"
+#include "editor/panels/compare.h"
+#include "editor/panels/history.h"
+#include "editor/panels/screen.h"
 #include "services/platform.h"
 #include "ui/fonts.h"
 #include "ui/theme.h"
@@ -41,26 +46,26 @@ std::string describe(const MapChange& change) {
 void compareWithSavedFile(Editor& editor) {
     Network saved;
     if (!editor.mapPath.empty() && loadNetwork(saved, editor.mapPath, nullptr))
-        editor.setCompareBase(std::move(saved), "the saved file");
+        setCompareBase(editor, std::move(saved), "the saved file");
 }
 
 void askForOtherMap(Editor& editor) {
     if (!nativeDialogsAvailable()) return editor.toast("No program that shows file dialogs was found (zenity).", 5);
-    editor.dialog.start(Editor::kCompareDialog,
-                        [folder = editor.mapsDir] { return openFileDialog("Compare with a Korvantis map (.json)", folder); });
+    editor.dialogs->dialog.start(
+        kCompareDialog, [folder = editor.mapsDir] { return openFileDialog("Compare with a Korvantis map (.json)", folder); });
 }
 
 void chooseSnapshot(Editor& editor) {
-    if (editor.snapshotsFor != editor.mapPath) editor.loadSnapshots();
+    if (editor.work->snapshots->snapshotsFor != editor.mapPath) loadSnapshots(editor);
     ImGui::SetNextItemWidth(ImGui::GetContentRegionAvail().x);
     if (!ImGui::BeginCombo("##snap", "A snapshot...")) return;
-    for (size_t i = 0; i < editor.snapshots.size(); ++i) {
-        const Editor::Snapshot& snapshot = editor.snapshots[i];
+    for (size_t i = 0; i < editor.work->snapshots->snapshots.size(); ++i) {
+        const Snapshot& snapshot = editor.work->snapshots->snapshots[i];
         needGlyphs(snapshot.name);
         ImGui::PushID(int(i));
         Network map;
-        if (ImGui::Selectable(snapshot.name.c_str()) && editor.readSnapshot(snapshot, map))
-            editor.setCompareBase(std::move(map), "snapshot \"" + snapshot.name + "\"");
+        if (ImGui::Selectable(snapshot.name.c_str()) && readSnapshot(editor, snapshot, map))
+            setCompareBase(editor, std::move(map), "snapshot \"" + snapshot.name + "\"");
         ImGui::PopID();
     }
     ImGui::EndCombo();
@@ -72,7 +77,7 @@ void chooseBase(Editor& editor) {
     if (editor.mapPath.empty() && ImGui::IsItemHovered()) ImGui::SetTooltip("Not saved yet");
     ui::sameLineIfFits("Where this session began");
     if (ImGui::Button("Where this session began") && !editor.undoStack.empty())
-        editor.setCompareBase(editor.undoStack.front(), "the start of this session");
+        setCompareBase(editor, editor.undoStack.front(), "the start of this session");
     ui::sameLineIfFits("Another map...");
     if (ImGui::Button("Another map...")) askForOtherMap(editor);
     chooseSnapshot(editor);
@@ -107,14 +112,14 @@ void showChange(Editor& editor, const MapChange& change) {
 }
 
 void changeRow(Editor& editor, int i) {
-    const MapChange& change = editor.compareDiff.changes[i];
+    const MapChange& change = editor.work->comparison->compareDiff.changes[i];
     const float scale = ui::dpi(), height = ImGui::GetTextLineHeight();
     const ImVec2 from = ImGui::GetCursorScreenPos();
     ImGui::PushID(i);
     const bool clicked = ImGui::Selectable("##c", false, 0, ImVec2(0, height + 4));
     ImGui::PopID();
     if (clicked && locatable(change)) showChange(editor, change);
-    if (ImGui::IsItemHovered()) editor.compareHover = i;
+    if (ImGui::IsItemHovered()) editor.work->comparison->compareHover = i;
     const std::string text = describe(change);
     needGlyphs(text);
     ImDrawList* list = ImGui::GetWindowDrawList();
@@ -126,29 +131,30 @@ void changeRow(Editor& editor, int i) {
 void changeList(Editor& editor) {
     ImGui::BeginChild("##changes", ImVec2(0, 0), true);
     ImGuiListClipper clipper;
-    clipper.Begin(int(editor.compareDiff.changes.size()));
+    clipper.Begin(int(editor.work->comparison->compareDiff.changes.size()));
     while (clipper.Step())
         for (int i = clipper.DisplayStart; i < clipper.DisplayEnd; ++i) changeRow(editor, i);
-    if (editor.compareDiff.terrain) ImGui::TextDisabled("The terrain differs.");
-    if (editor.compareDiff.water) ImGui::TextDisabled("The water differs.");
-    if (editor.compareDiff.settings) ImGui::TextDisabled("Map settings differ (georeference, lane library, attribution).");
+    if (editor.work->comparison->compareDiff.terrain) ImGui::TextDisabled("The terrain differs.");
+    if (editor.work->comparison->compareDiff.water) ImGui::TextDisabled("The water differs.");
+    if (editor.work->comparison->compareDiff.settings)
+        ImGui::TextDisabled("Map settings differ (georeference, lane library, attribution).");
     ImGui::EndChild();
 }
 
 void comparison(Editor& editor) {
     // Not in every frame of a drag: both maps are walked as a whole.
-    if (editor.compareKey != editor.revision && !ImGui::IsMouseDown(0)) {
-        editor.compareDiff = diffNetworks(*editor.compareBase, editor.network);
-        editor.compareKey = editor.revision;
+    if (editor.work->comparison->compareKey != editor.revision && !ImGui::IsMouseDown(0)) {
+        editor.work->comparison->compareDiff = diffNetworks(*editor.work->comparison->compareBase, editor.network);
+        editor.work->comparison->compareKey = editor.revision;
     }
-    needGlyphs(editor.compareLabel);
-    ImGui::TextWrapped("Since %s:", editor.compareLabel.c_str());
-    ImGui::TextWrapped("%s", editor.compareDiff.summary().c_str());
-    ImGui::Checkbox("Show on the map", &editor.compareShowOnMap);
+    needGlyphs(editor.work->comparison->compareLabel);
+    ImGui::TextWrapped("Since %s:", editor.work->comparison->compareLabel.c_str());
+    ImGui::TextWrapped("%s", editor.work->comparison->compareDiff.summary().c_str());
+    ImGui::Checkbox("Show on the map", &editor.compareWindow->compareShowOnMap);
     ImGui::SameLine();
     if (ImGui::Button("Stop comparing")) {
-        editor.compareBase.reset();
-        editor.compareDiff = {};
+        editor.work->comparison->compareBase.reset();
+        editor.work->comparison->compareDiff = {};
         return;
     }
     legend();
@@ -194,24 +200,24 @@ bool inView(const std::vector<ImVec2>& points, const glm::vec2& screen) {
 
 }  // namespace
 
-void Editor::setCompareBase(Network base, const std::string& label) {
-    compareBase = std::make_unique<Network>(std::move(base));
-    compareLabel = label;
-    compareKey = -1;
-    compareOpen = compareShowOnMap = true;
+void setCompareBase(Editor& editor, Network base, const std::string& label) {
+    editor.work->comparison->compareBase = std::make_unique<Network>(std::move(base));
+    editor.work->comparison->compareLabel = label;
+    editor.work->comparison->compareKey = -1;
+    editor.compareWindow->compareOpen = editor.compareWindow->compareShowOnMap = true;
 }
 
-void Editor::uiCompare() {
-    if (!compareOpen) return;
+void uiCompare(Editor& editor) {
+    if (!editor.compareWindow->compareOpen) return;
     const float scale = ui::dpi();
     ImGui::SetNextWindowSize(ImVec2(440 * scale, 480 * scale), ImGuiCond_FirstUseEver);
     ImGui::SetNextWindowPos(ImVec2(ImGui::GetIO().DisplaySize.x - 460 * scale - editorSideWidth(), 160 * scale),
                             ImGuiCond_FirstUseEver);
-    if (ui::beginFloating("Compare", &compareOpen)) {
-        chooseBase(*this);
+    if (ui::beginFloating("Compare", &editor.compareWindow->compareOpen)) {
+        chooseBase(editor);
         ImGui::Separator();
-        if (compareBase)
-            comparison(*this);
+        if (editor.work->comparison->compareBase)
+            comparison(editor);
         else {
             ImGui::PushStyleColor(ImGuiCol_Text, ui::kTextDim);
             ImGui::TextWrapped(
@@ -222,21 +228,22 @@ void Editor::uiCompare() {
     ImGui::End();
 }
 
-void Editor::overlayCompare(ImDrawList* list) {
-    const int hovered = std::exchange(compareHover, -1);
-    if (!compareBase || !compareShowOnMap || !compareOpen) return;
+void overlayCompare(Editor& editor, ImDrawList* list) {
+    const int hovered = std::exchange(editor.work->comparison->compareHover, -1);
+    if (!editor.work->comparison->compareBase || !editor.compareWindow->compareShowOnMap || !editor.compareWindow->compareOpen)
+        return;
     const glm::vec3 above(0, kMarkHeight, 0);
     std::vector<ImVec2> points;
-    for (size_t i = 0; i < compareDiff.changes.size(); ++i) {
-        const MapChange& change = compareDiff.changes[i];
+    for (size_t i = 0; i < editor.work->comparison->compareDiff.changes.size(); ++i) {
+        const MapChange& change = editor.work->comparison->compareDiff.changes[i];
         glm::vec2 px;
         if (change.path.empty()) {
-            if (locatable(change) && project(change.pos + above, px)) drawPlace(list, px, change.kind, int(i) == hovered);
+            if (locatable(change) && editor.project(change.pos + above, px)) drawPlace(list, px, change.kind, int(i) == hovered);
             continue;
         }
         points.clear();
         for (const glm::vec3& p : change.path)
-            if (project(p + above, px)) points.emplace_back(px.x, px.y);
-        if (points.size() >= 2 && inView(points, viewportSize)) drawPath(list, points, change.kind, int(i) == hovered);
+            if (editor.project(p + above, px)) points.emplace_back(px.x, px.y);
+        if (points.size() >= 2 && inView(points, editor.viewportSize)) drawPath(list, points, change.kind, int(i) == hovered);
     }
 }

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <string>
 
+#include "editor/panels/scenario_fields.h"
 #include "editor/panels/scenario_rows.h"
 #include "model/country.h"
 #include "scenario/scenario_edit.h"
@@ -64,7 +65,7 @@ public:
         if (form.subject) actors(form);
         if (form.format) value(form);
         if (condition_.kind == Kind::ReachesPoint)
-            rows_.editor.scenarioPointPicker("point", {ScHandle::ConditionPoint, -1, eventIndex_, index_}, condition_.at);
+            scenarioPointPicker(rows_.editor, "point", {ScHandle::ConditionPoint, -1, eventIndex_, index_}, condition_.at);
         if (condition_.kind == Kind::SignalStep) signalStep();
         if (condition_.kind == Kind::AfterEvent) afterEvent();
         ImGui::Unindent(14 * ui::dpi());
@@ -186,17 +187,17 @@ private:
 
 }  // namespace
 
-void Editor::uiScenarioCondition(Scenario& scenario, int event, int condition, bool& changed) {
+void uiScenarioCondition(Editor& editor, Scenario& scenario, int event, int condition, bool& changed) {
     ImGui::PushID(condition);
     if (condition > 0) {
         ImGui::AlignTextToFramePadding();
         ImGui::TextDisabled(scenario.events[event].any ? "or" : "and");
         ImGui::SameLine();
     }
-    const bool removed = ConditionRows({*this, scenario, changed}, event, condition).draw();
+    const bool removed = ConditionRows({editor, scenario, changed}, event, condition).draw();
     ImGui::PopID();
     if (!removed) return;
-    pushUndo();
+    editor.pushUndo();
     eraseScenarioCondition(scenario, event, condition);
     changed = true;
 }

@@ -3,6 +3,9 @@
 #include <algorithm>
 
 #include "editor/editor.h"
+#include "editor/tools/structure_tools.h"
+#include "editor/tools/terrain_tool.h"
+#include "editor/touch.h"
 
 namespace {
 
@@ -23,9 +26,9 @@ void conformTerrain(Editor& editor, const std::vector<uint32_t>& roads) {
         const Road* road = editor.network.road(id);
         if (!road) continue;
         // The hills over tunnels stay.
-        for (const Curve& piece : editor.openParts(id))
-            extend(changed, sculptRoad(editor.network.terrain, piece, road->profile.width() / 2 + kVerge, editor.edgeFalloff,
-                                       RoadTerrainOp::Conform, 0));
+        for (const Curve& piece : openParts(editor, id))
+            extend(changed, sculptRoad(editor.network.terrain, piece, road->profile.width() / 2 + kVerge,
+                                       editor.terrainTool->edgeFalloff, RoadTerrainOp::Conform, 0));
     }
-    editor.applyTerrain(changed);
+    applyTerrain(editor, changed);
 }

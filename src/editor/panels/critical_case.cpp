@@ -5,9 +5,12 @@
 #include <cstdio>
 #include <string>
 
+#include "editor/panels/critical_case.h"
 #include "editor/panels/scenario_rows.h"
 #include "editor/panels/scenario_texts.h"
 #include "editor/scenario_colours.h"
+#include "editor/scenario_preview.h"
+#include "editor/tools/scenario_tool.h"
 #include "scenario/scenario_fields.h"
 #include "scenario/variants.h"
 #include "ui/theme.h"
@@ -29,12 +32,12 @@ Range rangeOf(const ScenarioParam& param) {
 }
 
 void forgetResults(Editor& editor) {
-    editor.boundaryValid = false;
-    editor.boundaryParam = 0;
-    editor.boundaryLo = 0;
-    editor.boundaryHi = 1;
-    editor.boundaryResult = {};
-    editor.outcomeMap = {};
+    editor.work->criticalCase->boundaryValid = false;
+    editor.work->criticalCase->boundaryParam = 0;
+    editor.work->criticalCase->boundaryLo = 0;
+    editor.work->criticalCase->boundaryHi = 1;
+    editor.work->criticalCase->boundaryResult = {};
+    editor.work->criticalCase->outcomeMap = {};
 }
 
 void paramList(ScenarioRows& rows, const char* id, int& param) {
@@ -57,26 +60,27 @@ void preview(ScenarioRows& rows, const Set& set) {
         set();
         applyParams(rows.scenario);
     });
-    rows.editor.timelineTime = 0;
+    rows.editor.work->scenarioPreview->timelineTime = 0;
 }
 
 // --- Along one parameter ----------------------------------------------------------------------------------------------------
 
 void search(Editor& editor, const Scenario& scenario, const Range& range) {
     constexpr int kSteps = 200, kRuns = 30;
-    editor.updateSightBlockers();
-    editor.boundaryResult = findBoundary(editor.network, editor.geoCache, scenario, editor.criticalParam, range.lo, range.hi,
-                                         (range.hi - range.lo) / kSteps, kRuns, editor.sightBlockers);
-    editor.boundaryParam = editor.criticalParam;
-    editor.boundaryLo = range.lo;
-    editor.boundaryHi = range.hi;
-    editor.boundaryValid = true;
+    updateSightBlockers(editor);
+    editor.work->criticalCase->boundaryResult =
+        findBoundary(editor.network, editor.geoCache, scenario, editor.work->criticalCase->criticalParam, range.lo, range.hi,
+                     (range.hi - range.lo) / kSteps, kRuns, editor.work->scenarioPreview->sightBlockers);
+    editor.work->criticalCase->boundaryParam = editor.work->criticalCase->criticalParam;
+    editor.work->criticalCase->boundaryLo = range.lo;
+    editor.work->criticalCase->boundaryHi = range.hi;
+    editor.work->criticalCase->boundaryValid = true;
 }
 
 void searchControls(ScenarioRows& rows) {
     Editor& editor = rows.editor;
-    paramList(rows, "##critical", editor.criticalParam);
-    const ScenarioParam& param = rows.scenario.params[editor.criticalParam];
+    paramList(rows, "##critical", editor.work->criticalCase->criticalParam);
+    const ScenarioParam& param = rows.scenario.params[editor.work->criticalCase->criticalParam];
     const Range range = rangeOf(param);
     if (ImGui::Button("Find where it flips")) search(editor, rows.scenario, range);
     ui::tip("Bisection on this parameter (the others as they are) to the value where the outcome turns: the critical case.");
@@ -91,11 +95,13 @@ void drawCross(ImDrawList* list, const ImVec2& centre, float half, ImU32 colour,
 
 // Every value that the search tried, on a line from the lowest to the highest.
 void sampleStrip(const Editor& editor) {
-    const BoundaryResult& result = editor.boundaryResult;
+    const BoundaryResult& result = editor.work->criticalCase->boundaryResult;
     const float s = ui::dpi(), width = ImGui::GetContentRegionAvail().x - 16 * s;
     const ImVec2 corner = ImGui::GetCursorScreenPos(), from(corner.x + 8 * s, corner.y + 14 * s);
     const auto place = [&](float value) {
-        return ImVec2(from.x + (value - editor.boundaryLo) / (editor.boundaryHi - editor.boundaryLo) * width, from.y);
+        return ImVec2(from.x + (value - editor.work->criticalCase->boundaryLo) /
+                                   (editor.work->criticalCase->boundaryHi - editor.work->criticalCase->boundaryLo) * width,
+                      from.y);
     };
     ImDrawList* list = ImGui::GetWindowDrawList();
     list->AddLine(from, ImVec2(from.x + width, from.y), ui::packed(ui::kTextFaint), 1.5f * s);
@@ -113,8 +119,8 @@ void sampleStrip(const Editor& editor) {
 }
 
 void searchResult(ScenarioRows& rows) {
-    const BoundaryResult& result = rows.editor.boundaryResult;
-    ScenarioParam& param = rows.scenario.params[rows.editor.boundaryParam];
+    const BoundaryResult& result = rows.editor.work->criticalCase->boundaryResult;
+    ScenarioParam& param = rows.scenario.params[rows.editor.work->criticalCase->boundaryParam];
     sampleStrip(rows.editor);
     if (!result.found)
         return ImGui::TextWrapped("It %s for every value tried (%d runs): no critical case in this range.",
@@ -140,11 +146,12 @@ void searchResult(ScenarioRows& rows) {
 // --- Over two parameters ----------------------------------------------------------------------------------------------------
 
 void startMap(Editor& editor, const Scenario& scenario) {
-    const Range a = rangeOf(scenario.params[editor.mapParamA]), b = rangeOf(scenario.params[editor.mapParamB]);
+    const Range a = rangeOf(scenario.params[editor.work->criticalCase->mapParamA]),
+                b = rangeOf(scenario.params[editor.work->criticalCase->mapParamB]);
     OutcomeMap map;
-    map.paramA = editor.mapParamA;
-    map.paramB = editor.mapParamB;
-    map.size = editor.mapSize;
+    map.paramA = editor.work->criticalCase->mapParamA;
+    map.paramB = editor.work->criticalCase->mapParamB;
+    map.size = editor.work->criticalCase->mapSize;
     map.revision = editor.revision;
     map.loA = a.lo;
     map.hiA = a.hi;
@@ -152,7 +159,7 @@ void startMap(Editor& editor, const Scenario& scenario) {
     map.hiB = b.hi;
     map.cells.resize(size_t(map.size) * map.size);
     map.scenario = scenario;
-    editor.outcomeMap = std::move(map);
+    editor.work->criticalCase->outcomeMap = std::move(map);
 }
 
 void mapControls(ScenarioRows& rows) {
@@ -166,15 +173,16 @@ void mapControls(ScenarioRows& rows) {
         ImGui::SameLine(fields);
         paramList(rows, id, param);
     };
-    axis("Map over", "##across", editor.mapParamA);
-    if (editor.mapParamB == editor.mapParamA) editor.mapParamB = (editor.mapParamB + 1) % count;
-    axis("and", "##up", editor.mapParamB);
+    axis("Map over", "##across", editor.work->criticalCase->mapParamA);
+    if (editor.work->criticalCase->mapParamB == editor.work->criticalCase->mapParamA)
+        editor.work->criticalCase->mapParamB = (editor.work->criticalCase->mapParamB + 1) % count;
+    axis("and", "##up", editor.work->criticalCase->mapParamB);
 
-    const std::string sides = "%d x " + std::to_string(editor.mapSize);
+    const std::string sides = "%d x " + std::to_string(editor.work->criticalCase->mapSize);
     ImGui::SetNextItemWidth(110 * ui::dpi());
-    ImGui::SliderInt("##size", &editor.mapSize, 4, 24, sides.c_str(), ImGuiSliderFlags_AlwaysClamp);
+    ImGui::SliderInt("##size", &editor.work->criticalCase->mapSize, 4, 24, sides.c_str(), ImGuiSliderFlags_AlwaysClamp);
     ImGui::SameLine();
-    OutcomeMap& map = editor.outcomeMap;
+    OutcomeMap& map = editor.work->criticalCase->outcomeMap;
     const bool running = map.next < int(map.cells.size());
     if (!ImGui::Button(running ? "Stop###map" : "Make the map###map")) return;
     if (running)
@@ -194,14 +202,14 @@ CellValues valuesOf(const OutcomeMap& map, int cell) {
 // A slice of the map's runs in every frame, so that the window stays in use.
 void computeCells(Editor& editor) {
     constexpr double kSlice = 0.03;  // s
-    OutcomeMap& map = editor.outcomeMap;
+    OutcomeMap& map = editor.work->criticalCase->outcomeMap;
     if (map.next >= int(map.cells.size()) || map.revision != editor.revision) return;
-    editor.updateSightBlockers();
+    updateSightBlockers(editor);
     const auto end = std::chrono::steady_clock::now() + std::chrono::duration<double>(kSlice);
     do {
         const CellValues values = valuesOf(map, map.next);
         map.cells[map.next++] = runCell(editor.network, editor.geoCache, map.scenario, map.paramA, values.a, map.paramB, values.b,
-                                        editor.sightBlockers);
+                                        editor.work->scenarioPreview->sightBlockers);
     } while (map.next < int(map.cells.size()) && std::chrono::steady_clock::now() < end);
 }
 
@@ -257,7 +265,7 @@ void previewCell(ScenarioRows& rows, const OutcomeMap& map, int cell) {
 
 // The lowest values stand at the bottom left.
 void drawMap(ScenarioRows& rows) {
-    const OutcomeMap& map = rows.editor.outcomeMap;
+    const OutcomeMap& map = rows.editor.work->criticalCase->outcomeMap;
     const float s = ui::dpi();
     const float side = std::min(ImGui::GetContentRegionAvail().x - 60 * s, 260 * s), cellSide = side / float(map.size);
     const ImVec2 corner = ImGui::GetCursorScreenPos(), grid(corner.x + 50 * s, corner.y + 4 * s + ImGui::GetTextLineHeight());
@@ -285,19 +293,20 @@ void mapProgress(const OutcomeMap& map) {
 
 }  // namespace
 
-void Editor::uiCriticalCase(Scenario& scenario, bool& changed) {
-    if (criticalScenario != selectedScenario) forgetResults(*this);
-    criticalScenario = selectedScenario;
-    ScenarioRows rows{*this, scenario, changed};
+void uiCriticalCase(Editor& editor, Scenario& scenario, bool& changed) {
+    if (editor.work->criticalCase->criticalScenario != editor.work->scenario->selectedScenario) forgetResults(editor);
+    editor.work->criticalCase->criticalScenario = editor.work->scenario->selectedScenario;
+    ScenarioRows rows{editor, scenario, changed};
     ui::separatorText("The critical case");
     note(scenario.criteria.empty() ? "Outcome: the ego touches nobody (add criteria for a stricter one)."
                                    : "Outcome: every criterion passes.");
     searchControls(rows);
-    if (boundaryValid && boundaryParam < int(scenario.params.size())) searchResult(rows);
+    if (editor.work->criticalCase->boundaryValid && editor.work->criticalCase->boundaryParam < int(scenario.params.size()))
+        searchResult(rows);
     if (scenario.params.size() < 2) return note("With two parameters: a map of the outcome over both.");
     mapControls(rows);
-    if (outcomeMap.cells.empty()) return;
-    computeCells(*this);
+    if (editor.work->criticalCase->outcomeMap.cells.empty()) return;
+    computeCells(editor);
     drawMap(rows);
-    mapProgress(outcomeMap);
+    mapProgress(editor.work->criticalCase->outcomeMap);
 }

@@ -3,7 +3,10 @@
 #include <algorithm>
 #include <string>
 
+#include "editor/panels/scenario_fields.h"
 #include "editor/panels/scenario_rows.h"
+#include "editor/scenario_preview.h"
+#include "editor/tools/scenario_tool.h"
 #include "model/country.h"
 #include "scenario/scenario_edit.h"
 #include "ui/theme.h"
@@ -75,7 +78,7 @@ private:
             for (int i = 0; i < int(actors.size()); ++i)
                 if (actors[i].ego && i != event_.actor) event_.other = i;
         }
-        if (action == Action::FollowPath && event_.path.empty()) rows_.editor.pathEvent = index_;
+        if (action == Action::FollowPath && event_.path.empty()) rows_.editor.work->scenario->pathEvent = index_;
         if (action == Action::KeepGap && event_.actor != 0 && !actors.empty()) event_.other = 0;
         if (action == Action::KeepGap && event_.actor == 0 && actors.size() > 1) event_.other = 1;
     }
@@ -130,7 +133,7 @@ private:
         ImGui::AlignTextToFramePadding();
         ImGui::TextDisabled("about %.1f m/s2 from its start speed",
                             event_.duration > 0.01f ? actor()->speed / event_.duration : 0);
-        rows_.changed |= rows_.editor.uiParamField(rows_.scenario, prefix_ + ".decel", "decel");
+        rows_.changed |= uiParamField(rows_.editor, rows_.scenario, prefix_ + ".decel", "decel");
     }
 
     void takeRoad() {
@@ -165,8 +168,8 @@ private:
         note(
             "It times its arrival at its point to the moment the other reaches its own (a conflict at the same place: put both "
             "points there).");
-        rows_.editor.scenarioPointPicker("its point", {ScHandle::SyncPoint, -1, index_, -1}, event_.syncAt);
-        rows_.editor.scenarioPointPicker("the other's point", {ScHandle::MasterPoint, -1, index_, -1}, event_.masterAt);
+        scenarioPointPicker(rows_.editor, "its point", {ScHandle::SyncPoint, -1, index_, -1}, event_.syncAt);
+        scenarioPointPicker(rows_.editor, "the other's point", {ScHandle::MasterPoint, -1, index_, -1}, event_.masterAt);
         rows_.number("##lateral", 170, prefix_ + ".syncat.lateral", event_.syncAt.lateral, {0.02f, -5, 5},
                      "its point %+.2f m across");
         speed({0.5f, 0, 250}, event_.target > 0 ? "then %.0f km/h" : "then as it is");
@@ -174,7 +177,7 @@ private:
 
     void followPath() {
         speed({0.5f, 0, 250}, event_.target > 0 ? "at %.0f km/h" : "at its speed");
-        int& drawn = rows_.editor.pathEvent;
+        int& drawn = rows_.editor.work->scenario->pathEvent;
         const bool drawing = drawn == index_;
         ImGui::AlignTextToFramePadding();
         ImGui::Text("%d points", int(event_.path.size()));
@@ -201,7 +204,7 @@ private:
                 event_.step = 0;
             });
         ImGui::SameLine();
-        const std::vector<SignalStep>& steps = rows_.editor.previewSignalSteps(event_.node);
+        const std::vector<SignalStep>& steps = previewSignalSteps(rows_.editor, event_.node);
         const bool known = event_.step >= 0 && event_.step < int(steps.size());
         rows_.pickInto("##step", 0, known ? steps[event_.step].name : "to step?", event_.step, [&] {
             std::vector<Choice> choices;
@@ -216,7 +219,7 @@ private:
         ImGui::SameLine();
         rows_.oneOrOther("##any", 180, event_.any, "all of these hold", "any of these holds");
         for (int i = 0; i < int(event_.when.size()); ++i)
-            rows_.editor.uiScenarioCondition(rows_.scenario, index_, i, rows_.changed);
+            uiScenarioCondition(rows_.editor, rows_.scenario, index_, i, rows_.changed);
         ImGui::AlignTextToFramePadding();
         if (smallButton("+ condition")) rows_.edit([&] { event_.when.emplace_back(); });
         ImGui::SameLine();
@@ -227,8 +230,8 @@ private:
 
 }  // namespace
 
-void Editor::uiScenarioEvent(Scenario& scenario, int event, bool& changed) {
+void uiScenarioEvent(Editor& editor, Scenario& scenario, int event, bool& changed) {
     ImGui::PushID(event + 2000);
-    EventRows({*this, scenario, changed}, event).draw();
+    EventRows({editor, scenario, changed}, event).draw();
     ImGui::PopID();
 }

@@ -9,9 +9,14 @@
 #include <filesystem>
 #include <memory>
 
+#include "editor/dialogs.h"
 #include "editor/editor.h"
+#include "editor/panels/export_dialog.h"
 #include "editor/panels/export_job.h"
 #include "editor/panels/fields.h"
+#include "editor/panels/screen.h"
+#include "editor/panels/validation.h"
+#include "editor/tools/road_tool.h"
 #include "scenario/scenario_kinds.h"
 #include "services/app_context.h"
 #include "services/platform.h"
@@ -28,20 +33,20 @@ namespace {
 constexpr float kUntilReplaced = 1e9f;  // s, of a message that a result follows
 
 const ExportFormat& formatOf(const Editor& editor) {
-    return exportFormats()[std::clamp(editor.exportFormat, 0, int(exportFormats().size()) - 1)];
+    return exportFormats()[std::clamp(editor.exportDialog->exportFormat, 0, int(exportFormats().size()) - 1)];
 }
 
 std::string simulatorOf(const Editor& editor) { return editor.app ? editor.app->settings.simulator : ""; }
 
 void setPath(Editor& editor, const std::string& path) {
-    std::snprintf(editor.exportPath, sizeof editor.exportPath, "%s", path.c_str());
+    std::snprintf(editor.exportDialog->exportPath, sizeof editor.exportDialog->exportPath, "%s", path.c_str());
 }
 
 void openDialog(Editor& editor) {
     const std::string stem = editor.mapPath.empty() ? "untitled" : fs::path(editor.mapPath).stem().string();
     setPath(editor, editor.exportsDir + "/" + stem + formatOf(editor).suffix + formatOf(editor).extension);
-    editor.exportScenarioIndex = -int(editor.network.scenarios.size());
-    editor.endDraw();  // a half-drawn road is not exported
+    editor.exportDialog->exportScenarioIndex = -int(editor.network.scenarios.size());
+    endDraw(editor);  // a half-drawn road is not exported
     ImGui::OpenPopup("Export");
 }
 
@@ -58,23 +63,23 @@ void formatRow(Editor& editor) {
     if (!ImGui::BeginCombo("##fmt", formatOf(editor).label)) return;
     for (int i = 0; i < int(exportFormats().size()); ++i) {
         const ExportFormat& format = exportFormats()[i];
-        if (!ImGui::Selectable(format.label, i == editor.exportFormat)) continue;
-        setPath(editor, withExtension(editor.exportPath, format.extension));
-        editor.exportFormat = i;
+        if (!ImGui::Selectable(format.label, i == editor.exportDialog->exportFormat)) continue;
+        setPath(editor, withExtension(editor.exportDialog->exportPath, format.extension));
+        editor.exportDialog->exportFormat = i;
     }
     ImGui::EndCombo();
 }
 
 void pathRow(Editor& editor) {
     const bool browse = nativeDialogsAvailable();
-    needGlyphs(editor.exportPath);
+    needGlyphs(editor.exportDialog->exportPath);
     ImGui::SetNextItemWidth(browse ? -90 * ui::dpi() - ImGui::GetStyle().ItemSpacing.x : -FLT_MIN);
-    ImGui::InputText("##exportpath", editor.exportPath, sizeof editor.exportPath);
+    ImGui::InputText("##exportpath", editor.exportDialog->exportPath, sizeof editor.exportDialog->exportPath);
     if (!browse) return;
     ImGui::SameLine();
     if (!ImGui::Button("Browse...", ImVec2(-FLT_MIN, 0))) return;
-    const fs::path path = editor.exportPath;
-    editor.dialog.start(Editor::kExportPathDialog, [path, extension = std::string(formatOf(editor).extension)] {
+    const fs::path path = editor.exportDialog->exportPath;
+    editor.dialogs->dialog.start(kExportPathDialog, [path, extension = std::string(formatOf(editor).extension)] {
         return saveFileDialog("Export to", path.parent_path().string(), path.filename().string(), extension);
     });
 }
@@ -88,9 +93,9 @@ void simulatorRows(Editor& editor) {
                 if (ImGui::Selectable(profile.label, &profile == &current)) {
                     editor.app->settings.simulator = profile.id;
                     editor.app->saveSettings();
-                    editor.exportOdrMinor = profile.odrMinor;
-                    editor.exportOscMinor = profile.oscMinor;
-                    editor.revalidate = true;
+                    editor.exportDialog->exportOdrMinor = profile.odrMinor;
+                    editor.exportDialog->exportOscMinor = profile.oscMinor;
+                    editor.work->findings->revalidate = true;
                 }
             ImGui::EndCombo();
         }
@@ -101,28 +106,29 @@ void simulatorRows(Editor& editor) {
         static const char* const names[] = {"OpenDRIVE 1.6", "OpenDRIVE 1.7", "OpenDRIVE 1.8"};
         return names[i];
     };
-    const int chosen = choiceRow("Version", std::clamp(editor.exportOdrMinor - kFirstMinor, 0, 2), 3, version);
-    if (chosen >= 0) editor.exportOdrMinor = kFirstMinor + chosen;
+    const int chosen = choiceRow("Version", std::clamp(editor.exportDialog->exportOdrMinor - kFirstMinor, 0, 2), 3, version);
+    if (chosen >= 0) editor.exportDialog->exportOdrMinor = kFirstMinor + chosen;
     ui::tip("1.6 reads in the most tools; 1.7 and 1.8 carry the same content under the newer schemas.");
 }
 
 void scenarioVersionRow(Editor& editor) {
     constexpr int kFirstMinor = 2;
     const auto version = [](int i) { return i ? "OpenSCENARIO 1.3" : "OpenSCENARIO 1.2"; };
-    const int chosen = choiceRow("Scenario version", std::clamp(editor.exportOscMinor - kFirstMinor, 0, 1), 2, version);
-    if (chosen >= 0) editor.exportOscMinor = kFirstMinor + chosen;
+    const int chosen =
+        choiceRow("Scenario version", std::clamp(editor.exportDialog->exportOscMinor - kFirstMinor, 0, 1), 2, version);
+    if (chosen >= 0) editor.exportDialog->exportOscMinor = kFirstMinor + chosen;
 }
 
 std::string descriptionOf(const Editor& editor, const ExportFormat& format) {
     std::string text = format.description;
     const std::string any = "1.x";
     if (const size_t at = text.find(any); format.scenarioVersion && at != text.npos)
-        text.replace(at, any.size(), "1." + std::to_string(editor.exportOscMinor));
+        text.replace(at, any.size(), "1." + std::to_string(editor.exportDialog->exportOscMinor));
     return text;
 }
 
 void sceneRows(Editor& editor, const ExportFormat& format) {
-    ExportOptions& options = editor.exportOptions;
+    ExportOptions& options = editor.exportDialog->exportOptions;
     ImGui::Checkbox("Terrain", &options.terrain);
     ImGui::SameLine();
     ImGui::Checkbox("Water", &options.water);
@@ -142,7 +148,7 @@ void sceneRows(Editor& editor, const ExportFormat& format) {
 // The map's own scenarios come first, then the ready-made ones.
 void scenarioRow(Editor& editor) {
     const int own = int(editor.network.scenarios.size());
-    int& chosen = editor.exportScenarioIndex;
+    int& chosen = editor.exportDialog->exportScenarioIndex;
     chosen = std::clamp(chosen, -own, kScenarioKindCount - 1);
     const auto name = [&](int i) {
         return i < 0 ? editor.network.scenarios[own + i].name
@@ -168,8 +174,9 @@ void colouredText(const ImVec4& colour, const char* format, int count, const cha
 
 // Returns whether the network has errors.
 bool validationState(Editor& editor) {
-    if (editor.validatedRevision != editor.revision || editor.revalidate) editor.runValidation(false);
-    const int errors = editor.errorCount, warnings = editor.warningCount;
+    if (editor.work->findings->validatedRevision != editor.revision || editor.work->findings->revalidate)
+        runValidation(editor, false);
+    const int errors = editor.work->findings->errorCount, warnings = editor.work->findings->warningCount;
     if (!errors) {
         ImGui::PushStyleColor(ImGuiCol_Text, ui::kGood);
         ImGui::TextUnformatted(warnings ? "Validation: no errors" : "Validation: no errors, no warnings");
@@ -180,11 +187,11 @@ bool validationState(Editor& editor) {
         return false;
     }
     colouredText(ui::kBad, "%d error%s in the network", errors, errors == 1 ? "" : "s");
-    const auto worst = std::find_if(editor.findings.begin(), editor.findings.end(),
+    const auto worst = std::find_if(editor.work->findings->findings.begin(), editor.work->findings->findings.end(),
                                     [](const Diagnostic& finding) { return finding.severity == Severity::Error; });
-    if (worst != editor.findings.end()) ImGui::TextWrapped("%s", worst->message.c_str());
+    if (worst != editor.work->findings->findings.end()) ImGui::TextWrapped("%s", worst->message.c_str());
     if (ImGui::Button("Show in Validation")) {
-        editor.showValidation = true;
+        editor.validationWindow->showValidation = true;
         ImGui::CloseCurrentPopup();
     }
     return true;
@@ -197,25 +204,25 @@ void startExport(Editor& editor) {
     data->network = editor.network;
     data->geometry = editor.geoCache;
     data->geometry.gpu = false;
-    data->path = editor.exportPath;
+    data->path = editor.exportDialog->exportPath;
     data->simulator = simulatorOf(editor);
     data->assetsRoot = editor.rootDir + "/assets";
     data->format = int(&format - exportFormats().data());
-    data->scenario = editor.exportScenarioIndex;
-    data->odrMinor = editor.exportOdrMinor;
-    data->oscMinor = editor.exportOscMinor;
-    data->options = editor.exportOptions;
+    data->scenario = editor.exportDialog->exportScenarioIndex;
+    data->odrMinor = editor.exportDialog->exportOdrMinor;
+    data->oscMinor = editor.exportDialog->exportOscMinor;
+    data->options = editor.exportDialog->exportOptions;
 
-    editor.exportJob = std::make_unique<ExportJob>();
-    editor.exportJob->name = fs::path(data->path).filename().string();
-    editor.exportJob->started = ImGui::GetTime();
-    editor.exportJob->result = std::async(std::launch::async, [data] { return runExportJob(*data); });
-    editor.toast("Exporting " + editor.exportJob->name + "...", kUntilReplaced);
+    editor.exportDialog->exportJob = std::make_unique<ExportJob>();
+    editor.exportDialog->exportJob->name = fs::path(data->path).filename().string();
+    editor.exportDialog->exportJob->started = ImGui::GetTime();
+    editor.exportDialog->exportJob->result = std::async(std::launch::async, [data] { return runExportJob(*data); });
+    editor.toast("Exporting " + editor.exportDialog->exportJob->name + "...", kUntilReplaced);
 }
 
 void dialogButtons(Editor& editor, bool errors) {
-    const bool busy = editor.exportJob != nullptr;
-    ImGui::BeginDisabled(busy || !*editor.exportPath);
+    const bool busy = editor.exportDialog->exportJob != nullptr;
+    ImGui::BeginDisabled(busy || !*editor.exportDialog->exportPath);
     if (ui::iconButton("export", ui::Icon::Tick, errors ? "Export anyway" : "Export", ImVec2(0, 0), true)) {
         startExport(editor);
         ImGui::CloseCurrentPopup();
@@ -229,46 +236,46 @@ void dialogButtons(Editor& editor, bool errors) {
 
 }  // namespace
 
-const char* Editor::exportFormatName(int format) {
+const char* exportFormatName(int format) {
     return format >= 0 && format < int(exportFormats().size()) ? exportFormats()[format].menu : "";
 }
 
-void Editor::uiExportPopup() {
-    const SimProfile& target = simProfile(simulatorOf(*this));
-    if (exportOdrMinor < 0) exportOdrMinor = target.odrMinor;
-    if (exportOscMinor < 0) exportOscMinor = target.oscMinor;
-    if (exportPopupRequest) {
-        exportPopupRequest = false;
-        openDialog(*this);
+void uiExportPopup(Editor& editor) {
+    const SimProfile& target = simProfile(simulatorOf(editor));
+    if (editor.exportDialog->exportOdrMinor < 0) editor.exportDialog->exportOdrMinor = target.odrMinor;
+    if (editor.exportDialog->exportOscMinor < 0) editor.exportDialog->exportOscMinor = target.oscMinor;
+    if (editor.exportDialog->exportPopupRequest) {
+        editor.exportDialog->exportPopupRequest = false;
+        openDialog(editor);
     }
     ImGui::SetNextWindowSize(ImVec2(600 * ui::dpi(), 0));
     if (!ImGui::BeginPopupModal("Export", nullptr, ImGuiWindowFlags_NoResize | ImGuiWindowFlags_NoSavedSettings)) return;
-    formatRow(*this);
-    pathRow(*this);
-    const ExportFormat& format = formatOf(*this);
-    if (format.simulator) simulatorRows(*this);
-    if (format.scenarioVersion) scenarioVersionRow(*this);
-    if (format.scene) sceneRows(*this, format);
-    const bool scenarios = format.scenario == ScenarioUse::WhereThereAreSome && !network.scenarios.empty();
-    if (scenarios || format.scenario == ScenarioUse::Always) scenarioRow(*this);
+    formatRow(editor);
+    pathRow(editor);
+    const ExportFormat& format = formatOf(editor);
+    if (format.simulator) simulatorRows(editor);
+    if (format.scenarioVersion) scenarioVersionRow(editor);
+    if (format.scene) sceneRows(editor, format);
+    const bool scenarios = format.scenario == ScenarioUse::WhereThereAreSome && !editor.network.scenarios.empty();
+    if (scenarios || format.scenario == ScenarioUse::Always) scenarioRow(editor);
     ImGui::Spacing();
-    note("%s", descriptionOf(*this, format).c_str());
+    note("%s", descriptionOf(editor, format).c_str());
     ImGui::Spacing();
-    const bool errors = format.soundNetwork && validationState(*this);
+    const bool errors = format.soundNetwork && validationState(editor);
     ImGui::Spacing();
-    dialogButtons(*this, errors);
+    dialogButtons(editor, errors);
     ImGui::EndPopup();
 }
 
-void Editor::pollExportJob() {
-    if (!exportJob || !exportJob->result.valid()) return;
-    if (exportJob->result.wait_for(std::chrono::seconds(0)) != std::future_status::ready) {
+void pollExportJob(Editor& editor) {
+    if (!editor.exportDialog->exportJob || !editor.exportDialog->exportJob->result.valid()) return;
+    if (editor.exportDialog->exportJob->result.wait_for(std::chrono::seconds(0)) != std::future_status::ready) {
         const char spinner = "|/-\\"[int(8 * ImGui::GetTime()) % 4];
-        return toast("Exporting " + exportJob->name + " " + spinner, kUntilReplaced);
+        return editor.toast("Exporting " + editor.exportDialog->exportJob->name + " " + spinner, kUntilReplaced);
     }
-    auto [done, message] = exportJob->result.get();
+    auto [done, message] = editor.exportDialog->exportJob->result.get();
     char time[32] = "";
-    if (done) std::snprintf(time, sizeof time, " in %.1f s", ImGui::GetTime() - exportJob->started);
-    toast(message + time, 6);
-    exportJob.reset();
+    if (done) std::snprintf(time, sizeof time, " in %.1f s", ImGui::GetTime() - editor.exportDialog->exportJob->started);
+    editor.toast(message + time, 6);
+    editor.exportDialog->exportJob.reset();
 }

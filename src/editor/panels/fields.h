@@ -8,6 +8,7 @@
 
 #include <glm/vec3.hpp>
 #include <initializer_list>
+#include <type_traits>
 
 #include "editor/editor.h"
 #include "model/vocabulary.h"
@@ -28,6 +29,14 @@ int choiceRow(const char* label, int current, int count, const char* (*name)(int
 
 // Radio buttons side by side, as many as fit. Any click counts.
 bool radioButtons(int& value, std::initializer_list<const char*> labels);
+template <class Choice>
+requires std::is_enum_v<Choice>
+bool radioButtons(Choice& value, std::initializer_list<const char*> labels) {
+    int number = int(value);
+    const bool clicked = radioButtons(number, labels);
+    value = Choice(number);
+    return clicked;
+}
 
 // A flat button for what is needed seldom.
 bool smallButton(const char* label);

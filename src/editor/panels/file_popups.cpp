@@ -8,7 +8,9 @@
 #include <filesystem>
 #include <utility>
 
+#include "editor/dialogs.h"
 #include "editor/editor.h"
+#include "editor/panels/screen.h"
 #include "services/files.h"
 #include "ui/fonts.h"
 #include "ui/theme.h"
@@ -23,18 +25,18 @@ bool enterPressed() { return !ImGui::IsAnyItemActive() && ImGui::IsKeyPressed(GL
 bool escapePressed() { return ImGui::IsKeyPressed(GLFW_KEY_ESCAPE, false); }
 
 void setPath(Editor& editor, const std::string& path) {
-    std::snprintf(editor.pathInput, sizeof editor.pathInput, "%s", path.c_str());
+    std::snprintf(editor.dialogs->pathInput, sizeof editor.dialogs->pathInput, "%s", path.c_str());
 }
 
 // What the typed text means: a plain name lies in the maps folder, and maps end in ".json".
 std::string typedPath(const Editor& editor) {
-    if (!editor.pathInput[0]) return "";
-    std::string path = (fs::path(editor.mapsDir) / editor.pathInput).string();
+    if (!editor.dialogs->pathInput[0]) return "";
+    std::string path = (fs::path(editor.mapsDir) / editor.dialogs->pathInput).string();
     return path.ends_with(kExtension) ? path : path + kExtension;
 }
 
 void savePopup(Editor& editor) {
-    if (std::exchange(editor.saveMapPopupRequest, false)) {
+    if (std::exchange(editor.dialogs->saveMapPopupRequest, false)) {
         ImGui::OpenPopup("Save map");
         const std::string free = uniqueName(editor.mapsDir, "Untitled map", kExtension);
         setPath(editor, editor.mapPath.empty() ? editor.mapsDir + "/" + free + kExtension : editor.mapPath);
@@ -45,9 +47,9 @@ void savePopup(Editor& editor) {
 
     if (ImGui::IsWindowAppearing()) ImGui::SetKeyboardFocusHere();
     ImGui::SetNextItemWidth(-1);
-    needGlyphs(editor.pathInput);
-    const bool entered =
-        ImGui::InputText("##path", editor.pathInput, sizeof editor.pathInput, ImGuiInputTextFlags_EnterReturnsTrue);
+    needGlyphs(editor.dialogs->pathInput);
+    const bool entered = ImGui::InputText("##path", editor.dialogs->pathInput, sizeof editor.dialogs->pathInput,
+                                          ImGuiInputTextFlags_EnterReturnsTrue);
 
     const std::string path = typedPath(editor);
     std::error_code ignored;
@@ -85,7 +87,7 @@ bool mapList(Editor& editor) {
     for (const fs::path& map : maps) {
         const std::string name = map.filename().string();
         needGlyphs(name);
-        if (ImGui::Selectable(name.c_str(), map == editor.pathInput,
+        if (ImGui::Selectable(name.c_str(), map == editor.dialogs->pathInput,
                               ImGuiSelectableFlags_AllowDoubleClick | ImGuiSelectableFlags_DontClosePopups)) {
             setPath(editor, map.string());
             chosen = ImGui::IsMouseDoubleClicked(0);
@@ -97,10 +99,10 @@ bool mapList(Editor& editor) {
 }
 
 void openPopup(Editor& editor) {
-    if (std::exchange(editor.openMapPopupRequest, false)) {
+    if (std::exchange(editor.dialogs->openMapPopupRequest, false)) {
         ImGui::OpenPopup("Open map");
         std::error_code ignored;
-        if (!fs::exists(editor.pathInput, ignored)) setPath(editor, "");  // a name for saving
+        if (!fs::exists(editor.dialogs->pathInput, ignored)) setPath(editor, "");  // a name for saving
     }
     const float scale = ui::dpi();
     ImGui::SetNextWindowSize(ImVec2(560 * scale, 420 * scale), ImGuiCond_Appearing);
@@ -110,13 +112,14 @@ void openPopup(Editor& editor) {
     ImGui::TextDisabled("%s", editor.mapsDir.c_str());
     bool open = mapList(editor);
     ImGui::SetNextItemWidth(-1);
-    needGlyphs(editor.pathInput);
-    open |= ImGui::InputText("##path", editor.pathInput, sizeof editor.pathInput, ImGuiInputTextFlags_EnterReturnsTrue);
+    needGlyphs(editor.dialogs->pathInput);
+    open |= ImGui::InputText("##path", editor.dialogs->pathInput, sizeof editor.dialogs->pathInput,
+                             ImGuiInputTextFlags_EnterReturnsTrue);
     const ImVec2 size(100 * scale, 0);
     open |= ImGui::Button("Open", size) || enterPressed();
-    if (open && editor.pathInput[0]) {
+    if (open && editor.dialogs->pathInput[0]) {
         editor.mainRequest = Editor::kOpenPath;
-        editor.mainRequestPath = (fs::path(editor.mapsDir) / editor.pathInput).string();
+        editor.mainRequestPath = (fs::path(editor.mapsDir) / editor.dialogs->pathInput).string();
         ImGui::CloseCurrentPopup();
     }
     ImGui::SameLine();
@@ -126,7 +129,7 @@ void openPopup(Editor& editor) {
 
 }  // namespace
 
-void Editor::uiFilePopups() {
-    savePopup(*this);
-    openPopup(*this);
+void uiFilePopups(Editor& editor) {
+    savePopup(editor);
+    openPopup(editor);
 }

@@ -4,7 +4,9 @@
 #include <string_view>
 
 #include "editor/editor.h"
+#include "editor/panels/asset_browser.h"
 #include "editor/panels/fields.h"
+#include "editor/tools/foliage_tool.h"
 #include "model/catalog.h"
 #include "ui/theme.h"
 #include "ui/widgets.h"
@@ -29,7 +31,7 @@ void presets(Editor& editor) {
     ImGui::PushStyleVar(ImGuiStyleVar_FramePadding, ImVec2(0, ImGui::GetStyle().FramePadding.y));
     for (int i = 0; i < presetCount(); ++i) {
         if (i % kPerRow) ImGui::SameLine();
-        if (ImGui::Button(kPresets[i], ImVec2(width, 0))) editor.setFoliagePreset(i);
+        if (ImGui::Button(kPresets[i], ImVec2(width, 0))) setFoliagePreset(editor, i);
     }
     ImGui::PopStyleVar();
 }
@@ -37,14 +39,14 @@ void presets(Editor& editor) {
 void scatterSet(Editor& editor) {
     ui::separatorText("Scatter set");
     note("Add models from the browser below.");
-    std::vector<int>& set = editor.foliageSet;
+    std::vector<int>& set = editor.foliageTool->foliageSet;
     const int perRow = std::max(1, int(ImGui::GetContentRegionAvail().x / (58 * ui::dpi())));
     int removed = -1;
     ImGui::PushStyleVar(ImGuiStyleVar_FramePadding, ImVec2(3 * ui::dpi(), 3 * ui::dpi()));
     for (int i = 0; i < int(set.size()); ++i) {
         if (i % perRow) ImGui::SameLine();
         ImGui::PushID(i);
-        editor.assetThumb(set[i], 44 * ui::dpi(), false);
+        assetThumb(editor, set[i], 44 * ui::dpi(), false);
         if (ImGui::IsItemHovered() && (ImGui::IsMouseClicked(1) || ImGui::IsMouseDoubleClicked(0))) removed = i;
         ImGui::PopID();
     }
@@ -59,25 +61,25 @@ void scatterSet(Editor& editor) {
 
 void brush(Editor& editor) {
     ui::separatorText("Brush");
-    sliderRow(nullptr, "Radius", editor.foliageRadius, 1, 150, "%.0f m", true);
-    sliderRow(nullptr, "Density", editor.foliageDensity, 0.05f, 60, "%.1f per 100 m2", true);
-    sliderRow(nullptr, "Min spacing", editor.foliageSpacing, 0.2f, 30, "%.1f m", true);
+    sliderRow(nullptr, "Radius", editor.foliageTool->foliageRadius, 1, 150, "%.0f m", true);
+    sliderRow(nullptr, "Density", editor.foliageTool->foliageDensity, 0.05f, 60, "%.1f per 100 m2", true);
+    sliderRow(nullptr, "Min spacing", editor.foliageTool->foliageSpacing, 0.2f, 30, "%.1f m", true);
     rowCaption("Scale");
-    ImGui::DragFloatRange2("##scale", &editor.foliageScaleMin, &editor.foliageScaleMax, 0.01f, 0.05f, 10, "%.2f", nullptr,
-                           ImGuiSliderFlags_AlwaysClamp);
-    ImGui::Checkbox("Avoid roads", &editor.avoidRoads);
+    ImGui::DragFloatRange2("##scale", &editor.foliageTool->foliageScaleMin, &editor.foliageTool->foliageScaleMax, 0.01f, 0.05f,
+                           10, "%.2f", nullptr, ImGuiSliderFlags_AlwaysClamp);
+    ImGui::Checkbox("Avoid roads", &editor.foliageTool->avoidRoads);
     ui::sameLineIfFits("Avoid water", true);
-    ImGui::Checkbox("Avoid water", &editor.avoidWater);
-    ImGui::Checkbox("Shift-erase any prop (not only the set)", &editor.eraseAllProps);
+    ImGui::Checkbox("Avoid water", &editor.foliageTool->avoidWater);
+    ImGui::Checkbox("Shift-erase any prop (not only the set)", &editor.foliageTool->eraseAllProps);
     note("%zu props on the map (rendered instanced).", editor.network.props.size());
 }
 
 }  // namespace
 
-void Editor::uiFoliagePanel() {
-    presets(*this);
-    scatterSet(*this);
-    brush(*this);
+void uiFoliagePanel(Editor& editor) {
+    presets(editor);
+    scatterSet(editor);
+    brush(editor);
     ui::separatorText("Add models");
-    uiAssetBrowser(true);
+    uiAssetBrowser(editor, true);
 }

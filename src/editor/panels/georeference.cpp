@@ -7,6 +7,12 @@
 #include <cstdio>
 
 #include "editor/editor.h"
+#include "editor/panels/georeference.h"
+#include "editor/panels/screen.h"
+#include "editor/panels/validation.h"
+#include "editor/projects.h"
+#include "editor/tools/road_tool.h"
+#include "editor/underlays.h"
 #include "geometry/geo_frame.h"
 #include "ui/theme.h"
 #include "ui/widgets.h"
@@ -156,14 +162,14 @@ void converter(Editor& editor) {
         nextWidth(160);
         ImGui::InputDouble(second, &b, 0, 0, format);
     };
-    pair("##lat", editor.convertLat, "lat / lon##lon", editor.convertLon, "%.8f");
-    const LatLon place{editor.convertLat, editor.convertLon};
+    pair("##lat", editor.geoWindow->convertLat, "lat / lon##lon", editor.geoWindow->convertLon, "%.8f");
+    const LatLon place{editor.geoWindow->convertLat, editor.geoWindow->convertLon};
     const glm::vec3 there = frame.fromLatLon(place, 0);
     dimmed(mapPlace(there) + "   projected " + gridPlace(frame.project(place), 3));
     if (ImGui::SmallButton("Go there##ll")) goTo(editor, there);
 
-    pair("##e", editor.convertEasting, "easting / northing##n", editor.convertNorthing, "%.3f");
-    const Projected grid{editor.convertEasting, editor.convertNorthing};
+    pair("##e", editor.geoWindow->convertEasting, "easting / northing##n", editor.geoWindow->convertNorthing, "%.3f");
+    const Projected grid{editor.geoWindow->convertEasting, editor.geoWindow->convertNorthing};
     const LatLon onEarth = frame.unproject(grid);
     const glm::vec3 onMap = frame.fromProjected(grid, 0);
     dimmed(fixedNumber(onEarth.lat, 8) + ", " + fixedNumber(onEarth.lon, 8) + "   " + mapPlace(onMap));
@@ -172,17 +178,17 @@ void converter(Editor& editor) {
     if (ImGui::SmallButton("Fill in the view's centre")) {
         const LatLon centre = frame.toLatLon(editor.camera.target);
         const Projected projected = frame.toProjected(editor.camera.target);
-        editor.convertLat = centre.lat;
-        editor.convertLon = centre.lon;
-        editor.convertEasting = projected.easting;
-        editor.convertNorthing = projected.northing;
+        editor.geoWindow->convertLat = centre.lat;
+        editor.geoWindow->convertLon = centre.lon;
+        editor.geoWindow->convertEasting = projected.easting;
+        editor.geoWindow->convertNorthing = projected.northing;
     }
 }
 
 void moveOriginTo(Editor& editor, const glm::vec3& point, const char* label) {
-    if (editor.currentProject)
+    if (editor.projects->currentProject)
         return editor.toast("Moving the origin of a map in a project would shift it against its neighbours", 4);
-    editor.endDraw();
+    endDraw(editor);
     editor.pushUndo();
     moveOrigin(editor.network, point);
     editor.camera.target -= glm::vec3(point.x, 0, point.z);
@@ -216,26 +222,26 @@ void originMover(Editor& editor) {
 
 }  // namespace
 
-void Editor::uiGeoWindow() {
-    if (!showGeoWindow) return;
+void uiGeoWindow(Editor& editor) {
+    if (!editor.geoWindow->showGeoWindow) return;
     ImGui::SetNextWindowSize(ImVec2(520 * ui::dpi(), 640 * ui::dpi()), ImGuiCond_FirstUseEver);
-    if (ui::beginFloating("Georeference", &showGeoWindow)) {
-        OriginFields(*this).draw();
-        ImGui::BeginDisabled(!network.geoOrigin.set);
-        converter(*this);
+    if (ui::beginFloating("Georeference", &editor.geoWindow->showGeoWindow)) {
+        OriginFields(editor).draw();
+        ImGui::BeginDisabled(!editor.network.geoOrigin.set);
+        converter(editor);
         ImGui::EndDisabled();
-        originMover(*this);
-        uiUnderlays();
+        originMover(editor);
+        uiUnderlays(editor);
     }
     ImGui::End();
 }
 
-std::string Editor::cursorCoordinates() {
-    if (mouseOverUi || mode == EditorMode::Project) return "";
-    glm::vec3 p = hover.point;
-    if (hover.kind == SelKind::None && !rayTerrain(mouseRay(), p)) return "";
+std::string cursorCoordinates(Editor& editor) {
+    if (editor.mouseOverUi || editor.mode == EditorMode::Project) return "";
+    glm::vec3 p = editor.hover.point;
+    if (editor.hover.kind == SelKind::None && !editor.rayTerrain(editor.mouseRay(), p)) return "";
 
-    const GeoOrigin& origin = network.geoOrigin;
+    const GeoOrigin& origin = editor.network.geoOrigin;
     if (!origin.set) return "x " + fixedNumber(p.x, 2) + "  z " + fixedNumber(p.z, 2) + "  height " + fixedNumber(p.y, 2) + " m";
 
     const GeoFrame frame(origin);

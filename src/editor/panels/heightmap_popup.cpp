@@ -6,7 +6,10 @@
 #include <filesystem>
 #include <utility>
 
+#include "editor/camera_input.h"
 #include "editor/editor.h"
+#include "editor/panels/heightmap_popup.h"
+#include "editor/panels/screen.h"
 #include "formats/terrain/heightmap.h"
 #include "ui/fonts.h"
 #include "ui/theme.h"
@@ -18,11 +21,12 @@ namespace {
 void importChosen(Editor& editor, bool useSideFile) {
     editor.pushUndo();
     std::string error;
-    const HeightmapImportOptions options{editor.heightmapBlack, editor.heightmapWhite, useSideFile, editor.heightmapPlaceRoads};
-    if (importHeightmap(editor.network, editor.heightmapPath, options, &error)) {
+    const HeightmapImportOptions options{editor.heightmap->heightmapBlack, editor.heightmap->heightmapWhite, useSideFile,
+                                         editor.heightmap->heightmapPlaceRoads};
+    if (importHeightmap(editor.network, editor.heightmap->heightmapPath, options, &error)) {
         editor.dirty = true;
         editor.geoCache.allDirty = editor.geoCache.terrainDirty = true;
-        if (editor.view2D) editor.levelCeiling = editor.topLevel();
+        if (editor.view2D) editor.levelCeiling = topLevel(editor);
         editor.toast("Heightmap imported", 5);
     } else {
         editor.undo();
@@ -32,30 +36,30 @@ void importChosen(Editor& editor, bool useSideFile) {
 
 }  // namespace
 
-void Editor::uiHeightmapPopup() {
-    if (std::exchange(heightmapPopupRequest, false)) ImGui::OpenPopup("Import heightmap");
+void uiHeightmapPopup(Editor& editor) {
+    if (std::exchange(editor.heightmap->heightmapPopupRequest, false)) ImGui::OpenPopup("Import heightmap");
     const float scale = ui::dpi();
     ImGui::SetNextWindowSize(ImVec2(460 * scale, 0));  // as high as it needs to be
     if (!ImGui::BeginPopupModal("Import heightmap", nullptr, ImGuiWindowFlags_NoResize)) return;
 
-    const std::string name = fs::path(heightmapPath).filename().string();
+    const std::string name = fs::path(editor.heightmap->heightmapPath).filename().string();
     needGlyphs(name);
     ImGui::TextWrapped("%s", name.c_str());
-    const Terrain& terrain = network.terrain;
+    const Terrain& terrain = editor.network.terrain;
     ImGui::TextDisabled("Stretched over the whole map (%.0f x %.0f m).", (terrain.resX - 1) * terrain.cell,
                         (terrain.resZ - 1) * terrain.cell);
     std::error_code ignored;
-    const bool sideFile = fs::exists(fs::path(heightmapPath).replace_extension(".json"), ignored);
-    if (sideFile) ImGui::Checkbox("Use the height range stored next to it (.json)", &heightmapUseSidecar);
-    if (!sideFile || !heightmapUseSidecar) {
-        ImGui::DragFloat("Height of black", &heightmapBlack, 0.5f, -500, 5000, "%.1f m");
-        ImGui::DragFloat("Height of white", &heightmapWhite, 0.5f, -500, 5000, "%.1f m");
+    const bool sideFile = fs::exists(fs::path(editor.heightmap->heightmapPath).replace_extension(".json"), ignored);
+    if (sideFile) ImGui::Checkbox("Use the height range stored next to it (.json)", &editor.heightmap->heightmapUseSidecar);
+    if (!sideFile || !editor.heightmap->heightmapUseSidecar) {
+        ImGui::DragFloat("Height of black", &editor.heightmap->heightmapBlack, 0.5f, -500, 5000, "%.1f m");
+        ImGui::DragFloat("Height of white", &editor.heightmap->heightmapWhite, 0.5f, -500, 5000, "%.1f m");
     }
-    ImGui::Checkbox("Place roads on the new ground", &heightmapPlaceRoads);
+    ImGui::Checkbox("Place roads on the new ground", &editor.heightmap->heightmapPlaceRoads);
 
     const ImVec2 size(110 * scale, 0);
     if (ImGui::Button("Import", size)) {
-        importChosen(*this, sideFile && heightmapUseSidecar);
+        importChosen(editor, sideFile && editor.heightmap->heightmapUseSidecar);
         ImGui::CloseCurrentPopup();
     }
     ImGui::SameLine();

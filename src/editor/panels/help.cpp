@@ -3,6 +3,7 @@
 #include <imgui.h>
 
 #include "editor/editor.h"
+#include "editor/panels/screen.h"
 #include "ui/theme.h"
 #include "ui/widgets.h"
 
@@ -96,12 +97,12 @@ const Row kRows[] = {
 
 }  // namespace
 
-void Editor::helpWindow() {
+void helpWindow(Editor& editor) {
     const float s = ui::dpi();
     const ImVec2 display = ImGui::GetIO().DisplaySize;
     ImGui::SetNextWindowPos(ImVec2(display.x / 2, display.y / 2), ImGuiCond_Appearing, ImVec2(0.5f, 0.5f));
     ImGui::SetNextWindowSize(ImVec2(560 * s, 0.8f * display.y), ImGuiCond_Appearing);
-    if (ui::beginFloating("Controls", &showHelp, ImGuiWindowFlags_NoSavedSettings | ImGuiWindowFlags_NoCollapse)) {
+    if (ui::beginFloating("Controls", &editor.screen->showHelp, ImGuiWindowFlags_NoSavedSettings | ImGuiWindowFlags_NoCollapse)) {
         for (const Row& row : kRows) {
             if (!row.key) {
                 ui::separatorText(row.meaning);

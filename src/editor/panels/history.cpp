@@ -11,7 +11,12 @@
 #include "document/map_file.h"
 #include "editor/editor.h"
 #include "editor/layout.h"
+#include "editor/panels/compare.h"
+#include "editor/panels/history.h"
+#include "editor/panels/screen.h"
+#include "editor/tools/road_tool.h"
 #include "editor/touch.h"
+#include "editor/undo.h"
 #include "services/files.h"
 #include "services/platform.h"
 #include "ui/fonts.h"
@@ -46,8 +51,8 @@ void setChangeTime(const fs::path& file, double seconds) {
     fs::last_write_time(file, std::chrono::time_point_cast<Clock::duration>(Clock::from_sys(time)), ignored);
 }
 
-std::vector<Editor::Snapshot> snapshotsIn(const std::string& folder) {
-    std::vector<Editor::Snapshot> found;
+std::vector<Snapshot> snapshotsIn(const std::string& folder) {
+    std::vector<Snapshot> found;
     std::error_code failed;
     for (fs::directory_iterator entry(folder, failed), end; !failed && entry != end; entry.increment(failed))
         if (entry->path().extension() == ".json")
@@ -56,10 +61,10 @@ std::vector<Editor::Snapshot> snapshotsIn(const std::string& folder) {
 }
 
 // Snapshots of a map that was untitled until now get their files. One that can't be written stays in memory.
-void storeInFiles(std::vector<Editor::Snapshot>& inMemory, const std::string& folder) {
+void storeInFiles(std::vector<Snapshot>& inMemory, const std::string& folder) {
     std::error_code ignored;
     fs::create_directories(folder, ignored);
-    std::erase_if(inMemory, [&](const Editor::Snapshot& snapshot) {
+    std::erase_if(inMemory, [&](const Snapshot& snapshot) {
         const std::string path = folder + "/" + uniqueName(folder, snapshot.name, ".json") + ".json";
         if (!replaceFile(path, snapshot.json)) return false;
         setChangeTime(path, snapshot.time);
@@ -73,10 +78,10 @@ void dim(const char* text) {
     ImGui::PopStyleColor();
 }
 
-void goBackTo(Editor& editor, const Editor::Snapshot& snapshot) {
+void goBackTo(Editor& editor, const Snapshot& snapshot) {
     Network map;
-    if (!editor.readSnapshot(snapshot, map)) return;
-    editor.endDraw();
+    if (!readSnapshot(editor, snapshot, map)) return;
+    endDraw(editor);
     editor.pushUndo();
     editor.network = std::move(map);
     editor.dirty = true;
@@ -85,22 +90,22 @@ void goBackTo(Editor& editor, const Editor::Snapshot& snapshot) {
     editor.toast("Back to snapshot \"" + snapshot.name + "\" (undo to return)", 4);
 }
 
-void compareWith(Editor& editor, const Editor::Snapshot& snapshot) {
+void compareWith(Editor& editor, const Snapshot& snapshot) {
     Network map;
-    if (editor.readSnapshot(snapshot, map)) editor.setCompareBase(std::move(map), "snapshot \"" + snapshot.name + "\"");
+    if (readSnapshot(editor, snapshot, map)) setCompareBase(editor, std::move(map), "snapshot \"" + snapshot.name + "\"");
 }
 
 void deleteSnapshot(Editor& editor, size_t i) {
-    const std::string& path = editor.snapshots[i].path;
+    const std::string& path = editor.work->snapshots->snapshots[i].path;
     std::string error;
     std::error_code ignored;
     if (!path.empty() && !moveToTrash(path, error)) fs::remove(path, ignored);
-    editor.snapshots.erase(editor.snapshots.begin() + i);
+    editor.work->snapshots->snapshots.erase(editor.work->snapshots->snapshots.begin() + i);
 }
 
 // False when the list has changed.
 bool snapshotRow(Editor& editor, size_t i) {
-    const Editor::Snapshot& snapshot = editor.snapshots[i];
+    const Snapshot& snapshot = editor.work->snapshots->snapshots[i];
     const float height = ImGui::GetFrameHeight(), width = height + 8, gap = 4;
     const float buttons = ImGui::GetWindowContentRegionMax().x - 3 * width - 2 * gap;
     needGlyphs(snapshot.name);
@@ -135,15 +140,18 @@ void snapshotSection(Editor& editor) {
     const char* const caption = "Take snapshot";
     const float button = ImGui::CalcTextSize(caption).x + std::round(ImGui::GetFontSize() * 1.05f) + 8 + 24;
     ImGui::SetNextItemWidth(ImGui::GetContentRegionAvail().x - button - ImGui::GetStyle().ItemSpacing.x);
-    const bool entered = ImGui::InputTextWithHint("##snapname", "Name (e.g. before the roundabout)", editor.snapshotName,
-                                                  sizeof editor.snapshotName, ImGuiInputTextFlags_EnterReturnsTrue);
+    const bool entered =
+        ImGui::InputTextWithHint("##snapname", "Name (e.g. before the roundabout)", editor.historyWindow->snapshotName,
+                                 sizeof editor.historyWindow->snapshotName, ImGuiInputTextFlags_EnterReturnsTrue);
     ImGui::SameLine();
     const bool clicked = ui::iconButton("snap", ui::Icon::Plus, caption, ImVec2(0, ImGui::GetFrameHeight()));
-    if ((entered || clicked) && editor.takeSnapshot(editor.snapshotName)) editor.snapshotName[0] = 0;
+    if ((entered || clicked) && takeSnapshot(editor, editor.historyWindow->snapshotName))
+        editor.historyWindow->snapshotName[0] = 0;
 
     if (editor.mapPath.empty()) dim("Save the map to keep its snapshots next to it; until then they last this session.");
-    if (editor.snapshots.empty()) dim("None yet: a snapshot is a named copy of the map to go back to or compare with.");
-    for (size_t i = 0; i < editor.snapshots.size(); ++i) {
+    if (editor.work->snapshots->snapshots.empty())
+        dim("None yet: a snapshot is a named copy of the map to go back to or compare with.");
+    for (size_t i = 0; i < editor.work->snapshots->snapshots.size(); ++i) {
         ImGui::PushID(int(i));
         const bool unchanged = snapshotRow(editor, i);
         ImGui::PopID();
@@ -193,13 +201,13 @@ int historyList(Editor& editor) {
     if (historyRow(0, {"Opened", 0, done == 0, false})) chosen = 0;
     for (int i = 0; i < done; ++i) {
         const double time = size_t(i) < editor.undoHistory.size() ? editor.undoHistory[i].time : 0;
-        if (historyRow(i + 1, {editor.historyLabel(i), time, i + 1 == done, false})) chosen = i + 1;
+        if (historyRow(i + 1, {historyLabel(editor, i), time, i + 1 == done, false})) chosen = i + 1;
     }
     for (int i = 0; i < undone; ++i) {
         const int records = int(editor.redoHistory.size());
         HistoryRow row{"undone step", 0, false, true};
         if (i < records) {
-            const Editor::HistoryInfo& step = editor.redoHistory[records - 1 - i];
+            const HistoryInfo& step = editor.redoHistory[records - 1 - i];
             if (!step.label.empty()) row.label = step.label;
             row.time = step.time;
         }
@@ -210,26 +218,27 @@ int historyList(Editor& editor) {
 
 }  // namespace
 
-std::string Editor::snapshotDir() const {
-    if (mapPath.empty()) return "";
-    const fs::path path = mapPath;
+std::string snapshotDir(const Editor& editor) {
+    if (editor.mapPath.empty()) return "";
+    const fs::path path = editor.mapPath;
     return (path.parent_path() / (path.stem().string() + ".snapshots")).string();
 }
 
-void Editor::loadSnapshots() {
-    const std::string folder = snapshotDir();
-    std::erase_if(snapshots, [](const Snapshot& snapshot) { return !snapshot.path.empty(); });
+void loadSnapshots(Editor& editor) {
+    const std::string folder = snapshotDir(editor);
+    std::erase_if(editor.work->snapshots->snapshots, [](const Snapshot& snapshot) { return !snapshot.path.empty(); });
     if (!folder.empty()) {
-        if (!snapshots.empty()) storeInFiles(snapshots, folder);
+        if (!editor.work->snapshots->snapshots.empty()) storeInFiles(editor.work->snapshots->snapshots, folder);
         const std::vector<Snapshot> found = snapshotsIn(folder);
-        snapshots.insert(snapshots.end(), found.begin(), found.end());
+        editor.work->snapshots->snapshots.insert(editor.work->snapshots->snapshots.end(), found.begin(), found.end());
     }
-    std::sort(snapshots.begin(), snapshots.end(), [](const Snapshot& a, const Snapshot& b) { return a.time > b.time; });
-    snapshotsFor = mapPath;
+    std::sort(editor.work->snapshots->snapshots.begin(), editor.work->snapshots->snapshots.end(),
+              [](const Snapshot& a, const Snapshot& b) { return a.time > b.time; });
+    editor.work->snapshots->snapshotsFor = editor.mapPath;
 }
 
-bool Editor::takeSnapshot(const std::string& name) {
-    endDraw();
+bool takeSnapshot(Editor& editor, const std::string& name) {
+    endDraw(editor);
     Snapshot taken{name, "", "", nowSeconds()};
     for (char& c : taken.name) {
         const bool plain = (c >= '0' && c <= '9') || (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || c == ' ' || c == '-';
@@ -237,50 +246,50 @@ bool Editor::takeSnapshot(const std::string& name) {
     }
     if (taken.name.empty()) taken.name = "Snapshot " + clockTime(taken.time);
 
-    if (const std::string folder = snapshotDir(); !folder.empty()) {
+    if (const std::string folder = snapshotDir(editor); !folder.empty()) {
         std::error_code ignored;
         fs::create_directories(folder, ignored);
         taken.path = (fs::path(folder) / (taken.name + ".json")).string();
         std::string error;
-        if (!saveNetwork(network, taken.path, &error)) {
-            toast("Snapshot not saved: " + error, 5);
+        if (!saveNetwork(editor.network, taken.path, &error)) {
+            editor.toast("Snapshot not saved: " + error, 5);
             return false;
         }
     } else {
-        taken.json = networkToString(network, -1, true);
+        taken.json = networkToString(editor.network, -1, true);
     }
-    std::erase_if(snapshots, [&](const Snapshot& old) { return old.name == taken.name; });
-    toast("Snapshot \"" + taken.name + "\" taken", 3);
-    snapshots.insert(snapshots.begin(), std::move(taken));
+    std::erase_if(editor.work->snapshots->snapshots, [&](const Snapshot& old) { return old.name == taken.name; });
+    editor.toast("Snapshot \"" + taken.name + "\" taken", 3);
+    editor.work->snapshots->snapshots.insert(editor.work->snapshots->snapshots.begin(), std::move(taken));
     return true;
 }
 
-bool Editor::readSnapshot(const Snapshot& snapshot, Network& out) {
+bool readSnapshot(Editor& editor, const Snapshot& snapshot, Network& out) {
     std::string error;
     const bool read =
         snapshot.path.empty() ? networkFromString(out, snapshot.json, &error) : loadNetwork(out, snapshot.path, &error);
-    if (!read) toast("Cannot read the snapshot: " + error, 5);
+    if (!read) editor.toast("Cannot read the snapshot: " + error, 5);
     return read;
 }
 
-void Editor::uiHistory() {
-    if (!historyOpen) return;
-    if (snapshotsFor != mapPath) loadSnapshots();
+void uiHistory(Editor& editor) {
+    if (!editor.historyWindow->historyOpen) return;
+    if (editor.work->snapshots->snapshotsFor != editor.mapPath) loadSnapshots(editor);
     const float scale = ui::dpi();
     ImGui::SetNextWindowSize(ImVec2(440 * scale, 520 * scale), ImGuiCond_FirstUseEver);
     ImGui::SetNextWindowPos(ImVec2(ImGui::GetIO().DisplaySize.x - 460 * scale - editorSideWidth(), 120 * scale),
                             ImGuiCond_FirstUseEver);
     int chosen = -1;
-    if (ui::beginFloating("History and snapshots", &historyOpen)) {
-        snapshotSection(*this);
+    if (ui::beginFloating("History and snapshots", &editor.historyWindow->historyOpen)) {
+        snapshotSection(editor);
         ui::separatorText("History");
         dim("Click a step to go back to it; the later ones stay until you change something.");
         // Below many snapshots the window scrolls.
         const float least = kLeastRows * ImGui::GetTextLineHeightWithSpacing();
         ImGui::BeginChild("##hist", ImVec2(0, std::max(least, ImGui::GetContentRegionAvail().y)), true);
-        chosen = historyList(*this);
+        chosen = historyList(editor);
         ImGui::EndChild();
     }
     ImGui::End();
-    if (chosen >= 0) goToHistory(chosen);
+    if (chosen >= 0) goToHistory(editor, chosen);
 }

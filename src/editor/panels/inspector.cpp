@@ -2,11 +2,16 @@
 
 #include <imgui.h>
 
+#include "editor/clipboard.h"
+#include "editor/delete.h"
 #include "editor/editor.h"
 #include "editor/layout.h"
 #include "editor/panels/fields.h"
 #include "editor/panels/fixed_area.h"
 #include "editor/panels/inspectors.h"
+#include "editor/panels/screen.h"
+#include "editor/panels/semantics_window.h"
+#include "editor/tools/lanes_tool.h"
 #include "ui/fonts.h"
 #include "ui/theme.h"
 #include "ui/widgets.h"
@@ -41,7 +46,7 @@ void inspectDecal(Editor& editor, Decal& decal) {
         changed |= placeRow(&editor, "Position", decal.pos, 0.05f);
     }
     if (changed) editor.geoCache.decalsDirty = true;
-    if (ImGui::Button("Delete")) editor.deleteSelection();
+    if (ImGui::Button("Delete")) deleteSelection(editor);
 }
 
 void inspectProp(Editor& editor, Prop& prop) {
@@ -50,23 +55,23 @@ void inspectProp(Editor& editor, Prop& prop) {
     placeRow(&editor, "Position", prop.pos, 0.05f);
     dragRow(&editor, "Yaw", prop.yaw, {0.5f, -kFullTurns, kFullTurns}, "%.1f deg");
     dragRow(&editor, "Scale", prop.scale, {0.01f, 0.05f, 20}, "%.2f");
-    if (ImGui::Button("Delete")) editor.deleteSelection();
+    if (ImGui::Button("Delete")) deleteSelection(editor);
 }
 
 void inspectNode(Editor& editor, Node& node) {
     if (node.split)
-        editor.uiSplitInspector(node);
+        uiSplitInspector(editor, node);
     else if (editor.network.degree(node.id) < 3)
         inspectRoadPoint(editor, node.id);
     else
-        editor.uiIntersectionInspector(node);
+        uiIntersectionInspector(editor, node);
 }
 
 void inspectLane(Editor& editor, uint32_t road, int lane) {
-    if (editor.selectedLanes.size() > 1 && editor.laneSelected(road, lane))
-        editor.uiLanesInspector();
+    if (editor.selectedLanes.size() > 1 && laneSelected(editor, road, lane))
+        uiLanesInspector(editor);
     else
-        editor.uiLaneInspector(road, lane);
+        uiLaneInspector(editor, road, lane);
 }
 
 // Calls `inspect` with the element when it still exists.
@@ -91,31 +96,31 @@ void inspectElement(Editor& editor) {
         case SelKind::Prop:
             return ifThere(map.prop(sel.id), [&](Prop& prop) { inspectProp(editor, prop); });
         case SelKind::Sign:
-            return ifThere(map.sign(sel.id), [&](Sign& sign) { editor.uiSignInspector(sign); });
+            return ifThere(map.sign(sel.id), [&](Sign& sign) { uiSignInspector(editor, sign); });
         case SelKind::Lane:
             return inspectLane(editor, sel.id, sel.index);
         case SelKind::Pier:
-            return ifThere(map.pier(sel.id), [&](Pier& pier) { editor.uiPierInspector(pier); });
+            return ifThere(map.pier(sel.id), [&](Pier& pier) { uiPierInspector(editor, pier); });
         case SelKind::Tunnel:
-            return ifThere(map.tunnel(sel.id), [&](Tunnel& tunnel) { editor.uiTunnelInspector(tunnel); });
+            return ifThere(map.tunnel(sel.id), [&](Tunnel& tunnel) { uiTunnelInspector(editor, tunnel); });
         case SelKind::Barrier:
-            return ifThere(map.barrier(sel.id), [&](Barrier& barrier) { editor.uiBarrierInspector(barrier); });
+            return ifThere(map.barrier(sel.id), [&](Barrier& barrier) { uiBarrierInspector(editor, barrier); });
         case SelKind::Area:
-            return ifThere(map.area(sel.id), [&](Area& area) { editor.uiAreaInspector(area); });
+            return ifThere(map.area(sel.id), [&](Area& area) { uiAreaInspector(editor, area); });
     }
 }
 
 void inspectSelection(Editor& editor) {
     if (editor.selectedPoints.size() >= 2) {
-        editor.uiBulkInspector();
-        editor.uiBulkRoads();
+        uiBulkInspector(editor);
+        uiBulkRoads(editor);
     } else if (editor.roadSelection.size() >= 2 && editor.tool != Tool::Traffic) {
-        editor.uiBulkRoads();
+        uiBulkRoads(editor);
         if (!ImGui::Button("Clear the selection")) return;
         editor.roadSelection.clear();
         editor.sel = {};
     } else if (editor.tool == Tool::Traffic && editor.mode == EditorMode::Edit) {
-        editor.uiTrafficInspector();
+        uiTrafficInspector(editor);
     } else {
         inspectElement(editor);
     }
@@ -123,8 +128,8 @@ void inspectSelection(Editor& editor) {
 
 }  // namespace
 
-void Editor::uiInspector() {
-    hoveredMarking.first = 0;  // until a row of the markings window is under the pointer again
+void uiInspector(Editor& editor) {
+    editor.work->semantics->hoveredMarking.first = 0;  // until a row of the markings window is under the pointer again
     const ImVec2 display = ImGui::GetIO().DisplaySize;
     const float top = ImGui::GetFrameHeight() + editorToolbarHeight(), width = editorSideWidth();
     beginFixedArea({.name = "Inspector",
@@ -133,9 +138,9 @@ void Editor::uiInspector() {
                     .padding = ImGui::GetStyle().WindowPadding,
                     .background = ui::kBg,
                     .flags = 0,
-                    .open = &showInspector});
+                    .open = &editor.screen->showInspector});
     ImGui::PushTextWrapPos(0);
-    inspectSelection(*this);
+    inspectSelection(editor);
     ImGui::PopTextWrapPos();
     ui::reportOverflow("panel");
     ImGui::End();

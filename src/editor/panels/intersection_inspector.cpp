@@ -4,8 +4,11 @@
 
 #include <algorithm>
 
+#include "editor/delete.h"
 #include "editor/editor.h"
 #include "editor/panels/fields.h"
+#include "editor/panels/inspectors.h"
+#include "editor/selection.h"
 #include "ui/theme.h"
 #include "ui/widgets.h"
 
@@ -87,7 +90,7 @@ void approaches(Editor& editor, const Node& node) {
             if (!on) ImGui::SameLine();
             if (!smallButton(on ? "On" : "Off")) continue;
             editor.pushUndo();
-            editor.setApproachFlags(node.id, kind, on);
+            setApproachFlags(editor, node.id, kind, on);
         }
         ImGui::PopID();
     }
@@ -101,7 +104,7 @@ void selectApproaches(Editor& editor, uint32_t node) {
         const bool starts = road.a == node;
         const Sel nearest = road.ctrl.empty() ? Sel{SelKind::Node, starts ? road.b : road.a}
                                               : Sel{SelKind::CurvePoint, id, starts ? 0 : int(road.ctrl.size()) - 1};
-        if (!editor.pointSelected(nearest)) editor.selectedPoints.push_back(nearest);
+        if (!pointSelected(editor, nearest)) editor.selectedPoints.push_back(nearest);
     }
 }
 
@@ -119,19 +122,19 @@ void actions(Editor& editor, uint32_t id) {
     ui::sameLineIfFits("Detach roads");
     if (ImGui::Button("Detach roads")) {
         editor.pushUndo();
-        editor.detachNode(id);
+        detachNode(editor, id);
     }
     ui::sameLineIfFits("Delete");
-    if (ImGui::Button("Delete")) editor.deleteSelection();
+    if (ImGui::Button("Delete")) deleteSelection(editor);
 }
 
 }  // namespace
 
-void Editor::uiIntersectionInspector(Node& node) {
+void uiIntersectionInspector(Editor& editor, Node& node) {
     ImGui::Text("Intersection #%u", node.id);
-    note("%d roads meet here", network.degree(node.id));
-    controls(*this, node);
-    shape(*this, node);
-    approaches(*this, node);
-    actions(*this, node.id);
+    note("%d roads meet here", editor.network.degree(node.id));
+    controls(editor, node);
+    shape(editor, node);
+    approaches(editor, node);
+    actions(editor, node.id);
 }

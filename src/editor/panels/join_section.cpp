@@ -10,7 +10,9 @@
 #include <string>
 
 #include "editor/editor.h"
+#include "editor/fixes.h"
 #include "editor/panels/fields.h"
+#include "editor/panels/inspectors.h"
 #include "ui/theme.h"
 #include "ui/widgets.h"
 
@@ -67,7 +69,7 @@ void branchSection(Editor& editor, uint32_t node, uint32_t trunk, const uint32_t
             continue;
         }
         statusLine(false, "Road %u's lanes start out of line with road %u's (a step of up to %.2f m).", branch, trunk, step);
-        editor.fixButton(easeFix(node, branch, " into line"), numbered("bj", branch).c_str(), false);
+        fixButton(editor, easeFix(node, branch, " into line"), numbered("bj", branch).c_str(), false);
     }
 }
 
@@ -90,60 +92,60 @@ void goreSection(Editor& editor, uint32_t node) {
     if (oneSided) {
         fix.label = "Give the road without one an edge there too, and fill the gore";
         fix.value = 1;
-        editor.fixButton(fix, "bgi", false);
+        fixButton(editor, fix, "bgi", false);
     }
     if (gap > kInLine) {
         fix.label = "Fill the gore (and ease both roads into line)";
         fix.value = 0;
-        editor.fixButton(fix, "bg", false);
+        fixButton(editor, fix, "bg", false);
     }
 }
 
 }  // namespace
 
-void Editor::uiJoinSection(uint32_t node) {
-    const std::vector<uint32_t> roads = network.roadsAt(node);
+void uiJoinSection(Editor& editor, uint32_t node) {
+    const std::vector<uint32_t> roads = editor.network.roadsAt(node);
     if (roads.size() != 2 || roads[0] == roads[1]) return;
     ui::separatorText("Where the roads meet");
-    const float step = std::max(network.joinMismatch(node, roads[0]), network.joinMismatch(node, roads[1]));
+    const float step = std::max(editor.network.joinMismatch(node, roads[0]), editor.network.joinMismatch(node, roads[1]));
     if (step <= kInLine) return statusLine(true, "In line: the lanes carry straight on.");
     statusLine(false, "Out of line: the edges step by up to %.2f m.", step);
     note("Their lanes differ here (width, position, or a lane only one has).");
     ImGui::TextWrapped(
         "Ease one road into the other: its lanes start exactly where the other's are and blend back to their own layout; a lane "
         "only the other has (a sidewalk, say) carries on and narrows away.");
-    fixButton(easeFix(node, roads[1], numbered(" into road ", roads[0])), "bj0", false);
-    fixButton(easeFix(node, roads[0], numbered(" into road ", roads[1])), "bj1", false);
+    fixButton(editor, easeFix(node, roads[1], numbered(" into road ", roads[0])), "bj0", false);
+    fixButton(editor, easeFix(node, roads[0], numbered(" into road ", roads[1])), "bj1", false);
 }
 
-void Editor::uiSplitInspector(Node& node) {
+void uiSplitInspector(Editor& editor, Node& node) {
     const uint32_t id = node.id;
-    const std::vector<uint32_t> roads = network.roadsAt(id);
+    const std::vector<uint32_t> roads = editor.network.roadsAt(id);
     std::vector<uint32_t> branches = roads;
     std::erase(branches, node.trunk);
     const bool fork = branches.size() == 2;
 
     ImGui::Text("Lane split #%u", id);
     if (fork) {
-        const Road* trunk = network.road(node.trunk);
+        const Road* trunk = editor.network.road(node.trunk);
         if (trunk && trunk->b == id)
             note("Road %u divides into roads %u and %u", node.trunk, branches[0], branches[1]);
         else
             note("Roads %u and %u join into road %u", branches[0], branches[1], node.trunk);
     }
     note("No junction surface: the roads carry on side by side.");
-    if (placeRow(this, "Position", node.pos, 0.1f)) {
-        touchNode(id);
-        for (const uint32_t road : roads) touchRoad(road);
-        dirty = true;
+    if (placeRow(&editor, "Position", node.pos, 0.1f)) {
+        editor.touchNode(id);
+        for (const uint32_t road : roads) editor.touchRoad(road);
+        editor.dirty = true;
     }
     if (!fork) return;
-    branchSection(*this, id, node.trunk, branches.data());
-    goreSection(*this, id);
+    branchSection(editor, id, node.trunk, branches.data());
+    goreSection(editor, id);
 }
 
-void Editor::uiRoadLine(uint32_t id) {
-    Road* road = network.road(id);
+void uiRoadLine(Editor& editor, uint32_t id) {
+    Road* road = editor.network.road(id);
     if (!road) return;
     Profile& profile = road->profile;
     ui::separatorText("On its line");
@@ -151,9 +153,9 @@ void Editor::uiRoadLine(uint32_t id) {
     if (ImGui::BeginCombo("##pin", ("Pinned: " + boundaryName(profile, profile.pin)).c_str())) {
         for (int i = -1; i <= laneCount(profile); ++i) {
             if (!ImGui::Selectable(boundaryName(profile, i).c_str(), i == profile.pin) || i == profile.pin) continue;
-            pushUndo();
+            editor.pushUndo();
             profile.pin = i;
-            dirty = true;
+            editor.dirty = true;
         }
         ImGui::EndCombo();
     }
@@ -165,12 +167,12 @@ void Editor::uiRoadLine(uint32_t id) {
     const ImGuiStyle& style = ImGui::GetStyle();
     const auto shiftTo = [&](float place) {
         profile.offset += place - profile.pinAt();
-        touchRoad(id);
-        dirty = true;
+        editor.touchRoad(id);
+        editor.dirty = true;
     };
     float place = profile.pinAt();
     ImGui::SetNextItemWidth(-(ImGui::CalcTextSize(kBack).x + 2 * style.FramePadding.x + style.ItemSpacing.x));
-    const bool moved = editInPlace(this, place, [](float& v) {
+    const bool moved = editInPlace(&editor, place, [](float& v) {
         return ImGui::DragFloat("##shift", &v, 0.02f, -60, 60, "shifted %+.2f m (+ right)", ImGuiSliderFlags_AlwaysClamp);
     });
     if (moved) shiftTo(place);
@@ -178,7 +180,7 @@ void Editor::uiRoadLine(uint32_t id) {
     ImGui::SameLine();
     ImGui::BeginDisabled(std::abs(place) < 0.001f);
     if (ImGui::Button(kBack)) {
-        pushUndo();
+        editor.pushUndo();
         shiftTo(0);
     }
     ImGui::EndDisabled();

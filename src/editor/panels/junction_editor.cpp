@@ -5,6 +5,9 @@
 #include <algorithm>
 #include <cstdio>
 
+#include "editor/panels/screen.h"
+#include "editor/panels/signal_views.h"
+#include "editor/traffic_findings.h"
 #include "ui/theme.h"
 #include "ui/widgets.h"
 
@@ -42,7 +45,7 @@ void controls(Editor& editor, JunctionView& view) {
 
 // Edits change the list of connections; the selected one is found again in it.
 void keepSelectedLink(Editor& editor, const JunctionView& view) {
-    int& selected = editor.junctionEditorSelected;
+    int& selected = editor.work->junctionEditor->junctionEditorSelected;
     if (selected < 0 || selected >= int(view.moves.size())) return;
     const Node::LaneLink link = linkOf(view.moves[selected]);
     const bool automatic = !editor.network.node(view.node)->manualLinks;
@@ -55,7 +58,7 @@ void commit(Editor& editor, const JunctionView& view) {
     keepSelectedLink(editor, view);
     editor.touchNode(view.node);
     for (const uint32_t road : editor.network.roadsAt(view.node)) editor.touchRoad(road);
-    editor.dirty = editor.issuesDirty = true;
+    editor.dirty = editor.work->trafficFindings->issuesDirty = true;
 }
 
 }  // namespace
@@ -85,39 +88,41 @@ const char* ruleName(Node::Rule rule) {
     return rule >= Node::Rule::None && rule <= Node::Rule::Stop ? kNames[int(rule)] : "-";
 }
 
-bool Editor::openJunctionEditor(uint32_t node) {
-    if (!network.node(node)) return false;
-    junctionEditorNode = node;
-    junctionEditorPickRoad = 0;
-    junctionEditorPickLane = junctionEditorSelected = junctionEditorHover = junctionEditorHoverConflict = -1;
-    junctionEditorZoom = 1;
-    signalTemplate = {};
-    selectedStage = -1;
-    signalPlaying = signalPreviewReady = false;
-    signalSpeed = 1;
-    signalPreview = {};
-    detectorFlash.clear();
+bool openJunctionEditor(Editor& editor, uint32_t node) {
+    if (!editor.network.node(node)) return false;
+    editor.work->junctionEditor->junctionEditorNode = node;
+    editor.work->junctionEditor->junctionEditorPickRoad = 0;
+    editor.work->junctionEditor->junctionEditorPickLane = editor.work->junctionEditor->junctionEditorSelected =
+        editor.work->junctionEditor->junctionEditorHover = editor.work->junctionEditor->junctionEditorHoverConflict = -1;
+    editor.work->junctionEditor->junctionEditorZoom = 1;
+    editor.signalSettings->signalTemplate = {};
+    editor.work->signals->selectedStage = -1;
+    editor.work->signals->signalPlaying = editor.work->signals->signalPreviewReady = false;
+    editor.signalSettings->signalSpeed = 1;
+    editor.work->signals->signalPreview = {};
+    editor.work->signals->detectorFlash.clear();
     return true;
 }
 
-void Editor::uiJunctionEditor() {
-    if (junctionEditorNode && !network.node(junctionEditorNode)) junctionEditorNode = 0;
-    if (!junctionEditorNode) return;
+void uiJunctionEditor(Editor& editor) {
+    if (editor.work->junctionEditor->junctionEditorNode && !editor.network.node(editor.work->junctionEditor->junctionEditorNode))
+        editor.work->junctionEditor->junctionEditorNode = 0;
+    if (!editor.work->junctionEditor->junctionEditorNode) return;
 
     char title[64];  // what follows ### is the window's identity: one place and size for all junctions
-    std::snprintf(title, sizeof title, "Junction %u###junctioned", junctionEditorNode);
+    std::snprintf(title, sizeof title, "Junction %u###junctioned", editor.work->junctionEditor->junctionEditorNode);
     const float px = ui::dpi();
     const ImVec2 screen = ImGui::GetIO().DisplaySize;
     ImGui::SetNextWindowPos(ImVec2(screen.x / 2, screen.y / 2), ImGuiCond_FirstUseEver, ImVec2(0.5f, 0.5f));
     ImGui::SetNextWindowSize(ImVec2(kWindowWidth * px, kWindowHeight * px), ImGuiCond_FirstUseEver);
     bool open = true;
     const bool visible = ui::beginFloating(title, &open);
-    if (!open) junctionEditorNode = 0;
+    if (!open) editor.work->junctionEditor->junctionEditorNode = 0;
     if (!visible || !open) return ImGui::End();
 
-    refreshGeometry();  // earlier panels may have changed the map in this frame
-    JunctionView view = viewOf(*this, junctionEditorNode);
-    const Node& node = *network.node(view.node);
+    editor.refreshGeometry();  // earlier panels may have changed the map in this frame
+    JunctionView view = viewOf(editor, editor.work->junctionEditor->junctionEditorNode);
+    const Node& node = *editor.network.node(view.node);
     const bool programmed = node.control == JunctionControl::Signals && node.program.enabled;
     const float controlsWidth = (programmed ? kProgramWidth : kControlsWidth) * px;
     const float planWidth = std::max(kNarrowestPlan * px, ImGui::GetContentRegionAvail().x - controlsWidth);
@@ -125,12 +130,12 @@ void Editor::uiJunctionEditor() {
     ImGui::PushStyleVar(ImGuiStyleVar_WindowPadding, ImVec2(1, 1));  // its border stays in sight
     ImGui::BeginChild("##plan", ImVec2(planWidth, 0), true, ImGuiWindowFlags_NoScrollbar | ImGuiWindowFlags_NoScrollWithMouse);
     ImGui::PopStyleVar();
-    junctionPlan(*this, view);
+    junctionPlan(editor, view);
     ImGui::EndChild();
     ImGui::SameLine();
     ImGui::BeginChild("##controls");
-    controls(*this, view);
+    controls(editor, view);
     ImGui::EndChild();
     ImGui::End();
-    if (view.changed) commit(*this, view);
+    if (view.changed) commit(editor, view);
 }

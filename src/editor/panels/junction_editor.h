@@ -43,3 +43,14 @@ void allowedMovesSection(Editor& editor, JunctionView& view);
 
 // Traffic lights (junction_signals.cpp).
 void junctionSignalSection(Editor& editor, JunctionView& view);
+
+struct JunctionEditor {
+    uint32_t junctionEditorNode = 0;  // 0 = closed
+    uint32_t junctionEditorPickRoad = 0;
+    int junctionEditorPickLane = -1;
+    int junctionEditorSelected = -1, junctionEditorHover = -1;  // movements
+    int junctionEditorHoverConflict = -1;
+    float junctionEditorZoom = 1;
+};
+
+bool openJunctionEditor(Editor& editor, uint32_t node);

@@ -10,8 +10,10 @@
 #include <string>
 
 #include "editor/panels/junction_editor.h"
+#include "editor/panels/signal_views.h"
 #include "geometry/polygon_mesh.h"
 #include "model/plane.h"
+#include "scenario/signal_templates.h"
 #include "ui/theme.h"
 
 namespace {
@@ -65,14 +67,16 @@ Plan planOf(const Editor& editor, const JunctionView& view) {
     Plan plan{ImGui::GetWindowDrawList(), {from.x, from.y}, {to.x, to.y}, {pointer.x, pointer.y}, ui::dpi(), {}, origin, 1};
     const glm::vec2 size = plan.to - plan.from;
     plan.centre = plan.from + size / 2.f;
-    plan.scale = std::min(size.x, size.y) / 2 / std::max(extent, kSmallestExtent) * editor.junctionEditorZoom;
+    plan.scale =
+        std::min(size.x, size.y) / 2 / std::max(extent, kSmallestExtent) * editor.work->junctionEditor->junctionEditorZoom;
     return plan;
 }
 
 void zoom(Editor& editor) {
     const float turned = ImGui::GetIO().MouseWheel;
     if (turned == 0) return;
-    editor.junctionEditorZoom = std::clamp(editor.junctionEditorZoom * std::pow(kZoomStep, turned), kLeastZoom, kMostZoom);
+    editor.work->junctionEditor->junctionEditorZoom =
+        std::clamp(editor.work->junctionEditor->junctionEditorZoom * std::pow(kZoomStep, turned), kLeastZoom, kMostZoom);
 }
 
 void drawSurface(const Plan& plan, const NodeGeo* geo) {
@@ -242,7 +246,8 @@ void drawLinks(const Plan& plan, const Editor& editor, const JunctionView& view,
     for (const bool legal : {false, true})
         for (size_t i = 0; i < lines.size(); ++i)
             if (view.moves[i].legal == legal) drawLink(plan, lines[i], legal ? kLegal : kIllegal, legal ? 1.8f : 1.2f);
-    for (const int chosen : {editor.junctionEditorSelected, editor.junctionEditorHover})
+    for (const int chosen :
+         {editor.work->junctionEditor->junctionEditorSelected, editor.work->junctionEditor->junctionEditorHover})
         if (chosen >= 0 && chosen < int(lines.size())) drawLink(plan, lines[chosen], kChosen, 3.5f);
 }
 
@@ -276,8 +281,8 @@ std::vector<Handle> handlesOf(const Plan& plan, const Editor& editor, const Junc
 
 void drawHandles(const Plan& plan, const Editor& editor, const std::vector<Handle>& handles, int hovered) {
     for (const Handle& handle : handles) {
-        const bool picked =
-            handle.arriving && handle.road == editor.junctionEditorPickRoad && handle.lane == editor.junctionEditorPickLane;
+        const bool picked = handle.arriving && handle.road == editor.work->junctionEditor->junctionEditorPickRoad &&
+                            handle.lane == editor.work->junctionEditor->junctionEditorPickLane;
         const bool chosen = picked || &handle - handles.data() == hovered;
         if (picked) plan.list->AddLine(im(handle.at), im(plan.pointer), kChosen, 1.5f * plan.px);
         if (handle.arriving) {
@@ -293,7 +298,7 @@ void drawHandles(const Plan& plan, const Editor& editor, const std::vector<Handl
 }
 
 void handleTooltip(const Editor& editor, const Handle& handle) {
-    const bool picking = editor.junctionEditorPickRoad != 0;
+    const bool picking = editor.work->junctionEditor->junctionEditorPickRoad != 0;
     const char* hint = "";
     if (handle.arriving && !picking) hint = "\nClick, then click a leaving lane to connect them";
     if (!handle.arriving && picking) hint = "\nClick to connect (or disconnect)";
@@ -309,37 +314,39 @@ void conflictTooltip(const JunctionView& view, const ConflictPoint& conflict) {
 
 void tooltip(const Editor& editor, const JunctionView& view, const Handle* handle) {
     if (handle) return handleTooltip(editor, *handle);
-    if (editor.junctionEditorHover >= 0) {
-        const LaneMove& move = view.moves[editor.junctionEditorHover];
+    if (editor.work->junctionEditor->junctionEditorHover >= 0) {
+        const LaneMove& move = view.moves[editor.work->junctionEditor->junctionEditorHover];
         ImGui::SetTooltip("Road %u lane %d -> road %u lane %d: %s\nClick to select, right-click to remove", move.fromRoad,
                           move.fromLane + 1, move.toRoad, move.toLane + 1, turnName(move.kind));
-    } else if (editor.junctionEditorHoverConflict >= 0) {
-        conflictTooltip(view, view.conflicts[editor.junctionEditorHoverConflict]);
+    } else if (editor.work->junctionEditor->junctionEditorHoverConflict >= 0) {
+        conflictTooltip(view, view.conflicts[editor.work->junctionEditor->junctionEditorHoverConflict]);
     }
 }
 
 void clearPick(Editor& editor) {
-    editor.junctionEditorPickRoad = 0;
-    editor.junctionEditorPickLane = -1;
+    editor.work->junctionEditor->junctionEditorPickRoad = 0;
+    editor.work->junctionEditor->junctionEditorPickLane = -1;
 }
 
 void clickHandle(Editor& editor, JunctionView& view, const Handle& handle) {
     if (handle.arriving) {
-        editor.junctionEditorPickRoad = handle.road;
-        editor.junctionEditorPickLane = handle.lane;
-    } else if (editor.junctionEditorPickRoad) {
-        toggleLaneLink(editor, view, {editor.junctionEditorPickRoad, handle.road, editor.junctionEditorPickLane, handle.lane});
+        editor.work->junctionEditor->junctionEditorPickRoad = handle.road;
+        editor.work->junctionEditor->junctionEditorPickLane = handle.lane;
+    } else if (editor.work->junctionEditor->junctionEditorPickRoad) {
+        toggleLaneLink(editor, view,
+                       {editor.work->junctionEditor->junctionEditorPickRoad, handle.road,
+                        editor.work->junctionEditor->junctionEditorPickLane, handle.lane});
         clearPick(editor);
     }
 }
 
 void clicks(Editor& editor, JunctionView& view, const Handle* handle) {
-    const int hovered = editor.junctionEditorHover;
+    const int hovered = editor.work->junctionEditor->junctionEditorHover;
     if (ImGui::IsMouseClicked(0)) {
         if (handle) {
             clickHandle(editor, view, *handle);
         } else {
-            editor.junctionEditorSelected = hovered;
+            editor.work->junctionEditor->junctionEditorSelected = hovered;
             if (hovered < 0) clearPick(editor);
         }
     }
@@ -404,15 +411,15 @@ void drawLegend(const Plan& plan, const Box& box, const std::vector<std::string>
 // What lies under the pointer. Returns the handle, -1 for none.
 int hitTests(Editor& editor, const JunctionView& view, const Plan& plan, const std::vector<Line>& lines,
              const std::vector<Handle>& handles) {
-    editor.junctionEditorHoverConflict = -1;
+    editor.work->junctionEditor->junctionEditorHoverConflict = -1;
     // While the pointer is elsewhere, the row of the connection list under it decides.
     if (!view.planHovered) return -1;
-    editor.junctionEditorHover = nearest(int(lines.size()), kLinkReach * plan.px, [&](int i) {
+    editor.work->junctionEditor->junctionEditorHover = nearest(int(lines.size()), kLinkReach * plan.px, [&](int i) {
         return view.moves[i].legal ? distanceTo(lines[i], plan.pointer) : INFINITY;
     });
-    editor.junctionEditorHoverConflict = nearest(int(view.conflicts.size()), kConflictReach * plan.px, [&](int i) {
-        return glm::distance(plan.at(view.conflicts[i].pos), plan.pointer);
-    });
+    editor.work->junctionEditor->junctionEditorHoverConflict =
+        nearest(int(view.conflicts.size()), kConflictReach * plan.px,
+                [&](int i) { return glm::distance(plan.at(view.conflicts[i].pos), plan.pointer); });
     return nearest(int(handles.size()), kHandleReach * plan.px,
                    [&](int i) { return glm::distance(handles[i].at, plan.pointer); });
 }
@@ -446,9 +453,9 @@ void junctionPlan(Editor& editor, JunctionView& view) {
         clicks(editor, view, handle);
     }
     if (editor.network.node(view.node)->control == JunctionControl::Signals) {
-        const bool interactive = view.planHovered && !handle && editor.junctionEditorHover < 0;
-        editor.drawSignalPlan(
-            plan.list, view.node, view.ends, [&](const glm::vec3& p) { return im(plan.at(p)); }, interactive);
+        const bool interactive = view.planHovered && !handle && editor.work->junctionEditor->junctionEditorHover < 0;
+        drawSignalPlan(
+            editor, plan.list, view.node, view.ends, [&](const glm::vec3& p) { return im(plan.at(p)); }, interactive);
     }
     drawLegend(plan, legendRoom, legend);
     plan.list->PopClipRect();

@@ -6,6 +6,7 @@
 #include "editor/panels/fields.h"
 #include "editor/panels/junction_editor.h"
 #include "editor/panels/junction_tables.h"
+#include "editor/panels/signal_views.h"
 #include "scenario/signal_templates.h"
 #include "ui/theme.h"
 #include "ui/widgets.h"
@@ -93,6 +94,6 @@ void simplePlan(Editor& editor, JunctionView& view) {
 void junctionSignalSection(Editor& editor, JunctionView& view) {
     if (editor.network.node(view.node)->control != JunctionControl::Signals) return;
     const bool programmed = editor.network.node(view.node)->program.enabled;
-    view.changed |= editor.uiSignalProgram(view.node, view.ends);
+    view.changed |= uiSignalProgram(editor, view.node, view.ends);
     if (!programmed) simplePlan(editor, view);
 }

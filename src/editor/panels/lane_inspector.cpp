@@ -7,8 +7,11 @@
 #include <set>
 #include <string>
 
+#include "editor/delete.h"
 #include "editor/editor.h"
 #include "editor/panels/fields.h"
+#include "editor/panels/inspectors.h"
+#include "editor/tools/lanes_tool.h"
 #include "model/country.h"
 #include "ui/widgets.h"
 
@@ -221,7 +224,7 @@ void modeButtons(Editor& editor) {
         if (mode != LanesMode::Change) ui::sameLineIfFits(label);
         if (!ImGui::Button(label)) continue;
         editor.tool = Tool::Lanes;
-        editor.lanesMode = mode;
+        editor.lanesTool->lanesMode = mode;
     }
 }
 
@@ -288,23 +291,23 @@ bool directionRow(Editor& editor, uint32_t road, int dir) {
 
 }  // namespace
 
-void Editor::uiLaneInspector(uint32_t id, int lane) {
-    LaneSet set{*this, {{SelKind::Lane, id, lane}}};
+void uiLaneInspector(Editor& editor, uint32_t id, int lane) {
+    LaneSet set{editor, {{SelKind::Lane, id, lane}}};
     if (!set.exists(set.lanes.back())) return;
-    ImGui::Text("Lane %d of %d", lane + 1, laneCount(network.road(id)->profile));
+    ImGui::Text("Lane %d of %d", lane + 1, laneCount(editor.network.road(id)->profile));
     ImGui::SameLine();
     ImGui::TextDisabled("road #%u", id);
     ui::sameLineIfFits("Select the road");
     if (ImGui::SmallButton("Select the road")) {
-        tool = Tool::Select;
-        sel = {SelKind::Road, id, -1};
+        editor.tool = Tool::Select;
+        editor.sel = {SelKind::Road, id, -1};
         return;
     }
 
     ui::separatorText("Lane");
     typeRow(set);
     widthRow(set);
-    if (directionRow(*this, id, set.shown().dir)) return set.finish();
+    if (directionRow(editor, id, set.shown().dir)) return set.finish();
     heightRow(set);
     speedRow(set);
     markingOfSide(set, "Left marking", 0);
@@ -316,8 +319,8 @@ void Editor::uiLaneInspector(uint32_t id, int lane) {
     set.finish();
 }
 
-void Editor::uiLanesInspector() {
-    LaneSet set{*this, selectedLanes};
+void uiLanesInspector(Editor& editor) {
+    LaneSet set{editor, editor.selectedLanes};
     std::set<uint32_t> roads;
     for (const Sel& lane : set.lanes) roads.insert(lane.id);
     ImGui::Text("%zu lanes", set.lanes.size());
@@ -326,9 +329,9 @@ void Editor::uiLanesInspector() {
         ImGui::TextDisabled("on road #%u", *roads.begin());
     else
         ImGui::TextDisabled("on %zu roads", roads.size());
-    if (!set.exists(sel)) return;
-    std::erase_if(set.lanes, [&](const Sel& lane) { return !set.exists(lane) || lane == sel; });
-    set.lanes.push_back(sel);
+    if (!set.exists(editor.sel)) return;
+    std::erase_if(set.lanes, [&](const Sel& lane) { return !set.exists(lane) || lane == editor.sel; });
+    set.lanes.push_back(editor.sel);
 
     ui::separatorText("Lanes");
     typeRow(set);
@@ -341,8 +344,8 @@ void Editor::uiLanesInspector() {
     set.finish();
 
     ui::separatorText("Lane actions");
-    if (ImGui::Button("Delete these lanes")) return deleteSelection();
+    if (ImGui::Button("Delete these lanes")) return deleteSelection(editor);
     ui::sameLineIfFits("Select only the last");
-    if (ImGui::Button("Select only the last")) selectedLanes.clear();
+    if (ImGui::Button("Select only the last")) editor.selectedLanes.clear();
     note("%s", ui::sc("Shift or Cmd+click a lane to add or remove it."));
 }

@@ -10,6 +10,7 @@
 #include "editor/panels/fields.h"
 #include "editor/panels/lane_art.h"
 #include "editor/tools/lanes_modes.h"
+#include "editor/tools/lanes_tool.h"
 #include "ui/fonts.h"
 #include "ui/theme.h"
 #include "ui/widgets.h"
@@ -45,7 +46,7 @@ bool slider(const char* id, float& value, float min, float max, const char* form
 }
 
 void snapSlider(Editor& editor, const char* id, const char* format) {
-    slider(id, editor.snapStep, 0, 25, editor.snapStep <= 0 ? "no snapping along the road" : format);
+    slider(id, editor.lanesTool->snapStep, 0, 25, editor.lanesTool->snapStep <= 0 ? "no snapping along the road" : format);
 }
 
 const char* const kShapeHelp[] = {
@@ -73,10 +74,10 @@ void taperShapeChooser(Editor& editor) {
     const float width = (ImGui::GetContentRegionAvail().x - (kShapes - 1) * spacing) / kShapes;
     for (int i = 0; i < kShapes; ++i) {
         const auto shape = TaperShape(i);
-        const bool chosen = shape == editor.taperShape;
+        const bool chosen = shape == editor.lanesTool->taperShape;
         if (i) ImGui::SameLine();
         ImGui::PushID(i);
-        if (ImGui::Selectable("##shape", chosen, 0, ImVec2(width, 30 * ui::dpi()))) editor.taperShape = shape;
+        if (ImGui::Selectable("##shape", chosen, 0, ImVec2(width, 30 * ui::dpi()))) editor.lanesTool->taperShape = shape;
         drawTaper(shape, ImGui::GetItemRectMin(), ImGui::GetItemRectSize().x,
                   ImGui::GetColorU32(chosen ? ImGuiCol_Text : ImGuiCol_TextDisabled));
         ui::tip((std::string(taperShapeName(shape)) + ": " + kShapeHelp[i]).c_str());
@@ -92,12 +93,13 @@ void pickSettings(Editor&) {
 
 void laneChangeSettings(Editor& editor) {
     constexpr float kOwnTaper = 30;  // m
-    bool standard = editor.taperLength <= 0;
-    if (ImGui::Checkbox("Standard taper (8 x the lane width)", &standard)) editor.taperLength = standard ? 0 : kOwnTaper;
-    if (!standard) slider("##taper", editor.taperLength, 8, 150, "%.0f m taper");
+    bool standard = editor.lanesTool->taperLength <= 0;
+    if (ImGui::Checkbox("Standard taper (8 x the lane width)", &standard))
+        editor.lanesTool->taperLength = standard ? 0 : kOwnTaper;
+    if (!standard) slider("##taper", editor.lanesTool->taperLength, 8, 150, "%.0f m taper");
     taperShapeChooser(editor);
     snapSlider(editor, "##snap", "snap every %.0f m");
-    ImGui::Checkbox("New lanes take their room from the edge", &editor.takeRoomFromEdge);
+    ImGui::Checkbox("New lanes take their room from the edge", &editor.lanesTool->takeRoomFromEdge);
     ui::tip(
         "A lane added on the outside narrows the shoulder, verge or sidewalk beside it (a sidewalk to 1.5 m) instead of\n"
         "widening the road; whatever they cannot give, the road widens by.");
@@ -120,7 +122,7 @@ void widthSettings(Editor& editor) {
 }
 
 void rampSettings(Editor& editor) {
-    RampSpec& spec = editor.rampSpec;
+    RampSpec& spec = editor.lanesTool->rampSpec;
     const bool exit = spec.kind == RampSpec::Kind::Exit;
     bool changed = false;
     if (spec.kind != RampSpec::Kind::Split) {
@@ -133,7 +135,7 @@ void rampSettings(Editor& editor) {
     changed |= slider("##ang", spec.angle, 5, 90, "turns away by %.0f deg");
     const bool entrance = spec.kind == RampSpec::Kind::Entrance;
     changed |= slider("##rise", spec.rise, -30, 30, entrance ? "starts %+.1f m up" : "ends %+.1f m up");
-    changed |= ImGui::Checkbox("Its lane takes its room from the edge", &editor.takeRoomFromEdge);
+    changed |= ImGui::Checkbox("Its lane takes its room from the edge", &editor.lanesTool->takeRoomFromEdge);
     ui::tip(
         "The deceleration / acceleration lane narrows the shoulder, verge or sidewalk beside it (a sidewalk to 1.5 m)\n"
         "instead of widening the road.");
@@ -141,7 +143,7 @@ void rampSettings(Editor& editor) {
     ui::tip(
         "The ramp gets a copy of the road's edge (sidewalk, shoulder, verge) on the side facing the road.\n"
         "Either way the edges facing each other fill the gore between them, meeting halfway, until they part.");
-    editor.rampSpecChanged |= changed;
+    editor.lanesTool->rampSpecChanged |= changed;
     ImGui::Spacing();
     ImGui::TextWrapped(
         "Hover a driving lane at the gore: the preview shows the ramp (red: why it cannot go there). Click to build it; where "
@@ -150,28 +152,28 @@ void rampSettings(Editor& editor) {
 }
 
 void joinSettings(Editor& editor) {
-    ImGui::TextWrapped(
-        "%s", editor.joinRoad ? "Now click the road it joins, where it joins." : "Click a free road end (a yellow marker).");
+    ImGui::TextWrapped("%s", editor.work->lanes->joinRoad ? "Now click the road it joins, where it joins."
+                                                          : "Click a free road end (a yellow marker).");
     ui::bullet("Its lanes continue as lanes of that road, on the side it arrives from.");
     ui::bullet("End them further on with Lane ends.");
-    if (!editor.joinRoad || !ImGui::Button("Cancel")) return;
-    editor.joinRoad = 0;
-    editor.joinEndB = true;
+    if (!editor.work->lanes->joinRoad || !ImGui::Button("Cancel")) return;
+    editor.work->lanes->joinRoad = 0;
+    editor.work->lanes->joinEndB = true;
 }
 
 void paintSettings(Editor& editor) {
     ImGui::TextWrapped("Drag along a lane line to paint that stretch; click a line to restyle it the whole way along the road.");
-    ImGui::Checkbox("Paint the road's own line back", &editor.paintRoadOwn);
+    ImGui::Checkbox("Paint the road's own line back", &editor.lanesTool->paintRoadOwn);
     ui::tip("Removes what was painted over the stretch you drag: the line goes back to the one set for the whole road.");
-    ImGui::BeginDisabled(editor.paintRoadOwn);
-    markingRow(nullptr, "Line", editor.paintMarking);
+    ImGui::BeginDisabled(editor.lanesTool->paintRoadOwn);
+    markingRow(nullptr, "Line", editor.lanesTool->paintMarking);
     ImGui::EndDisabled();
     snapSlider(editor, "##psnap", "ends snap every %.0f m");
     note("Each line's changes are listed in the lane's Inspector.");
 }
 
 void areaSettings(Editor& editor) {
-    const size_t points = editor.areaDraft.pts.size();
+    const size_t points = editor.work->lanes->areaDraft.pts.size();
     if (!points) {
         ImGui::TextWrapped("Click points on a road to outline the area, then click the first point (or press Enter) to finish.");
     } else {
@@ -179,10 +181,10 @@ void areaSettings(Editor& editor) {
         ImGui::TextWrapped("Keep clicking along the outline; click the first point or press Enter to finish.");
         ui::bullet("Backspace removes the last point, Esc starts again.");
         ImGui::BeginDisabled(points < 3);
-        if (ImGui::Button("Finish")) editor.finishArea();
+        if (ImGui::Button("Finish")) finishArea(editor);
         ImGui::EndDisabled();
         ImGui::SameLine();
-        if (ImGui::Button("Cancel")) editor.areaDraft = {};
+        if (ImGui::Button("Cancel")) editor.work->lanes->areaDraft = {};
     }
     note("An area belongs to one road and follows it when the road is reshaped. Click an area to select it.");
 }
@@ -191,11 +193,11 @@ void areaSettings(Editor& editor) {
 int variantOf(const Editor& editor, LanesMode mode) {
     switch (mode) {
         case LanesMode::Change:
-            return editor.laneChangeKind;
+            return editor.lanesTool->laneChangeKind;
         case LanesMode::Ramps:
-            return int(editor.rampSpec.kind);
+            return int(editor.lanesTool->rampSpec.kind);
         case LanesMode::Areas:
-            return int(editor.areaKind);
+            return int(editor.lanesTool->areaKind);
         default:
             return 0;
     }
@@ -203,11 +205,11 @@ int variantOf(const Editor& editor, LanesMode mode) {
 
 void choose(Editor& editor, LanesMode mode, int variant) {
     setLanesMode(editor, mode);
-    if (mode == LanesMode::Change) editor.laneChangeKind = variant;
-    if (mode == LanesMode::Areas) editor.areaKind = Area::Kind(variant);
+    if (mode == LanesMode::Change) editor.lanesTool->laneChangeKind = variant;
+    if (mode == LanesMode::Areas) editor.lanesTool->areaKind = Area::Kind(variant);
     if (mode != LanesMode::Ramps) return;
-    editor.rampSpec.kind = RampSpec::Kind(variant);
-    editor.rampSpecChanged = true;
+    editor.lanesTool->rampSpec.kind = RampSpec::Kind(variant);
+    editor.lanesTool->rampSpecChanged = true;
 }
 
 struct Row {
@@ -250,23 +252,23 @@ const Row kRows[] = {
 
 }  // namespace
 
-void Editor::uiLanesPanel() {
+void uiLanesPanel(Editor& editor) {
     for (const Row& row : kRows) {
         if (row.section) ui::separatorText(row.section);
-        const bool selected = lanesMode == row.mode && variantOf(*this, row.mode) == row.variant;
-        if (laneRow(row.title, row.art, row.title, row.subtitle, selected)) choose(*this, row.mode, row.variant);
+        const bool selected = editor.lanesTool->lanesMode == row.mode && variantOf(editor, row.mode) == row.variant;
+        if (laneRow(row.title, row.art, row.title, row.subtitle, selected)) choose(editor, row.mode, row.variant);
         if (!selected) continue;
         const float indent = 10 * ui::dpi();
         ImGui::Spacing();
         ImGui::Indent(indent);
-        row.settings(*this);
+        row.settings(editor);
         ImGui::Unindent(indent);
         ImGui::Spacing();
     }
-    if (sel.kind != SelKind::Lane) return;
+    if (editor.sel.kind != SelKind::Lane) return;
     ui::separatorText("Selected");
-    if (selectedLanes.size() < 2)
-        note("Lane %d of road #%u", sel.index + 1, sel.id);
+    if (editor.selectedLanes.size() < 2)
+        note("Lane %d of road #%u", editor.sel.index + 1, editor.sel.id);
     else
-        note("%zu lanes", selectedLanes.size());
+        note("%zu lanes", editor.selectedLanes.size());
 }

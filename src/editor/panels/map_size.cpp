@@ -7,6 +7,9 @@
 #include <cmath>
 
 #include "editor/editor.h"
+#include "editor/neighbours.h"
+#include "editor/panels/map_size.h"
+#include "editor/panels/screen.h"
 #include "ui/theme.h"
 #include "ui/widgets.h"
 
@@ -42,16 +45,16 @@ void resizeMap(Editor& editor, const glm::vec2& size) {
     resizeAroundCentre(editor.network.terrain, size);
     editor.geoCache.allDirty = editor.geoCache.terrainDirty = true;
     editor.dirty = true;
-    editor.buildContext();
+    buildContext(editor);
 }
 
 }  // namespace
 
-void Editor::uiMapSizePopup() {
+void uiMapSizePopup(Editor& editor) {
     static glm::vec2 size{1024};
-    if (mapSizePopupRequest) {
-        mapSizePopupRequest = false;
-        size = extent(network.terrain);
+    if (editor.mapSize->mapSizePopupRequest) {
+        editor.mapSize->mapSizePopupRequest = false;
+        size = extent(editor.network.terrain);
         ImGui::OpenPopup("Map size");
     }
     ImGui::SetNextWindowSize(ImVec2(420 * ui::dpi(), 0));
@@ -65,7 +68,7 @@ void Editor::uiMapSizePopup() {
     ImGui::Spacing();
     const bool enter = ImGui::IsKeyPressed(GLFW_KEY_ENTER, false) && !ImGui::GetIO().WantTextInput;
     if (ui::iconButton("resize", ui::Icon::Tick, "Resize", ImVec2(0, 0), true) || enter) {
-        resizeMap(*this, size);
+        resizeMap(editor, size);
         ImGui::CloseCurrentPopup();
     }
     ImGui::SameLine();

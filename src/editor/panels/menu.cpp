@@ -5,9 +5,30 @@
 #include <filesystem>
 #include <string>
 
+#include "editor/camera_input.h"
+#include "editor/clipboard.h"
 #include "editor/commands.h"
+#include "editor/country.h"
+#include "editor/delete.h"
+#include "editor/dialogs.h"
+#include "editor/neighbours.h"
+#include "editor/panels/accessibility.h"
+#include "editor/panels/command_palette.h"
+#include "editor/panels/compare.h"
+#include "editor/panels/export_dialog.h"
 #include "editor/panels/export_job.h"
+#include "editor/panels/georeference.h"
+#include "editor/panels/history.h"
+#include "editor/panels/junction_editor.h"
+#include "editor/panels/map_size.h"
+#include "editor/panels/odr_inspector.h"
+#include "editor/panels/screen.h"
+#include "editor/panels/tour.h"
+#include "editor/panels/validation.h"
 #include "editor/projects.h"
+#include "editor/tools/measure_tool.h"
+#include "editor/tools/traffic_tool.h"
+#include "editor/touch.h"
 #include "model/country.h"
 #include "services/app_context.h"
 #include "ui/fonts.h"
@@ -42,14 +63,14 @@ void openRecentMenu(Editor& editor) {
 
 void importMenu(Editor& editor) {
     if (!ImGui::BeginMenu("Import")) return;
-    if (item("OpenStreetMap (.osm) as a new map...")) editor.importDialog(Editor::kImportOsmDialog);
+    if (item("OpenStreetMap (.osm) as a new map...")) importDialog(editor, kImportOsmDialog);
     ui::tip(
         "An area exported from OpenStreetMap becomes roads with their lanes, one-way streets, roundabouts,\n"
         "traffic signals and speed limits.");
-    if (item("OpenDRIVE (.xodr) as a new map...")) editor.importDialog(Editor::kImportOpenDriveDialog);
+    if (item("OpenDRIVE (.xodr) as a new map...")) importDialog(editor, kImportOpenDriveDialog);
     ImGui::Separator();
     if (item("Heightmap onto this map...", "", kPlain, editor.mode != EditorMode::Project))
-        editor.importDialog(Editor::kImportHeightmapDialog);
+        importDialog(editor, kImportHeightmapDialog);
     ui::tip(
         "A 16-bit (or 8-bit) greyscale PNG or RAW .r16 stretched over the whole map.\n"
         "Elevation data (e.g. SRTM, Copernicus) can be converted with: gdal_translate -of PNG -ot UInt16 -scale in.tif out.png");
@@ -59,9 +80,9 @@ void importMenu(Editor& editor) {
 void exportMenu(Editor& editor) {
     if (!ImGui::BeginMenu("Export")) return;
     for (int i = 0; i < int(exportFormats().size()); ++i) {
-        if (!item(Editor::exportFormatName(i))) continue;
-        editor.exportFormat = i;
-        editor.exportPopupRequest = true;
+        if (!item(exportFormatName(i))) continue;
+        editor.exportDialog->exportFormat = i;
+        editor.exportDialog->exportPopupRequest = true;
     }
     ImGui::EndMenu();
 }
@@ -73,12 +94,12 @@ void fileMenu(Editor& editor) {
     if (item("New map...", "Cmd+N")) ask(editor, Editor::kNewMap);
     if (item("New project...", "Cmd+Shift+N")) ask(editor, Editor::kNewProject);
     ImGui::Separator();
-    if (item("Open map...", "Cmd+O")) editor.openMapDialog();
-    if (item("Open project...", "Cmd+Shift+O")) editor.openProjectDialog();
+    if (item("Open map...", "Cmd+O")) openMapDialog(editor);
+    if (item("Open project...", "Cmd+Shift+O")) openProjectDialog(editor);
     if (editor.app) openRecentMenu(editor);
     ImGui::Separator();
     if (item("Save", "Cmd+S")) saveMap(editor);
-    if (item("Save as...", "Cmd+Shift+S")) editor.saveAsDialog();
+    if (item("Save as...", "Cmd+Shift+S")) saveAsDialog(editor);
     ImGui::Separator();
     importMenu(editor);
     exportMenu(editor);
@@ -93,13 +114,13 @@ void editMenu(Editor& editor) {
     if (item("Redo", "Cmd+Shift+Z", kPlain, !editor.redoStack.empty())) editor.redo();
     ImGui::Separator();
     const bool selected = editor.sel.kind != SelKind::None || !editor.selectedPoints.empty();
-    if (item("Delete selection", "Del", kPlain, selected)) editor.deleteSelection();
-    if (item("Copy roads", "Cmd+C", kPlain, !editor.pickedRoads().empty())) editor.copyRoads();
-    if (item("Paste roads", "Cmd+V", kPlain, editor.clipboardHasRoads())) editor.pasteRoads();
+    if (item("Delete selection", "Del", kPlain, selected)) deleteSelection(editor);
+    if (item("Copy roads", "Cmd+C", kPlain, !pickedRoads(editor).empty())) copyRoads(editor);
+    if (item("Paste roads", "Cmd+V", kPlain, clipboardHasRoads())) pasteRoads(editor);
     ui::tip("Roads copied here or in another map (they keep their lanes, junction settings, signs and markings).");
     ImGui::Separator();
-    toggle("History and snapshots", "", editor.historyOpen);
-    if (item("Command palette", "Cmd+K")) editor.openPalette();
+    toggle("History and snapshots", "", editor.historyWindow->historyOpen);
+    if (item("Command palette", "Cmd+K")) openPalette(editor);
     if (item("Deselect", "Esc")) {
         editor.sel = {};
         editor.selectedPoints.clear();
@@ -110,7 +131,7 @@ void editMenu(Editor& editor) {
 
 void lookItems(Editor& editor) {
     if (item("Edit mode", "Tab", editor.mode == EditorMode::Edit)) toggleEditing(editor);
-    if (item("2D view", "B", editor.view2D)) editor.set2D(!editor.view2D);
+    if (item("2D view", "B", editor.view2D)) set2D(editor, !editor.view2D);
     if (item("Linework look", "V", editor.linework && !editor.semanticLook)) {
         editor.linework = !editor.linework;
         editor.semanticLook = false;
@@ -123,7 +144,7 @@ void lookItems(Editor& editor) {
         "Flat semantic class colours (CARLA tags, Cityscapes palette), as a segmentation camera sees the map:\n"
         "road, sidewalk, road lines, terrain, water, bridges, poles, vegetation, buildings, vehicles... "
         "The exports use the same classes.");
-    if (item("Frame selection / all", "F")) editor.frameSelection();
+    if (item("Frame selection / all", "F")) frameSelection(editor);
 }
 
 void themeItems(AppContext& app) {
@@ -153,20 +174,20 @@ void viewMenu(Editor& editor) {
     lookItems(editor);
     ImGui::EndDisabled();
     ImGui::Separator();
-    toggle("Tool panel", "", editor.showToolPanel);
-    toggle("Inspector panel", "", editor.showInspector);
-    toggle("Statistics", "", editor.showStats);
-    toggle("Show UI", "H", editor.showUi);
-    toggle("Compare with...", "", editor.compareOpen);
+    toggle("Tool panel", "", editor.screen->showToolPanel);
+    toggle("Inspector panel", "", editor.screen->showInspector);
+    toggle("Statistics", "", editor.screen->showStats);
+    toggle("Show UI", "H", editor.screen->showUi);
+    toggle("Compare with...", "", editor.compareWindow->compareOpen);
     ui::tip(
         "The map against a snapshot, the saved file, the start of the session or another map: changes on the map and in a list.");
-    if (item("Interface and accessibility...")) editor.showAccessibility = true;
+    if (item("Interface and accessibility...")) editor.accessibility->showAccessibility = true;
     ImGui::Separator();
     if (editor.app) themeItems(*editor.app);
     toggle("Shadows", "", editor.viewSettings.shadows);
     toggle("Grid", "", editor.viewSettings.grid);
     toggle("Props & furniture", "", editor.viewSettings.showProps);
-    toggle("Traffic overlay (every road)", "", editor.trafficOverlay);
+    toggle("Traffic overlay (every road)", "", editor.trafficTool->trafficOverlay);
     ui::tip("Lane types in colour and each lane's direction on every road in view.");
     sunMenu(editor.viewSettings);
     ImGui::EndMenu();
@@ -187,7 +208,7 @@ void countryMenu(Editor& editor) {
     if (!ImGui::BeginMenu("Country")) return;
     const CountryProfile* current = &countryProfile(editor.network.country);
     for (const CountryProfile& country : countryProfiles())
-        if (item(country.name, "", &country == current)) editor.setCountry(country.key);
+        if (item(country.name, "", &country == current)) setCountry(editor, country.key);
     ImGui::Separator();
     ImGui::TextDisabled("Driving side, speed unit, lane widths and centre-line colour for new roads.");
     ImGui::TextDisabled("Signs stay the German (StVO) set.");
@@ -195,15 +216,16 @@ void countryMenu(Editor& editor) {
 }
 
 void matchEdgesMenu(Editor& editor) {
-    const bool alone = editor.neighbours.empty();
+    const bool alone = editor.work->neighbours->neighbours.empty();
     const bool open = ImGui::BeginMenu("Match edges to neighbouring maps", !alone);
     if (alone) ui::tip("Only for maps in a project that have neighbouring maps.");
     if (!open) return;
     ImGui::SetNextItemWidth(150 * ui::dpi());
-    ImGui::SliderFloat("Blend distance", &editor.blendDistance, 4, 200, "%.0f m");
+    ImGui::SliderFloat("Blend distance", &editor.projects->blendDistance, 4, 200, "%.0f m");
     if (item("Blend terrain into the neighbours")) {
         editor.pushUndo();
-        editor.applyTerrain(matchEdges(editor.network.terrain, editor.neighbours, editor.blendDistance));
+        applyTerrain(editor,
+                     matchEdges(editor.network.terrain, editor.work->neighbours->neighbours, editor.projects->blendDistance));
         editor.toast("Terrain edges blended into the neighbouring maps", 3);
     }
     ImGui::EndMenu();
@@ -213,11 +235,11 @@ void mapMenu(Editor& editor) {
     if (!ImGui::BeginMenu("Map", editor.mode != EditorMode::Project)) return;
     mapFacts(editor);
     ImGui::Separator();
-    toggle("Georeference...", "", editor.showGeoWindow);
+    toggle("Georeference...", "", editor.geoWindow->showGeoWindow);
     ui::tip(
         "Where the map is on Earth: origin, projected coordinate system, north, scale, elevation datum;\n"
         "coordinate conversion; moving the simulation origin.");
-    if (item("Map size...")) editor.mapSizePopupRequest = true;
+    if (item("Map size...")) editor.mapSize->mapSizePopupRequest = true;
     countryMenu(editor);
     matchEdgesMenu(editor);
     ImGui::EndMenu();
@@ -225,21 +247,22 @@ void mapMenu(Editor& editor) {
 
 void checkMenu(Editor& editor) {
     if (!ImGui::BeginMenu("Check", editor.mode != EditorMode::Project)) return;
-    if (item("Validation", "", editor.showValidation)) showValidationPanel(editor, !editor.showValidation);
+    if (item("Validation", "", editor.validationWindow->showValidation))
+        showValidationPanel(editor, !editor.validationWindow->showValidation);
     ui::tip("The network checked like code is compiled: errors, warnings and notes, each pointing at its place.");
     if (item("Deep check now (OpenDRIVE)")) {
-        editor.showValidation = true;
-        editor.runValidation(true);
+        editor.validationWindow->showValidation = true;
+        runValidation(editor, true);
     }
     ImGui::Separator();
     const uint32_t junction = chosenJunction(editor);
-    if (item("Junction Editor", "", kPlain, junction != 0)) editor.openJunctionEditor(junction);
+    if (item("Junction Editor", "", kPlain, junction != 0)) openJunctionEditor(editor, junction);
     ui::tip(
         "The selected junction explicitly: lane connections, who gives way, signals, conflict points\n"
         "(also: double-click a junction).");
-    toggle("OpenDRIVE inspector", "", editor.odrInspectorOpen);
+    toggle("OpenDRIVE inspector", "", editor.odrWindow->odrInspectorOpen);
     ui::tip("The map as it exports to OpenDRIVE, read back: roads, lane sections, links, junctions, signals, objects.");
-    if (item("Measure", "M", editor.measuring)) editor.startMeasure();
+    if (item("Measure", "M", editor.measureTool->measuring)) startMeasure(editor);
     ui::tip(
         "Distances, heights and grades between points, the radius through three;\n"
         "sight distance along a lane against the stopping distance.");
@@ -248,25 +271,25 @@ void checkMenu(Editor& editor) {
 
 void projectMenu(Editor& editor) {
     if (!ImGui::BeginMenu("Project")) return;
-    const bool open = editor.currentProject != nullptr;
+    const bool open = editor.projects->currentProject != nullptr;
     if (!open) {
         ImGui::TextDisabled("No project open");
         ImGui::TextDisabled("(File > New project / Open project)");
     }
     if (item("Project view", "P", editor.mode == EditorMode::Project, open)) toggleProjectView(editor);
     ImGui::Separator();
-    if (item("Add the open map to this project", "", kPlain, open && editor.currentWorld < 0 && editor.documentOpen))
-        editor.addCurrentWorldToProject();
+    if (item("Add the open map to this project", "", kPlain, open && editor.projects->currentWorld < 0 && editor.documentOpen))
+        addCurrentWorldToProject(editor);
     if (item("Add a map file...", "", kPlain, open)) askForWorldFile(editor);
     ImGui::Separator();
-    if (item("Close project", "", kPlain, open)) editor.closeProject();
+    if (item("Close project", "", kPlain, open)) closeProject(editor);
     ImGui::EndMenu();
 }
 
 void helpMenu(Editor& editor) {
     if (!ImGui::BeginMenu("Help")) return;
-    toggle("Controls", "F1", editor.showHelp);
-    if (item("Take the tour", "", kPlain, editor.documentOpen)) editor.startTour();
+    toggle("Controls", "F1", editor.screen->showHelp);
+    if (item("Take the tour", "", kPlain, editor.documentOpen)) startTour(editor);
     ImGui::Separator();
     if (item("About Korvantis & credits")) ask(editor, Editor::kShowAbout);
     ImGui::EndMenu();
@@ -297,18 +320,18 @@ void documentState(const Editor& editor) {
 
 }  // namespace
 
-void Editor::uiMenu() {
+void uiMenu(Editor& editor) {
     ImGui::PushStyleVar(ImGuiStyleVar_WindowBorderSize, 0);
     const bool shown = ImGui::BeginMainMenuBar();
     ImGui::PopStyleVar();
     if (!shown) return;
-    fileMenu(*this);
-    editMenu(*this);
-    viewMenu(*this);
-    mapMenu(*this);
-    checkMenu(*this);
-    projectMenu(*this);
-    helpMenu(*this);
-    documentState(*this);
+    fileMenu(editor);
+    editMenu(editor);
+    viewMenu(editor);
+    mapMenu(editor);
+    checkMenu(editor);
+    projectMenu(editor);
+    helpMenu(editor);
+    documentState(editor);
     ImGui::EndMainMenuBar();
 }

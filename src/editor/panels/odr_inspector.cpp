@@ -9,6 +9,8 @@
 #include <charconv>
 
 #include "editor/layout.h"
+#include "editor/panels/screen.h"
+#include "editor/picking.h"
 #include "formats/opendrive/odr_read_back.h"
 #include "ui/theme.h"
 #include "ui/widgets.h"
@@ -174,27 +176,27 @@ void OdrInspector::selectId(const std::string& id) {
     follow = false;
 }
 
-void Editor::uiOdrInspector() {
-    if (!odrInspectorOpen) return;
-    if (!odrInspector) odrInspector = std::make_shared<OdrInspector>();
-    OdrInspector& inspector = *odrInspector;
-    if (due(inspector, revision)) {
+void uiOdrInspector(Editor& editor) {
+    if (!editor.odrWindow->odrInspectorOpen) return;
+    if (!editor.work->odrInspector) editor.work->odrInspector = std::make_shared<OdrInspector>();
+    OdrInspector& inspector = *editor.work->odrInspector;
+    if (due(inspector, editor.revision)) {
         const double start = glfwGetTime();
-        refreshGeometry();
-        rebuild(*this, inspector);
-        inspector.builtRevision = revision;
+        editor.refreshGeometry();
+        rebuild(editor, inspector);
+        inspector.builtRevision = editor.revision;
         inspector.builtAt = ImGui::GetTime();
         inspector.cost = glfwGetTime() - start;
     }
-    followSelection(sel, inspector);
+    followSelection(editor.sel, inspector);
 
     // Over the tool panel, so that most of the map stays in sight.
-    const float margin = 12 * ui::dpi(), bottom = viewportSize.y - editorStatusHeight() - margin;
+    const float margin = 12 * ui::dpi(), bottom = editor.viewportSize.y - editorStatusHeight() - margin;
     ImGui::SetNextWindowSize(ImVec2(720 * ui::dpi(), 560 * ui::dpi()), ImGuiCond_FirstUseEver);
     ImGui::SetNextWindowPos(ImVec2(editorRailWidth() + margin, bottom), ImGuiCond_FirstUseEver, ImVec2(0, 1));
-    if (ui::beginFloating("OpenDRIVE inspector", &odrInspectorOpen, ImGuiWindowFlags_NoScrollbar)) {
+    if (ui::beginFloating("OpenDRIVE inspector", &editor.odrWindow->odrInspectorOpen, ImGuiWindowFlags_NoScrollbar)) {
         inspector.hover = {};
-        contents(*this, inspector);
+        contents(editor, inspector);
     }
     ImGui::End();
 }

@@ -51,3 +51,7 @@ struct OdrInspector {
 // The right-hand side of the window.
 void odrRoadView(Editor& editor, OdrInspector& inspector, const OdrRoad& road);
 void odrJunctionView(OdrInspector& inspector, const OdrJunction& junction);
+
+struct OdrWindow {
+    bool odrInspectorOpen = false;
+};

@@ -4,6 +4,8 @@
 
 #include <glm/geometric.hpp>
 
+#include "editor/delete.h"
+#include "editor/neighbours.h"
 #include "editor/panels/fields.h"
 #include "editor/panels/inspectors.h"
 #include "model/plane.h"
@@ -20,8 +22,8 @@ constexpr float kJoined = 0.5f;      // m
 int nearestGhost(const Editor& editor, const glm::vec3& pos) {
     int best = -1;
     float nearest = 1e30f;
-    for (size_t i = 0; i < editor.ghosts.size(); ++i) {
-        const glm::vec3& ghost = editor.ghosts[i].pos;
+    for (size_t i = 0; i < editor.work->neighbours->ghosts.size(); ++i) {
+        const glm::vec3& ghost = editor.work->neighbours->ghosts[i].pos;
         if (glm::distance(inPlan(ghost), inPlan(pos)) > kGhostReach) continue;
         const float distance = glm::distance(ghost, pos);
         if (distance >= nearest) continue;
@@ -38,7 +40,7 @@ void bindingState(const Editor& editor, const Node& node, int ghost) {
         return;
     }
     needGlyphs(node.bindWorld);
-    const bool joined = ghost >= 0 && glm::distance(editor.ghosts[ghost].pos, node.pos) < kJoined;
+    const bool joined = ghost >= 0 && glm::distance(editor.work->neighbours->ghosts[ghost].pos, node.pos) < kJoined;
     ImGui::PushStyleColor(ImGuiCol_Text, joined ? ui::kGood : ui::kBad);
     ImGui::TextWrapped("%s %s (#%u)", joined ? "Joined to" : "Bound to (moved?)", node.bindWorld.c_str(), node.bindNode);
     ImGui::PopStyleColor();
@@ -59,10 +61,10 @@ void edgeBinding(Editor& editor, uint32_t id) {
     const int ghost = nearestGhost(editor, node->pos);
     bindingState(editor, *node, ghost);
     if (ghost >= 0) {
-        const BindingPoint end = editor.ghosts[ghost].point;
+        const BindingPoint end = editor.work->neighbours->ghosts[ghost].point;
         if (ImGui::Button("Snap to nearest neighbour end")) {
             editor.pushUndo();
-            editor.bindNode(id, ghost);
+            bindNode(editor, id, ghost);
         }
         ui::sameLineIfFits("Match its profile");
         if (ImGui::Button("Match its profile")) matchProfile(editor, id, end);
@@ -78,7 +80,7 @@ void edgeBinding(Editor& editor, uint32_t id) {
 bool joinButtons(Editor& editor, uint32_t node) {
     if (ImGui::Button("Dissolve")) {
         editor.pushUndo();
-        if (!editor.dissolveNode(node)) editor.dropUndo();
+        if (!dissolveNode(editor, node)) editor.dropUndo();
         editor.clearSelection();
         return false;
     }
@@ -86,7 +88,7 @@ bool joinButtons(Editor& editor, uint32_t node) {
     ui::sameLineIfFits("Detach roads");
     if (ImGui::Button("Detach roads")) {
         editor.pushUndo();
-        editor.detachNode(node);
+        detachNode(editor, node);
     }
     return editor.network.node(node);
 }
@@ -107,9 +109,9 @@ void inspectRoadPoint(Editor& editor, uint32_t id) {
     }
     if (degree == 2 && !joinButtons(editor, id)) return;
     ui::sameLineIfFits("Delete");
-    if (ImGui::Button("Delete")) return editor.deleteSelection();
+    if (ImGui::Button("Delete")) return deleteSelection(editor);
 
-    if (degree == 2) editor.uiJoinSection(id);
+    if (degree == 2) uiJoinSection(editor, id);
     const Node* now = editor.network.node(id);
     if (now && degree == 1 && onBoundary(editor.network.terrain, inPlan(now->pos), kEdgeTolerance)) edgeBinding(editor, id);
     note("%s", ui::sc("Cmd+click adds points, Shift+click selects a range,\ndrag on empty ground to box-select."));

@@ -6,8 +6,11 @@
 #include <filesystem>
 
 #include "document/map_file.h"
+#include "editor/dialogs.h"
 #include "editor/editor.h"
 #include "editor/panels/fields.h"
+#include "editor/panels/preset_files.h"
+#include "editor/tools/road_tool.h"
 #include "services/platform.h"
 #include "ui/widgets.h"
 
@@ -17,41 +20,42 @@ std::string fileName(const std::string& path) { return std::filesystem::path(pat
 
 }  // namespace
 
-void Editor::presetFileButtons() {
+void presetFileButtons(Editor& editor) {
     const bool import = smallButton("Import presets...");
     ui::tip("Adds the presets from a presets file (or any map's library).");
     ui::sameLineIfFits("Share presets...");
     const bool share = smallButton("Share presets...");
     ui::tip("Saves this map's presets as a file to give to others (Import presets reads it).");
     if (!import && !share) return;
-    if (!nativeDialogsAvailable()) return toast("No program that shows file dialogs was found (zenity).", 5);
+    if (!nativeDialogsAvailable()) return editor.toast("No program that shows file dialogs was found (zenity).", 5);
     if (import)
-        dialog.start(kImportPresetsDialog, [folder = mapsDir] { return openFileDialog("Lane presets (.json)", folder); });
+        editor.dialogs->dialog.start(kImportPresetsDialog,
+                                     [folder = editor.mapsDir] { return openFileDialog("Lane presets (.json)", folder); });
     else
-        dialog.start(kSharePresetsDialog, [folder = mapsDir] {
+        editor.dialogs->dialog.start(kSharePresetsDialog, [folder = editor.mapsDir] {
             return saveFileDialog("Save the lane presets", folder, "lane-presets.json", ".json");
         });
 }
 
-void Editor::exportPresets(const std::string& path) {
+void exportPresets(Editor& editor, const std::string& path) {
     Network presets;
-    presets.library = network.library;
-    if (presets.library.empty()) presets.library = {drawProfile};
+    presets.library = editor.network.library;
+    if (presets.library.empty()) presets.library = {editor.roadTool->drawProfile};
     std::string error;
     if (saveNetwork(presets, path, &error))
-        toast("Presets saved to " + fileName(path), 4);
+        editor.toast("Presets saved to " + fileName(path), 4);
     else
-        toast("Presets not saved: " + error, 4);
+        editor.toast("Presets not saved: " + error, 4);
 }
 
-void Editor::importPresets(const std::string& path) {
+void importPresets(Editor& editor, const std::string& path) {
     Network source;
     std::string error;
-    if (!loadNetwork(source, path, &error)) return toast("Cannot read presets: " + error, 5);
-    std::vector<Profile>& library = network.library;
+    if (!loadNetwork(source, path, &error)) return editor.toast("Cannot read presets: " + error, 5);
+    std::vector<Profile>& library = editor.network.library;
     const size_t before = library.size();
     for (Profile& preset : source.library)
         if (std::find(library.begin(), library.end(), preset) == library.end()) library.push_back(std::move(preset));
-    dirty = true;
-    toast(std::to_string(library.size() - before) + " preset(s) added from " + fileName(path), 4);
+    editor.dirty = true;
+    editor.toast(std::to_string(library.size() - before) + " preset(s) added from " + fileName(path), 4);
 }

@@ -7,6 +7,7 @@
 #include "editor/editor.h"
 #include "editor/panels/fields.h"
 #include "editor/panels/lane_colours.h"
+#include "editor/tools/road_tool.h"
 #include "model/country.h"
 #include "ui/fonts.h"
 #include "ui/theme.h"
@@ -42,10 +43,10 @@ void drawSection(const Profile& profile, const ImVec2& from, const ImVec2& to) {
 bool presetRow(Editor& editor, const Profile& preset, int index, bool own) {
     ImGui::PushID(index + (own ? kOwnIds : 0));
     needGlyphs(preset.name);
-    const bool chosen = editor.drawProfile.name == preset.name && editor.drawProfile == preset;
+    const bool chosen = editor.roadTool->drawProfile.name == preset.name && editor.roadTool->drawProfile == preset;
     const float left = ImGui::GetCursorPosX(), scale = ui::dpi();
     if (ImGui::Selectable((preset.name + "##preset").c_str(), chosen, 0, ImVec2(kNameWidth * scale, 0)))
-        editor.drawProfile = adaptProfile(preset, countryProfile(editor.network.country));
+        editor.roadTool->drawProfile = adaptProfile(preset, countryProfile(editor.network.country));
 
     ImGui::SameLine(left + kSectionLeft * scale, 0);
     const ImVec2 size(std::max(1.f, ImGui::GetContentRegionAvail().x - (own ? kButtonRoom * scale : 0)),

@@ -8,6 +8,7 @@
 #include "editor/editor.h"
 #include "editor/panels/fields.h"
 #include "editor/panels/lane_colours.h"
+#include "editor/panels/profile_editor.h"
 #include "editor/panels/profile_strip.h"
 #include "ui/theme.h"
 #include "ui/widgets.h"
@@ -195,12 +196,12 @@ private:
 
 }  // namespace
 
-bool Editor::uiProfileEditor(Profile& profile, const char* id, bool road) {
+bool uiProfileEditor(Editor& editor, Profile& profile, const char* id, bool road) {
     ImGui::PushID(id);
     profile.fixup();
     const Profile previous = profile;
-    profileLane = std::clamp(profileLane, 0, std::max(0, laneCount(profile) - 1));
-    const bool changed = ProfileEditor(road ? this : nullptr, profile, profileLane).draw();
+    editor.profileEditor->profileLane = std::clamp(editor.profileEditor->profileLane, 0, std::max(0, laneCount(profile) - 1));
+    const bool changed = ProfileEditor(road ? &editor : nullptr, profile, editor.profileEditor->profileLane).draw();
     if (changed) profile.keepPin(previous);
     ImGui::PopID();
     return changed;

@@ -5,7 +5,9 @@
 #include <cstdio>
 #include <glm/common.hpp>
 
+#include "editor/neighbours.h"
 #include "editor/panels/fields.h"
+#include "editor/panels/screen.h"
 #include "editor/projects.h"
 #include "model/terrain_templates.h"
 #include "ui/fonts.h"
@@ -34,12 +36,12 @@ void wrappedCheckbox(const char* label, bool& value) {
 }
 
 void blendDistanceRow(Editor& editor) {
-    sliderRow(nullptr, "Blend distance", editor.blendDistance, 4, 200, "%.0f m");
+    sliderRow(nullptr, "Blend distance", editor.projects->blendDistance, 4, 200, "%.0f m");
     ui::tip("How far the edges' new heights reach into a map.");
 }
 
 void head(Editor& editor) {
-    const Project& project = *editor.currentProject;
+    const Project& project = *editor.projects->currentProject;
     needGlyphs(project.name);
     needGlyphs(project.dir);
     ImGui::TextWrapped("Project: %s", project.name.c_str());
@@ -49,13 +51,13 @@ void head(Editor& editor) {
         "Drag maps to arrange them (edges snap when close; Alt = free), R turns the selected map. Double-click a map to edit it. "
         "Drag on empty space, or click a gap between maps, to lay out a new map; Enter creates it, Esc discards it.");
     ImGui::Spacing();
-    wrappedCheckbox("Blend terrain when a map is moved next to others", editor.blendOnMove);
+    wrappedCheckbox("Blend terrain when a map is moved next to others", editor.projects->blendOnMove);
     ui::tip("Continues the neighbouring maps' terrain across the shared edge (only a band along the edge).");
 }
 
 // Maps whose files cannot be read stay listed in the project until the user says otherwise.
 void unreadableWorlds(Editor& editor) {
-    std::vector<ProjectWorld>& list = editor.currentProject->unreadable;
+    std::vector<ProjectWorld>& list = editor.projects->currentProject->unreadable;
     for (size_t i = 0; i < list.size(); ++i) {
         ImGui::PushID(int(i));
         needGlyphs(list[i].file);
@@ -72,22 +74,22 @@ void unreadableWorlds(Editor& editor) {
 
 void worldList(Editor& editor) {
     ui::separatorText("Maps");
-    const Project& project = *editor.currentProject;
+    const Project& project = *editor.projects->currentProject;
     if (project.worlds.empty()) note("None yet.");
     int opened = -1;
     for (int i = 0; i < int(project.worlds.size()); ++i) {
-        const std::string label = project.worlds[i].name + (i == editor.currentWorld ? "  (editing)" : "") + "###world";
+        const std::string label = project.worlds[i].name + (i == editor.projects->currentWorld ? "  (editing)" : "") + "###world";
         needGlyphs(label);
         ImGui::PushID(i);
-        if (ImGui::Selectable(label.c_str(), i == editor.selectedWorld, ImGuiSelectableFlags_AllowDoubleClick)) {
-            editor.selectedWorld = i;
-            editor.proposal.shown = false;
+        if (ImGui::Selectable(label.c_str(), i == editor.projects->selectedWorld, ImGuiSelectableFlags_AllowDoubleClick)) {
+            editor.projects->selectedWorld = i;
+            editor.projects->proposal.shown = false;
             if (ImGui::IsMouseDoubleClicked(0)) opened = i;
         }
         ImGui::PopID();
     }
     unreadableWorlds(editor);
-    if (opened >= 0) editor.openProjectWorld(opened);
+    if (opened >= 0) openProjectWorld(editor, opened);
 }
 
 void nameRow(Editor& editor, ProjectWorld& world) {
@@ -108,14 +110,14 @@ void placeRows(Editor& editor, ProjectWorld& world) {
     if (pairRow("Position", corner, 1, -kFarthest, kFarthest, "%.1f m")) world.offset += corner - rect.min;
     if (ImGui::IsItemDeactivatedAfterEdit()) {
         saveProject(editor);
-        editor.buildContext();
+        buildContext(editor);
     }
     note("Size %.0f x %.0f m, facing %d deg, file %s", rect.size().x, rect.size().y, world.rotation * 90, world.file.c_str());
 }
 
 void chosenWorld(Editor& editor) {
-    Project& project = *editor.currentProject;
-    const int i = editor.selectedWorld;
+    Project& project = *editor.projects->currentProject;
+    const int i = editor.projects->selectedWorld;
     if (i < 0 || i >= int(project.worlds.size())) return;
     ui::separatorText("Selected map");
     nameRow(editor, project.worlds[i]);
@@ -140,7 +142,7 @@ void chosenWorld(Editor& editor) {
     const bool removes = ImGui::Button("Remove from project");
     ui::tip("The map file stays in the project folder.");
     if (opens)
-        editor.openProjectWorld(i);
+        openProjectWorld(editor, i);
     else if (removes)
         removeWorld(editor, i);
 }
@@ -172,23 +174,24 @@ void landscape(NewWorld& world) {
 }
 
 void newWorld(Editor& editor) {
-    if (!editor.proposal.shown) return;
+    if (!editor.projects->proposal.shown) return;
     ui::separatorText("New map");
     rowCaption("Name");
-    needGlyphs(editor.proposal.name);
-    bool create =
-        ImGui::InputText("##newname", editor.proposal.name, sizeof editor.proposal.name, ImGuiInputTextFlags_EnterReturnsTrue);
-    glm::vec2 size = editor.proposal.rect.size();
-    if (pairRow("Size", size, 2, kSmallestMap, kLargestMap, "%.0f m")) editor.proposal.rect.max = editor.proposal.rect.min + size;
-    landscape(editor.proposal);
-    ImGui::Checkbox("Blend its edges into neighbouring maps", &editor.proposal.blends);
+    needGlyphs(editor.projects->proposal.name);
+    bool create = ImGui::InputText("##newname", editor.projects->proposal.name, sizeof editor.projects->proposal.name,
+                                   ImGuiInputTextFlags_EnterReturnsTrue);
+    glm::vec2 size = editor.projects->proposal.rect.size();
+    if (pairRow("Size", size, 2, kSmallestMap, kLargestMap, "%.0f m"))
+        editor.projects->proposal.rect.max = editor.projects->proposal.rect.min + size;
+    landscape(editor.projects->proposal);
+    ImGui::Checkbox("Blend its edges into neighbouring maps", &editor.projects->proposal.blends);
     ui::tip(
         "Whatever the template, the terrain near shared edges continues the neighbours' terrain for a smooth transition.\n"
         "The rest of the map follows the template.");
     const ImVec2 button(0, ImGui::GetFrameHeight());
     create |= ui::iconButton("create", ui::Icon::Plus, "Create map (Enter)", button, true);
     ui::sameLineIfFits("Discard (Esc)");
-    if (ImGui::Button("Discard (Esc)")) editor.proposal.shown = false;
+    if (ImGui::Button("Discard (Esc)")) editor.projects->proposal.shown = false;
     if (create) createFromProposal(editor);
 }
 
@@ -197,17 +200,18 @@ void addSection(Editor& editor) {
     if (ImGui::Button("Add existing map file...")) askForWorldFile(editor);
     ui::tip("Copies a standalone map into this project.");
     const bool hasMap = !editor.network.roads.empty() || !editor.mapPath.empty();
-    if (editor.currentWorld < 0 && hasMap && ImGui::Button("Add the open map")) editor.addCurrentWorldToProject();
+    if (editor.projects->currentWorld < 0 && hasMap && ImGui::Button("Add the open map")) addCurrentWorldToProject(editor);
 }
 
 }  // namespace
 
-void Editor::uiProjectPanel() {
-    if (!currentProject) return;
-    head(*this);
-    if (blendOnMove || (proposal.shown && proposal.blends)) blendDistanceRow(*this);
-    worldList(*this);
-    chosenWorld(*this);
-    newWorld(*this);
-    addSection(*this);
+void uiProjectPanel(Editor& editor) {
+    if (!editor.projects->currentProject) return;
+    head(editor);
+    if (editor.projects->blendOnMove || (editor.projects->proposal.shown && editor.projects->proposal.blends))
+        blendDistanceRow(editor);
+    worldList(editor);
+    chosenWorld(editor);
+    newWorld(editor);
+    addSection(editor);
 }

@@ -10,6 +10,9 @@
 
 #include "document/map_file.h"
 #include "editor/commands.h"
+#include "editor/neighbours.h"
+#include "editor/panels/screen.h"
+#include "editor/projects.h"
 #include "services/app_context.h"
 #include "ui/fonts.h"
 #include "ui/theme.h"
@@ -91,14 +94,16 @@ bool pathButtons(char (&path)[size], const char* confirm, bool confirmed) {
 }
 
 void openPopup(Editor& editor) {
-    if (!begin("Open project", editor.showOpenProject)) return;
-    const bool chosen = pathList(projectFolders(editor), editor.openProjectPath, "No projects yet (File > New project).");
-    if (pathButtons(editor.openProjectPath, "Open", chosen)) ask(editor, Editor::kOpenPath, editor.openProjectPath);
+    if (!begin("Open project", editor.projects->showOpenProject)) return;
+    const bool chosen =
+        pathList(projectFolders(editor), editor.projects->openProjectPath, "No projects yet (File > New project).");
+    if (pathButtons(editor.projects->openProjectPath, "Open", chosen))
+        ask(editor, Editor::kOpenPath, editor.projects->openProjectPath);
     ImGui::EndPopup();
 }
 
 void addMap(Editor& editor, const std::string& path) {
-    Project& project = *editor.currentProject;
+    Project& project = *editor.projects->currentProject;
     Network map;
     std::string error;
     int i = -1;
@@ -107,23 +112,24 @@ void addMap(Editor& editor, const std::string& path) {
         i = project.addWorldFile(path, project.freeSpotFor(size), &error);
     }
     if (i < 0) return editor.toast("Add failed: " + error, 4);
-    editor.selectedWorld = i;
-    editor.buildContext();
+    editor.projects->selectedWorld = i;
+    buildContext(editor);
     editor.toast("Added " + project.worlds[i].name, 4);
 }
 
 void addPopup(Editor& editor) {
-    if (!begin("Add map to project", editor.showAddWorld)) return;
+    if (!begin("Add map to project", editor.projects->showAddWorld)) return;
     needGlyphs(editor.mapsDir);
     ImGui::TextDisabled("Map files in %s", editor.mapsDir.c_str());
-    const bool chosen = pathList(mapFiles(editor), editor.addWorldPath, "No maps saved yet.");
-    if (pathButtons(editor.addWorldPath, "Add", chosen) && editor.currentProject) addMap(editor, editor.addWorldPath);
+    const bool chosen = pathList(mapFiles(editor), editor.projects->addWorldPath, "No maps saved yet.");
+    if (pathButtons(editor.projects->addWorldPath, "Add", chosen) && editor.projects->currentProject)
+        addMap(editor, editor.projects->addWorldPath);
     ImGui::EndPopup();
 }
 
 }  // namespace
 
-void Editor::uiProjectPopups() {
-    openPopup(*this);
-    addPopup(*this);
+void uiProjectPopups(Editor& editor) {
+    openPopup(editor);
+    addPopup(editor);
 }

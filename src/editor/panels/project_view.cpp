@@ -9,9 +9,12 @@
 #include <glm/common.hpp>
 #include <glm/geometric.hpp>
 
+#include "editor/editor.h"
 #include "editor/layout.h"
 #include "editor/panels/fixed_area.h"
+#include "editor/panels/screen.h"
 #include "editor/projects.h"
+#include "project/project.h"
 #include "ui/fonts.h"
 #include "ui/theme.h"
 
@@ -46,7 +49,7 @@ float gridStep(float scale) {
 
 struct ProjectView {
     Editor& editor;
-    Project& project = *editor.currentProject;
+    Project& project = *editor.projects->currentProject;
     ImDrawList* list = ImGui::GetWindowDrawList();
     glm::vec2 corner{0}, size{1};  // px
     bool hovered = false;
@@ -55,8 +58,12 @@ struct ProjectView {
 
     float unit() const { return ui::dpi(); }
     glm::vec2 middle() const { return corner + size * 0.5f; }
-    glm::vec2 px(const glm::vec2& p) const { return (p - editor.canvas.centre) * editor.canvas.scale + middle(); }
-    glm::vec2 plane(const glm::vec2& at) const { return (at - middle()) / editor.canvas.scale + editor.canvas.centre; }
+    glm::vec2 px(const glm::vec2& p) const {
+        return (p - editor.projects->canvas.centre) * editor.projects->canvas.scale + middle();
+    }
+    glm::vec2 plane(const glm::vec2& at) const {
+        return (at - middle()) / editor.projects->canvas.scale + editor.projects->canvas.centre;
+    }
 
     void begin();
     void showAll();
@@ -82,14 +89,14 @@ void ProjectView::begin() {
         "##canvas", im(size),
         ImGuiButtonFlags_MouseButtonLeft | ImGuiButtonFlags_MouseButtonRight | ImGuiButtonFlags_MouseButtonMiddle);
     hovered = ImGui::IsItemHovered();
-    if (editor.canvas.scale <= 0) showAll();
+    if (editor.projects->canvas.scale <= 0) showAll();
     mouse = editor.mousePos;
     pointer = plane(mouse);
 }
 
 void ProjectView::showAll() {
-    editor.canvas.centre = {0, 0};
-    editor.canvas.scale = kUsualScale;
+    editor.projects->canvas.centre = {0, 0};
+    editor.projects->canvas.scale = kUsualScale;
     if (project.worlds.empty()) return;
     Rect2 all = project.worlds.front().rect();
     for (const ProjectWorld& world : project.worlds) {
@@ -97,34 +104,35 @@ void ProjectView::showAll() {
         all = {glm::min(all.min, rect.min), glm::max(all.max, rect.max)};
     }
     const glm::vec2 fit = size / glm::max(all.size(), 1.f);
-    editor.canvas.centre = all.centre();
-    editor.canvas.scale = std::clamp(kWholeShare * std::min(fit.x, fit.y), kWholeMinScale, kWholeMaxScale);
+    editor.projects->canvas.centre = all.centre();
+    editor.projects->canvas.scale = std::clamp(kWholeShare * std::min(fit.x, fit.y), kWholeMinScale, kWholeMaxScale);
 }
 
 void ProjectView::navigate() {
     const ImGuiIO& io = ImGui::GetIO();
     if (hovered && io.MouseWheel != 0) {
-        const float next = std::clamp(editor.canvas.scale * std::pow(kZoomStep, io.MouseWheel), kMinScale, kMaxScale);
-        editor.canvas.centre = pointer + (editor.canvas.centre - pointer) * (editor.canvas.scale / next);
-        editor.canvas.scale = next;
+        const float next = std::clamp(editor.projects->canvas.scale * std::pow(kZoomStep, io.MouseWheel), kMinScale, kMaxScale);
+        editor.projects->canvas.centre =
+            pointer + (editor.projects->canvas.centre - pointer) * (editor.projects->canvas.scale / next);
+        editor.projects->canvas.scale = next;
     }
-    if (hovered && (ImGui::IsMouseClicked(1) || ImGui::IsMouseClicked(2))) editor.canvas.panning = true;
-    if (editor.canvas.panning && (ImGui::IsMouseDown(1) || ImGui::IsMouseDown(2)))
-        editor.canvas.centre -= (editor.mousePos - editor.prevMousePos) / editor.canvas.scale;
+    if (hovered && (ImGui::IsMouseClicked(1) || ImGui::IsMouseClicked(2))) editor.projects->canvas.panning = true;
+    if (editor.projects->canvas.panning && (ImGui::IsMouseDown(1) || ImGui::IsMouseDown(2)))
+        editor.projects->canvas.centre -= (editor.mousePos - editor.prevMousePos) / editor.projects->canvas.scale;
     else
-        editor.canvas.panning = false;
+        editor.projects->canvas.panning = false;
     if (!io.WantTextInput && !io.KeyCtrl && !io.KeySuper) {
         const auto down = [&](int key) { return io.KeysDown[key] ? 1.f : 0.f; };
         const glm::vec2 way(down(GLFW_KEY_D) - down(GLFW_KEY_A), down(GLFW_KEY_S) - down(GLFW_KEY_W));
-        editor.canvas.centre += way * (kPanSpeed * unit() * io.DeltaTime / editor.canvas.scale);
+        editor.projects->canvas.centre += way * (kPanSpeed * unit() * io.DeltaTime / editor.projects->canvas.scale);
     }
-    editor.canvas.centre = glm::clamp(editor.canvas.centre, -kFarthest, kFarthest);
+    editor.projects->canvas.centre = glm::clamp(editor.projects->canvas.centre, -kFarthest, kFarthest);
     pointer = plane(mouse);
 }
 
 void ProjectView::grid() const {
     const ui::Blueprint& paper = ui::blueprint();
-    const float step = gridStep(editor.canvas.scale / unit());
+    const float step = gridStep(editor.projects->canvas.scale / unit());
     const glm::vec2 from = plane(corner), to = plane(corner + size);
     for (const int axis : {0, 1})
         for (int i = int(std::floor(from[axis] / step)); float(i) * step <= to[axis]; ++i) {
@@ -177,7 +185,7 @@ void ProjectView::outlineAndLabel(int i) const {
     const ProjectWorld& world = project.worlds[i];
     const Rect2 rect = world.rect();
     const glm::vec2 from = px(rect.min), to = px(rect.max);
-    const bool selected = i == editor.selectedWorld, overlaps = project.overlapsOthers(i);
+    const bool selected = i == editor.projects->selectedWorld, overlaps = project.overlapsOthers(i);
     const ImU32 colour = overlaps            ? kOverlap
                          : selected          ? ui::packed(paper.strongInk)
                          : i == hoveredWorld ? ui::packed(paper.strongInk, 0.55f)
@@ -186,7 +194,7 @@ void ProjectView::outlineAndLabel(int i) const {
 
     char metres[48];
     std::snprintf(metres, sizeof metres, "  %.0f x %.0f m", rect.size().x, rect.size().y);
-    const std::string text = world.name + (i == editor.currentWorld ? " (editing)" : "") + metres;
+    const std::string text = world.name + (i == editor.projects->currentWorld ? " (editing)" : "") + metres;
     needGlyphs(text);
     const ImVec2 room = ImGui::CalcTextSize(text.c_str());
     const glm::vec2 at = glm::floor(from);
@@ -216,12 +224,12 @@ void ProjectView::roadEnds() const {
 void ProjectView::keys() {
     const ImGuiIO& io = ImGui::GetIO();
     if (io.WantTextInput || io.KeyCtrl || io.KeySuper || ImGui::IsPopupOpen(nullptr, ImGuiPopupFlags_AnyPopup)) return;
-    if (editor.proposal.shown && pressed(GLFW_KEY_ESCAPE))
-        editor.proposal.shown = false;
-    else if (editor.proposal.shown && (pressed(GLFW_KEY_ENTER) || pressed(GLFW_KEY_KP_ENTER)))
+    if (editor.projects->proposal.shown && pressed(GLFW_KEY_ESCAPE))
+        editor.projects->proposal.shown = false;
+    else if (editor.projects->proposal.shown && (pressed(GLFW_KEY_ENTER) || pressed(GLFW_KEY_KP_ENTER)))
         createFromProposal(editor);
-    const int i = editor.selectedWorld;
-    if (i < 0 || i >= int(project.worlds.size()) || editor.canvas.moving || !pressed(GLFW_KEY_R)) return;
+    const int i = editor.projects->selectedWorld;
+    if (i < 0 || i >= int(project.worlds.size()) || editor.projects->canvas.moving || !pressed(GLFW_KEY_R)) return;
     project.rotate(i, !io.KeyShift);
     worldPlaced(editor, i);
 }
@@ -230,54 +238,59 @@ void ProjectView::keys() {
 bool ProjectView::buttons() {
     if (!hovered) return false;
     if (hoveredWorld >= 0 && ImGui::IsMouseDoubleClicked(0)) {
-        editor.canvas.moving = false;
-        editor.openProjectWorld(hoveredWorld);
+        editor.projects->canvas.moving = false;
+        openProjectWorld(editor, hoveredWorld);
         return true;
     }
     if (!ImGui::IsMouseClicked(0)) return false;
-    editor.canvas.pressed = pointer;
-    editor.canvas.pressedPx = mouse;
-    editor.selectedWorld = hoveredWorld;
-    editor.canvas.proposing = hoveredWorld < 0;
-    editor.canvas.moving = hoveredWorld >= 0;
-    if (editor.canvas.moving) {
-        editor.proposal.shown = false;
-        editor.canvas.before = project.worlds[hoveredWorld].offset;
+    editor.projects->canvas.pressed = pointer;
+    editor.projects->canvas.pressedPx = mouse;
+    editor.projects->selectedWorld = hoveredWorld;
+    editor.projects->canvas.proposing = hoveredWorld < 0;
+    editor.projects->canvas.moving = hoveredWorld >= 0;
+    if (editor.projects->canvas.moving) {
+        editor.projects->proposal.shown = false;
+        editor.projects->canvas.before = project.worlds[hoveredWorld].offset;
     }
     return false;
 }
 
 void ProjectView::dragWorld() {
-    const int i = editor.selectedWorld;
-    if (!editor.canvas.moving || i < 0 || i >= int(project.worlds.size())) return;
+    const int i = editor.projects->selectedWorld;
+    if (!editor.projects->canvas.moving || i < 0 || i >= int(project.worlds.size())) return;
     glm::vec2& offset = project.worlds[i].offset;
     if (ImGui::IsMouseDown(0)) {
         // A hand that shakes in a click moves nothing.
-        if (offset == editor.canvas.before && glm::distance(mouse, editor.canvas.pressedPx) <= kClickReach * unit()) return;
-        offset = editor.canvas.before + pointer - editor.canvas.pressed;
-        if (!ImGui::GetIO().KeyAlt) offset = project.snapOffset(i, offset, kSnapReach * unit() / editor.canvas.scale);
+        if (offset == editor.projects->canvas.before &&
+            glm::distance(mouse, editor.projects->canvas.pressedPx) <= kClickReach * unit())
+            return;
+        offset = editor.projects->canvas.before + pointer - editor.projects->canvas.pressed;
+        if (!ImGui::GetIO().KeyAlt) offset = project.snapOffset(i, offset, kSnapReach * unit() / editor.projects->canvas.scale);
         return;
     }
-    editor.canvas.moving = false;
-    if (offset != editor.canvas.before) worldPlaced(editor, i);
+    editor.projects->canvas.moving = false;
+    if (offset != editor.projects->canvas.before) worldPlaced(editor, i);
 }
 
 void ProjectView::rubberBand() {
-    if (!editor.canvas.proposing) return;
-    const bool clicks = glm::distance(mouse, editor.canvas.pressedPx) <= kClickReach * unit();
+    if (!editor.projects->canvas.proposing) return;
+    const bool clicks = glm::distance(mouse, editor.projects->canvas.pressedPx) <= kClickReach * unit();
     if (ImGui::IsMouseDown(0)) {
         if (clicks) return;
-        const glm::vec2 to = glm::clamp(pointer, editor.canvas.pressed - kLargestMap, editor.canvas.pressed + kLargestMap);
-        editor.proposal.rect = {glm::min(editor.canvas.pressed, to), glm::max(editor.canvas.pressed, to)};
-        editor.proposal.shown = true;
+        const glm::vec2 to =
+            glm::clamp(pointer, editor.projects->canvas.pressed - kLargestMap, editor.projects->canvas.pressed + kLargestMap);
+        editor.projects->proposal.rect = {glm::min(editor.projects->canvas.pressed, to),
+                                          glm::max(editor.projects->canvas.pressed, to)};
+        editor.projects->proposal.shown = true;
         return;
     }
-    editor.canvas.proposing = false;
+    editor.projects->canvas.proposing = false;
     if (!clicks) return;
     const glm::vec2 wanted =
         project.worlds.empty() ? glm::vec2(kFirstMap) : glm::max(project.worlds.front().rect().size(), kLeastProposed);
-    editor.proposal.rect = project.freeRectAt(pointer, wanted);
-    editor.proposal.shown = editor.proposal.rect.size().x > kLeastGap && editor.proposal.rect.size().y > kLeastGap;
+    editor.projects->proposal.rect = project.freeRectAt(pointer, wanted);
+    editor.projects->proposal.shown =
+        editor.projects->proposal.rect.size().x > kLeastGap && editor.projects->proposal.rect.size().y > kLeastGap;
 }
 
 void ProjectView::proposal() const {
@@ -286,11 +299,11 @@ void ProjectView::proposal() const {
         const ImVec2 room = ImGui::CalcTextSize(text);
         list->AddText(im(glm::floor(at - glm::vec2(room.x, room.y) / 2.f)), ui::packed(colour), text);
     };
-    if (!editor.proposal.shown) {
+    if (!editor.projects->proposal.shown) {
         if (project.worlds.empty()) centred(middle(), paper.dimInk, "Drag a rectangle (or click) to lay out the first map");
         return;
     }
-    const Rect2& rect = editor.proposal.rect;
+    const Rect2& rect = editor.projects->proposal.rect;
     const glm::vec2 from = px(rect.min), to = px(rect.max);
     list->AddRectFilled(im(from), im(to), ui::packed(paper.strongInk, 0.08f));
     const glm::vec2 corners[] = {from, {to.x, from.y}, to, {from.x, to.y}, from};
@@ -312,18 +325,18 @@ void ProjectView::proposal() const {
 
 }  // namespace
 
-void Editor::uiProjectView() {
-    if (!currentProject) return;
+void uiProjectView(Editor& editor) {
+    if (!editor.projects->currentProject) return;
     const ImVec2 display = ImGui::GetIO().DisplaySize;
-    const float left = showUi && showToolPanel ? editorSideWidth() : 0;
-    const float top = ImGui::GetFrameHeight() + (showUi ? editorToolbarHeight() : 0);
-    const float bottom = display.y - (showUi ? editorStatusHeight() : 0);
+    const float left = editor.screen->showUi && editor.screen->showToolPanel ? editorSideWidth() : 0;
+    const float top = ImGui::GetFrameHeight() + (editor.screen->showUi ? editorToolbarHeight() : 0);
+    const float bottom = display.y - (editor.screen->showUi ? editorStatusHeight() : 0);
     beginFixedArea({.name = "##projectview",
                     .pos = ImVec2(left, top),
                     .size = ImVec2(std::max(1.f, display.x - left), std::max(1.f, bottom - top)),
                     .padding = ImVec2(0, 0),
                     .background = ui::blueprint().paper});
-    ProjectView view{*this};
+    ProjectView view{editor};
     view.begin();
     view.navigate();
     view.grid();

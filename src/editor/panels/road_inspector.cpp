@@ -6,8 +6,15 @@
 #include <cmath>
 #include <cstdio>
 
+#include "editor/clipboard.h"
+#include "editor/delete.h"
 #include "editor/panels/fields.h"
 #include "editor/panels/inspectors.h"
+#include "editor/panels/profile_editor.h"
+#include "editor/panels/semantics_window.h"
+#include "editor/tools/lanes_tool.h"
+#include "editor/tools/road_tool.h"
+#include "editor/tools/structure_tools.h"
 #include "model/country.h"
 #include "ui/theme.h"
 #include "ui/widgets.h"
@@ -37,7 +44,7 @@ void curvePoint(Editor& editor, uint32_t id, int index) {
     if (index < 0 || index >= int(road.ctrl.size())) return;
     ui::separatorText("Curve point");
     if (placeRow(&editor, "Point", road.ctrl[index], 0.1f)) editor.touchRoad(id);
-    if (ImGui::Button("Delete curve point")) editor.deleteSelection();
+    if (ImGui::Button("Delete curve point")) deleteSelection(editor);
 }
 
 void designSpeedNote(const Road& road) {
@@ -106,10 +113,10 @@ bool roadButtons(Editor& editor, uint32_t id) {
     ui::sameLineIfFits("Reverse");
     if (ImGui::Button("Reverse")) {
         editor.pushUndo();
-        editor.reverseRoad(id);
+        reverseRoad(editor, id);
     }
     ui::sameLineIfFits("Match neighbour");
-    if (ImGui::Button("Match neighbour")) editor.matchNeighbour(id);
+    if (ImGui::Button("Match neighbour")) matchNeighbour(editor, id);
     ui::tip("This road takes the lanes of the road it continues (turned to run its way).");
     ui::sameLineIfFits("Split middle");
     if (ImGui::Button("Split middle")) {
@@ -118,7 +125,7 @@ bool roadButtons(Editor& editor, uint32_t id) {
     }
     ui::sameLineIfFits("Delete");
     if (ImGui::Button("Delete")) {
-        editor.deleteSelection();
+        deleteSelection(editor);
         return false;
     }
     return editor.network.road(id);
@@ -126,14 +133,14 @@ bool roadButtons(Editor& editor, uint32_t id) {
 
 void crossSection(Editor& editor, uint32_t id) {
     Road& road = *editor.network.road(id);
-    if (smallButton("Copy to draw profile")) editor.drawProfile = road.profile;
+    if (smallButton("Copy to draw profile")) editor.roadTool->drawProfile = road.profile;
     ui::sameLineIfFits("Paste draw profile");
     if (smallButton("Paste draw profile")) {
         editor.pushUndo();
-        road.profile = editor.drawProfile;
+        road.profile = editor.roadTool->drawProfile;
         editor.touchRoad(id);
     }
-    if (editor.uiProfileEditor(road.profile, "road", true)) editor.touchRoad(id);
+    if (uiProfileEditor(editor, road.profile, "road", true)) editor.touchRoad(id);
 }
 
 // For what is switched on and off at a glance: a second click takes it back, so there is no undo step.
@@ -195,7 +202,7 @@ void laneRow(Editor& editor, uint32_t id, int i) {
             "The width set is what the lane has where nothing changes it. At an end eased into line with the road it\nmeets, or "
             "where a lane change narrows it, it differs: these are its widths at the road's two ends.");
     ImGui::SameLine(right - button);
-    if (smallButton("edit")) editor.selectLane(id, i);
+    if (smallButton("edit")) selectLane(editor, id, i);
 }
 
 void foldBack(Editor& editor, uint32_t node, uint32_t branch) {
@@ -237,7 +244,7 @@ void structures(Editor& editor, uint32_t id) {
     note("%d pier(s), %d tunnel(s)", piers, tunnels);
     if (ImGui::Button("Fill elevated parts with piers")) {
         editor.pushUndo();
-        map.fillPiers(id, editor.pierSpacing);
+        map.fillPiers(id, editor.structureTools->pierSpacing);
         editor.touchRoad(id);
     }
     ui::sameLineIfFits("Remove piers");
@@ -284,7 +291,7 @@ void inspectRoad(Editor& editor, uint32_t id, int selectedPoint) {
     curvePoint(editor, id, selectedPoint);
     shape(editor, id);
     if (!roadButtons(editor, id)) return;
-    editor.uiRoadLine(id);
+    uiRoadLine(editor, id);
 
     // A click in one section can remove the road; then the rest has nothing to show.
     if (map.road(id) && section("Cross-section")) crossSection(editor, id);
@@ -292,5 +299,5 @@ void inspectRoad(Editor& editor, uint32_t id, int selectedPoint) {
     if (map.road(id) && section("Lanes")) lanes(editor, id);
     if (map.road(id) && section("Piers & tunnels", false)) structures(editor, id);
     if (map.road(id) && section("Street furniture")) furniture(editor, *editor.network.road(id));
-    if (map.road(id) && section("Markings & sensors", false)) editor.uiRoadSemantics(id);
+    if (map.road(id) && section("Markings & sensors", false)) uiRoadSemantics(editor, id);
 }

@@ -7,6 +7,7 @@
 
 #include "editor/editor.h"
 #include "editor/route_points.h"
+#include "editor/routes.h"
 #include "ui/fonts.h"
 #include "ui/theme.h"
 #include "ui/widgets.h"
@@ -15,7 +16,7 @@ namespace {
 
 void routeRow(Editor& editor, int i) {
     const MapRoute& route = editor.network.routes[i];
-    const RoutePlan& plan = editor.routePlan(i);
+    const RoutePlan& plan = routePlan(editor, i);
     const int points = int(route.points.size());
     char text[160];
     const bool broken = points >= 2 && !plan.complete;
@@ -29,12 +30,12 @@ void routeRow(Editor& editor, int i) {
 
     ImGui::PushID(i);
     if (broken) ImGui::PushStyleColor(ImGuiCol_Text, ui::kBad);
-    const bool chosen = i == editor.selectedRoute;
+    const bool chosen = i == editor.work->routes->selectedRoute;
     // The name may hold "##", which ImGui would cut: the text is drawn over the row.
     const ImVec2 at = ImGui::GetCursorScreenPos();
     if (ImGui::Selectable("##route", chosen)) {
-        editor.selectedRoute = chosen ? -1 : i;
-        editor.selectedWaypoint = -1;
+        editor.work->routes->selectedRoute = chosen ? -1 : i;
+        editor.work->routes->selectedWaypoint = -1;
     }
     ImGui::GetWindowDrawList()->AddText(at, ImGui::GetColorU32(ImGuiCol_Text), text);
     if (broken) ImGui::PopStyleColor();
@@ -48,7 +49,7 @@ void nameField(Editor& editor, MapRoute& route) {
     const bool changed = ImGui::InputText("##routename", name, sizeof name);
     if (ImGui::IsItemActivated()) editor.pushUndo();
     if (!changed) return;
-    editor.network.routes[editor.selectedRoute].name = name;
+    editor.network.routes[editor.work->routes->selectedRoute].name = name;
     editor.dirty = true;
 }
 
@@ -62,14 +63,15 @@ void status(const MapRoute& route, const RoutePlan& plan) {
 }
 
 void chooseWaypoint(Editor& editor, int i) {
-    editor.selectedWaypoint = editor.selectedWaypoint == i ? -1 : i;
+    editor.work->routes->selectedWaypoint = editor.work->routes->selectedWaypoint == i ? -1 : i;
     glm::vec3 place;
-    if (editor.selectedWaypoint >= 0 && routePointPlace(editor, editor.network.routes[editor.selectedRoute].points[i], place))
+    if (editor.work->routes->selectedWaypoint >= 0 &&
+        routePointPlace(editor, editor.network.routes[editor.work->routes->selectedRoute].points[i], place))
         editor.camera.target = place;
 }
 
 void waypointRows(Editor& editor) {
-    const std::vector<ScenarioPoint>& points = editor.network.routes[editor.selectedRoute].points;
+    const std::vector<ScenarioPoint>& points = editor.network.routes[editor.work->routes->selectedRoute].points;
     int earlier = -1, removed = -1;
     const float side = ImGui::GetFrameHeight();
     for (int i = 0; i < int(points.size()); ++i) {
@@ -78,7 +80,7 @@ void waypointRows(Editor& editor) {
         ImGui::PushID(i);
         const float width = ImGui::GetContentRegionAvail().x - 2 * (side + 4 * ui::dpi());
         ImGui::PushStyleVar(ImGuiStyleVar_SelectableTextAlign, ImVec2(0, 0.5f));
-        const bool clicked = ImGui::Selectable(text, i == editor.selectedWaypoint, 0, ImVec2(width, side));
+        const bool clicked = ImGui::Selectable(text, i == editor.work->routes->selectedWaypoint, 0, ImVec2(width, side));
         ImGui::PopStyleVar();
         if (clicked) chooseWaypoint(editor, i);
         ImGui::SameLine(0, 4 * ui::dpi());
@@ -91,51 +93,51 @@ void waypointRows(Editor& editor) {
     }
     if (earlier <= 0 && removed < 0) return;
     editor.pushUndo();
-    std::vector<ScenarioPoint>& changed = editor.network.routes[editor.selectedRoute].points;
+    std::vector<ScenarioPoint>& changed = editor.network.routes[editor.work->routes->selectedRoute].points;
     if (removed >= 0) {
         changed.erase(changed.begin() + removed);
-        editor.selectedWaypoint = -1;
+        editor.work->routes->selectedWaypoint = -1;
     } else {
         std::swap(changed[earlier - 1], changed[earlier]);
-        editor.selectedWaypoint = earlier - 1;
+        editor.work->routes->selectedWaypoint = earlier - 1;
     }
     editor.dirty = true;
 }
 
 }  // namespace
 
-void Editor::uiRoutesPanel() {
+void uiRoutesPanel(Editor& editor) {
     ImGui::TextWrapped(
         "A route is waypoints on lanes, driven in order by the legal way between them: the lanes' directions and the turns each "
         "junction "
         "allows. Use one as a test's mission: drive it with navigation, or give it to a scenario actor.");
-    if (!routeChosen(*this)) selectedRoute = -1;
+    if (!routeChosen(editor)) editor.work->routes->selectedRoute = -1;
     ui::separatorText("Routes on this map");
-    if (network.routes.empty()) ImGui::TextDisabled("None yet. Click a lane on the map to start one.");
-    for (int i = 0; i < int(network.routes.size()); ++i) routeRow(*this, i);
+    if (editor.network.routes.empty()) ImGui::TextDisabled("None yet. Click a lane on the map to start one.");
+    for (int i = 0; i < int(editor.network.routes.size()); ++i) routeRow(editor, i);
 
     if (ImGui::Button("New route")) {
-        pushUndo();
-        network.routes.push_back({"Route " + std::to_string(network.routes.size() + 1), {}});
-        selectedRoute = int(network.routes.size()) - 1;
-        selectedWaypoint = -1;
-        dirty = true;
+        editor.pushUndo();
+        editor.network.routes.push_back({"Route " + std::to_string(editor.network.routes.size() + 1), {}});
+        editor.work->routes->selectedRoute = int(editor.network.routes.size()) - 1;
+        editor.work->routes->selectedWaypoint = -1;
+        editor.dirty = true;
     }
     if (ImGui::IsItemHovered()) ImGui::SetTooltip("Then click lanes on the map, in the order they are driven.");
-    if (selectedRoute < 0) return;
+    if (editor.work->routes->selectedRoute < 0) return;
 
     ImGui::SameLine();
     if (ImGui::Button("Delete route")) {
-        pushUndo();
-        network.routes.erase(network.routes.begin() + selectedRoute);
-        selectedRoute = selectedWaypoint = -1;
-        dirty = true;
+        editor.pushUndo();
+        editor.network.routes.erase(editor.network.routes.begin() + editor.work->routes->selectedRoute);
+        editor.work->routes->selectedRoute = editor.work->routes->selectedWaypoint = -1;
+        editor.dirty = true;
         return;
     }
     ui::separatorText("Selected route");
-    nameField(*this, network.routes[selectedRoute]);
-    status(network.routes[selectedRoute], routePlan(selectedRoute));
-    waypointRows(*this);
-    ImGui::TextDisabled(selectedWaypoint >= 0 ? "A click on a lane adds a waypoint after the selected one."
-                                              : "A click on a lane adds a waypoint at the end.");
+    nameField(editor, editor.network.routes[editor.work->routes->selectedRoute]);
+    status(editor.network.routes[editor.work->routes->selectedRoute], routePlan(editor, editor.work->routes->selectedRoute));
+    waypointRows(editor);
+    ImGui::TextDisabled(editor.work->routes->selectedWaypoint >= 0 ? "A click on a lane adds a waypoint after the selected one."
+                                                                   : "A click on a lane adds a waypoint at the end.");
 }

@@ -5,12 +5,18 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdio>
+#include <functional>
 #include <string>
 
 #include "editor/panels/fields.h"
+#include "editor/panels/scenario_fields.h"
 #include "editor/panels/scenario_sections.h"
+#include "editor/routes.h"
 #include "editor/scenario_colours.h"
+#include "editor/scenario_preview.h"
+#include "editor/tools/scenario_tool.h"
 #include "model/country.h"
+#include "render/gl_program.h"
 #include "scenario/actor_catalogue.h"
 #include "scenario/scenario_edit.h"
 #include "scenario/scenario_fields.h"
@@ -115,7 +121,7 @@ private:
             changed_ = true;
         }
         ImGui::EndDisabled();
-        changed_ |= editor_.uiParamField(scenario_, path, id);
+        changed_ |= uiParamField(editor_, scenario_, path, id);
     }
 
     void speed() {
@@ -164,7 +170,7 @@ private:
             ImGui::SameLine();
             ImGui::TextDisabled("ahead");
             ui::tip("A parameter here sets how far from the ego it starts");
-            changed_ |= editor_.uiParamField(scenario_, prefix_ + ".ahead", "aheadp");
+            changed_ |= uiParamField(editor_, scenario_, prefix_ + ".ahead", "aheadp");
         }
         note("road %u, lane %d, at %.0f m (drag it on the map)", actor_.road, actor_.lane + 1, actor_.s);
     }
@@ -195,7 +201,7 @@ private:
 
     // Planned again when the actor, its route or the map has changed.
     const RoutePlan& routePlan() {
-        const LaneRouter& router = editor_.laneRouter();
+        const LaneRouter& router = laneRouter(editor_);
         std::string key = std::to_string(editor_.revision);
         const auto add = [&](uint32_t road, int lane, float s) {
             char text[64];
@@ -205,8 +211,8 @@ private:
         add(actor_.road, actor_.lane, actor_.s);
         for (const ScenarioPoint& point : actor_.route) add(point.road, point.lane, point.s);
 
-        editor_.actorRoutes.resize(scenario_.actors.size());
-        auto& [knownKey, plan] = editor_.actorRoutes[index_];
+        editor_.work->scenarioPreview->actorRoutes.resize(scenario_.actors.size());
+        auto& [knownKey, plan] = editor_.work->scenarioPreview->actorRoutes[index_];
         if (key == knownKey) return plan;
         LaneWay start{actor_.road, actor_.lane, router.laneDir(actor_.road, actor_.lane)};
         if (!start.dir) start.dir = 1;
@@ -297,7 +303,7 @@ void scenarioActors(Editor& editor, Scenario& scenario, bool& changed) {
     if (removed >= 0 && scenario.actors.size() > 1) {
         editor.pushUndo();
         eraseScenarioActor(scenario, removed);
-        editor.selectedEvent = -1;
+        editor.work->scenario->selectedEvent = -1;
         changed = true;
     }
     ImGui::Spacing();

@@ -3,9 +3,12 @@
 #include <algorithm>
 #include <string>
 
+#include "editor/panels/scenario_fields.h"
 #include "editor/panels/scenario_rows.h"
 #include "editor/panels/scenario_sections.h"
 #include "editor/panels/scenario_texts.h"
+#include "editor/scenario_preview.h"
+#include "editor/tools/scenario_tool.h"
 #include "model/country.h"
 #include "scenario/scenario_edit.h"
 #include "ui/fonts.h"
@@ -37,7 +40,7 @@ void addEvent(Editor& editor, Scenario& scenario) {
     if (!scenario.actors.empty()) event.target = scenario.actors[event.actor].speed / 2;
     event.when.emplace_back().value = kDefaultWait;
     scenario.events.push_back(std::move(event));
-    editor.selectedEvent = int(scenario.events.size()) - 1;
+    editor.work->scenario->selectedEvent = int(scenario.events.size()) - 1;
 }
 
 // --- Criteria ---------------------------------------------------------------------------------------------------------------
@@ -70,7 +73,7 @@ void startCriterion(const Scenario& scenario, ScenarioCriterion& criterion, Kind
 void limit(ScenarioRows& rows, int index, ScenarioCriterion& criterion) {
     const LimitField& field = kLimits[int(criterion.kind)];
     if (criterion.kind == Kind::StopsBefore || criterion.kind == Kind::Reaches)
-        rows.editor.scenarioPointPicker("point", {ScHandle::CriterionPoint, -1, index, -1}, criterion.at);
+        scenarioPointPicker(rows.editor, "point", {ScHandle::CriterionPoint, -1, index, -1}, criterion.at);
     if (!field.format) return;
     const bool speed = criterion.kind == Kind::SpeedAtMost;
     const float perUnit = speed ? shownPerMs() : 1;
@@ -121,14 +124,14 @@ bool criterionRows(ScenarioRows& rows, int index) {
 
 void scenarioEvents(Editor& editor, Scenario& scenario, bool& changed) {
     if (!ImGui::CollapsingHeader("What happens", ImGuiTreeNodeFlags_DefaultOpen)) return;
-    const ScenarioRun* run = editor.scenarioRun();
+    const ScenarioRun* run = scenarioRun(editor);
     int removed = -1;
     for (int i = 0; i < int(scenario.events.size()); ++i) {
         ImGui::PushID(1000 + i);
         const float start = run && i < int(run->fired.size()) ? run->fired[i] : -1;
-        const bool open = editor.selectedEvent == i;
+        const bool open = editor.work->scenario->selectedEvent == i;
         if (wrappedRow(eventSummary(scenario, i), open, start >= 0 ? ui::kText : ui::kTextDim))
-            editor.selectedEvent = open ? -1 : i;
+            editor.work->scenario->selectedEvent = open ? -1 : i;
         if (ImGui::IsItemHovered()) {
             if (start >= 0)
                 ImGui::SetTooltip("Starts at %.1f s in the preview", start);
@@ -137,7 +140,7 @@ void scenarioEvents(Editor& editor, Scenario& scenario, bool& changed) {
         }
         if (open) {
             ImGui::Indent(8 * ui::dpi());
-            editor.uiScenarioEvent(scenario, i, changed);
+            uiScenarioEvent(editor, scenario, i, changed);
             if (smallButton("Delete this event")) removed = i;
             ImGui::Unindent(8 * ui::dpi());
             ImGui::Separator();
@@ -147,7 +150,7 @@ void scenarioEvents(Editor& editor, Scenario& scenario, bool& changed) {
     if (removed >= 0) {
         editor.pushUndo();
         eraseScenarioEvent(scenario, removed);
-        editor.selectedEvent = editor.pathEvent = -1;
+        editor.work->scenario->selectedEvent = editor.work->scenario->pathEvent = -1;
         changed = true;
     }
     if (!ImGui::Button("Add an event")) return;

@@ -4,7 +4,11 @@
 #include <filesystem>
 
 #include "editor/panels/fields.h"
+#include "editor/panels/scenario_files.h"
 #include "editor/panels/scenario_sections.h"
+#include "editor/panels/scenario_variants.h"
+#include "editor/panels/validation.h"
+#include "editor/tools/scenario_tool.h"
 #include "formats/names.h"
 #include "formats/openscenario/openscenario.h"
 #include "scenario/scenario_check.h"
@@ -22,30 +26,31 @@ void proposePath(Editor& editor, const Scenario& scenario) {
     std::string name = scenario.name;
     for (char& c : name)
         if (!((c >= '0' && c <= '9') || (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z'))) c = '_';
-    std::snprintf(editor.scenarioExportPath, sizeof editor.scenarioExportPath, "%s/%s_%s.xosc", editor.exportsDir.c_str(),
-                  map.c_str(), name.c_str());
+    std::snprintf(editor.work->scenarioFiles->scenarioExportPath, sizeof editor.work->scenarioFiles->scenarioExportPath,
+                  "%s/%s_%s.xosc", editor.exportsDir.c_str(), map.c_str(), name.c_str());
 }
 
 void exportScenarioFiles(Editor& editor, const Scenario& scenario) {
     telemetry::count("export.xosc-scenarios-panel");
-    if (editor.validatedRevision != editor.revision || editor.revalidate) editor.runValidation(false);
-    const std::string path = editor.scenarioExportPath;
+    if (editor.work->findings->validatedRevision != editor.revision || editor.work->findings->revalidate)
+        runValidation(editor, false);
+    const std::string path = editor.work->scenarioFiles->scenarioExportPath;
     std::string error;
     if (!exportScenario(editor.network, editor.geoCache, scenario, path, &error))
         return editor.toast("Export failed: " + error, 6);
-    const int errors = editor.errorCount;
+    const int errors = editor.work->findings->errorCount;
     editor.toast("Exported " + path +
                      (errors > 0 ? "  (the network has " + std::to_string(errors) + " validation errors)" : std::string()),
                  6);
 }
 
 void exportEveryVariant(Editor& editor, const Scenario& scenario) {
-    const fs::path path = editor.scenarioExportPath;
+    const fs::path path = editor.work->scenarioFiles->scenarioExportPath;
     const std::string folder = (path.parent_path() / (path.stem().string() + "_variants")).string();
     int count = 0;
     std::string error;
-    const bool done = exportVariants(editor.network, editor.geoCache, scenario, folder, editor.variantSamples,
-                                     uint32_t(editor.variantSeed), &count, &error);
+    const bool done = exportVariants(editor.network, editor.geoCache, scenario, folder, editor.variantSettings->variantSamples,
+                                     uint32_t(editor.variantSettings->variantSeed), &count, &error);
     editor.toast(done ? "Exported " + std::to_string(count) + " variants to " + folder : "Export failed: " + error, 6);
 }
 
@@ -59,12 +64,14 @@ void scenarioExport(Editor& editor, Scenario& scenario) {
     if (!ImGui::CollapsingHeader("Export", ImGuiTreeNodeFlags_DefaultOpen)) return;
 
     static int proposedFor = -1;  // another scenario must not replace the file of this one
-    if (!editor.scenarioExportPath[0] || ImGui::IsWindowAppearing() || proposedFor != editor.selectedScenario)
+    if (!editor.work->scenarioFiles->scenarioExportPath[0] || ImGui::IsWindowAppearing() ||
+        proposedFor != editor.work->scenario->selectedScenario)
         proposePath(editor, scenario);
-    proposedFor = editor.selectedScenario;
-    needGlyphs(editor.scenarioExportPath);
+    proposedFor = editor.work->scenario->selectedScenario;
+    needGlyphs(editor.work->scenarioFiles->scenarioExportPath);
     ImGui::SetNextItemWidth(-FLT_MIN);
-    ImGui::InputText("##scpath", editor.scenarioExportPath, sizeof editor.scenarioExportPath);
+    ImGui::InputText("##scpath", editor.work->scenarioFiles->scenarioExportPath,
+                     sizeof editor.work->scenarioFiles->scenarioExportPath);
 
     ImGui::BeginDisabled(!problems.empty());
     if (ImGui::Button("Export OpenSCENARIO", ImVec2(-FLT_MIN, 0))) exportScenarioFiles(editor, scenario);

@@ -5,8 +5,12 @@
 #include <string>
 
 #include "editor/editor.h"
+#include "editor/panels/critical_case.h"
 #include "editor/panels/fields.h"
 #include "editor/panels/scenario_sections.h"
+#include "editor/panels/scenario_variants.h"
+#include "editor/scenario_preview.h"
+#include "editor/tools/scenario_tool.h"
 #include "scenario/make_scenario.h"
 #include "ui/fonts.h"
 #include "ui/theme.h"
@@ -29,12 +33,12 @@ void scenarioList(Editor& editor) {
         ImGui::PushID(i);
         // The name may hold "##", which ImGui would cut: the text is drawn over the row.
         const ImVec2 at = ImGui::GetCursorScreenPos();
-        if (ImGui::Selectable("##scenario", i == editor.selectedScenario)) {
-            editor.selectedScenario = i;
-            editor.selectedEvent = -1;
-            editor.timelineTime = 0;
-            editor.timelinePlaying = false;
-            editor.variantResults.clear();
+        if (ImGui::Selectable("##scenario", i == editor.work->scenario->selectedScenario)) {
+            editor.work->scenario->selectedScenario = i;
+            editor.work->scenario->selectedEvent = -1;
+            editor.work->scenarioPreview->timelineTime = 0;
+            editor.work->scenarioPreview->timelinePlaying = false;
+            editor.work->variants->variantResults.clear();
         }
         ImGui::GetWindowDrawList()->AddText(at, ui::packed(ui::kText), text.c_str());
         ImGui::PopID();
@@ -46,7 +50,8 @@ void templateRows(Editor& editor, bool protocols) {
         const ScenarioKindInfo& info = scenarioKindInfo(ScenarioKind(i));
         if (info.ncap != protocols) continue;
         ImGui::PushID(i);
-        if (ImGui::Selectable(info.name, editor.templateKind == ScenarioKind(i))) editor.templateKind = ScenarioKind(i);
+        if (ImGui::Selectable(info.name, editor.scenarioTool->templateKind == ScenarioKind(i)))
+            editor.scenarioTool->templateKind = ScenarioKind(i);
         if (ImGui::IsItemHovered()) ImGui::SetTooltip("%s\nNeeds: %s", info.description, info.requirement);
         ImGui::PopID();
     }
@@ -55,22 +60,25 @@ void templateRows(Editor& editor, bool protocols) {
 void findPlace(Editor& editor) {
     Scenario scenario;
     std::string error;
-    if (!makeScenario(editor.templateKind, editor.network, editor.geoCache, 0, -1, 0, scenario, &error))
+    if (!makeScenario(editor.scenarioTool->templateKind, editor.network, editor.geoCache, 0, -1, 0, scenario, &error))
         return editor.toast(error, 5);
     editor.pushUndo();
     const ScenarioActor& ego = scenario.actors.front();
     if (const RoadGeo* road = editor.geoCache.road(ego.road)) editor.camera.target = road->curve.at(ego.s).pos;
-    editor.toast(std::string(scenarioKindInfo(editor.templateKind).name) + " placed on road " + std::to_string(ego.road), 5);
+    editor.toast(
+        std::string(scenarioKindInfo(editor.scenarioTool->templateKind).name) + " placed on road " + std::to_string(ego.road), 5);
     editor.network.scenarios.push_back(std::move(scenario));
-    editor.selectedScenario = int(editor.network.scenarios.size()) - 1;
-    editor.selectedEvent = -1;
-    editor.timelineTime = 0;
-    editor.variantResults.clear();
+    editor.work->scenario->selectedScenario = int(editor.network.scenarios.size()) - 1;
+    editor.work->scenario->selectedEvent = -1;
+    editor.work->scenarioPreview->timelineTime = 0;
+    editor.work->variants->variantResults.clear();
 }
 
 void templates(Editor& editor) {
     constexpr float kListHeight = 260;  // px
-    if (!ImGui::CollapsingHeader("New from a template", editor.selectedScenario < 0 ? ImGuiTreeNodeFlags_DefaultOpen : 0)) return;
+    if (!ImGui::CollapsingHeader("New from a template",
+                                 editor.work->scenario->selectedScenario < 0 ? ImGuiTreeNodeFlags_DefaultOpen : 0))
+        return;
     if (ImGui::BeginChild("##tpl", ImVec2(0, kListHeight * ui::dpi()), true)) {
         ImGui::TextDisabled("Situations");
         templateRows(editor, false);
@@ -79,43 +87,46 @@ void templates(Editor& editor) {
         templateRows(editor, true);
     }
     ImGui::EndChild();
-    const ScenarioKindInfo& info = scenarioKindInfo(editor.templateKind);
+    const ScenarioKindInfo& info = scenarioKindInfo(editor.scenarioTool->templateKind);
     ImGui::TextWrapped("%s", info.description);
     note("Needs %s.", info.requirement);
-    if (ImGui::Button(
-            editor.placingTemplate ? "Click the ego's lane on the map...###place" : "Place: click the ego's lane###place",
-            ImVec2(-FLT_MIN, 0)))
-        editor.placingTemplate = !editor.placingTemplate;
+    if (ImGui::Button(editor.work->scenario->placingTemplate ? "Click the ego's lane on the map...###place"
+                                                             : "Place: click the ego's lane###place",
+                      ImVec2(-FLT_MIN, 0)))
+        editor.work->scenario->placingTemplate = !editor.work->scenario->placingTemplate;
     if (ImGui::Button("Find a place on the map", ImVec2(-FLT_MIN, 0))) findPlace(editor);
 }
 
 void deleteScenario(Editor& editor) {
     editor.pushUndo();
-    editor.network.scenarios.erase(editor.network.scenarios.begin() + editor.selectedScenario);
-    editor.selectedScenario = editor.selectedEvent = editor.criticalScenario = -1;
+    editor.network.scenarios.erase(editor.network.scenarios.begin() + editor.work->scenario->selectedScenario);
+    editor.work->scenario->selectedScenario = editor.work->scenario->selectedEvent = editor.work->criticalCase->criticalScenario =
+        -1;
 }
 
 }  // namespace
 
-void Editor::uiScenarioPanel() {
+void uiScenarioPanel(Editor& editor) {
     ImGui::TextWrapped(
         "Test situations for simulators: start from a template, shape it on the map, the panel and the timeline, preview it or "
         "drive it, and export OpenSCENARIO.");
-    scenarioList(*this);
-    templates(*this);
-    if (selectedScenario < 0 || selectedScenario >= int(network.scenarios.size())) return;
+    scenarioList(editor);
+    templates(editor);
+    if (editor.work->scenario->selectedScenario < 0 ||
+        editor.work->scenario->selectedScenario >= int(editor.network.scenarios.size()))
+        return;
 
-    Scenario& scenario = network.scenarios[selectedScenario];
+    Scenario& scenario = editor.network.scenarios[editor.work->scenario->selectedScenario];
     bool changed = false;
-    scenarioSettings(*this, scenario, changed);
-    scenarioActors(*this, scenario, changed);
-    scenarioEvents(*this, scenario, changed);
-    scenarioCriteria(*this, scenario, changed);
-    scenarioParameters(*this, scenario, changed);
-    scenarioTraffic(*this, scenario, changed);
-    scenarioWeather(*this, scenario, changed);
-    scenarioExport(*this, scenario);
-    if (changed) dirty = true;
+    scenarioSettings(editor, scenario, changed);
+    scenarioActors(editor, scenario, changed);
+    scenarioEvents(editor, scenario, changed);
+    scenarioCriteria(editor, scenario, changed);
+    scenarioParameters(editor, scenario, changed);
+    scenarioTraffic(editor, scenario, changed);
+    scenarioWeather(editor, scenario, changed);
+    scenarioExport(editor, scenario);
+    if (changed) editor.dirty = true;
     ImGui::Spacing();
-    if (ImGui::Button("Delete this scenario", ImVec2(-FLT_MIN, 0))) deleteScenario(*this);
+    if (ImGui::Button("Delete this scenario", ImVec2(-FLT_MIN, 0))) deleteScenario(editor);
 }

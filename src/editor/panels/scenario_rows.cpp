@@ -6,6 +6,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "editor/panels/scenario_fields.h"
+#include "editor/tools/scenario_tool.h"
 #include "scenario/scenario_fields.h"
 #include "scenario/signal_steps.h"
 #include "ui/fonts.h"
@@ -87,7 +89,7 @@ void ScenarioRows::number(const char* id, float width, const std::string& field,
         changed = true;
     }
     ImGui::EndDisabled();
-    changed |= editor.uiParamField(scenario, field, id);
+    changed |= uiParamField(editor, scenario, field, id);
 }
 
 void ScenarioRows::text(const char* id, float width, const char* hint, std::string& value) {
@@ -122,7 +124,7 @@ void sameLineIfRoom(float width) {
     if (ImGui::GetItemRectMax().x + ImGui::GetStyle().ItemSpacing.x + width * ui::dpi() <= right) ImGui::SameLine();
 }
 
-bool Editor::uiParamField(Scenario& scenario, const std::string& field, const char* id) {
+bool uiParamField(Editor& editor, Scenario& scenario, const std::string& field, const char* id) {
     const int bound = bindingOf(scenario, field);
     const std::string param = bound >= 0 && bound < int(scenario.params.size()) ? scenario.params[bound].name : "";
     const std::string label = "$" + shortened(param);
@@ -144,19 +146,19 @@ bool Editor::uiParamField(Scenario& scenario, const std::string& field, const ch
     };
     if (ImGui::BeginPopup("bind")) {
         if (ImGui::Selectable("New parameter from this value")) {
-            pushUndo();
+            editor.pushUndo();
             bind(addParam(scenario, field));
         }
         for (int i = 0; i < int(scenario.params.size()) && !changed; ++i) {
             ImGui::PushID(i);
             if (ImGui::Selectable(("Use " + scenario.params[i].name + "###use").c_str(), i == bound)) {
-                pushUndo();
+                editor.pushUndo();
                 bind(i);
             }
             ImGui::PopID();
         }
         if (bound >= 0 && ImGui::Selectable("Not a parameter")) {
-            pushUndo();
+            editor.pushUndo();
             bind(-1);
         }
         ImGui::EndPopup();
@@ -165,13 +167,13 @@ bool Editor::uiParamField(Scenario& scenario, const std::string& field, const ch
     return changed;
 }
 
-bool Editor::scenarioPointPicker(const char* label, const ScHandle& handle, const ScenarioPoint& point) {
-    const bool waiting = pickingPoint && pickTarget.names(handle);
+bool scenarioPointPicker(Editor& editor, const char* label, const ScHandle& handle, const ScenarioPoint& point) {
+    const bool waiting = editor.work->scenario->pickingPoint && editor.work->scenario->pickTarget.names(handle);
     ImGui::PushID(label);
     const bool clicked = ImGui::Button(waiting ? "click a lane...###pick" : "pick on the map###pick");
     if (clicked) {
-        pickingPoint = !waiting;
-        pickTarget = handle;
+        editor.work->scenario->pickingPoint = !waiting;
+        editor.work->scenario->pickTarget = handle;
     }
     ImGui::SameLine();
     ImGui::AlignTextToFramePadding();

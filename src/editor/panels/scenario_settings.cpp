@@ -9,6 +9,7 @@
 #include "editor/panels/scenario_rows.h"
 #include "editor/panels/scenario_sections.h"
 #include "editor/scenario_colours.h"
+#include "editor/scenario_preview.h"
 #include "ui/fonts.h"
 #include "ui/theme.h"
 #include "ui/widgets.h"
@@ -75,5 +76,5 @@ void scenarioSettings(Editor& editor, Scenario& scenario, bool& changed) {
     rows.text("##tags", 0, "tags, comma separated (e.g. AEB, urban, night)", tags);
     if (tags != before) scenario.tags = splitTags(tags);
     notesField(rows);
-    if (const ScenarioRun* run = editor.scenarioRun()) outcome(scenario, *run);
+    if (const ScenarioRun* run = scenarioRun(editor)) outcome(scenario, *run);
 }

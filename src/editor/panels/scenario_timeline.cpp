@@ -11,7 +11,10 @@
 #include "editor/layout.h"
 #include "editor/panels/fixed_area.h"
 #include "editor/panels/scenario_texts.h"
+#include "editor/panels/screen.h"
 #include "editor/scenario_colours.h"
+#include "editor/scenario_preview.h"
+#include "editor/tools/scenario_tool.h"
 #include "scenario/scenario_fields.h"
 #include "ui/fonts.h"
 #include "ui/icons.h"
@@ -27,8 +30,8 @@ constexpr float kRulerEnd = 26;                              // px, room for the
 // --- Playing ------------------------------------------------------------------------------------------------------------------
 
 void goToTime(Editor& editor, float time) {
-    editor.timelineTime = time;
-    editor.timelinePlaying = false;
+    editor.work->scenarioPreview->timelineTime = time;
+    editor.work->scenarioPreview->timelinePlaying = false;
 }
 
 void speedChoice(Editor& editor) {
@@ -38,30 +41,30 @@ void speedChoice(Editor& editor) {
     } kSpeeds[] = {{"0.25x", 0.25f}, {"0.5x", 0.5f}, {"1x", 1}, {"2x", 2}, {"4x", 4}};
     const char* present = "1x";
     for (const auto& [label, speed] : kSpeeds)
-        if (std::abs(speed - editor.timelineSpeed) < 0.001f) present = label;
+        if (std::abs(speed - editor.timeline->timelineSpeed) < 0.001f) present = label;
     ImGui::SetNextItemWidth(80 * ui::dpi());
     if (!ImGui::BeginCombo("##speed", present)) return;
     for (const auto& [label, speed] : kSpeeds)
-        if (ImGui::Selectable(label, label == present)) editor.timelineSpeed = speed;
+        if (ImGui::Selectable(label, label == present)) editor.timeline->timelineSpeed = speed;
     ImGui::EndCombo();
 }
 
 void playButtons(Editor& editor, const Scenario& scenario, const ScenarioRun& run) {
     constexpr float kStep = 0.1f;                                                                 // s
     const ImVec2 play(ImGui::CalcTextSize("Pause").x + 2 * ImGui::GetStyle().FramePadding.x, 0);  // the others stay in place
-    if (ImGui::Button(editor.timelinePlaying ? "Pause###play" : "Play###play", play))
-        editor.timelinePlaying = !editor.timelinePlaying;
+    if (ImGui::Button(editor.work->scenarioPreview->timelinePlaying ? "Pause###play" : "Play###play", play))
+        editor.work->scenarioPreview->timelinePlaying = !editor.work->scenarioPreview->timelinePlaying;
     ImGui::SameLine();
     if (ImGui::Button("|<")) goToTime(editor, 0);
     ui::tip("Back to the start");
     ImGui::SameLine();
-    if (ImGui::Button("-0.1")) goToTime(editor, std::max(editor.timelineTime - kStep, 0.f));
+    if (ImGui::Button("-0.1")) goToTime(editor, std::max(editor.work->scenarioPreview->timelineTime - kStep, 0.f));
     ImGui::SameLine();
-    if (ImGui::Button("+0.1")) goToTime(editor, std::min(editor.timelineTime + kStep, scenario.duration));
+    if (ImGui::Button("+0.1")) goToTime(editor, std::min(editor.work->scenarioPreview->timelineTime + kStep, scenario.duration));
     ImGui::SameLine();
     speedChoice(editor);
     ImGui::SameLine();
-    ImGui::Text("%.2f / %.0f s", editor.timelineTime, scenario.duration);
+    ImGui::Text("%.2f / %.0f s", editor.work->scenarioPreview->timelineTime, scenario.duration);
     if (run.results.empty()) return;
     ImGui::SameLine();
     ImGui::TextColored(passColour(run.passed()), run.passed() ? "  passes" : "  fails");
@@ -201,7 +204,7 @@ private:
         const Block block{e, ImVec2(left, y_ + 3 * unit_), ImVec2(right, y_ + 17 * unit_)};
         blocks_.push_back(block);
 
-        const bool selected = e == editor_.selectedEvent;
+        const bool selected = e == editor_.work->scenario->selectedEvent;
         const ScenarioActor& actor = scenario_.actors[event.actor];
         const ImU32 never = onPanel(IM_COL32(255, 120, 100, 230));
         if (starts) list_->AddRectFilled(block.min, block.max, actorColour(actor, selected ? 220 : 140), 3 * unit_);
@@ -273,7 +276,7 @@ private:
     void signalRow(int j) {
         const uint32_t node = run_.signalNodes[j];
         label(("Junction " + std::to_string(node)).c_str(), faint());
-        const std::vector<SignalStep>& steps = editor_.previewSignalSteps(node);
+        const std::vector<SignalStep>& steps = previewSignalSteps(editor_, node);
         const auto stepAt = [&](size_t k) {
             const std::vector<int>& frame = run_.signalFrames[k];
             return j < int(frame.size()) ? frame[j] : -1;
@@ -293,7 +296,7 @@ private:
     }
 
     void cursor() const {
-        const float at = x(editor_.timelineTime);
+        const float at = x(editor_.work->scenarioPreview->timelineTime);
         list_->AddLine(ImVec2(at, origin_.y), ImVec2(at, y_), ui::packed(ui::kText, 0.86f), 1.5f * unit_);
         list_->AddLine(ImVec2(left_, origin_.y + 18 * unit_), ImVec2(left_, y_), ui::packed(ui::kLine));
     }
@@ -304,8 +307,8 @@ private:
         ImGui::PushID(block.event);
         ImGui::SetCursorScreenPos(block.min);
         const ImVec2 size(std::max(block.max.x - block.min.x, 4 * unit_), block.max.y - block.min.y);
-        if (ImGui::InvisibleButton("##blk", size)) editor_.selectedEvent = block.event;
-        if (ImGui::IsItemActivated()) editor_.handleMoved = false;
+        if (ImGui::InvisibleButton("##blk", size)) editor_.work->scenario->selectedEvent = block.event;
+        if (ImGui::IsItemActivated()) editor_.work->scenario->handleMoved = false;
         const bool dragged = ImGui::IsItemActive() && ImGui::IsMouseDragging(0, kStill);
         if (ImGui::IsItemHovered() && !dragged) ImGui::SetTooltip("%s", eventSummary(scenario_, block.event).c_str());
         ImGui::PopID();
@@ -315,30 +318,30 @@ private:
         if (!dragged || moved == 0 || when.empty() || when.front().kind != ScenarioCondition::Kind::AtTime ||
             bindingOf(scenario_, "event." + std::to_string(block.event) + ".when.0.value") >= 0)
             return;
-        if (!editor_.handleMoved) editor_.pushUndo();  // one step for the whole drag
-        editor_.handleMoved = editor_.dirty = true;
+        if (!editor_.work->scenario->handleMoved) editor_.pushUndo();  // one step for the whole drag
+        editor_.work->scenario->handleMoved = editor_.dirty = true;
         when.front().value = std::clamp(when.front().value + moved / width_ * length_, 0.f, length_);
     }
 };
 
 }  // namespace
 
-void Editor::uiScenarioTimeline() {
-    sidePanels.timeline = 0;
-    if (mode != EditorMode::Edit || tool != Tool::Scenarios) return;
-    const ScenarioRun* run = scenarioRun();
+void uiScenarioTimeline(Editor& editor) {
+    editor.screen->sidePanels.timeline = 0;
+    if (editor.mode != EditorMode::Edit || editor.tool != Tool::Scenarios) return;
+    const ScenarioRun* run = scenarioRun(editor);
     if (!run) return;
-    Scenario& scenario = network.scenarios[selectedScenario];
-    const Network::IndexScope index(network);
+    Scenario& scenario = editor.network.scenarios[editor.work->scenario->selectedScenario];
+    const Network::IndexScope index(editor.network);
     const float s = ui::dpi();
     const ImVec2 display = ImGui::GetIO().DisplaySize, padding(8 * s, 7 * s);
-    const float left = editorRailWidth() + (sidePanels.leftShown ? editorSideWidth() : 0);
-    const float right = display.x - (sidePanels.rightShown ? editorSideWidth() : 0);
+    const float left = editorRailWidth() + (editor.screen->sidePanels.leftShown ? editorSideWidth() : 0);
+    const float right = display.x - (editor.screen->sidePanels.rightShown ? editorSideWidth() : 0);
     const size_t rows = scenario.actors.size() + 1 + std::min<size_t>(run->signalNodes.size(), kMostJunctions);
     const float all =
         (float(rows) * kRow + kRuler + 1) * s + ImGui::GetFrameHeight() + ImGui::GetStyle().ItemSpacing.y + 2 * padding.y;
     const float height = std::min(std::ceil(all), 0.4f * display.y);
-    sidePanels.timeline = height;
+    editor.screen->sidePanels.timeline = height;
     ImVec4 background = ui::kBg;
     background.w = 0.92f;
     beginFixedArea({.name = "##timeline",
@@ -347,7 +350,7 @@ void Editor::uiScenarioTimeline() {
                     .padding = padding,
                     .background = background,
                     .flags = ImGuiWindowFlags_NoTitleBar});
-    playButtons(*this, scenario, *run);
-    Timeline(*this, scenario, *run).draw();
+    playButtons(editor, scenario, *run);
+    Timeline(editor, scenario, *run).draw();
     ImGui::End();
 }

@@ -6,10 +6,13 @@
 #include <cstdlib>
 #include <string>
 
+#include "editor/panels/critical_case.h"
 #include "editor/panels/scenario_rows.h"
 #include "editor/panels/scenario_sections.h"
 #include "editor/panels/scenario_texts.h"
+#include "editor/panels/scenario_variants.h"
 #include "editor/scenario_colours.h"
+#include "editor/scenario_preview.h"
 #include "model/country.h"
 #include "scenario/scenario_edit.h"
 #include "scenario/scenario_fields.h"
@@ -156,7 +159,7 @@ void params(ScenarioRows& rows) {
     }
     if (removed >= 0) {
         rows.edit([&] { eraseScenarioParam(scenario, removed); });
-        rows.editor.criticalScenario = -1;  // its results name parameters by their places
+        rows.editor.work->criticalCase->criticalScenario = -1;  // its results name parameters by their places
     }
     if (valueChanged) applyParams(scenario);
     if (scenario.params.empty()) note("No parameters: the $ beside a value makes it one.");
@@ -165,35 +168,40 @@ void params(ScenarioRows& rows) {
 // --- Variants ---------------------------------------------------------------------------------------------------------------
 
 void runAll(Editor& editor, const Scenario& scenario) {
-    editor.updateSightBlockers();
-    editor.variantResults = runVariants(editor.network, editor.geoCache, scenario, editor.variantSamples,
-                                        uint32_t(editor.variantSeed), kMostVariants, editor.sightBlockers);
-    editor.variantColumns.clear();
-    for (const ScenarioParam& param : scenario.params) editor.variantColumns.push_back(param.name);
-    editor.selectedVariant = -1;
+    updateSightBlockers(editor);
+    editor.work->variants->variantResults =
+        runVariants(editor.network, editor.geoCache, scenario, editor.variantSettings->variantSamples,
+                    uint32_t(editor.variantSettings->variantSeed), kMostVariants, editor.work->scenarioPreview->sightBlockers);
+    editor.work->variants->variantColumns.clear();
+    for (const ScenarioParam& param : scenario.params) editor.work->variants->variantColumns.push_back(param.name);
+    editor.work->variants->selectedVariant = -1;
 }
 
 void runControls(Editor& editor, const Scenario& scenario) {
     ImGui::SetNextItemWidth(150 * ui::dpi());
-    ImGui::SliderInt("##samples", &editor.variantSamples, 1, 200, "%d random draws", ImGuiSliderFlags_AlwaysClamp);
+    ImGui::SliderInt("##samples", &editor.variantSettings->variantSamples, 1, 200, "%d random draws",
+                     ImGuiSliderFlags_AlwaysClamp);
     ImGui::SameLine();
     ImGui::SetNextItemWidth(110 * ui::dpi());
-    if (ImGui::InputInt("##seed", &editor.variantSeed)) editor.variantSeed = std::max(editor.variantSeed, 0);
+    if (ImGui::InputInt("##seed", &editor.variantSettings->variantSeed))
+        editor.variantSettings->variantSeed = std::max(editor.variantSettings->variantSeed, 0);
     ui::tip("The seed of the random draws");
-    const size_t count = scenarioVariants(scenario, editor.variantSamples, uint32_t(editor.variantSeed), kMostVariants).size();
+    const size_t count = scenarioVariants(scenario, editor.variantSettings->variantSamples,
+                                          uint32_t(editor.variantSettings->variantSeed), kMostVariants)
+                             .size();
     const std::string caption = "Run all " + std::to_string(count) + " variants###run";
     if (ImGui::Button(caption.c_str(), ImVec2(-FLT_MIN, 0))) runAll(editor, scenario);
 }
 
 void takeVariant(ScenarioRows& rows, int variant) {
-    rows.editor.selectedVariant = variant;
-    const std::vector<float>& values = rows.editor.variantResults[variant].values;
+    rows.editor.work->variants->selectedVariant = variant;
+    const std::vector<float>& values = rows.editor.work->variants->variantResults[variant].values;
     rows.edit([&] {
         for (size_t k = 0; k < std::min(values.size(), rows.scenario.params.size()); ++k)
             rows.scenario.params[k].value = values[k];
         applyParams(rows.scenario);
     });
-    rows.editor.timelineTime = 0;
+    rows.editor.work->scenarioPreview->timelineTime = 0;
 }
 
 void measure(const char* format, float value) {
@@ -206,11 +214,11 @@ void measure(const char* format, float value) {
 }
 
 void variantRow(ScenarioRows& rows, int index, int columns) {
-    const VariantResult& result = rows.editor.variantResults[index];
+    const VariantResult& result = rows.editor.work->variants->variantResults[index];
     const std::vector<ScenarioParam>& params = rows.scenario.params;
     ImGui::TableNextRow();
     ImGui::TableNextColumn();
-    const bool clicked = ImGui::Selectable(std::to_string(index).c_str(), index == rows.editor.selectedVariant,
+    const bool clicked = ImGui::Selectable(std::to_string(index).c_str(), index == rows.editor.work->variants->selectedVariant,
                                            ImGuiSelectableFlags_SpanAllColumns);
     for (int k = 0; k < columns; ++k) {
         ImGui::TableNextColumn();
@@ -227,19 +235,19 @@ void variantRow(ScenarioRows& rows, int index, int columns) {
 void resultTable(ScenarioRows& rows) {
     constexpr int kMostColumns = 60;   // a table holds 64
     constexpr float kValueWidth = 72;  // px; a longer name would push the outcome out of sight
-    const std::vector<VariantResult>& results = rows.editor.variantResults;
+    const std::vector<VariantResult>& results = rows.editor.work->variants->variantResults;
     const auto passed = std::count_if(results.begin(), results.end(), [](const VariantResult& r) { return r.passed; });
     const auto crashed = std::count_if(results.begin(), results.end(), [](const VariantResult& r) { return r.collision; });
     ImGui::Text("%d of %d pass, %d with a collision", int(passed), int(results.size()), int(crashed));
 
-    const int columns = std::min(int(rows.editor.variantColumns.size()), kMostColumns);
+    const int columns = std::min(int(rows.editor.work->variants->variantColumns.size()), kMostColumns);
     constexpr ImGuiTableFlags kFlags = ImGuiTableFlags_ScrollX | ImGuiTableFlags_ScrollY | ImGuiTableFlags_SizingFixedFit |
                                        ImGuiTableFlags_BordersInnerV | ImGuiTableFlags_RowBg;
     if (ImGui::BeginTable("variants", 4 + columns, kFlags, ImVec2(0, 180 * ui::dpi()))) {
         ImGui::TableSetupScrollFreeze(0, 1);
         ImGui::TableSetupColumn("#");
         for (int k = 0; k < columns; ++k)
-            ImGui::TableSetupColumn(rows.editor.variantColumns[k].c_str(), ImGuiTableColumnFlags_WidthFixed,
+            ImGui::TableSetupColumn(rows.editor.work->variants->variantColumns[k].c_str(), ImGuiTableColumnFlags_WidthFixed,
                                     kValueWidth * ui::dpi());
         for (const char* name : {"outcome", "min TTC", "min gap"}) ImGui::TableSetupColumn(name);
         ImGui::TableHeadersRow();
@@ -256,6 +264,6 @@ void scenarioParameters(Editor& editor, Scenario& scenario, bool& changed) {
     ScenarioRows rows{editor, scenario, changed};
     params(rows);
     runControls(editor, scenario);
-    if (!editor.variantResults.empty()) resultTable(rows);
-    if (!scenario.params.empty()) editor.uiCriticalCase(scenario, changed);
+    if (!editor.work->variants->variantResults.empty()) resultTable(rows);
+    if (!scenario.params.empty()) uiCriticalCase(editor, scenario, changed);
 }

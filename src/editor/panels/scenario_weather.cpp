@@ -10,6 +10,7 @@
 #include "editor/panels/fields.h"
 #include "editor/panels/scenario_sections.h"
 #include "editor/scenario_light.h"
+#include "editor/tools/scenario_tool.h"
 #include "geometry/sun.h"
 #include "model/country.h"
 #include "ui/theme.h"
@@ -162,6 +163,6 @@ void scenarioWeather(Editor& editor, Scenario& scenario, bool& changed) {
     changed |= skyRows(editor, weather);
     changed |= roadRows(editor, weather);
     changed |= airRows(editor, weather);
-    ImGui::Checkbox("Show it on the map", &editor.showScenarioWeather);
+    ImGui::Checkbox("Show it on the map", &editor.scenarioTool->showScenarioWeather);
     ui::tip("The view takes this light, cloud and fog while the Scenarios tool is open.");
 }

@@ -6,7 +6,10 @@
 #include <string>
 
 #include "editor/editor.h"
+#include "editor/overlay/map_overlay.h"
 #include "editor/panels/fields.h"
+#include "editor/panels/screen.h"
+#include "editor/panels/semantics_window.h"
 #include "formats/scenes/markings.h"
 #include "ui/theme.h"
 #include "ui/widgets.h"
@@ -107,24 +110,25 @@ void lanesTable(const Profile& profile) {
 
 }  // namespace
 
-void Editor::uiRoadSemantics(uint32_t id) {
-    const Road* road = network.road(id);
-    const RoadGeo* geo = geoCache.road(id);
+void uiRoadSemantics(Editor& editor, uint32_t id) {
+    const Road* road = editor.network.road(id);
+    const RoadGeo* geo = editor.geoCache.road(id);
     if (!road || !geo) return;
     note(
         "%zu marking entities (exported as objects with these ids, and to the ground truth); %d lanes with their semantic class, "
         "sensor material, NIR reflectivity and friction.",
         geo->mesh.tags.size(), laneCount(road->profile));
-    const bool open = semanticsRoad == id;
-    if (ImGui::Button(open ? "Tables open" : "Open the tables", ImVec2(-FLT_MIN, 0))) semanticsRoad = open ? 0 : id;
+    const bool open = editor.work->semantics->semanticsRoad == id;
+    if (ImGui::Button(open ? "Tables open" : "Open the tables", ImVec2(-FLT_MIN, 0)))
+        editor.work->semantics->semanticsRoad = open ? 0 : id;
     ui::tip("Markings and lanes to sensors, in a window wide enough for their columns.");
 }
 
-void Editor::uiSemanticsWindow() {
-    const Road* road = network.road(semanticsRoad);
-    const RoadGeo* geo = geoCache.road(semanticsRoad);
+void uiSemanticsWindow(Editor& editor) {
+    const Road* road = editor.network.road(editor.work->semantics->semanticsRoad);
+    const RoadGeo* geo = editor.geoCache.road(editor.work->semantics->semanticsRoad);
     if (!road || !geo) {
-        semanticsRoad = 0;
+        editor.work->semantics->semanticsRoad = 0;
         return;
     }
     const ImVec2 display = ImGui::GetIO().DisplaySize;
@@ -134,12 +138,12 @@ void Editor::uiSemanticsWindow() {
     std::snprintf(title, sizeof title, "Markings & sensors: road %u###semwindow", road->id);
     bool open = true;
     if (ui::beginFloating(title, &open, ImGuiWindowFlags_AlwaysAutoResize | ImGuiWindowFlags_NoSavedSettings)) {
-        const std::vector<MarkingEntity> entities = markingsOf(*this, *geo);
+        const std::vector<MarkingEntity> entities = markingsOf(editor, *geo);
         ui::separatorText("Markings");
         note("%zu marking entities (exported as objects with these ids, and to the ground truth); hover one to see it",
              entities.size());
         const int hovered = markingsTable(entities);
-        hoveredMarking = {hovered < 0 ? 0 : road->id, hovered};
+        editor.work->semantics->hoveredMarking = {hovered < 0 ? 0 : road->id, hovered};
 
         ui::separatorText("Lanes to sensors");
         lanesTable(road->profile);
@@ -148,20 +152,22 @@ void Editor::uiSemanticsWindow() {
              paint.retroreflectivityUnit, paint.retroreflectivity);
     }
     ImGui::End();
-    if (!open) semanticsRoad = 0;
+    if (!open) editor.work->semantics->semanticsRoad = 0;
 }
 
-void Editor::overlaySemantics(ImDrawList* list) {
-    const RoadGeo* geo = hoveredMarking.first ? geoCache.road(hoveredMarking.first) : nullptr;
-    if (!geo || hoveredMarking.second < 0) return;
-    const std::vector<MarkingEntity> entities = markingsOf(*this, *geo);
-    if (hoveredMarking.second >= int(entities.size())) return;
-    const MarkingEntity& entity = entities[hoveredMarking.second];
+void overlaySemantics(Editor& editor, ImDrawList* list) {
+    const RoadGeo* geo = editor.work->semantics->hoveredMarking.first
+                             ? editor.geoCache.road(editor.work->semantics->hoveredMarking.first)
+                             : nullptr;
+    if (!geo || editor.work->semantics->hoveredMarking.second < 0) return;
+    const std::vector<MarkingEntity> entities = markingsOf(editor, *geo);
+    if (editor.work->semantics->hoveredMarking.second >= int(entities.size())) return;
+    const MarkingEntity& entity = entities[editor.work->semantics->hoveredMarking.second];
     const bool isLine = !entity.line.empty();
     std::vector<ImVec2> points;
     glm::vec2 px;
     for (const glm::vec3& p : isLine ? entity.line : entity.outline)
-        if (project(p, px)) points.emplace_back(px.x, px.y);
+        if (editor.project(p, px)) points.emplace_back(px.x, px.y);
     if (points.size() >= 2)
         list->AddPolyline(points.data(), int(points.size()), kHighlight, isLine ? 0 : ImDrawFlags_Closed, 3 * ui::dpi());
 }

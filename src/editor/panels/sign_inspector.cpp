@@ -2,8 +2,10 @@
 
 #include <cmath>
 
+#include "editor/delete.h"
 #include "editor/editor.h"
 #include "editor/panels/fields.h"
+#include "editor/panels/inspectors.h"
 #include "editor/panels/sign_tile.h"
 #include "model/sign_catalogue.h"
 #include "ui/theme.h"
@@ -36,27 +38,27 @@ bool limitRow(Editor& editor, float& value) {
 
 }  // namespace
 
-void Editor::uiSignInspector(Sign& sign) {
+void uiSignInspector(Editor& editor, Sign& sign) {
     if (sign.kind < 0 || sign.kind >= int(signCatalogue().size())) return;
-    signFace(*this, sign, signCatalogue()[sign.kind]);
+    signFace(editor, sign, signCatalogue()[sign.kind]);
     bool changed = false;
     if (const int kind = choiceRow("Type", sign.kind, int(signCatalogue().size()), signLabel); kind >= 0) {
-        pushUndo();
+        editor.pushUndo();
         sign.kind = kind;
         changed = true;
     }
-    if (signCatalogue()[sign.kind].hasValue) changed |= limitRow(*this, sign.value);
-    if (const RoadGeo* geo = geoCache.road(sign.road))
-        changed |= sliderRow(this, "Along the road", sign.s, 0, geo->curve.length, "%.1f m");
-    changed |= dragRow(this, "Offset from centre", sign.lateral, {0.05f, -60, 60}, "%.2f m");
+    if (signCatalogue()[sign.kind].hasValue) changed |= limitRow(editor, sign.value);
+    if (const RoadGeo* geo = editor.geoCache.road(sign.road))
+        changed |= sliderRow(&editor, "Along the road", sign.s, 0, geo->curve.length, "%.1f m");
+    changed |= dragRow(&editor, "Offset from centre", sign.lateral, {0.05f, -60, 60}, "%.2f m");
     ui::tip("Positive: right of the road (looking from its start to its end).");
 
     bool forward = sign.facing > 0;
     if (ImGui::Checkbox("For traffic driving start -> end", &forward)) {
-        pushUndo();
+        editor.pushUndo();
         sign.facing = forward ? 1 : -1;
         changed = true;
     }
-    if (changed) touchRoad(sign.road);
-    if (ImGui::Button("Delete sign")) deleteHit({.kind = SelKind::Sign, .id = sign.id});
+    if (changed) editor.touchRoad(sign.road);
+    if (ImGui::Button("Delete sign")) deleteHit(editor, {.kind = SelKind::Sign, .id = sign.id});
 }

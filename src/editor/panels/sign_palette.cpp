@@ -8,6 +8,7 @@
 #include "editor/editor.h"
 #include "editor/panels/fields.h"
 #include "editor/panels/sign_tile.h"
+#include "editor/tools/placing_tools.h"
 #include "model/sign_catalogue.h"
 #include "ui/theme.h"
 #include "ui/widgets.h"
@@ -29,9 +30,9 @@ void category(Editor& editor, const char* name, float tile) {
     for (int kind = 0; kind < int(signs.size()); ++kind) {
         if (signs[kind].category != name) continue;
         if (column++ % kTilesPerRow) ImGui::SameLine(0, 4 * ui::dpi());
-        if (signTile(editor.renderer.signAtlas, kind, editor.signValue, tile, kind == editor.signKind,
+        if (signTile(editor.renderer.signAtlas, kind, editor.placing->signValue, tile, kind == editor.placing->signKind,
                      tooltipOf(signs[kind]).c_str()))
-            editor.signKind = kind;
+            editor.placing->signKind = kind;
     }
 }
 
@@ -53,15 +54,17 @@ void limits(float& value) {
 
 }  // namespace
 
-void Editor::uiSignPalette() {
+void uiSignPalette(Editor& editor) {
     const float tile = std::floor((ImGui::GetContentRegionAvail().x - 20 * ui::dpi()) / kTilesPerRow);
     ImGui::PushStyleVar(ImGuiStyleVar_ItemSpacing, ImVec2(ImGui::GetStyle().ItemSpacing.x, 4 * ui::dpi()));
-    for (const char* name : kCategories) category(*this, name, tile);
-    if (signKind >= 0 && signKind < int(signCatalogue().size()) && signCatalogue()[signKind].hasValue) limits(signValue);
+    for (const char* name : kCategories) category(editor, name, tile);
+    if (editor.placing->signKind >= 0 && editor.placing->signKind < int(signCatalogue().size()) &&
+        signCatalogue()[editor.placing->signKind].hasValue)
+        limits(editor.placing->signValue);
     ImGui::PopStyleVar();
 
     ui::separatorText("Placing");
     ImGui::TextWrapped("Click beside a road. The sign stands on the side you click and faces the traffic driving on that side.");
-    ImGui::Checkbox("Face the other direction (R)", &signFlip);
+    ImGui::Checkbox("Face the other direction (R)", &editor.placing->signFlip);
     note("Signs are exported to OpenDRIVE as signals (country DE).");
 }

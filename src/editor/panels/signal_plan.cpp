@@ -4,8 +4,13 @@
 
 #include <algorithm>
 #include <cmath>
+#include <functional>
 
 #include "editor/panels/signal_views.h"
+#include "formats/opendrive/odr_map.h"
+#include "formats/scenes/json_text.h"
+#include "scenario/signal_controller.h"
+#include "topology/movements.h"
 #include "ui/fonts.h"
 #include "ui/theme.h"
 #include "ui/widgets.h"
@@ -95,7 +100,7 @@ void hoverBar(Editor& editor, const Bar& bar, const SignalProgram& program) {
         if (t >= start && t < end) {
             ImGui::SetTooltip("%s: %.0f s%s (t %.0f-%.0f s of the cycle)\nClick to select", stage.name.c_str(), stage.duration,
                               stage.actuated ? ", actuated" : "", start, end);
-            if (ImGui::IsMouseClicked(0)) editor.selectedStage = int(i);
+            if (ImGui::IsMouseClicked(0)) editor.work->signals->selectedStage = int(i);
         }
         start = end;
     }
@@ -103,14 +108,14 @@ void hoverBar(Editor& editor, const Bar& bar, const SignalProgram& program) {
 
 void stepPreview(Editor& editor, const SignalProgram& program) {
     constexpr float kLongestFrame = 0.1f;  // s
-    const float dt = std::min(ImGui::GetIO().DeltaTime, kLongestFrame) * editor.signalSpeed;
-    editor.detectorFlash.resize(program.detectors.size());
+    const float dt = std::min(ImGui::GetIO().DeltaTime, kLongestFrame) * editor.signalSettings->signalSpeed;
+    editor.work->signals->detectorFlash.resize(program.detectors.size());
     std::vector<bool> detects;
-    for (float& flash : editor.detectorFlash) {
+    for (float& flash : editor.work->signals->detectorFlash) {
         detects.push_back(flash > 0);
         flash = std::max(0.f, flash - dt);
     }
-    editor.signalPreview.step(program, dt, detects);
+    editor.work->signals->signalPreview.step(program, dt, detects);
 }
 
 }  // namespace
@@ -119,30 +124,31 @@ void signalTimingBar(Editor& editor, const SignalProgram& program) {
     const Bar bar = barOf(program);
     ImDrawList* list = ImGui::GetWindowDrawList();
     drawBar(list, bar, program);
-    if (editor.signalPreviewReady) drawTime(list, bar, program, editor.signalPreview);
+    if (editor.work->signals->signalPreviewReady) drawTime(list, bar, program, editor.work->signals->signalPreview);
     ImGui::InvisibleButton("##timing", ImVec2(std::max(bar.width, 1.f), std::max(bar.groups * bar.row, 1.f)));
     if (ImGui::IsItemHovered()) hoverBar(editor, bar, program);
 }
 
 void signalPreviewRow(Editor& editor, const SignalProgram& program) {
-    SignalController& preview = editor.signalPreview;
-    if (ImGui::Button(editor.signalPlaying ? "Pause###play" : "Preview###play")) editor.signalPlaying = !editor.signalPlaying;
+    SignalController& preview = editor.work->signals->signalPreview;
+    if (ImGui::Button(editor.work->signals->signalPlaying ? "Pause###play" : "Preview###play"))
+        editor.work->signals->signalPlaying = !editor.work->signals->signalPlaying;
     ImGui::SameLine();
     if (ImGui::Button("Reset##sig")) {
         preview.reset(program);
-        editor.signalPreviewReady = true;
+        editor.work->signals->signalPreviewReady = true;
     }
     ImGui::SameLine();
     ImGui::SetNextItemWidth(70 * ui::dpi());
-    ImGui::SliderFloat("##speed", &editor.signalSpeed, 1, 20, "%.0fx", ImGuiSliderFlags_AlwaysClamp);
+    ImGui::SliderFloat("##speed", &editor.signalSettings->signalSpeed, 1, 20, "%.0fx", ImGuiSliderFlags_AlwaysClamp);
     ui::tip("Speed of the preview");
-    if (!editor.signalPreviewReady) return;
+    if (!editor.work->signals->signalPreviewReady) return;
     if (preview.stage < int(program.stages.size())) {
         ImGui::SameLine();
         ImGui::TextDisabled("t %.0f s  %s, %.0f s left", preview.clock, program.stages[preview.stage].name.c_str(),
                             preview.stageLeft(program));
     }
-    if (editor.signalPlaying) stepPreview(editor, program);
+    if (editor.work->signals->signalPlaying) stepPreview(editor, program);
 }
 
 namespace {
@@ -157,7 +163,7 @@ struct SignalDrawing {
     float px;  // of the interface scale
 
     ImU32 colour(int group) const {
-        const SignalState state = editor.signalPreview.state(program, group);
+        const SignalState state = editor.work->signals->signalPreview.state(program, group);
         const bool dark = state == SignalState::FlashingAmber && std::fmod(ImGui::GetTime(), 1.0) >= 0.5;
         return dark ? IM_COL32(90, 70, 30, 255) : stateColour(state);
     }
@@ -221,7 +227,7 @@ void drawDetector(const SignalDrawing& drawing, int index, const RoadEnd& end, i
     const glm::vec3 far = stop - detector.distance * end.dir;
     const ImVec2 corners[] = {drawing.toCanvas(near - side), drawing.toCanvas(near + side), drawing.toCanvas(far + side),
                               drawing.toCanvas(far - side)};
-    float& flash = drawing.editor.detectorFlash[index];
+    float& flash = drawing.editor.work->signals->detectorFlash[index];
     const bool hovered = interactive && nearPointer(corners, 3 * drawing.px);
     if (flash > 0) drawing.list->AddConvexPolyFilled(corners, 4, kDetectorOn);
     drawing.list->AddPolyline(corners, 4, hovered ? kDetectorHovered : kDetector, ImDrawFlags_Closed,
@@ -231,22 +237,22 @@ void drawDetector(const SignalDrawing& drawing, int index, const RoadEnd& end, i
                       detector.button ? " (push button)" : "");
     if (!ImGui::IsMouseClicked(0)) return;
     flash = kPresence;
-    drawing.editor.signalPlaying = true;
+    drawing.editor.work->signals->signalPlaying = true;
 }
 
 }  // namespace
 
-void Editor::drawSignalPlan(ImDrawList* list, uint32_t id, const std::vector<RoadEnd>& ends,
-                            const std::function<ImVec2(const glm::vec3&)>& toCanvas, bool interactive) {
-    const Node* node = network.node(id);
+void drawSignalPlan(Editor& editor, ImDrawList* list, uint32_t id, const std::vector<RoadEnd>& ends,
+                    const std::function<ImVec2(const glm::vec3&)>& toCanvas, bool interactive) {
+    const Node* node = editor.network.node(id);
     if (!node || node->control != JunctionControl::Signals || !node->program.enabled) return;
     const SignalProgram& program = node->program;
-    if (!signalPreviewReady) signalPreview.reset(program);
-    signalPreviewReady = true;
-    detectorFlash.resize(program.detectors.size());
+    if (!editor.work->signals->signalPreviewReady) editor.work->signals->signalPreview.reset(program);
+    editor.work->signals->signalPreviewReady = true;
+    editor.work->signals->detectorFlash.resize(program.detectors.size());
 
-    const SignalDrawing drawing{*this, list, program, ends, toCanvas, ui::dpi()};
-    const std::vector<LaneMove> moves = nodeMoves(network, geoCache, *node, ends);
+    const SignalDrawing drawing{editor, list, program, ends, toCanvas, ui::dpi()};
+    const std::vector<LaneMove> moves = nodeMoves(editor.network, editor.geoCache, *node, ends);
     for (int group = 0; group < int(program.groups.size()); ++group) drawCrossings(drawing, group);
     for (int i = 0; i < int(program.detectors.size()); ++i)
         for (const RoadEnd& end : ends)

@@ -9,8 +9,13 @@
 
 #include "editor/panels/fields.h"
 #include "editor/panels/signal_views.h"
+#include "editor/traffic_findings.h"
+#include "formats/scenes/markings.h"
 #include "model/country.h"
 #include "scenario/signal_check.h"
+#include "scenario/signal_controller.h"
+#include "scenario/signal_templates.h"
+#include "topology/movements.h"
 #include "ui/fonts.h"
 #include "ui/theme.h"
 #include "ui/widgets.h"
@@ -76,10 +81,11 @@ void paragraphTip(const char* text) {
 void templateList(Editor& editor) {
     const bool left = countryProfile(editor.network.country).drivesLeft;
     ImGui::SetNextItemWidth(250 * ui::dpi());
-    if (!ImGui::BeginCombo("##template", signalTemplateName(editor.signalTemplate, left))) return;
+    if (!ImGui::BeginCombo("##template", signalTemplateName(editor.signalSettings->signalTemplate, left))) return;
     for (int i = 0; i < kSignalTemplateCount; ++i) {
         const SignalTemplate kind = SignalTemplate(i);
-        if (ImGui::Selectable(signalTemplateName(kind, left), kind == editor.signalTemplate)) editor.signalTemplate = kind;
+        if (ImGui::Selectable(signalTemplateName(kind, left), kind == editor.signalSettings->signalTemplate))
+            editor.signalSettings->signalTemplate = kind;
         if (ImGui::IsItemHovered()) paragraphTip(signalTemplateHint(kind, left));
     }
     ImGui::EndCombo();
@@ -88,9 +94,9 @@ void templateList(Editor& editor) {
 void useTemplate(Editor& editor, uint32_t node) {
     editor.pushUndo();
     editor.network.node(node)->program =
-        makeSignalProgram(editor.network, editor.geoCache, node, editor.signalTemplate, kTemplateGreen);
-    editor.signalPreviewReady = false;
-    editor.selectedStage = -1;
+        makeSignalProgram(editor.network, editor.geoCache, node, editor.signalSettings->signalTemplate, kTemplateGreen);
+    editor.work->signals->signalPreviewReady = false;
+    editor.work->signals->selectedStage = -1;
 }
 
 bool offerProgram(Editor& editor, uint32_t node) {
@@ -127,7 +133,7 @@ bool programHeader(Programming& edit, uint32_t node) {
     }
     if (!remove) return false;
     edit.edit().enabled = false;
-    edit.editor.signalPlaying = false;
+    edit.editor.work->signals->signalPlaying = false;
     return true;
 }
 
@@ -213,7 +219,7 @@ struct RowEdit {
 
 void stageRow(Programming& edit, int row, const StageColumns& columns, RowEdit& asked) {
     SignalStage& stage = edit.program.stages[row];
-    int& selected = edit.editor.selectedStage;
+    int& selected = edit.editor.work->signals->selectedStage;
     ImGui::TableNextColumn();
     ImGui::AlignTextToFramePadding();
     if (ImGui::Selectable(std::to_string(row + 1).c_str(), selected == row, 0, ImVec2(StageColumns::kNumber * ui::dpi(), 0)))
@@ -256,7 +262,7 @@ void applyRowEdit(Programming& edit, const RowEdit& asked) {
     if (asked.removed >= 0) {
         std::vector<SignalStage>& stages = edit.edit().stages;
         stages.erase(stages.begin() + asked.removed);
-        edit.editor.selectedStage = -1;
+        edit.editor.work->signals->selectedStage = -1;
     }
 }
 
@@ -304,7 +310,7 @@ void stageTable(Programming& edit) {
             stages[i].states.resize(edit.program.groups.size(), SignalState::Red);
             ImGui::PushID(i);
             ImGui::TableNextRow();
-            if (edit.editor.signalPreviewReady && edit.editor.signalPreview.stage == i)
+            if (edit.editor.work->signals->signalPreviewReady && edit.editor.work->signals->signalPreview.stage == i)
                 ImGui::TableSetBgColor(ImGuiTableBgTarget_RowBg0, ui::packed(ui::kWarn, 0.25f));
             stageRow(edit, i, columns, asked);
             ImGui::PopID();
@@ -323,7 +329,7 @@ void stageTable(Programming& edit) {
 }
 
 void selectedStageSection(Programming& edit) {
-    const int selected = edit.editor.selectedStage;
+    const int selected = edit.editor.work->signals->selectedStage;
     if (selected < 0 || selected >= int(edit.program.stages.size())) return;
     SignalStage& stage = edit.program.stages[selected];
     ImGui::PushID("selected");
@@ -527,26 +533,26 @@ void problemSection(Editor& editor, uint32_t node) {
         ImGui::PushStyleColor(ImGuiCol_Text, issue.error ? ui::kBad : ui::kWarn);
         ImGui::TextWrapped("%s %s", issue.error ? "Error:" : "Warning:", issue.text.c_str());
         ImGui::PopStyleColor();
-        if (issue.stage >= 0 && ImGui::IsItemClicked()) editor.selectedStage = issue.stage;
+        if (issue.stage >= 0 && ImGui::IsItemClicked()) editor.work->signals->selectedStage = issue.stage;
     }
 }
 
 }  // namespace
 
-bool Editor::uiSignalProgram(uint32_t node, const std::vector<RoadEnd>& ends) {
-    SignalProgram& program = network.node(node)->program;
-    if (!program.enabled) return offerProgram(*this, node);
+bool uiSignalProgram(Editor& editor, uint32_t node, const std::vector<RoadEnd>& ends) {
+    SignalProgram& program = editor.network.node(node)->program;
+    if (!program.enabled) return offerProgram(editor, node);
 
-    Programming edit{*this, ends, program};
+    Programming edit{editor, ends, program};
     if (programHeader(edit, node)) return true;
-    signalTimingBar(*this, program);
-    signalPreviewRow(*this, program);
+    signalTimingBar(editor, program);
+    signalPreviewRow(editor, program);
     if (!program.detectors.empty()) ImGui::TextDisabled("In the plan, click a detector (blue box) to call its stage.");
     stageTable(edit);
     selectedStageSection(edit);
     groupSection(edit);
     detectorSection(edit);
-    problemSection(*this, node);
-    if (edit.changed) signalPreviewReady = false;
+    problemSection(editor, node);
+    if (edit.changed) editor.work->signals->signalPreviewReady = false;
     return edit.changed;
 }

@@ -2,8 +2,12 @@
 // What the signal program's editor shows of a running program.
 
 #include <imgui.h>
+#include <functional>
 
 #include "editor/editor.h"
+#include "scenario/signal_controller.h"
+#include "scenario/signal_templates.h"
+#include "topology/movements.h"
 
 ImU32 stateColour(SignalState state);
 
@@ -12,3 +16,21 @@ void signalTimingBar(Editor& editor, const SignalProgram& program);
 
 // Runs the preview, and shows how far it is.
 void signalPreviewRow(Editor& editor, const SignalProgram& program);
+
+struct SignalSettings {
+    SignalTemplate signalTemplate{};
+    float signalSpeed = 1;
+};
+
+// A junction's signal program and its preview.
+struct SignalPreview {
+    int selectedStage = -1;
+    bool signalPlaying = false;
+    SignalController signalPreview;
+    bool signalPreviewReady = false;   // it runs the program as it is now
+    std::vector<float> detectorFlash;  // s that a simulated vehicle still stands on each detector
+};
+
+bool uiSignalProgram(Editor& editor, uint32_t node, const std::vector<RoadEnd>& ends);
+void drawSignalPlan(Editor& editor, ImDrawList* list, uint32_t node, const std::vector<RoadEnd>& ends,
+                    const std::function<ImVec2(const glm::vec3&)>& toCanvas, bool interactive);

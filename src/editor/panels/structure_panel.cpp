@@ -6,8 +6,14 @@
 #include <cmath>
 #include <string>
 
+#include "editor/delete.h"
 #include "editor/editor.h"
 #include "editor/panels/fields.h"
+#include "editor/panels/inspectors.h"
+#include "editor/routes.h"
+#include "editor/tools/structure_picking.h"
+#include "editor/tools/structure_tools.h"
+#include "editor/tools/traffic_tool.h"
 #include "ui/theme.h"
 #include "ui/widgets.h"
 
@@ -76,41 +82,41 @@ void barrierPlace(Editor& editor) {
         "Nearest edge to the click", "Both edges", "Left edge", "Right edge", "Median", "Nearest curb"};
     ui::separatorText("Where");
     fullWidth();
-    ImGui::Combo("##where", &editor.barrierWhere, kPlaces, IM_ARRAYSIZE(kPlaces));
+    ImGui::Combo("##where", &editor.structureTools->barrierWhere, kPlaces, IM_ARRAYSIZE(kPlaces));
     ui::tip(
         "Edges: the outside of the whole cross-section. Curb: where the carriageway meets raised lanes (sidewalks).\n"
         "Median: the middle strip, or the line between the two directions.");
     fullWidth();
-    ImGui::SliderFloat("##inset", &editor.barrierInset, -2, 3, "inset %.2f m");
+    ImGui::SliderFloat("##inset", &editor.structureTools->barrierInset, -2, 3, "inset %.2f m");
     ui::tip("Moves it towards the road's middle (negative: outwards).");
 
     ui::separatorText("Length");
-    if (switchButtons("Whole road", "Between two clicks", editor.barrierWholeRoad)) {
-        editor.infraPending = false;
-        editor.infraPendingRoad = 0;
-        editor.infraPendingS = editor.infraPendingT = 0;
+    if (switchButtons("Whole road", "Between two clicks", editor.structureTools->barrierWholeRoad)) {
+        editor.work->structure->infraPending = false;
+        editor.work->structure->infraPendingRoad = 0;
+        editor.work->structure->infraPendingS = editor.work->structure->infraPendingT = 0;
     }
     ImGui::TextWrapped("%s",
-                       editor.barrierWholeRoad
+                       editor.structureTools->barrierWholeRoad
                            ? "Hover a road to preview the barrier, click to place it. Click a barrier to select it; drag its "
                              "end handles along the road."
-                       : editor.infraPending ? "Now click where it ends (Esc cancels)."
-                                             : "Click where the barrier starts, then where it ends.");
+                       : editor.work->structure->infraPending ? "Now click where it ends (Esc cancels)."
+                                                              : "Click where the barrier starts, then where it ends.");
 }
 
 void barrierPanel(Editor& editor) {
     ui::separatorText("Type");
     for (int i = 0; i < kBarrierKindCount; ++i) {
         const BarrierInfo& info = barrierInfo(BarrierKind(i));
-        if (ui::optionRow(info.name, info.name, info.description, int(editor.barrierKind) == i))
-            editor.barrierKind = BarrierKind(i);
+        if (ui::optionRow(info.name, info.name, info.description, int(editor.structureTools->barrierKind) == i))
+            editor.structureTools->barrierKind = BarrierKind(i);
     }
     barrierPlace(editor);
     ui::separatorText("Bridges");
     if (wideButton("Along both edges of every elevated road")) {
-        const int made =
-            fillEveryRoad(editor, [&](uint32_t road) { return editor.network.fillBarriers(road, editor.barrierKind); });
-        editor.toast(std::to_string(made) + " " + barrierInfo(editor.barrierKind).name + " runs placed", 3);
+        const int made = fillEveryRoad(
+            editor, [&](uint32_t road) { return editor.network.fillBarriers(road, editor.structureTools->barrierKind); });
+        editor.toast(std::to_string(made) + " " + barrierInfo(editor.structureTools->barrierKind).name + " runs placed", 3);
     }
     ui::tip("Wherever a road stands at least 1 m above the ground (replaces that type's barriers there).");
     removeFromRoad(editor, "Remove the selected road's barriers", editor.network.barriers);
@@ -120,20 +126,21 @@ void barrierPanel(Editor& editor) {
 void pierPanel(Editor& editor) {
     ui::separatorText("A click on a road");
     if (ui::optionRow("one", "Places a pier", "One pier under the road where you click. Click a pier to select it.",
-                      !editor.pierFill))
-        editor.pierFill = false;
+                      !editor.structureTools->pierFill))
+        editor.structureTools->pierFill = false;
     if (ui::optionRow("fill", "Fills the road", "Piers at even spacing wherever the road stands at least 1 m above the ground.",
-                      editor.pierFill))
-        editor.pierFill = true;
-    if (!editor.pierFill) {
-        ImGui::Checkbox("Where clicked across the road", &editor.pierAtClick);
+                      editor.structureTools->pierFill))
+        editor.structureTools->pierFill = true;
+    if (!editor.structureTools->pierFill) {
+        ImGui::Checkbox("Where clicked across the road", &editor.structureTools->pierAtClick);
         ui::tip("Else under its middle.");
     }
     fullWidth();
-    ImGui::SliderFloat("##spacing", &editor.pierSpacing, 6, 120, "fill every %.0f m");
+    ImGui::SliderFloat("##spacing", &editor.structureTools->pierSpacing, 6, 120, "fill every %.0f m");
     ui::separatorText("Every road");
     if (wideButton("Fill every elevated road")) {
-        const int made = fillEveryRoad(editor, [&](uint32_t road) { return editor.network.fillPiers(road, editor.pierSpacing); });
+        const int made = fillEveryRoad(
+            editor, [&](uint32_t road) { return editor.network.fillPiers(road, editor.structureTools->pierSpacing); });
         editor.toast(std::to_string(made) + " piers placed", 3);
     }
     removeFromRoad(editor, "Remove the selected road's piers", editor.network.piers);
@@ -179,10 +186,11 @@ void tunnelEveryRoad(Editor& editor) {
     const int made = fillEveryRoad(editor, [&](uint32_t id) {
         const RoadGeo* geo = editor.geoCache.road(id);
         if (!geo) return 0;
-        const float diameter = editor.newTunnelDiameter > 0 ? editor.newTunnelDiameter : map.road(id)->profile.width() + 2;
+        const float diameter = editor.structureTools->newTunnelDiameter > 0 ? editor.structureTools->newTunnelDiameter
+                                                                            : map.road(id)->profile.width() + 2;
         const std::vector<Stretch> stretches = buriedStretches(map, geo->curve, diameter / 2, tunnels[id]);
         for (const Stretch& stretch : stretches)
-            map.tunnels.push_back({map.nextId++, id, stretch.from, stretch.to, editor.newTunnelDiameter, false});
+            map.tunnels.push_back({map.nextId++, id, stretch.from, stretch.to, editor.structureTools->newTunnelDiameter, false});
         return int(stretches.size());
     });
     editor.toast(made ? std::to_string(made) + " tunnels placed" : "No road runs under the ground", 3);
@@ -190,14 +198,15 @@ void tunnelEveryRoad(Editor& editor) {
 
 void tunnelPanel(Editor& editor) {
     ui::separatorText("Placing");
-    ImGui::TextWrapped("%s", editor.infraPending ? "Now click where the tunnel ends (Esc cancels)."
-                                                 : "Click where the tunnel starts on a road, then where it ends.");
+    ImGui::TextWrapped("%s", editor.work->structure->infraPending
+                                 ? "Now click where the tunnel ends (Esc cancels)."
+                                 : "Click where the tunnel starts on a road, then where it ends.");
     ui::bullet("Select a tunnel and drag the round handles at its ends to move them.");
     ui::bullet("A road that joins inside a tunnel opens into it, with a tube of its own.");
     ui::bullet("Terrain never fills a tunnel: raise the ground over the road and it stays open.");
     fullWidth();
-    ImGui::SliderFloat("##diam", &editor.newTunnelDiameter, 0, 40,
-                       editor.newTunnelDiameter <= 0 ? "diameter: automatic" : "diameter %.1f m");
+    ImGui::SliderFloat("##diam", &editor.structureTools->newTunnelDiameter, 0, 40,
+                       editor.structureTools->newTunnelDiameter <= 0 ? "diameter: automatic" : "diameter %.1f m");
     ui::tip("Automatic: the road's width plus 2 m.");
     ui::separatorText("Every road");
     if (wideButton("Tunnel roads where they run under ground")) tunnelEveryRoad(editor);
@@ -220,27 +229,27 @@ void directionsPanel(Editor& editor) {
         editor.trafficJunctions.clear();
         editor.trafficRoads.clear();
     }
-    editor.uiTrafficConflicts();
+    uiTrafficConflicts(editor);
 }
 
 void trafficPanel(Editor& editor) {
-    bool directions = !editor.routesMode;
+    bool directions = !editor.trafficTool->routesMode;
     if (switchButtons("Directions", "Routes", directions, "Lane directions, the turns each lane may make, signal plans",
                       "Waypoints on lanes, joined by the legal route: a test's mission, driven with navigation or given to a "
                       "scenario actor")) {
-        editor.routesMode = !directions;
+        editor.trafficTool->routesMode = !directions;
         editor.trafficJunctions.clear();
         editor.trafficRoads.clear();
     }
-    if (editor.routesMode)
-        editor.uiRoutesPanel();
+    if (editor.trafficTool->routesMode)
+        uiRoutesPanel(editor);
     else
         directionsPanel(editor);
 }
 
 // The last row of every inspector here: after "Delete" its element is gone.
 void elementButtons(Editor& editor, uint32_t road) {
-    if (ImGui::Button("Delete")) return editor.deleteSelection();
+    if (ImGui::Button("Delete")) return deleteSelection(editor);
     ImGui::SameLine();
     if (ImGui::Button("Select the road")) editor.sel = {SelKind::Road, road, -1};
 }
@@ -266,36 +275,36 @@ bool coverButton(Editor& editor, const char* label, uint32_t road, float& s0, fl
 
 }  // namespace
 
-void Editor::uiInfraPanel() {
-    switch (tool) {
+void uiInfraPanel(Editor& editor) {
+    switch (editor.tool) {
         case Tool::Piers:
-            return pierPanel(*this);
+            return pierPanel(editor);
         case Tool::Barriers:
-            return barrierPanel(*this);
+            return barrierPanel(editor);
         case Tool::Tunnels:
-            return tunnelPanel(*this);
+            return tunnelPanel(editor);
         default:
-            return trafficPanel(*this);
+            return trafficPanel(editor);
     }
 }
 
-void Editor::uiPierInspector(Pier& pier) {
+void uiPierInspector(Editor& editor, Pier& pier) {
     constexpr float kAnyLength = 1000;  // m, of a road without geometry
     ImGui::Text("Pier #%u", pier.id);
     note("under road #%u", pier.road);
-    const RoadGeo* geo = geoCache.road(pier.road);
+    const RoadGeo* geo = editor.geoCache.road(pier.road);
     const float length = geo ? geo->curve.length : kAnyLength;
-    bool changed = dragRow(this, "Along the road", pier.s, {0.1f, 0, length}, "%.1f m");
-    changed |= dragRow(this, "Lateral", pier.lateral, {0.05f, -30, 30}, "%.2f m");
-    changed |= dragRow(this, "Cross-head width", pier.width, {0.05f, 0, 60}, pier.width <= 0 ? "automatic" : "%.2f m");
+    bool changed = dragRow(&editor, "Along the road", pier.s, {0.1f, 0, length}, "%.1f m");
+    changed |= dragRow(&editor, "Lateral", pier.lateral, {0.05f, -30, 30}, "%.2f m");
+    changed |= dragRow(&editor, "Cross-head width", pier.width, {0.05f, 0, 60}, pier.width <= 0 ? "automatic" : "%.2f m");
     glm::vec3 top, foot, dir, side;
     float halfWidth;
-    if (pierFrame(pier, top, foot, dir, side, halfWidth)) note("height %.1f m", std::max(top.y - foot.y, 0.f));
-    if (changed) edited(*this, pier.road);
-    elementButtons(*this, pier.road);
+    if (pierFrame(editor, pier, top, foot, dir, side, halfWidth)) note("height %.1f m", std::max(top.y - foot.y, 0.f));
+    if (changed) edited(editor, pier.road);
+    elementButtons(editor, pier.road);
 }
 
-void Editor::uiTunnelInspector(Tunnel& tunnel) {
+void uiTunnelInspector(Editor& editor, Tunnel& tunnel) {
     ImGui::Text("Tunnel #%u", tunnel.id);
     note("over road #%u", tunnel.road);
     spanText(tunnel.s0, tunnel.s1);
@@ -303,14 +312,14 @@ void Editor::uiTunnelInspector(Tunnel& tunnel) {
         "Drag the round handles at its ends to move them along the road. An end on a junction where another tunnel arrives "
         "carries "
         "on into it.");
-    bool changed = dragRow(this, "Diameter", tunnel.diameter, {0.05f, 0, 40}, tunnel.diameter <= 0 ? "automatic" : "%.1f m");
-    if (tunnel.diameter <= 0) note("automatic: %.1f m (road width + 2 m)", network.tunnelDiameter(tunnel));
-    changed |= coverButton(*this, "Cover the whole road", tunnel.road, tunnel.s0, tunnel.s1);
-    if (changed) edited(*this, tunnel.road);
-    elementButtons(*this, tunnel.road);
+    bool changed = dragRow(&editor, "Diameter", tunnel.diameter, {0.05f, 0, 40}, tunnel.diameter <= 0 ? "automatic" : "%.1f m");
+    if (tunnel.diameter <= 0) note("automatic: %.1f m (road width + 2 m)", editor.network.tunnelDiameter(tunnel));
+    changed |= coverButton(editor, "Cover the whole road", tunnel.road, tunnel.s0, tunnel.s1);
+    if (changed) edited(editor, tunnel.road);
+    elementButtons(editor, tunnel.road);
 }
 
-void Editor::uiBarrierInspector(Barrier& barrier) {
+void uiBarrierInspector(Editor& editor, Barrier& barrier) {
     ImGui::Text("%s #%u", barrierInfo(barrier.kind).name, barrier.id);
     note("along road #%u", barrier.road);
     spanText(barrier.s0, barrier.s1);
@@ -319,13 +328,13 @@ void Editor::uiBarrierInspector(Barrier& barrier) {
         choiceRow("Type", int(barrier.kind), kBarrierKindCount, [](int i) { return barrierInfo(BarrierKind(i)).name; });
     const int line =
         choiceRow("Line", int(barrier.line), kBarrierLineCount, [](int i) { return barrierLineName(BarrierLine(i)); });
-    if (kind >= 0 || line >= 0) pushUndo();
+    if (kind >= 0 || line >= 0) editor.pushUndo();
     if (kind >= 0) barrier.kind = BarrierKind(kind);
     if (line >= 0) barrier.line = BarrierLine(line);
     const bool offset = barrier.line == BarrierLine::Offset;
-    bool changed = dragRow(this, offset ? "Offset" : "Shift", barrier.shift, {0.02f, -30, 30}, "%.2f m");
+    bool changed = dragRow(&editor, offset ? "Offset" : "Shift", barrier.shift, {0.02f, -30, 30}, "%.2f m");
     ui::tip(offset ? "From the centre line (+ right)." : "Sideways from its line (+ right).");
-    changed |= coverButton(*this, "Along the whole road", barrier.road, barrier.s0, barrier.s1);
-    if (changed || kind >= 0 || line >= 0) edited(*this, barrier.road);
-    elementButtons(*this, barrier.road);
+    changed |= coverButton(editor, "Along the whole road", barrier.road, barrier.s0, barrier.s1);
+    if (changed || kind >= 0 || line >= 0) edited(editor, barrier.road);
+    elementButtons(editor, barrier.road);
 }

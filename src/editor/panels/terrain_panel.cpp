@@ -5,53 +5,54 @@
 #include "editor/editor.h"
 #include "editor/panels/conform_terrain.h"
 #include "editor/panels/fields.h"
+#include "editor/tools/terrain_tool.h"
+#include "editor/touch.h"
 #include "model/plane.h"
 #include "ui/theme.h"
 #include "ui/widgets.h"
 
 namespace {
 
-enum Target : int { Spot, AreaTarget, RoadTarget };
-
 void operation(Editor& editor) {
     ui::separatorText("Operation");
-    int mode = int(editor.sculptMode);
-    const bool clicked = editor.terrainTarget == RoadTarget ? radioButtons(mode, {"Raise", "Lower"})
-                                                            : radioButtons(mode, {"Raise", "Lower", "Flatten", "Smooth"});
-    if (clicked) editor.sculptMode = SculptMode(mode);
+    int mode = int(editor.terrainTool->sculptMode);
+    const bool clicked = editor.terrainTool->terrainTarget == TerrainTarget::Road
+                             ? radioButtons(mode, {"Raise", "Lower"})
+                             : radioButtons(mode, {"Raise", "Lower", "Flatten", "Smooth"});
+    if (clicked) editor.terrainTool->sculptMode = SculptMode(mode);
     note("Shift inverts raise/lower.");
 }
 
 void brush(Editor& editor) {
     ui::separatorText("Brush");
-    sliderRow(nullptr, "Radius", editor.brushRadius, 2, 150, "%.0f m", true);
-    sliderRow(nullptr, "Rate", editor.brushRate, 0.1f, 30, "%.1f m/s", true);
+    sliderRow(nullptr, "Radius", editor.terrainTool->brushRadius, 2, 150, "%.0f m", true);
+    sliderRow(nullptr, "Rate", editor.terrainTool->brushRate, 0.1f, 30, "%.1f m/s", true);
     ImGui::TextWrapped(
         "Click and hold on the map to edit the spot under the cursor. The effect fades smoothly towards the edge of the radius. "
         "Flatten levels to the height where the stroke started.");
 }
 
 void stepRows(Editor& editor) {
-    sliderRow(nullptr, "Step", editor.terrainStep, 0.05f, 20, "%.2f m", true);
-    sliderRow(nullptr, "Edge falloff", editor.edgeFalloff, 0, 80, "%.0f m");
+    sliderRow(nullptr, "Step", editor.terrainTool->terrainStep, 0.05f, 20, "%.2f m", true);
+    sliderRow(nullptr, "Edge falloff", editor.terrainTool->edgeFalloff, 0, 80, "%.0f m");
 }
 
 void area(Editor& editor) {
     ui::separatorText("Area");
-    int lasso = editor.terrainLasso;
-    if (radioButtons(lasso, {"Rectangle", "Freehand lasso"})) editor.terrainLasso = lasso;
+    int lasso = editor.terrainTool->terrainLasso;
+    if (radioButtons(lasso, {"Rectangle", "Freehand lasso"})) editor.terrainTool->terrainLasso = lasso;
     stepRows(editor);
-    dragRow(nullptr, "Flatten height", editor.flattenHeight, {0.05f, -100, 300}, "%.2f m");
+    dragRow(nullptr, "Flatten height", editor.terrainTool->flattenHeight, {0.05f, -100, 300}, "%.2f m");
     ImGui::TextWrapped(
         "Drag on the map to draw an area. Click inside it to apply the operation (Shift = opposite), click outside to clear.");
 
-    std::vector<glm::vec2>& outline = editor.terrainArea;
+    std::vector<glm::vec2>& outline = editor.work->terrain->terrainArea;
     ImGui::BeginDisabled(outline.size() < 3);
     const char* const operations[] = {"Raise", "Lower", "Flatten", "Smooth"};
     ImGui::PushID("apply");  // the radio buttons have the same names
     for (int i = 0; i < 4; ++i) {
         if (i) ui::sameLineIfFits(operations[i]);
-        if (ImGui::Button(operations[i])) editor.terrainOnArea(SculptMode(i), false);
+        if (ImGui::Button(operations[i])) terrainOnArea(editor, SculptMode(i), false);
     }
     ui::sameLineIfFits("Clear");
     if (ImGui::Button("Clear")) outline.clear();
@@ -75,7 +76,7 @@ void alongRoad(Editor& editor) {
     ImGui::PushID("apply");
     for (int i = 0; i < 3; ++i) {
         if (i) ui::sameLineIfFits(operations[i]);
-        if (ImGui::Button(operations[i])) editor.terrainOnRoad(editor.sel.id, RoadTerrainOp(i));
+        if (ImGui::Button(operations[i])) terrainOnRoad(editor, editor.sel.id, RoadTerrainOp(i));
     }
     ImGui::PopID();
     ImGui::EndDisabled();
@@ -95,21 +96,21 @@ void wholeTerrain(Editor& editor) {
     editor.pushUndo();
     terrain.heights.reset();
     terrain.updateBounds();
-    editor.applyTerrain({true, terrain.originX, terrain.originZ, terrain.originX + size.x, terrain.originZ + size.y});
+    applyTerrain(editor, {true, terrain.originX, terrain.originZ, terrain.originX + size.x, terrain.originZ + size.y});
     editor.geoCache.terrainDirty = true;
 }
 
 }  // namespace
 
-void Editor::uiTerrainPanel() {
+void uiTerrainPanel(Editor& editor) {
     ui::separatorText("Target");
-    radioButtons(terrainTarget, {"Brush (spot)", "Area", "Road"});
-    operation(*this);
-    if (terrainTarget == Spot)
-        brush(*this);
-    else if (terrainTarget == AreaTarget)
-        area(*this);
+    radioButtons(editor.terrainTool->terrainTarget, {"Brush (spot)", "Area", "Road"});
+    operation(editor);
+    if (editor.terrainTool->terrainTarget == TerrainTarget::Spot)
+        brush(editor);
+    else if (editor.terrainTool->terrainTarget == TerrainTarget::Area)
+        area(editor);
     else
-        alongRoad(*this);
-    wholeTerrain(*this);
+        alongRoad(editor);
+    wholeTerrain(editor);
 }

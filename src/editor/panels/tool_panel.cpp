@@ -11,8 +11,19 @@
 #include "editor/layout.h"
 #include "editor/panels/fields.h"
 #include "editor/panels/fixed_area.h"
+#include "editor/panels/preset_files.h"
 #include "editor/panels/preset_row.h"
+#include "editor/panels/profile_editor.h"
+#include "editor/panels/screen.h"
 #include "editor/tool_table.h"
+#include "editor/tools/foliage_tool.h"
+#include "editor/tools/lanes_tool.h"
+#include "editor/tools/placing_tools.h"
+#include "editor/tools/road_tool.h"
+#include "editor/tools/scenario_tool.h"
+#include "editor/tools/structure_tools.h"
+#include "editor/tools/terrain_tool.h"
+#include "editor/tools/water_tool.h"
 #include "ui/fonts.h"
 #include "ui/theme.h"
 #include "ui/widgets.h"
@@ -38,7 +49,7 @@ void roadsModeButtons(Editor& editor) {
     const float width = std::floor((ImGui::GetContentRegionAvail().x - 2 * ImGui::GetStyle().ItemSpacing.x) / 3);
     for (int i = 0; i < 3; ++i) {
         if (i) ImGui::SameLine();
-        const bool active = editor.roadsMode == i;
+        const bool active = int(editor.roadTool->roadsMode) == i;
         if (active) {
             ImGui::PushStyleColor(ImGuiCol_Button, ui::kAccent);
             ImGui::PushStyleColor(ImGuiCol_ButtonHovered, ui::kAccent);
@@ -48,46 +59,47 @@ void roadsModeButtons(Editor& editor) {
         if (active) ImGui::PopStyleColor(3);
         ui::tip(kModes[i].tip);
         if (clicked && !active) {
-            editor.endDraw();
-            editor.roadsMode = i;
+            endDraw(editor);
+            editor.roadTool->roadsMode = RoadsMode(i);
         }
     }
 }
 
 void placementSection(Editor& editor) {
     ui::separatorText("Placement");
-    ImGui::Checkbox("Curve mode", &editor.drawCurve);
+    ImGui::Checkbox("Curve mode", &editor.roadTool->drawCurve);
     ui::tip("Every segment takes a bend point first, then the end point.");
     ui::sameLineIfFits("On terrain", true);
-    ImGui::Checkbox("On terrain", &editor.drawOnTerrain);
+    ImGui::Checkbox("On terrain", &editor.roadTool->drawOnTerrain);
     ui::tip("New points sit on the terrain (plus the offset). Off: points use an absolute height.");
-    dragRow(nullptr, editor.drawOnTerrain ? "Height offset" : "Height", editor.drawHeight, {0.1f, -30, 120}, "%.1f m");
+    dragRow(nullptr, editor.roadTool->drawOnTerrain ? "Height offset" : "Height", editor.roadTool->drawHeight, {0.1f, -30, 120},
+            "%.1f m");
     ui::tip("Elevation for new points (PgUp/PgDn). Add piers under elevated roads with the Piers tool.");
 }
 
 void newRoadSection(Editor& editor) {
     ui::separatorText("Profile for new roads");
     static char name[64] = "";
-    if (!ImGui::IsAnyItemActive() || !*name) std::snprintf(name, sizeof name, "%s", editor.drawProfile.name.c_str());
+    if (!ImGui::IsAnyItemActive() || !*name) std::snprintf(name, sizeof name, "%s", editor.roadTool->drawProfile.name.c_str());
     const float save = ImGui::CalcTextSize("Save to library").x + 2 * ImGui::GetStyle().FramePadding.x;
     ImGui::SetNextItemWidth(ImGui::GetContentRegionAvail().x - save - ImGui::GetStyle().ItemSpacing.x);
-    if (ImGui::InputText("##name", name, sizeof name)) editor.drawProfile.name = name;
+    if (ImGui::InputText("##name", name, sizeof name)) editor.roadTool->drawProfile.name = name;
     ImGui::SameLine();
     if (ImGui::Button("Save to library")) {
-        editor.network.library.push_back(editor.drawProfile);
+        editor.network.library.push_back(editor.roadTool->drawProfile);
         editor.dirty = true;
     }
     ui::tip("Keeps this cross-section among the map's presets");
-    editor.uiProfileEditor(editor.drawProfile, "draw", false);
+    uiProfileEditor(editor, editor.roadTool->drawProfile, "draw", false);
 
     ui::separatorText("Furniture for new roads");
     const struct {
         const char* label;
         bool& value;
-    } boxes[] = {{"Lights L", editor.drawTemplate.lightsLeft},
-                 {"Lights R", editor.drawTemplate.lightsRight},
-                 {"Trees L", editor.drawTemplate.treesLeft},
-                 {"Trees R", editor.drawTemplate.treesRight}};
+    } boxes[] = {{"Lights L", editor.roadTool->drawTemplate.lightsLeft},
+                 {"Lights R", editor.roadTool->drawTemplate.lightsRight},
+                 {"Trees L", editor.roadTool->drawTemplate.treesLeft},
+                 {"Trees R", editor.roadTool->drawTemplate.treesRight}};
     for (const auto& box : boxes) {
         if (&box != boxes) ui::sameLineIfFits(box.label, true);
         ImGui::Checkbox(box.label, &box.value);
@@ -142,12 +154,12 @@ constexpr float kTileText = 11.5f;  // px
 void decalTile(Editor& editor, DecalKind kind, float side) {
     const float s = ui::dpi(), inset = 8 * s;
     const DecalInfo& info = decalInfo(kind);
-    const bool selected = editor.decalKind == kind;
+    const bool selected = editor.placing->decalKind == kind;
     ImGui::PushID(int(kind));
     ImGui::BeginGroup();
     if (ImGui::InvisibleButton("##d", ImVec2(side, side))) {
-        editor.decalKind = kind;
-        editor.decalSize = usualLength(kind);
+        editor.placing->decalKind = kind;
+        editor.placing->decalSize = usualLength(kind);
     }
     const ImVec2 from = ImGui::GetItemRectMin(), to = ImGui::GetItemRectMax();
     ImDrawList* list = ImGui::GetWindowDrawList();
@@ -166,8 +178,8 @@ void decalTile(Editor& editor, DecalKind kind, float side) {
 
 void decalsPanel(Editor& editor) {
     ImGui::Spacing();
-    dragRow(nullptr, "Rotation", editor.decalRotation, {1, -360, 360}, "%.0f deg");
-    dragRow(nullptr, "Size", editor.decalSize, {0.05f, 0.3f, 30}, "%.1f m");
+    dragRow(nullptr, "Rotation", editor.placing->decalRotation, {1, -360, 360}, "%.0f deg");
+    dragRow(nullptr, "Size", editor.placing->decalSize, {0.05f, 0.3f, 30}, "%.1f m");
     ImGui::TextWrapped(
         "Pick a decal, then click on a road (it follows the road and snaps to lane centres; Alt = free). R rotates.");
     ImGui::Spacing();
@@ -183,11 +195,11 @@ void decalsPanel(Editor& editor) {
 
 void roadsPanel(Editor& editor) {
     roadsModeButtons(editor);
-    if (editor.roadsMode == 1) return decalsPanel(editor);
-    if (editor.roadsMode == 2) return editor.uiSignPalette();
+    if (editor.roadTool->roadsMode == RoadsMode::Decals) return decalsPanel(editor);
+    if (editor.roadTool->roadsMode == RoadsMode::Signs) return uiSignPalette(editor);
     placementSection(editor);
     ui::separatorText("Presets");
-    editor.presetFileButtons();
+    presetFileButtons(editor);
     presetList(editor);
     newRoadSection(editor);
 }
@@ -225,23 +237,23 @@ void toolSettings(Editor& editor) {
         case Tool::Roads:
             return roadsPanel(editor);
         case Tool::Lanes:
-            return editor.uiLanesPanel();
+            return uiLanesPanel(editor);
         case Tool::Piers:
         case Tool::Barriers:
         case Tool::Tunnels:
         case Tool::Traffic:
-            return editor.uiInfraPanel();
+            return uiInfraPanel(editor);
         case Tool::Scenarios:
-            return editor.uiScenarioPanel();
+            return uiScenarioPanel(editor);
         case Tool::Prop:
             ImGui::TextWrapped("A library of props is coming in a future update.");
             return note("Props already on this map can still be clicked, dragged (Alt: height) and deleted.");
         case Tool::Terrain:
-            return editor.uiTerrainPanel();
+            return uiTerrainPanel(editor);
         case Tool::Water:
-            return editor.uiWaterPanel();
+            return uiWaterPanel(editor);
         case Tool::Foliage:
-            return editor.uiFoliagePanel();
+            return uiFoliagePanel(editor);
         case Tool::Delete:
             return ImGui::TextWrapped("%s", ui::sc("Click a node, road, curve point, decal or prop to delete it. "
                                                    "Undo with Cmd+Z."));
@@ -250,10 +262,10 @@ void toolSettings(Editor& editor) {
 
 }  // namespace
 
-void Editor::uiToolPanel() {
-    const bool planning = mode == EditorMode::Project;
+void uiToolPanel(Editor& editor) {
+    const bool planning = editor.mode == EditorMode::Project;
     const float top = ImGui::GetFrameHeight() + editorToolbarHeight();
-    const char* title = mode == EditorMode::View ? "View mode" : planning ? "Project" : toolInfo(tool).panel;
+    const char* title = editor.mode == EditorMode::View ? "View mode" : planning ? "Project" : toolInfo(editor.tool).panel;
     const std::string name = std::string(title) + "###toolpanel";
     beginFixedArea({.name = name.c_str(),
                     .pos = ImVec2(planning ? 0 : editorRailWidth(), top),
@@ -261,17 +273,17 @@ void Editor::uiToolPanel() {
                     .padding = ImGui::GetStyle().WindowPadding,
                     .background = ui::kBg,
                     .flags = 0,
-                    .open = &showToolPanel});
+                    .open = &editor.screen->showToolPanel});
     ImGui::PushTextWrapPos(0);
-    if (mode == EditorMode::View) {
+    if (editor.mode == EditorMode::View) {
         ImGui::TextWrapped(
             "The mouse moves the camera: left-drag orbits, right/middle-drag pans, the wheel zooms. WASD moves, "
             "Q/E rotate.");
         ImGui::TextWrapped("Clicking something selects it for the Inspector. Press Tab (or the pencil above) to edit.");
     } else if (planning) {
-        uiProjectPanel();
+        uiProjectPanel(editor);
     } else {
-        toolSettings(*this);
+        toolSettings(editor);
     }
     ImGui::PopTextWrapPos();
     ui::reportOverflow("panel");

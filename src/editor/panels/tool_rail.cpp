@@ -7,7 +7,10 @@
 
 #include "editor/commands.h"
 #include "editor/layout.h"
+#include "editor/overlay/affordance.h"
 #include "editor/panels/fixed_area.h"
+#include "editor/panels/screen.h"
+#include "editor/panels/tour.h"
 #include "editor/tool_table.h"
 #include "ui/theme.h"
 #include "ui/widgets.h"
@@ -43,7 +46,8 @@ bool toolRailButton(const Editor& editor, const ToolInfo& info, float side) {
     list->AddRect(from, to, ui::packed(selected ? ui::kTextFaint : ui::kLine));
     ui::drawToolArt(list, info.art, ImVec2((from.x + to.x) / 2, (from.y + to.y) / 2), 0.7f * side, ui::packed(ui::kText),
                     ui::packed(ui::kBgDeep));
-    if (editor.affordanceTool == info.tool && !selected && ImGui::GetTime() - editor.affordanceTime < kHintTime)
+    if (editor.work->affordance->affordanceTool == info.tool && !selected &&
+        ImGui::GetTime() - editor.work->affordance->affordanceTime < kHintTime)
         drawHint(list, from, to);
     if (ImGui::IsItemHovered()) {
         if (*info.key)
@@ -56,7 +60,7 @@ bool toolRailButton(const Editor& editor, const ToolInfo& info, float side) {
 
 }  // namespace
 
-void Editor::uiToolRail() {
+void uiToolRail(Editor& editor) {
     const float s = ui::dpi(), top = ImGui::GetFrameHeight() + editorToolbarHeight(), width = editorRailWidth();
     const float height = ImGui::GetIO().DisplaySize.y - top - editorStatusHeight();
     beginFixedArea({.name = "##toolrail",
@@ -70,10 +74,10 @@ void Editor::uiToolRail() {
     const float side = buttonSide(height);
     for (const ToolInfo& info : toolTable()) {
         if (info.gap > 0) ImGui::Dummy(ImVec2(0, info.gap * s));
-        if (toolRailButton(*this, info, side)) switchTool(*this, info.tool);
+        if (toolRailButton(editor, info, side)) switchTool(editor, info.tool);
         if (info.tool != Tool::Roads) continue;
-        roadsButtonSpan[0] = ImGui::GetItemRectMin().y;
-        roadsButtonSpan[1] = ImGui::GetItemRectMax().y;
+        editor.tour->roadsButtonSpan[0] = ImGui::GetItemRectMin().y;
+        editor.tour->roadsButtonSpan[1] = ImGui::GetItemRectMax().y;
     }
     ImGui::PopStyleVar();
     ImGui::End();

@@ -7,10 +7,19 @@
 #include <cstdio>
 #include <string>
 
+#include "editor/camera_input.h"
 #include "editor/commands.h"
 #include "editor/layout.h"
+#include "editor/panels/command_palette.h"
 #include "editor/panels/fixed_area.h"
+#include "editor/panels/history.h"
+#include "editor/panels/screen.h"
+#include "editor/panels/tour.h"
+#include "editor/panels/validation.h"
 #include "editor/panels/validation_due.h"
+#include "editor/projects.h"
+#include "editor/tools/measure_tool.h"
+#include "editor/tools/road_tool.h"
 #include "startmenu/mark.h"
 #include "ui/fonts.h"
 #include "ui/theme.h"
@@ -149,7 +158,7 @@ void modeButtons(Editor& editor, Bar& bar) {
                                      "controls).\nClick or press Tab to only view."})) {
         toggleEditing(editor);
     }
-    const bool project = editor.currentProject != nullptr;
+    const bool project = editor.projects->currentProject != nullptr;
     if (bar.button({.id = "##project",
                     .icon = ui::Icon::Project,
                     .label = "Project",
@@ -166,7 +175,7 @@ void levelButtons(Editor& editor, Bar& bar) {
     if (bar.button({.id = "##lvldown", .icon = ui::Icon::Down, .tip = "Lower the level by 5 m (Down arrow)"}))
         editor.levelCeiling -= kLevelStep;
     char level[32] = "all";
-    if (editor.topLevel() > editor.levelCeiling) std::snprintf(level, sizeof level, "%.0f m", editor.levelCeiling);
+    if (topLevel(editor) > editor.levelCeiling) std::snprintf(level, sizeof level, "%.0f m", editor.levelCeiling);
     bar.text(ui::kText, level, ImGui::CalcTextSize("-100 m").x);
     ui::tip("Everything above this height is hidden (Up/Down arrows, 5 m steps).");
     if (bar.button({.id = "##lvlup", .icon = ui::Icon::Up, .tip = "Raise the level by 5 m (Up arrow)"}))
@@ -178,7 +187,7 @@ void lookButtons(Editor& editor, Bar& bar) {
                     .icon = editor.view2D ? ui::Icon::Map : ui::Icon::View3D,
                     .tip = editor.view2D ? "2D view (top-down). Click (or B) for 3D."
                                          : "3D view. Click (or B) for the 2D view (top-down)."}))
-        editor.set2D(!editor.view2D);
+        set2D(editor, !editor.view2D);
 
     const char* look =
         "Rendered look: textured, lit and shadowed.\nClick (or V) for Linework, the fast schematic look (much "
@@ -207,12 +216,12 @@ void snapButtons(Editor& editor, Bar& bar) {
                     .icon = ui::Icon::Grid,
                     .label = "Snap",
                     .tip = "Snap to the grid while placing and dragging (G)",
-                    .selected = editor.snapGrid}))
-        editor.snapGrid = !editor.snapGrid;
+                    .selected = editor.roadTool->snapGrid}))
+        editor.roadTool->snapGrid = !editor.roadTool->snapGrid;
     bar.centre(ImGui::GetFrameHeight());
     ImGui::SetNextItemWidth(66 * ui::dpi());
-    if (ImGui::DragFloat("##grid", &editor.gridSize, 0.05f, 0.25f, 50, "%.2f m"))
-        editor.gridSize = std::max(kSmallestGrid, editor.gridSize);
+    if (ImGui::DragFloat("##grid", &editor.roadTool->gridSize, 0.05f, 0.25f, 50, "%.2f m"))
+        editor.roadTool->gridSize = std::max(kSmallestGrid, editor.roadTool->gridSize);
     ui::tip("Grid size");
     ImGui::SameLine(0, 2 * ui::dpi());
     bar.gap();
@@ -220,8 +229,8 @@ void snapButtons(Editor& editor, Bar& bar) {
                     .icon = ui::Icon::Angle,
                     .label = "Angle",
                     .tip = "15 degree steps while drawing (hold Alt to bypass).",
-                    .selected = editor.snapAngle}))
-        editor.snapAngle = !editor.snapAngle;
+                    .selected = editor.roadTool->snapAngle}))
+        editor.roadTool->snapAngle = !editor.roadTool->snapAngle;
     bar.separator();
 }
 
@@ -242,8 +251,8 @@ void undoButtons(Editor& editor, Bar& bar) {
         bar.button({.id = "##history",
                     .icon = ui::Icon::History,
                     .tip = "History and snapshots: every step (click one to go back to it), named copies to compare with",
-                    .selected = editor.historyOpen}))
-        editor.historyOpen = !editor.historyOpen;
+                    .selected = editor.historyWindow->historyOpen}))
+        editor.historyWindow->historyOpen = !editor.historyWindow->historyOpen;
     bar.separator();
 }
 
@@ -253,21 +262,22 @@ void storeSpan(float (&span)[2]) {
 }
 
 void validationButton(Editor& editor, Bar& bar) {
-    if (validationDue(editor, kValidationPause)) editor.runValidation(false);
+    if (validationDue(editor, kValidationPause)) runValidation(editor, false);
 
-    const int errors = editor.errorCount, warnings = editor.warningCount, count = errors ? errors : warnings;
+    const int errors = editor.work->findings->errorCount, warnings = editor.work->findings->warningCount,
+              count = errors ? errors : warnings;
     char label[48];
-    std::snprintf(label, sizeof label, "%s", editor.validatedRevision < 0 ? "Validate" : "Valid");
+    std::snprintf(label, sizeof label, "%s", editor.work->findings->validatedRevision < 0 ? "Validate" : "Valid");
     if (count) std::snprintf(label, sizeof label, "%d %s%s", count, errors ? "error" : "warning", count == 1 ? "" : "s");
     if (bar.button({.id = "##validate",
                     .icon = errors ? ui::Icon::Info : ui::Icon::Tick,
                     .label = label,
                     .tip = "Network validation: errors, warnings and notes, each pointing at its place (Check menu)",
-                    .selected = editor.showValidation,
+                    .selected = editor.validationWindow->showValidation,
                     .colour = count ? ui::severityColour(errors ? 0 : 1) : 0,
                     .keepLabel = true}))
-        showValidationPanel(editor, !editor.showValidation);
-    storeSpan(editor.validateButtonSpan);
+        showValidationPanel(editor, !editor.validationWindow->showValidation);
+    storeSpan(editor.tour->validateButtonSpan);
     bar.separator();
 }
 
@@ -279,8 +289,8 @@ void mapButtons(Editor& editor, Bar& bar) {
         if (bar.button({.id = "##measure",
                         .icon = ui::Icon::Ruler,
                         .tip = "Measure (M): distances, heights, grades, radii; sight distance along a lane",
-                        .selected = editor.measuring}))
-            editor.startMeasure();
+                        .selected = editor.measureTool->measuring}))
+            startMeasure(editor);
         bar.separator();
     }
     validationButton(editor, bar);
@@ -288,14 +298,14 @@ void mapButtons(Editor& editor, Bar& bar) {
                     .icon = ui::Icon::Palette,
                     .label = ui::sc("Cmd+K"),
                     .tip = "Every command by name: tools, exports, checks, fixes, scenarios",
-                    .selected = editor.paletteOpen}))
-        editor.openPalette();
-    storeSpan(editor.paletteButtonSpan);
+                    .selected = editor.palette->paletteOpen}))
+        openPalette(editor);
+    storeSpan(editor.tour->paletteButtonSpan);
 }
 
 }  // namespace
 
-void Editor::uiToolbar() {
+void uiToolbar(Editor& editor) {
     const float top = ImGui::GetFrameHeight(), height = editorToolbarHeight(), width = ImGui::GetIO().DisplaySize.x;
     beginFixedArea({.name = "##toolbar",
                     .pos = ImVec2(0, top),
@@ -306,12 +316,12 @@ void Editor::uiToolbar() {
 
     static Fit fit = Fit::All;
     Bar bar(fit);
-    modeButtons(*this, bar);
-    if (mode == EditorMode::Project && currentProject) {
-        needGlyphs(currentProject->name);
-        bar.text(ui::kTextDim, currentProject->name.c_str());
+    modeButtons(editor, bar);
+    if (editor.mode == EditorMode::Project && editor.projects->currentProject) {
+        needGlyphs(editor.projects->currentProject->name);
+        bar.text(ui::kTextDim, editor.projects->currentProject->name.c_str());
     } else {
-        mapButtons(*this, bar);
+        mapButtons(editor, bar);
     }
     fit = bar.fitInto(width);
     ImGui::End();

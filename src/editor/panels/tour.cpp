@@ -8,6 +8,9 @@
 
 #include "editor/commands.h"
 #include "editor/layout.h"
+#include "editor/panels/screen.h"
+#include "editor/panels/tour.h"
+#include "editor/tools/road_tool.h"
 #include "services/app_context.h"
 #include "ui/fonts.h"
 #include "ui/theme.h"
@@ -55,17 +58,17 @@ Area anchorOf(const Editor& editor) {
     const auto button = [&](const float(&span)[2]) {
         return Area{{span[0] - 4 * s, menu + 4 * s}, {span[1] + 4 * s, top - 4 * s}};
     };
-    switch (editor.tourStep) {
+    switch (editor.tour->tourStep) {
         case kTools:
             return {{0, top}, {rail, bottom}};
         case kDrawRoad:
-            return {{4 * s, editor.roadsButtonSpan[0] - 2 * s}, {rail - 4 * s, editor.roadsButtonSpan[1] + 2 * s}};
+            return {{4 * s, editor.tour->roadsButtonSpan[0] - 2 * s}, {rail - 4 * s, editor.tour->roadsButtonSpan[1] + 2 * s}};
         case kSelect:
             return {{display.x - editorSideWidth(), top}, {display.x, bottom}};
         case kProblems:
-            return button(editor.validateButtonSpan);
+            return button(editor.tour->validateButtonSpan);
         case kCommands:
-            return button(editor.paletteButtonSpan);
+            return button(editor.tour->paletteButtonSpan);
         default:
             return {{4 * s, 0}, {52 * s, menu}};
     }
@@ -102,20 +105,20 @@ void progressDots(int current) {
 }
 
 void nextStep(Editor& editor) {
-    if (editor.tourStep == kTools) switchTool(editor, Tool::Roads);
-    if (++editor.tourStep >= kSteps) editor.tourActive = false;
-    editor.sidePanels.preferInspector = editor.tourStep == kSelect;
-    editor.tourRoads = int(editor.network.roads.size());
+    if (editor.tour->tourStep == kTools) switchTool(editor, Tool::Roads);
+    if (++editor.tour->tourStep >= kSteps) editor.tour->tourActive = false;
+    editor.screen->sidePanels.preferInspector = editor.tour->tourStep == kSelect;
+    editor.tour->tourRoads = int(editor.network.roads.size());
 }
 
 void offerTour(Editor& editor) {
-    const float s = ui::dpi(), side = editor.sidePanels.rightShown ? editorSideWidth() : 0;
+    const float s = ui::dpi(), side = editor.screen->sidePanels.rightShown ? editorSideWidth() : 0;
     ImGui::SetNextWindowPos(
         ImVec2(ImGui::GetIO().DisplaySize.x - side - 20 * s, ImGui::GetFrameHeight() + editorToolbarHeight() + 16 * s),
         ImGuiCond_Always, ImVec2(1, 0));
     ui::beginFloating("##touroffer", nullptr, kCard | ImGuiWindowFlags_NoFocusOnAppearing);
     ImGui::TextUnformatted("New here? A one-minute tour shows the essentials.");
-    if (ui::iconButton("tourgo", ui::Icon::Info, "Show me", ImVec2(0, 0), true)) editor.startTour();
+    if (ui::iconButton("tourgo", ui::Icon::Info, "Show me", ImVec2(0, 0), true)) startTour(editor);
     ImGui::SameLine();
     if (ui::iconButton("tourno", ui::Icon::Leave, "No thanks")) {
         editor.app->settings.tourOffered = true;
@@ -126,7 +129,7 @@ void offerTour(Editor& editor) {
 
 void drawStep(Editor& editor) {
     const float s = ui::dpi();
-    const int step = editor.tourStep;
+    const int step = editor.tour->tourStep;
     const Area anchor = anchorOf(editor);
     if (anchor.max.x > anchor.min.x) {
         const float pulse = 0.6f + 0.4f * std::sin(4 * float(ImGui::GetTime()));
@@ -146,25 +149,28 @@ void drawStep(Editor& editor) {
     const bool next =
         ui::iconButton("tournext", last ? ui::Icon::Tick : ui::Icon::Down, last ? "Done" : "Next", ImVec2(0, 0), true);
     ImGui::SameLine();
-    if (ui::iconButton("tourskip", ui::Icon::Leave, "Skip the tour")) editor.tourActive = false;
+    if (ui::iconButton("tourskip", ui::Icon::Leave, "Skip the tour")) editor.tour->tourActive = false;
     ImGui::End();
 
-    const bool drawn = step == kDrawRoad && !editor.drawing && int(editor.network.roads.size()) > editor.tourRoads;
+    const bool drawn =
+        step == kDrawRoad && !editor.work->road->drawing && int(editor.network.roads.size()) > editor.tour->tourRoads;
     if (next || drawn) nextStep(editor);
 }
 
 }  // namespace
 
-void Editor::startTour() {
-    tourStep = 0;
-    tourRoads = int(network.roads.size());
-    tourActive = true;
-    if (!app) return;
-    app->settings.tourOffered = true;
-    app->saveSettings();
+void startTour(Editor& editor) {
+    editor.tour->tourStep = 0;
+    editor.tour->tourRoads = int(editor.network.roads.size());
+    editor.tour->tourActive = true;
+    if (!editor.app) return;
+    editor.app->settings.tourOffered = true;
+    editor.app->saveSettings();
 }
 
-void Editor::uiTour() {
-    if (!tourActive && app && !app->settings.tourOffered && documentOpen && mode != EditorMode::Project) offerTour(*this);
-    if (tourActive) drawStep(*this);
+void uiTour(Editor& editor) {
+    if (!editor.tour->tourActive && editor.app && !editor.app->settings.tourOffered && editor.documentOpen &&
+        editor.mode != EditorMode::Project)
+        offerTour(editor);
+    if (editor.tour->tourActive) drawStep(editor);
 }

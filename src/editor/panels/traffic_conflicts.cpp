@@ -3,6 +3,9 @@
 #include <algorithm>
 
 #include "editor/editor.h"
+#include "editor/fixes.h"
+#include "editor/panels/inspectors.h"
+#include "editor/traffic_findings.h"
 #include "ui/theme.h"
 #include "ui/widgets.h"
 
@@ -15,7 +18,7 @@ bool conflictRow(Editor& editor, const TrafficIssue& issue, const Diagnostic& fi
     ImGui::TextWrapped("%s", (finding.message.empty() ? issue.message : finding.message).c_str());
     for (size_t i = 0; i < finding.fixes.size(); ++i) {
         if (i) ui::sameLineIfFits(finding.fixes[i].label.c_str());
-        if (editor.fixButton(finding.fixes[i], ("fx" + std::to_string(i)).c_str(), false)) return true;
+        if (fixButton(editor, finding.fixes[i], ("fx" + std::to_string(i)).c_str(), false)) return true;
     }
     if (ImGui::SmallButton("Show")) {
         editor.trafficJunctions = {issue.node};
@@ -29,8 +32,8 @@ bool conflictRow(Editor& editor, const TrafficIssue& issue, const Diagnostic& fi
 
 }  // namespace
 
-void Editor::uiTrafficConflicts() {
-    const std::vector<TrafficIssue>& conflicts = issues();
+void uiTrafficConflicts(Editor& editor) {
+    const std::vector<TrafficIssue>& conflicts = issues(editor);
     ui::separatorText("Conflicts on this map");
     if (conflicts.empty()) {
         ImGui::TextDisabled("None: every lane goes somewhere and nothing meets head-on.");
@@ -45,7 +48,7 @@ void Editor::uiTrafficConflicts() {
     ImGui::BeginChild("##conflicts", ImVec2(0, std::min(content + pad, 340 * ui::dpi())), true);
     for (size_t i = 0; i < conflicts.size(); ++i) {
         ImGui::PushID(int(i));
-        const bool fixed = conflictRow(*this, conflicts[i], issueFindings[i]);
+        const bool fixed = conflictRow(editor, conflicts[i], editor.work->trafficFindings->issueFindings[i]);
         ImGui::PopID();
         if (fixed) break;
     }

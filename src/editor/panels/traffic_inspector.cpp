@@ -8,8 +8,14 @@
 #include <string>
 
 #include "editor/editor.h"
+#include "editor/fixes.h"
 #include "editor/panels/fields.h"
+#include "editor/panels/inspectors.h"
+#include "editor/panels/junction_editor.h"
 #include "editor/panels/junction_tables.h"
+#include "editor/tools/lanes_tool.h"
+#include "editor/tools/traffic_tool.h"
+#include "editor/traffic_findings.h"
 #include "model/country.h"
 #include "model/plane.h"
 #include "scenario/signal_templates.h"
@@ -42,14 +48,15 @@ void editRoads(Editor& editor, const Change& change) {
 
 void conflicts(Editor& editor) {
     bool titled = false;
-    const std::vector<TrafficIssue>& issues = editor.issues();
-    for (size_t i = 0; i < issues.size(); ++i) {
+    const std::vector<TrafficIssue>& all = issues(editor);
+    for (size_t i = 0; i < all.size(); ++i) {
         const auto& shown = editor.trafficJunctions;
-        if (std::find(shown.begin(), shown.end(), issues[i].node) == shown.end()) continue;
+        if (std::find(shown.begin(), shown.end(), all[i].node) == shown.end()) continue;
         if (!titled) ui::separatorText("Conflicts here");
         titled = true;
-        const Diagnostic* finding = i < editor.issueFindings.size() ? &editor.issueFindings[i] : nullptr;
-        const std::string& text = finding && !finding->message.empty() ? finding->message : issues[i].message;
+        const Diagnostic* finding =
+            i < editor.work->trafficFindings->issueFindings.size() ? &editor.work->trafficFindings->issueFindings[i] : nullptr;
+        const std::string& text = finding && !finding->message.empty() ? finding->message : all[i].message;
         ImGui::PushStyleColor(ImGuiCol_Text, ui::kBad);
         ImGui::TextWrapped("%s", text.c_str());
         ImGui::PopStyleColor();
@@ -57,7 +64,7 @@ void conflicts(Editor& editor) {
         for (size_t k = 0; k < finding->fixes.size(); ++k) {
             if (finding->fixes[k].type == 0) continue;  // opens the junction editor, as the button below does
             ImGui::PushID(int(16 * i + k));
-            const bool fixed = editor.fixButton(finding->fixes[k], "fx", false);
+            const bool fixed = fixButton(editor, finding->fixes[k], "fx", false);
             ImGui::PopID();
             if (fixed) return;  // the list is another one now
         }
@@ -159,7 +166,7 @@ bool phaseRow(Editor& editor, uint32_t node, const std::vector<uint32_t>& roads,
         const std::string label = "#" + std::to_string(road);
         ui::sameLineIfFits(label.c_str(), true);
         changed |= phaseRoadTick(editor, node, k, road, label.c_str());
-        if (ImGui::IsItemHovered()) editor.trafficHover = {TrafficHover::Approach, node, road, 0, -1};
+        if (ImGui::IsItemHovered()) editor.work->traffic->trafficHover = {TrafficHover::Approach, node, road, 0, -1};
     }
     return changed;
 }
@@ -168,7 +175,7 @@ bool simplePlan(Editor& editor, uint32_t id) {
     const auto node = [&]() -> Node& { return *editor.network.node(id); };
     const std::vector<uint32_t> roads = editor.network.roadsAt(id);
     ui::separatorText("Signal plan");
-    if (ImGui::Button("Program the signals...", ImVec2(-FLT_MIN, 0))) editor.openJunctionEditor(id);
+    if (ImGui::Button("Program the signals...", ImVec2(-FLT_MIN, 0))) openJunctionEditor(editor, id);
     ui::tip("Stages, pedestrian phase, detectors");
     if (node().phases.empty()) note("Default: one 25 s phase per approach, in turn.");
 
@@ -206,13 +213,13 @@ void programSummary(Editor& editor, const Node& node) {
     ui::separatorText("Signal program");
     note("%zu groups, %zu stages, cycle %.0f s, offset %.0f s", program.groups.size(), program.stages.size(), cycle,
          program.offset);
-    if (ImGui::Button("Edit in the Junction Editor")) editor.openJunctionEditor(node.id);
+    if (ImGui::Button("Edit in the Junction Editor")) openJunctionEditor(editor, node.id);
 }
 
 bool intersections(Editor& editor, uint32_t first) {
     const bool single = editor.trafficJunctions.size() == 1;
     ui::separatorText(single ? "Intersection" : "Intersections");
-    if (single && ImGui::Button("Open the Junction Editor", ImVec2(-FLT_MIN, 0))) editor.openJunctionEditor(first);
+    if (single && ImGui::Button("Open the Junction Editor", ImVec2(-FLT_MIN, 0))) openJunctionEditor(editor, first);
     const auto signalled = [&] { return editor.network.node(first)->control == JunctionControl::Signals; };
     bool changed = controlRow(editor, editor.network.node(first)->control);
     changed |= turnButtons(editor);
@@ -261,7 +268,8 @@ void setDirections(Editor& editor, const DirOf& dirOf) {
 void directionButtons(Editor& editor) {
     const auto button = [&](const char* label) {
         const bool clicked = ImGui::Button(label);
-        if (ImGui::IsItemHovered()) editor.trafficHover = {TrafficHover::Road, 0, editor.trafficRoads.front(), 0, -1};
+        if (ImGui::IsItemHovered())
+            editor.work->traffic->trafficHover = {TrafficHover::Road, 0, editor.trafficRoads.front(), 0, -1};
         return clicked;
     };
     if (button("Two-way")) {
@@ -284,7 +292,7 @@ void laneRow(Editor& editor, uint32_t road, int i) {
     ImGui::SetNextItemWidth(90 * ui::dpi());
     int choice = std::clamp(lane.dir, -1, 1) + 1;
     const bool chosen = ImGui::Combo(label, &choice, "B to A\0none\0A to B\0");
-    if (ImGui::IsItemHovered()) editor.trafficHover = {TrafficHover::Lane, 0, road, 0, i};
+    if (ImGui::IsItemHovered()) editor.work->traffic->trafficHover = {TrafficHover::Lane, 0, road, 0, i};
     if (chosen) {
         editor.pushUndo();
         editor.network.road(road)->profile.lanes[i].dir = choice - 1;
@@ -292,7 +300,7 @@ void laneRow(Editor& editor, uint32_t road, int i) {
         editor.dirty = true;
     }
     ImGui::SameLine(210 * ui::dpi());
-    if (ImGui::SmallButton("edit lane")) editor.selectLane(road, i);
+    if (ImGui::SmallButton("edit lane")) selectLane(editor, road, i);
 }
 
 void roadDirections(Editor& editor) {
@@ -368,15 +376,15 @@ void speedLimits(Editor& editor) {
 
 }  // namespace
 
-void Editor::uiTrafficInspector() {
-    trafficHover = {};
-    if (trafficJunctions.empty() && trafficRoads.empty()) {
+void uiTrafficInspector(Editor& editor) {
+    editor.work->traffic->trafficHover = {};
+    if (editor.trafficJunctions.empty() && editor.trafficRoads.empty()) {
         note("Nothing selected.");
         ImGui::TextWrapped("Click intersections or roads in the viewport (%s adds more).", ui::sc("Cmd/Shift"));
         return;
     }
-    if (!trafficJunctions.empty()) junctions(*this);
-    if (trafficRoads.empty()) return;
-    roadDirections(*this);
-    speedLimits(*this);
+    if (!editor.trafficJunctions.empty()) junctions(editor);
+    if (editor.trafficRoads.empty()) return;
+    roadDirections(editor);
+    speedLimits(editor);
 }

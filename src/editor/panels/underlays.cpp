@@ -7,8 +7,10 @@
 #include <glm/trigonometric.hpp>
 #include <glm/vec2.hpp>
 
+#include "editor/dialogs.h"
 #include "editor/editor.h"
 #include "editor/panels/fields.h"
+#include "editor/underlays.h"
 #include "formats/terrain/placement.h"
 #include "services/app_context.h"
 #include "services/platform.h"
@@ -50,7 +52,7 @@ struct Placement {
 class LayerRows {
 public:
     LayerRows(Editor& editor, size_t index)
-        : editor_(editor), layer_(editor.network.underlays[index]), data_(editor.underlayData[index]) {}
+        : editor_(editor), layer_(editor.network.underlays[index]), data_(editor.work->underlays->underlayData[index]) {}
 
     // True when the layer shall go.
     bool draw() {
@@ -80,7 +82,7 @@ private:
 
     Editor& editor_;
     UnderlayRef& layer_;
-    Editor::UnderlayData& data_;
+    UnderlayData& data_;
 };
 
 void LayerRows::title() {
@@ -201,7 +203,7 @@ void LayerRows::goThere() {
 void addButton(Editor& editor) {
     if (ui::iconButton("addunder", ui::Icon::Plus, "Add from a file...") && nativeDialogsAvailable()) {
         const std::string folder = editor.app ? editor.app->paths.documents : editor.rootDir;
-        editor.dialog.start(Editor::kUnderlayDialog, [folder] {
+        editor.dialogs->dialog.start(kUnderlayDialog, [folder] {
             return openFileDialog(
                 "An image (GeoTIFF, PNG / JPEG + world file), an elevation model (GeoTIFF) or a point cloud (LAS)", folder);
         });
@@ -214,24 +216,24 @@ void addButton(Editor& editor) {
 
 }  // namespace
 
-void Editor::uiUnderlays() {
+void uiUnderlays(Editor& editor) {
     ui::separatorText("Underlays");
     note("Reference images, elevation models and point clouds from files, under the roads.");
-    addButton(*this);
-    syncUnderlays();
+    addButton(editor);
+    syncUnderlays(editor);
     int removed = -1;
-    for (size_t i = 0; i < network.underlays.size(); ++i) {
+    for (size_t i = 0; i < editor.network.underlays.size(); ++i) {
         ImGui::PushID(int(i));
-        if (LayerRows(*this, i).draw()) removed = int(i);
+        if (LayerRows(editor, i).draw()) removed = int(i);
         ImGui::PopID();
     }
     // A new layer's rows are complete once it has been built.
-    if (underlayAdded && !underlaysDirty) {
+    if (editor.work->underlays->underlayAdded && !editor.work->underlays->underlaysDirty) {
         ImGui::SetScrollHereY(1);
-        underlayAdded = false;
+        editor.work->underlays->underlayAdded = false;
     }
     if (removed < 0) return;
-    pushUndo();
-    network.underlays.erase(network.underlays.begin() + removed);
-    dirty = underlaysDirty = true;
+    editor.pushUndo();
+    editor.network.underlays.erase(editor.network.underlays.begin() + removed);
+    editor.dirty = editor.work->underlays->underlaysDirty = true;
 }

@@ -6,7 +6,12 @@
 #include <cstdio>
 
 #include "editor/editor.h"
+#include "editor/fixes.h"
+#include "editor/overlay/callouts.h"
+#include "editor/panels/screen.h"
+#include "editor/panels/validation.h"
 #include "editor/panels/validation_due.h"
+#include "editor/tools/road_tool.h"
 #include "services/app_context.h"
 #include "ui/fonts.h"
 #include "ui/icons.h"
@@ -30,44 +35,46 @@ void header(Editor& editor) {
         return number ? ImGui::ColorConvertU32ToFloat4(ui::severityColour(int(severity))) : ui::kTextDim;
     };
     ui::text(uiFonts().bold, 0, ui::kText, "Network validation");
-    count(editor.errorCount, "error", shown(editor.errorCount, Severity::Error));
-    for (const auto& [number, noun, colour] :
-         {std::tuple(editor.warningCount, "warning", shown(editor.warningCount, Severity::Warning)),
-          std::tuple(editor.noteCount, "note", ui::kTextDim)}) {
+    count(editor.work->findings->errorCount, "error", shown(editor.work->findings->errorCount, Severity::Error));
+    for (const auto& [number, noun, colour] : {std::tuple(editor.work->findings->warningCount, "warning",
+                                                          shown(editor.work->findings->warningCount, Severity::Warning)),
+                                               std::tuple(editor.work->findings->noteCount, "note", ui::kTextDim)}) {
         ImGui::SameLine(0, 4 * ui::dpi());
         ImGui::TextDisabled("·");
         count(number, noun, colour);
     }
 
-    if (ImGui::Button("Check again")) editor.runValidation(false);
+    if (ImGui::Button("Check again")) runValidation(editor, false);
     ImGui::SameLine();
-    if (ImGui::Button("Deep check (OpenDRIVE)")) editor.runValidation(true);
+    if (ImGui::Button("Deep check (OpenDRIVE)")) runValidation(editor, true);
     ui::tip(
         "Also exports the map to OpenDRIVE and reads it back the way a simulator would:\n"
         "gaps between linked roads, lane links, lane widths, reference-line fit.");
     ImGui::SameLine();
-    ImGui::Checkbox("Live", &editor.liveValidation);
+    ImGui::Checkbox("Live", &editor.validationWindow->liveValidation);
     ImGui::TextDisabled("%s check, %.0f ms. Build > Validate > Fix > Export > Simulate.",
-                        editor.deepValidation ? "Deep" : "Model", editor.validationMs);
+                        editor.work->findings->deepValidation ? "Deep" : "Model", editor.work->findings->validationMs);
     ImGui::Separator();
 }
 
-std::string findingKey(const Editor& editor, int i) { return "diag" + std::to_string(i) + editor.findings[i].code; }
+std::string findingKey(const Editor& editor, int i) {
+    return "diag" + std::to_string(i) + editor.work->findings->findings[i].code;
+}
 
 // One row with its fixes. Returns whether a fix was made.
 bool findingRow(Editor& editor, int i) {
-    const Diagnostic& finding = editor.findings[i];
+    const Diagnostic& finding = editor.work->findings->findings[i];
     const float unit = ui::dpi(), indent = 18 * unit;
     const float width = std::max(1.f, ImGui::GetContentRegionAvail().x - indent);
     const float text = ImGui::CalcTextSize(finding.message.c_str(), nullptr, false, width).y;
     const ImVec2 at = ImGui::GetCursorScreenPos();
 
     if (ImGui::Selectable("##d", false, 0, ImVec2(0, text + 18 * unit))) {
-        editor.goTo(finding);
-        editor.expandedCallout = findingKey(editor, i);
+        goTo(editor, finding);
+        editor.work->callouts->expandedCallout = findingKey(editor, i);
     }
     if (ImGui::IsItemHovered()) {
-        editor.hoveredFinding = i;
+        editor.work->findings->hoveredFinding = i;
         ImGui::SetTooltip("Click to go there (%s)", finding.code.c_str());
     }
     ImDrawList* list = ImGui::GetWindowDrawList();
@@ -82,17 +89,19 @@ bool findingRow(Editor& editor, int i) {
     ImGui::Indent(indent);
     for (size_t k = 0; k < fixes.size() && !fixed; ++k) {
         if (k > 0) ui::sameLineIfFits(fixes[k].label.c_str(), true);  // with a picture, as wide as a tick box
-        fixed = editor.fixButton(fixes[k], ("fx" + std::to_string(k)).c_str(), false);
+        fixed = fixButton(editor, fixes[k], ("fx" + std::to_string(k)).c_str(), false);
     }
     ImGui::Unindent(indent);
     return fixed;
 }
 
 void findingList(Editor& editor) {
-    if (editor.findings.empty()) ImGui::TextColored(ImVec4(0.5f, 0.9f, 0.55f, 1), "No problems found.");
+    if (editor.work->findings->findings.empty()) ImGui::TextColored(ImVec4(0.5f, 0.9f, 0.55f, 1), "No problems found.");
     const char* const headings[] = {"Errors", "Warnings", "Notes"};
     for (int severity = 0; severity < 3; ++severity) {
-        const int number = severity == 0 ? editor.errorCount : severity == 1 ? editor.warningCount : editor.noteCount;
+        const int number = severity == 0   ? editor.work->findings->errorCount
+                           : severity == 1 ? editor.work->findings->warningCount
+                                           : editor.work->findings->noteCount;
         if (!number) continue;
         const std::string title =
             std::string(headings[severity]) + " (" + std::to_string(number) + ")###sev" + std::to_string(severity);
@@ -100,13 +109,13 @@ void findingList(Editor& editor) {
         const bool open = ImGui::CollapsingHeader(title.c_str(), severity < 2 ? ImGuiTreeNodeFlags_DefaultOpen : 0);
         ImGui::PopStyleColor();
         if (!open) continue;
-        for (int i = 0; i < int(editor.findings.size()); ++i) {
-            if (int(editor.findings[i].severity) != severity) continue;
+        for (int i = 0; i < int(editor.work->findings->findings.size()); ++i) {
+            if (int(editor.work->findings->findings[i].severity) != severity) continue;
             ImGui::PushID(i);
             const bool fixed = findingRow(editor, i);
             ImGui::PopID();
             if (!fixed) continue;
-            editor.runValidation(false);
+            runValidation(editor, false);
             break;
         }
     }
@@ -115,73 +124,76 @@ void findingList(Editor& editor) {
 }  // namespace
 
 bool validationDue(const Editor& editor, double quiet) {
-    if (!editor.liveValidation || editor.validatedRevision == editor.revision) return false;
-    const double rest = std::max(quiet, kPatience * editor.validationMs / 1000);
-    return ImGui::GetTime() - editor.validationTime > rest && !ImGui::IsMouseDown(0) && !editor.drawing;
+    if (!editor.validationWindow->liveValidation || editor.work->findings->validatedRevision == editor.revision) return false;
+    const double rest = std::max(quiet, kPatience * editor.work->findings->validationMs / 1000);
+    return ImGui::GetTime() - editor.work->findings->validationTime > rest && !ImGui::IsMouseDown(0) &&
+           !editor.work->road->drawing;
 }
 
-void Editor::runValidation(bool deep) {
-    if (geoCache.dirty()) refreshGeometry();
-    const ValidationReport report = validateNetwork(network, geoCache, deep, app ? app->settings.simulator : "");
-    findings = report.findings;
-    errorCount = report.errors;
-    warningCount = report.warnings;
-    noteCount = report.notes;
-    deepValidation = report.deep;
-    validationMs = report.ms;
-    validatedRevision = revision;
-    validationTime = ImGui::GetTime();
-    revalidate = false;
+void runValidation(Editor& editor, bool deep) {
+    if (editor.geoCache.dirty()) editor.refreshGeometry();
+    const ValidationReport report =
+        validateNetwork(editor.network, editor.geoCache, deep, editor.app ? editor.app->settings.simulator : "");
+    editor.work->findings->findings = report.findings;
+    editor.work->findings->errorCount = report.errors;
+    editor.work->findings->warningCount = report.warnings;
+    editor.work->findings->noteCount = report.notes;
+    editor.work->findings->deepValidation = report.deep;
+    editor.work->findings->validationMs = report.ms;
+    editor.work->findings->validatedRevision = editor.revision;
+    editor.work->findings->validationTime = ImGui::GetTime();
+    editor.work->findings->revalidate = false;
 }
 
-void Editor::uiValidation() {
-    if (!showValidation) return;
-    if (revalidate || validationDue(*this, kQuiet)) runValidation(false);
+void uiValidation(Editor& editor) {
+    if (!editor.validationWindow->showValidation) return;
+    if (editor.work->findings->revalidate || validationDue(editor, kQuiet)) runValidation(editor, false);
 
     const ImVec2 size(460 * ui::dpi(), 520 * ui::dpi());
     ImGui::SetNextWindowSize(size, ImGuiCond_FirstUseEver);
-    ImGui::SetNextWindowPos(ImVec2((viewportSize.x - size.x) / 2, (viewportSize.y - size.y) / 2), ImGuiCond_FirstUseEver);
-    hoveredFinding = -1;
-    if (ui::beginFloating("Validation", &showValidation)) {
-        header(*this);
+    ImGui::SetNextWindowPos(ImVec2((editor.viewportSize.x - size.x) / 2, (editor.viewportSize.y - size.y) / 2),
+                            ImGuiCond_FirstUseEver);
+    editor.work->findings->hoveredFinding = -1;
+    if (ui::beginFloating("Validation", &editor.validationWindow->showValidation)) {
+        header(editor);
         ImGui::BeginChild("##diag");
-        findingList(*this);
+        findingList(editor);
         ImGui::EndChild();
     }
     ImGui::End();
 }
 
-void Editor::goTo(const Diagnostic& finding) {
+void goTo(Editor& editor, const Diagnostic& finding) {
     using Target = Diagnostic::Target;
     const uint32_t id = finding.id;
     switch (finding.target) {
         case Target::Road:
-            if (network.road(id)) sel = {SelKind::Road, id};
+            if (editor.network.road(id)) editor.sel = {SelKind::Road, id};
             break;
         case Target::Node:
-            if (!network.node(id)) break;
-            sel = {SelKind::Node, id};
-            if (tool == Tool::Traffic) trafficJunctions = {id};
+            if (!editor.network.node(id)) break;
+            editor.sel = {SelKind::Node, id};
+            if (editor.tool == Tool::Traffic) editor.trafficJunctions = {id};
             break;
         case Target::Lane:
-            if (network.road(id)) sel = {SelKind::Lane, id, finding.sub};
+            if (editor.network.road(id)) editor.sel = {SelKind::Lane, id, finding.sub};
             break;
         case Target::Tunnel:
-            if (network.tunnel(id)) sel = {SelKind::Tunnel, id};
+            if (editor.network.tunnel(id)) editor.sel = {SelKind::Tunnel, id};
             break;
         case Target::Barrier:
-            if (network.barrier(id)) sel = {SelKind::Barrier, id};
+            if (editor.network.barrier(id)) editor.sel = {SelKind::Barrier, id};
             break;
         case Target::Pier:
-            if (network.pier(id)) sel = {SelKind::Pier, id};
+            if (editor.network.pier(id)) editor.sel = {SelKind::Pier, id};
             break;
         case Target::None:
             if (finding.pos != glm::vec3(0)) break;
-            selectedPoints.clear();
+            editor.selectedPoints.clear();
             return;
     }
-    selectedPoints.clear();
-    camera.target = finding.pos;
-    camera.distance = std::clamp(camera.distance, kNearest, kFarthest);
-    if (mode == EditorMode::Project) mode = EditorMode::Edit;
+    editor.selectedPoints.clear();
+    editor.camera.target = finding.pos;
+    editor.camera.distance = std::clamp(editor.camera.distance, kNearest, kFarthest);
+    if (editor.mode == EditorMode::Project) editor.mode = EditorMode::Edit;
 }

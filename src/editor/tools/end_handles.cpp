@@ -7,6 +7,7 @@
 #include <glm/geometric.hpp>
 
 #include "editor/editor.h"
+#include "editor/tools/end_handles.h"
 
 namespace {
 
@@ -37,7 +38,7 @@ EndHandleRef handleAt(const Editor& editor) {
     for (const int end : {0, 1}) {
         glm::vec3 place;
         glm::vec2 px;
-        if (editor.endHandle(sel.kind, sel.id, end, place) && editor.project(place, px) &&
+        if (endHandle(editor, sel.kind, sel.id, end, place) && editor.project(place, px) &&
             glm::distance(px, editor.mousePos) <= kReach)
             return {sel.kind, sel.id, end};
     }
@@ -48,20 +49,20 @@ void grab(Editor& editor, const EndHandleRef& handle) {
     editor.pushUndo();
     const Span span = spanOf(editor.network, handle);
     if (*span.s0 > *span.s1) std::swap(*span.s0, *span.s1);
-    editor.endDragging = true;
-    editor.endDrag = handle;
+    editor.work->endHandles->endDragging = true;
+    editor.work->endHandles->endDrag = handle;
 }
 
 void letGo(Editor& editor) {
-    editor.endDragging = false;
-    editor.endDrag = {};
+    editor.work->endHandles->endDragging = false;
+    editor.work->endHandles->endDrag = {};
     editor.geoCache.decalsDirty = true;  // so that the upkeep that waits for the button runs now
 }
 
 void moveEnd(Editor& editor, const Span& span, const Curve& curve) {
     float& s0 = *span.s0;
     float& s1 = *span.s1;
-    const bool far = editor.endDrag.end == 1;
+    const bool far = editor.work->endHandles->endDrag.end == 1;
     const float height = curve.at(std::clamp(far ? s1 : s0, 0.f, curve.length)).pos.y;
     glm::vec3 point;
     if (Editor::rayPlane(editor.mouseRay(), height, point)) {
@@ -78,20 +79,21 @@ void moveEnd(Editor& editor, const Span& span, const Curve& curve) {
     editor.touchRoad(span.road);
     editor.dirty = true;
     char text[64];
-    std::snprintf(text, sizeof text, "%s: %.1f - %.1f m", editor.endDrag.kind == SelKind::Tunnel ? "Tunnel" : "Barrier", s0, s1);
+    std::snprintf(text, sizeof text, "%s: %.1f - %.1f m",
+                  editor.work->endHandles->endDrag.kind == SelKind::Tunnel ? "Tunnel" : "Barrier", s0, s1);
     editor.toast(text, 1.5f);
 }
 
 }  // namespace
 
-bool Editor::endHandle(SelKind kind, uint32_t id, int end, glm::vec3& out) const {
+bool endHandle(const Editor& editor, SelKind kind, uint32_t id, int end, glm::vec3& out) {
     constexpr float kAbove = 0.4f;  // m over a barrier
-    const Tunnel* tunnel = kind == SelKind::Tunnel ? network.tunnel(id) : nullptr;
-    const Barrier* barrier = kind == SelKind::Barrier ? network.barrier(id) : nullptr;
+    const Tunnel* tunnel = kind == SelKind::Tunnel ? editor.network.tunnel(id) : nullptr;
+    const Barrier* barrier = kind == SelKind::Barrier ? editor.network.barrier(id) : nullptr;
     if (!tunnel && !barrier) return false;
     const uint32_t roadId = tunnel ? tunnel->road : barrier->road;
-    const Road* road = network.road(roadId);
-    const RoadGeo* geo = geoCache.road(roadId);
+    const Road* road = editor.network.road(roadId);
+    const RoadGeo* geo = editor.geoCache.road(roadId);
     if (!road || !geo || road->profile.lanes.empty()) return false;
 
     const auto [low, high] = tunnel ? std::minmax(tunnel->s0, tunnel->s1) : std::minmax(barrier->s0, barrier->s1);
@@ -100,7 +102,7 @@ bool Editor::endHandle(SelKind kind, uint32_t id, int end, glm::vec3& out) const
     const CurveSample at = geo->curve.at(s);
     if (tunnel) {  // its axis runs as far under the road as the handle floats over its crown
         const float middle = (profile.edge(0, s) + profile.edge(laneCount(profile), s)) / 2;
-        out = at.pos + at.side * middle + kUp * (network.tunnelDiameter(*tunnel) / 2);
+        out = at.pos + at.side * middle + kUp * (editor.network.tunnelDiameter(*tunnel) / 2);
     } else {
         const float lateral = barrierLateral(*barrier, profile, s);
         out = at.pos + at.side * lateral + kUp * (profile.heightAt(s, lateral) + barrierInfo(barrier->kind).height + kAbove);
@@ -108,23 +110,23 @@ bool Editor::endHandle(SelKind kind, uint32_t id, int end, glm::vec3& out) const
     return true;
 }
 
-bool Editor::endHandlesInput() {
-    endHover = {};
-    if (!endDragging) {
-        if (mouseOverUi || (sel.kind != SelKind::Tunnel && sel.kind != SelKind::Barrier)) return false;
-        endHover = handleAt(*this);
-        if (endHover.end < 0) return false;
-        if (ImGui::IsMouseClicked(0)) grab(*this, endHover);
+bool endHandlesInput(Editor& editor) {
+    editor.work->endHandles->endHover = {};
+    if (!editor.work->endHandles->endDragging) {
+        if (editor.mouseOverUi || (editor.sel.kind != SelKind::Tunnel && editor.sel.kind != SelKind::Barrier)) return false;
+        editor.work->endHandles->endHover = handleAt(editor);
+        if (editor.work->endHandles->endHover.end < 0) return false;
+        if (ImGui::IsMouseClicked(0)) grab(editor, editor.work->endHandles->endHover);
         return true;
     }
-    const Span span = spanOf(network, endDrag);
-    const RoadGeo* geo = span ? geoCache.road(span.road) : nullptr;
+    const Span span = spanOf(editor.network, editor.work->endHandles->endDrag);
+    const RoadGeo* geo = span ? editor.geoCache.road(span.road) : nullptr;
     if (!geo || !ImGui::IsMouseDown(0)) {
-        letGo(*this);
+        letGo(editor);
         return geo != nullptr;
     }
-    if (Tunnel* tunnel = network.tunnel(endDrag.id)) tunnel->automatic = false;
-    moveEnd(*this, span, geo->curve);
-    endHover = endDrag;
+    if (Tunnel* tunnel = editor.network.tunnel(editor.work->endHandles->endDrag.id)) tunnel->automatic = false;
+    moveEnd(editor, span, geo->curve);
+    editor.work->endHandles->endHover = editor.work->endHandles->endDrag;
     return true;
 }

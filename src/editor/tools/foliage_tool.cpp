@@ -10,6 +10,7 @@
 #include <iterator>
 
 #include "editor/editor.h"
+#include "editor/tools/foliage_tool.h"
 #include "model/catalog.h"
 #include "model/plane.h"
 #include "model/terrain_grid.h"
@@ -55,14 +56,17 @@ int64_t cellKey(float cell, const glm::vec2& p, int dx = 0, int dz = 0) {
     return int64_t(uint64_t(column) << 32 | uint32_t(row));
 }
 
-void addToGrid(Editor& editor, const glm::vec2& p) { editor.foliageGrid[cellKey(editor.foliageCell, p)].push_back(p); }
+void addToGrid(Editor& editor, const glm::vec2& p) {
+    editor.work->foliage->foliageGrid[cellKey(editor.work->foliage->foliageCell, p)].push_back(p);
+}
 
 bool tooNear(const Editor& editor, const glm::vec2& p) {
-    const auto near = [&](const glm::vec2& other) { return glm::distance(other, p) < editor.foliageSpacing; };
+    const auto near = [&](const glm::vec2& other) { return glm::distance(other, p) < editor.foliageTool->foliageSpacing; };
     for (int dz = -1; dz <= 1; ++dz)
         for (int dx = -1; dx <= 1; ++dx) {
-            const auto cell = editor.foliageGrid.find(cellKey(editor.foliageCell, p, dx, dz));
-            if (cell != editor.foliageGrid.end() && std::any_of(cell->second.begin(), cell->second.end(), near)) return true;
+            const auto cell = editor.work->foliage->foliageGrid.find(cellKey(editor.work->foliage->foliageCell, p, dx, dz));
+            if (cell != editor.work->foliage->foliageGrid.end() && std::any_of(cell->second.begin(), cell->second.end(), near))
+                return true;
         }
     return false;
 }
@@ -81,41 +85,43 @@ float clearWidth(const Road& road) { return road.profile.width() / 2 + kBesideRo
 
 // One look at the whole map per frame, instead of one for every tree.
 void findObstacles(Editor& editor, const glm::vec2& centre) {
-    editor.foliageRoads.clear();
-    editor.foliageJunctions.clear();
+    editor.work->foliage->foliageRoads.clear();
+    editor.work->foliage->foliageJunctions.clear();
     for (const auto& [id, geo] : editor.geoCache.roads) {
         const float distance = distanceToBox(centre, inPlan(geo.boundsMin), inPlan(geo.boundsMax));
-        const Road* road = distance < editor.foliageRadius + kWidestRoad ? editor.network.road(id) : nullptr;
-        if (road && distance < editor.foliageRadius + clearWidth(*road)) editor.foliageRoads.push_back(id);
+        const Road* road = distance < editor.foliageTool->foliageRadius + kWidestRoad ? editor.network.road(id) : nullptr;
+        if (road && distance < editor.foliageTool->foliageRadius + clearWidth(*road))
+            editor.work->foliage->foliageRoads.push_back(id);
     }
     for (const auto& [id, geo] : editor.geoCache.nodes) {
-        const float reach = editor.foliageRadius + kWidestJunction;
+        const float reach = editor.foliageTool->foliageRadius + kWidestJunction;
         if (geo.outline.size() < 3 || glm::distance(centre, inPlan(geo.outline.front())) > reach) continue;
         const Extent box = extentOf(geo.outline);
-        if (distanceToBox(centre, box.min, box.max) < editor.foliageRadius) editor.foliageJunctions.push_back(id);
+        if (distanceToBox(centre, box.min, box.max) < editor.foliageTool->foliageRadius)
+            editor.work->foliage->foliageJunctions.push_back(id);
     }
 }
 
 void startStroke(Editor& editor) {
     editor.pushUndo();
-    editor.foliagePainting = true;
-    editor.foliageCarry = 0;
-    editor.foliageSeed ^= uint32_t(uint64_t(glfwGetTime() * 1000));
-    editor.foliageCell = std::max(kSmallestCell, editor.foliageSpacing);
-    editor.foliageGrid.clear();
+    editor.work->foliage->foliagePainting = true;
+    editor.work->foliage->foliageCarry = 0;
+    editor.work->foliage->foliageSeed ^= uint32_t(uint64_t(glfwGetTime() * 1000));
+    editor.work->foliage->foliageCell = std::max(kSmallestCell, editor.foliageTool->foliageSpacing);
+    editor.work->foliage->foliageGrid.clear();
     for (const Prop& prop : editor.network.props) addToGrid(editor, inPlan(prop.pos));
 }
 
 void erase(Editor& editor, const glm::vec2& centre) {
-    const auto& set = editor.foliageSet;
+    const auto& set = editor.foliageTool->foliageSet;
     const auto meant = [&](const Prop& prop) {
-        if (glm::distance(inPlan(prop.pos), centre) > editor.foliageRadius) return false;
-        return editor.eraseAllProps || std::find(set.begin(), set.end(), catalogIndex(prop.model)) != set.end();
+        if (glm::distance(inPlan(prop.pos), centre) > editor.foliageTool->foliageRadius) return false;
+        return editor.foliageTool->eraseAllProps || std::find(set.begin(), set.end(), catalogIndex(prop.model)) != set.end();
     };
     const size_t erased = std::erase_if(editor.network.props, [&](const Prop& prop) {
         if (!meant(prop)) return false;
         const glm::vec2 place = inPlan(prop.pos);
-        std::erase(editor.foliageGrid[cellKey(editor.foliageCell, place)], place);
+        std::erase(editor.work->foliage->foliageGrid[cellKey(editor.work->foliage->foliageCell, place)], place);
         return true;
     });
     if (erased) editor.validateSelection();
@@ -123,30 +129,32 @@ void erase(Editor& editor, const glm::vec2& centre) {
 
 // One try at a place under the brush, densest in its middle.
 void tryPlace(Editor& editor, const glm::vec2& centre) {
-    uint32_t& seed = editor.foliageSeed;
+    uint32_t& seed = editor.work->foliage->foliageSeed;
     const float share = std::sqrt(draw(seed)), angle = draw(seed) * 6.2831853f;
     if (draw(seed) > 1.25f - share * share) return;
-    const glm::vec2 p = centre + share * editor.foliageRadius * glm::vec2(std::cos(angle), std::sin(angle));
+    const glm::vec2 p = centre + share * editor.foliageTool->foliageRadius * glm::vec2(std::cos(angle), std::sin(angle));
     const float ground = editor.network.terrain.heightAt(p.x, p.y);
-    if (editor.foliageBlocked(p.x, p.y, ground) || tooNear(editor, p)) return;
+    if (foliageBlocked(editor, p.x, p.y, ground) || tooNear(editor, p)) return;
 
-    const size_t count = editor.foliageSet.size();
+    const size_t count = editor.foliageTool->foliageSet.size();
     Prop prop;
     prop.id = editor.network.nextId++;
-    prop.model = catalog()[editor.foliageSet[size_t(draw(seed) * count) % count]].key;
+    prop.model = catalog()[editor.foliageTool->foliageSet[size_t(draw(seed) * count) % count]].key;
     prop.pos = {p.x, ground, p.y};
     prop.yaw = draw(seed) * 360;
-    prop.scale = draw(seed) * (editor.foliageScaleMax - editor.foliageScaleMin) + editor.foliageScaleMin;
+    prop.scale = draw(seed) * (editor.foliageTool->foliageScaleMax - editor.foliageTool->foliageScaleMin) +
+                 editor.foliageTool->foliageScaleMin;
     editor.network.props.push_back(std::move(prop));
     addToGrid(editor, p);
 }
 
 void scatter(Editor& editor, const glm::vec2& centre, float dt) {
-    if (editor.foliageSet.empty()) return;
-    const float perSecond = editor.foliageDensity / 100 * 3.1415927f * editor.foliageRadius * editor.foliageRadius;
-    editor.foliageCarry += kAttemptsPerModel * perSecond * dt;
-    const int attempts = int(std::min(editor.foliageCarry, float(kMostAttempts)));
-    editor.foliageCarry -= attempts;
+    if (editor.foliageTool->foliageSet.empty()) return;
+    const float perSecond = editor.foliageTool->foliageDensity / 100 * 3.1415927f * editor.foliageTool->foliageRadius *
+                            editor.foliageTool->foliageRadius;
+    editor.work->foliage->foliageCarry += kAttemptsPerModel * perSecond * dt;
+    const int attempts = int(std::min(editor.work->foliage->foliageCarry, float(kMostAttempts)));
+    editor.work->foliage->foliageCarry -= attempts;
     findObstacles(editor, centre);
     for (int i = 0; i < attempts; ++i) tryPlace(editor, centre);
     editor.dirty = true;
@@ -154,47 +162,48 @@ void scatter(Editor& editor, const glm::vec2& centre, float dt) {
 
 }  // namespace
 
-void Editor::foliageToolInput(float dt) {
-    foliageCursorValid = !mouseOverUi && rayTerrain(mouseRay(), foliageCursor);
-    if (ImGui::IsMouseClicked(0) && foliageCursorValid) startStroke(*this);
-    if (!ImGui::IsMouseDown(0)) foliagePainting = false;
-    if (!foliagePainting || !foliageCursorValid) return;
+void foliageToolInput(Editor& editor, float dt) {
+    editor.work->foliage->foliageCursorValid =
+        !editor.mouseOverUi && editor.rayTerrain(editor.mouseRay(), editor.work->foliage->foliageCursor);
+    if (ImGui::IsMouseClicked(0) && editor.work->foliage->foliageCursorValid) startStroke(editor);
+    if (!ImGui::IsMouseDown(0)) editor.work->foliage->foliagePainting = false;
+    if (!editor.work->foliage->foliagePainting || !editor.work->foliage->foliageCursorValid) return;
     if (ImGui::GetIO().KeyShift)
-        erase(*this, inPlan(foliageCursor));
+        erase(editor, inPlan(editor.work->foliage->foliageCursor));
     else
-        scatter(*this, inPlan(foliageCursor), dt);
+        scatter(editor, inPlan(editor.work->foliage->foliageCursor), dt);
 }
 
-void Editor::setFoliagePreset(int preset) {
-    foliageSet.clear();
+void setFoliagePreset(Editor& editor, int preset) {
+    editor.foliageTool->foliageSet.clear();
     if (preset >= 0 && preset < int(std::size(kPresets))) {
         for (const char* name : kPresets[preset])
-            if (const int model = catalogIndex(name); model >= 0) foliageSet.push_back(model);
+            if (const int model = catalogIndex(name); model >= 0) editor.foliageTool->foliageSet.push_back(model);
     } else {
         for (size_t i = 0; i < catalog().size(); ++i)
-            if (isTropicalPlant(catalog()[i])) foliageSet.push_back(int(i));
+            if (isTropicalPlant(catalog()[i])) editor.foliageTool->foliageSet.push_back(int(i));
     }
-    if (foliageScaleMin <= 0) foliageScaleMin = kDefaultSmallest;
+    if (editor.foliageTool->foliageScaleMin <= 0) editor.foliageTool->foliageScaleMin = kDefaultSmallest;
 }
 
-bool Editor::foliageBlocked(float x, float z, float ground) const {
-    const Terrain& terrain = network.terrain;
+bool foliageBlocked(const Editor& editor, float x, float z, float ground) {
+    const Terrain& terrain = editor.network.terrain;
     const Extent map = extentOf(terrain);
     if (glm::clamp(glm::vec2(x, z), map.min, map.max) != glm::vec2(x, z)) return true;
-    if (avoidWater && terrain.waterAt(x, z) > ground - kWaterFilm) return true;
-    if (!avoidRoads) return false;
+    if (editor.foliageTool->avoidWater && terrain.waterAt(x, z) > ground - kWaterFilm) return true;
+    if (!editor.foliageTool->avoidRoads) return false;
     const glm::vec3 place(x, ground, z);
     const auto onRoad = [&](uint32_t id) {
-        const Road* road = network.road(id);
-        const RoadGeo* geo = geoCache.road(id);
+        const Road* road = editor.network.road(id);
+        const RoadGeo* geo = editor.geoCache.road(id);
         float distance = INFINITY;
         if (road && geo) geo->curve.closest(place, &distance);
         return road && distance < clearWidth(*road);
     };
     const auto onJunction = [&](uint32_t id) {
-        const auto geo = geoCache.nodes.find(id);
-        return geo != geoCache.nodes.end() && geo->second.covers(place);
+        const auto geo = editor.geoCache.nodes.find(id);
+        return geo != editor.geoCache.nodes.end() && geo->second.covers(place);
     };
-    return std::any_of(foliageRoads.begin(), foliageRoads.end(), onRoad) ||
-           std::any_of(foliageJunctions.begin(), foliageJunctions.end(), onJunction);
+    return std::any_of(editor.work->foliage->foliageRoads.begin(), editor.work->foliage->foliageRoads.end(), onRoad) ||
+           std::any_of(editor.work->foliage->foliageJunctions.begin(), editor.work->foliage->foliageJunctions.end(), onJunction);
 }

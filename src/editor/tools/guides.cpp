@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "editor/editor.h"
+#include "editor/tools/road_tool.h"
 #include "model/plane.h"
 #include "ui/theme.h"
 
@@ -28,11 +29,11 @@ struct Guide {
 
 // Straight on from each road at the start node.
 void addTangents(const Editor& editor, std::vector<Guide>& guides) {
-    for (const uint32_t id : editor.network.roadsAt(editor.drawFrom)) {
-        const RoadGeo* geo = id != editor.drawRoad ? editor.geoCache.road(id) : nullptr;
+    for (const uint32_t id : editor.network.roadsAt(editor.work->road->drawFrom)) {
+        const RoadGeo* geo = id != editor.work->road->drawRoad ? editor.geoCache.road(id) : nullptr;
         const Road* road = geo ? editor.network.road(id) : nullptr;
         if (!road) continue;
-        const bool ends = road->b == editor.drawFrom;
+        const bool ends = road->b == editor.work->road->drawFrom;
         const glm::vec2 dir = inPlan(geo->curve.at(ends ? geo->curve.length : 0).dir) * (ends ? 1.f : -1.f);
         if (glm::length(dir) > 1e-6f) guides.push_back({glm::normalize(dir), kTangent});
     }
@@ -48,7 +49,7 @@ void addParallel(const Editor& editor, const glm::vec3& cursor, std::vector<Guid
     float best = kFarthestRoad;
     glm::vec2 dir(0);
     for (const auto& [id, geo] : editor.geoCache.roads) {
-        if (id == editor.drawRoad || distanceToBox(geo, cursor) >= best) continue;
+        if (id == editor.work->road->drawRoad || distanceToBox(geo, cursor) >= best) continue;
         float distance = 0;
         const float s = geo.curve.closest(cursor, &distance);
         if (!(distance < best && distance > kNearestRoad)) continue;
@@ -60,37 +61,37 @@ void addParallel(const Editor& editor, const glm::vec3& cursor, std::vector<Guid
 
 }  // namespace
 
-bool Editor::drawGuides(const glm::vec3& start, glm::vec3& cursor) {
-    guideActive = false;
-    guideOrigin = guideDir = glm::vec3(0);
-    guideKind = 0;
+bool drawGuides(Editor& editor, const glm::vec3& start, glm::vec3& cursor) {
+    editor.work->road->guideActive = false;
+    editor.work->road->guideOrigin = editor.work->road->guideDir = glm::vec3(0);
+    editor.work->road->guideKind = 0;
     glm::vec2 pointer;
-    if (!project(cursor, pointer)) return false;
+    if (!editor.project(cursor, pointer)) return false;
 
     std::vector<Guide> guides;
-    if (drawBends.empty()) addTangents(*this, guides);
-    addParallel(*this, cursor, guides);
+    if (editor.work->road->drawBends.empty()) addTangents(editor, guides);
+    addParallel(editor, cursor, guides);
     for (const auto& [dir, kind] : guides) {
         const float along = glm::dot(inPlan(cursor) - inPlan(start), dir);
         if (kind == kTangent && along < kShortestTangent) continue;
         const glm::vec3 onGuide(start.x + dir.x * along, cursor.y, start.z + dir.y * along);
         glm::vec2 px;
-        if (!project(onGuide, px) || glm::distance(px, pointer) > kCatch) continue;
+        if (!editor.project(onGuide, px) || glm::distance(px, pointer) > kCatch) continue;
         cursor = onGuide;
-        guideActive = true;
-        guideOrigin = start;
-        guideDir = glm::vec3(dir.x, 0, dir.y) * (along < 0 ? -1.f : 1.f);
-        guideKind = kind;
+        editor.work->road->guideActive = true;
+        editor.work->road->guideOrigin = start;
+        editor.work->road->guideDir = glm::vec3(dir.x, 0, dir.y) * (along < 0 ? -1.f : 1.f);
+        editor.work->road->guideKind = kind;
         return true;
     }
     return false;
 }
 
-void Editor::overlayGuides(ImDrawList* list) {
-    if (!guideActive || !drawing) return;
-    const glm::vec3 start = guideOrigin + glm::vec3(0, kShownHeight, 0);
+void overlayGuides(Editor& editor, ImDrawList* list) {
+    if (!editor.work->road->guideActive || !editor.work->road->drawing) return;
+    const glm::vec3 start = editor.work->road->guideOrigin + glm::vec3(0, kShownHeight, 0);
     glm::vec2 a, b;
-    if (!project(start, a) || !project(start + guideDir * kShownLength, b)) return;
+    if (!editor.project(start, a) || !editor.project(start + editor.work->road->guideDir * kShownLength, b)) return;
     const ImU32 colour = ui::packed(ui::kAccent, 0.85f);
     const float length = glm::distance(a, b), scale = ui::dpi();
     const glm::vec2 dir = length > 0 ? (b - a) / length : glm::vec2(0);
@@ -99,7 +100,7 @@ void Editor::overlayGuides(ImDrawList* list) {
         const glm::vec2 p = a + dir * from, q = a + dir * std::min(length, from + kDash * scale);
         list->AddLine({p.x, p.y}, {q.x, q.y}, colour, 1.5f * scale);
     }
-    const char* label = guideKind == kTangent ? "tangent" : "parallel";
+    const char* label = editor.work->road->guideKind == kTangent ? "tangent" : "parallel";
     const ImVec2 corner(a.x + 8 * scale, a.y - 18 * scale), size = ImGui::CalcTextSize(label);
     const float pad = 3 * scale;
     list->AddRectFilled({corner.x - pad, corner.y}, {corner.x + size.x + pad, corner.y + size.y}, ui::packed(ui::kBg, 0.85f),

@@ -9,12 +9,14 @@
 #include <utility>
 
 #include "editor/editor.h"
+#include "editor/picking.h"
 #include "editor/tools/lanes_modes.h"
+#include "editor/tools/lanes_tool.h"
 
 namespace {
 
 void editOutlineByKeys(Editor& editor) {
-    Editor::AreaDraft& draft = editor.areaDraft;
+    AreaDraft& draft = editor.work->lanes->areaDraft;
     if (ImGui::IsKeyPressed(GLFW_KEY_ESCAPE, false)) draft = {};
     if (!editor.typing && !draft.pts.empty() && ImGui::IsKeyPressed(GLFW_KEY_BACKSPACE)) {
         draft.pts.pop_back();
@@ -27,7 +29,7 @@ bool enterPressed() { return ImGui::IsKeyPressed(GLFW_KEY_ENTER, false) || ImGui
 // Whether the pointer is on the outline's first point, which closes it.
 bool onFirstPoint(const Editor& editor, const Profile& profile) {
     constexpr float kReach = 12;  // px
-    const Editor::AreaDraft& draft = editor.areaDraft;
+    const AreaDraft& draft = editor.work->lanes->areaDraft;
     const RoadGeo* geo = editor.geoCache.road(draft.road);
     if (!geo || draft.pts.size() < 3) return false;
     const glm::vec2 first = draft.pts.front();
@@ -39,42 +41,42 @@ bool onFirstPoint(const Editor& editor, const Profile& profile) {
 }  // namespace
 
 void areaInput(Editor& editor, const Ray& ray, bool clicked) {
-    Editor::AreaDraft& draft = editor.areaDraft;
+    AreaDraft& draft = editor.work->lanes->areaDraft;
     editOutlineByKeys(editor);
-    if (!editor.typing && draft.pts.size() >= 3 && enterPressed()) return editor.finishArea();
+    if (!editor.typing && draft.pts.size() >= 3 && enterPressed()) return finishArea(editor);
 
     if (draft.pts.empty()) {
-        const Hit area = editor.pickArea(ray);
+        const Hit area = pickArea(editor, ray);
         if (area.kind == SelKind::Area) {
             editor.hover = area;
             if (clicked) editor.sel = {SelKind::Area, area.id, -1};
             return;
         }
     }
-    const Hit hit = editor.pickRoad(ray, 0);
+    const Hit hit = pickRoad(editor, ray, 0);
     const Road* road = hit.kind == SelKind::Road ? editor.network.road(hit.id) : nullptr;
     if (!road || road->profile.lanes.empty() || (!draft.pts.empty() && draft.road != road->id)) return;
     const Profile& profile = road->profile;
     draft.hover = {hit.s, std::clamp(hit.t, profile.edge(0, hit.s), profile.edge(laneCount(profile), hit.s))};
     draft.hoverValid = true;
     if (!clicked) return;
-    if (onFirstPoint(editor, profile)) return editor.finishArea();
+    if (onFirstPoint(editor, profile)) return finishArea(editor);
     draft.road = road->id;
     draft.pts.push_back(draft.hover);
 }
 
-void Editor::finishArea() {
-    if (areaDraft.pts.size() < 3 || !network.road(areaDraft.road)) return;
-    pushUndo();
-    const AreaDraft draft = std::exchange(areaDraft, {});
+void finishArea(Editor& editor) {
+    if (editor.work->lanes->areaDraft.pts.size() < 3 || !editor.network.road(editor.work->lanes->areaDraft.road)) return;
+    editor.pushUndo();
+    const AreaDraft draft = std::exchange(editor.work->lanes->areaDraft, {});
     Area area;
-    area.id = network.nextId++;
+    area.id = editor.network.nextId++;
     area.road = draft.road;
-    area.kind = areaKind;
+    area.kind = editor.lanesTool->areaKind;
     area.pts = draft.pts;
-    network.areas.push_back(area);
-    touchRoad(area.road);
-    dirty = true;
-    sel = {SelKind::Area, area.id, -1};
-    toast(std::string(areaKindName(areaKind)) + " added", 3);
+    editor.network.areas.push_back(area);
+    editor.touchRoad(area.road);
+    editor.dirty = true;
+    editor.sel = {SelKind::Area, area.id, -1};
+    editor.toast(std::string(areaKindName(editor.lanesTool->areaKind)) + " added", 3);
 }

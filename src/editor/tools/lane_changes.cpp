@@ -5,6 +5,7 @@
 
 #include "editor/editor.h"
 #include "editor/tools/lanes_modes.h"
+#include "editor/tools/lanes_tool.h"
 #include "topology/lane_operations.h"
 
 namespace {
@@ -43,28 +44,29 @@ int laneMeant(const Editor& editor, const Hit& hit, float s) {
     if (!road) return hit.index;
     const LaneType type = road->profile.lanes[hit.index].type;
     if (type == LaneType::Parking || type == LaneType::Bike) return hit.index;
-    const int near = editor.trafficLaneNear(hit.id, hit.index, s);
+    const int near = trafficLaneNear(editor, hit.id, hit.index, s);
     return near < 0 ? hit.index : near;
 }
 
 void changeLane(Editor& editor) {
-    Editor::PlanPreview& plan = editor.planPreview;
+    PlanPreview& plan = editor.work->lanes->planPreview;
     editor.pushUndo();
     Road& road = *editor.network.road(plan.road);
-    const bool adds = editor.laneChangeKind == kAdded || editor.laneChangeKind == kTurnPocket;
-    const bool movesUp = adds && sideFor(road.profile, plan.lane, editor.laneChangeKind) < 0;
+    const bool adds = editor.lanesTool->laneChangeKind == kAdded || editor.lanesTool->laneChangeKind == kTurnPocket;
+    const bool movesUp = adds && sideFor(road.profile, plan.lane, editor.lanesTool->laneChangeKind) < 0;
     road.profile = plan.profile;
     editor.touchRoad(road.id);
     editor.dirty = true;
     selectOneLane(editor, {SelKind::Lane, road.id, plan.lane + movesUp});
-    editor.toast(kDone[editor.laneChangeKind] + (plan.note.empty() ? "" : " (" + plan.note + ")"), 3);
+    editor.toast(kDone[editor.lanesTool->laneChangeKind] + (plan.note.empty() ? "" : " (" + plan.note + ")"), 3);
 }
 
 }  // namespace
 
-bool Editor::planLaneChange(uint32_t id, int lane, float s, Profile& profile, std::string& message, std::string* note) const {
-    const Road* road = network.road(id);
-    const RoadGeo* geo = geoCache.road(id);
+bool planLaneChange(const Editor& editor, uint32_t id, int lane, float s, Profile& profile, std::string& message,
+                    std::string* note) {
+    const Road* road = editor.network.road(id);
+    const RoadGeo* geo = editor.geoCache.road(id);
     if (!road || !geo || lane < 0 || lane >= laneCount(road->profile)) return false;
     const LaneType type = road->profile.lanes[lane].type;
     const bool changeable =
@@ -75,17 +77,19 @@ bool Editor::planLaneChange(uint32_t id, int lane, float s, Profile& profile, st
     }
     const bool against = road->profile.lanes[lane].dir < 0;
     profile = road->profile;
-    return laneOperation(profile, operationFor(laneChangeKind, against), lane, sideFor(profile, lane, laneChangeKind), s,
-                         taperLength, geo->curve.length, &message, shapeFor(taperShape, against), note, takeRoomFromEdge);
+    return laneOperation(profile, operationFor(editor.lanesTool->laneChangeKind, against), lane,
+                         sideFor(profile, lane, editor.lanesTool->laneChangeKind), s, editor.lanesTool->taperLength,
+                         geo->curve.length, &message, shapeFor(editor.lanesTool->taperShape, against), note,
+                         editor.lanesTool->takeRoomFromEdge);
 }
 
 void laneChangeInput(Editor& editor, const Hit& lane, bool clicked) {
     if (lane.kind != SelKind::Lane) return;
-    Editor::PlanPreview& plan = editor.planPreview;
+    PlanPreview& plan = editor.work->lanes->planPreview;
     plan.road = lane.id;
     plan.s = snappedStation(editor, lane.s);
     plan.lane = laneMeant(editor, lane, plan.s);
-    plan.valid = editor.planLaneChange(plan.road, plan.lane, plan.s, plan.profile, plan.message, &plan.note);
+    plan.valid = planLaneChange(editor, plan.road, plan.lane, plan.s, plan.profile, plan.message, &plan.note);
     if (!clicked) return;
     if (plan.valid)
         changeLane(editor);

@@ -5,7 +5,12 @@
 #include <algorithm>
 #include <string>
 
+#include "editor/tools/traffic_tool.h"
+#include "editor/traffic_findings.h"
+#include "formats/scenes/json_text.h"
+#include "geometry/mesh.h"
 #include "model/plane.h"
+#include "topology/movements.h"
 
 namespace {
 
@@ -27,8 +32,8 @@ float distanceToPointer(const Editor& editor, const std::vector<glm::vec3>& line
     return nearest;
 }
 
-Editor::DirectionHover arrowUnderPointer(const Editor& editor, const std::vector<uint32_t>& nodes) {
-    Editor::DirectionHover found;
+DirectionHover arrowUnderPointer(const Editor& editor, const std::vector<uint32_t>& nodes) {
+    DirectionHover found;
     float nearest = kArrowReach;
     for (const uint32_t node : nodes)
         for (const RoadEnd& end : roadEnds(editor.network, editor.geoCache, node))
@@ -37,24 +42,21 @@ Editor::DirectionHover arrowUnderPointer(const Editor& editor, const std::vector
                     const float distance = distanceToPointer(editor, approachArrow(editor, end, lane));
                     if (distance >= nearest) continue;
                     nearest = distance;
-                    found = {.element = Editor::DirectionHover::LaneArrow,
-                             .node = node,
-                             .road = end.road,
-                             .lane = lane,
-                             .arrives = arrives};
+                    found = {
+                        .element = DirectionHover::LaneArrow, .node = node, .road = end.road, .lane = lane, .arrives = arrives};
                 }
     return found;
 }
 
-Editor::DirectionHover movementUnderPointer(const Editor& editor, const std::vector<uint32_t>& nodes) {
-    Editor::DirectionHover found;
+DirectionHover movementUnderPointer(const Editor& editor, const std::vector<uint32_t>& nodes) {
+    DirectionHover found;
     for (const uint32_t node : nodes) {
         float nearest = kLineReach;
         for (const LaneMove& move : nodeMoves(editor.network, editor.geoCache, node, true)) {
             const float distance = distanceToPointer(editor, move.path);
             if (distance >= nearest) continue;
             nearest = distance;
-            found = {.element = Editor::DirectionHover::Movement,
+            found = {.element = DirectionHover::Movement,
                      .node = node,
                      .road = move.fromRoad,
                      .toRoad = move.toRoad,
@@ -73,7 +75,7 @@ void touchJunction(Editor& editor, uint32_t node) {
     for (const uint32_t road : editor.network.roadsAt(node)) editor.touchRoad(road);
 }
 
-bool turnLaneRound(Editor& editor, const Editor::DirectionHover& hover) {
+bool turnLaneRound(Editor& editor, const DirectionHover& hover) {
     const Road* road = editor.network.road(hover.road);
     if (!road) return false;
     const uint32_t ends[] = {road->a, road->b, hover.node};
@@ -93,7 +95,7 @@ bool turnLaneRound(Editor& editor, const Editor::DirectionHover& hover) {
     return true;
 }
 
-bool toggleBan(Editor& editor, const Editor::DirectionHover& hover) {
+bool toggleBan(Editor& editor, const DirectionHover& hover) {
     editor.pushUndo();
     auto& banned = editor.network.node(hover.node)->banned;
     const std::pair pair(hover.road, hover.toRoad);
@@ -105,7 +107,7 @@ bool toggleBan(Editor& editor, const Editor::DirectionHover& hover) {
     return true;
 }
 
-bool toggleTurn(Editor& editor, const Editor::DirectionHover& hover) {
+bool toggleTurn(Editor& editor, const DirectionHover& hover) {
     const uint8_t turns = laneTurns(editor.network, editor.geoCache, hover.node, hover.road, hover.lane);
     if (turns == hover.turn) {
         editor.toast("A lane has to be able to go somewhere: Alt+click bans the movement for the whole road instead", 4);
@@ -152,21 +154,21 @@ std::vector<glm::vec3> approachArrow(const Editor& editor, const RoadEnd& end, i
     return arrow;
 }
 
-bool Editor::directionInput() {
-    directionHover = {};
-    if (mouseOverUi) return false;
-    const std::vector<uint32_t> nodes = directionNodes(*this);
-    directionHover = arrowUnderPointer(*this, nodes);
-    if (!directionHover.element) directionHover = movementUnderPointer(*this, nodes);
-    if (!directionHover.element) return false;
+bool directionInput(Editor& editor) {
+    editor.work->traffic->directionHover = {};
+    if (editor.mouseOverUi) return false;
+    const std::vector<uint32_t> nodes = directionNodes(editor);
+    editor.work->traffic->directionHover = arrowUnderPointer(editor, nodes);
+    if (!editor.work->traffic->directionHover.element) editor.work->traffic->directionHover = movementUnderPointer(editor, nodes);
+    if (!editor.work->traffic->directionHover.element) return false;
     if (!ImGui::IsMouseClicked(0)) return true;
 
-    const DirectionHover hover = directionHover;
-    const bool changed = hover.element == DirectionHover::LaneArrow ? turnLaneRound(*this, hover)
-                         : !hover.allowed || ImGui::GetIO().KeyAlt  ? toggleBan(*this, hover)
-                                                                    : toggleTurn(*this, hover);
+    const DirectionHover hover = editor.work->traffic->directionHover;
+    const bool changed = hover.element == DirectionHover::LaneArrow ? turnLaneRound(editor, hover)
+                         : !hover.allowed || ImGui::GetIO().KeyAlt  ? toggleBan(editor, hover)
+                                                                    : toggleTurn(editor, hover);
     if (!changed) return true;
-    if (hover.element == DirectionHover::Movement) touchJunction(*this, hover.node);
-    dirty = issuesDirty = true;
+    if (hover.element == DirectionHover::Movement) touchJunction(editor, hover.node);
+    editor.dirty = editor.work->trafficFindings->issuesDirty = true;
     return true;
 }

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "editor/editor.h"
+#include "topology/movements.h"
 
 // The junctions whose directions are shown.
 std::vector<uint32_t> directionNodes(const Editor& editor);

@@ -9,21 +9,22 @@
 
 #include "editor/editor.h"
 #include "editor/tools/lanes_modes.h"
+#include "editor/tools/lanes_tool.h"
 
 namespace {
 
 constexpr float kShortestStroke = 1;  // m, less is a click
 
 std::string paintWholeLine(const Editor& editor, Profile& profile, int edge) {
-    if (!editor.paintRoadOwn) profile.marks[edge] = editor.paintMarking;
+    if (!editor.lanesTool->paintRoadOwn) profile.marks[edge] = editor.lanesTool->paintMarking;
     if (edge < int(profile.spans.size())) profile.spans[edge].clear();
     if (!profile.spanned()) profile.clearSpans();
-    if (editor.paintRoadOwn) return "The line is the road's own again";
-    return std::string(markingName(editor.paintMarking)) + " the whole way along";
+    if (editor.lanesTool->paintRoadOwn) return "The line is the road's own again";
+    return std::string(markingName(editor.lanesTool->paintMarking)) + " the whole way along";
 }
 
 std::string paintStretch(const Editor& editor, Profile& profile, const PaintStroke& stroke) {
-    const Marking marking = editor.paintRoadOwn ? profile.marks[stroke.edge] : editor.paintMarking;
+    const Marking marking = editor.lanesTool->paintRoadOwn ? profile.marks[stroke.edge] : editor.lanesTool->paintMarking;
     profile.paintMark(stroke.edge, stroke.from, stroke.to, marking);
     const auto [from, to] = std::minmax(stroke.from, stroke.to);
     char text[96];
@@ -34,17 +35,17 @@ std::string paintStretch(const Editor& editor, Profile& profile, const PaintStro
 }  // namespace
 
 void laneLineInput(Editor& editor, const Hit& lane, bool clicked) {
-    editor.paintHover = {};
+    editor.work->lanes->paintHover = {};
     if (lane.kind != SelKind::Lane) return;
-    const int edge = lane.index + (editor.edgeSide(lane.id, lane.index, lane.s, lane.t) > 0 ? 1 : 0);
+    const int edge = lane.index + (edgeSide(editor, lane.id, lane.index, lane.s, lane.t) > 0 ? 1 : 0);
     const float s = snappedStation(editor, lane.s);
-    editor.paintHover = {false, lane.id, edge, s, s};
-    if (clicked) editor.paintStroke = {true, lane.id, edge, s, s};
+    editor.work->lanes->paintHover = {false, lane.id, edge, s, s};
+    if (clicked) editor.work->lanes->paintStroke = {true, lane.id, edge, s, s};
 }
 
 void dragLaneLine(Editor& editor, const Ray& ray) {
-    PaintStroke& stroke = editor.paintStroke;
-    const Hit lane = editor.pickLane(ray);
+    PaintStroke& stroke = editor.work->lanes->paintStroke;
+    const Hit lane = pickLane(editor, ray);
     if (lane.kind == SelKind::Lane && lane.id == stroke.road && !editor.mouseOverUi) stroke.to = snappedStation(editor, lane.s);
     if (ImGui::IsMouseDown(0)) return;
 

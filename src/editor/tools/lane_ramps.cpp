@@ -5,6 +5,7 @@
 #include "editor/editor.h"
 #include "editor/surroundings.h"
 #include "editor/tools/lanes_modes.h"
+#include "editor/tools/lanes_tool.h"
 #include "editor/touch.h"
 
 namespace {
@@ -13,11 +14,11 @@ const char* const kDone[] = {"Exit ramp added", "Entrance ramp added", "The lane
 
 // Builds the ramp on a copy: only that tells whether it fits, and what has to be adjusted. The last answer is kept while the
 // pointer rests.
-void tryRamp(Editor& editor, const Editor::PlanPreview& previous) {
-    Editor::PlanPreview& plan = editor.planPreview;
+void tryRamp(Editor& editor, const PlanPreview& previous) {
+    PlanPreview& plan = editor.work->lanes->planPreview;
     plan.revision = editor.revision;
     const bool same = previous.road == plan.road && previous.lane == plan.lane && previous.s == plan.s &&
-                      previous.revision == plan.revision && !editor.rampSpecChanged;
+                      previous.revision == plan.revision && !editor.lanesTool->rampSpecChanged;
     if (same) {
         plan.valid = previous.valid;
         plan.message = previous.message;
@@ -26,16 +27,16 @@ void tryRamp(Editor& editor, const Editor::PlanPreview& previous) {
     }
     const Road& road = *editor.network.road(plan.road);
     Network trial = surroundings(editor.network, {road.a, road.b});
-    plan.valid = trial.addRampRoad(plan.road, plan.lane, plan.s, editor.rampSpec, &plan.message, &plan.note) != 0;
-    editor.rampSpecChanged = false;
+    plan.valid = trial.addRampRoad(plan.road, plan.lane, plan.s, editor.lanesTool->rampSpec, &plan.message, &plan.note) != 0;
+    editor.lanesTool->rampSpecChanged = false;
 }
 
 void buildRamp(Editor& editor) {
-    const Editor::PlanPreview& plan = editor.planPreview;
+    const PlanPreview& plan = editor.work->lanes->planPreview;
     Network& map = editor.network;
     editor.pushUndo();
     std::string error, note;
-    const uint32_t id = map.addRampRoad(plan.road, plan.lane, plan.s, editor.rampSpec, &error, &note);
+    const uint32_t id = map.addRampRoad(plan.road, plan.lane, plan.s, editor.lanesTool->rampSpec, &error, &note);
     if (!id) {
         editor.dropUndo();
         return editor.toast(error, 4);
@@ -47,21 +48,22 @@ void buildRamp(Editor& editor) {
     }
     editor.dirty = true;
     selectOneLane(editor, {SelKind::Road, id, -1});
-    editor.toast(kDone[int(editor.rampSpec.kind)] + (note.empty() ? "" : " (" + note + ")") + ": reshape it with the Select tool",
+    editor.toast(kDone[int(editor.lanesTool->rampSpec.kind)] + (note.empty() ? "" : " (" + note + ")") +
+                     ": reshape it with the Select tool",
                  4);
 }
 
 }  // namespace
 
-void rampInput(Editor& editor, const Hit& lane, bool clicked, const Editor::PlanPreview& previous) {
+void rampInput(Editor& editor, const Hit& lane, bool clicked, const PlanPreview& previous) {
     if (lane.kind != SelKind::Lane) return;
-    Editor::PlanPreview& plan = editor.planPreview;
+    PlanPreview& plan = editor.work->lanes->planPreview;
     plan.road = lane.id;
     plan.s = snappedStation(editor, lane.s);
-    const int near = editor.trafficLaneNear(lane.id, lane.index, plan.s);
+    const int near = trafficLaneNear(editor, lane.id, lane.index, plan.s);
     plan.lane = near < 0 ? lane.index : near;
-    editor.rampSpec.takeRoom = editor.takeRoomFromEdge;
-    plan.valid = editor.network.rampPreview(plan.road, plan.lane, plan.s, editor.rampSpec, plan.path, &plan.message);
+    editor.lanesTool->rampSpec.takeRoom = editor.lanesTool->takeRoomFromEdge;
+    plan.valid = editor.network.rampPreview(plan.road, plan.lane, plan.s, editor.lanesTool->rampSpec, plan.path, &plan.message);
     if (plan.valid) tryRamp(editor, previous);
     if (!clicked) return;
     if (plan.valid)

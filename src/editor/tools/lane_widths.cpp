@@ -9,6 +9,7 @@
 
 #include "editor/editor.h"
 #include "editor/tools/lanes_modes.h"
+#include "editor/tools/lanes_tool.h"
 
 namespace {
 
@@ -47,12 +48,12 @@ bool lateralUnder(const Ray& ray, const CurveSample& at, float height, float& t)
 }  // namespace
 
 void laneWidthInput(Editor& editor, const Hit& lane, bool clicked) {
-    WidthEdit& edit = editor.widthEdit;
+    WidthEdit& edit = editor.work->lanes->widthEdit;
     edit.hover = false;
     Road* road = lane.kind == SelKind::Lane ? editor.network.road(lane.id) : nullptr;
     const RoadGeo* geo = road ? editor.geoCache.road(road->id) : nullptr;
     if (!geo) return;
-    const int side = editor.edgeSide(lane.id, lane.index, lane.s, lane.t);
+    const int side = edgeSide(editor, lane.id, lane.index, lane.s, lane.t);
     const float s = snappedStation(editor, std::clamp(lane.s, 0.f, geo->curve.length));
     edit = {true, false, road->id, lane.index, side, s, lane.t, false};
     snapToPoint(editor, road->profile, geo->curve, edit);
@@ -67,14 +68,14 @@ void laneWidthInput(Editor& editor, const Hit& lane, bool clicked) {
     }
     if (!clicked) return;
     editor.pushUndo();
-    if (!edit.onPoint) road->profile.moveEdge(edit.lane, edit.side, edit.s, 0, editor.taperShape);
+    if (!edit.onPoint) road->profile.moveEdge(edit.lane, edit.side, edit.s, 0, editor.lanesTool->taperShape);
     edit.onPoint = edit.dragging = true;
     selectOneLane(editor, lane.sel());
 }
 
 void dragLaneWidth(Editor& editor, const Ray& ray) {
     constexpr float kNarrowest = 0.1f, kStill = 0.001f;  // m
-    WidthEdit& edit = editor.widthEdit;
+    WidthEdit& edit = editor.work->lanes->widthEdit;
     Road* road = editor.network.road(edit.road);
     const RoadGeo* geo = editor.geoCache.road(edit.road);
     if (!road || !geo || !ImGui::IsMouseDown(0) || edit.lane >= laneCount(road->profile)) {
@@ -89,7 +90,7 @@ void dragLaneWidth(Editor& editor, const Ray& ray) {
     t = edit.side > 0 ? std::max(t, profile.edge(edit.lane, edit.s) + kNarrowest)
                       : std::min(t, profile.edge(edit.lane + 1, edit.s) - kNarrowest);
     if (std::abs(t - before) > kStill) {
-        profile.moveEdge(edit.lane, edit.side, edit.s, t - before, editor.taperShape);
+        profile.moveEdge(edit.lane, edit.side, edit.s, t - before, editor.lanesTool->taperShape);
         editor.touchRoad(road->id);
         editor.dirty = true;
     }

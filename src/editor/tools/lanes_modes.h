@@ -1,7 +1,8 @@
 #pragma once
-// The modes of the Lanes tool: what each does with the pointer in one frame. `Editor::lanesToolInput` calls them.
+// The modes of the Lanes tool: what each does with the pointer in one frame. `lanesToolInput` calls them.
 
 #include "editor/editor.h"
+#include "editor/tools/lanes_tool.h"
 
 // A place on a lane, snapped to the step that the panel sets.
 float snappedStation(const Editor& editor, float s);
@@ -13,7 +14,7 @@ void selectOneLane(Editor& editor, const Sel& lane);
 
 void lanePickInput(Editor& editor, const Hit& lane, bool clicked);
 void laneChangeInput(Editor& editor, const Hit& lane, bool clicked);
-void rampInput(Editor& editor, const Hit& lane, bool clicked, const Editor::PlanPreview& previous);
+void rampInput(Editor& editor, const Hit& lane, bool clicked, const PlanPreview& previous);
 void laneWidthInput(Editor& editor, const Hit& lane, bool clicked);
 void laneLineInput(Editor& editor, const Hit& lane, bool clicked);
 void areaInput(Editor& editor, const Ray& ray, bool clicked);

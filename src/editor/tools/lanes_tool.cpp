@@ -7,7 +7,10 @@
 #include <utility>
 
 #include "editor/editor.h"
+#include "editor/picking.h"
 #include "editor/tools/lanes_modes.h"
+#include "editor/tools/lanes_tool.h"
+#include "editor/tools/road_tool.h"
 
 namespace {
 
@@ -43,19 +46,19 @@ void toggleLane(Editor& editor, const Sel& lane) {
 }  // namespace
 
 float snappedStation(const Editor& editor, float s) {
-    return editor.snapStep > 0 ? editor.snapStep * std::round(s / editor.snapStep) : s;
+    return editor.lanesTool->snapStep > 0 ? editor.lanesTool->snapStep * std::round(s / editor.lanesTool->snapStep) : s;
 }
 
 void setLanesMode(Editor& editor, LanesMode mode) {
-    if (mode == editor.lanesMode) return;
-    editor.lanesMode = mode;
-    editor.joinRoad = 0;
-    editor.joinEndB = true;
-    editor.planPreview = {};
-    editor.widthEdit = {};
-    editor.paintStroke = {};
-    editor.areaDraft = {};
-    editor.rampSpecChanged = true;
+    if (mode == editor.lanesTool->lanesMode) return;
+    editor.lanesTool->lanesMode = mode;
+    editor.work->lanes->joinRoad = 0;
+    editor.work->lanes->joinEndB = true;
+    editor.work->lanes->planPreview = {};
+    editor.work->lanes->widthEdit = {};
+    editor.work->lanes->paintStroke = {};
+    editor.work->lanes->areaDraft = {};
+    editor.lanesTool->rampSpecChanged = true;
 }
 
 void selectOneLane(Editor& editor, const Sel& lane) {
@@ -73,10 +76,10 @@ void lanePickInput(Editor& editor, const Hit& lane, bool clicked) {
         toggleLane(editor, lane.sel());
 }
 
-Hit Editor::pickLane(const Ray& ray) const {
-    Hit hit = pickRoad(ray, 0);
-    const Road* road = hit.kind == SelKind::Road ? network.road(hit.id) : nullptr;
-    if (!road || insideJunction(*this, *road, hit.s)) return {};
+Hit pickLane(const Editor& editor, const Ray& ray) {
+    Hit hit = pickRoad(editor, ray, 0);
+    const Road* road = hit.kind == SelKind::Road ? editor.network.road(hit.id) : nullptr;
+    if (!road || insideJunction(editor, *road, hit.s)) return {};
     for (int i = 0; i < laneCount(road->profile); ++i) {
         if (!(road->profile.edge(i, hit.s) <= hit.t && hit.t <= road->profile.edge(i + 1, hit.s))) continue;
         hit.kind = SelKind::Lane;
@@ -86,11 +89,11 @@ Hit Editor::pickLane(const Ray& ray) const {
     return {};
 }
 
-Hit Editor::pickArea(const Ray& ray) const {
+Hit pickArea(const Editor& editor, const Ray& ray) {
     constexpr float kNearer = 0.05f;  // m, than the road below
-    Hit hit = pickRoad(ray, 0);
+    Hit hit = pickRoad(editor, ray, 0);
     if (hit.kind != SelKind::Road) return {};
-    for (const Area& area : network.areas) {
+    for (const Area& area : editor.network.areas) {
         if (area.road != hit.id || !insideArea(area, hit.s, hit.t)) continue;
         hit.kind = SelKind::Area;
         hit.id = area.id;
@@ -100,9 +103,9 @@ Hit Editor::pickArea(const Ray& ray) const {
     return {};
 }
 
-int Editor::trafficLaneNear(uint32_t id, int lane, float s) const {
+int trafficLaneNear(const Editor& editor, uint32_t id, int lane, float s) {
     constexpr float kNarrowest = 0.5f;  // m
-    const Road* road = network.road(id);
+    const Road* road = editor.network.road(id);
     if (!road || lane < 0 || lane >= laneCount(road->profile)) return -1;
     const Profile& profile = road->profile;
     if (trafficLane(profile.lanes[lane])) return lane;
@@ -114,51 +117,54 @@ int Editor::trafficLaneNear(uint32_t id, int lane, float s) const {
     return nearest;
 }
 
-int Editor::edgeSide(uint32_t id, int lane, float s, float t) const {
-    const Road* road = network.road(id);
+int edgeSide(const Editor& editor, uint32_t id, int lane, float s, float t) {
+    const Road* road = editor.network.road(id);
     if (!road) return -1;
     return t > (road->profile.edge(lane, s) + road->profile.edge(lane + 1, s)) / 2 ? 1 : -1;
 }
 
-bool Editor::laneSelected(uint32_t road, int lane) const {
+bool laneSelected(const Editor& editor, uint32_t road, int lane) {
     const Sel wanted{SelKind::Lane, road, lane};
-    return sel == wanted || std::find(selectedLanes.begin(), selectedLanes.end(), wanted) != selectedLanes.end();
+    return editor.sel == wanted ||
+           std::find(editor.selectedLanes.begin(), editor.selectedLanes.end(), wanted) != editor.selectedLanes.end();
 }
 
-void Editor::selectLane(uint32_t road, int lane) {
-    endDraw();
-    tool = Tool::Lanes;
-    mode = EditorMode::Edit;
-    lanesMode = LanesMode::Pick;
-    sel = {SelKind::Lane, road, lane};
-    selectedPoints.clear();
+void selectLane(Editor& editor, uint32_t road, int lane) {
+    endDraw(editor);
+    editor.tool = Tool::Lanes;
+    editor.mode = EditorMode::Edit;
+    editor.lanesTool->lanesMode = LanesMode::Pick;
+    editor.sel = {SelKind::Lane, road, lane};
+    editor.selectedPoints.clear();
 }
 
-void Editor::lanesToolInput() {
-    laneHover = {};
-    areaDraft.hoverValid = false;
-    const PlanPreview previous = std::exchange(planPreview, {});
-    const Ray ray = mouseRay();
-    if (lanesMode == LanesMode::Join) return roadJoinInput(*this, ray);
-    if (lanesMode == LanesMode::Paint && paintStroke.active) return dragLaneLine(*this, ray);
-    if (lanesMode == LanesMode::Width && widthEdit.dragging) return dragLaneWidth(*this, ray);
-    if (mouseOverUi) return;
+void lanesToolInput(Editor& editor) {
+    editor.work->lanes->laneHover = {};
+    editor.work->lanes->areaDraft.hoverValid = false;
+    const PlanPreview previous = std::exchange(editor.work->lanes->planPreview, {});
+    const Ray ray = editor.mouseRay();
+    if (editor.lanesTool->lanesMode == LanesMode::Join) return roadJoinInput(editor, ray);
+    if (editor.lanesTool->lanesMode == LanesMode::Paint && editor.work->lanes->paintStroke.active)
+        return dragLaneLine(editor, ray);
+    if (editor.lanesTool->lanesMode == LanesMode::Width && editor.work->lanes->widthEdit.dragging)
+        return dragLaneWidth(editor, ray);
+    if (editor.mouseOverUi) return;
 
-    laneHover = pickLane(ray);
+    editor.work->lanes->laneHover = pickLane(editor, ray);
     const bool clicked = ImGui::IsMouseClicked(0);
-    switch (lanesMode) {
+    switch (editor.lanesTool->lanesMode) {
         case LanesMode::Pick:
-            return lanePickInput(*this, laneHover, clicked);
+            return lanePickInput(editor, editor.work->lanes->laneHover, clicked);
         case LanesMode::Change:
-            return laneChangeInput(*this, laneHover, clicked);
+            return laneChangeInput(editor, editor.work->lanes->laneHover, clicked);
         case LanesMode::Ramps:
-            return rampInput(*this, laneHover, clicked, previous);
+            return rampInput(editor, editor.work->lanes->laneHover, clicked, previous);
         case LanesMode::Width:
-            return laneWidthInput(*this, laneHover, clicked);
+            return laneWidthInput(editor, editor.work->lanes->laneHover, clicked);
         case LanesMode::Paint:
-            return laneLineInput(*this, laneHover, clicked);
+            return laneLineInput(editor, editor.work->lanes->laneHover, clicked);
         case LanesMode::Areas:
-            return areaInput(*this, ray, clicked);
+            return areaInput(editor, ray, clicked);
         case LanesMode::Join:
             return;
     }

@@ -7,6 +7,11 @@
 
 #include "editor/editor.h"
 #include "editor/layout.h"
+#include "editor/panels/screen.h"
+#include "editor/picking.h"
+#include "editor/tools/lanes_tool.h"
+#include "editor/tools/measure_tool.h"
+#include "editor/tools/road_tool.h"
 #include "model/design_rules.h"
 #include "ui/theme.h"
 #include "ui/widgets.h"
@@ -14,13 +19,13 @@
 namespace {
 
 constexpr float kFarthestSight = 500;  // m
-constexpr int kRuler = 0, kSight = 1;
 
 void clearSight(Editor& editor) {
-    editor.sightValid = false;
-    editor.sightRoad = 0;
-    editor.sightS = editor.sightLateral = editor.sightSpeed = editor.sightDistance = editor.stoppingDistance = 0;
-    editor.sightDir = 1;
+    editor.work->measured->sightValid = false;
+    editor.work->measured->sightRoad = 0;
+    editor.work->measured->sightS = editor.work->measured->sightLateral = editor.work->measured->sightSpeed =
+        editor.work->measured->sightDistance = editor.work->measured->stoppingDistance = 0;
+    editor.work->measured->sightDir = 1;
 }
 
 void lookAlong(Editor& editor, const Hit& lane) {
@@ -30,82 +35,86 @@ void lookAlong(Editor& editor, const Hit& lane) {
     if (!geo || lane.index < 0 || lane.index >= int(road->profile.lanes.size())) return;
 
     const Lane& driven = road->profile.lanes[lane.index];
-    editor.sightValid = true;
-    editor.sightRoad = lane.id;
-    editor.sightS = lane.s;
-    editor.sightLateral = (road->profile.edge(lane.index, lane.s) + road->profile.edge(lane.index + 1, lane.s)) / 2;
-    editor.sightDir = driven.dir < 0 ? -1 : 1;
-    editor.sightSpeed = driven.speed > 0 ? driven.speed : designSpeed(*road);
-    editor.sightDistance =
-        design::sightDistance(editor.network, geo->curve, lane.s, editor.sightLateral, editor.sightDir, kFarthestSight);
+    editor.work->measured->sightValid = true;
+    editor.work->measured->sightRoad = lane.id;
+    editor.work->measured->sightS = lane.s;
+    editor.work->measured->sightLateral =
+        (road->profile.edge(lane.index, lane.s) + road->profile.edge(lane.index + 1, lane.s)) / 2;
+    editor.work->measured->sightDir = driven.dir < 0 ? -1 : 1;
+    editor.work->measured->sightSpeed = driven.speed > 0 ? driven.speed : designSpeed(*road);
+    editor.work->measured->sightDistance = design::sightDistance(
+        editor.network, geo->curve, lane.s, editor.work->measured->sightLateral, editor.work->measured->sightDir, kFarthestSight);
 
     const glm::vec3 dir = geo->curve.at(lane.s).dir;
     const float level = std::hypot(dir.x, dir.z);
-    const float grade = level > 1e-4f ? editor.sightDir * dir.y / level : 0;
-    editor.stoppingDistance = design::stoppingSight(editor.sightSpeed, grade);
+    const float grade = level > 1e-4f ? editor.work->measured->sightDir * dir.y / level : 0;
+    editor.work->measured->stoppingDistance = design::stoppingSight(editor.work->measured->sightSpeed, grade);
 }
 
 }  // namespace
 
-void Editor::startMeasure() {
-    measuring = !measuring;
-    measureStartFrame = ImGui::GetFrameCount();
-    measurePoints.clear();
-    clearSight(*this);
-    if (!measuring) return;
-    endDraw();
-    toast("Measuring: click points (3 for a radius); Backspace removes the last, Esc stops", 5);
+void startMeasure(Editor& editor) {
+    editor.measureTool->measuring = !editor.measureTool->measuring;
+    editor.work->measured->measureStartFrame = ImGui::GetFrameCount();
+    editor.work->measured->measurePoints.clear();
+    clearSight(editor);
+    if (!editor.measureTool->measuring) return;
+    endDraw(editor);
+    editor.toast("Measuring: click points (3 for a radius); Backspace removes the last, Esc stops", 5);
 }
 
-void Editor::measureInput() {
+void measureInput(Editor& editor) {
     const ImGuiIO& io = ImGui::GetIO();
-    if (!typing) {
+    if (!editor.typing) {
         // The key that started measuring is still down in its own frame.
-        const bool again = ImGui::IsKeyPressed(GLFW_KEY_M, false) && !io.KeyCtrl && ImGui::GetFrameCount() != measureStartFrame;
+        const bool again = ImGui::IsKeyPressed(GLFW_KEY_M, false) && !io.KeyCtrl &&
+                           ImGui::GetFrameCount() != editor.work->measured->measureStartFrame;
         if (again || ImGui::IsKeyPressed(GLFW_KEY_ESCAPE)) {
-            measuring = false;
+            editor.measureTool->measuring = false;
             return;
         }
-        if (ImGui::IsKeyPressed(GLFW_KEY_BACKSPACE) && !measurePoints.empty()) measurePoints.pop_back();
+        if (ImGui::IsKeyPressed(GLFW_KEY_BACKSPACE) && !editor.work->measured->measurePoints.empty())
+            editor.work->measured->measurePoints.pop_back();
     }
-    measureHover = {};
-    if (mouseOverUi) return;
+    editor.work->measured->measureHover = {};
+    if (editor.mouseOverUi) return;
 
-    const Ray ray = mouseRay();
-    const Hit lane = pickLane(ray);
-    measureHover = lane.kind == SelKind::Lane ? lane : pickRoad(ray, 0);
-    measureCursor = surfacePoint(ray, 0);
+    const Ray ray = editor.mouseRay();
+    const Hit lane = pickLane(editor, ray);
+    editor.work->measured->measureHover = lane.kind == SelKind::Lane ? lane : pickRoad(editor, ray, 0);
+    editor.work->measured->measureCursor = surfacePoint(editor, ray, 0);
     if (!ImGui::IsMouseClicked(0)) return;
-    if (measureMode == kSight)
-        lookAlong(*this, lane);
+    if (editor.measureTool->measureMode == MeasureMode::Sight)
+        lookAlong(editor, lane);
     else
-        measurePoints.push_back(measureCursor);
+        editor.work->measured->measurePoints.push_back(editor.work->measured->measureCursor);
 }
 
-void Editor::uiMeasure() {
-    if (!measuring) return;
+void uiMeasure(Editor& editor) {
+    if (!editor.measureTool->measuring) return;
     const float top = editorToolbarHeight() + ImGui::GetFrameHeight() + 8 * ui::dpi();
-    ImGui::SetNextWindowPos(ImVec2(viewportSize.x / 2, top), ImGuiCond_Always, ImVec2(0.5f, 0));
+    ImGui::SetNextWindowPos(ImVec2(editor.viewportSize.x / 2, top), ImGuiCond_Always, ImVec2(0.5f, 0));
     ImGui::SetNextWindowBgAlpha(0.95f);
     ImGui::Begin("##measurebar", nullptr,
                  ImGuiWindowFlags_NoDecoration | ImGuiWindowFlags_NoSavedSettings | ImGuiWindowFlags_NoFocusOnAppearing |
                      ImGuiWindowFlags_AlwaysAutoResize);
-    if (ui::iconButton("ruler", ui::Icon::Ruler, "Distance, grade, radius", {}, measureMode == kRuler, "Click points on the map"))
-        measureMode = kRuler;
+    if (ui::iconButton("ruler", ui::Icon::Ruler, "Distance, grade, radius", {},
+                       editor.measureTool->measureMode == MeasureMode::Ruler, "Click points on the map"))
+        editor.measureTool->measureMode = MeasureMode::Ruler;
     ImGui::SameLine();
     if (ui::iconButton(
-            "sight", ui::Icon::Eye, "Sight distance", {}, measureMode == kSight,
+            "sight", ui::Icon::Eye, "Sight distance", {}, editor.measureTool->measureMode == MeasureMode::Sight,
             "Click a lane: how far a driver there sees along it (eye 1.08 m, an object 0.6 m high), against the stopping "
             "distance its speed needs")) {
-        measureMode = kSight;
-        measurePoints.clear();
+        editor.measureTool->measureMode = MeasureMode::Sight;
+        editor.work->measured->measurePoints.clear();
     }
     ImGui::SameLine();
     if (ui::iconButton("clear", ui::Icon::Delete, nullptr, {}, false, "Clear the points")) {
-        measurePoints.clear();
-        clearSight(*this);
+        editor.work->measured->measurePoints.clear();
+        clearSight(editor);
     }
     ImGui::SameLine();
-    if (ui::iconButton("done", ui::Icon::Tick, "Done", {}, false, "Stop measuring (Esc)")) measuring = false;
+    if (ui::iconButton("done", ui::Icon::Tick, "Done", {}, false, "Stop measuring (Esc)")) editor.measureTool->measuring = false;
     ImGui::End();
 }

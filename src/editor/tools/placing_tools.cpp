@@ -7,8 +7,13 @@
 #include <cmath>
 #include <glm/geometric.hpp>
 
+#include "editor/context_menus.h"
+#include "editor/drag.h"
 #include "editor/editor.h"
+#include "editor/picking.h"
 #include "editor/tools/lane_middle.h"
+#include "editor/tools/placing_tools.h"
+#include "editor/tools/tool_preview.h"
 #include "geometry/decal_mesh.h"
 #include "geometry/sign_mesh.h"
 
@@ -30,8 +35,8 @@ bool pickUp(Editor& editor, const Hit& hit) {
         editor.drag.pressPos = editor.mousePos;
     }
     if (editor.contextClick) {
-        editor.contextHit = hit;
-        editor.contextPending = true;
+        editor.work->contextMenu->contextHit = hit;
+        editor.work->contextMenu->contextPending = true;
     }
     return true;
 }
@@ -40,7 +45,7 @@ bool pickUp(Editor& editor, const Hit& hit) {
 bool pointerFree(Editor& editor) {
     if (editor.mouseOverUi) return false;
     if (!editor.drag.active) return true;
-    editor.updateDrag();
+    updateDrag(editor);
     return false;
 }
 
@@ -69,16 +74,16 @@ Sign signAt(const Editor& editor, const Hit& hit, const Profile& profile) {
     sign.road = hit.id;
     sign.s = hit.s;
     sign.lateral = right ? profile.edge(int(profile.lanes.size()), hit.s) + margin : profile.edge(0, hit.s) - margin;
-    sign.facing = facingAt(profile, right) * (editor.signFlip ? -1 : 1);
-    sign.kind = editor.signKind;
-    sign.value = editor.signValue;
+    sign.facing = facingAt(profile, right) * (editor.placing->signFlip ? -1 : 1);
+    sign.kind = editor.placing->signKind;
+    sign.value = editor.placing->signValue;
     return sign;
 }
 
 // False when the pointer is over neither a road nor the ground.
 bool decalUnderPointer(const Editor& editor, Decal& decal) {
     const Ray ray = editor.mouseRay();
-    const Hit hit = editor.pickRoad(ray, 0);
+    const Hit hit = pickRoad(editor, ray, 0);
     if (const Road* road = hit.kind == SelKind::Road ? editor.network.road(hit.id) : nullptr) {
         decal.road = road->id;
         decal.s = hit.s;
@@ -86,31 +91,31 @@ bool decalUnderPointer(const Editor& editor, Decal& decal) {
         return true;
     }
     if (!editor.rayTerrain(ray, decal.pos)) return false;
-    decal.pos = editor.snapXZ(decal.pos);
+    decal.pos = snapXZ(editor, decal.pos);
     decal.pos.y = editor.network.terrain.heightAt(decal.pos.x, decal.pos.z);
     return true;
 }
 
 void previewSign(Editor& editor, const Sign& sign) {
     glm::vec3 foot, facing;
-    if (!editor.signFrame(sign, foot, facing)) return;
-    editor.toolPreview.clear();
-    buildSignGeometry(sign.kind, sign.value, foot, facing, editor.toolPreview);
-    editor.toolPreviewShown = true;
+    if (!signFrame(editor, sign, foot, facing)) return;
+    editor.work->preview->toolPreview.clear();
+    buildSignGeometry(sign.kind, sign.value, foot, facing, editor.work->preview->toolPreview);
+    editor.work->preview->toolPreviewShown = true;
 }
 
 void previewDecal(Editor& editor, const Decal& decal) {
     const RoadGeo* geo = editor.geoCache.road(decal.road);
     const Road* road = editor.network.road(decal.road);
-    emitDecal(editor.toolPreview, geo ? &geo->curve : nullptr, road ? &road->profile : nullptr, decal);
-    for (MarkVtx& vertex : editor.toolPreview.markVerts) vertex.tint = kPreviewTint;
-    editor.toolPreviewShown = true;
+    emitDecal(editor.work->preview->toolPreview, geo ? &geo->curve : nullptr, road ? &road->profile : nullptr, decal);
+    for (MarkVtx& vertex : editor.work->preview->toolPreview.markVerts) vertex.tint = kPreviewTint;
+    editor.work->preview->toolPreviewShown = true;
 }
 
 void turnSign(Editor& editor) {
     Sign* sign = editor.sel.kind == SelKind::Sign ? editor.network.sign(editor.sel.id) : nullptr;
     if (!sign) {
-        editor.signFlip = !editor.signFlip;
+        editor.placing->signFlip = !editor.placing->signFlip;
         return;
     }
     editor.pushUndo();
@@ -129,50 +134,50 @@ float laneMiddle(const Profile& profile, float s, float t) {
     return middle;
 }
 
-void Editor::signToolInput() {
-    if (!typing && ImGui::IsKeyPressed(GLFW_KEY_R, false)) turnSign(*this);
-    if (!pointerFree(*this) || pickUp(*this, pickSign(mouseRay()))) return;
+void signToolInput(Editor& editor) {
+    if (!editor.typing && ImGui::IsKeyPressed(GLFW_KEY_R, false)) turnSign(editor);
+    if (!pointerFree(editor) || pickUp(editor, pickSign(editor, editor.mouseRay()))) return;
 
-    const Hit hit = pickRoad(mouseRay(), 0);
-    const Road* road = hit.kind == SelKind::Road ? network.road(hit.id) : nullptr;
+    const Hit hit = pickRoad(editor, editor.mouseRay(), 0);
+    const Road* road = hit.kind == SelKind::Road ? editor.network.road(hit.id) : nullptr;
     if (!road) return;
-    Sign sign = signAt(*this, hit, road->profile);
-    previewSign(*this, sign);
+    Sign sign = signAt(editor, hit, road->profile);
+    previewSign(editor, sign);
     if (!ImGui::IsMouseClicked(0)) return;
-    pushUndo();
-    sign.id = network.nextId++;
-    network.signs.push_back(sign);
-    touchRoad(sign.road);
-    sel = {SelKind::Sign, sign.id, -1};
+    editor.pushUndo();
+    sign.id = editor.network.nextId++;
+    editor.network.signs.push_back(sign);
+    editor.touchRoad(sign.road);
+    editor.sel = {SelKind::Sign, sign.id, -1};
 }
 
-void Editor::decalToolInput() {
-    if (!typing && ImGui::IsKeyPressed(GLFW_KEY_R))
-        decalRotation = std::fmod(decalRotation + (ImGui::GetIO().KeyShift ? 15.f : 90.f), 360.f);
-    if (!pointerFree(*this) || pickUp(*this, pickDecal(mouseRay()))) return;
+void decalToolInput(Editor& editor) {
+    if (!editor.typing && ImGui::IsKeyPressed(GLFW_KEY_R))
+        editor.placing->decalRotation = std::fmod(editor.placing->decalRotation + (ImGui::GetIO().KeyShift ? 15.f : 90.f), 360.f);
+    if (!pointerFree(editor) || pickUp(editor, pickDecal(editor, editor.mouseRay()))) return;
 
     Decal decal;
-    decal.kind = decalKind;
-    decal.rot = decalRotation;
-    decal.length = decalSize;
-    if (!decalUnderPointer(*this, decal)) return;
-    previewDecal(*this, decal);
+    decal.kind = editor.placing->decalKind;
+    decal.rot = editor.placing->decalRotation;
+    decal.length = editor.placing->decalSize;
+    if (!decalUnderPointer(editor, decal)) return;
+    previewDecal(editor, decal);
     if (!ImGui::IsMouseClicked(0)) return;
-    pushUndo();
-    decal.id = network.nextId++;
-    network.decals.push_back(decal);
-    geoCache.decalsDirty = true;
-    sel = {SelKind::Decal, decal.id, -1};
+    editor.pushUndo();
+    decal.id = editor.network.nextId++;
+    editor.network.decals.push_back(decal);
+    editor.geoCache.decalsDirty = true;
+    editor.sel = {SelKind::Decal, decal.id, -1};
 }
 
-void Editor::propToolInput() {
-    if (!pointerFree(*this)) return;
-    const Hit hit = pickProp(mouseRay());
-    if (!pickUp(*this, hit) || !drag.active) return;
-    const Prop* prop = network.prop(hit.id);
+void propToolInput(Editor& editor) {
+    if (!pointerFree(editor)) return;
+    const Hit hit = pickProp(editor, editor.mouseRay());
+    if (!pickUp(editor, hit) || !editor.drag.active) return;
+    const Prop* prop = editor.network.prop(hit.id);
     if (!prop) return;
-    drag.mode = ImGui::GetIO().KeyAlt ? Drag::Raise : Drag::Move;
-    drag.startPos = {prop->pos};
-    drag.grab = hit.point;
-    drag.grabHeight = prop->pos.y;
+    editor.drag.mode = ImGui::GetIO().KeyAlt ? Drag::Raise : Drag::Move;
+    editor.drag.startPos = {prop->pos};
+    editor.drag.grab = hit.point;
+    editor.drag.grabHeight = prop->pos.y;
 }

@@ -6,30 +6,33 @@
 #include <string>
 
 #include "editor/editor.h"
+#include "editor/picking.h"
 #include "editor/tools/lanes_modes.h"
+#include "editor/tools/lanes_tool.h"
 #include "editor/touch.h"
 
 namespace {
 
 void forgetEnd(Editor& editor) {
-    editor.joinRoad = 0;
-    editor.joinEndB = true;
+    editor.work->lanes->joinRoad = 0;
+    editor.work->lanes->joinEndB = true;
 }
 
 void chooseEnd(Editor& editor, bool clicked) {
-    const Hit handle = editor.pickHandle(editor.mousePos, 0);
+    const Hit handle = pickHandle(editor, editor.mousePos, 0);
     if (handle.kind != SelKind::Node || editor.network.degree(handle.id) != 1) return;
     editor.hover = handle;
     if (!clicked) return;
-    editor.joinRoad = editor.network.roadsAt(handle.id).front();
-    editor.joinEndB = editor.network.road(editor.joinRoad)->b == handle.id;
+    editor.work->lanes->joinRoad = editor.network.roadsAt(handle.id).front();
+    editor.work->lanes->joinEndB = editor.network.road(editor.work->lanes->joinRoad)->b == handle.id;
 }
 
 void joinRoads(Editor& editor, const Hit& target) {
     Network& map = editor.network;
     editor.pushUndo();
     std::string error;
-    const uint32_t node = map.mergeRoadInto(editor.joinRoad, editor.joinEndB, target.id, target.s, &error);
+    const uint32_t node =
+        map.mergeRoadInto(editor.work->lanes->joinRoad, editor.work->lanes->joinEndB, target.id, target.s, &error);
     if (node) {
         map.openTunnelJunctions(node);
         touchRoadsAt(editor, node);
@@ -47,8 +50,8 @@ void roadJoinInput(Editor& editor, const Ray& ray) {
     if (ImGui::IsKeyPressed(GLFW_KEY_ESCAPE, false)) forgetEnd(editor);
     if (editor.mouseOverUi) return;
     const bool clicked = ImGui::IsMouseClicked(0);
-    if (!editor.joinRoad) return chooseEnd(editor, clicked);
+    if (!editor.work->lanes->joinRoad) return chooseEnd(editor, clicked);
     if (!clicked) return;
-    const Hit target = editor.pickRoad(ray, editor.joinRoad);
+    const Hit target = pickRoad(editor, ray, editor.work->lanes->joinRoad);
     if (target.kind == SelKind::Road) joinRoads(editor, target);
 }

@@ -14,6 +14,9 @@
 
 #include "document/map_diff.h"
 #include "editor/editor.h"
+#include "editor/neighbours.h"
+#include "editor/picking.h"
+#include "editor/tools/road_tool.h"
 #include "editor/touch.h"
 #include "model/plane.h"
 #include "model/terrain_grid.h"
@@ -28,14 +31,14 @@ constexpr float kShortestAim = 0.1f;        // m; a nearer pointer gives no dire
 constexpr float kSamePlace = 0.5f;          // m
 
 float heightFor(const Editor& editor, const glm::vec3& p) {
-    return editor.drawHeight + (editor.drawOnTerrain ? editor.network.terrain.heightAt(p.x, p.z) : 0);
+    return editor.roadTool->drawHeight + (editor.roadTool->drawOnTerrain ? editor.network.terrain.heightAt(p.x, p.z) : 0);
 }
 
 // Where the part of the segment that follows the pointer begins.
 glm::vec3 anchorOf(const Editor& editor) {
-    if (!editor.drawBends.empty()) return editor.drawBends.back();
-    const Node* from = editor.network.node(editor.drawFrom);
-    return from ? from->pos : editor.drawCursor;
+    if (!editor.work->road->drawBends.empty()) return editor.work->road->drawBends.back();
+    const Node* from = editor.network.node(editor.work->road->drawFrom);
+    return from ? from->pos : editor.work->road->drawCursor;
 }
 
 glm::vec3 snapAngle(const Editor& editor, const glm::vec3& anchor, const glm::vec3& p) {
@@ -43,8 +46,8 @@ glm::vec3 snapAngle(const Editor& editor, const glm::vec3& anchor, const glm::ve
     float length = std::hypot(dx, dz);
     if (length <= kShortestAim) return p;
     const float angle = std::round(std::atan2(dz, dx) / kAngleStep) * kAngleStep;
-    const float grid = editor.gridSize;
-    if (editor.snapGrid && grid > 0) length = std::max(std::round(length / grid) * grid, grid);
+    const float grid = editor.roadTool->gridSize;
+    if (editor.roadTool->snapGrid && grid > 0) length = std::max(std::round(length / grid) * grid, grid);
     return {anchor.x + length * std::cos(angle), p.y, anchor.z + length * std::sin(angle)};
 }
 
@@ -56,17 +59,17 @@ glm::vec3 keepOnMap(const Terrain& terrain, const glm::vec3& p) {
 
 // The place under the pointer where there is no node or road, moved to what the snapping options offer.
 glm::vec3 freePoint(Editor& editor) {
-    glm::vec3 point = editor.drawCursor;  // stays where the pointer looks into the sky
-    if (editor.drawOnTerrain)
+    glm::vec3 point = editor.work->road->drawCursor;  // stays where the pointer looks into the sky
+    if (editor.roadTool->drawOnTerrain)
         editor.rayTerrain(editor.mouseRay(), point);
     else
-        Editor::rayPlane(editor.mouseRay(), editor.drawHeight, point);
-    point = editor.snapXZ(point);
+        Editor::rayPlane(editor.mouseRay(), editor.roadTool->drawHeight, point);
+    point = snapXZ(editor, point);
     point.y = heightFor(editor, point);
-    if (editor.drawing && !ImGui::GetIO().KeyAlt) {
+    if (editor.work->road->drawing && !ImGui::GetIO().KeyAlt) {
         // Guides first: most roads don't run in steps of 15 degrees, and could never be continued otherwise.
         const glm::vec3 anchor = anchorOf(editor);
-        if (!editor.drawGuides(anchor, point) && editor.snapAngle) point = snapAngle(editor, anchor, point);
+        if (!drawGuides(editor, anchor, point) && editor.roadTool->snapAngle) point = snapAngle(editor, anchor, point);
     }
     point = keepOnMap(editor.network.terrain, point);
     point.y = heightFor(editor, point);
@@ -82,9 +85,9 @@ Hit nodeHit(const Network& map, uint32_t id) {
 
 // What a click would join: a node, or a road between its ends.
 Hit pickJoint(const Editor& editor) {
-    const Hit handle = editor.pickHandle(editor.mousePos, editor.drawNode);
+    const Hit handle = pickHandle(editor, editor.mousePos, editor.work->road->drawNode);
     if (handle.kind == SelKind::Node) return handle;
-    Hit hit = editor.pickRoad(editor.mouseRay(), editor.drawRoad);
+    Hit hit = pickRoad(editor, editor.mouseRay(), editor.work->road->drawRoad);
     const RoadGeo* geo = hit.kind == SelKind::Road ? editor.geoCache.road(hit.id) : nullptr;
     const Road* road = geo ? editor.network.road(hit.id) : nullptr;
     if (!road) return {};
@@ -95,37 +98,37 @@ Hit pickJoint(const Editor& editor) {
 }
 
 void aim(Editor& editor) {
-    editor.guideActive = false;
-    editor.hoveredGhost = editor.mouseOverUi ? -1 : editor.ghostAt(editor.mousePos, kGhostReach);
+    editor.work->road->guideActive = false;
+    editor.work->neighbours->hoveredGhost = editor.mouseOverUi ? -1 : ghostAt(editor, editor.mousePos, kGhostReach);
     Hit hit;
-    if (editor.hoveredGhost >= 0) {
-        editor.drawCursor = editor.ghosts[editor.hoveredGhost].pos;
+    if (editor.work->neighbours->hoveredGhost >= 0) {
+        editor.work->road->drawCursor = editor.work->neighbours->ghosts[editor.work->neighbours->hoveredGhost].pos;
     } else {
         hit = pickJoint(editor);
-        editor.drawCursor = hit.kind != SelKind::None ? hit.point : freePoint(editor);
+        editor.work->road->drawCursor = hit.kind != SelKind::None ? hit.point : freePoint(editor);
     }
     if (editor.mouseOverUi) hit = {};
-    editor.drawHit = editor.hover = hit;
+    editor.work->road->drawHit = editor.hover = hit;
 }
 
 // A pointer at rest must not keep the junctions around it rebuilding.
 void movePreview(Editor& editor) {
-    Node* end = editor.network.node(editor.drawNode);
-    Road* road = editor.network.road(editor.drawRoad);
+    Node* end = editor.network.node(editor.work->road->drawNode);
+    Road* road = editor.network.road(editor.work->road->drawRoad);
     if (!end || !road) return;
     Road next = *road;
-    next.ctrl = editor.drawBends;
-    next.profile = editor.drawProfile;
+    next.ctrl = editor.work->road->drawBends;
+    next.profile = editor.roadTool->drawProfile;
     next.profile.fixup();
-    if (end->pos == editor.drawCursor && sameRoad(*road, next)) return;
-    end->pos = editor.drawCursor;
+    if (end->pos == editor.work->road->drawCursor && sameRoad(*road, next)) return;
+    end->pos = editor.work->road->drawCursor;
     *road = std::move(next);
     editor.touchRoad(road->id);
 }
 
 // The node that a click joins: the one it hit, or a new one that divides a road. 0 on free ground.
 uint32_t jointNode(Editor& editor) {
-    const Hit& hit = editor.drawHit;
+    const Hit& hit = editor.work->road->drawHit;
     if (hit.kind == SelKind::Node) return hit.id;
     if (hit.kind != SelKind::Road) return 0;
     const uint32_t node = editor.network.splitRoad(hit.id, hit.s);
@@ -135,104 +138,108 @@ uint32_t jointNode(Editor& editor) {
 
 void startSegment(Editor& editor, uint32_t from) {
     Network& map = editor.network;
-    editor.drawing = true;
-    editor.drawFrom = from;
-    editor.drawBends.clear();
-    editor.drawNode = map.addNode(editor.drawCursor);
-    Road road = editor.drawTemplate;
-    road.id = editor.drawRoad = map.nextId++;
+    editor.work->road->drawing = true;
+    editor.work->road->drawFrom = from;
+    editor.work->road->drawBends.clear();
+    editor.work->road->drawNode = map.addNode(editor.work->road->drawCursor);
+    Road road = editor.roadTool->drawTemplate;
+    road.id = editor.work->road->drawRoad = map.nextId++;
     road.a = from;
-    road.b = editor.drawNode;
+    road.b = editor.work->road->drawNode;
     road.ctrl.clear();
     road.profile.fixup();
     map.roads.push_back(std::move(road));
-    editor.touchRoad(editor.drawRoad);
+    editor.touchRoad(editor.work->road->drawRoad);
 }
 
 void startRoad(Editor& editor) {
     editor.pushUndo();
     uint32_t from = jointNode(editor);
-    if (!from) from = editor.network.addNode(editor.drawCursor);
-    if (const int ghost = editor.hoveredGhost; ghost >= 0) {
-        editor.bindNode(from, ghost);
-        editor.drawProfile = continuationProfile(editor.ghosts[ghost].point, true);
-        editor.toast("Continuing " + editor.ghosts[ghost].worldName + "'s road (profile matched)", 4);
+    if (!from) from = editor.network.addNode(editor.work->road->drawCursor);
+    if (const int ghost = editor.work->neighbours->hoveredGhost; ghost >= 0) {
+        bindNode(editor, from, ghost);
+        editor.roadTool->drawProfile = continuationProfile(editor.work->neighbours->ghosts[ghost].point, true);
+        editor.toast("Continuing " + editor.work->neighbours->ghosts[ghost].worldName + "'s road (profile matched)", 4);
     }
     startSegment(editor, from);
 }
 
 bool clickedStart(const Editor& editor) {
-    if (editor.drawHit.kind == SelKind::Node && editor.drawHit.id == editor.drawFrom) return true;
-    const Node* from = editor.network.node(editor.drawFrom);
-    return editor.drawBends.empty() && from && glm::distance(from->pos, editor.drawCursor) <= kSamePlace;
+    if (editor.work->road->drawHit.kind == SelKind::Node && editor.work->road->drawHit.id == editor.work->road->drawFrom)
+        return true;
+    const Node* from = editor.network.node(editor.work->road->drawFrom);
+    return editor.work->road->drawBends.empty() && from && glm::distance(from->pos, editor.work->road->drawCursor) <= kSamePlace;
 }
 
 // Gives the segment its end. `joined` tells whether it met something that was there before.
 uint32_t fixEnd(Editor& editor, bool& joined) {
     Network& map = editor.network;
     const uint32_t joint = jointNode(editor);
-    joined = joint || editor.hoveredGhost >= 0;
+    joined = joint || editor.work->neighbours->hoveredGhost >= 0;
     if (joint) {
-        map.road(editor.drawRoad)->b = joint;
-        map.removeNode(editor.drawNode);
+        map.road(editor.work->road->drawRoad)->b = joint;
+        map.removeNode(editor.work->road->drawNode);
         return joint;
     }
-    if (editor.hoveredGhost >= 0) {
-        editor.bindNode(editor.drawNode, editor.hoveredGhost);
-        map.road(editor.drawRoad)->profile = continuationProfile(editor.ghosts[editor.hoveredGhost].point, false);
+    if (editor.work->neighbours->hoveredGhost >= 0) {
+        bindNode(editor, editor.work->road->drawNode, editor.work->neighbours->hoveredGhost);
+        map.road(editor.work->road->drawRoad)->profile =
+            continuationProfile(editor.work->neighbours->ghosts[editor.work->neighbours->hoveredGhost].point, false);
     }
-    return editor.drawNode;
+    return editor.work->road->drawNode;
 }
 
 void finishSegment(Editor& editor) {
-    if (!editor.network.road(editor.drawRoad)) return editor.endDraw();
+    if (!editor.network.road(editor.work->road->drawRoad)) return endDraw(editor);
     editor.pushUndo();
     bool joined = false;
     const uint32_t end = fixEnd(editor, joined);
-    for (const uint32_t node : {end, editor.drawFrom})
+    for (const uint32_t node : {end, editor.work->road->drawFrom})
         if (editor.network.openTunnelJunctions(node) > 0) touchRoadsAt(editor, node);
-    editor.touchRoad(editor.drawRoad);
-    editor.sel = {SelKind::Road, editor.drawRoad, -1};
+    editor.touchRoad(editor.work->road->drawRoad);
+    editor.sel = {SelKind::Road, editor.work->road->drawRoad, -1};
 
-    editor.drawing = false;
-    editor.drawFrom = editor.drawNode = editor.drawRoad = 0;
-    editor.drawBends.clear();
+    editor.work->road->drawing = false;
+    editor.work->road->drawFrom = editor.work->road->drawNode = editor.work->road->drawRoad = 0;
+    editor.work->road->drawBends.clear();
     const ImGuiIO& io = ImGui::GetIO();
     if (!joined || io.KeyCtrl || io.KeySuper) startSegment(editor, end);
 }
 
 void click(Editor& editor) {
-    if (!editor.drawing) return startRoad(editor);
-    const bool bendIsDue = editor.drawCurve && editor.drawBends.empty();
-    if (ImGui::GetIO().KeyShift || bendIsDue) return editor.drawBends.push_back(editor.drawCursor);
-    if (clickedStart(editor)) return editor.endDraw();
+    if (!editor.work->road->drawing) return startRoad(editor);
+    const bool bendIsDue = editor.roadTool->drawCurve && editor.work->road->drawBends.empty();
+    if (ImGui::GetIO().KeyShift || bendIsDue) return editor.work->road->drawBends.push_back(editor.work->road->drawCursor);
+    if (clickedStart(editor)) return endDraw(editor);
     finishSegment(editor);
 }
 
 }  // namespace
 
-void Editor::drawToolInput() {
-    if (mouseOverUi && !drawing) {
-        drawHit = {};
+void drawToolInput(Editor& editor) {
+    if (editor.mouseOverUi && !editor.work->road->drawing) {
+        editor.work->road->drawHit = {};
         return;
     }
-    aim(*this);
-    if (drawing) movePreview(*this);
-    if (mouseOverUi) return;
+    aim(editor);
+    if (editor.work->road->drawing) movePreview(editor);
+    if (editor.mouseOverUi) return;
 
-    if (ImGui::IsMouseClicked(0)) click(*this);
-    if (!drawing) return;
-    if (!typing && ImGui::IsKeyPressed(GLFW_KEY_BACKSPACE) && !drawBends.empty()) drawBends.pop_back();
-    if (contextClick || (!typing && ImGui::IsKeyPressed(GLFW_KEY_ENTER))) endDraw();
+    if (ImGui::IsMouseClicked(0)) click(editor);
+    if (!editor.work->road->drawing) return;
+    if (!editor.typing && ImGui::IsKeyPressed(GLFW_KEY_BACKSPACE) && !editor.work->road->drawBends.empty())
+        editor.work->road->drawBends.pop_back();
+    if (editor.contextClick || (!editor.typing && ImGui::IsKeyPressed(GLFW_KEY_ENTER))) endDraw(editor);
 }
 
-void Editor::endDraw() {
-    if (!drawing) return;
-    touchRoad(drawRoad);
-    network.removeRoad(drawRoad, true);
-    if (network.node(drawNode) && network.degree(drawNode) == 0) network.removeNode(drawNode);
-    if (network.node(drawFrom)) touchNode(drawFrom);
-    drawing = false;
-    drawFrom = drawNode = drawRoad = 0;
-    drawBends.clear();
+void endDraw(Editor& editor) {
+    if (!editor.work->road->drawing) return;
+    editor.touchRoad(editor.work->road->drawRoad);
+    editor.network.removeRoad(editor.work->road->drawRoad, true);
+    if (editor.network.node(editor.work->road->drawNode) && editor.network.degree(editor.work->road->drawNode) == 0)
+        editor.network.removeNode(editor.work->road->drawNode);
+    if (editor.network.node(editor.work->road->drawFrom)) editor.touchNode(editor.work->road->drawFrom);
+    editor.work->road->drawing = false;
+    editor.work->road->drawFrom = editor.work->road->drawNode = editor.work->road->drawRoad = 0;
+    editor.work->road->drawBends.clear();
 }

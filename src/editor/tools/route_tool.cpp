@@ -6,7 +6,11 @@
 #include <string>
 
 #include "editor/editor.h"
+#include "editor/picking.h"
 #include "editor/route_points.h"
+#include "editor/routes.h"
+#include "editor/tools/lanes_tool.h"
+#include "editor/tools/traffic_tool.h"
 #include "ui/theme.h"
 
 namespace {
@@ -15,7 +19,7 @@ constexpr float kMarkerReach = 14;  // px
 
 int waypointUnderPointer(const Editor& editor) {
     if (!routeChosen(editor)) return -1;
-    const std::vector<ScenarioPoint>& points = editor.network.routes[editor.selectedRoute].points;
+    const std::vector<ScenarioPoint>& points = editor.network.routes[editor.work->routes->selectedRoute].points;
     for (int i = 0; i < int(points.size()); ++i) {
         glm::vec2 px;
         glm::vec3 place;
@@ -37,12 +41,12 @@ void addWaypoint(Editor& editor, const ScenarioPoint& point) {
     std::vector<MapRoute>& routes = editor.network.routes;
     if (!routeChosen(editor)) {
         routes.push_back({"Route " + std::to_string(routes.size() + 1), {}});
-        editor.selectedRoute = int(routes.size()) - 1;
-        editor.selectedWaypoint = -1;
+        editor.work->routes->selectedRoute = int(routes.size()) - 1;
+        editor.work->routes->selectedWaypoint = -1;
     }
-    std::vector<ScenarioPoint>& points = routes[editor.selectedRoute].points;
-    if (editor.selectedWaypoint >= 0 && editor.selectedWaypoint < int(points.size()))
-        points.insert(points.begin() + ++editor.selectedWaypoint, point);
+    std::vector<ScenarioPoint>& points = routes[editor.work->routes->selectedRoute].points;
+    if (editor.work->routes->selectedWaypoint >= 0 && editor.work->routes->selectedWaypoint < int(points.size()))
+        points.insert(points.begin() + ++editor.work->routes->selectedWaypoint, point);
     else
         points.push_back(point);
     editor.dirty = true;
@@ -51,7 +55,7 @@ void addWaypoint(Editor& editor, const ScenarioPoint& point) {
 }  // namespace
 
 bool routeChosen(const Editor& editor) {
-    return editor.selectedRoute >= 0 && editor.selectedRoute < int(editor.network.routes.size());
+    return editor.work->routes->selectedRoute >= 0 && editor.work->routes->selectedRoute < int(editor.network.routes.size());
 }
 
 bool routePointPlace(const Editor& editor, const ScenarioPoint& point, glm::vec3& place) {
@@ -71,29 +75,33 @@ bool drivenLane(const Editor& editor, const ScenarioPoint& point) {
     return road && point.lane >= 0 && point.lane < laneCount(road->profile) && trafficLane(road->profile.lanes[point.lane]);
 }
 
-bool Editor::routesInput(const Ray& ray, bool clicked) {
-    routeHover = false;
-    routeHoverPoint = {};
-    routeHoverWaypoint = -1;
-    if (mouseOverUi) return false;
+bool routesInput(Editor& editor, const Ray& ray, bool clicked) {
+    editor.work->routes->routeHover = false;
+    editor.work->routes->routeHoverPoint = {};
+    editor.work->routes->routeHoverWaypoint = -1;
+    if (editor.mouseOverUi) return false;
 
-    routeHoverWaypoint = waypointUnderPointer(*this);
-    if (routeHoverWaypoint >= 0) {
-        routeHover = true;
-        if (clicked) selectedWaypoint = selectedWaypoint == routeHoverWaypoint ? -1 : routeHoverWaypoint;
+    editor.work->routes->routeHoverWaypoint = waypointUnderPointer(editor);
+    if (editor.work->routes->routeHoverWaypoint >= 0) {
+        editor.work->routes->routeHover = true;
+        if (clicked)
+            editor.work->routes->selectedWaypoint =
+                editor.work->routes->selectedWaypoint == editor.work->routes->routeHoverWaypoint
+                    ? -1
+                    : editor.work->routes->routeHoverWaypoint;
         return true;
     }
-    const Hit hit = pickRoad(ray, 0);
-    const Road* road = hit.kind == SelKind::Road ? network.road(hit.id) : nullptr;
+    const Hit hit = pickRoad(editor, ray, 0);
+    const Road* road = hit.kind == SelKind::Road ? editor.network.road(hit.id) : nullptr;
     const int lane = road ? laneAt(road->profile, hit.s, hit.t) : -1;
     if (lane < 0) return false;
-    const int driven = trafficLaneNear(hit.id, lane, hit.s);
-    routeHover = true;
-    routeHoverPoint = {hit.id, driven >= 0 ? driven : lane, hit.s, 0};
+    const int driven = trafficLaneNear(editor, hit.id, lane, hit.s);
+    editor.work->routes->routeHover = true;
+    editor.work->routes->routeHoverPoint = {hit.id, driven >= 0 ? driven : lane, hit.s, 0};
     if (!clicked) return true;
-    if (drivenLane(*this, routeHoverPoint))
-        addWaypoint(*this, routeHoverPoint);
+    if (drivenLane(editor, editor.work->routes->routeHoverPoint))
+        addWaypoint(editor, editor.work->routes->routeHoverPoint);
     else
-        toast("Waypoints go on lanes traffic drives in (driving or bus lanes with a direction)", 3);
+        editor.toast("Waypoints go on lanes traffic drives in (driving or bus lanes with a direction)", 3);
     return true;
 }

@@ -11,6 +11,11 @@
 #include <glm/geometric.hpp>
 #include <string>
 
+#include "editor/editor.h"
+#include "editor/panels/scenario_variants.h"
+#include "editor/picking.h"
+#include "editor/scenario_preview.h"
+#include "editor/tools/lanes_tool.h"
 #include "model/plane.h"
 #include "scenario/make_scenario.h"
 #include "scenario/scenario_fields.h"
@@ -26,7 +31,7 @@ bool has(const List& list, int index) {
     return index >= 0 && index < int(list.size());
 }
 
-Scenario& selected(Editor& editor) { return editor.network.scenarios[editor.selectedScenario]; }
+Scenario& selected(Editor& editor) { return editor.network.scenarios[editor.work->scenario->selectedScenario]; }
 
 bool keyPressed(int key) { return ImGui::IsKeyPressed(key, false); }
 
@@ -44,64 +49,67 @@ void putPoint(const Editor& editor, const Hit& lane, ScenarioPoint& point) {
 // --- Clicks that something waits for ------------------------------------------------------------------------------------------
 
 void playTimeline(Editor& editor, float dt) {
-    if (!has(editor.network.scenarios, editor.selectedScenario)) {
-        editor.selectedScenario = -1;
-        editor.timelinePlaying = false;
+    if (!has(editor.network.scenarios, editor.work->scenario->selectedScenario)) {
+        editor.work->scenario->selectedScenario = -1;
+        editor.work->scenarioPreview->timelinePlaying = false;
     }
-    if (!editor.timelinePlaying) return;
-    editor.timelineTime += dt * editor.timelineSpeed;
-    if (editor.timelineTime > selected(editor).duration) editor.timelineTime = 0;
+    if (!editor.work->scenarioPreview->timelinePlaying) return;
+    editor.work->scenarioPreview->timelineTime += dt * editor.timeline->timelineSpeed;
+    if (editor.work->scenarioPreview->timelineTime > selected(editor).duration) editor.work->scenarioPreview->timelineTime = 0;
 }
 
 // Whether a key or a right click ended what the next clicks were for.
 bool endWaiting(Editor& editor) {
     const bool stop = keyPressed(GLFW_KEY_ESCAPE) || editor.contextClick;
-    if (editor.placingTemplate || editor.pickingPoint) {
-        if (stop) editor.placingTemplate = editor.pickingPoint = false;
+    if (editor.work->scenario->placingTemplate || editor.work->scenario->pickingPoint) {
+        if (stop) editor.work->scenario->placingTemplate = editor.work->scenario->pickingPoint = false;
         return stop;
     }
-    if (editor.pathEvent < 0 || !(stop || (keyPressed(GLFW_KEY_ENTER) && !editor.typing))) return false;
-    editor.pathEvent = -1;
+    if (editor.work->scenario->pathEvent < 0 || !(stop || (keyPressed(GLFW_KEY_ENTER) && !editor.typing))) return false;
+    editor.work->scenario->pathEvent = -1;
     editor.toast("Path done", 2);
     return true;
 }
 
 void placeTemplate(Editor& editor) {
-    const Hit& lane = editor.laneHover = editor.pickLane(editor.mouseRay());
+    const Hit& lane = editor.work->lanes->laneHover = pickLane(editor, editor.mouseRay());
     if (lane.kind != SelKind::Lane || !ImGui::IsMouseClicked(0)) return;
     Scenario scenario;
     std::string error;
-    if (!makeScenario(editor.templateKind, editor.network, editor.geoCache, lane.id, lane.index, lane.s, scenario, &error))
+    if (!makeScenario(editor.scenarioTool->templateKind, editor.network, editor.geoCache, lane.id, lane.index, lane.s, scenario,
+                      &error))
         return editor.toast(error, 4);
     editor.pushUndo();
     editor.network.scenarios.push_back(std::move(scenario));
-    editor.selectedScenario = int(editor.network.scenarios.size()) - 1;
-    editor.selectedEvent = -1;
-    editor.placingTemplate = false;
-    editor.timelineTime = 0;
-    editor.variantResults.clear();
-    editor.toast(std::string(scenarioKindInfo(editor.templateKind).name) + " placed: drag its actors and rings to shape it", 4);
+    editor.work->scenario->selectedScenario = int(editor.network.scenarios.size()) - 1;
+    editor.work->scenario->selectedEvent = -1;
+    editor.work->scenario->placingTemplate = false;
+    editor.work->scenarioPreview->timelineTime = 0;
+    editor.work->variants->variantResults.clear();
+    editor.toast(
+        std::string(scenarioKindInfo(editor.scenarioTool->templateKind).name) + " placed: drag its actors and rings to shape it",
+        4);
 }
 
 void pickPoint(Editor& editor) {
-    const Hit& lane = editor.laneHover = editor.pickLane(editor.mouseRay());
+    const Hit& lane = editor.work->lanes->laneHover = pickLane(editor, editor.mouseRay());
     if (lane.kind != SelKind::Lane || !ImGui::IsMouseClicked(0)) return;
-    editor.pickingPoint = false;
-    ScenarioPoint* point = Editor::handlePoint(selected(editor), editor.pickTarget);
+    editor.work->scenario->pickingPoint = false;
+    ScenarioPoint* point = handlePoint(selected(editor), editor.work->scenario->pickTarget);
     if (!point) return;
     editor.pushUndo();
     putPoint(editor, lane, *point);
 }
 
 void drawPath(Editor& editor) {
-    if (!has(selected(editor).events, editor.pathEvent)) {
-        editor.pathEvent = -1;
+    if (!has(selected(editor).events, editor.work->scenario->pathEvent)) {
+        editor.work->scenario->pathEvent = -1;
         return;
     }
     glm::vec3 ground;
-    if (!ImGui::IsMouseClicked(0) || !editor.cursorSurface(editor.mouseRay(), ground)) return;
+    if (!ImGui::IsMouseClicked(0) || !cursorSurface(editor, editor.mouseRay(), ground)) return;
     editor.pushUndo();
-    selected(editor).events[editor.pathEvent].path.push_back(ground + glm::vec3(0, kPathLift, 0));
+    selected(editor).events[editor.work->scenario->pathEvent].path.push_back(ground + glm::vec3(0, kPathLift, 0));
 }
 
 // --- Handles ------------------------------------------------------------------------------------------------------------------
@@ -149,8 +157,8 @@ int handleUnderPointer(const Editor& editor) {
     constexpr float kReach = 14, kActorRim = 3;  // px
     int nearest = -1;
     float best = kReach * ui::dpi();
-    for (int i = 0; i < int(editor.scenarioHandles.size()); ++i) {
-        const ScHandle& handle = editor.scenarioHandles[i];
+    for (int i = 0; i < int(editor.work->scenario->scenarioHandles.size()); ++i) {
+        const ScHandle& handle = editor.work->scenario->scenarioHandles[i];
         glm::vec2 px;
         if (!editor.project(handle.pos + glm::vec3(0, kLift, 0), px)) continue;
         float distance = glm::distance(px, editor.mousePos);
@@ -165,7 +173,7 @@ int handleUnderPointer(const Editor& editor) {
 // --- Dragging -----------------------------------------------------------------------------------------------------------------
 
 bool moveActor(const Editor& editor, ScenarioActor& actor) {
-    const Hit lane = editor.pickLane(editor.mouseRay());
+    const Hit lane = pickLane(editor, editor.mouseRay());
     if (lane.kind != SelKind::Lane) return false;
     const bool anywhere = actor.kind == ActorKind::Pedestrian || actor.kind == ActorKind::Object;
     const Lane& target = editor.network.road(lane.id)->profile.lanes[lane.index];
@@ -190,7 +198,7 @@ bool moveRing(Editor& editor, const glm::vec3& centre, float& radius) {
 
 // False when the pointer is nowhere that the handle can go.
 bool moveHandle(Editor& editor, const std::vector<ActorFrame>& start, Scenario& scenario) {
-    const ScHandle& handle = editor.dragHandle;
+    const ScHandle& handle = editor.work->scenario->dragHandle;
     if (handle.kind == ScHandle::Actor)
         return has(scenario.actors, handle.actor) && moveActor(editor, scenario.actors[handle.actor]);
     if (handle.kind == ScHandle::Ring) {
@@ -200,14 +208,14 @@ bool moveHandle(Editor& editor, const std::vector<ActorFrame>& start, Scenario& 
     }
     if (handle.kind == ScHandle::PathPoint) {
         glm::vec3 ground;
-        if (!has(scenario.events, handle.event) || !editor.cursorSurface(editor.mouseRay(), ground)) return false;
+        if (!has(scenario.events, handle.event) || !cursorSurface(editor, editor.mouseRay(), ground)) return false;
         std::vector<glm::vec3>& path = scenario.events[handle.event].path;
         if (!has(path, handle.index)) return false;
         path[handle.index] = ground + glm::vec3(0, kPathLift, 0);
         return true;
     }
-    const Hit lane = editor.pickLane(editor.mouseRay());
-    ScenarioPoint* point = lane.kind == SelKind::Lane ? Editor::handlePoint(scenario, handle) : nullptr;
+    const Hit lane = pickLane(editor, editor.mouseRay());
+    ScenarioPoint* point = lane.kind == SelKind::Lane ? handlePoint(scenario, handle) : nullptr;
     if (point) putPoint(editor, lane, *point);
     return point;
 }
@@ -215,22 +223,22 @@ bool moveHandle(Editor& editor, const std::vector<ActorFrame>& start, Scenario& 
 void dragSelected(Editor& editor, const std::vector<ActorFrame>& start) {
     constexpr float kStill = 3;  // px; a click only selects
     if (!ImGui::IsMouseDown(0)) {
-        editor.draggingHandle = editor.handleMoved = false;
-        editor.dragHandle = {};
+        editor.work->scenario->draggingHandle = editor.work->scenario->handleMoved = false;
+        editor.work->scenario->dragHandle = {};
         return;
     }
-    if (!editor.handleMoved && !ImGui::IsMouseDragging(0, kStill)) return;
+    if (!editor.work->scenario->handleMoved && !ImGui::IsMouseDragging(0, kStill)) return;
     Scenario moved = selected(editor);
     if (!moveHandle(editor, start, moved)) return;
-    if (!editor.handleMoved) editor.pushUndo();  // one step for the whole drag
-    editor.handleMoved = editor.dirty = true;
+    if (!editor.work->scenario->handleMoved) editor.pushUndo();  // one step for the whole drag
+    editor.work->scenario->handleMoved = editor.dirty = true;
     selected(editor) = std::move(moved);
 }
 
 void startDrag(Editor& editor, const ScHandle& handle) {
-    editor.draggingHandle = true;
-    editor.dragHandle = handle;
-    if (handle.event >= 0 && handle.kind != ScHandle::CriterionPoint) editor.selectedEvent = handle.event;
+    editor.work->scenario->draggingHandle = true;
+    editor.work->scenario->dragHandle = handle;
+    if (handle.event >= 0 && handle.kind != ScHandle::CriterionPoint) editor.work->scenario->selectedEvent = handle.event;
 }
 
 void changeSpeed(Editor& editor, int index) {
@@ -245,9 +253,9 @@ void changeSpeed(Editor& editor, int index) {
 }
 
 void useHandle(Editor& editor) {
-    editor.hoveredHandle = handleUnderPointer(editor);
-    if (editor.hoveredHandle < 0) return;
-    const ScHandle handle = editor.scenarioHandles[editor.hoveredHandle];
+    editor.work->scenario->hoveredHandle = handleUnderPointer(editor);
+    if (editor.work->scenario->hoveredHandle < 0) return;
+    const ScHandle handle = editor.work->scenario->scenarioHandles[editor.work->scenario->hoveredHandle];
     if (wheelSetsSpeed(editor)) changeSpeed(editor, handle.actor);
     if (editor.contextClick && handle.kind == ScHandle::PathPoint) {
         editor.pushUndo();
@@ -262,11 +270,11 @@ void useHandle(Editor& editor) {
 
 bool wheelSetsSpeed(const Editor& editor) {
     return editor.mode == EditorMode::Edit && editor.tool == Tool::Scenarios && ImGui::GetIO().KeyShift &&
-           has(editor.scenarioHandles, editor.hoveredHandle) &&
-           editor.scenarioHandles[editor.hoveredHandle].kind == ScHandle::Actor;
+           has(editor.work->scenario->scenarioHandles, editor.work->scenario->hoveredHandle) &&
+           editor.work->scenario->scenarioHandles[editor.work->scenario->hoveredHandle].kind == ScHandle::Actor;
 }
 
-ScenarioPoint* Editor::handlePoint(Scenario& scenario, const ScHandle& handle) {
+ScenarioPoint* handlePoint(Scenario& scenario, const ScHandle& handle) {
     if (handle.kind == ScHandle::CriterionPoint)
         return has(scenario.criteria, handle.event) ? &scenario.criteria[handle.event].at : nullptr;
     if (!has(scenario.events, handle.event)) return nullptr;
@@ -283,21 +291,21 @@ ScenarioPoint* Editor::handlePoint(Scenario& scenario, const ScHandle& handle) {
     }
 }
 
-void Editor::scenarioToolInput(float dt) {
-    playTimeline(*this, dt);
-    hoveredHandle = -1;
-    if (endWaiting(*this) || mouseOverUi) return;
-    if (placingTemplate) return placeTemplate(*this);
-    if (selectedScenario < 0) return;
-    if (pickingPoint) return pickPoint(*this);
-    if (pathEvent >= 0) return drawPath(*this);
+void scenarioToolInput(Editor& editor, float dt) {
+    playTimeline(editor, dt);
+    editor.work->scenario->hoveredHandle = -1;
+    if (endWaiting(editor) || editor.mouseOverUi) return;
+    if (editor.work->scenario->placingTemplate) return placeTemplate(editor);
+    if (editor.work->scenario->selectedScenario < 0) return;
+    if (editor.work->scenario->pickingPoint) return pickPoint(editor);
+    if (editor.work->scenario->pathEvent >= 0) return drawPath(editor);
 
-    const ScenarioRun* run = scenarioRun();
+    const ScenarioRun* run = scenarioRun(editor);
     if (!run || run->frames.empty()) return;
     const std::vector<ActorFrame>& start = run->frames.front();
-    scenarioHandles = findHandles(*this, selected(*this), start);
-    if (draggingHandle)
-        dragSelected(*this, start);
+    editor.work->scenario->scenarioHandles = findHandles(editor, selected(editor), start);
+    if (editor.work->scenario->draggingHandle)
+        dragSelected(editor, start);
     else
-        useHandle(*this);
+        useHandle(editor);
 }

@@ -1,6 +1,32 @@
 #pragma once
+// Scenarios on the map: their actors and places are handles to drag.
 
-#include "editor/editor.h"
+#include <vector>
+
+#include "editor/scenario_types.h"
+#include "scenario/scenario_kinds.h"
+
+class Editor;
+
+struct ScenarioTool {
+    ScenarioKind templateKind = ScenarioKind::CutIn;
+    bool showScenarioWeather = true;  // the view takes the scenario's light and fog
+};
+
+struct ScenarioWork {
+    int selectedScenario = -1, selectedEvent = -1;
+    bool placingTemplate = false;           // the next click on a lane starts the ego there
+    std::vector<ScHandle> scenarioHandles;  // of this frame
+    int hoveredHandle = -1;
+    bool draggingHandle = false, handleMoved = false;
+    ScHandle dragHandle;
+    bool pickingPoint = false;  // the next click on a lane sets the point of `pickTarget`
+    ScHandle pickTarget;
+    int pathEvent = -1;  // whose path the clicks on the map draw
+};
 
 // Whether the wheel changes the speed of the actor under the pointer, in place of the zoom.
 bool wheelSetsSpeed(const Editor& editor);
+void scenarioToolInput(Editor& editor, float dt);
+ScenarioPoint* handlePoint(Scenario& scenario, const ScHandle& handle);  // null when it names none
+void uiScenarioPanel(Editor& editor);

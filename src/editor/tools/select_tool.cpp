@@ -10,7 +10,15 @@
 #include <set>
 #include <tuple>
 
+#include "editor/camera_input.h"
+#include "editor/context_menus.h"
+#include "editor/delete.h"
+#include "editor/drag.h"
 #include "editor/editor.h"
+#include "editor/panels/junction_editor.h"
+#include "editor/picking.h"
+#include "editor/selection.h"
+#include "editor/tools/select_tool.h"
 #include "ui/theme.h"
 
 namespace {
@@ -28,7 +36,7 @@ void clearPoints(Editor& editor) {
 
 std::vector<glm::vec3> positionsOf(const Editor& editor, const std::vector<Sel>& points) {
     std::vector<glm::vec3> positions;
-    for (const Sel& point : points) positions.push_back(editor.pointPos(point));
+    for (const Sel& point : points) positions.push_back(pointPos(editor, point));
     return positions;
 }
 
@@ -51,20 +59,20 @@ void addPointsInBox(Editor& editor, const glm::vec2& low, const glm::vec2& high)
 }
 
 void finishBox(Editor& editor) {
-    editor.boxSelecting = false;
-    const glm::vec2 from = editor.boxStart, to = editor.mousePos;
+    editor.work->select->boxSelecting = false;
+    const glm::vec2 from = editor.work->select->boxStart, to = editor.mousePos;
     const bool isBox = glm::distance(from, to) >= kLeastBox * ui::dpi();
-    if (!editor.boxAdditive) editor.clearSelection();
+    if (!editor.work->select->boxAdditive) editor.clearSelection();
     if (!isBox) return;
     addPointsInBox(editor, glm::min(from, to), glm::max(from, to));
     const std::vector<Sel>& points = editor.selectedPoints;
-    editor.sel = editor.pointAnchor = points.empty() ? Sel{} : points.back();
+    editor.sel = editor.work->select->pointAnchor = points.empty() ? Sel{} : points.back();
     if (!points.empty()) editor.toast(std::to_string(points.size()) + " point(s) selected", 2);
 }
 
 // --- Starting a drag ---
 
-Editor::Drag& startDrag(Editor& editor, const Sel& target, const glm::vec3& grab, float height) {
+Drag& startDrag(Editor& editor, const Sel& target, const glm::vec3& grab, float height) {
     editor.drag = {};
     editor.drag.active = true;
     editor.drag.target = target;
@@ -74,18 +82,18 @@ Editor::Drag& startDrag(Editor& editor, const Sel& target, const glm::vec3& grab
     return editor.drag;
 }
 
-bool inGroup(const Editor& editor, const Sel& point) { return editor.selectedPoints.size() > 1 && editor.pointSelected(point); }
+bool inGroup(const Editor& editor, const Sel& point) { return editor.selectedPoints.size() > 1 && pointSelected(editor, point); }
 
 // The point alone, or with all that are selected with it.
 void startPointDrag(Editor& editor, const Sel& point, const glm::vec3& grab, bool raise) {
-    Editor::Drag& drag = startDrag(editor, point, grab, editor.pointPos(point).y);
+    Drag& drag = startDrag(editor, point, grab, pointPos(editor, point).y);
     if (inGroup(editor, point)) {
-        drag.mode = raise ? Editor::Drag::RaisePoints : Editor::Drag::MovePoints;
+        drag.mode = raise ? Drag::RaisePoints : Drag::MovePoints;
         drag.points = editor.selectedPoints;
         drag.startPos = positionsOf(editor, drag.points);
     } else {
-        drag.mode = raise ? Editor::Drag::Raise : Editor::Drag::Move;
-        drag.startPos = {editor.pointPos(point)};
+        drag.mode = raise ? Drag::Raise : Drag::Move;
+        drag.startPos = {pointPos(editor, point)};
     }
 }
 
@@ -93,11 +101,11 @@ void startRoadDrag(Editor& editor, const Hit& hit) {
     const Road* road = editor.network.road(hit.id);
     if (!road) return;
     const RoadGeo* geo = editor.geoCache.road(hit.id);
-    Editor::Drag& drag = startDrag(editor, hit.sel(), hit.point, geo ? geo->curve.at(hit.s).pos.y : hit.point.y);
+    Drag& drag = startDrag(editor, hit.sel(), hit.point, geo ? geo->curve.at(hit.s).pos.y : hit.point.y);
     drag.startPos = editor.network.roadPoints(*road);
     drag.grabS = hit.s;
     const ImGuiIO& io = ImGui::GetIO();
-    drag.mode = io.KeyAlt ? Editor::Drag::RaiseRoad : io.KeyShift ? Editor::Drag::MoveRoad : Editor::Drag::Bend;
+    drag.mode = io.KeyAlt ? Drag::RaiseRoad : io.KeyShift ? Drag::MoveRoad : Drag::Bend;
 }
 
 void pressElement(Editor& editor, const Hit& hit) {
@@ -107,10 +115,10 @@ void pressElement(Editor& editor, const Hit& hit) {
     if (isPoint(editor.sel)) return startPointDrag(editor, editor.sel, hit.point, raise);
     if (hit.kind == SelKind::Road) return startRoadDrag(editor, hit);
     const Prop* prop = hit.kind == SelKind::Prop ? editor.network.prop(hit.id) : nullptr;
-    Editor::Drag& drag = startDrag(editor, editor.sel, hit.point, prop ? prop->pos.y : hit.point.y);
+    Drag& drag = startDrag(editor, editor.sel, hit.point, prop ? prop->pos.y : hit.point.y);
     if (!prop) return;
     drag.startPos = {prop->pos};
-    if (raise) drag.mode = Editor::Drag::Raise;
+    if (raise) drag.mode = Drag::Raise;
 }
 
 // --- The handles of the selected point ---
@@ -119,7 +127,7 @@ enum GizmoPart { kNoPart, kMovePart, kHeightPart };
 
 int gizmoPartAt(const Editor& editor, const glm::vec2& px) {
     glm::vec2 point, handle;
-    if (!editor.pointGizmo(point, handle)) return kNoPart;
+    if (!pointGizmo(editor, point, handle)) return kNoPart;
     if (glm::distance(px, point) <= kMoveHandle * ui::dpi()) return kMovePart;
     return glm::distance(px, handle) <= kHeightHandle * ui::dpi() ? kHeightPart : kNoPart;
 }
@@ -130,18 +138,18 @@ void addCurvePoint(Editor& editor, const Hit& hit) {
     editor.pushUndo();
     const int index = editor.network.insertCtrl(hit.id, hit.s);
     editor.touchRoad(hit.id);
-    editor.sel = editor.pointAnchor = {SelKind::CurvePoint, hit.id, index};
+    editor.sel = editor.work->select->pointAnchor = {SelKind::CurvePoint, hit.id, index};
     editor.selectedPoints = {editor.sel};
 }
 
 // Everything along the roads from the point clicked last.
 void selectRange(Editor& editor, const Sel& point) {
     std::vector<uint32_t> roads;
-    const std::vector<Sel> path = editor.pointPath(editor.pointAnchor, point, &roads);
+    const std::vector<Sel> path = pointPath(editor, editor.work->select->pointAnchor, point, &roads);
     if (path.empty()) return editor.toast("No road connection between those points", 3);
-    if (!commandHeld() && !editor.pointSelected(editor.pointAnchor)) editor.selectedPoints.clear();
+    if (!commandHeld() && !pointSelected(editor, editor.work->select->pointAnchor)) editor.selectedPoints.clear();
     for (const Sel& step : path)
-        if (!editor.pointSelected(step)) editor.selectedPoints.push_back(step);
+        if (!pointSelected(editor, step)) editor.selectedPoints.push_back(step);
     editor.pointRoads.insert(editor.pointRoads.end(), roads.begin(), roads.end());
     editor.sel = point;
     editor.toast(std::to_string(path.size()) + " points in range (" + std::to_string(roads.size()) + " road segments)", 3);
@@ -149,16 +157,17 @@ void selectRange(Editor& editor, const Sel& point) {
 
 void clickPoint(Editor& editor, const Hit& hit) {
     const Sel point = hit.sel();
-    if (ImGui::GetIO().KeyShift && editor.pointAnchor != point && editor.pointValid(editor.pointAnchor))
+    if (ImGui::GetIO().KeyShift && editor.work->select->pointAnchor != point &&
+        pointValid(editor, editor.work->select->pointAnchor))
         return selectRange(editor, point);
-    editor.pointAnchor = point;
+    editor.work->select->pointAnchor = point;
     if (commandHeld()) {
-        editor.togglePoint(point);
+        togglePoint(editor, point);
         const std::vector<Sel>& points = editor.selectedPoints;
-        editor.sel = editor.pointSelected(point) ? point : points.empty() ? Sel{} : points.back();
+        editor.sel = pointSelected(editor, point) ? point : points.empty() ? Sel{} : points.back();
         return;
     }
-    if (!editor.pointSelected(point)) {
+    if (!pointSelected(editor, point)) {
         editor.selectedPoints = {point};
         editor.pointRoads.clear();
     }
@@ -176,9 +185,9 @@ void toggleRoad(Editor& editor, uint32_t road) {
 
 void click(Editor& editor, const Hit& hit) {
     if (hit.kind == SelKind::None) {
-        editor.boxSelecting = true;
-        editor.boxAdditive = commandHeld() || ImGui::GetIO().KeyShift;
-        editor.boxStart = editor.mousePos;
+        editor.work->select->boxSelecting = true;
+        editor.work->select->boxAdditive = commandHeld() || ImGui::GetIO().KeyShift;
+        editor.work->select->boxStart = editor.mousePos;
         return;
     }
     if (isPoint(hit.sel())) return clickPoint(editor, hit);
@@ -191,7 +200,7 @@ void click(Editor& editor, const Hit& hit) {
 bool doubleClick(Editor& editor, const Hit& hit) {
     const Node* node = hit.kind == SelKind::Node ? editor.network.node(hit.id) : nullptr;
     if (node && node->isIntersection(editor.network)) {
-        editor.openJunctionEditor(hit.id);
+        openJunctionEditor(editor, hit.id);
         return true;
     }
     if (hit.kind != SelKind::Road) return false;
@@ -201,45 +210,47 @@ bool doubleClick(Editor& editor, const Hit& hit) {
 
 void openContextMenu(Editor& editor, const Hit& hit) {
     const Sel sel = hit.sel();
-    if (!editor.pointSelected(sel)) {
+    if (!pointSelected(editor, sel)) {
         clearPoints(editor);
         if (isPoint(sel)) editor.selectedPoints = {sel};
     }
     editor.sel = sel;
-    editor.contextHit = hit;
-    editor.contextPending = true;
+    editor.work->contextMenu->contextHit = hit;
+    editor.work->contextMenu->contextPending = true;
 }
 
 }  // namespace
 
-void Editor::selectToolInput() {
-    if (drag.active) {
-        updateDrag();
-        hover = {drag.target.kind, drag.target.id, drag.target.index};
+void selectToolInput(Editor& editor) {
+    if (editor.drag.active) {
+        updateDrag(editor);
+        editor.hover = {editor.drag.target.kind, editor.drag.target.id, editor.drag.target.index};
         return;
     }
-    if (boxSelecting) {
-        if (!ImGui::IsMouseDown(0)) finishBox(*this);
+    if (editor.work->select->boxSelecting) {
+        if (!ImGui::IsMouseDown(0)) finishBox(editor);
         return;
     }
-    if (mouseOverUi) return;
-    gizmoHover = gizmoPartAt(*this, mousePos);
-    if (gizmoHover != kNoPart) {
-        hover = {sel.kind, sel.id, sel.index, pointPos(sel)};
-        ImGui::SetTooltip("%s", gizmoHover == kMovePart ? "Drag to move" : "Drag up or down to raise or lower");
-    } else if (camDrag < 0 || !camDragMoved) {
-        hover = pickAny(mousePos);
+    if (editor.mouseOverUi) return;
+    editor.work->select->gizmoHover = gizmoPartAt(editor, editor.mousePos);
+    if (editor.work->select->gizmoHover != kNoPart) {
+        editor.hover = {editor.sel.kind, editor.sel.id, editor.sel.index, pointPos(editor, editor.sel)};
+        ImGui::SetTooltip("%s",
+                          editor.work->select->gizmoHover == kMovePart ? "Drag to move" : "Drag up or down to raise or lower");
+    } else if (editor.cameraDrag->camDrag < 0 || !editor.cameraDrag->camDragMoved) {
+        editor.hover = pickAny(editor, editor.mousePos);
     }
-    if (gizmoHover == kHeightPart && ImGui::IsMouseClicked(0)) return startPointDrag(*this, sel, hover.point, true);
-    if (ImGui::IsMouseDoubleClicked(0) && doubleClick(*this, hover)) return;
-    if (ImGui::IsMouseClicked(0)) click(*this, hover);
-    if (contextClick && hover.kind != SelKind::None) openContextMenu(*this, hover);
+    if (editor.work->select->gizmoHover == kHeightPart && ImGui::IsMouseClicked(0))
+        return startPointDrag(editor, editor.sel, editor.hover.point, true);
+    if (ImGui::IsMouseDoubleClicked(0) && doubleClick(editor, editor.hover)) return;
+    if (ImGui::IsMouseClicked(0)) click(editor, editor.hover);
+    if (editor.contextClick && editor.hover.kind != SelKind::None) openContextMenu(editor, editor.hover);
 }
 
-void Editor::deleteToolInput() {
-    if (mouseOverUi) return;
-    hover = pickAny(mousePos);
-    if (!ImGui::IsMouseClicked(0) || hover.kind == SelKind::None) return;
-    deleteHit(hover);
-    hover = {};
+void deleteToolInput(Editor& editor) {
+    if (editor.mouseOverUi) return;
+    editor.hover = pickAny(editor, editor.mousePos);
+    if (!ImGui::IsMouseClicked(0) || editor.hover.kind == SelKind::None) return;
+    deleteHit(editor, editor.hover);
+    editor.hover = {};
 }

@@ -5,6 +5,7 @@
 #include <glm/geometric.hpp>
 
 #include "editor/editor.h"
+#include "editor/tools/structure_picking.h"
 
 namespace {
 
@@ -52,16 +53,16 @@ void pickPosts(const Ray& ray, const BuiltBarrier& built, float s, float ceiling
 
 }  // namespace
 
-bool Editor::pierFrame(const Pier& pier, glm::vec3& top, glm::vec3& foot, glm::vec3& dir, glm::vec3& side,
-                       float& halfWidth) const {
+bool pierFrame(const Editor& editor, const Pier& pier, glm::vec3& top, glm::vec3& foot, glm::vec3& dir, glm::vec3& side,
+               float& halfWidth) {
     constexpr float kUnderDeck = 1.4f, kWidest = 3;  // m
-    const Road* road = network.road(pier.road);
-    const RoadGeo* geo = geoCache.road(pier.road);
+    const Road* road = editor.network.road(pier.road);
+    const RoadGeo* geo = editor.geoCache.road(pier.road);
     if (!road || !geo) return false;
     const float s = std::clamp(pier.s, 0.f, geo->curve.length);
     const CurveSample at = geo->curve.at(s);
     top = at.pos + at.side * pier.lateral - kUp * kUnderDeck;
-    foot = {top.x, network.terrain.heightAt(top.x, top.z), top.z};
+    foot = {top.x, editor.network.terrain.heightAt(top.x, top.z), top.z};
     dir = at.dir;
     side = at.side;
     const Profile& profile = road->profile;
@@ -69,16 +70,16 @@ bool Editor::pierFrame(const Pier& pier, glm::vec3& top, glm::vec3& foot, glm::v
     return true;
 }
 
-Hit Editor::pickPier(const Ray& ray) const {
+Hit pickPier(const Editor& editor, const Ray& ray) {
     constexpr float kStep = 0.5f;        // m up the column
     constexpr float kMostSteps = 2'000;  // damaged coordinates must not keep us for ever
-    const float ceiling = view2D ? levelCeiling + kCeilingSlack : INFINITY;
+    const float ceiling = editor.view2D ? editor.levelCeiling + kCeilingSlack : INFINITY;
     Hit best;
-    for (const Pier& pier : network.piers) {
-        const RoadGeo* geo = geoCache.road(pier.road);
+    for (const Pier& pier : editor.network.piers) {
+        const RoadGeo* geo = editor.geoCache.road(pier.road);
         glm::vec3 top, foot, dir, side;
         float halfWidth;
-        if (!geo || !nearRoad(ray, *geo) || !pierFrame(pier, top, foot, dir, side, halfWidth)) continue;
+        if (!geo || !nearRoad(ray, *geo) || !pierFrame(editor, pier, top, foot, dir, side, halfWidth)) continue;
         if (top.y - foot.y < kLowestPier || foot.y > ceiling) continue;
         const int steps = int(std::min((top.y - foot.y) / kStep, kMostSteps));
         for (int i = 0; i <= steps; ++i)
@@ -89,11 +90,11 @@ Hit Editor::pickPier(const Ray& ray) const {
 }
 
 // Only the upper part of a tube is picked: the road in it is not covered.
-Hit Editor::pickTunnel(const Ray& ray) const {
+Hit pickTunnel(const Editor& editor, const Ray& ray) {
     constexpr float kAboveAxis = 0.5f;  // m
-    const float ceiling = view2D ? levelCeiling + kCeilingSlack : INFINITY;
+    const float ceiling = editor.view2D ? editor.levelCeiling + kCeilingSlack : INFINITY;
     Hit best;
-    for (const TunnelShape& tube : geoCache.tunnels)
+    for (const TunnelShape& tube : editor.geoCache.tunnels)
         for (const glm::vec3& axis : tube.axis) {
             const glm::vec3 from = ray.origin - axis;
             const float b = glm::dot(from, ray.dir);
@@ -107,13 +108,13 @@ Hit Editor::pickTunnel(const Ray& ray) const {
     return best;
 }
 
-Hit Editor::pickBarrier(const Ray& ray) const {
-    const float ceiling = view2D ? levelCeiling + kCeilingSlack : INFINITY;
+Hit pickBarrier(const Editor& editor, const Ray& ray) {
+    const float ceiling = editor.view2D ? editor.levelCeiling + kCeilingSlack : INFINITY;
     Hit best;
-    for (const Barrier& barrier : network.barriers) {
+    for (const Barrier& barrier : editor.network.barriers) {
         if (barrierInfo(barrier.kind).height < kLowestBarrier) continue;
-        const RoadGeo* geo = geoCache.road(barrier.road);
-        const Road* road = geo && nearRoad(ray, *geo) ? network.road(barrier.road) : nullptr;
+        const RoadGeo* geo = editor.geoCache.road(barrier.road);
+        const Road* road = geo && nearRoad(ray, *geo) ? editor.network.road(barrier.road) : nullptr;
         if (!road || road->profile.lanes.empty()) continue;
         const float length = geo->curve.length;
         const float low = std::clamp(std::min(barrier.s0, barrier.s1), 0.f, length);

@@ -7,7 +7,11 @@
 #include <cmath>
 
 #include "editor/editor.h"
+#include "editor/picking.h"
+#include "editor/tools/structure_picking.h"
 #include "editor/tools/structure_tools.h"
+#include "editor/tools/tool_preview.h"
+#include "editor/tools/traffic_tool.h"
 #include "geometry/barrier_mesh.h"
 
 namespace {
@@ -17,21 +21,21 @@ constexpr float kShortestTunnel = 4, kShortestBarrier = 1;  // m
 bool clicked() { return ImGui::IsMouseClicked(0); }
 
 void clearPending(Editor& editor) {
-    editor.infraPending = false;
-    editor.infraPendingRoad = 0;
-    editor.infraPendingS = editor.infraPendingT = 0;
+    editor.work->structure->infraPending = false;
+    editor.work->structure->infraPendingRoad = 0;
+    editor.work->structure->infraPendingS = editor.work->structure->infraPendingT = 0;
 }
 
 void startSpan(Editor& editor, const Hit& road, const char* message) {
-    editor.infraPending = true;
-    editor.infraPendingRoad = road.id;
-    editor.infraPendingS = road.s;
-    editor.infraPendingT = road.t;
+    editor.work->structure->infraPending = true;
+    editor.work->structure->infraPendingRoad = road.id;
+    editor.work->structure->infraPendingS = road.s;
+    editor.work->structure->infraPendingT = road.t;
     editor.toast(message, 3);
 }
 
 void fillWithPiers(Editor& editor, uint32_t road) {
-    const int made = editor.network.fillPiers(road, editor.pierSpacing);
+    const int made = editor.network.fillPiers(road, editor.structureTools->pierSpacing);
     editor.toast(made ? std::to_string(made) + " piers along the elevated parts of the road"
                       : "This road has no elevated parts to stand on piers",
                  3);
@@ -40,12 +44,12 @@ void fillWithPiers(Editor& editor, uint32_t road) {
 
 void addPier(Editor& editor, const Hit& road) {
     Network& map = editor.network;
-    map.piers.push_back({map.nextId++, road.id, road.s, editor.pierAtClick ? road.t : 0, 0});
+    map.piers.push_back({map.nextId++, road.id, road.s, editor.structureTools->pierAtClick ? road.t : 0, 0});
     editor.sel = {SelKind::Pier, map.piers.back().id, -1};
 }
 
 void pierInput(Editor& editor) {
-    const Hit pier = editor.pickPier(editor.mouseRay()), road = editor.pickRoad(editor.mouseRay(), 0);
+    const Hit pier = pickPier(editor, editor.mouseRay()), road = pickRoad(editor, editor.mouseRay(), 0);
     editor.hover = pier.kind != SelKind::None && pier.dist <= road.dist + 1 ? pier : road;
     if (!clicked()) return;
     if (editor.hover.kind != SelKind::Road) {
@@ -53,7 +57,7 @@ void pierInput(Editor& editor) {
         return;
     }
     editor.pushUndo();
-    if (editor.pierFill)
+    if (editor.structureTools->pierFill)
         fillWithPiers(editor, road.id);
     else
         addPier(editor, road);
@@ -63,19 +67,19 @@ void pierInput(Editor& editor) {
 
 // The runs that a click would place; none while their far end is missing or too near.
 std::vector<Barrier> runsAt(const Editor& editor, const Hit& road, const RoadGeo& geo) {
-    if (editor.barrierWholeRoad) return editor.planBarriers(road.id, 0, geo.curve.length, road.t);
-    if (!editor.infraPending || editor.infraPendingRoad != road.id) return {};
-    if (std::abs(road.s - editor.infraPendingS) < kShortestBarrier) return {};
-    return editor.planBarriers(road.id, editor.infraPendingS, road.s, editor.infraPendingT);
+    if (editor.structureTools->barrierWholeRoad) return planBarriers(editor, road.id, 0, geo.curve.length, road.t);
+    if (!editor.work->structure->infraPending || editor.work->structure->infraPendingRoad != road.id) return {};
+    if (std::abs(road.s - editor.work->structure->infraPendingS) < kShortestBarrier) return {};
+    return planBarriers(editor, road.id, editor.work->structure->infraPendingS, road.s, editor.work->structure->infraPendingT);
 }
 
 void preview(Editor& editor, const std::vector<Barrier>& runs, const RoadGeo& geo) {
     for (const Barrier& run : runs) {
         float from, to;
         if (editor.geoCache.barrierSpan(editor.network, run, from, to))
-            buildBarrierMesh(editor.toolPreview, geo.curve, editor.network.road(run.road)->profile, run, from, to);
+            buildBarrierMesh(editor.work->preview->toolPreview, geo.curve, editor.network.road(run.road)->profile, run, from, to);
     }
-    editor.toolPreviewShown = !editor.toolPreview.surfIndices.empty();
+    editor.work->preview->toolPreviewShown = !editor.work->preview->toolPreview.surfIndices.empty();
 }
 
 void addBarriers(Editor& editor, const std::vector<Barrier>& runs) {
@@ -92,8 +96,9 @@ void addBarriers(Editor& editor, const std::vector<Barrier>& runs) {
 }
 
 void barrierInput(Editor& editor) {
-    const Hit barrier = editor.pickBarrier(editor.mouseRay()), road = editor.pickRoad(editor.mouseRay(), 0);
-    const bool onBarrier = barrier.kind != SelKind::None && barrier.dist <= road.dist + 0.5f && !editor.infraPending;
+    const Hit barrier = pickBarrier(editor, editor.mouseRay()), road = pickRoad(editor, editor.mouseRay(), 0);
+    const bool onBarrier =
+        barrier.kind != SelKind::None && barrier.dist <= road.dist + 0.5f && !editor.work->structure->infraPending;
     editor.hover = onBarrier ? barrier : road;
     if (editor.hover.kind != SelKind::Road) {
         if (clicked()) editor.sel = editor.hover.sel();
@@ -104,19 +109,19 @@ void barrierInput(Editor& editor) {
     const std::vector<Barrier> runs = runsAt(editor, road, *geo);
     preview(editor, runs, *geo);
     if (!clicked()) return;
-    if (!editor.barrierWholeRoad && !editor.infraPending)
+    if (!editor.structureTools->barrierWholeRoad && !editor.work->structure->infraPending)
         startSpan(editor, road, "Now click where the barrier ends (Esc cancels)");
-    else if (!runs.empty() && editor.toolPreviewShown)
+    else if (!runs.empty() && editor.work->preview->toolPreviewShown)
         addBarriers(editor, runs);
 }
 
 void endTunnel(Editor& editor, const Hit& road) {
-    if (road.id != editor.infraPendingRoad) return editor.toast("End the tunnel on the same road", 2);
-    const auto [from, to] = std::minmax({road.s, editor.infraPendingS});
+    if (road.id != editor.work->structure->infraPendingRoad) return editor.toast("End the tunnel on the same road", 2);
+    const auto [from, to] = std::minmax({road.s, editor.work->structure->infraPendingS});
     if (to - from < kShortestTunnel) return editor.toast("A tunnel is at least 4 m long", 2);
     editor.pushUndo();
     Network& map = editor.network;
-    map.tunnels.push_back({map.nextId++, road.id, from, to, editor.newTunnelDiameter, false});
+    map.tunnels.push_back({map.nextId++, road.id, from, to, editor.structureTools->newTunnelDiameter, false});
     editor.sel = {SelKind::Tunnel, map.tunnels.back().id, -1};
     for (const uint32_t id : map.normalizeTunnels()) editor.touchRoad(id);  // the frame's own upkeep waits for the button
     editor.touchRoad(road.id);
@@ -125,13 +130,13 @@ void endTunnel(Editor& editor, const Hit& road) {
 }
 
 void tunnelInput(Editor& editor) {
-    const Hit tunnel = editor.pickTunnel(editor.mouseRay()), road = editor.pickRoad(editor.mouseRay(), 0);
-    const bool onTunnel = tunnel.kind != SelKind::None && tunnel.dist <= road.dist + 1 && !editor.infraPending;
+    const Hit tunnel = pickTunnel(editor, editor.mouseRay()), road = pickRoad(editor, editor.mouseRay(), 0);
+    const bool onTunnel = tunnel.kind != SelKind::None && tunnel.dist <= road.dist + 1 && !editor.work->structure->infraPending;
     editor.hover = onTunnel ? tunnel : road;
     if (!clicked()) return;
     if (editor.hover.kind != SelKind::Road)
         editor.sel = editor.hover.sel();
-    else if (editor.infraPending)
+    else if (editor.work->structure->infraPending)
         endTunnel(editor, road);
     else
         startSpan(editor, road, "Now click where the tunnel ends (Esc cancels)");
@@ -139,33 +144,36 @@ void tunnelInput(Editor& editor) {
 
 }  // namespace
 
-void Editor::infraToolInput() {
-    if (infraPending && (ImGui::IsKeyPressed(GLFW_KEY_ESCAPE, false) || contextClick)) return clearPending(*this);
-    if (mouseOverUi) return;
-    switch (tool) {
+void infraToolInput(Editor& editor) {
+    if (editor.work->structure->infraPending && (ImGui::IsKeyPressed(GLFW_KEY_ESCAPE, false) || editor.contextClick))
+        return clearPending(editor);
+    if (editor.mouseOverUi) return;
+    switch (editor.tool) {
         case Tool::Piers:
-            return pierInput(*this);
+            return pierInput(editor);
         case Tool::Barriers:
-            return barrierInput(*this);
+            return barrierInput(editor);
         case Tool::Tunnels:
-            return tunnelInput(*this);
+            return tunnelInput(editor);
         default:
-            return trafficToolInput(*this);
+            return trafficToolInput(editor);
     }
 }
 
-std::vector<Barrier> Editor::planBarriers(uint32_t id, float a, float b, float t) const {
-    const Road* road = network.road(id);
+std::vector<Barrier> planBarriers(const Editor& editor, uint32_t id, float a, float b, float t) {
+    const Road* road = editor.network.road(id);
     if (!road) return {};
     float left, right;
     road->profile.carriageway(left, right);
     const bool onRight = t > (left + right) / 2;
     const auto run = [&](BarrierLine line) {
         const bool leftSide = line == BarrierLine::LeftEdge || line == BarrierLine::LeftCurb;
-        const float shift = line == BarrierLine::Median ? 0 : leftSide ? barrierInset : -barrierInset;
-        return Barrier{0, id, barrierKind, std::min(a, b), std::max(a, b), line, shift};
+        const float shift = line == BarrierLine::Median ? 0
+                            : leftSide                  ? editor.structureTools->barrierInset
+                                                        : -editor.structureTools->barrierInset;
+        return Barrier{0, id, editor.structureTools->barrierKind, std::min(a, b), std::max(a, b), line, shift};
     };
-    switch (barrierWhere) {
+    switch (editor.structureTools->barrierWhere) {
         case 1:
             return {run(BarrierLine::LeftEdge), run(BarrierLine::RightEdge)};
         case 2:
@@ -182,12 +190,12 @@ std::vector<Barrier> Editor::planBarriers(uint32_t id, float a, float b, float t
 }
 
 // The stretches of a road that no tunnel covers; the last metre inside a tunnel still counts as open.
-std::vector<Curve> Editor::openParts(uint32_t id) const {
+std::vector<Curve> openParts(const Editor& editor, uint32_t id) {
     constexpr float kStep = 2, kMouth = 1;  // m
-    const RoadGeo* geo = geoCache.road(id);
+    const RoadGeo* geo = editor.geoCache.road(id);
     if (!geo) return {};
     std::vector<const Tunnel*> tunnels;
-    for (const Tunnel& tunnel : network.tunnels)
+    for (const Tunnel& tunnel : editor.network.tunnels)
         if (tunnel.road == id) tunnels.push_back(&tunnel);
     const auto covered = [&](float s) {
         return std::any_of(tunnels.begin(), tunnels.end(), [&](const Tunnel* tunnel) {

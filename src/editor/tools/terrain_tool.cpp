@@ -6,7 +6,11 @@
 #include <unordered_set>
 
 #include "editor/editor.h"
+#include "editor/picking.h"
 #include "editor/tools/outline.h"
+#include "editor/tools/structure_tools.h"
+#include "editor/tools/terrain_tool.h"
+#include "editor/touch.h"
 #include "model/plane.h"
 
 namespace {
@@ -17,8 +21,6 @@ constexpr float kJunctionMargin = 4;  // m around changed ground in which juncti
 constexpr int kSmoothPasses = 6;
 constexpr float kSmoothStrength = 0.8f;
 
-enum Target : int { kBrush, kArea, kRoad };
-
 SculptMode exchanged(SculptMode mode) {
     if (mode == SculptMode::Raise) return SculptMode::Lower;
     return mode == SculptMode::Lower ? SculptMode::Raise : mode;
@@ -27,58 +29,64 @@ SculptMode exchanged(SculptMode mode) {
 bool shiftHeld() { return ImGui::GetIO().KeyShift; }
 
 void brushInput(Editor& editor, float dt) {
-    if (ImGui::IsMouseClicked(0) && editor.groundCursorValid) {
+    if (ImGui::IsMouseClicked(0) && editor.work->terrain->groundCursorValid) {
         editor.pushUndo();
-        editor.brushActive = true;
-        editor.strokeHeight = editor.groundCursor.y;
+        editor.work->terrain->brushActive = true;
+        editor.work->terrain->strokeHeight = editor.work->terrain->groundCursor.y;
     }
-    if (editor.brushActive && !ImGui::IsMouseDown(0)) {
-        editor.brushActive = false;
+    if (editor.work->terrain->brushActive && !ImGui::IsMouseDown(0)) {
+        editor.work->terrain->brushActive = false;
         editor.geoCache.decalsDirty = true;  // so that tunnels, which wait for the button, fit the new ground now
     }
-    if (!editor.brushActive || !editor.groundCursorValid) return;
+    if (!editor.work->terrain->brushActive || !editor.work->terrain->groundCursorValid) return;
 
-    const bool blends = editor.sculptMode == SculptMode::Flatten || editor.sculptMode == SculptMode::Smooth;
-    const float metres = dt * editor.brushRate;
-    editor.applyTerrain(sculptBrush(editor.network.terrain, inPlan(editor.groundCursor), editor.brushRadius,
-                                    shiftHeld() ? exchanged(editor.sculptMode) : editor.sculptMode,
-                                    blends ? std::min(kBlendRate * metres, 1.f) : metres, editor.strokeHeight));
+    const bool blends =
+        editor.terrainTool->sculptMode == SculptMode::Flatten || editor.terrainTool->sculptMode == SculptMode::Smooth;
+    const float metres = dt * editor.terrainTool->brushRate;
+    applyTerrain(editor,
+                 sculptBrush(editor.network.terrain, inPlan(editor.work->terrain->groundCursor), editor.terrainTool->brushRadius,
+                             shiftHeld() ? exchanged(editor.terrainTool->sculptMode) : editor.terrainTool->sculptMode,
+                             blends ? std::min(kBlendRate * metres, 1.f) : metres, editor.work->terrain->strokeHeight));
 }
 
 // A click inside the outline works on it, one outside drops it.
 void clickArea(Editor& editor) {
-    if (polygonDistance(editor.terrainArea, inPlan(editor.terrainPressPoint)) <= 0)
-        editor.terrainOnArea(editor.sculptMode, shiftHeld());
+    if (polygonDistance(editor.work->terrain->terrainArea, inPlan(editor.work->terrain->terrainPressPoint)) <= 0)
+        terrainOnArea(editor, editor.terrainTool->sculptMode, shiftHeld());
     else
-        editor.terrainArea.clear();
+        editor.work->terrain->terrainArea.clear();
 }
 
 void finishOutline(Editor& editor) {
-    if (editor.terrainStroke.size() < 3) return;
-    editor.terrainArea = editor.terrainStroke;
+    if (editor.work->terrain->terrainStroke.size() < 3) return;
+    editor.work->terrain->terrainArea = editor.work->terrain->terrainStroke;
     glm::vec2 middle(0);
-    for (const glm::vec2& corner : editor.terrainArea) middle += corner / float(editor.terrainArea.size());
-    editor.flattenHeight = editor.network.terrain.heightAt(middle.x, middle.y);
+    for (const glm::vec2& corner : editor.work->terrain->terrainArea)
+        middle += corner / float(editor.work->terrain->terrainArea.size());
+    editor.terrainTool->flattenHeight = editor.network.terrain.heightAt(middle.x, middle.y);
 }
 
 void areaInput(Editor& editor) {
-    const OutlineStep step =
-        drawOutline(editor, {editor.terrainDragging, editor.terrainPressPos, editor.terrainPressPoint, editor.terrainStroke},
-                    editor.groundCursorValid ? &editor.groundCursor : nullptr, editor.terrainLasso);
+    const OutlineStep step = drawOutline(editor,
+                                         {editor.work->terrain->terrainDragging, editor.work->terrain->terrainPressPos,
+                                          editor.work->terrain->terrainPressPoint, editor.work->terrain->terrainStroke},
+                                         editor.work->terrain->groundCursorValid ? &editor.work->terrain->groundCursor : nullptr,
+                                         editor.terrainTool->terrainLasso);
     if (step == OutlineStep::None) return;
     step == OutlineStep::Clicked ? clickArea(editor) : finishOutline(editor);
-    editor.terrainStroke.clear();
+    editor.work->terrain->terrainStroke.clear();
 }
 
 void roadInput(Editor& editor) {
     if (editor.mouseOverUi) return;
-    editor.hover = editor.pickRoad(editor.mouseRay(), 0);
+    editor.hover = pickRoad(editor, editor.mouseRay(), 0);
     if (!ImGui::IsMouseClicked(0) || editor.hover.kind != SelKind::Road) return;
     editor.sel = editor.hover.sel();
     const bool conform = ImGui::GetIO().KeyAlt;
-    editor.terrainOnRoad(editor.sel.id, conform       ? RoadTerrainOp::Conform
-                                        : shiftHeld() ? RoadTerrainOp::Lower
-                                                      : RoadTerrainOp::Raise);
+    terrainOnRoad(editor, editor.sel.id,
+                  conform       ? RoadTerrainOp::Conform
+                  : shiftHeld() ? RoadTerrainOp::Lower
+                                : RoadTerrainOp::Raise);
 }
 
 bool holds(const TerrainRegion& region, const glm::vec3& p, float margin) {
@@ -87,57 +95,61 @@ bool holds(const TerrainRegion& region, const glm::vec3& p, float margin) {
 
 }  // namespace
 
-void Editor::terrainToolInput(float dt) {
-    groundCursorValid = !mouseOverUi && rayTerrain(mouseRay(), groundCursor);
-    switch (terrainTarget) {
-        case kBrush:
-            return brushInput(*this, dt);
-        case kArea:
-            return areaInput(*this);
-        case kRoad:
-            return roadInput(*this);
+void terrainToolInput(Editor& editor, float dt) {
+    editor.work->terrain->groundCursorValid =
+        !editor.mouseOverUi && editor.rayTerrain(editor.mouseRay(), editor.work->terrain->groundCursor);
+    switch (editor.terrainTool->terrainTarget) {
+        case TerrainTarget::Spot:
+            return brushInput(editor, dt);
+        case TerrainTarget::Area:
+            return areaInput(editor);
+        case TerrainTarget::Road:
+            return roadInput(editor);
     }
 }
 
-void Editor::terrainOnRoad(uint32_t id, RoadTerrainOp op) {
-    const Road* road = network.road(id);
-    if (!road || !geoCache.road(id)) return;
+void terrainOnRoad(Editor& editor, uint32_t id, RoadTerrainOp op) {
+    const Road* road = editor.network.road(id);
+    if (!road || !editor.geoCache.road(id)) return;
     const float halfWidth = road->profile.width() / 2 + kRoadMargin;
-    pushUndo();
-    for (const Curve& piece : openParts(id))
-        applyTerrain(sculptRoad(network.terrain, piece, halfWidth, edgeFalloff, op, terrainStep));
+    editor.pushUndo();
+    for (const Curve& piece : openParts(editor, id))
+        applyTerrain(editor, sculptRoad(editor.network.terrain, piece, halfWidth, editor.terrainTool->edgeFalloff, op,
+                                        editor.terrainTool->terrainStep));
 }
 
-void Editor::terrainOnArea(SculptMode sculpt, bool invert) {
-    if (terrainArea.size() < 3) return;
-    pushUndo();
+void terrainOnArea(Editor& editor, SculptMode sculpt, bool invert) {
+    if (editor.work->terrain->terrainArea.size() < 3) return;
+    editor.pushUndo();
     if (invert) sculpt = exchanged(sculpt);
     if (sculpt == SculptMode::Smooth) {
         for (int i = 0; i < kSmoothPasses; ++i)
-            applyTerrain(sculptArea(network.terrain, terrainArea, edgeFalloff, sculpt, kSmoothStrength, 0));
+            applyTerrain(editor, sculptArea(editor.network.terrain, editor.work->terrain->terrainArea,
+                                            editor.terrainTool->edgeFalloff, sculpt, kSmoothStrength, 0));
         return;
     }
-    const float amount = sculpt == SculptMode::Flatten ? 1 : terrainStep;
-    applyTerrain(sculptArea(network.terrain, terrainArea, edgeFalloff, sculpt, amount, flattenHeight));
+    const float amount = sculpt == SculptMode::Flatten ? 1 : editor.terrainTool->terrainStep;
+    applyTerrain(editor, sculptArea(editor.network.terrain, editor.work->terrain->terrainArea, editor.terrainTool->edgeFalloff,
+                                    sculpt, amount, editor.terrainTool->flattenHeight));
 }
 
 // What stands on the ground follows it: the piers of bridges, and the slopes beside junctions.
-void Editor::applyTerrain(const TerrainRegion& changed) {
+void applyTerrain(Editor& editor, const TerrainRegion& changed) {
     if (!changed.changed) return;
-    geoCache.invalidateTerrainRect(network.terrain, changed.minX, changed.minZ, changed.maxX, changed.maxZ);
+    editor.geoCache.invalidateTerrainRect(editor.network.terrain, changed.minX, changed.minZ, changed.maxX, changed.maxZ);
 
     std::unordered_set<uint32_t> onPiers;
-    for (const Pier& pier : network.piers) onPiers.insert(pier.road);
+    for (const Pier& pier : editor.network.piers) onPiers.insert(pier.road);
     for (const uint32_t id : onPiers) {
-        const Road* road = network.road(id);
-        const RoadGeo* geo = geoCache.road(id);
+        const Road* road = editor.network.road(id);
+        const RoadGeo* geo = editor.geoCache.road(id);
         if (!road || !geo) continue;
         const auto& samples = geo->curve.samples;
         const float margin = road->profile.width();
         if (std::any_of(samples.begin(), samples.end(), [&](const CurveSample& at) { return holds(changed, at.pos, margin); }))
-            touchRoad(id);
+            editor.touchRoad(id);
     }
-    for (const Node& node : network.nodes)
-        if (holds(changed, node.pos, kJunctionMargin)) touchNode(node.id);
-    dirty = true;
+    for (const Node& node : editor.network.nodes)
+        if (holds(changed, node.pos, kJunctionMargin)) editor.touchNode(node.id);
+    editor.dirty = true;
 }

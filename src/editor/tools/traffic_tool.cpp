@@ -3,7 +3,11 @@
 #include <algorithm>
 
 #include "editor/editor.h"
+#include "editor/picking.h"
 #include "editor/tools/structure_tools.h"
+#include "editor/tools/traffic_tool.h"
+#include "services/files.h"
+#include "topology/movements.h"
 
 namespace {
 
@@ -22,9 +26,9 @@ bool underJunction(const Editor& editor, const Hit& road) {
 }
 
 Hit nodeOrRoad(const Editor& editor) {
-    Hit node = editor.pickHandle(editor.mousePos, 0);
-    if (node.kind != SelKind::Node) node = editor.pickJunction(editor.mouseRay());
-    const Hit road = editor.pickRoad(editor.mouseRay(), 0);
+    Hit node = pickHandle(editor, editor.mousePos, 0);
+    if (node.kind != SelKind::Node) node = pickJunction(editor, editor.mouseRay());
+    const Hit road = pickRoad(editor, editor.mouseRay(), 0);
     if (node.kind != SelKind::Node) return road;
     const bool roadWins = road.kind != SelKind::None && node.dist > road.dist && node.dist > kHandleDist;
     return roadWins && !underJunction(editor, road) ? road : node;
@@ -34,11 +38,11 @@ Hit nodeOrRoad(const Editor& editor) {
 
 void trafficToolInput(Editor& editor) {
     const bool clicked = ImGui::IsMouseClicked(0);
-    if (editor.routesMode) {
-        editor.routesInput(editor.mouseRay(), clicked);
+    if (editor.trafficTool->routesMode) {
+        routesInput(editor, editor.mouseRay(), clicked);
         return;
     }
-    if (editor.directionInput()) return;
+    if (directionInput(editor)) return;
     editor.hover = nodeOrRoad(editor);
     if (!clicked) return;
     const ImGuiIO& io = ImGui::GetIO();

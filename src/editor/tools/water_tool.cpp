@@ -8,8 +8,11 @@
 #include <string>
 
 #include "editor/editor.h"
+#include "editor/neighbours.h"
 #include "editor/tools/outline.h"
 #include "editor/tools/river_course.h"
+#include "editor/tools/water_tool.h"
+#include "editor/touch.h"
 #include "geometry/mesh.h"
 #include "model/plane.h"
 #include "model/terrain_grid.h"
@@ -27,8 +30,6 @@ constexpr float kLevelPerPixel = 0.5f, kFineLevelPerPixel = 0.1f;  // of the met
 constexpr float kSameLevel = 0.005f;                               // m
 constexpr double kPreviewInterval = 0.033;                         // s
 constexpr int kPreviewQuads = 30'000;
-
-enum Mode : int { kFill, kBrush, kArea, kRiver };
 
 bool shiftHeld() { return ImGui::GetIO().KeyShift; }
 
@@ -78,106 +79,117 @@ std::vector<float> levelsAround(const Editor& editor, const glm::vec2& seed) {
             const float level = (*terrain.water)[index];
             if (!std::isnan(level) && glm::distance(pos, seed) <= kOwnReach) levels.add(level);
         });
-    for (const NeighborWorld& next : editor.neighbours)
+    for (const NeighborWorld& next : editor.work->neighbours->neighbours)
         if (next.network) addNeighbourLevels(terrain, next, seed, levels);
     return levels.take();
 }
 
 void armFill(Editor& editor) {
     const Terrain& terrain = editor.network.terrain;
-    editor.fillSeed = editor.waterCursor;
-    const glm::vec2 seed = inPlan(editor.fillSeed);
-    editor.basinRim = basinRimLevel(terrain, seed);
-    editor.fillSnapLevels = levelsAround(editor, seed);
-    const float dry = std::isnan(editor.basinRim) ? editor.fillSeed.y + kDefaultDepth : editor.basinRim - kBelowRim;
-    editor.fillStartLevel = editor.fillLevel = levelUnder(terrain, editor.fillSeed, dry);
-    editor.fillPressPos = editor.mousePos;
-    editor.fillSnapped = NAN;
-    editor.fillArmed = true;
-    editor.updateFillPreview();
+    editor.work->water->fillSeed = editor.work->water->waterCursor;
+    const glm::vec2 seed = inPlan(editor.work->water->fillSeed);
+    editor.work->water->basinRim = basinRimLevel(terrain, seed);
+    editor.work->water->fillSnapLevels = levelsAround(editor, seed);
+    const float dry = std::isnan(editor.work->water->basinRim) ? editor.work->water->fillSeed.y + kDefaultDepth
+                                                               : editor.work->water->basinRim - kBelowRim;
+    editor.work->water->fillStartLevel = editor.work->water->fillLevel = levelUnder(terrain, editor.work->water->fillSeed, dry);
+    editor.work->water->fillPressPos = editor.mousePos;
+    editor.work->water->fillSnapped = NAN;
+    editor.work->water->fillArmed = true;
+    updateFillPreview(editor);
 }
 
 // The level that the pointer's height stands for: near to that of other water, or to the rim, it is the same.
 void chooseLevel(Editor& editor) {
-    const float perPixel = editor.pixelsToMeters(editor.fillSeed);
-    const float moved = (editor.fillPressPos.y - editor.mousePos.y) * perPixel;
-    const float lowest = editor.fillSeed.y + kShallowest;
-    const float level = std::max(editor.fillStartLevel + moved * (shiftHeld() ? kFineLevelPerPixel : kLevelPerPixel), lowest);
+    const float perPixel = editor.pixelsToMeters(editor.work->water->fillSeed);
+    const float moved = (editor.work->water->fillPressPos.y - editor.mousePos.y) * perPixel;
+    const float lowest = editor.work->water->fillSeed.y + kShallowest;
+    const float level =
+        std::max(editor.work->water->fillStartLevel + moved * (shiftHeld() ? kFineLevelPerPixel : kLevelPerPixel), lowest);
 
-    std::vector<float> levels = editor.fillSnapLevels;
-    if (!std::isnan(editor.basinRim)) levels.push_back(editor.basinRim - kBelowRim);
-    editor.fillSnapped = NAN;
+    std::vector<float> levels = editor.work->water->fillSnapLevels;
+    if (!std::isnan(editor.work->water->basinRim)) levels.push_back(editor.work->water->basinRim - kBelowRim);
+    editor.work->water->fillSnapped = NAN;
     float nearest = kSnapReach * perPixel;
     for (const float candidate : levels) {
         const float away = std::abs(candidate - level);
         if (candidate < lowest || away > nearest) continue;
         nearest = away;
-        editor.fillSnapped = candidate;
+        editor.work->water->fillSnapped = candidate;
     }
-    editor.fillLevel = std::isnan(editor.fillSnapped) ? level : editor.fillSnapped;
+    editor.work->water->fillLevel = std::isnan(editor.work->water->fillSnapped) ? level : editor.work->water->fillSnapped;
 }
 
 void fillInput(Editor& editor) {
     const bool clicked = !editor.mouseOverUi && ImGui::IsMouseClicked(0);
-    if (!editor.fillArmed) {
-        if (clicked && editor.waterCursorValid) armFill(editor);
+    if (!editor.work->water->fillArmed) {
+        if (clicked && editor.work->water->waterCursorValid) armFill(editor);
         return;
     }
     chooseLevel(editor);
-    editor.updateFillPreview();
+    updateFillPreview(editor);
     if (clicked || pressed(editor, GLFW_KEY_ENTER) || pressed(editor, GLFW_KEY_KP_ENTER)) {
         editor.pushUndo();
         bool leaks = false;
-        editor.applyTerrain(waterFill(editor.network.terrain, inPlan(editor.fillSeed), editor.fillLevel, &leaks));
-        editor.toast("Filled to " + metres(editor.fillLevel) + (leaks ? " (up to the map edge)" : ""), 3);
-        editor.cancelFill();
+        applyTerrain(editor, waterFill(editor.network.terrain, inPlan(editor.work->water->fillSeed),
+                                       editor.work->water->fillLevel, &leaks));
+        editor.toast("Filled to " + metres(editor.work->water->fillLevel) + (leaks ? " (up to the map edge)" : ""), 3);
+        cancelFill(editor);
     } else if (editor.contextClick || pressed(editor, GLFW_KEY_ESCAPE)) {
-        editor.cancelFill();
+        cancelFill(editor);
     }
 }
 
 // A stroke that starts on water goes on at its level; on dry ground the setting counts as it does for a pond.
 void brushInput(Editor& editor) {
-    if (ImGui::IsMouseClicked(0) && editor.waterCursorValid) {
+    if (ImGui::IsMouseClicked(0) && editor.work->water->waterCursorValid) {
         editor.pushUndo();
-        editor.waterBrushActive = true;
-        const float dry = editor.waterCursor.y + editor.waterAboveGround - 1;
-        editor.waterBrushLevel =
-            editor.waterRelative ? levelUnder(editor.network.terrain, editor.waterCursor, dry) : editor.waterLevel;
+        editor.work->water->waterBrushActive = true;
+        const float dry = editor.work->water->waterCursor.y + editor.waterTool->waterAboveGround - 1;
+        editor.work->water->waterBrushLevel = editor.waterTool->waterRelative
+                                                  ? levelUnder(editor.network.terrain, editor.work->water->waterCursor, dry)
+                                                  : editor.waterTool->waterLevel;
     }
-    if (!ImGui::IsMouseDown(0)) editor.waterBrushActive = false;
-    if (!editor.waterBrushActive || !editor.waterCursorValid) return;
-    editor.applyTerrain(waterBrush(editor.network.terrain, inPlan(editor.waterCursor), editor.waterBrushRadius,
-                                   editor.waterBrushLevel, shiftHeld(), editor.bedDepth));
+    if (!ImGui::IsMouseDown(0)) editor.work->water->waterBrushActive = false;
+    if (!editor.work->water->waterBrushActive || !editor.work->water->waterCursorValid) return;
+    applyTerrain(editor,
+                 waterBrush(editor.network.terrain, inPlan(editor.work->water->waterCursor), editor.waterTool->waterBrushRadius,
+                            editor.work->water->waterBrushLevel, shiftHeld(), editor.waterTool->bedDepth));
 }
 
 void makePond(Editor& editor) {
     Terrain& terrain = editor.network.terrain;
-    float level = editor.waterLevel;
-    if (editor.waterRelative) {
+    float level = editor.waterTool->waterLevel;
+    if (editor.waterTool->waterRelative) {
         float lowest = INFINITY;
-        for (const glm::vec2& corner : editor.waterStroke) lowest = std::min(lowest, terrain.heightAt(corner.x, corner.y));
-        level = lowest + editor.waterAboveGround - 1;
+        for (const glm::vec2& corner : editor.work->water->waterStroke)
+            lowest = std::min(lowest, terrain.heightAt(corner.x, corner.y));
+        level = lowest + editor.waterTool->waterAboveGround - 1;
     }
     editor.pushUndo();
-    editor.applyTerrain(waterArea(terrain, editor.waterStroke, level, shiftHeld(), editor.bedDepth, editor.bankWidth));
+    applyTerrain(editor, waterArea(terrain, editor.work->water->waterStroke, level, shiftHeld(), editor.waterTool->bedDepth,
+                                   editor.waterTool->bankWidth));
 }
 
 void areaInput(Editor& editor) {
-    const OutlineStep step =
-        drawOutline(editor, {editor.waterDragging, editor.waterPressPos, editor.waterPressPoint, editor.waterStroke},
-                    editor.waterCursorValid ? &editor.waterCursor : nullptr, editor.waterLasso);
+    const OutlineStep step = drawOutline(editor,
+                                         {editor.work->water->waterDragging, editor.work->water->waterPressPos,
+                                          editor.work->water->waterPressPoint, editor.work->water->waterStroke},
+                                         editor.work->water->waterCursorValid ? &editor.work->water->waterCursor : nullptr,
+                                         editor.waterTool->waterLasso);
     if (step == OutlineStep::None) return;
-    if (step == OutlineStep::Drawn && editor.waterStroke.size() >= 3) makePond(editor);
-    editor.waterStroke.clear();
+    if (step == OutlineStep::Drawn && editor.work->water->waterStroke.size() >= 3) makePond(editor);
+    editor.work->water->waterStroke.clear();
 }
 
 void riverInput(Editor& editor) {
     const bool doubleClicked = !editor.mouseOverUi && ImGui::IsMouseDoubleClicked(0);
-    if (doubleClicked || editor.contextClick || pressed(editor, GLFW_KEY_ENTER, true)) return editor.finishRiver();
-    if (ImGui::IsMouseClicked(0) && editor.waterCursorValid) editor.riverPoints.push_back(inPlan(editor.waterCursor));
-    if (pressed(editor, GLFW_KEY_BACKSPACE, true) && !editor.riverPoints.empty()) editor.riverPoints.pop_back();
-    if (pressed(editor, GLFW_KEY_ESCAPE)) editor.riverPoints.clear();
+    if (doubleClicked || editor.contextClick || pressed(editor, GLFW_KEY_ENTER, true)) return finishRiver(editor);
+    if (ImGui::IsMouseClicked(0) && editor.work->water->waterCursorValid)
+        editor.work->water->riverPoints.push_back(inPlan(editor.work->water->waterCursor));
+    if (pressed(editor, GLFW_KEY_BACKSPACE, true) && !editor.work->water->riverPoints.empty())
+        editor.work->water->riverPoints.pop_back();
+    if (pressed(editor, GLFW_KEY_ESCAPE)) editor.work->water->riverPoints.clear();
 }
 
 // The flooded samples as a grid over their bounds, coarse enough to be drawn at once.
@@ -235,56 +247,67 @@ std::vector<glm::vec2> riverCourse(const std::vector<glm::vec2>& clicked) {
     return course;
 }
 
-void Editor::waterToolInput() {
-    waterCursorValid = !mouseOverUi && rayTerrain(mouseRay(), waterCursor);
-    if (waterCursorValid && ImGui::GetIO().KeyAlt && ImGui::IsMouseClicked(0)) {
-        waterLevel = levelUnder(network.terrain, waterCursor, waterCursor.y);
-        waterRelative = false;
-        toast("Water level set to " + metres(waterLevel), 3);
-        return;
-    }
-    switch (waterMode) {
-        case kFill:
-            return fillInput(*this);
-        case kBrush:
-            return brushInput(*this);
-        case kArea:
-            return areaInput(*this);
-        case kRiver:
-            return riverInput(*this);
-    }
-}
-
-void Editor::updateFillPreview() {
-    const bool shown = !std::isnan(fillPreviewLevel);
-    const double now = ImGui::GetTime();
-    if (shown && (std::abs(fillLevel - fillPreviewLevel) < kSameLevel || now - fillPreviewTime < kPreviewInterval)) return;
-    fillPreviewTime = now;
-    fillPreviewLevel = fillLevel;
-    const std::vector<int> cells = floodRegion(network.terrain, inPlan(fillSeed), fillLevel, &fillReachesEdge);
-    fillCellCount = int(cells.size());
-    if (!geoCache.gpu) return;
-
-    std::vector<SurfVtx> vertices;
-    std::vector<uint32_t> indices;
-    FloodedGrid(network.terrain, cells).build(fillLevel, vertices, indices);
-    uploadSurf(fillPreview, vertices, indices);
-    renderer.fillPreview = &fillPreview;
-}
-
-void Editor::cancelFill() {
-    fillArmed = false;
+WaterWork::~WaterWork() {
     fillPreview.destroy();
-    fillCellCount = 0;
-    fillPreviewLevel = NAN;
     renderer.fillPreview = nullptr;
 }
 
-void Editor::finishRiver() {
-    if (riverPoints.size() >= 2) {
-        pushUndo();
-        applyTerrain(waterRiver(network.terrain, riverCourse(riverPoints), riverWidth, riverDepth, bankWidth));
-        toast("River carved", 3);
+void waterToolInput(Editor& editor) {
+    editor.work->water->waterCursorValid =
+        !editor.mouseOverUi && editor.rayTerrain(editor.mouseRay(), editor.work->water->waterCursor);
+    if (editor.work->water->waterCursorValid && ImGui::GetIO().KeyAlt && ImGui::IsMouseClicked(0)) {
+        editor.waterTool->waterLevel =
+            levelUnder(editor.network.terrain, editor.work->water->waterCursor, editor.work->water->waterCursor.y);
+        editor.waterTool->waterRelative = false;
+        editor.toast("Water level set to " + metres(editor.waterTool->waterLevel), 3);
+        return;
     }
-    riverPoints.clear();
+    switch (editor.waterTool->waterMode) {
+        case WaterMode::Fill:
+            return fillInput(editor);
+        case WaterMode::Brush:
+            return brushInput(editor);
+        case WaterMode::Area:
+            return areaInput(editor);
+        case WaterMode::River:
+            return riverInput(editor);
+    }
+}
+
+void updateFillPreview(Editor& editor) {
+    const bool shown = !std::isnan(editor.work->water->fillPreviewLevel);
+    const double now = ImGui::GetTime();
+    if (shown && (std::abs(editor.work->water->fillLevel - editor.work->water->fillPreviewLevel) < kSameLevel ||
+                  now - editor.work->water->fillPreviewTime < kPreviewInterval))
+        return;
+    editor.work->water->fillPreviewTime = now;
+    editor.work->water->fillPreviewLevel = editor.work->water->fillLevel;
+    const std::vector<int> cells = floodRegion(editor.network.terrain, inPlan(editor.work->water->fillSeed),
+                                               editor.work->water->fillLevel, &editor.work->water->fillReachesEdge);
+    editor.work->water->fillCellCount = int(cells.size());
+    if (!editor.geoCache.gpu) return;
+
+    std::vector<SurfVtx> vertices;
+    std::vector<uint32_t> indices;
+    FloodedGrid(editor.network.terrain, cells).build(editor.work->water->fillLevel, vertices, indices);
+    uploadSurf(editor.work->water->fillPreview, vertices, indices);
+    editor.renderer.fillPreview = &editor.work->water->fillPreview;
+}
+
+void cancelFill(Editor& editor) {
+    editor.work->water->fillArmed = false;
+    editor.work->water->fillPreview.destroy();
+    editor.work->water->fillCellCount = 0;
+    editor.work->water->fillPreviewLevel = NAN;
+    editor.renderer.fillPreview = nullptr;
+}
+
+void finishRiver(Editor& editor) {
+    if (editor.work->water->riverPoints.size() >= 2) {
+        editor.pushUndo();
+        applyTerrain(editor, waterRiver(editor.network.terrain, riverCourse(editor.work->water->riverPoints),
+                                        editor.waterTool->riverWidth, editor.waterTool->riverDepth, editor.waterTool->bankWidth));
+        editor.toast("River carved", 3);
+    }
+    editor.work->water->riverPoints.clear();
 }

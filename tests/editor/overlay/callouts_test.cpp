@@ -2,6 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include "editor/fixes.h"
+#include "editor/overlay/affordance.h"
+#include "editor/overlay/callouts.h"
 #include "support/editor_screen.h"
 #include "support/maps.h"
 #include "support/press_widget.h"
@@ -25,20 +28,20 @@ TEST(Callouts, AMarksSecondClickClosesIt) {
         screen.frames.run([&] {
             editor.mousePos = {ImGui::GetIO().MousePos.x, ImGui::GetIO().MousePos.y};
             editor.mouseOverUi = false;
-            taken |= editor.markerClickInput();
+            taken |= markerClickInput(editor);
         });
         input::button(0, false);
         screen.frames.run([] {});
         return taken;
     };
-    editor.calloutMarkers = {{"near", {700, 400}}, {"nearer", {706, 400}}};
+    editor.work->callouts->calloutMarkers = {{"near", {700, 400}}, {"nearer", {706, 400}}};
     EXPECT_TRUE(click({705, 400}));
-    EXPECT_EQ("nearer", editor.expandedCallout);
+    EXPECT_EQ("nearer", editor.work->callouts->expandedCallout);
     EXPECT_TRUE(click({705, 400}));
-    EXPECT_EQ("", editor.expandedCallout);
+    EXPECT_EQ("", editor.work->callouts->expandedCallout);
     EXPECT_TRUE(click({700, 400}));
     EXPECT_FALSE(click({900, 500})) << "the tool gets this click";
-    EXPECT_EQ("", editor.expandedCallout);
+    EXPECT_EQ("", editor.work->callouts->expandedCallout);
 }
 
 TEST(Callouts, ASelectedJunctionOffersItsEditorOnce) {
@@ -48,14 +51,14 @@ TEST(Callouts, ASelectedJunctionOffersItsEditorOnce) {
     editor.sel = {SelKind::Node, junction};
     const auto draw = [&](bool finding) {
         screen.frames.frame([&] {
-            editor.overlayAffordance(ImGui::GetBackgroundDrawList());
-            Editor::MapCallout callout;
+            overlayAffordance(editor, ImGui::GetBackgroundDrawList());
+            MapCallout callout;
             callout.key = "finding";
             callout.anchor = {600, 400};
             callout.fixes.resize(1);
             callout.fixes[0].id = junction;
-            if (finding) editor.addCallout(callout);
-            editor.uiMapCallouts();
+            if (finding) addCallout(editor, callout);
+            uiMapCallouts(editor);
         });
     };
     draw(false);
@@ -75,11 +78,11 @@ TEST(Fixes, AreOneUndoStepAndNoneWhenNothingChanged) {
     fix.label = "Delete it";
     fix.id = editor.network.roads[0].id;
     editor.sel = {SelKind::Road, fix.id};
-    editor.applyFix(fix);
+    applyFix(editor, fix);
     EXPECT_EQ(3u, editor.network.roads.size());
     EXPECT_EQ(SelKind::None, editor.sel.kind);
     EXPECT_EQ(1u, editor.undoStack.size());
-    editor.applyFix(fix);
+    applyFix(editor, fix);
     EXPECT_EQ("Delete it: nothing to change", editor.toastText);
     EXPECT_EQ(1u, editor.undoStack.size());
     editor.undo();
@@ -98,7 +101,7 @@ TEST(Affordance, PointsToTheToolThatEditsWhatIsUnderThePointer) {
                  {Tool::Traffic, SelKind::Node, true, Tool::Traffic},
                  {Tool::Select, SelKind::Prop, true, Tool::Prop}};
     for (const auto& c : cases) {
-        EXPECT_EQ(c.acts, Editor::toolActsOn(c.tool, c.kind)) << int(c.kind);
-        EXPECT_EQ(c.fits, Editor::toolFor(c.kind)) << int(c.kind);
+        EXPECT_EQ(c.acts, toolActsOn(c.tool, c.kind)) << int(c.kind);
+        EXPECT_EQ(c.fits, toolFor(c.kind)) << int(c.kind);
     }
 }

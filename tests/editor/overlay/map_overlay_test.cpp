@@ -5,6 +5,12 @@
 #include <algorithm>
 #include <glm/geometric.hpp>
 
+#include "editor/camera_input.h"
+#include "editor/panels/semantics_window.h"
+#include "editor/tools/foliage_tool.h"
+#include "editor/tools/road_tool.h"
+#include "editor/tools/terrain_tool.h"
+#include "editor/tools/water_tool.h"
 #include "support/maps.h"
 #include "support/panel_frames.h"
 
@@ -18,7 +24,7 @@ struct MapOverlay : testing::Test {
     MapOverlay() : panel(crossingMap()) {
         ImGui::GetIO().DisplaySize = {800, 600};
         editor.viewportSize = {800, 600};
-        editor.set2D(true);
+        set2D(editor, true);
         zoom(100);
     }
     void zoom(float halfHeight) {
@@ -67,13 +73,14 @@ TEST_F(MapOverlay, ADraggedNodeShowsWhereItWouldJoin) {
 }
 
 TEST_F(MapOverlay, ToolsShowTheirReachAtThePointer) {
-    editor.groundCursor = editor.waterCursor = editor.foliageCursor = {40, 0, 40};
-    editor.groundCursorValid = editor.waterCursorValid = editor.foliageCursorValid = true;
-    editor.waterMode = 1;
-    editor.brushRadius = editor.waterBrushRadius = editor.foliageRadius = 20;
-    editor.drawing = true;
-    editor.drawCursor = {90, 0, 40};
-    editor.drawBends = {{60, 0, 40}};
+    editor.work->terrain->groundCursor = editor.work->water->waterCursor = editor.work->foliage->foliageCursor = {40, 0, 40};
+    editor.work->terrain->groundCursorValid = editor.work->water->waterCursorValid = editor.work->foliage->foliageCursorValid =
+        true;
+    editor.waterTool->waterMode = WaterMode::Brush;
+    editor.terrainTool->brushRadius = editor.waterTool->waterBrushRadius = editor.foliageTool->foliageRadius = 20;
+    editor.work->road->drawing = true;
+    editor.work->road->drawCursor = {90, 0, 40};
+    editor.work->road->drawBends = {{60, 0, 40}};
     const struct {
         Tool tool;
         ImU32 colour;
@@ -93,8 +100,8 @@ TEST_F(MapOverlay, AHoveredMarkingIsOutlined) {
     const glm::vec3 paint = geo.mesh.markVerts[geo.mesh.markIndices[geo.mesh.tags[0].first]].pos;
     constexpr ImU32 kHighlight = IM_COL32(157, 234, 50, 255);
     EXPECT_FALSE(drawn(kHighlight, paint));
-    editor.hoveredMarking = {road, 0};
+    editor.work->semantics->hoveredMarking = {road, 0};
     EXPECT_TRUE(drawn(kHighlight, paint));
-    editor.hoveredMarking = {road, 9999};
+    editor.work->semantics->hoveredMarking = {road, 9999};
     EXPECT_FALSE(drawn(kHighlight, paint));
 }

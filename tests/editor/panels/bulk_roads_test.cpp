@@ -5,13 +5,16 @@
 #include <filesystem>
 #include <fstream>
 
+#include "editor/clipboard.h"
+#include "editor/panels/preset_files.h"
+#include "editor/tools/road_tool.h"
 #include "support/maps.h"
 #include "support/panel_frames.h"
 
 namespace {
 
 struct BulkRoads : testing::Test {
-    BulkRoads() : panel(crossingMap(), [](Editor& editor) { editor.uiBulkRoads(); }) {}
+    BulkRoads() : panel(crossingMap(), [](Editor& editor) { uiBulkRoads(editor); }) {}
 
     Road& road(int i) { return editor.network.roads[i]; }
 
@@ -47,31 +50,31 @@ TEST_F(BulkRoads, ASpeedLimitIsForVehicles) {
 
 TEST_F(BulkRoads, ARoadTakesTheLanesOfTheOneItContinues) {
     road(0).profile = lanesProfile({-1, 1, 1, 1});
-    editor.matchNeighbour(road(2).id);
+    matchNeighbour(editor, road(2).id);
     EXPECT_EQ("Lanes matched to road " + std::to_string(road(0).id), editor.toastText);
     EXPECT_EQ(4u, road(2).profile.lanes.size());
 
     Network& map = editor.network;
     const uint32_t alone = map.addRoad(map.addNode({500, 0, 0}), map.addNode({600, 0, 0}), lanesProfile({1}));
     editor.undoStack.clear();
-    editor.matchNeighbour(alone);
+    matchNeighbour(editor, alone);
     EXPECT_EQ("No neighbouring road continues this one", editor.toastText);
     EXPECT_TRUE(editor.undoStack.empty());
 }
 
 TEST_F(BulkRoads, PresetsTravelAsFiles) {
     const std::string file = presetFile("korvantis-presets.json");
-    editor.drawProfile = lanesProfile({1, 1, 1, 1, 1});
-    editor.exportPresets(file);
+    editor.roadTool->drawProfile = lanesProfile({1, 1, 1, 1, 1});
+    exportPresets(editor, file);
     EXPECT_EQ("Presets saved to korvantis-presets.json", editor.toastText);
-    editor.importPresets(file);
+    importPresets(editor, file);
     ASSERT_EQ(1u, editor.network.library.size()) << "without presets, what new roads are drawn with";
-    EXPECT_EQ(editor.drawProfile, editor.network.library.front());
-    editor.importPresets(file);
+    EXPECT_EQ(editor.roadTool->drawProfile, editor.network.library.front());
+    importPresets(editor, file);
     EXPECT_EQ("0 preset(s) added from korvantis-presets.json", editor.toastText);
 
     std::ofstream(file) << "no map";
-    editor.importPresets(file);
+    importPresets(editor, file);
     EXPECT_EQ(0u, editor.toastText.find("Cannot read presets: "));
     EXPECT_EQ(1u, editor.network.library.size());
     std::filesystem::remove(file);

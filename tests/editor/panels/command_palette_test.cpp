@@ -5,6 +5,8 @@
 #include <algorithm>
 
 #include "editor/commands.h"
+#include "editor/panels/command_palette.h"
+#include "editor/panels/map_size.h"
 #include "support/editor_screen.h"
 #include "support/maps.h"
 
@@ -31,11 +33,11 @@ TEST_F(Palette, AFewLettersRunTheCommandThatFitsBest) {
     } cases[] = {{"WATER", "Water tool"}, {"terr", "Terrain tool"}, {"file new", "New map..."}, {"map si", "Map size..."}};
     for (const auto& c : cases) {
         run(c.query);
-        EXPECT_FALSE(editor.paletteOpen);
-        ASSERT_FALSE(editor.recentCommands.empty());
-        EXPECT_EQ(c.label, editor.recentCommands.front()) << c.query;
-        editor.mapSizePopupRequest = false;
-        editor.recentCommands.clear();
+        EXPECT_FALSE(editor.palette->paletteOpen);
+        ASSERT_FALSE(editor.palette->recentCommands.empty());
+        EXPECT_EQ(c.label, editor.palette->recentCommands.front()) << c.query;
+        editor.mapSize->mapSizePopupRequest = false;
+        editor.palette->recentCommands.clear();
     }
 }
 
@@ -48,14 +50,14 @@ TEST_F(Palette, TheKeyThatChoosesDoesNotAnswerTheDialog) {
 
 TEST_F(Palette, WhatCannotRunSaysWhyAndStays) {
     run("undo");
-    EXPECT_TRUE(editor.paletteOpen);
+    EXPECT_TRUE(editor.palette->paletteOpen);
     EXPECT_EQ("Undo: Nothing to undo", editor.toastText);
-    EXPECT_TRUE(editor.recentCommands.empty());
+    EXPECT_TRUE(editor.palette->recentCommands.empty());
 }
 
 TEST_F(Palette, CommandsFollowWhatIsSelected) {
     const auto reason = [&](const std::string& label) {
-        const std::vector<Editor::Command> all = editor.commands();
+        const std::vector<Command> all = commands(editor);
         const auto found = std::find_if(all.begin(), all.end(), [&](const auto& command) { return command.label == label; });
         return found == all.end() ? "missing" : found->reason;
     };

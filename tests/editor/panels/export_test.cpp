@@ -4,6 +4,7 @@
 
 #include <filesystem>
 
+#include "editor/panels/export_dialog.h"
 #include "editor/panels/export_job.h"
 #include "support/editor_screen.h"
 #include "support/maps.h"
@@ -18,9 +19,9 @@ struct Exporting : testing::Test {
     std::string exportTo(const std::string& folder, const std::string& extension = ".xodr") {
         Editor& editor = screen.editor;
         for (size_t i = 0; i < exportFormats().size(); ++i)
-            if (exportFormats()[i].extension == extension) editor.exportFormat = int(i);
+            if (exportFormats()[i].extension == extension) editor.exportDialog->exportFormat = int(i);
         editor.exportsDir = folder;
-        editor.exportPopupRequest = true;
+        editor.exportDialog->exportPopupRequest = true;
         screen.frame();
         screen.frame();
         editor.toastText.clear();

@@ -2,6 +2,9 @@
 
 #include <cmath>
 
+#include "editor/neighbours.h"
+#include "editor/panels/screen.h"
+#include "editor/selection.h"
 #include "model/sign_catalogue.h"
 #include "support/maps.h"
 #include "support/panel_frames.h"
@@ -9,7 +12,7 @@
 namespace {
 
 struct Inspector : testing::Test {
-    Inspector() : panel(crossingMap(), [](Editor& editor) { editor.uiInspector(); }) { ImGui::GetIO().DisplaySize = {420, 2500}; }
+    Inspector() : panel(crossingMap(), [](Editor& editor) { uiInspector(editor); }) { ImGui::GetIO().DisplaySize = {420, 2500}; }
 
     void press(std::initializer_list<std::variant<const char*, int>> path) { panel.press(path, "Inspector"); }
     void choose(const char* list, int entry, const char* label) {
@@ -77,10 +80,10 @@ TEST_F(Inspector, ARoadAtTheMapsEdgeGoesOnInTheNextMap) {
     Node& end = map().nodes.front();
     end.pos = {map().terrain.originX, 0, 0};
     editor.sel = {SelKind::Node, end.id};
-    Editor::Ghost ghost;
+    Ghost ghost;
     ghost.pos = end.pos + glm::vec3(0, 0, 10);
     ghost.point.profile = lanesProfile({-1, 1, 1});
-    editor.ghosts = {ghost};
+    editor.work->neighbours->ghosts = {ghost};
     press({"Match its profile"});
     EXPECT_EQ(3u, map().roads[0].profile.lanes.size());
     EXPECT_EQ(2u, map().roads[1].profile.lanes.size());
@@ -116,7 +119,7 @@ TEST_F(Inspector, AnIntersectionSelectsWhatLeadsToIt) {
     editor.sel = {SelKind::Node, centre};
     press({"Select approach points"});
     EXPECT_EQ(5u, editor.selectedPoints.size());
-    EXPECT_TRUE(editor.pointSelected({SelKind::CurvePoint, map().roads[1].id, 1})) << "the nearer of two";
+    EXPECT_TRUE(pointSelected(editor, {SelKind::CurvePoint, map().roads[1].id, 1})) << "the nearer of two";
 }
 
 TEST_F(Inspector, ASignTakesAnotherFace) {

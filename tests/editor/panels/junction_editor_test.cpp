@@ -7,6 +7,8 @@
 #include <cstring>
 
 #include "editor/editor.h"
+#include "editor/panels/junction_editor.h"
+#include "editor/panels/screen.h"
 #include "model/plane.h"
 #include "support/imgui_frames.h"
 #include "support/maps.h"
@@ -17,8 +19,8 @@ namespace {
 
 constexpr float kApproach = 40;  // m of each road that the plan shows
 
-struct JunctionEditor : testing::Test {
-    JunctionEditor() {
+struct TheJunctionEditor : testing::Test {
+    TheJunctionEditor() {
         ImGui::GetIO().DisplaySize = {1200, 800};
         editor.geoCache.gpu = false;
         open(crossingMap());
@@ -28,7 +30,7 @@ struct JunctionEditor : testing::Test {
         editor.network = std::move(map);
         editor.geoCache.allDirty = editor.geoCache.terrainDirty = true;
         editor.geoCache.update(editor.network);
-        ASSERT_TRUE(editor.openJunctionEditor(editor.network.nodes.front().id));
+        ASSERT_TRUE(openJunctionEditor(editor, editor.network.nodes.front().id));
         run();
         run();  // a new window takes a frame to find its size
     }
@@ -37,7 +39,7 @@ struct JunctionEditor : testing::Test {
     std::vector<LaneMove> moves() { return nodeMoves(editor.network, editor.geoCache, node().id); }
 
     void run() {
-        frames.run([&] { editor.uiJunctionEditor(); });
+        frames.run([&] { uiJunctionEditor(editor); });
     }
     void point(const glm::vec3& place) {
         const glm::vec2 px = pixelOf(place);
@@ -82,7 +84,8 @@ struct JunctionEditor : testing::Test {
             for (const RoadEnd& end : roadEnds(editor.network, editor.geoCache, node().id))
                 extent = std::max(extent, glm::length(inPlan(end.pos)) + kApproach);
             const ImRect canvas = window->InnerRect;
-            const float scale = std::min(canvas.GetWidth(), canvas.GetHeight()) / 2 / extent * editor.junctionEditorZoom;
+            const float scale =
+                std::min(canvas.GetWidth(), canvas.GetHeight()) / 2 / extent * editor.work->junctionEditor->junctionEditorZoom;
             return glm::vec2(canvas.GetCenter().x, canvas.GetCenter().y) + scale * inPlan(place);
         }
         ADD_FAILURE() << "the plan is not open";
@@ -96,7 +99,7 @@ struct JunctionEditor : testing::Test {
 
 }  // namespace
 
-TEST_F(JunctionEditor, ConnectingByHandStartsFromTheAutomaticConnections) {
+TEST_F(TheJunctionEditor, ConnectingByHandStartsFromTheAutomaticConnections) {
     const size_t automatic = moves().size();
     ASSERT_TRUE(connected(0, 2));
     connect(0, 2);
@@ -113,7 +116,7 @@ TEST_F(JunctionEditor, ConnectingByHandStartsFromTheAutomaticConnections) {
     EXPECT_FALSE(node().manualLinks);
 }
 
-TEST_F(JunctionEditor, ALeavingLaneAloneConnectsNothing) {
+TEST_F(TheJunctionEditor, ALeavingLaneAloneConnectsNothing) {
     click(laneEnd(2, false));
     click(laneEnd(0, true));
     click({30, 0, 30});  // beside the roads: the pick is given up
@@ -122,13 +125,13 @@ TEST_F(JunctionEditor, ALeavingLaneAloneConnectsNothing) {
     EXPECT_TRUE(editor.undoStack.empty());
 }
 
-TEST_F(JunctionEditor, AConnectionIsSelectedAndRemovedInThePlan) {
+TEST_F(TheJunctionEditor, AConnectionIsSelectedAndRemovedInThePlan) {
     const LaneMove right = moves().at(0);
     const glm::vec3 onIt = right.path[right.path.size() / 2];
     click(onIt);
-    EXPECT_GE(editor.junctionEditorSelected, 0);
+    EXPECT_GE(editor.work->junctionEditor->junctionEditorSelected, 0);
     click(onIt, 1);
-    EXPECT_EQ(-1, editor.junctionEditorSelected);
+    EXPECT_EQ(-1, editor.work->junctionEditor->junctionEditorSelected);
     EXPECT_TRUE(node().manualLinks);
     const std::vector<LaneMove> left = moves();
     EXPECT_TRUE(std::none_of(left.begin(), left.end(), [&](const LaneMove& move) {
@@ -137,7 +140,7 @@ TEST_F(JunctionEditor, AConnectionIsSelectedAndRemovedInThePlan) {
 }
 
 // Editing another connection changes the list that the selection counts in.
-TEST_F(JunctionEditor, TheSelectionStaysOnItsConnection) {
+TEST_F(TheJunctionEditor, TheSelectionStaysOnItsConnection) {
     node().banned = {{road(0), road(1)}};
     editor.touchNode(node().id);
     run();
@@ -147,34 +150,34 @@ TEST_F(JunctionEditor, TheSelectionStaysOnItsConnection) {
                                         [&](const LaneMove& move) { return move.fromRoad == road(3) && move.toRoad == road(1); });
         return int(found - list.begin());
     };
-    const int before = editor.junctionEditorSelected = straight(true);
+    const int before = editor.work->junctionEditor->junctionEditorSelected = straight(true);
     connect(0, 2);
     const int after = straight(false);
     ASSERT_NE(before, after);
-    EXPECT_EQ(after, editor.junctionEditorSelected);
+    EXPECT_EQ(after, editor.work->junctionEditor->junctionEditorSelected);
 }
 
-TEST_F(JunctionEditor, ForbiddenConnectionsCannotBeTouched) {
+TEST_F(TheJunctionEditor, ForbiddenConnectionsCannotBeTouched) {
     for (int from = 0; from < 4; ++from)
         for (int to = 0; to < 4; ++to) node().banned.push_back({road(from), road(to)});
     run();
     for (const LaneMove& move : nodeMoves(editor.network, editor.geoCache, node().id, true)) {
         point(move.path[move.path.size() / 2]);
-        EXPECT_EQ(-1, editor.junctionEditorHover);
+        EXPECT_EQ(-1, editor.work->junctionEditor->junctionEditorHover);
     }
 }
 
-TEST_F(JunctionEditor, TheWheelZoomsWithinLimits) {
+TEST_F(TheJunctionEditor, TheWheelZoomsWithinLimits) {
     const struct { float turn, zoom; } cases[] = {{1, 1.15f}, {-100, 0.3f}, {100, 6}};
     point({0, 0, 0});
     for (const auto& c : cases) {
         input::turnWheel(0, c.turn);
         run();
-        EXPECT_NEAR(c.zoom, editor.junctionEditorZoom, 0.001f);
+        EXPECT_NEAR(c.zoom, editor.work->junctionEditor->junctionEditorZoom, 0.001f);
     }
 }
 
-TEST_F(JunctionEditor, SignalPhasesAreEditedOneStepAtATime) {
+TEST_F(TheJunctionEditor, SignalPhasesAreEditedOneStepAtATime) {
     node().control = JunctionControl::Signals;
     run();
     press({"One phase per approach"});
@@ -189,9 +192,9 @@ TEST_F(JunctionEditor, SignalPhasesAreEditedOneStepAtATime) {
     EXPECT_EQ(4u, editor.undoStack.size());
 }
 
-TEST_F(JunctionEditor, ItClosesWithItsNode) {
+TEST_F(TheJunctionEditor, ItClosesWithItsNode) {
     editor.network.removeNode(node().id);
     run();
-    EXPECT_EQ(0u, editor.junctionEditorNode);
-    EXPECT_FALSE(editor.openJunctionEditor(9999));
+    EXPECT_EQ(0u, editor.work->junctionEditor->junctionEditorNode);
+    EXPECT_FALSE(openJunctionEditor(editor, 9999));
 }

@@ -5,6 +5,9 @@
 #include <functional>
 
 #include "editor/editor.h"
+#include "editor/overlay/join_preview.h"
+#include "editor/panels/inspectors.h"
+#include "editor/tools/lanes_tool.h"
 #include "support/imgui_frames.h"
 #include "support/maps.h"
 #include "support/press_widget.h"
@@ -18,7 +21,7 @@ struct LaneInspector : testing::Test {
         editor.network.addRoad(editor.network.addNode({0, 0, 0}), editor.network.addNode({300, 0, 0}), lanesProfile({-1, 1, 1}));
         editor.tool = Tool::Lanes;
         editor.sel = {SelKind::Lane, road().id, 0};
-        panel = [&] { editor.uiLaneInspector(editor.sel.id, editor.sel.index); };
+        panel = [&] { uiLaneInspector(editor, editor.sel.id, editor.sel.index); };
         frame();
     }
     void frame() {
@@ -114,7 +117,7 @@ TEST_F(LaneInspector, SeveralLanesChangeTogether) {
     editor.selectedLanes = {{SelKind::Lane, road().id, 0}, {SelKind::Lane, other, 1}, {SelKind::Lane, 999, 0}};
     editor.sel = editor.selectedLanes[1];
     lane(0).width = 3;
-    panel = [&] { editor.uiLanesInspector(); };
+    panel = [&] { uiLanesInspector(editor); };
     pull("##Width (mixed)###Width", 50);
     const Lane& second = editor.network.road(other)->profile.lanes[1];
     EXPECT_GT(second.width, 4);
@@ -130,30 +133,30 @@ TEST_F(LaneInspector, SeveralLanesChangeTogether) {
 }
 
 TEST_F(LaneInspector, ThePanelChoosesModeAndVariant) {
-    panel = [&] { editor.uiLanesPanel(); };
-    editor.areaDraft.pts = {{1, 1}};
+    panel = [&] { uiLanesPanel(editor); };
+    editor.work->lanes->areaDraft.pts = {{1, 1}};
     press({"Exit", "##row"});
-    EXPECT_EQ(LanesMode::Ramps, editor.lanesMode);
-    EXPECT_TRUE(editor.areaDraft.pts.empty());
+    EXPECT_EQ(LanesMode::Ramps, editor.lanesTool->lanesMode);
+    EXPECT_TRUE(editor.work->lanes->areaDraft.pts.empty());
     press({"Lane split", "##row"});
-    EXPECT_EQ(RampSpec::Kind::Split, editor.rampSpec.kind);
+    EXPECT_EQ(RampSpec::Kind::Split, editor.lanesTool->rampSpec.kind);
     press({"Turn pocket", "##row"});
-    EXPECT_EQ(LanesMode::Change, editor.lanesMode);
-    EXPECT_EQ(3, editor.laneChangeKind);
+    EXPECT_EQ(LanesMode::Change, editor.lanesTool->lanesMode);
+    EXPECT_EQ(3, editor.lanesTool->laneChangeKind);
     press({"Standard taper (8 x the lane width)"});
-    EXPECT_EQ(30, editor.taperLength);
+    EXPECT_EQ(30, editor.lanesTool->taperLength);
     press({"##shape"});
     press({2, "##shape"});
-    EXPECT_EQ(TaperShape::GentleStart, editor.taperShape);
+    EXPECT_EQ(TaperShape::GentleStart, editor.lanesTool->taperShape);
     for (const char* row : {"Lane ends", "Lane begins", "Add a lane", "Adjust width", "Entrance", "Join a road end",
                             "Paint lane lines", "Painted area", "Raised island", "Pick lanes"})
         press({row, "##row"});
-    EXPECT_EQ(LanesMode::Pick, editor.lanesMode);
-    EXPECT_EQ(Area::Kind::Island, editor.areaKind);
+    EXPECT_EQ(LanesMode::Pick, editor.lanesTool->lanesMode);
+    EXPECT_EQ(Area::Kind::Island, editor.lanesTool->areaKind);
 }
 
 TEST_F(LaneInspector, ACrossSectionReturnsToItsLine) {
-    panel = [&] { editor.uiRoadLine(road().id); };
+    panel = [&] { uiRoadLine(editor, road().id); };
     profile().pin = 0;
     profile().offset = 2;
     press({"On the line"});
@@ -167,19 +170,19 @@ TEST_F(LaneInspector, AJoinIsPreviewedWhereItWouldChange) {
     map.road(wide)->profile.lanes[0].width = 5;
     editor.geoCache.allDirty = true;
     panel = [&] {
-        editor.uiJoinSection(road().b);
-        editor.overlayJoinPreview(ImGui::GetBackgroundDrawList());
+        uiJoinSection(editor, road().b);
+        overlayJoinPreview(editor, ImGui::GetBackgroundDrawList());
     };
-    editor.joinPreviewFix.type = DiagFix::kEaseJoin;
-    editor.joinPreviewFix.id = road().b;
-    editor.joinPreviewFix.other = wide;
+    editor.work->joinPreview->joinPreviewFix.type = DiagFix::kEaseJoin;
+    editor.work->joinPreview->joinPreviewFix.id = road().b;
+    editor.work->joinPreview->joinPreviewFix.other = wide;
     const Profile before = map.road(wide)->profile;
     frames.frame([&] {
-        editor.joinPreviewFrame = ImGui::GetFrameCount();
-        editor.overlayJoinPreview(ImGui::GetBackgroundDrawList());
+        editor.work->joinPreview->joinPreviewFrame = ImGui::GetFrameCount();
+        overlayJoinPreview(editor, ImGui::GetBackgroundDrawList());
     });
-    ASSERT_FALSE(editor.joinPreviewLines.empty());
-    for (const auto& line : editor.joinPreviewLines)
+    ASSERT_FALSE(editor.work->joinPreview->joinPreviewLines.empty());
+    for (const auto& line : editor.work->joinPreview->joinPreviewLines)
         for (const glm::vec3& p : line) {
             EXPECT_GT(p.x, 299);
             EXPECT_LT(p.x, 500);

@@ -13,10 +13,10 @@ namespace {
 // The screen with the inspector open and the map exported.
 struct Inspected : EditorScreen {
     Inspected() : EditorScreen(crossingMap()) {
-        editor.odrInspectorOpen = true;
+        editor.odrWindow->odrInspectorOpen = true;
         frame();
     }
-    OdrInspector& inspector() { return *editor.odrInspector; }
+    OdrInspector& inspector() { return *editor.work->odrInspector; }
     void press(std::initializer_list<std::variant<const char*, int>> path, const char* window) {
         pressWidget(window, path);
         for (int i = 0; i < 3; ++i) frame();

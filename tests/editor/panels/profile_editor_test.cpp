@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "editor/panels/profile_editor.h"
 #include "support/maps.h"
 #include "support/panel_frames.h"
 
@@ -12,7 +13,7 @@ struct ProfileEditor : testing::Test {
         : panel(crossingMap(), [this](Editor& editor) {
               strip = ImGui::GetCursorScreenPos();
               width = ImGui::GetContentRegionAvail().x;
-              changed |= editor.uiProfileEditor(onRoad ? road() : own, "p", onRoad);
+              changed |= uiProfileEditor(editor, onRoad ? road() : own, "p", onRoad);
           }) {}
 
     Profile& road() { return panel.editor.network.roads.front().profile; }
@@ -104,11 +105,11 @@ TEST_F(ProfileEditor, ANewTypeBringsItsHeightAndItsDirection) {
 TEST_F(ProfileEditor, LanesAreAddedMovedAndDeletedAroundTheSelectedOne) {
     road() = lanesProfile({-1, 1});
     road().lanes[1].width = 5;
-    panel.editor.profileLane = 1;
+    panel.editor.profileEditor->profileLane = 1;
     panel.press({"p", "+ Left"});
     expectNear({3.5f, 5, 5}, widths(), "+ Left");
     panel.press({"p", "<"});
-    EXPECT_EQ(0, panel.editor.profileLane);
+    EXPECT_EQ(0, panel.editor.profileEditor->profileLane);
     expectNear({5, 3.5f, 5}, widths(), "<");
     panel.press({"p", "Delete"});
     panel.press({"p", "Delete"});

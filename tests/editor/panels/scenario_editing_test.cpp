@@ -3,8 +3,11 @@
 
 #include <gtest/gtest.h>
 
+#include "editor/panels/critical_case.h"
 #include "editor/panels/scenario_sections.h"
 #include "editor/panels/scenario_texts.h"
+#include "editor/panels/scenario_variants.h"
+#include "editor/tools/scenario_tool.h"
 #include "model/country.h"
 #include "support/panel_frames.h"
 #include "support/stage.h"
@@ -17,7 +20,7 @@ using Criterion = ScenarioCriterion;
 
 struct ScenarioEditing : testing::Test {
     ScenarioEditing() : panel(stage()) {
-        editor.selectedScenario = 0;
+        editor.work->scenario->selectedScenario = 0;
         panel.draw = [this](Editor&) {
             bool changed = false;
             section(editor, scenario(), changed);
@@ -47,7 +50,7 @@ struct ScenarioEditing : testing::Test {
         pick({1000 + event, 2000 + event, condition, "##kind"}, int(kind));
     }
     void openEvent(int i) {
-        editor.selectedEvent = i;
+        editor.work->scenario->selectedEvent = i;
         panel.frame();
     }
     void show(void (*drawn)(Editor&, Scenario&, bool&), const char* header) {
@@ -80,12 +83,12 @@ struct ScenarioEditing : testing::Test {
 TEST_F(ScenarioEditing, ANewEventOpensAndGoesAgain) {
     panel.press({"Add an event"});
     ASSERT_EQ(2, scenario().events.size());
-    EXPECT_EQ(1, editor.selectedEvent);
+    EXPECT_EQ(1, editor.work->scenario->selectedEvent);
     EXPECT_EQ(1, event(1).actor);
     EXPECT_EQ(3, event(1).when.at(0).value);
     panel.press({1001, "Delete this event"});
     EXPECT_EQ(1, scenario().events.size());
-    EXPECT_EQ(-1, editor.selectedEvent);
+    EXPECT_EQ(-1, editor.work->scenario->selectedEvent);
     editor.undo();
     EXPECT_EQ(2, scenario().events.size());
     editor.undo();
@@ -97,7 +100,7 @@ TEST_F(ScenarioEditing, AnActionStartsWithWhatItNeeds) {
     pickAction(0, Action::KeepGap);
     EXPECT_EQ(1, event(0).other);
     pickAction(0, Action::FollowPath);
-    EXPECT_EQ(0, editor.pathEvent);
+    EXPECT_EQ(0, editor.work->scenario->pathEvent);
 
     event(0).actor = 2;
     pickAction(0, Action::KeepGap);
@@ -132,10 +135,10 @@ TEST_F(ScenarioEditing, APointIsPickedOnTheMapOrNotAfterAll) {
     openEvent(0);
     event(0).when[0].kind = Condition::Kind::ReachesPoint;
     panel.press({1000, 2000, 0, "point", "###pick"});
-    EXPECT_TRUE(editor.pickingPoint);
-    EXPECT_EQ(&event(0).when[0].at, Editor::handlePoint(scenario(), editor.pickTarget));
+    EXPECT_TRUE(editor.work->scenario->pickingPoint);
+    EXPECT_EQ(&event(0).when[0].at, handlePoint(scenario(), editor.work->scenario->pickTarget));
     panel.press({1000, 2000, 0, "point", "###pick"});
-    EXPECT_FALSE(editor.pickingPoint);
+    EXPECT_FALSE(editor.work->scenario->pickingPoint);
 }
 
 TEST_F(ScenarioEditing, ANumberBecomesAParameterAndANumberAgain) {
@@ -201,10 +204,10 @@ struct VariantSection : ScenarioEditing {
 
 TEST_F(VariantSection, EveryVariantIsJudged) {
     panel.press({"###run"});
-    ASSERT_EQ(3, editor.variantResults.size());
-    EXPECT_TRUE(editor.variantResults[0].passed);
-    EXPECT_TRUE(editor.variantResults[2].collision);
-    EXPECT_EQ("time", editor.variantColumns.at(0));
+    ASSERT_EQ(3, editor.work->variants->variantResults.size());
+    EXPECT_TRUE(editor.work->variants->variantResults[0].passed);
+    EXPECT_TRUE(editor.work->variants->variantResults[2].collision);
+    EXPECT_EQ("time", editor.work->variants->variantColumns.at(0));
 }
 
 TEST_F(VariantSection, AListIsReadFromWhateverHoldsNumbers) {
@@ -216,30 +219,30 @@ TEST_F(VariantSection, AListIsReadFromWhateverHoldsNumbers) {
 
 TEST_F(VariantSection, TheCriticalValueIsFoundAndPreviewed) {
     panel.press({"Find where it flips"});
-    ASSERT_TRUE(editor.boundaryValid);
-    ASSERT_TRUE(editor.boundaryResult.found);
-    EXPECT_NEAR(10, editor.boundaryResult.passAt, 0.3f);
+    ASSERT_TRUE(editor.work->criticalCase->boundaryValid);
+    ASSERT_TRUE(editor.work->criticalCase->boundaryResult.found);
+    EXPECT_NEAR(10, editor.work->criticalCase->boundaryResult.passAt, 0.3f);
     panel.press({"Preview the critical case"});
-    EXPECT_EQ(editor.boundaryResult.failAt, scenario().params[0].value);
-    EXPECT_EQ(editor.boundaryResult.failAt, event(0).duration);
+    EXPECT_EQ(editor.work->criticalCase->boundaryResult.failAt, scenario().params[0].value);
+    EXPECT_EQ(editor.work->criticalCase->boundaryResult.failAt, event(0).duration);
     panel.press({"Add it as a variant list"});
     EXPECT_EQ(4, scenario().params[0].list.size());
 }
 
 TEST_F(VariantSection, TheOutcomeMapFillsInUntilTheRoadsChange) {
-    editor.mapSize = 4;
+    editor.work->criticalCase->mapSize = 4;
     panel.press({"###map"});
-    for (int i = 0; i < 100 && editor.outcomeMap.next < 16; ++i) panel.frame();
-    ASSERT_EQ(16, editor.outcomeMap.next);
-    for (int i = 0; i < 16; ++i) EXPECT_EQ(i % 4 < 2, editor.outcomeMap.cells[i].pass) << i;
+    for (int i = 0; i < 100 && editor.work->criticalCase->outcomeMap.next < 16; ++i) panel.frame();
+    ASSERT_EQ(16, editor.work->criticalCase->outcomeMap.next);
+    for (int i = 0; i < 16; ++i) EXPECT_EQ(i % 4 < 2, editor.work->criticalCase->outcomeMap.cells[i].pass) << i;
 
     panel.press({"###map"});
-    editor.outcomeMap.next = 3;
+    editor.work->criticalCase->outcomeMap.next = 3;
     ++editor.revision;
     panel.frame();
-    EXPECT_EQ(3, editor.outcomeMap.next);
+    EXPECT_EQ(3, editor.work->criticalCase->outcomeMap.next);
     panel.press({"###map"});
-    EXPECT_EQ(3, editor.outcomeMap.cells.size());
+    EXPECT_EQ(3, editor.work->criticalCase->outcomeMap.cells.size());
 }
 
 TEST_F(ScenarioEditing, SummariesSayWhoDoesWhatAndWhen) {

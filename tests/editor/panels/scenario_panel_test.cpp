@@ -4,6 +4,8 @@
 
 #include "editor/layout.h"
 #include "editor/panels/scenario_sections.h"
+#include "editor/panels/screen.h"
+#include "editor/tools/scenario_tool.h"
 #include "support/editor_screen.h"
 #include "support/panel_frames.h"
 #include "support/stage.h"
@@ -36,17 +38,17 @@ struct Section : PanelFrames {
 }  // namespace
 
 TEST(ScenarioPanel, ATemplateFindsItsPlaceOrSaysWhyNot) {
-    PanelFrames panel(longRoad(), &Editor::uiScenarioPanel);
+    PanelFrames panel(longRoad(), &uiScenarioPanel);
     Editor& editor = panel.editor;
-    editor.templateKind = ScenarioKind::Roundabout;
+    editor.scenarioTool->templateKind = ScenarioKind::Roundabout;
     panel.press({"Find a place on the map"});
     EXPECT_TRUE(editor.network.scenarios.empty());
     EXPECT_FALSE(editor.toastText.empty());
 
-    editor.templateKind = ScenarioKind::FollowLead;
+    editor.scenarioTool->templateKind = ScenarioKind::FollowLead;
     panel.press({"Find a place on the map"});
     ASSERT_EQ(1u, editor.network.scenarios.size()) << editor.toastText;
-    EXPECT_EQ(0, editor.selectedScenario);
+    EXPECT_EQ(0, editor.work->scenario->selectedScenario);
     panel.press({"Delete this scenario"});
     EXPECT_TRUE(editor.network.scenarios.empty());
     editor.undo();
@@ -94,17 +96,17 @@ TEST(ScenarioTimeline, ATimedEventIsDraggedToAnotherTime) {
     EditorScreen screen(withScenario());
     Editor& editor = screen.editor;
     editor.tool = Tool::Scenarios;
-    editor.selectedScenario = 0;
+    editor.work->scenario->selectedScenario = 0;
     screen.frame();
     screen.frame();
-    ASSERT_GT(editor.sidePanels.timeline, 0);
+    ASSERT_GT(editor.screen->sidePanels.timeline, 0);
 
     // The block begins at a quarter of the track; its row is found by clicking down the timeline.
     const float bottom = 800 - editorStatusHeight(), left = editorRailWidth() + editorSideWidth() + 118;
     const float right = 1280 - editorSideWidth() - 34, x = left + 0.25f * (right - left) + 4;
-    float y = bottom - editor.sidePanels.timeline + 4;
-    for (; y < bottom && editor.selectedEvent < 0; y += 4) screen.click(x, y);
-    ASSERT_EQ(0, editor.selectedEvent);
+    float y = bottom - editor.screen->sidePanels.timeline + 4;
+    for (; y < bottom && editor.work->scenario->selectedEvent < 0; y += 4) screen.click(x, y);
+    ASSERT_EQ(0, editor.work->scenario->selectedEvent);
 
     const float quarter = (right - left) / 4;
     screen.point(x, y);

@@ -4,8 +4,18 @@
 
 #include <set>
 
+#include "editor/camera_input.h"
 #include "editor/layout.h"
+#include "editor/panels/accessibility.h"
+#include "editor/panels/compare.h"
+#include "editor/panels/georeference.h"
+#include "editor/panels/history.h"
+#include "editor/panels/map_size.h"
+#include "editor/panels/screen.h"
+#include "editor/panels/tour.h"
+#include "editor/panels/validation.h"
 #include "editor/tool_table.h"
+#include "editor/tools/road_tool.h"
 #include "services/app_context.h"
 #include "support/editor_screen.h"
 #include "support/maps.h"
@@ -28,7 +38,7 @@ TEST(Screen, EveryToolOfTheRailCanBePickedInAnyWindow) {
 TEST(Screen, ANarrowWindowShowsThePanelThatWasUsedLast) {
     EditorScreen screen(crossingMap(), {900, 600});
     Editor& editor = screen.editor;
-    const auto shown = [&] { return std::pair(editor.sidePanels.leftShown, editor.sidePanels.rightShown); };
+    const auto shown = [&] { return std::pair(editor.screen->sidePanels.leftShown, editor.screen->sidePanels.rightShown); };
     EXPECT_EQ(std::pair(true, false), shown());
     editor.sel = {SelKind::Road, editor.network.roads.front().id};
     screen.frame();
@@ -47,11 +57,15 @@ TEST(Screen, EveryToolAndWindowCanBeShown) {
     Editor& editor = screen.editor;
     AppContext app;
     editor.app = &app;
-    editor.showHelp = editor.showStats = editor.showAccessibility = editor.showValidation = true;
-    editor.historyOpen = editor.compareOpen = editor.showGeoWindow = true;
+    editor.screen->showHelp = editor.screen->showStats = editor.accessibility->showAccessibility =
+        editor.validationWindow->showValidation = true;
+    editor.historyWindow->historyOpen = editor.compareWindow->compareOpen = editor.geoWindow->showGeoWindow = true;
     for (const ToolInfo& info : toolTable()) {
         editor.tool = info.tool;
-        for (editor.roadsMode = 0; editor.roadsMode < 3; ++editor.roadsMode) screen.frame();
+        for (const RoadsMode roads : {RoadsMode::Decals, RoadsMode::Signs, RoadsMode::Roads}) {
+            editor.roadTool->roadsMode = roads;
+            screen.frame();
+        }
     }
     for (const EditorMode mode : {EditorMode::View, EditorMode::Project}) {
         editor.mode = mode;
@@ -63,22 +77,22 @@ TEST(Screen, EveryToolAndWindowCanBeShown) {
 TEST(Screen, TheTourGoesOnWhenTheRoadIsDrawn) {
     EditorScreen screen(crossingMap());
     Editor& editor = screen.editor;
-    editor.startTour();
+    startTour(editor);
     screen.frame();
     pressWidget("##tour", {"tournext"});
     screen.frame();
     screen.frame();
     EXPECT_EQ(Tool::Roads, editor.tool);
-    ASSERT_EQ(1, editor.tourStep);
+    ASSERT_EQ(1, editor.tour->tourStep);
 
     Network& map = editor.network;
     map.addRoad(map.addNode({200, 0, 0}), map.addNode({300, 0, 0}), map.roads.front().profile);
-    editor.drawing = true;
+    editor.work->road->drawing = true;
     screen.frame();
-    EXPECT_EQ(1, editor.tourStep) << "the road still grows";
-    editor.drawing = false;
+    EXPECT_EQ(1, editor.tour->tourStep) << "the road still grows";
+    editor.work->road->drawing = false;
     screen.frame();
-    EXPECT_EQ(2, editor.tourStep);
+    EXPECT_EQ(2, editor.tour->tourStep);
 }
 
 TEST(Screen, ArrowsMoveTheSelectionAsTheViewerSeesIt) {
@@ -97,10 +111,10 @@ TEST(Screen, ArrowsMoveTheSelectionAsTheViewerSeesIt) {
     for (const auto& c : cases) {
         EditorScreen screen(crossingMap());
         Editor& editor = screen.editor;
-        editor.set2D(c.above);
+        set2D(editor, c.above);
         if (!c.above) editor.camera.yaw = c.yaw;
-        editor.snapGrid = c.grid;
-        editor.gridSize = 5;
+        editor.roadTool->snapGrid = c.grid;
+        editor.roadTool->gridSize = 5;
         editor.sel = {SelKind::Node, editor.network.nodes.front().id, -1};
         const glm::vec3 camera = editor.camera.target;
         screen.press(c.keys);
@@ -115,7 +129,7 @@ TEST(Screen, AMapGrowsAndShrinksAroundItsCentre) {
     EditorScreen screen(crossingMap());
     Editor& editor = screen.editor;
     editor.network.terrain.mutableData()[200 * 513 + 300] = 12;  // at x = 88, z = -112
-    editor.mapSizePopupRequest = true;
+    editor.mapSize->mapSizePopupRequest = true;
     screen.frame();
     pressWidget("Map size", {"Width x depth", 0});
     ImGui::GetCurrentContext()->NavNextActivateFlags = ImGuiActivateFlags_PreferInput;  // the number becomes a text field

@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 
+#include "editor/panels/signal_views.h"
 #include "scenario/signal_templates.h"
 #include "support/maps.h"
 #include "support/panel_frames.h"
@@ -15,8 +16,8 @@ struct SignalProgramEditor : testing::Test {
     SignalProgramEditor() {
         panel.draw = [this](Editor& editor) {
             const std::vector<RoadEnd> ends = roadEnds(editor.network, editor.geoCache, node().id);
-            editor.drawSignalPlan(ImGui::GetWindowDrawList(), node().id, ends, toCanvas, true);
-            editor.uiSignalProgram(node().id, ends);
+            drawSignalPlan(editor, ImGui::GetWindowDrawList(), node().id, ends, toCanvas, true);
+            uiSignalProgram(editor, node().id, ends);
         };
         node().control = JunctionControl::Signals;
         ImGui::GetIO().DisplaySize.x = 1000;  // the plan is drawn in the right half
@@ -25,7 +26,7 @@ struct SignalProgramEditor : testing::Test {
     static ImVec2 toCanvas(const glm::vec3& p) { return {700 + 5 * p.x, 1000 + 5 * p.z}; }
 
     void useTemplate(SignalTemplate kind) {
-        editor.signalTemplate = kind;
+        editor.signalSettings->signalTemplate = kind;
         panel.press({program().enabled ? "Replace with template" : "Program signals"});
     }
     void pressState(int stage, int group) { panel.press({"##stages", stage, group, "##state"}); }
@@ -53,15 +54,15 @@ TEST_F(SignalProgramEditor, ATemplateStartsAndReplacesTheProgram) {
     useTemplate(SignalTemplate::TwoPhases);
     EXPECT_TRUE(program().enabled);
     EXPECT_EQ(6u, program().stages.size());
-    editor.selectedStage = 3;
+    editor.work->signals->selectedStage = 3;
     useTemplate(SignalTemplate::OneApproach);
     EXPECT_EQ(12u, program().stages.size());
-    EXPECT_EQ(-1, editor.selectedStage);
-    editor.signalPlaying = true;
+    EXPECT_EQ(-1, editor.work->signals->selectedStage);
+    editor.work->signals->signalPlaying = true;
     panel.press({"Remove program"});
     EXPECT_FALSE(program().enabled);
     EXPECT_EQ(12u, program().stages.size());
-    EXPECT_FALSE(editor.signalPlaying);
+    EXPECT_FALSE(editor.work->signals->signalPlaying);
     editor.undo();
     editor.undo();
     EXPECT_EQ(6u, program().stages.size());
@@ -135,7 +136,7 @@ TEST_F(SignalProgramEditor, DetectorsAreRenumbered) {
     panel.press({"Add detector"});
     ASSERT_EQ(3u, program().detectors.size());
     EXPECT_EQ("West loop", program().detectors[2].name);
-    editor.selectedStage = 3;
+    editor.work->signals->selectedStage = 3;
     panel.press({"selected", "West loop##2"});
     EXPECT_EQ((std::vector{0, 1, 2}), program().stages[3].detectors);
     panel.press({"##detectors", 1, "x"});
@@ -149,24 +150,24 @@ TEST_F(SignalProgramEditor, DetectorsAreRenumbered) {
 
 TEST_F(SignalProgramEditor, AVehicleOnADetectorCallsItsStage) {
     useTemplate(SignalTemplate::ActuatedSideRoad);
-    editor.signalSpeed = 10;
+    editor.signalSettings->signalSpeed = 10;
     const RoadEnd north = roadEnds(editor.network, editor.geoCache, node().id).at(1);
     const ImVec2 loop = toCanvas(laneEndPoint(editor.network, editor.geoCache, north, north.inLanes[0]) - 3.f * north.dir);
     click(loop);
-    EXPECT_TRUE(editor.signalPlaying);
+    EXPECT_TRUE(editor.work->signals->signalPlaying);
     pass(2.5f);  // 25 s of the preview: the main green lasts its 30 s
-    EXPECT_EQ(0, editor.signalPreview.stage);
+    EXPECT_EQ(0, editor.work->signals->signalPreview.stage);
     pass(1.2f);
-    EXPECT_EQ(3, editor.signalPreview.stage);
+    EXPECT_EQ(3, editor.work->signals->signalPreview.stage);
     pass(10);
-    EXPECT_EQ(0, editor.signalPreview.stage);
+    EXPECT_EQ(0, editor.work->signals->signalPreview.stage);
 
     editor.undo();  // the map's own program is none: nothing runs on with the old stages
     panel.frame();
     EXPECT_FALSE(program().enabled);
     editor.redo();
     panel.frame();
-    EXPECT_LT(editor.signalPreview.clock, 1);
+    EXPECT_LT(editor.work->signals->signalPreview.clock, 1);
 }
 
 TEST_F(SignalProgramEditor, ADamagedProgramCanBeOpened) {
@@ -175,7 +176,7 @@ TEST_F(SignalProgramEditor, ADamagedProgramCanBeOpened) {
     program().stages[3].detectors = {-5, 99};
     program().stages[0].states.clear();
     program().detectors[0].road = 4711;
-    editor.selectedStage = 3;
+    editor.work->signals->selectedStage = 3;
     for (int i = 0; i < 3; ++i) panel.frame();
     EXPECT_EQ(102u, program().stages[0].states.size());
     program().groups.clear();

@@ -1,10 +1,11 @@
 #include <gtest/gtest.h>
 
+#include "editor/tools/terrain_tool.h"
 #include "support/maps.h"
 #include "support/panel_frames.h"
 
 TEST(TerrainPanel, TheGroundMeetsRoadsButHillsStayOverTunnels) {
-    PanelFrames panel(tunnelMap(), &Editor::uiTerrainPanel);
+    PanelFrames panel(tunnelMap(), &uiTerrainPanel);
     Editor& editor = panel.editor;
     const Terrain& terrain = editor.network.terrain;
     Tunnel& tunnel = editor.network.tunnels.front();
@@ -14,7 +15,7 @@ TEST(TerrainPanel, TheGroundMeetsRoadsButHillsStayOverTunnels) {
     const float crest = terrain.heightAt(inside.x, inside.z);
     ASSERT_GT(crest, inside.y + 10);
     ASSERT_GT(terrain.heightAt(outside.x, outside.z), outside.y + 0.5f);
-    editor.terrainTarget = 2;
+    editor.terrainTool->terrainTarget = TerrainTarget::Road;
     panel.press({"Conform terrain to ALL roads"});
     EXPECT_FLOAT_EQ(crest, terrain.heightAt(inside.x, inside.z));
     EXPECT_LT(terrain.heightAt(outside.x, outside.z), outside.y);

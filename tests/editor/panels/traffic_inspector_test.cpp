@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "editor/editor.h"
+#include "editor/panels/inspectors.h"
 #include "support/imgui_frames.h"
 #include "support/maps.h"
 #include "support/press_widget.h"
@@ -26,7 +27,7 @@ struct TrafficInspector : testing::Test {
         frames.frame([&] {
             ImGui::SetNextWindowSize(ImGui::GetIO().DisplaySize);
             ImGui::Begin("panel");
-            editor.uiTrafficInspector();
+            uiTrafficInspector(editor);
             ImGui::End();
         });
         editor.geoCache.update(editor.network);

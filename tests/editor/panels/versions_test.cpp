@@ -7,6 +7,8 @@
 
 #include "document/map_file.h"
 #include "editor/editor.h"
+#include "editor/panels/compare.h"
+#include "editor/panels/history.h"
 #include "services/files.h"
 #include "support/full_disk.h"
 #include "support/imgui_frames.h"
@@ -25,7 +27,7 @@ struct Versions : testing::Test {
         fs::create_directories(folder);
         editor.geoCache.gpu = false;
         editor.network = crossingMap();
-        editor.historyOpen = true;
+        editor.historyWindow->historyOpen = true;
         ImGui::GetIO().DisplaySize = {1280, 800};
         frame();
     }
@@ -47,7 +49,7 @@ struct Versions : testing::Test {
     }
     std::string names() const {
         std::string all;
-        for (const auto& snapshot : editor.snapshots) all += snapshot.name + ";";
+        for (const auto& snapshot : editor.work->snapshots->snapshots) all += snapshot.name + ";";
         return all;
     }
 
@@ -61,10 +63,10 @@ struct Versions : testing::Test {
 
 TEST_F(Versions, ASnapshotBringsTheMapBackAndUndoReturns) {
     editor.save(town);
-    std::snprintf(editor.snapshotName, sizeof editor.snapshotName, "a/b.c - 1");
+    std::snprintf(editor.historyWindow->snapshotName, sizeof editor.historyWindow->snapshotName, "a/b.c - 1");
     press(kHistory, {"snap"});
     EXPECT_EQ("a_b_c - 1;", names());
-    EXPECT_STREQ("", editor.snapshotName);
+    EXPECT_STREQ("", editor.historyWindow->snapshotName);
     edit();
     const std::string edited = networkToString(editor.network, -1, true);
     press(kHistory, {0, "restore"});
@@ -74,15 +76,15 @@ TEST_F(Versions, ASnapshotBringsTheMapBackAndUndoReturns) {
     EXPECT_EQ(edited, networkToString(editor.network, -1, true));
 
     press(kHistory, {0, "cmp"});
-    ASSERT_TRUE(editor.compareBase && editor.compareOpen);
-    EXPECT_EQ("snapshot \"a_b_c - 1\"", editor.compareLabel);
-    EXPECT_EQ(1, editor.compareDiff.count(MapChange::Kind::Removed, "road"));
+    ASSERT_TRUE(editor.work->comparison->compareBase && editor.compareWindow->compareOpen);
+    EXPECT_EQ("snapshot \"a_b_c - 1\"", editor.work->comparison->compareLabel);
+    EXPECT_EQ(1, editor.work->comparison->compareDiff.count(MapChange::Kind::Removed, "road"));
 
-    ASSERT_TRUE(editor.takeSnapshot("a b"));
-    ASSERT_TRUE(editor.takeSnapshot("a/b.c - 1"));
+    ASSERT_TRUE(takeSnapshot(editor, "a b"));
+    ASSERT_TRUE(takeSnapshot(editor, "a/b.c - 1"));
     EXPECT_EQ("a_b_c - 1;a b;", names()) << "the newer one takes the name";
     Network again;
-    ASSERT_TRUE(editor.readSnapshot(editor.snapshots[0], again));
+    ASSERT_TRUE(readSnapshot(editor, editor.work->snapshots->snapshots[0], again));
     EXPECT_EQ(3u, again.roads.size());
 }
 
@@ -90,14 +92,14 @@ TEST_F(Versions, SnapshotsOfAnUntitledMapAreSavedWithIt) {
     const std::string taken = folder + "/Town.snapshots/first.json";
     fs::create_directories(folder + "/Town.snapshots");
     replaceFile(taken, "of an earlier Town");
-    editor.takeSnapshot("first");
-    editor.takeSnapshot("second");
+    takeSnapshot(editor, "first");
+    takeSnapshot(editor, "second");
     {
         const FullDisk full;  // enough for the map only
         editor.network = {};
         editor.save(town);
     }
-    EXPECT_EQ(3u, editor.snapshots.size()) << "those that could not be written are still held";
+    EXPECT_EQ(3u, editor.work->snapshots->snapshots.size()) << "those that could not be written are still held";
     editor.save(town);
     std::string text;
     ASSERT_TRUE(readFile(taken, text));
@@ -105,9 +107,10 @@ TEST_F(Versions, SnapshotsOfAnUntitledMapAreSavedWithIt) {
 
     editor.load(town);
     frame();
-    EXPECT_EQ(3u, editor.snapshots.size());
+    EXPECT_EQ(3u, editor.work->snapshots->snapshots.size());
     Network map;
-    for (const auto& snapshot : editor.snapshots) EXPECT_EQ(snapshot.path != taken, editor.readSnapshot(snapshot, map));
+    for (const auto& snapshot : editor.work->snapshots->snapshots)
+        EXPECT_EQ(snapshot.path != taken, readSnapshot(editor, snapshot, map));
 
     editor.newScene(false);
     frame();
@@ -116,7 +119,7 @@ TEST_F(Versions, SnapshotsOfAnUntitledMapAreSavedWithIt) {
 
 TEST_F(Versions, ASnapshotThatCannotBeWrittenIsNotListed) {
     editor.mapPath = "/proc/Town.json";
-    EXPECT_FALSE(editor.takeSnapshot("lost"));
+    EXPECT_FALSE(takeSnapshot(editor, "lost"));
     EXPECT_EQ("", names());
     EXPECT_EQ(0u, editor.toastText.find("Snapshot not saved: ")) << editor.toastText;
 }
@@ -137,16 +140,16 @@ TEST_F(Versions, AClickedStepIsWhereTheMapGoes) {
 
 TEST_F(Versions, TheComparisonFollowsTheMap) {
     editor.save(town);
-    editor.compareOpen = true;
+    editor.compareWindow->compareOpen = true;
     frame();
     press("Compare", {"The saved file"});
-    EXPECT_EQ("no change", editor.compareDiff.summary());
+    EXPECT_EQ("no change", editor.work->comparison->compareDiff.summary());
     edit();
-    EXPECT_EQ(1, editor.compareDiff.count(MapChange::Kind::Removed, "road"));
-    editor.compareShowOnMap = false;
+    EXPECT_EQ(1, editor.work->comparison->compareDiff.count(MapChange::Kind::Removed, "road"));
+    editor.compareWindow->compareShowOnMap = false;
     press("Compare", {"Where this session began"});
-    EXPECT_EQ("the start of this session", editor.compareLabel);
-    EXPECT_TRUE(editor.compareShowOnMap);
+    EXPECT_EQ("the start of this session", editor.work->comparison->compareLabel);
+    EXPECT_TRUE(editor.compareWindow->compareShowOnMap);
     press("Compare", {"Stop comparing"});
-    EXPECT_FALSE(editor.compareBase);
+    EXPECT_FALSE(editor.work->comparison->compareBase);
 }

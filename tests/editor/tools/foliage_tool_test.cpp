@@ -5,6 +5,7 @@
 #include <cmath>
 #include <glm/geometric.hpp>
 
+#include "editor/tools/foliage_tool.h"
 #include "model/catalog.h"
 #include "support/catalogue.h"
 #include "support/map_pointer.h"
@@ -12,11 +13,11 @@
 
 namespace {
 
-struct FoliageTool : testing::Test {
-    FoliageTool() : pointer([](Editor& editor) { editor.foliageToolInput(MapPointer::kFrame); }) {
+struct TheFoliageTool : testing::Test {
+    TheFoliageTool() : pointer([](Editor& editor) { foliageToolInput(editor, MapPointer::kFrame); }) {
         editor.camera.halfHeight = 120;
-        editor.setFoliagePreset(0);
-        editor.foliageDensity = 60;
+        setFoliagePreset(editor, 0);
+        editor.foliageTool->foliageDensity = 60;
     }
 
     void paint(const glm::vec3& place, int frames = 60) {
@@ -33,32 +34,32 @@ struct FoliageTool : testing::Test {
 
 }  // namespace
 
-TEST_F(FoliageTool, TreesKeepTheirDistanceUnderTheBrush) {
-    ASSERT_EQ(2u, editor.foliageSet.size()) << "what the catalogue lacks is skipped";
+TEST_F(TheFoliageTool, TreesKeepTheirDistanceUnderTheBrush) {
+    ASSERT_EQ(2u, editor.foliageTool->foliageSet.size()) << "what the catalogue lacks is skipped";
     paint({0, 0, 0});
     paint({10, 0, 0});
     const std::vector<Prop>& props = editor.network.props;
     ASSERT_GT(props.size(), 30u);
     for (size_t i = 0; i < props.size(); ++i) {
         EXPECT_LT(glm::distance(props[i].pos, glm::vec3(5, 0, 0)), 20.5f);
-        for (size_t j = 0; j < i; ++j) ASSERT_GE(glm::distance(props[i].pos, props[j].pos), editor.foliageSpacing);
+        for (size_t j = 0; j < i; ++j) ASSERT_GE(glm::distance(props[i].pos, props[j].pos), editor.foliageTool->foliageSpacing);
     }
     EXPECT_EQ(2u, editor.undoStack.size());
 }
 
-TEST_F(FoliageTool, TheDensityIsARatePerSecond) {
-    editor.foliageDensity = 4;
-    editor.foliageRadius = 100;
-    editor.foliageSpacing = 0.2f;
+TEST_F(TheFoliageTool, TheDensityIsARatePerSecond) {
+    editor.foliageTool->foliageDensity = 4;
+    editor.foliageTool->foliageRadius = 100;
+    editor.foliageTool->foliageSpacing = 0.2f;
     paint({0, 0, 0});
     // 2 tries per model; falling off towards the rim, 0.72 of them hold.
     EXPECT_NEAR(2 * 0.04f * 3.1416f * 1e4f * 0.72f, editor.network.props.size(), 130);
 }
 
-TEST_F(FoliageTool, RoadsJunctionsAndWaterStayFree) {
+TEST_F(TheFoliageTool, RoadsJunctionsAndWaterStayFree) {
     editor.network = crossingMap();
     std::fill_n(editor.network.terrain.mutableWater(), 513 * 250, 0.5f);  // north of z = -12
-    editor.foliageRadius = 40;
+    editor.foliageTool->foliageRadius = 40;
     paint({0, 0, 0});
     const std::vector<Prop>& props = editor.network.props;
     ASSERT_GT(props.size(), 50u);
@@ -69,7 +70,7 @@ TEST_F(FoliageTool, RoadsJunctionsAndWaterStayFree) {
     }
 }
 
-TEST_F(FoliageTool, ShiftErasesTheSetOnly) {
+TEST_F(TheFoliageTool, ShiftErasesTheSetOnly) {
     const auto plant = [&](const char* model, float x) {
         Prop prop;
         prop.id = editor.network.nextId++;
@@ -85,7 +86,7 @@ TEST_F(FoliageTool, ShiftErasesTheSetOnly) {
         size_t left;
     } cases[] = {{false, 2}, {true, 1}};
     for (const auto& c : cases) {
-        editor.eraseAllProps = c.all;
+        editor.foliageTool->eraseAllProps = c.all;
         pointer.with(GLFW_KEY_LEFT_SHIFT, [&] { paint({0, 0, 0}, 3); });
         EXPECT_EQ(c.left, editor.network.props.size());
     }

@@ -4,6 +4,7 @@
 
 #include <glm/geometric.hpp>
 
+#include "editor/tools/lanes_tool.h"
 #include "support/map_clicks.h"
 #include "support/maps.h"
 
@@ -18,9 +19,9 @@ Network oneRoad(const std::vector<int>& dirs) {
 }
 
 struct Lanes {
-    explicit Lanes(Network map, LanesMode mode = LanesMode::Pick) : clicks(std::move(map), &Editor::lanesToolInput) {
+    explicit Lanes(Network map, LanesMode mode = LanesMode::Pick) : clicks(std::move(map), &lanesToolInput) {
         editor.tool = Tool::Lanes;
-        editor.lanesMode = mode;
+        editor.lanesTool->lanesMode = mode;
     }
     Road& road(int i = 0) { return editor.network.roads[i]; }
     Profile& profile(int i = 0) { return road(i).profile; }
@@ -61,19 +62,19 @@ TEST(LanesTool, ShiftGathersLanesAndAPlainClickStartsAnew) {
 
 TEST(LanesTool, JunctionsHaveNoLanes) {
     Lanes tool(crossingMap());
-    EXPECT_EQ(SelKind::Lane, tool.editor.pickLane({{-50, 50, 1}, {0, -1, 0}}).kind);
-    EXPECT_EQ(SelKind::None, tool.editor.pickLane({{-2, 50, 1}, {0, -1, 0}}).kind);
+    EXPECT_EQ(SelKind::Lane, pickLane(tool.editor, {{-50, 50, 1}, {0, -1, 0}}).kind);
+    EXPECT_EQ(SelKind::None, pickLane(tool.editor, {{-2, 50, 1}, {0, -1, 0}}).kind);
 }
 
 TEST(LanesTool, BesideTheCarriagewayTheNearestTrafficLaneIsMeant) {
     Lanes tool(oneRoad({-1, 1, 1, 0, 0}));
     for (const int i : {3, 4}) tool.profile().lanes[i].type = LaneType::Sidewalk;
     const uint32_t road = tool.road().id;
-    EXPECT_EQ(2, tool.editor.trafficLaneNear(road, 4, 100));
-    EXPECT_EQ(1, tool.editor.trafficLaneNear(road, 1, 100));
-    EXPECT_EQ(-1, tool.editor.trafficLaneNear(road, 9, 100));
+    EXPECT_EQ(2, trafficLaneNear(tool.editor, road, 4, 100));
+    EXPECT_EQ(1, trafficLaneNear(tool.editor, road, 1, 100));
+    EXPECT_EQ(-1, trafficLaneNear(tool.editor, road, 9, 100));
     tool.profile().lanes[1].type = LaneType::Median;
-    EXPECT_EQ(0, tool.editor.trafficLaneNear(road, 1, 100)) << "as near as lane 2, and left of it";
+    EXPECT_EQ(0, trafficLaneNear(tool.editor, road, 1, 100)) << "as near as lane 2, and left of it";
 }
 
 // Every change follows the traffic, so a lane that runs against the road begins where, along the road, it ends.
@@ -91,7 +92,7 @@ TEST(LanesTool, LaneChangesFollowTheTraffic) {
     for (const auto& c : cases) {
         SCOPED_TRACE(testing::Message() << "change " << c.kind << " of lane " << c.clicked);
         Lanes tool(oneRoad({-1, -1, 1, 1}), LanesMode::Change);
-        tool.editor.laneChangeKind = c.kind;
+        tool.editor.lanesTool->laneChangeKind = c.kind;
         tool.clickLane(180, c.clicked);
         EXPECT_EQ(c.kind < kAdded ? 4u : 5u, tool.profile().lanes.size());
         EXPECT_NEAR(c.before ? 3.5f : 0, tool.profile().laneWidthAt(c.changed, 100), 0.01f);
@@ -115,8 +116,8 @@ TEST(LanesTool, RampsLeaveAndJoinARoad) {
         SCOPED_TRACE(int(kind));
         Lanes tool(oneRoad({1, 1, 1}), LanesMode::Ramps);
         Editor& editor = tool.editor;
-        editor.rampSpec.kind = kind;
-        editor.rampSpec.auxLength = 60;
+        editor.lanesTool->rampSpec.kind = kind;
+        editor.lanesTool->rampSpec.auxLength = 60;
         tool.clickLane(180, 2);
         ASSERT_EQ(3u, editor.network.roads.size()) << editor.toastText;
         ASSERT_EQ(SelKind::Road, editor.sel.kind);
@@ -150,11 +151,11 @@ TEST(LanesTool, ARampIsTriedAgainWhenSomethingChanges) {
     Lanes tool(oneRoad({1, 1}), LanesMode::Ramps);
     Editor& editor = tool.editor;
     tool.clicks.moveTo(tool.at(180, 1));
-    EXPECT_TRUE(editor.planPreview.valid);
+    EXPECT_TRUE(editor.work->lanes->planPreview.valid);
     tool.profile().addRamp(2, 2, 120, 20, 0, 1, TaperShape::Smooth);
     ++editor.revision;
     tool.clicks.frame();
-    EXPECT_FALSE(editor.planPreview.valid) << "another lane change is in the way";
+    EXPECT_FALSE(editor.work->lanes->planPreview.valid) << "another lane change is in the way";
 }
 
 TEST(LanesTool, ADraggedEdgeSetsTheWidthThere) {
@@ -179,20 +180,20 @@ TEST(LanesTool, ADragPaintsAStretchAndAClickTheWholeLine) {
     Profile& profile = tool.profile();
     profile.marks[1] = Marking::DashedWhite;
     const auto onLine = [&](float s) { return tool.at(s, 0, 1.7f); };
-    tool.editor.paintMarking = Marking::SolidWhite;
+    tool.editor.lanesTool->paintMarking = Marking::SolidWhite;
     tool.clicks.drag(onLine(100), onLine(200));
     const std::vector<MarkSpan> painted{{100, 200, Marking::SolidWhite}};
     EXPECT_EQ(painted, profile.spans[1]);
     EXPECT_EQ("Solid white from 100 to 200 m", tool.editor.toastText);
 
-    tool.editor.paintRoadOwn = true;
+    tool.editor.lanesTool->paintRoadOwn = true;
     tool.clicks.drag(onLine(150), onLine(100));
     EXPECT_EQ((std::vector<MarkSpan>{{150, 200, Marking::SolidWhite}}), profile.spans[1]);
     tool.clicks.click(onLine(50));
     EXPECT_FALSE(profile.spanned());
     EXPECT_EQ(Marking::DashedWhite, profile.marks[1]);
 
-    tool.editor.paintRoadOwn = false;
+    tool.editor.lanesTool->paintRoadOwn = false;
     tool.clicks.click(onLine(50));
     EXPECT_EQ(Marking::SolidWhite, profile.marks[1]);
     EXPECT_EQ(4u, tool.steps());
@@ -210,7 +211,7 @@ TEST(LanesTool, AnAreaIsOutlinedOnOneRoad) {
     };
     tool.clicks.click(tool.at(100, 0));
     press(GLFW_KEY_BACKSPACE);
-    EXPECT_EQ(0u, editor.areaDraft.road) << "free for another road";
+    EXPECT_EQ(0u, editor.work->lanes->areaDraft.road) << "free for another road";
 
     const glm::vec3 first = tool.at(100, 0);
     tool.clicks.click(first);
@@ -219,7 +220,7 @@ TEST(LanesTool, AnAreaIsOutlinedOnOneRoad) {
     EXPECT_TRUE(editor.network.areas.empty()) << "two points enclose nothing";
     tool.clicks.click({0, 0, 60});
     tool.clicks.click(tool.at(200, 2));
-    EXPECT_EQ(3u, editor.areaDraft.pts.size()) << "the other road does not count";
+    EXPECT_EQ(3u, editor.work->lanes->areaDraft.pts.size()) << "the other road does not count";
     tool.clicks.click(first);
     ASSERT_EQ(1u, editor.network.areas.size());
     EXPECT_EQ(tool.road().id, editor.network.areas[0].road);
@@ -229,7 +230,7 @@ TEST(LanesTool, AnAreaIsOutlinedOnOneRoad) {
     editor.sel = {};
     tool.clicks.click(tool.at(180, 1));
     EXPECT_EQ(area, editor.sel) << "a click on an area selects it";
-    EXPECT_TRUE(editor.areaDraft.pts.empty());
+    EXPECT_TRUE(editor.work->lanes->areaDraft.pts.empty());
 }
 
 TEST(LanesTool, AFreeRoadEndJoinsAnotherRoad) {
@@ -239,12 +240,12 @@ TEST(LanesTool, AFreeRoadEndJoinsAnotherRoad) {
     Lanes tool(map, LanesMode::Join);
     Editor& editor = tool.editor;
     tool.clicks.click(end);
-    EXPECT_EQ(tool.road(1).id, editor.joinRoad);
-    EXPECT_TRUE(editor.joinEndB);
+    EXPECT_EQ(tool.road(1).id, editor.work->lanes->joinRoad);
+    EXPECT_TRUE(editor.work->lanes->joinEndB);
     input::key(GLFW_KEY_ESCAPE, true);
     input::key(GLFW_KEY_ESCAPE, false);
     tool.clicks.settle();
-    EXPECT_EQ(0u, editor.joinRoad);
+    EXPECT_EQ(0u, editor.work->lanes->joinRoad);
 
     tool.clicks.click(end);
     tool.clicks.click({179, 0, 0});

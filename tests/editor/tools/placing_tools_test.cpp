@@ -2,6 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include "editor/tools/placing_tools.h"
+#include "editor/tools/road_tool.h"
+#include "editor/tools/tool_preview.h"
 #include "support/map_pointer.h"
 #include "support/maps.h"
 
@@ -39,12 +42,12 @@ TEST(SignTool, SignsStandBesideTheRoadAndFaceItsTraffic) {
                  {"left", lanesProfile({-1, 1}), -2, -4.1f, -1},
                  {"sidewalk", withSidewalk, 4, 4.05f, 1},
                  {"shifted", shifted, 2, 6.1f, 1}};
-    MapPointer pointer([](Editor& editor) { editor.signToolInput(); });
+    MapPointer pointer([](Editor& editor) { signToolInput(editor); });
     Editor& editor = pointer.editor;
     for (const auto& c : cases) {
         useRoad(editor, c.profile);
         pointer.moveTo({10, 0, c.z});
-        EXPECT_TRUE(editor.toolPreviewShown) << c.name;
+        EXPECT_TRUE(editor.work->preview->toolPreviewShown) << c.name;
         pointer.click({10, 0, c.z});
         ASSERT_EQ(1u, editor.network.signs.size()) << c.name;
         const Sign& sign = editor.network.signs[0];
@@ -55,11 +58,11 @@ TEST(SignTool, SignsStandBesideTheRoadAndFaceItsTraffic) {
 }
 
 TEST(SignTool, RTurnsTheSelectedSignOrElseTheNextOne) {
-    MapPointer pointer([](Editor& editor) { editor.signToolInput(); });
+    MapPointer pointer([](Editor& editor) { signToolInput(editor); });
     Editor& editor = pointer.editor;
     useRoad(editor, lanesProfile({-1, 1}));
     pointer.type(GLFW_KEY_R);
-    EXPECT_TRUE(editor.signFlip);
+    EXPECT_TRUE(editor.placing->signFlip);
     EXPECT_TRUE(editor.undoStack.empty());
     pointer.click({10, 0, 2});
     EXPECT_EQ(-1, editor.network.signs[0].facing);
@@ -69,12 +72,12 @@ TEST(SignTool, RTurnsTheSelectedSignOrElseTheNextOne) {
 }
 
 TEST(DecalTool, SymbolsLieInTheMiddleOfALaneOrWhereAltPutsThem) {
-    MapPointer pointer([](Editor& editor) { editor.decalToolInput(); });
+    MapPointer pointer([](Editor& editor) { decalToolInput(editor); });
     Editor& editor = pointer.editor;
     useRoad(editor, lanesProfile({-1, 1}));
     editor.camera.halfHeight = 40;
-    editor.snapGrid = true;
-    editor.gridSize = 5;
+    editor.roadTool->snapGrid = true;
+    editor.roadTool->gridSize = 5;
     pointer.click({10, 0, 1});
     pointer.with(GLFW_KEY_LEFT_ALT, [&] { pointer.click({20, 0, 1}); });
     pointer.click({10.8f, 0, 21});  // beside the road
@@ -87,17 +90,17 @@ TEST(DecalTool, SymbolsLieInTheMiddleOfALaneOrWhereAltPutsThem) {
 }
 
 TEST(DecalTool, RTurnsByQuartersAndFinerWithShift) {
-    MapPointer pointer([](Editor& editor) { editor.decalToolInput(); });
-    pointer.editor.decalRotation = 300;
+    MapPointer pointer([](Editor& editor) { decalToolInput(editor); });
+    pointer.editor.placing->decalRotation = 300;
     pointer.type(GLFW_KEY_R);
-    EXPECT_FLOAT_EQ(30, pointer.editor.decalRotation);
-    pointer.editor.decalRotation = 350;
+    EXPECT_FLOAT_EQ(30, pointer.editor.placing->decalRotation);
+    pointer.editor.placing->decalRotation = 350;
     pointer.with(GLFW_KEY_LEFT_SHIFT, [&] { pointer.type(GLFW_KEY_R); });
-    EXPECT_FLOAT_EQ(5, pointer.editor.decalRotation);
+    EXPECT_FLOAT_EQ(5, pointer.editor.placing->decalRotation);
 }
 
 TEST(PlacingTools, AClickOnWhatStandsThereSelectsAndADragMovesIt) {
-    MapPointer pointer([](Editor& editor) { editor.decalToolInput(); });
+    MapPointer pointer([](Editor& editor) { decalToolInput(editor); });
     Editor& editor = pointer.editor;
     useRoad(editor, lanesProfile({-1, 1}));
     pointer.click({10, 0, 1.75f});

@@ -4,14 +4,16 @@
 
 #include <glm/geometric.hpp>
 
+#include "editor/panels/validation.h"
 #include "editor/panels/validation_due.h"
+#include "editor/tools/road_tool.h"
 #include "support/map_pointer.h"
 #include "support/maps.h"
 
 namespace {
 
-struct RoadTool : testing::Test {
-    RoadTool() : pointer([](Editor& editor) { editor.drawToolInput(); }) {
+struct TheRoadTool : testing::Test {
+    TheRoadTool() : pointer([](Editor& editor) { drawToolInput(editor); }) {
         editor.camera.halfHeight = 120;
         editor.levelCeiling = 1e9f;
     }
@@ -34,20 +36,20 @@ struct RoadTool : testing::Test {
 
 }  // namespace
 
-TEST_F(RoadTool, FreeEndsContinueUntilTheStartOfTheNextSegmentIsClicked) {
+TEST_F(TheRoadTool, FreeEndsContinueUntilTheStartOfTheNextSegmentIsClicked) {
     pointer.click({-60, 0, 0});
     EXPECT_EQ(1u, editor.network.roads.size()) << "what is being drawn is a road already";
     pointer.click({0, 0, 0});
     pointer.click({0, 0, 60});
     pointer.click({0, 0, 60});
-    EXPECT_FALSE(editor.drawing);
+    EXPECT_FALSE(editor.work->road->drawing);
     ASSERT_EQ(2u, editor.network.roads.size());
     EXPECT_EQ(3u, editor.network.nodes.size());
     EXPECT_EQ(2, editor.network.degree(nodeAt({0, 0, 0}).id));
     EXPECT_EQ((Sel{SelKind::Road, editor.network.roads.back().id, -1}), editor.sel);
 }
 
-TEST_F(RoadTool, CancellingLeavesOnlyWhatIsFinished) {
+TEST_F(TheRoadTool, CancellingLeavesOnlyWhatIsFinished) {
     const struct { int button, key; } ways[] = {{1, 0}, {-1, GLFW_KEY_ENTER}};
     for (const auto& way : ways) {
         const auto cancel = [&] { way.button >= 0 ? pointer.click({40, 0, 40}, way.button) : pointer.type(way.key); };
@@ -64,7 +66,7 @@ TEST_F(RoadTool, CancellingLeavesOnlyWhatIsFinished) {
 }
 
 // Near its end a road is joined at its node, elsewhere it is divided.
-TEST_F(RoadTool, EndingOnARoadMakesAJunctionThereAndStops) {
+TEST_F(TheRoadTool, EndingOnARoadMakesAJunctionThereAndStops) {
     const struct {
         float x;
         size_t roads;
@@ -76,13 +78,13 @@ TEST_F(RoadTool, EndingOnARoadMakesAJunctionThereAndStops) {
         use(std::move(map));
         pointer.click({c.x, 0, 20});
         pointer.click({c.x, 0, 0.5f});
-        EXPECT_FALSE(editor.drawing) << c.x;
+        EXPECT_FALSE(editor.work->road->drawing) << c.x;
         EXPECT_EQ(c.roads, editor.network.roads.size()) << c.x;
         EXPECT_EQ(int(c.roads), editor.network.degree(editor.network.road(editor.sel.id)->b)) << c.x;
     }
 }
 
-TEST_F(RoadTool, CtrlGoesOnAcrossARoad) {
+TEST_F(TheRoadTool, CtrlGoesOnAcrossARoad) {
     Network map;
     map.addRoad(map.addNode({-50, 0, 0}), map.addNode({50, 0, 0}), lanesProfile({-1, 1}));
     use(std::move(map));
@@ -94,7 +96,7 @@ TEST_F(RoadTool, CtrlGoesOnAcrossARoad) {
     EXPECT_EQ(4u, editor.network.roads.size());
 }
 
-TEST_F(RoadTool, BendPointsShapeTheSegment) {
+TEST_F(TheRoadTool, BendPointsShapeTheSegment) {
     pointer.click({-60, 0, 0});
     pointer.with(GLFW_KEY_LEFT_SHIFT, [&] {
         pointer.click({0, 0, 0});
@@ -108,14 +110,14 @@ TEST_F(RoadTool, BendPointsShapeTheSegment) {
     EXPECT_NEAR(0, glm::distance(glm::vec3(0), editor.network.roads[0].ctrl[0]), 0.3f);
 
     editor.network.clear();
-    editor.drawCurve = true;  // the bend without Shift
+    editor.roadTool->drawCurve = true;  // the bend without Shift
     for (const glm::vec3& place : {glm::vec3(-60, 0, 0), glm::vec3(0, 0, 0), glm::vec3(0, 0, 60)}) pointer.click(place);
     pointer.type(GLFW_KEY_ENTER);
     ASSERT_EQ(1u, editor.network.roads.size());
     EXPECT_EQ(1u, editor.network.roads[0].ctrl.size());
 }
 
-TEST_F(RoadTool, FreePointsFollowTheSnappingOptions) {
+TEST_F(TheRoadTool, FreePointsFollowTheSnappingOptions) {
     const float degree = 0.0174533f;
     const glm::vec3 at22(7.4f * std::cos(22 * degree), 0, 7.4f * std::sin(22 * degree));
     const struct {
@@ -124,36 +126,37 @@ TEST_F(RoadTool, FreePointsFollowTheSnappingOptions) {
     } cases[] = {{true, false, 7.4f, 15}, {false, false, 7.4f, 22}, {true, true, 8, 30}, {false, true, 7.62f, 23.2f}};
     editor.camera.halfHeight = 15;  // so that a pixel is finer than what is measured
     for (const auto& c : cases) {
-        editor.snapAngle = c.angle;
-        editor.snapGrid = c.grid;
+        editor.roadTool->snapAngle = c.angle;
+        editor.roadTool->snapGrid = c.grid;
         pointer.click({0, 0, 0});
         pointer.moveTo(at22);
-        EXPECT_NEAR(c.length, glm::length(editor.drawCursor), 0.06f) << c.angle << c.grid;
-        EXPECT_NEAR(c.heading, std::atan2(editor.drawCursor.z, editor.drawCursor.x) / degree, 0.5f) << c.angle << c.grid;
-        editor.endDraw();
+        EXPECT_NEAR(c.length, glm::length(editor.work->road->drawCursor), 0.06f) << c.angle << c.grid;
+        EXPECT_NEAR(c.heading, std::atan2(editor.work->road->drawCursor.z, editor.work->road->drawCursor.x) / degree, 0.5f)
+            << c.angle << c.grid;
+        endDraw(editor);
     }
 }
 
-TEST_F(RoadTool, HeightsCountFromTheGroundOrFromSeaLevel) {
+TEST_F(TheRoadTool, HeightsCountFromTheGroundOrFromSeaLevel) {
     std::fill_n(editor.network.terrain.mutableData(), 513 * 513, 20.f);
     editor.network.terrain.updateBounds();
-    editor.drawHeight = 6;
+    editor.roadTool->drawHeight = 6;
     for (const bool onTerrain : {true, false}) {
-        editor.drawOnTerrain = onTerrain;
+        editor.roadTool->drawOnTerrain = onTerrain;
         pointer.moveTo({10, 20, 10});
-        EXPECT_FLOAT_EQ(onTerrain ? 26 : 6, editor.drawCursor.y);
+        EXPECT_FLOAT_EQ(onTerrain ? 26 : 6, editor.work->road->drawCursor.y);
     }
 }
 
-TEST_F(RoadTool, RoadsEndOnTheMapsEdge) {
+TEST_F(TheRoadTool, RoadsEndOnTheMapsEdge) {
     editor.camera.target = {500, 0, 0};
     for (const float x : {510.f, 530.f}) {
         pointer.moveTo({x, 0, 0});
-        EXPECT_FLOAT_EQ(512, editor.drawCursor.x) << x;
+        EXPECT_FLOAT_EQ(512, editor.work->road->drawCursor.x) << x;
     }
 }
 
-TEST_F(RoadTool, AGuideContinuesTheRoadThatTheNewOneStartsAt) {
+TEST_F(TheRoadTool, AGuideContinuesTheRoadThatTheNewOneStartsAt) {
     const float heading = 0.35f;  // rad, 20 degrees: no step of the angle snapping
     const glm::vec3 along(std::cos(heading), 0, std::sin(heading));
     Network map;
@@ -161,18 +164,18 @@ TEST_F(RoadTool, AGuideContinuesTheRoadThatTheNewOneStartsAt) {
     use(std::move(map));
     pointer.click({0, 0, 0});
     pointer.moveTo(along * 60.f + glm::vec3(0, 0, 2));
-    EXPECT_TRUE(editor.guideActive);
-    EXPECT_EQ(1, editor.guideKind);
-    EXPECT_NEAR(heading, std::atan2(editor.drawCursor.z, editor.drawCursor.x), 0.0005f);
+    EXPECT_TRUE(editor.work->road->guideActive);
+    EXPECT_EQ(1, editor.work->road->guideKind);
+    EXPECT_NEAR(heading, std::atan2(editor.work->road->drawCursor.z, editor.work->road->drawCursor.x), 0.0005f);
     pointer.with(GLFW_KEY_LEFT_ALT, [&] {
         pointer.frame();
-        EXPECT_FALSE(editor.guideActive);
+        EXPECT_FALSE(editor.work->road->guideActive);
     });
     pointer.moveTo(along * -20.f + glm::vec3(20, 0, -50));
-    EXPECT_FALSE(editor.guideActive && editor.guideKind == 1);
+    EXPECT_FALSE(editor.work->road->guideActive && editor.work->road->guideKind == 1);
 }
 
-TEST_F(RoadTool, AGuideRunsParallelToARoadNearby) {
+TEST_F(TheRoadTool, AGuideRunsParallelToARoadNearby) {
     const struct {
         float distance;
         bool caught;
@@ -183,13 +186,13 @@ TEST_F(RoadTool, AGuideRunsParallelToARoadNearby) {
         use(std::move(map));
         pointer.click({-60, 0, -12 + c.distance});
         pointer.moveTo({40, 0, 8.5f + c.distance});
-        EXPECT_EQ(c.caught, editor.guideActive) << c.distance;
-        EXPECT_NEAR(c.caught ? 0.2f : 0, editor.guideDir.z, 0.01f) << c.distance;
-        editor.endDraw();
+        EXPECT_EQ(c.caught, editor.work->road->guideActive) << c.distance;
+        EXPECT_NEAR(c.caught ? 0.2f : 0, editor.work->road->guideDir.z, 0.01f) << c.distance;
+        endDraw(editor);
     }
 }
 
-TEST_F(RoadTool, APointerAtRestRebuildsNothing) {
+TEST_F(TheRoadTool, APointerAtRestRebuildsNothing) {
     use(crossingMap());
     pointer.click({60, 0, 60});
     pointer.moveTo({20, 0, 60});
@@ -199,8 +202,8 @@ TEST_F(RoadTool, APointerAtRestRebuildsNothing) {
 }
 
 // In a city a check takes a second.
-TEST_F(RoadTool, TheMapIsNotCheckedInTheMiddleOfARoad) {
-    editor.validatedRevision = editor.revision - 1;
+TEST_F(TheRoadTool, TheMapIsNotCheckedInTheMiddleOfARoad) {
+    editor.work->findings->validatedRevision = editor.revision - 1;
     for (int i = 0; i < 60; ++i) pointer.frame();
     EXPECT_TRUE(validationDue(editor, 0.5));
     pointer.click({60, 0, 60});

@@ -5,6 +5,8 @@
 
 #include <glm/geometric.hpp>
 
+#include "editor/scenario_preview.h"
+#include "editor/tools/scenario_tool.h"
 #include "support/map_clicks.h"
 #include "support/stage.h"
 
@@ -28,9 +30,9 @@ Network street() {
 }
 
 struct Shaping {
-    Shaping() : clicks(street(), [](Editor& e) { e.scenarioToolInput(1 / 60.f); }) {
+    Shaping() : clicks(street(), [](Editor& e) { scenarioToolInput(e, 1 / 60.f); }) {
         editor.tool = Tool::Scenarios;
-        editor.selectedScenario = 0;
+        editor.work->scenario->selectedScenario = 0;
         clicks.settle();
     }
     Scenario& scenario() { return editor.network.scenarios.at(0); }
@@ -67,7 +69,7 @@ TEST(ScenarioTool, AClickOnARingSelectsItsEventAndADragSetsTheDistance) {
     Shaping shaping;
     const glm::vec3 car = shaping.at(160, 3), handle = car + glm::vec3(60, 0, 0);
     shaping.clicks.click(handle);
-    EXPECT_EQ(0, shaping.editor.selectedEvent);
+    EXPECT_EQ(0, shaping.editor.work->scenario->selectedEvent);
     EXPECT_EQ(0u, shaping.steps());
     EXPECT_FALSE(shaping.editor.dirty);
 
@@ -81,18 +83,18 @@ TEST(ScenarioTool, AClickOnARingSelectsItsEventAndADragSetsTheDistance) {
 TEST(ScenarioTool, ATemplateStartsAtTheClickedLane) {
     Shaping shaping;
     Editor& editor = shaping.editor;
-    editor.templateKind = ScenarioKind::Roundabout;
-    editor.placingTemplate = true;
+    editor.scenarioTool->templateKind = ScenarioKind::Roundabout;
+    editor.work->scenario->placingTemplate = true;
     shaping.clicks.click(shaping.at(60, 2));
-    EXPECT_TRUE(editor.placingTemplate) << "there is no roundabout: another lane may be tried";
+    EXPECT_TRUE(editor.work->scenario->placingTemplate) << "there is no roundabout: another lane may be tried";
     EXPECT_EQ(1u, editor.network.scenarios.size());
     EXPECT_FALSE(editor.toastText.empty());
 
-    editor.templateKind = ScenarioKind::CutIn;
+    editor.scenarioTool->templateKind = ScenarioKind::CutIn;
     shaping.clicks.click(shaping.at(60, 2));
     ASSERT_EQ(2u, editor.network.scenarios.size());
-    EXPECT_EQ(1, editor.selectedScenario);
-    EXPECT_FALSE(editor.placingTemplate);
+    EXPECT_EQ(1, editor.work->scenario->selectedScenario);
+    EXPECT_FALSE(editor.work->scenario->placingTemplate);
     EXPECT_EQ(2, editor.network.scenarios[1].actors.front().lane);
     EXPECT_NEAR(60, editor.network.scenarios[1].actors.front().s, 0.6f);
 }
@@ -102,14 +104,14 @@ TEST(ScenarioTool, PickedPointsSnapToTheMiddleOfTheirLane) {
     for (const auto& c : cases) {
         Shaping shaping;
         shaping.scenario().criteria = {{ScenarioCriterion::Kind::Reaches, -1, 1, {}}};
-        shaping.editor.pickTarget = {ScHandle::CriterionPoint, -1, 0};
-        shaping.editor.pickingPoint = true;
+        shaping.editor.work->scenario->pickTarget = {ScHandle::CriterionPoint, -1, 0};
+        shaping.editor.work->scenario->pickingPoint = true;
         shaping.clicks.click(shaping.at(250, 3, c.aside));
         const ScenarioPoint& point = shaping.scenario().criteria[0].at;
         EXPECT_EQ(3, point.lane);
         EXPECT_NEAR(250, point.s, 0.6f);
         EXPECT_NEAR(c.lateral, point.lateral, c.lateral ? 0.3f : 0);
-        EXPECT_FALSE(shaping.editor.pickingPoint);
+        EXPECT_FALSE(shaping.editor.work->scenario->pickingPoint);
     }
 }
 
@@ -119,11 +121,11 @@ TEST(ScenarioTool, APathIsDrawnPointByPointAndLosesWhatIsRightClicked) {
     ScenarioEvent& event = shaping.scenario().events[0];
     event.action = ScenarioEvent::Action::FollowPath;
     event.when.clear();
-    editor.pathEvent = 0;
+    editor.work->scenario->pathEvent = 0;
     const glm::vec3 corners[] = {{0, 0, 40}, {40, 0, 60}, {80, 0, 40}};
     for (const glm::vec3& corner : corners) shaping.clicks.click(corner);
     shaping.clicks.type(GLFW_KEY_ENTER);
-    EXPECT_EQ(-1, editor.pathEvent);
+    EXPECT_EQ(-1, editor.work->scenario->pathEvent);
     ASSERT_EQ(3u, shaping.scenario().events[0].path.size());
 
     shaping.clicks.click(corners[1], {}, GLFW_MOUSE_BUTTON_RIGHT);
@@ -157,15 +159,15 @@ TEST(ScenarioTool, ShiftAndTheWheelChangeTheSpeedAndNotTheView) {
 TEST(ScenarioTool, ThePreviewStartsOverAtItsEnd) {
     Shaping shaping;
     Editor& editor = shaping.editor;
-    editor.timelinePlaying = true;
-    editor.timelineSpeed = 4;
-    editor.timelineTime = shaping.scenario().duration - 0.1f;
+    editor.work->scenarioPreview->timelinePlaying = true;
+    editor.timeline->timelineSpeed = 4;
+    editor.work->scenarioPreview->timelineTime = shaping.scenario().duration - 0.1f;
     shaping.clicks.frame();
-    EXPECT_GT(editor.timelineTime, 29);
+    EXPECT_GT(editor.work->scenarioPreview->timelineTime, 29);
     shaping.clicks.frame();
-    EXPECT_EQ(0, editor.timelineTime);
+    EXPECT_EQ(0, editor.work->scenarioPreview->timelineTime);
     editor.network.scenarios.clear();
     shaping.clicks.frame();
-    EXPECT_FALSE(editor.timelinePlaying);
-    EXPECT_EQ(-1, editor.selectedScenario);
+    EXPECT_FALSE(editor.work->scenarioPreview->timelinePlaying);
+    EXPECT_EQ(-1, editor.work->scenario->selectedScenario);
 }

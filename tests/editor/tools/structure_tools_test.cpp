@@ -5,31 +5,35 @@
 
 #include <cmath>
 
+#include "editor/camera_input.h"
+#include "editor/tools/end_handles.h"
+#include "editor/tools/structure_picking.h"
+#include "editor/tools/structure_tools.h"
 #include "support/map_clicks.h"
 #include "support/maps.h"
 
 namespace {
 
-struct StructureTools : testing::Test {
+struct TheStructureTools : testing::Test {
     size_t steps() const { return editor.undoStack.size(); }
     void use(Tool tool) { editor.tool = tool; }
     uint32_t west() const { return map.roads[0].id; }
 
-    MapClicks clicks{crossingMap(), &Editor::infraToolInput};
+    MapClicks clicks{crossingMap(), &infraToolInput};
     Editor& editor = clicks.editor;
     Network& map = editor.network;
 };
 
-struct EndHandles : StructureTools {
-    EndHandles() {
-        clicks.toolInput = [](Editor& editor) { editor.endHandlesInput(); };
+struct TheEndHandles : TheStructureTools {
+    TheEndHandles() {
+        clicks.toolInput = [](Editor& editor) { endHandlesInput(editor); };
     }
 
     // Where the handle is seen, on the ground.
     glm::vec3 handle(int end) {
         glm::vec3 place(0), ground(0);
         glm::vec2 px(0);
-        EXPECT_TRUE(editor.endHandle(editor.sel.kind, editor.sel.id, end, place));
+        EXPECT_TRUE(endHandle(editor, editor.sel.kind, editor.sel.id, end, place));
         editor.project(place, px);
         Editor::rayPlane(editor.rayAt(px), 0, ground);
         return ground;
@@ -38,10 +42,10 @@ struct EndHandles : StructureTools {
 
 }  // namespace
 
-TEST_F(StructureTools, APierStandsWhereTheRoadIsClicked) {
+TEST_F(TheStructureTools, APierStandsWhereTheRoadIsClicked) {
     use(Tool::Piers);
     clicks.click({-60, 0, 3});
-    editor.pierAtClick = true;
+    editor.structureTools->pierAtClick = true;
     clicks.click({-40, 0, 3});
     ASSERT_EQ(2u, map.piers.size());
     EXPECT_NEAR(40, map.piers[0].s, 0.5f);
@@ -53,37 +57,37 @@ TEST_F(StructureTools, APierStandsWhereTheRoadIsClicked) {
     EXPECT_EQ(2u, steps());
 }
 
-TEST_F(StructureTools, PiersAndBarriersArePickedOnABridge) {
+TEST_F(TheStructureTools, PiersAndBarriersArePickedOnABridge) {
     editor.network = bridgeMap();
     editor.geoCache.allDirty = editor.geoCache.terrainDirty = true;
     clicks.frame();
-    editor.set2D(false);  // which hides what is above the level looked at
+    set2D(editor, false);  // which hides what is above the level looked at
     const uint32_t bridge = map.roads[0].id;
     map.piers = {{900, bridge, 150, 0, 0}};
     map.barriers = {{901, bridge, BarrierKind::Concrete, 120, 180, BarrierLine::RightEdge, 0}};
     const CurveSample at = editor.geoCache.road(bridge)->curve.at(150);
     const Ray level{at.pos - at.dir * 30.f - glm::vec3(0, 4, 0), at.dir};
-    EXPECT_EQ(900u, editor.pickPier(level).id);
+    EXPECT_EQ(900u, pickPier(editor, level).id);
     const float edge = barrierLateral(map.barriers[0], map.roads[0].profile, 150);
     const Ray down{at.pos + at.side * edge + glm::vec3(0, 50, 0), {0, -1, 0}};
-    EXPECT_EQ(901u, editor.pickBarrier(down).id);
-    EXPECT_EQ(0u, editor.pickBarrier(level).id);
+    EXPECT_EQ(901u, pickBarrier(editor, down).id);
+    EXPECT_EQ(0u, pickBarrier(editor, level).id);
 }
 
-TEST_F(StructureTools, ABarrierCoversTheRoadOrTheStretchBetweenTwoClicks) {
+TEST_F(TheStructureTools, ABarrierCoversTheRoadOrTheStretchBetweenTwoClicks) {
     use(Tool::Barriers);
     clicks.click({-60, 0, 3});
     ASSERT_EQ(1u, map.barriers.size());
     EXPECT_EQ(BarrierLine::RightEdge, map.barriers[0].line);
     EXPECT_NEAR(100, map.barriers[0].s1, 0.1f);
 
-    editor.barrierWholeRoad = false;
-    editor.barrierWhere = 1;
-    editor.barrierInset = 0.5f;
+    editor.structureTools->barrierWholeRoad = false;
+    editor.structureTools->barrierWhere = 1;
+    editor.structureTools->barrierInset = 0.5f;
     clicks.click({-60, 0, 0});
     clicks.click({-59.5f, 0, 0});  // too near
     clicks.click({60, 0, 0});      // another road
-    EXPECT_TRUE(editor.infraPending);
+    EXPECT_TRUE(editor.work->structure->infraPending);
     EXPECT_EQ(1u, map.barriers.size());
     clicks.click({-30, 0, 0});
     ASSERT_EQ(3u, map.barriers.size());
@@ -92,11 +96,11 @@ TEST_F(StructureTools, ABarrierCoversTheRoadOrTheStretchBetweenTwoClicks) {
     EXPECT_EQ(0.5f, map.barriers[1].shift);
     EXPECT_EQ(-0.5f, map.barriers[2].shift);
     EXPECT_EQ((Sel{SelKind::Barrier, map.barriers[1].id, -1}), editor.sel);
-    EXPECT_FALSE(editor.infraPending);
+    EXPECT_FALSE(editor.work->structure->infraPending);
     EXPECT_EQ(2u, steps());
 }
 
-TEST_F(StructureTools, ATunnelNeedsFourMetresOfOneRoad) {
+TEST_F(TheStructureTools, ATunnelNeedsFourMetresOfOneRoad) {
     use(Tool::Tunnels);
     clicks.click({-60, 0, 0});
     clicks.click({-57, 0, 0});
@@ -109,21 +113,21 @@ TEST_F(StructureTools, ATunnelNeedsFourMetresOfOneRoad) {
 
     clicks.click({60, 0, 0});
     clicks.click({40, 0, 0}, {}, GLFW_MOUSE_BUTTON_RIGHT);
-    EXPECT_FALSE(editor.infraPending);
+    EXPECT_FALSE(editor.work->structure->infraPending);
 }
 
-TEST_F(StructureTools, AnOpenRoadHasNoRoadUnderItsTunnels) {
+TEST_F(TheStructureTools, AnOpenRoadHasNoRoadUnderItsTunnels) {
     map.tunnels = {{900, west(), 60, 40}, {901, west(), 0, 11}};
-    const std::vector<Curve> parts = editor.openParts(west());
+    const std::vector<Curve> parts = openParts(editor, west());
     ASSERT_EQ(2u, parts.size());
     EXPECT_NEAR(10, parts[0].samples.front().s, 0.01f);
     EXPECT_NEAR(40, parts[0].length, 2);
     EXPECT_NEAR(60, parts[1].samples.front().s, 2);
     map.tunnels = {{900, west(), -2, 200}};
-    EXPECT_TRUE(editor.openParts(west()).empty());
+    EXPECT_TRUE(openParts(editor, west()).empty());
 }
 
-TEST_F(StructureTools, TrafficSelectsJunctionsAndRoads) {
+TEST_F(TheStructureTools, TrafficSelectsJunctionsAndRoads) {
     use(Tool::Traffic);
     const uint32_t middle = map.nodes[0].id;
     clicks.click({-50, 0, 0});
@@ -138,7 +142,7 @@ TEST_F(StructureTools, TrafficSelectsJunctionsAndRoads) {
 }
 
 // Stored the wrong way round, as other programs may do.
-TEST_F(EndHandles, AnEndIsDraggedAlongTheRoad) {
+TEST_F(TheEndHandles, AnEndIsDraggedAlongTheRoad) {
     const struct {
         int end;
         float to;      // m from the road's start

@@ -2,13 +2,15 @@
 
 #include <gtest/gtest.h>
 
+#include "editor/tools/terrain_tool.h"
+#include "editor/touch.h"
 #include "support/map_pointer.h"
 #include "support/maps.h"
 
 namespace {
 
-struct TerrainTool : testing::Test {
-    TerrainTool() : pointer([](Editor& editor) { editor.terrainToolInput(MapPointer::kFrame); }) {
+struct TheTerrainTool : testing::Test {
+    TheTerrainTool() : pointer([](Editor& editor) { terrainToolInput(editor, MapPointer::kFrame); }) {
         editor.camera.halfHeight = 120;
     }
 
@@ -28,7 +30,7 @@ struct TerrainTool : testing::Test {
 
 }  // namespace
 
-TEST_F(TerrainTool, TheBrushRaisesBySecondsHeldAndShiftLowers) {
+TEST_F(TheTerrainTool, TheBrushRaisesBySecondsHeldAndShiftLowers) {
     stroke({0, 0, 0});
     EXPECT_NEAR(1.5f, ground(0, 0), 0.05f);
     EXPECT_EQ(0, ground(40, 0));
@@ -37,12 +39,12 @@ TEST_F(TerrainTool, TheBrushRaisesBySecondsHeldAndShiftLowers) {
     EXPECT_NEAR(-1.5f, ground(60, 0), 0.05f);
 }
 
-TEST_F(TerrainTool, FlatteningKeepsTheHeightWhereTheStrokeBegan) {
+TEST_F(TheTerrainTool, FlatteningKeepsTheHeightWhereTheStrokeBegan) {
     float* height = editor.network.terrain.mutableData();
     for (int i = 0; i < 513 * 513; ++i) height[i] = i % 513 < 256 ? 0 : 5;  // a step at x = 0
     editor.network.terrain.updateBounds();
-    editor.sculptMode = SculptMode::Flatten;
-    editor.brushRate = 30;
+    editor.terrainTool->sculptMode = SculptMode::Flatten;
+    editor.terrainTool->brushRate = 30;
     pointer.moveTo({-20, 0, 0});
     pointer.button(0, true);
     pointer.moveTo({20, 5, 0});
@@ -51,15 +53,15 @@ TEST_F(TerrainTool, FlatteningKeepsTheHeightWhereTheStrokeBegan) {
     EXPECT_NEAR(0, ground(20, 0), 0.1f);
 }
 
-TEST_F(TerrainTool, AnOutlineIsDraggedThenClicked) {
-    editor.terrainTarget = 1;
-    editor.edgeFalloff = 0;
+TEST_F(TheTerrainTool, AnOutlineIsDraggedThenClicked) {
+    editor.terrainTool->terrainTarget = TerrainTarget::Area;
+    editor.terrainTool->edgeFalloff = 0;
     pointer.click({0, 0, 0});
     EXPECT_TRUE(editor.undoStack.empty()) << "there is nothing to work on yet";
     pointer.drag({0, 0, 0}, {20, 0, 40});
-    ASSERT_EQ(4u, editor.terrainArea.size());
-    EXPECT_NEAR(20, editor.terrainArea[2].x, 0.3f);
-    EXPECT_NEAR(40, editor.terrainArea[2].y, 0.3f);
+    ASSERT_EQ(4u, editor.work->terrain->terrainArea.size());
+    EXPECT_NEAR(20, editor.work->terrain->terrainArea[2].x, 0.3f);
+    EXPECT_NEAR(40, editor.work->terrain->terrainArea[2].y, 0.3f);
 
     pointer.click({10, 0, 20});
     EXPECT_FLOAT_EQ(1, ground(10, 20));
@@ -68,31 +70,31 @@ TEST_F(TerrainTool, AnOutlineIsDraggedThenClicked) {
     EXPECT_FLOAT_EQ(0, ground(10, 20));
     EXPECT_EQ(2u, editor.undoStack.size());
     pointer.click({60, 0, 20});
-    EXPECT_TRUE(editor.terrainArea.empty()) << "a click outside drops the outline";
+    EXPECT_TRUE(editor.work->terrain->terrainArea.empty()) << "a click outside drops the outline";
 }
 
-TEST_F(TerrainTool, AreasFlattenToTheHeightOfTheirMiddleAndSmoothInOneStep) {
+TEST_F(TheTerrainTool, AreasFlattenToTheHeightOfTheirMiddleAndSmoothInOneStep) {
     float* height = editor.network.terrain.mutableData();
     for (int i = 0; i < 513 * 513; ++i) height[i] = float(i % 513) / 16 + (i % 2);  // a rough slope
     editor.network.terrain.updateBounds();
-    editor.terrainTarget = 1;
+    editor.terrainTool->terrainTarget = TerrainTarget::Area;
     pointer.drag({-20, 16, -20}, {20, 16, 20});
     const auto roughness = [&] { return std::abs(ground(0, 0) - ground(2, 0)); };
     const float before = roughness();
-    editor.terrainOnArea(SculptMode::Smooth, false);
+    terrainOnArea(editor, SculptMode::Smooth, false);
     EXPECT_LT(roughness(), 0.3f * before);
     EXPECT_EQ(1u, editor.undoStack.size());
-    editor.terrainOnArea(SculptMode::Flatten, false);
-    EXPECT_NEAR(editor.flattenHeight, ground(-15, 15), 0.001f);
-    EXPECT_NEAR(16.5f, editor.flattenHeight, 1);
+    terrainOnArea(editor, SculptMode::Flatten, false);
+    EXPECT_NEAR(editor.terrainTool->flattenHeight, ground(-15, 15), 0.001f);
+    EXPECT_NEAR(16.5f, editor.terrainTool->flattenHeight, 1);
 }
 
-TEST_F(TerrainTool, OnlyWhatStandsOnTheChangedGroundIsRebuilt) {
+TEST_F(TheTerrainTool, OnlyWhatStandsOnTheChangedGroundIsRebuilt) {
     editor.network = bridgeMap();
     editor.geoCache.update(editor.network);
     const uint32_t bridge = editor.network.roads[0].id, below = editor.network.roads[1].id;
     editor.network.piers.push_back({editor.network.nextId++, bridge, 120, 0, 0});
-    editor.applyTerrain({true, 140, -10, 160, 10});
+    applyTerrain(editor, {true, 140, -10, 160, 10});
     EXPECT_EQ(1u, editor.geoCache.dirtyRoads.count(bridge)) << "its piers reach down to the ground";
     EXPECT_EQ(0u, editor.geoCache.dirtyRoads.count(below));
     editor.network.piers.clear();
@@ -100,7 +102,7 @@ TEST_F(TerrainTool, OnlyWhatStandsOnTheChangedGroundIsRebuilt) {
     const Node& end = editor.network.nodes[0];  // at x = 0
     for (const float edge : {3.f, 5.f}) {
         editor.geoCache.dirtyNodes.clear();
-        editor.applyTerrain({true, edge, -10, edge + 10, 10});
+        applyTerrain(editor, {true, edge, -10, edge + 10, 10});
         EXPECT_EQ(edge<4, editor.geoCache.dirtyNodes.count(end.id)> 0) << edge;
     }
 }

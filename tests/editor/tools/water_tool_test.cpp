@@ -4,13 +4,15 @@
 
 #include <cmath>
 
+#include "editor/neighbours.h"
+#include "editor/tools/water_tool.h"
 #include "support/map_pointer.h"
 
 namespace {
 
 // A bowl in level ground of 20 m: its rim lies 60 m from the origin, its bottom at 10 m.
-struct WaterTool : testing::Test {
-    WaterTool() : pointer([](Editor& editor) { editor.waterToolInput(); }) {
+struct TheWaterTool : testing::Test {
+    TheWaterTool() : pointer([](Editor& editor) { waterToolInput(editor); }) {
         editor.camera.halfHeight = 120;
         Terrain& terrain = editor.network.terrain;
         float* height = terrain.mutableData();
@@ -24,7 +26,7 @@ struct WaterTool : testing::Test {
 
     float water(float x, float z) const { return editor.network.terrain.waterAt(x, z); }
     void slide(float pixels) {
-        input::moveMouse(editor.fillPressPos.x, editor.fillPressPos.y + pixels);
+        input::moveMouse(editor.work->water->fillPressPos.x, editor.work->water->fillPressPos.y + pixels);
         pointer.frame();
     }
 
@@ -34,71 +36,71 @@ struct WaterTool : testing::Test {
 
 }  // namespace
 
-TEST_F(WaterTool, ABasinFillsToItsRimOrToTheLevelThatThePointerChose) {
+TEST_F(TheWaterTool, ABasinFillsToItsRimOrToTheLevelThatThePointerChose) {
     pointer.click({0, 10, 0});
-    ASSERT_TRUE(editor.fillArmed);
-    EXPECT_NEAR(19.98f, editor.fillLevel, 0.01f);
-    EXPECT_GT(editor.fillCellCount, 2000);
+    ASSERT_TRUE(editor.work->water->fillArmed);
+    EXPECT_NEAR(19.98f, editor.work->water->fillLevel, 0.01f);
+    EXPECT_GT(editor.work->water->fillCellCount, 2000);
     slide(30);
-    EXPECT_NEAR(19.98f - 30 * 0.4f * 0.5f, editor.fillLevel, 0.02f);
+    EXPECT_NEAR(19.98f - 30 * 0.4f * 0.5f, editor.work->water->fillLevel, 0.02f);
     slide(290);
-    EXPECT_NEAR(10.02f, editor.fillLevel, 0.01f) << "never below the ground that was clicked";
+    EXPECT_NEAR(10.02f, editor.work->water->fillLevel, 0.01f) << "never below the ground that was clicked";
     slide(30);
     pointer.type(GLFW_KEY_ENTER);
-    EXPECT_FALSE(editor.fillArmed);
+    EXPECT_FALSE(editor.work->water->fillArmed);
     EXPECT_NEAR(13.98f, water(0, 0), 0.02f);
     EXPECT_TRUE(std::isnan(water(58, 0)));
     EXPECT_EQ("Filled to 13.980 m", editor.toastText);
     EXPECT_EQ(1u, editor.undoStack.size());
 }
 
-TEST_F(WaterTool, AFillThatRunsOverSaysSoAndEscapeLeavesAllDry) {
+TEST_F(TheWaterTool, AFillThatRunsOverSaysSoAndEscapeLeavesAllDry) {
     pointer.click({0, 10, 0});
     pointer.type(GLFW_KEY_ESCAPE);
-    EXPECT_FALSE(editor.fillArmed);
+    EXPECT_FALSE(editor.work->water->fillArmed);
     EXPECT_FALSE(editor.network.terrain.water);
     pointer.click({80, 20, 0});  // outside the bowl
-    EXPECT_NEAR(21, editor.fillLevel, 0.01f);
+    EXPECT_NEAR(21, editor.work->water->fillLevel, 0.01f);
     pointer.button(0, true);
     EXPECT_NE(std::string::npos, editor.toastText.find(" (up to the map edge)"));
 }
 
-TEST_F(WaterTool, LevelsSnapToLakesNearbyAlsoInNeighbouringMaps) {
+TEST_F(TheWaterTool, LevelsSnapToLakesNearbyAlsoInNeighbouringMaps) {
     const auto lake = [](Terrain& terrain, float level) { std::fill_n(terrain.mutableWater(), 5 * 513, level); };
     NeighborWorld next;
     next.network = std::make_shared<Network>();
     next.offset = {-1024, 0};  // to the west
     next.rotation = 1;         // its northern rows lie on its eastern side, next to our map
     lake(next.network->terrain, 17.004f);
-    editor.neighbours = {next};
+    editor.work->neighbours->neighbours = {next};
     editor.camera.target = {-440, 0, 0};
     pointer.click({-440, 20, 0});
-    EXPECT_EQ(std::vector<float>{17}, editor.fillSnapLevels);
+    EXPECT_EQ(std::vector<float>{17}, editor.work->water->fillSnapLevels);
 
-    editor.cancelFill();
-    editor.neighbours.clear();
+    cancelFill(editor);
+    editor.work->neighbours->neighbours.clear();
     lake(editor.network.terrain, 23.5f);
     editor.camera.target = {0, 0, -300};
     pointer.click({0, 20, -300});
-    EXPECT_EQ(std::vector<float>{23.5f}, editor.fillSnapLevels);
+    EXPECT_EQ(std::vector<float>{23.5f}, editor.work->water->fillSnapLevels);
     slide(-(23.5f - 21) / 0.2f + 4);
-    EXPECT_FLOAT_EQ(23.5f, editor.fillLevel);
+    EXPECT_FLOAT_EQ(23.5f, editor.work->water->fillLevel);
 }
 
-TEST_F(WaterTool, AltClickTakesTheLevelUnderThePointer) {
+TEST_F(TheWaterTool, AltClickTakesTheLevelUnderThePointer) {
     pointer.with(GLFW_KEY_LEFT_ALT, [&] { pointer.click({90, 20, 0}); });
-    EXPECT_FALSE(editor.waterRelative);
-    EXPECT_FLOAT_EQ(20, editor.waterLevel);
+    EXPECT_FALSE(editor.waterTool->waterRelative);
+    EXPECT_FLOAT_EQ(20, editor.waterTool->waterLevel);
     EXPECT_EQ("Water level set to 20.000 m", editor.toastText);
-    EXPECT_FALSE(editor.fillArmed);
+    EXPECT_FALSE(editor.work->water->fillArmed);
 }
 
-TEST_F(WaterTool, AStrokeOnWaterGoesOnAtItsLevel) {
-    editor.waterMode = 1;
+TEST_F(TheWaterTool, AStrokeOnWaterGoesOnAtItsLevel) {
+    editor.waterTool->waterMode = WaterMode::Brush;
     for (const float absolute : {0.f, 19.f}) {
         editor.network.terrain.water.reset();
-        editor.waterRelative = absolute == 0;
-        editor.waterLevel = absolute;
+        editor.waterTool->waterRelative = absolute == 0;
+        editor.waterTool->waterLevel = absolute;
         pointer.drag({90, 20, 0}, {90, 20, 4});
         const float first = water(90, 0);
         EXPECT_FLOAT_EQ(absolute == 0 ? 20 : 19, first);
@@ -110,9 +112,9 @@ TEST_F(WaterTool, AStrokeOnWaterGoesOnAtItsLevel) {
     EXPECT_TRUE(std::isnan(water(90, 30)));
 }
 
-TEST_F(WaterTool, APondLiesAsLowAsItsLowestCorner) {
-    editor.waterMode = 2;
-    editor.bedDepth = 0;
+TEST_F(TheWaterTool, APondLiesAsLowAsItsLowestCorner) {
+    editor.waterTool->waterMode = WaterMode::Area;
+    editor.waterTool->bedDepth = 0;
     pointer.drag({-90, 20, -90}, {-30, 12, -30});
     EXPECT_NEAR(15, water(-60, -60), 0.1f);  // at (-30, -30)
     pointer.click({0, 10, 0});
@@ -121,9 +123,9 @@ TEST_F(WaterTool, APondLiesAsLowAsItsLowestCorner) {
     EXPECT_TRUE(std::isnan(water(-60, -60)));
 }
 
-TEST_F(WaterTool, AFreehandPondMayEndWhereItBegan) {
-    editor.waterMode = 2;
-    editor.waterLasso = true;
+TEST_F(TheWaterTool, AFreehandPondMayEndWhereItBegan) {
+    editor.waterTool->waterMode = WaterMode::Area;
+    editor.waterTool->waterLasso = true;
     const glm::vec3 loop[] = {{70, 20, 70}, {110, 20, 70}, {110, 20, 100}, {70, 20, 100}, {70, 20, 70}};
     pointer.moveTo(loop[0]);
     pointer.button(0, true);
@@ -132,12 +134,12 @@ TEST_F(WaterTool, AFreehandPondMayEndWhereItBegan) {
     EXPECT_FLOAT_EQ(20, water(90, 85));
 }
 
-TEST_F(WaterTool, ARiverRunsAlongTheClickedCourse) {
-    editor.waterMode = 3;
+TEST_F(TheWaterTool, ARiverRunsAlongTheClickedCourse) {
+    editor.waterTool->waterMode = WaterMode::River;
     const glm::vec3 course[] = {{-90, 20, 90}, {0, 20, 100}, {90, 20, 90}};
     for (const glm::vec3& place : course) pointer.click(place);
     pointer.type(GLFW_KEY_BACKSPACE);
-    EXPECT_EQ(2u, editor.riverPoints.size());
+    EXPECT_EQ(2u, editor.work->water->riverPoints.size());
     pointer.type(GLFW_KEY_ENTER);
     EXPECT_NEAR(19.7f, water(-45, 95), 0.01f);
     EXPECT_TRUE(std::isnan(water(60, 93)));
@@ -145,6 +147,6 @@ TEST_F(WaterTool, ARiverRunsAlongTheClickedCourse) {
 
     pointer.click({0, 20, -90});
     pointer.click({0, 20, -90});
-    EXPECT_TRUE(editor.riverPoints.empty()) << "a double click ends a river, also one of a single point";
+    EXPECT_TRUE(editor.work->water->riverPoints.empty()) << "a double click ends a river, also one of a single point";
     EXPECT_EQ(1u, editor.undoStack.size());
 }

@@ -1,0 +1,15 @@
+#pragma once
+// Saves the edited map beside the user's file from time to time, for the day on which the program ends badly.
+
+#include <future>
+
+class Editor;
+
+struct Autosave {
+    std::future<void> autosaveJob;
+    double autosaveTime = 0;  // s of GLFW's clock
+    bool recovering = false;
+};
+
+void autosaveTick(Editor& editor);
+void clearAutosave(Editor& editor);

@@ -1,0 +1,5 @@
+#pragma once
+
+class Editor;
+
+void buildDemo(Editor& editor);

@@ -1,0 +1,5 @@
+#pragma once
+
+class Editor;
+
+void updateDrag(Editor& editor);

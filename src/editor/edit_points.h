@@ -1,0 +1,17 @@
+#pragma once
+// Edits of many points at once: raise, level, smooth, turn, spread and the like.
+
+#include <glm/vec3.hpp>
+
+class Editor;
+
+enum class BulkOp : int { Raise, SetHeight, Level, OnTerrain, EvenGrade, Smooth, Move, Rotate, Spread, Straighten };
+
+struct PointEdits {
+    float bulkStep = 0.5f, bulkHeight = 0;  // m
+    float bulkAngle = 15;                   // degrees
+    float bulkScale = 1.1f;
+    glm::vec3 bulkMove{0};
+};
+
+void bulkOp(Editor& editor, BulkOp op, float amount, const glm::vec3& point = glm::vec3(0));

@@ -1,0 +1,20 @@
+#pragma once
+
+#include <glm/vec3.hpp>
+#include <vector>
+
+#include "validate/diagnostic.h"
+
+class Editor;
+struct ImDrawList;
+
+// How a road end would lie after the join that the pointer rests on.
+struct JoinPreview {
+    DiagFix joinPreviewFix;
+    int joinPreviewFrame = 0;
+    bool joinPreviewBuilt = false;
+    int joinPreviewKey = -1;  // the revision that the lines were made for
+    std::vector<std::vector<glm::vec3>> joinPreviewLines;
+};
+
+void overlayJoinPreview(Editor& editor, ImDrawList* list);

@@ -1,0 +1,18 @@
+#pragma once
+// The 3-D models that a map can place, as pictures.
+
+#include <cstdint>
+#include <unordered_map>
+
+class Editor;
+
+struct AssetBrowser {
+    ~AssetBrowser();
+
+    char assetFilter[128] = "";
+    std::unordered_map<int, uint32_t> previewTextures;  // by model; 0 when its picture can't be read
+    int thumbnailBudget = 0;                            // models that may still be drawn in this frame
+};
+
+void uiAssetBrowser(Editor& editor, bool pick);
+bool assetThumb(Editor& editor, int model, float size, bool selected);

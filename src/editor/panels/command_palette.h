@@ -1,0 +1,18 @@
+#pragma once
+// Every command by its name.
+
+#include <functional>
+#include <string>
+#include <vector>
+
+class Editor;
+
+struct CommandPalette {
+    bool paletteOpen = false, paletteFocus = false;
+    char paletteQuery[128] = "";
+    int paletteHighlight = 0;
+    std::vector<std::string> recentCommands;  // newest first
+    std::function<void()> chosenCommand;      // runs in the next frame
+};
+
+void openPalette(Editor& editor);

@@ -1,0 +1,19 @@
+#pragma once
+// Where a scenario's outcome flips between passing and failing.
+
+#include "editor/scenario_types.h"
+
+class Editor;
+
+struct CriticalCase {
+    int criticalScenario = -1;  // that the following results are of
+    int criticalParam = 0;
+    bool boundaryValid = false;
+    int boundaryParam = 0;
+    float boundaryLo = 0, boundaryHi = 1;
+    BoundaryResult boundaryResult;
+    int mapParamA = 0, mapParamB = 1, mapSize = 12;
+    OutcomeMap outcomeMap;
+};
+
+void uiCriticalCase(Editor& editor, Scenario& scenario, bool& changed);

@@ -1,0 +1,22 @@
+#pragma once
+// The Export dialog, and the export that runs beside the drawing.
+
+#include <memory>
+
+#include "editor/panels/export_job.h"
+#include "formats/export_options.h"
+
+class Editor;
+
+struct ExportDialog {
+    bool exportPopupRequest = false;
+    int exportFormat = 0;
+    char exportPath[512] = "";
+    ExportOptions exportOptions;
+    int exportOdrMinor = -1, exportOscMinor = -1;  // -1 = as the target simulator wants
+    int exportScenarioIndex = 0;
+    std::unique_ptr<ExportJob> exportJob;
+};
+
+const char* exportFormatName(int format);
+void pollExportJob(Editor& editor);

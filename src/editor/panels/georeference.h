@@ -1,0 +1,13 @@
+#pragma once
+// Where the map lies on Earth.
+
+#include <string>
+
+class Editor;
+
+struct GeoWindow {
+    bool showGeoWindow = false;
+    double convertLat = 0, convertLon = 0, convertEasting = 0, convertNorthing = 0;
+};
+
+std::string cursorCoordinates(Editor& editor);

@@ -1,0 +1,5 @@
+#pragma once
+
+struct MapSizePopup {
+    bool mapSizePopupRequest = false;
+};

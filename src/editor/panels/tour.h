@@ -1,0 +1,13 @@
+#pragma once
+// A minute's tour for newcomers.
+
+class Editor;
+
+struct Tour {
+    bool tourActive = false;
+    int tourStep = 0, tourRoads = 0;
+    float validateButtonSpan[2] = {}, paletteButtonSpan[2] = {};  // left and right, px
+    float roadsButtonSpan[2] = {};                                // top and bottom
+};
+
+void startTour(Editor& editor);

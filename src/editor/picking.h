@@ -1,0 +1,21 @@
+#pragma once
+// What lies at a place in the picture.
+
+#include "editor/editor_types.h"
+
+class Editor;
+struct Decal;
+struct Sign;
+
+glm::vec3 snapXZ(const Editor& editor, glm::vec3 p);
+bool decalFrame(const Editor& editor, const Decal& decal, glm::vec3& pos, glm::vec3& forward, glm::vec3& side, float& width);
+bool signFrame(const Editor& editor, const Sign& sign, glm::vec3& pos, glm::vec3& facing);
+Hit pickHandle(const Editor& editor, const glm::vec2& px, uint32_t skipNode);
+Hit pickRoad(const Editor& editor, const Ray& ray, uint32_t skipRoad);
+Hit pickJunction(const Editor& editor, const Ray& ray);
+Hit pickDecal(const Editor& editor, const Ray& ray);
+Hit pickSign(const Editor& editor, const Ray& ray);
+Hit pickProp(const Editor& editor, const Ray& ray);
+Hit pickAny(const Editor& editor, const glm::vec2& px);
+bool cursorSurface(const Editor& editor, const Ray& ray, glm::vec3& out);
+glm::vec3 surfacePoint(const Editor& editor, const Ray& ray, uint32_t skipRoad);

@@ -1,0 +1,41 @@
+#pragma once
+// The run that the map, the timeline and the panel show, made anew when the scenario or the map changed.
+
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <unordered_map>
+#include <vector>
+
+#include "scenario/scenario_run.h"
+#include "scenario/signal_steps.h"
+#include "topology/lane_router.h"
+
+class Editor;
+
+struct TimelineSettings {
+    float timelineSpeed = 1;
+};
+
+struct ScenarioPreview {
+    struct ActorRoute {
+        std::string key;  // what the plan was made for
+        RoutePlan plan;
+    };
+
+    std::shared_ptr<const ScenarioRun> previewRun;
+    std::string previewRunKey;
+    int previewRunRevision = -1;
+    std::vector<SightBlocker> sightBlockers;  // the map's props
+    int sightBlockersRevision = -1;
+    size_t sightBlockersPropCount = SIZE_MAX;
+    std::unordered_map<uint32_t, std::vector<SignalStep>> previewSignals;  // of the run, as they were asked for
+    std::vector<ActorRoute> actorRoutes;                                   // of the selected scenario's actors
+
+    float timelineTime = 0;  // s
+    bool timelinePlaying = false;
+};
+
+const ScenarioRun* scenarioRun(Editor& editor);  // null without a selected scenario
+const std::vector<SignalStep>& previewSignalSteps(Editor& editor, uint32_t node);
+void updateSightBlockers(Editor& editor);

@@ -1,0 +1,20 @@
+#pragma once
+// Several selected points of the roads, and the places of them all.
+
+#include <glm/vec2.hpp>
+#include <glm/vec3.hpp>
+#include <vector>
+
+#include "editor/editor_types.h"
+
+class Editor;
+
+bool pointSelected(const Editor& editor, const Sel& point);
+void togglePoint(Editor& editor, const Sel& point);
+glm::vec3 pointPos(const Editor& editor, const Sel& point);
+bool pointValid(const Editor& editor, const Sel& point);
+void setPointPos(Editor& editor, const Sel& point, const glm::vec3& pos);
+std::vector<Sel> pointPath(const Editor& editor, const Sel& a, const Sel& b, std::vector<uint32_t>* roads);
+std::vector<uint32_t> selectedRoads(const Editor& editor);
+bool pointLine(const Editor& editor, const Sel& point, glm::vec3& a, glm::vec3& b);
+bool pointGizmo(const Editor& editor, glm::vec2& point, glm::vec2& handle);

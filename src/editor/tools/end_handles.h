@@ -1,0 +1,24 @@
+#pragma once
+// The ends of tunnels and barriers, which can be dragged along their road.
+
+#include <cstdint>
+#include <glm/vec3.hpp>
+
+#include "editor/editor_types.h"
+
+class Editor;
+
+// An end of a tunnel or barrier: 0 the one at the lower station, 1 the other.
+struct EndHandleRef {
+    SelKind kind = SelKind::None;
+    uint32_t id = 0;
+    int end = -1;
+};
+
+struct EndHandles {
+    bool endDragging = false;
+    EndHandleRef endDrag, endHover;
+};
+
+bool endHandlesInput(Editor& editor);
+bool endHandle(const Editor& editor, SelKind kind, uint32_t id, int end, glm::vec3& out);

@@ -1,0 +1,33 @@
+#pragma once
+// Ruler and sight distance.
+
+#include <cstdint>
+#include <glm/vec3.hpp>
+#include <vector>
+
+#include "editor/editor_types.h"
+
+class Editor;
+
+enum class MeasureMode : int { Ruler, Sight };
+
+struct MeasureTool {
+    bool measuring = false;
+    MeasureMode measureMode = MeasureMode::Ruler;
+};
+
+struct Measured {
+    std::vector<glm::vec3> measurePoints;
+    glm::vec3 measureCursor{0};
+    Hit measureHover;
+    bool sightValid = false;
+    uint32_t sightRoad = 0;
+    float sightS = 0, sightLateral = 0;
+    float sightSpeed = 0;                           // km/h
+    float sightDistance = 0, stoppingDistance = 0;  // m
+    int sightDir = 1;
+    int measureStartFrame = 0;
+};
+
+void startMeasure(Editor& editor);
+void measureInput(Editor& editor);

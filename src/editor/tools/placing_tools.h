@@ -1,0 +1,20 @@
+#pragma once
+// Signs, decals and props: a click places one, a drag moves it.
+
+#include "model/vocabulary.h"
+
+class Editor;
+
+struct PlacingTools {
+    int signKind = 0;
+    float signValue = 50;
+    bool signFlip = false;
+    DecalKind decalKind = DecalKind::ArrowStraight;
+    float decalRotation = 0;  // degrees
+    float decalSize = 5;      // m
+};
+
+void signToolInput(Editor& editor);
+void decalToolInput(Editor& editor);
+void propToolInput(Editor& editor);
+void uiSignPalette(Editor& editor);

@@ -1,0 +1,43 @@
+#pragma once
+// Drawing roads: a click a point, each segment kept as soon as it ends.
+
+#include <cstdint>
+#include <glm/vec3.hpp>
+#include <vector>
+
+#include "editor/editor_types.h"
+#include "model/network.h"
+
+class Editor;
+struct ImDrawList;
+
+enum class RoadsMode : int { Roads, Decals, Signs };
+
+struct RoadTool {
+    RoadsMode roadsMode = RoadsMode::Roads;
+    bool drawCurve = false;     // a bend point comes before the end
+    float drawHeight = 0;       // m
+    bool drawOnTerrain = true;  // `drawHeight` counts from the ground
+    Road drawTemplate;
+    Profile& drawProfile = drawTemplate.profile;
+    bool snapGrid = false, snapAngle = true;
+    float gridSize = 1;  // m
+};
+
+// The segment in progress.
+struct RoadWork {
+    bool drawing = false;
+    uint32_t drawFrom = 0, drawNode = 0, drawRoad = 0;
+    std::vector<glm::vec3> drawBends;
+    Hit drawHit;
+    glm::vec3 drawCursor{0};
+
+    bool guideActive = false;
+    glm::vec3 guideOrigin{0}, guideDir{0};
+    int guideKind = 0;  // 1 tangent, 2 parallel
+};
+
+void drawToolInput(Editor& editor);
+void endDraw(Editor& editor);
+bool drawGuides(Editor& editor, const glm::vec3& start, glm::vec3& cursor);
+void overlayGuides(Editor& editor, ImDrawList* list);

@@ -1,0 +1,18 @@
+#pragma once
+// Clicking, boxing and dragging whatever lies on the map.
+
+#include <glm/vec2.hpp>
+
+#include "editor/editor_types.h"
+
+class Editor;
+
+struct SelectWork {
+    Sel pointAnchor;  // where a range selection starts
+    bool boxSelecting = false, boxAdditive = false;
+    glm::vec2 boxStart{0};
+    int gizmoHover = 0;  // 1 the move handle, 2 the height handle
+};
+
+void selectToolInput(Editor& editor);
+void deleteToolInput(Editor& editor);

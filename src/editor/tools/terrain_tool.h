@@ -1,0 +1,40 @@
+#pragma once
+// Shaping the ground: with a brush, in an outlined area, along a road.
+
+#include <cstdint>
+#include <glm/vec2.hpp>
+#include <glm/vec3.hpp>
+#include <vector>
+
+#include "model/terrain_sculpt.h"
+
+class Editor;
+
+enum class TerrainTarget : int { Spot, Area, Road };
+
+struct TerrainTool {
+    TerrainTarget terrainTarget = TerrainTarget::Spot;
+    SculptMode sculptMode = SculptMode::Raise;
+    float brushRadius = 14;   // m
+    float brushRate = 3;      // m/s
+    float terrainStep = 1;    // m
+    float edgeFalloff = 10;   // m
+    float flattenHeight = 0;  // m
+    bool terrainLasso = false;
+};
+
+struct TerrainWork {
+    std::vector<glm::vec2> terrainArea, terrainStroke;  // (x, z)
+    bool terrainDragging = false;
+    glm::vec2 terrainPressPos{0};
+    glm::vec3 terrainPressPoint{0};
+    bool brushActive = false;
+    float strokeHeight = 0;
+    glm::vec3 groundCursor{0};
+    bool groundCursorValid = false;
+};
+
+void terrainToolInput(Editor& editor, float dt);
+void terrainOnRoad(Editor& editor, uint32_t road, RoadTerrainOp op);
+void terrainOnArea(Editor& editor, SculptMode mode, bool invert);
+void uiTerrainPanel(Editor& editor);

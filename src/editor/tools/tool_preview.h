@@ -1,0 +1,9 @@
+#pragma once
+
+#include "geometry/mesh.h"
+
+// What a tool shows of its effect in this frame.
+struct ToolPreview {
+    MeshData toolPreview;
+    bool toolPreviewShown = false;
+};

@@ -1,0 +1,55 @@
+#pragma once
+// Lakes, ponds and rivers.
+
+#include <cmath>
+#include <glm/vec2.hpp>
+#include <glm/vec3.hpp>
+#include <vector>
+
+#include "geometry/gpu_mesh.h"
+
+class Editor;
+struct Renderer;
+
+enum class WaterMode : int { Fill, Brush, Area, River };
+
+struct WaterTool {
+    WaterMode waterMode = WaterMode::Fill;
+    bool waterRelative = true;
+    float waterLevel = 0, waterAboveGround = 1, waterBrushRadius = 10, bedDepth = 1.5f, bankWidth = 6;  // m
+    float riverWidth = 8, riverDepth = 2;                                                               // m
+    bool waterLasso = false;
+};
+
+struct WaterWork {
+    explicit WaterWork(Renderer& renderer) : renderer(renderer) {}
+    ~WaterWork();
+
+    glm::vec3 waterCursor{0};
+    bool waterCursorValid = false;
+    bool waterBrushActive = false;
+    float waterBrushLevel = 0;
+    bool waterDragging = false;
+    glm::vec2 waterPressPos{0};
+    glm::vec3 waterPressPoint{0};
+    std::vector<glm::vec2> waterStroke, riverPoints;  // (x, z)
+
+    bool fillArmed = false;  // a click chose a basin; the pointer's height sets the level
+    glm::vec3 fillSeed{0};
+    glm::vec2 fillPressPos{0};
+    float fillStartLevel = 0, fillLevel = 0;
+    float basinRim = NAN, fillSnapped = NAN;  // none when not a number
+    std::vector<float> fillSnapLevels;
+    float fillPreviewLevel = NAN;
+    double fillPreviewTime = 0;
+    int fillCellCount = 0;
+    bool fillReachesEdge = false;
+    GpuMesh fillPreview;  // lent to the renderer
+    Renderer& renderer;
+};
+
+void waterToolInput(Editor& editor);
+void updateFillPreview(Editor& editor);
+void finishRiver(Editor& editor);
+void cancelFill(Editor& editor);
+void uiWaterPanel(Editor& editor);

@@ -1,0 +1,40 @@
+#pragma once
+// Images, elevation models and point clouds under the roads.
+
+#include <string>
+#include <vector>
+
+#include "formats/terrain/point_cloud.h"
+#include "formats/terrain/raster.h"
+#include "render/renderer.h"
+
+class Editor;
+struct UnderlayRef;
+
+struct UnderlayData {        // what was read of one layer's file
+    std::string sourcePath;  // the layer's
+    std::string status;      // why it could not be read, or how its points were placed
+    bool failed = false;
+    Raster raster;  // with no more colours than the graphics card gets
+    PointCloud cloud;
+    std::vector<double> shown;  // all that its mesh or points were made from
+    double shadedFor = 0;       // m per pixel, of a relief
+};
+
+struct Underlays {
+    explicit Underlays(Renderer& renderer) : renderer(renderer) {}
+    ~Underlays();
+
+    std::vector<UnderlayData> underlayData;  // one per layer of the map, in their order
+    std::vector<UnderlayGpu> underlayGpu;    // likewise; lent to the renderer
+    bool underlaysDirty = false;             // the list has changed
+    bool underlayAdded = false;              // the list shall scroll to its end
+    int underlayRevision = -1;               // of the ground that the pictures lie on
+    Renderer& renderer;
+};
+
+std::string underlayPath(const Editor& editor, const UnderlayRef& layer);
+void addUnderlay(Editor& editor, const std::string& file);
+void syncUnderlays(Editor& editor);
+void buildUnderlays(Editor& editor);
+void uiUnderlays(Editor& editor);
