@@ -338,3 +338,5 @@ std::string MapDiff::summary() const {
     if (settings) add("map settings");
     return text.empty() ? "no change" : text;
 }
+
+bool sameProfile(const Profile& x, const Profile& y) { return same(x, y); }

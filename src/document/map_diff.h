@@ -37,3 +37,4 @@ std::string changeSummary(const Network& older, const Network& newer);
 
 // Every field of the two, with those of the profile that its own comparison leaves out.
 bool sameRoad(const Road& x, const Road& y);
+bool sameProfile(const Profile& x, const Profile& y);

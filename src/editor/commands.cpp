@@ -29,15 +29,6 @@
 #include "editor/tools/structure_tools.h"
 #include "editor/tools/traffic_tool.h"
 
-void switchTool(Editor& editor, Tool tool) {
-    endDraw(editor);
-    editor.work->structure->infraPending = false;
-    editor.work->structure->infraPendingRoad = 0;
-    editor.work->structure->infraPendingS = editor.work->structure->infraPendingT = 0;
-    editor.tool = tool;
-    editor.mode = EditorMode::Edit;
-}
-
 void openScenario(Editor& editor, int scenario) {
     switchTool(editor, Tool::Scenarios);
     editor.work->scenario->selectedScenario = scenario;
@@ -47,12 +38,12 @@ void openScenario(Editor& editor, int scenario) {
 
 void toggleEditing(Editor& editor) {
     editor.mode = editor.mode == EditorMode::Edit ? EditorMode::View : EditorMode::Edit;
-    endDraw(editor);
+    stopTool(editor);
 }
 
 void toggleProjectView(Editor& editor) {
     if (!editor.projects->currentProject) return;
-    endDraw(editor);
+    stopTool(editor);
     if (editor.mode == EditorMode::Project) {
         editor.mode = editor.projects->prevMode;
         return;

@@ -5,6 +5,7 @@
 #include <string>
 
 #include "editor/editor.h"
+#include "editor/tool_table.h"
 #include "ui/icons.h"
 #include "validate/diagnostic.h"
 
@@ -19,7 +20,6 @@ struct Command {
     std::function<void()> action;
 };
 
-void switchTool(Editor& editor, Tool tool);
 void openScenario(Editor& editor, int scenario);
 void toggleEditing(Editor& editor);      // between editing and only looking
 void toggleProjectView(Editor& editor);  // with an open project

@@ -100,7 +100,7 @@ void nodeMenu(Editor& editor) {
 void splitRoad(Editor& editor, const Hit& hit) {
     const uint32_t node = editor.network.splitRoad(hit.id, hit.s);
     touchRoadsAt(editor, node);
-    editor.sel = {SelKind::Node, node, -1};
+    selectOnly(editor, {SelKind::Node, node, -1});
 }
 
 void roadMenu(Editor& editor) {
@@ -112,7 +112,7 @@ void roadMenu(Editor& editor) {
     ImGui::Separator();
     if (edit(editor, "Split here")) return splitRoad(editor, hit);
     if (edit(editor, "Add curve point here", "dbl-click")) {
-        editor.sel = {SelKind::CurvePoint, hit.id, editor.network.insertCtrl(hit.id, hit.s)};
+        selectOnly(editor, {SelKind::CurvePoint, hit.id, editor.network.insertCtrl(hit.id, hit.s)});
         editor.touchRoad(hit.id);
     }
     if (edit(editor, "Straighten", nullptr, !road->ctrl.empty())) {

@@ -19,6 +19,7 @@
 #include "editor/panels/validation.h"
 #include "editor/projects.h"
 #include "editor/scenario_preview.h"
+#include "editor/tool_table.h"
 #include "editor/tools/lanes_tool.h"
 #include "editor/tools/measure_tool.h"
 #include "editor/tools/road_tool.h"
@@ -215,8 +216,7 @@ void Editor::closeDocument() {
 bool Editor::createMap(const std::string& path, MapTemplate kind, uint32_t seed, const glm::vec2& size) {
     closeProject(*this);
     newMap(kind, seed, size);
-    mode = EditorMode::Edit;
-    tool = Tool::Select;
+    switchTool(*this, Tool::Select);
     std::error_code ignored;  // the save says so
     fs::create_directories(fs::path(path).parent_path(), ignored);
     save(path);

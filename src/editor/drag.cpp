@@ -228,7 +228,7 @@ void mergeInto(Editor& editor, uint32_t keep, uint32_t drop) {
     editor.network.openTunnelJunctions(keep);
     touchRoadsAt(editor, keep);
     editor.touchNode(keep);
-    editor.sel = {SelKind::Node, keep, -1};
+    selectOnly(editor, {SelKind::Node, keep, -1});
     editor.selectedPoints = {editor.sel};
     editor.validateSelection();
     editor.toast("Merged nodes", 2);

@@ -128,15 +128,16 @@ public:
     bool recover(const std::string& recoveryPath, const std::string& documentPath);
 
     // Undo (undo.cpp).
-    std::deque<Network> undoStack, redoStack;  // states before each step; the next to redo at the back
-    std::deque<HistoryInfo> undoHistory, redoHistory;
+    std::deque<UndoStep> undoStack, redoStack;  // the newest, and the next to redo, at the back
+    std::deque<UndoStep> redoBeforePush;        // comes back when a push is dropped...
+    bool dirtyBeforePush = false;               // ...and so does this
     Room<class MapCopier> copier;
 
     void pushUndo();
+    void pushStep(Network before);
     void dropUndo();  // takes back a push whose edit was refused
     void undo();
     void redo();
-    void noteUndoPushed();
 
     // The view.
     Camera camera;

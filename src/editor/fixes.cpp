@@ -10,6 +10,7 @@
 #include "editor/overlay/join_preview.h"
 #include "editor/panels/junction_editor.h"
 #include "editor/panels/validation.h"
+#include "editor/selection.h"
 #include "editor/tool_table.h"
 #include "editor/tools/structure_tools.h"
 #include "editor/traffic_findings.h"
@@ -92,7 +93,7 @@ void applyFix(Editor& editor, const DiagFix& fix) {
         editor.dropUndo();
         return editor.toast(fix.label + ": nothing to change", 3);
     }
-    if (node) editor.sel = {SelKind::Node, node, -1};
+    if (node) selectOnly(editor, {SelKind::Node, node, -1});
     editor.dirty = editor.work->findings->revalidate = editor.work->trafficFindings->issuesDirty = true;
     editor.validateSelection();
     editor.work->callouts->expandedCallout.clear();

@@ -26,6 +26,7 @@
 #include "editor/panels/validation.h"
 #include "editor/picking.h"
 #include "editor/scenario_preview.h"
+#include "editor/selection.h"
 #include "editor/tools/end_handles.h"
 #include "editor/tools/foliage_tool.h"
 #include "editor/tools/lanes_tool.h"
@@ -51,27 +52,16 @@ constexpr double kStillInterval = 0.25;
 constexpr int kThumbnailsPerFrame = 3;
 constexpr float kHeightStep = 0.5f;  // m
 
-const char* const kToolNames[kToolCount] = {"select",    "roads", "lanes",   "piers", "barriers", "tunnels", "traffic",
-                                            "scenarios", "prop",  "terrain", "water", "foliage",  "delete"};
-
-const struct {
-    int key;
-    Tool tool;
-} kToolKeys[] = {
-    {GLFW_KEY_1, Tool::Select},   {GLFW_KEY_2, Tool::Roads},   {GLFW_KEY_3, Tool::Lanes},   {GLFW_KEY_4, Tool::Piers},
-    {GLFW_KEY_5, Tool::Barriers}, {GLFW_KEY_6, Tool::Tunnels}, {GLFW_KEY_7, Tool::Traffic}, {GLFW_KEY_8, Tool::Prop},
-    {GLFW_KEY_9, Tool::Terrain},  {GLFW_KEY_0, Tool::Water},
-};
-
 bool commandHeld() { return ImGui::GetIO().KeyCtrl || ImGui::GetIO().KeySuper; }
 bool pressed(int key, bool repeat = false) { return ImGui::IsKeyPressed(key, repeat); }
 
-void countUse(const Editor& editor) {
-    static int countedTool = kToolCount;
-    static EditorMode countedMode = EditorMode::View;
-    if (editor.mode == EditorMode::Edit && int(editor.tool) != countedTool) {
-        countedTool = int(editor.tool);
-        telemetry::count(std::string("tool.") + kToolNames[countedTool]);
+void countUse(Editor& editor) {
+    const char*& countedTool = editor.screen->countedTool;
+    EditorMode& countedMode = editor.screen->countedMode;
+    const char* tool = toolInfo(editor.tool).counted;
+    if (editor.mode == EditorMode::Edit && tool != countedTool) {
+        countedTool = tool;
+        telemetry::count(std::string("tool.") + tool);
     }
     if (editor.mode == countedMode) return;
     countedMode = editor.mode;
@@ -102,8 +92,8 @@ void commandKeys(Editor& editor) {
 }
 
 void selectToolByKey(Editor& editor) {
-    for (const auto& [key, chosen] : kToolKeys)
-        if (pressed(key)) switchTool(editor, chosen);
+    for (const ToolInfo& info : toolTable())
+        if (info.keyCode && pressed(info.keyCode)) switchTool(editor, info.tool);
 }
 
 void plainKeys(Editor& editor) {
@@ -114,9 +104,8 @@ void plainKeys(Editor& editor) {
         if (pressed(GLFW_KEY_M) && !shift && !editor.measureTool->measuring && !ImGui::IsMouseDown(0)) startMeasure(editor);
     }
     if (pressed(GLFW_KEY_P)) toggleProjectView(editor);
-    if (editing && !editor.work->road->drawing && !editor.work->endHandles->endDragging &&
-        !editor.work->structure->infraPending && !ImGui::IsMouseDown(0))
-        selectToolByKey(editor);
+    const KeptKeys kept = keptKeys(editor);
+    if (editing && !kept.tools && !editor.work->endHandles->endDragging && !ImGui::IsMouseDown(0)) selectToolByKey(editor);
     if (pressed(GLFW_KEY_F)) frameSelection(editor);
     if (pressed(GLFW_KEY_G)) editor.roadTool->snapGrid = !editor.roadTool->snapGrid;
     if (pressed(GLFW_KEY_V)) {
@@ -130,16 +119,10 @@ void plainKeys(Editor& editor) {
     if (pressed(GLFW_KEY_H)) editor.screen->showUi = !editor.screen->showUi;
     if (pressed(GLFW_KEY_F1)) editor.screen->showHelp = !editor.screen->showHelp;
 
-    const bool placingRiver = editor.tool == Tool::Water && !editor.work->water->riverPoints.empty();
-    const bool outliningArea = editor.tool == Tool::Lanes && !editor.work->lanes->areaDraft.pts.empty();
-    const bool takingPointsBack = editor.measureTool->measuring || editor.work->road->drawing || placingRiver || outliningArea;
-    if ((pressed(GLFW_KEY_DELETE) || pressed(GLFW_KEY_BACKSPACE)) && editing && !takingPointsBack) deleteSelection(editor);
-    if (pressed(GLFW_KEY_ESCAPE) && !ImGui::IsPopupOpen("", ImGuiPopupFlags_AnyPopup)) {
-        if (editor.work->road->drawing)
-            endDraw(editor);
-        else if (!placingRiver && !editor.work->water->fillArmed)
-            editor.clearSelection();
-    }
+    const bool remove = pressed(GLFW_KEY_DELETE) || pressed(GLFW_KEY_BACKSPACE);
+    if (remove && editing && !kept.remove && !editor.measureTool->measuring) deleteSelection(editor);
+    if (pressed(GLFW_KEY_ESCAPE) && !ImGui::IsPopupOpen("", ImGuiPopupFlags_AnyPopup))
+        kept.escape ? stopTool(editor) : editor.clearSelection();
     if (pressed(GLFW_KEY_PAGE_UP, true)) editor.roadTool->drawHeight += kHeightStep;
     if (pressed(GLFW_KEY_PAGE_DOWN, true)) editor.roadTool->drawHeight -= kHeightStep;
 }
@@ -164,41 +147,15 @@ void viewClick(Editor& editor) {
     constexpr float kStill = 3;  // px
     if (editor.cameraDrag->camDrag < 0 && ImGui::IsMouseReleased(0) &&
         glm::distance(editor.mousePos, editor.cameraDrag->camPressPos) < kStill)
-        editor.sel = editor.hover.sel();
+        selectOnly(editor, editor.hover.sel());
 }
 
 void activeToolInput(Editor& editor, float dt) {
     if (editor.mode == EditorMode::View) return viewClick(editor);
     if (editor.spaceHeld) return;
-    const bool endHandles = editor.tool == Tool::Select || editor.tool == Tool::Barriers || editor.tool == Tool::Tunnels;
-    if (endHandles && !editor.drag.active && endHandlesInput(editor)) return;
-    switch (editor.tool) {
-        case Tool::Select:
-            return selectToolInput(editor);
-        case Tool::Roads:
-            return editor.roadTool->roadsMode == RoadsMode::Roads    ? drawToolInput(editor)
-                   : editor.roadTool->roadsMode == RoadsMode::Decals ? decalToolInput(editor)
-                                                                     : signToolInput(editor);
-        case Tool::Lanes:
-            return lanesToolInput(editor);
-        case Tool::Piers:
-        case Tool::Barriers:
-        case Tool::Tunnels:
-        case Tool::Traffic:
-            return infraToolInput(editor);
-        case Tool::Scenarios:
-            return scenarioToolInput(editor, dt);
-        case Tool::Prop:
-            return propToolInput(editor);
-        case Tool::Terrain:
-            return terrainToolInput(editor, dt);
-        case Tool::Water:
-            return waterToolInput(editor);
-        case Tool::Foliage:
-            return foliageToolInput(editor, dt);
-        case Tool::Delete:
-            return deleteToolInput(editor);
-    }
+    const ToolInfo& info = toolInfo(editor.tool);
+    if (info.dragsEnds && !editor.drag.active && endHandlesInput(editor)) return;
+    info.input(editor, dt);
 }
 
 void pointerInput(Editor& editor, float dt) {
@@ -210,11 +167,7 @@ void pointerInput(Editor& editor, float dt) {
                                ground.z < terrain.originZ || ground.z > terrain.originZ + (terrain.resZ - 1) * terrain.cell);
     editor.work->preview->toolPreviewShown = false;
     editor.work->preview->toolPreview.clear();
-    if (editor.work->water->fillArmed &&
-        (editor.mode != EditorMode::Edit || editor.tool != Tool::Water || editor.waterTool->waterMode != WaterMode::Fill))
-        cancelFill(editor);
     if (!editor.drag.active) editor.work->neighbours->hoveredGhost = -1;
-    if (editor.mode != EditorMode::Edit || editor.tool != Tool::Select) editor.work->select->boxSelecting = false;
 
     const bool onRoad = editor.hover.kind == SelKind::Road || editor.hover.kind == SelKind::CurvePoint;
     editor.hoverRoad = onRoad && editor.network.road(editor.hover.id) ? editor.hover.id : 0;

@@ -7,6 +7,7 @@
 
 #include "editor/editor.h"
 #include "editor/selection.h"
+#include "editor/tools/scenario_tool.h"
 #include "ui/theme.h"
 
 namespace {
@@ -170,6 +171,12 @@ bool pointGizmo(const Editor& editor, glm::vec2& point, glm::vec2& handle) {
         return false;
     handle = point - glm::vec2(0, kHeightHandle * ui::dpi());
     return true;
+}
+
+void selectOnly(Editor& editor, const Sel& sel) {
+    editor.clearSelection();
+    stopPicking(editor);
+    editor.sel = sel;
 }
 
 void Editor::clearSelection() {

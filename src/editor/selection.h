@@ -18,3 +18,7 @@ std::vector<Sel> pointPath(const Editor& editor, const Sel& a, const Sel& b, std
 std::vector<uint32_t> selectedRoads(const Editor& editor);
 bool pointLine(const Editor& editor, const Sel& point, glm::vec3& a, glm::vec3& b);
 bool pointGizmo(const Editor& editor, glm::vec2& point, glm::vec2& handle);
+
+// The one way to select something, unless the click extends a selection: ends that of several roads, lanes or points, and every
+// waiting pick on the map.
+void selectOnly(Editor& editor, const Sel& sel);

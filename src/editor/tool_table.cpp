@@ -1,43 +1,210 @@
 #include "editor/tool_table.h"
 
+#include <GLFW/glfw3.h>
+
 #include <algorithm>
+
+#include "editor/editor.h"
+#include "editor/tools/foliage_tool.h"
+#include "editor/tools/lanes_tool.h"
+#include "editor/tools/placing_tools.h"
+#include "editor/tools/road_tool.h"
+#include "editor/tools/scenario_tool.h"
+#include "editor/tools/select_tool.h"
+#include "editor/tools/structure_tools.h"
+#include "editor/tools/terrain_tool.h"
+#include "editor/tools/traffic_tool.h"
+#include "editor/tools/water_tool.h"
 
 const std::vector<ToolInfo>& toolTable() {
     constexpr float kGroup = 4, kLastGroup = 8;
-    // A tool's name, panel, key, picture, gap and help.
     static const std::vector<ToolInfo> table = {
-        {Tool::Select, "Select", "Select", "1", 0, 0,
-         "Select, drag and reshape.\nDrag node/curve point: move  (Alt: height)\n"
-         "Drag road: bend  (Shift: move, Alt: raise)\nDouble-click road: add curve point"},
-        {Tool::Roads, "Roads", "Roads", "2", 1, 0,
-         "Draw roads (click to place points, Shift+click adds a curve point; snaps to nodes and roads)\n"
-         "or paint decals (arrows, text, symbols) onto them."},
-        {Tool::Lanes, "Lanes", "Lanes", "3", 7, 0,
-         "Work lane by lane: select a lane, change lanes along a road (a lane ends, begins, is added,\n"
-         "a turn pocket), add exits, entrances and lane splits, or join a road in as lanes.\n"
-         "In this tool a click always picks a lane."},
-        {Tool::Piers, "Piers", "Piers", "4", 8, kGroup,
-         "Bridge piers under elevated roads: one where you click, or fill a road's elevated parts."},
-        {Tool::Barriers, "Barriers", "Barriers", "5", 9, 0,
-         "Guard rails, concrete barriers, parapets, cable barriers, noise walls, fences and bollards along roads."},
-        {Tool::Tunnels, "Tunnels", "Tunnels", "6", 10, 0,
-         "Tunnels along roads: click the start and the end; drag the ends. Roads joining inside open into them."},
-        {Tool::Traffic, "Traffic", "Traffic", "7", 11, 0,
-         "Directions, turns and signals: lane directions at intersections, which lane may turn where,\n"
-         "what is allowed through each intersection, signal plans; conflicts are flagged."},
-        {Tool::Scenarios, "Scenarios", "Scenarios", "", 12, kGroup,
-         "Test situations for simulators (OpenSCENARIO): pick a template (cut-in, pedestrian, red light, highway merge...),\n"
-         "click the ego's lane, then drag the actors and trigger distances; preview it and export."},
-        {Tool::Prop, "Prop", "Props", "8", 2, kGroup,
-         "Move the props on this map. A library of props is coming in a future update."},
-        {Tool::Terrain, "Terrain", "Terrain", "9", 3, 0,
-         "Sculpt terrain: brush a spot, edit a drawn area, or raise/lower/conform the ground along a road.\n"
-         "Roads keep their own height."},
-        {Tool::Water, "Water", "Water", "0", 4, 0,
-         "Fill a basin into a lake, paint/carve ponds, fill an area, or carve a river along a path."},
-        {Tool::Foliage, "Foliage", "Foliage", "", 5, 0,
-         "Paint trees, bushes and rocks (any assets) with a scatter brush. Shift erases."},
-        {Tool::Delete, "Delete", "Delete", "", 6, kLastGroup, "Click anything to delete it."},
+        {.tool = Tool::Select,
+         .name = "Select",
+         .panel = "Select",
+         .key = "1",
+         .keyCode = GLFW_KEY_1,
+         .art = 0,
+         .gap = 0,
+         .counted = "select",
+         .help = "Select, drag and reshape.\nDrag node/curve point: move  (Alt: height)\n"
+                 "Drag road: bend  (Shift: move, Alt: raise)\nDouble-click road: add curve point",
+         .input = [](Editor& editor, float) { selectToolInput(editor); },
+         .settings = uiSelectPanel,
+         .hint =
+             [](const Editor&) {
+                 return "SELECT  Cmd+click: add point | Shift+click: range | drag empty: box select | drag point(s): move (Alt "
+                        "height) | "
+                        "drag road: bend | RMB: menu";
+             },
+         .stop = stopBoxing,
+         .dragsEnds = true},
+        {.tool = Tool::Roads,
+         .name = "Roads",
+         .panel = "Roads",
+         .key = "2",
+         .keyCode = GLFW_KEY_2,
+         .art = 1,
+         .gap = 0,
+         .counted = "roads",
+         .help = "Draw roads (click to place points, Shift+click adds a curve point; snaps to nodes and roads)\n"
+                 "or paint decals (arrows, text, symbols) onto them.",
+         .input = [](Editor& editor, float) { roadsToolInput(editor); },
+         .settings = uiRoadsPanel,
+         .hint = roadsHint,
+         .stop = endDraw,
+         .keeps = keptWhileDrawing},
+        {.tool = Tool::Lanes,
+         .name = "Lanes",
+         .panel = "Lanes",
+         .key = "3",
+         .keyCode = GLFW_KEY_3,
+         .art = 7,
+         .gap = 0,
+         .counted = "lanes",
+         .help = "Work lane by lane: select a lane, change lanes along a road (a lane ends, begins, is added,\n"
+                 "a turn pocket), add exits, entrances and lane splits, or join a road in as lanes.\n"
+                 "In this tool a click always picks a lane.",
+         .input = [](Editor& editor, float) { lanesToolInput(editor); },
+         .settings = uiLanesPanel,
+         .hint = [](const Editor&) { return ""; },
+         .keeps = keptWhileOutlining},
+        {.tool = Tool::Piers,
+         .name = "Piers",
+         .panel = "Piers",
+         .key = "4",
+         .keyCode = GLFW_KEY_4,
+         .art = 8,
+         .gap = kGroup,
+         .counted = "piers",
+         .help = "Bridge piers under elevated roads: one where you click, or fill a road's elevated parts.",
+         .input = [](Editor& editor, float) { pierToolInput(editor); },
+         .settings = uiPierPanel,
+         .hint = pierHint,
+         .stop = cancelSpan,
+         .keeps = keptWhileSpanning},
+        {.tool = Tool::Barriers,
+         .name = "Barriers",
+         .panel = "Barriers",
+         .key = "5",
+         .keyCode = GLFW_KEY_5,
+         .art = 9,
+         .gap = 0,
+         .counted = "barriers",
+         .help = "Guard rails, concrete barriers, parapets, cable barriers, noise walls, fences and bollards along roads.",
+         .input = [](Editor& editor, float) { barrierToolInput(editor); },
+         .settings = uiBarrierPanel,
+         .hint = barrierHint,
+         .stop = cancelSpan,
+         .keeps = keptWhileSpanning,
+         .dragsEnds = true},
+        {.tool = Tool::Tunnels,
+         .name = "Tunnels",
+         .panel = "Tunnels",
+         .key = "6",
+         .keyCode = GLFW_KEY_6,
+         .art = 10,
+         .gap = 0,
+         .counted = "tunnels",
+         .help = "Tunnels along roads: click the start and the end; drag the ends. Roads joining inside open into them.",
+         .input = [](Editor& editor, float) { tunnelToolInput(editor); },
+         .settings = uiTunnelPanel,
+         .hint = tunnelHint,
+         .stop = cancelSpan,
+         .keeps = keptWhileSpanning,
+         .dragsEnds = true},
+        {.tool = Tool::Traffic,
+         .name = "Traffic",
+         .panel = "Traffic",
+         .key = "7",
+         .keyCode = GLFW_KEY_7,
+         .art = 11,
+         .gap = 0,
+         .counted = "traffic",
+         .help = "Directions, turns and signals: lane directions at intersections, which lane may turn where,\n"
+                 "what is allowed through each intersection, signal plans; conflicts are flagged.",
+         .input = [](Editor& editor, float) { trafficToolInput(editor); },
+         .settings = uiTrafficPanel,
+         .hint = trafficHint},
+        {.tool = Tool::Scenarios,
+         .name = "Scenarios",
+         .panel = "Scenarios",
+         .key = "",
+         .keyCode = 0,
+         .art = 12,
+         .gap = kGroup,
+         .counted = "scenarios",
+         .help =
+             "Test situations for simulators (OpenSCENARIO): pick a template (cut-in, pedestrian, red light, highway merge...),\n"
+             "click the ego's lane, then drag the actors and trigger distances; preview it and export.",
+         .input = scenarioToolInput,
+         .settings = uiScenarioPanel,
+         .hint = scenarioHint,
+         .stop = stopPicking},
+        {.tool = Tool::Prop,
+         .name = "Prop",
+         .panel = "Props",
+         .key = "8",
+         .keyCode = GLFW_KEY_8,
+         .art = 2,
+         .gap = kGroup,
+         .counted = "prop",
+         .help = "Move the props on this map. A library of props is coming in a future update.",
+         .input = [](Editor& editor, float) { propToolInput(editor); },
+         .settings = uiPropPanel,
+         .hint = [](const Editor&) { return "PROP  drag a prop to move it (Alt: height)"; }},
+        {.tool = Tool::Terrain,
+         .name = "Terrain",
+         .panel = "Terrain",
+         .key = "9",
+         .keyCode = GLFW_KEY_9,
+         .art = 3,
+         .gap = 0,
+         .counted = "terrain",
+         .help = "Sculpt terrain: brush a spot, edit a drawn area, or raise/lower/conform the ground along a road.\n"
+                 "Roads keep their own height.",
+         .input = terrainToolInput,
+         .settings = uiTerrainPanel,
+         .hint = terrainHint},
+        {.tool = Tool::Water,
+         .name = "Water",
+         .panel = "Water",
+         .key = "0",
+         .keyCode = GLFW_KEY_0,
+         .art = 4,
+         .gap = 0,
+         .counted = "water",
+         .help = "Fill a basin into a lake, paint/carve ponds, fill an area, or carve a river along a path.",
+         .input = [](Editor& editor, float) { waterToolInput(editor); },
+         .settings = uiWaterPanel,
+         .hint = waterHint,
+         .stop = stopWater,
+         .keeps = keptByWater},
+        {.tool = Tool::Foliage,
+         .name = "Foliage",
+         .panel = "Foliage",
+         .key = "",
+         .keyCode = 0,
+         .art = 5,
+         .gap = 0,
+         .counted = "foliage",
+         .help = "Paint trees, bushes and rocks (any assets) with a scatter brush. Shift erases.",
+         .input = foliageToolInput,
+         .settings = uiFoliagePanel,
+         .hint =
+             [](const Editor&) { return "FOLIAGE  hold LMB to scatter the foliage set | Shift: erase | avoids roads & water"; }},
+        {.tool = Tool::Delete,
+         .name = "Delete",
+         .panel = "Delete",
+         .key = "",
+         .keyCode = 0,
+         .art = 6,
+         .gap = kLastGroup,
+         .counted = "delete",
+         .help = "Click anything to delete it.",
+         .input = [](Editor& editor, float) { deleteToolInput(editor); },
+         .settings = uiDeletePanel,
+         .hint = [](const Editor&) { return "DELETE  click on node, road, curve point, decal, sign or prop"; }},
     };
     return table;
 }
@@ -46,4 +213,19 @@ const ToolInfo& toolInfo(Tool tool) {
     const std::vector<ToolInfo>& table = toolTable();
     const auto found = std::find_if(table.begin(), table.end(), [&](const ToolInfo& info) { return info.tool == tool; });
     return found == table.end() ? table.front() : *found;
+}
+
+void switchTool(Editor& editor, Tool tool) {
+    stopTool(editor);
+    editor.tool = tool;
+    editor.mode = EditorMode::Edit;
+}
+
+void stopTool(Editor& editor) {
+    if (const auto stop = toolInfo(editor.tool).stop) stop(editor);
+}
+
+KeptKeys keptKeys(const Editor& editor) {
+    const auto keeps = toolInfo(editor.tool).keeps;
+    return keeps ? keeps(editor) : KeptKeys();
 }

@@ -9,6 +9,7 @@
 namespace {
 
 bool same(const Road& x, const Road& y) { return sameRoad(x, y); }
+bool same(const Profile& x, const Profile& y) { return sameProfile(x, y); }
 
 template <class Element>
 bool same(const Element& x, const Element& y) {
@@ -66,6 +67,15 @@ void touchGround(Editor& editor, const Terrain& shown) {
     }
 }
 
+template <class Element>
+bool sameList(const std::vector<Element>& a, const std::vector<Element>& b) {
+    return std::equal(a.begin(), a.end(), b.begin(), b.end(), [](const Element& x, const Element& y) { return same(x, y); });
+}
+
+bool sameTerrain(const Terrain& a, const Terrain& b) {
+    return sameGrid(a, b) && differenceOf(a, a.heights, b.heights).empty() && differenceOf(a, a.water, b.water).empty();
+}
+
 }  // namespace
 
 void touchRoadsAt(Editor& editor, uint32_t node) {
@@ -76,7 +86,7 @@ void touchDifferences(Editor& editor, const Network& shown) {
     const Network& map = editor.network;
     GeoCache& geo = editor.geoCache;
     if (map.country != shown.country || !sameGrid(map.terrain, shown.terrain)) geo.allDirty = geo.terrainDirty = true;
-    geo.decalsDirty = true;  // painted anew where they differ
+    if (!sameList(map.decals, shown.decals) || !sameList(map.props, shown.props)) geo.decalsDirty = true;
     if (geo.allDirty) return;
     const Network::IndexScope index(map);  // or each road that is gone would cost a scan
 
@@ -89,4 +99,13 @@ void touchDifferences(Editor& editor, const Network& shown) {
     eachDifference(shown.barriers, map.barriers, touchOwn);
     eachDifference(shown.areas, map.areas, touchOwn);
     touchGround(editor, shown.terrain);
+}
+
+bool sameMap(const Network& a, const Network& b) {
+    return a.geoOrigin == b.geoOrigin && a.country == b.country && a.attribution == b.attribution && sameList(a.nodes, b.nodes) &&
+           sameList(a.roads, b.roads) && sameList(a.decals, b.decals) && sameList(a.signs, b.signs) &&
+           sameList(a.props, b.props) && sameList(a.piers, b.piers) && sameList(a.tunnels, b.tunnels) &&
+           sameList(a.barriers, b.barriers) && sameList(a.areas, b.areas) && sameList(a.scenarios, b.scenarios) &&
+           sameList(a.routes, b.routes) && sameList(a.library, b.library) && sameList(a.underlays, b.underlays) &&
+           sameTerrain(a.terrain, b.terrain);
 }

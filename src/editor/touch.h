@@ -11,3 +11,6 @@ void touchRoadsAt(Editor& editor, uint32_t node);  // every road there with its 
 void touchDifferences(Editor& editor, const Network& shown);
 
 void applyTerrain(Editor& editor, const TerrainRegion& changed);
+
+// Whether two versions of the map are equal in all that can be edited.
+bool sameMap(const Network& a, const Network& b);

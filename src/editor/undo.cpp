@@ -1,11 +1,13 @@
 // Taking edits back. A step is the whole map as it was before an edit; its label is made by comparing it with what came next.
 
 #include <algorithm>
+#include <utility>
 
 #include "document/map_diff.h"
 #include "editor/editor.h"
 #include "editor/map_copy.h"
 #include "editor/panels/signal_views.h"
+#include "editor/tool_table.h"
 #include "editor/tools/road_tool.h"
 #include "editor/touch.h"
 #include "editor/undo.h"
@@ -33,12 +35,12 @@ size_t recordBytes(const Network& map) {
 }
 
 // What the steps hold together. Neighbours share the ground until an edit changes it.
-size_t historyBytes(const std::deque<Network>& steps, const Network& now) {
+size_t historyBytes(const std::deque<UndoStep>& steps, const Network& now) {
     const Terrain* newer = &now.terrain;
     size_t bytes = 0;
     for (auto step = steps.rbegin(); step != steps.rend(); ++step) {
-        const Terrain& terrain = step->terrain;
-        bytes += recordBytes(*step);
+        const Terrain& terrain = step->map.terrain;
+        bytes += recordBytes(step->map);
         if (terrain.heights && terrain.heights != newer->heights) bytes += listBytes(*terrain.heights);
         if (terrain.water && terrain.water != newer->water) bytes += listBytes(*terrain.water);
         newer = &terrain;
@@ -51,77 +53,82 @@ void removeById(std::vector<Element>& list, uint32_t id) {
     std::erase_if(list, [id](const Element& element) { return element.id == id; });
 }
 
+// Another state of the map takes the place of the shown one, which becomes `other`.
+void exchange(Editor& editor, Network& other) {
+    std::swap(editor.network, other);
+    editor.network.library = other.library;  // saving a preset is no edit: it stays
+    touchDifferences(editor, other);
+    editor.geoCache.decalsDirty = true;
+    editor.validateSelection();
+    editor.work->signals->signalPreviewReady = false;
+    editor.dirty = true;
+}
+
 }  // namespace
 
-void Editor::pushUndo() {
-    Network& step = undoStack.emplace_back(copier->copy(network));
+void Editor::pushUndo() { pushStep(copier->copy(network)); }
+
+void Editor::pushStep(Network before) {
+    UndoStep& step = undoStack.emplace_back(UndoStep{std::move(before), nowSeconds(), "", -1});
     if (work->road->drawing) {  // taking a step back never brings a half-drawn road
-        removeById(step.roads, work->road->drawRoad);
-        removeById(step.nodes, work->road->drawNode);
+        removeById(step.map.roads, work->road->drawRoad);
+        removeById(step.map.nodes, work->road->drawNode);
     }
     while (undoStack.size() > kMostSteps || (undoStack.size() > kFewestSteps && historyBytes(undoStack, network) > kMostBytes))
         undoStack.pop_front();
-    redoStack.clear();
-    noteUndoPushed();
-    dirty = true;
-}
-
-void Editor::noteUndoPushed() {
-    undoHistory.push_back({nowSeconds(), "", -1});
-    while (undoHistory.size() > undoStack.size()) undoHistory.pop_front();
-    redoHistory.clear();
+    redoBeforePush = std::exchange(redoStack, {});
+    dirtyBeforePush = std::exchange(dirty, true);
 }
 
 void Editor::dropUndo() {
     if (undoStack.empty()) return;
     undoStack.pop_back();
-    if (!undoHistory.empty()) undoHistory.pop_back();
+    redoStack = std::exchange(redoBeforePush, {});
+    dirty = dirtyBeforePush;
 }
 
 void Editor::undo() {
-    endDraw(*this);
+    stopTool(*this);
     drag = {};
     if (undoStack.empty()) return;
     historyLabel(*this, undoStack.size() - 1);  // while what the step led to is still here
-    if (!undoHistory.empty()) {
-        redoHistory.push_back(std::move(undoHistory.back()));
-        undoHistory.pop_back();
-    }
-    redoStack.push_back(std::move(network));
-    network = std::move(undoStack.back());
+    redoStack.push_back(std::move(undoStack.back()));
     undoStack.pop_back();
-    touchDifferences(*this, redoStack.back());
-    validateSelection();
-    work->signals->signalPreviewReady = false;
-    dirty = true;
+    exchange(*this, redoStack.back().map);
 }
 
 void Editor::redo() {
-    endDraw(*this);
+    stopTool(*this);
     drag = {};
     if (redoStack.empty()) return;
-    undoStack.push_back(std::move(network));
-    network = std::move(redoStack.back());
+    undoStack.push_back(std::move(redoStack.back()));
     redoStack.pop_back();
-    touchDifferences(*this, undoStack.back());
-    if (!redoHistory.empty()) {
-        undoHistory.push_back(std::move(redoHistory.back()));
-        redoHistory.pop_back();
-        undoHistory.back().labelKey = -2;
-    }
-    validateSelection();
-    work->signals->signalPreviewReady = false;
-    dirty = true;
+    undoStack.back().labelKey = -2;
+    exchange(*this, undoStack.back().map);
 }
 
-std::string historyLabel(Editor& editor, size_t step) {
-    if (step >= editor.undoStack.size() || step >= editor.undoHistory.size()) return {};
-    HistoryInfo& info = editor.undoHistory[step];
-    const bool newest = step + 1 == editor.undoStack.size();
-    if (!info.label.empty() && (!newest || info.labelKey == editor.revision)) return info.label;
-    info.label = changeSummary(editor.undoStack[step], newest ? editor.network : editor.undoStack[step + 1]);
-    info.labelKey = newest ? editor.revision : -1;
-    return info.label;
+bool edit(Editor& editor, const std::function<bool(Network&)>& change) {
+    Network before = editor.copier->copy(editor.network);
+    if (!change(editor.network)) {
+        editor.network = std::move(before);
+        return false;
+    }
+    if (sameMap(before, editor.network)) return false;
+    touchDifferences(editor, before);
+    editor.pushStep(std::move(before));
+    editor.validateSelection();
+    return true;
+}
+
+std::string historyLabel(Editor& editor, size_t at) {
+    if (at >= editor.undoStack.size()) return {};
+    UndoStep& step = editor.undoStack[at];
+    const bool newest = at + 1 == editor.undoStack.size();
+    const int key = newest ? editor.revision : -1;
+    if (!step.label.empty() && step.labelKey == key) return step.label;
+    step.label = changeSummary(step.map, newest ? editor.network : editor.undoStack[at + 1].map);
+    step.labelKey = key;
+    return step.label;
 }
 
 void goToHistory(Editor& editor, int steps) {

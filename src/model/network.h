@@ -39,6 +39,8 @@ struct GeoOrigin {
     double scale = 1;
     VDatum vdatum = VDatum::MeanSeaLevel;
     double height0 = 0;  // m, height of y = 0 in the datum
+
+    bool operator==(const GeoOrigin&) const = default;
 };
 
 struct Node {
@@ -184,6 +186,8 @@ bool insideArea(const Area& area, float s, float t);
 struct MapRoute {
     std::string name = "Route";
     std::vector<ScenarioPoint> points;  // waypoints; the way between them is found by the lane router
+
+    bool operator==(const MapRoute&) const = default;
 };
 
 // An aerial image, elevation model or point cloud shown under the map.
@@ -198,6 +202,8 @@ struct UnderlayRef {
     int colourBy = 0;                       // 0 height, 1 intensity, 2 class, 3 own colours
     float heightOffset = 0;                 // m
     std::string note;                       // how it was placed; not saved
+
+    bool operator==(const UnderlayRef&) const = default;
 };
 
 struct Network {

@@ -34,6 +34,8 @@ struct ScenarioActor {
     float lateral = 0;
     int control = 0;  // 1 = driven from outside
     std::vector<ScenarioPoint> route;
+
+    bool operator==(const ScenarioActor&) const = default;
 };
 
 // A trigger: what must hold for an event to start.
@@ -66,6 +68,8 @@ struct ScenarioCondition {
     int step = 0;      // of the signal plan
     int event = -1;    // another event
     bool end = false;  // that event's end instead of its start
+
+    bool operator==(const ScenarioCondition&) const = default;
 };
 inline constexpr int kConditionKindCount = 13;
 const char* conditionName(ScenarioCondition::Kind kind);
@@ -105,6 +109,8 @@ struct ScenarioEvent {
     uint32_t node = 0;            // junction whose signal plan jumps...
     int step = 0;                 // ...to this step
     std::string name;
+
+    bool operator==(const ScenarioEvent&) const = default;
 };
 inline constexpr int kActionCount = 12;
 const char* actionName(ScenarioEvent::Action action);
@@ -125,6 +131,8 @@ struct ScenarioCriterion {
     int actor = 0;
     float value = 1.5f;  // the limit, in the unit of its kind
     ScenarioPoint at;
+
+    bool operator==(const ScenarioCriterion&) const = default;
 };
 inline constexpr int kCriterionKindCount = 8;
 const char* criterionName(ScenarioCriterion::Kind kind);
@@ -139,18 +147,24 @@ struct ScenarioParam {
     Dist dist = Dist::Fixed;
     float lo = 0, hi = 0, step = 1;  // Range and Uniform
     std::vector<float> list;         // List
+
+    bool operator==(const ScenarioParam&) const = default;
 };
 
 // Lets a parameter drive a field, such as "actor.0.speed".
 struct ScenarioBinding {
     std::string field;
     int param = 0;
+
+    bool operator==(const ScenarioBinding&) const = default;
 };
 
 struct ScenarioTraffic {
     int vehicles = 0;
     float speed = 13.9f;
     uint32_t seed = 1;
+
+    bool operator==(const ScenarioTraffic&) const = default;
 };
 
 struct ScenarioEnvironment {
@@ -166,6 +180,8 @@ struct ScenarioEnvironment {
     float temperature = 20;  // degrees Celsius
     float friction = 1;
     int wetness = 0;  // 0 to 4
+
+    bool operator==(const ScenarioEnvironment&) const = default;
 };
 
 struct Scenario {
@@ -182,4 +198,6 @@ struct Scenario {
     float duration = 30;
     std::string notes;
     std::vector<std::string> tags;
+
+    bool operator==(const Scenario&) const = default;
 };

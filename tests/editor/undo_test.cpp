@@ -42,7 +42,6 @@ TEST_F(Undo, StepsAreTakenBackAndReplayedInOrder) {
     editor.redo();
     EXPECT_EQ("c", name()) << "a new edit ends what could be replayed";
     EXPECT_EQ(2u, editor.undoStack.size());
-    EXPECT_EQ(2u, editor.undoHistory.size());
 }
 
 TEST_F(Undo, TheOldestOf200StepsGoes) {
@@ -50,7 +49,6 @@ TEST_F(Undo, TheOldestOf200StepsGoes) {
     goToHistory(editor, 0);
     EXPECT_EQ("0", name());
     EXPECT_EQ(200u, editor.redoStack.size());
-    EXPECT_EQ(200u, editor.redoHistory.size());
 }
 
 // Every other step holds 160 MB of ground.
@@ -113,4 +111,40 @@ TEST_F(Undo, TheGeometryFollowsWhateverWasEdited) {
         checkGeometry("redo of " + what);
         if (HasFatalFailure()) return;
     }
+}
+
+TEST_F(Undo, AnEditThatChangesNothingLeavesNoTrace) {
+    rename("a");
+    editor.undo();
+    editor.dirty = false;
+    const auto refused = [](Network& map) {
+        map.roads.clear();
+        return false;
+    };
+    const auto idle = [](Network& map) {
+        map.roads[0].profile.name = map.roads[0].profile.name;
+        return true;
+    };
+    for (const auto& change : {std::function<bool(Network&)>(refused), std::function<bool(Network&)>(idle)}) {
+        EXPECT_FALSE(edit(editor, change));
+        EXPECT_EQ(4u, editor.network.roads.size());
+        EXPECT_TRUE(editor.undoStack.empty());
+        EXPECT_EQ(1u, editor.redoStack.size());
+        EXPECT_FALSE(editor.dirty);
+    }
+    const auto route = [](Network& map) {
+        map.routes.emplace_back();
+        return true;
+    };
+    EXPECT_TRUE(edit(editor, route)) << "what is not drawn counts too";
+    EXPECT_EQ(1u, editor.undoStack.size());
+}
+
+TEST_F(Undo, PresetsSavedMeanwhileStay) {
+    rename("a");
+    editor.network.library.push_back(editor.network.roads[0].profile);
+    editor.undo();
+    EXPECT_EQ(1u, editor.network.library.size());
+    editor.redo();
+    EXPECT_EQ(1u, editor.network.library.size());
 }

@@ -8,6 +8,8 @@
 #include "editor/editor.h"
 #include "editor/panels/fields.h"
 #include "editor/panels/inspectors.h"
+#include "editor/selection.h"
+#include "editor/tool_table.h"
 #include "ui/widgets.h"
 
 void uiAreaInspector(Editor& editor, Area& area) {
@@ -37,8 +39,8 @@ void uiAreaInspector(Editor& editor, Area& area) {
     }
 
     if (ImGui::Button("Select the road")) {
-        editor.sel = {SelKind::Road, area.road, -1};
-        editor.tool = Tool::Select;
+        selectOnly(editor, {SelKind::Road, area.road, -1});
+        switchTool(editor, Tool::Select);
         return;
     }
     ImGui::SameLine();

@@ -14,6 +14,7 @@
 #include "editor/panels/compare.h"
 #include "editor/panels/history.h"
 #include "editor/panels/screen.h"
+#include "editor/selection.h"
 #include "services/platform.h"
 #include "ui/fonts.h"
 #include "ui/theme.h"
@@ -77,7 +78,7 @@ void chooseBase(Editor& editor) {
     if (editor.mapPath.empty() && ImGui::IsItemHovered()) ImGui::SetTooltip("Not saved yet");
     ui::sameLineIfFits("Where this session began");
     if (ImGui::Button("Where this session began") && !editor.undoStack.empty())
-        setCompareBase(editor, editor.undoStack.front(), "the start of this session");
+        setCompareBase(editor, editor.undoStack.front().map, "the start of this session");
     ui::sameLineIfFits("Another map...");
     if (ImGui::Button("Another map...")) askForOtherMap(editor);
     chooseSnapshot(editor);
@@ -108,7 +109,7 @@ void showChange(Editor& editor, const MapChange& change) {
     editor.camera.target = change.pos;
     editor.camera.distance = std::clamp(editor.camera.distance, kNearView, kFarView);
     if (change.kind != Kind::Removed && change.category == "road" && editor.network.road(change.id))
-        editor.sel = {SelKind::Road, change.id, -1};
+        selectOnly(editor, {SelKind::Road, change.id, -1});
 }
 
 void changeRow(Editor& editor, int i) {

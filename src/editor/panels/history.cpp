@@ -85,7 +85,7 @@ void goBackTo(Editor& editor, const Snapshot& snapshot) {
     editor.pushUndo();
     editor.network = std::move(map);
     editor.dirty = true;
-    touchDifferences(editor, editor.undoStack.back());
+    touchDifferences(editor, editor.undoStack.back().map);
     editor.validateSelection();
     editor.toast("Back to snapshot \"" + snapshot.name + "\" (undo to return)", 4);
 }
@@ -200,14 +200,14 @@ int historyList(Editor& editor) {
     int chosen = -1;
     if (historyRow(0, {"Opened", 0, done == 0, false})) chosen = 0;
     for (int i = 0; i < done; ++i) {
-        const double time = size_t(i) < editor.undoHistory.size() ? editor.undoHistory[i].time : 0;
+        const double time = editor.undoStack[i].time;
         if (historyRow(i + 1, {historyLabel(editor, i), time, i + 1 == done, false})) chosen = i + 1;
     }
     for (int i = 0; i < undone; ++i) {
-        const int records = int(editor.redoHistory.size());
+        const int records = int(editor.redoStack.size());
         HistoryRow row{"undone step", 0, false, true};
         if (i < records) {
-            const HistoryInfo& step = editor.redoHistory[records - 1 - i];
+            const UndoStep& step = editor.redoStack[records - 1 - i];
             if (!step.label.empty()) row.label = step.label;
             row.time = step.time;
         }

@@ -11,6 +11,8 @@
 #include "editor/editor.h"
 #include "editor/panels/fields.h"
 #include "editor/panels/inspectors.h"
+#include "editor/selection.h"
+#include "editor/tool_table.h"
 #include "editor/tools/lanes_tool.h"
 #include "model/country.h"
 #include "ui/widgets.h"
@@ -223,7 +225,7 @@ void modeButtons(Editor& editor) {
     for (const auto& [label, mode] : kButtons) {
         if (mode != LanesMode::Change) ui::sameLineIfFits(label);
         if (!ImGui::Button(label)) continue;
-        editor.tool = Tool::Lanes;
+        switchTool(editor, Tool::Lanes);
         editor.lanesTool->lanesMode = mode;
     }
 }
@@ -282,7 +284,7 @@ bool directionRow(Editor& editor, uint32_t road, int dir) {
     ImGui::TextWrapped("Direction: %s", kNames[std::clamp(dir, -1, 1) + 1]);
     ui::sameLineIfFits("Change in Traffic");
     if (!ImGui::SmallButton("Change in Traffic")) return false;
-    editor.tool = Tool::Traffic;
+    switchTool(editor, Tool::Traffic);
     editor.mode = EditorMode::Edit;
     editor.trafficJunctions.clear();
     editor.trafficRoads = {road};
@@ -299,8 +301,8 @@ void uiLaneInspector(Editor& editor, uint32_t id, int lane) {
     ImGui::TextDisabled("road #%u", id);
     ui::sameLineIfFits("Select the road");
     if (ImGui::SmallButton("Select the road")) {
-        editor.tool = Tool::Select;
-        editor.sel = {SelKind::Road, id, -1};
+        switchTool(editor, Tool::Select);
+        selectOnly(editor, {SelKind::Road, id, -1});
         return;
     }
 

@@ -121,11 +121,7 @@ void editMenu(Editor& editor) {
     ImGui::Separator();
     toggle("History and snapshots", "", editor.historyWindow->historyOpen);
     if (item("Command palette", "Cmd+K")) openPalette(editor);
-    if (item("Deselect", "Esc")) {
-        editor.sel = {};
-        editor.selectedPoints.clear();
-        editor.pointRoads.clear();
-    }
+    if (item("Deselect", "Esc")) editor.clearSelection();
     ImGui::EndMenu();
 }
 

@@ -12,6 +12,7 @@
 #include "editor/panels/inspectors.h"
 #include "editor/panels/profile_editor.h"
 #include "editor/panels/semantics_window.h"
+#include "editor/selection.h"
 #include "editor/tools/lanes_tool.h"
 #include "editor/tools/road_tool.h"
 #include "editor/tools/structure_tools.h"
@@ -94,7 +95,7 @@ void straighten(Editor& editor, uint32_t id) {
     editor.pushUndo();
     editor.network.road(id)->ctrl.clear();
     editor.touchRoad(id);
-    editor.sel = {SelKind::Road, id};
+    selectOnly(editor, {SelKind::Road, id});
     editor.validateSelection();
 }
 
@@ -104,7 +105,7 @@ void splitMiddle(Editor& editor, uint32_t id) {
     const uint32_t node = editor.network.splitRoad(id, length > 0 ? length / 2 : 1);
     if (!node) return editor.dropUndo();
     for (const uint32_t road : editor.network.roadsAt(node)) editor.touchRoad(road);
-    editor.sel = {SelKind::Node, node};
+    selectOnly(editor, {SelKind::Node, node});
 }
 
 // Returns whether the road is still there, and selected.
@@ -213,7 +214,7 @@ void foldBack(Editor& editor, uint32_t node, uint32_t branch) {
         return editor.toast("Could not fold this road back", 3);
     }
     editor.geoCache.allDirty = true;
-    editor.sel = {SelKind::Road, road};
+    selectOnly(editor, {SelKind::Road, road});
     editor.validateSelection();
     editor.toast("The road is lanes again", 3);
 }

@@ -18,6 +18,8 @@ struct SidePanels {
 };
 
 struct Screen {
+    const char* countedTool = nullptr;          // the last one in the usage numbers...
+    EditorMode countedMode = EditorMode::View;  // ...and the last mode
     SidePanels sidePanels;
     bool showUi = true, showToolPanel = true, showInspector = true, showHelp = false, showStats = false;
 };

@@ -13,98 +13,12 @@
 #include "editor/panels/fixed_area.h"
 #include "editor/panels/georeference.h"
 #include "editor/panels/screen.h"
-#include "editor/tools/road_tool.h"
-#include "editor/tools/scenario_tool.h"
-#include "editor/tools/structure_tools.h"
-#include "editor/tools/terrain_tool.h"
-#include "editor/tools/traffic_tool.h"
-#include "editor/tools/water_tool.h"
+#include "editor/tool_table.h"
 #include "ui/fonts.h"
 #include "ui/theme.h"
 #include "ui/widgets.h"
 
 namespace {
-
-const char* roadsHint(const Editor& editor) {
-    if (editor.roadTool->roadsMode == RoadsMode::Decals)
-        return "ROADS / DECALS  click road to paint | R: rotate 90 (Shift 15) | Alt: no lane snap | drag existing decal to move";
-    if (editor.roadTool->roadsMode == RoadsMode::Signs)
-        return "ROADS / SIGNS  click beside a road to place (faces the traffic on that side) | R: face the other way | "
-               "drag a sign to move it";
-    if (editor.work->road->drawing)
-        return "DRAW  click: place point | Shift+click: curve point | Backspace: remove curve point | RMB/Enter/Esc: finish";
-    return "DRAW  click on ground, a node or a road to start";
-}
-
-const char* terrainHint(const Editor& editor) {
-    if (editor.terrainTool->terrainTarget == TerrainTarget::Spot)
-        return "TERRAIN brush  hold LMB to sculpt | Shift: invert raise/lower | RMB-drag orbit";
-    if (editor.terrainTool->terrainTarget == TerrainTarget::Area)
-        return "TERRAIN area  drag: draw area | click inside: apply (Shift: invert) | click outside: clear";
-    return "TERRAIN road  click road: raise ground | Shift: lower | Alt: conform to road";
-}
-
-const char* waterHint(const Editor& editor) {
-    switch (editor.waterTool->waterMode) {
-        case WaterMode::Fill:
-            return editor.work->water->fillArmed
-                       ? "WATER fill  move mouse up/down: level (Shift fine, snaps to nearby water / rim) | "
-                         "click or Enter: fill | Esc: cancel"
-                       : "WATER fill  click inside a basin, then set the level with the mouse";
-        case WaterMode::Brush:
-            return "WATER brush  hold LMB to paint (and carve) water | Shift: erase | Alt+click: sample level";
-        case WaterMode::Area:
-            return "WATER area  drag a rectangle/lasso to create a pond | Shift+drag: remove water";
-        default:
-            return "WATER river  click points along the course | Enter/double-click/RMB: carve | Backspace: undo point";
-    }
-}
-
-const char* toolHint(const Editor& editor) {
-    switch (editor.tool) {
-        case Tool::Select:
-            return "SELECT  Cmd+click: add point | Shift+click: range | drag empty: box select | drag point(s): move (Alt "
-                   "height) | "
-                   "drag road: bend | RMB: menu";
-        case Tool::Roads:
-            return roadsHint(editor);
-        case Tool::Piers:
-            return editor.structureTools->pierFill ? "PIERS  click a road: fill its elevated parts | click a pier: select"
-                                                   : "PIERS  click a road: place a pier | click a pier: select";
-        case Tool::Barriers:
-            return editor.work->structure->infraPending
-                       ? "BARRIERS  click where it ends | Esc: cancel"
-                       : "BARRIERS  click a road: place (type and place from the panel) | click a barrier: select, "
-                         "drag its ends";
-        case Tool::Tunnels:
-            return editor.work->structure->infraPending
-                       ? "TUNNELS  click where it ends | Esc: cancel"
-                       : "TUNNELS  click the start on a road, then the end | select one to drag its ends";
-        case Tool::Traffic:
-            return editor.trafficTool->routesMode
-                       ? "ROUTES  click a lane: a waypoint (after the selected one) | click a waypoint: select it | "
-                         "the route joins them by the legal way"
-                       : "TRAFFIC  click a node | lane arrow: turn the lane round | movement: lane may / may not "
-                         "turn (Alt: whole road)";
-        case Tool::Scenarios:
-            return editor.work->scenario->placingTemplate
-                       ? "SCENARIOS  click the lane the ego starts on | Esc: cancel"
-                       : "SCENARIOS  drag an actor along / across lanes | drag a ring: trigger distance | "
-                         "Shift+wheel on an actor: speed";
-        case Tool::Prop:
-            return "PROP  drag a prop to move it (Alt: height)";
-        case Tool::Terrain:
-            return terrainHint(editor);
-        case Tool::Water:
-            return waterHint(editor);
-        case Tool::Foliage:
-            return "FOLIAGE  hold LMB to scatter the foliage set | Shift: erase | avoids roads & water";
-        case Tool::Delete:
-            return "DELETE  click on node, road, curve point, decal, sign or prop";
-        default:  // the Lanes tool shows its own hints
-            return "";
-    }
-}
 
 const char* hint(const Editor& editor) {
     if (editor.mode == EditorMode::View)
@@ -112,7 +26,7 @@ const char* hint(const Editor& editor) {
     if (editor.mode == EditorMode::Project)
         return "PROJECT  drag maps to arrange | R: turn | drag/click empty space: new map, Enter: create, Esc: discard | "
                "double-click: edit | wheel zoom | RMB/WASD pan | P: back";
-    return editor.spaceHeld ? "Space held: LMB orbit, RMB pan" : toolHint(editor);
+    return editor.spaceHeld ? "Space held: LMB orbit, RMB pan" : toolInfo(editor.tool).hint(editor);
 }
 
 std::string rightText(Editor& editor) {

@@ -11,6 +11,7 @@
 #include "editor/panels/fields.h"
 #include "editor/panels/inspectors.h"
 #include "editor/routes.h"
+#include "editor/selection.h"
 #include "editor/tools/structure_picking.h"
 #include "editor/tools/structure_tools.h"
 #include "editor/tools/traffic_tool.h"
@@ -92,9 +93,7 @@ void barrierPlace(Editor& editor) {
 
     ui::separatorText("Length");
     if (switchButtons("Whole road", "Between two clicks", editor.structureTools->barrierWholeRoad)) {
-        editor.work->structure->infraPending = false;
-        editor.work->structure->infraPendingRoad = 0;
-        editor.work->structure->infraPendingS = editor.work->structure->infraPendingT = 0;
+        cancelSpan(editor);
     }
     ImGui::TextWrapped("%s",
                        editor.structureTools->barrierWholeRoad
@@ -102,49 +101,6 @@ void barrierPlace(Editor& editor) {
                              "end handles along the road."
                        : editor.work->structure->infraPending ? "Now click where it ends (Esc cancels)."
                                                               : "Click where the barrier starts, then where it ends.");
-}
-
-void barrierPanel(Editor& editor) {
-    ui::separatorText("Type");
-    for (int i = 0; i < kBarrierKindCount; ++i) {
-        const BarrierInfo& info = barrierInfo(BarrierKind(i));
-        if (ui::optionRow(info.name, info.name, info.description, int(editor.structureTools->barrierKind) == i))
-            editor.structureTools->barrierKind = BarrierKind(i);
-    }
-    barrierPlace(editor);
-    ui::separatorText("Bridges");
-    if (wideButton("Along both edges of every elevated road")) {
-        const int made = fillEveryRoad(
-            editor, [&](uint32_t road) { return editor.network.fillBarriers(road, editor.structureTools->barrierKind); });
-        editor.toast(std::to_string(made) + " " + barrierInfo(editor.structureTools->barrierKind).name + " runs placed", 3);
-    }
-    ui::tip("Wherever a road stands at least 1 m above the ground (replaces that type's barriers there).");
-    removeFromRoad(editor, "Remove the selected road's barriers", editor.network.barriers);
-    note("%zu barriers on this map", editor.network.barriers.size());
-}
-
-void pierPanel(Editor& editor) {
-    ui::separatorText("A click on a road");
-    if (ui::optionRow("one", "Places a pier", "One pier under the road where you click. Click a pier to select it.",
-                      !editor.structureTools->pierFill))
-        editor.structureTools->pierFill = false;
-    if (ui::optionRow("fill", "Fills the road", "Piers at even spacing wherever the road stands at least 1 m above the ground.",
-                      editor.structureTools->pierFill))
-        editor.structureTools->pierFill = true;
-    if (!editor.structureTools->pierFill) {
-        ImGui::Checkbox("Where clicked across the road", &editor.structureTools->pierAtClick);
-        ui::tip("Else under its middle.");
-    }
-    fullWidth();
-    ImGui::SliderFloat("##spacing", &editor.structureTools->pierSpacing, 6, 120, "fill every %.0f m");
-    ui::separatorText("Every road");
-    if (wideButton("Fill every elevated road")) {
-        const int made = fillEveryRoad(
-            editor, [&](uint32_t road) { return editor.network.fillPiers(road, editor.structureTools->pierSpacing); });
-        editor.toast(std::to_string(made) + " piers placed", 3);
-    }
-    removeFromRoad(editor, "Remove the selected road's piers", editor.network.piers);
-    note("%zu piers on this map", editor.network.piers.size());
 }
 
 struct Stretch {
@@ -196,24 +152,6 @@ void tunnelEveryRoad(Editor& editor) {
     editor.toast(made ? std::to_string(made) + " tunnels placed" : "No road runs under the ground", 3);
 }
 
-void tunnelPanel(Editor& editor) {
-    ui::separatorText("Placing");
-    ImGui::TextWrapped("%s", editor.work->structure->infraPending
-                                 ? "Now click where the tunnel ends (Esc cancels)."
-                                 : "Click where the tunnel starts on a road, then where it ends.");
-    ui::bullet("Select a tunnel and drag the round handles at its ends to move them.");
-    ui::bullet("A road that joins inside a tunnel opens into it, with a tube of its own.");
-    ui::bullet("Terrain never fills a tunnel: raise the ground over the road and it stays open.");
-    fullWidth();
-    ImGui::SliderFloat("##diam", &editor.structureTools->newTunnelDiameter, 0, 40,
-                       editor.structureTools->newTunnelDiameter <= 0 ? "diameter: automatic" : "diameter %.1f m");
-    ui::tip("Automatic: the road's width plus 2 m.");
-    ui::separatorText("Every road");
-    if (wideButton("Tunnel roads where they run under ground")) tunnelEveryRoad(editor);
-    ui::tip("Wherever the terrain stands above a road's tunnel crown (and there is no tunnel yet).");
-    note("%zu tunnels on this map", editor.network.tunnels.size());
-}
-
 void directionsPanel(Editor& editor) {
     ImGui::TextWrapped(
         "Click a node (an intersection, a point between two roads, a road end) to see its directions: an arrow at the end of "
@@ -232,26 +170,11 @@ void directionsPanel(Editor& editor) {
     uiTrafficConflicts(editor);
 }
 
-void trafficPanel(Editor& editor) {
-    bool directions = !editor.trafficTool->routesMode;
-    if (switchButtons("Directions", "Routes", directions, "Lane directions, the turns each lane may make, signal plans",
-                      "Waypoints on lanes, joined by the legal route: a test's mission, driven with navigation or given to a "
-                      "scenario actor")) {
-        editor.trafficTool->routesMode = !directions;
-        editor.trafficJunctions.clear();
-        editor.trafficRoads.clear();
-    }
-    if (editor.trafficTool->routesMode)
-        uiRoutesPanel(editor);
-    else
-        directionsPanel(editor);
-}
-
 // The last row of every inspector here: after "Delete" its element is gone.
 void elementButtons(Editor& editor, uint32_t road) {
     if (ImGui::Button("Delete")) return deleteSelection(editor);
     ImGui::SameLine();
-    if (ImGui::Button("Select the road")) editor.sel = {SelKind::Road, road, -1};
+    if (ImGui::Button("Select the road")) selectOnly(editor, {SelKind::Road, road, -1});
 }
 
 void edited(Editor& editor, uint32_t road) {
@@ -275,17 +198,80 @@ bool coverButton(Editor& editor, const char* label, uint32_t road, float& s0, fl
 
 }  // namespace
 
-void uiInfraPanel(Editor& editor) {
-    switch (editor.tool) {
-        case Tool::Piers:
-            return pierPanel(editor);
-        case Tool::Barriers:
-            return barrierPanel(editor);
-        case Tool::Tunnels:
-            return tunnelPanel(editor);
-        default:
-            return trafficPanel(editor);
+void uiBarrierPanel(Editor& editor) {
+    ui::separatorText("Type");
+    for (int i = 0; i < kBarrierKindCount; ++i) {
+        const BarrierInfo& info = barrierInfo(BarrierKind(i));
+        if (ui::optionRow(info.name, info.name, info.description, int(editor.structureTools->barrierKind) == i))
+            editor.structureTools->barrierKind = BarrierKind(i);
     }
+    barrierPlace(editor);
+    ui::separatorText("Bridges");
+    if (wideButton("Along both edges of every elevated road")) {
+        const int made = fillEveryRoad(
+            editor, [&](uint32_t road) { return editor.network.fillBarriers(road, editor.structureTools->barrierKind); });
+        editor.toast(std::to_string(made) + " " + barrierInfo(editor.structureTools->barrierKind).name + " runs placed", 3);
+    }
+    ui::tip("Wherever a road stands at least 1 m above the ground (replaces that type's barriers there).");
+    removeFromRoad(editor, "Remove the selected road's barriers", editor.network.barriers);
+    note("%zu barriers on this map", editor.network.barriers.size());
+}
+
+void uiPierPanel(Editor& editor) {
+    ui::separatorText("A click on a road");
+    if (ui::optionRow("one", "Places a pier", "One pier under the road where you click. Click a pier to select it.",
+                      !editor.structureTools->pierFill))
+        editor.structureTools->pierFill = false;
+    if (ui::optionRow("fill", "Fills the road", "Piers at even spacing wherever the road stands at least 1 m above the ground.",
+                      editor.structureTools->pierFill))
+        editor.structureTools->pierFill = true;
+    if (!editor.structureTools->pierFill) {
+        ImGui::Checkbox("Where clicked across the road", &editor.structureTools->pierAtClick);
+        ui::tip("Else under its middle.");
+    }
+    fullWidth();
+    ImGui::SliderFloat("##spacing", &editor.structureTools->pierSpacing, 6, 120, "fill every %.0f m");
+    ui::separatorText("Every road");
+    if (wideButton("Fill every elevated road")) {
+        const int made = fillEveryRoad(
+            editor, [&](uint32_t road) { return editor.network.fillPiers(road, editor.structureTools->pierSpacing); });
+        editor.toast(std::to_string(made) + " piers placed", 3);
+    }
+    removeFromRoad(editor, "Remove the selected road's piers", editor.network.piers);
+    note("%zu piers on this map", editor.network.piers.size());
+}
+
+void uiTunnelPanel(Editor& editor) {
+    ui::separatorText("Placing");
+    ImGui::TextWrapped("%s", editor.work->structure->infraPending
+                                 ? "Now click where the tunnel ends (Esc cancels)."
+                                 : "Click where the tunnel starts on a road, then where it ends.");
+    ui::bullet("Select a tunnel and drag the round handles at its ends to move them.");
+    ui::bullet("A road that joins inside a tunnel opens into it, with a tube of its own.");
+    ui::bullet("Terrain never fills a tunnel: raise the ground over the road and it stays open.");
+    fullWidth();
+    ImGui::SliderFloat("##diam", &editor.structureTools->newTunnelDiameter, 0, 40,
+                       editor.structureTools->newTunnelDiameter <= 0 ? "diameter: automatic" : "diameter %.1f m");
+    ui::tip("Automatic: the road's width plus 2 m.");
+    ui::separatorText("Every road");
+    if (wideButton("Tunnel roads where they run under ground")) tunnelEveryRoad(editor);
+    ui::tip("Wherever the terrain stands above a road's tunnel crown (and there is no tunnel yet).");
+    note("%zu tunnels on this map", editor.network.tunnels.size());
+}
+
+void uiTrafficPanel(Editor& editor) {
+    bool directions = !editor.trafficTool->routesMode;
+    if (switchButtons("Directions", "Routes", directions, "Lane directions, the turns each lane may make, signal plans",
+                      "Waypoints on lanes, joined by the legal route: a test's mission, driven with navigation or given to a "
+                      "scenario actor")) {
+        editor.trafficTool->routesMode = !directions;
+        editor.trafficJunctions.clear();
+        editor.trafficRoads.clear();
+    }
+    if (editor.trafficTool->routesMode)
+        uiRoutesPanel(editor);
+    else
+        directionsPanel(editor);
 }
 
 void uiPierInspector(Editor& editor, Pier& pier) {

@@ -11,6 +11,7 @@
 #include "editor/panels/screen.h"
 #include "editor/panels/validation.h"
 #include "editor/panels/validation_due.h"
+#include "editor/selection.h"
 #include "editor/tools/road_tool.h"
 #include "services/app_context.h"
 #include "ui/fonts.h"
@@ -168,24 +169,24 @@ void goTo(Editor& editor, const Diagnostic& finding) {
     const uint32_t id = finding.id;
     switch (finding.target) {
         case Target::Road:
-            if (editor.network.road(id)) editor.sel = {SelKind::Road, id};
+            if (editor.network.road(id)) selectOnly(editor, {SelKind::Road, id});
             break;
         case Target::Node:
             if (!editor.network.node(id)) break;
-            editor.sel = {SelKind::Node, id};
+            selectOnly(editor, {SelKind::Node, id});
             if (editor.tool == Tool::Traffic) editor.trafficJunctions = {id};
             break;
         case Target::Lane:
-            if (editor.network.road(id)) editor.sel = {SelKind::Lane, id, finding.sub};
+            if (editor.network.road(id)) selectOnly(editor, {SelKind::Lane, id, finding.sub});
             break;
         case Target::Tunnel:
-            if (editor.network.tunnel(id)) editor.sel = {SelKind::Tunnel, id};
+            if (editor.network.tunnel(id)) selectOnly(editor, {SelKind::Tunnel, id});
             break;
         case Target::Barrier:
-            if (editor.network.barrier(id)) editor.sel = {SelKind::Barrier, id};
+            if (editor.network.barrier(id)) selectOnly(editor, {SelKind::Barrier, id});
             break;
         case Target::Pier:
-            if (editor.network.pier(id)) editor.sel = {SelKind::Pier, id};
+            if (editor.network.pier(id)) selectOnly(editor, {SelKind::Pier, id});
             break;
         case Target::None:
             if (finding.pos != glm::vec3(0)) break;

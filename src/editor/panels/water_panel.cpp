@@ -81,8 +81,7 @@ void shape(Editor& editor) {
 
 void uiWaterPanel(Editor& editor) {
     ui::separatorText("Mode");
-    if (radioButtons(editor.waterTool->waterMode, {"Fill basin", "Brush", "Area", "River"}))
-        editor.work->water->riverPoints.clear();
+    if (radioButtons(editor.waterTool->waterMode, {"Fill basin", "Brush", "Area", "River"})) stopWater(editor);
     modeText(editor);
     if (editor.waterTool->waterMode != WaterMode::Fill) {
         level(editor);

@@ -10,6 +10,7 @@
 
 #include "editor/editor.h"
 #include "editor/picking.h"
+#include "editor/selection.h"
 #include "editor/tools/lanes_modes.h"
 #include "editor/tools/lanes_tool.h"
 
@@ -49,7 +50,7 @@ void areaInput(Editor& editor, const Ray& ray, bool clicked) {
         const Hit area = pickArea(editor, ray);
         if (area.kind == SelKind::Area) {
             editor.hover = area;
-            if (clicked) editor.sel = {SelKind::Area, area.id, -1};
+            if (clicked) selectOnly(editor, {SelKind::Area, area.id, -1});
             return;
         }
     }
@@ -77,6 +78,6 @@ void finishArea(Editor& editor) {
     editor.network.areas.push_back(area);
     editor.touchRoad(area.road);
     editor.dirty = true;
-    editor.sel = {SelKind::Area, area.id, -1};
+    selectOnly(editor, {SelKind::Area, area.id, -1});
     editor.toast(std::string(areaKindName(editor.lanesTool->areaKind)) + " added", 3);
 }

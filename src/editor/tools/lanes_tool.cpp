@@ -8,6 +8,8 @@
 
 #include "editor/editor.h"
 #include "editor/picking.h"
+#include "editor/selection.h"
+#include "editor/tool_table.h"
 #include "editor/tools/lanes_modes.h"
 #include "editor/tools/lanes_tool.h"
 #include "editor/tools/road_tool.h"
@@ -131,10 +133,10 @@ bool laneSelected(const Editor& editor, uint32_t road, int lane) {
 
 void selectLane(Editor& editor, uint32_t road, int lane) {
     endDraw(editor);
-    editor.tool = Tool::Lanes;
+    switchTool(editor, Tool::Lanes);
     editor.mode = EditorMode::Edit;
     editor.lanesTool->lanesMode = LanesMode::Pick;
-    editor.sel = {SelKind::Lane, road, lane};
+    selectOnly(editor, {SelKind::Lane, road, lane});
     editor.selectedPoints.clear();
 }
 
@@ -169,3 +171,5 @@ void lanesToolInput(Editor& editor) {
             return;
     }
 }
+
+KeptKeys keptWhileOutlining(const Editor& editor) { return {.remove = !editor.work->lanes->areaDraft.pts.empty()}; }

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "editor/editor_types.h"
+#include "editor/tool_table.h"
 #include "model/network.h"
 #include "topology/ramps.h"
 
@@ -77,6 +78,7 @@ struct LanesWork {
 };
 
 void lanesToolInput(Editor& editor);
+KeptKeys keptWhileOutlining(const Editor& editor);
 Hit pickLane(const Editor& editor, const Ray& ray);
 Hit pickArea(const Editor& editor, const Ray& ray);
 int trafficLaneNear(const Editor& editor, uint32_t road, int lane, float s);

@@ -11,6 +11,7 @@
 #include "editor/drag.h"
 #include "editor/editor.h"
 #include "editor/picking.h"
+#include "editor/selection.h"
 #include "editor/tools/lane_middle.h"
 #include "editor/tools/placing_tools.h"
 #include "editor/tools/tool_preview.h"
@@ -28,7 +29,7 @@ bool pickUp(Editor& editor, const Hit& hit) {
     if (hit.kind == SelKind::None) return false;
     editor.hover = hit;
     if (ImGui::IsMouseClicked(0)) {
-        editor.sel = hit.sel();
+        selectOnly(editor, hit.sel());
         editor.drag = {};
         editor.drag.active = true;
         editor.drag.target = editor.sel;
@@ -148,7 +149,7 @@ void signToolInput(Editor& editor) {
     sign.id = editor.network.nextId++;
     editor.network.signs.push_back(sign);
     editor.touchRoad(sign.road);
-    editor.sel = {SelKind::Sign, sign.id, -1};
+    selectOnly(editor, {SelKind::Sign, sign.id, -1});
 }
 
 void decalToolInput(Editor& editor) {
@@ -167,7 +168,7 @@ void decalToolInput(Editor& editor) {
     decal.id = editor.network.nextId++;
     editor.network.decals.push_back(decal);
     editor.geoCache.decalsDirty = true;
-    editor.sel = {SelKind::Decal, decal.id, -1};
+    selectOnly(editor, {SelKind::Decal, decal.id, -1});
 }
 
 void propToolInput(Editor& editor) {

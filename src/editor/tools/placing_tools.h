@@ -17,4 +17,5 @@ struct PlacingTools {
 void signToolInput(Editor& editor);
 void decalToolInput(Editor& editor);
 void propToolInput(Editor& editor);
+void uiPropPanel(Editor& editor);
 void uiSignPalette(Editor& editor);

@@ -16,6 +16,8 @@
 #include "editor/editor.h"
 #include "editor/neighbours.h"
 #include "editor/picking.h"
+#include "editor/selection.h"
+#include "editor/tools/placing_tools.h"
 #include "editor/tools/road_tool.h"
 #include "editor/touch.h"
 #include "model/plane.h"
@@ -197,7 +199,7 @@ void finishSegment(Editor& editor) {
     for (const uint32_t node : {end, editor.work->road->drawFrom})
         if (editor.network.openTunnelJunctions(node) > 0) touchRoadsAt(editor, node);
     editor.touchRoad(editor.work->road->drawRoad);
-    editor.sel = {SelKind::Road, editor.work->road->drawRoad, -1};
+    selectOnly(editor, {SelKind::Road, editor.work->road->drawRoad, -1});
 
     editor.work->road->drawing = false;
     editor.work->road->drawFrom = editor.work->road->drawNode = editor.work->road->drawRoad = 0;
@@ -242,4 +244,31 @@ void endDraw(Editor& editor) {
     editor.work->road->drawing = false;
     editor.work->road->drawFrom = editor.work->road->drawNode = editor.work->road->drawRoad = 0;
     editor.work->road->drawBends.clear();
+}
+
+void roadsToolInput(Editor& editor) {
+    switch (editor.roadTool->roadsMode) {
+        case RoadsMode::Roads:
+            return drawToolInput(editor);
+        case RoadsMode::Decals:
+            return decalToolInput(editor);
+        case RoadsMode::Signs:
+            return signToolInput(editor);
+    }
+}
+
+const char* roadsHint(const Editor& editor) {
+    if (editor.roadTool->roadsMode == RoadsMode::Decals)
+        return "ROADS / DECALS  click road to paint | R: rotate 90 (Shift 15) | Alt: no lane snap | drag existing decal to move";
+    if (editor.roadTool->roadsMode == RoadsMode::Signs)
+        return "ROADS / SIGNS  click beside a road to place (faces the traffic on that side) | R: face the other way | "
+               "drag a sign to move it";
+    if (editor.work->road->drawing)
+        return "DRAW  click: place point | Shift+click: curve point | Backspace: remove curve point | RMB/Enter/Esc: finish";
+    return "DRAW  click on ground, a node or a road to start";
+}
+
+KeptKeys keptWhileDrawing(const Editor& editor) {
+    const bool drawing = editor.work->road->drawing;
+    return {.tools = drawing, .remove = drawing, .escape = drawing};
 }

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "editor/editor_types.h"
+#include "editor/tool_table.h"
 #include "model/network.h"
 
 class Editor;
@@ -20,6 +21,7 @@ struct RoadTool {
     bool drawOnTerrain = true;  // `drawHeight` counts from the ground
     Road drawTemplate;
     Profile& drawProfile = drawTemplate.profile;
+    char profileName[64] = "";  // as it is being typed
     bool snapGrid = false, snapAngle = true;
     float gridSize = 1;  // m
 };
@@ -38,6 +40,10 @@ struct RoadWork {
 };
 
 void drawToolInput(Editor& editor);
+void roadsToolInput(Editor& editor);  // roads, decals or signs
+void uiRoadsPanel(Editor& editor);
+const char* roadsHint(const Editor& editor);
+KeptKeys keptWhileDrawing(const Editor& editor);
 void endDraw(Editor& editor);
 bool drawGuides(Editor& editor, const glm::vec3& start, glm::vec3& cursor);
 void overlayGuides(Editor& editor, ImDrawList* list);

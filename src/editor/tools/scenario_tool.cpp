@@ -309,3 +309,15 @@ void scenarioToolInput(Editor& editor, float dt) {
     else
         useHandle(editor);
 }
+
+const char* scenarioHint(const Editor& editor) {
+    return editor.work->scenario->placingTemplate
+               ? "SCENARIOS  click the lane the ego starts on | Esc: cancel"
+               : "SCENARIOS  drag an actor along / across lanes | drag a ring: trigger distance | Shift+wheel on an actor: speed";
+}
+
+void stopPicking(Editor& editor) {
+    ScenarioWork& work = *editor.work->scenario;
+    work.placingTemplate = work.pickingPoint = false;
+    work.pathEvent = -1;
+}

@@ -28,5 +28,7 @@ struct ScenarioWork {
 // Whether the wheel changes the speed of the actor under the pointer, in place of the zoom.
 bool wheelSetsSpeed(const Editor& editor);
 void scenarioToolInput(Editor& editor, float dt);
+const char* scenarioHint(const Editor& editor);
+void stopPicking(Editor& editor);                                        // no click on the map is waited for any more
 ScenarioPoint* handlePoint(Scenario& scenario, const ScHandle& handle);  // null when it names none
 void uiScenarioPanel(Editor& editor);

@@ -254,3 +254,5 @@ void deleteToolInput(Editor& editor) {
     deleteHit(editor, editor.hover);
     editor.hover = {};
 }
+
+void stopBoxing(Editor& editor) { editor.work->select->boxSelecting = false; }

@@ -15,4 +15,7 @@ struct SelectWork {
 };
 
 void selectToolInput(Editor& editor);
+void stopBoxing(Editor& editor);
+void uiSelectPanel(Editor& editor);
+void uiDeletePanel(Editor& editor);
 void deleteToolInput(Editor& editor);

@@ -8,10 +8,10 @@
 
 #include "editor/editor.h"
 #include "editor/picking.h"
+#include "editor/selection.h"
 #include "editor/tools/structure_picking.h"
 #include "editor/tools/structure_tools.h"
 #include "editor/tools/tool_preview.h"
-#include "editor/tools/traffic_tool.h"
 #include "geometry/barrier_mesh.h"
 
 namespace {
@@ -19,12 +19,6 @@ namespace {
 constexpr float kShortestTunnel = 4, kShortestBarrier = 1;  // m
 
 bool clicked() { return ImGui::IsMouseClicked(0); }
-
-void clearPending(Editor& editor) {
-    editor.work->structure->infraPending = false;
-    editor.work->structure->infraPendingRoad = 0;
-    editor.work->structure->infraPendingS = editor.work->structure->infraPendingT = 0;
-}
 
 void startSpan(Editor& editor, const Hit& road, const char* message) {
     editor.work->structure->infraPending = true;
@@ -39,13 +33,13 @@ void fillWithPiers(Editor& editor, uint32_t road) {
     editor.toast(made ? std::to_string(made) + " piers along the elevated parts of the road"
                       : "This road has no elevated parts to stand on piers",
                  3);
-    editor.sel = {SelKind::Road, road, -1};
+    selectOnly(editor, {SelKind::Road, road, -1});
 }
 
 void addPier(Editor& editor, const Hit& road) {
     Network& map = editor.network;
     map.piers.push_back({map.nextId++, road.id, road.s, editor.structureTools->pierAtClick ? road.t : 0, 0});
-    editor.sel = {SelKind::Pier, map.piers.back().id, -1};
+    selectOnly(editor, {SelKind::Pier, map.piers.back().id, -1});
 }
 
 void pierInput(Editor& editor) {
@@ -53,7 +47,7 @@ void pierInput(Editor& editor) {
     editor.hover = pier.kind != SelKind::None && pier.dist <= road.dist + 1 ? pier : road;
     if (!clicked()) return;
     if (editor.hover.kind != SelKind::Road) {
-        editor.sel = editor.hover.sel();
+        selectOnly(editor, editor.hover.sel());
         return;
     }
     editor.pushUndo();
@@ -85,14 +79,14 @@ void preview(Editor& editor, const std::vector<Barrier>& runs, const RoadGeo& ge
 void addBarriers(Editor& editor, const std::vector<Barrier>& runs) {
     editor.pushUndo();
     Network& map = editor.network;
-    editor.sel = {SelKind::Barrier, map.nextId, -1};
+    selectOnly(editor, {SelKind::Barrier, map.nextId, -1});
     for (Barrier run : runs) {
         run.id = map.nextId++;
         map.barriers.push_back(run);
     }
     editor.touchRoad(runs.front().road);
     editor.dirty = true;
-    clearPending(editor);
+    cancelSpan(editor);
 }
 
 void barrierInput(Editor& editor) {
@@ -101,7 +95,7 @@ void barrierInput(Editor& editor) {
         barrier.kind != SelKind::None && barrier.dist <= road.dist + 0.5f && !editor.work->structure->infraPending;
     editor.hover = onBarrier ? barrier : road;
     if (editor.hover.kind != SelKind::Road) {
-        if (clicked()) editor.sel = editor.hover.sel();
+        if (clicked()) selectOnly(editor, editor.hover.sel());
         return;
     }
     const RoadGeo* geo = editor.geoCache.road(road.id);
@@ -122,11 +116,11 @@ void endTunnel(Editor& editor, const Hit& road) {
     editor.pushUndo();
     Network& map = editor.network;
     map.tunnels.push_back({map.nextId++, road.id, from, to, editor.structureTools->newTunnelDiameter, false});
-    editor.sel = {SelKind::Tunnel, map.tunnels.back().id, -1};
+    selectOnly(editor, {SelKind::Tunnel, map.tunnels.back().id, -1});
     for (const uint32_t id : map.normalizeTunnels()) editor.touchRoad(id);  // the frame's own upkeep waits for the button
     editor.touchRoad(road.id);
     editor.dirty = true;
-    clearPending(editor);
+    cancelSpan(editor);
 }
 
 void tunnelInput(Editor& editor) {
@@ -135,29 +129,53 @@ void tunnelInput(Editor& editor) {
     editor.hover = onTunnel ? tunnel : road;
     if (!clicked()) return;
     if (editor.hover.kind != SelKind::Road)
-        editor.sel = editor.hover.sel();
+        selectOnly(editor, editor.hover.sel());
     else if (editor.work->structure->infraPending)
         endTunnel(editor, road);
     else
         startSpan(editor, road, "Now click where the tunnel ends (Esc cancels)");
 }
 
+bool spanCancelled(Editor& editor) {
+    if (!editor.work->structure->infraPending) return false;
+    if (!ImGui::IsKeyPressed(GLFW_KEY_ESCAPE, false) && !editor.contextClick) return false;
+    cancelSpan(editor);
+    return true;
+}
+
 }  // namespace
 
-void infraToolInput(Editor& editor) {
-    if (editor.work->structure->infraPending && (ImGui::IsKeyPressed(GLFW_KEY_ESCAPE, false) || editor.contextClick))
-        return clearPending(editor);
-    if (editor.mouseOverUi) return;
-    switch (editor.tool) {
-        case Tool::Piers:
-            return pierInput(editor);
-        case Tool::Barriers:
-            return barrierInput(editor);
-        case Tool::Tunnels:
-            return tunnelInput(editor);
-        default:
-            return trafficToolInput(editor);
-    }
+void cancelSpan(Editor& editor) { *editor.work->structure = {}; }
+
+void pierToolInput(Editor& editor) {
+    if (!editor.mouseOverUi) pierInput(editor);
+}
+
+void barrierToolInput(Editor& editor) {
+    if (!spanCancelled(editor) && !editor.mouseOverUi) barrierInput(editor);
+}
+
+void tunnelToolInput(Editor& editor) {
+    if (!spanCancelled(editor) && !editor.mouseOverUi) tunnelInput(editor);
+}
+
+KeptKeys keptWhileSpanning(const Editor& editor) { return {.tools = editor.work->structure->infraPending}; }
+
+const char* pierHint(const Editor& editor) {
+    return editor.structureTools->pierFill ? "PIERS  click a road: fill its elevated parts | click a pier: select"
+                                           : "PIERS  click a road: place a pier | click a pier: select";
+}
+
+const char* barrierHint(const Editor& editor) {
+    return editor.work->structure->infraPending
+               ? "BARRIERS  click where it ends | Esc: cancel"
+               : "BARRIERS  click a road: place (type and place from the panel) | click a barrier: select, drag its ends";
+}
+
+const char* tunnelHint(const Editor& editor) {
+    return editor.work->structure->infraPending
+               ? "TUNNELS  click where it ends | Esc: cancel"
+               : "TUNNELS  click the start on a road, then the end | select one to drag its ends";
 }
 
 std::vector<Barrier> planBarriers(const Editor& editor, uint32_t id, float a, float b, float t) {

@@ -3,6 +3,7 @@
 
 #include <cstdint>
 
+#include "editor/tool_table.h"
 #include "model/network.h"
 
 class Editor;
@@ -23,7 +24,16 @@ struct StructureWork {
     float infraPendingS = 0, infraPendingT = 0;
 };
 
-void infraToolInput(Editor& editor);
+void pierToolInput(Editor& editor);
+void barrierToolInput(Editor& editor);
+void tunnelToolInput(Editor& editor);
+void cancelSpan(Editor& editor);
+KeptKeys keptWhileSpanning(const Editor& editor);
+const char* pierHint(const Editor& editor);
+const char* barrierHint(const Editor& editor);
+const char* tunnelHint(const Editor& editor);
 std::vector<Barrier> planBarriers(const Editor& editor, uint32_t road, float a, float b, float t);
 std::vector<Curve> openParts(const Editor& editor, uint32_t road);
-void uiInfraPanel(Editor& editor);
+void uiPierPanel(Editor& editor);
+void uiBarrierPanel(Editor& editor);
+void uiTunnelPanel(Editor& editor);

@@ -7,6 +7,7 @@
 
 #include "editor/editor.h"
 #include "editor/picking.h"
+#include "editor/selection.h"
 #include "editor/tools/outline.h"
 #include "editor/tools/structure_tools.h"
 #include "editor/tools/terrain_tool.h"
@@ -81,7 +82,7 @@ void roadInput(Editor& editor) {
     if (editor.mouseOverUi) return;
     editor.hover = pickRoad(editor, editor.mouseRay(), 0);
     if (!ImGui::IsMouseClicked(0) || editor.hover.kind != SelKind::Road) return;
-    editor.sel = editor.hover.sel();
+    selectOnly(editor, editor.hover.sel());
     const bool conform = ImGui::GetIO().KeyAlt;
     terrainOnRoad(editor, editor.sel.id,
                   conform       ? RoadTerrainOp::Conform
@@ -152,4 +153,12 @@ void applyTerrain(Editor& editor, const TerrainRegion& changed) {
     for (const Node& node : editor.network.nodes)
         if (holds(changed, node.pos, kJunctionMargin)) editor.touchNode(node.id);
     editor.dirty = true;
+}
+
+const char* terrainHint(const Editor& editor) {
+    if (editor.terrainTool->terrainTarget == TerrainTarget::Spot)
+        return "TERRAIN brush  hold LMB to sculpt | Shift: invert raise/lower | RMB-drag orbit";
+    if (editor.terrainTool->terrainTarget == TerrainTarget::Area)
+        return "TERRAIN area  drag: draw area | click inside: apply (Shift: invert) | click outside: clear";
+    return "TERRAIN road  click road: raise ground | Shift: lower | Alt: conform to road";
 }

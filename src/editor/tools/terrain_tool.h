@@ -35,6 +35,7 @@ struct TerrainWork {
 };
 
 void terrainToolInput(Editor& editor, float dt);
+const char* terrainHint(const Editor& editor);
 void terrainOnRoad(Editor& editor, uint32_t road, RoadTerrainOp op);
 void terrainOnArea(Editor& editor, SculptMode mode, bool invert);
 void uiTerrainPanel(Editor& editor);

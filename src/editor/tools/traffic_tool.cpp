@@ -4,7 +4,6 @@
 
 #include "editor/editor.h"
 #include "editor/picking.h"
-#include "editor/tools/structure_tools.h"
 #include "editor/tools/traffic_tool.h"
 #include "services/files.h"
 #include "topology/movements.h"
@@ -37,6 +36,7 @@ Hit nodeOrRoad(const Editor& editor) {
 }  // namespace
 
 void trafficToolInput(Editor& editor) {
+    if (editor.mouseOverUi) return;
     const bool clicked = ImGui::IsMouseClicked(0);
     if (editor.trafficTool->routesMode) {
         routesInput(editor, editor.mouseRay(), clicked);
@@ -53,4 +53,11 @@ void trafficToolInput(Editor& editor) {
     const Hit& hit = editor.hover;
     if (hit.kind == SelKind::Node && editor.network.node(hit.id)) toggle(editor.trafficJunctions, hit.id);
     if (hit.kind == SelKind::Road) toggle(editor.trafficRoads, hit.id);
+}
+
+const char* trafficHint(const Editor& editor) {
+    return editor.trafficTool->routesMode
+               ? "ROUTES  click a lane: a waypoint (after the selected one) | click a waypoint: select it | "
+                 "the route joins them by the legal way"
+               : "TRAFFIC  click a node | lane arrow: turn the lane round | movement: lane may / may not turn (Alt: whole road)";
 }

@@ -41,5 +41,7 @@ struct TrafficWork {
 };
 
 void trafficToolInput(Editor& editor);  // clicks pick junctions and roads for the inspector
+void uiTrafficPanel(Editor& editor);
+const char* trafficHint(const Editor& editor);
 bool directionInput(Editor& editor);
 bool routesInput(Editor& editor, const Ray& ray, bool clicked);

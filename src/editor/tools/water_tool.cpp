@@ -311,3 +311,29 @@ void finishRiver(Editor& editor) {
     }
     editor.work->water->riverPoints.clear();
 }
+
+const char* waterHint(const Editor& editor) {
+    switch (editor.waterTool->waterMode) {
+        case WaterMode::Fill:
+            return editor.work->water->fillArmed
+                       ? "WATER fill  move mouse up/down: level (Shift fine, snaps to nearby water / rim) | "
+                         "click or Enter: fill | Esc: cancel"
+                       : "WATER fill  click inside a basin, then set the level with the mouse";
+        case WaterMode::Brush:
+            return "WATER brush  hold LMB to paint (and carve) water | Shift: erase | Alt+click: sample level";
+        case WaterMode::Area:
+            return "WATER area  drag a rectangle/lasso to create a pond | Shift+drag: remove water";
+        default:
+            return "WATER river  click points along the course | Enter/double-click/RMB: carve | Backspace: undo point";
+    }
+}
+
+void stopWater(Editor& editor) {
+    cancelFill(editor);
+    editor.work->water->riverPoints.clear();
+}
+
+KeptKeys keptByWater(const Editor& editor) {
+    const bool river = !editor.work->water->riverPoints.empty();
+    return {.remove = river, .escape = river || editor.work->water->fillArmed};
+}

@@ -6,6 +6,7 @@
 #include <glm/vec3.hpp>
 #include <vector>
 
+#include "editor/tool_table.h"
 #include "geometry/gpu_mesh.h"
 
 class Editor;
@@ -49,6 +50,9 @@ struct WaterWork {
 };
 
 void waterToolInput(Editor& editor);
+const char* waterHint(const Editor& editor);
+void stopWater(Editor& editor);
+KeptKeys keptByWater(const Editor& editor);
 void updateFillPreview(Editor& editor);
 void finishRiver(Editor& editor);
 void cancelFill(Editor& editor);

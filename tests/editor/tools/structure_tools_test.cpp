@@ -19,7 +19,7 @@ struct TheStructureTools : testing::Test {
     void use(Tool tool) { editor.tool = tool; }
     uint32_t west() const { return map.roads[0].id; }
 
-    MapClicks clicks{crossingMap(), &infraToolInput};
+    MapClicks clicks{crossingMap(), [](Editor& editor) { toolInfo(editor.tool).input(editor, 0); }};
     Editor& editor = clicks.editor;
     Network& map = editor.network;
 };
