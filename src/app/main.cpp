@@ -1,6 +1,7 @@
 #include <cstdio>
 #include <filesystem>
 
+#include "app/self_test_mode.h"
 #include "app/shell.h"
 #include "cli/cli.h"
 #include "cli/modes.h"
@@ -8,17 +9,12 @@
 
 namespace {
 
-int notYet(int, char** argv, const std::string&) {
-    std::fprintf(stderr, "korvantis %s is not there yet.\n", argv[1]);
-    return 1;
-}
-
 struct Mode {
     const char* name;
     int (*run)(int argc, char** argv, const std::string& root);
 };
 
-constexpr Mode kWindowless[] = {
+constexpr Mode kModes[] = {
     {"--preview", previewMode},
     {"--illustrations", illustrationsMode},
     {"--make-icon", iconMode},
@@ -28,12 +24,12 @@ constexpr Mode kWindowless[] = {
     {"--import-xodr", importOpenDriveMode},
     {"--import-osm", importOsmMode},
     {"--import-heightmap", importHeightmapMode},
-    {"--self-test", notYet},
+    {"--self-test", selfTestMode},
 };
 
 int run(int argc, char** argv) {
     const std::string first = argc > 1 ? argv[1] : "", root = findProjectRoot();
-    for (const Mode& mode : kWindowless)
+    for (const Mode& mode : kModes)
         if (first == mode.name) return mode.run(argc, argv, root);
     if (isCliCommand(first)) return runCli(argc, argv, root);
 

@@ -1,9 +1,6 @@
 #pragma once
 // The sizes of the editing screen's fixed areas, in pixels at the present interface scale.
 
-void setEditorLayoutScale(float scale);
-void scaleEditorLayout(float factor);
-
 float editorToolbarHeight();
 float editorStatusHeight();
 float editorSideWidth();  // the tool panel and the inspector

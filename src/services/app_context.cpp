@@ -15,22 +15,6 @@ std::string variable(const char* name) {
     return value ? value : "";
 }
 
-// The documents folder that the desktop's settings name (a line XDG_DOCUMENTS_DIR="$HOME/..."), else "Documents" at home.
-std::string documentsDir() {
-    const std::string config = variable("XDG_CONFIG_HOME");
-    const std::string key = "XDG_DOCUMENTS_DIR=\"", home = "$HOME";
-    std::string text;
-    readFile((config.empty() ? homeDir() + "/.config" : config) + "/user-dirs.dirs", text);
-    const size_t start = ("\n" + text).find("\n" + key);
-    if (start != std::string::npos) {
-        const size_t from = start + key.size();
-        std::string folder = text.substr(from, text.find('"', from) - from);
-        if (folder.starts_with(home)) folder = homeDir() + folder.substr(home.size());
-        if (folder.starts_with('/')) return folder;
-    }
-    return homeDir() + "/Documents";
-}
-
 std::string dataDir() {
     const std::string data = variable("XDG_DATA_HOME");
     return data.starts_with('/') ? data : homeDir() + "/.local/share";
@@ -47,7 +31,7 @@ AppPaths AppPaths::detect(const std::string& root) {
     AppPaths paths;
     paths.root = root;
     const std::string moved = variable("KORVANTIS_HOME");
-    paths.documents = moved.empty() ? documentsDir() + "/Korvantis" : moved + "/Documents";
+    paths.documents = moved.empty() ? userFolder("DOCUMENTS", "Documents") + "/Korvantis" : moved + "/Documents";
     paths.support = moved.empty() ? dataDir() + "/korvantis" : moved + "/Support";
     paths.maps = paths.documents + "/Maps";
     paths.projects = paths.documents + "/Projects";

@@ -8,6 +8,7 @@
 #include <filesystem>
 #include <thread>
 
+#include "services/files.h"
 #include "services/process.h"
 
 namespace fs = std::filesystem;
@@ -87,8 +88,24 @@ std::string homeDir() {
     return home ? home : ".";
 }
 
+std::string userFolder(const std::string& kind, const std::string& usualName) {
+    const char* config = std::getenv("XDG_CONFIG_HOME");
+    const std::string key = "XDG_" + kind + "_DIR=\"", home = "$HOME";
+    std::string text;
+    readFile((config && *config ? config : homeDir() + "/.config") + "/user-dirs.dirs", text);
+    const size_t start = ("\n" + text).find("\n" + key);
+    if (start != std::string::npos) {
+        const size_t from = start + key.size();
+        std::string folder = text.substr(from, text.find('"', from) - from);
+        if (folder.starts_with(home)) folder = homeDir() + folder.substr(home.size());
+        if (folder.starts_with('/')) return folder;
+    }
+    return homeDir() + "/" + usualName;
+}
+
 std::string desktopDir() {
-    const std::string desktop = homeDir() + "/Desktop";
+    const char* moved = std::getenv("KORVANTIS_HOME");
+    const std::string desktop = moved && *moved ? moved : userFolder("DESKTOP", "Desktop");
     std::error_code code;
     return fs::is_directory(desktop, code) ? desktop : homeDir();
 }

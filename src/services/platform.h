@@ -24,6 +24,8 @@ void revealInFileBrowser(const std::string& path);
 bool moveToTrash(const std::string& path, std::string& error);
 
 std::string homeDir();
-std::string desktopDir();
+// The folder that the desktop's settings name (a line XDG_DOCUMENTS_DIR="$HOME/..." for "DOCUMENTS"), else the usual one at home.
+std::string userFolder(const std::string& kind, const std::string& usualName);
+std::string desktopDir();  // `KORVANTIS_HOME` moves it, too
 std::string executableFolder();
 double nowSeconds();  // since 1970

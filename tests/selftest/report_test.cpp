@@ -1,0 +1,16 @@
+#include <gtest/gtest.h>
+
+#include "selftest/self_test_run.h"
+
+TEST(SelfTestReport, NamesNoFilesButSaysWhatHappened) {
+    const struct {
+        const char *line, *clean;
+    } cases[] = {
+        {"Save failed: /home/ann/My maps/town.json: No space left on device", "Save failed: (path): No space left on device"},
+        {"AMD / Mesa driver", "AMD / Mesa driver"},
+        {"opened \"~/secret plan.json\" in 3 ms", "opened \"(path)\" in 3 ms"},
+        {"60 km/h", "60 km/h"},
+        {"../town.json", "(path)"},
+    };
+    for (const auto& [line, clean] : cases) EXPECT_EQ(std::string(clean) + "\n", withoutFileNames(line));
+}
