@@ -1,10 +1,12 @@
 #include "geometry/geo_cache.h"
 
 #include <algorithm>
+#include <array>
 #include <chrono>
 #include <cmath>
 #include <cstring>
 #include <glm/common.hpp>
+#include <glm/vector_relational.hpp>
 #include <iterator>
 #include <type_traits>
 #include <utility>
@@ -14,6 +16,7 @@
 #include "geometry/road_items.h"
 #include "geometry/tunnel_shape.h"
 #include "model/plane.h"
+#include "model/roads_below.h"
 
 namespace {
 
@@ -94,13 +97,14 @@ void release(NodeGeo& entry) {
     entry.uploaded = false;
 }
 
-// Returns the end nodes of the roads that are gone.
-Ids forgetRoads(GeoCache& cache, const Ids& gone) {
+// Returns the end nodes of the roads that are gone, and adds where they ran.
+Ids forgetRoads(GeoCache& cache, const Ids& gone, std::vector<Extent>& swept) {
     Ids ends;
     for (const uint32_t id : gone) {
         const auto entry = cache.roads.find(id);
         if (entry == cache.roads.end()) continue;
         append(ends, {entry->second.from, entry->second.to});
+        swept.push_back(curveExtent(entry->second.curve));
         release(entry->second);
         cache.roads.erase(entry);
         cache.decalsDirty = true;
@@ -121,12 +125,13 @@ void forgetNodes(GeoCache& cache, const Ids& gone) {
 struct Marks {
     Ids roads, nodes;
     bool everything = false;
+    std::vector<Extent> swept;  // where roads ran that are gone or run differently now, and where these run
 };
 
 Marks takeMarks(GeoCache& cache, const Network& map) {
     Ids roadIds = idsOf(map.roads), nodeIds = idsOf(map.nodes);
-    Marks marks{take(cache.dirtyRoads), take(cache.dirtyNodes), std::exchange(cache.allDirty, false)};
-    append(marks.nodes, forgetRoads(cache, missing(cache.knownRoads, roadIds)));
+    Marks marks{take(cache.dirtyRoads), take(cache.dirtyNodes), std::exchange(cache.allDirty, false), {}};
+    append(marks.nodes, forgetRoads(cache, missing(cache.knownRoads, roadIds), marks.swept));
     forgetNodes(cache, missing(cache.knownNodes, nodeIds));
     if (marks.everything) {
         append(marks.roads, roadIds);
@@ -165,21 +170,41 @@ bool sameCurve(const Curve& a, const Curve& b) {
 }
 
 // Returns the roads that run differently now.
-Ids updateCurves(GeoCache& cache, const Network& map, const Network::IndexScope& index, const Ids& roads) {
+Ids updateCurves(GeoCache& cache, const Network& map, const Network::IndexScope& index, const Ids& roads,
+                 std::vector<Extent>& swept) {
     const std::vector<RoadJob> jobs = roadJobs(map, roads, cache.roads);
     std::vector<uint8_t> changed(jobs.size());
+    std::vector<std::array<Extent, 2>> extents(jobs.size());
     inParallel(index, cache.threads, jobs.size(), [&](size_t i) {
         const auto& [road, entry] = jobs[i];
         Curve curve = map.roadCurve(*road);
         changed[i] = entry->from != road->a || entry->to != road->b || !sameCurve(curve, entry->curve);
+        if (changed[i]) extents[i] = {curveExtent(entry->curve), curveExtent(curve)};
         entry->from = road->a;
         entry->to = road->b;
         entry->curve = std::move(curve);
     });
     Ids ids;
-    for (size_t i = 0; i < jobs.size(); ++i)
-        if (changed[i]) ids.push_back(jobs[i].road->id);
+    for (size_t i = 0; i < jobs.size(); ++i) {
+        if (!changed[i]) continue;
+        ids.push_back(jobs[i].road->id);
+        swept.insert(swept.end(), extents[i].begin(), extents[i].end());
+    }
     return ids;
+}
+
+// The junctions on a bridge over roads that changed: they stand on a column only where there is room for it.
+void addBridges(const Network& map, const std::vector<Extent>& swept, Ids& nodes) {
+    constexpr float kBeside = 30;  // m, more than half of any road
+    for (const Node& node : map.nodes) {
+        const glm::vec2 at = inPlan(node.pos);
+        const auto near = [&](const Extent& extent) {
+            return glm::all(glm::greaterThan(at, extent.min - kBeside)) && glm::all(glm::lessThan(at, extent.max + kBeside));
+        };
+        if (node.pos.y - kSlabDepth > map.terrain.heightAt(node.pos.x, node.pos.z) &&
+            std::any_of(swept.begin(), swept.end(), near))
+            nodes.push_back(node.id);
+    }
 }
 
 // The nodes of everything that was edited or runs differently. How far a roundabout reaches into a road also depends on the
@@ -188,6 +213,10 @@ Ids junctionsNear(const GeoCache& cache, const Network& map, const Marks& marks,
     Ids nodes = marks.nodes, roads, far;
     addEnds(map, changedRoads, nodes);
     if (marks.everything) return nodes;
+    std::vector<Extent> swept = marks.swept;
+    for (const uint32_t id : marks.roads)
+        if (const RoadGeo* entry = cache.road(id)) swept.push_back(curveExtent(entry->curve));
+    addBridges(map, swept, nodes);
     addRoadsAt(map, marks.nodes, roads);
     addEnds(map, roads, far);
     for (const uint32_t id : far) {
@@ -242,8 +271,8 @@ std::pair<uint64_t, double> GeoCache::update(const Network& map) {
     ++generation;
     const Network::IndexScope index(map);
 
-    const Marks marks = takeMarks(*this, map);
-    const Ids changedRoads = updateCurves(*this, map, index, roadsNear(map, marks));
+    Marks marks = takeMarks(*this, map);
+    const Ids changedRoads = updateCurves(*this, map, index, roadsNear(map, marks), marks.swept);
     const Ids nodeIds = junctionsNear(*this, map, marks, changedRoads);
     Ids roadIds = marks.roads;
     addRoadsAt(map, nodeIds, roadIds);

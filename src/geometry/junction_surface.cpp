@@ -9,6 +9,7 @@
 #include "geometry/polygon_mesh.h"
 #include "model/catalog.h"
 #include "model/country.h"
+#include "model/roads_below.h"
 
 namespace {
 
@@ -237,14 +238,15 @@ glm::vec3 centreOf(const Node& node, const std::vector<glm::vec3>& outline) {
     return {node.pos.x, sum / outline.size(), node.pos.z};
 }
 
-// Where a road on piers meets the node, the node stands on a column of its own.
+// Where a road on piers meets the node, the node stands on a column of its own, unless a road passes there.
 void buildColumn(const Network& map, const RoadItemIndex& items, const Node& node, const std::vector<JunctionEnd>& ends,
                  MeshData& mesh) {
     constexpr float kLowest = 0.8f, kHalf = 0.9f, kFooting = 0.3f;  // m
     const bool onPiers =
         std::any_of(ends.begin(), ends.end(), [&](const JunctionEnd& end) { return !items.on(end.road->id).piers.empty(); });
     const float ground = map.terrain.heightAt(node.pos.x, node.pos.z), underside = node.pos.y - kSlabDepth;
-    if (onPiers && underside - ground > kLowest)
+    const Extent place{inPlan(node.pos), inPlan(node.pos)};
+    if (onPiers && underside - ground > kLowest && !RoadsBelow(map, place, map.roadsAt(node.id)).at(node.pos))
         box(mesh, node.pos, {1, 0, 0}, {0, 0, 1}, kHalf, kHalf, ground - kFooting, underside, kSideTint, kMaterialConcrete);
 }
 

@@ -5,7 +5,7 @@
 #include <optional>
 
 #include "model/network.h"
-#include "model/plane.h"
+#include "model/roads_below.h"
 
 namespace {
 
@@ -87,58 +87,6 @@ std::vector<Stretch> highStretches(const Terrain& terrain, const Curve& curve, f
     }
 }
 
-// The roads that pass near enough below another one for its piers to stand on them.
-class RoadsBelow {
-public:
-    RoadsBelow(const Network& map, const Road& above, const Curve& curve) {
-        Extent reach;
-        for (const CurveSample& sample : curve.samples) include(reach, inPlan(sample.pos), kRoom);
-        for (const Road& road : map.roads) {
-            const Extent extent = extentOf(map, road);
-            if (road.id != above.id && overlap(extent, reach))
-                below_.push_back({map.roadCurve(road), road.profile.width() / 2 + kRoom, extent});
-        }
-    }
-
-    bool at(const glm::vec3& deck) const {
-        return std::any_of(below_.begin(), below_.end(), [&](const Below& road) {
-            if (!overlap(road.extent, {inPlan(deck), inPlan(deck)})) return false;
-            float away;
-            const float s = road.curve.closest(deck, &away);
-            return away < road.reach && road.curve.at(s).pos.y < deck.y - kDeckDepth;
-        });
-    }
-
-private:
-    static constexpr float kRoom = 1;  // m between a pier's axis and a road
-    struct Below {
-        Curve curve;
-        float reach;  // m to both sides
-        Extent extent;
-    };
-
-    static void include(Extent& extent, const glm::vec2& p, float room) {
-        extent.min = glm::min(extent.min, p - room);
-        extent.max = glm::max(extent.max, p + room);
-    }
-
-    // With room for its width, and for a curve that leaves the line between its points.
-    static Extent extentOf(const Network& map, const Road& road) {
-        Extent extent;
-        const float room = road.profile.width();
-        for (const glm::vec3& p : road.ctrl) include(extent, inPlan(p), room);
-        for (const uint32_t end : {road.a, road.b})
-            if (const Node* node = map.node(end)) include(extent, inPlan(node->pos), room);
-        return extent;
-    }
-
-    static bool overlap(const Extent& a, const Extent& b) {
-        return a.min.x <= b.max.x && a.min.y <= b.max.y && a.max.x >= b.min.x && a.max.y >= b.min.y;
-    }
-
-    std::vector<Below> below_;
-};
-
 }  // namespace
 
 int Network::fillBarriers(uint32_t id, BarrierKind kind) {
@@ -177,7 +125,7 @@ int Network::fillPiers(uint32_t id, float spacing) {
         const float s = start + i * step;
         const glm::vec3 pos = curve.at(s).pos;
         if (!standsHigh(pos, terrain.heightAt(pos.x, pos.z)) || inTunnel(s)) continue;
-        if (!below) below.emplace(*this, *target, curve);
+        if (!below) below.emplace(*this, curveExtent(curve), std::vector{id});
         if (below->at(pos)) continue;
         piers.push_back({nextId++, id, s, 0, 0});
         ++added;

@@ -1,7 +1,6 @@
 #include "scenario/signal_steps.h"
 
 #include <algorithm>
-#include <set>
 
 #include "scenario/signal_controller.h"
 #include "scenario/signal_templates.h"
@@ -35,16 +34,13 @@ std::vector<Head> headsOf(const SignalProgram& program, const std::vector<RoadEn
 
 std::vector<SignalStep> programSteps(const SignalProgram& program, const std::vector<Head>& heads) {
     std::vector<SignalStep> steps;
-    std::vector<std::string> names;
     for (const SignalStage& stage : program.stages) {
         if (!(stage.duration > 0)) continue;
-        names.push_back(stage.name);
-        SignalStep& step = steps.emplace_back();
-        step.duration = stage.duration;
+        SignalStep step{signalStepName(stage.name), stage.duration, {}};
+        if (step.name.empty()) step.name = "stage" + std::to_string(steps.size());
         for (const Head& head : heads) step.states.push_back({head.road, stateOf(stage, head.group)});
+        steps.push_back(std::move(step));
     }
-    names = signalStepNames(std::move(names));
-    for (size_t i = 0; i < steps.size(); ++i) steps[i].name = names[i];
     return steps;
 }
 
@@ -79,17 +75,10 @@ std::vector<SignalStep> phaseSteps(std::vector<SignalPhase> phases, const std::v
 
 }  // namespace
 
-std::vector<std::string> signalStepNames(std::vector<std::string> stages) {
+std::string signalStepName(std::string name) {
     const auto special = [](char c) { return c == '"' || c == '&' || c == '<' || c == '>'; };
-    std::set<std::string> taken;
-    for (size_t i = 0; i < stages.size(); ++i) {
-        std::string& name = stages[i];
-        std::replace_if(name.begin(), name.end(), special, '_');
-        if (name.empty()) name = "stage" + std::to_string(i);
-        const std::string base = name;
-        for (int n = 2; !taken.insert(name).second; ++n) name = base + " " + std::to_string(n);
-    }
-    return stages;
+    std::replace_if(name.begin(), name.end(), special, '_');
+    return name;
 }
 
 bool signalled(const Network& map, uint32_t id) {

@@ -166,6 +166,34 @@ TEST(Junction, SidewalksOfShortLinksStayOffTheCarriageway) {
     expectSound(map, "short link");
 }
 
+// A junction on a bridge stands on a column, but not on the road below. That road can come and go.
+TEST(Junction, ColumnsLeaveTheRoadBelowFree) {
+    Network map = crossingMap(4);
+    for (Node& node : map.nodes) node.pos.y = 8;
+    map.fillPiers(map.roads[0].id, 20);
+    const uint32_t bridge = map.nodes.front().id;
+    const uint32_t below = map.addRoad(map.addNode({60, 0, -90}), map.addNode({60, 0, 90}), lanesProfile({-1, 1}));
+    GeoCache geo = builtFrom(map);
+    const auto stands = [&] {
+        const std::vector<SurfVtx>& mesh = geo.nodes.at(bridge).mesh.surfVerts;
+        return std::any_of(mesh.begin(), mesh.end(), [](const SurfVtx& v) { return v.pos.y < 0; });
+    };
+    for (const float x : {60.f, 0.f, 60.f}) {
+        map.node(map.road(below)->a)->pos.x = map.node(map.road(below)->b)->pos.x = x;
+        geo.dirtyRoads.insert(below);
+        geo.update(map);
+        EXPECT_EQ(x != 0, stands()) << x;
+    }
+    map.node(map.road(below)->a)->pos.x = map.node(map.road(below)->b)->pos.x = 0;
+    geo.dirtyRoads.insert(below);
+    geo.update(map);
+    EXPECT_FALSE(stands());
+    map.removeRoad(below, true);
+    geo.decalsDirty = true;
+    geo.update(map);
+    EXPECT_TRUE(stands());
+}
+
 TEST(Roundabout, RingFitsItsApproaches) {
     Network map = roundaboutMap(3);
     for (Road& road : map.roads) road.profile = lanesProfile({-1, 1});
@@ -175,6 +203,8 @@ TEST(Roundabout, RingFitsItsApproaches) {
     EXPECT_EQ(0u, lines());
     node.roundaboutRadius = 20;  // wide enough for two lanes
     EXPECT_EQ(1u, lines());
+    node.roundaboutRadius = 30;  // 21.5 m of carriageway
+    EXPECT_EQ(3u, lines()) << "a lane for every 5 m";
 
     node.control = JunctionControl::Priority;
     EXPECT_EQ(0, builtFrom(map).nodes.at(node.id).ringRadius);

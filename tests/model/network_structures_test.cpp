@@ -37,6 +37,16 @@ TEST(FillPiers, StandUnderTheBridgeInACentredRow) {
     EXPECT_TRUE(map.piers.empty());
 }
 
+TEST(FillPiers, LeaveTheRoadBelowFree) {
+    Network map = bridgeMap();
+    const Road& over = map.roads[0];
+    const Curve curve = map.roadCurve(over);
+    map.fillPiers(over.id, 4);
+    EXPECT_GT(map.piers.size(), 30u);
+    for (const Pier& pier : map.piers)
+        EXPECT_GT(std::abs(curve.at(pier.s).pos.x - 150), map.roads[1].profile.width() / 2) << "at " << pier.s;
+}
+
 TEST(FillPiers, EndsOnDamagedCoordinates) {
     for (const float far : {1e9f, 1e30f, INFINITY, NAN}) {
         Network map = bridgeMap();

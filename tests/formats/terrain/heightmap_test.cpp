@@ -120,6 +120,7 @@ TEST_F(Heightmaps, TheCommandChangesTheMapsFile) {
         const char* output;
     } cases[] = {
         {{}, 0, "imported a ground from 0.0 to 30.0 m -> "},
+        {{"10", "60"}, 0, "imported a ground from 10.0 to 60.0 m -> "},
         {{"-5", "12.5"}, 0, "imported a ground from -5.0 to 12.5 m -> "},
         {{"-5"}, 2, ""},
         {{"low", "high"}, 2, ""},
