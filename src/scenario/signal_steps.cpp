@@ -1,6 +1,7 @@
 #include "scenario/signal_steps.h"
 
 #include <algorithm>
+#include <set>
 
 #include "scenario/signal_controller.h"
 #include "scenario/signal_templates.h"
@@ -34,13 +35,16 @@ std::vector<Head> headsOf(const SignalProgram& program, const std::vector<RoadEn
 
 std::vector<SignalStep> programSteps(const SignalProgram& program, const std::vector<Head>& heads) {
     std::vector<SignalStep> steps;
+    std::vector<std::string> names;
     for (const SignalStage& stage : program.stages) {
         if (!(stage.duration > 0)) continue;
-        SignalStep step{signalStepName(stage.name), stage.duration, {}};
-        if (step.name.empty()) step.name = "stage" + std::to_string(steps.size());
+        names.push_back(stage.name);
+        SignalStep& step = steps.emplace_back();
+        step.duration = stage.duration;
         for (const Head& head : heads) step.states.push_back({head.road, stateOf(stage, head.group)});
-        steps.push_back(std::move(step));
     }
+    names = signalStepNames(std::move(names));
+    for (size_t i = 0; i < steps.size(); ++i) steps[i].name = names[i];
     return steps;
 }
 
@@ -75,10 +79,17 @@ std::vector<SignalStep> phaseSteps(std::vector<SignalPhase> phases, const std::v
 
 }  // namespace
 
-std::string signalStepName(std::string name) {
+std::vector<std::string> signalStepNames(std::vector<std::string> stages) {
     const auto special = [](char c) { return c == '"' || c == '&' || c == '<' || c == '>'; };
-    std::replace_if(name.begin(), name.end(), special, '_');
-    return name;
+    std::set<std::string> taken;
+    for (size_t i = 0; i < stages.size(); ++i) {
+        std::string& name = stages[i];
+        std::replace_if(name.begin(), name.end(), special, '_');
+        if (name.empty()) name = "stage" + std::to_string(i);
+        const std::string base = name;
+        for (int n = 2; !taken.insert(name).second; ++n) name = base + " " + std::to_string(n);
+    }
+    return stages;
 }
 
 bool signalled(const Network& map, uint32_t id) {

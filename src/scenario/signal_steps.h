@@ -21,5 +21,5 @@ bool signalled(const Network& map, uint32_t node);
 // Empty for a junction without signals.
 std::vector<SignalStep> signalSteps(const Network& map, const GeoCache& geo, uint32_t node);
 
-// A stage's name as its step has it.
-std::string signalStepName(std::string name);
+// The names of a plan's stages as its steps have them: no two alike, and none empty.
+std::vector<std::string> signalStepNames(std::vector<std::string> stages);

@@ -8,6 +8,7 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <csignal>
 #include <cstdlib>
 #include <cstring>
 #include <filesystem>
@@ -63,13 +64,14 @@ int spawnWith(const Streams& streams, const std::vector<std::string>& arguments,
 }
 
 // Feeds and drains a child at the same time, so that neither side waits for the other.
-void exchange(Streams& streams, const std::string& input, ProcessResult& result) {
+void exchange(Streams& streams, const std::string& input, const std::stop_token& stop, ProcessResult& result) {
+    const int patience = stop.stop_possible() ? 50 : -1;  // ms
     size_t sent = 0;
     if (input.empty()) Streams::shut(streams.ours[0]);
     std::string* sinks[3] = {nullptr, &result.output, &result.errors};
-    while (streams.ours[1] >= 0 || streams.ours[2] >= 0) {
+    while (!stop.stop_requested() && (streams.ours[1] >= 0 || streams.ours[2] >= 0)) {
         pollfd waits[3] = {{streams.ours[0], POLLOUT, 0}, {streams.ours[1], POLLIN, 0}, {streams.ours[2], POLLIN, 0}};
-        if (poll(waits, 3, -1) < 0 && errno != EINTR) return;
+        if (poll(waits, 3, patience) < 0 && errno != EINTR) return;
         if (waits[0].revents) {
             const ssize_t n = send(streams.ours[0], input.data() + sent, input.size() - sent, MSG_NOSIGNAL | MSG_DONTWAIT);
             if (n > 0) sent += n;
@@ -94,7 +96,7 @@ int waitFor(pid_t child) {
 
 }  // namespace
 
-ProcessResult runProcess(const std::vector<std::string>& arguments, const std::string& input) {
+ProcessResult runProcess(const std::vector<std::string>& arguments, const std::string& input, const std::stop_token& stop) {
     ProcessResult result;
     Streams streams;
     pid_t child = 0;
@@ -104,7 +106,8 @@ ProcessResult runProcess(const std::vector<std::string>& arguments, const std::s
         return result;
     }
     streams.closeTheirs();
-    exchange(streams, input, result);
+    exchange(streams, input, stop, result);
+    if (stop.stop_requested()) kill(child, SIGKILL);
     result.code = waitFor(child);
     return result;
 }

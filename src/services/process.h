@@ -1,6 +1,7 @@
 #pragma once
 // Other programs, started with an argument list. No shell reads it, so any text may stand in an argument.
 
+#include <stop_token>
 #include <string>
 #include <vector>
 
@@ -10,8 +11,9 @@ struct ProcessResult {
     std::string errors;  // and to standard error
 };
 
-// Runs a program to its end, with `input` on its standard input.
-ProcessResult runProcess(const std::vector<std::string>& arguments, const std::string& input = {});
+// Runs a program to its end, with `input` on its standard input. `stop` ends it early.
+ProcessResult runProcess(const std::vector<std::string>& arguments, const std::string& input = {},
+                         const std::stop_token& stop = {});
 
 // Starts a program that may outlive this one.
 bool launchProcess(const std::vector<std::string>& arguments);

@@ -39,7 +39,7 @@ TEST(SignalSteps, APhaseForEachApproachUnlessToldOtherwise) {
     EXPECT_EQ((std::vector<std::string>{"phase0_green 20 GRG", "phase0_allred 1 RRR"}), textOf(steps(map)));
 }
 
-TEST(SignalSteps, StagesAreStepsWithPlainNames) {
+TEST(SignalSteps, StagesAreStepsWithPlainNamesOfTheirOwn) {
     Network map = signalledCrossing(4);
     SignalProgram& program = map.nodes.front().program;
     program.enabled = true;
@@ -53,6 +53,11 @@ TEST(SignalSteps, StagesAreStepsWithPlainNames) {
     program.stages[3].name.clear();
     // The approaches show what their straight traffic sees.
     EXPECT_EQ((std::vector<std::string>{"_A_ _ _b_ 9 RRRR", "stage1 3 RRRR", "stage2 20 GRGR"}), textOf(steps(map)));
+
+    for (SignalStage& stage : program.stages) stage.name = "All red";
+    std::vector<std::string> names;
+    for (const SignalStep& step : steps(map)) names.push_back(step.name);
+    EXPECT_EQ((std::vector<std::string>{"All red", "All red 2", "All red 3"}), names);
 }
 
 TEST(SignalSteps, OnlyIntersectionsHaveSignals) {

@@ -194,11 +194,11 @@ void Writer::takeRoad(Xml& xml, int event) {
     constexpr float kIntoRoad = 20;  // m
     const ScenarioEvent& e = scenario.events[event];
     const ScenarioActor& driver = *actor(e.actor);
-    const std::optional<LanePlace> start = lanePlace({driver.road, driver.lane, driver.s, 0});
-    if (!start) return fail(driver.name + " is not on an exported lane");
     const Road *from = map.road(driver.road), *to = map.road(e.road);
     const RoadGeo* toGeo = geo.road(e.road);
     if (!from || !to || !toGeo) return fail("A route goes to a road that no longer exists");
+    const std::optional<LanePlace> start = lanePlace(routeStart(driver, *to));
+    if (!start) return fail(driver.name + " is not on an exported lane");
 
     const bool atStart = to->a == from->a || to->a == from->b;
     const std::vector<Lane>& lanes = to->profile.lanes;
@@ -214,6 +214,20 @@ void Writer::takeRoad(Xml& xml, int event) {
     Nested action(xml, "Action", "name", name);
     action.in("PrivateAction");
     writeRoute(xml, name, {*start, *goal});
+}
+
+// Simulators look for the way from one waypoint to the next in all directions, and give up in a dense city. So the route begins
+// where the actor comes to the junction.
+ScenarioPoint Writer::routeStart(const ScenarioActor& driver, const Road& to) const {
+    constexpr float kBefore = 5;  // m
+    const ScenarioPoint here{driver.road, driver.lane, driver.s, 0};
+    const Road& from = *map.road(driver.road);
+    const RoadGeo* fromGeo = geo.road(driver.road);
+    const bool toEnd = (from.profile.lanes[driver.lane].dir < 0) == driver.reverse;
+    const uint32_t node = toEnd ? from.b : from.a;
+    if (!fromGeo || (to.a != node && to.b != node)) return here;
+    const float s = toEnd ? fromGeo->curve.length - fromGeo->trimEnd - kBefore : fromGeo->trimStart + kBefore;
+    return (toEnd ? s > driver.s : s < driver.s) ? ScenarioPoint{driver.road, driver.lane, s, 0} : here;
 }
 
 void Writer::keepGap(Xml& xml, int event) {

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <cmath>
 #include <iterator>
 
 #include "formats/openscenario/osc_writer.h"
@@ -118,11 +119,36 @@ void Writer::maneuvers(Xml& xml, int actor) {
         if (!ours(scenario.events[i])) continue;
         const std::string name = eventName(scenario, i);
         const Nested maneuver(xml, "Maneuver", "name", name + "_m");
-        const Nested event(xml, "Event", "name", name, "priority", "override", "maximumExecutionCount", 1);
-        action(xml, i);
-        const Nested trigger(xml, "StartTrigger");
-        startConditions(xml, i);
+        {
+            const Nested event(xml, "Event", "name", name, "priority", "override", "maximumExecutionCount", 1);
+            action(xml, i);
+            const Nested trigger(xml, "StartTrigger");
+            startConditions(xml, i);
+        }
+        if (walks(scenario.events[i])) standAfter(xml, name);
     }
+}
+
+bool Writer::walks(const ScenarioEvent& event) const {
+    using Action = ScenarioEvent::Action;
+    const bool onFoot =
+        event.action == Action::WalkAcross || event.action == Action::ArriveInSync || event.action == Action::FollowPath;
+    return onFoot && actor(event.actor)->kind == ActorKind::Pedestrian;
+}
+
+// Simulators have who comes to the end of a path go on along the road.
+void Writer::standAfter(Xml& xml, const std::string& walk) const {
+    const std::string name = walk + "_stand";
+    Nested event(xml, "Event", "name", name, "priority", "override", "maximumExecutionCount", 1);
+    {
+        Nested action(xml, "Action", "name", name);
+        action.in("PrivateAction");
+        writeSpeed(xml, "0", "0", "step");
+    }
+    event.in("StartTrigger").in("ConditionGroup").in("Condition", "name", name, "delay", 0, "conditionEdge", "none");
+    event.in("ByValueCondition");
+    xml.leaf("StoryboardElementStateCondition", "storyboardElementType", "event", "storyboardElementRef", walk, "state",
+             "endTransition");
 }
 
 void Writer::startConditions(Xml& xml, int index) {
@@ -130,7 +156,8 @@ void Writer::startConditions(Xml& xml, int index) {
     const int count = int(event.when.size());
     const bool meets = event.action == ScenarioEvent::Action::ArriveInSync && actor(event.actor) && actor(event.other) &&
                        actor(event.actor)->kind == ActorKind::Pedestrian;
-    if (!meets && event.when.empty()) return startAtOnce(xml, eventName(scenario, index) + "_now", number(event.delay));
+    if (!meets && event.when.empty())
+        return startAtOnce(xml, eventName(scenario, index) + "_now", val(eventField(index, "delay"), event.delay));
     if (!meets && event.any) {
         for (int k = 0; k < count; ++k) {
             const Nested group(xml, "ConditionGroup");
@@ -147,21 +174,42 @@ void Writer::startConditions(Xml& xml, int index) {
 // during the walk.
 void Writer::otherComesNear(Xml& xml, int index) {
     const ScenarioEvent& event = scenario.events[index];
-    const std::optional<Crossing> walk = crossing(*actor(event.actor));
     const std::optional<LanePlace> theirs = lanePlace(event.masterAt);
-    glm::vec3 ours;
-    if (!walk || !theirs || !pointPosition(map, geo, event.syncAt, ours))
-        return fail(nameOf(event.actor) + ": its meeting points are not on the map");
+    const std::string distance = distanceDuringWalk(index);
+    if (!theirs || distance.empty()) return fail(nameOf(event.actor) + ": its meeting points are not on the map");
 
-    const float pace = std::max(event.target > 0 ? event.target : kWalkingPace, 0.1f);
-    const double time = std::hypot(ours.x - walk->from.x, ours.z - walk->from.z) / pace;
     Nested condition(xml, "Condition", "name", eventName(scenario, index) + "_go", "delay", 0, "conditionEdge", "none");
     condition.in("ByEntityCondition");
     writeTrigger(xml, nameOf(event.other));
     condition.in("EntityCondition")
-        .in("DistanceCondition", "value", val(actorField(event.other, "speed"), actor(event.other)->speed, time), "freespace",
-            "false", "rule", "lessThan", "relativeDistanceType", "euclidianDistance", "coordinateSystem", "entity");
+        .in("DistanceCondition", "value", distance, "freespace", "false", "rule", "lessThan", "relativeDistanceType",
+            "euclidianDistance", "coordinateSystem", "entity");
     writePlace(xml, *theirs);
+}
+
+// Empty when the way to the meeting point does not lie on the map.
+std::string Writer::distanceDuringWalk(int index) const {
+    const ScenarioEvent& event = scenario.events[index];
+    const std::optional<Crossing> walk = crossing(*actor(event.actor));
+    if (!walk) return {};
+    const double pace = std::max(event.target > 0 ? event.target : kWalkingPace, 0.1f);
+    const auto timeTo = [&](float lateral) {
+        ScenarioPoint meeting = event.syncAt;
+        meeting.lateral = lateral;
+        glm::vec3 point;
+        const bool onMap = pointPosition(map, geo, meeting, point);
+        return onMap ? std::hypot(point.x - walk->from.x, point.z - walk->from.z) / pace : NAN;
+    };
+    const double time = timeTo(event.syncAt.lateral), speed = actor(event.other)->speed;
+    if (std::isnan(time)) return {};
+    const std::string speedField = actorField(event.other, "speed");
+    const ScenarioParam* lateral = paramOf(eventField(index, "syncat.lateral"));
+    if (!lateral) return val(speedField, speed, time);
+
+    // The parameter shifts the meeting point along the walk.
+    const double toMiddle = timeTo(0), perMetre = timeTo(1) - toMiddle;
+    return "${" + val(speedField, speed) + " * (" + number(toMiddle) + (perMetre < 0 ? " - " : " + ") +
+           number(std::abs(perMetre)) + " * $" + lateral->name + ")}";
 }
 
 // A story needs something to do.

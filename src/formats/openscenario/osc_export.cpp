@@ -3,10 +3,13 @@
 #include <algorithm>
 #include <filesystem>
 #include <nlohmann/json.hpp>
+#include <pugixml.hpp>
 
+#include "formats/names.h"
 #include "formats/openscenario/osc_writer.h"
 #include "formats/output_files.h"
 #include "scenario/scenario_check.h"
+#include "scenario/scenario_edit.h"
 #include "scenario/scenario_points.h"
 #include "scenario/variants.h"
 
@@ -22,6 +25,25 @@ bool sound(const Network& map, const Scenario& scenario, std::string* error) {
     const std::vector<std::string> problems = checkScenario(map, scenario);
     if (!problems.empty() && error) *error = problems.front();
     return problems.empty();
+}
+
+// References to parameters hold letters, digits and "_" only, and an event that others wait for has its name for itself.
+Scenario withOwnNames(Scenario scenario) {
+    const auto plain = [](char c) {
+        return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || c == '_';
+    };
+    UniqueNames params, events;
+    for (const bool right : {true, false})  // names that are right stay
+        for (ScenarioParam& param : scenario.params) {
+            if (std::all_of(param.name.begin(), param.name.end(), plain) != right) continue;
+            std::replace_if(param.name.begin(), param.name.end(), std::not_fn(plain), '_');
+            param.name = params.take(param.name);
+        }
+    for (int i = 0; i < int(scenario.events.size()); ++i) {
+        const std::string name = eventName(scenario, i), own = events.take(name);
+        if (own != name) scenario.events[i].name = own;
+    }
+    return scenario;
 }
 
 // One export: a road network and catalogues, which all its scenario files share.
@@ -53,6 +75,22 @@ struct FileSet {
     }
 };
 
+bool isOurDistribution(const std::string& path, const std::string& scenarioFile) {
+    pugi::xml_document document;
+    if (!document.load_file(path.c_str())) return false;
+    const pugi::xml_node root = document.child("OpenSCENARIO");
+    const pugi::xml_node named = root.child("ParameterValueDistribution").child("ScenarioFile");
+    return root.child("FileHeader").attribute("author").value() == std::string("Korvantis") &&
+           named.attribute("filepath").value() == scenarioFile;
+}
+
+bool isOurCriteria(const std::string& path) {
+    std::string text;
+    if (!readFile(path, text)) return false;
+    const nlohmann::json root = nlohmann::json::parse(text, nullptr, false);
+    return root.is_object() && root.contains("scenario") && root.contains("criteria");
+}
+
 }  // namespace
 
 std::string osc::criteriaText(const Network& map, const GeoCache& geo, const Scenario& scenario) {
@@ -74,23 +112,33 @@ std::string osc::criteriaText(const Network& map, const GeoCache& geo, const Sce
     return root.dump(2, ' ', false, nlohmann::json::error_handler_t::replace) + "\n";
 }
 
-bool exportScenario(const Network& map, const GeoCache& geo, const Scenario& scenario, const std::string& path,
+bool exportScenario(const Network& map, const GeoCache& geo, const Scenario& original, const std::string& path,
                     std::string* error, const OscOptions& options) {
-    if (!sound(map, scenario, error)) return false;
+    if (!sound(map, original, error)) return false;
+    const Scenario scenario = withOwnNames(original);
     const fs::path file = path, folder = file.parent_path();
     const std::string stem = file.stem().string();
     FileSet set{map, geo, options, OutputFiles(path), stem + ".xodr", stem + "_catalogs"};
     set.addShared(folder);
     if (!set.addScenario(scenario, file, error)) return false;
+    const std::string variants = (folder / (stem + "_variants.xosc")).string();
+    const std::string criteria = (folder / (stem + ".criteria.json")).string();
     const std::string distribution = distributionText(options, scenario, file.filename().string());
-    if (!distribution.empty()) set.files.add((folder / (stem + "_variants.xosc")).string(), distribution);
-    set.addCriteria(scenario, folder / (stem + ".criteria.json"));
-    return set.files.commit(error);
+    if (!distribution.empty()) set.files.add(variants, distribution);
+    set.addCriteria(scenario, criteria);
+    if (!set.files.commit(error)) return false;
+
+    // What an earlier export left would speak of parameters and criteria that are gone.
+    std::error_code kept;
+    if (distribution.empty() && isOurDistribution(variants, file.filename().string())) fs::remove(variants, kept);
+    if (scenario.criteria.empty() && isOurCriteria(criteria)) fs::remove(criteria, kept);
+    return true;
 }
 
-bool exportVariants(const Network& map, const GeoCache& geo, const Scenario& scenario, const std::string& folder, int samples,
+bool exportVariants(const Network& map, const GeoCache& geo, const Scenario& original, const std::string& folder, int samples,
                     uint32_t seed, int* written, std::string* error, const OscOptions& options) {
-    if (!sound(map, scenario, error)) return false;
+    if (!sound(map, original, error)) return false;
+    const Scenario scenario = withOwnNames(original);
     std::string name = scenario.name;
     const auto plain = [](char c) { return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9'); };
     std::replace_if(name.begin(), name.end(), std::not_fn(plain), '_');

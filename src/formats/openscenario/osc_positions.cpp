@@ -40,7 +40,8 @@ std::optional<LanePlace> Writer::lanePlace(const ScenarioPoint& point, const std
     const OdrStats::RoadRef& road = found->second;
 
     const std::string sField = fields + "s";
-    const double s = std::max(std::min(road.sOf(point.s), road.length - kFromEnds), kFromEnds);
+    const double fromEnds = std::min(kFromEnds, road.length / 2);
+    const double s = std::clamp(road.sOf(point.s), fromEnds, road.length - fromEnds);
     return LanePlace{.road = road.id,
                      .lane = road.laneIds[lane],
                      .offset = val(fields + "lateral", point.lateral, -1),
@@ -51,8 +52,7 @@ void writePlace(Xml& xml, const Place& place, const char* element) {
     const Nested position(xml, element);
     if (const WorldPlace* world = std::get_if<WorldPlace>(&place)) {
         const glm::vec3& p = world->point;
-        xml.leaf("WorldPosition", "x", number(p.x), "y", number(-p.z), "z", number(p.y), "h", number(world->heading), "p", 0, "r",
-                 0);
+        xml.leaf("WorldPosition", "x", p.x, "y", -p.z, "z", p.y, "h", number(world->heading), "p", 0, "r", 0);
         return;
     }
     const LanePlace& lane = std::get<LanePlace>(place);

@@ -8,8 +8,7 @@ namespace osc {
 std::string openScenarioSignals(const std::vector<OdrSignalPlan>& plans) {
     if (plans.empty()) return {};
     Xml xml(2);
-    const auto writeStep = [&xml](const OdrSignalPlan& plan, const OdrSignalPlan::Step& step, int phase) {
-        const std::string name = step.name.empty() ? "stage" + std::to_string(phase) : signalStepName(step.name);
+    const auto writeStep = [&xml](const OdrSignalPlan& plan, const OdrSignalPlan::Step& step, const std::string& name) {
         const Nested element(xml, "Phase", "name", name, "duration", step.duration);
         for (size_t i = 0; i < plan.signals.size(); ++i)
             xml.leaf("TrafficSignalState", "trafficSignalId", plan.signals[i], "state",
@@ -20,9 +19,12 @@ std::string openScenarioSignals(const std::vector<OdrSignalPlan>& plans) {
         for (const OdrSignalPlan& plan : plans) {
             const std::string name = "junction_" + std::to_string(plan.junction);
             const Nested controller(xml, "TrafficSignalController", "name", name, "delay", plan.offset);
-            int phase = 0;
-            for (const OdrSignalPlan::Step& step : plan.steps)
-                if (step.duration > 0) writeStep(plan, step, phase++);
+            std::vector<OdrSignalPlan::Step> steps = plan.steps;
+            std::erase_if(steps, [](const OdrSignalPlan::Step& step) { return !(step.duration > 0); });
+            std::vector<std::string> names;
+            for (const OdrSignalPlan::Step& step : steps) names.push_back(step.name);
+            names = signalStepNames(std::move(names));
+            for (size_t i = 0; i < steps.size(); ++i) writeStep(plan, steps[i], names[i]);
         }
     }
     return xml.text;

@@ -118,6 +118,9 @@ private:
     void maneuvers(Xml& xml, int actor);
     void startConditions(Xml& xml, int event);
     void otherComesNear(Xml& xml, int event);
+    std::string distanceDuringWalk(int event) const;
+    bool walks(const ScenarioEvent& event) const;
+    void standAfter(Xml& xml, const std::string& walk) const;
     void keepGoing(Xml& xml) const;
 
     // osc_init.cpp
@@ -142,6 +145,7 @@ private:
     void walkAcross(Xml& xml, int event);
     void walkToMeet(Xml& xml, int event);
     void takeRoad(Xml& xml, int event);
+    ScenarioPoint routeStart(const ScenarioActor& driver, const Road& to) const;
     void keepGap(Xml& xml, int event);
     void moveSideways(Xml& xml, int event) const;
     void arriveInSync(Xml& xml, int event);

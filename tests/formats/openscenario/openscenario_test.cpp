@@ -7,6 +7,7 @@
 #include <nlohmann/json.hpp>
 
 #include "document/map_file.h"
+#include "formats/openscenario/osc_numbers.h"
 #include "scenario/make_scenario.h"
 #include "scenario/scenario_points.h"
 #include "services/files.h"
@@ -241,6 +242,37 @@ TEST_F(OpenScenario, ParametersStayParameters) {
     EXPECT_EQ("${8 / $dec}", document.value("//Event//SpeedActionDynamics/@value"));
     EXPECT_EQ("${$side * -1}", document.value("//AbsoluteTargetLaneOffset/@value"));
     EXPECT_EQ("$t", document.value("//Event//SimulationTimeCondition/@value"));
+
+    // References are letters, digits and "_".
+    scenario.events[0].when.clear();
+    for (const char* name : {"Länge", "L-nge", "L_nge"}) bind(scenario, name, "event.0.delay");
+    scenario.params.back().dist = ScenarioParam::Dist::Range;
+    EXPECT_EQ("$L__nge", written(stage, scenario).value("//Event//Condition/@delay"));
+    EXPECT_EQ((Values{"v", "gap", "dec", "side", "t", "L__nge", "L_nge_2", "L_nge"}),
+              written(stage, scenario).values("//ParameterDeclaration/@name"));
+    EXPECT_EQ("L_nge", OscDocument((folder / "run_variants.xosc").string()).value("//@parameterName"));
+}
+
+TEST_F(OpenScenario, EventsThatOthersWaitForHaveTheirNameForThemselves) {
+    const Stage stage(longRoad());
+    Scenario scenario = twoCars(stage.map);
+    for (const int actor : {0, 1, 1}) addEvent(scenario, actor, Action::Stop).name = "stop";
+    scenario.events[2].when.push_back({.kind = Kind::AfterEvent, .at = {}, .event = 1});
+    const OscDocument document = written(stage, scenario);
+    EXPECT_EQ((Values{"stop", "stop_2", "stop_3"}), document.values("//Event/@name"));
+    EXPECT_EQ("stop_2", document.value("//@storyboardElementRef"));
+}
+
+TEST_F(OpenScenario, PlacesStayOnTheirRoadAndExact) {
+    Network map = longRoad(0.8f);
+    const Stage tiny(map);
+    Scenario scenario = twoCars(map);
+    EXPECT_EQ((Values{"0.4", "0.4"}), written(tiny, scenario).values("//LanePosition/@s"));
+
+    const Stage stage(longRoad());
+    scenario = twoCars(stage.map);
+    addEvent(scenario, 0, Action::FollowPath).path = {{123456.75f, 0, 0}, {123460, 0, 0}};
+    EXPECT_EQ("123456.75", written(stage, scenario).value("//WorldPosition/@x"));
 }
 
 TEST_F(OpenScenario, ChangesLaneFromWhereTheLastChangeLed) {
@@ -263,6 +295,13 @@ TEST_F(OpenScenario, PedestriansSetOffToMeetACar) {
     ASSERT_EQ(3u, y.size());
     EXPECT_NEAR(7.5, std::stod(y[1]) - std::stod(y[0]), 1e-3);
     EXPECT_NEAR(1 + 1.5 * 3.5, std::stod(y[2]) - std::stod(y[1]), 1e-3);
+    EXPECT_EQ("NPC_e0", document.value("//Event[@name='NPC_e0_stand']//@storyboardElementRef"));
+
+    // A parameter that moves the meeting point changes when the walk begins.
+    bind(scenario, "side", "event.0.syncat.lateral");
+    bind(scenario, "v", "actor.0.speed");
+    const std::string distance = written(stage, scenario).value("//Event//DistanceCondition/@value");
+    EXPECT_NEAR(20 * 6.5 / 1.4, osc::numberIn(distance, {{"v", "20"}, {"side", "1"}}).value_or(0), 1e-2) << distance;
 }
 
 TEST_F(OpenScenario, TellsWhichValuesToTry) {
@@ -282,11 +321,22 @@ TEST_F(OpenScenario, TellsWhichValuesToTry) {
     EXPECT_EQ((Values{"2", "10", "20"}), every.values("//DistributionRange/@* | //Range/@*"));
     EXPECT_EQ((Values{"0.5", "0"}), every.values("//Element/@value"));
 
+    scenario.criteria.emplace_back();
     scenario.params.push_back({.name = "u", .dist = Dist::Uniform, .hi = 1, .list = {}});
     written(stage, scenario);
     const OscDocument random(path);
     EXPECT_EQ("", random.faults());
     EXPECT_EQ((Values{"r", "l", "u"}), random.values("//StochasticDistribution/@parameterName"));
+
+    // Files that speak of what is gone go with it, but never somebody else's.
+    scenario.params.clear();
+    scenario.criteria.clear();
+    written(stage, scenario);
+    const std::string criteria = (folder / "run.criteria.json").string();
+    EXPECT_FALSE(fs::exists(path) || fs::exists(criteria));
+    for (const std::string& other : {path, criteria}) ASSERT_TRUE(replaceFile(other, "{\"criteria\": 1}"));
+    written(stage, scenario);
+    EXPECT_TRUE(fs::exists(path) && fs::exists(criteria));
 }
 
 TEST_F(OpenScenario, CataloguesAndCriteriaLieBesideIt) {
