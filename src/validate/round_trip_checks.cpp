@@ -113,7 +113,7 @@ void checkExport(const OdrMap& map, Findings& findings) {
 }
 
 void checkRoundTrip(const Network& map, const GeoCache& geo, Findings& findings) {
-    const OdrReadBack back = readBackOpenDrive(map, geo, "korvantis_validate");
+    const OdrReadBack back = readBackOpenDrive(map, geo);
     if (!back.written) {
         report(findings, Severity::Error, "odr-export", "OpenDRIVE export failed: " + back.error);
         return;

@@ -43,7 +43,7 @@ bool due(const OdrInspector& inspector, int revision) {
 }
 
 void rebuild(const Editor& editor, OdrInspector& inspector) {
-    OdrReadBack back = readBackOpenDrive(editor.network, editor.geoCache, "korvantis_inspect");
+    OdrReadBack back = readBackOpenDrive(editor.network, editor.geoCache);
     inspector.parsed = back.read ? std::make_unique<OdrMap>(std::move(back.map)) : nullptr;
     inspector.error = std::move(back.error);
     if (back.written) inspector.stats = std::move(back.stats);
@@ -89,14 +89,12 @@ void listPane(OdrInspector& inspector) {
     ImGui::BeginChild("##list", ImVec2(0, 0), true);
     ui::separatorText("Roads");
     ImGui::PushID("roads");
-    if (const auto* row = rowList(inspector, inspector.roads, inspector.pickedRoad, true)) inspector.selectId(row->id);
+    if (const auto* row = rowList(inspector, inspector.roads, inspector.pickedRoad, true)) inspector.selectRoad(row->id);
     ImGui::PopID();
     ui::separatorText("Junctions");
     ImGui::PushID("junctions");
-    if (const auto* row = rowList(inspector, inspector.junctions, inspector.pickedJunction, false)) {
-        inspector.pickJunction(row->id);
-        inspector.follow = false;
-    }
+    if (const auto* row = rowList(inspector, inspector.junctions, inspector.pickedJunction, false))
+        inspector.selectJunction(row->id);
     ImGui::PopID();
     ImGui::EndChild();
 }
@@ -169,10 +167,15 @@ void OdrInspector::pickJunction(const std::string& id) {
     pickedRoad.clear();
 }
 
-void OdrInspector::selectId(const std::string& id) {
-    const bool isRoad = parsed->road(id);
-    if (!isRoad && !parsed->junctions.count(id)) return;
-    isRoad ? pickRoad(id) : pickJunction(id);
+void OdrInspector::selectRoad(const std::string& id) {
+    if (!parsed->road(id)) return;
+    pickRoad(id);
+    follow = false;
+}
+
+void OdrInspector::selectJunction(const std::string& id) {
+    if (!parsed->junctions.count(id)) return;
+    pickJunction(id);
     follow = false;
 }
 

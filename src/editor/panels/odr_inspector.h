@@ -43,7 +43,9 @@ struct OdrInspector {
 
     void pickRoad(const std::string& id);
     void pickJunction(const std::string& id);
-    void selectId(const std::string& id);  // a road's or a junction's; ends the following
+    // What the user picked in the window, which ends the following. A road and a junction may have the same id.
+    void selectRoad(const std::string& id);
+    void selectJunction(const std::string& id);
     void mark(const std::string& road) { hover = {Hover::WholeRoad, road}; }
     void mark(Hover::Kind kind, double s0, double s1, double t = 0, int lane = 0) { hover = {kind, pickedRoad, s0, s1, t, lane}; }
 };

@@ -13,5 +13,4 @@ struct OdrReadBack {
     std::string error;  // why one of them failed
 };
 
-// `name` begins the name of the temporary file.
-OdrReadBack readBackOpenDrive(const Network& map, const GeoCache& cache, const std::string& name);
+OdrReadBack readBackOpenDrive(const Network& map, const GeoCache& cache);

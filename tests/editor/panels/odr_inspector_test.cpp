@@ -53,6 +53,23 @@ TEST(OdrInspector, FollowsTheSelectionUntilARowIsPicked) {
     EXPECT_EQ(SelKind::Road, screen.editor.sel.kind);
 }
 
+TEST(OdrInspector, ALinkToAJunctionShowsItThoughARoadHasTheSameId) {
+    Inspected screen;
+    const auto& roads = screen.inspector().parsed->roads;
+    const auto linked = std::find_if(roads.begin(), roads.end(), [](const auto& road) {
+        return road.second.junction.empty() && road.second.succ.type == "junction";
+    });
+    ASSERT_NE(roads.end(), linked);
+    const std::string junction = linked->second.succ.id;
+    ASSERT_TRUE(roads.count(junction));
+    screen.inspector().selectRoad(linked->first);
+    screen.frame();
+    const std::string button = "junction " + junction + "##Successor  ";
+    screen.press({button.c_str()}, "##detail");
+    EXPECT_EQ(junction, screen.inspector().pickedJunction);
+    EXPECT_EQ("", screen.inspector().pickedRoad);
+}
+
 TEST(OdrInspector, ExportsAnewWhenTheMapChangedAndTheMouseRests) {
     Inspected screen;
     const auto roads = [&] { return screen.inspector().stats.roads; };
