@@ -38,9 +38,11 @@ bool OutputFiles::commit(std::string* error) {
         if (error) *error = "cannot write " + main_;
         return false;
     }
-    for (FileWriter& file : files_)
-        if (!file.complete(error)) return false;
-    for (FileWriter& file : files_)
-        if (!file.commit(error)) return false;
+    for (const auto step : {&FileWriter::complete, &FileWriter::place, &FileWriter::commit})
+        for (FileWriter& file : files_)
+            if (!(file.*step)(error)) return false;
+    std::set<std::string> folders;
+    for (const std::string& path : paths_) folders.insert(fs::path(path).parent_path().string());
+    for (const std::string& folder : folders) removeLeftovers(folder);
     return true;
 }

@@ -12,11 +12,12 @@ namespace {
 
 constexpr float kShortestBarrier = 0.2f;  // m
 
-constexpr glm::vec3 kSteel{0.74f, 0.76f, 0.79f};
-constexpr glm::vec3 kConcrete{0.84f, 0.83f, 0.8f};
-constexpr glm::vec3 kPost{0.34f, 0.36f, 0.38f};
-constexpr glm::vec3 kNoiseWall{0.58f, 0.64f, 0.6f};
-constexpr glm::vec3 kFencePanel{0.42f, 0.47f, 0.45f};
+constexpr BarrierTints kSteelRail{{0.74f, 0.76f, 0.79f}, {0.34f, 0.36f, 0.38f}};
+constexpr BarrierTints kConcreteWall{{0.84f, 0.83f, 0.8f}, {0.84f, 0.83f, 0.8f}};
+constexpr BarrierTints kParapet{{0.84f, 0.83f, 0.82f}, {0.84f, 0.83f, 0.82f}};
+constexpr BarrierTints kNoiseWall{{0.58f, 0.64f, 0.6f}, {0.34f, 0.36f, 0.4f}};
+constexpr BarrierTints kFence{{0.42f, 0.47f, 0.45f}, {0.34f, 0.38f, 0.38f}};
+constexpr BarrierTints kBollards{{0.36f, 0.36f, 0.38f}, {0.36f, 0.36f, 0.38f}};
 
 // Sections as (x towards the traffic, y above the foot), m, counter-clockwise.
 using Section = std::vector<glm::vec2>;
@@ -110,44 +111,45 @@ struct BarrierRun {
         for (int i = 0; i <= gaps; ++i) {
             const CurveSample at = curve.at(from + static_cast<float>(i) * (to - from) / static_cast<float>(gaps));
             const glm::vec3 centre = foot(at, shift);
-            box(mesh, centre, at.dir, at.side, half, half, centre.y - 0.1f, centre.y + height, kPost, kMaterialConcrete);
+            box(mesh, centre, at.dir, at.side, half, half, centre.y - 0.1f, centre.y + height, barrierTints(barrier.kind).post,
+                kMaterialConcrete);
         }
     }
 };
 
 void buildByKind(const BarrierRun& run) {
     const Rail rail = run.rail();
-    const auto sweep = [&](const Section& section, float mirror, float offset, const glm::vec3& colour, bool caps = true) {
-        extrudeSection(run.mesh, rail, section, mirror, offset, colour, caps);
+    const auto sweep = [&](const Section& section, float mirror, float offset, bool caps = true) {
+        extrudeSection(run.mesh, rail, section, mirror, offset, barrierTints(run.barrier.kind).body, caps);
     };
     switch (run.barrier.kind) {
         case BarrierKind::GuardRail:
             run.posts(2, 0.075f, 0.72f, -0.1f);
-            sweep(kBeamSection, run.facing, -0.02f, kSteel);
-            if (run.side == 0) sweep(kBeamSection, -run.facing, -0.02f, kSteel);
+            sweep(kBeamSection, run.facing, -0.02f);
+            if (run.side == 0) sweep(kBeamSection, -run.facing, -0.02f);
             break;
         case BarrierKind::DoubleGuardRail:
             run.posts(2, 0.075f, 0.72f, 0);
-            sweep(kBeamSection, 1, 0.08f, kSteel);
-            sweep(kBeamSection, -1, 0.08f, kSteel);
+            sweep(kBeamSection, 1, 0.08f);
+            sweep(kBeamSection, -1, 0.08f);
             break;
         case BarrierKind::Concrete:
-            sweep(kConcreteSection, run.facing, 0, kConcrete);
+            sweep(kConcreteSection, run.facing, 0);
             break;
         case BarrierKind::Parapet:
-            sweep(kParapetSection, run.facing, 0, kConcrete);
+            sweep(kParapetSection, run.facing, 0);
             break;
         case BarrierKind::Cable:
             run.posts(3.2f, 0.04f, 0.85f, 0);
-            for (const float height : {0.5f, 0.65f, 0.8f}) sweep(cableSection(height), run.facing, 0.05f, kSteel, false);
+            for (const float height : {0.5f, 0.65f, 0.8f}) sweep(cableSection(height), run.facing, 0.05f, false);
             break;
         case BarrierKind::NoiseWall:
-            sweep(kNoiseWallSection, run.facing, 0, kNoiseWall);
+            sweep(kNoiseWallSection, run.facing, 0);
             run.posts(4, 0.12f, 4.08f, -0.05f);
             break;
         case BarrierKind::Fence:
             run.posts(2.5f, 0.035f, 1.85f, 0);
-            sweep(kFenceSection, run.facing, 0, kFencePanel);
+            sweep(kFenceSection, run.facing, 0);
             break;
         case BarrierKind::Bollards:
             run.posts(1.5f, 0.09f, 0.9f, 0);
@@ -156,6 +158,23 @@ void buildByKind(const BarrierRun& run) {
 }
 
 }  // namespace
+
+BarrierTints barrierTints(BarrierKind kind) {
+    switch (kind) {
+        case BarrierKind::Concrete:
+            return kConcreteWall;
+        case BarrierKind::Parapet:
+            return kParapet;
+        case BarrierKind::NoiseWall:
+            return kNoiseWall;
+        case BarrierKind::Fence:
+            return kFence;
+        case BarrierKind::Bollards:
+            return kBollards;
+        default:
+            return kSteelRail;
+    }
+}
 
 bool GeoCache::barrierSpan(const Network& map, const Barrier& barrier, float& s0, float& s1) const {
     const RoadGeo* geo = this->road(barrier.road);

@@ -84,6 +84,10 @@ inline constexpr float kSlabDepth = 0.8f;  // m, from a road's surface to its un
 // Concrete in one of these two colours is a bridge to the semantic look and the exporters.
 inline constexpr glm::vec3 kSideTint{0.78f, 0.78f, 0.76f};
 inline constexpr glm::vec3 kUnderTint{0.55f, 0.55f, 0.55f};
+// These, too, tell the exporters what a surface is.
+inline constexpr glm::vec3 kRailTint{0.55f, 0.56f, 0.60f};  // of a tramway
+inline constexpr glm::vec3 kSignPostTint{0.62f, 0.63f, 0.65f};
+inline constexpr glm::vec3 kTunnelTint{0.72f, 0.72f, 0.70f};
 // Line paint in the 1024-pixel road-marking atlas.
 inline constexpr glm::vec4 kRectWhite{0, 18 / 1024.f, 1, 40 / 1024.f};
 inline constexpr glm::vec4 kRectYellow{0, 480 / 1024.f, 1, 25 / 1024.f};

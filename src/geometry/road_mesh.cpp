@@ -13,7 +13,6 @@ namespace {
 constexpr float kShortestSurface = 0.05f;  // m
 constexpr float kNoLane = 0.02f;           // m, narrower lanes have no surface
 constexpr float kNoStep = 0.005f;          // m, between the heights of neighbouring lanes
-constexpr glm::vec3 kRailTint{0.55f, 0.56f, 0.60f};
 
 using Line = std::vector<glm::vec3>;  // a place for each road sample, at the height of the centreline
 

@@ -9,7 +9,6 @@
 
 namespace {
 
-constexpr glm::vec3 kPostColour{0.62f, 0.63f, 0.65f};
 constexpr const char* kTrafficLightModel = "traffic-light";
 
 struct Plate {
@@ -54,7 +53,7 @@ void buildSignGeometry(int kind, float value, const glm::vec3& pos, const glm::v
 
     const float side = signal || face == SignFace::Oblong ? 1.1f : 0.8f;
     const float height = signal ? 2.6f : 2.15f;
-    box(mesh, pos - 0.05f * front, front, right, 0.035f, 0.035f, pos.y - 0.3f, pos.y + height + 0.2f * side, kPostColour,
+    box(mesh, pos - 0.05f * front, front, right, 0.035f, 0.035f, pos.y - 0.3f, pos.y + height + 0.2f * side, kSignPostTint,
         kMaterialConcrete);
 
     const Plate plate{pos + height * kUp, right, side / 2, signAtlasRect(kind, value)};

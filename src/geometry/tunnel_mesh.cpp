@@ -20,7 +20,6 @@ constexpr float kStep = 2;           // m between rings
 constexpr float kFineStep = 0.5f;    // m, where a hole into another tube is cut
 constexpr float kFineReach = 2.5f;   // in radii from an open end
 constexpr float kTouching = 0.005f;  // m, so that of two tubes in one line only one has a wall
-constexpr glm::vec3 kShellColour{0.72f, 0.72f, 0.70f};
 
 struct Ring {
     CurveSample at;
@@ -115,7 +114,7 @@ void buildShell(const Tube& tube, float radius, bool inner) {
     for (const Ring& ring : tube.rings) {
         for (int k = 0; k <= kSegments; ++k) {
             const glm::vec3 normal = glm::normalize(ring.outwards(k));
-            addV(mesh, ring.point(k, radius), inner ? -normal : normal, kShellColour, kMaterialConcrete);
+            addV(mesh, ring.point(k, radius), inner ? -normal : normal, kTunnelTint, kMaterialConcrete);
         }
     }
     for (size_t j = 0; j + 1 < tube.rings.size(); ++j) {
@@ -168,7 +167,7 @@ void buildPortal(const Tube& tube, bool atStart) {
         const uint32_t a = static_cast<uint32_t>(mesh.surfVerts.size());
         for (const glm::vec3& corner :
              {ring.point(k, tube.radius), ring.point(k + 1, tube.radius), ring.point(k + 1, outer), ring.point(k, outer)})
-            addV(mesh, corner, normal, kShellColour, kMaterialConcrete);
+            addV(mesh, corner, normal, kTunnelTint, kMaterialConcrete);
         if (atStart) {
             mesh.surfIndices.insert(mesh.surfIndices.end(), {a, a + 3, a + 2, a, a + 2, a + 1});
         } else {
@@ -209,7 +208,7 @@ void buildEndWall(const Tube& tube, bool atStart) {
         const float lateral = tube.radius * (2.f * k / columns - 1);
         const float top = std::sqrt(std::max(0.f, tube.radius * tube.radius - lateral * lateral));
         for (const float height : {footOf(lateral, top), top})
-            addV(mesh, at(lateral, height), -outwards, kShellColour, kMaterialConcrete);
+            addV(mesh, at(lateral, height), -outwards, kTunnelTint, kMaterialConcrete);
     }
     for (uint32_t p = first; p < first + 2 * columns; p += 2) {
         const auto height = [&](uint32_t column) { return mesh.surfVerts[column + 1].pos.y - mesh.surfVerts[column].pos.y; };

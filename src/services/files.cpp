@@ -1,12 +1,15 @@
 #include "services/files.h"
 
 #include <fcntl.h>
+#include <signal.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <atomic>
 #include <cerrno>
+#include <chrono>
+#include <cstdlib>
 #include <cstring>
 #include <filesystem>
 #include <fstream>
@@ -19,6 +22,9 @@ namespace {
 
 constexpr int kMostLinks = 40;  // in a row, then it is a circle
 constexpr size_t kBuffer = 1 << 16;
+constexpr int kMostOpen = 500;  // files, of the 1024 that a program usually may have
+constexpr std::string_view kUnfinished = ".korvantis-", kUnfinishedEnd = ".tmp";
+constexpr auto kSurelyOver = std::chrono::hours(1);  // since the last change, for files of another machine's programs
 
 // The file that a path leads to through links, whether or not it is there yet.
 fs::path behindLinks(fs::path path) {
@@ -30,10 +36,10 @@ fs::path behindLinks(fs::path path) {
 // No two saves share a name, not even of the same file at the same moment. It is short, as the target's may be as long as
 // names can be.
 std::string freeNameBeside(const std::string& target) {
-    const std::string start = (fs::path(target).parent_path() / ".korvantis-").string();
+    const std::string start = (fs::path(target).parent_path() / kUnfinished).string();
     static std::atomic<int> saves = 0;
     std::string name;
-    do name = start + std::to_string(getpid()) + "-" + std::to_string(++saves) + ".tmp";
+    do name = start + std::to_string(getpid()) + "-" + std::to_string(++saves) + std::string(kUnfinishedEnd);
     while (access(name.c_str(), F_OK) == 0);
     return name;
 }
@@ -105,9 +111,11 @@ void FileWriter::flush(std::string_view bytes) {
     }
 }
 
-bool FileWriter::giveName() const {
+bool FileWriter::giveName() {
+    if (!nameless_) return true;
     const std::string self = "/proc/self/fd/" + std::to_string(file_);
-    return !nameless_ || linkat(AT_FDCWD, self.c_str(), AT_FDCWD, beside_.c_str(), AT_SYMLINK_FOLLOW) == 0;
+    nameless_ = linkat(AT_FDCWD, self.c_str(), AT_FDCWD, beside_.c_str(), AT_SYMLINK_FOLLOW) != 0;
+    return !nameless_;
 }
 
 bool FileWriter::succeeded(bool done, std::string* error) {
@@ -122,15 +130,34 @@ bool FileWriter::complete(std::string* error) {
     flush(buffer_);
     buffer_.clear();
     // On the disk before the name changes: a power cut must not leave the new name on an empty file.
-    complete_ = opened_ && !reason_ && (!durable_ || fsync(file_) == 0) && giveName() && close(std::exchange(file_, -1)) == 0;
+    complete_ = opened_ && !reason_ && (!durable_ || fsync(file_) == 0);
+    if (complete_ && file_ >= kMostOpen) return place(error);
     return succeeded(complete_, error);
 }
 
-bool FileWriter::commit(std::string* error) {
+bool FileWriter::place(std::string* error) {
     if (!complete(error)) return false;
+    if (!placed_) placed_ = giveName() && close(std::exchange(file_, -1)) == 0;
+    return succeeded(placed_, error);
+}
+
+bool FileWriter::commit(std::string* error) {
+    if (!place(error)) return false;
     if (!beside_.empty() && !succeeded(rename(beside_.c_str(), target_.c_str()) == 0, error)) return false;
     beside_.clear();
     return true;
+}
+
+void removeLeftovers(const std::string& folder) {
+    std::error_code code;
+    for (fs::directory_iterator file(folder.empty() ? "." : folder, code), end; !code && file != end; file.increment(code)) {
+        const std::string name = file->path().filename().string();
+        if (!name.starts_with(kUnfinished) || !name.ends_with(kUnfinishedEnd)) continue;
+        const int writer = std::atoi(name.c_str() + kUnfinished.size());
+        std::error_code gone;
+        const bool over = fs::file_time_type::clock::now() - file->last_write_time(gone) > kSurelyOver;
+        if (writer > 0 && kill(writer, 0) != 0 && errno == ESRCH && over && !gone) fs::remove(file->path(), gone);
+    }
 }
 
 FilePieces::FilePieces(const std::string& path) {

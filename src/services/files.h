@@ -39,14 +39,16 @@ public:
 
     bool opened() const { return opened_; }
     void write(std::string_view bytes);  // failures show when the file is completed
-    // Brings everything to the disk but the file's name, so that several files can then appear together.
-    bool complete(std::string* error = nullptr);
-    bool commit(std::string* error = nullptr);
+    // Committing in three steps, so that several files can appear together: all that can take long or fail for want of room
+    // comes first.
+    bool complete(std::string* error = nullptr);  // the contents are on the disk
+    bool place(std::string* error = nullptr);     // beside the old file
+    bool commit(std::string* error = nullptr);    // in its place
 
 private:
     void openBeside();
     void flush(std::string_view bytes);
-    bool giveName() const;
+    bool giveName();
     bool succeeded(bool done, std::string* error);
 
     std::string path_;
@@ -55,8 +57,11 @@ private:
     int file_ = -1;
     int reason_ = 0;        // `errno` of the first failure
     bool nameless_ = true;  // vanishes with a process that is killed, where the file system can do that
-    bool durable_, opened_ = false, complete_ = false;
+    bool durable_, opened_ = false, complete_ = false, placed_ = false;
 };
+
+// Removes what programs left beside a folder's files when they were killed in the middle of writing.
+void removeLeftovers(const std::string& folder);
 
 // `base`, or the first of "base 2", "base 3" ... that nothing in the folder is called with that extension.
 std::string uniqueName(const std::string& folder, const std::string& base, const std::string& extension);

@@ -2,10 +2,10 @@
 #include <glm/mat3x3.hpp>
 #include <glm/matrix.hpp>
 
+#include "formats/item_text.h"
 #include "formats/names.h"
 #include "formats/number_text.h"
 #include "formats/output_files.h"
-#include "formats/scenes/item_text.h"
 #include "formats/scenes/scene_model.h"
 #include "formats/scenes/scene_textures.h"
 #include "formats/scenes/scene_writers.h"
@@ -71,13 +71,12 @@ void writePrim(FileWriter& file, const XPrim& prim, const glm::mat4& matrix, siz
 
 }  // namespace
 
-bool writeOBJ(const XScene& scene, const std::string& path, std::string* error) {
-    OutputFiles files(path);
+void writeOBJ(const XScene& scene, const std::string& path, OutputFiles& files) {
     FileWriter& file = files.add(path);
     const std::string library = stemOf(path) + ".mtl";
     const std::vector<std::string> names = materialNames(scene);
     files.add(besideFile(path, library), materialLibrary(scene, names, copyTextures(scene, path, files)));
-    if (!files.opened()) return files.commit(error);
+    if (!files.opened()) return;
 
     file.write("# Korvantis export (Y up, metres)\nmtllib " + library + "\n");
     size_t vertex = 1;
@@ -89,5 +88,4 @@ bool writeOBJ(const XScene& scene, const std::string& path, std::string* error) 
             vertex += prim.positions.size();
         }
     }
-    return files.commit(error);
 }

@@ -39,15 +39,27 @@ bool seeThrough(const TextureRef& texture) {
     return false;
 }
 
-TextureRef signTexture(const std::string& assets) {
-    constexpr int kCell = 128;  // px
-    const std::filesystem::path root = std::filesystem::path(assets).parent_path();
-    const std::string png = encodePng(renderSignAtlas((root / "resources/fonts/OpenSans-Bold.ttf").string(), kCell));
+// A picture that becomes a file of this name.
+TextureRef pictureNamed(const char* name, const Image& picture) {
+    const std::string png = encodePng(picture);
     TextureRef texture;
-    texture.name = texture.path = "korvantis_sign_atlas.png";  // names the file that it becomes
+    texture.name = texture.path = name;
     texture.bytes.assign(png.begin(), png.end());
     texture.format = "png";
     return texture;
+}
+
+Image signFaces(const std::string& assets) {
+    constexpr int kCell = 128;  // px
+    const std::filesystem::path root = std::filesystem::path(assets).parent_path();
+    return renderSignAtlas((root / "resources/fonts/OpenSans-Bold.ttf").string(), kCell);
+}
+
+// Plain metal in the outlines of the faces.
+Image signBacks(Image faces) {
+    constexpr uint8_t kMetal[3] = {107, 110, 115};
+    for (size_t i = 0; i + 3 < faces.rgba.size(); i += 4) std::copy_n(kMetal, 3, &faces.rgba[i]);
+    return faces;
 }
 
 class Builder {
@@ -159,11 +171,12 @@ void Builder::addUnclaimedPaint(const MeshData& mesh, int paint) {
 
 void Builder::addSigns() {
     if (map_.signs.empty()) return;
-    XMat face{.name = "Signs", .texture = scene_.texture(signTexture(assets_)), .mask = true};
-    const int front = addMaterial("signs", face, SemClass::TrafficSign, SensorMat::RetroreflectiveSheeting);
-    face.name = "SignBacks";
-    face.color = {0.30f, 0.30f, 0.32f, 1};
-    const int back = addMaterial("signbacks", face, SemClass::TrafficSign, SensorMat::GalvanizedSteel);
+    const Image faces = signFaces(assets_);
+    XMat plate{.name = "Signs", .texture = scene_.texture(pictureNamed("korvantis_sign_atlas.png", faces)), .mask = true};
+    const int front = addMaterial("signs", plate, SemClass::TrafficSign, SensorMat::RetroreflectiveSheeting);
+    plate.name = "SignBacks";
+    plate.texture = scene_.texture(pictureNamed("korvantis_sign_backs.png", signBacks(faces)));
+    const int back = addMaterial("signbacks", plate, SemClass::TrafficSign, SensorMat::GalvanizedSteel);
 
     for (const MeshData* mesh : roads_)
         for (size_t i = 0; i + 2 < mesh->signIndices.size(); i += 3) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <filesystem>
 
+#include "formats/output_files.h"
 #include "formats/scenes/scene_builder.h"
 #include "formats/scenes/scene_writers.h"
 #include "formats/scenes/semantics_file.h"
@@ -24,6 +25,19 @@ ExportStats count(const XScene& scene) {
     return stats;
 }
 
+bool write(const XScene& scene, const std::string& path, const std::string& extension, OutputFiles& files, std::string* error) {
+    if (extension == ".glb" || extension == ".gltf") return writeGLTF(scene, path, extension == ".glb", files, error);
+    if (extension == ".usda") {
+        writeUSDA(scene, path, files);
+    } else if (extension == ".obj") {
+        writeOBJ(scene, path, files);
+    } else {
+        if (error) *error = "unknown export format '" + extension + "' (use .glb, .gltf, .obj or .usda)";
+        return false;
+    }
+    return true;
+}
+
 }  // namespace
 
 bool exportScene(const Network& map, const GeoCache& geo, const std::string& assets, const std::string& path,
@@ -32,13 +46,9 @@ bool exportScene(const Network& map, const GeoCache& geo, const std::string& ass
     const std::string extension = lowerExtension(path);
     const XScene scene = buildScene(map, geo, assets, options);
     if (stats) *stats = count(scene);
-    if (options.semantics && extension != ".obj") {
-        const std::string truth = std::filesystem::path(path).replace_extension(".semantics.json").string();
-        if (!exportSemantics(map, geo, truth, error)) return false;
-    }
-    if (extension == ".glb" || extension == ".gltf") return writeGLTF(scene, path, extension == ".glb", error);
-    if (extension == ".usda") return writeUSDA(scene, path, error);
-    if (extension == ".obj") return writeOBJ(scene, path, error);
-    if (error) *error = "unknown export format '" + extension + "' (use .glb, .gltf, .obj or .usda)";
-    return false;
+    OutputFiles files(path);
+    if (!write(scene, path, extension, files, error)) return false;
+    if (options.semantics && extension != ".obj")
+        writeSemantics(map, geo, files.add(std::filesystem::path(path).replace_extension(".semantics.json").string()));
+    return files.commit(error);
 }

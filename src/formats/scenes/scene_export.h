@@ -15,7 +15,7 @@ struct ExportStats {
 };
 
 // Writes .glb, .gltf, .obj or .usda, by the path's ending. `geo` holds the map's up-to-date geometry, `assets` is the folder of
-// the models. The ground truth file is written first, beside the scene; OBJ has none. On failure `error` gets one sentence; it
+// the models. The ground truth appears beside the scene together with it; OBJ has none. On failure `error` gets one sentence; it
 // and `stats` may be null.
 bool exportScene(const Network& map, const GeoCache& geo, const std::string& assets, const std::string& path,
                  const ExportOptions& options, std::string* error, ExportStats* stats);

@@ -7,6 +7,10 @@
 #include <glm/geometric.hpp>
 #include <map>
 #include <nlohmann/json.hpp>
+#include <optional>
+
+#include "formats/names.h"
+#include "geometry/barrier_mesh.h"
 
 namespace {
 
@@ -36,22 +40,48 @@ const LaneInfo* laneOf(int kind, const glm::vec3& tint, LaneType& type) {
     return nullptr;
 }
 
-std::string surfaceName(int kind, const glm::vec3& tint) {
-    if (matches(tint, kCurbTint)) return "Curb";
-    if (matches(tint, kSideTint)) return "Structure";
-    if (matches(tint, kUnderTint)) return "Underside";
-    if (kind == kMaterialPaved && matches(tint, glm::vec3(1))) return "Asphalt";
-    LaneType type;
-    const LaneInfo* lane = laneOf(kind, tint, type);
-    if (!lane) return kSurfaces[kind].name;
-    return lane->surface == kMaterialPaved && type != LaneType::Driving ? std::string(lane->name) + "_lane" : lane->name;
+struct SurfaceLook {
+    std::string name;
+    SemClass semantic;
+    SensorMat sensor;
+};
+
+// Concrete and steel that are no lane, by their colours.
+constexpr struct {
+    glm::vec3 tint;
+    const char* name;
+    SemClass semantic;
+    SensorMat sensor;
+} kStructures[] = {
+    {kCurbTint, "Curb", SemClass::Sidewalk, SensorMat::Concrete},
+    {kSideTint, "Structure", SemClass::Bridge, SensorMat::Concrete},
+    {kUnderTint, "Underside", SemClass::Bridge, SensorMat::Concrete},
+    {kTunnelTint, "Tunnel", SemClass::Wall, SensorMat::Concrete},
+    {kRailTint, "Rail", SemClass::RailTrack, SensorMat::GalvanizedSteel},
+    {kSignPostTint, "Sign_post", SemClass::Pole, SensorMat::GalvanizedSteel},
+};
+
+std::optional<SurfaceLook> structureLook(const glm::vec3& tint) {
+    for (const auto& row : kStructures)
+        if (matches(tint, row.tint)) return SurfaceLook{row.name, row.semantic, row.sensor};
+    for (int i = 0; i < kBarrierKindCount; ++i) {
+        const BarrierKind kind = BarrierKind(i);
+        const BarrierTints tints = barrierTints(kind);
+        if (matches(tint, tints.body) || matches(tint, tints.post))
+            return SurfaceLook{plainName(barrierInfo(kind).name), barrierSemClass(kind), barrierSensorMat(kind)};
+    }
+    return std::nullopt;
 }
 
-SemClass surfaceClass(int kind, const glm::vec3& tint) {
-    if (matches(tint, kSideTint) || matches(tint, kUnderTint)) return SemClass::Bridge;
-    if (matches(tint, kCurbTint)) return SemClass::Sidewalk;
+SurfaceLook surfaceLook(int kind, const glm::vec3& tint) {
+    if (kind == kMaterialConcrete)
+        if (const auto structure = structureLook(tint)) return *structure;
     LaneType type;
-    return laneOf(kind, tint, type) ? laneSemClass(type) : surfaceSemClass(kind);
+    const LaneInfo* lane = laneOf(kind, tint, type);
+    if (!lane) return {kSurfaces[kind].name, surfaceSemClass(kind), surfaceSensorMat(kind)};
+    std::string name = lane->name;
+    if (kind == kMaterialPaved) name = matches(tint, glm::vec3(1)) ? kSurfaces[kind].name : name + "_lane";
+    return {name, laneSemClass(type), surfaceSensorMat(kind)};
 }
 
 int surfaceMaterial(XScene& scene, int kind, const glm::vec3& tint) {
@@ -59,13 +89,14 @@ int surfaceMaterial(XScene& scene, int kind, const glm::vec3& tint) {
     std::snprintf(key, sizeof key, "%d_%.2f_%.2f_%.2f", kind, tint.r, tint.g, tint.b);
     if (const auto known = scene.materialByName.find(key); known != scene.materialByName.end()) return known->second;
 
+    const SurfaceLook look = surfaceLook(kind, tint);
     XMat material;
-    material.name = surfaceName(kind, tint);
+    material.name = look.name;
     for (const XMat& other : scene.materials)
         if (other.name == material.name) material.name += "_" + std::to_string(scene.materials.size());
     material.color = glm::vec4(tint / std::max({tint.r, tint.g, tint.b, 1.f}), 1);
     material.texture = scene.textureFile(sharedTexturePath(kSurfaces[kind].texture));
-    material.extras = semanticExtras(surfaceClass(kind, tint), surfaceSensorMat(kind));
+    material.extras = semanticExtras(look.semantic, look.sensor);
     return scene.mat(key, material);
 }
 

@@ -1,10 +1,12 @@
 #pragma once
-// One writer for each format of 3-D scenes. On failure no file has changed and `error`, which may be null, gets one sentence.
+// One writer for each format of 3-D scenes. They add their files to those of the export, which appear when it is committed.
 
 #include <string>
 
+class OutputFiles;
 struct XScene;
 
-bool writeGLTF(const XScene& scene, const std::string& path, bool binary, std::string* error);  // .glb, or .gltf and .bin
-bool writeOBJ(const XScene& scene, const std::string& path, std::string* error);                // with a .mtl beside it
-bool writeUSDA(const XScene& scene, const std::string& path, std::string* error);
+// .glb, or .gltf and .bin. False, with a sentence in `error`, which may be null, when the scene is too large for a .glb.
+bool writeGLTF(const XScene& scene, const std::string& path, bool binary, OutputFiles& files, std::string* error);
+void writeOBJ(const XScene& scene, const std::string& path, OutputFiles& files);  // with a .mtl beside it
+void writeUSDA(const XScene& scene, const std::string& path, OutputFiles& files);

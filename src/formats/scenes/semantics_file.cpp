@@ -141,10 +141,13 @@ void writeDocument(const Network& map, const GeoCache& geo, JsonText text) {
 
 }  // namespace
 
-bool exportSemantics(const Network& map, const GeoCache& geo, const std::string& path, std::string* error) {
+void writeSemantics(const Network& map, const GeoCache& geo, FileWriter& file) {
     const Network::IndexScope index(map);
-    OutputFiles files(path);
-    FileWriter& file = files.add(path);
     if (file.opened()) writeDocument(map, geo, JsonText([&](std::string_view text) { file.write(text); }, 1));
+}
+
+bool exportSemantics(const Network& map, const GeoCache& geo, const std::string& path, std::string* error) {
+    OutputFiles files(path);
+    writeSemantics(map, geo, files.add(path));
     return files.commit(error);
 }

@@ -1,9 +1,9 @@
 #include <glm/common.hpp>
 
+#include "formats/item_text.h"
 #include "formats/names.h"
 #include "formats/number_text.h"
 #include "formats/output_files.h"
-#include "formats/scenes/item_text.h"
 #include "formats/scenes/scene_model.h"
 #include "formats/scenes/scene_textures.h"
 #include "formats/scenes/scene_writers.h"
@@ -160,16 +160,17 @@ private:
         line(16, "float inputs:roughness = 0.8");
         line(16, "token outputs:surface");
         line(12, "}");
-        if (!texture.empty()) writeTexture(path, texture);
+        if (!texture.empty()) writeTexture(path, texture, material.color);
         line(8, "}");
     }
 
-    void writeTexture(const std::string& path, const std::string& texture) {
+    void writeTexture(const std::string& path, const std::string& texture, const glm::vec4& colour) {
         const std::string quote = texture.find('@') == texture.npos ? "@" : "@@@";
         line(12, "def Shader \"Texture\"");
         line(12, "{");
         line(16, "uniform token info:id = \"UsdUVTexture\"");
         line(16, "asset inputs:file = " + quote + texture + quote);
+        line(16, "float4 inputs:scale = " + tuple(glm::vec4(glm::vec3(colour), 1)));
         line(16, "float2 inputs:st.connect = " + path + "/St.outputs:result>");
         line(16, "token inputs:wrapS = \"repeat\"");
         line(16, "token inputs:wrapT = \"repeat\"");
@@ -236,11 +237,9 @@ private:
 
 }  // namespace
 
-bool writeUSDA(const XScene& scene, const std::string& path, std::string* error) {
-    OutputFiles files(path);
+void writeUSDA(const XScene& scene, const std::string& path, OutputFiles& files) {
     FileWriter& file = files.add(path);
-    if (!file.opened()) return files.commit(error);
+    if (!file.opened()) return;
     const std::vector<std::string> textures = copyTextures(scene, path, files);
     UsdaWriter(scene, textures, file).write();
-    return files.commit(error);
 }

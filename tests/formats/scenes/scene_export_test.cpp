@@ -11,10 +11,12 @@
 #include <nlohmann/json.hpp>
 #include <set>
 
+#include "formats/output_files.h"
 #include "formats/scenes/scene_builder.h"
 #include "formats/scenes/scene_writers.h"
 #include "geometry/tunnel_shape.h"
 #include "model/catalog.h"
+#include "render/image.h"
 #include "services/files.h"
 #include "support/full_disk.h"
 #include "support/geometry_checks.h"
@@ -130,7 +132,7 @@ TEST_F(SceneExport, OtherProgramsSeeTheWholeMap) {
         EXPECT_NEAR(-512, low.x, 0.01f) << name;
         EXPECT_NEAR(512, high.z, 0.01f) << name;
         EXPECT_GT(high.y, 5) << "the street lamps stand upright";
-        EXPECT_EQ(5u, model.textures.size()) << name;
+        EXPECT_EQ(6u, model.textures.size()) << name;
     }
 }
 
@@ -160,6 +162,69 @@ TEST_F(SceneExport, DashesAreCutOut) {
     const double solid = planArea(meshOf(scene, "Markings_edge_line")) / 2;
     EXPECT_NEAR(solid / 3, planArea(meshOf(scene, "Markings_lane_separator")), 0.02 * solid) << "3 m of paint, 6 m of gap";
     EXPECT_EQ(2u, meshOf(scene, "Markings_edge_line").prims.size()) << "white and yellow";
+}
+
+// The classes and sensor materials of a scene's surfaces, as the ground truth beside it has them.
+TEST_F(SceneExport, SurfacesAreWhatTheyAreCalledInTheGroundTruth) {
+    Network map = tunnelMap();
+    for (int kind = 0; kind < kBarrierKindCount; ++kind) {
+        Barrier& barrier = map.barriers.emplace_back();
+        barrier.id = map.nextId++;
+        barrier.road = map.roads[0].id;
+        barrier.kind = BarrierKind(kind);
+        barrier.s0 = 10.f * float(kind);
+        barrier.s1 = barrier.s0 + 9;
+    }
+    Sign& sign = map.signs.emplace_back();
+    sign.id = map.nextId++;
+    sign.road = map.roads[0].id;
+    const XScene scene = buildScene(map, builtFrom(map), catalogRoot(), options);
+    std::map<std::string, std::string> looks;
+    for (const XPrim& prim : meshOf(scene, "Roads").prims) {
+        const XMat& material = scene.materials[prim.material];
+        const json& extras = *material.extras;
+        looks[material.name.substr(0, material.name.find_last_not_of("_0123456789") + 1)] +=
+            extras["semantic"]["class"].get<std::string>() + " " + extras["sensor"]["material"].get<std::string>() + ", ";
+    }
+    const std::string rail = "guard_rail galvanized_steel, ", fence = "fence galvanized_steel, ",
+                      wall = "wall concrete_barrier, ";
+    EXPECT_EQ(looks["Guard_rail"], rail + rail) << "beam and posts";
+    EXPECT_EQ(looks["Concrete_barrier"], "guard_rail concrete_barrier, ");
+    EXPECT_EQ(looks["Bridge_parapet"], wall);
+    EXPECT_EQ(looks["Noise_wall"], wall + wall);
+    EXPECT_EQ(looks["Fence"], fence + fence);
+    EXPECT_EQ(looks["Bollards"], "static galvanized_steel, ");
+    EXPECT_EQ(looks["Sign_post"], "pole galvanized_steel, ");
+    EXPECT_EQ(looks["Tunnel"], "wall concrete, ");
+    EXPECT_EQ(looks["Asphalt"], "road asphalt, ");
+    EXPECT_EQ(looks.count("Concrete"), 0u);
+}
+
+TEST_F(SceneExport, SignsHavePlainBacks) {
+    const Network map = furnishedStreet();
+    const XScene scene = buildScene(map, builtFrom(map), catalogRoot(), options);
+    Image faces, backs;
+    for (const XMat& material : scene.materials) {
+        if (!material.name.starts_with("Sign") || material.texture < 0 || !material.mask) continue;
+        const std::vector<uint8_t>& png = scene.textures[material.texture].bytes;
+        ASSERT_TRUE(decodeImage(material.name == "Signs" ? faces : backs, png.data(), png.size()));
+    }
+    ASSERT_FALSE(faces.empty());
+    ASSERT_EQ(faces.rgba.size(), backs.rgba.size());
+    std::set<uint32_t> colours;
+    for (size_t i = 0; i < faces.rgba.size(); i += 4) {
+        ASSERT_EQ(faces.rgba[i + 3], backs.rgba[i + 3]) << "another outline";
+        if (backs.rgba[i + 3]) colours.insert(backs.rgba[i] << 16 | backs.rgba[i + 1] << 8 | backs.rgba[i + 2]);
+    }
+    EXPECT_EQ(colours.size(), 1u);
+}
+
+TEST_F(SceneExport, OddNamesAreFoundAgain) {
+    ASSERT_TRUE(write(crossingMap(), "a:100%25 #1?.gltf")) << error;
+    const json document = json::parse(text("a:100%25 #1?.gltf"));
+    EXPECT_EQ("a%3A100%2525 %231%3F.bin", document["buffers"][0]["uri"]);
+    EXPECT_TRUE(document["images"][0]["uri"].get<std::string>().starts_with("a%3A100%2525 %231%3F_textures/tex0_"));
+    EXPECT_TRUE(files().count("a:100%25 #1?.bin") && files().count("a:100%25 #1?_textures"));
 }
 
 TEST_F(SceneExport, SurfacesFaceTheWayTheirNormalsDo) {
@@ -222,6 +287,9 @@ TEST_F(SceneExport, FailuresLeaveTheOldFilesAlone) {
         EXPECT_EQ(before, files());
         EXPECT_EQ(old, text(name));
     }
+    fs::create_directory(folder + "/taken.glb");
+    EXPECT_FALSE(write(map, "taken.glb"));
+    EXPECT_FALSE(files().count("taken.semantics.json")) << "ground truth without its scene";
     EXPECT_FALSE(write(map, "a.fbx"));
     EXPECT_EQ("unknown export format '.fbx' (use .glb, .gltf, .obj or .usda)", error);
     EXPECT_FALSE(exportScene(map, builtFrom(map), catalogRoot(), "/dev/null/a.obj", options, &error, nullptr));
@@ -242,13 +310,18 @@ TEST_F(SceneExport, NamesAndNumbersStayUniqueAndExact) {
     XNode& node = scene.nodes.emplace_back();
     node.name = "here";
     node.matrix[3] = {0, 2, 0, 1};
-    ASSERT_TRUE(writeUSDA(scene, folder + "/a.usda", &error)) << error;
-    ASSERT_TRUE(writeOBJ(scene, folder + "/a.obj", &error)) << error;
+    scene.materials[0].color = {0.5f, 0.25f, 1, 1};
+    scene.materials[0].texture = scene.textureFile(sharedTexturePath("T_Dirt_BaseColor.png"));
+    OutputFiles layer(folder), model(folder);
+    writeUSDA(scene, folder + "/a.usda", layer);
+    writeOBJ(scene, folder + "/a.obj", model);
+    ASSERT_TRUE(layer.commit(&error) && model.commit(&error)) << error;
     const struct {
         const char *file, *part;
     } cases[] = {
         {"a.usda", "doc = \"Korvantis export - the \\\"makers\\\"\""},
         {"a.usda", "def Material \"Road_2_2\""},
+        {"a.usda", "float4 inputs:scale = (0.5, 0.25, 1, 1)"},
         {"a.usda", "point3f[] points = [(123.46, 0, 0), (45678.91, 0, 0), (0, 0, 1)]"},
         {"a.usda", "prepend references = </_Prototypes/_3_lanes>"},
         {"a.usda", "((1, 0, 0, 0), (0, 1, 0, 0), (0, 0, 1, 0), (0, 2, 0, 1))"},

@@ -1,4 +1,4 @@
-#include "formats/scenes/item_text.h"
+#include "formats/item_text.h"
 
 #include <algorithm>
 #include <vector>

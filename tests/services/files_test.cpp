@@ -1,0 +1,64 @@
+#include "services/files.h"
+
+#include <gtest/gtest.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <chrono>
+#include <filesystem>
+#include <set>
+
+namespace {
+
+namespace fs = std::filesystem;
+
+struct Files : testing::Test {
+    Files() { fs::create_directories(folder); }
+    ~Files() override { fs::remove_all(folder); }
+
+    std::set<std::string> names() const {
+        std::set<std::string> all;
+        for (const auto& entry : fs::directory_iterator(folder)) all.insert(entry.path().filename().string());
+        return all;
+    }
+
+    const std::string folder = testing::TempDir() + "korvantis files";
+};
+
+}  // namespace
+
+TEST_F(Files, AProcessThatIsKilledBeforeTheCommitLeavesNothing) {
+    const pid_t child = fork();
+    if (child == 0) {
+        FileWriter first(folder + "/a"), second(folder + "/b");
+        first.write("half");
+        const bool done = first.complete();
+        second.write("a half");
+        _exit(done ? 0 : 1);
+    }
+    int status = 0;
+    ASSERT_EQ(child, waitpid(child, &status, 0));
+    EXPECT_EQ(0, status);
+    EXPECT_EQ(std::set<std::string>{}, names());
+}
+
+TEST_F(Files, OldLeftoversGoOnlyWhenNobodyWritesThem) {
+    const std::string nobody = "999999999", self = std::to_string(getpid());  // above any process id
+    const struct {
+        std::string name;
+        int hours;
+        bool goes;
+    } cases[] = {{".korvantis-" + nobody + "-1.tmp", 2, true},
+                 {".korvantis-" + nobody + "-2.tmp", 0, false},
+                 {".korvantis-" + self + "-1.tmp", 2, false},
+                 {".korvantis-notes.tmp", 2, false},
+                 {"town.json", 2, false}};
+    std::set<std::string> kept;
+    for (const auto& each : cases) {
+        ASSERT_TRUE(replaceFile(folder + "/" + each.name, "text"));
+        fs::last_write_time(folder + "/" + each.name, fs::file_time_type::clock::now() - std::chrono::hours(each.hours));
+        if (!each.goes) kept.insert(each.name);
+    }
+    removeLeftovers(folder);
+    EXPECT_EQ(kept, names());
+}
