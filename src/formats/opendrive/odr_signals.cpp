@@ -1,6 +1,7 @@
 // Signs, traffic lights, and the paint that OpenDRIVE counts among them.
 
 #include <algorithm>
+#include <cmath>
 
 #include "formats/opendrive/odr_paint.h"
 #include "formats/opendrive/odr_writer.h"
@@ -134,6 +135,18 @@ int putUp(Run& run, const EndRef& end, Signal signal) {
     return run.road(end).signals.back().id;
 }
 
+// A sign that the map itself has at this approach, imported or placed by hand, stands for the automatic one.
+int putUpOnce(Run& run, const EndRef& end, Signal signal) {
+    constexpr double kSameApproach = 25;  // m along the road
+    for (Signal& own : run.road(end).signals) {
+        const bool same = own.type == signal.type && own.orientation == signal.orientation;
+        if (!same || std::abs(own.s - signal.s) > kSameApproach) continue;
+        if (!own.id) own.id = run.nextSignal++;
+        return own.id;
+    }
+    return putUp(run, end, std::move(signal));
+}
+
 void addPlainSignal(Run& run, const JunctionSite& site, const EndRef& end, JunctionHeads& heads) {
     const ORoad& road = run.road(end);
     if (lanesInto(road, end.atStart).empty()) return;
@@ -141,13 +154,13 @@ void addPlainSignal(Run& run, const JunctionSite& site, const EndRef& end, Junct
     if (site.node.control == JunctionControl::Signals) {
         Signal light = roadside.besideArriving("Traffic light", kTrafficLight);
         makeLight(light, 2.5, 0.9);
-        const int id = heads.main[road.mapRoad] = putUp(run, end, std::move(light));
+        const int id = heads.main[road.mapRoad] = putUpOnce(run, end, std::move(light));
         heads.all.push_back(id);
         return;
     }
     const Node::Rule rule = approachRule(run.map, run.cache, site.node.id, road.mapRoad);
-    if (rule == Node::Rule::Stop) putUp(run, end, roadside.besideArriving("Stop", kStop));
-    if (rule == Node::Rule::GiveWay) putUp(run, end, roadside.besideArriving("Give way", kGiveWay));
+    if (rule == Node::Rule::Stop) putUpOnce(run, end, roadside.besideArriving("Stop", kStop));
+    if (rule == Node::Rule::GiveWay) putUpOnce(run, end, roadside.besideArriving("Give way", kGiveWay));
 }
 
 // The lanes that a vehicle light with turns of its own applies to; empty when it applies to all.
@@ -241,11 +254,11 @@ JunctionHeads addJunctionSignals(Run& run, const JunctionSite& site) {
 
 void addRoundaboutSigns(Run& run, const EndRef& end) {
     Signal sign = Roadside(run.road(end), end.atStart).besideArriving("Give way", kGiveWay);
-    putUp(run, end, sign);
+    putUpOnce(run, end, sign);
     sign.name = "Roundabout";
     sign.type = kRoundabout;
     sign.zOffset = 1;
-    putUp(run, end, std::move(sign));
+    putUpOnce(run, end, std::move(sign));
 }
 
 }  // namespace odr

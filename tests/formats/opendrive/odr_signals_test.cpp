@@ -56,6 +56,29 @@ TEST(OdrSignals, ApproachesShowTheirRightOfWay) {
     }
 }
 
+TEST(OdrSignals, ASignOfTheMapStandsForTheAutomaticOne) {
+    const struct {
+        const char* kind;
+        float s;
+        int facing;
+        const char* signs;
+    } cases[] = {
+        {"give_way", 90, 1, "4 Give way"},
+        {"give_way", 90, -1, "5 Give way"},  // for who leaves the junction
+        {"give_way", 20, 1, "5 Give way"},   // far before it
+        {"stop", 90, 1, "4 Give way, 1 Stop"},
+    };
+    for (const auto& c : cases) {
+        Network map = crossingMap();
+        map.nodes[0].control = JunctionControl::Yield;
+        addSign(map, c.kind, c.s).facing = c.facing;
+        const OdrDocument document(map);
+        EXPECT_EQ(tally(document.values(std::string(kJunctionSigns) + "/@name")), c.signs) << c.kind << c.s << c.facing;
+        std::set<std::string> ids;
+        for (const std::string& id : document.values("//signal/@id")) EXPECT_TRUE(id != "0" && ids.insert(id).second) << id;
+    }
+}
+
 TEST(OdrSignals, SignsStandBesideArrivingTrafficAlsoWhereItKeepsLeft) {
     for (const JunctionControl control : {JunctionControl::Yield, JunctionControl::Signals, JunctionControl::Roundabout}) {
         Network map = crossingMap();
