@@ -33,16 +33,21 @@ constexpr char kHelp[] =
 
 struct Command {
     const char* name;
-    int arguments;  // the least `argc` it needs
+    int arguments;     // the least `argc` it needs
+    GeoDetail detail;  // that it reads
     int (*run)(const MapCall&);
 };
 
 constexpr int kMapArgument = 2, kFirstOption = 3;
 
 constexpr Command kCommands[] = {
-    {"--info", 3, infoCommand},         {"--validate", 3, validateCommand},        {"--fix", 4, fixCommand},
-    {"--critical", 5, criticalCommand}, {"--run-scenario", 4, runScenarioCommand}, {"--variants", 4, variantsCommand},
-    {"--export", 4, exportCommand},
+    {"--info", 3, GeoDetail::Curves, infoCommand},
+    {"--validate", 3, GeoDetail::Paint, validateCommand},
+    {"--fix", 4, GeoDetail::Paint, fixCommand},
+    {"--critical", 5, GeoDetail::Paint, criticalCommand},
+    {"--run-scenario", 4, GeoDetail::Paint, runScenarioCommand},
+    {"--variants", 4, GeoDetail::Paint, variantsCommand},
+    {"--export", 4, GeoDetail::Nothing, exportCommand},  // builds what the format reads
 };
 
 const Command* findCommand(const std::string& name) {
@@ -72,8 +77,10 @@ int runCli(int argc, char** argv, const std::string& root) {
 
     Network map;
     GeoCache cache;
-    if (!loadMap(argv[kMapArgument], map, cache)) return 1;
     const Command* command = findCommand(name);
+    cache.gpu = false;
+    cache.detail = command ? command->detail : GeoDetail::Nothing;
+    if (!loadMap(argv[kMapArgument], map, cache)) return 1;
     if (!command || argc < command->arguments) return cliUsage();
     return command->run({argc, argv, map, cache, flag(argc, argv, kFirstOption, "--simulator", "")});
 }
@@ -84,7 +91,6 @@ bool loadMap(const char* path, Network& map, GeoCache& cache) {
         std::fprintf(stderr, "cannot load %s: %s\n", path, error.c_str());
         return false;
     }
-    cache.gpu = false;
     cache.update(map);
     return true;
 }

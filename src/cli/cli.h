@@ -24,7 +24,7 @@ struct MapCall {
     std::string simulator;
 };
 
-// Reads a map and builds its geometry. Complains on standard error.
+// Reads a map and builds as much of its geometry as `cache.detail` says. Complains on standard error.
 bool loadMap(const char* path, Network& map, GeoCache& cache);
 
 // Options, looked for from argv[first] on: the value after `name`, and whether `name` is there.

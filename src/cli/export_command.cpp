@@ -15,6 +15,7 @@
 #include "formats/scenes/scene_export.h"
 #include "formats/scenes/semantics_file.h"
 #include "formats/terrain/heightmap_export.h"
+#include "geometry/geo_cache.h"
 #include "model/catalog.h"
 #include "scenario/make_scenario.h"
 #include "validate/sim_profiles.h"
@@ -152,19 +153,20 @@ bool writeScene(const Export& file, std::string& error) {
 
 struct Format {
     const char* ending;  // the first that fits decides; the last row takes what is left
+    GeoDetail detail;
     bool (*write)(const Export& file, std::string& error);
 };
 constexpr Format kFormats[] = {
-    {".xosc", writeOpenScenario},
-    {".osc", writeOpenScenario2},
-    {".xodr", writeOpenDrive},
-    {".osm", writeLanelet2},
-    {".cr.xml", writeCommonRoad},
-    {".netccfg", writeSumo},
-    {".png", writeHeightmap},
-    {".r16", writeHeightmap},
-    {".semantics.json", writeSemantics},
-    {"", writeScene},
+    {".xosc", GeoDetail::Paint, writeOpenScenario},
+    {".osc", GeoDetail::Paint, writeOpenScenario2},
+    {".xodr", GeoDetail::Paint, writeOpenDrive},
+    {".osm", GeoDetail::Paint, writeLanelet2},
+    {".cr.xml", GeoDetail::Paint, writeCommonRoad},
+    {".netccfg", GeoDetail::Paint, writeSumo},
+    {".png", GeoDetail::Nothing, writeHeightmap},
+    {".r16", GeoDetail::Nothing, writeHeightmap},
+    {".semantics.json", GeoDetail::Everything, writeSemantics},
+    {"", GeoDetail::Everything, writeScene},
 };
 
 const Format& formatOf(const Export& file) {
@@ -183,8 +185,11 @@ int exportCommand(const MapCall& call) {
     std::error_code ignored;  // the writer cannot open its file then, and says so
     if (!folder.empty()) std::filesystem::create_directories(folder, ignored);
 
+    const Format& format = formatOf(file);
+    call.cache.detail = format.detail;
+    call.cache.update(call.map);
     std::string error;
-    if (formatOf(file).write(file, error)) return 0;
+    if (format.write(file, error)) return 0;
     std::fprintf(stderr, "export failed: %s\n", error.c_str());
     return 1;
 }

@@ -250,6 +250,19 @@ void updateTunnels(GeoCache& cache, const Network& map, const RoadItemIndex& ite
     cache.tunnels = std::move(shapes);
 }
 
+void setBounds(RoadGeo& entry) {
+    entry.boundsMin = glm::vec3(1e30f);
+    entry.boundsMax = glm::vec3(-1e30f);
+    const auto widen = [&](const auto& points) {
+        for (const auto& point : points) {
+            entry.boundsMin = glm::min(entry.boundsMin, point.pos);
+            entry.boundsMax = glm::max(entry.boundsMax, point.pos);
+        }
+    };
+    widen(entry.mesh.surfVerts);
+    widen(entry.curve.samples);
+}
+
 template <class Entry>
 void upload(GeoCache& cache, Entry& entry) {
     uploadSurf(entry.gpuSurf, entry.mesh.surfVerts, entry.mesh.surfIndices);
@@ -266,20 +279,21 @@ bool GeoCache::dirty() const {
 }
 
 std::pair<uint64_t, double> GeoCache::update(const Network& map) {
-    if (!dirty()) return {0, 0};
+    if (!dirty() || detail == GeoDetail::Nothing) return {0, 0};
     const auto start = std::chrono::steady_clock::now();
     ++generation;
     const Network::IndexScope index(map);
 
     Marks marks = takeMarks(*this, map);
     const Ids changedRoads = updateCurves(*this, map, index, roadsNear(map, marks), marks.swept);
+    if (detail == GeoDetail::Curves) return {};
     const Ids nodeIds = junctionsNear(*this, map, marks, changedRoads);
     Ids roadIds = marks.roads;
     addRoadsAt(map, nodeIds, roadIds);
 
     const RoadItemIndex items = marks.everything ? RoadItemIndex(map) : RoadItemIndex(map, roadIds);
     const std::vector<const Node*> junctions = nodeJobs(map, nodeIds, nodes);
-    inParallel(index, threads, junctions.size(), [&](size_t i) { computeJunction(map, items, *junctions[i]); });
+    inParallel(index, threads, junctions.size(), [&](size_t i) { buildJunction(map, items, *junctions[i]); });
     const std::vector<RoadJob> meshes = roadJobs(map, roadIds, roads);
     inParallel(index, threads, meshes.size(), [&](size_t i) { buildRoad(map, items, *meshes[i].road, *meshes[i].entry); });
 
@@ -296,6 +310,11 @@ std::pair<uint64_t, double> GeoCache::update(const Network& map) {
     return {uint64_t(nodeIds.size()) << 32 | roadIds.size(), elapsed.count()};
 }
 
+void GeoCache::buildJunction(const Network& map, const RoadItemIndex& items, const Node& node) {
+    computeJunction(map, items, node);
+    if (detail < GeoDetail::Everything) nodes.at(node.id).mesh = {};
+}
+
 void GeoCache::buildRoad(const Network& map, const RoadItemIndex& items, const Road& road, RoadGeo& entry) {
     // A new mesh grows in memory that every road of this thread uses again, and is then stored at its exact size: the pages that
     // growing arrays touch would take longer than the building. A rebuilt mesh has its memory already.
@@ -303,20 +322,16 @@ void GeoCache::buildRoad(const Network& map, const RoadItemIndex& items, const R
     const bool isNew = entry.mesh.surfVerts.capacity() == 0;
     if (isNew) std::swap(entry.mesh, scratch);
     buildRoadMesh(map, items, road, entry);
-    if (isNew) {
-        std::swap(entry.mesh, scratch);
+    setBounds(entry);
+    if (!isNew) return;
+    std::swap(entry.mesh, scratch);
+    if (detail == GeoDetail::Everything) {
         entry.mesh = scratch;
+    } else {
+        entry.mesh.markVerts = scratch.markVerts;
+        entry.mesh.markIndices = scratch.markIndices;
+        entry.mesh.tags = scratch.tags;
     }
-    entry.boundsMin = glm::vec3(1e30f);
-    entry.boundsMax = glm::vec3(-1e30f);
-    const auto widen = [&](const auto& points) {
-        for (const auto& point : points) {
-            entry.boundsMin = glm::min(entry.boundsMin, point.pos);
-            entry.boundsMax = glm::max(entry.boundsMax, point.pos);
-        }
-    };
-    widen(entry.mesh.surfVerts);
-    widen(entry.curve.samples);
 }
 
 bool NodeGeo::covers(const glm::vec3& p) const { return insideOutline(outline, inPlan(p)); }

@@ -79,8 +79,17 @@ struct PlacedDecal {
     uint32_t tag = 0;
 };
 
+// How much of the geometry somebody reads; each level holds the ones before it. To build less saves time, and most of the memory.
+enum class GeoDetail : int {
+    Nothing,
+    Curves,
+    Paint,  // also trims, junction outlines, and the road meshes' paint and tags
+    Everything,
+};
+
 struct GeoCache {
     bool gpu = true;  // upload what was rebuilt; off without a window
+    GeoDetail detail = GeoDetail::Everything;
     int threads = 0;  // that build meshes; 0 = one per core. The result is the same for any number.
 
     // What was edited since the last update.
@@ -116,6 +125,7 @@ struct GeoCache {
 
     // The steps of `update`. Junctions may be built at the same time, and so may roads.
     void computeJunction(const Network& map, const RoadItemIndex& items, const Node& node);
+    void buildJunction(const Network& map, const RoadItemIndex& items, const Node& node);
     void buildRoad(const Network& map, const RoadItemIndex& items, const Road& road, RoadGeo& entry);
     void buildRoadMesh(const Network& map, const RoadItemIndex& items, const Road& road, RoadGeo& entry);
     void buildDecals(const Network& map);

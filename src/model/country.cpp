@@ -72,6 +72,18 @@ Profile adaptProfile(const Profile& profile, const CountryProfile& country) {
     return adapted;
 }
 
+bool keepsLeft(const Profile& profile, const CountryProfile& country) {
+    double against = 0, along = 0;  // sums of lane indices
+    int countAgainst = 0, countAlong = 0;
+    for (size_t i = 0; i < profile.lanes.size(); ++i) {
+        if (!trafficLane(profile.lanes[i])) continue;
+        (profile.lanes[i].dir < 0 ? against : along) += double(i);
+        ++(profile.lanes[i].dir < 0 ? countAgainst : countAlong);
+    }
+    if (countAgainst == 0 || countAlong == 0) return country.drivesLeft;
+    return against / countAgainst > along / countAlong;
+}
+
 float speedShown(float kmh, const CountryProfile& country) { return country.mph ? kmh / kKmPerMile : kmh; }
 float speedFromShown(float shown, const CountryProfile& country) { return country.mph ? shown * kKmPerMile : shown; }
 const char* speedUnit(const CountryProfile& country) { return country.mph ? "mph" : "km/h"; }

@@ -23,6 +23,9 @@ const CountryProfile& countryProfile(std::string_view key);  // the first one fo
 // The cross-section as the country would build it.
 Profile adaptProfile(const Profile& profile, const CountryProfile& country);
 
+// The side that traffic keeps to on such a road; where it runs one way only, that of the country.
+bool keepsLeft(const Profile& profile, const CountryProfile& country);
+
 // Between km/h and the country's unit.
 float speedShown(float kmh, const CountryProfile& country);
 float speedFromShown(float shown, const CountryProfile& country);

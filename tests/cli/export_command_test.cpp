@@ -3,10 +3,13 @@
 #include <gtest/gtest.h>
 
 #include <filesystem>
+#include <map>
 
 #include "cli/cli.h"
+#include "document/map_file.h"
 #include "geometry/geo_cache.h"
 #include "services/files.h"
+#include "support/source_file.h"
 #include "support/stage.h"
 
 namespace {
@@ -18,10 +21,11 @@ struct Result {
     std::string output, errors;
 };
 
-Result runExport(std::vector<std::string> arguments, Network map = crossingMap(3)) {
+// `built`: all of the geometry is there already.
+Result runExport(std::vector<std::string> arguments, Network map = crossingMap(3), bool built = false) {
     GeoCache cache;
     cache.gpu = false;
-    cache.update(map);
+    if (built) cache.update(map);
     arguments.insert(arguments.begin(), {"korvantis", "--export", "map.json"});
     std::vector<char*> argv;
     for (std::string& argument : arguments) argv.push_back(argument.data());
@@ -90,6 +94,26 @@ TEST(ExportCommand, WritesTheFormatsOfPlannersAndTrafficSimulators) {
     }
     EXPECT_EQ(runExport({(folder / "town.xml").string(), "--format", "CommonRoad"}).code, 1);
     fs::remove_all(folder);
+}
+
+TEST(ExportCommand, BuildingLessOfTheGeometryChangesNoFile) {
+    const fs::path folder = fs::temp_directory_path() / "korvantis_export_test";
+    fs::create_directories(folder);
+    Network map;
+    ASSERT_TRUE(loadNetwork(map, sourceFile("samples/interchange.json"), nullptr));
+    for (const char* ending : {".xodr", ".xosc", ".osc", ".osm", ".cr.xml", ".netccfg", ".png"}) {
+        const std::string out = (folder / ("town" + std::string(ending))).string();
+        std::vector<std::map<std::string, std::string>> written;
+        for (const bool everything : {true, false}) {
+            const Result run = runExport({out}, map, everything);
+            EXPECT_EQ(run.code, 0) << run.errors;
+            auto& files = written.emplace_back();
+            for (const auto& file : fs::recursive_directory_iterator(folder))
+                if (file.is_regular_file()) EXPECT_TRUE(readFile(file.path().string(), files[file.path().string()]));
+            fs::remove_all(folder);
+        }
+        EXPECT_EQ(written[0], written[1]) << ending;
+    }
 }
 
 TEST(ExportCommand, WritesScenariosWithTheirRoads) {

@@ -230,12 +230,13 @@ void RoadNetwork::writeLanelet(Xml& xml, int index) {
     ++(strip.inJunction() ? stats.junctionLanes : stats.lanes);
 }
 
-// Letters, digits and hyphens, as the benchmark's id wants it.
+// The map's part of the benchmark's id may hold letters and digits only.
 std::string benchmarkName(const std::string& path) {
-    std::string name = std::filesystem::path(path).stem().string();
-    const auto foreign = [](unsigned char c) { return c >= 0x80 || !std::isalnum(c); };
-    std::replace_if(name.begin(), name.end(), foreign, '-');
-    return name;
+    std::filesystem::path file = std::filesystem::path(path).stem();
+    if (lowerExtension(file.string()) == ".cr") file = file.stem();
+    std::string name = file.string();
+    std::erase_if(name, [](unsigned char c) { return c >= 0x80 || !std::isalnum(c); });
+    return name.empty() ? "Map" : name;
 }
 
 std::string headOf(const GeoOrigin& origin, const std::string& path) {

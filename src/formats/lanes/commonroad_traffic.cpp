@@ -120,13 +120,24 @@ void writeRun(const ScenarioRun& run, const Scenario& scenario, int& nextId, Tra
     if (ego >= 0) writeEgoProblem(run, ego, nextId++, traffic.planningProblems);
 }
 
-// A file without a planning problem is none. This one is to drive along a lane.
+// A road's lane for cars, if possible one that goes on.
+const LaneStrip& startStrip(const LaneGraph& graph) {
+    const LaneStrip* start = nullptr;
+    for (const LaneStrip& strip : graph.strips) {
+        if (strip.type != LaneType::Driving || strip.node) continue;
+        if (!strip.successors.empty()) return strip;
+        if (!start) start = &strip;
+    }
+    return start ? *start : graph.strips.front();
+}
+
+// A file without a planning problem is none. This one is to drive along a lane and into the next, where there is one: a goal on
+// the first lane would be reached before the start.
 void writeLaneProblem(const LaneGraph& graph, int& nextId, Traffic& traffic) {
     constexpr int kSteps = 300;
-    const auto usual = std::find_if(graph.strips.begin(), graph.strips.end(),
-                                    [](const LaneStrip& strip) { return strip.type == LaneType::Driving && !strip.node; });
-    const LaneStrip& strip = usual == graph.strips.end() ? graph.strips.front() : *usual;
-    const std::string lanelet = std::to_string(laneletId(int(&strip - graph.strips.data())));
+    const LaneStrip& strip = startStrip(graph);
+    const int goal = strip.successors.empty() ? int(&strip - graph.strips.data()) : strip.successors.front();
+    const std::string lanelet = std::to_string(laneletId(goal));
     const glm::vec3 start = (strip.left[0] + strip.right[0]) / 2.f, next = (strip.left[1] + strip.right[1]) / 2.f;
 
     Xml& xml = traffic.planningProblems;

@@ -205,7 +205,7 @@ void Builder::linkNeighbours(const Road& road, const Place& place) {
     for (int i = 0; i + 1 < laneCount(road.profile); ++i) {
         if (place.strips[i] < 0 || place.strips[i + 1] < 0) continue;
         LaneStrip &a = graph_.strips[place.strips[i]], &b = graph_.strips[place.strips[i + 1]];
-        const bool sameDir = road.profile.lanes[i].dir == road.profile.lanes[i + 1].dir;
+        const bool sameDir = a.reversed == b.reversed;  // a lane without a direction runs along its road
         (a.reversed ? a.leftNeighbour : a.rightNeighbour) = place.strips[i + 1];
         (a.reversed ? a.leftSameDir : a.rightSameDir) = sameDir;
         (b.reversed ? b.rightNeighbour : b.leftNeighbour) = place.strips[i];
@@ -308,14 +308,51 @@ LaneGraph Builder::build() {
     return std::move(graph_);
 }
 
+// Lays the points between two of a line evenly on the straight way between them.
+void straighten(std::vector<glm::vec3>& line, size_t from, size_t to) {
+    const glm::vec3 start = line[from], end = line[to];
+    for (size_t i = from + 1; i < to; ++i) line[i] = glm::mix(start, end, float(i - from) / float(to - from));
+}
+
+// Whether a line could take the straight way between two of its points without turning back there.
+bool leadsOn(const std::vector<glm::vec3>& path, const std::vector<glm::vec3>& line, size_t from, size_t to) {
+    constexpr float kLeast = 0.01f;      // m
+    constexpr float kSharpest = -0.34f;  // cosine of 110 degrees: the lines of a hairpin draw together before it
+    const glm::vec3 way = line[to] - line[from];
+    const auto agrees = [&](const glm::vec3& step) {
+        return glm::dot(way, step) > kSharpest * glm::length(way) * glm::length(step);
+    };
+    return glm::length(way) > kLeast && glm::dot(way, path[to] - path[from]) > 0 &&
+           (from == 0 || agrees(line[from] - line[from - 1])) && (to + 1 == line.size() || agrees(line[to + 1] - line[to]));
+}
+
+// The points of a line between which the straight way leads past a fold, as near to it as possible.
+std::pair<size_t, size_t> aroundFold(const std::vector<glm::vec3>& path, const std::vector<glm::vec3>& line, size_t first,
+                                     size_t end) {
+    constexpr size_t kReach = 20;  // points: folds are no longer than a turn is
+    const size_t last = line.size() - 1;
+    for (size_t reach = 0; reach <= kReach; ++reach)
+        for (size_t back = 0; back <= reach; ++back) {
+            const size_t from = first - std::min(first, back), to = std::min(last, end + reach - back);
+            if (leadsOn(path, line, from, to)) return {from, to};
+        }
+    if (last <= kReach) return {0, last};
+    return {first, end};
+}
+
 }  // namespace
 
 void keepForward(const std::vector<glm::vec3>& path, std::vector<glm::vec3>& edge) {
-    const auto runsBack = [&](size_t i) { return glm::dot(edge[i] - edge[i - 1], path[i] - path[i - 1]) < 0; };
-    for (size_t i = 1; i + 1 < edge.size(); ++i)
-        if (runsBack(i)) edge[i] = edge[i - 1];
-    for (size_t i = edge.size() - 1; i > 1; --i)
-        if (runsBack(i)) edge[i - 1] = edge[i];
+    const size_t last = edge.size() - 1;
+    const auto runsBack = [&](size_t i) { return glm::dot(edge[i + 1] - edge[i], path[i + 1] - path[i]) <= 0; };
+    for (size_t i = 0; i < last; ++i) {
+        if (!runsBack(i)) continue;
+        size_t end = i + 1;
+        while (end < last && runsBack(end)) ++end;
+        const auto [from, to] = aroundFold(path, edge, i, end);
+        straighten(edge, from, to);
+        i = to - 1;
+    }
 }
 
 LaneGraph buildLaneGraph(const Network& map, const GeoCache& geo, bool withSidewalks) {

@@ -42,6 +42,6 @@ struct LaneGraph {
 // `geo` holds the map's up-to-date geometry.
 LaneGraph buildLaneGraph(const Network& map, const GeoCache& geo, bool withSidewalks);
 
-// Keeps the edge of a lane from running back inside a bend that is tighter than the lane is wide: it waits there instead.
+// Keeps the edge of a lane from running back inside a bend that is tighter than the lane is wide: it hardly moves there instead.
 // `path` has a point for each of the edge.
 void keepForward(const std::vector<glm::vec3>& path, std::vector<glm::vec3>& edge);

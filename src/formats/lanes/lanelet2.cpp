@@ -7,12 +7,14 @@
 #include <map>
 #include <utility>
 
+#include "formats/item_text.h"
 #include "formats/lanes/lane_exports.h"
 #include "formats/lanes/lane_graph.h"
 #include "formats/output_files.h"
 #include "formats/xml_text.h"
 #include "geometry/geo_frame.h"
 #include "model/network.h"
+#include "model/plane.h"
 #include "topology/movements.h"
 
 namespace {
@@ -70,114 +72,225 @@ const char* directionOf(uint8_t turn) {
     return turn & kTurnRight ? "right" : "straight";
 }
 
+// The two edges of a lanelet, in the direction of travel.
+struct Edges {
+    std::vector<glm::vec3> left, right;
+};
+
+// Seen from above, beside the nearest piece of the line.
+bool isRightOf(const std::vector<glm::vec3>& line, const glm::vec3& point) {
+    const auto right = [](const glm::vec3& a, const glm::vec3& b, const glm::vec3& p) {
+        return (b.x - a.x) * (p.z - a.z) - (b.z - a.z) * (p.x - a.x) > 0;
+    };
+    size_t nearest = 1;
+    SegmentPoint best{0, INFINITY};
+    for (size_t i = 1; i < line.size(); ++i) {
+        const SegmentPoint at = nearestOnSegment(inPlan(line[i - 1]), inPlan(line[i]), inPlan(point));
+        if (at.distance >= best.distance) continue;
+        best = at;
+        nearest = i;
+    }
+    const bool side = right(line[nearest - 1], line[nearest], point);
+    if (best.t < 1 || nearest + 1 == line.size() || side == right(line[nearest], line[nearest + 1], point)) return side;
+    return !right(line[nearest - 1], line[nearest], line[nearest + 1]);  // beyond a corner, which turns away from there
+}
+
+// The format says nowhere which way a lanelet leads. Readers take each edge to run so that the middle of the other lies on its
+// proper side, and turn it round where it does not.
+bool leadsClearly(const Edges& edges) {
+    const auto middle = [](const std::vector<glm::vec3>& line) {
+        return line.size() > 2 ? line[line.size() / 2] : (line.front() + line.back()) / 2.f;
+    };
+    return isRightOf(edges.left, middle(edges.right)) && !isRightOf(edges.right, middle(edges.left));
+}
+
+float lengthOf(const std::vector<glm::vec3>& line) {
+    float length = 0;
+    for (size_t i = 1; i < line.size(); ++i) length += glm::distance(line[i - 1], line[i]);
+    return length;
+}
+
+// The two halves of a turn that meet at a point of its outer edge and so far from there, in m. Their inner edges are straight.
+std::vector<Edges> halves(const LaneStrip& strip, size_t meeting, float width) {
+    const bool turnsLeft = lengthOf(strip.left) < lengthOf(strip.right);
+    const std::vector<glm::vec3>&outer = turnsLeft ? strip.right : strip.left, &inner = turnsLeft ? strip.left : strip.right;
+    const glm::vec3 along = outer[meeting + 1] - outer[meeting - 1];
+    const glm::vec3 inwards = glm::vec3(-along.z, 0, along.x) * (turnsLeft ? -1.f : 1.f);
+    const glm::vec3 corner = outer[meeting] + inwards * (width / std::max(glm::length(inwards), 0.001f));
+    const std::vector<glm::vec3> before(outer.begin(), outer.begin() + meeting + 1), after(outer.begin() + meeting, outer.end());
+    const std::vector<glm::vec3> first{inner.front(), corner}, second{corner, inner.back()};
+    if (turnsLeft) return {{first, before}, {second, after}};
+    return {{before, first}, {after, second}};
+}
+
+// A turn so tight that its inner edge would have to run backwards becomes two lanelets, one behind the other.
+std::vector<Edges> clearParts(const LaneStrip& strip) {
+    const Edges whole{strip.left, strip.right};
+    if (leadsClearly(whole)) return {whole};
+    const float width = glm::distance(strip.left.front(), strip.right.front());
+    const size_t middle = strip.left.size() / 2;
+    for (const float share : {0.5f, 0.25f, 0.1f})
+        for (size_t away = 0; away + 1 < middle; ++away)
+            for (const size_t meeting : {middle - away, middle + away}) {
+                if (meeting + 1 >= strip.left.size()) continue;
+                std::vector<Edges> parts = halves(strip, meeting, share * width);
+                if (std::all_of(parts.begin(), parts.end(), leadsClearly)) return parts;
+            }
+    return {whole};
+}
+
+// The points of the file. Those that share a cell are one, which stands where the first of them did.
+class Nodes {
+public:
+    struct Node {
+        glm::vec3 pos;
+        int64_t id;
+    };
+    std::vector<Node> list;
+
+    // The place in `list`. A new one takes its id from `nextId`.
+    uint32_t add(const glm::vec3& pos, int64_t& nextId) {
+        if (2 * list.size() >= slots_.size()) grow();
+        uint32_t& slot = slotOf(pos);
+        if (!slot) {
+            list.push_back({pos, nextId++});
+            slot = uint32_t(list.size());
+        }
+        return slot - 1;
+    }
+
+private:
+    using Cell = std::array<int64_t, 3>;
+    static Cell cellOf(const glm::vec3& p) {
+        return {std::llround(p.x / kCell), std::llround(p.z / kCell), std::llround(p.y / kCellHeight)};
+    }
+
+    // Where the cell's node is noted, or is to be.
+    uint32_t& slotOf(const glm::vec3& pos) {
+        const Cell cell = cellOf(pos);
+        uint64_t hash = 0;
+        for (const int64_t part : cell) hash = (hash ^ (hash >> 29) ^ uint64_t(part)) * 0x9E3779B97F4A7C15;
+        size_t at = (hash ^ (hash >> 32)) % slots_.size();
+        while (slots_[at] && cellOf(list[slots_[at] - 1].pos) != cell) at = (at + 1) % slots_.size();
+        return slots_[at];
+    }
+
+    void grow() {
+        slots_.assign(std::max<size_t>(1 << 10, 4 * list.size()), 0);
+        for (size_t i = 0; i < list.size(); ++i) slotOf(list[i].pos) = uint32_t(i + 1);
+    }
+
+    // A hash table of places in `list`, counted from 1; 0 = free. With a city's millions of points the standard one would take
+    // half of the time and of the memory.
+    std::vector<uint32_t> slots_;
+};
+
+// Ids are given out one after another, in the order in which things are first needed. The texts are made at the end, on all
+// cores: a city has millions of points.
 class Lanelet2 {
 public:
-    Lanelet2(const Network& map, const GeoCache& geo, const LaneGraph& graph, const GeoOrigin& origin, FileWriter& file)
-        : map_(map), geo_(geo), index_(map), graph_(graph), frame_(origin), file_(file) {}
+    Lanelet2(const Network& map, const GeoCache& geo, const LaneGraph& graph, const GeoOrigin& origin)
+        : map_(map), geo_(geo), index_(map), graph_(graph), frame_(origin) {}
 
-    void write();
+    void write(FileWriter& file);
 
     FormatStats stats;
 
 private:
-    int64_t nodeRef(const glm::vec3& point);
-    int64_t writeWay(const std::vector<glm::vec3>& points, const Tags& tags);
-    int64_t writeBoundary(int boundary, bool reversed);
+    struct Way {
+        int64_t id;
+        size_t firstRef, endRef;  // in `refs_`
+        Tags tags;
+    };
+    struct Lanelet {
+        const LaneStrip& strip;
+        int64_t id, left, right;  // the latter two are ways
+        int64_t light;            // 0 = none
+    };
+    // A boundary that several lanelets share is written once, and again only where it has to run the other way.
+    struct BoundaryWay {
+        int64_t id = 0;
+        bool reversed = false;
+    };
 
-    void writeBoundaries();
-    void writeTrafficLights(const Node& node);
-    void writeTrafficLight(const Node& node, const RoadEnd& end);
-    void writeLanelet(const LaneStrip& strip);
+    int64_t addWay(const std::vector<glm::vec3>& points, Tags tags);
+    int64_t addBoundary(int boundary, bool reversed);
+    void addBoundaries();
+    void addTrafficLights(const Node& node);
+    void addTrafficLight(const Node& node, const RoadEnd& end);
+    void addLanelets(const LaneStrip& strip);
+    void addLanelet(const LaneStrip& strip, int64_t left, int64_t right);
     int64_t rightWay(const LaneStrip& strip);
     int64_t trafficLightOf(const LaneStrip& strip) const;  // 0 = none
 
-    void begin(Xml& xml, const char* name, int64_t id) { xml.begin(name, "id", id, "visible", "true", "version", 1); }
+    void writeNode(Xml& xml, const Nodes::Node& node) const;
+    void writeWay(Xml& xml, const Way& way) const;
+    static void writeLanelet(Xml& xml, const Lanelet& lanelet);
+
+    static void begin(Xml& xml, const char* name, int64_t id) { xml.begin(name, "id", id, "visible", "true", "version", 1); }
     static void tag(Xml& xml, const char* key, std::string_view value) { xml.leaf("tag", "k", key, "v", value); }
     static void member(Xml& xml, const char* type, int64_t ref, const char* role) {
         xml.leaf("member", "type", type, "ref", ref, "role", role);
     }
-
-    // A boundary that several lanelets share is written once, and again only where it has to run the other way.
-    struct Way {
-        int64_t id = 0;
-        bool reversed = false;
-    };
 
     const Network& map_;
     const GeoCache& geo_;
     const Network::IndexScope index_;
     const LaneGraph& graph_;
     const GeoFrame frame_;
-    FileWriter& file_;
     int64_t nextId_ = 1;
-    std::map<std::array<int64_t, 3>, int64_t> nodeIds_;               // by cell
-    std::vector<Way> ways_;                                           // by boundary
+    Nodes nodes_;
+    std::vector<uint32_t> refs_;  // of all ways, in `nodes_`
+    std::vector<Way> ways_;
+    std::vector<BoundaryWay> boundaryWays_;                           // by boundary
     std::map<std::pair<uint32_t, uint32_t>, int64_t> trafficLights_;  // by (node, road)
-    Xml nodes_{1}, wayText_{1}, regulatory_{1}, lanelets_{1};
+    Xml regulatory_{1};
+    std::vector<Lanelet> lanelets_;
 };
 
-int64_t Lanelet2::nodeRef(const glm::vec3& point) {
-    const std::array<int64_t, 3> cell{std::llround(point.x / kCell), std::llround(point.z / kCell),
-                                      std::llround(point.y / kCellHeight)};
-    const auto [place, fresh] = nodeIds_.try_emplace(cell, nextId_);
-    if (!fresh) return place->second;
-    const LatLon where = frame_.toLatLon(point);
-    nodes_.begin("node", "id", nextId_, "visible", "true", "version", 1, "lat", fixedNumber(where.lat, 9), "lon",
-                 fixedNumber(where.lon, 9));
-    tag(nodes_, "ele", fixedNumber(point.y + frame_.origin.height0, 3));
-    tag(nodes_, "local_x", fixedNumber(point.x, 3));
-    tag(nodes_, "local_y", fixedNumber(-point.z, 3));
-    nodes_.end();
-    file_.write(nodes_.text);  // they come first in the file, and are most of it
-    nodes_.text.clear();
-    return nextId_++;
-}
-
-int64_t Lanelet2::writeWay(const std::vector<glm::vec3>& points, const Tags& tags) {
-    std::vector<int64_t> refs;
+int64_t Lanelet2::addWay(const std::vector<glm::vec3>& points, Tags tags) {
+    const size_t first = refs_.size();
     for (const glm::vec3& point : points)
-        if (const int64_t ref = nodeRef(point); refs.empty() || ref != refs.back()) refs.push_back(ref);
-    if (refs.size() < 2) refs.push_back(nodeRef(points.back() + glm::vec3(kCell, 0, 0)));  // a way needs two nodes
-
-    const int64_t id = nextId_++;
-    begin(wayText_, "way", id);
-    for (const int64_t ref : refs) wayText_.leaf("nd", "ref", ref);
-    for (const auto& [key, value] : tags) tag(wayText_, key, value);
-    wayText_.end();
-    return id;
+        if (const uint32_t ref = nodes_.add(point, nextId_); refs_.size() == first || ref != refs_.back()) refs_.push_back(ref);
+    // A way needs two nodes.
+    if (refs_.size() < first + 2) refs_.push_back(nodes_.add(points.back() + glm::vec3(kCell, 0, 0), nextId_));
+    ways_.push_back({nextId_++, first, refs_.size(), std::move(tags)});
+    return ways_.back().id;
 }
 
-int64_t Lanelet2::writeBoundary(int boundary, bool reversed) {
+int64_t Lanelet2::addBoundary(int boundary, bool reversed) {
     const LaneGraph::Boundary& line = graph_.boundaries[boundary];
-    if (!reversed) return writeWay(line.points, boundaryTags(line.marking, line.border));
-    return writeWay({line.points.rbegin(), line.points.rend()}, boundaryTags(mirrored(line.marking), line.border));
+    if (!reversed) return addWay(line.points, boundaryTags(line.marking, line.border));
+    return addWay({line.points.rbegin(), line.points.rend()}, boundaryTags(mirrored(line.marking), line.border));
 }
 
 // In the direction of the lane that has them on its right.
-void Lanelet2::writeBoundaries() {
-    ways_.resize(graph_.boundaries.size());
+void Lanelet2::addBoundaries() {
+    boundaryWays_.resize(graph_.boundaries.size());
     for (const LaneStrip& strip : graph_.strips)
-        if (strip.rightBoundary >= 0 && strip.reversed) ways_[strip.rightBoundary].reversed = true;
+        if (strip.rightBoundary >= 0 && strip.reversed) boundaryWays_[strip.rightBoundary].reversed = true;
     for (const LaneStrip& strip : graph_.strips)
-        for (const int boundary : {strip.leftBoundary, strip.rightBoundary})
-            if (boundary >= 0 && !ways_[boundary].id) ways_[boundary].id = writeBoundary(boundary, ways_[boundary].reversed);
+        for (const int boundary : {strip.leftBoundary, strip.rightBoundary}) {
+            if (boundary < 0 || boundaryWays_[boundary].id) continue;
+            boundaryWays_[boundary].id = addBoundary(boundary, boundaryWays_[boundary].reversed);
+        }
 }
 
-void Lanelet2::writeTrafficLights(const Node& node) {
+void Lanelet2::addTrafficLights(const Node& node) {
     if (node.control != JunctionControl::Signals || !node.isIntersection(map_)) return;
     for (const RoadEnd& end : roadEnds(map_, geo_, node.id))
-        if (!end.inLanes.empty()) writeTrafficLight(node, end);
+        if (!end.inLanes.empty()) addTrafficLight(node, end);
 }
 
-void Lanelet2::writeTrafficLight(const Node& node, const RoadEnd& end) {
+void Lanelet2::addTrafficLight(const Node& node, const RoadEnd& end) {
     const Profile& profile = map_.road(end.road)->profile;
     const auto [first, last] = std::minmax_element(end.inLanes.begin(), end.inLanes.end());
     std::vector<glm::vec3> line{end.pos + profile.edge(*first, end.s) * end.side,
                                 end.pos + profile.edge(*last + 1, end.s) * end.side};
     if (end.end == 0) std::swap(line[0], line[1]);  // from left to right for who arrives
-    const int64_t stopLine = writeWay(line, {{"type", "stop_line"}});
+    const int64_t stopLine = addWay(line, {{"type", "stop_line"}});
     for (glm::vec3& point : line) point.y += kLightHeight;
-    const int64_t light = writeWay(line, {{"type", "traffic_light"}, {"subtype", "red_yellow_green"}, {"height", "1"}});
+    const int64_t light = addWay(line, {{"type", "traffic_light"}, {"subtype", "red_yellow_green"}, {"height", "1"}});
 
     const int64_t id = nextId_++;
     begin(regulatory_, "relation", id);
@@ -191,8 +304,8 @@ void Lanelet2::writeTrafficLight(const Node& node, const RoadEnd& end) {
 }
 
 int64_t Lanelet2::rightWay(const LaneStrip& strip) {
-    const Way& way = ways_[strip.rightBoundary];
-    return way.reversed == strip.reversed ? way.id : writeBoundary(strip.rightBoundary, strip.reversed);
+    const BoundaryWay& way = boundaryWays_[strip.rightBoundary];
+    return way.reversed == strip.reversed ? way.id : addBoundary(strip.rightBoundary, strip.reversed);
 }
 
 int64_t Lanelet2::trafficLightOf(const LaneStrip& strip) const {
@@ -204,32 +317,72 @@ int64_t Lanelet2::trafficLightOf(const LaneStrip& strip) const {
     return 0;
 }
 
-void Lanelet2::writeLanelet(const LaneStrip& strip) {
+void Lanelet2::addLanelets(const LaneStrip& strip) {
+    if (!strip.node) return addLanelet(strip, boundaryWays_[strip.leftBoundary].id, rightWay(strip));
     const Tags edge{{"type", "virtual"}};
-    const int64_t left = strip.node ? writeWay(strip.left, edge) : ways_[strip.leftBoundary].id;
-    const int64_t right = strip.node ? writeWay(strip.right, edge) : rightWay(strip);
-    begin(lanelets_, "relation", nextId_++);
-    member(lanelets_, "way", left, "left");
-    member(lanelets_, "way", right, "right");
-    if (const int64_t light = trafficLightOf(strip)) member(lanelets_, "relation", light, "regulatory_element");
-    tag(lanelets_, "type", "lanelet");
-    tag(lanelets_, "subtype", subtypeOf(strip.type));
-    tag(lanelets_, "location", strip.speed >= kNonUrban ? "nonurban" : "urban");
-    tag(lanelets_, "one_way", strip.type == LaneType::Sidewalk ? "no" : "yes");
-    if (strip.speed > 0) tag(lanelets_, "speed_limit", fixedNumber(strip.speed, 0) + " km/h");
-    if (strip.type == LaneType::Tram) tag(lanelets_, "participant:vehicle:tram", "yes");
-    if (strip.inJunction()) tag(lanelets_, "turn_direction", directionOf(strip.turn));
-    lanelets_.end();
+    for (const Edges& part : clearParts(strip)) {
+        const int64_t left = addWay(part.left, edge);
+        addLanelet(strip, left, addWay(part.right, edge));
+    }
+}
+
+void Lanelet2::addLanelet(const LaneStrip& strip, int64_t left, int64_t right) {
+    lanelets_.push_back({strip, nextId_++, left, right, trafficLightOf(strip)});
     ++(strip.inJunction() ? stats.junctionLanes : stats.lanes);
 }
 
-void Lanelet2::write() {
-    file_.write("<?xml version=\"1.0\" encoding=\"UTF-8\"?>\n<osm version=\"0.6\" generator=\"Korvantis\">\n");
-    writeBoundaries();
-    for (const Node& node : map_.nodes) writeTrafficLights(node);
-    for (const LaneStrip& strip : graph_.strips) writeLanelet(strip);
-    for (const Xml* part : {&wayText_, &regulatory_, &lanelets_}) file_.write(part->text);
-    file_.write("</osm>\n");
+void Lanelet2::writeNode(Xml& xml, const Nodes::Node& node) const {
+    const LatLon where = frame_.toLatLon(node.pos);
+    xml.begin("node", "id", node.id, "visible", "true", "version", 1, "lat", fixedNumber(where.lat, 9), "lon",
+              fixedNumber(where.lon, 9));
+    tag(xml, "ele", fixedNumber(node.pos.y + frame_.origin.height0, 3));
+    tag(xml, "local_x", fixedNumber(node.pos.x, 3));
+    tag(xml, "local_y", fixedNumber(-node.pos.z, 3));
+    xml.end();
+}
+
+void Lanelet2::writeWay(Xml& xml, const Way& way) const {
+    begin(xml, "way", way.id);
+    for (size_t i = way.firstRef; i < way.endRef; ++i) xml.leaf("nd", "ref", nodes_.list[refs_[i]].id);
+    for (const auto& [key, value] : way.tags) tag(xml, key, value);
+    xml.end();
+}
+
+void Lanelet2::writeLanelet(Xml& xml, const Lanelet& lanelet) {
+    const LaneStrip& strip = lanelet.strip;
+    begin(xml, "relation", lanelet.id);
+    member(xml, "way", lanelet.left, "left");
+    member(xml, "way", lanelet.right, "right");
+    if (lanelet.light) member(xml, "relation", lanelet.light, "regulatory_element");
+    tag(xml, "type", "lanelet");
+    tag(xml, "subtype", subtypeOf(strip.type));
+    tag(xml, "location", strip.speed >= kNonUrban ? "nonurban" : "urban");
+    tag(xml, "one_way", strip.type == LaneType::Sidewalk ? "no" : "yes");
+    if (strip.speed > 0) tag(xml, "speed_limit", fixedNumber(strip.speed, 0) + " km/h");
+    if (strip.type == LaneType::Tram) tag(xml, "participant:vehicle:tram", "yes");
+    if (strip.inJunction()) tag(xml, "turn_direction", directionOf(strip.turn));
+    xml.end();
+}
+
+void Lanelet2::write(FileWriter& file) {
+    addBoundaries();
+    for (const Node& node : map_.nodes) addTrafficLights(node);
+    for (const LaneStrip& strip : graph_.strips) addLanelets(strip);
+
+    const auto writeAll = [&](size_t count, const auto& element) {
+        writeItems(file, count, [&](std::string& text, size_t i) {
+            Xml xml(1);
+            xml.text.swap(text);
+            element(xml, i);
+            xml.text.swap(text);
+        });
+    };
+    file.write("<?xml version=\"1.0\" encoding=\"UTF-8\"?>\n<osm version=\"0.6\" generator=\"Korvantis\">\n");
+    writeAll(nodes_.list.size(), [&](Xml& xml, size_t i) { writeNode(xml, nodes_.list[i]); });
+    writeAll(ways_.size(), [&](Xml& xml, size_t i) { writeWay(xml, ways_[i]); });
+    file.write(regulatory_.text);
+    writeAll(lanelets_.size(), [&](Xml& xml, size_t i) { writeLanelet(xml, lanelets_[i]); });
+    file.write("</osm>\n");
 }
 
 }  // namespace
@@ -247,8 +400,8 @@ bool exportLanelet2(const Network& map, const GeoCache& geo, const std::string& 
         origin.lon = kStandInLon;
     }
     OutputFiles files(path);
-    Lanelet2 document(map, geo, graph, origin, files.add(path));
-    document.write();
+    Lanelet2 document(map, geo, graph, origin);
+    document.write(files.add(path));
     if (!files.commit(error)) return false;
 
     if (!map.geoOrigin.set)

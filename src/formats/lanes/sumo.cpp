@@ -12,6 +12,7 @@
 #include "formats/xml_text.h"
 #include "geometry/geo_cache.h"
 #include "geometry/geo_frame.h"
+#include "model/country.h"
 #include "model/network.h"
 #include "topology/lane_router.h"
 #include "topology/movements.h"
@@ -91,15 +92,23 @@ std::vector<float> cutStations(const Profile& profile, float from, float to) {
 // One direction of one piece of a road. Without lanes the direction has no edge there.
 struct Edge {
     std::string id;
-    std::vector<int> lanes;  // of the profile, from the right as traffic sees them
+    std::vector<int> lanes;  // of the profile, from the side that traffic keeps to
 };
+
+// SUMO has one side for the whole network: that of most roads.
+bool mostKeepLeft(const Network& map) {
+    const CountryProfile& country = countryProfile(map.country);
+    const auto left = [&](const Road& road) { return keepsLeft(road.profile, country); };
+    return 2 * std::count_if(map.roads.begin(), map.roads.end(), left) > std::ptrdiff_t(map.roads.size());
+}
 
 class Sumo {
 public:
-    Sumo(const Network& map, const GeoCache& geo) : map_(map), geo_(geo), index_(map) {}
+    Sumo(const Network& map, const GeoCache& geo) : leftHand(mostKeepLeft(map)), map_(map), geo_(geo), index_(map) {}
 
     void write();
 
+    const bool leftHand;
     Xml nodes{0}, edges{0}, connections{0};
     FormatStats stats;
 
@@ -137,7 +146,7 @@ void Sumo::writeNode(const std::string& id, const glm::vec3& pos, const char* ty
 bool open(const Lane& lane, bool forward) { return allowedOn(lane.type) && (lane.dir >= 0) == forward; }
 
 // From the first to the last lane that is open this way; what lies between them is closed.
-std::vector<int> lanesOf(const Profile& profile, const std::vector<float>& widths, bool forward) {
+std::vector<int> lanesOf(const Profile& profile, const std::vector<float>& widths, bool forward, bool leftHand) {
     std::vector<int> lanes;
     size_t end = 0;
     for (int i = 0; i < laneCount(profile); ++i) {
@@ -148,7 +157,7 @@ std::vector<int> lanesOf(const Profile& profile, const std::vector<float>& width
         if (isOpen) end = lanes.size();
     }
     lanes.resize(end);
-    if (forward) std::reverse(lanes.begin(), lanes.end());
+    if (forward != leftHand) std::reverse(lanes.begin(), lanes.end());
     return lanes;
 }
 
@@ -158,7 +167,7 @@ std::string nameOf(const Road& road, size_t station, size_t last) {
     return "n" + std::to_string(road.id) + "_" + std::to_string(station);
 }
 
-// Along the left edge of the leftmost lane, from which SUMO spreads the lanes to the right.
+// Along a boundary of the profile, in the direction of travel.
 std::string shapeOf(const Road& road, const Curve& curve, float from, float to, int boundary, bool forward) {
     const int steps = std::max(1, int(std::ceil((to - from) / kShapeStep)));
     std::vector<glm::vec3> path, edge;
@@ -201,14 +210,15 @@ void Sumo::writeLane(const Piece& piece, int index, int lane, float width) {
 Edge Sumo::writeEdge(const Piece& piece) {
     const Road& road = piece.road;
     const std::vector<float> widths = widthsAt(road.profile, (piece.from() + piece.to()) / 2);
-    const std::vector<int> lanes = lanesOf(road.profile, widths, piece.forward);
+    const std::vector<int> lanes = lanesOf(road.profile, widths, piece.forward, leftHand);
     if (lanes.empty()) return {};
 
     const size_t last = piece.stations.size() - 1;
     std::string id = (piece.forward ? "e" : "-e") + std::to_string(road.id);
     if (last > 1) id += "." + std::to_string(piece.index);
     const std::string start = nameOf(road, piece.index, last), end = nameOf(road, piece.index + 1, last);
-    const int boundary = piece.forward ? lanes.back() : lanes.back() + 1;
+    // The edge's shape: SUMO spreads the lanes from there to the side that traffic keeps to.
+    const int boundary = piece.forward != leftHand ? lanes.back() : lanes.back() + 1;
     edges.begin("edge", "id", id, "from", piece.forward ? start : end, "to", piece.forward ? end : start, "numLanes",
                 lanes.size(), "speed", metresPerSecond(speedOf(road, lanes)), "spreadType", "right", "shape",
                 shapeOf(road, piece.curve, piece.from(), piece.to(), boundary, piece.forward));
@@ -299,7 +309,7 @@ void Sumo::write() {
         "all)");
 }
 
-std::string configuration(const std::string& name, const std::string& stem) {
+std::string configuration(const std::string& name, const std::string& stem, bool leftHand) {
     Xml xml(0);
     const auto value = [&](const char* option, const std::string& text) { xml.leaf(option, "value", text); };
     xml.begin("configuration");
@@ -313,10 +323,11 @@ std::string configuration(const std::string& name, const std::string& stem) {
     xml.end();
     xml.begin("processing");
     value("offset.disable-normalization", "true");
-    value("no-turnarounds", "true");
+    if (leftHand) value("lefthand", "true");
     xml.end();
     xml.begin("junctions");
     value("no-internal-links", "false");
+    value("no-turnarounds", "true");
     xml.end();
     xml.end();
     return "<!-- netconvert -c " + commentText(name) + " writes " + commentText(stem + ".net.xml") + " -->\n" + xml.text;
@@ -344,7 +355,7 @@ bool exportSumo(const Network& map, const GeoCache& geo, const std::string& path
     files.add(beside + ".nod.xml", declaration + network.nodes.text);
     files.add(beside + ".edg.xml", declaration + network.edges.text);
     files.add(beside + ".con.xml", declaration + network.connections.text);
-    files.add(path, declaration + configuration(name, stem));
+    files.add(path, declaration + configuration(name, stem, network.leftHand));
     if (!files.commit(error)) return false;
     if (stats) *stats = std::move(network.stats);
     return true;

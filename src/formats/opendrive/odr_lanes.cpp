@@ -16,18 +16,6 @@ constexpr double kSameStation = 0.001;  // m
 
 bool carriesTraffic(LaneType type) { return type == LaneType::Driving || type == LaneType::Bus; }
 
-bool keepsLeft(const Profile& profile, const CountryProfile& country) {
-    double against = 0, along = 0;  // sums of lane indices
-    int countAgainst = 0, countAlong = 0;
-    for (size_t i = 0; i < profile.lanes.size(); ++i) {
-        if (!trafficLane(profile.lanes[i])) continue;
-        (profile.lanes[i].dir < 0 ? against : along) += double(i);
-        ++(profile.lanes[i].dir < 0 ? countAgainst : countAlong);
-    }
-    if (countAgainst == 0 || countAlong == 0) return country.drivesLeft;
-    return against / countAgainst > along / countAlong;
-}
-
 // The boundary that becomes lane 0. Readers take the side of a lane for its direction, so as few lanes as possible may lie on
 // the wrong side of it; then the one nearest to the reference line is the best.
 int centreBoundary(const Profile& profile, const std::vector<float>& edges, bool lht) {

@@ -46,7 +46,7 @@ TEST_F(CommonRoadExport, DescribesASignalledJunction) {
     for (Road& road : map.roads)
         for (Lane& lane : road.profile.lanes) lane.speed = 36;
     const pugi::xml_node root = write(map);
-    EXPECT_STREQ(root.attribute("benchmarkID").value(), "ZAM_My-Town-cr-1_1_T-1");
+    EXPECT_STREQ(root.attribute("benchmarkID").value(), "ZAM_MyTown-1_1_T-1");
 
     std::multiset<std::string> ids;
     std::set<std::string> refs;
@@ -73,11 +73,27 @@ TEST_F(CommonRoadExport, DescribesASignalledJunction) {
             EXPECT_EQ(count(incoming, part), 1) << part;
 }
 
+TEST_F(CommonRoadExport, NamesTheBenchmarkAfterTheMap) {
+    const struct {
+        const char *file, *id;
+    } cases[] = {{"a-b.2.cr.xml", "ZAM_ab2-1_1_T-1"}, {"Café.xml", "ZAM_Caf-1_1_T-1"}, {"до.cr.xml", "ZAM_Map-1_1_T-1"}};
+    for (const auto& each : cases) {
+        const std::string file = testing::TempDir() + each.file;
+        EXPECT_TRUE(exportCommonRoad(crossingMap(1), builtFrom(crossingMap(1)), nullptr, file, nullptr, nullptr));
+        EXPECT_TRUE(document.load_file(file.c_str()));
+        EXPECT_STREQ(document.child("commonRoad").attribute("benchmarkID").value(), each.id);
+        std::filesystem::remove(file);
+    }
+}
+
 TEST_F(CommonRoadExport, AlwaysHasAProblemToSolve) {
-    const pugi::xml_node root = write(crossingMap(1));
-    const pugi::xml_node goal = root.child("planningProblem").child("goalState");
-    const std::string lanelet = goal.child("position").child("lanelet").attribute("ref").value();
-    EXPECT_TRUE(root.find_child_by_attribute("lanelet", "id", lanelet.c_str()));
+    const pugi::xml_node root = write(crossingMap(3));
+    const pugi::xml_node problem = root.child("planningProblem");
+    const std::string lanelet = problem.child("goalState").child("position").child("lanelet").attribute("ref").value();
+    const pugi::xml_node goal = root.find_child_by_attribute("lanelet", "id", lanelet.c_str());
+    ASSERT_TRUE(goal);
+    const auto x = [](const pugi::xml_node& parent) { return std::stod(parent.child("point").child_value("x")); };
+    EXPECT_LT(x(problem.child("initialState").child("position")), x(goal.child("leftBound")) - 50) << "reached before the start";
     ASSERT_EQ(stats.notes.size(), 2u);
     EXPECT_EQ(stats.notes[0], "no scenario: the planning problem is to drive along lanelet " + lanelet + " within 30 s");
 }

@@ -130,6 +130,7 @@ TEST(LaneGraph, KnowsWhatLiesBesideALane) {
     EXPECT_EQ(back.leftNeighbour, 2);
     EXPECT_FALSE(back.leftSameDir);
     EXPECT_EQ(back.rightNeighbour, 0);
+    EXPECT_FALSE(back.rightSameDir) << "the sidewalk's strip runs along the road";
     EXPECT_EQ(ahead.leftNeighbour, 1);
     EXPECT_EQ(ahead.rightNeighbour, -1);
     std::vector<bool> borders;
@@ -152,6 +153,7 @@ TEST(LaneGraph, EdgesNeverRunBackInsideABend) {
         for (const auto* edge : {&strip.left, &strip.right})
             for (size_t i = 2; i < edge->size(); ++i) {
                 const glm::vec3 before = (*edge)[i - 1] - (*edge)[i - 2], step = (*edge)[i] - (*edge)[i - 1];
-                EXPECT_GE(glm::dot(before, step), -0.01f) << i;
+                ASSERT_GT(glm::length(step), 0.001f) << "the same point twice";
+                EXPECT_GT(glm::dot(glm::normalize(before), glm::normalize(step)), -0.6f) << "back at point " << i;
             }
 }

@@ -3,8 +3,10 @@
 #include <algorithm>
 #include <cstdlib>
 #include <filesystem>
+#include <map>
 #include <pugixml.hpp>
 #include <set>
+#include <tuple>
 
 #include "document/map_file.h"
 #include "formats/lanes/lane_exports.h"
@@ -82,6 +84,39 @@ TEST_F(SumoExport, NetconvertFindsTheWaysOfTheMap) {
         const std::string command = "netconvert -c '" + (folder / "map.netccfg").string() + "' > /dev/null 2>&1";
         ASSERT_EQ(std::system(command.c_str()), 0) << command;
         EXPECT_EQ(waysIn(read("map.net.xml")), waysOf(map));
+    }
+}
+
+TEST_F(SumoExport, TrafficOnTheLeftIsTheMirrorImage) {
+    setenv("SUMO_HOME", "/usr/share/sumo", 0);
+    if (std::system("netconvert --version > /dev/null 2>&1") != 0) GTEST_SKIP() << "netconvert is not installed";
+    Network sample;
+    ASSERT_TRUE(loadNetwork(sample, sourceFile("samples/interchange.json"), nullptr));
+
+    // The first point of each lane, and who may use it.
+    using Lanes = std::map<std::string, std::tuple<double, double, std::string>>;
+    const auto lanesOf = [&](const Network& map, bool left) {
+        write(map);
+        const std::string command = "netconvert -c '" + (folder / "map.netccfg").string() + "' > /dev/null 2>&1";
+        EXPECT_EQ(std::system(command.c_str()), 0) << command;
+        const pugi::xml_document document = read("map.net.xml");
+        EXPECT_EQ(left, document.child("net").attribute("lefthand").as_bool());
+        Lanes lanes;
+        for (const pugi::xml_node& edge : document.child("net").children("edge"))
+            for (const pugi::xml_node& lane : edge.children("lane")) {
+                const std::string id = lane.attribute("id").value(), shape = lane.attribute("shape").value();
+                const double x = std::stod(shape), y = std::stod(shape.substr(shape.find(',') + 1));
+                if (id[0] != ':') lanes[id] = {x, left ? -y : y, lane.attribute("allow").value()};
+            }
+        return lanes;
+    };
+    const Lanes right = lanesOf(sample, false), left = lanesOf(mirrored(sample), true);
+    ASSERT_EQ(right.size(), left.size());
+    for (const auto& [id, lane] : right) {
+        const auto& [x, y, allowed] = left.at(id);
+        EXPECT_NEAR(std::get<0>(lane), x, 0.1) << id;
+        EXPECT_NEAR(std::get<1>(lane), y, 0.1) << id;
+        EXPECT_EQ(std::get<2>(lane), allowed) << id;
     }
 }
 
