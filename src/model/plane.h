@@ -12,9 +12,13 @@ struct Extent {
     glm::vec2 min{1e30f}, max{-1e30f};
 };
 
-inline Extent extentOf(const std::vector<glm::vec2>& points) {
+inline glm::vec2 inPlan(const glm::vec3& p) { return {p.x, p.z}; }
+inline glm::vec2 inPlan(const glm::vec2& p) { return p; }
+
+template <class Point>
+Extent extentOf(const std::vector<Point>& points) {
     Extent extent;
-    for (const glm::vec2& p : points) extent = {glm::min(extent.min, p), glm::max(extent.max, p)};
+    for (const Point& p : points) extent = {glm::min(extent.min, inPlan(p)), glm::max(extent.max, inPlan(p))};
     return extent;
 }
 
@@ -29,9 +33,6 @@ inline SegmentPoint nearestOnSegment(const glm::vec2& a, const glm::vec2& b, con
     const float t = length2 > 1e-9f ? std::clamp(glm::dot(to, along) / length2, 0.f, 1.f) : 0;
     return {t, glm::length(to - t * along)};
 }
-
-inline glm::vec2 inPlan(const glm::vec3& p) { return {p.x, p.z}; }
-inline glm::vec2 inPlan(const glm::vec2& p) { return p; }
 
 // Whether a closed outline holds a point: then a ray from it to one side crosses the outline an odd number of times.
 template <class Point>

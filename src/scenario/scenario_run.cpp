@@ -9,13 +9,6 @@ namespace {
 constexpr float kJump = 20;           // m between two frames; nobody drives that fast
 constexpr float kLongestRun = 3'600;  // s; a damaged file must not fill the memory
 
-void record(const ScenarioSim& sim, ScenarioRun& run) {
-    run.frames.push_back(sim.actors());
-    run.traffic.push_back(sim.traffic());
-    std::vector<int>& steps = run.signalFrames.emplace_back();
-    for (const uint32_t node : run.signalNodes) steps.push_back(sim.signalStep(node));
-}
-
 }  // namespace
 
 bool ScenarioRun::passed() const {
@@ -45,26 +38,43 @@ int runSteps(float duration, float dt) {
     return std::max(1, static_cast<int>(std::ceil(std::clamp(duration, 0.f, kLongestRun) / dt)));
 }
 
-ScenarioRun runScenario(const Network& map, const GeoCache& geo, const Scenario& scenario, float dt,
-                        const std::vector<SightBlocker>& blockers) {
+ScenarioRun startRecording(const Network& map, const Scenario& scenario, const ScenarioSim& sim, float dt) {
     ScenarioRun run;
     run.dt = dt;
     run.duration = scenario.duration;
-    ScenarioSim sim(map, geo, scenario);
     for (const Node& node : map.nodes)
         if (sim.signalStep(node.id) >= 0) run.signalNodes.push_back(node.id);
+    recordFrame(sim, run);
+    return run;
+}
 
-    record(sim, run);
-    const int steps = runSteps(scenario.duration, dt);
-    for (int i = 0; i < steps; ++i) {
-        sim.step(dt);
-        record(sim, run);
-    }
+void recordFrame(const ScenarioSim& sim, ScenarioRun& run) {
+    run.frames.push_back(sim.actors());
+    run.traffic.push_back(sim.traffic());
+    std::vector<int>& steps = run.signalFrames.emplace_back();
+    for (const uint32_t node : run.signalNodes) steps.push_back(sim.signalStep(node));
+}
+
+void recordEvents(const Scenario& scenario, const ScenarioSim& sim, ScenarioRun& run) {
+    run.fired.clear();
+    run.ended.clear();
     for (int e = 0; e < static_cast<int>(scenario.events.size()); ++e) {
         run.fired.push_back(sim.fired(e));
         run.ended.push_back(sim.ended(e));
     }
     run.contacts = sim.contacts();
+}
+
+ScenarioRun runScenario(const Network& map, const GeoCache& geo, const Scenario& scenario, float dt,
+                        const std::vector<SightBlocker>& blockers) {
+    ScenarioSim sim(map, geo, scenario);
+    ScenarioRun run = startRecording(map, scenario, sim, dt);
+    const int steps = runSteps(scenario.duration, dt);
+    for (int i = 0; i < steps; ++i) {
+        sim.step(dt);
+        recordFrame(sim, run);
+    }
+    recordEvents(scenario, sim, run);
     judgeScenario(map, geo, scenario, run, blockers);
     return run;
 }

@@ -48,6 +48,12 @@ inline constexpr float kRunStep = 0.05f;  // s, of every run that the program ma
 ScenarioRun runScenario(const Network& map, const GeoCache& geo, const Scenario& scenario, float dt,
                         const std::vector<SightBlocker>& blockers);
 
+// The same recording for a simulation that somebody else steps: with its first frame, then one more after each step of `dt`, and
+// what it has to say about events and contacts so far.
+ScenarioRun startRecording(const Network& map, const Scenario& scenario, const ScenarioSim& sim, float dt);
+void recordFrame(const ScenarioSim& sim, ScenarioRun& run);
+void recordEvents(const Scenario& scenario, const ScenarioSim& sim, ScenarioRun& run);
+
 // Measures a recorded run and holds it against the scenario's criteria.
 void judgeScenario(const Network& map, const GeoCache& geo, const Scenario& scenario, ScenarioRun& run,
                    const std::vector<SightBlocker>& blockers);

@@ -66,9 +66,14 @@ bool mayCross(Marking marking, bool toTheLeft) {
 }  // namespace
 
 LaneRouter::LaneRouter(const Network& map, const GeoCache& geo) : map_(map), geo_(geo) {
-    for (const auto& [id, entry] : geo.roads)
-        boxes_.push_back({id, {entry.boundsMin.x, entry.boundsMin.z}, {entry.boundsMax.x, entry.boundsMax.z}});
-    std::sort(boxes_.begin(), boxes_.end(), [](const RoadBox& a, const RoadBox& b) { return a.road < b.road; });
+    for (const auto& [id, entry] : geo.roads) roadBoxes_.push_back({id, inPlan(entry.boundsMin), inPlan(entry.boundsMax)});
+    for (const auto& [id, junction] : geo.nodes) {
+        if (junction.outline.empty()) continue;
+        const Extent extent = extentOf(junction.outline);
+        junctions_.push_back({id, extent.min, extent.max});
+    }
+    for (std::vector<Box>* boxes : {&roadBoxes_, &junctions_})
+        std::sort(boxes->begin(), boxes->end(), [](const Box& a, const Box& b) { return a.id < b.id; });
 
     for (const Road& road : map.roads) {
         roadsByNode_.emplace_back(road.a, road.id);
@@ -114,43 +119,55 @@ const std::vector<LaneMove>& LaneRouter::moves(uint32_t node) const {
     return entry->second;
 }
 
+std::optional<float> LaneRouter::offRoad(uint32_t id, const glm::vec3& pos, const glm::vec3& heading, LaneFix& fix) const {
+    const Road* road = map_.road(id);
+    const RoadGeo* entry = geo_.road(id);
+    if (!entry || !road || road->profile.lanes.empty()) return {};
+    float t = 0;
+    const float s = entry->curve.closest(pos, nullptr, &t);
+    const RoadSpan range = drivableSpan(*entry);
+    if (s < range.s0 - kRoadMargin || s > range.s1 + kRoadMargin) return {};
+    thread_local std::vector<float> edges;
+    edgesAt(road->profile, s, edges);
+    const float outside = std::max({0.0f, t - edges.back(), edges.front() - t});
+    if (outside > kRoadMargin) return {};
+    const float above = std::abs(pos.y - surfacePoint(entry->curve, road->profile, s, t).y);
+    const int at = laneAt(edges, t);
+    if (above > kHeightMargin || at < 0) return {};
+
+    const Lane& lane = road->profile.lanes[at];
+    const glm::vec3 along = entry->curve.at(s).dir;
+    const int travelDir = heading.x * along.x + heading.z * along.z >= 0 ? 1 : -1;
+    const bool traffic = trafficLane(lane);
+    fix = {id, at, s, t, travelDir, lane.dir, traffic, traffic && lane.dir != 0 && lane.dir != travelDir, 0};
+    return above + outside;
+}
+
+bool LaneRouter::locateOn(uint32_t road, const glm::vec3& pos, const glm::vec3& heading, LaneFix& fix) const {
+    return offRoad(road, pos, heading, fix).has_value();
+}
+
 bool LaneRouter::locate(const glm::vec3& pos, const glm::vec3& heading, LaneFix& fix) const {
     fix = {};
     float best = INFINITY;
-    std::vector<float> edges;
     const glm::vec2 plan = inPlan(pos);
-    for (const RoadBox& box : boxes_) {
+    for (const Box& box : roadBoxes_) {
         if (glm::any(glm::lessThan(plan, box.min - kBoxMargin)) || glm::any(glm::greaterThan(plan, box.max + kBoxMargin)))
             continue;
-        const Road* road = map_.road(box.road);
-        const RoadGeo* entry = geo_.road(box.road);
-        if (!entry || !road || road->profile.lanes.empty()) continue;
-        float t = 0;
-        const float s = entry->curve.closest(pos, nullptr, &t);
-        const RoadSpan range = drivableSpan(*entry);
-        if (s < range.s0 - kRoadMargin || s > range.s1 + kRoadMargin) continue;
-        edgesAt(road->profile, s, edges);
-        const float outside = std::max({0.0f, t - edges.back(), edges.front() - t});
-        if (outside > kRoadMargin) continue;
-        const float above = std::abs(pos.y - surfacePoint(entry->curve, road->profile, s, t).y);
-        if (above > kHeightMargin || above + outside >= best) continue;
-        best = above + outside;
-
-        const int at = laneAt(edges, t);
-        if (at < 0) continue;
-        const Lane& lane = road->profile.lanes[at];
-        const glm::vec3 along = entry->curve.at(s).dir;
-        const int travelDir = heading.x * along.x + heading.z * along.z >= 0 ? 1 : -1;
-        const bool traffic = trafficLane(lane);
-        fix = {box.road, at, s, t, travelDir, lane.dir, traffic, traffic && lane.dir != 0 && lane.dir != travelDir, 0};
+        LaneFix found;
+        const auto off = offRoad(box.id, pos, heading, found);
+        if (!off || *off >= best) continue;
+        best = *off;
+        fix = found;
     }
     if (fix.road) return true;
 
-    for (const auto& [id, junction] : geo_.nodes) {
-        if (!junction.covers(pos)) continue;
-        const Node* node = map_.node(id);
-        if (!node || std::abs(node->pos.y - pos.y) > kJunctionHeight) continue;
-        if (!fix.node || id < fix.node) fix.node = id;
+    for (const Box& box : junctions_) {
+        if (glm::any(glm::lessThan(plan, box.min)) || glm::any(glm::greaterThan(plan, box.max))) continue;
+        const Node* node = map_.node(box.id);
+        if (!node || std::abs(node->pos.y - pos.y) > kJunctionHeight || !geo_.nodes.at(box.id).covers(pos)) continue;
+        fix.node = box.id;
+        break;
     }
     return fix.node != 0;
 }

@@ -7,6 +7,7 @@
 #include <cstdint>
 #include <glm/vec2.hpp>
 #include <glm/vec3.hpp>
+#include <optional>
 #include <string>
 #include <unordered_map>
 #include <utility>
@@ -79,6 +80,8 @@ public:
 
     // The lane under a position, else the junction around it. `heading` is the direction of travel.
     bool locate(const glm::vec3& pos, const glm::vec3& heading, LaneFix& fix) const;
+    // The same for one road: where several run side by side or over each other, a driver knows which one he is on.
+    bool locateOn(uint32_t road, const glm::vec3& pos, const glm::vec3& heading, LaneFix& fix) const;
 
     bool span(uint32_t road, float& s0, float& s1) const;  // the stretch between the junctions
     int laneDir(uint32_t road, int lane) const;
@@ -100,18 +103,20 @@ private:
         uint8_t kind = kTurnStraight;
         const std::vector<glm::vec3>* path = nullptr;
     };
-    struct RoadBox {
-        uint32_t road = 0;
+    struct Box {
+        uint32_t id = 0;
         glm::vec2 min{0}, max{0};  // (x, z)
     };
 
+    // How far off the road a position lies, m, when it counts as on it.
+    std::optional<float> offRoad(uint32_t road, const glm::vec3& pos, const glm::vec3& heading, LaneFix& fix) const;
     void exits(const LaneWay& way, std::vector<Exit>& found) const;
     void splitExits(const LaneWay& way, const Node& node, std::vector<Exit>& found) const;
     std::vector<uint32_t> roadsAt(uint32_t node) const;
 
     const Network& map_;
     const GeoCache& geo_;
-    std::vector<RoadBox> boxes_;                              // by road id
+    std::vector<Box> roadBoxes_, junctions_;                  // by id
     std::vector<std::pair<uint32_t, uint32_t>> roadsByNode_;  // (node, road), by node
     mutable std::unordered_map<uint32_t, std::vector<LaneMove>> moves_;
 };

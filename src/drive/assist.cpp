@@ -1,0 +1,114 @@
+#include "drive/assist.h"
+
+#include <algorithm>
+#include <cmath>
+#include <glm/geometric.hpp>
+
+#include "model/plane.h"
+
+namespace {
+
+using Reason = AssistState::Reason;
+
+constexpr float kUnsetLimit = 50 / 3.6f;  // m/s, driven where no limit is set
+constexpr float kBraking = 2.2f;          // m/s^2
+constexpr float kSight = 450;             // m ahead that he looks for limits and bends
+constexpr float kWorthSlowing = 1e-3f;    // m/s
+
+float limitAt(const WayPoint& point) { return point.limit > 0 ? point.limit / 3.6f : kUnsetLimit; }
+
+// The speed now from which he still gets down to `speed` in `distance` metres, `spare` of them unused.
+float brakingFrom(float speed, float distance, float spare) {
+    return std::sqrt(speed * speed + 2 * kBraking * std::max(distance - spare, 0.f));
+}
+
+bool slowDownTo(AssistState& state, float speed, Reason reason) {
+    if (speed >= state.targetSpeed - kWorthSlowing) return false;
+    state.targetSpeed = speed;
+    state.reason = reason;
+    return true;
+}
+
+// Only a limit that is set can be put to the test, and no limit is meant for turning in a junction.
+bool minds(const AssistTask& task, const WayPoint& bend) {
+    return task.steer && (task.slowForBends || bend.junction || bend.limit <= 0);
+}
+
+void lookAhead(const AssistWay& way, const AssistTask& task, AssistState& state) {
+    constexpr float kSpareLimit = 4, kSpareBend = 2, kSpareEnd = 3;  // m
+    const WayPoint& here = way.points[state.nearest];
+    float distance = 0;
+    for (size_t i = state.nearest + 1; i < way.points.size() && distance <= kSight; ++i) {
+        const WayPoint& point = way.points[i];
+        distance = point.at - here.at;
+        if (state.nextLimitAt < 0 && point.limit > 0 && std::abs(point.limit - here.limit) > 0.5f) {
+            state.nextLimit = point.limit;
+            state.nextLimitAt = distance;
+        }
+        slowDownTo(state, brakingFrom(limitAt(point), distance, kSpareLimit), Reason::LowerLimit);
+        if (distance <= kSight && minds(task, point) &&
+            slowDownTo(state, brakingFrom(point.bendSpeed, distance, kSpareBend),
+                       point.junction ? Reason::JunctionBend : Reason::RoadBend))
+            state.curveSpeed = point.bendSpeed;
+    }
+    if (way.stopAtEnd) slowDownTo(state, brakingFrom(0, distance, kSpareEnd), Reason::WayEnds);
+}
+
+// The steering angle that leads onto the way some metres ahead.
+float pursue(const Car& car, const AssistWay& way, const AssistTask& task, AssistState& state) {
+    const float reach = std::clamp(0.55f * car.speed() + 3, 4.f, 26.f);
+    size_t aim = state.nearest;
+    while (aim + 1 < way.points.size() && way.points[aim].at - way.points[state.nearest].at < reach) ++aim;
+
+    const CarPose pose = car.pose();
+    const glm::vec2 to = inPlan(way.points[aim].pos) - pose.plan();
+    const float angle = std::atan2(glm::dot(to, pose.right()), glm::dot(to, pose.forward()));
+    const float curvature = 2 * std::sin(angle) / std::max(glm::length(to), 1.f);
+    const WayPoint& here = way.points[state.nearest];
+    if (std::abs(curvature) > 1e-3f && (minds(task, here) || here.nearUTurn))
+        slowDownTo(state, comfortableSpeed(std::abs(curvature)), Reason::Steering);
+    return std::atan(kWheelbase * curvature);
+}
+
+// Keys are on or off, the wanted angle is not: what one press leaves over is carried to the next.
+void pressSteering(const Car& car, float angle, float dt, AssistState& state, DriveInput& keys) {
+    const float stays = std::exp(-kSteerRate * std::max(dt, 1 / 240.f));
+    const float most = std::max((1 - stays) * fullLock(car.speed()), 1e-4f);
+    const float wanted = std::clamp((angle - stays * car.steer) / most, -1.f, 1.f);
+    state.steerCarry = std::clamp(state.steerCarry + wanted, -1.5f, 1.5f);
+    keys.right = state.steerCarry >= 0.5f;
+    keys.left = state.steerCarry <= -0.5f;
+    state.steerCarry -= float(keys.right - keys.left);
+}
+
+void pressPedals(const Car& car, float target, DriveInput& keys) {
+    constexpr float kSlower = 0.4f, kFaster = 0.5f;  // m/s around the target
+    const float speed = car.speed();
+    if (car.gear < 0) {
+        keys.throttle = speed < 0.5f;  // back into first gear
+    } else if (target < 0.3f && speed < 1) {
+        keys.handbrake = true;
+    } else {
+        keys.throttle = speed < target - kSlower;
+        keys.brake = speed > target + kFaster;
+    }
+}
+
+}  // namespace
+
+DriveInput assistInput(const Car& car, const AssistWay& way, const AssistTask& task, float dt, AssistState& state) {
+    state = {.nearest = nearestPoint(way, car.footing(), state.nearest), .steerCarry = state.steerCarry};
+    DriveInput keys;
+    float angle = 0;
+    if (way.points.size() > 1) {
+        const bool atEnd = state.nearest + 1 == way.points.size();
+        const WayPoint& here = way.points[state.nearest];
+        state.unlimited = here.limit <= 0;
+        state.targetSpeed = atEnd ? 0 : limitAt(here);
+        if (!atEnd) lookAhead(way, task, state);
+        if (task.steer) angle = pursue(car, way, task, state);
+    }
+    pressPedals(car, state.targetSpeed, keys);
+    if (task.steer && way.points.size() > 1) pressSteering(car, angle, dt, state, keys);
+    return keys;
+}

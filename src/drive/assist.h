@@ -1,0 +1,31 @@
+#pragma once
+// The driver behind cruise control and the autopilot. It presses the same keys as a person.
+
+#include <cstddef>
+#include <cstdint>
+
+#include "drive/assist_way.h"
+#include "drive/car.h"
+
+struct AssistTask {
+    bool steer = true;         // or only mind the speed
+    bool slowForBends = true;  // on roads; in junctions whoever steers does so anyway
+};
+
+// What the driver remembers from call to call, and what he shows.
+struct AssistState {
+    // Why he drives no faster.
+    enum class Reason : uint8_t { Limit, RoadBend, LowerLimit, WayEnds, JunctionBend, Steering };
+
+    float targetSpeed = 0;  // m/s
+    Reason reason = Reason::Limit;
+    float curveSpeed = 0;    // m/s, comfortable in the bend ahead that he slows for; 0 = none
+    float nextLimit = 0;     // km/h, the next one that differs
+    float nextLimitAt = -1;  // m ahead; -1 = none in sight
+    bool unlimited = false;  // no limit is set here
+    size_t nearest = 0;      // point of the way
+    float steerCarry = 0;    // of the wanted steering, not yet pressed
+};
+
+// The keys until the next call, in dt seconds.
+DriveInput assistInput(const Car& car, const AssistWay& way, const AssistTask& task, float dt, AssistState& state);

@@ -1,0 +1,168 @@
+#include "drive/assist_way.h"
+
+#include <algorithm>
+#include <glm/geometric.hpp>
+
+#include "model/plane.h"
+
+namespace {
+
+constexpr float kStep = 2;  // m between points
+
+struct Builder {
+    const Network& map;
+    const LaneRouter& router;
+    AssistWay way{};
+
+    void add(WayPoint point) {
+        if (!way.points.empty()) point.at = way.length() + glm::distance(way.points.back().pos, point.pos);
+        way.points.push_back(point);
+    }
+
+    void addLeg(const RouteLeg& leg, int number) {
+        const Road* road = map.road(leg.way.road);
+        const bool known = road && leg.way.lane >= 0 && leg.way.lane < laneCount(road->profile);
+        const float limit = known ? road->profile.lanes[leg.way.lane].speed : 0;
+        for (const glm::vec3& p : leg.path) add({.pos = p, .limit = limit, .leg = number, .junction = leg.node});
+
+        // A lane change goes over on a diagonal.
+        constexpr float kLongestDiagonal = 30;  // m
+        float s0 = leg.s0;
+        if (leg.laneChange) s0 += leg.way.dir * std::min(std::abs(leg.s1 - leg.s0) / 2, kLongestDiagonal);
+        const std::vector<glm::vec3> points = router.lanePoints(leg.way, s0, leg.s1, kStep, 0);
+        for (size_t i = 0; i < points.size(); ++i) {
+            const float s = s0 + (leg.s1 - s0) * float(i) / float(std::max<size_t>(points.size() - 1, 1));
+            const float width = router.laneWidth(leg.way.road, leg.way.lane, s);
+            add({.pos = points[i], .limit = limit, .halfWidth = std::max(width / 2, 0.5f), .leg = number, .road = leg.way.road});
+        }
+    }
+
+    void markUTurn(size_t start) {
+        constexpr size_t kBefore = 30, kAfter = 50;  // points
+        for (size_t i = start - std::min(start, kBefore); i < std::min(start + kAfter, way.points.size()); ++i)
+            way.points[i].nearUTurn = true;
+    }
+};
+
+// The bend at each point, measured over an arm to either side.
+void measureBends(std::vector<WayPoint>& points) {
+    constexpr float kArm = 6, kShortestArm = 1;  // m
+    constexpr float kStraight = 1e-3f;           // 1/m
+    size_t behind = 0, ahead = 0;
+    for (size_t i = 0; i + 1 < points.size(); ++i) {
+        while (points[i].at - points[behind + 1].at >= kArm) ++behind;
+        while (ahead + 1 < points.size() && points[ahead].at - points[i].at < kArm) ++ahead;
+        const glm::vec2 in = inPlan(points[i].pos - points[behind].pos), out = inPlan(points[ahead].pos - points[i].pos);
+        const float lengthIn = glm::length(in), lengthOut = glm::length(out);
+        if (lengthIn <= kShortestArm || lengthOut <= kShortestArm) continue;
+        const float angle = std::acos(std::clamp(glm::dot(in, out) / (lengthIn * lengthOut), -1.f, 1.f));
+        const float curvature = angle / ((lengthIn + lengthOut) / 2);
+        if (curvature > kStraight) points[i].bendSpeed = comfortableSpeed(curvature);
+    }
+}
+
+// Whether a way through a junction leads back to where it came from: a car cannot turn that tightly.
+bool turnsBack(const std::vector<glm::vec3>& path) {
+    constexpr float kBack = -0.5f;  // cosine
+    if (path.size() < 3) return false;
+    const glm::vec2 in = inPlan(path[1] - path[0]), out = inPlan(path.back() - path[path.size() - 2]);
+    return glm::dot(in, out) < kBack * glm::length(in) * glm::length(out);
+}
+
+}  // namespace
+
+float comfortableSpeed(float curvature) {
+    constexpr float kSlow = 13.9f, kFast = 27.8f;        // m/s
+    constexpr float kWhenSlow = 2.5f, kWhenFast = 1.8f;  // m/s^2 sideways
+    const float speed = std::sqrt(kWhenSlow / curvature);
+    const float fast = std::clamp((speed - kSlow) / (kFast - kSlow), 0.f, 1.f);
+    return std::sqrt((kWhenSlow + fast * (kWhenFast - kWhenSlow)) / curvature);
+}
+
+AssistWay assistWay(const Network& map, const LaneRouter& router, const std::vector<RouteLeg>& legs) {
+    Builder builder{map, router};
+    std::vector<size_t> uTurns;
+    for (size_t i = 0; i < legs.size(); ++i) {
+        if (turnsBack(legs[i].path)) uTurns.push_back(builder.way.points.size());
+        builder.addLeg(legs[i], static_cast<int>(i));
+    }
+    for (const size_t start : uTurns) builder.markUTurn(start);
+    measureBends(builder.way.points);
+    builder.way.stopAtEnd = true;
+    return builder.way;
+}
+
+AssistWay assistWay(const Network& map, const LaneRouter& router, const LaneWay& lane, float s, float length) {
+    constexpr int kMostLanes = 40;
+    std::vector<RouteLeg> legs;
+    RouteLeg leg;
+    leg.way = lane;
+    float covered = 0;
+    bool deadEnd = false;
+    while (covered < length && legs.size() < kMostLanes) {
+        float low = 0, high = 0;
+        if (!router.span(leg.way.road, low, high)) break;
+        const bool forward = leg.way.dir > 0;
+        leg.s0 = legs.empty() ? s : forward ? low : high;
+        leg.s1 = forward ? high : low;
+        covered += std::abs(leg.s1 - leg.s0);
+        legs.push_back(leg);
+
+        const std::vector<LaneNext> ways = router.next(leg.way);
+        deadEnd = ways.empty();
+        if (deadEnd) break;
+        const auto straight =
+            std::find_if(ways.rbegin(), ways.rend(), [](const LaneNext& way) { return way.kind == kTurnStraight; });
+        const LaneNext& on = straight == ways.rend() ? ways.front() : *straight;
+        leg.way = on.way;
+        leg.path = on.path;
+        leg.kind = on.kind;
+        leg.node = on.node;
+    }
+    AssistWay way = assistWay(map, router, legs);
+    way.stopAtEnd = deadEnd;
+    return way;
+}
+
+size_t nearestPoint(const AssistWay& way, const glm::vec3& ground, size_t last) {
+    constexpr size_t kBehind = 5, kWindow = 45;  // points
+    const size_t from = std::min(last - std::min(last, kBehind), way.points.size());
+    size_t best = std::min(last, way.points.empty() ? 0 : way.points.size() - 1);
+    float least = INFINITY;
+    for (size_t i = from; i < std::min(from + kWindow, way.points.size()); ++i) {
+        const glm::vec3 away = way.points[i].pos - ground;
+        const float distance = glm::length(inPlan(away)) + 2 * std::abs(away.y);
+        if (distance >= least) continue;
+        least = distance;
+        best = i;
+    }
+    return best;
+}
+
+WayDistance distanceToWay(const AssistWay& way, const glm::vec3& ground, size_t nearest) {
+    constexpr size_t kBehind = 5, kAhead = 35;  // segments
+    WayDistance best;
+    for (size_t i = nearest - std::min(nearest, kBehind); i + 1 < std::min(nearest + kAhead, way.points.size()); ++i) {
+        const float distance =
+            nearestOnSegment(inPlan(way.points[i].pos), inPlan(way.points[i + 1].pos), inPlan(ground)).distance;
+        if (distance < best.distance) best = {distance, i};
+    }
+    return best;
+}
+
+LaneFix locateOnWay(const LaneRouter& router, const AssistWay& way, size_t nearest, const glm::vec3& ground,
+                    const glm::vec3& heading) {
+    LaneFix fix;
+    if (const WayDistance off = distanceToWay(way, ground, nearest); off.distance < kOnWay) {
+        const WayPoint& here = way.points[off.segment];
+        if (std::abs(here.pos.y - ground.y) < kOnWay) {
+            if (here.junction) {
+                fix.node = here.junction;
+                return fix;
+            }
+            if (router.locateOn(here.road, ground, heading, fix)) return fix;
+        }
+    }
+    router.locate(ground, heading, fix);
+    return fix;
+}

@@ -1,0 +1,53 @@
+#include "drive/scenario_drive.h"
+
+#include <algorithm>
+
+#include "drive/text.h"
+
+namespace {
+
+ActorFrame frameOf(const Car& car) {
+    constexpr float kActorLift = 0.05f;  // m above the ground, as the simulation's own
+    const glm::vec2 ahead = car.pose().forward();
+    ActorFrame frame;
+    frame.pos = car.footing() + glm::vec3(0, kActorLift, 0);
+    frame.dir = {ahead.x, 0, ahead.y};
+    frame.speed = car.speed();
+    return frame;
+}
+
+}  // namespace
+
+ScenarioDrive::ScenarioDrive(const Network& map, const GeoCache& geo, const Scenario& scenario,
+                             std::vector<SightBlocker> blockers)
+    : map(map),
+      geo(geo),
+      scenario(scenario),
+      blockers(std::move(blockers)),
+      ego(egoOf(scenario)),
+      sim(map, geo, scenario),
+      run(startRecording(map, scenario, sim, kRunStep)) {}
+
+void ScenarioDrive::step(const Car& car, float dt) {
+    owed_ += dt;
+    while (owed_ >= run.dt) {
+        owed_ -= run.dt;
+        sim.step(run.dt, {{ego, frameOf(car)}});
+        if (ended) continue;
+        recordFrame(sim, run);
+        ended = sim.time() >= scenario.duration;
+    }
+}
+
+void ScenarioDrive::judge() {
+    recordEvents(scenario, sim, run);
+    judgeScenario(map, geo, scenario, run, blockers);
+}
+
+std::string ScenarioDrive::verdict() const {
+    if (!ended)
+        return formatted("%s: your drive ended after %.0f of %.0f s", scenario.name.c_str(), sim.time(), scenario.duration);
+    const auto failed = std::ranges::count(run.results, false, &ScenarioRun::Result::pass);
+    return scenario.name + ": your drive " +
+           (failed ? "failed " + std::to_string(failed) + " criteria" : "passed every criterion");
+}

@@ -1,0 +1,131 @@
+// The autopilot drives whole routes and scenarios.
+
+#include "drive/autopilot_run.h"
+
+#include <gtest/gtest.h>
+
+#include <glm/geometric.hpp>
+
+#include "support/stage.h"
+
+namespace {
+
+// A road with one bend of some 25 m radius in the middle, after 150 m.
+Network bend(float limit) {
+    Network map;
+    const uint32_t west = map.addNode({0, 0, 0}), south = map.addNode({180, 0, 180});
+    Road& road = *map.road(map.addRoad(west, south, lanesProfile({-1, 1})));
+    road.ctrl = {{140, 0, 0}, {155, 0, 2}, {170, 0, 10}, {178, 0, 25}, {180, 0, 40}};
+    for (Lane& lane : road.profile.lanes) lane.speed = limit;
+    return map;
+}
+
+float topSpeed(const AutopilotRun& run, float from, float to) {
+    float top = 0;
+    for (const AutopilotFrame& frame : run.frames)
+        if (frame.car.pos.x >= from && frame.car.pos.x < to) top = std::max(top, frame.car.speed());
+    return top;
+}
+
+}  // namespace
+
+TEST(AutopilotRun, SaysWhyItCannotDrive) {
+    const Stage stage(longRoad());
+    const uint32_t road = stage.map.roads[0].id;
+    Scenario noEgo, offMap, noWay;
+    offMap.actors.emplace_back().ego = true;
+    noWay.actors = {actorAt(stage.map.roads[0], 1, 100, 10)};
+    noWay.actors[0].ego = true;
+    noWay.actors[0].route = {{road, 0, 50, 0}};
+    const struct {
+        AutopilotJob job;
+        std::string ending;
+    } cases[] = {
+        {{.route = {{road, 1, 10, 0}}}, "A route needs at least two waypoints."},
+        {{.route = {{road, 1, 50, 0}, {road, 1, 10, 0}}}, "The route has no legal way: "},
+        {{.scenario = &noEgo}, "The scenario has no ego."},
+        {{.scenario = &offMap}, "The ego has no place on the map to start from."},
+        {{.scenario = &noWay}, "The ego's route has no legal way: "},
+    };
+    for (const auto& c : cases) {
+        const AutopilotRun run = runAutopilot(stage.map, stage.geo, c.job);
+        EXPECT_FALSE(run.driven || run.finished);
+        EXPECT_TRUE(run.frames.empty());
+        EXPECT_TRUE(run.ending.starts_with(c.ending)) << run.ending;
+    }
+}
+
+TEST(AutopilotRun, ArrivesWhereverTheRouteLeads) {
+    const Stage stage(cityMap(3));
+    const auto& roads = stage.map.roads;
+    const std::vector<std::vector<ScenarioPoint>> routes = {
+        {{roads[0].id, 2, 20, 0}, {roads[11].id, 2, 60, 0}},                          // across the city
+        {{roads[0].id, 2, 30, 0}, {roads[5].id, 2, 50, 0}, {roads[0].id, 2, 32, 0}},  // round it, back to the start
+        {{roads[0].id, 2, 30, 0}, {roads[0].id, 1, 30, 0}},                           // turned round
+    };
+    for (const auto& route : routes)
+        for (const AutopilotMode mode : {AutopilotMode::Guided, AutopilotMode::AtLimit}) {
+            const AutopilotRun run = runAutopilot(stage.map, stage.geo, {.mode = mode, .route = route});
+            EXPECT_TRUE(run.finished) << run.ending;
+            EXPECT_GT(run.report.distance, 40);
+            EXPECT_EQ(0, run.report.warnings()) << run.report.findings[0].text;
+            EXPECT_EQ(run.frames.back().time, run.at(1e9f)->time);
+        }
+}
+
+TEST(AutopilotRun, SlowsForALowerLimitBeforeItBegins) {
+    Network map;
+    const uint32_t a = map.addNode({-400, 0, 0}), b = map.addNode({0, 0, 0}), c = map.addNode({200, 0, 0});
+    for (const auto& [from, to, limit] : {std::tuple{a, b, 100.f}, {b, c, 50.f}}) {
+        Road& road = *map.road(map.addRoad(from, to, lanesProfile({1})));
+        road.profile.lanes[0].speed = limit;
+    }
+    const Stage stage(std::move(map));
+    const AutopilotRun run =
+        runAutopilot(stage.map, stage.geo, {.route = {{stage.map.roads[0].id, 0, 5, 0}, {stage.map.roads[1].id, 0, 190, 0}}});
+    ASSERT_TRUE(run.finished) << run.ending;
+    EXPECT_GT(topSpeed(run, -400, 0), 95 / 3.6f);
+    EXPECT_LT(topSpeed(run, 0, 200), 54 / 3.6f);
+}
+
+TEST(AutopilotRun, TellsWhatALimitIsWorthInABend) {
+    const auto drive = [](float limit, AutopilotMode mode) {
+        const Stage stage(bend(limit));
+        const uint32_t road = stage.map.roads[0].id;
+        return runAutopilot(stage.map, stage.geo, {.mode = mode, .route = {{road, 1, 5, 0}, {road, 1, 300, 0}}});
+    };
+    const AutopilotRun guided = drive(70, AutopilotMode::Guided);
+    ASSERT_EQ(1, guided.report.warnings());
+    const ApFinding& slow = guided.report.findings[0];
+    EXPECT_EQ(ApFinding::Kind::SlowBend, slow.kind);
+    EXPECT_TRUE(slow.suggestion == 20 || slow.suggestion == 30) << slow.text;
+    EXPECT_LT(guided.report.score, 90);
+
+    const AutopilotRun fast = drive(50, AutopilotMode::AtLimit);
+    ASSERT_GE(fast.report.warnings(), 1);
+    EXPECT_EQ(ApFinding::Kind::SidewaysPull, fast.report.findings[0].kind) << fast.report.findings[0].text;
+    EXPECT_LT(fast.report.score, 99);
+
+    // Without a limit there is nothing to test.
+    EXPECT_EQ(0, drive(0, AutopilotMode::AtLimit).report.warnings());
+    EXPECT_FALSE(drive(0, AutopilotMode::Guided).report.scored);
+}
+
+TEST(AutopilotRun, DrivesAScenarioAsItsEgo) {
+    const Stage stage(longRoad());
+    Scenario scenario;
+    scenario.duration = 12;
+    scenario.actors = {actorAt(stage.map.roads[0], 1, 50, 10), actorAt(stage.map.roads[0], 1, 150, 0)};
+    scenario.actors[0].ego = true;
+    scenario.actors[1].name = "Broken-down van";
+    scenario.criteria.emplace_back().kind = ScenarioCriterion::Kind::NoCollision;
+    const AutopilotRun run = runAutopilot(stage.map, stage.geo, {.scenario = &scenario});
+    EXPECT_TRUE(run.finished) << run.ending;
+    ASSERT_TRUE(run.scenarioRun);
+    EXPECT_FALSE(run.scenarioRun->passed());
+    EXPECT_NEAR(12 / run.scenarioRun->dt + 1, run.scenarioRun->frames.size(), 1);
+    ASSERT_EQ(1, run.report.findings.size());
+    EXPECT_EQ("Collided with Broken-down van.", run.report.findings[0].text);
+    // The simulation moves with the car that is driven.
+    EXPECT_NEAR(run.at(6)->car.pos.x, run.scenarioRun->at(0, 6).pos.x, 1);
+}
