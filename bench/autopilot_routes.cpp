@@ -1,6 +1,8 @@
 // Does the autopilot arrive? Drives random legal routes of maps and counts how they ended:
-//   korvantis_autopilot_routes MAP.json... [--routes N] [--mode 0|1] [--list]
+//   korvantis_autopilot_routes MAP.json... [--routes N] [--mode 0|1|2] [--list]
+// Mode 2 is drive mode
 
+#include <array>
 #include <atomic>
 #include <chrono>
 #include <cstdio>
@@ -9,6 +11,7 @@
 #include <filesystem>
 #include <glm/geometric.hpp>
 #include <map>
+#include <mutex>
 #include <random>
 #include <string>
 #include <thread>
@@ -16,7 +19,9 @@
 
 #include "document/map_file.h"
 #include "drive/autopilot_run.h"
+#include "drive/drive_session.h"
 #include "model/catalog.h"
+#include "scenario/scenario_points.h"
 
 namespace {
 
@@ -26,7 +31,7 @@ constexpr unsigned kThreads = 2;
 struct Options {
     std::vector<std::string> maps;
     int routes = 60;
-    int mode = -1;  // -1 = both
+    int mode = -1;  // -1 = all
     bool list = false;
 };
 
@@ -125,6 +130,74 @@ void drive(const Network& map, const GeoCache& geo, const std::vector<std::vecto
     for (const auto& [ending, count] : endings) std::printf("      %3d  %s\n", count, ending.c_str());
 }
 
+// The same routes in drive mode, with its navigation. Whoever follows a legal route breaks no rule: neither in the eyes of those
+// who know it, nor of those who only see the car.
+void driveLive(const Network& map, const GeoCache& geo, const std::vector<std::vector<ScenarioPoint>>& routes, bool list) {
+    constexpr float kFrame = 1 / 50.f;
+    struct Result {
+        bool arrived = false;
+        float distance = 0;
+        std::array<int, TrafficRules::kRuleCount> knowing{}, watching{};
+    };
+    std::vector<Result> results(routes.size());
+    std::atomic<size_t> next = 0;
+    std::mutex printing;
+    const auto work = [&] {
+        const LaneRouter router(map, geo);
+        for (size_t i = next++; i < routes.size(); i = next++) {
+            DriveSession session(map, geo, router);
+            session.navigation.wait = true;
+            glm::vec3 pos, dir;
+            pointPosition(map, geo, routes[i][0], pos, &dir);
+            session.park(pos, headingAlong(dir));
+            RoutePlan plan = router.plan(routes[i]);
+            const float limit = plan.length / 2 + 60;
+            session.navigation.follow(routes[i], "route", 1, std::move(plan));
+            session.setAutopilot(true);
+            const Navigation nowhere(map, geo, router);
+            TrafficRules watcher(map, geo, router);
+            DriveLog seen;
+            while (session.autopilot && session.time < limit) {
+                session.advance({}, kFrame);
+                watcher.update(session.car, nowhere, session.time, kFrame, seen);
+            }
+            results[i] = {session.navigation.arrived(), session.distance, session.rules.breaches, watcher.breaches};
+            if (!list) continue;
+            const std::lock_guard lock(printing);
+            if (!session.navigation.arrived())
+                std::printf("    road %u lane %d s %.0f to road %u lane %d s %.0f: stands at (%.0f, %.0f, %.0f) after %.0f m\n",
+                            routes[i][0].road, routes[i][0].lane, routes[i][0].s, routes[i][1].road, routes[i][1].lane,
+                            routes[i][1].s, session.car.pos.x, session.car.pos.y, session.car.pos.z, session.distance);
+            for (const DriveLog* log : std::initializer_list<const DriveLog*>{&session.log, &seen})
+                for (const DriveEvent& event : log->events)
+                    if (event.breach)
+                        std::printf("    %s%.0f s: %s\n", log == &seen ? "(watching) " : "", event.time, event.text.c_str());
+        }
+    };
+    {
+        std::vector<std::jthread> threads;
+        for (unsigned t = 0; t < kThreads; ++t) threads.emplace_back(work);
+    }
+    Result sum;
+    int arrived = 0;
+    for (const Result& result : results) {
+        arrived += result.arrived;
+        sum.distance += result.distance;
+        for (int rule = 0; rule < TrafficRules::kRuleCount; ++rule) {
+            sum.knowing[rule] += result.knowing[rule];
+            sum.watching[rule] += result.watching[rule];
+        }
+    }
+    std::printf(
+        "  Drive mode           %d of %zu arrived; %.1f km. Against a lane, forbidden turns, solid lines, speeding, off the "
+        "road:",
+        arrived, routes.size(), sum.distance / 1000);
+    for (const int count : sum.knowing) std::printf(" %d", count);
+    std::printf("; to a watcher");
+    for (const int count : sum.watching) std::printf(" %d", count);
+    std::printf("\n");
+}
+
 }  // namespace
 
 int main(int argc, char** argv) {
@@ -144,5 +217,6 @@ int main(int argc, char** argv) {
         std::printf("%s: %zu roads\n", path.c_str(), map.roads.size());
         for (int mode = 0; mode < kAutopilotModeCount; ++mode)
             if (options.mode < 0 || options.mode == mode) drive(map, geo, routes, static_cast<AutopilotMode>(mode), options.list);
+        if (options.mode < 0 || options.mode == kAutopilotModeCount) driveLive(map, geo, routes, options.list);
     }
 }

@@ -18,7 +18,7 @@ constexpr float kAroundJunction = 1.5f;  // s in which a careful driver may cut 
 // km/h, in whole tens as limits are.
 float fittingLimit(float speed) { return std::max(std::floor(speed / 10 + 0.01f) * 10, 10.f); }
 
-enum class Verdict { Nothing, Note, Warning };
+std::string placeOf(const ApFinding& finding) { return formatted("Road %u at %.0f m: ", finding.road, finding.s); }
 
 }  // namespace
 
@@ -158,59 +158,62 @@ void ApAnalyzer::findImpact(const ApSample& sample) {
 // Adds what a stretch is worth saying, if anything.
 void ApAnalyzer::close(Kind kind, const Stretch& stretch, std::vector<ApFinding>& findings) const {
     const ApSample& worst = stretch.worstSample;
-    const float lasted = stretch.last - stretch.start, speed = 3.6f * worst.speed;
-    const std::string where = formatted("Road %u at %.0f m: ", worst.road, worst.s);
-    Verdict verdict = Verdict::Nothing;
     ApFinding finding{kind, true, stretch.start, stretch.last, worst.pos, worst.road, worst.s, worst.limit, stretch.worst, 0, {}};
+    Verdict verdict = Verdict::Nothing;
     switch (kind) {
-        case Kind::SlowBend: {
-            const float comfortable = worst.limit - stretch.worst;
-            finding.value = comfortable;
-            finding.suggestion = fittingLimit(comfortable);
-            if (stretch.worst >= 15 && stretch.slow15 >= 1.5f) {
-                verdict = Verdict::Warning;
-                finding.text = where + formatted(
-                                           "a bend comfortable at about %.0f km/h under a %.0f limit (%.1f s well below it). "
-                                           "A limit of %.0f (or an advisory speed) would fit it.",
-                                           comfortable, worst.limit, stretch.slow15, finding.suggestion);
-            } else if (stretch.worst >= 8 && stretch.slow8 >= 1) {
-                verdict = Verdict::Note;
-                finding.text = where + formatted("slows to about %.0f km/h for a bend under a %.0f limit (%.1f s).", comfortable,
-                                                 worst.limit, stretch.slow8);
-            }
+        case Kind::SlowBend:
+            verdict = judgeBend(stretch, finding);
             break;
-        }
-        case Kind::SidewaysPull: {
-            const bool hard = stretch.worst >= kUnsettling || (stretch.worst >= 3.5f && lasted >= 2);
-            if (hard) {
-                verdict = Verdict::Warning;
-            } else if (mode == AutopilotMode::AtLimit && lasted >= 0.8f) {
-                verdict = Verdict::Note;
-            }
-            finding.suggestion = fittingLimit(std::sqrt(kComfortable / stretch.worst) * speed);
-            finding.text = where + formatted(
-                                       "the bend at %.0f km/h takes %.1f m/s^2 sideways (comfortable up to %.0f%s). About %.0f "
-                                       "km/h would be comfortable.",
-                                       speed, stretch.worst, kComfortable, hard ? "; above 4.5 drivers lose confidence" : "",
-                                       finding.suggestion);
+        case Kind::SidewaysPull:
+            verdict = judgePull(stretch, finding);
             break;
-        }
         case Kind::OverLine:
-            if (lasted >= 0.5f || stretch.worst >= 0.4f) {
-                verdict = Verdict::Warning;
-            } else if (lasted >= 0.2f) {
-                verdict = Verdict::Note;
-            }
-            finding.text =
-                where + formatted("a wheel %.2f m over the lane's line for %.1f s at %.0f km/h.", stretch.worst, lasted, speed);
+            verdict = judgeLine(stretch, finding);
             break;
         default:
-            if (lasted >= 0.3f) verdict = Verdict::Warning;
-            finding.text = formatted("Left the road at %.0f km/h (%.1f s off it).", speed, lasted);
+            if (stretch.lasted() >= 0.3f) verdict = Verdict::Warning;
+            finding.text = formatted("Left the road at %.0f km/h (%.1f s off it).", 3.6f * worst.speed, stretch.lasted());
     }
     if (verdict == Verdict::Nothing) return;
     finding.warning = verdict == Verdict::Warning;
     findings.push_back(std::move(finding));
+}
+
+ApAnalyzer::Verdict ApAnalyzer::judgeBend(const Stretch& stretch, ApFinding& finding) const {
+    const float comfortable = finding.limit - stretch.worst;
+    finding.value = comfortable;
+    finding.suggestion = fittingLimit(comfortable);
+    if (stretch.worst >= 15 && stretch.slow15 >= 1.5f) {
+        finding.text = placeOf(finding) + formatted(
+                                              "a bend comfortable at about %.0f km/h under a %.0f limit (%.1f s well below it). "
+                                              "A limit of %.0f (or an advisory speed) would fit it.",
+                                              comfortable, finding.limit, stretch.slow15, finding.suggestion);
+        return Verdict::Warning;
+    }
+    if (stretch.worst < 8 || stretch.slow8 < 1) return Verdict::Nothing;
+    finding.text = placeOf(finding) + formatted("slows to about %.0f km/h for a bend under a %.0f limit (%.1f s).", comfortable,
+                                                finding.limit, stretch.slow8);
+    return Verdict::Note;
+}
+
+ApAnalyzer::Verdict ApAnalyzer::judgePull(const Stretch& stretch, ApFinding& finding) const {
+    const bool hard = stretch.worst >= kUnsettling || (stretch.worst >= 3.5f && stretch.lasted() >= 2);
+    const float speed = 3.6f * stretch.worstSample.speed;
+    finding.suggestion = fittingLimit(std::sqrt(kComfortable / stretch.worst) * speed);
+    finding.text =
+        placeOf(finding) +
+        formatted(
+            "the bend at %.0f km/h takes %.1f m/s^2 sideways (comfortable up to %.0f%s). About %.0f km/h would be comfortable.",
+            speed, stretch.worst, kComfortable, hard ? "; above 4.5 drivers lose confidence" : "", finding.suggestion);
+    if (hard) return Verdict::Warning;
+    return mode == AutopilotMode::AtLimit && stretch.lasted() >= 0.8f ? Verdict::Note : Verdict::Nothing;
+}
+
+ApAnalyzer::Verdict ApAnalyzer::judgeLine(const Stretch& stretch, ApFinding& finding) const {
+    finding.text = placeOf(finding) + formatted("a wheel %.2f m over the lane's line for %.1f s at %.0f km/h.", stretch.worst,
+                                                stretch.lasted(), 3.6f * stretch.worstSample.speed);
+    if (stretch.lasted() >= 0.5f || stretch.worst >= 0.4f) return Verdict::Warning;
+    return stretch.lasted() >= 0.2f ? Verdict::Note : Verdict::Nothing;
 }
 
 ApReport ApAnalyzer::report() const {

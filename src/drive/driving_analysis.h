@@ -72,6 +72,7 @@ public:
 
     void add(const ApSample& sample);
     ApReport report() const;
+    const std::vector<ApFinding>& found() const { return findings_; }  // so far, without what still goes on
 
     const AutopilotMode mode;
 
@@ -84,7 +85,10 @@ private:
         float worst = 0;
         float slow15 = 0, slow8 = 0;  // s at least that many km/h below the limit
         ApSample worstSample;
+
+        float lasted() const { return last - start; }
     };
+    enum class Verdict { Nothing, Note, Warning };
     struct Moment {
         float time, speed;
         bool braking;
@@ -96,6 +100,9 @@ private:
     float meanSideways() const;
     void findImpact(const ApSample& sample);
     void close(ApFinding::Kind kind, const Stretch& stretch, std::vector<ApFinding>& findings) const;
+    Verdict judgeBend(const Stretch& stretch, ApFinding& finding) const;
+    Verdict judgePull(const Stretch& stretch, ApFinding& finding) const;
+    Verdict judgeLine(const Stretch& stretch, ApFinding& finding) const;
 
     std::vector<ApFinding> findings_;
     Stretch stretches_[4];  // of the first four kinds

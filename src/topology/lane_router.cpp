@@ -11,6 +11,7 @@ namespace {
 
 constexpr float kBoxMargin = 2;          // m around a road's bounds
 constexpr float kRoadMargin = 0.3f;      // m beside and before a road that still count as on it
+constexpr float kEndMargin = 1;          // m beyond its curve's end
 constexpr float kHeightMargin = 1.5f;    // m above or below the surface
 constexpr float kJunctionHeight = 3;     // m between a position and the node of the junction around it
 constexpr float kNarrowestLane = 0.3f;   // m at a road's end
@@ -123,10 +124,11 @@ std::optional<float> LaneRouter::offRoad(uint32_t id, const glm::vec3& pos, cons
     const Road* road = map_.road(id);
     const RoadGeo* entry = geo_.road(id);
     if (!entry || !road || road->profile.lanes.empty()) return {};
-    float t = 0;
-    const float s = entry->curve.closest(pos, nullptr, &t);
+    float t = 0, distance = 0;
+    const float s = entry->curve.closest(pos, &distance, &t);
     const RoadSpan range = drivableSpan(*entry);
-    if (s < range.s0 - kRoadMargin || s > range.s1 + kRoadMargin) return {};
+    const float beyondEnd = std::sqrt(std::max(0.0f, distance * distance - t * t));
+    if (s < range.s0 - kRoadMargin || s > range.s1 + kRoadMargin || beyondEnd > kEndMargin) return {};
     thread_local std::vector<float> edges;
     edgesAt(road->profile, s, edges);
     const float outside = std::max({0.0f, t - edges.back(), edges.front() - t});

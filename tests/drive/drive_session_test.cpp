@@ -1,0 +1,216 @@
+// Drive mode, as far as it needs no picture.
+
+#include "drive/drive_session.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+
+#include "drive/guidance.h"
+#include "drive/replay.h"
+#include "scenario/scenario_points.h"
+#include "support/test_drive.h"
+
+namespace {
+
+constexpr DriveInput kThrottle{.throttle = true};
+
+struct Session {
+    Stage stage;
+    LaneRouter router;
+    DriveSession drive;
+
+    explicit Session(Network map) : stage(std::move(map)), router(stage.map, stage.geo), drive(stage.map, stage.geo, router) {
+        drive.navigation.wait = true;
+    }
+
+    void start(const ScenarioPoint& at) {
+        glm::vec3 pos, dir;
+        pointPosition(stage.map, stage.geo, at, pos, &dir);
+        drive.park(pos, headingAlong(dir));
+    }
+    void advance(float seconds, const DriveInput& keys = {}) {
+        for (float t = 0; t < seconds; t += 0.02f) drive.advance(keys, 0.02f);
+    }
+    int breaches() const {
+        int sum = 0;
+        for (const int count : drive.rules.breaches) sum += count;
+        return sum;
+    }
+};
+
+}  // namespace
+
+TEST(DriveSession, TheAutopilotFollowsARouteAndHandsBack) {
+    Session session(cityMap(3));
+    const auto& roads = session.stage.map.roads;
+    const std::vector<ScenarioPoint> route = {{roads[0].id, 2, 20, 0}, {roads[5].id, 2, 50, 0}, {roads[11].id, 2, 60, 0}};
+    session.start(route[0]);
+    session.drive.navigation.follow(route, "My route", 1);
+    session.drive.setAutopilot(true);
+    for (int i = 0; i < 120 && session.drive.autopilot; ++i) session.advance(1);
+    EXPECT_TRUE(session.drive.navigation.arrived());
+    EXPECT_FALSE(session.drive.cruise);
+    EXPECT_EQ("Arrived: the autopilot hands back to you", session.drive.log.message);
+    ASSERT_EQ(1, session.drive.log.events.size());
+    EXPECT_EQ("Arrived at the end of My route", session.drive.log.events[0].text);
+    EXPECT_EQ(0, session.breaches());
+}
+
+TEST(DriveSession, WhoLeavesTheRouteIsLedBack) {
+    Session session(cityMap(4));
+    const auto& roads = session.stage.map.roads;
+    session.start({roads[0].id, 2, 20, 0});
+    session.drive.navigation.follow({{roads[1].id, 2, 50, 0}}, "Route");
+    session.advance(1);
+    ASSERT_TRUE(session.drive.navigation.guided());
+    const float before = session.drive.navigation.way().length();
+    session.start({roads[8].id, 2, 20, 0});
+    session.advance(2);
+    EXPECT_TRUE(session.drive.navigation.guided());
+    EXPECT_TRUE(session.drive.navigation.onWay());
+    EXPECT_NE(before, session.drive.navigation.way().length());
+}
+
+TEST(DriveSession, AnyDrivingKeyTakesOver) {
+    Session session(longRoad());
+    session.start({session.stage.map.roads[0].id, 1, 50, 0});
+    session.drive.setAutopilot(true);
+    session.advance(2, {.boost = true});
+    EXPECT_TRUE(session.drive.autopilot && session.drive.cruise);
+    EXPECT_GT(session.drive.car.speed(), 5);
+    session.advance(0.1f, {.left = true});
+    EXPECT_FALSE(session.drive.autopilot || session.drive.cruise);
+    EXPECT_EQ("Autopilot off: you took over", session.drive.log.message);
+}
+
+TEST(DriveSession, ItDoesNotMatterHowManyPicturesAreDrawn) {
+    glm::vec3 end[2];
+    for (const int fps : {25, 100}) {
+        Session session(cityMap(2));
+        session.start({session.stage.map.roads[0].id, 2, 20, 0});
+        session.drive.setAutopilot(true);
+        for (int i = 0; i < 8 * fps; ++i) session.drive.advance({}, 1.f / fps);
+        end[fps == 100] = session.drive.car.pos;
+    }
+    EXPECT_LT(glm::distance(end[0], end[1]), 0.2f);
+}
+
+TEST(DriveSession, LogsWhatADrivingInstructorWouldSay) {
+    const auto only = [](TrafficRules::Rule rule) {
+        std::array<int, TrafficRules::kRuleCount> breaches{};
+        breaches[rule] = 1;
+        return breaches;
+    };
+    Network limited = longRoad(800);
+    for (Lane& lane : limited.roads[0].profile.lanes) lane.speed = 50;
+    limited.roads[0].profile.marks[2] = Marking::SolidWhite;
+
+    const struct {
+        const char* what;
+        int lane;
+        float turned;  // rad, off the lane's direction
+        DriveInput keys;
+        float speed, seconds;
+        std::array<int, TrafficRules::kRuleCount> breaches;
+    } cases[] = {
+        {"keeps to the rules", 1, 0, {}, 13, 4, {}},
+        {"against the traffic", 1, 3.14159f, {}, 10, 3, only(TrafficRules::WrongWay)},
+        {"too fast", 1, 0, {}, 25, 4, only(TrafficRules::Speeding)},
+        {"over a solid line", 1, 0.1f, {}, 13, 3, only(TrafficRules::SolidLine)},
+        {"into the fields", 2, 0.5f, {}, 12, 3, only(TrafficRules::OffRoad)},
+    };
+    for (const auto& c : cases) {
+        Session session(limited);
+        session.start({limited.roads[0].id, c.lane, 300, 0});
+        Car& car = session.drive.car;
+        car.heading += c.turned;
+        const glm::vec2 velocity = c.speed * car.pose().forward();
+        car.vel = {velocity.x, 0, velocity.y};
+        session.advance(c.seconds, c.keys);
+        EXPECT_EQ(c.breaches, session.drive.rules.breaches) << c.what;
+    }
+}
+
+TEST(DriveSession, JudgesATurnThatTheJunctionForbids) {
+    for (const bool banned : {false, true}) {
+        Network map = crossingMap();
+        if (banned) map.nodes[0].banned = {{map.roads[0].id, map.roads[2].id}};
+        Session session(std::move(map));
+        session.start({session.stage.map.roads[0].id, 2, 60, 0});
+        session.drive.setCruise(true);
+        session.advance(12);
+        EXPECT_GT(session.drive.car.pos.x, 30);
+        EXPECT_EQ(banned, session.drive.rules.breaches[TrafficRules::ForbiddenTurn]);
+        if (banned) {
+            EXPECT_NE(std::string::npos, session.drive.log.events[0].text.find("the junction does not allow it from that road"));
+        }
+    }
+}
+
+TEST(DriveSession, TellsWhereTheRouteTurns) {
+    Session session(crossingMap());
+    const auto& roads = session.stage.map.roads;
+    session.start({roads[0].id, 2, 20, 0});
+    session.advance(0.1f);
+    EXPECT_EQ("", nextInstruction(session.drive, session.router).text);
+    const auto count = [&](GuideBand::Kind kind) {
+        const auto bands = guideBands(session.drive, session.router, true, true);
+        return std::ranges::count(bands, kind, &GuideBand::kind);
+    };
+    EXPECT_EQ(4, count(GuideBand::Kind::Lane));  // its own and three ways on
+
+    session.drive.navigation.follow({{roads[1].id, 1, 50, 0}}, "Route");
+    session.advance(0.1f);
+    const Instruction turn = nextInstruction(session.drive, session.router);
+    EXPECT_EQ("Turn left", turn.text);
+    EXPECT_NEAR(70, turn.distance, 12);
+    EXPECT_EQ(1, count(GuideBand::Kind::Route));
+    EXPECT_EQ(2, count(GuideBand::Kind::OtherWay));
+}
+
+TEST(DriveSession, AScenarioIsPassedOnlyWhole) {
+    Session session(longRoad());
+    Scenario scenario;
+    scenario.name = "Follow";
+    scenario.duration = 4;
+    scenario.actors = {actorAt(session.stage.map.roads[0], 1, 50, 10), actorAt(session.stage.map.roads[0], 1, 150, 10)};
+    scenario.actors[0].ego = true;
+    scenario.criteria.emplace_back().kind = ScenarioCriterion::Kind::NoCollision;
+    session.start({session.stage.map.roads[0].id, 1, 50, 0});
+    session.drive.scenario.emplace(session.stage.map, session.stage.geo, scenario, std::vector<SightBlocker>{});
+    ScenarioDrive& run = *session.drive.scenario;
+    session.advance(2);
+    run.judge();
+    EXPECT_EQ("Follow: your drive ended after 2 of 4 s", run.verdict());
+    session.advance(4);
+    run.judge();
+    EXPECT_TRUE(run.ended);
+    EXPECT_EQ("Follow: your drive passed every criterion", run.verdict());
+    EXPECT_NEAR(4 / run.run.dt + 1, run.run.frames.size(), 1);
+}
+
+TEST(Replay, LingersWhereSomethingHappened) {
+    auto run = std::make_shared<AutopilotRun>();
+    for (int i = 0; i <= 600; ++i) run->frames.push_back({i / 10.f, {}});
+    run->report.findings.resize(2);
+    run->report.findings[0].start = run->report.findings[0].end = 20;
+    run->report.findings[1].start = run->report.findings[1].end = 40;
+    Replay replay{run};
+    replay.advance(0.02f);
+    EXPECT_EQ(4, replay.speed);
+    replay.jump(1);
+    EXPECT_EQ(17, replay.time);
+    for (int i = 0; i < 1000 && !replay.finding(); ++i) replay.advance(0.02f);
+    EXPECT_EQ(&run->report.findings[0], replay.finding());
+    replay.advance(0.02f);
+    EXPECT_NEAR(0.25f, replay.speed, 0.01f);
+    replay.jump(1);
+    EXPECT_EQ(37, replay.time);
+    replay.jump(1);
+    EXPECT_EQ(60, replay.time);
+    replay.jump(-1);
+    replay.jump(-1);
+    replay.jump(-1);
+    EXPECT_EQ(0, replay.time);
+}
