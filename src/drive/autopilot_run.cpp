@@ -77,14 +77,19 @@ Car carAt(const World& world, const Start& start) {
 
 // Watches for the ends of a drive that nobody wants.
 struct Patience {
-    float standing = 0, offRoad = 0;  // s
+    glm::vec2 place{0};              // where the car has been...
+    float staying = 0, offRoad = 0;  // ...for so many s
 
     const char* runsOut(const Car& car, const LaneFix& fix, const WayPoint& here) {
-        constexpr float kStanding = 0.3f;                       // m/s
+        constexpr float kSamePlace = 1;                         // m, whatever the wheels do
         constexpr float kLongestStop = 8, kLongestOffRoad = 5;  // s
-        standing = car.speed() < kStanding ? standing + kTick : 0;
+        staying += kTick;
+        if (glm::distance(place, inPlan(car.pos)) > kSamePlace) {
+            place = inPlan(car.pos);
+            staying = 0;
+        }
         offRoad = fix.road || fix.node || here.nearUTurn ? 0 : offRoad + kTick;
-        if (standing > kLongestStop) return "Stopped short of the end and did not go on.";
+        if (staying > kLongestStop) return "Stopped short of the end and did not go on.";
         if (offRoad > kLongestOffRoad) return "Left the road and did not come back.";
         return nullptr;
     }
