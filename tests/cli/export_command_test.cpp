@@ -109,7 +109,7 @@ TEST(ExportCommand, BuildingLessOfTheGeometryChangesNoFile) {
             EXPECT_EQ(run.code, 0) << run.errors;
             auto& files = written.emplace_back();
             for (const auto& file : fs::recursive_directory_iterator(folder))
-                if (file.is_regular_file()) EXPECT_TRUE(readFile(file.path().string(), files[file.path().string()]));
+                EXPECT_TRUE(!file.is_regular_file() || readFile(file.path().string(), files[file.path().string()]));
             fs::remove_all(folder);
         }
         EXPECT_EQ(written[0], written[1]) << ending;
