@@ -18,7 +18,10 @@
 
 namespace {
 
-void findingsOutOfDate(Editor& editor) { editor.work->trafficFindings->issuesDirty = editor.work->findings->revalidate = true; }
+void findingsOutOfDate(Editor& editor) {
+    trafficChanged(editor);
+    editor.work->findings->revalidate = true;
+}
 
 // Lanes and furniture change sides; each lane goes on leading the way it did.
 void swapSides(Editor& editor) {

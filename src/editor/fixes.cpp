@@ -94,7 +94,8 @@ void applyFix(Editor& editor, const DiagFix& fix) {
         return editor.toast(fix.label + ": nothing to change", 3);
     }
     if (node) selectOnly(editor, {SelKind::Node, node, -1});
-    editor.dirty = editor.work->findings->revalidate = editor.work->trafficFindings->issuesDirty = true;
+    editor.dirty = editor.work->findings->revalidate = true;
+    trafficChanged(editor);
     editor.validateSelection();
     editor.work->callouts->expandedCallout.clear();
     editor.toast(fix.label + ": done (undo to take it back)", 3);

@@ -248,7 +248,7 @@ double Editor::idleInterval() const {
 void Editor::refreshGeometry() {
     if (!geoCache.dirty()) return;
     keepMapSound(*this);
-    work->trafficFindings->issuesDirty = true;
+    trafficChanged(*this);
     ++revision;
     const auto [counts, ms] = geoCache.update(network);
     if (!counts) return;

@@ -6,6 +6,7 @@
 #include <glm/mat4x4.hpp>
 #include <glm/trigonometric.hpp>
 #include <glm/vec4.hpp>
+#include <optional>
 #include <unordered_set>
 
 #include "editor/editor.h"
@@ -162,6 +163,7 @@ public:
 
     void offer(const Sel& point, const glm::vec3& pos) {
         if (!nearRay(pos)) return;
+        if (!index_) index_.emplace(editor_.network);  // for the roads at each point; most frames need none
         glm::vec2 at;
         if (!editor_.project(pos, at)) return;
         const float distance = std::min(glm::distance(px_, at), lineDistance(point));
@@ -191,6 +193,7 @@ private:
     }
 
     const Editor& editor_;
+    std::optional<Network::IndexScope> index_;
     glm::vec2 px_;
     Ray ray_;
     float slope_, reach_;
@@ -258,7 +261,8 @@ float Editor::pixelsToMeters(const glm::vec3& p) const {
 
 Hit pickRoad(const Editor& editor, const Ray& ray, uint32_t skipRoad) {
     RoadHit best;
-    for (const auto& [id, geo] : editor.geoCache.roads) {
+    for (const uint32_t id : editor.geoCache.roadBoxes.along(ray.origin, ray.dir)) {
+        const RoadGeo& geo = *editor.geoCache.road(id);
         if (id == skipRoad || !entersBox(ray, geo.boundsMin, geo.boundsMax, best.dist)) continue;
         const Road* road = editor.network.road(id);
         if (!road) continue;
@@ -275,16 +279,13 @@ Hit pickRoad(const Editor& editor, const Ray& ray, uint32_t skipRoad) {
 }
 
 Hit pickJunction(const Editor& editor, const Ray& ray) {
-    constexpr float kFarthestCorner = 300;  // m from its node; looking at every outline of a city takes long
     Hit best;
-    for (const Node& node : editor.network.nodes) {
+    for (const uint32_t id : editor.geoCache.nodeBoxes.along(ray.origin, ray.dir)) {
+        const Node* node = editor.network.node(id);
         glm::vec3 point;
         float distance;
-        if (!meetsPlane(ray, node.pos.y, point, distance) || distance >= best.dist) continue;
-        if (glm::distance(point, node.pos) > kFarthestCorner) continue;
-        const auto geo = editor.geoCache.nodes.find(node.id);
-        if (geo != editor.geoCache.nodes.end() && geo->second.covers(point))
-            best = {SelKind::Node, node.id, -1, point, 0, 0, distance};
+        if (!node || !meetsPlane(ray, node->pos.y, point, distance) || distance >= best.dist) continue;
+        if (editor.geoCache.nodes.at(id).covers(point)) best = {SelKind::Node, id, -1, point, 0, 0, distance};
     }
     return best;
 }
@@ -336,7 +337,6 @@ bool signFrame(const Editor& editor, const Sign& sign, glm::vec3& pos, glm::vec3
 }
 
 Hit pickHandle(const Editor& editor, const glm::vec2& px, uint32_t skipNode) {
-    const Network::IndexScope index(editor.network);
     HandlePick pick(editor, px);
     for (const Node& node : editor.network.nodes) {
         if (node.id == skipNode || (editor.work->road->drawing && node.id == editor.work->road->drawNode)) continue;
@@ -373,9 +373,10 @@ Hit pickSign(const Editor& editor, const Ray& ray) {
     constexpr int kSamples = 9;
     constexpr float kStep = 0.3f, kPostTop = 1.6f, kPostRadius = 0.25f, kPlateRadius = 0.5f, kBias = 0.5f;  // m
     Hit best;
+    const std::vector<uint32_t> roads = editor.geoCache.roadBoxes.along(ray.origin, ray.dir);  // with what stands beside them
     for (const Sign& sign : editor.network.signs) {
         glm::vec3 foot, facing;
-        if (!signFrame(editor, sign, foot, facing)) continue;
+        if (!std::ranges::binary_search(roads, sign.road) || !signFrame(editor, sign, foot, facing)) continue;
         if (editor.view2D && foot.y > editor.levelCeiling + kCeilingSlack) continue;
         for (int i = 1; i <= kSamples; ++i) {
             const glm::vec3 sample = foot + glm::vec3(0, i * kStep, 0);

@@ -1,7 +1,9 @@
 #include "editor/touch.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstring>
+#include <memory>
 
 #include "document/map_diff.h"
 #include "model/terrain_grid.h"
@@ -38,11 +40,15 @@ bool sameGrid(const Terrain& a, const Terrain& b) {
     return a.resX == b.resX && a.resZ == b.resZ && a.cell == b.cell && a.originX == b.originX && a.originZ == b.originZ;
 }
 
-// The samples that two arrays do not share. By bytes, since a dry sample is NaN and equals nothing.
-SampleBox differenceOf(const Terrain& grid, const Terrain::Samples& a, const Terrain::Samples& b) {
-    const SampleBox all{0, 0, grid.resX - 1, grid.resZ - 1};
+// The samples that two arrays do not share. By bytes, since a dry sample is NaN and equals nothing. A missing array is one of
+// nothing but `absent`.
+SampleBox differenceOf(const Terrain& grid, const Terrain::Samples& a, const Terrain::Samples& b, float absent) {
     if (a == b) return {};
-    if (!a || !b || a->size() != b->size()) return all;
+    if (!a || !b) {
+        const auto none = std::make_shared<std::vector<float>>(size_t(grid.resX) * grid.resZ, absent);
+        return differenceOf(grid, a ? a : none, b ? b : none, absent);
+    }
+    if (a->size() != b->size()) return {0, 0, grid.resX - 1, grid.resZ - 1};
     SampleBox box{grid.resX, grid.resZ, -1, -1};
     for (int z = 0; z < grid.resZ; ++z) {
         const float *rowA = a->data() + size_t(z) * grid.resX, *rowB = b->data() + size_t(z) * grid.resX;
@@ -56,10 +62,13 @@ SampleBox differenceOf(const Terrain& grid, const Terrain::Samples& a, const Ter
     return box;
 }
 
+// Ground that is not stored lies at 0, water that is not is none.
+float absentSample(Terrain::Samples Terrain::*samples) { return samples == &Terrain::heights ? 0 : NAN; }
+
 void touchGround(Editor& editor, const Terrain& shown) {
     const Terrain& terrain = editor.network.terrain;
     for (const auto samples : {&Terrain::heights, &Terrain::water}) {
-        const SampleBox box = differenceOf(terrain, shown.*samples, terrain.*samples);
+        const SampleBox box = differenceOf(terrain, shown.*samples, terrain.*samples, absentSample(samples));
         if (box.empty()) continue;
         const auto x = [&](int column) { return terrain.originX + column * terrain.cell; };
         const auto z = [&](int row) { return terrain.originZ + row * terrain.cell; };
@@ -73,7 +82,7 @@ bool sameList(const std::vector<Element>& a, const std::vector<Element>& b) {
 }
 
 bool sameTerrain(const Terrain& a, const Terrain& b) {
-    return sameGrid(a, b) && differenceOf(a, a.heights, b.heights).empty() && differenceOf(a, a.water, b.water).empty();
+    return sameGrid(a, b) && differenceOf(a, a.heights, b.heights, 0).empty() && differenceOf(a, a.water, b.water, NAN).empty();
 }
 
 }  // namespace

@@ -17,3 +17,19 @@ const std::vector<TrafficIssue>& issues(Editor& editor) {
     editor.work->trafficFindings->issuesDirty = false;
     return editor.work->trafficFindings->issueCache;
 }
+
+void trafficChanged(Editor& editor) {
+    editor.work->trafficFindings->issuesDirty = true;
+    editor.work->trafficFindings->byNode.clear();
+}
+
+const TrafficFindings::AtNode& issuesAt(Editor& editor, uint32_t id) {
+    TrafficFindings& known = *editor.work->trafficFindings;
+    const auto [entry, isNew] = known.byNode.try_emplace(id);
+    const Node* node = editor.network.node(id);
+    if (!isNew || !node) return entry->second;
+    entry->second.issues = trafficIssues(editor.network, editor.geoCache, id);
+    for (const TrafficIssue& issue : entry->second.issues)
+        entry->second.findings.push_back(trafficDiagnostic(editor.network, editor.geoCache, *node, issue));
+    return entry->second;
+}

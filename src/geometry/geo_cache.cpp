@@ -105,6 +105,7 @@ Ids forgetRoads(GeoCache& cache, const Ids& gone, std::vector<Extent>& swept) {
         if (entry == cache.roads.end()) continue;
         append(ends, {entry->second.from, entry->second.to});
         swept.push_back(curveExtent(entry->second.curve));
+        cache.roadBoxes.erase(id);
         release(entry->second);
         cache.roads.erase(entry);
         cache.decalsDirty = true;
@@ -116,6 +117,7 @@ void forgetNodes(GeoCache& cache, const Ids& gone) {
     for (const uint32_t id : gone) {
         const auto entry = cache.nodes.find(id);
         if (entry == cache.nodes.end()) continue;
+        cache.nodeBoxes.erase(id);
         release(entry->second);
         cache.nodes.erase(entry);
     }
@@ -131,8 +133,10 @@ struct Marks {
 Marks takeMarks(GeoCache& cache, const Network& map) {
     Ids roadIds = idsOf(map.roads), nodeIds = idsOf(map.nodes);
     Marks marks{take(cache.dirtyRoads), take(cache.dirtyNodes), std::exchange(cache.allDirty, false), {}};
-    append(marks.nodes, forgetRoads(cache, missing(cache.knownRoads, roadIds), marks.swept));
-    forgetNodes(cache, missing(cache.knownNodes, nodeIds));
+    cache.rebuiltRoads = missing(cache.knownRoads, roadIds);
+    cache.rebuiltNodes = missing(cache.knownNodes, nodeIds);
+    append(marks.nodes, forgetRoads(cache, cache.rebuiltRoads, marks.swept));
+    forgetNodes(cache, cache.rebuiltNodes);
     if (marks.everything) {
         append(marks.roads, roadIds);
         append(marks.nodes, nodeIds);
@@ -272,6 +276,19 @@ void upload(GeoCache& cache, Entry& entry) {
     entry.version = ++cache.versionCounter;
 }
 
+// A junction is met at the height of its node.
+void placeJunction(GeoCache& cache, const Node& node) {
+    glm::vec3 low(1e30f, node.pos.y, 1e30f), high(-1e30f, node.pos.y, -1e30f);
+    for (const glm::vec3& corner : cache.nodes.at(node.id).outline) {
+        low = {std::min(low.x, corner.x), low.y, std::min(low.z, corner.z)};
+        high = {std::max(high.x, corner.x), high.y, std::max(high.z, corner.z)};
+    }
+    if (low.x <= high.x)
+        cache.nodeBoxes.set(node.id, low, high);
+    else
+        cache.nodeBoxes.erase(node.id);
+}
+
 }  // namespace
 
 bool GeoCache::dirty() const {
@@ -296,6 +313,11 @@ std::pair<uint64_t, double> GeoCache::update(const Network& map) {
     inParallel(index, threads, junctions.size(), [&](size_t i) { buildJunction(map, items, *junctions[i]); });
     const std::vector<RoadJob> meshes = roadJobs(map, roadIds, roads);
     inParallel(index, threads, meshes.size(), [&](size_t i) { buildRoad(map, items, *meshes[i].road, *meshes[i].entry); });
+
+    for (const RoadJob& job : meshes) roadBoxes.set(job.road->id, job.entry->boundsMin, job.entry->boundsMax);
+    for (const Node* node : junctions) placeJunction(*this, *node);
+    append(rebuiltRoads, roadIds);
+    append(rebuiltNodes, nodeIds);
 
     updateTunnels(*this, map, items, roadIds);
     updateTerrain(map.terrain);

@@ -13,6 +13,7 @@
 #include <utility>
 #include <vector>
 
+#include "geometry/box_grid.h"
 #include "geometry/gpu_mesh.h"
 #include "geometry/mesh.h"
 #include "model/network.h"
@@ -108,9 +109,12 @@ struct GeoCache {
     int chunksX = 0, chunksZ = 0;
     std::vector<GpuMesh> terrainMeshes, waterMeshes, farMeshes;  // per chunk, z by z
 
-    uint64_t generation = 1;                       // changes with every update that had work
-    int versionCounter = 0;                        // counts the uploads of roads and nodes
-    std::vector<uint32_t> knownRoads, knownNodes;  // ids of the map at the last update, ascending
+    BoxGrid roadBoxes, nodeBoxes;  // of what is built, for whoever looks along a ray
+
+    uint64_t generation = 1;                           // changes with every update that had work
+    std::vector<uint32_t> rebuiltRoads, rebuiltNodes;  // in the last one, with what it removed
+    int versionCounter = 0;                            // counts the uploads of roads and nodes
+    std::vector<uint32_t> knownRoads, knownNodes;      // ids of the map at the last update, ascending
 
     // Returns the rebuilt junctions (high 32 bits) and roads (low), and the milliseconds it took.
     std::pair<uint64_t, double> update(const Network& map);

@@ -37,32 +37,48 @@ void append(GLenum target, uint32_t from, size_t at, size_t bytes) {
 
 void SceneTiles::refresh(const GeoCache& geo) {
     if (geo.generation == generation_) return;
+    if (geo.generation == generation_ + 1) {
+        for (const uint32_t id : geo.rebuiltRoads) noteRoad(id, geo);
+        for (const uint32_t id : geo.rebuiltNodes) noteNode(id, geo);
+    } else {  // it missed an update, or belongs to another map
+        std::vector<uint64_t> before;
+        for (const auto& [id, member] : members_) before.push_back(id);
+        for (const uint64_t id : before) id& kNodeBit ? noteNode(uint32_t(id), geo) : noteRoad(uint32_t(id), geo);
+        for (const auto& [id, road] : geo.roads) noteRoad(id, geo);
+        for (const auto& [id, node] : geo.nodes) noteNode(id, geo);
+    }
     generation_ = geo.generation;
-    ++pass_;
-    for (const auto& [id, road] : geo.roads)
-        if (road.uploaded) note(id, road.version, (road.boundsMin + road.boundsMax) * 0.5f);
-    for (const auto& [id, node] : geo.nodes) {
-        if (!node.uploaded) continue;
-        const glm::vec3 centre = node.outline.empty() ? glm::vec3(0) : node.outline.front();
-        note(id | kNodeBit, node.version, centre);
-    }
-    for (auto member = members_.begin(); member != members_.end();) {
-        if (member->second.seen == pass_) {
-            ++member;
-            continue;
-        }
-        tiles_[member->second.tile].members.erase(member->first);
-        dirty_.insert(member->second.tile);
-        member = members_.erase(member);
-    }
     for (const uint64_t key : dirty_) rebuild(tiles_[key], key, geo);
     dirty_.clear();
+}
+
+void SceneTiles::noteRoad(uint32_t id, const GeoCache& geo) {
+    const RoadGeo* road = geo.road(id);
+    if (road && road->uploaded)
+        note(id, road->version, (road->boundsMin + road->boundsMax) * 0.5f);
+    else
+        drop(id);
+}
+
+void SceneTiles::noteNode(uint32_t id, const GeoCache& geo) {
+    const auto node = geo.nodes.find(id);
+    if (node != geo.nodes.end() && node->second.uploaded)
+        note(id | kNodeBit, node->second.version, node->second.outline.empty() ? glm::vec3(0) : node->second.outline.front());
+    else
+        drop(id | kNodeBit);
+}
+
+void SceneTiles::drop(uint64_t id) {
+    const auto member = members_.find(id);
+    if (member == members_.end()) return;
+    tiles_[member->second.tile].members.erase(id);
+    dirty_.insert(member->second.tile);
+    members_.erase(member);
 }
 
 void SceneTiles::note(uint64_t id, int version, const glm::vec3& centre) {
     const auto [entry, isNew] = members_.try_emplace(id);
     Member& member = entry->second;
-    member.seen = pass_;
     if (!isNew && member.version == version) return;
     const uint64_t tile = tileKey(centre.x, centre.z);
     if (!isNew && member.tile != tile) {

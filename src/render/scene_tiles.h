@@ -40,10 +40,12 @@ private:
     struct Member {
         int version = 0;
         uint64_t tile = 0;
-        uint64_t seen = 0;  // pass that last met it
     };
 
+    void noteRoad(uint32_t id, const GeoCache& geo);  // as it is now, if it still is
+    void noteNode(uint32_t id, const GeoCache& geo);
     void note(uint64_t member, int version, const glm::vec3& centre);
+    void drop(uint64_t member);
     void rebuild(Tile& tile, uint64_t key, const GeoCache& geo);
     static void merge(Merged& merged, const std::vector<const GpuMesh*>& meshes, const std::vector<size_t>& vertexBytes,
                       int vertexSize);
@@ -53,5 +55,4 @@ private:
     std::unordered_map<uint64_t, Member> members_;
     std::unordered_set<uint64_t> dirty_;
     uint64_t generation_ = 0;
-    uint64_t pass_ = 0;
 };

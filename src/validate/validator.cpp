@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <chrono>
 #include <cstdlib>
+#include <functional>
 
 #include "validate/checks.h"
 #include "validate/sim_profiles.h"
@@ -28,25 +29,31 @@ private:
 
 }  // namespace
 
-ValidationReport validateNetwork(const Network& map, const GeoCache& geo, bool deep, const std::string& simulator) {
+ValidationReport validateNetwork(const Network& map, const GeoCache& geo, bool deep, const std::string& simulator,
+                                 const std::atomic<bool>* stop) {
     const Clock::time_point start = Clock::now();
     const Network::IndexScope index(map);
     ValidationReport report;
     report.deep = deep;
     Findings& findings = report.findings;
 
+    const struct {
+        const char* name;
+        std::function<void()> check;
+    } groups[] = {
+        {"traffic", [&] { checkTraffic(map, geo, findings); }},
+        {"crossings", [&] { checkCrossings(map, geo, findings); }},
+        {"geometry", [&] { checkGeometry(map, geo, findings); }},
+        {"objects", [&] { checkObjects(map, geo, findings); }},
+        {"joins", [&] { checkJoins(map, findings); }},
+        {"scenarios", [&] { checkScenarios(map, findings); }},
+    };
     GroupTimer timer;
-    checkTraffic(map, geo, findings);
-    timer.done("traffic");
-    checkCrossings(map, geo, findings);
-    timer.done("crossings");
-    checkGeometry(map, geo, findings);
-    timer.done("geometry");
-    checkObjects(map, geo, findings);
-    timer.done("objects");
-    checkJoins(map, findings);
-    timer.done("joins");
-    checkScenarios(map, findings);
+    for (const auto& [name, check] : groups) {
+        if (stop && *stop) return report;
+        check();
+        timer.done(name);
+    }
     if (deep) checkRoundTrip(map, geo, findings);
     if (!simulator.empty() && simulator != "generic") simulatorChecks(map, geo, simulator, findings);
 

@@ -1,6 +1,7 @@
 #pragma once
 // Checks a whole map as a compiler checks a program, and makes the fixes that it offers.
 
+#include <atomic>
 #include <string>
 #include <vector>
 
@@ -16,9 +17,10 @@ struct ValidationReport {
     double ms = 0;
 };
 
-// The geometry must be up to date. `deep` also reads the map back from its own OpenDRIVE export. `simulator` is a key of
-// `simProfiles`, or empty.
-ValidationReport validateNetwork(const Network& map, const GeoCache& geo, bool deep, const std::string& simulator);
+// The geometry must be up to date, as far as `GeoDetail::Paint`. `deep` also reads the map back from its own OpenDRIVE export.
+// `simulator` is a key of `simProfiles`, or empty. Once `stop` is set, nobody waits for the report any more, and it ends early.
+ValidationReport validateNetwork(const Network& map, const GeoCache& geo, bool deep, const std::string& simulator,
+                                 const std::atomic<bool>* stop = nullptr);
 
 // Returns whether the map changed; what must be rebuilt is marked in the cache. `newNode` takes the node made at a crossing.
 bool applyDiagFix(Network& map, GeoCache& geo, const DiagFix& fix, float pierSpacing, uint32_t* newNode = nullptr);

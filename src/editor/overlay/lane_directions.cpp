@@ -35,13 +35,13 @@ void drawMovements(const Editor& editor, ImDrawList* list, uint32_t node, bool w
 void drawArrows(Editor& editor, ImDrawList* list, uint32_t node) {
     const float unit = ui::dpi();
     const Hover& hover = editor.work->traffic->directionHover;
-    const std::vector<TrafficIssue>& all = issues(editor);
+    const std::vector<TrafficIssue>& all = issuesAt(editor, node).issues;
     for (const RoadEnd& end : roadEnds(editor.network, editor.geoCache, node))
         for (const std::vector<int>* lanes : {&end.inLanes, &end.outLanes})
             for (const int lane : *lanes) {
                 const std::vector<ImVec2> line = onScreen(editor, approachArrow(editor, end, lane));
                 const bool flagged = std::any_of(all.begin(), all.end(), [&](const TrafficIssue& issue) {
-                    return issue.node == node && issue.road == end.road && (issue.lane == lane || issue.lane < 0);
+                    return issue.road == end.road && (issue.lane == lane || issue.lane < 0);
                 });
                 const bool hovered =
                     hover.element == Hover::LaneArrow && hover.node == node && hover.road == end.road && hover.lane == lane;
@@ -53,13 +53,13 @@ void drawArrows(Editor& editor, ImDrawList* list, uint32_t node) {
 }
 
 void addCallouts(Editor& editor, const Node& node) {
-    const std::vector<TrafficIssue>& all = issues(editor);
+    const auto& [all, findings] = issuesAt(editor, node.id);
     glm::vec2 centre, anchor;
     const bool seen = editor.project(node.pos, centre);
     for (size_t i = 0; i < all.size(); ++i) {
-        if (all[i].node != node.id || !editor.project(all[i].pos + glm::vec3(0, 1.2f, 0), anchor)) continue;
-        const Diagnostic& finding = editor.work->trafficFindings->issueFindings[i];
-        addCallout(editor, {.key = "flag" + std::to_string(i),
+        if (!editor.project(all[i].pos + glm::vec3(0, 1.2f, 0), anchor)) continue;
+        const Diagnostic& finding = findings[i];
+        addCallout(editor, {.key = "flag" + std::to_string(node.id) + "." + std::to_string(i),
                             .anchor = anchor,
                             .severity = finding.severity == Severity::Error ? 0 : 1,
                             .text = finding.message.empty() ? all[i].message : finding.message,

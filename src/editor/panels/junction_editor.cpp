@@ -58,7 +58,8 @@ void commit(Editor& editor, const JunctionView& view) {
     keepSelectedLink(editor, view);
     editor.touchNode(view.node);
     for (const uint32_t road : editor.network.roadsAt(view.node)) editor.touchRoad(road);
-    editor.dirty = editor.work->trafficFindings->issuesDirty = true;
+    editor.dirty = true;
+    trafficChanged(editor);
 }
 
 }  // namespace

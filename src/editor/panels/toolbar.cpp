@@ -262,7 +262,7 @@ void storeSpan(float (&span)[2]) {
 }
 
 void validationButton(Editor& editor, Bar& bar) {
-    if (validationDue(editor, kValidationPause)) runValidation(editor, false);
+    if (validationDue(editor, kValidationPause)) validateSoon(editor);
 
     const int errors = editor.work->findings->errorCount, warnings = editor.work->findings->warningCount,
               count = errors ? errors : warnings;

@@ -46,29 +46,30 @@ void editRoads(Editor& editor, const Change& change) {
     editor.dirty = true;
 }
 
-void conflicts(Editor& editor) {
-    bool titled = false;
-    const std::vector<TrafficIssue>& all = issues(editor);
-    for (size_t i = 0; i < all.size(); ++i) {
-        const auto& shown = editor.trafficJunctions;
-        if (std::find(shown.begin(), shown.end(), all[i].node) == shown.end()) continue;
-        if (!titled) ui::separatorText("Conflicts here");
-        titled = true;
-        const Diagnostic* finding =
-            i < editor.work->trafficFindings->issueFindings.size() ? &editor.work->trafficFindings->issueFindings[i] : nullptr;
-        const std::string& text = finding && !finding->message.empty() ? finding->message : all[i].message;
+// `shown` counts them. Returns whether a fix was made: the map is another one then.
+bool conflictsAt(Editor& editor, uint32_t node, int& shown) {
+    for (const Diagnostic& finding : issuesAt(editor, node).findings) {
+        if (!shown) ui::separatorText("Conflicts here");
         ImGui::PushStyleColor(ImGuiCol_Text, ui::kBad);
-        ImGui::TextWrapped("%s", text.c_str());
+        ImGui::TextWrapped("%s", finding.message.c_str());
         ImGui::PopStyleColor();
-        if (!finding) continue;
-        for (size_t k = 0; k < finding->fixes.size(); ++k) {
-            if (finding->fixes[k].type == 0) continue;  // opens the junction editor, as the button below does
-            ImGui::PushID(int(16 * i + k));
-            const bool fixed = fixButton(editor, finding->fixes[k], "fx", false);
+        for (size_t k = 0; k < finding.fixes.size(); ++k) {
+            if (finding.fixes[k].type == 0) continue;  // opens the junction editor, as the button below does
+            ImGui::PushID(int(16 * shown + k));
+            const bool fixed = fixButton(editor, finding.fixes[k], "fx", false);
             ImGui::PopID();
-            if (fixed) return;  // the list is another one now
+            if (fixed) return true;
         }
+        ++shown;
     }
+    return false;
+}
+
+void conflicts(Editor& editor) {
+    int shown = 0;
+    const std::vector<uint32_t> nodes = editor.trafficJunctions;
+    for (const uint32_t node : nodes)
+        if (conflictsAt(editor, node, shown)) return;
 }
 
 bool controlRow(Editor& editor, JunctionControl now) {

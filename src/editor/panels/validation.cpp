@@ -3,10 +3,12 @@
 #include <imgui.h>
 
 #include <algorithm>
+#include <chrono>
 #include <cstdio>
 
 #include "editor/editor.h"
 #include "editor/fixes.h"
+#include "editor/map_copy.h"
 #include "editor/overlay/callouts.h"
 #include "editor/panels/screen.h"
 #include "editor/panels/validation.h"
@@ -96,7 +98,20 @@ bool findingRow(Editor& editor, int i) {
     return fixed;
 }
 
+// Moves on over a row that can't be seen and whose height is known.
+bool passOutOfSight(Editor& editor, int i) {
+    const float height = editor.work->findings->rowHeights[i], y = ImGui::GetCursorPosY(), top = ImGui::GetScrollY();
+    if (height <= 0 || (y + height >= top && y <= top + ImGui::GetWindowHeight())) return false;
+    ImGui::SetCursorPosY(y + height);
+    return true;
+}
+
 void findingList(Editor& editor) {
+    MapFindings& list = *editor.work->findings;
+    if (list.rowHeights.size() != list.findings.size() || list.rowWidth != ImGui::GetContentRegionAvail().x) {
+        list.rowHeights.assign(list.findings.size(), 0);
+        list.rowWidth = ImGui::GetContentRegionAvail().x;
+    }
     if (editor.work->findings->findings.empty()) ImGui::TextColored(ImVec4(0.5f, 0.9f, 0.55f, 1), "No problems found.");
     const char* const headings[] = {"Errors", "Warnings", "Notes"};
     for (int severity = 0; severity < 3; ++severity) {
@@ -111,15 +126,41 @@ void findingList(Editor& editor) {
         ImGui::PopStyleColor();
         if (!open) continue;
         for (int i = 0; i < int(editor.work->findings->findings.size()); ++i) {
-            if (int(editor.work->findings->findings[i].severity) != severity) continue;
+            if (int(editor.work->findings->findings[i].severity) != severity || passOutOfSight(editor, i)) continue;
+            const float top = ImGui::GetCursorPosY();
             ImGui::PushID(i);
             const bool fixed = findingRow(editor, i);
             ImGui::PopID();
+            editor.work->findings->rowHeights[i] = ImGui::GetCursorPosY() - top;
             if (!fixed) continue;
             runValidation(editor, false);
             break;
         }
     }
+}
+
+std::string simulatorOf(const Editor& editor) { return editor.app ? editor.app->settings.simulator : ""; }
+
+void takeReport(Editor& editor, ValidationReport report, int revision) {
+    MapFindings& findings = *editor.work->findings;
+    findings.findings = std::move(report.findings);
+    findings.rowHeights.clear();
+    findings.errorCount = report.errors;
+    findings.warningCount = report.warnings;
+    findings.noteCount = report.notes;
+    findings.deepValidation = report.deep;
+    findings.validationMs = report.ms;
+    findings.validatedRevision = revision;
+    findings.validationTime = ImGui::GetTime();
+    findings.revalidate = false;
+}
+
+// The map may have changed meanwhile: then the next check tells.
+void pollCheck(Editor& editor) {
+    ValidationWindow& window = *editor.validationWindow;
+    if (!window.check.valid() || window.check.wait_for(std::chrono::seconds(0)) != std::future_status::ready) return;
+    ValidationReport report = window.check.get();
+    if (window.checkedRevision == editor.revision) takeReport(editor, std::move(report), editor.revision);
 }
 
 }  // namespace
@@ -133,22 +174,31 @@ bool validationDue(const Editor& editor, double quiet) {
 
 void runValidation(Editor& editor, bool deep) {
     if (editor.geoCache.dirty()) editor.refreshGeometry();
-    const ValidationReport report =
-        validateNetwork(editor.network, editor.geoCache, deep, editor.app ? editor.app->settings.simulator : "");
-    editor.work->findings->findings = report.findings;
-    editor.work->findings->errorCount = report.errors;
-    editor.work->findings->warningCount = report.warnings;
-    editor.work->findings->noteCount = report.notes;
-    editor.work->findings->deepValidation = report.deep;
-    editor.work->findings->validationMs = report.ms;
-    editor.work->findings->validatedRevision = editor.revision;
-    editor.work->findings->validationTime = ImGui::GetTime();
-    editor.work->findings->revalidate = false;
+    takeReport(editor, validateNetwork(editor.network, editor.geoCache, deep, simulatorOf(editor)), editor.revision);
+}
+
+void validateSoon(Editor& editor) {
+    constexpr size_t kAtOnce = 300;  // roads that are checked within a frame
+    if (editor.network.roads.size() <= kAtOnce) return runValidation(editor, false);
+    ValidationWindow& window = *editor.validationWindow;
+    if (window.check.valid()) return;
+    if (editor.geoCache.dirty()) editor.refreshGeometry();
+    window.checkedRevision = editor.revision;
+    window.check = std::async(std::launch::async,
+                              [map = editor.copier->copy(editor.network), simulator = simulatorOf(editor), stop = &window.stop] {
+                                  GeoCache geometry;
+                                  geometry.gpu = false;
+                                  geometry.detail = GeoDetail::Paint;
+                                  geometry.threads = 1;  // the others go on drawing
+                                  geometry.update(map);
+                                  return validateNetwork(map, geometry, false, simulator, stop);
+                              });
 }
 
 void uiValidation(Editor& editor) {
+    pollCheck(editor);
     if (!editor.validationWindow->showValidation) return;
-    if (editor.work->findings->revalidate || validationDue(editor, kQuiet)) runValidation(editor, false);
+    if (editor.work->findings->revalidate || validationDue(editor, kQuiet)) validateSoon(editor);
 
     const ImVec2 size(460 * ui::dpi(), 520 * ui::dpi());
     ImGui::SetNextWindowSize(size, ImGuiCond_FirstUseEver);

@@ -1,14 +1,24 @@
 #pragma once
 // What is wrong with the map, on its own after every pause or when asked.
 
+#include <atomic>
+#include <future>
 #include <vector>
 
 #include "validate/diagnostic.h"
+#include "validate/validator.h"
 
 class Editor;
 
 struct ValidationWindow {
+    ~ValidationWindow() { stop = true; }
+
     bool showValidation = false, liveValidation = true;
+
+    // A check beside the drawing, on a copy of the map.
+    std::atomic<bool> stop = false;
+    int checkedRevision = -1;
+    std::future<ValidationReport> check;  // goes first, and waits for its task
 };
 
 struct MapFindings {
@@ -20,7 +30,12 @@ struct MapFindings {
     int validatedRevision = -1;
     bool revalidate = true;
     int hoveredFinding = -1;
+
+    // px of each finding's row when it was last laid out at this width: most rows of a city's list are out of sight.
+    std::vector<float> rowHeights;
+    float rowWidth = 0;
 };
 
+void validateSoon(Editor& editor);  // beside the drawing, where the map is large
 void runValidation(Editor& editor, bool deep);
 void goTo(Editor& editor, const Diagnostic& finding);

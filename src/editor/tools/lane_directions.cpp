@@ -169,6 +169,7 @@ bool directionInput(Editor& editor) {
                                                                     : toggleTurn(editor, hover);
     if (!changed) return true;
     if (hover.element == DirectionHover::Movement) touchJunction(editor, hover.node);
-    editor.dirty = editor.work->trafficFindings->issuesDirty = true;
+    editor.dirty = true;
+    trafficChanged(editor);
     return true;
 }

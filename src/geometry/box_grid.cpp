@@ -1,0 +1,78 @@
+#include "geometry/box_grid.h"
+
+#include <algorithm>
+#include <cmath>
+#include <glm/common.hpp>
+
+namespace {
+
+constexpr float kCell = 64;          // m
+constexpr float kSlack = 1;          // m by which a pointer may miss a box
+constexpr float kFarthest = 1e7f;    // m; what lies beyond shares the outermost cells
+constexpr int kMostCells = 100'000;  // that one box fills, and that one ray is followed through
+
+int cellOf(float v) { return int(std::floor(std::clamp(v, -kFarthest, kFarthest) / kCell)); }
+uint64_t keyOf(int x, int z) { return uint64_t(uint32_t(x)) << 32 | uint32_t(z); }
+
+}  // namespace
+
+void BoxGrid::set(uint32_t id, const glm::vec3& low, const glm::vec3& high) {
+    const glm::vec3 from = low - kSlack, to = high + kSlack;
+    const Cells cells{{cellOf(from.x), cellOf(from.z)}, {cellOf(to.x), cellOf(to.z)}};
+    low_ = glm::min(low_, from);
+    high_ = glm::max(high_, to);
+    const auto known = places_.find(id);
+    if (known != places_.end() && known->second == cells) return;
+    erase(id);
+    places_[id] = cells;
+    int left = kMostCells;
+    for (int x = cells.from.x; x <= cells.to.x; ++x)
+        for (int z = cells.from.y; z <= cells.to.y && left-- > 0; ++z) cells_[keyOf(x, z)].push_back(id);
+}
+
+void BoxGrid::erase(uint32_t id) {
+    const auto known = places_.find(id);
+    if (known == places_.end()) return;
+    const Cells cells = known->second;
+    int left = kMostCells;
+    for (int x = cells.from.x; x <= cells.to.x; ++x)
+        for (int z = cells.from.y; z <= cells.to.y && left-- > 0; ++z) {
+            const auto cell = cells_.find(keyOf(x, z));
+            std::erase(cell->second, id);
+            if (cell->second.empty()) cells_.erase(cell);
+        }
+    places_.erase(known);
+}
+
+std::vector<uint32_t> BoxGrid::along(const glm::vec3& origin, const glm::vec3& dir) const {
+    // The part of the ray at the height and over the ground of what is in the grid.
+    float from = 0, to = 1e30f;
+    for (int i = 0; i < 3; ++i) {
+        if (std::abs(dir[i]) < 1e-9f) {
+            if (origin[i] < low_[i] || origin[i] > high_[i]) return {};
+            continue;
+        }
+        const float a = (low_[i] - origin[i]) / dir[i], b = (high_[i] - origin[i]) / dir[i];
+        from = std::max(from, std::min(a, b));
+        to = std::min(to, std::max(a, b));
+    }
+    if (!(from <= to)) return {};
+
+    std::vector<uint32_t> found;
+    const glm::vec3 start = origin + dir * from, end = origin + dir * to;
+    glm::ivec2 cell(cellOf(start.x), cellOf(start.z));
+    const glm::ivec2 last(cellOf(end.x), cellOf(end.z)), step(dir.x < 0 ? -1 : 1, dir.z < 0 ? -1 : 1);
+    const auto borderAt = [&](int cellIndex, int way, float at, float slope) {  // along the ray
+        return std::abs(slope) < 1e-9f ? 1e30f : ((cellIndex + (way > 0)) * kCell - at) / slope;
+    };
+    for (int i = 0; i < kMostCells; ++i) {
+        const auto entry = cells_.find(keyOf(cell.x, cell.y));
+        if (entry != cells_.end()) found.insert(found.end(), entry->second.begin(), entry->second.end());
+        if (cell == last || (cell.x - last.x) * step.x > 0 || (cell.y - last.y) * step.y > 0) break;
+        const bool alongX = borderAt(cell.x, step.x, origin.x, dir.x) < borderAt(cell.y, step.y, origin.z, dir.z);
+        (alongX ? cell.x : cell.y) += alongX ? step.x : step.y;
+    }
+    std::sort(found.begin(), found.end());
+    found.erase(std::unique(found.begin(), found.end()), found.end());
+    return found;
+}
