@@ -105,10 +105,12 @@ bool planJoin(const Network& map, uint32_t nodeId, uint32_t roadId, bool resetEa
         plan.across.insert(plan.across.end(), lanes.begin(), lanes.end());
     }
     if (sibling) {
+        // The sidewalk that the other branch has at the gore lies over this one's lanes, and takes none of them.
         const std::vector<Across> taken = lanesIn(endAt(map, *map.road(sibling), nodeId), plan.end);
         std::erase_if(plan.across, [&](const Across& lane) {
             return std::any_of(taken.begin(), taken.end(), [&](const Across& other) {
-                return lane.centre() > other.left - kNoWidth && lane.centre() < other.right + kNoWidth;
+                return trafficLane(lane.lane) == trafficLane(other.lane) && lane.centre() > other.left - kNoWidth &&
+                       lane.centre() < other.right + kNoWidth;
             });
         });
     }

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 #include "support/maps.h"
 #include "topology/lane_router.h"
 
@@ -60,6 +62,20 @@ TEST(LaneSplits, EveryLaneGoesOnWhereARoadDivides) {
             EXPECT_EQ(strayLanes(map, map.nodes[0].id), 0) << c.what;
             EXPECT_LT(map.goreMismatch(map.nodes[0].id), 0.1f) << c.what;
         }
+}
+
+// At the gore, the sidewalk of each half lies over the other one's lane.
+TEST(LaneSplits, SidewalksTakeNoLanesFromTheOtherBranch) {
+    Network map = fork({-1, 1}, {-1}, {1}, 30);
+    for (Road& road : map.roads)
+        for (const int side : {0, laneCount(road.profile) + 1})
+            road.profile.insertLane(side, {.type = LaneType::Sidewalk, .width = 2, .height = 0.15f}, Marking::None);
+    ASSERT_EQ(makeLaneSplits(map), 1);
+    for (const Road& road : map.roads) {
+        const std::vector<Lane>& lanes = road.profile.lanes;
+        EXPECT_EQ(std::count_if(lanes.begin(), lanes.end(), trafficLane), &road == &map.roads[0] ? 2 : 1);
+    }
+    EXPECT_EQ(strayLanes(map, map.nodes[0].id), 0);
 }
 
 TEST(LaneSplits, JunctionsStay) {
