@@ -55,7 +55,8 @@ void addPiers(Network& map) {
     for (const Road& road : map.roads) {
         const std::vector<glm::vec3> points = map.roadPoints(road);
         if (std::none_of(points.begin(), points.end(), high)) continue;
-        map.fillPiers(road.id, kSpacing);
+        // A bridge can be cut into short roads: each gets one in its middle at least.
+        map.fillPiers(road.id, std::min(kSpacing, map.roadCurve(road).length / 2));
         piers.insert(piers.end(), map.piers.begin(), map.piers.end());
         map.piers.clear();
     }

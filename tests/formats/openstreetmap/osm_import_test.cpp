@@ -309,13 +309,12 @@ TEST(OsmImport, BridgesPassOverAndTunnelsUnder) {
     const struct {
         const char* what;
         OsmTags first, second;
-        float above;   // m, the second over the first
-        float ground;  // m, height of the one that stays
+        float above;  // m, the second over the first
     } cases[] = {
-        {"a bridge", {}, {{"bridge", "yes"}, {"layer", "1"}}, 5.5f, 0},
-        {"a bridge without a layer", {{"bridge", "viaduct"}}, {}, -5.5f, 0},
-        {"a tunnel", {}, {{"tunnel", "yes"}, {"layer", "-1"}}, -7, 0},
-        {"nothing", {}, {{"bridge", "no"}}, 0, 0},
+        {"a bridge", {}, {{"bridge", "yes"}, {"layer", "1"}}, 5.5f},
+        {"a bridge without a layer", {{"bridge", "viaduct"}}, {}, -5.5f},
+        {"a tunnel", {}, {{"tunnel", "yes"}, {"layer", "-1"}}, -7},
+        {"nothing", {}, {{"bridge", "no"}}, 0},
     };
     for (const auto& c : cases) {
         OsmText file;
@@ -334,6 +333,7 @@ TEST(OsmImport, BridgesPassOverAndTunnelsUnder) {
         };
         EXPECT_NEAR(heightOf(map.roads[1]) - heightOf(map.roads[3]), c.above, 0.3) << c.what;
         EXPECT_EQ(!map.tunnels.empty(), c.what == std::string("a tunnel"));
+        EXPECT_EQ(!map.piers.empty(), std::string(c.what).starts_with("a bridge"));
         for (const Road& road : map.roads) {
             float steepest = 0;
             for (const CurveSample& sample : map.roadCurve(road).samples) steepest = std::max(steepest, std::abs(sample.dir.y));
