@@ -91,6 +91,7 @@ bool loadMap(const char* path, Network& map, GeoCache& cache) {
         std::fprintf(stderr, "cannot load %s: %s\n", path, error.c_str());
         return false;
     }
+    if (!error.empty()) std::fprintf(stderr, "%s: %s\n", path, error.c_str());
     cache.update(map);
     return true;
 }

@@ -29,8 +29,9 @@ int importHeightmapMode(int argc, char** argv, const std::string&) {
     options.sidecar = !range;  // heights that were asked for hold
     Network map;
     std::string error;
-    if (!loadNetwork(map, argv[2], &error) || !importHeightmap(map, argv[3], options, &error) ||
-        !saveNetwork(map, argv[2], &error)) {
+    const bool loaded = loadNetwork(map, argv[2], &error);
+    if (loaded && !error.empty()) std::fprintf(stderr, "%s: %s\n", argv[2], error.c_str());
+    if (!loaded || !importHeightmap(map, argv[3], options, &error) || !saveNetwork(map, argv[2], &error)) {
         std::fprintf(stderr, "%s\n", error.c_str());
         return 1;
     }

@@ -11,6 +11,7 @@
 #include "document/json_fields.h"
 #include "document/map_json.h"
 #include "document/scenario_json.h"
+#include "model/road_length.h"
 
 namespace {
 
@@ -193,7 +194,9 @@ void place(MapChange& change, const json& element, const Network& map) {
     const Road* road = isRoad                     ? map.road(change.id)
                        : element.contains("road") ? map.road(element["road"].get<uint32_t>())
                                                   : nullptr;
-    if (road) {
+    if (road && tooLong(map, *road)) {
+        change.pos = map.roadPoints(*road).front();
+    } else if (road) {
         const Curve curve = map.roadCurve(*road);
         change.pos = curve.at(!isRoad && element.contains("s") ? element["s"].get<float>() : curve.length / 2).pos;
         if (isRoad) change.path = pathAlong(curve);
@@ -218,7 +221,7 @@ void addBentRoads(Comparison& c) {
         } else if (c.older.road(road.id)) {
             MapChange& change = c.found.emplace_back().change;
             change = {.category = "road", .id = road.id, .detail = "shape", .path = {}};
-            if (!c.detailed) continue;
+            if (!c.detailed || tooLong(c.newer, road)) continue;
             change.path = pathAlong(c.newer.roadCurve(road));
             change.pos = change.path[change.path.size() / 2];
         }
@@ -244,26 +247,31 @@ void placeChanges(Comparison& c) {
 
 // --- Scenarios, terrain and settings ---
 
-std::map<std::string, std::string> fingerprintsByName(const Network& map) {
-    std::map<std::string, std::string> fingerprints;
-    for (const Scenario& scenario : map.scenarios) fingerprints[scenario.name] = scenarioFingerprint(scenario);
+// Several scenarios may have one name: they are told apart by their order.
+using ScenarioKey = std::pair<std::string, int>;
+
+std::map<ScenarioKey, std::string> fingerprintsByName(const Network& map) {
+    std::map<ScenarioKey, std::string> fingerprints;
+    std::map<std::string, int> count;
+    for (const Scenario& scenario : map.scenarios)
+        fingerprints[{scenario.name, count[scenario.name]++}] = scenarioFingerprint(scenario);
     return fingerprints;
 }
 
 void addScenarios(const Comparison& c, std::vector<MapChange>& changes) {
     const auto before = fingerprintsByName(c.older), after = fingerprintsByName(c.newer);
-    const auto add = [&](Kind kind, const std::string& name) {
-        changes.push_back({.kind = kind, .category = "scenario", .detail = name, .path = {}});
+    const auto add = [&](Kind kind, const ScenarioKey& key) {
+        changes.push_back({.kind = kind, .category = "scenario", .detail = key.first, .path = {}});
     };
-    for (const auto& [name, fingerprint] : after) {
-        const auto old = before.find(name);
+    for (const auto& [key, fingerprint] : after) {
+        const auto old = before.find(key);
         if (old == before.end())
-            add(Kind::Added, name);
+            add(Kind::Added, key);
         else if (old->second != fingerprint)
-            add(Kind::Changed, name);
+            add(Kind::Changed, key);
     }
-    for (const auto& [name, fingerprint] : before)
-        if (!after.contains(name)) add(Kind::Removed, name);
+    for (const auto& [key, fingerprint] : before)
+        if (!after.contains(key)) add(Kind::Removed, key);
 }
 
 // By bytes, since a dry sample is NaN and equals nothing.
@@ -277,6 +285,8 @@ json settingsOf(const Network& map) {
     settings.geoOrigin = map.geoOrigin;
     settings.library = map.library;
     settings.attribution = map.attribution;
+    settings.country = map.country;
+    settings.routes = map.routes;
     return networkToJson(settings, false);
 }
 

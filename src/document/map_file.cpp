@@ -3,6 +3,7 @@
 #include "document/json_fields.h"
 #include "document/map_json.h"
 #include "services/files.h"
+#include "services/text.h"
 
 namespace {
 
@@ -32,7 +33,7 @@ bool nestsTooDeep(const std::string& text) {
 }
 
 bool fail(std::string* error, const std::string& sentence) {
-    if (error) *error = sentence;
+    if (error) *error = shortLine(sentence);
     return false;
 }
 
@@ -45,7 +46,10 @@ std::string networkToString(const Network& map, int indent, bool withTerrainArra
 bool networkFromString(Network& map, const std::string& text, std::string* error) {
     if (nestsTooDeep(text)) return fail(error, "the text nests too deep for a map");
     try {
-        return networkFromJson(map, json::parse(text), error);
+        std::string message;
+        const bool read = networkFromJson(map, json::parse(text), &message);
+        if (error && !message.empty()) *error = shortLine(message);
+        return read;
     } catch (const std::exception& failure) {
         return fail(error, failure.what());
     }

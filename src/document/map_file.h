@@ -1,6 +1,6 @@
 #pragma once
-// Maps on disk and as text. A failed call explains itself in `error` (which may be null) and changes nothing: neither the
-// file that stood there nor the map that was to be filled.
+// Maps on disk and as text. A failed call says why in `error` (which may be null) and changes neither the file nor the map. What
+// a damaged file lost of its ground or water is named there after a success: don't save such a map over its file unasked.
 
 #include <string>
 

@@ -1,8 +1,10 @@
 #include "document/map_json.h"
 
 #include <glm/geometric.hpp>
+#include <unordered_set>
 
 #include "document/json_fields.h"
+#include "model/road_length.h"
 
 namespace {
 
@@ -15,7 +17,6 @@ constexpr int kLastVersionWithoutPiers = 1;
 constexpr float kPierSpacing = 24;  // m
 
 // Beyond these a map is damaged, and its piers would take minutes and gigabytes.
-constexpr float kLongestPierRoad = 1e5f;   // m
 constexpr float kLongestPierRoads = 1e7f;  // m, all together
 constexpr int kMostPierArms = 100;         // at one junction
 
@@ -69,7 +70,7 @@ uint32_t largestId(const std::vector<Record>& list) {
     return largest;
 }
 
-// An id given twice, or one that starts again at 0, would tie an element to the wrong road.
+// A counter that lies behind the ids in use would give one twice, and tie an element to the wrong road.
 void repairNextId(Network& map) {
     const uint64_t largest =
         std::max({largestId(map.nodes), largestId(map.roads), largestId(map.decals), largestId(map.signs), largestId(map.props),
@@ -79,12 +80,18 @@ void repairNextId(Network& map) {
     map.nextId = uint32_t(next);
 }
 
-// 0 means "none", so what a file counts from 0 gets an id of its own.
+// 0 means "none", so what a file counts from 0 gets an id of its own. So does an element that was copied by hand together with
+// its id: the first one keeps the id and all that refers to it.
 void nameTheNameless(Network& map) {
     const auto name = [&](auto& list) {
         uint32_t given = 0;
-        for (auto& record : list)
-            if (record.id == 0) record.id = given = map.nextId++;
+        std::unordered_set<uint32_t> taken;
+        for (auto& record : list) {
+            if (record.id == 0)
+                record.id = given = map.nextId++;
+            else if (!taken.insert(record.id).second)
+                record.id = map.nextId++;
+        }
         return given;
     };
     if (const uint32_t node = name(map.nodes))
@@ -112,10 +119,11 @@ void addLegacyPiers(Network& map, const std::vector<size_t>& roads) {
     const Network::IndexScope index(map);
     float total = 0;
     for (const size_t i : roads) {
-        const Road& road = *map.road(map.roads[i].id);  // the one that `fillPiers` takes, should two share an id
+        const Road& road = *map.road(map.roads[i].id);
+        if (tooLong(map, road)) continue;
         const float length = lengthAlongPoints(map.roadPoints(road));
         const int arms = std::max(map.degree(road.a), map.degree(road.b));
-        if (length > kLongestPierRoad || total + length > kLongestPierRoads || arms > kMostPierArms) continue;
+        if (total + length > kLongestPierRoads || arms > kMostPierArms) continue;
         total += length;
         map.fillPiers(road.id, kPierSpacing);
     }
@@ -172,6 +180,8 @@ json networkToJson(const Network& map, bool withTerrainArrays) {
 bool networkFromJson(Network& target, const json& document, std::string* error) {
     try {
         target = readNetwork(document);
+        if (const json* terrain = find(document, "terrain"); error && terrain)
+            if (const std::string lost = lostSamples(*terrain, target.terrain); !lost.empty()) *error = lost;
         return true;
     } catch (const std::exception& failure) {
         if (error) *error = failure.what();

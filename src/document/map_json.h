@@ -10,7 +10,8 @@
 
 // The whole document. The terrain's height and water arrays are most of a map's size and can be left out.
 nlohmann::json networkToJson(const Network& map, bool withTerrainArrays);
-bool networkFromJson(Network& target, const nlohmann::json& document, std::string* error);  // leaves `target` on failure
+// Leaves `target` on failure. On success `error` is set only where the terrain's arrays are damaged, and left out.
+bool networkFromJson(Network& target, const nlohmann::json& document, std::string* error);
 
 // The text of a document, which never fails: bytes that are no UTF-8 become replacement characters.
 std::string textOf(const nlohmann::json& document, int indent);
@@ -44,3 +45,5 @@ void elementsFromJson(const nlohmann::json& document, Network& map);
 
 nlohmann::json terrainToJson(const Terrain& terrain, bool withArrays);
 Terrain terrainFromJson(const nlohmann::json& in);
+// Which of the arrays in the file did not make it into the terrain, as a sentence; empty when none is lost.
+std::string lostSamples(const nlohmann::json& in, const Terrain& read);

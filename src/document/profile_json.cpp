@@ -45,6 +45,7 @@ Lane laneFromJson(const json& in) {
     for (int i = 0; i < kLaneTypeCount; ++i)
         if (type == laneInfo(LaneType(i)).name) lane.type = LaneType(i);
     readFields(in, lane, kLane);
+    lane.dir = std::clamp(lane.dir, -1, 1);
     return lane;
 }
 

@@ -64,3 +64,17 @@ Terrain terrainFromJson(const json& in) {
     terrain.updateBounds();
     return terrain;
 }
+
+std::string lostSamples(const json& in, const Terrain& read) {
+    const auto lost = [&](const char* key, const Terrain::Samples& samples) {
+        const json* text = find(in, key);
+        return text && !samples && !text->get_ref<const std::string&>().empty();
+    };
+    const bool heights = lost("heights", read.heights), water = lost("water", read.water);
+    if (!heights && !water) return "";
+    return std::string("the file is damaged: ") +
+           (heights && water ? "the heights of its ground and its water are"
+            : heights        ? "the heights of its ground are"
+                             : "its water is") +
+           " lost";
+}

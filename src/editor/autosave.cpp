@@ -103,7 +103,7 @@ bool Editor::recover(const std::string& recoveryPath, const std::string& documen
 
     network = std::move(recovered);
     geoCache.allDirty = geoCache.terrainDirty = true;
-    mapPath = documentPath;
+    mapPath = error.empty() ? documentPath : "";  // a damaged copy must not replace the map
     dirty = documentOpen = true;
     if (mode == EditorMode::Project) mode = EditorMode::Edit;
     if (view2D) levelCeiling = topLevel(*this);
@@ -111,6 +111,7 @@ bool Editor::recover(const std::string& recoveryPath, const std::string& documen
     // As after a crash in the middle of tidying up, or when another program wrote the file since.
     const bool outdated = opened && younger(documentPath, recoveryPath);
     if (app) keepRestored(recoveryPath, filesFor(*this));
+    if (!error.empty()) return toast("Restored unsaved changes, but " + error, 12), true;
     toast(outdated ? "Restored changes that are older than the saved file - compare them before you save"
                    : "Restored unsaved changes - save to keep them",
           8);

@@ -169,16 +169,24 @@ bool Editor::load(const std::string& path) {
         return false;
     }
     setMap(std::move(loaded));
-    mapPath = path;
-    dirty = false;
-    toast("Opened " + fileName(path), 4);
+    // What a damaged file lost must not become final with the next save: that one asks for a place.
+    const bool damaged = !error.empty();
+    mapPath = damaged ? "" : path;
+    dirty = damaged;
+    if (damaged)
+        toast("Opened " + fileName(path) + ", but " + error + ". Save it under another name to keep what is left.", 12);
+    else
+        toast("Opened " + fileName(path), 4);
     projects->currentWorld = projects->currentProject ? projects->currentProject->find(path) : -1;
     buildContext(*this);
     showWholeMap(*this);
     placeCameraFromEnvironment(*this);
     documentOpen = true;
     autosave->autosaveTime = glfwGetTime();
-    if (!autosave->recovering) touchRecentDocument(*this);
+    if (damaged)
+        touchRecent(path, false);
+    else if (!autosave->recovering)
+        touchRecentDocument(*this);
     return true;
 }
 

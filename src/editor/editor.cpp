@@ -59,6 +59,7 @@
 #include "editor/traffic_findings.h"
 #include "editor/underlays.h"
 #include "services/app_context.h"
+#include "services/text.h"
 
 MapWork::MapWork(Renderer& renderer) : water(renderer), neighbours(renderer), underlays(renderer) {}
 MapWork::~MapWork() = default;
@@ -127,6 +128,6 @@ void Editor::touchNode(uint32_t id) {
 }
 
 void Editor::toast(std::string text, float seconds) {
-    toastText = std::move(text);
+    toastText = shortLine(std::move(text));
     toastSeconds = seconds;
 }

@@ -141,6 +141,7 @@ void createFromProposal(Editor& editor) {
 void blendMapEdges(Editor& editor, int i) {
     Project& project = *editor.projects->currentProject;
     const bool open = i == editor.projects->currentWorld;
+    if (open && editor.mapPath.empty()) return editor.toast("This map's file is damaged: save what is left of it first", 5);
     if (open && editor.dirty) editor.save(editor.mapPath);
     if (open && editor.dirty) return;  // or the map would come back without its last edits
     std::string error;

@@ -87,8 +87,8 @@ void buildIslandTop(RoadBuild& build, const Area& area) {
     const LaneInfo& green = laneInfo(LaneType::Median);
     const std::vector<float> cuts = cutStations(area.pts);
     for (size_t k = 1; k < cuts.size(); ++k) {
-        const float sA = cuts[k - 1] + kOffCut, sB = cuts[k] - kOffCut;
-        const std::vector<float> a = areaSpans(area.pts, sA), b = areaSpans(area.pts, sB);
+        const float sA = cuts[k - 1], sB = cuts[k];
+        const std::vector<float> a = areaSpans(area.pts, sA + kOffCut), b = areaSpans(area.pts, sB - kOffCut);
         if (a.size() != b.size()) continue;
         const CurveSample middle = build.curve.at((sA + sB) / 2);
         const glm::vec3 normal = glm::normalize(glm::cross(middle.side, middle.dir));

@@ -16,6 +16,7 @@
 #include "geometry/road_items.h"
 #include "geometry/tunnel_shape.h"
 #include "model/plane.h"
+#include "model/road_length.h"
 #include "model/roads_below.h"
 
 namespace {
@@ -68,10 +69,20 @@ struct RoadJob {
 };
 
 // Makes missing entries, so that the threads only write into existing ones.
-std::vector<RoadJob> roadJobs(const Network& map, const Ids& roads, std::unordered_map<uint32_t, RoadGeo>& entries) {
+std::vector<RoadJob> curveJobs(const Network& map, const Ids& roads, std::unordered_map<uint32_t, RoadGeo>& entries) {
     std::vector<RoadJob> jobs;
     for (const uint32_t id : roads)
         if (const Road* road = map.road(id)) jobs.push_back({road, &entries[id]});
+    return jobs;
+}
+
+// Of the roads that have a curve.
+std::vector<RoadJob> meshJobs(const Network& map, const Ids& roads, std::unordered_map<uint32_t, RoadGeo>& entries) {
+    std::vector<RoadJob> jobs;
+    for (const uint32_t id : roads) {
+        const auto entry = entries.find(id);
+        if (const Road* road = map.road(id); road && entry != entries.end()) jobs.push_back({road, &entry->second});
+    }
     return jobs;
 }
 
@@ -174,9 +185,16 @@ bool sameCurve(const Curve& a, const Curve& b) {
 }
 
 // Returns the roads that run differently now.
-Ids updateCurves(GeoCache& cache, const Network& map, const Network::IndexScope& index, const Ids& roads,
-                 std::vector<Extent>& swept) {
-    const std::vector<RoadJob> jobs = roadJobs(map, roads, cache.roads);
+Ids updateCurves(GeoCache& cache, const Network& map, const Network::IndexScope& index, Ids roads, std::vector<Extent>& swept) {
+    Ids unreal;
+    std::erase_if(roads, [&](uint32_t id) {
+        const Road* road = map.road(id);
+        const bool drop = road && tooLong(map, *road);
+        if (drop) unreal.push_back(id);
+        return drop;
+    });
+    forgetRoads(cache, unreal, swept);
+    const std::vector<RoadJob> jobs = curveJobs(map, roads, cache.roads);
     std::vector<uint8_t> changed(jobs.size());
     std::vector<std::array<Extent, 2>> extents(jobs.size());
     inParallel(index, cache.threads, jobs.size(), [&](size_t i) {
@@ -188,7 +206,7 @@ Ids updateCurves(GeoCache& cache, const Network& map, const Network::IndexScope&
         entry->to = road->b;
         entry->curve = std::move(curve);
     });
-    Ids ids;
+    Ids ids = std::move(unreal);
     for (size_t i = 0; i < jobs.size(); ++i) {
         if (!changed[i]) continue;
         ids.push_back(jobs[i].road->id);
@@ -228,7 +246,7 @@ Ids junctionsNear(const GeoCache& cache, const Network& map, const Marks& marks,
         if (node && node->control == JunctionControl::Roundabout) nodes.push_back(id);
     }
     addRoadsAt(map, nodes, roads);
-    std::erase_if(roads, [&](uint32_t id) { return cache.road(id)->curve.length > kLongestLink; });
+    std::erase_if(roads, [&](uint32_t id) { return !cache.road(id) || cache.road(id)->curve.length > kLongestLink; });
     addEnds(map, roads, nodes);
     return nodes;
 }
@@ -311,7 +329,7 @@ std::pair<uint64_t, double> GeoCache::update(const Network& map) {
     const RoadItemIndex items = marks.everything ? RoadItemIndex(map) : RoadItemIndex(map, roadIds);
     const std::vector<const Node*> junctions = nodeJobs(map, nodeIds, nodes);
     inParallel(index, threads, junctions.size(), [&](size_t i) { buildJunction(map, items, *junctions[i]); });
-    const std::vector<RoadJob> meshes = roadJobs(map, roadIds, roads);
+    const std::vector<RoadJob> meshes = meshJobs(map, roadIds, roads);
     inParallel(index, threads, meshes.size(), [&](size_t i) { buildRoad(map, items, *meshes[i].road, *meshes[i].entry); });
 
     for (const RoadJob& job : meshes) roadBoxes.set(job.road->id, job.entry->boundsMin, job.entry->boundsMax);

@@ -225,15 +225,17 @@ RingSize ringOf(const Node& node, const std::vector<JunctionEnd>& ends) {
     constexpr float kRoomBetween = 7;                         // m of ring between two approaches
     constexpr float kSmallestIsland = 1.5f;                   // m
     constexpr float kNarrowestRing = 5.5f, kWidestRing = 11;  // m of carriageway
+    constexpr float kLargestRing = 1000;                      // m; a damaged map must not build one round the earth
     constexpr float kUsableTurn = 1.8f * kPi;                 // rad of the ring that approaches may fill
     float half = 0, needed = 0;
     for (const JunctionEnd& end : ends) {
         half = std::max({half, -end.cwLeft, end.cwRight});
         needed += end.right - end.left + (end.pairedLink ? kRoomBetween / 2 : kRoomBetween);
     }
-    const float island = std::max(node.islandRadius, kSmallestIsland);
+    const float island = std::clamp(node.islandRadius, kSmallestIsland, kLargestRing);
     const float width = std::clamp(1.3f * half, kNarrowestRing, kWidestRing);
-    return {std::max(needed / kUsableTurn, std::max(node.roundaboutRadius, island + kRingApron + width)), island};
+    return {std::max(needed / kUsableTurn, std::max(std::min(node.roundaboutRadius, kLargestRing), island + kRingApron + width)),
+            island};
 }
 
 void trimToRing(const Node& node, float radius, JunctionEnd& end) {

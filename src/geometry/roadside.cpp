@@ -4,6 +4,7 @@
 #include <cmath>
 #include <glm/geometric.hpp>
 
+#include "geometry/road_items.h"
 #include "geometry/road_mesh.h"
 #include "geometry/stations.h"
 #include "model/catalog.h"
@@ -12,6 +13,7 @@ namespace {
 
 constexpr float kClosestSpacing = 4;  // m
 constexpr float kEndMargin = 2;       // m
+constexpr float kPierReach = 30;      // m along the road around a pier where there is no ground beside it
 
 struct RowKind {
     const char* model;
@@ -46,14 +48,27 @@ glm::mat4 treeTransform(const glm::vec3& foot, float s, float scale) {
     return {glm::vec4(c, 0, sn, 0), glm::vec4(0, size, 0, 0), glm::vec4(-sn, 0, c, 0), glm::vec4(foot, 1)};
 }
 
-// `left`: the boundary is a left edge, the row stands to its right.
-void placeRow(RoadBuild& build, const RowKind& row, int boundary, bool left) {
+bool paved(const Lane& lane) { return laneInfo(lane.type).surface == kMaterialPaved; }
+
+// In a tunnel there is a wall beside the road, on a bridge nothing.
+bool groundBeside(const RoadItems& items, float s) {
+    return std::none_of(items.tunnels.begin(), items.tunnels.end(),
+                        [s](const Tunnel* tunnel) {
+                            return s >= std::min(tunnel->s0, tunnel->s1) && s <= std::max(tunnel->s0, tunnel->s1);
+                        }) &&
+           std::none_of(items.piers.begin(), items.piers.end(),
+                        [s](const Pier* pier) { return std::abs(pier->s - s) <= kPierReach; });
+}
+
+// `left`: the boundary is a left edge, the row stands to its right; `beside`: to its other side, wherever there is ground.
+void placeRow(RoadBuild& build, const RowKind& row, int boundary, bool left, bool beside) {
     const int model = catalogIndex(row.model);
     if (model < 0) return;
     const Profile& profile = build.road.profile;
     const float scale = catalogScale(row.model), inwards = left ? 1.f : -1.f;
+    const RoadItems& items = build.items.on(build.road.id);
     for (const float s : stationsEvery(row.spacing, build.s0 + kEndMargin + row.first * row.spacing, build.s1 - kEndMargin)) {
-        const float t = profile.edge(boundary, s) + inwards * row.inset;
+        const float t = profile.edge(boundary, s) + inwards * (beside && groundBeside(items, s) ? -row.inset : row.inset);
         const CurveSample at = build.curve.at(s);
         const glm::vec3 foot = at.pos + t * at.side + profile.heightAt(s, t) * kUp;
         build.mesh.instances.push_back(
@@ -66,12 +81,14 @@ void placeRow(RoadBuild& build, const RowKind& row, int boundary, bool left) {
 void placeRoadsideModels(RoadBuild& build) {
     const RowKind lights = lightRow(build.road), trees = treeRow(build.road);
     // Roads and lanes carry the same four flags.
-    const auto placeRows = [&](const auto& flags, int leftBoundary, int rightBoundary) {
-        if (flags.lightsLeft) placeRow(build, lights, leftBoundary, true);
-        if (flags.lightsRight) placeRow(build, lights, rightBoundary, false);
-        if (flags.treesLeft) placeRow(build, trees, leftBoundary, true);
-        if (flags.treesRight) placeRow(build, trees, rightBoundary, false);
+    const auto placeRows = [&](const auto& flags, int leftBoundary, int rightBoundary, bool besideLeft, bool besideRight) {
+        if (flags.lightsLeft) placeRow(build, lights, leftBoundary, true, besideLeft);
+        if (flags.lightsRight) placeRow(build, lights, rightBoundary, false, besideRight);
+        if (flags.treesLeft) placeRow(build, trees, leftBoundary, true, besideLeft);
+        if (flags.treesRight) placeRow(build, trees, rightBoundary, false, besideRight);
     };
-    placeRows(build.road, 0, build.lanes);
-    for (int i = 0; i < build.lanes; ++i) placeRows(build.road.profile.lanes[i], i, i + 1);
+    // Without a sidewalk or verge the road's own rows would stand on the carriageway.
+    const std::vector<Lane>& lanes = build.road.profile.lanes;
+    placeRows(build.road, 0, build.lanes, !lanes.empty() && paved(lanes.front()), !lanes.empty() && paved(lanes.back()));
+    for (int i = 0; i < build.lanes; ++i) placeRows(lanes[i], i, i + 1, false, false);
 }

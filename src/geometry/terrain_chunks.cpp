@@ -28,6 +28,25 @@ void layOutChunks(GeoCache& cache, const Terrain& terrain) {
     cache.terrainDirty = true;
 }
 
+std::vector<int> edgeChunks(const GeoCache& cache) {
+    const int right = cache.chunksX - 1, bottom = cache.chunksZ - 1;
+    std::vector<int> chunks;
+    for (int z = 0; z <= bottom; ++z)
+        for (int x = 0; x <= right; ++x)
+            if (x == 0 || z == 0 || x == right || z == bottom) chunks.push_back(z * cache.chunksX + x);
+    return chunks;
+}
+
+// All walls around the map end at one height, so another one concerns every chunk at the edge.
+void followFoot(GeoCache& cache, float foot) {
+    const std::vector<int> edge = edgeChunks(cache);
+    if (std::none_of(edge.begin(), edge.end(), [&](int chunk) { return cache.dirtyChunks.count(chunk); })) return;
+    // A chunk with a pit reaches lower than its walls. The highest of these lows is where the walls end now.
+    float present = -1e30f;
+    for (const int chunk : edge) present = std::max(present, cache.terrainMeshes[chunk].boundsMin.y);
+    if (foot != present) cache.dirtyChunks.insert(edge.begin(), edge.end());
+}
+
 }  // namespace
 
 void GeoCache::invalidateTerrainRect(const Terrain& terrain, float x0, float z0, float x1, float z1) {
@@ -50,6 +69,7 @@ void GeoCache::invalidateTerrainRect(const Terrain& terrain, float x0, float z0,
 void GeoCache::updateTerrain(const Terrain& terrain) {
     layOutChunks(*this, terrain);
     const int chunks = gpu ? chunksX * chunksZ : 0;
+    if (chunks && !terrainDirty && !dirtyChunks.empty()) followFoot(*this, wallFoot(terrain));
     for (int i = 0; i < chunks; ++i)
         if (terrainDirty || dirtyChunks.count(i)) buildTerrainChunk(terrain, i % chunksX, i / chunksX);
     terrainDirty = false;
@@ -61,6 +81,7 @@ void GeoCache::buildTerrainChunk(const Terrain& terrain, int cx, int cz) {
     const SampleRange range{x0, z0, std::min(terrain.resX - 1, x0 + chunkCells), std::min(terrain.resZ - 1, z0 + chunkCells)};
     const size_t chunk = size_t(cz) * chunksX + cx;
 
+    const float foot = wallFoot(terrain);
     std::vector<SurfVtx> vertices;
     std::vector<uint32_t> indices;
     const auto upload = [&](GpuMesh& mesh) {
@@ -68,9 +89,9 @@ void GeoCache::buildTerrainChunk(const Terrain& terrain, int cx, int cz) {
         vertices.clear();
         indices.clear();
     };
-    buildGroundMesh(terrain, range, vertices, indices);
+    buildGroundMesh(terrain, range, foot, vertices, indices);
     upload(terrainMeshes[chunk]);
-    buildFarGroundMesh(terrain, range, vertices, indices);
+    buildFarGroundMesh(terrain, range, foot, vertices, indices);
     upload(farMeshes[chunk]);
     buildWaterMesh(terrain, range.x0, range.z0, range.x1, range.z1, vertices, indices);
     upload(waterMeshes[chunk]);

@@ -11,7 +11,7 @@ constexpr float kGroundDrop = 0.04f;  // m; drawn this much too low, so that roa
 constexpr int kFarStep = 4;           // samples between the vertices of the far ground
 constexpr int kFarLowest = 3;         // samples around each of them that the lowest is taken from; fewer would cover a ditch
 constexpr float kSkirt = 2;           // m that the far ground's borders hang down, over cracks to the next chunk
-constexpr float kWallFoot = 1.5f;     // m that the map's edge reaches below its lowest point and sea level
+constexpr float kWallFoot = 1.5f;     // m that the walls at the map's edge reach below its lowest point
 constexpr float kDryDepth = -0.1f;    // m, so that water ends between its last wet sample and a dry one, not in steps of cells
 constexpr glm::vec3 kWallTint{0.46f, 0.38f, 0.3f};
 constexpr glm::vec3 kGrassTint{0.46f, 0.7f, 0.32f}, kSoilTint{0.8f, 0.68f, 0.54f};
@@ -62,28 +62,40 @@ struct Sample {
     int x, z;
 };
 
-// A wall hangs from the map's edge between two neighbouring samples.
-void addWall(const Ground& ground, Sample a, Sample b, const glm::vec3& normal, std::vector<SurfVtx>& vertices,
-             std::vector<uint32_t>& indices) {
-    const float topA = ground.at(a.x, a.z) - kGroundDrop, topB = ground.at(b.x, b.z) - kGroundDrop;
-    const float bottom = std::min({0.f, topA, topB}) - kWallFoot;
-    const uint32_t s = uint32_t(vertices.size());
-    vertices.push_back(ground.vertex(a.x, a.z, topA, normal, kWallTint));
-    vertices.push_back(ground.vertex(b.x, b.z, topB, normal, kWallTint));
-    vertices.push_back(ground.vertex(b.x, b.z, bottom, normal, kWallTint));
-    vertices.push_back(ground.vertex(a.x, a.z, bottom, normal, kWallTint));
-    indices.insert(indices.end(), {s, s + 1, s + 2, s, s + 2, s + 3});
+// Copies of a border's vertices, in place before the mesh grows.
+std::vector<SurfVtx> border(const std::vector<SurfVtx>& vertices, uint32_t first, uint32_t step, int count) {
+    std::vector<SurfVtx> line;
+    for (int i = 0; i < count; ++i) line.push_back(vertices[first + i * step]);
+    return line;
 }
 
-void addEdgeWalls(const Ground& ground, const SampleRange& range, std::vector<SurfVtx>& vertices,
-                  std::vector<uint32_t>& indices) {
-    const int lastX = ground.terrain.resX - 1, lastZ = ground.terrain.resZ - 1;
-    for (const int z : {0, lastZ})
-        for (int x = range.x0; (z == 0 ? range.z0 : range.z1) == z && x < range.x1; ++x)
-            addWall(ground, {x, z}, {x + 1, z}, {0, 0, z == 0 ? -1 : 1}, vertices, indices);
-    for (const int x : {0, lastX})
-        for (int z = range.z0; (x == 0 ? range.x0 : range.x1) == x && z < range.z1; ++z)
-            addWall(ground, {x, z}, {x, z + 1}, {x == 0 ? -1 : 1, 0, 0}, vertices, indices);
+// Hangs from the map's edge.
+void addWall(const std::vector<SurfVtx>& top, const glm::vec3& normal, float foot, std::vector<SurfVtx>& vertices,
+             std::vector<uint32_t>& indices) {
+    for (size_t i = 0; i + 1 < top.size(); ++i) {
+        SurfVtx quad[4] = {top[i], top[i + 1], top[i + 1], top[i]};
+        for (SurfVtx& corner : quad) {
+            corner.normal = normal;
+            corner.tint = kWallTint;
+        }
+        quad[2].pos.y = quad[3].pos.y = std::min({foot, quad[0].pos.y, quad[1].pos.y});
+        const uint32_t s = uint32_t(vertices.size());
+        vertices.insert(vertices.end(), std::begin(quad), std::end(quad));
+        indices.insert(indices.end(), {s, s + 1, s + 2, s, s + 2, s + 3});
+    }
+}
+
+// Where the range touches the map's edge. Its vertices stand in `rows` rows of `columns` from `first` on.
+void addEdgeWalls(const Terrain& terrain, const SampleRange& range, float foot, uint32_t first, int columns, int rows,
+                  std::vector<SurfVtx>& vertices, std::vector<uint32_t>& indices) {
+    const uint32_t w = columns, lastRow = first + (rows - 1) * w;
+    const auto wall = [&](uint32_t from, uint32_t step, int count, const glm::vec3& normal) {
+        addWall(border(vertices, from, step, count), normal, foot, vertices, indices);
+    };
+    if (range.z0 == 0) wall(first, 1, columns, {0, 0, -1});
+    if (range.z1 == terrain.resZ - 1) wall(lastRow, 1, columns, {0, 0, 1});
+    if (range.x0 == 0) wall(first, w, rows, {-1, 0, 0});
+    if (range.x1 == terrain.resX - 1) wall(first + w - 1, w, rows, {1, 0, 0});
 }
 
 // Every fourth sample from `first`, and always `last`.
@@ -109,7 +121,16 @@ void addSkirt(uint32_t first, uint32_t step, int count, std::vector<SurfVtx>& ve
 
 }  // namespace
 
-void buildGroundMesh(const Terrain& terrain, const SampleRange& range, std::vector<SurfVtx>& vertices,
+float wallFoot(const Terrain& terrain) {
+    const Ground ground{terrain};
+    const int lastX = terrain.resX - 1, lastZ = terrain.resZ - 1;
+    float lowest = ground.at(0, 0);
+    for (int x = 0; x <= lastX; ++x) lowest = std::min({lowest, ground.at(x, 0), ground.at(x, lastZ)});
+    for (int z = 0; z <= lastZ; ++z) lowest = std::min({lowest, ground.at(0, z), ground.at(lastX, z)});
+    return lowest - kGroundDrop - kWallFoot;
+}
+
+void buildGroundMesh(const Terrain& terrain, const SampleRange& range, float foot, std::vector<SurfVtx>& vertices,
                      std::vector<uint32_t>& indices) {
     const Ground ground{terrain};
     const uint32_t first = uint32_t(vertices.size());
@@ -118,11 +139,12 @@ void buildGroundMesh(const Terrain& terrain, const SampleRange& range, std::vect
             const glm::vec3 normal = ground.normal(x, z, 1);
             vertices.push_back(ground.vertex(x, z, ground.at(x, z) - kGroundDrop, normal, slopeTint(normal)));
         }
-    addGridTriangles(first, range.x1 - range.x0 + 1, range.z1 - range.z0 + 1, indices);
-    addEdgeWalls(ground, range, vertices, indices);
+    const int columns = range.x1 - range.x0 + 1, rows = range.z1 - range.z0 + 1;
+    addGridTriangles(first, columns, rows, indices);
+    addEdgeWalls(terrain, range, foot, first, columns, rows, vertices, indices);
 }
 
-void buildFarGroundMesh(const Terrain& terrain, const SampleRange& range, std::vector<SurfVtx>& vertices,
+void buildFarGroundMesh(const Terrain& terrain, const SampleRange& range, float foot, std::vector<SurfVtx>& vertices,
                         std::vector<uint32_t>& indices) {
     const Ground ground{terrain};
     const uint32_t first = uint32_t(vertices.size());
@@ -139,6 +161,7 @@ void buildFarGroundMesh(const Terrain& terrain, const SampleRange& range, std::v
     addSkirt(first + (h - 1) * w, 1, w, vertices, indices);
     addSkirt(first, w, h, vertices, indices);
     addSkirt(first + w - 1, w, h, vertices, indices);
+    addEdgeWalls(terrain, range, foot, first, w, h, vertices, indices);
 }
 
 void buildWaterMesh(const Terrain& terrain, int x0, int z0, int x1, int z1, std::vector<SurfVtx>& vertices,

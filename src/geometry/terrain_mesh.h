@@ -12,12 +12,15 @@ struct SampleRange {
     int x0, z0, x1, z1;
 };
 
-// Every sample, with a wall down from the map's own edges.
-void buildGroundMesh(const Terrain& terrain, const SampleRange& range, std::vector<SurfVtx>& vertices,
+// The height at which the walls around the map end, below all ground at its edge: none shows more of them than it must.
+float wallFoot(const Terrain& terrain);
+
+// Every sample, with a wall down to `foot` from the map's own edges.
+void buildGroundMesh(const Terrain& terrain, const SampleRange& range, float foot, std::vector<SurfVtx>& vertices,
                      std::vector<uint32_t>& indices);
 
-// Every fourth sample, for the distance. Never above the full ground, so that it does not cover roads.
-void buildFarGroundMesh(const Terrain& terrain, const SampleRange& range, std::vector<SurfVtx>& vertices,
+// The same with every fourth sample, for the distance. Never above the full ground, so that it does not cover roads.
+void buildFarGroundMesh(const Terrain& terrain, const SampleRange& range, float foot, std::vector<SurfVtx>& vertices,
                         std::vector<uint32_t>& indices);
 
 // The water surface over the cells between these samples; the first tint component is the depth in metres,

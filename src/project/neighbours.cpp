@@ -36,6 +36,18 @@ void include(TerrainRegion& region, const glm::vec2& p) {
     region.maxZ = std::max(region.maxZ, p.y);
 }
 
+// Those whose file has kept its ground: a map must not be pulled down to one that lost it.
+std::vector<NeighborWorld> soundNeighbours(const Project& project, int i, float distance) {
+    std::vector<NeighborWorld> neighbours = neighborsOf(project, i, distance);
+    std::erase_if(neighbours, [&](const NeighborWorld& next) {
+        if (next.network->terrain.heights) return false;
+        Network map;
+        std::string lost;
+        return loadNetwork(map, project.dir + "/" + next.file, &lost) && !lost.empty();
+    });
+    return neighbours;
+}
+
 }  // namespace
 
 std::vector<NeighborWorld> neighborsOf(const Project& project, int i, float distance) {
@@ -78,7 +90,7 @@ TerrainRegion matchEdges(Terrain& terrain, const std::vector<NeighborWorld>& nei
 }
 
 bool Project::blendIntoNeighbors(int i, float band, std::string* error) {
-    const std::vector<NeighborWorld> neighbours = neighborsOf(*this, i, band);
+    const std::vector<NeighborWorld> neighbours = soundNeighbours(*this, i, band);
     // Another window may have saved the map since.
     if (neighbours.empty() || !reload(i, error)) return false;
     const auto blended = std::make_shared<Network>(*worlds[i].network);
@@ -106,7 +118,7 @@ int Project::createWorld(const std::string& title, const Rect2& rect, std::strin
     with.worlds.push_back(world);
     const int i = int(worlds.size());
     world.offset = with.worlds[i].offset = with.snapOffset(i, world.offset, terrain.cell);  // so that it meets its neighbours
-    if (blend) matchEdges(terrain, neighborsOf(with, i, band), band);
+    if (blend) matchEdges(terrain, soundNeighbours(with, i, band), band);
     const std::string file = path(world);
     if (!saveNetwork(*world.network, file, error)) return -1;
     if (addWorld(std::move(world), error)) return i;

@@ -47,6 +47,13 @@ ProjectWorld fromJson(const json& entry) {
     return world;
 }
 
+// A project can come from anybody, and name anything.
+bool readMap(const std::string& path, Network& map, std::string* error) {
+    std::error_code ignored;
+    if (fs::exists(path, ignored) && !fs::is_regular_file(path, ignored)) return fail(error, "it is no file with a map");
+    return loadNetwork(map, path, error);
+}
+
 bool sameFile(const fs::path& a, const fs::path& b) {
     std::error_code unreadable;
     return fs::equivalent(a, b, unreadable);
@@ -76,7 +83,8 @@ bool Project::save(std::string* error) const {
 
 bool Project::load(const std::string& folder, std::string* error) {
     std::string text;
-    if (!readFile(folder + kProjectFile, text)) return fail(error, "no project.json in " + folder);
+    if (!FilePieces(folder + kProjectFile).open() || !readFile(folder + kProjectFile, text))
+        return fail(error, "no project.json in " + folder);
     Project project;
     project.dir = folder;
     std::vector<ProjectWorld> listed;
@@ -92,8 +100,9 @@ bool Project::load(const std::string& folder, std::string* error) {
     for (ProjectWorld& world : listed) {
         std::string reason;
         const auto network = std::make_shared<Network>();
-        if (loadNetwork(*network, project.path(world), &reason)) {
+        if (readMap(project.path(world), *network, &reason)) {
             world.network = network;
+            if (!reason.empty()) fail(error, "map " + world.file + ": " + reason);
             project.worlds.push_back(std::move(world));
         } else {
             fail(error, "map " + world.file + ": " + reason);
@@ -113,7 +122,9 @@ int Project::find(const std::string& file) const {
 bool Project::reload(int i, std::string* error) {
     if (i < 0 || i >= int(worlds.size())) return false;
     const auto fresh = std::make_shared<Network>();
-    if (!loadNetwork(*fresh, path(worlds[i]), error)) return false;
+    std::string reason;
+    if (!readMap(path(worlds[i]), *fresh, &reason)) return fail(error, reason);
+    if (!reason.empty()) return fail(error, reason);  // what it lost must not become final
     worlds[i].network = fresh;
     return true;
 }
@@ -151,13 +162,17 @@ int Project::addWorldFile(const std::string& source, const glm::vec2& pos, std::
     ProjectWorld world;
     world.name = fs::path(source).stem().string();
     world.network = std::make_shared<Network>();
-    if (!loadNetwork(*world.network, source, error)) return -1;
+    if (std::string reason; !readMap(source, *world.network, &reason)) return fail(error, reason), -1;
     world.offset = pos - world.localRect().min;
 
     const bool here = sameFile(fs::absolute(source, failed).parent_path(), dir);
     world.file = here ? fs::path(source).filename().string() : uniqueFile(world.name);
     const std::string copy = path(world);
-    if (!here && !fs::copy_file(source, copy, failed)) return fail(error, "copy failed: " + failed.message()), -1;
+    if (!here && !fs::copy_file(source, copy, failed)) {
+        const std::string why = failed.message();
+        fs::remove(copy, failed);  // half a map
+        return fail(error, "copy failed: " + why), -1;
+    }
     if (addWorld(std::move(world), error)) return int(worlds.size()) - 1;
     if (!here) fs::remove(copy, failed);
     return -1;

@@ -31,14 +31,19 @@ Daylight daylightOf(const RenderSettings& settings, float viewDistance) {
     light.haze = glm::mix(glm::mix(glm::vec3(1.1f, 0.82f, 0.66f), glm::vec3(0.74f, 1.0f, 1.34f), high),
                           glm::vec3(0.7f, 0.73f, 0.77f), clouds);
 
+    // The map is still edited at night: there is light enough to tell road, paint and grass apart, under a dark sky.
+    constexpr float kSeenAtNight = 8;
     const glm::vec3 night(0.035f, 0.045f, 0.075f);
+    light.day = day;
     light.sun *= day;
-    light.sky = glm::mix(night, light.sky, day);
+    light.sky = glm::mix(kSeenAtNight * night, light.sky, day);
     light.ground *= 0.08f + 0.92f * day;
     light.haze = glm::mix(night, light.haze, day);
 
     // Haze tells near from far. Over a whole city it would only hide the roads.
-    light.fogDensity = kClearAir * std::max(settings.fog, 0.f) * kHazyDistance / std::max(viewDistance, kHazyDistance);
-    if (settings.scenarioFog > 0) light.fogDensity += kContrastThreshold / settings.scenarioFog;
+    light.hazeDensity = kClearAir * std::max(settings.fog, 0.f) * kHazyDistance / std::max(viewDistance, kHazyDistance);
+    // Fog begins where one looks at the map from. Else it would hide the whole map from an eye farther away than one sees in it.
+    if (settings.scenarioFog > 0) light.fogDensity = kContrastThreshold / settings.scenarioFog;
+    light.fogStart = viewDistance;
     return light;
 }

@@ -59,7 +59,10 @@ void begin(Frame& frame, GlProgram& program, float pull) {
     program.set("uSkyColour", frame.light.sky);
     program.set("uGroundColour", frame.light.ground);
     program.set("uHaze", frame.light.haze);
+    program.set("uDay", frame.light.day);
+    program.set("uHazeDensity", frame.light.hazeDensity);
     program.set("uFogDensity", frame.light.fogDensity);
+    program.set("uFogStart", frame.light.fogStart);
     program.set("uLook", frame.look);
     program.set("uDarkPaper", int(frame.settings.blueprintDark));
     program.set("uShadows", int(frame.settings.shadows && frame.look == shaders::kRendered && frame.light.toSun.y > 0));
@@ -442,6 +445,7 @@ void drawThumbnail(Renderer::State& state, ModelLib& library, int index, const M
     program.set("uSunColour", light.sun);
     program.set("uSkyColour", light.sky);
     program.set("uGroundColour", light.ground);
+    program.set("uHazeDensity", 0.f);
     program.set("uFogDensity", 0.f);
     program.set("uLook", shaders::kRendered);
     program.set("uShadows", 0);

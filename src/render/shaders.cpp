@@ -21,7 +21,8 @@ vec4 place(vec3 world) {
 
 const char* const kLight = R"(
 uniform vec3 uEye, uSun, uSunColour, uSkyColour, uGroundColour, uHaze;
-uniform float uFogDensity;
+uniform float uDay;                               // 0 at night
+uniform float uHazeDensity, uFogDensity, uFogStart;
 uniform int uTopDown;
 uniform int uShadows;
 uniform mat4 uShadowMatrix[2];
@@ -59,7 +60,7 @@ vec3 lit(vec3 albedo, vec3 p, vec3 n) {
 vec3 hazed(vec3 colour, vec3 p) {
     if (uTopDown == 1) return colour;
     float distance = length(p - uEye);
-    return mix(uHaze, colour, exp(-distance * uFogDensity));
+    return mix(uHaze, colour, exp(-distance * uHazeDensity - max(distance - uFogStart, 0.0) * uFogDensity));
 }
 
 // From light to screen: a film's curve, with soft shoulders for what is very bright or dark, then the display's.
@@ -208,7 +209,7 @@ void main() {
     if (uGrid > 0.0 && vMaterial == 2) {
         float line = max(0.35 * lines(vPos.xz, uGrid), 0.7 * lines(vPos.xz, uGrid * 10.0));
         vec3 ink = uLook == 1 ? (uDarkPaper == 1 ? vec3(0.26, 0.31, 0.38) : vec3(0.67, 0.73, 0.82)) : vec3(1.0);
-        oColour.rgb = mix(oColour.rgb, ink, line * (uLook == 1 ? 0.8 : 0.22));
+        oColour.rgb = mix(oColour.rgb, ink, line * (uLook == 1 ? 0.8 : 0.22 * mix(0.12, 1.0, uDay)));
     }
     oColour.rgb = mix(oColour.rgb, uEmphasis.rgb, uEmphasis.a);
 }

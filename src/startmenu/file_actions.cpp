@@ -18,7 +18,7 @@ namespace {
 void setProjectName(const fs::path& folder, const std::string& name) {
     const std::string path = (folder / "project.json").string();
     std::string text;
-    if (!readFile(path, text)) return;
+    if (!FilePieces(path).open() || !readFile(path, text)) return;
     auto file = nlohmann::json::parse(text, nullptr, false);
     if (!file.is_object()) return;
     file["name"] = name;
@@ -39,7 +39,11 @@ bool duplicateItem(const StartItem& item, std::string& error) {
         fs::copy(from, to, fs::copy_options::recursive | fs::copy_options::copy_symlinks, failed);
     else
         fs::copy_file(from, to, failed);
-    if (failed) return error = failed.message(), false;
+    if (failed) {
+        error = failed.message();
+        fs::remove_all(to, failed);  // half a copy
+        return false;
+    }
     if (item.project) setProjectName(to, item.name + " copy");
     return true;
 }

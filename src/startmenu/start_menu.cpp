@@ -10,6 +10,7 @@
 #include "render/drawings.h"
 #include "services/files.h"
 #include "services/platform.h"
+#include "services/text.h"
 #include "startmenu/layout.h"
 #include "startmenu/mark.h"
 #include "ui/fonts.h"
@@ -94,7 +95,7 @@ void StartMenu::show(MenuPage next) {
 }
 
 void StartMenu::message(const std::string& text, bool error) {
-    toastText = text;
+    toastText = shortLine(text);
     toastError = error;
     toastUntil = ImGui::GetTime() + (error ? kErrorTime : kInfoTime);
 }

@@ -29,13 +29,12 @@ struct Crossing {
 // The centreline between the junctions at its ends.
 void cutUp(const Road& road, const RoadGeo& geo, std::vector<Piece>& pieces) {
     const float end = geo.curve.length - geo.trimEnd;
-    float s = std::min(geo.trimStart, end);
-    glm::vec3 from = geo.curve.at(s).pos;
-    while (s < end) {
-        const float next = std::min(s + kPieceLength, end);
+    const float start = std::min(geo.trimStart, end);
+    glm::vec3 from = geo.curve.at(start).pos;
+    for (int i = 0; start + i * kPieceLength < end; ++i) {
+        const float s = start + i * kPieceLength, next = std::min(start + (i + 1) * kPieceLength, end);
         const glm::vec3 to = geo.curve.at(next).pos;
         pieces.push_back({&road, from, to, s, next});
-        s = next;
         from = to;
     }
 }
@@ -67,16 +66,19 @@ std::map<std::pair<uint32_t, uint32_t>, Crossing> findCrossings(const std::vecto
     std::map<std::pair<uint32_t, uint32_t>, Crossing> found;
     for (size_t first = 0, end; first < cells.size(); first = end) {
         for (end = first; end < cells.size() && cells[end].first == cells[first].first;) ++end;
-        for (size_t i = first; i < end; ++i)
-            for (size_t j = i + 1; j < end; ++j) {
+        // A road's pieces follow each other. A steep one has thousands in a cell, and they need not meet each other.
+        for (size_t i = first, other = first; i < end; ++i) {
+            while (other < end && pieces[cells[other].second].road == pieces[cells[i].second].road) ++other;
+            for (size_t j = other; j < end; ++j) {
                 const Piece *lower = &pieces[cells[i].second], *higher = &pieces[cells[j].second];
-                if (lower->road == higher->road || meet(*lower->road, *higher->road)) continue;
+                if (meet(*lower->road, *higher->road)) continue;
                 if (lower->road->id > higher->road->id) std::swap(lower, higher);
                 float u, v;
                 if (!cross(*lower, *higher, u, v)) continue;
                 const auto [entry, fresh] = found.try_emplace({lower->road->id, higher->road->id}, Crossing{lower, higher, u, v});
                 if (!fresh && lower->s0 < entry->second.lower->s0) entry->second = {lower, higher, u, v};
             }
+        }
     }
     return found;
 }

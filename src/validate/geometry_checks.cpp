@@ -8,6 +8,7 @@
 
 #include "model/country.h"
 #include "model/design_rules.h"
+#include "model/road_length.h"
 #include "topology/movements.h"
 #include "validate/checks.h"
 #include "validate/road_scan.h"
@@ -18,6 +19,29 @@ constexpr float kCornerReach = 25;  // m from a junction within which drivers sl
 constexpr float kSteepest = 0.12f;
 constexpr float kNarrowLane = 2.5f, kWideLane = 5.5f;  // m
 constexpr float kMphStep = 5;
+
+// False when nothing can be built or checked of the road.
+bool checkPlace(const Network& map, const Road& road, Findings& findings) {
+    const auto add = [&](const char* code, const std::string& message, const glm::vec3& pos) {
+        Diagnostic& finding = report(findings, Severity::Error, code, "Road " + std::to_string(road.id) + message,
+                                     Diagnostic::Target::Road, road.id, pos);
+        finding.fixes.push_back({.type = DiagFix::kDeleteRoad, .label = "Delete it", .id = road.id});
+    };
+    for (const bool atB : {false, true}) {
+        const uint32_t end = atB ? road.b : road.a;
+        if (map.node(end)) continue;
+        const Node* other = map.node(atB ? road.a : road.b);
+        add("missing-node", formatted(" %s at point %u, which does not exist.", atB ? "ends" : "starts", end),
+            other ? other->pos : glm::vec3(0));
+        return false;
+    }
+    if (!tooLong(map, road)) return true;
+    add("road-too-long",
+        formatted(" is longer than %.0f km: it is neither drawn nor exported. One of its points lies far away or very high.",
+                  kLongestRoad / 1000),
+        map.node(road.a)->pos);
+    return false;
+}
 
 class RoadCheck {
 public:
@@ -111,8 +135,8 @@ public:
         }
         if (elevated < kFree) return;
         offer(add(Severity::Warning, "unsupported-bridge",
-                  formatted("%s stands %d m above the ground with no piers: add them with the Piers tool.", name_.c_str(),
-                            int(elevated)),
+                  formatted("%s is raised above the ground over %d m, with no piers: add them with the Piers tool.",
+                            name_.c_str(), int(elevated)),
                   from),
               DiagFix::kFillPiers, "Fill it with piers");
     }
@@ -244,7 +268,7 @@ void checkGeometry(const Network& map, const GeoCache& geo, Findings& findings) 
 
     for (const Road& road : map.roads) {
         const RoadGeo* entry = geo.road(road.id);
-        if (!entry) continue;
+        if (!checkPlace(map, road, findings) || !entry) continue;
         RoadCheck check(map, road, *entry, findings);
         if (!check.length()) continue;
         check.bendsAndGrades();

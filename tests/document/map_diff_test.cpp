@@ -91,7 +91,8 @@ TEST(MapDiff, NamesWhatTheUserChanged) {
         {[](Network& m) { m.terrain.mutableData()[5] = 3; }, "", "terrain"},
         {[](Network& m) { m.terrain.mutableWater()[5] = 3; }, "", "water"},
         {[](Network& m) { m.attribution = "Somebody"; }, "", "map settings"},
-        {[](Network& m) { m.country = "de"; }, "", "no change"},
+        {[](Network& m) { m.routes.emplace_back(); }, "", "map settings"},
+        {[](Network& m) { m.country = "de"; }, "", "map settings"},
     };
     for (const auto& c : cases) {
         Network edited = base;
@@ -131,4 +132,15 @@ TEST(MapDiff, SummaryLeadsWithTheLargestCounts) {
     add(3, "pier");
     diff.water = true;
     EXPECT_EQ("4 roads changed, 3 piers changed, 3 signs changed, ..., water", diff.summary());
+}
+
+TEST(MapDiff, TellsScenariosOfOneNameApart) {
+    Network base;
+    base.scenarios.resize(2, {.name = "Cut-in"});
+    Network edited = base;
+    edited.scenarios[0].duration = 12;
+    EXPECT_EQ("1 scenario changed", changeSummary(base, edited));
+    edited = base;
+    edited.scenarios.pop_back();
+    EXPECT_EQ("1 scenario removed", changeSummary(base, edited));
 }

@@ -155,11 +155,12 @@ TEST(MapText, TakesDefaultsAndRepairsWhatItCan) {
 }
 
 TEST(MapText, RefusesWhatItCannotReadAndLeavesTheMapAlone) {
-    const std::string brackets(200000, '[');
+    const std::string brackets(200000, '['), ground = R"({"terrain":{"heights":")" + std::string(200000, 'A');
     const struct {
         std::string document, error;
     } cases[] = {
         {"{", "parse error"},
+        {ground, "parse error"},  // cut off while it was copied
         {"[]", "cannot use value() with array"},
         {R"({"nodes":[{"pos":[0,0,0]}]})", "type must be number, but is null"},
         {R"({"nodes":[{"id":1,"pos":[1,2]}]})", "array index 2 is out of range"},
@@ -180,9 +181,47 @@ TEST(MapText, RefusesWhatItCannotReadAndLeavesTheMapAlone) {
         std::string error;
         EXPECT_FALSE(networkFromString(map, c.document, &error)) << c.document.substr(0, 100);
         EXPECT_NE(std::string::npos, error.find(c.error)) << error;
+        EXPECT_LE(error.size(), 300u) << "it is shown in one line";
         EXPECT_EQ(before, networkToString(map, -1, true));
         EXPECT_FALSE(networkFromString(map, c.document, nullptr));
     }
+}
+
+TEST(MapText, DamagedGroundIsLeftOutAndNamed) {
+    Network hills;
+    hills.terrain.setSize(20, 20);
+    hills.terrain.mutableData()[3] = 7;
+    hills.terrain.mutableWater()[3] = 8;
+    const json whole = json::parse(networkToString(hills, -1, true));
+    const struct {
+        const char *key, *text, *lost;
+    } cases[] = {
+        {"heights", "AAAA", "the file is damaged: the heights of its ground are lost"},
+        {"water", "AAAA", "the file is damaged: its water is lost"},
+        {"water", "", ""},
+    };
+    for (const auto& c : cases) {
+        json file = whole;
+        file["terrain"][c.key] = c.text;
+        Network map;
+        std::string error;
+        EXPECT_TRUE(networkFromString(map, file.dump(), &error));
+        EXPECT_EQ(c.lost, error);
+        EXPECT_EQ(c.key == std::string("heights"), !map.terrain.heights);
+    }
+}
+
+TEST(MapText, AnElementCopiedWithItsIdGetsOneOfItsOwn) {
+    Network map = crossingMap();
+    map.roads.push_back(map.roads.front());
+    map.roads.back().ctrl = {{5, 0, 5}};
+    map.signs.push_back({.id = map.roads.front().id, .road = map.roads.front().id});  // another list: no matter
+    Network read;
+    ASSERT_TRUE(networkFromString(read, networkToString(map, -1, true), nullptr));
+    EXPECT_EQ(map.roads.front().id, read.roads.front().id);
+    EXPECT_EQ(map.nextId, read.roads.back().id);
+    EXPECT_EQ(map.nextId + 1, read.nextId);
+    EXPECT_EQ(map.roads.front().id, read.signs.front().id);
 }
 
 TEST(MapText, OldMapsGetPiersUnderHighRoads) {

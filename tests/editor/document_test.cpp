@@ -126,6 +126,23 @@ TEST_F(Document, WhatCannotBeOpenedLeavesTheOpenMapAlone) {
     }
 }
 
+TEST_F(Document, ADamagedMapIsNotSavedOverItsFile) {
+    editor.network.terrain.setSize(20, 20);
+    editor.network.terrain.mutableData();
+    editor.save(town);
+    std::string text, after;
+    ASSERT_TRUE(readFile(town, text));
+    text.erase(text.find("heights") + 20, 8);
+    replaceFile(town, text);
+
+    ASSERT_TRUE(editor.openFile(town)) << editor.lastError();
+    EXPECT_NE(std::string::npos, editor.toastText.find("the heights of its ground are lost")) << editor.toastText;
+    EXPECT_TRUE(editor.dirty && editor.mapPath.empty());
+    EXPECT_TRUE(editor.saveCurrent());
+    ASSERT_TRUE(readFile(town, after));
+    EXPECT_EQ(text, after);
+}
+
 TEST_F(Document, FilesOfOtherProgramsBecomeUnsavedMaps) {
     OsmText file;
     file.bounds(-200, -200, 200, 200);

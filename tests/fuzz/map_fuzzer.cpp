@@ -14,6 +14,7 @@
 
 #include "document/map_file.h"
 #include "document/road_piece.h"
+#include "services/text.h"
 
 using nlohmann::json;
 
@@ -86,7 +87,13 @@ extern "C" size_t LLVMFuzzerCustomMutator(uint8_t* data, size_t size, size_t max
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     const std::string text(reinterpret_cast<const char*>(data), size);
     Network map;
-    if (!networkFromString(map, text, nullptr)) return 0;
+    std::string error;
+    const bool read = networkFromString(map, text, &error);
+    if (error.size() > kLongestMessage) {
+        std::cerr << "a message that fills the window: " << error << "\n";
+        std::abort();
+    }
+    if (!read) return 0;
     mustSurviveItsSave(map);
 
     constexpr uint32_t kLittleRoom = 4000000000;  // a map out of ids is refused

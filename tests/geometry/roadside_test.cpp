@@ -1,11 +1,13 @@
 #include <gtest/gtest.h>
 
+#include <functional>
+
 #include "model/catalog.h"
 #include "support/catalogue.h"
 #include "support/maps.h"
 #include "support/road_build.h"
 
-TEST(Roadside, RowsStandInsideTheirEdge) {
+TEST(Roadside, RowsStandBesideTheCarriageway) {
     const ScopedCatalogue models({"light-curved-double", "tree_default"});
     Network map = straightRoadMap(lanesProfile({-1, 1}), 70);
     Road& road = map.roads.front();
@@ -17,11 +19,11 @@ TEST(Roadside, RowsStandInsideTheirEdge) {
     const struct {
         const char* model;
         glm::vec3 foot;
-    } expected[] = {{"light-curved-double", {14, 0, 3.05f}},
-                    {"light-curved-double", {38, 0, 3.05f}},
-                    {"light-curved-double", {62, 0, 3.05f}},
-                    {"tree_default", {9.5f, 0, -2.2f}},
-                    {"tree_default", {39.5f, 0, -2.2f}}};
+    } expected[] = {{"light-curved-double", {14, 0, 3.95f}},
+                    {"light-curved-double", {38, 0, 3.95f}},
+                    {"light-curved-double", {62, 0, 3.95f}},
+                    {"tree_default", {9.5f, 0, -4.8f}},
+                    {"tree_default", {39.5f, 0, -4.8f}}};
     ASSERT_EQ(mesh.instances.size(), std::size(expected));
     for (size_t i = 0; i < std::size(expected); ++i) {
         EXPECT_EQ(mesh.instances[i].model, catalogIndex(expected[i].model));
@@ -29,6 +31,36 @@ TEST(Roadside, RowsStandInsideTheirEdge) {
     }
     const glm::vec3 arm = mesh.instances[0].transform * glm::vec4(0, 0, -1, 0);
     EXPECT_LT(arm.z, -0.9f);  // over the road
+}
+
+TEST(Roadside, RowsStandOnWhatLiesBesideTheCarriageway) {
+    const ScopedCatalogue models({"light-square"});
+    const struct {
+        const char* where;
+        std::function<void(Network&)> edit;
+        float lateral;
+    } cases[] = {
+        {"beside the lane", [](Network&) {}, 3.95f},
+        {"on the sidewalk",
+         [](Network& m) {
+             m.roads[0].profile.lanes.push_back({.type = LaneType::Sidewalk, .width = 2});
+             m.roads[0].profile.fixup();
+         },
+         5.05f},
+        {"inside a tunnel's wall", [](Network& m) { m.tunnels.push_back({.id = 90, .road = m.roads[0].id, .s0 = 0, .s1 = 70}); },
+         3.05f},
+        {"on a bridge", [](Network& m) { m.piers.push_back({.id = 90, .road = m.roads[0].id, .s = 40}); }, 3.05f},
+    };
+    for (const auto& c : cases) {
+        Network map = straightRoadMap(lanesProfile({-1, 1}), 70);
+        map.roads[0].lightsRight = true;
+        c.edit(map);
+        const MeshData mesh = buildPhases(map, {placeRoadsideModels});
+        ASSERT_FALSE(mesh.instances.empty());
+        const Curve curve = map.roadCurve(map.roads[0]);
+        const float middle = map.roads[0].profile.edge(1, 0);
+        EXPECT_NEAR(c.lateral, mesh.instances[0].transform[3].z - middle, 0.001f) << c.where;
+    }
 }
 
 TEST(Roadside, MissingModelsLeaveNoGaps) {

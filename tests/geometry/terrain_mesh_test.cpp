@@ -21,13 +21,13 @@ struct Mesh {
 
 Mesh ground(const Terrain& terrain, const SampleRange& range) {
     Mesh mesh;
-    buildGroundMesh(terrain, range, mesh.vertices, mesh.indices);
+    buildGroundMesh(terrain, range, wallFoot(terrain), mesh.vertices, mesh.indices);
     return mesh;
 }
 
 Mesh farGround(const Terrain& terrain, const SampleRange& range) {
     Mesh mesh;
-    buildFarGroundMesh(terrain, range, mesh.vertices, mesh.indices);
+    buildFarGroundMesh(terrain, range, wallFoot(terrain), mesh.vertices, mesh.indices);
     return mesh;
 }
 
@@ -71,6 +71,20 @@ float heightOn(const Mesh& mesh, size_t triangles, float x, float z) {
         if (inside) return a.y - (n.x * (x - a.x) + n.z * (z - a.z)) / n.y;
     }
     return NAN;
+}
+
+TEST(TerrainMesh, WallsEndJustBelowTheEdgeWhateverItsHeight) {
+    Terrain terrain;
+    float* heights = terrain.mutableData();
+    std::fill_n(heights, terrain.resX * terrain.resZ, 520.f);
+    heights[terrain.resX * terrain.resZ / 2] = 100;  // a pit in the middle is no matter
+    heights[512] = 510;
+    for (const auto build : {ground, farGround}) {
+        const Mesh mesh = build(terrain, {0, 480, 32, 512});  // the corner opposite to the lowest one
+        float lowest = 1e9f;
+        for (const SurfVtx& vertex : mesh.vertices) lowest = std::min(lowest, vertex.pos.y);
+        EXPECT_FLOAT_EQ(510 - 1.54f, lowest);
+    }
 }
 
 TEST(TerrainMesh, FarGroundNeverCoversTheNearGround) {

@@ -79,6 +79,18 @@ TEST(Validator, EveryFixCuresItsFinding) {
              map.road(street(map, {0, 0, 0}, {200, 0, 0}))->profile.lanes[0].width = 2;
              return map;
          }},
+        {"missing-node",
+         [] {
+             Network map = crossingMap();
+             map.roads[0].b = 999;
+             return map;
+         }},
+        {"road-too-long",
+         [] {
+             Network map = cityMap(2);
+             map.roads[0].ctrl = {{0, 1e6f, 0}};
+             return map;
+         }},
         {"tunnel-range",
          [] {
              Network map = tunnelMap();

@@ -240,10 +240,9 @@ void loadSnapshots(Editor& editor) {
 bool takeSnapshot(Editor& editor, const std::string& name) {
     endDraw(editor);
     Snapshot taken{name, "", "", nowSeconds()};
-    for (char& c : taken.name) {
-        const bool plain = (c >= '0' && c <= '9') || (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || c == ' ' || c == '-';
-        if (!plain) c = '_';
-    }
+    // It becomes a file's name. Letters of every script stay, or names that differ would replace each other.
+    for (char& c : taken.name)
+        if (c == '/' || (c >= 0 && c < ' ') || c == '\x7f') c = '_';
     if (taken.name.empty()) taken.name = "Snapshot " + clockTime(taken.time);
 
     if (const std::string folder = snapshotDir(editor); !folder.empty()) {
@@ -268,7 +267,10 @@ bool readSnapshot(Editor& editor, const Snapshot& snapshot, Network& out) {
     std::string error;
     const bool read =
         snapshot.path.empty() ? networkFromString(out, snapshot.json, &error) : loadNetwork(out, snapshot.path, &error);
-    if (!read) editor.toast("Cannot read the snapshot: " + error, 5);
+    if (!read)
+        editor.toast("Cannot read the snapshot: " + error, 5);
+    else if (!error.empty())
+        editor.toast("This snapshot is incomplete: " + error, 8);
     return read;
 }
 

@@ -8,6 +8,7 @@
 #include "editor/editor.h"
 #include "editor/panels/fields.h"
 #include "editor/panels/inspectors.h"
+#include "editor/panels/road_point_row.h"
 #include "editor/selection.h"
 #include "ui/theme.h"
 #include "ui/widgets.h"
@@ -75,7 +76,7 @@ void shape(Editor& editor, Node& node) {
     bool changed = node.control == JunctionControl::Roundabout
                        ? roundabout(editor, node)
                        : sliderRow(&editor, "Corner radius", node.cornerRadius, 0, 40, "%.1f m");
-    changed |= placeRow(&editor, "Position", node.pos, 0.1f);
+    changed |= roadPointRow(editor, "Position", node.pos, editor.network.roadsAt(node.id));
     if (changed) touchJunction(editor, node.id);
 }
 

@@ -13,6 +13,7 @@
 #include "editor/fixes.h"
 #include "editor/panels/fields.h"
 #include "editor/panels/inspectors.h"
+#include "editor/panels/road_point_row.h"
 #include "ui/theme.h"
 #include "ui/widgets.h"
 
@@ -134,7 +135,7 @@ void uiSplitInspector(Editor& editor, Node& node) {
             note("Roads %u and %u join into road %u", branches[0], branches[1], node.trunk);
     }
     note("No junction surface: the roads carry on side by side.");
-    if (placeRow(&editor, "Position", node.pos, 0.1f)) {
+    if (roadPointRow(editor, "Position", node.pos, roads)) {
         editor.touchNode(id);
         for (const uint32_t road : roads) editor.touchRoad(road);
         editor.dirty = true;

@@ -8,6 +8,7 @@
 #include "editor/neighbours.h"
 #include "editor/panels/fields.h"
 #include "editor/panels/inspectors.h"
+#include "editor/panels/road_point_row.h"
 #include "model/plane.h"
 #include "ui/fonts.h"
 #include "ui/theme.h"
@@ -101,7 +102,7 @@ void inspectRoadPoint(Editor& editor, uint32_t id) {
     Node& node = *editor.network.node(id);
     ImGui::Text("Road point #%u", id);
     note("%s", kStates[degree]);
-    if (placeRow(&editor, "Position", node.pos, 0.1f)) editor.touchNode(id);
+    if (roadPointRow(editor, "Position", node.pos, editor.network.roadsAt(id))) editor.touchNode(id);
     if (ImGui::Button("Snap to terrain")) {
         editor.pushUndo();
         node.pos.y = editor.network.terrain.heightAt(node.pos.x, node.pos.z);

@@ -11,6 +11,7 @@
 #include "editor/panels/fields.h"
 #include "editor/panels/inspectors.h"
 #include "editor/panels/profile_editor.h"
+#include "editor/panels/road_point_row.h"
 #include "editor/panels/semantics_window.h"
 #include "editor/selection.h"
 #include "editor/tools/lanes_tool.h"
@@ -44,7 +45,7 @@ void curvePoint(Editor& editor, uint32_t id, int index) {
     Road& road = *editor.network.road(id);
     if (index < 0 || index >= int(road.ctrl.size())) return;
     ui::separatorText("Curve point");
-    if (placeRow(&editor, "Point", road.ctrl[index], 0.1f)) editor.touchRoad(id);
+    if (roadPointRow(editor, "Point", road.ctrl[index], {id})) editor.touchRoad(id);
     if (ImGui::Button("Delete curve point")) deleteSelection(editor);
 }
 

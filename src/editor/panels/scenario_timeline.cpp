@@ -134,15 +134,36 @@ private:
         tipOver(ImVec2(centre.x - reach, centre.y - reach), ImVec2(centre.x + reach, centre.y + reach), text);
     }
 
+    static std::string seconds(double time) {
+        char text[64];
+        std::snprintf(text, sizeof text, "%.0f", time);
+        return text;
+    }
+
+    // s between two numbers: 1, 2, 5, 10, 20, 50 ..., so many that the widest number has room. A file may hold any duration.
+    double rulerStep() const {
+        const double room = ImGui::CalcTextSize(seconds(length_).c_str()).x + 10 * unit_;
+        const double least = std::max(room / std::max(width_, 1.f) * length_, length_ > 120  ? 10.
+                                                                              : length_ > 40 ? 5.
+                                                                              : length_ > 12 ? 2.
+                                                                                             : 1.);
+        double power = 1;
+        while (power * 10 <= least) power *= 10;
+        for (const int times : {1, 2, 5})
+            if (times * power >= least) return times * power;
+        return 10 * power;
+    }
+
     void ruler() {
         ImGui::SetCursorScreenPos(ImVec2(left_, origin_.y));
         ImGui::InvisibleButton("##ruler", ImVec2(width_, 18 * unit_));
         if (ImGui::IsItemActive())
             goToTime(editor_, std::clamp((ImGui::GetIO().MousePos.x - left_) / width_ * length_, 0.f, length_));
-        const int step = length_ > 120 ? 10 : length_ > 40 ? 5 : length_ > 12 ? 2 : 1;
-        for (int t = 0; float(t) <= length_ + 0.001f; t += step) {
-            list_->AddLine(ImVec2(x(float(t)), origin_.y + 13 * unit_), ImVec2(x(float(t)), origin_.y + 18 * unit_), faint());
-            list_->AddText(ImVec2(x(float(t)) + 2 * unit_, origin_.y), faint(), std::to_string(t).c_str());
+        const double step = rulerStep();
+        for (int i = 0; i * step <= length_ + 0.001; ++i) {
+            const float at = x(float(i * step));
+            list_->AddLine(ImVec2(at, origin_.y + 13 * unit_), ImVec2(at, origin_.y + 18 * unit_), faint());
+            list_->AddText(ImVec2(at + 2 * unit_, origin_.y), faint(), seconds(i * step).c_str());
         }
     }
 

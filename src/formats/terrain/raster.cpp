@@ -37,6 +37,7 @@ bool decodePicture(const FilePieces& file, bool heights, int mostSide, Raster& o
     const int size = int(bytes.size());
     int width = 0, height = 0, channels = 0;
     if (!stbi_info_from_memory(bytes.data(), size, &width, &height, &channels)) return undecoded(stbi_failure_reason());
+    if (width < 1 || height < 1) return undecoded("it has no pixels");
     if (int64_t(width) * height > kMostPixels) return fail(error, "image too large (over 400 megapixels)");
 
     Raster read;
@@ -46,11 +47,12 @@ bool decodePicture(const FilePieces& file, bool heights, int mostSide, Raster& o
         if (!pixels) return undecoded(stbi_failure_reason());
         read.heights.assign(pixels.get(), pixels.get() + size_t(width) * height);
     } else {
-        const Pixels<stbi_uc> pixels(stbi_load_from_memory(bytes.data(), size, &width, &height, &channels, 4), stbi_image_free);
+        // With the channels of the file: four for each pixel of a large grey picture would take gigabytes.
+        const Pixels<stbi_uc> pixels(stbi_load_from_memory(bytes.data(), size, &width, &height, &channels, 0), stbi_image_free);
         if (!pixels) return undecoded(stbi_failure_reason());
         read.shrink = shrinkFactor(width, height, mostSide);
         read.rgba.resize(size_t(shrunk(width, read.shrink)) * shrunk(height, read.shrink) * 4);
-        shrinkPixels(width, height, read.shrink, pixelsOf(pixels.get(), width), read.rgba.data());
+        shrinkPixels(width, height, read.shrink, pixelsOf(pixels.get(), width, channels), read.rgba.data());
     }
     read.width = width;
     read.height = height;

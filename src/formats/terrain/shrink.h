@@ -37,10 +37,11 @@ void shrinkPixels(int width, int height, int factor, PixelAt pixelAt, uint8_t* o
     });
 }
 
-inline auto pixelsOf(const uint8_t* rgba, int width) {
-    return [=](int x, int y) {
-        Pixel pixel;
-        std::copy_n(rgba + (size_t(y) * width + x) * 4, 4, pixel.begin());
-        return pixel;
+// Grey, grey with alpha, colours, or colours with alpha.
+inline auto pixelsOf(const uint8_t* samples, int width, int channels = 4) {
+    return [=](int x, int y) -> Pixel {
+        const uint8_t* at = samples + (size_t(y) * width + x) * channels;
+        if (channels < 3) return {at[0], at[0], at[0], channels == 2 ? at[1] : uint8_t(255)};
+        return {at[0], at[1], at[2], channels == 4 ? at[3] : uint8_t(255)};
     };
 }

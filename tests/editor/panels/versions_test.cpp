@@ -65,7 +65,7 @@ TEST_F(Versions, ASnapshotBringsTheMapBackAndUndoReturns) {
     editor.save(town);
     std::snprintf(editor.historyWindow->snapshotName, sizeof editor.historyWindow->snapshotName, "a/b.c - 1");
     press(kHistory, {"snap"});
-    EXPECT_EQ("a_b_c - 1;", names());
+    EXPECT_EQ("a_b.c - 1;", names());
     EXPECT_STREQ("", editor.historyWindow->snapshotName);
     edit();
     const std::string edited = networkToString(editor.network, -1, true);
@@ -77,12 +77,12 @@ TEST_F(Versions, ASnapshotBringsTheMapBackAndUndoReturns) {
 
     press(kHistory, {0, "cmp"});
     ASSERT_TRUE(editor.work->comparison->compareBase && editor.compareWindow->compareOpen);
-    EXPECT_EQ("snapshot \"a_b_c - 1\"", editor.work->comparison->compareLabel);
+    EXPECT_EQ("snapshot \"a_b.c - 1\"", editor.work->comparison->compareLabel);
     EXPECT_EQ(1, editor.work->comparison->compareDiff.count(MapChange::Kind::Removed, "road"));
 
     ASSERT_TRUE(takeSnapshot(editor, "a b"));
     ASSERT_TRUE(takeSnapshot(editor, "a/b.c - 1"));
-    EXPECT_EQ("a_b_c - 1;a b;", names()) << "the newer one takes the name";
+    EXPECT_EQ("a_b.c - 1;a b;", names()) << "the newer one takes the name";
     Network again;
     ASSERT_TRUE(readSnapshot(editor, editor.work->snapshots->snapshots[0], again));
     EXPECT_EQ(3u, again.roads.size());

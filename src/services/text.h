@@ -1,0 +1,10 @@
+#pragma once
+// Texts from outside, made fit to be shown.
+
+#include <cstddef>
+#include <string>
+
+inline constexpr size_t kLongestMessage = 300;  // bytes
+
+// One line of at most `mostBytes` of UTF-8, cut between letters. Messages of libraries may quote a whole file.
+std::string shortLine(std::string text, size_t mostBytes = kLongestMessage);
