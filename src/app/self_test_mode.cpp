@@ -22,7 +22,7 @@ std::optional<SelfTestOptions> readOptions(int argc, char** argv) {
         const std::string_view word = argv[i];
         if (word == "--auto")
             options.autoRun = true;
-        else if (word == "--out" && i + 1 < argc)
+        else if (word == "--out" && i + 1 < argc && *argv[i + 1] && !std::string_view(argv[i + 1]).starts_with("--"))
             options.outPath = argv[++i];
         else
             return {};

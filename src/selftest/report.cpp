@@ -1,10 +1,12 @@
 // What the run found, for people and for programs, in one archive.
 
+#include <algorithm>
+#include <cctype>
 #include <cstdio>
+#include <cstring>
 #include <filesystem>
 #include <fstream>
 #include <nlohmann/json.hpp>
-#include <regex>
 #include <sstream>
 
 #include "selftest/self_test_run.h"
@@ -25,8 +27,44 @@ constexpr uintmax_t kLargestCrash = (64u << 20) - 1;  // bytes
 std::string withoutHome(std::string text) {
     const std::string home = homeDir();
     if (home.size() < 2) return text;
-    for (size_t at = 0; (at = text.find(home, at)) != std::string::npos; ++at) text.replace(at, home.size(), "~");
+    for (size_t at = 0; (at = text.find(home, at)) != std::string::npos; ++at) {
+        const char after = at + home.size() < text.size() ? text[at + home.size()] : '/';
+        if (!std::isalnum(static_cast<unsigned char>(after))) text.replace(at, home.size(), "~");  // not /home/anna for /home/ann
+    }
     return text;
+}
+
+// One of a backtrace: the program file's name and the address say where the crash was.
+bool isFrame(const std::string& line) {
+    return line.starts_with('/') && line.ends_with(']') && line.find("[0x") != std::string::npos;
+}
+
+// Where the path begins whose slash stands at `slash`, else npos: "60 km/h" and "AMD / Mesa" hold none.
+size_t pathStart(const std::string& line, size_t slash) {
+    if (slash + 1 == line.size() || std::strchr(" \t\r/:\"'", line[slash + 1])) return std::string::npos;
+    size_t start = slash;
+    if (start > 0 && line[start - 1] == '~')
+        --start;
+    else
+        for (int dots = 0; dots < 2 && start > 0 && line[start - 1] == '.'; ++dots) --start;
+    const unsigned char before = start > 0 ? line[start - 1] : ' ';
+    return std::isalnum(before) || std::strchr("_.)/", before) ? std::string::npos : start;
+}
+
+// A path may hold blanks and quotes, so it goes up to the quote that matches the one before it, the colon in front of what is
+// said about it, or the end of the line. No regular expression: theirs overflow the stack on a long line.
+std::string withoutPaths(const std::string& line) {
+    std::string clean;
+    size_t done = 0;
+    for (size_t slash = 0; (slash = line.find('/', slash)) != std::string::npos; slash = std::max(slash + 1, done)) {
+        const size_t start = pathStart(line, slash);
+        if (start == std::string::npos) continue;
+        clean += line.substr(done, start - done) + "(path)";
+        const char quote = start > 0 ? line[start - 1] : ' ';
+        done = std::min(line.find(": ", slash), line.size());
+        if (quote == '"' || quote == '\'') done = std::min(line.find(quote, slash), done);
+    }
+    return clean + line.substr(done);
 }
 
 void addCleaned(ZipWriter& archive, const std::string& name, const std::string& path) {
@@ -75,12 +113,11 @@ std::string answers(const SelfTest& test) {
 
 }  // namespace
 
-// A path may hold blanks, so it goes up to the end of the line, a quote, or the colon in front of what is said about it.
 std::string withoutFileNames(const std::string& text) {
-    static const std::regex path(R"((^|[^A-Za-z0-9_.)/])(~|\.{1,2})?/[^\s/:"'](?:(?!: )[^"'\n])*)");
     std::istringstream lines(text);
     std::string clean;
-    for (std::string line; std::getline(lines, line);) clean += std::regex_replace(line, path, "$1(path)") + '\n';
+    for (std::string line; std::getline(lines, line);)
+        clean += (isFrame(line) ? line.substr(line.rfind('/') + 1) : withoutPaths(line)) + '\n';
     return clean;
 }
 

@@ -129,7 +129,7 @@ int SelfTest::run() {
         reported = writeReport(&error);
         std::printf("%s\nreport: %s\n", reportText().c_str(), reported ? reportPath.c_str() : error.c_str());
     } else if (closed()) {
-        writeReport(&error);
+        if (!writeReport(&error)) diag::log("self-test report NOT written: %s", error.c_str());
     } else {
         summary();
     }

@@ -36,6 +36,7 @@ public:
     explicit SummaryPage(SelfTest& test) : test_(test) {}
 
     void run() {
+        if (!nativeDialogsAvailable()) test_.fileDialog = "no file dialog program on this computer (Korvantis shows its own)";
         save();
         while (!finished()) {
             pollDialog();
@@ -126,6 +127,7 @@ private:
         changed_ |= test_.looksRight != before;
         if (test_.looksRight == 0) {
             ImGui::SetNextItemWidth(std::min(640 * s, room));
+            needGlyphs(test_.looksWrong);
             changed_ |= ImGui::InputTextWithHint("##wrong", "What looks wrong? (e.g. black, flickering, missing roads)",
                                                  test_.looksWrong, sizeof test_.looksWrong);
         }
@@ -134,9 +136,7 @@ private:
 
     void fileDialog() {
         question("2. Does the file dialog work?", "Click the button and save the test file anywhere (the desktop is fine).");
-        const bool there = nativeDialogsAvailable();
-        if (!there) test_.fileDialog = "no file dialog program on this computer (Korvantis shows its own)";
-        ImGui::BeginDisabled(!there);
+        ImGui::BeginDisabled(!nativeDialogsAvailable());
         if (ui::iconButton("dlg", ui::Icon::Open, "Open a save dialog", button(210)) && !dialogOpen())
             test_.dialog.start(
                 1, [folder = desktopDir()] { return saveFileDialog("Save a test file", folder, "Korvantis test.txt", ".txt"); });
@@ -151,6 +151,7 @@ private:
     void remarks() {
         question("3. Anything else you noticed? (optional)", nullptr);
         const float s = ui::dpi(), width = std::min(640 * s, ImGui::GetContentRegionAvail().x);
+        needGlyphs(test_.notes);
         changed_ |= ImGui::InputTextMultiline("##notes", test_.notes, sizeof test_.notes, ImVec2(width, 90 * s));
         space(14);
     }

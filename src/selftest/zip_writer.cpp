@@ -96,5 +96,6 @@ bool ZipWriter::write(const std::string& path, std::string* err) const {
     put(archive, 0, 2);  // no comment
 
     std::string reason;
-    return replaceFile(path, archive, &reason) || fail(err, "cannot write " + path + (reason.empty() ? "" : ": " + reason));
+    if (replaceFile(path, archive, &reason)) return true;
+    return fail(err, reason.starts_with("cannot write ") ? reason : "cannot write " + path + ": " + reason);
 }

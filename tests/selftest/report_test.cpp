@@ -11,6 +11,11 @@ TEST(SelfTestReport, NamesNoFilesButSaysWhatHappened) {
         {"opened \"~/secret plan.json\" in 3 ms", "opened \"(path)\" in 3 ms"},
         {"60 km/h", "60 km/h"},
         {"../town.json", "(path)"},
+        {"opened '/home/ann/town.json' and /home/ann/Ann's plan.json", "opened '(path)' and (path)"},
+        {"/usr/lib/libc.so.6(+0x3c050)[0x7f10]", "libc.so.6(+0x3c050)[0x7f10]"},
     };
     for (const auto& [line, clean] : cases) EXPECT_EQ(std::string(clean) + "\n", withoutFileNames(line));
 }
+
+// Drivers and crashes write what they like.
+TEST(SelfTestReport, TakesLinesOfAnyLength) { EXPECT_EQ("at (path)\n", withoutFileNames("at /" + std::string(1 << 20, 'a'))); }
