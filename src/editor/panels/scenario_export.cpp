@@ -1,5 +1,9 @@
-// What keeps the selected scenario from being used, and its way out as OpenSCENARIO.
+// What keeps the selected scenario from being used, its way out as OpenSCENARIO, and how the player esmini likes it.
 
+#include <imgui.h>
+#include <imgui_stdlib.h>
+
+#include <chrono>
 #include <cstdio>
 #include <filesystem>
 
@@ -8,10 +12,12 @@
 #include "editor/panels/scenario_sections.h"
 #include "editor/panels/scenario_variants.h"
 #include "editor/panels/validation.h"
+#include "editor/scenario_colours.h"
 #include "editor/tools/scenario_tool.h"
 #include "formats/names.h"
 #include "formats/openscenario/openscenario.h"
 #include "scenario/scenario_check.h"
+#include "services/app_context.h"
 #include "services/telemetry.h"
 #include "ui/fonts.h"
 #include "ui/theme.h"
@@ -30,18 +36,21 @@ void proposePath(Editor& editor, const Scenario& scenario) {
                   "%s/%s_%s.xosc", editor.exportsDir.c_str(), map.c_str(), name.c_str());
 }
 
-void exportScenarioFiles(Editor& editor, const Scenario& scenario) {
+bool exportScenarioFiles(Editor& editor, const Scenario& scenario) {
     telemetry::count("export.xosc-scenarios-panel");
     if (editor.work->findings->validatedRevision != editor.revision || editor.work->findings->revalidate)
         runValidation(editor, false);
     const std::string path = editor.work->scenarioFiles->scenarioExportPath;
     std::string error;
-    if (!exportScenario(editor.network, editor.geoCache, scenario, path, &error))
-        return editor.toast("Export failed: " + error, 6);
+    if (!exportScenario(editor.network, editor.geoCache, scenario, path, &error)) {
+        editor.toast("Export failed: " + error, 6);
+        return false;
+    }
     const int errors = editor.work->findings->errorCount;
     editor.toast("Exported " + path +
                      (errors > 0 ? "  (the network has " + std::to_string(errors) + " validation errors)" : std::string()),
                  6);
+    return true;
 }
 
 void exportEveryVariant(Editor& editor, const Scenario& scenario) {
@@ -54,6 +63,47 @@ void exportEveryVariant(Editor& editor, const Scenario& scenario) {
     editor.toast(done ? "Exported " + std::to_string(count) + " variants to " + folder : "Export failed: " + error, 6);
 }
 
+void playerFolder(Editor& editor, const std::string& found) {
+    std::string folder = editor.app ? editor.app->settings.esmini : "";
+    needGlyphs(folder + found);
+    ImGui::SetNextItemWidth(-FLT_MIN);
+    const char* hint = found.empty() ? "esmini folder (with bin/esmini)" : found.c_str();
+    if (!ImGui::InputTextWithHint("##esmini", hint, &folder) || !editor.app) return;
+    editor.app->settings.esmini = folder;
+    editor.app->saveSettings();
+}
+
+void playerButtons(Editor& editor, const Scenario& scenario, const std::string& player) {
+    EsminiCheck& check = editor.work->scenarioFiles->check;
+    const std::string path = editor.work->scenarioFiles->scenarioExportPath;
+    ImGui::BeginDisabled(player.empty() || check.running.valid());
+    const float half = ImGui::GetContentRegionAvail().x / 2 - 4 * ui::dpi();
+    if (ImGui::Button("Run in esmini", ImVec2(half, 0)) && exportScenarioFiles(editor, scenario) && !playInEsmini(player, path))
+        editor.toast("could not start esmini", 6);
+    ImGui::SameLine();
+    if (ImGui::Button("Check in esmini", ImVec2(-FLT_MIN, 0)) && exportScenarioFiles(editor, scenario))
+        check.running = std::async(std::launch::async, &checkInEsmini, player, path, check.stop.get_token());
+    ImGui::EndDisabled();
+}
+
+void playerReport(EsminiCheck& check) {
+    constexpr float kLogHeight = 90;  // px
+    if (check.running.valid()) {
+        if (check.running.wait_for(std::chrono::seconds(0)) == std::future_status::ready)
+            check.report = check.running.get();
+        else
+            note("esmini is running the scenario...");
+    }
+    if (!check.report) return;
+    ImGui::TextColored(passColour(check.report->sound), "esmini: %d errors, %d warnings", check.report->errors,
+                       check.report->warnings);
+    if (ImGui::BeginChild("##eslog", ImVec2(0, kLogHeight * ui::dpi()), true)) {
+        if (check.report->lines.empty()) ImGui::TextUnformatted("(nothing to report)");
+        for (const std::string& line : check.report->lines) ImGui::TextWrapped("%s", line.c_str());
+    }
+    ImGui::EndChild();
+}
+
 }  // namespace
 
 void scenarioExport(Editor& editor, Scenario& scenario) {
@@ -61,9 +111,9 @@ void scenarioExport(Editor& editor, Scenario& scenario) {
     ImGui::PushStyleColor(ImGuiCol_Text, ui::kBad);
     for (const std::string& problem : problems) ImGui::TextWrapped("%s", problem.c_str());
     ImGui::PopStyleColor();
-    if (!ImGui::CollapsingHeader("Export", ImGuiTreeNodeFlags_DefaultOpen)) return;
+    if (!ImGui::CollapsingHeader("Export and run", ImGuiTreeNodeFlags_DefaultOpen)) return;
 
-    static int proposedFor = -1;  // another scenario must not replace the file of this one
+    int& proposedFor = editor.work->scenarioFiles->proposedFor;
     if (!editor.work->scenarioFiles->scenarioExportPath[0] || ImGui::IsWindowAppearing() ||
         proposedFor != editor.work->scenario->selectedScenario)
         proposePath(editor, scenario);
@@ -80,5 +130,10 @@ void scenarioExport(Editor& editor, Scenario& scenario) {
         "criteria (.criteria.json).");
     if (!scenario.params.empty() && ImGui::Button("Export every variant as its own scenario", ImVec2(-FLT_MIN, 0)))
         exportEveryVariant(editor, scenario);
+    const std::string player = findEsmini(editor.app ? editor.app->settings.esmini : "");
+    playerFolder(editor, player);
+    playerButtons(editor, scenario, player);
     ImGui::EndDisabled();
+    if (player.empty()) note("esmini not found: set its folder (from esmini's releases on GitHub).");
+    playerReport(editor.work->scenarioFiles->check);
 }

@@ -1,12 +1,27 @@
 #pragma once
+// Scenarios from and for other programs.
 
+#include <future>
+#include <optional>
+#include <stop_token>
 #include <string>
 #include <vector>
 
-// Scenarios from and for other programs.
+#include "formats/openscenario/esmini.h"
+
+// A run in the outside player, beside the drawing. It ends with the map whose scenario it plays.
+struct EsminiCheck {
+    std::stop_source stop;
+    std::future<EsminiReport> running;
+    std::optional<EsminiReport> report;  // of the last one
+
+    ~EsminiCheck() { stop.request_stop(); }
+};
+
 struct ScenarioFiles {
     char importPath[512] = "";
     std::vector<std::string> importNotes;
     char scenarioExportPath[512] = "";
     int proposedFor = -1;  // the scenario that the path was proposed for: another one must not replace its file
+    EsminiCheck check;
 };

@@ -26,7 +26,7 @@ std::string rowText(const Scenario& scenario) {
 
 void scenarioList(Editor& editor) {
     ui::separatorText("Scenarios on this map");
-    if (editor.network.scenarios.empty()) note("None yet: start from a template below.");
+    if (editor.network.scenarios.empty()) note("None yet: start from a template below, or import one.");
     for (int i = 0; i < int(editor.network.scenarios.size()); ++i) {
         const std::string text = rowText(editor.network.scenarios[i]);
         needGlyphs(text);
@@ -111,6 +111,7 @@ void uiScenarioPanel(Editor& editor) {
         "Test situations for simulators: start from a template, shape it on the map, the panel and the timeline, preview it or "
         "drive it, and export OpenSCENARIO.");
     scenarioList(editor);
+    scenarioImport(editor);
     templates(editor);
     if (editor.work->scenario->selectedScenario < 0 ||
         editor.work->scenario->selectedScenario >= int(editor.network.scenarios.size()))

@@ -1,8 +1,9 @@
 #pragma once
-// The sections of the Scenarios panel that show the selected scenario, in their order. They set `changed` when they changed it.
+// The sections of the Scenarios panel, in their order. Those of the selected scenario set `changed` when they changed it.
 
 #include "editor/editor.h"
 
+void scenarioImport(Editor& editor);
 void scenarioSettings(Editor& editor, Scenario& scenario, bool& changed);  // with its outcome
 void scenarioActors(Editor& editor, Scenario& scenario, bool& changed);
 void scenarioEvents(Editor& editor, Scenario& scenario, bool& changed);

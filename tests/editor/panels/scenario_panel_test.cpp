@@ -2,15 +2,23 @@
 
 #include <gtest/gtest.h>
 
+#include <filesystem>
+
 #include "editor/layout.h"
+#include "editor/panels/scenario_files.h"
 #include "editor/panels/scenario_sections.h"
 #include "editor/panels/screen.h"
 #include "editor/tools/scenario_tool.h"
+#include "services/app_context.h"
+#include "services/files.h"
 #include "support/editor_screen.h"
 #include "support/panel_frames.h"
 #include "support/stage.h"
+#include "support/wait_until.h"
 
 namespace {
+
+namespace fs = std::filesystem;
 
 Network withScenario() {
     Network map = longRoad();
@@ -53,6 +61,44 @@ TEST(ScenarioPanel, ATemplateFindsItsPlaceOrSaysWhyNot) {
     EXPECT_TRUE(editor.network.scenarios.empty());
     editor.undo();
     EXPECT_EQ(1u, editor.network.scenarios.size());
+}
+
+TEST(ScenarioPanel, ExportsComeBackAndRunInThePlayer) {
+    const fs::path folder = fs::path(testing::TempDir()) / "korvantis_scenario_panel_test";
+    fs::create_directories(folder / "bin");
+    ASSERT_TRUE(replaceFile((folder / "bin/esmini").string(), "#!/bin/sh\nsleep 0.3; echo '[warn] slow'; exit 3\n"));
+    fs::permissions(folder / "bin/esmini", fs::perms::owner_all);
+    AppContext app;
+    app.paths.support = folder.string();
+    app.settings.esmini = folder.string();
+
+    PanelFrames panel(withScenario(), &uiScenarioPanel);
+    Editor& editor = panel.editor;
+    editor.app = &app;
+    editor.exportsDir = folder.string();
+    editor.work->scenario->selectedScenario = 0;
+    panel.press({"Check in esmini"});
+    const EsminiCheck& check = editor.work->scenarioFiles->check;
+    EXPECT_TRUE(check.running.valid()) << editor.toastText;
+    EXPECT_TRUE(waitUntil([&] {
+        panel.frame();
+        return check.report.has_value();
+    }));
+    EXPECT_FALSE(check.report->sound);
+    EXPECT_EQ("[warn] slow", check.report->lines.at(0));
+
+    const std::string path = editor.work->scenarioFiles->scenarioExportPath;
+    panel.press({"Import OpenSCENARIO"});
+    panel.press({"Import onto this map"});
+    EXPECT_EQ(1u, editor.network.scenarios.size()) << "there is no path yet";
+    path.copy(editor.work->scenarioFiles->importPath, path.size());
+    panel.press({"Import onto this map"});
+    ASSERT_EQ(2u, editor.network.scenarios.size()) << editor.toastText;
+    EXPECT_EQ(1, editor.work->scenario->selectedScenario);
+    EXPECT_EQ(40, editor.network.scenarios[1].actors[1].s);
+    editor.undo();
+    EXPECT_EQ(1u, editor.network.scenarios.size());
+    fs::remove_all(folder);
 }
 
 TEST(ScenarioPanel, OneActorIsTheEgo) {
