@@ -136,7 +136,8 @@ TEST(MapDiff, SummaryLeadsWithTheLargestCounts) {
 
 TEST(MapDiff, TellsScenariosOfOneNameApart) {
     Network base;
-    base.scenarios.resize(2, {.name = "Cut-in"});
+    base.scenarios.resize(2);
+    for (Scenario& scenario : base.scenarios) scenario.name = "Cut-in";
     Network edited = base;
     edited.scenarios[0].duration = 12;
     EXPECT_EQ("1 scenario changed", changeSummary(base, edited));
