@@ -12,6 +12,7 @@ struct PointEdits {
     float bulkAngle = 15;                   // degrees
     float bulkScale = 1.1f;
     glm::vec3 bulkMove{0};
+    float bulkSpeed = 50;  // as the map's country shows speeds
 };
 
 void bulkOp(Editor& editor, BulkOp op, float amount, const glm::vec3& point = glm::vec3(0));

@@ -47,6 +47,7 @@ struct Projects {
     NewWorld proposal;
     int currentWorld = -1;  // the open map's place in the project
     int selectedWorld = -1;
+    char worldName[64] = "";                 // of the selected map, as it is being typed
     EditorMode prevMode = EditorMode::Edit;  // outside the project view
     float blendDistance = 40;                // m
     bool blendOnMove = true;

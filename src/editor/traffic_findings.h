@@ -14,6 +14,7 @@ struct TrafficFindings {
     std::vector<TrafficIssue> issueCache;
     std::vector<Diagnostic> issueFindings;  // one per issue
     bool issuesDirty = true;
+    float listHeight = 0;  // px, of what the list of them held in the last frame
 
     // Of single nodes, as they were asked for since the last change: a whole city would make every drag stutter.
     struct AtNode {

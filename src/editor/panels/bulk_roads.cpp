@@ -7,6 +7,7 @@
 #include "document/road_piece.h"
 #include "editor/clipboard.h"
 #include "editor/delete.h"
+#include "editor/edit_points.h"
 #include "editor/editor.h"
 #include "model/country.h"
 #include "ui/theme.h"
@@ -27,7 +28,7 @@ void limitSpeed(Editor& editor, const std::vector<uint32_t>& roads, float shown)
 }
 
 void speedLimit(Editor& editor, const std::vector<uint32_t>& roads) {
-    static float speed = 50;  // as shown; stays for the next roads
+    float& speed = editor.pointEdits->bulkSpeed;
     ImGui::SetNextItemWidth(110 * ui::dpi());
     ImGui::DragFloat("##bulkspeed", &speed, 1, 0, 200, speedFmt("%.0f km/h").c_str(), ImGuiSliderFlags_AlwaysClamp);
     ui::sameLineIfFits("Set the speed limit");

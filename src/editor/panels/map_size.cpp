@@ -51,7 +51,7 @@ void resizeMap(Editor& editor, const glm::vec2& size) {
 }  // namespace
 
 void uiMapSizePopup(Editor& editor) {
-    static glm::vec2 size{1024};
+    glm::vec2& size = editor.mapSize->size;
     if (editor.mapSize->mapSizePopupRequest) {
         editor.mapSize->mapSizePopupRequest = false;
         size = extent(editor.network.terrain);

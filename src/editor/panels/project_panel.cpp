@@ -93,7 +93,7 @@ void worldList(Editor& editor) {
 }
 
 void nameRow(Editor& editor, ProjectWorld& world) {
-    static char name[64] = "";
+    char(&name)[64] = editor.projects->worldName;
     if (!ImGui::IsAnyItemActive()) std::snprintf(name, sizeof name, "%s", world.name.c_str());
     needGlyphs(name);
     rowCaption("Name");

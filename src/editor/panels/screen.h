@@ -17,7 +17,11 @@ struct SidePanels {
     size_t count = 0;  // of everything else that is selected
 };
 
+// What of the toolbar the last frame had room for.
+enum class ToolbarFit : int { All, NoLabels, NoExtras };
+
 struct Screen {
+    ToolbarFit toolbarFit = ToolbarFit::All;
     const char* countedTool = nullptr;          // the last one in the usage numbers...
     EditorMode countedMode = EditorMode::View;  // ...and the last mode
     SidePanels sidePanels;

@@ -44,12 +44,11 @@ struct BarButton {
 };
 
 // What a narrow window has no room for.
-enum class Fit : int { All, NoLabels, NoExtras };
 
 // Lays the buttons out from left to right, and finds out how much of it the next frame has room for.
 class Bar {
 public:
-    explicit Bar(Fit fit) : fit_(fit) {}
+    explicit Bar(ToolbarFit fit) : fit_(fit) {}
 
     bool button(const BarButton& b);
     void gap();
@@ -57,10 +56,10 @@ public:
     void text(const ImVec4& colour, const char* text, float smallestWidth = 0);
     void centre(float height) { ImGui::SetCursorPosY(std::floor((editorToolbarHeight() - height) / 2)); }
     bool extras();  // whether there is room for what menus offer, too
-    Fit fitInto(float width) const;
+    ToolbarFit fitInto(float width) const;
 
 private:
-    Fit fit_;
+    ToolbarFit fit_;
     float labelWidth_ = 0;  // px that were left out
     float extraWidth_ = 0;
 };
@@ -86,7 +85,7 @@ bool Bar::button(const BarButton& b) {
     ImFont* font = fontAt(uiFonts().semibold, kLabelText);
     const float text = *b.label ? font->CalcTextSizeA(font->FontSize, FLT_MAX, 0, b.label).x : 0;
     const float full = text > 0 ? (10 + kIcon + 7 + 12) * s + text : height;
-    const bool labelled = text > 0 && (fit_ == Fit::All || b.keepLabel);
+    const bool labelled = text > 0 && (fit_ == ToolbarFit::All || b.keepLabel);
     const float width = labelled ? full : height;
     labelWidth_ += full - width;
 
@@ -101,19 +100,19 @@ bool Bar::button(const BarButton& b) {
 }
 
 bool Bar::extras() {
-    if (fit_ == Fit::NoExtras) extraWidth_ += (kButton + 2) * ui::dpi();
-    return fit_ != Fit::NoExtras;
+    if (fit_ == ToolbarFit::NoExtras) extraWidth_ += (kButton + 2) * ui::dpi();
+    return fit_ != ToolbarFit::NoExtras;
 }
 
-Fit Bar::fitInto(float width) const {
+ToolbarFit Bar::fitInto(float width) const {
     const float small = ImGui::GetCursorPosX() + extraWidth_;
-    return small + labelWidth_ <= width ? Fit::All : small <= width ? Fit::NoLabels : Fit::NoExtras;
+    return small + labelWidth_ <= width ? ToolbarFit::All : small <= width ? ToolbarFit::NoLabels : ToolbarFit::NoExtras;
 }
 
 void Bar::gap() { ImGui::SetCursorPosX(ImGui::GetCursorPosX() + 6 * ui::dpi()); }
 
 void Bar::separator() {
-    const float s = ui::dpi(), space = (fit_ == Fit::NoExtras ? 4 : 8) * s, x = ImGui::GetCursorPosX() + space;
+    const float s = ui::dpi(), space = (fit_ == ToolbarFit::NoExtras ? 4 : 8) * s, x = ImGui::GetCursorPosX() + space;
     extraWidth_ += 2 * (8 * s - space);
     const ImVec2 window = ImGui::GetWindowPos();
     const float line = std::round(window.x + x) + 0.5f;
@@ -314,7 +313,7 @@ void uiToolbar(Editor& editor) {
                     .background = ui::kBg});
     edgeLine(ImVec2(0, top + height - 0.5f), ImVec2(width, top + height - 0.5f));
 
-    static Fit fit = Fit::All;
+    ToolbarFit& fit = editor.screen->toolbarFit;
     Bar bar(fit);
     modeButtons(editor, bar);
     if (editor.mode == EditorMode::Project && editor.projects->currentProject) {

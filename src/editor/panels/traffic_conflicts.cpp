@@ -43,7 +43,7 @@ void uiTrafficConflicts(Editor& editor) {
                        conflicts.size() == 1 ? "" : "s");
 
     // ImGui 1.86 has no child that grows with its content: the height of the last frame does.
-    static float content = 0;
+    float& content = editor.work->trafficFindings->listHeight;
     const float pad = 2 * ImGui::GetStyle().WindowPadding.y;
     ImGui::BeginChild("##conflicts", ImVec2(0, std::min(content + pad, 340 * ui::dpi())), true);
     for (size_t i = 0; i < conflicts.size(); ++i) {
