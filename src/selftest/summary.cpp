@@ -87,11 +87,13 @@ private:
                  "%d passed, %d notes, %d failed. Three quick questions, then close this window.", test_.count(Result::Pass),
                  notes, failed);
         space(10);
-        ImGui::BeginChild("##scroll", ImVec2(0, ImGui::GetContentRegionAvail().y - 70 * ui::dpi()));
+        ImGui::BeginChild("##scroll", ImVec2(0, ImGui::GetContentRegionAvail().y - std::max(70 * ui::dpi(), footerHeight_)));
+        ImGui::PushTextWrapPos();
         pictures();
         fileDialog();
         remarks();
         allChecks();
+        ImGui::PopTextWrapPos();
         ImGui::EndChild();
         footer();
     }
@@ -167,11 +169,13 @@ private:
     }
 
     void footer() {
+        const float top = ImGui::GetCursorPosY();
         ImGui::Separator();
         space(4);
         const float s = ui::dpi(), x = ImGui::GetWindowWidth() - (36 + 150 + 8 + 160) * s;
         needGlyphs(test_.reportPath + error_);
         ImGui::BeginGroup();
+        ImGui::PushTextWrapPos(x - 8 * s);
         if (done_ || test_.closed()) {
             ui::text(uiFonts().body, 14, ui::kText, "Close the file dialog first");
         } else if (saved_) {
@@ -181,7 +185,9 @@ private:
         } else {
             ui::text(uiFonts().body, 14, colourOf(Result::Fail), "The report could not be saved: %s", error_.c_str());
         }
+        ImGui::PopTextWrapPos();
         ImGui::EndGroup();
+        footerHeight_ = ImGui::GetCursorPosY() - top;
         if (saved_) {
             ImGui::SameLine(x);
             if (ui::iconButton("show", ui::Icon::Open, "Show the file", button(160))) {
@@ -196,6 +202,7 @@ private:
     SelfTest& test_;
     bool saved_ = false, changed_ = false, done_ = false;
     std::string error_;
+    float footerHeight_ = 0;  // px, of the last frame: a long path takes several lines
 };
 
 }  // namespace
