@@ -19,6 +19,7 @@
 #include "app/script_runner.h"
 #include "app/unsaved_dialog.h"
 #include "editor/autosave.h"
+#include "editor/dialogs.h"
 #include "editor/drive/drive.h"
 #include "editor/editor.h"
 #include "editor/projects.h"
@@ -29,6 +30,7 @@
 #include "services/diag.h"
 #include "services/files.h"
 #include "services/input.h"
+#include "services/open_dialogs.h"
 #include "services/platform.h"
 #include "services/telemetry.h"
 #include "services/version.h"
@@ -112,6 +114,7 @@ public:
         if (editing_) editor_->storeSettings();
         app_.saveSettings();
         if (!editor_->dirty) clearAutosave(*editor_);
+        endDialogs();
         menu_.reset();
         editor_.reset();
         renderer_.shutdown();
@@ -170,11 +173,15 @@ private:
         MenuState state;
         state.name = editor_->documentName();
         state.path = editor_->documentPath();
+        state.mapPath = editor_->mapPath;
         state.open = editor_->documentOpen;
         state.unsaved = editor_->dirty;
         state.project = editor_->projects->currentProject != nullptr;
         const MenuAction action = menu_->frame(state);
         if (action.kind != MenuAction::None) request(action);
+        pollDialogs(*editor_);  // a name chosen for the map behind this screen is meant now
+        if (const int wish = std::exchange(editor_->mainRequest, Editor::kNoRequest); wish == Editor::kOpenPath)
+            request(MenuAction::Open, editor_->mainRequestPath);
         autosaveTick(*editor_);  // the document waits behind this screen with its unsaved changes
     }
 

@@ -191,7 +191,9 @@ void dragCamera(Editor& editor, bool leftOrbits) {
 
 void cameraKeys(Editor& editor, float dt) {
     const ImGuiIO& io = ImGui::GetIO();
-    const bool arrows = !arrowsMoveSelection(editor);
+    // Where the arrows move through panels, they are not the camera's.
+    const bool panels = (io.ConfigFlags & ImGuiConfigFlags_NavEnableKeyboard) && io.WantCaptureKeyboard;
+    const bool arrows = !panels && !arrowsMoveSelection(editor);
     const auto held = [&](int key, int arrow = 0) { return float(io.KeysDown[key] || (arrow && arrows && io.KeysDown[arrow])); };
     const float fast = io.KeyShift ? 3.f : 1.f;
     const float right = held(GLFW_KEY_D, GLFW_KEY_RIGHT) - held(GLFW_KEY_A, GLFW_KEY_LEFT);

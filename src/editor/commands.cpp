@@ -55,6 +55,8 @@ void toggleProjectView(Editor& editor) {
 }
 
 void saveMap(Editor& editor) {
+    if (editor.projects->currentProject && editor.mapPath.empty() && !editor.dirty)
+        return editor.toast("No map is being edited: the project itself is saved with every change", 4);
     if (editor.mapPath.empty())
         saveAsDialog(editor);
     else
@@ -139,7 +141,10 @@ void fileCommands(CommandList& list) {
 
 void editCommands(CommandList& list) {
     Editor& editor = list.editor;
-    const auto unless = [](bool possible, const char* reason) { return possible ? "" : reason; };
+    const auto unless = [&](bool possible, const char* reason) -> std::string {
+        const std::string noMap = list.noMap();
+        return !noMap.empty() ? noMap : possible ? "" : reason;
+    };
     list.add("Edit", "Undo", ui::Icon::Undo, "Cmd+Z", unless(!editor.undoStack.empty(), "Nothing to undo"),
              [&] { editor.undo(); });
     list.add("Edit", "Redo", ui::Icon::Redo, "Cmd+Shift+Z", unless(!editor.redoStack.empty(), "Nothing to redo"),

@@ -23,11 +23,10 @@ void findingsOutOfDate(Editor& editor) {
     editor.work->findings->revalidate = true;
 }
 
-// Lanes and furniture change sides; each lane goes on leading the way it did.
+// Furniture changes sides with the lanes.
 void swapSides(Editor& editor) {
     for (Road& road : editor.network.roads) {
-        road.profile.mirror();
-        for (Lane& lane : road.profile.lanes) lane.dir = -lane.dir;
+        swapLanes(road.profile);
         std::swap(road.lightsLeft, road.lightsRight);
         std::swap(road.treesLeft, road.treesRight);
     }
@@ -41,6 +40,28 @@ void swapSides(Editor& editor) {
 }
 
 }  // namespace
+
+void swapLanes(Profile& profile) {
+    profile.mirror();
+    for (Lane& lane : profile.lanes) lane.dir = -lane.dir;
+}
+
+std::optional<bool> keepsLeft(const Profile& profile) {
+    int first = 0, last = 0;
+    for (const Lane& lane : profile.lanes) {
+        if (lane.type != LaneType::Driving || !lane.dir) continue;
+        if (!first) first = lane.dir;
+        last = lane.dir;
+    }
+    if (!first || first == last) return {};
+    return first > 0;
+}
+
+void followDrivingSide(Editor& editor, const std::string& countryBefore) {
+    const bool left = countryProfile(editor.network.country).drivesLeft;
+    Profile& profile = editor.roadTool->drawProfile;
+    if (left != countryProfile(countryBefore).drivesLeft && keepsLeft(profile) == !left) swapLanes(profile);
+}
 
 void setCountry(Editor& editor, const std::string& key) {
     if (key == editor.network.country) return;

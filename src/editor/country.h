@@ -1,5 +1,6 @@
 #pragma once
 
+#include <optional>
 #include <string>
 
 class Editor;
@@ -8,4 +9,12 @@ struct CountryQuestion {
     bool drivingSidePending = false;
 };
 
+struct Profile;
+
+void swapLanes(Profile& profile);  // they change sides, and each goes on leading the way it did
+// Whether its two-way lanes keep left; null when traffic runs one way.
+std::optional<bool> keepsLeft(const Profile& profile);
+// New roads are drawn for the side that the open map drives on. To be called whenever another map, or another state of it, is
+// shown.
+void followDrivingSide(Editor& editor, const std::string& countryBefore);
 void setCountry(Editor& editor, const std::string& key);

@@ -12,8 +12,11 @@
 #include "editor/panels/preset_files.h"
 #include "editor/projects.h"
 #include "editor/underlays.h"
+#include "project/project_folder.h"
 #include "services/app_context.h"
+#include "services/files.h"
 #include "services/platform.h"
+#include "services/samples.h"
 
 namespace fs = std::filesystem;
 
@@ -50,12 +53,29 @@ void openProjectDialog(Editor& editor) {
         editor.projects->showOpenProject = true;
 }
 
+std::string fileStem(const Editor& editor, const char* untitled) {
+    if (!editor.mapPath.empty()) return fs::path(editor.mapPath).stem().string();
+    return editor.dialogs->importedName.empty() ? untitled : editor.dialogs->importedName;
+}
+
+std::string proposedMapFile(const Editor& editor) {
+    if (!editor.mapPath.empty() && !isSample(editor.rootDir, editor.mapPath)) return editor.mapPath;
+    const char* const untitled = "Untitled map";
+    const std::string stem = fileStem(editor, untitled), allowed = stem == kProjectStem ? untitled : stem;
+    return editor.mapsDir + "/" + uniqueName(editor.mapsDir, allowed, ".json") + ".json";
+}
+
+void saveMapAs(Editor& editor, const std::string& path) {
+    if (fs::path(path).stem() == kProjectStem) return editor.toast(kProjectNameRefused, 6);
+    editor.save(path);
+}
+
 void saveAsDialog(Editor& editor) {
     if (!nativeDialogsAvailable()) {
         editor.dialogs->saveMapPopupRequest = true;
         return;
     }
-    const fs::path shown = editor.mapPath.empty() ? fs::path(editor.mapsDir) / "Untitled map.json" : fs::path(editor.mapPath);
+    const fs::path shown = proposedMapFile(editor);
     editor.dialogs->dialog.start(kSaveAsDialog, [folder = shown.parent_path().string(), name = shown.filename().string()] {
         return saveFileDialog("Save map as", folder, name, ".json");
     });
@@ -83,7 +103,7 @@ void pollDialogs(Editor& editor) {
             editor.mainRequestPath = path;
             return;
         case kSaveAsDialog:
-            return editor.save(path);
+            return saveMapAs(editor, path);
         case kExportPathDialog:
             std::snprintf(editor.exportDialog->exportPath, sizeof editor.exportDialog->exportPath, "%s", path.c_str());
             return;

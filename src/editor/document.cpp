@@ -4,10 +4,13 @@
 
 #include <cstdio>
 #include <filesystem>
+#include <utility>
 
 #include "document/map_file.h"
+#include "document/underlay_files.h"
 #include "editor/autosave.h"
 #include "editor/camera_input.h"
+#include "editor/country.h"
 #include "editor/dialogs.h"
 #include "editor/editor.h"
 #include "editor/neighbours.h"
@@ -30,8 +33,10 @@
 #include "formats/opendrive/odr_import.h"
 #include "formats/openstreetmap/osm_import.h"
 #include "model/terrain_templates.h"
+#include "project/project_folder.h"
 #include "services/app_context.h"
 #include "services/files.h"
+#include "services/samples.h"
 
 namespace fs = std::filesystem;
 
@@ -97,13 +102,47 @@ bool openImported(Editor& editor, const std::string& path) {
 
     closeProject(editor);
     editor.newScene(false);
+    editor.dialogs->importedName = fs::path(path).stem().string();
     imported.library = std::move(editor.network.library);
-    editor.network = std::move(imported);
+    const std::string country = std::exchange(editor.network, std::move(imported)).country;
+    followDrivingSide(editor, country);
     editor.dirty = editor.documentOpen = true;
     editor.mode = EditorMode::Edit;
     showWholeMap(editor);
     editor.toast("Imported " + fileName(path) + ": " + counts + ". Save to keep it.", 8);
     return true;
+}
+
+// `lost` says what a damaged file no longer holds.
+bool readMap(Editor& editor, const std::string& path, Network& map, std::string& lost) {
+    endDraw(editor);
+    std::string error;
+    if (loadNetwork(map, path, &error)) return lost = error, true;
+    editor.lastErrorText = "Couldn't open " + fileName(path) + ": " + error;
+    editor.toast(editor.lastErrorText, 6);
+    return false;
+}
+
+void showLoaded(Editor& editor, Network map, const std::string& path, const std::string& lost) {
+    editor.setMap(std::move(map));
+    // What a damaged file lost must not become final with the next save: that one asks for a place.
+    const bool damaged = !lost.empty();
+    editor.mapPath = damaged ? "" : path;
+    editor.dirty = damaged;
+    if (damaged)
+        editor.toast("Opened " + fileName(path) + ", but " + lost + ". Save it under another name to keep what is left.", 12);
+    else
+        editor.toast("Opened " + fileName(path), 4);
+    editor.projects->currentWorld = editor.projects->currentProject ? editor.projects->currentProject->find(path) : -1;
+    buildContext(editor);
+    showWholeMap(editor);
+    placeCameraFromEnvironment(editor);
+    editor.documentOpen = true;
+    editor.autosave->autosaveTime = glfwGetTime();
+    if (damaged)
+        editor.touchRecent(path, false);
+    else if (!editor.autosave->recovering)
+        touchRecentDocument(editor);
 }
 
 }  // namespace
@@ -136,9 +175,10 @@ bool Editor::openFile(const std::string& path) {
     lastErrorText.clear();
     std::error_code ignored;
     const fs::path canonical = fs::weakly_canonical(path, ignored);
-    if (canonical.filename() == kProjectFile) return openProject(*this, canonical.parent_path().string());
+    const bool isProject = isProjectFolder(canonical.parent_path().string());
+    if (isProject && canonical.filename() == kProjectFile) return openProject(*this, canonical.parent_path().string());
     if (fs::is_directory(path, ignored)) {
-        if (fs::exists(canonical / kProjectFile, ignored)) return openProject(*this, canonical.string());
+        if (isProjectFolder(canonical.string())) return openProject(*this, canonical.string());
         const std::string folder = canonical.filename().string();
         return refuse(*this, "\"" + folder + "\" is not a Korvantis project (it has no project.json).");
     }
@@ -146,7 +186,11 @@ bool Editor::openFile(const std::string& path) {
     if (extension == ".osm" || extension == kOpenDriveFile) return openImported(*this, path);
     if (!fs::exists(path, ignored)) return refuse(*this, "\"" + fileName(path) + "\" no longer exists.");
 
-    if (fs::exists(canonical.parent_path() / kProjectFile, ignored)) {
+    // Read first: a map that can't be opened leaves the open project alone.
+    Network loaded;
+    std::string lost;
+    if (!readMap(*this, canonical.string(), loaded, lost)) return false;
+    if (isProject) {
         const std::string folder = canonical.parent_path().string();
         const bool isOpen = projects->currentProject && fs::equivalent(projects->currentProject->dir, folder, ignored);
         if (!isOpen && !openProject(*this, folder)) return false;
@@ -154,44 +198,26 @@ bool Editor::openFile(const std::string& path) {
             return openProjectWorld(*this, world), true;
     }
     closeProject(*this);
-    if (!load(canonical.string())) return false;
+    showLoaded(*this, std::move(loaded), canonical.string(), lost);
     mode = EditorMode::Edit;
     return true;
 }
 
 bool Editor::load(const std::string& path) {
-    endDraw(*this);
     Network loaded;
-    std::string error;
-    if (!loadNetwork(loaded, path, &error)) {
-        lastErrorText = "Couldn't open " + fileName(path) + ": " + error;
-        toast(lastErrorText, 6);
-        return false;
-    }
-    setMap(std::move(loaded));
-    // What a damaged file lost must not become final with the next save: that one asks for a place.
-    const bool damaged = !error.empty();
-    mapPath = damaged ? "" : path;
-    dirty = damaged;
-    if (damaged)
-        toast("Opened " + fileName(path) + ", but " + error + ". Save it under another name to keep what is left.", 12);
-    else
-        toast("Opened " + fileName(path), 4);
-    projects->currentWorld = projects->currentProject ? projects->currentProject->find(path) : -1;
-    buildContext(*this);
-    showWholeMap(*this);
-    placeCameraFromEnvironment(*this);
-    documentOpen = true;
-    autosave->autosaveTime = glfwGetTime();
-    if (damaged)
-        touchRecent(path, false);
-    else if (!autosave->recovering)
-        touchRecentDocument(*this);
+    std::string lost;
+    if (!readMap(*this, path, loaded, lost)) return false;
+    showLoaded(*this, std::move(loaded), path, lost);
     return true;
 }
 
 void Editor::save(const std::string& path) {
+    if (isSample(rootDir, path)) {
+        toast("The samples stay as they are: choose a place for your own copy", 6);
+        return saveAsDialog(*this);
+    }
     endDraw(*this);
+    if (fs::path(path).parent_path() != fs::path(mapPath).parent_path()) settleUnderlays(network, mapPath);
     // An autosave that ends after this save would be younger than the file, and be offered as work that was never saved.
     if (autosave->autosaveJob.valid()) autosave->autosaveJob.wait();
     std::string error;
@@ -207,7 +233,7 @@ void Editor::save(const std::string& path) {
 }
 
 bool Editor::saveCurrent() {
-    save(mapPath.empty() ? mapsDir + "/" + uniqueName(mapsDir, kUntitled, ".json") + ".json" : mapPath);
+    save(proposedMapFile(*this));
     if (dirty) lastErrorText = toastText;
     return !dirty;
 }

@@ -9,6 +9,7 @@
 #include <glm/geometric.hpp>
 #include <optional>
 
+#include "editor/camera_input.h"
 #include "editor/drag.h"
 #include "editor/editor.h"
 #include "editor/neighbours.h"
@@ -151,8 +152,7 @@ void moveTarget(Editor& editor) {
     if (!moved || editor.drag.startPos.empty()) return;
     glm::vec3 pos = snapXZ(editor, editor.drag.startPos[0] + *moved);
     if (target.kind == SelKind::Prop) {
-        constexpr float kAboveAll = 2000;  // m
-        pos.y = surfacePoint(editor, {{pos.x, kAboveAll, pos.z}, {0, -1, 0}}, 0).y;
+        pos.y = surfacePoint(editor, {{pos.x, topLevel(editor), pos.z}, {0, -1, 0}}, 0).y;
     }
     if (target.kind == SelKind::Node) pos = snappedNode(editor, pos);
     place(editor, target, pos);

@@ -8,6 +8,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <filesystem>
+#include <utility>
 
 #include "editor/autosave.h"
 #include "editor/camera_input.h"
@@ -59,6 +60,7 @@
 #include "editor/tools/water_tool.h"
 #include "editor/traffic_findings.h"
 #include "editor/underlays.h"
+#include "model/country.h"
 #include "services/app_context.h"
 #include "services/text.h"
 
@@ -79,7 +81,7 @@ void Editor::init(const std::string& root) {
     exportsDir = app ? app->paths.documents + "/Exports" : mapsDir + "/export";
     std::error_code ignored;
     std::filesystem::create_directories(mapsDir, ignored);
-    roadTool->drawProfile = builtinProfiles().front();
+    roadTool->drawProfile = adaptProfile(builtinProfiles().front(), countryProfile(""));
     std::snprintf(dialogs->pathInput, sizeof dialogs->pathInput, "%s/Untitled map.json", mapsDir.c_str());
     newScene(false);
     applySettings();
@@ -93,7 +95,8 @@ void Editor::setMap(Network map) {
     work.renew(renderer);
     // The answer would put the new map where the old one was to be saved.
     if (dialogs->dialog.kind == kSaveAsDialog) dialogs->dialog.kind = 0;
-    network = std::move(map);
+    const std::string country = std::exchange(network, std::move(map)).country;
+    followDrivingSide(*this, country);
     undoStack.clear();
     redoStack.clear();
     redoBeforePush.clear();
@@ -110,6 +113,7 @@ void Editor::newScene(bool withDemo) {
     empty.library = std::move(network.library);
     setMap(std::move(empty));
     mapPath.clear();
+    dialogs->importedName.clear();
     camera = {};
     camera.topDown = view2D;
     projects->currentWorld = -1;

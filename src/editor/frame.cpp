@@ -2,6 +2,7 @@
 
 #include <GLFW/glfw3.h>
 #include <imgui.h>
+#include <imgui_internal.h>
 
 #include <algorithm>
 #include <string>
@@ -21,6 +22,7 @@
 #include "editor/panels/accessibility.h"
 #include "editor/panels/asset_browser.h"
 #include "editor/panels/command_palette.h"
+#include "editor/panels/critical_case.h"
 #include "editor/panels/junction_editor.h"
 #include "editor/panels/screen.h"
 #include "editor/panels/signal_views.h"
@@ -45,6 +47,7 @@
 #include "editor/underlays.h"
 #include "model/country.h"
 #include "services/telemetry.h"
+#include "ui/keys.h"
 
 namespace {
 
@@ -75,19 +78,15 @@ void commandKeys(Editor& editor) {
     const bool shift = ImGui::GetIO().KeyShift;
     // The stroke of a tool would go on without its undo step; the drag of a handle ends.
     const bool stroke = ImGui::IsMouseDown(0) && !editor.drag.active;
-    if (pressed(GLFW_KEY_Z, true) && !stroke) shift ? editor.redo() : editor.undo();
-    if (pressed(GLFW_KEY_Y, true) && !stroke) editor.redo();
+    const bool onMap = editor.mode != EditorMode::Project;  // nobody sees what happens to the map behind the project
+    if (pressed(GLFW_KEY_Z, true) && !stroke && onMap) shift ? editor.redo() : editor.undo();
+    if (pressed(GLFW_KEY_Y, true) && !stroke && onMap) editor.redo();
     if (pressed(GLFW_KEY_S)) shift ? saveAsDialog(editor) : saveMap(editor);
     if (pressed(GLFW_KEY_O)) shift ? openProjectDialog(editor) : openMapDialog(editor);
     if (pressed(GLFW_KEY_N)) ask(editor, shift ? Editor::kNewProject : Editor::kNewMap);
     if (pressed(GLFW_KEY_W)) ask(editor, Editor::kShowHome);
-    if (pressed(GLFW_KEY_K)) {
-        if (editor.palette->paletteOpen)
-            editor.palette->paletteOpen = false;
-        else
-            openPalette(editor);
-    }
-    if (editor.mode == EditorMode::Project) return;
+    if (pressed(GLFW_KEY_K)) openPalette(editor);
+    if (!onMap) return;
     if (pressed(GLFW_KEY_C) && !pickedRoads(editor).empty()) copyRoads(editor);
     if (pressed(GLFW_KEY_V) && clipboardHasRoads()) pasteRoads(editor);
 }
@@ -95,6 +94,11 @@ void commandKeys(Editor& editor) {
 void selectToolByKey(Editor& editor) {
     for (const ToolInfo& info : toolTable())
         if (info.keyCode && pressed(info.keyCode)) switchTool(editor, info.tool);
+}
+
+bool junctionEditorFocused() {
+    const ImGuiWindow* focused = ImGui::GetCurrentContext()->NavWindow;
+    return focused && focused->RootWindow->ID == ImHashStr("###junctioned");
 }
 
 void plainKeys(Editor& editor) {
@@ -121,7 +125,8 @@ void plainKeys(Editor& editor) {
     if (pressed(GLFW_KEY_F1)) editor.screen->showHelp = !editor.screen->showHelp;
 
     const bool remove = pressed(GLFW_KEY_DELETE) || pressed(GLFW_KEY_BACKSPACE);
-    if (remove && editing && !kept.remove && !editor.measureTool->measuring) deleteSelection(editor);
+    const bool onJunction = junctionEditorFocused();  // the key is meant for what is selected there
+    if (remove && editing && !kept.remove && !onJunction && !editor.measureTool->measuring) deleteSelection(editor);
     if (pressed(GLFW_KEY_ESCAPE) && !ImGui::IsPopupOpen("", ImGuiPopupFlags_AnyPopup))
         kept.escape ? stopTool(editor) : editor.clearSelection();
     if (pressed(GLFW_KEY_PAGE_UP, true)) editor.roadTool->drawHeight += kHeightStep;
@@ -138,7 +143,7 @@ void shortcuts(Editor& editor) {
         commandKeys(editor);
     else
         plainKeys(editor);
-    if (!editor.palette->paletteOpen) keyboardNudge(editor);
+    keyboardNudge(editor);
 }
 
 // While only looking, a click selects and a drag turns the view.
@@ -205,6 +210,15 @@ void keepMapSound(Editor& editor) {
     for (const uint32_t id : editor.network.keepJoins(wholeMap ? nullptr : &editor.geoCache.dirtyNodes)) editor.touchRoad(id);
 }
 
+// Menus and lists that drop down. ImGui closes them by Esc only while it moves the focus by keys; dialogs answer it themselves.
+void closePopupByKey() {
+    const ImVector<ImGuiPopupData>& open = ImGui::GetCurrentContext()->OpenPopupStack;
+    if (open.empty() || ImGui::GetIO().WantTextInput || !pressed(GLFW_KEY_ESCAPE)) return;
+    if (!open.back().Window || open.back().Window->Flags & ImGuiWindowFlags_Modal) return;
+    ImGui::ClosePopupToLevel(open.Size - 1, true);
+    ui::keyUsed(GLFW_KEY_ESCAPE);
+}
+
 }  // namespace
 
 void Editor::frame(GLFWwindow*, float dt) {
@@ -220,14 +234,20 @@ void Editor::frame(GLFWwindow*, float dt) {
     autosaveTick(*this);
     countUse(*this);
 
+    closePopupByKey();
     ui();
     if (work->driving->drive) return driveFrame(*this, dt);
     mouseOverUi = io.WantCaptureMouse && cameraDrag->camDrag < 0 && !drag.active;
     typing = io.WantTextInput;
     setShownCountry(network.country);
     spaceHeld = false;
-    if (!typing && !ImGui::IsPopupOpen("", ImGuiPopupFlags_AnyPopup)) shortcuts(*this);
+    if (palette->paletteOpen) {  // every other key is meant for it
+        if (commandHeld() && pressed(GLFW_KEY_K)) palette->paletteOpen = false;
+    } else if (!typing && !ImGui::IsPopupOpen("", ImGuiPopupFlags_AnyPopup)) {
+        shortcuts(*this);
+    }
     if (mode == EditorMode::Project) {
+        cursorOffTerrain = false;
         contextMenus(*this);
         return;
     }
@@ -246,6 +266,8 @@ double Editor::idleInterval() const {
     if (work->driving->drive && !work->driving->drive->paused) return 0;
     if (work->scenarioPreview->timelinePlaying && mode == EditorMode::Edit && tool == Tool::Scenarios) return 0;
     if (work->junctionEditor->junctionEditorNode && work->signals->signalPlaying) return kMovingInterval;
+    const OutcomeMap& map = work->criticalCase->outcomeMap;
+    if (map.next < int(map.cells.size()) && map.revision == revision) return 0;  // it fills in while one waits
     if (linework || semanticLook) return kStillInterval;
     return renderer.waterMoves(geoCache) ? kMovingInterval : kStillInterval;
 }

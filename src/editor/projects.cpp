@@ -5,13 +5,20 @@
 #include <epoxy/gl.h>
 
 #include <cstdio>
+#include <filesystem>
 
+#include "document/map_file.h"
+#include "document/underlay_files.h"
 #include "editor/commands.h"
 #include "editor/neighbours.h"
 #include "editor/tools/road_tool.h"
+#include "editor/touch.h"
 #include "model/terrain_templates.h"
 #include "project/pictures.h"
 #include "render/texture.h"
+#include "services/files.h"
+
+namespace fs = std::filesystem;
 
 namespace {
 
@@ -96,6 +103,7 @@ void addCurrentWorldToProject(Editor& editor) {
     const int i = editor.projects->currentProject->addWorldFile(
         editor.mapPath, editor.projects->currentProject->freeSpotFor(sizeOf(editor.network.terrain)), &error);
     if (i < 0) return editor.toast("Add to project failed: " + error, 5);
+    settleUnderlays(editor.network, editor.mapPath);
     editor.mapPath = editor.projects->currentProject->path(editor.projects->currentProject->worlds[i]);
     editor.projects->currentWorld = editor.projects->selectedWorld = i;
     buildContext(editor);
@@ -138,19 +146,48 @@ void createFromProposal(Editor& editor) {
     buildContext(editor);
 }
 
-void blendMapEdges(Editor& editor, int i) {
+namespace {
+
+// The open map is blended in memory, as one step that can be undone; saving it is the user's to say.
+bool blendOpenMap(Editor& editor, int i) {
+    const float band = editor.projects->blendDistance;
+    Terrain terrain = editor.network.terrain;
+    const TerrainRegion changed = matchEdges(terrain, neighborsOf(*editor.projects->currentProject, i, band), band);
+    if (!changed.changed) return false;
+    editor.pushUndo();
+    editor.network.terrain = std::move(terrain);
+    applyTerrain(editor, changed);
+    return true;
+}
+
+// Any other one is written to its file. The ground as it was stays beside it, among its snapshots.
+bool blendFile(Editor& editor, int i, std::string& error) {
     Project& project = *editor.projects->currentProject;
-    const bool open = i == editor.projects->currentWorld;
-    if (open && editor.mapPath.empty()) return editor.toast("This map's file is damaged: save what is left of it first", 5);
-    if (open && editor.dirty) editor.save(editor.mapPath);
-    if (open && editor.dirty) return;  // or the map would come back without its last edits
+    const fs::path map = project.path(project.worlds[i]), folder = fs::path(map).replace_extension(".snapshots");
+    std::error_code failed;
+    fs::create_directories(folder, failed);
+    const fs::path before = folder / (uniqueName(folder.string(), "Before blending", ".json") + ".json");
+    fs::copy_file(map, before, failed);
+    if (failed) return error = "cannot keep the map as it was: " + failed.message(), false;
+    if (project.blendIntoNeighbors(i, editor.projects->blendDistance, &error)) return true;
+    fs::remove(before, failed);
+    fs::remove(folder, failed);  // where it holds nothing else
+    return false;
+}
+
+}  // namespace
+
+void blendMapEdges(Editor& editor, int i) {
+    const Project& project = *editor.projects->currentProject;
+    const std::string& name = project.worlds[i].name;
+    if (project.overlapsOthers(i))
+        return editor.toast(name + " lies over another map: its ground stays as it is until they lie side by side", 5);
     std::string error;
-    if (project.blendIntoNeighbors(i, editor.projects->blendDistance, &error)) {
-        if (open) editor.load(editor.mapPath);
-        editor.toast("Blended " + project.worlds[i].name + "'s edges into its neighbours", 3);
-    } else if (!error.empty()) {
+    const bool open = i == editor.projects->currentWorld;
+    if (open ? blendOpenMap(editor, i) : blendFile(editor, i, error))
+        editor.toast("Blended " + name + "'s edges into its neighbours" + (open ? "" : "; its snapshots keep it as it was"), 3);
+    else if (!error.empty())
         editor.toast("Blending failed: " + error, 5);
-    }
 }
 
 void saveProject(Editor& editor) {

@@ -8,6 +8,8 @@
 #include <filesystem>
 #include <utility>
 
+#include "document/map_file.h"
+#include "document/underlay_files.h"
 #include "editor/editor.h"
 #include "editor/panels/georeference.h"
 #include "editor/underlay_pictures.h"
@@ -102,11 +104,7 @@ Underlays::~Underlays() {
     renderer.underlays = nullptr;
 }
 
-std::string underlayPath(const Editor& editor, const UnderlayRef& layer) {
-    if (isThere(layer.path) || editor.mapPath.empty()) return layer.path;
-    const fs::path beside = fs::path(editor.mapPath).parent_path() / fs::path(layer.path).filename();
-    return isThere(beside) ? beside.string() : layer.path;
-}
+std::string underlayPath(const Editor& editor, const UnderlayRef& layer) { return underlayFile(layer.path, editor.mapPath); }
 
 void addUnderlay(Editor& editor, const std::string& file) {
     const std::string extension = lowerExtension(file);

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "document/map_diff.h"
+#include "editor/country.h"
 #include "editor/drive/drive.h"
 #include "editor/editor.h"
 #include "editor/map_copy.h"
@@ -58,6 +59,7 @@ void removeById(std::vector<Element>& list, uint32_t id) {
 void exchange(Editor& editor, Network& other) {
     std::swap(editor.network, other);
     editor.network.library = other.library;  // saving a preset is no edit: it stays
+    followDrivingSide(editor, other.country);
     touchDifferences(editor, other);
     editor.geoCache.decalsDirty = true;
     editor.validateSelection();

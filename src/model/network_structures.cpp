@@ -89,13 +89,38 @@ std::vector<Stretch> highStretches(const Terrain& terrain, const Curve& curve, f
 
 }  // namespace
 
+namespace {
+
+// Takes a stretch out of the edge barriers of one kind; what they cover before and behind it stays.
+void clearEdges(Network& map, uint32_t road, BarrierKind kind, const Stretch& stretch) {
+    std::vector<Barrier> rest;
+    std::erase_if(map.barriers, [&](const Barrier& barrier) {
+        const auto [from, to] = std::minmax(barrier.s0, barrier.s1);
+        if (barrier.road != road || barrier.kind != kind || barrier.line > BarrierLine::RightEdge) return false;
+        if (to <= stretch.from || from >= stretch.to) return false;
+        for (const Stretch& part : {Stretch{from, stretch.from}, Stretch{stretch.to, to}}) {
+            if (part.to - part.from < kShortestBarrier) continue;
+            rest.push_back(barrier);
+            rest.back().s0 = part.from;
+            rest.back().s1 = part.to;
+        }
+        return true;
+    });
+    for (Barrier& barrier : rest) {
+        barrier.id = map.nextId++;
+        map.barriers.push_back(barrier);
+    }
+}
+
+}  // namespace
+
 int Network::fillBarriers(uint32_t id, BarrierKind kind) {
     const Road* target = road(id);
     if (!target) return 0;
-    std::erase_if(barriers, [&](const Barrier& b) { return b.road == id && b.kind == kind && b.line <= BarrierLine::RightEdge; });
     int added = 0;
     for (const Stretch& stretch : highStretches(terrain, roadCurve(*target), target->profile.width() / 2)) {
         if (stretch.to - stretch.from < kShortestBarrier) continue;
+        clearEdges(*this, id, kind, stretch);
         for (BarrierLine line : {BarrierLine::LeftEdge, BarrierLine::RightEdge}) {
             barriers.push_back({nextId++, id, kind, stretch.from, stretch.to, line, 0});
             ++added;
@@ -107,9 +132,12 @@ int Network::fillBarriers(uint32_t id, BarrierKind kind) {
 int Network::fillPiers(uint32_t id, float spacing) {
     const Road* target = road(id);
     if (!target) return 0;
-    std::erase_if(piers, [id](const Pier& pier) { return pier.road == id; });
-
     const Curve curve = roadCurve(*target);
+    const auto standsHighAt = [&](float s) {
+        const glm::vec3 pos = curve.at(s).pos;
+        return standsHigh(pos, terrain.heightAt(pos.x, pos.z));
+    };
+    std::erase_if(piers, [&](const Pier& pier) { return pier.road == id && standsHighAt(pier.s); });
     const float margin = std::min(0.2f * curve.length, 4.0f), usable = curve.length - 2 * margin;
     if (!(usable > 0.5f)) return 0;
     const float step = std::max(spacing, kMinPierSpacing);

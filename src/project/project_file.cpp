@@ -7,6 +7,7 @@
 #include <nlohmann/json.hpp>
 
 #include "document/map_file.h"
+#include "document/underlay_files.h"
 #include "model/network.h"
 #include "project/project.h"
 #include "services/files.h"
@@ -162,13 +163,16 @@ int Project::addWorldFile(const std::string& source, const glm::vec2& pos, std::
     ProjectWorld world;
     world.name = fs::path(source).stem().string();
     world.network = std::make_shared<Network>();
-    if (std::string reason; !readMap(source, *world.network, &reason)) return fail(error, reason), -1;
+    std::string reason;  // after a success: what the damaged file lost
+    if (!readMap(source, *world.network, &reason)) return fail(error, reason), -1;
     world.offset = pos - world.localRect().min;
 
     const bool here = sameFile(fs::absolute(source, failed).parent_path(), dir);
     world.file = here ? fs::path(source).filename().string() : uniqueFile(world.name);
     const std::string copy = path(world);
-    if (!here && !fs::copy_file(source, copy, failed)) {
+    if (!here && reason.empty() && settleUnderlays(*world.network, source)) {
+        if (!saveNetwork(*world.network, copy, error)) return -1;
+    } else if (!here && !fs::copy_file(source, copy, failed)) {
         const std::string why = failed.message();
         fs::remove(copy, failed);  // half a map
         return fail(error, "copy failed: " + why), -1;

@@ -9,6 +9,7 @@
 #include <thread>
 
 #include "services/files.h"
+#include "services/open_dialogs.h"
 #include "services/process.h"
 
 namespace fs = std::filesystem;
@@ -19,7 +20,7 @@ bool displayThere() { return std::getenv("DISPLAY") || std::getenv("WAYLAND_DISP
 
 std::string askForFile(const std::string& prompt, const std::string& start, std::vector<std::string> options) {
     options.insert(options.begin(), {"zenity", "--file-selection", "--title=" + prompt, "--filename=" + start});
-    const ProcessResult answer = runProcess(options);
+    const ProcessResult answer = runProcess(options, {}, dialogsEnd());
     if (answer.code != 0) return "";
     return answer.output.substr(0, answer.output.find_last_not_of('\n') + 1);
 }

@@ -6,6 +6,7 @@
 
 #include "project/project.h"
 #include "services/files.h"
+#include "services/samples.h"
 #include "startmenu/file_actions.h"
 #include "startmenu/start_menu.h"
 #include "ui/dialog.h"
@@ -160,11 +161,13 @@ bool StartMenu::addMapConfirmed() {
         if (done) addMapProject = canon(project);
     }
     const std::string name = fs::path(addMapPath).stem().string();
+    const bool sample = isSample(app.paths.root, addMapPath);
     done = done && addMapToProject(addMapPath, project, error);
     refresh();
     if (!done) return message("Couldn't add the map: " + error, true), false;
     if (error.empty())
-        message("Moved \"" + name + "\" into project \"" + fs::path(project).filename().string() + "\"", false);
+        message((sample ? "Copied \"" : "Moved \"") + name + "\" into project \"" + fs::path(project).filename().string() + "\"",
+                false);
     else
         message(error, true);
     selectedPath = canon(project);
@@ -173,7 +176,8 @@ bool StartMenu::addMapConfirmed() {
 }
 
 bool StartMenu::addMapToProject(const std::string& map, const std::string& projectDir, std::string& error) {
-    if (!moveIntoProject(map, projectDir, error)) return false;
-    changeRecent(map, "");
+    const bool sample = isSample(app.paths.root, map);
+    if (!moveIntoProject(map, projectDir, sample, error)) return false;
+    if (!sample) changeRecent(map, "");
     return true;
 }

@@ -29,8 +29,8 @@ fs::path snapshotFolder(const fs::path& map) { return fs::path(map).replace_exte
 
 }  // namespace
 
-bool duplicateItem(const StartItem& item, std::string& error) {
-    const fs::path from = item.path, folder = from.parent_path();
+bool duplicateItem(const StartItem& item, std::string& error, const std::string& into) {
+    const fs::path from = item.path, folder = into.empty() ? from.parent_path() : fs::path(into);
     const std::string extension = item.project ? "" : ".json";
     const std::string base = (item.project ? from.filename() : from.stem()).string() + " copy";
     const fs::path to = folder / (uniqueName(folder.string(), base, extension) + extension);
@@ -63,7 +63,7 @@ bool renameItem(const std::string& path, const std::string& target, bool project
     return true;
 }
 
-bool moveIntoProject(const std::string& map, const std::string& folder, std::string& error) {
+bool moveIntoProject(const std::string& map, const std::string& folder, bool sample, std::string& error) {
     Project project;
     Network network;
     if (!project.load(folder, &error) || !loadNetwork(network, map, &error)) return false;
@@ -75,6 +75,7 @@ bool moveIntoProject(const std::string& map, const std::string& folder, std::str
     const std::string copy = project.path(project.worlds[added]);
     std::error_code ignored;
     if (canon(copy) == canon(map)) return true;
+    if (sample) return true;
     fs::rename(snapshotFolder(map), snapshotFolder(copy), ignored);
     if (!moveToTrash(map, error)) error = "It is in the project now, but the old file is still there: " + error;
     return true;

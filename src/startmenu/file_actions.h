@@ -5,11 +5,11 @@
 
 struct StartItem;
 
-// "Town copy" beside "Town". Never overwrites anything.
-bool duplicateItem(const StartItem& item, std::string& error);
+// "Town copy" beside "Town", or in the folder `into`. Never overwrites anything.
+bool duplicateItem(const StartItem& item, std::string& error, const std::string& into = "");
 
 std::string renamedPath(const std::string& path, bool project, const std::string& name);
 // Copies the map beside the project's other maps. The map file itself goes to the Trash, so that there is only one; when it
-// stays, `error` says so though the map is in the project.
-bool moveIntoProject(const std::string& map, const std::string& project, std::string& error);
+// cannot, `error` says so though the map is in the project. A sample stays where it is.
+bool moveIntoProject(const std::string& map, const std::string& project, bool sample, std::string& error);
 bool renameItem(const std::string& path, const std::string& target, bool project, std::string& error);

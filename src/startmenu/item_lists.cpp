@@ -7,6 +7,8 @@
 #include <unordered_map>
 #include <unordered_set>
 
+#include "project/project.h"
+#include "project/project_folder.h"
 #include "services/app_context.h"
 #include "services/files.h"
 #include "services/platform.h"
@@ -57,7 +59,8 @@ std::vector<StartItem> findMaps(const std::vector<std::string>& folders, const O
         eachEntry(folder, [&](const fs::directory_entry& entry, const std::string& path) {
             std::error_code unreadable;
             const fs::path name = entry.path().filename();
-            const bool shown = name.extension() == ".json" && name != kProjectFile && !name.string().starts_with('.');
+            const bool ofProject = name == kProjectFile && isProjectFolder(entry.path().parent_path().string());
+            const bool shown = name.extension() == ".json" && !ofProject && !name.string().starts_with('.');
             if (!shown || !entry.is_regular_file(unreadable)) return;
             maps.push_back(mapItem(path, times));
             maps.back().name = name.stem().string();  // of the link, where it is one
@@ -70,7 +73,7 @@ std::vector<StartItem> findProjects(const std::vector<std::string>& folders, con
     for (const std::string& folder : folders)
         eachEntry(folder, [&](const fs::directory_entry& entry, const std::string& path) {
             std::error_code unreadable;
-            if (entry.is_directory(unreadable) && taken(path + "/" + kProjectFile)) projects.push_back(projectItem(path, times));
+            if (entry.is_directory(unreadable) && isProjectFolder(path)) projects.push_back(projectItem(path, times));
         });
     return projects;
 }
@@ -128,7 +131,7 @@ bool taken(const std::string& path) {
     return fs::exists(path, unreadable);
 }
 
-bool inProject(const std::string& map) { return taken((fs::path(map).parent_path() / kProjectFile).string()); }
+bool inProject(const std::string& map) { return isProjectFolder(fs::path(map).parent_path().string()); }
 
 double changeTime(const std::string& path) {
     std::error_code unreadable;

@@ -3,7 +3,10 @@
 #include <algorithm>
 #include <filesystem>
 
+#include "project/project.h"
+#include "project/project_folder.h"
 #include "services/platform.h"
+#include "services/samples.h"
 #include "startmenu/file_actions.h"
 #include "startmenu/start_menu.h"
 #include "ui/dialog.h"
@@ -15,27 +18,27 @@ void StartMenu::itemContextMenu(const StartItem& item) {
     ImGui::PushStyleVar(ImGuiStyleVar_WindowPadding, scaled(8, 8));
     ImGui::PushStyleVar(ImGuiStyleVar_ItemSpacing, scaled(8, 7));
     if (ImGui::BeginPopup("ctx")) {
-        const bool free = !isOpenDocument(item);
+        const bool free = !isOpenDocument(item), own = free && !isSample(app.paths.root, item.path);
         ui::text(uiFonts().semibold, 14, ui::kText, "%s", item.name.c_str());
         ImGui::Separator();
         if (ImGui::MenuItem("Open", "Enter")) open(item.path);
         if (ImGui::MenuItem("Show in file manager")) revealInFileBrowser(item.path);
         ImGui::Separator();
         if (item.project) {
-            if (ImGui::MenuItem("Add a map...", nullptr, false, free)) beginAddMapToProject("", item.path);
+            if (ImGui::MenuItem("Add a map...", nullptr, false, own)) beginAddMapToProject("", item.path);
         } else {
             if (ImGui::MenuItem("Add to project...", nullptr, false, free && !inProject(item.path)))
                 beginAddMapToProject(item.path, "");
         }
         if (ImGui::MenuItem("Duplicate")) duplicate(item);
-        if (ImGui::MenuItem("Rename...", nullptr, false, free)) {
+        if (ImGui::MenuItem("Rename...", nullptr, false, own)) {
             beginItemDialog(item, renameRequest);
             std::snprintf(renameText, sizeof renameText, "%s", item.name.c_str());
         }
         ImGui::Separator();
         if (ImGui::MenuItem("Remove from recent", nullptr, false, item.opened > 0)) changeRecent(item.path, "");
-        ImGui::PushStyleColor(ImGuiCol_Text, free ? ui::kBad : ui::kTextDim);
-        if (ImGui::MenuItem("Move to Trash...", nullptr, false, free)) beginItemDialog(item, trashRequest);
+        ImGui::PushStyleColor(ImGuiCol_Text, own ? ui::kBad : ui::kTextDim);
+        if (ImGui::MenuItem("Move to Trash...", nullptr, false, own)) beginItemDialog(item, trashRequest);
         ImGui::PopStyleColor();
         ImGui::EndPopup();
     }
@@ -50,7 +53,8 @@ void StartMenu::beginItemDialog(const StartItem& item, bool& request) {
 
 void StartMenu::duplicate(const StartItem& item) {
     std::string error;
-    if (duplicateItem(item, error))
+    const bool sample = isSample(app.paths.root, item.path);
+    if (duplicateItem(item, error, sample ? item.project ? app.paths.projects : app.paths.maps : ""))
         message("Duplicated \"" + item.name + "\"", false);
     else
         message("Couldn't duplicate: " + error, true);
@@ -87,6 +91,7 @@ void StartMenu::renameModal() {
 bool StartMenu::renameConfirmed() {
     const std::string name = sanitize(renameText);
     if (name.empty()) return message("Please enter a name.", true), false;
+    if (!itemIsProject && !mapNameAllowed(name)) return false;
     const std::string target = renamedPath(itemPath, itemIsProject, name);
     if (target != itemPath && taken(target)) return message("\"" + name + "\" already exists.", true), false;
 
@@ -95,6 +100,12 @@ bool StartMenu::renameConfirmed() {
     selectedPath = canon(target);
     changeRecent(itemPath, target);
     return true;
+}
+
+bool StartMenu::mapNameAllowed(const std::string& name) {
+    if (name != kProjectStem) return true;
+    message(kProjectNameRefused, true);
+    return false;
 }
 
 void StartMenu::trashModal() {

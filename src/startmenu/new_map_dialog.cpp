@@ -149,7 +149,6 @@ void StartMenu::sizeRow() {
 }
 
 void StartMenu::importRow() {
-    if (!nativeDialogsAvailable()) return;
     const struct {
         const char *caption, *tooltip, *prompt;
         ui::Icon icon;
@@ -165,6 +164,10 @@ void StartMenu::importRow() {
     ui::text(uiFonts().body, 0, ui::kTextDim, "Or start from real-world data");
     for (const auto& format : formats) {
         if (ui::iconButton(format.caption, format.icon, format.caption, ImVec2(0, scaled(32)), false, format.tooltip)) {
+            if (!nativeDialogsAvailable()) {
+                message("No program that shows file dialogs was found (zenity).", true);
+                continue;
+            }
             dialog.start(kImportDialog,
                          [prompt = format.prompt, folder = app.paths.documents] { return openFileDialog(prompt, folder); });
             closeNewDialog = true;
@@ -188,6 +191,7 @@ void StartMenu::folderRow(const char* prompt, DialogKind kind) {
 bool StartMenu::newMapConfirmed() {
     const std::string name = sanitize(newName), path = std::string(newFolder) + "/" + name + ".json";
     if (name.empty()) return message("Please give the map a name.", true), false;
+    if (!mapNameAllowed(name)) return false;
     if (taken(path)) return message("A map called \"" + name + "\" already exists there.", true), false;
     menuAction = {MenuAction::NewMap, path, name, newTemplate, newSeed, previewSize[0], previewSize[1]};
     return true;

@@ -7,6 +7,8 @@
 #include <cstdio>
 #include <filesystem>
 
+#include "project/project.h"
+#include "project/project_folder.h"
 #include "render/drawings.h"
 #include "services/files.h"
 #include "services/platform.h"
@@ -52,6 +54,7 @@ StartMenu::~StartMenu() {
 MenuAction StartMenu::frame(const MenuState& now) {
     state = now;
     openPath = state.open && !state.path.empty() ? canon(state.path) : "";
+    openMapPath = state.open && !state.mapPath.empty() ? canon(state.mapPath) : "";
     menuAction = {};
     tilesLoading = false;
     if (themeStamp != app.themeGeneration) buildArt();
@@ -82,6 +85,12 @@ MenuAction StartMenu::frame(const MenuState& now) {
     if (dialogRunning()) dimForDialog();
     ImGui::End();
     return menuAction;
+}
+
+// Also a project that holds the map in the editor: what happened to its folder would happen to the map.
+bool StartMenu::isOpenDocument(const StartItem& item) const {
+    if (openPath == item.path || openMapPath == item.path) return true;
+    return item.project && !openMapPath.empty() && std::filesystem::path(openMapPath).parent_path() == item.path;
 }
 
 double StartMenu::idleInterval() const {
@@ -216,7 +225,7 @@ void StartMenu::pollDialog() {
     int kind = 0;
     std::string path;
     if (!dialog.poll(kind, path) || path.empty()) return;
-    if (kind == kOpenProjectDialog && !taken(path + "/project.json")) {
+    if (kind == kOpenProjectDialog && !isProjectFolder(path)) {
         const std::string name = std::filesystem::path(path).filename().string();
         message("\"" + name + "\" is not a Korvantis project (it has no project.json).", true);
     } else if (kind == kMapFolderDialog || kind == kProjectFolderDialog) {

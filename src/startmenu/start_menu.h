@@ -23,6 +23,7 @@ enum class MenuPage : int { Home, Maps, Projects, Settings, About };
 struct MenuState {
     std::string name;
     std::string path;
+    std::string mapPath;  // of the map in the editor, which may stand behind a project
     bool open = false;
     bool unsaved = false;
     bool project = false;
@@ -127,14 +128,15 @@ public:
     bool itemIsProject = false;
     bool renameRequest = false, trashRequest = false;
     char renameText[128] = "";
-    bool isOpenDocument(const StartItem& item) const { return !openPath.empty() && openPath == item.path; }
-    std::string openPath;  // canonical, of the document in the editor
+    bool isOpenDocument(const StartItem& item) const;
+    std::string openPath, openMapPath;  // canonical, of the document and the map in the editor
     void itemContextMenu(const StartItem& item);
     void beginItemDialog(const StartItem& item, bool& request);
     void duplicate(const StartItem& item);
     void changeRecent(const std::string& path, const std::string& now);  // "" forgets it
     void renameModal();
     bool renameConfirmed();
+    bool mapNameAllowed(const std::string& name);  // says so when it is not
     void trashModal();
     void moveItemToTrash(const std::string& name);
 

@@ -28,6 +28,11 @@ float turnCost(uint8_t kind) { return kind == kTurnStraight ? 0 : kind == kTurnU
 // Early in a route there is time to change later: holding back keeps routes from weaving.
 float changeCost(float driven) { return 25 + 100 * std::max(0.0f, 1 - driven / 1500); }
 
+float onRoad(const GeoCache& geometry, uint32_t road, float s) {
+    const RoadGeo* geo = geometry.road(road);
+    return geo ? std::clamp(s, 0.0f, geo->curve.length) : s;
+}
+
 }  // namespace
 
 // One search from a place to a place. A state is a lane entered at a station. A lane can be entered at several: an early
@@ -225,8 +230,11 @@ bool LaneRouter::search(const LaneWay& from, float s, const ScenarioPoint& targe
         error = "the waypoint's road or lane no longer exists";
         return false;
     }
-    Search search(*this, target);
-    if (!search.run(from, s)) {
+    // A damaged file may put places far beyond a road's end; no search would ever get there in steps of metres.
+    ScenarioPoint within = target;
+    within.s = onRoad(geo_, target.road, target.s);
+    Search search(*this, within);
+    if (!search.run(from, onRoad(geo_, from.road, s))) {
         error = "no legal way: the lane directions or the turns allowed at the junctions do not lead there";
         return false;
     }

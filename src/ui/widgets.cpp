@@ -1,5 +1,7 @@
 #include "ui/widgets.h"
 
+#include <GLFW/glfw3.h>
+
 #include <algorithm>
 #include <cmath>
 #include <cstdarg>
@@ -11,6 +13,7 @@
 
 #include "services/platform.h"
 #include "ui/fonts.h"
+#include "ui/keys.h"
 #include "ui/theme.h"
 
 namespace {
@@ -173,6 +176,33 @@ bool toggleRow(const char* id, const char* label, const char* help, bool& value)
     return clicked;
 }
 
+namespace {
+
+// A window opens whole on the screen, however large the interface is, and its title bar can always be reached.
+void keepOnScreen() {
+    const ImGuiViewport& screen = *ImGui::GetMainViewport();
+    const ImVec2 from = screen.WorkPos, to(from.x + screen.WorkSize.x, from.y + screen.WorkSize.y);
+    ImVec2 at = ImGui::GetWindowPos(), size = ImGui::GetWindowSize();
+    if (ImGui::IsWindowAppearing()) {
+        const ImVec2 fits(std::min(size.x, screen.WorkSize.x), std::min(size.y, screen.WorkSize.y));
+        if (fits.x < size.x || fits.y < size.y) ImGui::SetWindowSize(fits);
+        at = ImVec2(std::min(at.x, to.x - fits.x), std::min(at.y, to.y - fits.y));
+    }
+    at = ImVec2(std::max(at.x, ImGui::IsWindowAppearing() ? from.x : at.x), std::max(at.y, from.y));
+    const ImVec2 now = ImGui::GetWindowPos();
+    if (at.x != now.x || at.y != now.y) ImGui::SetWindowPos(at);
+}
+
+void closeByKey(bool& open) {
+    const bool free = !ImGui::GetIO().WantTextInput && !ImGui::IsPopupOpen("", ImGuiPopupFlags_AnyPopup);
+    if (!free || !ImGui::IsWindowFocused(ImGuiFocusedFlags_RootAndChildWindows)) return;
+    if (!ImGui::IsKeyPressed(GLFW_KEY_ESCAPE, false)) return;
+    open = false;
+    keyUsed(GLFW_KEY_ESCAPE);  // the selection on the map stays
+}
+
+}  // namespace
+
 bool beginFloating(const char* title, bool* open, ImGuiWindowFlags flags) {
     ImGui::PushStyleColor(ImGuiCol_WindowBg, ImVec4(kBg.x, kBg.y, kBg.z, 1));
     ImGui::PushStyleColor(ImGuiCol_Border, kTextFaint);
@@ -180,6 +210,10 @@ bool beginFloating(const char* title, bool* open, ImGuiWindowFlags flags) {
     const bool visible = ImGui::Begin(title, open, flags);
     ImGui::PopStyleVar();
     ImGui::PopStyleColor(2);
+    if (open) {
+        keepOnScreen();
+        closeByKey(*open);
+    }
     return visible;
 }
 

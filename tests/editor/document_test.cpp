@@ -7,6 +7,7 @@
 
 #include "document/map_file.h"
 #include "editor/autosave.h"
+#include "editor/dialogs.h"
 #include "editor/editor.h"
 #include "editor/tools/road_tool.h"
 #include "model/terrain_templates.h"
@@ -277,4 +278,30 @@ TEST_F(Document, ASaveLeavesNoAutosaveBehind) {
     autosaveTick(editor);  // still running when the save begins
     editor.save(town);
     EXPECT_TRUE(fs::is_empty(app.paths.autosave));
+}
+
+TEST_F(Document, SamplesStayAsTheyAre) {
+    const std::string sample = folder + "/samples/interchange.json";
+    fs::create_directories(folder + "/samples");
+    ASSERT_TRUE(saveNetwork(crossingMap(), sample, nullptr));
+    ASSERT_TRUE(editor.openFile(sample)) << editor.lastError();
+    editor.network = cityMap(3);
+    editor.dirty = true;
+    editor.save(sample);
+    EXPECT_TRUE(editor.dirty);
+    EXPECT_EQ(4u, roadsIn(sample));
+    ASSERT_TRUE(editor.saveCurrent());
+    EXPECT_EQ(app.paths.maps + "/interchange.json", editor.mapPath);
+    EXPECT_EQ(4u, roadsIn(sample));
+}
+
+TEST_F(Document, AnImportedMapIsProposedUnderItsFilesName) {
+    OsmText file;
+    file.bounds(-200, -200, 200, 200);
+    file.way({file.node(-100, 0), file.node(100, 0)}, {{"highway", "residential"}});
+    const std::string path = file.save();
+    ASSERT_TRUE(editor.openFile(path)) << editor.lastError();
+    EXPECT_EQ(app.paths.maps + "/" + fs::path(path).stem().string() + ".json", proposedMapFile(editor));
+    editor.newScene(false);
+    EXPECT_EQ(app.paths.maps + "/Untitled map.json", proposedMapFile(editor));
 }

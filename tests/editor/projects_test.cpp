@@ -211,3 +211,48 @@ TEST_F(TheProjects, NothingUnsavedIsLostOnTheWay) {
     EXPECT_EQ(-1, editor.projects->currentWorld);
     EXPECT_EQ(4u, onDisk().worlds[2].network->roads.size());
 }
+
+TEST_F(TheProjects, AMapThatCannotBeOpenedLeavesTheProjectOpen) {
+    replaceFile(root + "/broken.json", "{");
+    EXPECT_FALSE(editor.openFile(root + "/broken.json"));
+    EXPECT_EQ("Bay", editor.documentName());
+}
+
+TEST_F(TheProjects, MovingAMapKeepsTheGroundThatItsUserMade) {
+    create({{-400, -200}, {0, 200}});
+    create({{0, -200}, {400, 200}});
+    const auto raise = [](Network& map, float height) {
+        for (int i = 0; i < map.terrain.resX * map.terrain.resZ; ++i) map.terrain.mutableData()[i] = height;
+    };
+    Network high = *world(1).network;
+    raise(high, 20);
+    const std::string file = dir + "/" + world(1).file;
+    ASSERT_TRUE(saveNetwork(high, file, nullptr));
+    editor.projects->currentProject->reload(1);
+    const auto heightOnDisk = [&](const std::string& path) {
+        Network map;
+        EXPECT_TRUE(loadNetwork(map, path, nullptr)) << path;
+        return map.terrain.heightAt(map.terrain.originX, 0);
+    };
+
+    ProjectWorld& moved = editor.projects->currentProject->worlds[1];
+    moved.offset.x -= 150;
+    worldPlaced(editor, 1);
+    EXPECT_EQ(20, heightOnDisk(file)) << "it lies over its neighbour, as during many a move";
+    moved.offset.x += 150;
+    worldPlaced(editor, 1);
+    EXPECT_NEAR(0, heightOnDisk(file), 0.1f);
+    EXPECT_EQ(20, heightOnDisk(fs::path(file).replace_extension(".snapshots").string() + "/Before blending.json"));
+
+    // The map being edited: one step to undo, and saving stays with the user.
+    openProjectWorld(editor, 1);
+    raise(editor.network, 30);
+    editor.pushUndo();
+    const size_t steps = editor.undoStack.size();
+    worldPlaced(editor, 1);
+    EXPECT_EQ(steps + 1, editor.undoStack.size());
+    EXPECT_NEAR(0, editor.network.terrain.heightAt(editor.network.terrain.originX, 0), 0.1f);
+    EXPECT_TRUE(editor.dirty);
+    editor.undo();
+    EXPECT_EQ(30, editor.network.terrain.heightAt(editor.network.terrain.originX, 0));
+}

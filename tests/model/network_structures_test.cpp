@@ -47,6 +47,26 @@ TEST(FillPiers, LeaveTheRoadBelowFree) {
         EXPECT_GT(std::abs(curve.at(pier.s).pos.x - 150), map.roads[1].profile.width() / 2) << "at " << pier.s;
 }
 
+TEST(FillElevated, LeavesWhatStandsOnTheGround) {
+    Network map = bridgeMap();
+    const uint32_t over = map.roads[0].id, under = map.roads[1].id;
+    const float length = map.roadCurve(map.roads[0]).length;
+    map.barriers = {{900, under, BarrierKind::GuardRail, 0, 50, BarrierLine::LeftEdge, 0},
+                    {901, over, BarrierKind::GuardRail, 0, length, BarrierLine::LeftEdge, 0}};
+    map.piers = {{902, under, 20, 0, 0}, {903, over, 1, 0, 0}};
+    EXPECT_EQ(0, map.fillBarriers(under, BarrierKind::GuardRail));
+    EXPECT_EQ(0, map.fillPiers(under, 20));
+    EXPECT_TRUE(map.barrier(900) && map.pier(902));
+    map.fillPiers(over, 20);
+    EXPECT_TRUE(map.pier(903)) << "the ramp lies on the ground";
+
+    map.fillBarriers(over, BarrierKind::GuardRail);
+    float covered = 0;
+    for (const Barrier& barrier : map.barriers)
+        if (barrier.road == over && barrier.line == BarrierLine::LeftEdge) covered += barrier.s1 - barrier.s0;
+    EXPECT_NEAR(length, covered, 0.01f) << "before and behind the bridge the old rail stays";
+}
+
 TEST(FillPiers, EndsOnDamagedCoordinates) {
     for (const float far : {1e9f, 1e30f, INFINITY, NAN}) {
         Network map = bridgeMap();

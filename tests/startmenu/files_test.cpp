@@ -2,10 +2,14 @@
 
 #include <gtest/gtest.h>
 
+#include <chrono>
 #include <cstdlib>
 #include <filesystem>
 #include <nlohmann/json.hpp>
 
+#include "document/map_file.h"
+#include "model/network.h"
+#include "project/project.h"
 #include "services/app_context.h"
 #include "services/files.h"
 #include "services/platform.h"
@@ -43,9 +47,9 @@ struct StartFiles : testing::Test {
 }  // namespace
 
 TEST_F(StartFiles, ListsMapsAndProjectsButNothingElse) {
-    for (const char* name : {"/Maps/a.json", "/Maps/project.json", "/Maps/.hidden.json", "/Maps/b.JSON", "/Maps/notes.txt"})
-        write(name);
-    write("/Projects/Bay/project.json", R"({"name": "Green Bay"})");
+    for (const char* name : {"/Maps/a.json", "/Maps/.hidden.json", "/Maps/b.JSON", "/Maps/notes.txt"}) write(name);
+    write("/Maps/project.json", R"({"maps": []})");
+    write("/Projects/Bay/project.json", R"({"name": "Green Bay", "maps": []})");
     write("/Projects/Odd/project.json", R"({"name": 7, )");
     const ItemLists lists = findItems(paths, {});
     EXPECT_EQ("a;", names(lists.maps));
@@ -96,6 +100,37 @@ TEST_F(StartFiles, CopiesTakeFreeNames) {
 
     EXPECT_FALSE(duplicateItem({root + "/Maps/gone.json", "gone"}, error));
     EXPECT_FALSE(error.empty());
+}
+
+// Other programs keep such files, and older versions saved maps under this name.
+TEST_F(StartFiles, AFileCalledProjectMakesNoProject) {
+    write("/Maps/a.json");
+    write("/Maps/project.json", R"({"nodes": [], "roads": []})");
+    write("/Projects/Odd/project.json", R"({"scripts": {}})");
+    const ItemLists lists = findItems(paths, {});
+    EXPECT_EQ("a;project;", names(lists.maps));
+    EXPECT_TRUE(lists.projects.empty());
+    EXPECT_FALSE(inProject(root + "/Maps/a.json"));
+    write("/Maps/project.json", R"({"maps": []})");
+    fs::last_write_time(root + "/Maps/project.json", fs::file_time_type::clock::now() + std::chrono::seconds(1));
+    EXPECT_TRUE(inProject(root + "/Maps/a.json"));
+}
+
+TEST_F(StartFiles, AMapMovedIntoAProjectKeepsTheUnderlaysBesideIt) {
+    ASSERT_TRUE(Project::create(root + "/Projects/New", "New"));
+    Network map;
+    map.underlays.emplace_back().path = "/nowhere/aerial.png";
+    write("/Maps/aerial.png", "picture");
+    for (const bool sample : {true, false}) {
+        const std::string path = root + "/Maps/town.json";
+        ASSERT_TRUE(saveNetwork(map, path, nullptr));
+        std::string error;
+        ASSERT_TRUE(moveIntoProject(path, root + "/Projects/New", sample, error)) << error;
+        EXPECT_EQ(sample, taken(path)) << "only samples stay";
+        Project project;
+        ASSERT_TRUE(project.load(root + "/Projects/New"));
+        EXPECT_EQ(root + "/Maps/aerial.png", project.worlds.back().network->underlays.at(0).path);
+    }
 }
 
 TEST_F(StartFiles, SnapshotsFollowARenamedMap) {

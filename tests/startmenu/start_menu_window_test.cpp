@@ -32,7 +32,7 @@ struct StartScreen : testing::Test {
         for (const char* folder : {"/Maps", "/Projects/Bay", "/Support", "/Previews", "/Autosave"})
             fs::create_directories(home + folder);
         for (const char* name : {"Alder", "Birch", "Cedar", "Dogwood", "Elm"}) saveNetwork(Network(), mapFile(name), nullptr);
-        replaceFile(home + "/Projects/Bay/project.json", R"({"name": "Green Bay"})");
+        replaceFile(home + "/Projects/Bay/project.json", R"({"name": "Green Bay", "maps": []})");
         menu = std::make_unique<StartMenu>(app);
     }
     ~StartScreen() override {
@@ -226,4 +226,25 @@ TEST_F(StartScreen, AMapMovesIntoANewProject) {
     press(GLFW_KEY_ENTER);
     EXPECT_EQ(0u, menu->toastText.find("Couldn't add the map: ")) << menu->toastText;
     EXPECT_TRUE(fs::exists(mapFile("Birch")));
+}
+
+// A project was opened since: the map's file must not move under the editor all the same.
+TEST_F(StartScreen, AMapBehindAProjectCountsAsOpen) {
+    state = {.name = "Green Bay", .path = home + "/Projects/Bay", .mapPath = mapFile("Alder"), .open = true, .project = true};
+    run();
+    EXPECT_TRUE(menu->isOpenDocument({mapFile("Alder"), "Alder"}));
+    EXPECT_FALSE(menu->isOpenDocument({mapFile("Birch"), "Birch"}));
+    EXPECT_TRUE(menu->isOpenDocument({home + "/Projects/Bay", "Green Bay", true}));
+    state.path = mapFile("Birch");
+    state.mapPath = home + "/Projects/Bay/shore.json";
+    run();
+    EXPECT_TRUE(menu->isOpenDocument({home + "/Projects/Bay", "Green Bay", true})) << "it holds the map";
+}
+
+TEST_F(StartScreen, NoMapIsCalledProject) {
+    run();
+    press(GLFW_KEY_N, GLFW_KEY_LEFT_CONTROL);
+    type("project");
+    EXPECT_EQ(MenuAction::None, press(GLFW_KEY_ENTER).kind);
+    EXPECT_TRUE(menu->toastError) << menu->toastText;
 }

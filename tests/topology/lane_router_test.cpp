@@ -45,6 +45,15 @@ std::vector<float> changesOf(const RoutePlan& plan) {
     return stations;
 }
 
+TEST(LaneRouter, EndsOnPlacesFarBeyondARoad) {
+    Network map = motorway(3);
+    for (const int line : {1, 2}) map.roads[0].profile.paintMark(line, 0, 600, Marking::SolidWhite);
+    const GeoCache geo = laneGeometry(map);
+    const LaneRouter router(map, geo);
+    const uint32_t road = map.roads[0].id;
+    for (const float far : {1e9f, -1e9f, INFINITY}) router.plan({{road, 0, far, 0}, {road, 2, -far, 0}, {road, 0, far, 0}});
+}
+
 TEST(LaneRouter, AnyTwoPlacesInACityAreJoinedLegally) {
     const Network map = cityMap(7);
     const GeoCache geo = laneGeometry(map);

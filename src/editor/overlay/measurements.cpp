@@ -22,6 +22,7 @@ constexpr float kLift = 0.25f;          // m, over the surface
 constexpr float kLargestRadius = 5000;  // m, flatter arcs are not worth a note
 constexpr float kStraight = 1e-4f;      // 1/m, the curvature of a straight piece
 constexpr float kSightLimit = 499;      // m, from where on the sight may reach farther
+constexpr float kSightStep = 4;         // m, within which the sight ends where its road does
 constexpr ImU32 kShadow = IM_COL32(12, 12, 14, 170), kLabelBack = IM_COL32(12, 12, 14, 210),
                 kLabelInk = IM_COL32(240, 240, 240, 255);
 constexpr ImU32 kHintInk = IM_COL32(180, 180, 180, 255);
@@ -96,7 +97,11 @@ public:
         for (int k = 0; k <= editor_.work->measured->sightDistance; k += 2) seen.push_back(place(float(k)));
         line(seen, accent_, 3.5f, 6);
 
-        const bool enough = editor_.work->measured->sightDistance >= editor_.work->measured->stoppingDistance;
+        // The view may go on along the next road: only ground or a bend on this one can make it too short.
+        const float sees = editor_.work->measured->sightDistance, s0 = editor_.work->measured->sightS;
+        const float rest = editor_.work->measured->sightDir > 0 ? geo->curve.length - s0 : s0;
+        const bool open = sees >= std::min(kSightLimit, rest - kSightStep);
+        const bool enough = open || sees >= editor_.work->measured->stoppingDistance;
         constexpr float kHalfBar = 1.6f;  // m
         line({place(editor_.work->measured->stoppingDistance, -kHalfBar),
               place(editor_.work->measured->stoppingDistance, kHalfBar)},
@@ -108,9 +113,9 @@ public:
         ui::drawIcon(list_, ui::Icon::Eye, im(eye - glm::vec2(0, 16 * unit_)), 14 * unit_, accent_, 1.6f * unit_);
         char text[160];
         std::snprintf(text, sizeof text, speedFmt("sees %.0f m%s; stopping from %.0f km/h needs %.0f m").c_str(),
-                      editor_.work->measured->sightDistance, editor_.work->measured->sightDistance >= kSightLimit ? "+" : "",
-                      kmhToShown(editor_.work->measured->sightSpeed), editor_.work->measured->stoppingDistance);
-        verdict(eye + glm::vec2(16 * unit_, 0), enough);
+                      editor_.work->measured->sightDistance, open ? "+" : "", kmhToShown(editor_.work->measured->sightSpeed),
+                      editor_.work->measured->stoppingDistance);
+        if (!open || sees >= editor_.work->measured->stoppingDistance) verdict(eye + glm::vec2(16 * unit_, 0), enough);
         label(eye + unit_ * glm::vec2(26, -8), text, kLabelInk);
     }
 

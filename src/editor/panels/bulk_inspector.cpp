@@ -10,6 +10,7 @@
 #include "editor/editor.h"
 #include "editor/panels/conform_terrain.h"
 #include "editor/panels/fields.h"
+#include "editor/panels/height_range.h"
 #include "editor/panels/inspectors.h"
 #include "editor/selection.h"
 #include "editor/tools/road_tool.h"
@@ -62,7 +63,7 @@ void heights(Editor& editor) {
     amountField("##step", editor.pointEdits->bulkStep, {0.05f, 0.01f, 50}, "%.2f m");
     if (buttonBeside("Raise")) bulkOp(editor, Op::Raise, editor.pointEdits->bulkStep);
     if (buttonBeside("Lower")) bulkOp(editor, Op::Raise, -editor.pointEdits->bulkStep);
-    amountField("##height", editor.pointEdits->bulkHeight, {0.05f, -100, 300}, "%.2f m");
+    amountField("##height", editor.pointEdits->bulkHeight, {0.05f, kLowestPlace, kHighestPlace}, "%.2f m");
     if (buttonBeside("Set height")) bulkOp(editor, Op::SetHeight, editor.pointEdits->bulkHeight);
     if (ImGui::Button("Level")) bulkOp(editor, Op::Level, 0);
     ui::tip("All points to their average height.");

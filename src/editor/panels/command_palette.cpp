@@ -203,4 +203,6 @@ void uiCommandPalette(Editor& editor) {
     ImGui::End();
     if (chosen >= 0) run(editor, *matches[chosen].command);
     if (left) editor.palette->paletteOpen = false;
+    // Enter takes the focus from the field, also when nothing came of it.
+    if (ImGui::IsKeyPressed(GLFW_KEY_ENTER) || ImGui::IsKeyPressed(GLFW_KEY_KP_ENTER)) editor.palette->paletteFocus = true;
 }

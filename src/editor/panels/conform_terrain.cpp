@@ -16,19 +16,34 @@ void extend(TerrainRegion& region, const TerrainRegion& more) {
               std::max(region.maxZ, more.maxZ)};
 }
 
+// Whether the ground lies over the road where no tunnel is.
+bool buried(const Editor& editor, uint32_t id) {
+    constexpr float kDeep = 0.5f;  // m
+    for (const Curve& piece : openParts(editor, id))
+        for (const CurveSample& sample : piece.samples)
+            if (editor.network.terrain.heightAt(sample.pos.x, sample.pos.z) > sample.pos.y + kDeep) return true;
+    return false;
+}
+
 }  // namespace
 
 void conformTerrain(Editor& editor, const std::vector<uint32_t>& roads) {
+    constexpr int kMostLevels = 4;
     constexpr float kVerge = 0.5f;  // m of ground beside the lanes that goes along
     editor.pushUndo();
     TerrainRegion changed;
-    for (const uint32_t id : roads) {
-        const Road* road = editor.network.road(id);
-        if (!road) continue;
-        // The hills over tunnels stay.
-        for (const Curve& piece : openParts(editor, id))
-            extend(changed, sculptRoad(editor.network.terrain, piece, road->profile.width() / 2 + kVerge,
-                                       editor.terrainTool->edgeFalloff, RoadTerrainOp::Conform, 0));
+    std::vector<uint32_t> left = roads;
+    // Where roads lie over one another the ground follows the lowest: what a higher one buried is shaped again.
+    for (int level = 0; level < kMostLevels && !left.empty(); ++level) {
+        for (const uint32_t id : left) {
+            const Road* road = editor.network.road(id);
+            if (!road) continue;
+            // The hills over tunnels stay.
+            for (const Curve& piece : openParts(editor, id))
+                extend(changed, sculptRoad(editor.network.terrain, piece, road->profile.width() / 2 + kVerge,
+                                           editor.terrainTool->edgeFalloff, RoadTerrainOp::Conform, 0));
+        }
+        std::erase_if(left, [&](uint32_t id) { return !buried(editor, id); });
     }
     applyTerrain(editor, changed);
 }

@@ -70,6 +70,7 @@ private:
     // Fills in what the action cannot do without.
     void start(Action action) {
         event_.action = action;
+        stopPicking(rows_.editor);  // what a click was waited for belonged to the old one
         const ScenarioActor* from = actor();
         const auto& actors = rows_.scenario.actors;
         if (action == Action::ArriveInSync && from && !event_.syncAt.road) {

@@ -43,7 +43,7 @@ void setPath(Editor& editor, const std::string& path) {
 }
 
 void openDialog(Editor& editor) {
-    const std::string stem = editor.mapPath.empty() ? "untitled" : fs::path(editor.mapPath).stem().string();
+    const std::string stem = fileStem(editor, "untitled");
     setPath(editor, editor.exportsDir + "/" + stem + formatOf(editor).suffix + formatOf(editor).extension);
     editor.exportDialog->exportScenarioIndex = -int(editor.network.scenarios.size());
     endDraw(editor);  // a half-drawn road is not exported
@@ -204,7 +204,9 @@ void startExport(Editor& editor) {
     data->network = editor.network;
     data->geometry = editor.geoCache;
     data->geometry.gpu = false;
+    // Under another ending, ".json" above all, the export could take the place of a map.
     data->path = editor.exportDialog->exportPath;
+    if (!data->path.ends_with(format.extension)) data->path = withExtension(data->path, format.extension);
     data->simulator = simulatorOf(editor);
     data->assetsRoot = editor.rootDir + "/assets";
     data->format = int(&format - exportFormats().data());
@@ -270,6 +272,8 @@ void uiExportPopup(Editor& editor) {
 void pollExportJob(Editor& editor) {
     if (!editor.exportDialog->exportJob || !editor.exportDialog->exportJob->result.valid()) return;
     if (editor.exportDialog->exportJob->result.wait_for(std::chrono::seconds(0)) != std::future_status::ready) {
+        // Other messages, such as that a save failed, must be read meanwhile.
+        if (editor.toastSeconds > 0 && !editor.toastText.starts_with("Exporting ")) return;
         const char spinner = "|/-\\"[int(8 * ImGui::GetTime()) % 4];
         return editor.toast("Exporting " + editor.exportDialog->exportJob->name + " " + spinner, kUntilReplaced);
     }

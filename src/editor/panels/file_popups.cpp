@@ -38,8 +38,7 @@ std::string typedPath(const Editor& editor) {
 void savePopup(Editor& editor) {
     if (std::exchange(editor.dialogs->saveMapPopupRequest, false)) {
         ImGui::OpenPopup("Save map");
-        const std::string free = uniqueName(editor.mapsDir, "Untitled map", kExtension);
-        setPath(editor, editor.mapPath.empty() ? editor.mapsDir + "/" + free + kExtension : editor.mapPath);
+        setPath(editor, proposedMapFile(editor));
     }
     const float scale = ui::dpi();
     ImGui::SetNextWindowSize(ImVec2(560 * scale, 0));  // as high as it needs to be
@@ -62,7 +61,7 @@ void savePopup(Editor& editor) {
     // Only the button replaces somebody else's file.
     if (!path.empty() && !replaces) save |= entered || enterPressed();
     if (save) {
-        editor.save(path);
+        saveMapAs(editor, path);
         ImGui::CloseCurrentPopup();
     }
     ImGui::SameLine();

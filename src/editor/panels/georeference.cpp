@@ -5,6 +5,8 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdio>
+#include <glm/common.hpp>
+#include <glm/geometric.hpp>
 
 #include "editor/editor.h"
 #include "editor/panels/georeference.h"
@@ -149,6 +151,8 @@ private:
 };
 
 void goTo(Editor& editor, const glm::vec3& place) {
+    if (!std::isfinite(place.x) || !std::isfinite(place.z))
+        return editor.toast("That place does not exist in this map's coordinate system", 4);
     editor.camera.target = {place.x, editor.network.terrain.heightAt(place.x, place.z), place.z};
 }
 
@@ -185,7 +189,17 @@ void converter(Editor& editor) {
     }
 }
 
+// Far from its origin a map loses its precision, and beyond 10,000 km the file can't hold it.
+bool farFromMap(const Terrain& terrain, const glm::vec3& point) {
+    constexpr float kFarthest = 100'000;  // m
+    const glm::vec2 from(terrain.originX, terrain.originZ), size = glm::vec2(terrain.resX - 1, terrain.resZ - 1) * terrain.cell;
+    const glm::vec2 place(point.x, point.z);
+    return !(glm::distance(place, glm::clamp(place, from, from + size)) <= kFarthest);
+}
+
 void moveOriginTo(Editor& editor, const glm::vec3& point, const char* label) {
+    if (farFromMap(editor.network.terrain, point))
+        return editor.toast("That is more than 100 km from the map: its roads would lose their precision there", 6);
     if (editor.projects->currentProject)
         return editor.toast("Moving the origin of a map in a project would shift it against its neighbours", 4);
     endDraw(editor);

@@ -17,8 +17,10 @@
 #include "editor/tools/road_tool.h"
 #include "editor/touch.h"
 #include "editor/undo.h"
+#include "services/app_context.h"
 #include "services/files.h"
 #include "services/platform.h"
+#include "services/samples.h"
 #include "ui/fonts.h"
 #include "ui/theme.h"
 #include "ui/widgets.h"
@@ -83,6 +85,7 @@ void goBackTo(Editor& editor, const Snapshot& snapshot) {
     if (!readSnapshot(editor, snapshot, map)) return;
     endDraw(editor);
     editor.pushUndo();
+    map.library = editor.network.library;  // presets saved since then belong to the user, not to the map's state
     editor.network = std::move(map);
     editor.dirty = true;
     touchDifferences(editor, editor.undoStack.back().map);
@@ -219,7 +222,7 @@ int historyList(Editor& editor) {
 }  // namespace
 
 std::string snapshotDir(const Editor& editor) {
-    if (editor.mapPath.empty()) return "";
+    if (editor.mapPath.empty() || isSample(editor.rootDir, editor.mapPath)) return "";
     const fs::path path = editor.mapPath;
     return (path.parent_path() / (path.stem().string() + ".snapshots")).string();
 }

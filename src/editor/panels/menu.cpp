@@ -80,6 +80,7 @@ void importMenu(Editor& editor) {
 void exportMenu(Editor& editor) {
     if (!ImGui::BeginMenu("Export")) return;
     for (int i = 0; i < int(exportFormats().size()); ++i) {
+        if (i == 4 || i == 6 || i == 7) ImGui::Separator();  // scenes and heights, simulators, ground truth, planners
         if (!item(exportFormatName(i))) continue;
         editor.exportDialog->exportFormat = i;
         editor.exportDialog->exportPopupRequest = true;
@@ -110,13 +111,14 @@ void fileMenu(Editor& editor) {
 
 void editMenu(Editor& editor) {
     if (!ImGui::BeginMenu("Edit")) return;
-    if (item("Undo", "Cmd+Z", kPlain, !editor.undoStack.empty())) editor.undo();
-    if (item("Redo", "Cmd+Shift+Z", kPlain, !editor.redoStack.empty())) editor.redo();
+    const bool onMap = editor.mode != EditorMode::Project;  // nobody sees what happens to the map behind the project
+    if (item("Undo", "Cmd+Z", kPlain, onMap && !editor.undoStack.empty())) editor.undo();
+    if (item("Redo", "Cmd+Shift+Z", kPlain, onMap && !editor.redoStack.empty())) editor.redo();
     ImGui::Separator();
-    const bool selected = editor.sel.kind != SelKind::None || !editor.selectedPoints.empty();
+    const bool selected = onMap && (editor.sel.kind != SelKind::None || !editor.selectedPoints.empty());
     if (item("Delete selection", "Del", kPlain, selected)) deleteSelection(editor);
     if (item("Copy roads", "Cmd+C", kPlain, !pickedRoads(editor).empty())) copyRoads(editor);
-    if (item("Paste roads", "Cmd+V", kPlain, clipboardHasRoads())) pasteRoads(editor);
+    if (item("Paste roads", "Cmd+V", kPlain, onMap && clipboardHasRoads())) pasteRoads(editor);
     ui::tip("Roads copied here or in another map (they keep their lanes, junction settings, signs and markings).");
     ImGui::Separator();
     toggle("History and snapshots", "", editor.historyWindow->historyOpen);

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "editor/country.h"
 #include "editor/editor.h"
 #include "editor/panels/fields.h"
 #include "editor/panels/lane_colours.h"
@@ -38,15 +39,24 @@ void drawSection(const Profile& profile, const ImVec2& from, const ImVec2& to) {
     }
 }
 
+// Widths and colours stay as the user chose them. The presets go along into maps of other countries, where traffic may keep to
+// the other side.
+Profile ownPreset(Profile preset, const std::string& country) {
+    if (keepsLeft(preset) == !countryProfile(country).drivesLeft) swapLanes(preset);
+    return preset;
+}
+
 }  // namespace
 
 bool presetRow(Editor& editor, const Profile& preset, int index, bool own) {
     ImGui::PushID(index + (own ? kOwnIds : 0));
     needGlyphs(preset.name);
-    const bool chosen = editor.roadTool->drawProfile.name == preset.name && editor.roadTool->drawProfile == preset;
+    const Profile drawn =
+        own ? ownPreset(preset, editor.network.country) : adaptProfile(preset, countryProfile(editor.network.country));
+    const bool chosen = editor.roadTool->drawProfile.name == preset.name && editor.roadTool->drawProfile == drawn;
     const float left = ImGui::GetCursorPosX(), scale = ui::dpi();
     if (ImGui::Selectable((preset.name + "##preset").c_str(), chosen, 0, ImVec2(kNameWidth * scale, 0)))
-        editor.roadTool->drawProfile = adaptProfile(preset, countryProfile(editor.network.country));
+        editor.roadTool->drawProfile = drawn;
 
     ImGui::SameLine(left + kSectionLeft * scale, 0);
     const ImVec2 size(std::max(1.f, ImGui::GetContentRegionAvail().x - (own ? kButtonRoom * scale : 0)),

@@ -9,6 +9,7 @@
 #include "editor/clipboard.h"
 #include "editor/delete.h"
 #include "editor/panels/fields.h"
+#include "editor/panels/height_range.h"
 #include "editor/panels/inspectors.h"
 #include "editor/panels/profile_editor.h"
 #include "editor/panels/road_point_row.h"
@@ -87,7 +88,7 @@ void shape(Editor& editor, uint32_t id) {
     } ends[] = {{"Start height", road.a}, {"End height", road.b}};
     for (const auto& end : ends)
         if (Node* node = editor.network.node(end.node);
-            node && dragRow(&editor, end.label, node->pos.y, {0.05f, -50, 200}, "%.2f m"))
+            node && dragRow(&editor, end.label, node->pos.y, {0.05f, kLowestPlace, kHighestPlace}, "%.2f m"))
             editor.touchNode(end.node);
     if (banking(editor, road)) touchWithNeighbours(editor, road);
 }

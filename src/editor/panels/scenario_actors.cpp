@@ -126,8 +126,10 @@ private:
 
     void speed() {
         ImGui::SetNextItemWidth(150 * ui::dpi());
-        number(".speed", actor_.speed, shownPerMs(), "vp",
-               [&](float& v) { return ImGui::SliderFloat("##v", &v, 0, walks() ? 15 : 200, speedFmt("%.0f km/h").c_str()); });
+        number(".speed", actor_.speed, shownPerMs(), "vp", [&](float& v) {
+            return ImGui::SliderFloat("##v", &v, 0, walks() ? 15 : 200, speedFmt("%.0f km/h").c_str(),
+                                      ImGuiSliderFlags_AlwaysClamp);
+        });
     }
 
     void tickBox(const char* label, bool on, const char* tip, const std::function<void(bool)>& set) {
@@ -302,7 +304,8 @@ void scenarioActors(Editor& editor, Scenario& scenario, bool& changed) {
     }
     if (removed >= 0 && scenario.actors.size() > 1) {
         editor.pushUndo();
-        eraseScenarioActor(scenario, removed);
+        eraseScenarioActor(scenario, removed);  // with its events: others move up in the list
+        stopPicking(editor);
         editor.work->scenario->selectedEvent = -1;
         changed = true;
     }

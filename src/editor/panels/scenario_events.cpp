@@ -150,7 +150,8 @@ void scenarioEvents(Editor& editor, Scenario& scenario, bool& changed) {
     if (removed >= 0) {
         editor.pushUndo();
         eraseScenarioEvent(scenario, removed);
-        editor.work->scenario->selectedEvent = editor.work->scenario->pathEvent = -1;
+        editor.work->scenario->selectedEvent = -1;
+        stopPicking(editor);
         changed = true;
     }
     if (!ImGui::Button("Add an event")) return;
@@ -167,7 +168,10 @@ void scenarioCriteria(Editor& editor, Scenario& scenario, bool& changed) {
         if (criterionRows(rows, i)) removed = i;
         ImGui::PopID();
     }
-    if (removed >= 0) rows.edit([&] { scenario.criteria.erase(scenario.criteria.begin() + removed); });
+    if (removed >= 0) {
+        rows.edit([&] { scenario.criteria.erase(scenario.criteria.begin() + removed); });
+        stopPicking(editor);
+    }
     if (ImGui::Button("Add a criterion")) rows.edit([&] { scenario.criteria.push_back({Kind::TimeToCollision, -1, 1.5f, {}}); });
     note(
         "Judged on the preview, on each variant, and on your drive. Exported beside the .xosc (OpenSCENARIO has no place for "

@@ -6,7 +6,9 @@
 #include <chrono>
 #include <cstdio>
 #include <filesystem>
+#include <set>
 
+#include "editor/dialogs.h"
 #include "editor/panels/fields.h"
 #include "editor/panels/scenario_files.h"
 #include "editor/panels/scenario_sections.h"
@@ -27,13 +29,32 @@ namespace {
 
 namespace fs = std::filesystem;
 
-void proposePath(Editor& editor, const Scenario& scenario) {
-    const std::string map = editor.mapPath.empty() ? "untitled" : stemOf(editor.mapPath);
-    std::string name = scenario.name;
+std::string asFileName(std::string name) {
     for (char& c : name)
         if (!((c >= '0' && c <= '9') || (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z'))) c = '_';
-    std::snprintf(editor.work->scenarioFiles->scenarioExportPath, sizeof editor.work->scenarioFiles->scenarioExportPath,
-                  "%s/%s_%s.xosc", editor.exportsDir.c_str(), map.c_str(), name.c_str());
+    return name;
+}
+
+// Scenarios from one template share its name: each gets a file of its own all the same.
+std::string fileNameOf(const std::vector<Scenario>& scenarios, const Scenario& scenario) {
+    std::set<std::string> taken;
+    for (const Scenario& other : scenarios) {
+        const std::string name = asFileName(other.name);
+        std::string free = name;
+        for (int n = 2; !taken.insert(free).second; ++n) free = name + "_" + std::to_string(n);
+        if (&other == &scenario) return free;
+    }
+    return asFileName(scenario.name);
+}
+
+// Another scenario, or the same one under another name or in another map, must not go into the file of this one.
+void proposePath(Editor& editor, const Scenario& scenario) {
+    ScenarioFiles& files = *editor.work->scenarioFiles;
+    const std::string proposed =
+        editor.exportsDir + "/" + fileStem(editor, "untitled") + "_" + fileNameOf(editor.network.scenarios, scenario) + ".xosc";
+    if (files.scenarioExportPath[0] && files.proposed == proposed) return;
+    files.proposed = proposed;
+    std::snprintf(files.scenarioExportPath, sizeof files.scenarioExportPath, "%s", proposed.c_str());
 }
 
 bool exportScenarioFiles(Editor& editor, const Scenario& scenario) {
@@ -113,11 +134,7 @@ void scenarioExport(Editor& editor, Scenario& scenario) {
     ImGui::PopStyleColor();
     if (!ImGui::CollapsingHeader("Export and run", ImGuiTreeNodeFlags_DefaultOpen)) return;
 
-    int& proposedFor = editor.work->scenarioFiles->proposedFor;
-    if (!editor.work->scenarioFiles->scenarioExportPath[0] || ImGui::IsWindowAppearing() ||
-        proposedFor != editor.work->scenario->selectedScenario)
-        proposePath(editor, scenario);
-    proposedFor = editor.work->scenario->selectedScenario;
+    proposePath(editor, scenario);
     needGlyphs(editor.work->scenarioFiles->scenarioExportPath);
     ImGui::SetNextItemWidth(-FLT_MIN);
     ImGui::InputText("##scpath", editor.work->scenarioFiles->scenarioExportPath,

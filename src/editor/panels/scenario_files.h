@@ -22,6 +22,6 @@ struct ScenarioFiles {
     char importPath[512] = "";
     std::vector<std::string> importNotes;
     char scenarioExportPath[512] = "";
-    int proposedFor = -1;  // the scenario that the path was proposed for: another one must not replace its file
+    std::string proposed;  // the path that was proposed last; the user may have typed another
     EsminiCheck check;
 };

@@ -34,6 +34,7 @@ void scenarioList(Editor& editor) {
         // The name may hold "##", which ImGui would cut: the text is drawn over the row.
         const ImVec2 at = ImGui::GetCursorScreenPos();
         if (ImGui::Selectable("##scenario", i == editor.work->scenario->selectedScenario)) {
+            stopPicking(editor);
             editor.work->scenario->selectedScenario = i;
             editor.work->scenario->selectedEvent = -1;
             editor.work->scenarioPreview->timelineTime = 0;
@@ -62,6 +63,7 @@ void findPlace(Editor& editor) {
     std::string error;
     if (!makeScenario(editor.scenarioTool->templateKind, editor.network, editor.geoCache, 0, -1, 0, scenario, &error))
         return editor.toast(error, 5);
+    stopPicking(editor);
     editor.pushUndo();
     const ScenarioActor& ego = scenario.actors.front();
     if (const RoadGeo* road = editor.geoCache.road(ego.road)) editor.camera.target = road->curve.at(ego.s).pos;
@@ -98,6 +100,7 @@ void templates(Editor& editor) {
 }
 
 void deleteScenario(Editor& editor) {
+    stopPicking(editor);
     editor.pushUndo();
     editor.network.scenarios.erase(editor.network.scenarios.begin() + editor.work->scenario->selectedScenario);
     editor.work->scenario->selectedScenario = editor.work->scenario->selectedEvent = editor.work->criticalCase->criticalScenario =

@@ -157,12 +157,15 @@ void params(ScenarioRows& rows) {
         if (ParamRows(rows, i).draw(valueChanged)) removed = i;
         ImGui::PopID();
     }
-    if (removed >= 0) {
-        rows.edit([&] { eraseScenarioParam(scenario, removed); });
-        rows.editor.work->criticalCase->criticalScenario = -1;  // its results name parameters by their places
-    }
+    if (removed >= 0) rows.edit([&] { eraseScenarioParam(scenario, removed); });
     if (valueChanged) applyParams(scenario);
     if (scenario.params.empty()) note("No parameters: the $ beside a value makes it one.");
+}
+
+std::vector<std::string> paramNames(const Scenario& scenario) {
+    std::vector<std::string> names;
+    for (const ScenarioParam& param : scenario.params) names.push_back(param.name);
+    return names;
 }
 
 // --- Variants ---------------------------------------------------------------------------------------------------------------
@@ -172,8 +175,6 @@ void runAll(Editor& editor, const Scenario& scenario) {
     editor.work->variants->variantResults =
         runVariants(editor.network, editor.geoCache, scenario, editor.variantSettings->variantSamples,
                     uint32_t(editor.variantSettings->variantSeed), kMostVariants, editor.work->scenarioPreview->sightBlockers);
-    editor.work->variants->variantColumns.clear();
-    for (const ScenarioParam& param : scenario.params) editor.work->variants->variantColumns.push_back(param.name);
     editor.work->variants->selectedVariant = -1;
 }
 
@@ -183,7 +184,7 @@ void runControls(Editor& editor, const Scenario& scenario) {
                      ImGuiSliderFlags_AlwaysClamp);
     ImGui::SameLine();
     ImGui::SetNextItemWidth(110 * ui::dpi());
-    if (ImGui::InputInt("##seed", &editor.variantSettings->variantSeed))
+    if (ImGui::InputInt("##variantseed", &editor.variantSettings->variantSeed))
         editor.variantSettings->variantSeed = std::max(editor.variantSettings->variantSeed, 0);
     ui::tip("The seed of the random draws");
     const size_t count = scenarioVariants(scenario, editor.variantSettings->variantSamples,
@@ -263,6 +264,12 @@ void scenarioParameters(Editor& editor, Scenario& scenario, bool& changed) {
     if (!ImGui::CollapsingHeader("Parameters and variants")) return;
     ScenarioRows rows{editor, scenario, changed};
     params(rows);
+    // Results name parameters by their places: others stand there after one was removed, or brought back by undo.
+    if (std::vector<std::string> names = paramNames(scenario); names != editor.work->variants->variantColumns) {
+        editor.work->variants->variantColumns = std::move(names);
+        editor.work->variants->variantResults.clear();
+        editor.work->criticalCase->criticalScenario = -1;
+    }
     runControls(editor, scenario);
     if (!editor.work->variants->variantResults.empty()) resultTable(rows);
     if (!scenario.params.empty()) uiCriticalCase(editor, scenario, changed);

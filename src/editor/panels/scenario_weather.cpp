@@ -141,7 +141,7 @@ void scenarioTraffic(Editor& editor, Scenario& scenario, bool& changed) {
     rowCaption("Seed");
     changed |= editInPlace(&editor, traffic.seed, [](uint32_t& seed) {
         int typed = int(seed);
-        const bool edited = ImGui::InputInt("##seed", &typed, 1, 100);
+        const bool edited = ImGui::InputInt("##trafficseed", &typed, 1, 100);
         seed = uint32_t(std::max(typed, 0));
         return edited;
     });

@@ -65,9 +65,12 @@ void removeFromRoad(Editor& editor, const char* label, std::vector<Element>& ele
     ImGui::EndDisabled();
 }
 
-// Runs a fill over every road as one undo step. Returns the sum of what `fill` made.
+size_t structureCount(const Network& map) { return map.barriers.size() + map.piers.size() + map.tunnels.size(); }
+
+// Runs a fill over every road as one undo step, or none when nothing changes. Returns the sum of what `fill` made.
 template <class Fill>
 int fillEveryRoad(Editor& editor, const Fill& fill) {
+    const size_t before = structureCount(editor.network);
     editor.pushUndo();
     const Network::IndexScope index(editor.network);  // only what stands on the roads changes
     int made = 0;
@@ -76,6 +79,7 @@ int fillEveryRoad(Editor& editor, const Fill& fill) {
         editor.touchRoad(road.id);
     }
     editor.dirty = true;
+    if (!made && structureCount(editor.network) == before) editor.dropUndo();
     return made;
 }
 

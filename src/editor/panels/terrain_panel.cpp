@@ -5,6 +5,7 @@
 #include "editor/editor.h"
 #include "editor/panels/conform_terrain.h"
 #include "editor/panels/fields.h"
+#include "editor/panels/height_range.h"
 #include "editor/tools/terrain_tool.h"
 #include "editor/touch.h"
 #include "model/plane.h"
@@ -42,7 +43,7 @@ void area(Editor& editor) {
     int lasso = editor.terrainTool->terrainLasso;
     if (radioButtons(lasso, {"Rectangle", "Freehand lasso"})) editor.terrainTool->terrainLasso = lasso;
     stepRows(editor);
-    dragRow(nullptr, "Flatten height", editor.terrainTool->flattenHeight, {0.05f, -100, 300}, "%.2f m");
+    dragRow(nullptr, "Flatten height", editor.terrainTool->flattenHeight, {0.05f, kLowestPlace, kHighestPlace}, "%.2f m");
     ImGui::TextWrapped(
         "Drag on the map to draw an area. Click inside it to apply the operation (Shift = opposite), click outside to clear.");
 

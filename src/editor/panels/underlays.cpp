@@ -201,7 +201,8 @@ void LayerRows::goThere() {
 }
 
 void addButton(Editor& editor) {
-    if (ui::iconButton("addunder", ui::Icon::Plus, "Add from a file...") && nativeDialogsAvailable()) {
+    if (ui::iconButton("addunder", ui::Icon::Plus, "Add from a file...")) {
+        if (!nativeDialogsAvailable()) return editor.toast("No program that shows file dialogs was found (zenity).", 5);
         const std::string folder = editor.app ? editor.app->paths.documents : editor.rootDir;
         editor.dialogs->dialog.start(kUnderlayDialog, [folder] {
             return openFileDialog(

@@ -2,6 +2,7 @@
 
 #include "editor/editor.h"
 #include "editor/panels/fields.h"
+#include "editor/panels/height_range.h"
 #include "editor/tools/water_tool.h"
 #include "model/terrain_water.h"
 #include "ui/theme.h"
@@ -59,7 +60,7 @@ void level(Editor& editor) {
     if (editor.waterTool->waterRelative)
         sliderRow(nullptr, "Above clicked ground", editor.waterTool->waterAboveGround, -5, 20, "%.2f m");
     else
-        dragRow(nullptr, "Level", editor.waterTool->waterLevel, {0.05f, -100, 300}, "%.2f m");
+        dragRow(nullptr, "Level", editor.waterTool->waterLevel, {0.05f, kLowestPlace, kHighestPlace}, "%.2f m");
     note("Alt+click on the map samples the level.");
 }
 

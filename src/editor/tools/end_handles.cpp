@@ -45,28 +45,52 @@ EndHandleRef handleAt(const Editor& editor) {
     return {};
 }
 
+// The station that the pointer shows: it moves in the level plane of the handle, which floats above the road.
+bool pointedStation(const Editor& editor, const EndHandleRef& handle, const Curve& curve, float& s) {
+    glm::vec3 place, point;
+    if (!endHandle(editor, handle.kind, handle.id, handle.end, place)) return false;
+    if (!Editor::rayPlane(editor.mouseRay(), place.y, point)) return false;
+    s = curve.closest(point);
+    return true;
+}
+
 void grab(Editor& editor, const EndHandleRef& handle) {
-    editor.pushUndo();
+    EndHandles& handles = *editor.work->endHandles;
+    handles.endDragging = true;
+    handles.endDrag = handle;
+    handles.moved = false;
+    handles.pressed = editor.mousePos;
+    handles.offset = 0;
     const Span span = spanOf(editor.network, handle);
+    const RoadGeo* geo = editor.geoCache.road(span.road);
+    float s = 0;
+    if (geo && pointedStation(editor, handle, geo->curve, s))
+        handles.offset = (handle.end == 1 ? std::max(*span.s0, *span.s1) : std::min(*span.s0, *span.s1)) - s;
+}
+
+// A mere click on a handle changes nothing.
+void startMoving(Editor& editor) {
+    editor.work->endHandles->moved = true;
+    editor.pushUndo();
+    const Span span = spanOf(editor.network, editor.work->endHandles->endDrag);
     if (*span.s0 > *span.s1) std::swap(*span.s0, *span.s1);
-    editor.work->endHandles->endDragging = true;
-    editor.work->endHandles->endDrag = handle;
+    if (Tunnel* tunnel = editor.network.tunnel(editor.work->endHandles->endDrag.id)) tunnel->automatic = false;
 }
 
 void letGo(Editor& editor) {
     editor.work->endHandles->endDragging = false;
     editor.work->endHandles->endDrag = {};
-    editor.geoCache.decalsDirty = true;  // so that the upkeep that waits for the button runs now
+    if (editor.work->endHandles->moved)
+        editor.geoCache.decalsDirty = true;  // so that the upkeep that waits for the button runs now
 }
 
 void moveEnd(Editor& editor, const Span& span, const Curve& curve) {
     float& s0 = *span.s0;
     float& s1 = *span.s1;
     const bool far = editor.work->endHandles->endDrag.end == 1;
-    const float height = curve.at(std::clamp(far ? s1 : s0, 0.f, curve.length)).pos.y;
-    glm::vec3 point;
-    if (Editor::rayPlane(editor.mouseRay(), height, point)) {
-        float s = curve.closest(point);
+    float s = 0;
+    if (pointedStation(editor, editor.work->endHandles->endDrag, curve, s)) {
+        s += editor.work->endHandles->offset;
         if (s < kSnap) s = 0;
         if (s > curve.length - kSnap) s = curve.length;
         if (far)
@@ -125,8 +149,9 @@ bool endHandlesInput(Editor& editor) {
         letGo(editor);
         return geo != nullptr;
     }
-    if (Tunnel* tunnel = editor.network.tunnel(editor.work->endHandles->endDrag.id)) tunnel->automatic = false;
-    moveEnd(editor, span, geo->curve);
+    const bool still = !editor.work->endHandles->moved && editor.mousePos == editor.work->endHandles->pressed;
+    if (!still && !editor.work->endHandles->moved) startMoving(editor);
+    if (!still) moveEnd(editor, span, geo->curve);
     editor.work->endHandles->endHover = editor.work->endHandles->endDrag;
     return true;
 }

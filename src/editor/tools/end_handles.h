@@ -2,6 +2,7 @@
 // The ends of tunnels and barriers, which can be dragged along their road.
 
 #include <cstdint>
+#include <glm/vec2.hpp>
 #include <glm/vec3.hpp>
 
 #include "editor/editor_types.h"
@@ -18,6 +19,9 @@ struct EndHandleRef {
 struct EndHandles {
     bool endDragging = false;
     EndHandleRef endDrag, endHover;
+    bool moved = false;    // since it was grabbed
+    glm::vec2 pressed{0};  // px, where it was grabbed
+    float offset = 0;      // m along the road from the pointer to the end
 };
 
 bool endHandlesInput(Editor& editor);

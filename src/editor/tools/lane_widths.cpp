@@ -68,7 +68,10 @@ void laneWidthInput(Editor& editor, const Hit& lane, bool clicked) {
     }
     if (!clicked) return;
     editor.pushUndo();
-    if (!edit.onPoint) road->profile.moveEdge(edit.lane, edit.side, edit.s, 0, editor.lanesTool->taperShape);
+    if (!edit.onPoint) {
+        road->profile.moveEdge(edit.lane, edit.side, edit.s, 0, editor.lanesTool->taperShape);
+        editor.touchRoad(road->id);  // a new point reshapes a tapering edge even before it moves
+    }
     edit.onPoint = edit.dragging = true;
     selectOneLane(editor, lane.sel());
 }

@@ -4,7 +4,9 @@
 #include <imgui.h>
 
 #include <cmath>
+#include <glm/geometric.hpp>
 
+#include "editor/camera_input.h"
 #include "editor/editor.h"
 #include "editor/layout.h"
 #include "editor/panels/screen.h"
@@ -51,6 +53,15 @@ void lookAlong(Editor& editor, const Hit& lane) {
     editor.work->measured->stoppingDistance = design::stoppingSight(editor.work->measured->sightSpeed, grade);
 }
 
+// Where a drag with the left button turns the view, only a press without one is a click.
+bool clicked(const Editor& editor) {
+    constexpr float kStill = 3;  // px
+    if (editor.spaceHeld) return false;
+    if (editor.mode != EditorMode::View) return ImGui::IsMouseClicked(0);
+    return editor.cameraDrag->camDrag < 0 && ImGui::IsMouseReleased(0) &&
+           glm::distance(editor.mousePos, editor.cameraDrag->camPressPos) < kStill;
+}
+
 }  // namespace
 
 void startMeasure(Editor& editor) {
@@ -83,7 +94,7 @@ void measureInput(Editor& editor) {
     const Hit lane = pickLane(editor, ray);
     editor.work->measured->measureHover = lane.kind == SelKind::Lane ? lane : pickRoad(editor, ray, 0);
     editor.work->measured->measureCursor = surfacePoint(editor, ray, 0);
-    if (!ImGui::IsMouseClicked(0)) return;
+    if (!clicked(editor)) return;
     if (editor.measureTool->measureMode == MeasureMode::Sight)
         lookAlong(editor, lane);
     else

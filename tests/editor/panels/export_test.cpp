@@ -2,10 +2,12 @@
 
 #include <gtest/gtest.h>
 
+#include <cstdio>
 #include <filesystem>
 
 #include "editor/panels/export_dialog.h"
 #include "editor/panels/export_job.h"
+#include "services/files.h"
 #include "support/editor_screen.h"
 #include "support/maps.h"
 #include "support/press_widget.h"
@@ -16,7 +18,7 @@ namespace {
 
 struct Exporting : testing::Test {
     // Opens the dialog, exports to the path it offers, and returns the last message.
-    std::string exportTo(const std::string& folder, const std::string& extension = ".xodr") {
+    std::string exportTo(const std::string& folder, const std::string& extension = ".xodr", const std::string& typed = "") {
         Editor& editor = screen.editor;
         for (size_t i = 0; i < exportFormats().size(); ++i)
             if (exportFormats()[i].extension == extension) editor.exportDialog->exportFormat = int(i);
@@ -24,6 +26,8 @@ struct Exporting : testing::Test {
         editor.exportDialog->exportPopupRequest = true;
         screen.frame();
         screen.frame();
+        if (!typed.empty())
+            std::snprintf(editor.exportDialog->exportPath, sizeof editor.exportDialog->exportPath, "%s", typed.c_str());
         editor.toastText.clear();
         pressWidget("Export", {"export"});
         const auto ended = [&] {
@@ -65,4 +69,18 @@ TEST_F(Exporting, EveryFormatWritesItsFile) {
 TEST_F(Exporting, SaysWhyItFailed) {
     const std::string message = exportTo("/dev/null/folder");
     EXPECT_TRUE(message.starts_with("Export failed: ")) << message;
+}
+
+TEST_F(Exporting, NoFormatTakesThePlaceOfAMap) {
+    const std::string map = folder + "/town.json";
+    screen.editor.network.scenarios.emplace_back().actors = {actorAt(screen.editor.network.roads[0], 1, 50, 10)};
+    std::filesystem::create_directories(folder);
+    replaceFile(map, "the map");
+    for (const ExportFormat& format : exportFormats()) {
+        exportTo(folder, format.extension, map);
+        std::string text;
+        readFile(map, text);
+        EXPECT_EQ("the map", text) << format.label;
+    }
+    EXPECT_TRUE(std::filesystem::exists(folder + "/town.semantics.json"));
 }

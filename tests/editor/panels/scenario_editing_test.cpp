@@ -180,6 +180,19 @@ TEST_F(ScenarioEditing, ACriterionStartsWithWhatItNeeds) {
     EXPECT_TRUE(scenario().criteria.empty());
 }
 
+// ImGui ends the program when two fields of one window share an identity and one of them is typed into.
+TEST_F(ScenarioEditing, ASeedIsTypedWhileBothSectionsWithOneAreOpen) {
+    show(scenarioParameters, "Parameters and variants");
+    scenario().traffic.vehicles = 5;
+    show(scenarioTraffic, "Background traffic");
+    section = [](Editor& editor, Scenario& scenario, bool& changed) {
+        scenarioParameters(editor, scenario, changed);
+        scenarioTraffic(editor, scenario, changed);
+    };
+    type({"##trafficseed", ""}, "7");
+    EXPECT_EQ(17u, scenario().traffic.seed) << "typed behind the 1 that was there";
+}
+
 TEST_F(ScenarioEditing, TagsAreWhatStandsBetweenCommas) {
     section = scenarioSettings;
     type({"##tags"}, " AEB ,, urban , ");
@@ -208,6 +221,17 @@ TEST_F(VariantSection, EveryVariantIsJudged) {
     EXPECT_TRUE(editor.work->variants->variantResults[0].passed);
     EXPECT_TRUE(editor.work->variants->variantResults[2].collision);
     EXPECT_EQ("time", editor.work->variants->variantColumns.at(0));
+}
+
+// The results name parameters by their places, where others may stand by now.
+TEST_F(VariantSection, ResultsEndWithTheirParameters) {
+    panel.press({"###run"});
+    ASSERT_FALSE(editor.work->variants->variantResults.empty());
+    editor.work->criticalCase->boundaryValid = true;
+    scenario().params.erase(scenario().params.begin());
+    panel.frame();
+    EXPECT_TRUE(editor.work->variants->variantResults.empty());
+    EXPECT_FALSE(editor.work->criticalCase->boundaryValid);
 }
 
 TEST_F(VariantSection, AListIsReadFromWhateverHoldsNumbers) {

@@ -167,3 +167,41 @@ TEST(ScenarioTimeline, ATimedEventIsDraggedToAnotherTime) {
     editor.undo();
     EXPECT_EQ(5, editor.network.scenarios[0].events[0].when[0].value);
 }
+
+TEST(ScenarioPanel, EveryScenarioIsExportedToItsOwnFile) {
+    PanelFrames files(withScenario());
+    Editor& editor = files.editor;
+    const auto proposed = [&](int scenario) {
+        files.draw = [scenario](Editor& e) { scenarioExport(e, e.network.scenarios[scenario]); };
+        files.frame();
+        return std::string(editor.work->scenarioFiles->scenarioExportPath);
+    };
+    editor.network.scenarios = std::vector<Scenario>(3, editor.network.scenarios[0]);
+    editor.network.scenarios[0].name = "Other";
+    editor.network.scenarios[1].name = editor.network.scenarios[2].name = "Cut-in";
+    EXPECT_TRUE(proposed(0).ends_with("/untitled_Other.xosc")) << proposed(0);
+    EXPECT_TRUE(proposed(1).ends_with("/untitled_Cut_in.xosc"));
+    EXPECT_TRUE(proposed(2).ends_with("/untitled_Cut_in_2.xosc"));
+    proposed(0);
+    editor.network.scenarios.erase(editor.network.scenarios.begin());
+    EXPECT_TRUE(proposed(0).ends_with("/untitled_Cut_in.xosc")) << "another one stands in its place now";
+    editor.mapPath = "/maps/town.json";
+    EXPECT_TRUE(proposed(0).ends_with("/town_Cut_in.xosc"));
+}
+
+// Clicks name their place by its position in lists: they would change another event or scenario.
+TEST(ScenarioPanel, NoClickIsWaitedForAfterWhatItWasForChanged) {
+    using Widget = std::initializer_list<std::variant<const char*, int>>;
+    const Widget changes[] = {{1, "##scenario"}, {"Delete this scenario"}, {0, "x"}};
+    for (const Widget& change : changes) {
+        PanelFrames panel(withScenario(), &uiScenarioPanel);
+        Editor& editor = panel.editor;
+        editor.network.scenarios.push_back(editor.network.scenarios[0]);
+        editor.work->scenario->selectedScenario = 0;
+        editor.work->scenario->pathEvent = 0;
+        editor.work->scenario->pickingPoint = true;
+        panel.press(change);
+        EXPECT_EQ(-1, editor.work->scenario->pathEvent);
+        EXPECT_FALSE(editor.work->scenario->pickingPoint);
+    }
+}

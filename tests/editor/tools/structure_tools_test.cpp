@@ -164,3 +164,21 @@ TEST_F(TheEndHandles, AnEndIsDraggedAlongTheRoad) {
     }
     EXPECT_EQ(std::size(cases), steps());
 }
+
+TEST_F(TheEndHandles, AClickMovesNothing) {
+    set2D(editor, false);
+    for (const float pitch : {0.35f, 0.6f, 1.2f}) {
+        map.tunnels = {{900, west(), 40, 60, 0, true}};
+        editor.sel = {SelKind::Tunnel, 900, -1};
+        editor.camera.pitch = pitch;
+        clicks.frame();
+        glm::vec3 place(0);
+        ASSERT_TRUE(endHandle(editor, SelKind::Tunnel, 900, 0, place));
+        clicks.click(place);
+        EXPECT_EQ(40, map.tunnels[0].s0) << pitch;
+        EXPECT_EQ(0u, steps());
+        clicks.drag(place, place + glm::vec3(10, 0, 0));
+        EXPECT_NEAR(50, map.tunnels[0].s0, 0.5f) << "the end follows the pointer";
+        editor.undo();
+    }
+}

@@ -1,0 +1,10 @@
+#pragma once
+// Where the files of a map's underlays are found, also after the map was moved together with them.
+
+#include <string>
+
+struct Network;
+
+std::string underlayFile(const std::string& stored, const std::string& mapPath);  // at its stored path, else beside the map
+// Stores where the underlays are found, so that the map can move without them. True when a path changed.
+bool settleUnderlays(Network& map, const std::string& mapPath);

@@ -1,0 +1,33 @@
+#include "project/project_folder.h"
+
+#include <filesystem>
+#include <nlohmann/json.hpp>
+#include <unordered_map>
+
+#include "services/files.h"
+
+namespace fs = std::filesystem;
+using nlohmann::json;
+
+bool isProjectFolder(const std::string& folder) {
+    const std::string path = folder + "/" + kProjectStem + ".json";
+    std::error_code missing;
+    const fs::file_time_type changed = fs::last_write_time(path, missing);
+    if (missing) return false;
+    // The start screen asks for every map in every frame, and the file may be a map of many megabytes.
+    struct Answer {
+        fs::file_time_type changed;
+        bool project;
+    };
+    thread_local std::unordered_map<std::string, Answer> answers;
+    const auto known = answers.find(path);
+    if (known != answers.end() && known->second.changed == changed) return known->second.project;
+
+    std::string text;
+    readFile(path, text);
+    const json file = json::parse(text, nullptr, false);
+    // A damaged list may well be a project's: opening it says what is wrong.
+    const bool project = file.is_discarded() || (file.is_object() && (file.contains("maps") || file.contains("worlds")));
+    answers[path] = {changed, project};
+    return project;
+}

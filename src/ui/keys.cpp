@@ -1,0 +1,12 @@
+#include "ui/keys.h"
+
+#include <imgui.h>
+
+namespace ui {
+
+void keyUsed(int key) {
+    constexpr float kHeldAlready = 1e-4f;  // s; a press is new only at 0
+    ImGui::GetIO().KeysDownDuration[key] = kHeldAlready;
+}
+
+}  // namespace ui
