@@ -27,11 +27,6 @@ constexpr float kToastSeconds = 6;
 enum Kind : int { kImage, kElevation, kPoints };
 constexpr int kByHeight = 0, kOwnColours = 3;
 
-bool isThere(const fs::path& path) {
-    std::error_code code;
-    return fs::exists(path, code);
-}
-
 bool read(const std::string& path, int kind, UnderlayData& out, std::string& error) {
     if (kind == kPoints) return readLas(path, kMostPoints, out.cloud, &error);
     return readRaster(path, kind == kElevation, out.raster, &error, kLargestUnderlayPicture);

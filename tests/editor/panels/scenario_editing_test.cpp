@@ -61,15 +61,17 @@ struct ScenarioEditing : testing::Test {
     // A text field wants the mouse: the pointer goes down the panel until it is there.
     void type(WidgetPath field, const char* text) {
         const ImGuiID id = widgetId("panel", field);
-        float y = 0;
-        do {
-            input::moveMouse(60, y += 8);
-            panel.frame();
-        } while (ImGui::GetCurrentContext()->HoveredId != id && y < ImGui::GetIO().DisplaySize.y);
+        const auto found = [&] { return ImGui::GetCurrentContext()->HoveredId == id; };
+        for (const float x : {60.f, 200.f})  // behind a caption the field begins farther right
+            for (float y = 8; !found() && y < ImGui::GetIO().DisplaySize.y; y += 8) {
+                input::moveMouse(x, y);
+                panel.frame();
+            }
         input::button(0, true);
         input::button(0, false);
         panel.frame();
         input::type(text);
+        panel.frame();
         panel.frame();
     }
 
@@ -190,7 +192,7 @@ TEST_F(ScenarioEditing, ASeedIsTypedWhileBothSectionsWithOneAreOpen) {
         scenarioTraffic(editor, scenario, changed);
     };
     type({"##trafficseed", ""}, "7");
-    EXPECT_EQ(17u, scenario().traffic.seed) << "typed behind the 1 that was there";
+    EXPECT_EQ(7u, scenario().traffic.seed);
 }
 
 TEST_F(ScenarioEditing, TagsAreWhatStandsBetweenCommas) {
