@@ -225,7 +225,11 @@ bool LaneRouter::search(const LaneWay& from, float s, const ScenarioPoint& targe
         error = "the waypoint's road or lane no longer exists";
         return false;
     }
-    Search search(*this, target);
+    // A place that a junction has since grown over counts as the end of the lane.
+    ScenarioPoint reachable = target;
+    float s0, s1;
+    if (span(target.road, s0, s1)) reachable.s = std::clamp(target.s, s0, s1);
+    Search search(*this, reachable);
     if (!search.run(from, s)) {
         error = "no legal way: the lane directions or the turns allowed at the junctions do not lead there";
         return false;
@@ -245,7 +249,7 @@ RoutePlan LaneRouter::planFrom(const LaneWay& from, float s, const std::vector<S
         }
         plan.legs.back().waypoint = i;
         way = plan.legs.back().way;
-        s = waypoints[i].s;
+        s = plan.legs.back().s1;
     }
     plan.complete = true;
     return plan;

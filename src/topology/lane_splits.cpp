@@ -182,6 +182,14 @@ bool divides(const Fork& fork, size_t& lefts) {
     return lefts <= fork.left.lanes.size() && ways.size() - lefts <= fork.right.lanes.size();
 }
 
+// Draws in what faces the other branch at the gore. Before that, its sidewalk would seem to continue lanes of the trunk.
+void narrowFacingLanes(Network& map, uint32_t split) {
+    GorePlan plan;
+    if (!planGore(map, split, false, plan)) return;
+    map.road(plan.left.road)->profile = std::move(plan.leftProfile);
+    map.road(plan.right.road)->profile = std::move(plan.rightProfile);
+}
+
 void shiftEnd(Road& road, uint32_t node, float shift) { (road.a == node ? road.offA : road.offB) = shift; }
 
 }  // namespace
@@ -210,6 +218,7 @@ bool makeLaneSplit(Network& map, uint32_t nodeId) {
     shiftEnd(*map.road(fork->left.road), nodeId, left);
     shiftEnd(*map.road(fork->right.road), nodeId, right);
     for (const uint32_t road : {fork->trunk.road, fork->left.road, fork->right.road}) openEnd(*map.road(road), nodeId);
+    narrowFacingLanes(map, nodeId);
     finishGore(map, nodeId, false);
     return true;
 }
