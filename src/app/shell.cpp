@@ -19,6 +19,7 @@
 #include "app/script_runner.h"
 #include "app/unsaved_dialog.h"
 #include "editor/autosave.h"
+#include "editor/drive/drive.h"
 #include "editor/editor.h"
 #include "editor/projects.h"
 #include "model/catalog.h"
@@ -232,6 +233,7 @@ private:
                            (action.kind == MenuAction::Open && samePlace(editor_->documentPath(), action.path));
         if (stays || !editor_->documentOpen || !editor_->dirty) return perform(action);
         pending_ = action;
+        pauseDrive(*editor_, true);  // the question needs the mouse
         openUnsavedDialog();
     }
 

@@ -85,6 +85,10 @@ bool Navigation::passWaypoint(const Car& car, float time, DriveLog& log) {
 
 void Navigation::update(const Car& car, const LaneFix& fix, float time, DriveLog& log) {
     takePlan(car);
+    if (!active() && guided()) {
+        plan_ = {};
+        way_ = {};
+    }
     nearest_ = nearestPoint(way_, car.footing(), nearest_);
     off_ = distanceToWay(way_, car.footing(), nearest_).distance;
     if (active() && !arrived_) passWaypoint(car, time, log);
@@ -123,7 +127,7 @@ void Navigation::takePlan(const Car& car) {
     constexpr float kLost = 30;  // m from the old way; then it helps no more
     if (!job_.valid() || job_.wait_for(std::chrono::seconds(0)) == std::future_status::timeout) return;
     Planned planned = job_.get();
-    if (std::exchange(unwanted_, false) || arrived_) return;
+    if (std::exchange(unwanted_, false) || arrived_ || !active()) return;
     problem_ = planned.plan.error;
     if (planned.plan.complete) {
         plan_ = std::move(planned.plan);

@@ -24,7 +24,7 @@ public:
     // Ticks off waypoints and keeps the way up to date.
     void update(const Car& car, const LaneFix& fix, float time, DriveLog& log);
 
-    bool active() const { return !waypoints_.empty(); }
+    bool active() const { return on && !waypoints_.empty(); }
     const std::vector<ScenarioPoint>& waypoints() const { return waypoints_; }
     int next() const { return next_; }         // waypoint
     bool arrived() const { return arrived_; }  // at the last one
@@ -40,6 +40,7 @@ public:
     bool onWay() const { return off_ < kOnWay; }
     bool turning() const;  // makes a U-turn, wider than any lane
 
+    bool on = true;     // off, it leads along the lane and remembers its route
     bool wait = false;  // for plans, so that the same keys give the same drive
 
 private:

@@ -73,8 +73,14 @@ void TrafficRules::locate(const Car& car, const Navigation& navigation) {
     router_.locate(car.footing(), heading, fix);
 }
 
-void TrafficRules::update(const Car& car, const Navigation& navigation, float time, float dt, DriveLog& log) {
+void TrafficRules::look(const Car& car, const Navigation& navigation) {
     locate(car, navigation);
+    const Road* road = map_.road(fix.road);
+    limit = road && fix.lane >= 0 ? road->profile.lanes[fix.lane].speed : 0;
+}
+
+void TrafficRules::update(const Car& car, const Navigation& navigation, float time, float dt, DriveLog& log) {
+    look(car, navigation);
     const bool moving = car.speed() > kMoving && !navigation.turning();
     if (!fix.wrongWay || !moving) {
         wrongWay_ = {};
@@ -95,8 +101,6 @@ void TrafficRules::update(const Car& car, const Navigation& navigation, float ti
 }
 
 void TrafficRules::checkSpeed(const Car& car, float dt, float time, DriveLog& log) {
-    const Road* road = map_.road(fix.road);
-    limit = road && fix.lane >= 0 ? road->profile.lanes[fix.lane].speed : 0;
     const float speed = 3.6f * car.speed();
     if (limit <= 0 || speed <= limit) {
         speeding_ = {};

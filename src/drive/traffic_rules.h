@@ -15,6 +15,8 @@ public:
 
     TrafficRules(const Network& map, const GeoCache& geo, const LaneRouter& router);
 
+    // Where the car is, without judging how it got there.
+    void look(const Car& car, const Navigation& navigation);
     // After `dt` seconds of driving, `time` of the whole drive.
     void update(const Car& car, const Navigation& navigation, float time, float dt, DriveLog& log);
     // The car was put somewhere else.

@@ -11,6 +11,7 @@
 
 #include "editor/camera_input.h"
 #include "editor/commands.h"
+#include "editor/drive/drive.h"
 #include "editor/editor.h"
 #include "editor/neighbours.h"
 #include "editor/picking.h"
@@ -223,7 +224,8 @@ void cameraKeys(Editor& editor, float dt) {
 void Editor::render(int width, int height) {
     if (mode == EditorMode::Project) return clearToPaper(renderer, width, height);
     RenderSettings settings = viewSettings;
-    settings.grid = viewSettings.grid && mode == EditorMode::Edit;
+    const Drive* drive = work->driving->drive.get();
+    settings.grid = viewSettings.grid && mode == EditorMode::Edit && !drive;
     settings.gridSpacing = roadTool->gridSize;
     settings.time = glfwGetTime();
     settings.linework = linework;
@@ -233,7 +235,9 @@ void Editor::render(int width, int height) {
     settings.levelCeiling = levelCeiling;
     applyScenarioLight(*this, settings);
     renderer.render(camera, width, height, network, geoCache, settings, highlightOf(*this),
-                    work->preview->toolPreviewShown ? &work->preview->toolPreview : nullptr);
+                    drive                             ? &drive->scene.boxes
+                    : work->preview->toolPreviewShown ? &work->preview->toolPreview
+                                                      : nullptr);
 }
 
 void cameraInput(Editor& editor, float dt) {

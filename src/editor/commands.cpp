@@ -6,6 +6,7 @@
 #include "editor/clipboard.h"
 #include "editor/delete.h"
 #include "editor/dialogs.h"
+#include "editor/drive/drive.h"
 #include "editor/fixes.h"
 #include "editor/panels/accessibility.h"
 #include "editor/panels/compare.h"
@@ -234,6 +235,10 @@ std::vector<Command> commands(Editor& editor) {
             editor.trafficTool->routesMode = true;
         },
         toolInfo(Tool::Traffic).art);
+    list.onMap("Drive", "Drop a car and drive...", ui::Icon::Road, "", [&editor] { beginDropCar(editor); });
+    for (int i = 0; i < int(editor.network.routes.size()); ++i)
+        list.onMap("Drive", "Autopilot the route: " + editor.network.routes[i].name, ui::Icon::Road, "",
+                   [&editor, i] { startRouteDrive(editor, i); });
     list.always("Help", "Controls", ui::Icon::Info, "F1", [&editor] { editor.screen->showHelp = true; });
     list.onMap("Help", "Take the tour", ui::Icon::Info, "", [&editor] { startTour(editor); });
     list.always("Settings", "Interface size and accessibility...", ui::Icon::Settings, "",

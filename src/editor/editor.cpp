@@ -15,6 +15,7 @@
 #include "editor/context_menus.h"
 #include "editor/country.h"
 #include "editor/dialogs.h"
+#include "editor/drive/drive.h"
 #include "editor/edit_points.h"
 #include "editor/map_copy.h"
 #include "editor/neighbours.h"
@@ -88,6 +89,7 @@ void Editor::init(const std::string& root) {
 
 // The modes, looks and tool settings stay.
 void Editor::setMap(Network map) {
+    endDrive(*this);
     work.renew(renderer);
     // The answer would put the new map where the old one was to be saved.
     if (dialogs->dialog.kind == kSaveAsDialog) dialogs->dialog.kind = 0;

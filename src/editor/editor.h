@@ -53,6 +53,7 @@ struct MapWork {
     Room<struct MapFindings> findings;
     Room<struct TrafficFindings> trafficFindings;
     Room<struct Routes> routes;
+    Room<struct DriveWork> driving;
     Room<struct ScenarioPreview> scenarioPreview;
     Room<struct Variants> variants;
     Room<struct CriticalCase> criticalCase;
@@ -197,6 +198,7 @@ public:
     Room<struct SignalSettings> signalSettings;
     Room<struct TimelineSettings> timeline;
     Room<struct VariantSettings> variantSettings;
+    Room<struct DriveSettings> driveSettings;
 
     // Windows and what runs beside them.
     Room<struct Screen> screen;

@@ -13,6 +13,7 @@
 #include "editor/context_menus.h"
 #include "editor/delete.h"
 #include "editor/dialogs.h"
+#include "editor/drive/drive.h"
 #include "editor/map_copy.h"
 #include "editor/neighbours.h"
 #include "editor/overlay/affordance.h"
@@ -174,7 +175,9 @@ void pointerInput(Editor& editor, float dt) {
     editor.hover = {};
     if (editor.mouseOverUi) editor.work->traffic->directionHover = {};
 
-    if (editor.measureTool->measuring)
+    if (editor.work->driving->dropping)
+        dropCarInput(editor);
+    else if (editor.measureTool->measuring)
         measureInput(editor);
     else if (!(editor.validationWindow->showValidation && !editor.drag.active && markerClickInput(editor)))
         activeToolInput(editor, dt);
@@ -218,6 +221,7 @@ void Editor::frame(GLFWwindow*, float dt) {
     countUse(*this);
 
     ui();
+    if (work->driving->drive) return driveFrame(*this, dt);
     mouseOverUi = io.WantCaptureMouse && cameraDrag->camDrag < 0 && !drag.active;
     typing = io.WantTextInput;
     setShownCountry(network.country);
@@ -239,6 +243,7 @@ void Editor::frame(GLFWwindow*, float dt) {
 }
 
 double Editor::idleInterval() const {
+    if (work->driving->drive && !work->driving->drive->paused) return 0;
     if (work->scenarioPreview->timelinePlaying && mode == EditorMode::Edit && tool == Tool::Scenarios) return 0;
     if (work->junctionEditor->junctionEditorNode && work->signals->signalPlaying) return kMovingInterval;
     if (linework || semanticLook) return kStillInterval;

@@ -122,7 +122,8 @@ const std::vector<ToolInfo>& toolTable() {
          .gap = 0,
          .counted = "traffic",
          .help = "Directions, turns and signals: lane directions at intersections, which lane may turn where,\n"
-                 "what is allowed through each intersection, signal plans; conflicts are flagged.",
+                 "what is allowed through each intersection, signal plans; conflicts are flagged.\n"
+                 "Routes: waypoints joined by the legal route. Drive: drop a car and test it all.",
          .input = [](Editor& editor, float) { trafficToolInput(editor); },
          .settings = uiTrafficPanel,
          .hint = trafficHint},

@@ -2,6 +2,7 @@
 
 #include <imgui.h>
 
+#include "editor/drive/drive.h"
 #include "editor/editor.h"
 #include "editor/layout.h"
 #include "editor/panels/export_dialog.h"
@@ -37,6 +38,10 @@ void chooseSidePanels(const Editor& editor, SidePanels& panels) {
 }  // namespace
 
 void Editor::ui() {
+    if (work->driving->drive) {
+        pollExportJob(*this);
+        return uiDriveHud(*this);
+    }
     const bool planning = mode == EditorMode::Project;
     uiMenu(*this);
     chooseSidePanels(*this, screen->sidePanels);
@@ -57,6 +62,7 @@ void Editor::ui() {
         uiJunctionEditor(*this);
         uiGeoWindow(*this);
         uiOdrInspector(*this);
+        uiAutopilotWindow(*this);
     }
     uiHistory(*this);
     uiCompare(*this);

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "document/map_diff.h"
+#include "editor/drive/drive.h"
 #include "editor/editor.h"
 #include "editor/map_copy.h"
 #include "editor/panels/signal_views.h"
@@ -88,6 +89,7 @@ void Editor::dropUndo() {
 }
 
 void Editor::undo() {
+    endDrive(*this);
     stopTool(*this);
     drag = {};
     if (undoStack.empty()) return;
@@ -98,6 +100,7 @@ void Editor::undo() {
 }
 
 void Editor::redo() {
+    endDrive(*this);
     stopTool(*this);
     drag = {};
     if (redoStack.empty()) return;

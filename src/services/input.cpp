@@ -21,6 +21,7 @@ struct Event {
 constexpr float kNowhere = -FLT_MAX;  // where ImGui wants the pointer while it is outside
 
 std::deque<Event> gEvents;
+ImVec2 gPointer(kNowhere, kNowhere);
 double gLastInput = 0;
 
 void push(const Event& event) {
@@ -123,9 +124,8 @@ void attach(GLFWwindow* window) {
 void feed() {
     // The backend polls the mouse by itself; only the queue counts.
     static bool buttons[5] = {};
-    static ImVec2 position(-FLT_MAX, -FLT_MAX);
     ImGuiIO& io = ImGui::GetIO();
-    io.MousePos = position;
+    io.MousePos = gPointer;
     for (int i = 0; i < IM_ARRAYSIZE(buttons); ++i) io.MouseDown[i] = buttons[i];
 
     Seen seen;
@@ -138,7 +138,7 @@ void feed() {
     io.KeyAlt = io.KeysDown[GLFW_KEY_LEFT_ALT] || io.KeysDown[GLFW_KEY_RIGHT_ALT];
     io.KeySuper = io.KeysDown[GLFW_KEY_LEFT_SUPER] || io.KeysDown[GLFW_KEY_RIGHT_SUPER];
 
-    position = io.MousePos;
+    gPointer = io.MousePos;
     for (int i = 0; i < IM_ARRAYSIZE(buttons); ++i) buttons[i] = io.MouseDown[i];
 }
 
@@ -152,6 +152,11 @@ bool held() {
 }
 
 double lastTime() { return gLastInput; }
+
+void pointer(float& x, float& y) {
+    x = gPointer.x;
+    y = gPointer.y;
+}
 
 void moveMouse(float x, float y) { push({Event::Move, 0, false, x, y}); }
 void turnWheel(float x, float y) { push({Event::Wheel, 0, false, x, y}); }

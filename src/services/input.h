@@ -17,6 +17,9 @@ bool waiting();     // events are left for the next frame
 bool held();        // a key or a button is down
 double lastTime();  // glfw seconds of the last event
 
+// Where the pointer is in this frame. While the window holds it captive it has no bounds, and only its movements mean something.
+void pointer(float& x, float& y);
+
 // For scripts. Positions are window pixels, keys and buttons GLFW codes.
 void moveMouse(float x, float y);
 void turnWheel(float x, float y);

@@ -34,6 +34,7 @@ const Row kRows[] = {
     {"Scenarios", "Drag actors, rings and points to shape the situation (Shift+wheel on an actor: its speed)"},
     {"Scenarios: timeline", "Drag the ruler to look at any moment, an event's block to another time"},
     {"Scenarios: $ buttons", "Make a number a parameter: variants try its values"},
+    {"Scenarios: Drive it", "Be the ego: drive it yourself while everyone else plays the scenario"},
     {"Picking",
      "Select picks whole objects; Lanes always picks lanes; Piers, Barriers and Tunnels pick their own kind (a road "
      "adds one)"},
@@ -70,6 +71,14 @@ const Row kRows[] = {
     {"Traffic: click a node", "Show what traffic may do there"},
     {"Traffic: click an arrow", "Turn the lane round"},
     {"Traffic: click a movement", "The lane may / may not turn there (Alt: the whole road)"},
+
+    {nullptr, "Drive"},
+    {"Traffic > Drive", "Drop a car on the map: W/S, A/D, Space, Shift; the mouse looks around"},
+    {"Esc (driving)", "Pause: guidance, assists, navigation, and what was noted of the drive"},
+    {"C / G (driving)", "Cruise control / autopilot; any driving key takes over"},
+    {"Traffic > Routes", "Waypoints on lanes, navigated while you drive"},
+    {"Routes: Autopilot", "Watch it drive a route, or run it at once for its findings"},
+    {"Highlights", "A run replayed, in slow motion where something happened"},
     {"Traffic: select roads", "Click a road; Shift or Cmd adds more"},
 
     {nullptr, "Terrain (9)"},

@@ -5,6 +5,7 @@
 #include <cstdio>
 #include <utility>
 
+#include "editor/drive/drive.h"
 #include "editor/editor.h"
 #include "editor/route_points.h"
 #include "editor/routes.h"
@@ -104,6 +105,29 @@ void waypointRows(Editor& editor) {
     editor.dirty = true;
 }
 
+void autopilotSection(Editor& editor) {
+    const int route = editor.work->routes->selectedRoute;
+    ui::separatorText("Autopilot");
+    ImGui::PushStyleColor(ImGuiCol_Text, ui::kTextDim);
+    ImGui::TextWrapped(
+        "Drives the route with the car's physics at the lanes' speed limits, pressing the keys a driver would, and says what the "
+        "limits are like to drive.");
+    ImGui::PopStyleColor();
+    uiAutopilotModes(editor);
+    const float width = (ImGui::GetContentRegionAvail().x - ImGui::GetStyle().ItemSpacing.x) / 2;
+    ImGui::BeginDisabled(!routePlan(editor, route).complete);
+    if (ImGui::Button("Watch it drive", ImVec2(width, 0))) startRouteDrive(editor, route);
+    ui::tip(
+        "In the car, in real time, from waypoint 1: any driving key takes over (then you are navigated along it).\n"
+        "Its findings appear as it drives and in the driving menu (Esc).");
+    ImGui::SameLine();
+    if (ImGui::Button("Run it now", ImVec2(width, 0))) runRouteAutopilot(editor, route);
+    ui::tip("The same drive simulated at once, without the view: its results open in a window, with its highlights to watch.");
+    ImGui::EndDisabled();
+    ui::bullet(
+        "Scenarios: an actor takes a route as its own in its Route settings. It exports as the actor's OpenSCENARIO route.");
+}
+
 }  // namespace
 
 void uiRoutesPanel(Editor& editor) {
@@ -130,6 +154,9 @@ void uiRoutesPanel(Editor& editor) {
     if (ImGui::Button("Delete route")) {
         editor.pushUndo();
         editor.network.routes.erase(editor.network.routes.begin() + editor.work->routes->selectedRoute);
+        int& navigated = editor.work->driving->route;
+        if (navigated == editor.work->routes->selectedRoute) navigated = -1;
+        if (navigated > editor.work->routes->selectedRoute) --navigated;
         editor.work->routes->selectedRoute = editor.work->routes->selectedWaypoint = -1;
         editor.dirty = true;
         return;
@@ -140,4 +167,5 @@ void uiRoutesPanel(Editor& editor) {
     waypointRows(editor);
     ImGui::TextDisabled(editor.work->routes->selectedWaypoint >= 0 ? "A click on a lane adds a waypoint after the selected one."
                                                                    : "A click on a lane adds a waypoint at the end.");
+    autopilotSection(editor);
 }

@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <string>
 
+#include "editor/drive/drive.h"
 #include "editor/panels/scenario_rows.h"
 #include "editor/panels/scenario_sections.h"
 #include "editor/scenario_colours.h"
@@ -47,18 +48,52 @@ void notesField(ScenarioRows& rows) {
                                             ImGui::GetColorU32(ImGuiCol_TextDisabled), "notes (what it tests, its source...)");
 }
 
+void resultLine(const ScenarioRun::Result& result) {
+    ImGui::PushStyleColor(ImGuiCol_Text, passColour(result.pass));
+    ImGui::TextWrapped("%s  %s", result.pass ? "pass" : "fail", result.what.c_str());
+    ImGui::PopStyleColor();
+}
+
 void outcome(const Scenario& scenario, const ScenarioRun& run) {
     ui::separatorText(run.results.empty() ? "Outcome" : run.passed() ? "Outcome: passes" : "Outcome: fails");
     if (run.results.empty()) note("No criteria: add some below.");
-    for (const ScenarioRun::Result& result : run.results) {
-        ImGui::PushStyleColor(ImGuiCol_Text, passColour(result.pass));
-        ImGui::TextWrapped("%s  %s", result.pass ? "pass" : "fail", result.what.c_str());
-        ImGui::PopStyleColor();
-    }
+    for (const ScenarioRun::Result& result : run.results) resultLine(result);
     const auto touched = std::find_if(run.contacts.begin(), run.contacts.end(),
                                       [](const ScenarioSim::Contact& contact) { return contact.b <= -2; });
     if (touched != run.contacts.end() && touched->a >= 0 && touched->a < int(scenario.actors.size()))
         note("%s touches background traffic at %.1f s", scenario.actors[touched->a].name.c_str(), touched->t);
+}
+
+void drives(Editor& editor, const Scenario& scenario) {
+    const float half = (ImGui::GetContentRegionAvail().x - ImGui::GetStyle().ItemSpacing.x) / 2;
+    if (ImGui::Button("Drive it (you are the ego)", ImVec2(half, 0))) startScenarioDrive(editor, false);
+    ui::tip("You drive the ego with the car; everyone else plays the scenario around you, and the criteria judge your drive.");
+    ImGui::SameLine();
+    if (ImGui::Button("Autopilot it", ImVec2(-FLT_MIN, 0))) startScenarioDrive(editor, true);
+    ui::tip(
+        "The autopilot drives the ego with the car's own physics: along its route (else its lane), at the lanes' speed limits,\n"
+        "pressing the same keys you would. The scenario plays around it and the criteria judge the drive.\n"
+        "Any driving key takes over.");
+    ImGui::SetNextItemWidth(half);
+    int mode = int(editor.driveSettings->autopilotMode);
+    if (ImGui::Combo(
+            "##apmode", &mode, [](void*, int i, const char** name) { return *name = autopilotModeName(AutopilotMode(i)), true; },
+            nullptr, kAutopilotModeCount))
+        editor.driveSettings->autopilotMode = AutopilotMode(mode);
+    ui::tip(
+        "Limit as guidance: it slows for bends (and says where a limit is too high).\n"
+        "Exactly at the limit: every bend at its limit (how safe the limit is).");
+    ImGui::SameLine();
+    if (ImGui::Button("Autopilot run", ImVec2(-FLT_MIN, 0))) runScenarioAutopilot(editor);
+    ui::tip(
+        "Simulated at once: the ego is the car, driven by the autopilot along its route (else its lane) at the speed limits;\n"
+        "the scenario plays around it and its criteria judge the drive. Not instead of the scenario's own run (there the\n"
+        "ego follows its lane as simulated): this is the car with its physics.");
+
+    const DriveWork& driving = *editor.work->driving;
+    if (driving.results.empty() || driving.resultsOf != scenario.name) return;
+    note("Your last drive:");
+    for (const ScenarioRun::Result& result : driving.results) resultLine(result);
 }
 
 }  // namespace
@@ -77,4 +112,5 @@ void scenarioSettings(Editor& editor, Scenario& scenario, bool& changed) {
     if (tags != before) scenario.tags = splitTags(tags);
     notesField(rows);
     if (const ScenarioRun* run = scenarioRun(editor)) outcome(scenario, *run);
+    drives(editor, scenario);
 }

@@ -7,6 +7,7 @@
 #include <string>
 
 #include "editor/delete.h"
+#include "editor/drive/drive.h"
 #include "editor/editor.h"
 #include "editor/panels/fields.h"
 #include "editor/panels/inspectors.h"
@@ -259,6 +260,15 @@ void uiTunnelPanel(Editor& editor) {
     note("%zu tunnels on this map", editor.network.tunnels.size());
 }
 
+static void driveSection(Editor& editor) {
+    ui::separatorText("Drive");
+    const bool dropping = editor.work->driving->dropping;
+    if (wideButton(dropping ? "Click a spot on the map..." : "Drop a car and drive") && !dropping) beginDropCar(editor);
+    note(
+        "Click where the car goes, then drive it: W/S, A/D, Space, Shift. Lane guidance shows where your lane may go by these "
+        "directions; Esc opens the driving menu.");
+}
+
 void uiTrafficPanel(Editor& editor) {
     bool directions = !editor.trafficTool->routesMode;
     if (switchButtons("Directions", "Routes", directions, "Lane directions, the turns each lane may make, signal plans",
@@ -272,6 +282,7 @@ void uiTrafficPanel(Editor& editor) {
         uiRoutesPanel(editor);
     else
         directionsPanel(editor);
+    driveSection(editor);
 }
 
 void uiPierInspector(Editor& editor, Pier& pier) {

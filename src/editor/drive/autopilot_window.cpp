@@ -1,0 +1,159 @@
+// The autopilot drives a route or a scenario at once, and a window tells what it found.
+
+#include <imgui.h>
+
+#include <algorithm>
+
+#include "editor/drive/drive.h"
+#include "editor/editor.h"
+#include "editor/scenario_colours.h"
+#include "editor/scenario_preview.h"
+#include "editor/tools/scenario_tool.h"
+#include "scenario/scenario_fields.h"
+#include "ui/fonts.h"
+#include "ui/theme.h"
+#include "ui/widgets.h"
+
+namespace {
+
+void showRun(Editor& editor, AutopilotRun run, const char* what, const std::string& name) {
+    DriveWork& work = *editor.work->driving;
+    std::string result = name + ": " + run.ending;
+    if (run.driven && !run.scenarioRun) result += " " + std::to_string(run.report.warnings()) + " warning(s)";
+    editor.toast(run.driven ? result : run.ending, 5);
+    work.run = std::make_shared<AutopilotRun>(std::move(run));
+    work.runTitle = std::string(what) + " \"" + name + "\"";
+}
+
+void criteria(const ScenarioRun& run) {
+    if (run.results.empty()) ImGui::TextDisabled("The scenario has no criteria.");
+    for (const ScenarioRun::Result& result : run.results) {
+        ImGui::TextColored(passColour(result.pass), result.pass ? "pass" : "fail");
+        ImGui::SameLine();
+        ImGui::TextWrapped("%s", result.what.c_str());
+    }
+    ImGui::Separator();
+}
+
+void headline(const AutopilotRun& run) {
+    const ApReport& report = run.report;
+    const char* name = report.mode == AutopilotMode::Guided ? "Limit fit" : "Safety at the limit";
+    if (!run.finished) ui::text(uiFonts().semibold, 16, ui::kBad, "Did not finish: %s", run.ending.c_str());
+    if (!report.scored) {
+        ui::text(uiFonts().semibold, 18, ui::kTextDim, "%s: not scored", name);
+    } else {
+        const ImVec4& mark = report.score >= 95 ? ui::kGood : report.score >= 80 ? ui::kWarn : ui::kBad;
+        ui::text(uiFonts().semibold, 18, run.finished ? mark : ui::kTextDim, "%s %.0f%s", name, report.score,
+                 run.finished ? "" : " (of the way it drove)");
+    }
+    ImGui::TextDisabled("%s", report.summary.c_str());
+    ImGui::TextDisabled("%s%s  %.2f km in %d:%02d", run.finished ? (run.ending + " ").c_str() : "",
+                        autopilotModeName(report.mode), report.distance / 1000, int(report.time) / 60, int(report.time) % 60);
+}
+
+void findingRow(Editor& editor, const ApFinding& finding) {
+    constexpr float kFarthest = 80, kBefore = 4;  // m, s
+    needGlyphs(finding.text);
+    ImGui::PushStyleColor(ImGuiCol_Text, finding.warning ? ui::kBad : ui::kTextDim);
+    ui::bullet("%s%s", finding.warning ? "" : "(note) ", finding.text.c_str());
+    ImGui::PopStyleColor();
+    ImGui::Indent();
+    if (ImGui::SmallButton("Show")) {
+        editor.camera.target = finding.pos;
+        editor.camera.distance = std::min(editor.camera.distance, kFarthest);
+    }
+    ImGui::SameLine();
+    if (ImGui::SmallButton("Watch it")) startReplay(editor, std::max(finding.start - kBefore, 0.f), false);
+    ui::tip("The run from a few seconds before, in slow motion where it happens.");
+    ImGui::Unindent();
+}
+
+void replayButtons(Editor& editor) {
+    const float width = (ImGui::GetContentRegionAvail().x - ImGui::GetStyle().ItemSpacing.x) / 2;
+    if (ImGui::Button("Highlights", ImVec2(width, 0))) startReplay(editor, 0, false);
+    ui::tip(
+        "The whole run replayed: fast where nothing happens, slowing to slow motion at each finding.\n"
+        "Space pauses, left / right jump between findings, R plays at real speed, Esc goes back.");
+    ImGui::SameLine();
+    if (ImGui::Button("At real speed", ImVec2(width, 0))) startReplay(editor, 0, true);
+}
+
+}  // namespace
+
+void uiAutopilotModes(Editor& editor) {
+    static const char* const kHelp[kAutopilotModeCount] = {
+        "The limit is the most it drives at; it slows for bends as a careful driver would. Where a bend holds it well below the "
+        "limit for a while, it warns that the limit may be too high there and suggests one that fits.",
+        "It does not slow for bends: every bend is taken at its limit, so the limit's own safety shows (how hard it pulls "
+        "sideways, "
+        "whether the car keeps its lane or the road)."};
+    for (int i = 0; i < kAutopilotModeCount; ++i) {
+        const auto mode = static_cast<AutopilotMode>(i);
+        ImGui::PushID(i);
+        if (ui::optionRow("mode", autopilotModeName(mode), kHelp[i], editor.driveSettings->autopilotMode == mode))
+            editor.driveSettings->autopilotMode = mode;
+        ImGui::PopID();
+    }
+}
+
+void runRouteAutopilot(Editor& editor, int route) {
+    if (route < 0 || route >= static_cast<int>(editor.network.routes.size())) return;
+    editor.refreshGeometry();
+    const MapRoute& chosen = editor.network.routes[route];
+    editor.work->driving->runScenario.reset();
+    showRun(editor,
+            runAutopilot(editor.network, editor.geoCache, {.mode = editor.driveSettings->autopilotMode, .route = chosen.points},
+                         modelSizes(editor)),
+            "Route", chosen.name);
+}
+
+void runScenarioAutopilot(Editor& editor) {
+    const int index = editor.work->scenario->selectedScenario;
+    if (index < 0 || index >= static_cast<int>(editor.network.scenarios.size())) return;
+    editor.refreshGeometry();
+    updateSightBlockers(editor);
+    std::optional<Scenario>& scenario = editor.work->driving->runScenario;
+    scenario = editor.network.scenarios[index];
+    applyParams(*scenario);
+    const AutopilotJob job{.mode = editor.driveSettings->autopilotMode,
+                           .scenario = &*scenario,
+                           .blockers = editor.work->scenarioPreview->sightBlockers};
+    showRun(editor, runAutopilot(editor.network, editor.geoCache, job, modelSizes(editor)), "Scenario", scenario->name);
+}
+
+void uiAutopilotWindow(Editor& editor) {
+    DriveWork& work = *editor.work->driving;
+    if (!work.run) return;
+    const float s = ui::dpi();
+    const ImVec2 display = ImGui::GetIO().DisplaySize;
+    ImGui::SetNextWindowPos(ImVec2(display.x / 2, 0.45f * display.y), ImGuiCond_Appearing, ImVec2(0.5f, 0.5f));
+    ImGui::SetNextWindowSize(ImVec2(460 * s, 0), ImGuiCond_Appearing);
+    ImGui::SetNextWindowSizeConstraints(ImVec2(360 * s, 0), ImVec2(720 * s, 0.8f * display.y));
+    const std::string title = "Autopilot run: " + work.runTitle + "###aprun";
+    needGlyphs(title);
+    bool open = true;
+    const std::shared_ptr<const AutopilotRun> run = work.run;
+    if (ui::beginFloating(title.c_str(), &open, ImGuiWindowFlags_NoSavedSettings)) {
+        ImGui::PushTextWrapPos(0);
+        if (!run->driven) {
+            ImGui::TextColored(ui::kBad, "%s", run->ending.c_str());
+        } else {
+            if (run->scenarioRun) criteria(*run->scenarioRun);
+            headline(*run);
+            if (run->report.findings.empty()) ImGui::TextColored(ui::kGood, "Nothing to report.");
+            if (!run->report.scored)
+                ImGui::TextDisabled("Set speed limits in the Traffic tool (select roads: Speed limit) for it to judge them.");
+            for (size_t i = 0; i < run->report.findings.size(); ++i) {
+                ImGui::PushID(int(i));
+                findingRow(editor, run->report.findings[i]);
+                ImGui::PopID();
+            }
+            replayButtons(editor);
+        }
+        ImGui::PopTextWrapPos();
+    }
+    ImGui::End();
+    if (open) return;
+    work.run.reset();
+    work.runScenario.reset();
+}

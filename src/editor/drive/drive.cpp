@@ -1,0 +1,225 @@
+// What starts and ends a drive.
+
+#include "editor/drive/drive.h"
+
+#include <GLFW/glfw3.h>
+#include <imgui.h>
+
+#include <algorithm>
+#include <cmath>
+
+#include "editor/editor.h"
+#include "editor/picking.h"
+#include "editor/routes.h"
+#include "editor/scenario_preview.h"
+#include "editor/tool_table.h"
+#include "editor/tools/scenario_tool.h"
+#include "model/plane.h"
+#include "scenario/scenario_points.h"
+
+namespace {
+
+// While driving, the mouse turns the view and the interface leaves it alone.
+void captureMouse(bool captured) {
+    ImGuiIO& io = ImGui::GetIO();
+    io.ConfigFlags = captured ? io.ConfigFlags | ImGuiConfigFlags_NoMouse : io.ConfigFlags & ~ImGuiConfigFlags_NoMouse;
+    GLFWwindow* window = glfwGetCurrentContext();
+    if (!window) return;
+    glfwSetInputMode(window, GLFW_CURSOR, captured ? GLFW_CURSOR_DISABLED : GLFW_CURSOR_NORMAL);
+    if (captured && glfwRawMouseMotionSupported()) glfwSetInputMode(window, GLFW_RAW_MOUSE_MOTION, GLFW_TRUE);
+}
+
+// The way traffic runs where a click hit a road; NaN beside all roads.
+float laneHeading(const Editor& editor, const Ray& ray) {
+    const Hit hit = pickRoad(editor, ray, 0);
+    const Road* road = editor.network.road(hit.id);
+    const RoadGeo* geo = editor.geoCache.road(hit.id);
+    if (hit.kind != SelKind::Road || !road || !geo) return NAN;
+    float dir = 1;
+    for (int i = 0; i < laneCount(road->profile); ++i)
+        if (road->profile.edge(i, hit.s) <= hit.t && hit.t <= road->profile.edge(i + 1, hit.s) && road->profile.lanes[i].dir != 0)
+            dir = float(road->profile.lanes[i].dir);
+    return headingAlong(dir * geo->curve.at(hit.s).dir);
+}
+
+bool onMap(const Terrain& terrain, const glm::vec3& p) {
+    return p.x >= terrain.originX && p.z >= terrain.originZ && p.x <= terrain.originX + (terrain.resX - 1) * terrain.cell &&
+           p.z <= terrain.originZ + (terrain.resZ - 1) * terrain.cell;
+}
+
+}  // namespace
+
+ModelSizes modelSizes(Editor& editor) {
+    Renderer& renderer = editor.renderer;
+    ModelSizes sizes;
+    sizes.bounds = [&renderer](int index, glm::vec3& low, glm::vec3& high) {
+        const Model* model = renderer.models.get(index);
+        if (!model) return false;
+        low = model->boundsMin;
+        high = model->boundsMax;
+        return true;
+    };
+    sizes.footprint = [&renderer](int index, float height, glm::vec3& low, glm::vec3& high) {
+        const Model* model = renderer.models.get(index);
+        const float full = model ? model->boundsMax.y - model->boundsMin.y : 0;
+        if (full <= 1e-6f) return false;
+        const int bands = static_cast<int>(model->footprint.size());
+        const int band = std::clamp(static_cast<int>(std::ceil(height / full * bands)), 1, bands) - 1;
+        const glm::vec4& plan = model->footprint[band];
+        low = {plan.x, 0, plan.y};
+        high = {plan.z, 0, plan.w};
+        return plan.x <= plan.z;
+    };
+    return sizes;
+}
+
+Drive::Drive(Editor& editor, const glm::vec3& at, float heading)
+    : router(editor.network, editor.geoCache),
+      session(editor.network, editor.geoCache, router, modelSizes(editor)),
+      startPos(at),
+      startHeading(heading),
+      camera(editor.camera),
+      view2D(editor.view2D),
+      levelCeiling(editor.levelCeiling) {
+    session.mode = editor.driveSettings->autopilotMode;
+    chase.fov = camera.fov;
+    parkCar(*this, at, heading);
+}
+
+void parkCar(Drive& drive, const glm::vec3& at, float heading) {
+    drive.session.park(at, heading);
+    drive.chase.startBehind(drive.session.car);
+}
+
+void beginDropCar(Editor& editor) {
+    stopTool(editor);
+    editor.work->driving->dropping = true;
+    if (editor.mode == EditorMode::View) editor.mode = EditorMode::Edit;
+    editor.toast("Click a spot on the map to drop the car (Esc cancels)", 5);
+}
+
+void dropCarInput(Editor& editor) {
+    if (ImGui::IsKeyPressed(GLFW_KEY_ESCAPE, false)) {
+        editor.work->driving->dropping = false;
+        return;
+    }
+    if (editor.mouseOverUi || !ImGui::IsMouseClicked(0)) return;
+    glm::vec3 at;
+    const Ray ray = editor.mouseRay();
+    if (!cursorSurface(editor, ray, at) || !onMap(editor.network.terrain, at)) return editor.toast("Drop the car on the map", 2);
+    startDrive(editor, at, laneHeading(editor, ray), 0);
+}
+
+Drive* startDrive(Editor& editor, const glm::vec3& at, float heading, float speed) {
+    endDrive(editor);
+    editor.refreshGeometry();
+    DriveWork& work = *editor.work->driving;
+    work.dropping = false;
+    if (std::isnan(heading)) heading = -editor.camera.yaw;
+    work.drive = std::make_unique<Drive>(editor, at, heading);
+    Drive& drive = *work.drive;
+    const glm::vec2 velocity = speed * drive.session.car.pose().forward();
+    drive.session.car.vel = {velocity.x, 0, velocity.y};
+    chooseRoute(editor, drive, work.route);
+
+    editor.clearSelection();
+    editor.hover = {};
+    editor.view2D = false;
+    editor.levelCeiling = 1e9f;
+    editor.work->scenarioPreview->timelinePlaying = false;
+    captureMouse(true);
+    return &drive;
+}
+
+void endDrive(Editor& editor) {
+    DriveWork& work = *editor.work->driving;
+    if (!work.drive) return;
+    Drive& drive = *work.drive;
+    if (drive.session.scenario) {
+        drive.session.scenario->judge();
+        editor.toast(drive.session.scenario->verdict(), 6);
+        work.results = drive.session.scenario->run.results;
+        work.resultsOf = drive.session.scenario->scenario.name;
+    }
+    constexpr float kFarthest = 60;  // m
+    editor.camera = drive.camera;
+    editor.camera.target = drive.session.car.pos;
+    editor.camera.distance = std::min(editor.camera.distance, kFarthest);
+    editor.view2D = drive.view2D;
+    editor.levelCeiling = drive.levelCeiling;
+    editor.mode = EditorMode::Edit;
+    editor.renderer.overlay = nullptr;
+    editor.renderer.extraInstances = nullptr;
+    work.drive.reset();
+    captureMouse(false);
+}
+
+void pauseDrive(Editor& editor, bool paused) {
+    Drive* drive = editor.work->driving->drive.get();
+    if (!drive || drive->paused == paused) return;
+    drive->paused = paused;
+    drive->pointerKnown = false;  // it jumps when it is set free
+    captureMouse(!paused);
+}
+
+void chooseRoute(Editor& editor, Drive& drive, int route) {
+    constexpr float kAtStart = 15;  // m
+    const bool exists = route >= 0 && route < static_cast<int>(editor.network.routes.size());
+    editor.work->driving->route = exists ? route : -1;
+    Navigation& navigation = drive.session.navigation;
+    if (!drive.egoRoute.empty()) return navigation.follow(drive.egoRoute, drive.routeName);
+    if (!exists) return navigation.follow({}, "");
+    const MapRoute& chosen = editor.network.routes[route];
+    glm::vec3 first;
+    const bool atStart = !chosen.points.empty() && pointPosition(editor.network, editor.geoCache, chosen.points[0], first) &&
+                         glm::distance(inPlan(first), inPlan(drive.session.car.pos)) < kAtStart;
+    navigation.follow(chosen.points, chosen.name, atStart && chosen.points.size() > 1);
+}
+
+void startRouteDrive(Editor& editor, int route) {
+    if (route < 0 || route >= static_cast<int>(editor.network.routes.size())) return;
+    const MapRoute& chosen = editor.network.routes[route];
+    glm::vec3 at, dir;
+    if (chosen.points.size() < 2 || !pointPosition(editor.network, editor.geoCache, chosen.points[0], at, &dir)) return;
+    const RoutePlan plan = routePlan(editor, route);
+    Drive* drive = startDrive(editor, at, headingAlong(dir), 0);
+    editor.work->driving->route = route;
+    editor.driveSettings->navigate = true;
+    // From the waypoint's own lane, whatever else runs beside it.
+    drive->session.navigation.follow(chosen.points, chosen.name, 1, plan.complete ? plan : RoutePlan{});
+    drive->session.setAutopilot(true);
+    drive->session.log.say("Autopilot: " + chosen.name + " (any driving key takes over)", 4);
+}
+
+void startScenarioDrive(Editor& editor, bool autopilot) {
+    const int index = editor.work->scenario->selectedScenario;
+    if (index < 0 || index >= static_cast<int>(editor.network.scenarios.size())) return;
+    editor.refreshGeometry();
+    const Scenario& scenario = editor.network.scenarios[index];
+    const int egoIndex = egoOf(scenario);
+    const ScenarioActor* ego = egoIndex < 0 ? nullptr : &scenario.actors[egoIndex];
+    glm::vec3 at, dir;
+    if (!ego || !pointPosition(editor.network, editor.geoCache, {ego->road, ego->lane, ego->s, ego->lateral}, at, &dir))
+        return editor.toast("The ego has no place on the map to start from", 4);
+    updateSightBlockers(editor);
+    Drive* drive = startDrive(editor, at, headingAlong(ego->reverse ? -dir : dir), ego->speed);
+    drive->session.scenario.emplace(editor.network, editor.geoCache, scenario, editor.work->scenarioPreview->sightBlockers);
+    if (!ego->route.empty()) {
+        drive->egoRoute = ego->route;
+        drive->routeName = scenario.name + " (the ego's route)";
+        editor.driveSettings->navigate = true;
+        chooseRoute(editor, *drive, editor.work->driving->route);
+    }
+    if (!autopilot) return;
+    drive->session.setAutopilot(true);
+    drive->session.log.say("Autopilot drives the ego (any driving key takes over)", 4);
+}
+
+void startReplay(Editor& editor, float time, bool realTime) {
+    DriveWork& work = *editor.work->driving;
+    if (!work.run || work.run->frames.empty() || work.drive) return;
+    const Car& car = work.run->at(time)->car;
+    Drive* drive = startDrive(editor, car.footing(), car.heading, 0);
+    drive->replay = {.run = work.run, .time = std::clamp(time, 0.f, work.run->frames.back().time), .realTime = realTime};
+    drive->replayScenario = work.runScenario;
+}

@@ -1,0 +1,100 @@
+#pragma once
+// Driving through the open map. While a drive lasts it has the whole window: the editor's tools and panels rest.
+//
+// The drive itself is a `DriveSession` (drive/drive_session.h) that knows no window; here are its keys, its picture and what
+// starts and ends it.
+
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "drive/drive_session.h"
+#include "drive/replay.h"
+#include "editor/drive/chase_camera.h"
+#include "editor/drive/drive_scene.h"
+#include "editor/drive/lane_position.h"
+#include "topology/lane_router.h"
+
+class Editor;
+
+// What the driver chose stays for the next drive.
+struct DriveSettings {
+    bool showGuidance = true;       // bands on the road ahead
+    bool showLimits = true;         // speed limits beside the speed
+    bool showLanePosition = false;  // road, lane and station, as OpenDRIVE numbers them
+    bool navigate = true;
+    AutopilotMode autopilotMode = AutopilotMode::Guided;
+};
+
+struct Drive {
+    Drive(Editor& editor, const glm::vec3& at, float heading);
+
+    const LaneRouter router;
+    DriveSession session;
+    CarBodyPose pose;
+    ChaseCamera chase;
+    CarModels models = findCarModels();
+    DriveScene scene;
+    bool paused = false;
+    bool focused = false;  // the window had the keyboard
+    glm::vec2 pointer{0};
+    bool pointerKnown = false;
+
+    const glm::vec3 startPos;
+    const float startHeading;
+    std::vector<ScenarioPoint> egoRoute;  // of a scenario; navigated in place of the map's
+    std::string routeName;
+
+    // In place of driving.
+    std::optional<Replay> replay;
+    std::optional<Scenario> replayScenario;
+
+    // The editor's view, for afterwards.
+    const Camera camera;
+    const bool view2D;
+    const float levelCeiling;
+};
+
+// What of driving belongs to the open map.
+struct DriveWork {
+    bool dropping = false;  // the next click on the map puts the car there
+    int route = -1;         // that is navigated
+    LanePosition position;
+
+    std::vector<ScenarioRun::Result> results;  // of the last scenario that was driven...
+    std::string resultsOf;                     // ...with its name
+
+    std::shared_ptr<const AutopilotRun> run;  // the autopilot's last one, while its window shows it
+    std::string runTitle;
+    std::optional<Scenario> runScenario;
+
+    std::unique_ptr<Drive> drive;
+};
+
+void beginDropCar(Editor& editor);
+void dropCarInput(Editor& editor);
+
+// Start a drive where there is a place for it. `heading` NaN looks away from the camera.
+Drive* startDrive(Editor& editor, const glm::vec3& at, float heading, float speed);
+void startRouteDrive(Editor& editor, int route);              // the autopilot drives
+void startScenarioDrive(Editor& editor, bool autopilot);      // the selected scenario, as its ego
+void startReplay(Editor& editor, float time, bool realTime);  // of the autopilot's last run
+void pauseDrive(Editor& editor, bool paused);
+void endDrive(Editor& editor);
+
+// Navigates a map route, -1 = none.
+void chooseRoute(Editor& editor, Drive& drive, int route);
+void parkCar(Drive& drive, const glm::vec3& at, float heading);
+
+ModelSizes modelSizes(Editor& editor);  // of what stands on the map
+
+void driveFrame(Editor& editor, float dt);
+void uiDriveHud(Editor& editor);
+void uiDriveMenu(Editor& editor);  // of a paused drive
+
+// The autopilot's runs without a picture, and the window with what it found (autopilot_window.cpp).
+void runRouteAutopilot(Editor& editor, int route);
+void runScenarioAutopilot(Editor& editor);
+void uiAutopilotModes(Editor& editor);
+void uiAutopilotWindow(Editor& editor);

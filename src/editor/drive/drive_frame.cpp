@@ -1,0 +1,141 @@
+// One picture of a drive: what the keys ask for, how far the car gets, and what is seen of it.
+
+#include <GLFW/glfw3.h>
+#include <imgui.h>
+
+#include "editor/drive/drive.h"
+#include "editor/editor.h"
+#include "services/input.h"
+#include "ui/theme.h"
+
+namespace {
+
+constexpr glm::vec3 kActorColour{1, 0.7f, 0.3f}, kTrafficColour{0.75f, 0.75f, 0.78f};
+
+glm::vec3 colourOf(const ScenarioActor& actor) {
+    if (actor.kind == ActorKind::Pedestrian) return {0.35f, 0.6f, 1};
+    return actor.kind == ActorKind::Emergency ? glm::vec3(1, 0.35f, 0.3f) : kActorColour;
+}
+
+bool pressed(int key) { return ImGui::IsKeyPressed(key, false); }
+bool held(int key, int other) {
+    const ImGuiIO& io = ImGui::GetIO();
+    return io.KeysDown[key] || io.KeysDown[other];
+}
+
+DriveInput drivingKeys() {
+    return {.throttle = held(GLFW_KEY_W, GLFW_KEY_UP),
+            .brake = held(GLFW_KEY_S, GLFW_KEY_DOWN),
+            .left = held(GLFW_KEY_A, GLFW_KEY_LEFT),
+            .right = held(GLFW_KEY_D, GLFW_KEY_RIGHT),
+            .handbrake = held(GLFW_KEY_SPACE, GLFW_KEY_SPACE),
+            .boost = held(GLFW_KEY_LEFT_SHIFT, GLFW_KEY_RIGHT_SHIFT)};
+}
+
+// A window that lost the keyboard would let the car roll on unseen.
+void watchFocus(Editor& editor, Drive& drive) {
+    GLFWwindow* window = glfwGetCurrentContext();
+    const bool focused = window && glfwGetWindowAttrib(window, GLFW_FOCUSED);
+    if (drive.focused && !focused) pauseDrive(editor, true);
+    drive.focused = focused;
+}
+
+void assistKeys(Drive& drive) {
+    constexpr float kShown = 2.5f;  // s
+    DriveSession& session = drive.session;
+    if (pressed(GLFW_KEY_C)) {
+        session.setCruise(!session.cruise);
+        session.log.say(session.cruise ? "Cruise control: at the speed limit" : "Cruise control off", kShown);
+    }
+    if (pressed(GLFW_KEY_G)) {
+        const bool on = !session.autopilot;
+        session.setCruise(on);
+        session.autopilot = on;
+        session.log.say(on ? "Autopilot on" : "Autopilot off", kShown);
+    }
+    if (pressed(GLFW_KEY_R)) session.park(session.car.pos, session.car.heading);
+}
+
+// Returns false when the drive has ended.
+bool driveOn(Editor& editor, Drive& drive, float dt) {
+    constexpr float kNoExit = 0.4f;  // s at the start, when the key may still be down from before
+    watchFocus(editor, drive);
+    if (pressed(GLFW_KEY_ESCAPE)) pauseDrive(editor, !drive.paused);
+    if (pressed(GLFW_KEY_E) && (drive.paused || drive.session.time > kNoExit)) return endDrive(editor), false;
+    if (drive.paused) {
+        drive.session.advanced = 0;
+        return true;
+    }
+    drive.session.mode = editor.driveSettings->autopilotMode;
+    assistKeys(drive);
+    drive.session.advance(drivingKeys(), dt);
+    return true;
+}
+
+bool replayOn(Editor& editor, Drive& drive, float dt) {
+    Replay& replay = *drive.replay;
+    if (pressed(GLFW_KEY_ESCAPE) || pressed(GLFW_KEY_E)) return endDrive(editor), false;
+    if (pressed(GLFW_KEY_SPACE)) replay.paused = !replay.paused;
+    if (pressed(GLFW_KEY_R)) replay.realTime = !replay.realTime;
+    if (pressed(GLFW_KEY_RIGHT)) replay.jump(1);
+    if (pressed(GLFW_KEY_LEFT)) replay.jump(-1);
+    DriveSession& session = drive.session;
+    session.velocityBefore = session.car.vel;
+    session.car = replay.advance(dt).car;
+    session.advanced = std::max(dt * replay.speed, 1e-4f);  // the body still settles
+    session.rules.look(session.car, session.navigation);
+    return true;
+}
+
+void lookAround(Drive& drive) {
+    glm::vec2 now;
+    input::pointer(now.x, now.y);
+    if (drive.pointerKnown && !drive.paused) drive.chase.look(now.x - drive.pointer.x, now.y - drive.pointer.y);
+    drive.pointer = now;
+    drive.pointerKnown = true;
+    if (const float wheel = ImGui::GetIO().MouseWheel; wheel != 0 && !drive.paused) drive.chase.zoom(wheel);
+}
+
+void showActors(Editor& editor, Drive& drive, const Scenario& scenario, int ego, const std::vector<ActorFrame>& actors,
+                const std::vector<ActorFrame>& traffic) {
+    ModelLib& models = editor.renderer.models;
+    for (int i = 0; i < static_cast<int>(std::min(actors.size(), scenario.actors.size())); ++i)
+        if (i != ego) drive.scene.addActor(models, actors[i], scenario.actors[i], colourOf(scenario.actors[i]));
+    for (const ActorFrame& vehicle : traffic) drive.scene.addActor(models, vehicle, {}, kTrafficColour);
+}
+
+void showOthers(Editor& editor, Drive& drive) {
+    if (const auto& live = drive.session.scenario)
+        return showActors(editor, drive, live->scenario, live->ego, live->sim.actors(), live->sim.traffic());
+    if (!drive.replay || !drive.replayScenario || !drive.replay->run->scenarioRun) return;
+    const ScenarioRun& run = *drive.replay->run->scenarioRun;
+    std::vector<ActorFrame> actors;
+    for (int i = 0; i < static_cast<int>(drive.replayScenario->actors.size()); ++i)
+        actors.push_back(run.at(i, drive.replay->time));
+    const size_t frame = run.step(drive.replay->time);
+    showActors(editor, drive, *drive.replayScenario, drive.replay->run->egoIndex, actors,
+               frame < run.traffic.size() ? run.traffic[frame] : std::vector<ActorFrame>());
+}
+
+void showScene(Editor& editor, Drive& drive) {
+    const DriveSettings& settings = *editor.driveSettings;
+    drive.scene.clear();
+    drive.scene.addCar(drive.models, drive.session.world, drive.session.car, drive.pose);
+    showOthers(editor, drive);
+    const bool drawn = editor.linework && !editor.semanticLook;
+    drive.scene.addGuidance(guideBands(drive.session, drive.router, settings.showGuidance, settings.navigate), drawn,
+                            ui::blueprint().dark);
+    editor.renderer.overlay = &drive.scene.guidance;
+    editor.renderer.extraInstances = &drive.scene.models;
+}
+
+}  // namespace
+
+void driveFrame(Editor& editor, float dt) {
+    Drive& drive = *editor.work->driving->drive;
+    if (!(drive.replay ? replayOn(editor, drive, dt) : driveOn(editor, drive, dt))) return;
+    drive.pose.update(drive.session.world, drive.session.car, drive.session.velocityBefore, drive.session.advanced);
+    lookAround(drive);
+    drive.chase.follow(editor.camera, drive.session.world, drive.session.car, drive.pose, dt);
+    showScene(editor, drive);
+}

@@ -1,0 +1,269 @@
+// The heads-up display: the only interface while somebody drives.
+
+#include <imgui.h>
+
+#include <algorithm>
+#include <cmath>
+#include <string>
+#include <vector>
+
+#include "drive/text.h"
+#include "editor/drive/drive.h"
+#include "editor/editor.h"
+#include "editor/layout.h"
+#include "editor/scenario_colours.h"
+#include "model/country.h"
+#include "scenario/scenario_points.h"
+#include "ui/fonts.h"
+#include "ui/theme.h"
+
+namespace {
+
+constexpr ImU32 kRed = IM_COL32(255, 95, 80, 255), kOrange = IM_COL32(255, 185, 90, 255), kSky = IM_COL32(120, 190, 255, 255);
+constexpr ImU32 kWhite = IM_COL32(255, 255, 255, 255), kBadge = IM_COL32(20, 80, 170, 220);
+constexpr ImU32 kSignRim = IM_COL32(215, 30, 30, 255), kSignText = IM_COL32(10, 10, 10, 255);
+ImU32 panel(int alpha) { return IM_COL32(8, 9, 11, alpha); }
+ImU32 white(int alpha) { return IM_COL32(255, 255, 255, alpha); }
+
+float rounded(float metres) { return std::max(std::round(metres / 10) * 10, 0.f); }
+
+struct Style {
+    ImFont* family;
+    float px;
+    ImU32 colour;
+};
+
+// Draws in pixels at an interface scale of 1, from the top left corner of the window.
+struct HudPen {
+    ImDrawList* list;
+    float scale = ui::dpi();
+    float width = ImGui::GetIO().DisplaySize.x / scale, height = ImGui::GetIO().DisplaySize.y / scale;
+
+    ImVec2 px(float x, float y) const { return {x * scale, y * scale}; }
+    ImVec2 sizeOf(const Style& style, const std::string& text, float wrap = 0) const {
+        ImFont* font = fontAt(style.family, style.px);
+        const ImVec2 size = font->CalcTextSizeA(style.px * scale, FLT_MAX, wrap * scale, text.c_str());
+        return {size.x / scale, size.y / scale};
+    }
+    void text(float x, float y, const Style& style, const std::string& text, float wrap = 0) const {
+        needGlyphs(text);
+        list->AddText(fontAt(style.family, style.px), style.px * scale, px(x, y), style.colour, text.c_str(), nullptr,
+                      wrap * scale);
+    }
+    void centred(float x, float y, const Style& style, const std::string& words) const {
+        const ImVec2 size = sizeOf(style, words);
+        text(x - size.x / 2, y - size.y / 2, style, words);
+    }
+    void box(float x0, float y0, float x1, float y1, ImU32 colour, float corner = 4) const {
+        list->AddRectFilled(px(x0, y0), px(x1, y1), colour, corner * scale);
+    }
+    void frame(float x0, float y0, float x1, float y1, ImU32 colour) const {
+        list->AddRect(px(x0, y0), px(x1, y1), colour, 4 * scale, 0, 1.5f * scale);
+    }
+    // A line of text on a box of its own.
+    void label(float x, float y, const Style& style, const std::string& words, ImU32 background) const {
+        const ImVec2 size = sizeOf(style, words);
+        box(x - 6, y - 4, x + size.x + 6, y + size.y + 4, background);
+        text(x, y, style, words);
+    }
+    void limitSign(float x, float y, float radius, float limit) const {
+        list->AddCircleFilled(px(x, y), radius * scale, white(245), 40);
+        list->AddCircle(px(x, y), 0.86f * radius * scale, kSignRim, 40, 0.2f * radius * scale);
+        centred(x, y, {uiFonts().bold, std::round(0.8f * radius), kSignText}, formatted("%.0f", kmhToShown(limit)));
+    }
+};
+
+struct Line {
+    std::string title, detail;
+    ImU32 colour;
+};
+
+void drawPins(Editor& editor, const Navigation& navigation, const HudPen& pen) {
+    constexpr float kPinHeight = 2.2f;  // m
+    for (int i = std::max(navigation.next(), 0); i < static_cast<int>(navigation.waypoints().size()); ++i) {
+        glm::vec3 at;
+        glm::vec2 top;
+        if (!pointPosition(editor.network, editor.geoCache, navigation.waypoints()[i], at)) continue;
+        if (!editor.project(at + glm::vec3(0, kPinHeight, 0), top)) continue;
+        const float x = top.x / pen.scale, y = top.y / pen.scale;
+        pen.list->AddLine(pen.px(x, y), pen.px(x, y + 14), white(200), 2 * pen.scale);
+        pen.list->AddCircleFilled(pen.px(x, y), 12 * pen.scale, IM_COL32(12, 12, 14, 200));
+        pen.list->AddCircleFilled(pen.px(x, y), 10 * pen.scale, kSky);
+        pen.centred(x, y, {uiFonts().bold, 13, kWhite}, std::to_string(i + 1));
+    }
+}
+
+// What the driver has to know about where he is.
+void warn(const Editor& editor, const DriveSession& session, std::vector<Line>& lines) {
+    const TrafficRules& rules = session.rules;
+    const Road* road = editor.network.road(rules.fix.road);
+    if (road && rules.fix.wrongWay) {
+        lines.push_back({"Wrong way", "This lane runs the other way", kRed});
+    } else if (road && !rules.fix.traffic && session.car.speed() > 1) {
+        lines.push_back({"Not a lane for traffic", laneInfo(road->profile.lanes[rules.fix.lane].type).name, kOrange});
+    } else if (rules.offRoadFor > 0.5f) {
+        lines.push_back({"Off the road", "", kOrange});
+    }
+    if (!editor.driveSettings->showGuidance || rules.laneEndsIn < 0) return;
+    const char* way = rules.moveOver < 0 ? "Move over to the left" : rules.moveOver > 0 ? "Move over to the right" : "";
+    lines.push_back({formatted("Your lane ends in %.0f m", rules.laneEndsIn), way, kOrange});
+}
+
+void navigate(const Drive& drive, std::vector<Line>& lines) {
+    const Navigation& navigation = drive.session.navigation;
+    if (!navigation.active() || navigation.arrived()) return;
+    if (!navigation.guided()) {
+        if (!navigation.problem().empty()) lines.push_back({"No legal route from here", navigation.problem(), kRed});
+        return;
+    }
+    const Instruction next = nextInstruction(drive.session, drive.router);
+    std::string distance;
+    if (next.distance > 950) {
+        distance = formatted("In %.1f km", next.distance / 1000);
+    } else if (next.distance >= 0) {
+        distance = formatted("In %.0f m", rounded(next.distance));
+    }
+    lines.push_back({next.text, distance, kSky});
+}
+
+void drawLines(const std::vector<Line>& lines, const HudPen& pen) {
+    float y = 18;
+    for (const Line& line : lines) {
+        const Style big{uiFonts().semibold, 24, line.colour}, small{uiFonts().body, 15, IM_COL32(230, 232, 236, 230)};
+        const ImVec2 title = pen.sizeOf(big, line.title),
+                     detail = line.detail.empty() ? ImVec2() : pen.sizeOf(small, line.detail);
+        const float half = std::max(title.x, detail.x) / 2 + 20, middle = pen.width / 2;
+        const float bottom = y + title.y + 18 + (line.detail.empty() ? 0 : detail.y + 2);
+        pen.box(middle - half, y, middle + half, bottom, panel(215));
+        pen.frame(middle - half, y, middle + half, bottom, line.colour);
+        pen.text(middle - title.x / 2, y + 8, big, line.title);
+        if (!line.detail.empty()) pen.text(middle - detail.x / 2, y + title.y + 10, small, line.detail);
+        y = bottom + 8;
+    }
+}
+
+void drawLimits(const DriveSession& session, const HudPen& pen) {
+    constexpr float kSeen = 400;  // m ahead
+    const AssistState& assist = session.assist;
+    if (session.cruise && assist.nextLimitAt >= 0 && assist.nextLimitAt < kSeen) {
+        const Style style{uiFonts().body, 13, white(220)};
+        const std::string distance = formatted("in %.0f m", rounded(assist.nextLimitAt));
+        const ImVec2 size = pen.sizeOf(style, distance);
+        pen.limitSign(pen.width - 254, pen.height - 146, 20, assist.nextLimit);
+        pen.text(pen.width - 280 - size.x, pen.height - 146 - size.y / 2, style, distance);
+    }
+    if (session.rules.limit > 0) pen.limitSign(pen.width - 254, pen.height - 84, 30, session.rules.limit);
+}
+
+void drawSpeed(const Editor& editor, const DriveSession& session, const HudPen& pen) {
+    const float right = pen.width, bottom = pen.height;
+    const float speed = 3.6f * session.car.speed(), limit = session.rules.limit;
+    const bool limits = editor.driveSettings->showLimits, tooFast = limits && limit > 0 && speed > toleratedSpeed(limit);
+    const char* unit = speedUnit(shownCountry());
+    pen.box(right - 360, bottom - 178, right - 10, bottom - 12, panel(165), 6);
+    pen.text(right - 210, bottom - 120, {uiFonts().semibold, 64, tooFast ? kRed : white(240)},
+             formatted("%.0f", kmhToShown(speed)));
+    pen.text(right - 206, bottom - 50, {uiFonts().body, 16, white(170)}, unit);
+
+    if (session.cruise || session.autopilot) {
+        const std::string badge =
+            formatted("%s  %.0f %s%s", session.autopilot ? "AUTOPILOT" : "CRUISE", kmhToShown(3.6f * session.assist.targetSpeed),
+                      unit, session.assist.unlimited ? "  (no limit set)" : "");
+        const Style style{uiFonts().semibold, 14, kWhite};
+        pen.label(right - 24 - pen.sizeOf(style, badge).x, bottom - 164, style, badge, kBadge);
+    }
+    if (limits) drawLimits(session, pen);
+
+    const int gear = session.car.gear;
+    pen.text(right - 64, bottom - 106, {uiFonts().semibold, 40, white(200)},
+             gear < 0    ? "R"
+             : gear == 0 ? "N"
+                         : std::to_string(gear));
+    constexpr float kRedLine = 7000;  // rpm
+    const float revs = std::clamp(session.car.rpm / kRedLine, 0.f, 1.f);
+    pen.box(right - 210, bottom - 132, right - 30, bottom - 126, white(40), 0);
+    pen.box(right - 210, bottom - 132, right - 210 + 180 * revs, bottom - 126,
+            revs > 0.9f ? IM_COL32(255, 90, 70, 230) : white(200), 0);
+}
+
+void drawPosition(Editor& editor, const Drive& drive, float left, const HudPen& pen) {
+    const LanePosition::Lines lines =
+        editor.work->driving->position.describe(editor, drive.session.rules.fix, drive.session.car.heading);
+    pen.box(left - 6, pen.height - 92, left + 560, pen.height - 40, panel(190));
+    pen.text(left + 2, pen.height - 86, {uiFonts().body, 14, white(235)}, lines.exported);
+    pen.text(left + 2, pen.height - 64, {uiFonts().body, 13, white(170)}, lines.map);
+}
+
+void drawScenario(const ScenarioDrive& drive, const HudPen& pen) {
+    const Scenario& scenario = drive.scenario;
+    pen.text(
+        20, 20, {uiFonts().semibold, 20, white(235)},
+        formatted("%s   %.1f / %.0f s", scenario.name.c_str(), std::min(drive.sim.time(), scenario.duration), scenario.duration));
+    float y = 48;
+    for (const ScenarioSim::Contact& contact : drive.sim.contacts()) {
+        if (contact.a != drive.ego && contact.b != drive.ego) continue;
+        const int other = contact.a == drive.ego ? contact.b : contact.a;
+        const bool actor = other >= 0 && other < static_cast<int>(scenario.actors.size());
+        pen.text(20, y, {uiFonts().semibold, 16, kRed},
+                 formatted("Collision with %s at %.1f s", actor ? scenario.actors[other].name.c_str() : "traffic", contact.t));
+        y += 22;
+    }
+    for (const ScenarioRun::Result& result : drive.run.results) {
+        pen.text(20, y, {uiFonts().body, 15, passMark(result.pass)}, (result.pass ? "pass   " : "fail   ") + result.what);
+        y += 20;
+    }
+    if (drive.ended)
+        pen.text(20, y + 6, {uiFonts().semibold, 16, white(220)},
+                 "The scenario has ended: E to go back, or keep driving (Esc: the menu).");
+}
+
+void drawReplay(const Replay& replay, const HudPen& pen) {
+    const std::string speed = replay.paused ? "paused" : replay.speed > 0.99f ? "x1" : formatted("x%.2f", replay.speed);
+    pen.label(24, pen.height - 125, {uiFonts().semibold, 15, kWhite},
+              formatted("%s  %s  %.1f / %.1f s", replay.realTime ? "REPLAY" : "HIGHLIGHTS", speed.c_str(), replay.time,
+                        replay.length()),
+              kBadge);
+    pen.label(24, pen.height - 92, {uiFonts().body, 13, white(220)},
+              "Space pause   left / right: findings   R real speed   mouse look   wheel zoom   Esc back", panel(170));
+    const ApFinding* finding = replay.finding();
+    if (!finding) return;
+    const float wrap = std::min(760.f, 0.6f * pen.width);
+    const Style style{uiFonts().semibold, 18, kWhite};
+    const ImVec2 size = pen.sizeOf(style, finding->text, wrap);
+    const float x = (pen.width - size.x) / 2, y = pen.height - 200 - size.y;
+    pen.box(x - 14, y - 10, x + size.x + 14, y + size.y + 10, panel(225));
+    pen.frame(x - 14, y - 10, x + size.x + 14, y + size.y + 10, finding->warning ? kRed : IM_COL32(255, 200, 110, 255));
+    pen.text(x, y, style, finding->text, wrap);
+}
+
+}  // namespace
+
+void uiDriveHud(Editor& editor) {
+    Drive& drive = *editor.work->driving->drive;
+    DriveSession& session = drive.session;
+    const DriveSettings& settings = *editor.driveSettings;
+    const HudPen pen{ImGui::GetForegroundDrawList()};
+    const float left = drive.paused ? editorSideWidth() / pen.scale + 40 : 20;
+
+    std::vector<Line> lines;
+    warn(editor, session, lines);
+    if (settings.navigate) {
+        drawPins(editor, session.navigation, {ImGui::GetBackgroundDrawList()});
+        navigate(drive, lines);
+    }
+    if (session.log.messageLeft > 0) lines.push_back({session.log.message, "", kWhite});
+    drawLines(lines, pen);
+    drawSpeed(editor, session, pen);
+    if (settings.showLanePosition) drawPosition(editor, drive, left, pen);
+    if (session.scenario) drawScenario(*session.scenario, pen);
+    if (drive.replay) {
+        drawReplay(*drive.replay, pen);
+    } else {
+        pen.label(
+            left, pen.height - 30, {uiFonts().body, 13, white(190)},
+            "W/S drive   A/D steer   Space handbrake   Shift boost   C cruise   G autopilot   mouse look   R reset   E leave   "
+            "Esc menu",
+            panel(150));
+    }
+    if (drive.paused) uiDriveMenu(editor);
+}

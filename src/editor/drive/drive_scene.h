@@ -1,0 +1,31 @@
+#pragma once
+// What the renderer draws for a drive: the car, everybody else on the road, and the guidance on it.
+
+#include <vector>
+
+#include "drive/car.h"
+#include "drive/ground_contact.h"
+#include "drive/guidance.h"
+#include "render/renderer.h"
+#include "scenario/scenario_sim.h"
+
+// Models of the driven car, as indices into the catalogue; -1 = none.
+struct CarModels {
+    int body = -1, wheel = -1;
+    int whole = -1;         // with its wheels, when the two others are missing
+    bool fallback = false;  // of another kit, with other measures
+    float scale = 1;
+};
+CarModels findCarModels();
+
+// Models, and boxes for what has none.
+struct DriveScene {
+    std::vector<Instance> models;
+    MeshData boxes;
+    OverlayMesh guidance;
+
+    void clear();
+    void addCar(const CarModels& models, const World& world, const Car& car, const CarBodyPose& pose);
+    void addActor(ModelLib& library, const ActorFrame& frame, const ScenarioActor& actor, const glm::vec3& colour);
+    void addGuidance(const std::vector<GuideBand>& bands, bool linework, bool darkPaper);
+};

@@ -1,0 +1,55 @@
+#include "editor/drive/lane_position.h"
+
+#include <chrono>
+#include <cmath>
+#include <glm/geometric.hpp>
+#include <glm/trigonometric.hpp>
+#include <memory>
+
+#include "drive/text.h"
+#include "editor/editor.h"
+#include "editor/map_copy.h"
+#include "scenario/scenario_points.h"
+
+void LanePosition::update(Editor& editor) {
+    if (job_.valid() && job_.wait_for(std::chrono::seconds(0)) == std::future_status::ready) stats_ = job_.get();
+    if (job_.valid() || revision_ == editor.revision) return;
+    revision_ = editor.revision;
+    stats_ = {};
+    job_ = std::async(std::launch::async, [map = std::make_unique<Network>(editor.copier->copy(editor.network))] {
+        GeoCache geo;
+        geo.gpu = false;
+        geo.threads = 1;  // the others draw
+        geo.update(*map);
+        OdrStats stats;
+        openDriveText(*map, geo, stats);
+        return stats;
+    });
+}
+
+LanePosition::Lines LanePosition::describe(Editor& editor, const LaneFix& fix, float heading) {
+    update(editor);
+    const Road* road = editor.network.road(fix.road);
+    const RoadGeo* geo = editor.geoCache.road(fix.road);
+    if (!road || !geo || fix.lane < 0)
+        return {fix.node ? formatted("In junction %u (OpenDRIVE: on one of its connecting roads)", fix.node) : "Not on a road",
+                ""};
+
+    Lines lines;
+    const auto found = stats_.roadRefs.find(fix.road);
+    if (job_.valid()) {
+        lines.exported = "OpenDRIVE   (being worked out)";
+    } else if (found != stats_.roadRefs.end() && fix.lane < int(found->second.laneIds.size())) {
+        const OdrStats::RoadRef& exported = found->second;
+        lines.exported = formatted("OpenDRIVE   road %d   lane %d   s %.2f m   t %.2f m", exported.id, exported.laneIds[fix.lane],
+                                   exported.sOf(fix.s), -fix.t);
+    } else {
+        lines.exported = "OpenDRIVE   (this road is not exported)";
+    }
+    const float off = fix.t - laneCentre(road->profile, fix.lane, fix.s);
+    const glm::vec3 along = geo->curve.at(fix.s).dir * float(fix.travelDir);
+    const float turned = std::remainder(std::atan2(along.x, -along.z) - heading, 6.2831853f);  // to the left
+    lines.map = formatted("map road %u, lane %d of %d   %+.2f m from the lane centre   heading %+.1f deg to the lane", fix.road,
+                          fix.lane + 1, laneCount(road->profile), off, glm::degrees(turned));
+    return lines;
+}

@@ -1,0 +1,27 @@
+#pragma once
+// How the map's OpenDRIVE export numbers its roads and lanes. Found out in the background, on a copy: a city takes seconds.
+
+#include <cstdint>
+#include <future>
+#include <string>
+
+#include "formats/opendrive/opendrive.h"
+#include "topology/lane_router.h"
+
+class Editor;
+
+class LanePosition {
+public:
+    // The car's place in two lines: as the export has it, and as the map does.
+    struct Lines {
+        std::string exported, map;
+    };
+    Lines describe(Editor& editor, const LaneFix& fix, float heading);
+
+private:
+    void update(Editor& editor);
+
+    std::future<OdrStats> job_;
+    OdrStats stats_;
+    int revision_ = -1;  // of the map that is or was exported
+};
