@@ -23,17 +23,8 @@ void findingsOutOfDate(Editor& editor) {
     editor.work->findings->revalidate = true;
 }
 
-// Furniture changes sides with the lanes.
 void swapSides(Editor& editor) {
-    for (Road& road : editor.network.roads) {
-        swapLanes(road.profile);
-        std::swap(road.lightsLeft, road.lightsRight);
-        std::swap(road.treesLeft, road.treesRight);
-    }
-    for (Node& node : editor.network.nodes) {
-        node.manualLinks = false;
-        node.links.clear();
-    }
+    editor.network.swapDrivingSide();
     editor.geoCache.allDirty = editor.geoCache.terrainDirty = true;
     editor.dirty = true;
     findingsOutOfDate(editor);
@@ -67,7 +58,9 @@ void setCountry(Editor& editor, const std::string& key) {
     if (key == editor.network.country) return;
     const CountryProfile &old = countryProfile(editor.network.country), &chosen = countryProfile(key);
     editor.pushUndo();
-    editor.network.country = key;
+    editor.network.setCountry(key);
+    if (chosen.mph != old.mph)
+        for (const Sign& sign : editor.network.signs) editor.touchRoad(sign.road);  // other numbers
     editor.roadTool->drawProfile = adaptProfile(builtinProfiles().front(), chosen);
     editor.dirty = true;
     findingsOutOfDate(editor);

@@ -311,11 +311,10 @@ Image renderSignAtlas(const std::string& fontPath, int cellPx) {
         aim({std::fmod(float(kind), side) * cell, std::floor(kind / side) * cell, cell, cell});
         face->second(painter);
     }
-    for (const int value : signSpeedValues()) {
-        aim(signAtlasRect(signIndex("speed_limit"), float(value)));
-        speedLimit(painter, value);
-        aim(signAtlasRect(signIndex("end_speed_limit"), float(value)));
-        endSpeedLimit(painter, value);
-    }
+    for (const auto& [id, paint] : {std::pair("speed_limit", speedLimit), std::pair("end_speed_limit", endSpeedLimit)})
+        for (const int value : signSpeedValues(signIndex(id))) {
+            aim(signAtlasRect(signIndex(id), float(value)));
+            paint(painter, value);
+        }
     return atlas;
 }
