@@ -66,11 +66,12 @@ TEST_F(Program, SurvivesADocumentThatIsNone) {
 
 TEST_F(Program, ANewMapNeverTakesTheNameOfTheMapJustSaved) {
     fs::create_directories(home);
-    replaceFile(home + "/street.osm",
+    replaceFile(home + "/Untitled map.osm",
                 "<osm version='0.6'><node id='1' lat='50' lon='8'/><node id='2' lat='50' lon='8.002'/>"
                 "<way id='3'><nd ref='1'/><nd ref='2'/><tag k='highway' v='residential'/></way></osm>");
-    // Both get the first free name: the imported map when it is saved, the new one in its dialog.
-    run("wait 5 frames\nkey ctrl+n\nwait 5 frames\nkey enter\nwait 5 frames\nkey enter\nwait 10 frames", home + "/street.osm");
+    // Both are to have that name: the imported map when it is saved, the new one in its dialog.
+    run("wait 5 frames\nkey ctrl+n\nwait 5 frames\nkey enter\nwait 5 frames\nkey enter\nwait 10 frames",
+        home + "/Untitled map.osm");
     EXPECT_EQ(1u, roadsIn("Untitled map"));
     EXPECT_TRUE(fs::exists(mapFile("Untitled map 2")));
 }
