@@ -16,22 +16,6 @@ constexpr size_t kHeaderLength = sizeof(kHeader) - 1;
 
 using Ids = std::unordered_set<uint32_t>;
 
-void dropDetectors(SignalProgram& program, const Ids& roads) {
-    std::vector<int> newIndex(program.detectors.size(), -1);
-    std::vector<SignalDetector> kept;
-    for (size_t i = 0; i < program.detectors.size(); ++i) {
-        if (!roads.contains(program.detectors[i].road)) continue;
-        newIndex[i] = int(kept.size());
-        kept.push_back(program.detectors[i]);
-    }
-    program.detectors = std::move(kept);
-
-    for (SignalStage& stage : program.stages) {
-        for (int& index : stage.detectors) index = index >= 0 && size_t(index) < newIndex.size() ? newIndex[index] : -1;
-        std::erase(stage.detectors, -1);
-    }
-}
-
 // Forgets whatever the node says about roads outside `roads`.
 void keepOnly(Node& node, const Ids& roads) {
     const auto outside = [&](uint32_t road) { return !roads.contains(road); };
@@ -42,7 +26,8 @@ void keepOnly(Node& node, const Ids& roads) {
     std::erase_if(node.rules, [&](const auto& rule) { return outside(rule.first); });
     for (SignalPhase& phase : node.phases) std::erase_if(phase.roads, outside);
     for (SignalGroup& group : node.program.groups) std::erase_if(group.roads, outside);
-    dropDetectors(node.program, roads);
+    for (int i = int(node.program.detectors.size()) - 1; i >= 0; --i)
+        if (outside(node.program.detectors[i].road)) node.program.removeDetector(i);
     if (node.split && outside(node.trunk)) {
         node.split = false;
         node.trunk = 0;

@@ -23,28 +23,14 @@ void findingsOutOfDate(Editor& editor) {
     editor.work->findings->revalidate = true;
 }
 
-// Furniture changes sides with the lanes.
 void swapSides(Editor& editor) {
-    for (Road& road : editor.network.roads) {
-        swapLanes(road.profile);
-        std::swap(road.lightsLeft, road.lightsRight);
-        std::swap(road.treesLeft, road.treesRight);
-    }
-    for (Node& node : editor.network.nodes) {
-        node.manualLinks = false;
-        node.links.clear();
-    }
+    editor.network.swapDrivingSide();
     editor.geoCache.allDirty = editor.geoCache.terrainDirty = true;
     editor.dirty = true;
     findingsOutOfDate(editor);
 }
 
 }  // namespace
-
-void swapLanes(Profile& profile) {
-    profile.mirror();
-    for (Lane& lane : profile.lanes) lane.dir = -lane.dir;
-}
 
 std::optional<bool> keepsLeft(const Profile& profile) {
     int first = 0, last = 0;
@@ -60,14 +46,16 @@ std::optional<bool> keepsLeft(const Profile& profile) {
 void followDrivingSide(Editor& editor, const std::string& countryBefore) {
     const bool left = countryProfile(editor.network.country).drivesLeft;
     Profile& profile = editor.roadTool->drawProfile;
-    if (left != countryProfile(countryBefore).drivesLeft && keepsLeft(profile) == !left) swapLanes(profile);
+    if (left != countryProfile(countryBefore).drivesLeft && keepsLeft(profile) == !left) swapSides(profile);
 }
 
 void setCountry(Editor& editor, const std::string& key) {
     if (key == editor.network.country) return;
     const CountryProfile &old = countryProfile(editor.network.country), &chosen = countryProfile(key);
     editor.pushUndo();
-    editor.network.country = key;
+    editor.network.setCountry(key);
+    if (chosen.mph != old.mph)
+        for (const Sign& sign : editor.network.signs) editor.touchRoad(sign.road);  // other numbers
     editor.roadTool->drawProfile = adaptProfile(builtinProfiles().front(), chosen);
     editor.dirty = true;
     findingsOutOfDate(editor);

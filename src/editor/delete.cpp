@@ -42,8 +42,9 @@ void removeCurvePoint(Editor& editor, uint32_t id, int index) {
 
 // A road keeps its last lane.
 void removeLane(Editor& editor, uint32_t id, int index) {
-    Road* road = editor.network.road(id);
-    if (road && laneCount(road->profile) > 1) road->profile.eraseLane(index);
+    editor.network.editLanes(id, [index](Profile& lanes) {
+        if (laneCount(lanes) > 1) lanes.removeLane(index);
+    });
     editor.touchRoad(id);
 }
 

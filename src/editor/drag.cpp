@@ -11,6 +11,7 @@
 
 #include "editor/camera_input.h"
 #include "editor/drag.h"
+#include "editor/edit_points.h"
 #include "editor/editor.h"
 #include "editor/neighbours.h"
 #include "editor/picking.h"
@@ -122,12 +123,12 @@ void moveSign(Editor& editor) {
     editor.touchRoad(nearest->id);
 }
 
-// Two nodes with a straight road between them would lose that road if they merged.
+// Two nodes with a road between them that cannot be closed to a ring would lose that road if they merged.
 bool maySnap(const Network& map, uint32_t a, uint32_t b) {
-    const Road* between = nullptr;
-    for (const Road& road : map.roads)
-        if ((road.a == a && road.b == b) || (road.a == b && road.b == a)) between = &road;
-    return !between || !between->ctrl.empty();
+    return std::none_of(map.roads.begin(), map.roads.end(), [&](const Road& road) {
+        const bool between = (road.a == a && road.b == b) || (road.a == b && road.b == a);
+        return between && !Network::canClose(road);
+    });
 }
 
 // Where a dragged node really goes: onto the end of a neighbouring map's road, or onto another node.
@@ -224,6 +225,7 @@ void followDrag(Editor& editor) {
 
 void mergeInto(Editor& editor, uint32_t keep, uint32_t drop) {
     touchRoadsAt(editor, drop);
+    editor.network.openRings(keep, drop);
     editor.network.mergeNodes(keep, drop);
     editor.network.openTunnelJunctions(keep);
     touchRoadsAt(editor, keep);
@@ -236,7 +238,9 @@ void mergeInto(Editor& editor, uint32_t keep, uint32_t drop) {
 
 void finish(Editor& editor) {
     const Drag& drag = editor.drag;
-    if (!drag.moved || drag.target.kind != SelKind::Node) return;
+    if (!drag.moved) return;
+    keepPlaces(editor);
+    if (drag.target.kind != SelKind::Node) return;
     const uint32_t node = drag.target.id;
     if (drag.snapNode)
         mergeInto(editor, drag.snapNode, node);

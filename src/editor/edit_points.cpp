@@ -68,6 +68,11 @@ void spread(Points& points, float factor) {
 
 }  // namespace
 
+void keepPlaces(Editor& editor) {
+    if (editor.undoStack.empty()) return;
+    for (const uint32_t road : editor.network.keepPlaces(editor.undoStack.back().map)) editor.touchRoad(road);
+}
+
 void bulkOp(Editor& editor, BulkOp op, float amount, const glm::vec3& point) {
     std::vector<Sel> targets;
     std::copy_if(editor.selectedPoints.begin(), editor.selectedPoints.end(), std::back_inserter(targets),
@@ -111,4 +116,5 @@ void bulkOp(Editor& editor, BulkOp op, float amount, const glm::vec3& point) {
             break;
     }
     for (size_t i = 0; i < targets.size(); ++i) setPointPos(editor, targets[i], points[i]);
+    keepPlaces(editor);
 }

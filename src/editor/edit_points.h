@@ -15,4 +15,7 @@ struct PointEdits {
     float bulkSpeed = 50;  // as the map's country shows speeds
 };
 
+// After points were moved, once, since the last undo step: what stands on their roads keeps its place on the ground.
+void keepPlaces(Editor& editor);
+
 void bulkOp(Editor& editor, BulkOp op, float amount, const glm::vec3& point = glm::vec3(0));

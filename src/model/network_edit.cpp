@@ -17,34 +17,9 @@ void eraseId(List& list, uint32_t id) {
     std::erase_if(list, [id](const auto& item) { return item.id == id; });
 }
 
-// In 3-D, so that a spiral ramp is found on the right level. `past` skips what lies before that station.
-float nearestStation(const Curve& curve, const glm::vec3& p, float past) {
-    float best = INFINITY, station = past;
-    for (size_t i = 1; i < curve.samples.size(); ++i) {
-        const CurveSample &from = curve.samples[i - 1], &to = curve.samples[i];
-        if (to.s <= past) continue;
-        const glm::vec3 chord = to.pos - from.pos;
-        const float length2 = glm::dot(chord, chord);
-        const float t = length2 > 1e-9f ? std::clamp(glm::dot(p - from.pos, chord) / length2, 0.0f, 1.0f) : 0;
-        const float distance = glm::distance(p, from.pos + chord * t);
-        if (distance < best) {
-            best = distance;
-            station = from.s + (to.s - from.s) * t;
-        }
-    }
-    return station;
-}
-
-// How many control points lie before a station. The curve passes them in order, also where it crosses itself.
 int ctrlBefore(const Road& road, const Curve& curve, float s) {
-    int count = 0;
-    float station = 0;
-    for (const glm::vec3& p : road.ctrl) {
-        station = nearestStation(curve, p, station);
-        if (!(station < s)) break;
-        ++count;
-    }
-    return count;
+    const std::vector<float> stations = curve.stationsOf(road.ctrl);
+    return int(std::find_if(stations.begin(), stations.end(), [s](float at) { return !(at < s); }) - stations.begin());
 }
 
 // Road `head` was cut at a station; what lay beyond is now road `tail`.
@@ -197,6 +172,13 @@ uint32_t Network::splitRoad(uint32_t id, float s, uint32_t* first, uint32_t* sec
     if (first) *first = cut.head;
     if (second) *second = cut.tail;
     return node;
+}
+
+void Network::openRings(uint32_t a, uint32_t b) {
+    std::vector<uint32_t> rings;
+    for (const Road& road : roads)
+        if (canClose(road) && ((road.a == a && road.b == b) || (road.a == b && road.b == a))) rings.push_back(road.id);
+    for (const uint32_t ring : rings) splitRoad(ring, roadCurve(*road(ring)).length / 2);
 }
 
 void Network::mergeNodes(uint32_t keep, uint32_t drop) {

@@ -66,16 +66,6 @@ struct Reframe {
     }
 };
 
-// Lane changes aim at a lane of the road on which their actor starts.
-void reframeLaneChanges(Network& map, const Reframe& frame) {
-    for (Scenario& scenario : map.scenarios)
-        for (ScenarioEvent& event : scenario.events) {
-            if (event.action != ScenarioEvent::Action::ChangeLane) continue;
-            if (event.actor < 0 || event.actor >= int(scenario.actors.size())) continue;
-            if (scenario.actors[event.actor].road == frame.from) event.lane = frame.lane(event.lane);
-        }
-}
-
 void reframeNode(Node* node, const Reframe& frame) {
     if (!node) return;
     eachRoadNamed(*node, [&](uint32_t& road, int* lane) {
@@ -93,7 +83,9 @@ void reframeRoad(Network& map, const Reframe& frame) {
     frame.elements(map.tunnels);
     frame.elements(map.barriers);
     frame.elements(map.areas);
-    reframeLaneChanges(map, frame);
+    eachLaneChange(map, [&](uint32_t road, int& lane) {
+        if (road == frame.from) lane = frame.lane(lane);
+    });
     eachPosition(map, [&](const PositionRef& p) {
         if (p.road != frame.from) return;
         p.road = frame.to;

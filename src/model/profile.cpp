@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 #include <utility>
 
 namespace {
@@ -185,6 +186,7 @@ void Profile::insertLane(int index, const Lane& lane, Marking mark) {
 
     const Lane added = lane;  // `lane` may be one of ours
     lanes.insert(lanes.begin() + i, added);
+    if (!laneWas.empty()) laneWas.insert(laneWas.begin() + i, -1);
     marks.insert(marks.begin() + std::min(i, static_cast<int>(marks.size())), mark);
     if (!shape.empty()) {
         // Both edges of the new lane move alike, so it keeps its width along the road.
@@ -204,6 +206,7 @@ void Profile::eraseLane(int lane) {
     if (pin > boundary || (pin == boundary && boundary != 0)) --pin;
 
     lanes.erase(lanes.begin() + lane);
+    eraseAt(laneWas, lane);
     eraseAt(marks, boundary);
     eraseAt(shape, boundary);
     eraseAt(spans, boundary);
@@ -212,8 +215,14 @@ void Profile::eraseLane(int lane) {
     fixup();
 }
 
+void Profile::followLanes() {
+    laneWas.resize(lanes.size());
+    std::iota(laneWas.begin(), laneWas.end(), 0);
+}
+
 void Profile::mirror() {
     std::reverse(lanes.begin(), lanes.end());
+    std::reverse(laneWas.begin(), laneWas.end());
     std::reverse(marks.begin(), marks.end());
     std::reverse(shape.begin(), shape.end());
     std::reverse(spans.begin(), spans.end());

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "model/curve.h"
+#include "model/profile.h"
 #include "model/terrain.h"
 
 enum class SculptMode : int { Raise, Lower, Flatten, Smooth };
@@ -26,7 +27,9 @@ struct TerrainRegion {
 TerrainRegion sculptBrush(Terrain& terrain, const glm::vec2& centre, float radius, SculptMode mode, float strength, float target);
 TerrainRegion sculptArea(Terrain& terrain, const std::vector<glm::vec2>& polygon, float falloff, SculptMode mode, float strength,
                          float target);
-TerrainRegion sculptRoad(Terrain& terrain, const Curve& curve, float halfWidth, float falloff, RoadTerrainOp op, float amount);
+// Between the road's edges, and `margin` metres beyond them, in full; the ground falls off from there.
+TerrainRegion sculptRoad(Terrain& terrain, const Curve& curve, const Profile& profile, float margin, float falloff,
+                         RoadTerrainOp op, float amount);
 
 // Metres to the outline, negative inside; 1e30 for fewer than three points.
 float polygonDistance(const std::vector<glm::vec2>& polygon, const glm::vec2& p);

@@ -135,7 +135,7 @@ int rampSide(const Fork& fork) {
 bool addRampLanes(Network& map, const Fork& fork, int count) {
     constexpr float kLongest = 150, kLongestInTown = 50, kShortest = 30;  // m, with the taper
     constexpr float kShare = 0.45f;                                       // of the trunk: its other end may need as much
-    Profile& profile = map.road(fork.trunk.road)->profile;
+    const Profile& profile = fork.trunk.profile();
     const float roadLength = fork.trunk.end.curve.length;
     const float length = std::min(hasSidewalk(profile) ? kLongestInTown : kLongest, kShare * roadLength);
     const int seenSide = rampSide(fork), side = fork.trunk.withRoad ? seenSide : -seenSide;
@@ -145,9 +145,11 @@ bool addRampLanes(Network& map, const Fork& fork, int count) {
     const float from = atA ? 0 : roadLength - length, to = atA ? length : roadLength;
     if (length < kShortest || laneChangeBetween(profile, from, to) || !fullWidth(profile, lane, from, to)) return false;
 
-    int first, last;
-    insertBeside(profile, lane, side, count, first, last);
-    collapseLanes(profile, first, last, side, atA ? length - taper : from, taper, !atA);
+    map.editLanes(fork.trunk.road, [&](Profile& lanes) {
+        int first, last;
+        insertBeside(lanes, lane, side, count, first, last);
+        collapseLanes(lanes, first, last, side, atA ? length - taper : from, taper, !atA);
+    });
     return true;
 }
 

@@ -56,6 +56,17 @@ TEST_F(Delete, ARoadKeepsItsLastLane) {
     EXPECT_EQ(-1, map.roads[0].profile.lanes[0].dir);
 }
 
+TEST_F(Delete, ThePinnedBoundaryStaysWhereItIs) {
+    Road& road = map.roads[0];
+    road.profile = builtinProfile("Highway 3+3");
+    road.profile.pin = 5;
+    const float median = road.profile.pinAt();
+    editor.sel = {SelKind::Lane, road.id, 8};
+    deleteSelection(editor);
+    EXPECT_EQ(10, laneCount(road.profile));
+    EXPECT_EQ(median, road.profile.pinAt());
+}
+
 TEST_F(Delete, DetachedRoadsEndBeforeTheNode) {
     const uint32_t middle = map.nodes[0].id;
     detachNode(editor, middle);

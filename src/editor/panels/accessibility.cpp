@@ -136,6 +136,7 @@ void keyboardNudge(Editor& editor) {
         }
     } else {
         setPointPos(editor, editor.sel, pointPos(editor, editor.sel) + offset);
+        keepPlaces(editor);
     }
     editor.dirty = true;
 }

@@ -40,8 +40,8 @@ void conformTerrain(Editor& editor, const std::vector<uint32_t>& roads) {
             if (!road) continue;
             // The hills over tunnels stay.
             for (const Curve& piece : openParts(editor, id))
-                extend(changed, sculptRoad(editor.network.terrain, piece, road->profile.width() / 2 + kVerge,
-                                           editor.terrainTool->edgeFalloff, RoadTerrainOp::Conform, 0));
+                extend(changed, sculptRoad(editor.network.terrain, piece, road->profile, kVerge, editor.terrainTool->edgeFalloff,
+                                           RoadTerrainOp::Conform, 0));
         }
         std::erase_if(left, [&](uint32_t id) { return !buried(editor, id); });
     }

@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "editor/delete.h"
+#include "editor/edit_points.h"
 #include "editor/editor.h"
 #include "editor/panels/fields.h"
 #include "editor/panels/inspectors.h"
@@ -77,6 +78,7 @@ void shape(Editor& editor, Node& node) {
                        ? roundabout(editor, node)
                        : sliderRow(&editor, "Corner radius", node.cornerRadius, 0, 40, "%.1f m");
     changed |= roadPointRow(editor, "Position", node.pos, editor.network.roadsAt(node.id));
+    if (ImGui::IsItemDeactivatedAfterEdit()) keepPlaces(editor);
     if (changed) touchJunction(editor, node.id);
 }
 

@@ -76,11 +76,7 @@ void widthRow(LaneSet& set) {
     const bool edited = dragRow(&set.editor, set.caption("Width", valueOf).c_str(), width, {0.02f, 0.1f, 20}, "%.2f m");
     ui::tip("The lane's full width (where a lane change is not narrowing it).");
     if (!edited) return;
-    set.apply([&](Profile& profile, int lane) {
-        const Profile before = profile;
-        profile.lanes[lane].width = width;
-        profile.keepPin(before);
-    });
+    set.apply([&](Profile& profile, int lane) { profile.setLaneWidth(lane, width); });
 }
 
 void heightRow(LaneSet& set) {
@@ -248,19 +244,20 @@ void alongTheRoad(LaneSet& set) {
 // Adds a lane beside this one, or removes it. The road's pinned boundary stays in place.
 void laneActions(LaneSet& set) {
     const int lane = set.lanes.back().index;
-    Profile& profile = set.profile(set.lanes.back());
+    const Profile& profile = set.profile(set.lanes.back());
     int& selected = set.editor.sel.index;
     const auto change = [&](const auto& edit) {
         set.editor.pushUndo();
-        const Profile before = profile;
-        edit();
-        profile.keepPin(before);
+        set.editor.network.editLanes(set.lanes.back().id, edit);
         set.changed = true;
     };
     const auto add = [&](int index) {
         Lane added = profile.lanes[lane];
         added.lightsLeft = added.lightsRight = added.treesLeft = added.treesRight = false;
-        change([&] { profile.insertLane(index, added, Marking::None); });
+        change([&](Profile& lanes) {
+            lanes.insertLane(index, added, Marking::None);
+            lanes.keepPin(profile);
+        });
         selected = index;
     };
     ui::separatorText("Lane actions");
@@ -274,7 +271,7 @@ void laneActions(LaneSet& set) {
     if (left) add(lane);
     if (right) add(lane + 1);
     if (!erase) return;
-    change([&] { profile.eraseLane(lane); });
+    change([&](Profile& lanes) { lanes.removeLane(lane); });
     selected = std::min(lane, laneCount(profile) - 1);
 }
 

@@ -5,6 +5,7 @@
 #include <glm/geometric.hpp>
 
 #include "editor/delete.h"
+#include "editor/edit_points.h"
 #include "editor/neighbours.h"
 #include "editor/panels/fields.h"
 #include "editor/panels/inspectors.h"
@@ -66,6 +67,7 @@ void edgeBinding(Editor& editor, uint32_t id) {
         if (ImGui::Button("Snap to nearest neighbour end")) {
             editor.pushUndo();
             bindNode(editor, id, ghost);
+            keepPlaces(editor);
         }
         ui::sameLineIfFits("Match its profile");
         if (ImGui::Button("Match its profile")) matchProfile(editor, id, end);
@@ -103,6 +105,7 @@ void inspectRoadPoint(Editor& editor, uint32_t id) {
     ImGui::Text("Road point #%u", id);
     note("%s", kStates[degree]);
     if (roadPointRow(editor, "Position", node.pos, editor.network.roadsAt(id))) editor.touchNode(id);
+    if (ImGui::IsItemDeactivatedAfterEdit()) keepPlaces(editor);
     if (ImGui::Button("Snap to terrain")) {
         editor.pushUndo();
         node.pos.y = editor.network.terrain.heightAt(node.pos.x, node.pos.z);

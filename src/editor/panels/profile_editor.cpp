@@ -75,9 +75,12 @@ private:
         typeCell(lane, i);
         ImGui::TableNextColumn();
         ImGui::SetNextItemWidth(-FLT_MIN);
-        changed_ |= editInPlace(editor_, lane.width, [](float& width) {
-            return ImGui::DragFloat("##w", &width, 0.02f, kNarrowestLane, kWidestLane, "%.2f m", ImGuiSliderFlags_AlwaysClamp);
+        float width = lane.width;
+        const bool resized = editInPlace(editor_, width, [](float& w) {
+            return ImGui::DragFloat("##w", &w, 0.02f, kNarrowestLane, kWidestLane, "%.2f m", ImGuiSliderFlags_AlwaysClamp);
         });
+        if (resized) profile_.setLaneWidth(i, width);
+        changed_ |= resized;
         if (ImGui::IsItemActivated()) selected_ = i;
         ImGui::TableNextColumn();
         directionCell(lane);
@@ -148,23 +151,31 @@ private:
     }
 
     void laneButtons() {
-        const Lane copy = profile_.lanes[selected_];
-        if (button("+ Left", true)) profile_.insertLane(selected_, copy, Marking::None);
-        if (button("+ Right")) profile_.insertLane(++selected_, copy, Marking::None);
+        if (button("+ Left", true)) addCopy(selected_);
+        if (button("+ Right")) addCopy(selected_ + 1);
         if (button("<")) swapWith(selected_ - 1);
         if (button(">")) swapWith(selected_ + 1);
         ImGui::BeginDisabled(profile_.lanes.size() < 2);
         if (button("Delete")) {
-            profile_.eraseLane(selected_);
+            profile_.removeLane(selected_);
             selected_ = std::max(0, selected_ - 1);
         }
         ImGui::EndDisabled();
         profile_.fixup();
     }
 
+    void addCopy(int index) {
+        const Profile before = profile_;
+        profile_.insertLane(index, before.lanes[selected_], Marking::None);
+        profile_.keepPin(before);
+        selected_ = index;
+    }
+
     void swapWith(int neighbour) {
         if (neighbour < 0 || neighbour >= laneCount(profile_)) return;
-        std::swap(profile_.lanes[selected_], profile_.lanes[neighbour]);
+        const Profile before = profile_;
+        profile_.swapLanes(std::min(selected_, neighbour));
+        profile_.keepPin(before);
         selected_ = neighbour;
     }
 
@@ -199,10 +210,8 @@ private:
 bool uiProfileEditor(Editor& editor, Profile& profile, const char* id, bool road) {
     ImGui::PushID(id);
     profile.fixup();
-    const Profile previous = profile;
     editor.profileEditor->profileLane = std::clamp(editor.profileEditor->profileLane, 0, std::max(0, laneCount(profile) - 1));
     const bool changed = ProfileEditor(road ? &editor : nullptr, profile, editor.profileEditor->profileLane).draw();
-    if (changed) profile.keepPin(previous);
     ImGui::PopID();
     return changed;
 }

@@ -8,6 +8,7 @@
 
 #include "editor/clipboard.h"
 #include "editor/delete.h"
+#include "editor/edit_points.h"
 #include "editor/panels/fields.h"
 #include "editor/panels/height_range.h"
 #include "editor/panels/inspectors.h"
@@ -86,10 +87,12 @@ void shape(Editor& editor, uint32_t id) {
         const char* label;
         uint32_t node;
     } ends[] = {{"Start height", road.a}, {"End height", road.b}};
-    for (const auto& end : ends)
-        if (Node* node = editor.network.node(end.node);
-            node && dragRow(&editor, end.label, node->pos.y, {0.05f, kLowestPlace, kHighestPlace}, "%.2f m"))
-            editor.touchNode(end.node);
+    for (const auto& end : ends) {
+        Node* node = editor.network.node(end.node);
+        if (!node) continue;
+        if (dragRow(&editor, end.label, node->pos.y, {0.05f, kLowestPlace, kHighestPlace}, "%.2f m")) editor.touchNode(end.node);
+        if (ImGui::IsItemDeactivatedAfterEdit()) keepPlaces(editor);
+    }
     if (banking(editor, road)) touchWithNeighbours(editor, road);
 }
 
@@ -143,7 +146,11 @@ void crossSection(Editor& editor, uint32_t id) {
         road.profile = editor.roadTool->drawProfile;
         editor.touchRoad(id);
     }
-    if (uiProfileEditor(editor, road.profile, "road", true)) editor.touchRoad(id);
+    Profile lanes = road.profile;
+    lanes.followLanes();
+    if (!uiProfileEditor(editor, lanes, "road", true)) return;
+    editor.network.setLanes(id, std::move(lanes));
+    editor.touchRoad(id);
 }
 
 // For what is switched on and off at a glance: a second click takes it back, so there is no undo step.

@@ -7,6 +7,7 @@
 #include "editor/panels/fields.h"
 #include "editor/panels/inspectors.h"
 #include "editor/panels/sign_tile.h"
+#include "model/country.h"
 #include "model/sign_catalogue.h"
 #include "ui/theme.h"
 #include "ui/widgets.h"
@@ -26,13 +27,15 @@ void signFace(const Editor& editor, const Sign& sign, const SignDef& def) {
     ImGui::EndGroup();
 }
 
-// Limits go in steps of ten.
-bool limitRow(Editor& editor, float& value) {
-    rowCaption("Limit (km/h)");
+// In the steps that the country's signs have.
+bool limitRow(Editor& editor, int kind, float& value) {
+    const CountryProfile& country = countryProfile(editor.network.country);
+    const std::vector<int> offered = offeredSpeeds(kind, country.mph);
+    rowCaption((std::string("Limit (") + speedUnit(country) + ")").c_str());
     int limit = int(std::lround(value));
-    const bool changed = ImGui::SliderInt("##limit", &limit, 10, 130, "%d", ImGuiSliderFlags_AlwaysClamp);
+    const bool changed = ImGui::SliderInt("##limit", &limit, offered.front(), offered.back(), "%d", ImGuiSliderFlags_AlwaysClamp);
     if (ImGui::IsItemActivated()) editor.pushUndo();
-    if (changed) value = 10 * std::round(float(limit) / 10);
+    if (changed) value = nearestOffered(kind, country.mph, float(limit));
     return changed;
 }
 
@@ -47,7 +50,7 @@ void uiSignInspector(Editor& editor, Sign& sign) {
         sign.kind = kind;
         changed = true;
     }
-    if (signCatalogue()[sign.kind].hasValue) changed |= limitRow(editor, sign.value);
+    if (signCatalogue()[sign.kind].hasValue) changed |= limitRow(editor, sign.kind, sign.value);
     if (const RoadGeo* geo = editor.geoCache.road(sign.road))
         changed |= sliderRow(&editor, "Along the road", sign.s, 0, geo->curve.length, "%.1f m");
     changed |= dragRow(&editor, "Offset from centre", sign.lateral, {0.05f, -60, 60}, "%.2f m");

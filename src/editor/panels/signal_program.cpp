@@ -492,14 +492,6 @@ bool detectorRow(Programming& edit, SignalDetector& detector) {
     return remove;
 }
 
-void removeDetector(SignalProgram& program, int index) {
-    program.detectors.erase(program.detectors.begin() + index);
-    for (SignalStage& stage : program.stages) {
-        std::erase(stage.detectors, index);
-        for (int& detector : stage.detectors) detector -= detector > index;
-    }
-}
-
 void detectorSection(Programming& edit) {
     ui::separatorText("Detectors");
     int removed = -1;
@@ -515,7 +507,7 @@ void detectorSection(Programming& edit) {
         }
         ImGui::EndTable();
     }
-    if (removed >= 0) removeDetector(edit.edit(), removed);
+    if (removed >= 0) edit.edit().removeDetector(removed);
     if (!ImGui::Button("Add detector")) return;
     SignalDetector detector;
     const auto end = std::find_if(edit.ends.begin(), edit.ends.end(), [](const RoadEnd& e) { return !e.inLanes.empty(); });

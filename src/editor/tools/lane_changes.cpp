@@ -51,10 +51,10 @@ int laneMeant(const Editor& editor, const Hit& hit, float s) {
 void changeLane(Editor& editor) {
     PlanPreview& plan = editor.work->lanes->planPreview;
     editor.pushUndo();
-    Road& road = *editor.network.road(plan.road);
+    const Road& road = *editor.network.road(plan.road);
     const bool adds = editor.lanesTool->laneChangeKind == kAdded || editor.lanesTool->laneChangeKind == kTurnPocket;
     const bool movesUp = adds && sideFor(road.profile, plan.lane, editor.lanesTool->laneChangeKind) < 0;
-    road.profile = plan.profile;
+    editor.network.setLanes(road.id, plan.profile);
     editor.touchRoad(road.id);
     editor.dirty = true;
     selectOneLane(editor, {SelKind::Lane, road.id, plan.lane + movesUp});
@@ -77,6 +77,7 @@ bool planLaneChange(const Editor& editor, uint32_t id, int lane, float s, Profil
     }
     const bool against = road->profile.lanes[lane].dir < 0;
     profile = road->profile;
+    profile.followLanes();
     return laneOperation(profile, operationFor(editor.lanesTool->laneChangeKind, against), lane,
                          sideFor(profile, lane, editor.lanesTool->laneChangeKind), s, editor.lanesTool->taperLength,
                          geo->curve.length, &message, shapeFor(editor.lanesTool->taperShape, against), note,

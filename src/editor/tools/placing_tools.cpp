@@ -17,6 +17,8 @@
 #include "editor/tools/tool_preview.h"
 #include "geometry/decal_mesh.h"
 #include "geometry/sign_mesh.h"
+#include "model/country.h"
+#include "model/sign_catalogue.h"
 
 namespace {
 
@@ -77,7 +79,7 @@ Sign signAt(const Editor& editor, const Hit& hit, const Profile& profile) {
     sign.lateral = right ? profile.edge(int(profile.lanes.size()), hit.s) + margin : profile.edge(0, hit.s) - margin;
     sign.facing = facingAt(profile, right) * (editor.placing->signFlip ? -1 : 1);
     sign.kind = editor.placing->signKind;
-    sign.value = editor.placing->signValue;
+    sign.value = nearestOffered(sign.kind, countryProfile(editor.network.country).mph, editor.placing->signValue);
     return sign;
 }
 

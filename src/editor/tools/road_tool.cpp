@@ -166,9 +166,10 @@ void startRoad(Editor& editor) {
     startSegment(editor, from);
 }
 
+// A segment with two bends or more comes back to its start as a ring; any other ends there without a road.
 bool clickedStart(const Editor& editor) {
     if (editor.work->road->drawHit.kind == SelKind::Node && editor.work->road->drawHit.id == editor.work->road->drawFrom)
-        return true;
+        return editor.work->road->drawBends.size() < 2;
     const Node* from = editor.network.node(editor.work->road->drawFrom);
     return editor.work->road->drawBends.empty() && from && glm::distance(from->pos, editor.work->road->drawCursor) <= kSamePlace;
 }
@@ -179,7 +180,12 @@ uint32_t fixEnd(Editor& editor, bool& joined) {
     const uint32_t joint = jointNode(editor);
     joined = joint || editor.work->neighbours->hoveredGhost >= 0;
     if (joint) {
-        map.road(editor.work->road->drawRoad)->b = joint;
+        uint32_t last = editor.work->road->drawRoad;
+        if (joint == editor.work->road->drawFrom) {  // a ring is two roads
+            map.splitRoad(last, map.roadCurve(*map.road(last)).length / 2, nullptr, &last);
+            editor.touchRoad(last);
+        }
+        map.road(last)->b = joint;
         map.removeNode(editor.work->road->drawNode);
         return joint;
     }

@@ -112,11 +112,10 @@ void terrainToolInput(Editor& editor, float dt) {
 void terrainOnRoad(Editor& editor, uint32_t id, RoadTerrainOp op) {
     const Road* road = editor.network.road(id);
     if (!road || !editor.geoCache.road(id)) return;
-    const float halfWidth = road->profile.width() / 2 + kRoadMargin;
     editor.pushUndo();
     for (const Curve& piece : openParts(editor, id))
-        applyTerrain(editor, sculptRoad(editor.network.terrain, piece, halfWidth, editor.terrainTool->edgeFalloff, op,
-                                        editor.terrainTool->terrainStep));
+        applyTerrain(editor, sculptRoad(editor.network.terrain, piece, road->profile, kRoadMargin,
+                                        editor.terrainTool->edgeFalloff, op, editor.terrainTool->terrainStep));
 }
 
 void terrainOnArea(Editor& editor, SculptMode sculpt, bool invert) {

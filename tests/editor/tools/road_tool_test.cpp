@@ -117,6 +117,23 @@ TEST_F(TheRoadTool, BendPointsShapeTheSegment) {
     EXPECT_EQ(1u, editor.network.roads[0].ctrl.size());
 }
 
+TEST_F(TheRoadTool, ADrawingThatComesBackToItsStartIsARing) {
+    for (const int bends : {3, 1}) {
+        editor.network.clear();
+        pointer.click({-60, 0, 0});
+        const size_t steps = editor.undoStack.size();
+        pointer.with(GLFW_KEY_LEFT_SHIFT, [&] {
+            pointer.click({0, 0, -60});
+            if (bends == 3) pointer.click({60, 0, 0}), pointer.click({0, 0, 60});
+        });
+        pointer.click({-60, 0, 0});
+        EXPECT_FALSE(editor.work->road->drawing);
+        EXPECT_EQ(bends == 3 ? 2u : 0u, editor.network.roads.size());
+        EXPECT_EQ(bends == 3 ? 2u : 0u, editor.network.nodes.size());
+        EXPECT_EQ(steps + (bends == 3), editor.undoStack.size());
+    }
+}
+
 TEST_F(TheRoadTool, FreePointsFollowTheSnappingOptions) {
     const float degree = 0.0174533f;
     const glm::vec3 at22(7.4f * std::cos(22 * degree), 0, 7.4f * std::sin(22 * degree));
