@@ -60,11 +60,11 @@ struct SignalProgram {
 
     // The stages go on being called by the others.
     void removeDetector(int index) {
-        detectors.erase(detectors.begin() + index);
         for (SignalStage& stage : stages) {
-            std::erase(stage.detectors, index);
+            std::erase_if(stage.detectors, [&](int i) { return i == index || i >= int(detectors.size()); });
             for (int& detector : stage.detectors) detector -= detector > index;
         }
+        detectors.erase(detectors.begin() + index);
     }
 
     bool operator==(const SignalProgram&) const = default;

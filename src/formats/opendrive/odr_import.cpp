@@ -136,7 +136,6 @@ void Import::setCountry() {
         mph += road.mph;
     }
     if (left > 0) map_.country = mph ? "GB" : "JP";
-    if (left <= 0 && mph) map_.country = "US";
 }
 
 // Where a connecting road goes on into one of another junction, both are one on the map: there is no road between them.
