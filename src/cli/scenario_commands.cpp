@@ -17,7 +17,6 @@ using nlohmann::json;
 
 namespace {
 
-constexpr int kMostVariants = 500;
 constexpr int kMostRuns = 40;
 constexpr int kRangeSteps = 200;  // the critical value is searched to within one of them
 

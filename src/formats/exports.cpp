@@ -8,6 +8,7 @@
 #include "formats/openscenario/openscenario.h"
 #include "formats/scenes/semantics_file.h"
 #include "formats/terrain/heightmap_export.h"
+#include "model/contract.h"
 #include "model/network.h"
 
 namespace {
@@ -78,6 +79,7 @@ bool takesScenario(const Exporter& exporter, const Network& map) {
 }
 
 ExportReport runExport(const Exporter& exporter, const ExportRequest& request) {
+    EXPECTS(exporter.detail == GeoDetail::Nothing || !request.geometry.dirty());
     std::error_code ignored;  // the writer tells what is wrong with the path
     const std::filesystem::path folder = std::filesystem::path(request.path).parent_path();
     if (!folder.empty()) std::filesystem::create_directories(folder, ignored);

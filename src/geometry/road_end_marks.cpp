@@ -11,11 +11,10 @@
 
 namespace {
 
-constexpr float kCrosswalkDepth = 3;            // m along the road
-constexpr float kLineDepth = 0.44f;             // m, of a stop or give-way line
-constexpr float kArrowsNeedRoad = 30;           // m, shorter roads have no arrows
-constexpr float kNarrowestCrosswalk = 0.5f;     // m
-constexpr float kNarrowestArrivingLane = 0.3f;  // m
+constexpr float kCrosswalkDepth = 3;         // m along the road
+constexpr float kLineDepth = 0.44f;          // m, of a stop or give-way line
+constexpr float kArrowsNeedRoad = 30;        // m, shorter roads have no arrows
+constexpr float kNarrowestCrosswalk = 0.5f;  // m
 
 // What a control type paints for traffic that arrives.
 struct ControlMarks {
@@ -74,7 +73,7 @@ struct EndPainter {
 
     bool arriving(int lane) const {
         const Lane& l = section.lanes[lane];
-        return l.dir == (atA ? -1 : 1) && laneInfo(l.type).traffic && width(lane) > kNarrowestArrivingLane;
+        return l.dir == (atA ? -1 : 1) && laneInfo(l.type).traffic && laneOpen(width(lane));
     }
     bool carriesText(int lane) const {
         const LaneType type = section.lanes[lane].type;

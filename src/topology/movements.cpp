@@ -11,7 +11,6 @@
 namespace {
 
 constexpr float kPi = std::numbers::pi_v<float>;
-constexpr float kNarrowestLane = 0.3f;              // m; a lane tapering to nothing ends before the node
 constexpr float kPathLift = 0.05f;                  // m above the surface
 const float kStraightWithin = glm::radians(30.0f);  // change of heading
 const float kTurnsBackBeyond = glm::radians(155.0f);
@@ -47,7 +46,7 @@ void listLanes(const Road& road, RoadEnd& end) {
     const int towardsNode = end.end == 1 ? 1 : -1;
     for (int i = 0; i < laneCount(road.profile); ++i) {
         const Lane& lane = road.profile.lanes[i];
-        if (!trafficLane(lane) || edges[i + 1] - edges[i] < kNarrowestLane) continue;
+        if (!trafficLane(lane) || !laneOpen(edges[i + 1] - edges[i])) continue;
         const float centre = (edges[i] + edges[i + 1]) / 2;
         const bool inbound = lane.dir == towardsNode;
         const bool withRoad = inbound == (end.end == 1);
