@@ -37,7 +37,7 @@ bool scenarioForExport(const MapCall& call, Scenario& scenario, std::string& err
     if (given(call, "--junction")) {
         for (const ScenarioKind kind :
              {ScenarioKind::RedLight, ScenarioKind::StopSign, ScenarioKind::UnprotectedLeft, ScenarioKind::Roundabout})
-            if (makeScenario(kind, call.map, call.cache, 0, -1, 0, scenario, &error)) return true;
+            if (makeScenarioAnywhere(kind, call.map, call.cache, scenario, &error)) return true;
         return false;
     }
     std::string name = option(call, "--scenario");

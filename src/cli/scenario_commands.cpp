@@ -77,7 +77,7 @@ bool pickScenario(const MapCall& call, const std::string& name, Scenario& scenar
         return true;
     }
     ScenarioKind kind{};
-    if (scenarioKindFromId(name, kind)) return makeScenario(kind, call.map, call.cache, 0, -1, 0, scenario, error);
+    if (scenarioKindFromId(name, kind)) return makeScenarioAnywhere(kind, call.map, call.cache, scenario, error);
     if (error) *error = "no scenario called \"" + name + "\" on this map (and no template with that id)";
     return false;
 }

@@ -118,8 +118,7 @@ const Minimap& minimap(Editor& editor, int i) {
     if (shown.network == network) return shown;
     if (shown.texture) glDeleteTextures(1, &shown.texture);
     const bool draws = editor.geoCache.gpu;
-    shown = {network, draws ? uploadTexture(renderMinimap(*network, kMinimapSize), false, false) : 0,
-             findBindingPoints(*network)};
+    shown = {network, draws ? uploadTexture(renderMinimap(*network, kMinimapSize)) : 0, findBindingPoints(*network)};
     return shown;
 }
 

@@ -132,7 +132,7 @@ bool Renderer::init(const std::string& root, std::string* error) {
     state_->concrete = loadTextureFile(sharedTexturePath("T_Concrete_BaseColor.png"), true);
     state_->soil = loadTextureFile(sharedTexturePath("T_Dirt_BaseColor.png"), true);
     decalAtlas = loadTextureFile(sharedTexturePath("T_Street_Decals.png"), true);
-    signAtlas = uploadTexture(renderSignAtlas(root + "/resources/fonts/OpenSans-Bold.ttf", kSignCell), true, false);
+    signAtlas = uploadTexture(renderSignAtlas(root + "/resources/fonts/OpenSans-Bold.ttf", kSignCell), {.srgb = true});
     return true;
 }
 
@@ -232,8 +232,8 @@ uint32_t Renderer::thumbnail(int model, int& budget) {
     }
     // Drawn large; the mipmap of the wanted size has smooth edges.
     const std::vector<uint8_t> clear(size_t(kDrawn) * kDrawn * 4, 0);
-    const uint32_t large = uploadTexture(clear.data(), kDrawn, kDrawn, false, false);
-    const uint32_t texture = uploadTexture(clear.data(), kThumbnailSize, kThumbnailSize, false, false);
+    const uint32_t large = uploadTexture(clear.data(), kDrawn, kDrawn);
+    const uint32_t texture = uploadTexture(clear.data(), kThumbnailSize, kThumbnailSize);
     glBindFramebuffer(GL_FRAMEBUFFER, state_->thumbnailFramebuffer);
     glFramebufferTexture2D(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_TEXTURE_2D, large, 0);
     glFramebufferRenderbuffer(GL_FRAMEBUFFER, GL_DEPTH_ATTACHMENT, GL_RENDERBUFFER, state_->thumbnailDepth);

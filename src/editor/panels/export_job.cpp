@@ -41,7 +41,7 @@ std::string contents(ExportKind kind, const ExportReport& report) {
 
 bool findScenario(const ExportJobData& job, Scenario& scenario, std::string& error) {
     if (const auto* kind = std::get_if<ScenarioKind>(&job.scenario))
-        return makeScenario(*kind, job.network, job.geometry, 0, -1, 0, scenario, &error);
+        return makeScenarioAnywhere(*kind, job.network, job.geometry, scenario, &error);
     scenario = job.network.scenarios.at(std::get<size_t>(job.scenario));
     return true;
 }
