@@ -26,7 +26,7 @@ TEST(ProfileLanes, DeletingAnAddedLaneUndoesIt) {
                 for (int lane = 0; lane < laneCount(before); ++lane) {
                     if (!laneInfo(before.lanes[lane].type).traffic) continue;
                     Profile after = before;
-                    ASSERT_TRUE(laneOperation(after, op, lane, side, 100, 0, kRoad));
+                    ASSERT_TRUE(laneOperation(after, {op, lane, side, 100}, kRoad));
                     after.removeLane(side > 0 ? lane + 1 : lane);
                     expectSameEdges(before, after, before.name.c_str());
                     EXPECT_EQ(before.marks, after.marks) << before.name << ", lane " << lane << ", side " << side;
@@ -41,7 +41,7 @@ TEST(ProfileLanes, AWiderLaneStillEndsWhereItEnded) {
         for (const float width : {4.25f, 2.75f}) {
             Profile before = builtinProfile("Avenue 4-lane divided");
             const int lane = side > 0 ? 4 : 1;
-            ASSERT_TRUE(laneOperation(before, LaneOp::Ends, lane, side, 100, 0, kRoad));
+            ASSERT_TRUE(laneOperation(before, {LaneOp::Ends, lane, side, 100}, kRoad));
             Profile after = before;
             after.setLaneWidth(lane, width);
             EXPECT_NEAR(after.laneWidthAt(lane, 0), width, 0.001f);
@@ -71,7 +71,7 @@ TEST(ProfileLanes, ThePinnedBoundaryStaysInPlace) {
 
 TEST(ProfileLanes, SwappedLanesTakeTheirWidthsAlong) {
     Profile before = builtinProfile("Avenue 4-lane divided");
-    ASSERT_TRUE(laneOperation(before, LaneOp::Begins, 4, 1, 60, 0, kRoad));
+    ASSERT_TRUE(laneOperation(before, {LaneOp::Begins, 4, 1, 60}, kRoad));
     Profile after = before;
     after.swapLanes(4);
     for (float s = 0; s <= kRoad; s += 1)
