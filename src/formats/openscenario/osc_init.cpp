@@ -21,12 +21,12 @@ const char* nameIn(const char* const (&names)[N], int i) {
 }
 
 std::string dateTime(const ScenarioEnvironment& environment) {
-    const float hour = std::floor(environment.hour);
-    const float minutes = (environment.hour - hour) * 60, minute = std::floor(minutes);
-    const int second = int(std::lround((minutes - minute) * 60)) % 60;
+    constexpr int kLastMinute = 24 * 3600 - 60;  // s; the day ends there
+    int second = int(std::lround(std::clamp(environment.hour, 0.f, 24.f) * 3600));
+    if (second >= 24 * 3600) second = kLastMinute;
     char text[80];
     std::snprintf(text, sizeof text, "%04d-%02d-%02dT%02d:%02d:%02d", environment.date[0], environment.date[1],
-                  environment.date[2], std::clamp(int(hour), 0, 23), std::clamp(int(minute), 0, 59), second);
+                  environment.date[2], second / 3600, second / 60 % 60, second % 60);
     return text;
 }
 
