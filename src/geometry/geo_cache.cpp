@@ -12,6 +12,7 @@
 #include <utility>
 
 #include "geometry/junction_mesh.h"
+#include "geometry/lane_connections.h"
 #include "geometry/parallel.h"
 #include "geometry/road_items.h"
 #include "geometry/tunnel_shape.h"
@@ -251,6 +252,23 @@ Ids junctionsNear(const GeoCache& cache, const Network& map, const Marks& marks,
     return nodes;
 }
 
+// Works out again where the traffic at both ends of the roads goes. Where that changed, arrows on all roads at the node follow.
+void updateArrivals(GeoCache& cache, const Network& map, const Network::IndexScope& index, Ids& roads) {
+    Ids nodes;
+    addEnds(map, roads, nodes);
+    const std::vector<const Node*> jobs = nodeJobs(map, nodes, cache.nodes);
+    std::vector<std::vector<ArrivingLane>> lanes(jobs.size());
+    inParallel(index, cache.threads, jobs.size(), [&](size_t i) { lanes[i] = arrivingLanes(map, cache, *jobs[i]); });
+    Ids changed;
+    for (size_t i = 0; i < jobs.size(); ++i) {
+        std::vector<ArrivingLane>& known = cache.nodes.at(jobs[i]->id).arriving;
+        if (known == lanes[i]) continue;
+        known = std::move(lanes[i]);
+        changed.push_back(jobs[i]->id);
+    }
+    addRoadsAt(map, changed, roads);
+}
+
 // Tubes follow their road's curve, so those on other roads stay as they are.
 void updateTunnels(GeoCache& cache, const Network& map, const RoadItemIndex& items, const Ids& rebuiltRoads) {
     std::unordered_map<uint32_t, TunnelShape*> old;
@@ -326,9 +344,13 @@ std::pair<uint64_t, double> GeoCache::update(const Network& map) {
     Ids roadIds = marks.roads;
     addRoadsAt(map, nodeIds, roadIds);
 
-    const RoadItemIndex items = marks.everything ? RoadItemIndex(map) : RoadItemIndex(map, roadIds);
+    const auto itemsOn = [&] { return marks.everything ? RoadItemIndex(map) : RoadItemIndex(map, roadIds); };
+    RoadItemIndex items = itemsOn();
     const std::vector<const Node*> junctions = nodeJobs(map, nodeIds, nodes);
     inParallel(index, threads, junctions.size(), [&](size_t i) { buildJunction(map, items, *junctions[i]); });
+    const size_t atJunctions = roadIds.size();
+    updateArrivals(*this, map, index, roadIds);
+    if (roadIds.size() > atJunctions) items = itemsOn();
     const std::vector<RoadJob> meshes = meshJobs(map, roadIds, roads);
     inParallel(index, threads, meshes.size(), [&](size_t i) { buildRoad(map, items, *meshes[i].road, *meshes[i].entry); });
 

@@ -7,6 +7,7 @@
 #include <tuple>
 
 #include "geometry/junction_mesh.h"
+#include "geometry/lane_connections.h"
 
 namespace {
 
@@ -184,6 +185,56 @@ bool straightCorner(float radius, const JunctionEnd& i, const JunctionEnd& j, fl
     return true;
 }
 
+// Marks the two ends that run most nearly straight on into each other, if any do.
+void markThrough(std::vector<JunctionEnd>& ends) {
+    constexpr float kStraightOn = -0.7f;  // cosine of their directions
+    float best = kStraightOn;
+    JunctionEnd *first = nullptr, *second = nullptr;
+    for (JunctionEnd& i : ends)
+        for (JunctionEnd& j : ends) {
+            const float together = glm::dot(i.dir, j.dir);
+            if (!(together < best)) continue;
+            best = together;
+            first = &i;
+            second = &j;
+        }
+    if (first) first->through = second->through = true;
+}
+
+// Of two roads that leave side by side, the one that goes straight through the node keeps its surface. The other's begins
+// where they have parted.
+void trimFork(const Node& node, JunctionEnd& i, JunctionEnd& j, float gap) {
+    const Fork& fork = *i.fork;
+    // Who waits or turns there needs room on both.
+    const bool both = node.control == JunctionControl::Signals || gap > kPi - kTurnsBackBeyond;
+    if (both || !i.through) i.needRight = fork.kerbs.i;
+    if (both || !j.through) j.needLeft = fork.kerbs.j;
+    i.kerbRight = fork.slabs.i - kSidewalkTaper;
+    j.kerbLeft = fork.slabs.j - kSidewalkTaper;
+    i.shared = std::max(i.shared, fork.kerbs.i);
+    j.shared = std::max(j.shared, fork.kerbs.j);
+}
+
+// Past a fork the road going straight on keeps its surface nearly up to the node: only as much is missing as its traffic needs
+// to follow its bend, and its edges to move to their new places.
+void smoothThrough(std::vector<JunctionEnd>& ends) {
+    constexpr float kRadius = 30, kLongest = 10;  // m
+    constexpr float kTaper = 1.5f;                // m along the road for each across
+    std::vector<JunctionEnd*> through;
+    bool forks = false;
+    for (JunctionEnd& end : ends) {
+        if (end.through) through.push_back(&end);
+        forks |= end.fork.has_value();
+    }
+    if (!forks || through.size() != 2) return;
+    JunctionEnd &a = *through[0], &b = *through[1];
+    const float step = std::abs(a.cwRight + b.cwLeft) + std::abs(a.cwLeft + b.cwRight);
+    const float bend = std::acos(std::clamp(-glm::dot(a.dir, b.dir), -1.f, 1.f));
+    const float needed = std::min(kLongest, std::max(kTaper * step, kRadius * std::tan(bend / 2)));
+    a.trim = std::max(a.trim, needed);
+    b.trim = std::max(b.trim, needed);
+}
+
 // Roads that leave side by side and then bend apart are free of each other long before their straight strips would be.
 void followBends(float radius, const JunctionEnd& i, const JunctionEnd& j, Corner& corner) {
     constexpr float kStep = 1, kFarthest = 500;  // m
@@ -205,12 +256,19 @@ void followBends(float radius, const JunctionEnd& i, const JunctionEnd& j, Corne
 void trimJunction(const Node& node, std::vector<JunctionEnd>& ends) {
     constexpr float kLongCorner = 12;               // m, from where on bends matter, and the length of the shorter road
     constexpr float kNearlyStraight = 0.75f * kPi;  // rad, here a road does not lie on its neighbour's carriageway
+    markThrough(ends);
     for (size_t k = 0; k < ends.size(); ++k) {
         JunctionEnd &i = ends[k], &j = ends[(k + 1) % ends.size()];
         const float gap = gapBetween(i, j);
         Corner corner;
         if (gap >= kPi - kStraight || !straightCorner(node.cornerRadius, i, j, gap, corner)) continue;
-        if (std::max(corner.alongI, corner.alongJ) > kLongCorner) followBends(node.cornerRadius, i, j, corner);
+        const bool isLong = std::max(corner.alongI, corner.alongJ) > kLongCorner;
+        if (isLong && gap < kPi / 2) i.fork = forkOf(i, j);
+        if (i.fork) {
+            trimFork(node, i, j, gap);
+            continue;
+        }
+        if (isLong) followBends(node.cornerRadius, i, j, corner);
         const float longest = std::max(std::min(i.limit, j.limit), kLongCorner);
         i.needRight = std::min(corner.alongI, longest);
         j.needLeft = std::min(corner.alongJ, longest);
@@ -219,6 +277,7 @@ void trimJunction(const Node& node, std::vector<JunctionEnd>& ends) {
         j.kerbLeft = corner.kerbJ;
     }
     for (JunctionEnd& end : ends) end.trim = std::max({end.needLeft, end.needRight, kShortestTrim});
+    smoothThrough(ends);
 }
 
 RingSize ringOf(const Node& node, const std::vector<JunctionEnd>& ends) {
@@ -301,6 +360,8 @@ void finishEnd(JunctionEnd& end, EndKind kind, RoadGeo& entry) {
     end.trim = std::min(end.limit, end.trim);
     (end.atStart ? entry.trimStart : entry.trimEnd) = end.trim;
     (end.atStart ? entry.kindStart : entry.kindEnd) = kind;
+    (end.atStart ? entry.sharedStart : entry.sharedEnd) = std::max(0.f, end.shared - end.trim);
+    (end.atStart ? entry.throughStart : entry.throughEnd) = end.through;
 
     if (end.road->profile.shaped()) setSection(end, end.trim);
     placeCorners(end, end.trim);
