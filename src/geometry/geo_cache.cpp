@@ -230,25 +230,29 @@ void addBridges(const Network& map, const std::vector<Extent>& swept, Ids& nodes
     }
 }
 
-// The nodes of everything that was edited or runs differently. How far a roundabout reaches into a road also depends on the
-// node at its other end, and what it leaves of a short one.
+// The nodes of everything that was edited or runs differently. A junction also depends on what a roundabout leaves it of a short
+// road, and a roundabout on what the node at the other end of each road needs.
 Ids junctionsNear(const GeoCache& cache, const Network& map, const Marks& marks, const Ids& changedRoads) {
     Ids nodes = marks.nodes, roads, far;
     addEnds(map, changedRoads, nodes);
     if (marks.everything) return nodes;
-    std::vector<Extent> swept = marks.swept;
-    for (const uint32_t id : marks.roads)
-        if (const RoadGeo* entry = cache.road(id)) swept.push_back(curveExtent(entry->curve));
-    addBridges(map, swept, nodes);
-    addRoadsAt(map, marks.nodes, roads);
+    addRoadsAt(map, nodes, roads);
+    std::erase_if(roads, [&](uint32_t id) { return !cache.road(id) || cache.road(id)->curve.length > kLongestLink; });
+    addEnds(map, roads, nodes);
+
+    roads.clear();
+    addRoadsAt(map, nodes, roads);
     addEnds(map, roads, far);
     for (const uint32_t id : far) {
         const Node* node = map.node(id);
         if (node && node->control == JunctionControl::Roundabout) nodes.push_back(id);
     }
-    addRoadsAt(map, nodes, roads);
-    std::erase_if(roads, [&](uint32_t id) { return !cache.road(id) || cache.road(id)->curve.length > kLongestLink; });
-    addEnds(map, roads, nodes);
+
+    std::vector<Extent> swept = marks.swept;
+    for (const uint32_t id : marks.roads)
+        if (const RoadGeo* entry = cache.road(id)) swept.push_back(curveExtent(entry->curve));
+    addBridges(map, swept, nodes);
+    tidy(nodes);
     return nodes;
 }
 

@@ -69,26 +69,29 @@ bool isRoundabout(const Network& map, const Node& node) {
     return !node.split && node.control == JunctionControl::Roundabout && map.degree(node.id) > 2;
 }
 
-float takenByRoundabout(const GeoCache& cache, const Network& map, const Node& node, uint32_t road);
+float neededAt(const GeoCache& cache, const Network& map, uint32_t nodeId, uint32_t road);
 
-// What a node may take of a road without meeting what the road's other node takes. Of a short one a roundabout takes what it
-// needs, and leaves the rest.
-float longestTrim(const GeoCache& cache, const Network& map, const Node& node, const Road& road) {
+// Whose limits are asked for. What a node may take of a road depends on what the road's other node needs, and that must not
+// depend on the first again: a roundabout leaves other nodes what they need for themselves, and for that it counts itself with
+// a fixed share.
+enum class Limits { Final, ForItself };
+
+// What a node may take of a road without meeting what the road's other node takes.
+float longestTrim(const GeoCache& cache, const Network& map, const Node& node, const Road& road, Limits limits) {
     // Shares of the road's length. What its two nodes may take never adds up to the whole.
-    constexpr float kJunction = 0.45f, kRoundabout = 0.54f, kBothRoundabouts = 0.49f, kBeforeDeadEnd = 0.8f;
-    constexpr float kMostOfShort = 0.85f, kRestOfShort = 0.14f, kBetween = 0.01f;
-    const float length = cache.road(road.id)->curve.length;
-    const bool isShort = length <= kLongestLink;
-    const Node* far = map.node(farNode(node, road));
+    constexpr float kJunction = 0.45f, kBothRoundabouts = 0.49f, kMostOfRoad = 0.85f, kLeastOfShort = 0.14f, kBetween = 0.01f;
+    const float length = cache.road(road.id)->curve.length, most = (1 - kBetween) * length;
+    const uint32_t farId = farNode(node, road);
+    const Node* far = map.node(farId);
     const bool farRoundabout = far && isRoundabout(map, *far);
     if (isRoundabout(map, node)) {
-        if (farRoundabout) return kBothRoundabouts * length;
-        if (isShort) return kMostOfShort * length;
-        return (far && map.degree(far->id) > 1 ? kRoundabout : kBeforeDeadEnd) * length;
+        if (limits == Limits::ForItself) return kMostOfRoad * length;
+        const float left = most - neededAt(cache, map, farId, road.id);
+        return !farRoundabout || neededAt(cache, map, node.id, road.id) <= left ? left : kBothRoundabouts * length;
     }
-    if (!farRoundabout || !isShort) return kJunction * length;
-    const float rest = (1 - kBetween) * length - takenByRoundabout(cache, map, *far, road.id);
-    return std::clamp(rest, kRestOfShort * length, kJunction * length);
+    // Of a short road a roundabout takes what it needs first.
+    if (!farRoundabout || length > kLongestLink) return kJunction * length;
+    return std::clamp(most - neededAt(cache, map, farId, road.id), kLeastOfShort * length, kJunction * length);
 }
 
 void sortByAngle(std::vector<JunctionEnd>& ends) {
@@ -98,7 +101,7 @@ void sortByAngle(std::vector<JunctionEnd>& ends) {
     });
 }
 
-std::vector<JunctionEnd> endsAt(const GeoCache& cache, const Network& map, const Node& node) {
+std::vector<JunctionEnd> endsAt(const GeoCache& cache, const Network& map, const Node& node, Limits limits) {
     std::vector<JunctionEnd> ends;
     for (const uint32_t id : map.roadsAt(node.id)) {
         const Road* road = map.road(id);
@@ -110,7 +113,7 @@ std::vector<JunctionEnd> endsAt(const GeoCache& cache, const Network& map, const
         end.atStart = road->a == node.id;
         end.dir = directionOf(end, node);
         end.pairedLink = isPairedLink(cache, map, node, *road);
-        end.limit = longestTrim(cache, map, node, *road);
+        end.limit = longestTrim(cache, map, node, *road, limits);
         setSection(end, 0);
         ends.push_back(std::move(end));
     }
@@ -185,18 +188,21 @@ bool straightCorner(float radius, const JunctionEnd& i, const JunctionEnd& j, fl
     return true;
 }
 
-// Marks the two ends that run most nearly straight on into each other, if any do.
+// Marks the two ends that run most nearly straight on into each other, if any do. Of equals, the older roads.
 void markThrough(std::vector<JunctionEnd>& ends) {
-    constexpr float kStraightOn = -0.7f;  // cosine of their directions
+    constexpr float kStraightOn = -0.7f, kSame = 0.0001f;  // cosines of their directions
+    std::vector<JunctionEnd*> byId;
+    for (JunctionEnd& end : ends) byId.push_back(&end);
+    std::sort(byId.begin(), byId.end(), [](const auto* a, const auto* b) { return a->road->id < b->road->id; });
     float best = kStraightOn;
     JunctionEnd *first = nullptr, *second = nullptr;
-    for (JunctionEnd& i : ends)
-        for (JunctionEnd& j : ends) {
-            const float together = glm::dot(i.dir, j.dir);
-            if (!(together < best)) continue;
+    for (size_t i = 0; i < byId.size(); ++i)
+        for (size_t j = i + 1; j < byId.size(); ++j) {
+            const float together = glm::dot(byId[i]->dir, byId[j]->dir);
+            if (!(together < best - kSame)) continue;
             best = together;
-            first = &i;
-            second = &j;
+            first = byId[i];
+            second = byId[j];
         }
     if (first) first->through = second->through = true;
 }
@@ -315,18 +321,6 @@ void trimToRing(const Node& node, float radius, JunctionEnd& end) {
     end.kerbLeft = end.kerbRight = end.curve->length;  // it lies on the ring
 }
 
-// How much of a road a roundabout takes. That never depends on what the other nodes take, so asking it from there is safe.
-float takenByRoundabout(const GeoCache& cache, const Network& map, const Node& node, uint32_t road) {
-    std::vector<JunctionEnd> ends = endsAt(cache, map, node);
-    const float radius = ringOf(node, ends).radius;
-    for (JunctionEnd& end : ends) {
-        if (end.road->id != road) continue;
-        trimToRing(node, radius, end);
-        return end.trim;
-    }
-    return 0;
-}
-
 // Approaches may bend or cross inside the ring: they are met in the order in which they leave it.
 void orderAtRing(const Node& node, std::vector<JunctionEnd>& ends) {
     for (JunctionEnd& end : ends) {
@@ -353,6 +347,29 @@ void partApproaches(float radius, std::vector<JunctionEnd>& ends) {
         i.kerbRight = corner.kerbI;
         j.kerbLeft = corner.kerbJ;
     }
+}
+
+RingSize trimEnds(const Network& map, const Node& node, EndKind kind, std::vector<JunctionEnd>& ends) {
+    RingSize ring;
+    if (kind == EndKind::Transition) trimTransition(ends);
+    if (kind == EndKind::Junction && isRoundabout(map, node)) {
+        ring = ringOf(node, ends);
+        for (JunctionEnd& end : ends) trimToRing(node, ring.radius, end);
+    } else if (kind == EndKind::Junction) {
+        trimJunction(node, ends);
+    }
+    return ring;
+}
+
+// What a node takes of a road, whatever a roundabout at the road's other end would like.
+float neededAt(const GeoCache& cache, const Network& map, uint32_t nodeId, uint32_t road) {
+    const Node* node = map.node(nodeId);
+    if (!node) return 0;
+    std::vector<JunctionEnd> ends = endsAt(cache, map, *node, Limits::ForItself);
+    if (ends.size() < 2) return 0;
+    trimEnds(map, *node, kindOf(map, *node, ends), ends);
+    const auto end = std::find_if(ends.begin(), ends.end(), [&](const JunctionEnd& each) { return each.road->id == road; });
+    return end != ends.end() ? std::min(end->trim, end->limit) : 0;
 }
 
 // Lets the road know, and takes the corners of its surface.
@@ -416,18 +433,13 @@ void GeoCache::computeJunction(const Network& map, const RoadItemIndex& items, c
     geo.ringRadius = geo.islandRadius = 0;
     geo.tooShort.clear();
 
-    std::vector<JunctionEnd> ends = endsAt(*this, map, node);
+    std::vector<JunctionEnd> ends = endsAt(*this, map, node, Limits::Final);
     if (ends.empty()) return;
     const EndKind kind = kindOf(map, node, ends);
-    RingSize ring;
-    if (kind == EndKind::Transition) trimTransition(ends);
-    if (kind == EndKind::Junction && node.control == JunctionControl::Roundabout) {
-        ring = ringOf(node, ends);
-        for (JunctionEnd& end : ends) trimToRing(node, ring.radius, end);
+    const RingSize ring = trimEnds(map, node, kind, ends);
+    if (ring.radius > 0) {
         orderAtRing(node, ends);
         partApproaches(ring.radius, ends);
-    } else if (kind == EndKind::Junction) {
-        trimJunction(node, ends);
     }
 
     joinLinks(node, ends);

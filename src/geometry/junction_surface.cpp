@@ -277,14 +277,25 @@ void buildColumn(const Network& map, const RoadItemIndex& items, const Node& nod
         box(mesh, node.pos, {1, 0, 0}, {0, 0, 1}, kHalf, kHalf, ground - kFooting, underside, kSideTint, kMaterialConcrete);
 }
 
-// One for the traffic of each road, at the kerb on its side behind its stop line.
+// Where a signal stands across the road: on the sidewalk or shoulder beside the arriving traffic, else beside the road.
+float signalPlace(const JunctionEnd& end, bool drivesLeft) {
+    constexpr float kFromEdge = 0.6f;  // m
+    const std::vector<Lane>& lanes = end.section.lanes;
+    const Lane& outermost = drivesLeft ? lanes.back() : lanes.front();
+    const bool free = !laneInfo(outermost.type).traffic && outermost.width > kFromEdge;
+    const float inwards = free ? kFromEdge : -kFromEdge;
+    return drivesLeft ? end.right - inwards : end.left + inwards;
+}
+
+// One for the traffic of each road, on its side behind its stop line. Between the nodes of one large junction nobody waits.
 void placeSignalHeads(const std::vector<JunctionEnd>& ends, bool drivesLeft, MeshData& mesh) {
-    constexpr float kBeyondTrim = 0.8f, kInside = 0.6f;  // m
+    constexpr float kBeyondTrim = 0.8f, kShortestWait = 12;  // m
     const int model = catalogIndex("traffic-light");
     const float scale = catalogScale("traffic-light");
     for (const JunctionEnd& end : ends) {
+        if (end.curve->length < kShortestWait || end.section.lanes.empty()) continue;
         const CurveSample frame = frameAt(end, end.trim + kBeyondTrim);
-        const float lateral = drivesLeft ? end.right - kInside : end.left + kInside;
+        const float lateral = signalPlace(end, drivesLeft);
         const glm::vec3 foot = frame.pos + frame.side * lateral + kUp * end.section.heightAt(0, lateral);
         const glm::vec3 facing = glm::normalize(glm::vec3(-frame.dir.x, 0, -frame.dir.z)), right(-facing.z, 0, facing.x);
         mesh.instances.push_back({model, glm::mat4(glm::vec4(scale * facing, 0), glm::vec4(0, scale, 0, 0),

@@ -66,6 +66,8 @@ struct Connector {
 
     float change(size_t from, size_t to) const { return headingChange(ends[from].dir, -ends[to].dir); }
     uint8_t kindOf(size_t from, size_t to) const;
+    bool leadsOn(size_t from, size_t to) const;
+    bool turnsBack(size_t from, size_t to) const;
     uint8_t turnsOffered(size_t from) const;
     std::vector<uint8_t> turnsByLane(size_t from) const;
     std::vector<std::vector<size_t>> lanesByExit(size_t from) const;
@@ -80,18 +82,30 @@ uint8_t Connector::kindOf(size_t from, size_t to) const {
     return drivesLeft ? kTurnRight : kTurnLeft;
 }
 
-// Every kind of turn that some exit of the node offers to traffic from one end. It turns back only where it has no other way.
-uint8_t Connector::turnsOffered(size_t from) const {
-    uint8_t offered = 0, back = 0;
-    for (size_t to = 0; to < ends.size(); ++to) {
-        if (ends[to].outLanes.empty() || !node.allows(ends[from].road, ends[to].road)) continue;
-        const uint8_t kind = kindOf(from, to);
-        if (kind != kTurnU)
-            offered |= kind;
-        else if (from != to || ends.size() == 1)
-            back = kTurnU;
+// Whether traffic may go on from one end to another without turning back.
+bool Connector::leadsOn(size_t from, size_t to) const {
+    return !ends[from].inLanes.empty() && !ends[to].outLanes.empty() && node.allows(ends[from].road, ends[to].road) &&
+           kindOf(from, to) != kTurnU;
+}
+
+// Whether it turns back sharply into another road, as it does only where there is no other way out or in.
+bool Connector::turnsBack(size_t from, size_t to) const {
+    if (from == to || kindOf(from, to) != kTurnU || ends[to].outLanes.empty() || !node.allows(ends[from].road, ends[to].road))
+        return false;
+    bool otherOut = false, otherIn = false;
+    for (size_t k = 0; k < ends.size(); ++k) {
+        otherOut |= leadsOn(from, k);
+        otherIn |= leadsOn(k, to);
     }
-    return offered ? offered : back;
+    return !otherOut || !otherIn;
+}
+
+// Every kind of turn that some exit of the node offers to traffic from one end.
+uint8_t Connector::turnsOffered(size_t from) const {
+    uint8_t offered = ends.size() == 1 && !ends[0].outLanes.empty() ? kTurnU : 0;
+    for (size_t to = 0; to < ends.size(); ++to)
+        if (leadsOn(from, to) || turnsBack(from, to)) offered |= kindOf(from, to);
+    return offered;
 }
 
 // Without a way straight on, half of the lanes turn each way; a middle lane serves both.
@@ -109,8 +123,9 @@ std::vector<uint8_t> Connector::turnsByLane(size_t from) const {
     const std::vector<int>& lanes = ends[from].inLanes;
     const size_t n = lanes.size();
     const uint8_t offered = turnsOffered(from);
-    const bool turnsBack = offered == kTurnU && ends.size() > 1;
-    const bool anyTurn = n == 1 || turnsBack || node.control == JunctionControl::Roundabout;
+    const bool onlyBack = offered == kTurnU && ends.size() > 1;
+    const bool anyTurn = n == 1 || onlyBack || node.control == JunctionControl::Roundabout;
+    const size_t innermost = drivesLeft ? n - 1 : 0;
     const Road& road = *map.road(ends[from].road);
 
     std::vector<uint8_t> turns(n);
@@ -122,10 +137,14 @@ std::vector<uint8_t> Connector::turnsByLane(size_t from) const {
             usual |= kTurnLeft;
         else if (k + 1 == n)
             usual |= kTurnRight;
+        if (k == innermost && ends.size() > 1) usual |= kTurnU;
         turns[k] = own ? own : anyTurn ? offered : usual & offered;
         setByHand |= own != 0;
     }
-    if (!anyTurn && !setByHand && !(offered & kTurnStraight)) shareBetweenTurns(offered, turns);
+    if (!anyTurn && !setByHand && !(offered & kTurnStraight)) {
+        shareBetweenTurns(offered, turns);
+        if (ends.size() > 1) turns[innermost] |= offered & kTurnU;
+    }
     return turns;
 }
 
@@ -194,10 +213,11 @@ void Connector::automatic(size_t from, bool includeIllegal, std::vector<LaneConn
     for (size_t to = 0; to < ends.size(); ++to) {
         if (ends[to].outLanes.empty()) continue;
         const uint8_t kind = kindOf(from, to);
-        const bool allowed = node.allows(ends[from].road, ends[to].road), ownRoad = from == to && ends.size() > 1;
+        const bool allowed = node.allows(ends[from].road, ends[to].road);
+        const bool onlyByHand = kind == kTurnU && ends.size() > 1 && !turnsBack(from, to);
         std::vector<int> turning;
-        for (const size_t k : lanes[to])  // back into its own road only who was told to
-            if (!ownRoad || profile.lanes[arriving[k]].turns & kTurnU) turning.push_back(arriving[k]);
+        for (const size_t k : lanes[to])
+            if (!onlyByHand || profile.lanes[arriving[k]].turns & kTurnU) turning.push_back(arriving[k]);
 
         bool legal = allowed;
         if (turning.empty()) {

@@ -140,6 +140,19 @@ TEST(Junction, SignalsStandAtEveryApproachOfASignalisedJunction) {
     }
 }
 
+TEST(Junction, SignalsStandBesideTheTraffic) {
+    for (const bool sidewalks : {false, true}) {
+        Network map = crossingMap(4);
+        if (!sidewalks)
+            for (Road& road : map.roads) road.profile = lanesProfile({-1, 1});
+        map.nodes.front().control = JunctionControl::Signals;
+        for (const Instance& head : builtFrom(map).nodes.at(map.nodes.front().id).mesh.instances) {
+            const glm::vec3 foot(head.transform[3]);
+            EXPECT_GT(std::min(std::abs(foot.x), std::abs(foot.z)), 3.6f) << "on the carriageway";
+        }
+    }
+}
+
 TEST(Junction, StandsOnAColumnWhereItsRoadsStandOnPiers) {
     for (const float height : {1.5f, 5.f}) {
         Network map = crossingMap(3);
