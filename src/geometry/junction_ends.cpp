@@ -232,7 +232,11 @@ void smoothThrough(std::vector<JunctionEnd>& ends) {
         if (end.through) through.push_back(&end);
         forks |= end.fork.has_value();
     }
-    if (!forks || through.size() != 2) return;
+    if (through.size() != 2) return;
+    if (!forks) {  // all roads are cut alike
+        through[0]->through = through[1]->through = false;
+        return;
+    }
     JunctionEnd &a = *through[0], &b = *through[1];
     const float step = std::abs(a.cwRight + b.cwLeft) + std::abs(a.cwLeft + b.cwRight);
     const float bend = std::acos(std::clamp(-glm::dot(a.dir, b.dir), -1.f, 1.f));
