@@ -93,6 +93,7 @@ void nodeMenu(Editor& editor) {
     if (edit(editor, "Snap to terrain")) {
         node->pos.y = editor.network.terrain.heightAt(node->pos.x, node->pos.z);
         editor.touchNode(id);
+        keepPlaces(editor);
     }
     deleteItem(editor, degree > 2 ? "Delete intersection" : "Delete point");
 }

@@ -6,6 +6,7 @@
 #include "document/map_diff.h"
 #include "editor/country.h"
 #include "editor/drive/drive.h"
+#include "editor/edit_points.h"
 #include "editor/editor.h"
 #include "editor/map_copy.h"
 #include "editor/panels/signal_views.h"
@@ -69,7 +70,10 @@ void exchange(Editor& editor, Network& other) {
 
 }  // namespace
 
-void Editor::pushUndo() { pushStep(copier->copy(network)); }
+void Editor::pushUndo() {
+    finishMoves(*this);
+    pushStep(copier->copy(network));
+}
 
 void Editor::pushStep(Network before) {
     UndoStep& step = undoStack.emplace_back(UndoStep{std::move(before), nowSeconds(), "", -1});
@@ -91,6 +95,7 @@ void Editor::dropUndo() {
 }
 
 void Editor::undo() {
+    finishMoves(*this);
     endDrive(*this);
     stopTool(*this);
     drag = {};
@@ -113,6 +118,7 @@ void Editor::redo() {
 }
 
 bool edit(Editor& editor, const std::function<bool(Network&)>& change) {
+    finishMoves(editor);
     Network before = editor.copier->copy(editor.network);
     if (!change(editor.network)) {
         editor.network = std::move(before);

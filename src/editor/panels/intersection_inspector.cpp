@@ -78,7 +78,6 @@ void shape(Editor& editor, Node& node) {
                        ? roundabout(editor, node)
                        : sliderRow(&editor, "Corner radius", node.cornerRadius, 0, 40, "%.1f m");
     changed |= roadPointRow(editor, "Position", node.pos, editor.network.roadsAt(node.id));
-    if (ImGui::IsItemDeactivatedAfterEdit()) keepPlaces(editor);
     if (changed) touchJunction(editor, node.id);
 }
 
@@ -121,6 +120,7 @@ void actions(Editor& editor, uint32_t id) {
         Node& node = *editor.network.node(id);
         node.pos.y = editor.network.terrain.heightAt(node.pos.x, node.pos.z);
         touchJunction(editor, id);
+        keepPlaces(editor);
     }
     ui::sameLineIfFits("Detach roads");
     if (ImGui::Button("Detach roads")) {

@@ -105,11 +105,11 @@ void inspectRoadPoint(Editor& editor, uint32_t id) {
     ImGui::Text("Road point #%u", id);
     note("%s", kStates[degree]);
     if (roadPointRow(editor, "Position", node.pos, editor.network.roadsAt(id))) editor.touchNode(id);
-    if (ImGui::IsItemDeactivatedAfterEdit()) keepPlaces(editor);
     if (ImGui::Button("Snap to terrain")) {
         editor.pushUndo();
         node.pos.y = editor.network.terrain.heightAt(node.pos.x, node.pos.z);
         editor.touchNode(id);
+        keepPlaces(editor);
     }
     if (degree == 2 && !joinButtons(editor, id)) return;
     ui::sameLineIfFits("Delete");
