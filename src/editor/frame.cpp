@@ -15,6 +15,7 @@
 #include "editor/delete.h"
 #include "editor/dialogs.h"
 #include "editor/drive/drive.h"
+#include "editor/framing.h"
 #include "editor/map_copy.h"
 #include "editor/neighbours.h"
 #include "editor/overlay/affordance.h"
