@@ -8,6 +8,7 @@
 #include "editor/dialogs.h"
 #include "editor/drive/drive.h"
 #include "editor/fixes.h"
+#include "editor/framing.h"
 #include "editor/panels/accessibility.h"
 #include "editor/panels/compare.h"
 #include "editor/panels/export_dialog.h"
@@ -52,6 +53,7 @@ void toggleProjectView(Editor& editor) {
     editor.projects->prevMode = editor.mode;
     editor.mode = EditorMode::Project;
     editor.projects->selectedWorld = editor.projects->currentWorld;
+    showOpenMap(editor);
 }
 
 void saveMap(Editor& editor) {

@@ -16,6 +16,7 @@
 #include "editor/dialogs.h"
 #include "editor/drive/drive.h"
 #include "editor/edit_points.h"
+#include "editor/framing.h"
 #include "editor/map_copy.h"
 #include "editor/neighbours.h"
 #include "editor/overlay/affordance.h"

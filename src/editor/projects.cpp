@@ -122,6 +122,11 @@ const Minimap& minimap(Editor& editor, int i) {
     return shown;
 }
 
+void showOpenMap(Editor& editor) {
+    const int i = editor.projects->currentWorld;
+    if (i >= 0 && editor.dirty) editor.projects->currentProject->worlds[i].network = std::make_shared<Network>(editor.network);
+}
+
 Projects::~Projects() { releaseMinimaps(*this); }
 
 void releaseMinimaps(Projects& projects) {
@@ -156,6 +161,7 @@ bool blendOpenMap(Editor& editor, int i) {
     editor.pushUndo();
     editor.network.terrain = std::move(terrain);
     applyTerrain(editor, changed);
+    showOpenMap(editor);
     return true;
 }
 

@@ -52,9 +52,10 @@ void inspectDecal(Editor& editor, Decal& decal) {
 void inspectProp(Editor& editor, Prop& prop) {
     needGlyphs(prop.model);
     ImGui::TextWrapped("Prop #%u  (%s)", prop.id, prop.model.c_str());
-    placeRow(&editor, "Position", prop.pos, 0.05f);
-    dragRow(&editor, "Yaw", prop.yaw, {0.5f, -kFullTurns, kFullTurns}, "%.1f deg");
-    dragRow(&editor, "Scale", prop.scale, {0.01f, 0.05f, 20}, "%.2f");
+    bool changed = placeRow(&editor, "Position", prop.pos, 0.05f);
+    changed |= dragRow(&editor, "Yaw", prop.yaw, {0.5f, -kFullTurns, kFullTurns}, "%.1f deg");
+    changed |= dragRow(&editor, "Scale", prop.scale, {0.01f, 0.05f, 20}, "%.2f");
+    if (changed) editor.geoCache.decalsDirty = true;  // counts as a new revision, which previews and comparisons follow
     if (ImGui::Button("Delete")) deleteSelection(editor);
 }
 

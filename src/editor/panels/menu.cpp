@@ -11,6 +11,7 @@
 #include "editor/country.h"
 #include "editor/delete.h"
 #include "editor/dialogs.h"
+#include "editor/framing.h"
 #include "editor/neighbours.h"
 #include "editor/panels/accessibility.h"
 #include "editor/panels/command_palette.h"

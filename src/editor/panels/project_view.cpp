@@ -277,10 +277,10 @@ void ProjectView::rubberBand() {
     const bool clicks = glm::distance(mouse, editor.projects->canvas.pressedPx) <= kClickReach * unit();
     if (ImGui::IsMouseDown(0)) {
         if (clicks) return;
-        const glm::vec2 to =
-            glm::clamp(pointer, editor.projects->canvas.pressed - kLargestMap, editor.projects->canvas.pressed + kLargestMap);
-        editor.projects->proposal.rect = {glm::min(editor.projects->canvas.pressed, to),
-                                          glm::max(editor.projects->canvas.pressed, to)};
+        const float reach = ImGui::GetIO().KeyAlt ? 0 : kSnapReach * unit() / editor.projects->canvas.scale;
+        const glm::vec2 from = project.snapCorner(editor.projects->canvas.pressed, reach);
+        const glm::vec2 to = glm::clamp(project.snapCorner(pointer, reach), from - kLargestMap, from + kLargestMap);
+        editor.projects->proposal.rect = {glm::min(from, to), glm::max(from, to)};
         editor.projects->proposal.shown = true;
         return;
     }
