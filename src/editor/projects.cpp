@@ -151,13 +151,8 @@ namespace {
 // The open map is blended in memory, as one step that can be undone; saving it is the user's to say.
 bool blendOpenMap(Editor& editor, int i) {
     const float band = editor.projects->blendDistance;
-    Terrain terrain = editor.network.terrain;
-    const TerrainRegion changed = matchEdges(terrain, neighborsOf(*editor.projects->currentProject, i, band), band);
-    if (!changed.changed) return false;
-    editor.pushUndo();
-    editor.network.terrain = std::move(terrain);
-    applyTerrain(editor, changed);
-    return true;
+    return edit(editor,
+                [&](Network& map) { matchEdges(map.terrain, neighborsOf(*editor.projects->currentProject, i, band), band); });
 }
 
 // Any other one is written to its file. The ground as it was stays beside it, among its snapshots.
