@@ -82,12 +82,19 @@ void finishMoves(Editor& editor) {
     if (!editor.undoStack.empty() && editor.undoStack.back().placesDue) keepPlaces(editor);
 }
 
+void snapToTerrain(Editor& editor, uint32_t node) {
+    const bool moved = edit(editor, [&](Network& map) {
+        glm::vec3& pos = map.node(node)->pos;
+        pos.y = map.terrain.heightAt(pos.x, pos.z);
+    });
+    if (moved) keepPlaces(editor);
+}
+
 void bulkOp(Editor& editor, BulkOp op, float amount, const glm::vec3& point) {
     std::vector<Sel> targets;
     std::copy_if(editor.selectedPoints.begin(), editor.selectedPoints.end(), std::back_inserter(targets),
                  [&](const Sel& target) { return pointValid(editor, target); });
     if (targets.empty()) return;
-    editor.pushUndo();
     Points points;
     for (const Sel& target : targets) points.push_back(pointPos(editor, target));
 
@@ -124,6 +131,8 @@ void bulkOp(Editor& editor, BulkOp op, float amount, const glm::vec3& point) {
             straighten(points);
             break;
     }
-    for (size_t i = 0; i < targets.size(); ++i) setPointPos(editor, targets[i], points[i]);
-    keepPlaces(editor);
+    const bool moved = edit(editor, [&](Network&) {
+        for (size_t i = 0; i < targets.size(); ++i) setPointPos(editor, targets[i], points[i]);
+    });
+    if (moved) keepPlaces(editor);
 }

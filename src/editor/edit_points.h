@@ -1,6 +1,7 @@
 #pragma once
 // Edits of many points at once: raise, level, smooth, turn, spread and the like.
 
+#include <cstdint>
 #include <glm/vec3.hpp>
 
 class Editor;
@@ -21,4 +22,5 @@ void keepPlaces(Editor& editor);
 void keepPlacesLater(Editor& editor);
 void finishMoves(Editor& editor);
 
+void snapToTerrain(Editor& editor, uint32_t node);
 void bulkOp(Editor& editor, BulkOp op, float amount, const glm::vec3& point = glm::vec3(0));

@@ -8,6 +8,7 @@
 #include "editor/drive/drive.h"
 #include "editor/edit_points.h"
 #include "editor/editor.h"
+#include "editor/list_places.h"
 #include "editor/map_copy.h"
 #include "editor/panels/signal_views.h"
 #include "editor/tool_table.h"
@@ -62,6 +63,7 @@ void exchange(Editor& editor, Network& other) {
     editor.network.library = other.library;  // saving a preset is no edit: it stays
     followDrivingSide(editor, other.country);
     touchDifferences(editor, other);
+    followLists(editor, other);
     editor.geoCache.decalsDirty = true;
     editor.validateSelection();
     editor.work->signals->signalPreviewReady = false;
@@ -76,6 +78,7 @@ void Editor::pushUndo() {
 }
 
 void Editor::pushStep(Network before) {
+    stepGoesOn = false;
     UndoStep& step = undoStack.emplace_back(UndoStep{std::move(before), nowSeconds(), "", -1});
     if (work->road->drawing) {  // taking a step back never brings a half-drawn road
         removeById(step.map.roads, work->road->drawRoad);
@@ -99,6 +102,7 @@ void Editor::undo() {
     endDrive(*this);
     stopTool(*this);
     drag = {};
+    stepGoesOn = false;
     if (undoStack.empty()) return;
     historyLabel(*this, undoStack.size() - 1);  // while what the step led to is still here
     redoStack.push_back(std::move(undoStack.back()));
@@ -110,6 +114,7 @@ void Editor::redo() {
     endDrive(*this);
     stopTool(*this);
     drag = {};
+    stepGoesOn = false;
     if (redoStack.empty()) return;
     undoStack.push_back(std::move(redoStack.back()));
     redoStack.pop_back();
@@ -126,9 +131,16 @@ bool edit(Editor& editor, const std::function<bool(Network&)>& change) {
     }
     if (sameMap(before, editor.network)) return false;
     touchDifferences(editor, before);
+    followLists(editor, before);
     editor.pushStep(std::move(before));
     editor.validateSelection();
     return true;
+}
+
+void continueStep(Editor& editor) {
+    if (!editor.stepGoesOn) editor.pushUndo();
+    editor.stepGoesOn = true;
+    editor.dirty = true;  // also when the map was saved meanwhile
 }
 
 std::string historyLabel(Editor& editor, size_t at) {

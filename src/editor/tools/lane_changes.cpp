@@ -50,13 +50,10 @@ int laneMeant(const Editor& editor, const Hit& hit, float s) {
 
 void changeLane(Editor& editor) {
     PlanPreview& plan = editor.work->lanes->planPreview;
-    editor.pushUndo();
     const Road& road = *editor.network.road(plan.road);
     const bool adds = editor.lanesTool->laneChangeKind == kAdded || editor.lanesTool->laneChangeKind == kTurnPocket;
     const bool movesUp = adds && sideFor(road.profile, plan.lane, editor.lanesTool->laneChangeKind) < 0;
-    editor.network.setLanes(road.id, plan.profile);
-    editor.touchRoad(road.id);
-    editor.dirty = true;
+    edit(editor, [&](Network& map) { map.setLanes(road.id, plan.profile); });
     selectOneLane(editor, {SelKind::Lane, road.id, plan.lane + movesUp});
     editor.toast(kDone[editor.lanesTool->laneChangeKind] + (plan.note.empty() ? "" : " (" + plan.note + ")"), 3);
 }
