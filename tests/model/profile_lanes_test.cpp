@@ -56,6 +56,16 @@ TEST(ProfileLanes, AWiderLaneStillEndsWhereItEnded) {
         }
 }
 
+// Left over where roads of other widths were joined.
+TEST(ProfileLanes, ALaneThatOnlyExistsOnTheWayCanGo) {
+    Profile profile = lanesProfile({1, 1, 1});
+    const float width = profile.lanes[2].width;
+    profile.lanes[1].width = 0;
+    profile.addRamp(2, 3, 100, 20, 0, 3, TaperShape::Smooth);
+    profile.removeLane(1);
+    for (const float s : {0.f, 110.f, kRoad}) EXPECT_NEAR(profile.laneWidthAt(1, s), width, 0.002f) << s;
+}
+
 TEST(ProfileLanes, ThePinnedBoundaryStaysInPlace) {
     for (int pin = 0; pin <= 4; ++pin)
         for (int lane = 0; lane < 4; ++lane) {
