@@ -106,13 +106,14 @@ bool writeLanelet2(const Export& file, std::string& error) {
 
 bool writeCommonRoad(const Export& file, std::string& error) {
     Scenario scenario;
-    std::string ignored;  // without a scenario the road network is written alone
+    std::string reason;  // without a scenario the road network is written alone
     const bool wanted = !file.call.map.scenarios.empty() || !file.option("--scenario").empty();
-    const bool found = wanted && scenarioForExport(file, scenario, ignored) && !scenario.actors.empty();
+    const bool found = wanted && scenarioForExport(file, scenario, reason) && !scenario.actors.empty();
     FormatStats stats;
     if (!exportCommonRoad(file.call.map, file.call.cache, found ? &scenario : nullptr, file.out, &error, &stats)) return false;
     std::printf("wrote %s: CommonRoad 2020a, %d lanelets (+ %d in junctions), %d obstacles\n", file.out, stats.lanes,
                 stats.junctionLanes, stats.obstacles);
+    if (!reason.empty()) stats.notes.insert(stats.notes.begin(), reason);
     printNotes(stats);
     return true;
 }

@@ -60,6 +60,7 @@ void uiBulkRoads(Editor& editor) {
     ImGui::SameLine();
     if (!ImGui::Button("Reverse them all")) return;
     editor.pushUndo();
+    const Network::IndexScope index(editor.network);  // a road that is turned round stays at its nodes
     for (const uint32_t id : roads) reverseRoad(editor, id);
 }
 
