@@ -10,6 +10,7 @@
 #include "editor/editor.h"
 #include "editor/list_places.h"
 #include "editor/map_copy.h"
+#include "editor/neighbours.h"
 #include "editor/panels/signal_views.h"
 #include "editor/tool_table.h"
 #include "editor/tools/road_tool.h"
@@ -57,6 +58,16 @@ void removeById(std::vector<Element>& list, uint32_t id) {
     std::erase_if(list, [id](const Element& element) { return element.id == id; });
 }
 
+// The view stays on the same place when the whole map moves, and the maps around it begin where it ends.
+void followGround(Editor& editor, const Terrain& before) {
+    const Terrain& now = editor.network.terrain;
+    const glm::vec2 moved(now.originX - before.originX, now.originZ - before.originZ);
+    const bool sameSize = now.resX == before.resX && now.resZ == before.resZ && now.cell == before.cell;
+    if (sameSize && moved == glm::vec2(0)) return;
+    if (sameSize) editor.camera.target += glm::vec3(moved.x, 0, moved.y);
+    buildContext(editor);
+}
+
 // Another state of the map takes the place of the shown one, which becomes `other`.
 void exchange(Editor& editor, Network& other) {
     std::swap(editor.network, other);
@@ -64,6 +75,7 @@ void exchange(Editor& editor, Network& other) {
     followDrivingSide(editor, other.country);
     touchDifferences(editor, other);
     followLists(editor, other);
+    followGround(editor, other.terrain);
     editor.geoCache.decalsDirty = true;
     editor.validateSelection();
     editor.work->signals->signalPreviewReady = false;
