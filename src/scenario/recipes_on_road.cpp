@@ -68,6 +68,7 @@ bool cutIn(Recipe& recipe) {
     recipe.addEgo(kEgoSpeed);
     recipe.addActor("Cutter", lane, std::min(40.f, kGap + closingTime * (kEgoSpeed - kSpeed)), kSpeed);
     recipe.changeLane(kOther, closerThan(kGap, kEgo), recipe.lane, kTime);
+    recipe.secondBest = lane == recipe.lane + recipe.kerb;  // from the slower lane
     recipe.scenario.duration = 20;
     return true;
 }
@@ -80,11 +81,13 @@ bool laneChange(Recipe& recipe) {
     recipe.addEgo(22.2f);
     recipe.addActor("Faster", lane, -20, 25);
     recipe.changeLane(kEgo, atTime(3), lane, 4);
+    recipe.secondBest = lane == recipe.lane + recipe.kerb;  // a faster car in the slower lane
     recipe.scenario.duration = 15;
     return true;
 }
 
 bool merging(Recipe& recipe) {
+    constexpr float kSpeed = 19.4f;
     constexpr float kLead = 10;              // m that the merging vehicle starts ahead of the ego
     constexpr float kOverBeforeTheEnd = 35;  // m
     const std::optional<EndingLane> ending = endingLaneBeside(recipe);
@@ -93,11 +96,13 @@ bool merging(Recipe& recipe) {
     if (!recipe.need(!ending || ending->ahead >= 70, "The ending lane needs 70 m before it ends.")) return false;
     if (!ending && !recipe.needAhead(140)) return false;
     recipe.secondBest = !ending;
-    recipe.addEgo(19.4f);
-    recipe.addActor("Merger", lane, kLead, 19.4f);
+    recipe.addEgo(kSpeed);
+    recipe.addActor("Merger", lane, kLead, kSpeed);
     const float travelled = ending ? ending->ahead - kLead - kOverBeforeTheEnd : 50;
     recipe.changeLane(kOther, afterTravelling(travelled), recipe.lane, 3);
-    recipe.scenario.duration = 15;
+    const float merged = travelled / kSpeed + 6;  // s, and some more to see it
+    recipe.scenario.duration = std::max(15.f, merged);
+    recipe.secondBest |= merged > 15;
     return true;
 }
 

@@ -271,9 +271,9 @@ TEST(MakeScenario, MergesFromTheLaneThatEnds) {
     const struct {
         float end;  // m ahead of the ego
         const char* sentence;
-    } cases[] = {{80, ""}, {60, "The ending lane needs 70 m before it ends."}};
+    } cases[] = {{80, ""}, {60, "The ending lane needs 70 m before it ends."}, {400, ""}};
     for (const auto& c : cases) {
-        Network map = straightRoadMap(lanesProfile({1, 1}), 500);
+        Network map = straightRoadMap(lanesProfile({1, 1}), 700);
         map.roads[0].profile.addRamp(2, 2, 96 + c.end, 4, 0, -3.5f, TaperShape::Smooth);
         const Stage stage(map);
         Scenario scenario;
@@ -283,6 +283,7 @@ TEST(MakeScenario, MergesFromTheLaneThatEnds) {
         if (!error.empty()) continue;
         EXPECT_EQ(1, scenario.actors[1].lane);
         EXPECT_NEAR(c.end - 45, scenario.events[0].when[0].value, 3);
+        EXPECT_GT(runScenario(stage.map, stage.geo, scenario, kRunStep, {}).ended[0], 0) << "it comes over while one watches";
     }
 }
 
