@@ -31,11 +31,7 @@ void inspectDecal(Editor& editor, Decal& decal) {
     ImGui::Text("Decal #%u", decal.id);
     bool changed = false;
     const int kind = choiceRow("Kind", int(decal.kind), kDecalKindCount, [](int i) { return decalInfo(DecalKind(i)).name; });
-    if (kind >= 0) {
-        editor.pushUndo();
-        decal.kind = DecalKind(kind);
-        changed = true;
-    }
+    if (kind >= 0) edit(editor, [&](Network&) { decal.kind = DecalKind(kind); });
     changed |= dragRow(&editor, "Size", decal.length, {0.02f, 0.2f, 40}, "%.2f m");
     changed |= dragRow(&editor, "Rotation", decal.rot, {0.5f, -kFullTurns, kFullTurns}, "%.1f deg");
     if (decal.road) {

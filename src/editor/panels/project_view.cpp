@@ -11,6 +11,7 @@
 
 #include "editor/editor.h"
 #include "editor/layout.h"
+#include "editor/overlay/screen_view.h"
 #include "editor/panels/fixed_area.h"
 #include "editor/panels/screen.h"
 #include "editor/projects.h"
@@ -36,7 +37,6 @@ constexpr float kSamePlace = 0.5f;                                              
 constexpr ImU32 kNoPicture = IM_COL32(200, 210, 190, 255), kOverlap = IM_COL32(230, 60, 50, 255);
 constexpr ImU32 kJoined = IM_COL32(40, 190, 90, 255), kFree = IM_COL32(255, 150, 30, 255);
 
-ImVec2 im(const glm::vec2& p) { return {p.x, p.y}; }
 bool pressed(int key) { return ImGui::IsKeyPressed(key, false); }
 
 // Metres between the grid's lines.

@@ -141,29 +141,22 @@ bool uiParamField(Editor& editor, Scenario& scenario, const std::string& field, 
                        : "Make this a parameter (a variant run tries its values)");
 
     bool changed = false;
-    const auto bind = [&](int to) {
-        std::erase_if(scenario.bindings, [&](const ScenarioBinding& binding) { return binding.field == field; });
-        if (to >= 0) scenario.bindings.push_back({field, to});
-        applyParams(scenario);
-        changed = true;
+    const auto bind = [&](const std::function<int()>& param) {
+        changed = edit(editor, [&](Network&) {
+            const int to = param();
+            std::erase_if(scenario.bindings, [&](const ScenarioBinding& binding) { return binding.field == field; });
+            if (to >= 0) scenario.bindings.push_back({field, to});
+            applyParams(scenario);
+        });
     };
     if (ImGui::BeginPopup("bind")) {
-        if (ImGui::Selectable("New parameter from this value")) {
-            editor.pushUndo();
-            bind(addParam(scenario, field));
-        }
+        if (ImGui::Selectable("New parameter from this value")) bind([&] { return addParam(scenario, field); });
         for (int i = 0; i < int(scenario.params.size()) && !changed; ++i) {
             ImGui::PushID(i);
-            if (ImGui::Selectable(("Use " + scenario.params[i].name + "###use").c_str(), i == bound)) {
-                editor.pushUndo();
-                bind(i);
-            }
+            if (ImGui::Selectable(("Use " + scenario.params[i].name + "###use").c_str(), i == bound)) bind([&] { return i; });
             ImGui::PopID();
         }
-        if (bound >= 0 && ImGui::Selectable("Not a parameter")) {
-            editor.pushUndo();
-            bind(-1);
-        }
+        if (bound >= 0 && ImGui::Selectable("Not a parameter")) bind([] { return -1; });
         ImGui::EndPopup();
     }
     ImGui::PopID();

@@ -122,9 +122,7 @@ void turnSign(Editor& editor) {
         editor.placing->signFlip = !editor.placing->signFlip;
         return;
     }
-    editor.pushUndo();
-    sign->facing = -sign->facing;
-    editor.touchRoad(sign->road);
+    edit(editor, [&](Network&) { sign->facing = -sign->facing; });
 }
 
 }  // namespace
@@ -150,10 +148,10 @@ void signToolInput(Editor& editor) {
     Sign sign = signAt(editor, hit, road->profile);
     previewSign(editor, sign);
     if (!ImGui::IsMouseClicked(0)) return;
-    editor.pushUndo();
-    sign.id = editor.network.nextId++;
-    editor.network.signs.push_back(sign);
-    editor.touchRoad(sign.road);
+    edit(editor, [&](Network& map) {
+        sign.id = map.nextId++;
+        map.signs.push_back(sign);
+    });
     selectOnly(editor, {SelKind::Sign, sign.id, -1});
 }
 
@@ -169,10 +167,10 @@ void decalToolInput(Editor& editor) {
     if (!decalUnderPointer(editor, decal)) return;
     previewDecal(editor, decal);
     if (!ImGui::IsMouseClicked(0)) return;
-    editor.pushUndo();
-    decal.id = editor.network.nextId++;
-    editor.network.decals.push_back(decal);
-    editor.geoCache.decalsDirty = true;
+    edit(editor, [&](Network& map) {
+        decal.id = map.nextId++;
+        map.decals.push_back(decal);
+    });
     selectOnly(editor, {SelKind::Decal, decal.id, -1});
 }
 
