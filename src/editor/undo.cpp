@@ -74,8 +74,8 @@ void exchange(Editor& editor, Network& other) {
     editor.network.library = other.library;  // saving a preset is no edit: it stays
     followDrivingSide(editor, other.country);
     touchDifferences(editor, other);
-    followLists(editor, other);
     followGround(editor, other.terrain);
+    followLists(editor, other);
     editor.geoCache.decalsDirty = true;
     editor.validateSelection();
     editor.work->signals->signalPreviewReady = false;
