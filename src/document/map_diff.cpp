@@ -92,8 +92,8 @@ std::string fieldsChanged(std::string_view category, const json& older, const js
 // Everything about a road, where its own comparison only asks for the lane layout. A new field must be named here to compile.
 bool same(const Profile& x, const Profile& y) {
     const auto fields = [](const Profile& profile) {
-        const auto& [name, lanes, marks, offset, pin, shape, spans, easeA, easeB] = profile;
-        return std::tie(name, lanes, marks, offset, pin, shape, spans, easeA, easeB);
+        const auto& [name, lanes, marks, offset, pin, shape, spans, easeA, easeB, laneWas] = profile;
+        return std::tie(name, lanes, marks, offset, pin, shape, spans, easeA, easeB, laneWas);
     };
     return fields(x) == fields(y);
 }

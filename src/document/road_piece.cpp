@@ -6,6 +6,8 @@
 #include <unordered_set>
 
 #include "document/map_file.h"
+#include "model/country.h"
+#include "model/sign_catalogue.h"
 
 namespace {
 
@@ -15,22 +17,6 @@ constexpr size_t kHeaderLength = sizeof(kHeader) - 1;
 // --- Cutting out ---
 
 using Ids = std::unordered_set<uint32_t>;
-
-void dropDetectors(SignalProgram& program, const Ids& roads) {
-    std::vector<int> newIndex(program.detectors.size(), -1);
-    std::vector<SignalDetector> kept;
-    for (size_t i = 0; i < program.detectors.size(); ++i) {
-        if (!roads.contains(program.detectors[i].road)) continue;
-        newIndex[i] = int(kept.size());
-        kept.push_back(program.detectors[i]);
-    }
-    program.detectors = std::move(kept);
-
-    for (SignalStage& stage : program.stages) {
-        for (int& index : stage.detectors) index = index >= 0 && size_t(index) < newIndex.size() ? newIndex[index] : -1;
-        std::erase(stage.detectors, -1);
-    }
-}
 
 // Forgets whatever the node says about roads outside `roads`.
 void keepOnly(Node& node, const Ids& roads) {
@@ -42,7 +28,8 @@ void keepOnly(Node& node, const Ids& roads) {
     std::erase_if(node.rules, [&](const auto& rule) { return outside(rule.first); });
     for (SignalPhase& phase : node.phases) std::erase_if(phase.roads, outside);
     for (SignalGroup& group : node.program.groups) std::erase_if(group.roads, outside);
-    dropDetectors(node.program, roads);
+    for (int i = int(node.program.detectors.size()) - 1; i >= 0; --i)
+        if (outside(node.program.detectors[i].road)) node.program.removeDetector(i);
     if (node.split && outside(node.trunk)) {
         node.split = false;
         node.trunk = 0;
@@ -158,6 +145,7 @@ Network extractRoads(const Network& source, const std::vector<uint32_t>& roadIds
 
     for (const Node& node : piece.nodes) piece.nextId = std::max(piece.nextId, node.id + 1);
     for (const Road& road : piece.roads) piece.nextId = std::max(piece.nextId, road.id + 1);
+    piece.country = source.country;
     piece.terrain.cell = source.terrain.cell;
     piece.terrain.originX = source.terrain.originX;
     piece.terrain.originZ = source.terrain.originZ;
@@ -192,7 +180,11 @@ std::vector<uint32_t> insertPiece(Network& target, const Network& piece, const g
         target.nodes.push_back(std::move(node));
     }
 
+    const size_t oldSigns = target.signs.size();
     insertElements(target, &Network::signs, piece, renamed);
+    const bool wasMph = countryProfile(piece.country).mph, mph = countryProfile(target.country).mph;
+    for (size_t i = oldSigns; i < target.signs.size(); ++i)
+        target.signs[i].value = valueInUnit(target.signs[i].kind, target.signs[i].value, wasMph, mph);
     const size_t oldDecals = target.decals.size();
     insertElements(target, &Network::decals, piece, renamed);
     for (size_t i = oldDecals; i < target.decals.size(); ++i) target.decals[i].pos += offset;

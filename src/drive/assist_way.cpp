@@ -92,18 +92,17 @@ AssistWay assistWay(const Network& map, const LaneRouter& router, const std::vec
     return builder.way;
 }
 
-AssistWay assistWay(const Network& map, const LaneRouter& router, const LaneWay& lane, float s, float length) {
+AssistWay straightOn(const Network& map, const LaneRouter& router, const RouteLeg& first, float length) {
     constexpr int kMostLanes = 40;
     std::vector<RouteLeg> legs;
-    RouteLeg leg;
-    leg.way = lane;
+    RouteLeg leg = first;
     float covered = 0;
     bool deadEnd = false;
     while (covered < length && legs.size() < kMostLanes) {
         float low = 0, high = 0;
         if (!router.span(leg.way.road, low, high)) break;
         const bool forward = leg.way.dir > 0;
-        leg.s0 = legs.empty() ? s : forward ? low : high;
+        if (!legs.empty()) leg.s0 = forward ? low : high;
         leg.s1 = forward ? high : low;
         covered += std::abs(leg.s1 - leg.s0);
         legs.push_back(leg);
@@ -122,6 +121,30 @@ AssistWay assistWay(const Network& map, const LaneRouter& router, const LaneWay&
     AssistWay way = assistWay(map, router, legs);
     way.stopAtEnd = deadEnd;
     return way;
+}
+
+AssistWay wayThrough(const Network& map, const LaneRouter& router, uint32_t junction, const CarPose& car, float length) {
+    const LaneMove* followed = nullptr;
+    size_t nearest = 0;
+    float least = INFINITY;
+    for (const LaneMove& move : router.moves(junction))
+        for (size_t i = 0; i + 1 < move.path.size(); ++i) {
+            const float away = glm::distance(inPlan(move.path[i]), car.plan());
+            if (away >= least || glm::dot(inPlan(move.path[i + 1] - move.path[i]), car.forward()) <= 0) continue;
+            least = away;
+            followed = &move;
+            nearest = i;
+        }
+    if (!followed) return {};
+    RouteLeg leg;
+    leg.way = {followed->toRoad, followed->toLane, followed->toEnd == 1 ? -1 : 1};
+    leg.path = {followed->path.begin() + nearest, followed->path.end()};
+    leg.kind = followed->kind;
+    leg.node = junction;
+    float low = 0, high = 0;
+    router.span(leg.way.road, low, high);
+    leg.s0 = leg.way.dir > 0 ? low : high;
+    return straightOn(map, router, leg, length);
 }
 
 size_t nearestPoint(const AssistWay& way, const glm::vec3& ground, size_t last) {

@@ -7,6 +7,7 @@
 #include <glm/vec3.hpp>
 #include <vector>
 
+#include "drive/car_pose.h"
 #include "topology/lane_router.h"
 
 struct WayPoint {
@@ -31,9 +32,11 @@ struct AssistWay {
 // The way along the legs of a route. It ends where they end, and a car stops there.
 AssistWay assistWay(const Network& map, const LaneRouter& router, const std::vector<RouteLeg>& legs);
 
-// Along a lane from a station on, straight on at junctions, for at least `length` metres: a car stops at its end only where the
-// road does.
-AssistWay assistWay(const Network& map, const LaneRouter& router, const LaneWay& lane, float s, float length);
+// On from a leg to the end of its lane and straight through junctions, for at least `length` metres: a car stops at its end only
+// where the road does.
+AssistWay straightOn(const Network& map, const LaneRouter& router, const RouteLeg& first, float length);
+// The same for a car that stands in a junction: by the way through it that is nearest.
+AssistWay wayThrough(const Network& map, const LaneRouter& router, uint32_t junction, const CarPose& car, float length);
 
 // Where a car is on its way: the nearest point in the stretch around the last one, so that a way may cross itself.
 size_t nearestPoint(const AssistWay& way, const glm::vec3& ground, size_t last);

@@ -57,7 +57,10 @@ Start startOfEgo(const Network& map, const GeoCache& geo, const LaneRouter& rout
     start.speed = ego.speed;
     if (ego.route.empty()) {
         constexpr float kSpare = 1.5f, kShortest = 500;  // m
-        start.way = assistWay(map, router, way, ego.s, std::max(ego.speed * scenario.duration * kSpare, kShortest));
+        RouteLeg first;
+        first.way = way;
+        first.s0 = ego.s;
+        start.way = straightOn(map, router, first, std::max(ego.speed * scenario.duration * kSpare, kShortest));
         start.way.stopAtEnd = false;  // it drives on until the scenario ends
     } else if (const RoutePlan plan = router.planFrom(way, ego.s, ego.route); plan.complete) {
         start.way = assistWay(map, router, plan.legs);

@@ -98,12 +98,17 @@ void Navigation::update(const Car& car, const LaneFix& fix, float time, DriveLog
         way_.stopAtEnd = true;
     }
     const bool onLane = fix.road && fix.traffic && !fix.wrongWay;
-    if (!onLane || (onWay() && guided()) || turning()) return;
+    if (turning() || (onWay() && guided())) return;
+    if (fix.node && !onWay() && !guided()) setWay(wayThrough(map_, router_, fix.node, car.pose(), kSeenAhead), car);
+    if (!onLane) return;
 
     if (active() && !arrived_) askForPlan(fix, time);
     const float left = way_.points.empty() ? 0 : way_.length() - way_.points[nearest_].at;
     if (guided() || (onWay() && (way_.stopAtEnd || left > kLeastAhead))) return;
-    setWay(assistWay(map_, router_, {fix.road, fix.lane, fix.travelDir}, fix.s, kSeenAhead), car);
+    RouteLeg first;
+    first.way = {fix.road, fix.lane, fix.travelDir};
+    first.s0 = fix.s;
+    setWay(straightOn(map_, router_, first, kSeenAhead), car);
     off_ = distanceToWay(way_, car.footing(), nearest_).distance;
 }
 

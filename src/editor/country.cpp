@@ -23,28 +23,14 @@ void findingsOutOfDate(Editor& editor) {
     editor.work->findings->revalidate = true;
 }
 
-// Furniture changes sides with the lanes.
 void swapSides(Editor& editor) {
-    for (Road& road : editor.network.roads) {
-        swapLanes(road.profile);
-        std::swap(road.lightsLeft, road.lightsRight);
-        std::swap(road.treesLeft, road.treesRight);
-    }
-    for (Node& node : editor.network.nodes) {
-        node.manualLinks = false;
-        node.links.clear();
-    }
+    editor.network.swapDrivingSide();
     editor.geoCache.allDirty = editor.geoCache.terrainDirty = true;
     editor.dirty = true;
     findingsOutOfDate(editor);
 }
 
 }  // namespace
-
-void swapLanes(Profile& profile) {
-    profile.mirror();
-    for (Lane& lane : profile.lanes) lane.dir = -lane.dir;
-}
 
 std::optional<bool> keepsLeft(const Profile& profile) {
     int first = 0, last = 0;
@@ -60,19 +46,15 @@ std::optional<bool> keepsLeft(const Profile& profile) {
 void followDrivingSide(Editor& editor, const std::string& countryBefore) {
     const bool left = countryProfile(editor.network.country).drivesLeft;
     Profile& profile = editor.roadTool->drawProfile;
-    if (left != countryProfile(countryBefore).drivesLeft && keepsLeft(profile) == !left) swapLanes(profile);
+    if (left != countryProfile(countryBefore).drivesLeft && keepsLeft(profile) == !left) swapSides(profile);
 }
 
 void setCountry(Editor& editor, const std::string& key) {
     if (key == editor.network.country) return;
     const CountryProfile &old = countryProfile(editor.network.country), &chosen = countryProfile(key);
-    editor.pushUndo();
-    editor.network.country = key;
+    edit(editor, [&](Network& map) { map.setCountry(key); });
     editor.roadTool->drawProfile = adaptProfile(builtinProfiles().front(), chosen);
-    editor.dirty = true;
     findingsOutOfDate(editor);
-    for (const Node& node : editor.network.nodes)
-        if (node.control == JunctionControl::Roundabout) editor.touchNode(node.id);  // traffic may circulate the other way now
     if (chosen.drivesLeft != old.drivesLeft && !editor.network.roads.empty()) editor.work->country->drivingSidePending = true;
     editor.toast(std::string("Country: ") + chosen.name + " (new roads follow it)", 4);
 }

@@ -11,7 +11,6 @@ struct CountryQuestion {
 
 struct Profile;
 
-void swapLanes(Profile& profile);  // they change sides, and each goes on leading the way it did
 // Whether its two-way lanes keep left; null when traffic runs one way.
 std::optional<bool> keepsLeft(const Profile& profile);
 // New roads are drawn for the side that the open map drives on. To be called whenever another map, or another state of it, is

@@ -11,6 +11,7 @@
 
 #include "editor/camera_input.h"
 #include "editor/drag.h"
+#include "editor/edit_points.h"
 #include "editor/editor.h"
 #include "editor/neighbours.h"
 #include "editor/picking.h"
@@ -91,43 +92,25 @@ void moveDecal(Editor& editor) {
     editor.geoCache.decalsDirty = true;
 }
 
-// m in plan to the box around the road; never more than to its line.
-float distanceToBox(const RoadGeo& geo, const glm::vec3& p) {
-    const glm::vec3 off = glm::max(glm::max(geo.boundsMin - p, p - geo.boundsMax), glm::vec3(0));
-    return std::hypot(off.x, off.z);
-}
-
 void moveSign(Editor& editor) {
     Sign* sign = editor.network.sign(editor.drag.target.id);
     glm::vec3 ground;
     if (!sign || !editor.rayTerrain(editor.mouseRay(), ground)) return;
-    const Road* nearest = nullptr;
-    float best = 1e30f, station = 0, lateral = 0;
-    for (const Road& road : editor.network.roads) {
-        const RoadGeo* geo = editor.geoCache.road(road.id);
-        if (!geo || distanceToBox(*geo, ground) >= best) continue;
-        float distance, t;
-        const float s = geo->curve.closest(ground, &distance, &t);
-        if (distance >= best) continue;
-        nearest = &road;
-        best = distance;
-        station = s;
-        lateral = t;
-    }
-    if (!nearest || best > nearest->profile.width() / 2 + kSignReach) return;
-    if (sign->road != nearest->id) editor.touchRoad(sign->road);
-    sign->road = nearest->id;
-    sign->s = station;
-    sign->lateral = lateral;
-    editor.touchRoad(nearest->id);
+    const Hit beside = roadBeside(editor, ground, kSignReach);
+    if (beside.kind != SelKind::Road) return;
+    if (sign->road != beside.id) editor.touchRoad(sign->road);
+    sign->road = beside.id;
+    sign->s = beside.s;
+    sign->lateral = beside.t;
+    editor.touchRoad(beside.id);
 }
 
-// Two nodes with a straight road between them would lose that road if they merged.
+// Two nodes with a road between them that cannot be closed to a ring would lose that road if they merged.
 bool maySnap(const Network& map, uint32_t a, uint32_t b) {
-    const Road* between = nullptr;
-    for (const Road& road : map.roads)
-        if ((road.a == a && road.b == b) || (road.a == b && road.b == a)) between = &road;
-    return !between || !between->ctrl.empty();
+    return std::none_of(map.roads.begin(), map.roads.end(), [&](const Road& road) {
+        const bool between = (road.a == a && road.b == b) || (road.a == b && road.b == a);
+        return between && !Network::canClose(road);
+    });
 }
 
 // Where a dragged node really goes: onto the end of a neighbouring map's road, or onto another node.
@@ -224,8 +207,10 @@ void followDrag(Editor& editor) {
 
 void mergeInto(Editor& editor, uint32_t keep, uint32_t drop) {
     touchRoadsAt(editor, drop);
+    editor.network.openRings(keep, drop);
     editor.network.mergeNodes(keep, drop);
     editor.network.openTunnelJunctions(keep);
+    editor.network.validateSplits();
     touchRoadsAt(editor, keep);
     editor.touchNode(keep);
     selectOnly(editor, {SelKind::Node, keep, -1});
@@ -236,7 +221,9 @@ void mergeInto(Editor& editor, uint32_t keep, uint32_t drop) {
 
 void finish(Editor& editor) {
     const Drag& drag = editor.drag;
-    if (!drag.moved || drag.target.kind != SelKind::Node) return;
+    if (!drag.moved) return;
+    keepPlaces(editor);
+    if (drag.target.kind != SelKind::Node) return;
     const uint32_t node = drag.target.id;
     if (drag.snapNode)
         mergeInto(editor, drag.snapNode, node);

@@ -57,13 +57,22 @@ const CountryProfile& countryProfile(std::string_view key) {
     return found == table.end() ? table.front() : *found;
 }
 
+uint8_t swappedTurns(int turns) {
+    return uint8_t((turns & ~(kTurnLeft | kTurnRight)) | (turns & kTurnLeft ? kTurnRight : 0) |
+                   (turns & kTurnRight ? kTurnLeft : 0));
+}
+
+void swapSides(Profile& profile) {
+    profile.mirror();
+    for (Lane& lane : profile.lanes) {
+        lane.dir = -lane.dir;
+        lane.turns = swappedTurns(lane.turns);
+    }
+}
+
 Profile adaptProfile(const Profile& profile, const CountryProfile& country) {
     Profile adapted = profile;
-    if (country.drivesLeft) {
-        // The lanes change sides and keep their directions.
-        adapted.mirror();
-        for (Lane& lane : adapted.lanes) lane.dir = -lane.dir;
-    }
+    if (country.drivesLeft) swapSides(adapted);
     for (Lane& lane : adapted.lanes)
         if (lane.type == LaneType::Driving && lane.width >= kNarrowLane && lane.width <= kWideLane)
             lane.width = country.laneWidth;
@@ -86,6 +95,10 @@ bool keepsLeft(const Profile& profile, const CountryProfile& country) {
 
 float speedShown(float kmh, const CountryProfile& country) { return country.mph ? kmh / kKmPerMile : kmh; }
 float speedFromShown(float shown, const CountryProfile& country) { return country.mph ? shown * kKmPerMile : shown; }
+float speedInUnit(float speed, bool wasMph, bool mph) {
+    return wasMph == mph ? speed : mph ? speed / kKmPerMile : speed * kKmPerMile;
+}
+
 const char* speedUnit(const CountryProfile& country) { return country.mph ? "mph" : "km/h"; }
 
 void setShownCountry(std::string_view key) { gShownKey = key; }

@@ -30,6 +30,12 @@ bool keepsLeft(const Profile& profile, const CountryProfile& country);
 float speedShown(float kmh, const CountryProfile& country);
 float speedFromShown(float shown, const CountryProfile& country);
 const char* speedUnit(const CountryProfile& country);
+float speedInUnit(float speed, bool wasMph, bool mph);  // between km/h and mph
+
+// The same lanes for traffic that keeps to the other side. Each goes on leading the way it did, and where one turned left it now
+// turns right.
+void swapSides(Profile& profile);
+uint8_t swappedTurns(int turns);  // `Turn` bits
 
 // The country whose unit the interface shows: the open map's. Only for the thread that draws.
 void setShownCountry(std::string_view key);

@@ -167,6 +167,27 @@ glm::vec3 Curve::pointAt(float s, float t, float height) const {
     return sample.pos + sample.side * t + glm::vec3(0, height, 0);
 }
 
+std::vector<float> Curve::stationsOf(const std::vector<glm::vec3>& points, float past) const {
+    std::vector<float> stations;
+    for (const glm::vec3& p : points) {
+        float best = INFINITY;
+        float station = past;
+        for (size_t i = 1; i < samples.size(); ++i) {
+            const CurveSample &from = samples[i - 1], &to = samples[i];
+            if (to.s <= past) continue;
+            const glm::vec3 chord = to.pos - from.pos;
+            const float length2 = glm::dot(chord, chord);
+            const float t = length2 > 1e-9f ? std::clamp(glm::dot(p - from.pos, chord) / length2, 0.0f, 1.0f) : 0;
+            const float distance = glm::distance(p, from.pos + chord * t);  // in 3-D, for the right level of a spiral ramp
+            if (distance >= best) continue;
+            best = distance;
+            station = from.s + (to.s - from.s) * t;
+        }
+        stations.push_back(past = station);
+    }
+    return stations;
+}
+
 float Curve::closest(const glm::vec3& p, float* dist, float* lateral) const {
     float best = 1e30f, station = 0;
     for (size_t i = 1; i < samples.size(); ++i) {

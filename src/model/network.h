@@ -123,7 +123,7 @@ struct Sign {
     float s = 0, lateral = 0;
     int facing = 1;    // +1 is read by traffic from `a` to `b`, -1 by the other way
     int kind = 0;      // of the sign catalogue
-    float value = 50;  // the number shown
+    float value = 50;  // the number shown; a speed in the unit of the map's country
 
     bool operator==(const Sign&) const = default;
 };
@@ -138,6 +138,8 @@ struct Prop {
 
     bool operator==(const Prop&) const = default;
 };
+
+inline constexpr float kUsualPierSpacing = 24;  // m
 
 struct Pier {
     uint32_t id = 0;
@@ -289,13 +291,36 @@ struct Network {
     // Returns the new node. `first` and `second` get the pieces in road order; the first keeps the road's id.
     uint32_t splitRoad(uint32_t road, float s, uint32_t* first = nullptr, uint32_t* second = nullptr);
     void mergeNodes(uint32_t keep, uint32_t drop);  // also removes roads that this makes loops, or twins of a straight one
-    int insertCtrl(uint32_t road, float s);         // returns its index in `Road::ctrl`, or -1
+    // A road with two control points or more can be closed to a ring: cut in the middle, it outlives the merging of its ends.
+    static bool canClose(const Road& road) { return road.ctrl.size() > 1; }
+    void openRings(uint32_t a, uint32_t b);  // cuts the roads between two nodes that are to be merged
+    int insertCtrl(uint32_t road, float s);  // returns its index in `Road::ctrl`, or -1
     void translate(const glm::vec3& offset);
+    // The conventions of another country (network_country.cpp). Speed signs show the same limit in its unit; roads stay as they
+    // are, until they are told to change sides.
+    void setCountry(const std::string& key);
+    void swapDrivingSide();  // with everything that stands on a lane or names one
+    // Call it after moving nodes or control points: where the start of a road moved, what stands on the road keeps its place on
+    // the ground. `before` is the map before the move. Returns the roads concerned (network_stations.cpp).
+    std::vector<uint32_t> keepPlaces(const Network& before);
     void reverseRoad(uint32_t road);       // swaps its ends `a` and `b`; on the ground nothing changes
     uint32_t dissolveNode(uint32_t node);  // makes one road of the two that meet there; returns it, or 0 when it cannot
     // Removes a branch of a split and joins what remains to the trunk. Returns that road, or 0 when nothing was done.
     uint32_t foldSplit(uint32_t node, uint32_t branch);
-    void validateSplits();  // makes plain nodes of splits that other edits left without their three roads
+    // Calls `edit(profile)`, which may add, remove and reorder the road's lanes. Whatever names one of them (connections,
+    // detectors, routes, scenarios) goes on naming it; what named a removed lane goes with it or to the nearest one
+    // (network_lanes.cpp).
+    template <class Edit>
+    void editLanes(uint32_t id, const Edit& edit) {
+        const Road* edited = road(id);
+        if (!edited) return;
+        Profile profile = edited->profile;
+        profile.followLanes();
+        edit(profile);
+        setLanes(id, std::move(profile));
+    }
+    void setLanes(uint32_t road, Profile profile);  // the same with a copy of its profile, edited after `followLanes`
+    void validateSplits();                          // makes plain nodes of splits that other edits left without their three roads
 
     // Barriers at both edges and piers below, wherever a road stands high above the ground (network_structures.cpp). They take
     // the place of the road's edge barriers of that kind, or of all its piers. Both return how many were made.

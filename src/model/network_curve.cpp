@@ -144,11 +144,17 @@ Approach approachTo(const Meeting& at, const Curve& curve, bool endB) {
 
     const float length = curve.length;
     approach.distance = std::min(0.5f * length, widest + kCornerReach);
-    approach.blend = std::min(std::max(0.45f * length - approach.distance, 2.0f), std::max(6.0f, 1.5f * approach.distance));
+    const float fullBlend = std::max(6.0f, 1.5f * approach.distance);
+    approach.blend = std::min(std::max(0.45f * length - approach.distance, 2.0f), fullBlend);
     approach.height = at.node->pos.y;
     const float own = curve.at(endB ? length - approach.distance : approach.distance).pos.y;
     const float grade = (own - approach.height) / std::max(approach.distance, 0.001f);
     approach.grade = std::clamp(grade, -kApproachGrade, kApproachGrade);
+    if (approach.blend < fullBlend && at.node->control != JunctionControl::Roundabout) {
+        // What the road loses inside the junction it must regain on the blend: the less room, the less level.
+        const float share = 2.25f / (1.25f + 1.5f * approach.distance / approach.blend);
+        approach.grade = grade + (approach.grade - grade) * std::min(share, 1.0f);
+    }
     approach.level = std::abs(grade - approach.grade) > 0.001f;
     return approach;
 }

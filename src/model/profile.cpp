@@ -2,7 +2,10 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 #include <utility>
+
+#include "model/contract.h"
 
 namespace {
 
@@ -98,6 +101,7 @@ float Profile::easeOffset(int boundary, float s) const {
 float Profile::edgeOffset(int boundary, float s) const { return keyOffset(boundary, s) + easeOffset(boundary, s); }
 
 void edgesAt(const Profile& profile, float s, std::vector<float>& edges) {
+    EXPECTS(profile.shape.empty() || profile.shape.size() == profile.lanes.size() + 1);
     const int n = laneCount(profile);
     edges.resize(n + 1);
     float x = profile.laneLeft(0);
@@ -185,6 +189,7 @@ void Profile::insertLane(int index, const Lane& lane, Marking mark) {
 
     const Lane added = lane;  // `lane` may be one of ours
     lanes.insert(lanes.begin() + i, added);
+    if (!laneWas.empty()) laneWas.insert(laneWas.begin() + i, -1);
     marks.insert(marks.begin() + std::min(i, static_cast<int>(marks.size())), mark);
     if (!shape.empty()) {
         // Both edges of the new lane move alike, so it keeps its width along the road.
@@ -204,6 +209,7 @@ void Profile::eraseLane(int lane) {
     if (pin > boundary || (pin == boundary && boundary != 0)) --pin;
 
     lanes.erase(lanes.begin() + lane);
+    eraseAt(laneWas, lane);
     eraseAt(marks, boundary);
     eraseAt(shape, boundary);
     eraseAt(spans, boundary);
@@ -212,8 +218,14 @@ void Profile::eraseLane(int lane) {
     fixup();
 }
 
+void Profile::followLanes() {
+    laneWas.resize(lanes.size());
+    std::iota(laneWas.begin(), laneWas.end(), 0);
+}
+
 void Profile::mirror() {
     std::reverse(lanes.begin(), lanes.end());
+    std::reverse(laneWas.begin(), laneWas.end());
     std::reverse(marks.begin(), marks.end());
     std::reverse(shape.begin(), shape.end());
     std::reverse(spans.begin(), spans.end());

@@ -66,6 +66,13 @@ struct EndEase {
     bool operator==(const EndEase&) const = default;
 };
 
+// Whether a lane of this width is there. Tapers go to nothing, and routes, traffic, paint and exported files must agree on where
+// the lane ends.
+inline bool laneOpen(float width) { return width >= 0.3f; }
+
+// m between the middles of two lanes where their roads touch: so near, the one goes on in the other.
+inline constexpr float kSameLaneWithin = 1.2f;
+
 struct Profile {
     std::string name = "Custom";
     std::vector<Lane> lanes;
@@ -75,6 +82,8 @@ struct Profile {
     std::vector<std::vector<EdgeKey>> shape;
     std::vector<std::vector<MarkSpan>> spans;
     EndEase easeA, easeB;
+    // During an edit of the lanes (`followLanes`): the number that each had before it, -1 for a new one.
+    std::vector<int> laneWas;
 
     // The section as it stands...
     float width() const;
@@ -95,6 +104,8 @@ struct Profile {
     void fixup();  // gives every list one entry per boundary; call it after changing `lanes` by hand
     void insertLane(int index, const Lane& lane, Marking mark);
     void eraseLane(int lane);
+    // Lane numbers are named all over the map: `Network::editLanes` takes them along.
+    void followLanes();
     void mirror();                                // swaps left and right, as for a driver who comes the other way
     float pinAt() const;                          // where the pinned boundary lies
     void keepPin(const Profile& old);             // moves the section so that it lies there as before
@@ -113,6 +124,12 @@ struct Profile {
     void reverseShape(float length);           // end for end; `mirror` turns the lanes
     void splitShape(float s, Profile& tail);   // `tail`, a copy of this profile, gets what lies beyond the station
     std::vector<float> shapeStations() const;  // where anything changes
+
+    // Changes of one lane that leave every other as wide as it was, all along the road (profile_lanes.cpp). The pinned boundary
+    // stays in place; of a lane that begins or ends on the way, what it did not push aside.
+    void setLaneWidth(int lane, float width);
+    void removeLane(int lane);
+    void swapLanes(int lane);  // with the next one to the right
 
     // Markings that change along the road (profile_marks.cpp).
     bool spanned() const;

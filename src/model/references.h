@@ -53,3 +53,14 @@ void eachCondition(Network& map, const Visit& visit) {
         for (ScenarioEvent& event : scenario.events)
             for (ScenarioCondition& condition : event.when) visit(condition);
 }
+
+// Calls `visit(road, lane)` for the goal of each lane change. It counts the lanes of the road on which the actor starts.
+template <class Visit>
+void eachLaneChange(Network& map, const Visit& visit) {
+    for (Scenario& scenario : map.scenarios)
+        for (ScenarioEvent& event : scenario.events) {
+            if (event.action != ScenarioEvent::Action::ChangeLane) continue;
+            if (event.actor < 0 || event.actor >= int(scenario.actors.size())) continue;
+            visit(scenario.actors[event.actor].road, event.lane);
+        }
+}

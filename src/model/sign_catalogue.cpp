@@ -1,6 +1,9 @@
 #include "model/sign_catalogue.h"
 
+#include <algorithm>
 #include <cmath>
+
+#include "model/country.h"
 
 namespace {
 
@@ -39,28 +42,58 @@ const std::vector<SignDef> kSigns = {
 };
 
 const std::vector<int> kSpeeds = {10, 20, 30, 40, 50, 60, 70, 80, 90, 100, 110, 120, 130};
+const std::vector<int> kSpeedsBetween = {5, 15, 25, 35, 45, 55, 65, 75};  // for limits in mph, which go in steps of 5
+constexpr int kHighestMph = 80;
 
-int nearestSpeed(float value) {
+// The first of the nearest ones.
+int nearestTo(float value, const std::vector<int>& speeds) {
     int best = 0;
-    for (int i = 1; i < int(kSpeeds.size()); ++i)
-        if (std::abs(kSpeeds[i] - value) < std::abs(kSpeeds[best] - value)) best = i;
+    for (int i = 1; i < int(speeds.size()); ++i)
+        if (std::abs(speeds[i] - value) < std::abs(speeds[best] - value)) best = i;
     return best;
 }
 
-// The atlas holds one cell per kind, then one per speed for the limit and one per speed for its end.
+// The atlas holds one cell per kind, then one per speed for the limit and one per speed for its end, and last the speeds
+// between for the limit.
 int atlasCell(int kind, float value) {
-    const int kinds = int(kSigns.size());
+    const int kinds = int(kSigns.size()), speeds = int(kSpeeds.size());
     if (kind < 0 || kind >= kinds) return 0;
-    if (kSigns[kind].id == kSpeedLimit) return kinds + nearestSpeed(value);
-    if (kSigns[kind].id == kEndSpeedLimit) return kinds + int(kSpeeds.size()) + nearestSpeed(value);
-    return kind;
+    const int nearest = nearestTo(value, kSpeeds);
+    if (kSigns[kind].id == kEndSpeedLimit) return kinds + speeds + nearest;
+    if (kSigns[kind].id != kSpeedLimit) return kind;
+    const int between = nearestTo(value, kSpeedsBetween);
+    const bool isBetween = std::abs(kSpeedsBetween[between] - value) < std::abs(kSpeeds[nearest] - value);
+    return kinds + (isBetween ? 2 * speeds + between : nearest);
 }
 
 }  // namespace
 
 const std::vector<SignDef>& signCatalogue() { return kSigns; }
 
-const std::vector<int>& signSpeedValues() { return kSpeeds; }
+std::vector<int> signSpeedValues(int kind) {
+    std::vector<int> numbers;
+    if (kind < 0 || kind >= int(kSigns.size()) || !kSigns[kind].hasValue) return numbers;
+    numbers = kSpeeds;
+    if (kSigns[kind].id == kSpeedLimit) numbers.insert(numbers.end(), kSpeedsBetween.begin(), kSpeedsBetween.end());
+    std::sort(numbers.begin(), numbers.end());
+    return numbers;
+}
+
+std::vector<int> offeredSpeeds(int kind, bool mph) {
+    std::vector<int> numbers = signSpeedValues(kind);
+    std::erase_if(numbers, [mph](int number) { return mph ? number > kHighestMph : number % 10 != 0; });
+    return numbers;
+}
+
+float nearestOffered(int kind, bool mph, float speed) {
+    const std::vector<int> numbers = offeredSpeeds(kind, mph);
+    return numbers.empty() ? speed : float(numbers[nearestTo(speed, numbers)]);
+}
+
+float valueInUnit(int kind, float value, bool wasMph, bool mph) {
+    if (wasMph == mph || offeredSpeeds(kind, mph).empty()) return value;
+    return nearestOffered(kind, mph, speedInUnit(value, wasMph, mph));
+}
 
 int signIndex(std::string_view id) {
     for (int i = 0; i < int(kSigns.size()); ++i)
@@ -69,7 +102,7 @@ int signIndex(std::string_view id) {
 }
 
 glm::vec4 signAtlasRect(int kind, float value) {
-    static const int grid = int(std::ceil(std::sqrt(double(kSigns.size() + 2 * kSpeeds.size()))));
+    static const int grid = int(std::ceil(std::sqrt(double(kSigns.size() + 2 * kSpeeds.size() + kSpeedsBetween.size()))));
     const int cell = atlasCell(kind, value);
     const float size = 1.f / grid;
     return {float(cell % grid) / grid, float(cell / grid) / grid, size, size};

@@ -16,7 +16,11 @@ struct SignDef {
     SignFace faceShape = SignFace::Round;
 };
 
-const std::vector<SignDef>& signCatalogue();     // by `Sign::kind`
-const std::vector<int>& signSpeedValues();       // km/h that speed signs offer
-int signIndex(std::string_view id);              // -1 when unknown
-glm::vec4 signAtlasRect(int kind, float value);  // x, y, width, height in 0..1 from the top left
+const std::vector<SignDef>& signCatalogue();  // by `Sign::kind`
+std::vector<int> signSpeedValues(int kind);   // that speed signs of a kind have faces for, in ascending order
+// What is on offer where limits are in km/h or in mph, and the nearest of them to a speed.
+std::vector<int> offeredSpeeds(int kind, bool mph);
+float nearestOffered(int kind, bool mph, float speed);
+float valueInUnit(int kind, float value, bool wasMph, bool mph);  // the same limit on a sign of a country with another unit
+int signIndex(std::string_view id);                               // -1 when unknown
+glm::vec4 signAtlasRect(int kind, float value);                   // x, y, width, height in 0..1 from the top left

@@ -58,5 +58,14 @@ struct SignalProgram {
     std::vector<SignalDetector> detectors;
     float offset = 0;  // s into the cycle at time 0
 
+    // The stages go on being called by the others.
+    void removeDetector(int index) {
+        for (SignalStage& stage : stages) {
+            std::erase_if(stage.detectors, [&](int i) { return i == index || i >= int(detectors.size()); });
+            for (int& detector : stage.detectors) detector -= detector > index;
+        }
+        detectors.erase(detectors.begin() + index);
+    }
+
     bool operator==(const SignalProgram&) const = default;
 };

@@ -5,7 +5,8 @@
 
 namespace {
 
-constexpr float kRoadClearance = 0.08f;  // m of air between a road's centreline and ground that conforms to it
+constexpr float kRoadClearance = 0.08f;  // m of air between a road and ground that conforms to it
+constexpr float kCellDiagonal = 1.42f;   // cells
 
 // Writes heights and keeps account of where they changed.
 class Sculptor {
@@ -84,6 +85,33 @@ TerrainRegion sculpt(Terrain& terrain, const SampleBox& box, SculptMode mode, fl
     return sculptor.region();
 }
 
+// A road's surface across its line: lateral positions are metres in plan, to the right.
+struct RoadStrip {
+    glm::vec2 middle;
+    float left, right;
+    float height, slope;  // of the line, and the rise per metre to the right
+};
+
+std::vector<RoadStrip> roadStrips(const Curve& curve, const Profile& profile) {
+    constexpr float kStep = 2;  // m; lanes may begin and end between the samples of a straight road
+    const float from = curve.samples.front().s, length = curve.samples.back().s - from;
+    const int steps = std::max(int(std::ceil(length / kStep)), 1);
+    std::vector<RoadStrip> strips;
+    std::vector<float> edges;
+    for (int i = 0; i <= steps; ++i) {
+        const CurveSample at = curve.at(from + length * i / steps);
+        edgesAt(profile, at.s, edges);
+        const float level = glm::length(inPlan(at.side));
+        strips.push_back({inPlan(at.pos), edges.front() * level, edges.back() * level, at.pos.y, at.side.y / level});
+    }
+    return strips;
+}
+
+RoadStrip between(const RoadStrip& a, const RoadStrip& b, float t) {
+    return {glm::mix(a.middle, b.middle, t), glm::mix(a.left, b.left, t), glm::mix(a.right, b.right, t),
+            glm::mix(a.height, b.height, t), glm::mix(a.slope, b.slope, t)};
+}
+
 }  // namespace
 
 float polygonDistance(const std::vector<glm::vec2>& polygon, const glm::vec2& p) {
@@ -112,28 +140,34 @@ TerrainRegion sculptArea(Terrain& terrain, const std::vector<glm::vec2>& polygon
                   [&](const glm::vec2& pos) { return bankWeight(polygonDistance(polygon, pos), width); });
 }
 
-TerrainRegion sculptRoad(Terrain& terrain, const Curve& curve, float halfWidth, float falloff, RoadTerrainOp op, float amount) {
+TerrainRegion sculptRoad(Terrain& terrain, const Curve& curve, const Profile& profile, float margin, float falloff,
+                         RoadTerrainOp op, float amount, const GroundChoice& takes) {
     if (curve.samples.size() < 2) return {};
-    Sculptor sculptor(terrain);
-    const float reach = halfWidth + std::max(0.f, falloff);
+    const std::vector<RoadStrip> road = roadStrips(curve, profile);
     std::vector<glm::vec2> line;
-    for (const CurveSample& sample : curve.samples) line.push_back(inPlan(sample.pos));
-    forSamplesAlong(terrain, line, reach, [&](size_t index, const glm::vec2& pos, float distance, float place) {
-        const float w = bankWeight(distance - halfWidth, falloff);
-        if (!(w > 0)) return;
-        const float h = sculptor.height(index);
-        switch (op) {
-            case RoadTerrainOp::Raise:
-                return sculptor.set(index, pos, h + w * amount);
-            case RoadTerrainOp::Lower:
-                return sculptor.set(index, pos, h - w * amount);
-            case RoadTerrainOp::Conform: {
-                const CurveSample &from = curve.samples[size_t(place)],
-                                  &to = curve.samples[std::min(size_t(place) + 1, line.size() - 1)];
-                const float ground = glm::mix(from.pos.y, to.pos.y, place - std::floor(place)) - kRoadClearance;
-                return sculptor.set(index, pos, h + w * (ground - h));
-            }
-        }
-    });
+    float widest = 0;
+    for (const RoadStrip& at : road) {
+        line.push_back(at.middle);
+        widest = std::max({widest, std::abs(at.left), std::abs(at.right)});
+    }
+    // The ground runs straight from sample to sample: one just beyond the verge would lift it over the road's edge.
+    if (op == RoadTerrainOp::Conform) margin = std::max(margin, kCellDiagonal * terrain.cell);
+
+    const float start = curve.samples.front().s, perStrip = (curve.samples.back().s - start) / float(line.size() - 1);
+    Sculptor sculptor(terrain);
+    forSamplesAlong(
+        terrain, line, widest + margin + std::max(0.f, falloff),
+        [&](size_t index, const glm::vec2& pos, float distance, float place) {
+            const size_t from = std::min(size_t(place), line.size() - 2);
+            const RoadStrip at = between(road[from], road[from + 1], place - from);
+            const glm::vec2 along = line[from + 1] - line[from], to = pos - line[from];
+            const float lateral = along.x * to.y - along.y * to.x < 0 ? -distance : distance;
+            const float onRoad = std::clamp(lateral, at.left, at.right);
+            const float w = bankWeight(std::abs(lateral - onRoad) - margin, falloff);
+            if (!(w > 0) || (takes && !takes(index, start + place * perStrip))) return;
+            const float h = sculptor.height(index), ground = at.height + at.slope * onRoad - kRoadClearance;
+            const float change = op == RoadTerrainOp::Raise ? amount : op == RoadTerrainOp::Lower ? -amount : ground - h;
+            sculptor.set(index, pos, h + w * change);
+        });
     return sculptor.region();
 }

@@ -27,18 +27,17 @@ int nearestSample(const Terrain& terrain, const glm::vec2& p) {
     return nearest(p.y, terrain.originZ, terrain.resZ) * terrain.resX + nearest(p.x, terrain.originX, terrain.resX);
 }
 
-// Water passes between direct neighbours only. With `untilLeak` the search ends as soon as it reaches the edge.
-Flood flood(const Terrain& terrain, const glm::vec2& p, float level, bool untilLeak) {
+// From a sample on to its direct neighbours, as long as they belong to it. With `untilLeak` the search ends at the map's edge.
+template <class Belongs>
+Flood spread(const Terrain& terrain, int start, const Belongs& belongs, bool untilLeak = false) {
     Flood result;
-    const int start = nearestSample(terrain, p);
-    if (!(level > groundAt(terrain, start))) return result;
-
+    if (!belongs(start)) return result;
     const int columns = terrain.resX, rows = terrain.resZ;
     std::vector<uint8_t> seen(size_t(columns) * rows);
     std::vector<int> open{start};
     seen[start] = 1;
-    const auto spread = [&](int index) {
-        if (seen[index] || !(groundAt(terrain, index) < level)) return;
+    const auto visit = [&](int index) {
+        if (seen[index] || !belongs(index)) return;
         seen[index] = 1;
         open.push_back(index);
     };
@@ -51,13 +50,24 @@ Flood flood(const Terrain& terrain, const glm::vec2& p, float level, bool untilL
             result.leaks = true;
             if (untilLeak) break;
         }
-        if (column + 1 < columns) spread(index + 1);
-        if (column > 0) spread(index - 1);
-        if (row + 1 < rows) spread(index + columns);
-        if (row > 0) spread(index - columns);
+        if (column + 1 < columns) visit(index + 1);
+        if (column > 0) visit(index - 1);
+        if (row + 1 < rows) visit(index + columns);
+        if (row > 0) visit(index - columns);
     }
     return result;
 }
+
+Flood flood(const Terrain& terrain, const glm::vec2& p, float level, bool untilLeak) {
+    return spread(
+        terrain, nearestSample(terrain, p), [&](int index) { return groundAt(terrain, index) < level; }, untilLeak);
+}
+
+glm::vec2 positionOf(const Terrain& terrain, int index) {
+    return {terrain.originX + index % terrain.resX * terrain.cell, terrain.originZ + index / terrain.resX * terrain.cell};
+}
+
+Extent including(const Extent& extent, const glm::vec2& p) { return {glm::min(extent.min, p), glm::max(extent.max, p)}; }
 
 TerrainRegion widened(const Extent& extent, float margin) {
     return {true, extent.min.x - margin, extent.min.y - margin, extent.max.x + margin, extent.max.y + margin};
@@ -75,14 +85,38 @@ void dig(Terrain& terrain, float& height, float bed, float weight) {
     widenBounds(terrain, lowered);
 }
 
-// The water surface at each point of a river, from the ground before the river is dug.
-std::vector<float> riverSurface(const Terrain& terrain, const std::vector<glm::vec2>& path) {
-    std::vector<float> surface;
-    for (const glm::vec2& p : path) {
-        const float level = terrain.heightAt(p.x, p.y) - kFreeboard;
-        surface.push_back(surface.empty() ? level : std::min(level, surface.back()));
+// Points along a river's path, near enough to each other that no hollow beside it is missed.
+std::vector<glm::vec2> courseOf(const std::vector<glm::vec2>& path, float step) {
+    std::vector<glm::vec2> course{path.front()};
+    for (size_t i = 1; i < path.size(); ++i) {
+        const int pieces = std::max(int(std::ceil(glm::distance(path[i - 1], path[i]) / step)), 1);
+        for (int k = 1; k <= pieces; ++k) course.push_back(glm::mix(path[i - 1], path[i], float(k) / pieces));
     }
+    return course;
+}
+
+// The water surface at each point of a river, from the ground before the river is dug: below all of it that the water reaches.
+std::vector<float> riverSurface(const Terrain& terrain, const std::vector<glm::vec2>& course, float reach) {
+    std::vector<float> surface;
+    float level = INFINITY;
+    for (const glm::vec2& p : course) {
+        forSamples(terrain, samplesIn(terrain, p - reach, p + reach), [&](size_t index, const glm::vec2& pos) {
+            if (glm::distance(pos, p) <= reach) level = std::min(level, groundAt(terrain, int(index)) - kFreeboard);
+        });
+        surface.push_back(level);
+    }
+    // A river that comes from outside the map has the level with which it enters.
+    const auto inside = std::find_if(surface.begin(), surface.end(), [](float s) { return std::isfinite(s); });
+    if (inside != surface.end()) std::fill(surface.begin(), inside, *inside);
     return surface;
+}
+
+// The samples of the lake around one of them: water at one level.
+std::vector<int> lakeAround(const Terrain& terrain, int start) {
+    constexpr float kSameLevel = 0.01f;  // m
+    if (!terrain.water) return {};
+    const std::vector<float>& water = *terrain.water;
+    return spread(terrain, start, [&](int index) { return std::abs(water[index] - water[start]) <= kSameLevel; }).cells;
 }
 
 }  // namespace
@@ -107,19 +141,26 @@ float basinRimLevel(const Terrain& terrain, const glm::vec2& p) {
 }
 
 TerrainRegion waterFill(Terrain& terrain, const glm::vec2& p, float level, bool* leaks) {
-    const std::vector<int> cells = floodRegion(terrain, p, level, leaks);
+    std::vector<int> cells = floodRegion(terrain, p, level, leaks);
     if (cells.empty()) return {};
 
-    float* water = terrain.mutableWater();
+    // A lake that stood higher here sinks as a whole: it stays in its hollows, and its shore falls dry.
+    const int start = nearestSample(terrain, p);
     Extent extent;
+    float* water = terrain.mutableWater();
+    if (water[start] > level)
+        for (const int index : lakeAround(terrain, start)) {
+            water[index] = kDry;
+            extent = including(extent, positionOf(terrain, index));
+            if (groundAt(terrain, index) < level) cells.push_back(index);
+        }
     for (const int index : cells) {
         const int column = index % terrain.resX, row = index / terrain.resX;
         // One sample up the shore all around, so that the surface meets the ground.
         for (int z = std::max(row - 1, 0); z <= std::min(row + 1, terrain.resZ - 1); ++z)
             for (int x = std::max(column - 1, 0); x <= std::min(column + 1, terrain.resX - 1); ++x)
                 water[size_t(z) * terrain.resX + x] = level;
-        const glm::vec2 pos(terrain.originX + column * terrain.cell, terrain.originZ + row * terrain.cell);
-        extent = {glm::min(extent.min, pos), glm::max(extent.max, pos)};
+        extent = including(extent, positionOf(terrain, index));
     }
     return widened(extent, 2 * terrain.cell);
 }
@@ -166,12 +207,13 @@ TerrainRegion waterArea(Terrain& terrain, const std::vector<glm::vec2>& polygon,
 
 TerrainRegion waterRiver(Terrain& terrain, const std::vector<glm::vec2>& path, float width, float depth, float bank) {
     if (path.size() < 2) return {};
-    const std::vector<float> surface = riverSurface(terrain, path);
     const float half = width / 2, margin = std::max(0.f, bank) + half + terrain.cell;
+    const std::vector<glm::vec2> course = courseOf(path, terrain.cell);
+    const std::vector<float> surface = riverSurface(terrain, course, margin);
     const Extent extent = extentOf(path);
     float *heights = terrain.mutableData(), *water = terrain.mutableWater();
-    forSamplesAlong(terrain, path, margin, [&](size_t index, const glm::vec2&, float distance, float place) {
-        const size_t from = size_t(place), to = std::min(from + 1, path.size() - 1);
+    forSamplesAlong(terrain, course, margin, [&](size_t index, const glm::vec2&, float distance, float place) {
+        const size_t from = size_t(place), to = std::min(from + 1, course.size() - 1);
         const float level = glm::mix(surface[from], surface[to], place - from);
         dig(terrain, heights[index], level - depth, bankWeight(distance - half, bank));
         const bool inBank = distance < half + bank && heights[index] < level;

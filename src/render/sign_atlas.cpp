@@ -311,11 +311,14 @@ Image renderSignAtlas(const std::string& fontPath, int cellPx) {
         aim({std::fmod(float(kind), side) * cell, std::floor(kind / side) * cell, cell, cell});
         face->second(painter);
     }
-    for (const int value : signSpeedValues()) {
-        aim(signAtlasRect(signIndex("speed_limit"), float(value)));
-        speedLimit(painter, value);
-        aim(signAtlasRect(signIndex("end_speed_limit"), float(value)));
-        endSpeedLimit(painter, value);
-    }
+    const struct {
+        const char* id;
+        void (*paint)(const Painter&, int);
+    } speedSigns[] = {{"speed_limit", speedLimit}, {"end_speed_limit", endSpeedLimit}};
+    for (const auto& sign : speedSigns)
+        for (const int value : signSpeedValues(signIndex(sign.id))) {
+            aim(signAtlasRect(signIndex(sign.id), float(value)));
+            sign.paint(painter, value);
+        }
     return atlas;
 }

@@ -102,6 +102,7 @@ void returnEdgeLanes(Profile& profile, const Profile& before, const AuxLanes& au
     for (int i = 0; i < count; ++i) {
         const Lane& lane = before.lanes[from + i];
         profile.insertLane(first + i, lane, Marking::None);
+        profile.laneWas[first + i] = from + i;
         width += lane.width;
     }
     profile.offset += side * width / 2;
@@ -120,17 +121,15 @@ uint32_t addExit(Ramp& ramp) {
     if (laneChangeBetween(ramp.profile(), start, ramp.s))
         return ramp.fail("Another lane change overlaps the deceleration lane: move the gore along.");
 
-    const AuxLanes added = addAuxLanes(ramp, ramp.profile(), start, aux.taper, true);
+    AuxLanes added;
+    map.editLanes(ramp.road, [&](Profile& lanes) { added = addAuxLanes(ramp, lanes, start, aux.taper, true); });
     const Profile whole = ramp.profile();
     const int leaving = place.side > 0 ? added.first : added.last;
-    const uint32_t id = branchOff(map, ramp.road, leaving, ramp.s, place.side, ramp.path(place.centre), &ramp.error);
+    const uint32_t id = branchOff(map, ramp.road, leaving, ramp.s, place.side, ramp.path(place.centre), &ramp.error,
+                                  [&](Profile& lanes) { returnEdgeLanes(lanes, whole, added, place.side); });
     if (!id) return 0;
     map.road(id)->profile.name = "Exit ramp";
-
-    const Node& split = *map.node(map.road(id)->a);
-    for (const uint32_t other : map.roadsAt(split.id))
-        if (other != id && other != split.trunk) returnEdgeLanes(map.road(other)->profile, whole, added, place.side);
-    finishGore(map, split.id, ramp.spec.innerEdge);
+    finishGore(map, map.road(id)->a, ramp.spec.innerEdge);
     return id;
 }
 
@@ -204,7 +203,8 @@ uint32_t addEntrance(Ramp& ramp) {
     uint32_t before, after;
     const uint32_t split = map.splitRoad(ramp.road, ramp.s, &before, &after);
     if (!split) return ramp.fail("Could not split the road.");
-    const AuxLanes added = addAuxLanes(ramp, map.road(after)->profile, aux.full, aux.taper, false);
+    AuxLanes added;
+    map.editLanes(after, [&](Profile& lanes) { added = addAuxLanes(ramp, lanes, aux.full, aux.taper, false); });
     if (!edgeLanes.empty()) {
         const float length = map.roadCurve(*map.road(before)).length;
         collapseLanes(map.road(before)->profile, edgeLanes.front(), edgeLanes.back(), place.side,

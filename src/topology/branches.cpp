@@ -31,6 +31,7 @@ Profile subProfile(const Profile& whole, int first, int last) {
     part.marks = slice(whole.marks, last + 2);
     if (!whole.shape.empty()) part.shape = slice(whole.shape, last + 2);
     if (!whole.spans.empty()) part.spans = slice(whole.spans, last + 2);
+    if (!whole.laneWas.empty()) part.laneWas = slice(whole.laneWas, last + 1);
     part.offset = whole.laneLeft(first) + part.width() / 2;
     part.pin = -1;
     part.easeA = part.easeB = {};
@@ -81,7 +82,7 @@ void openEnd(Road& road, uint32_t node) {
 }
 
 uint32_t branchOff(Network& map, uint32_t roadId, int lane, float s, int side, const std::vector<glm::vec3>& points,
-                   std::string* error) {
+                   std::string* error, const std::function<void(Profile&)>& goOn) {
     const Road* found = map.road(roadId);
     if (!found) return refuse(error, "No such road.");
     const Road whole = *found;
@@ -107,8 +108,11 @@ uint32_t branchOff(Network& map, uint32_t roadId, int lane, float s, int side, c
     map.node(split)->trunk = trunkId;
 
     // Both roads start with their lanes where they were on the whole road.
+    map.editLanes(restId, [&](Profile& lanes) {
+        lanes = onRight ? subProfile(lanes, 0, lane - 1) : subProfile(lanes, lane + 1, n - 1);
+        if (goOn) goOn(lanes);
+    });
     Road& rest = *map.road(restId);
-    rest.profile = onRight ? subProfile(rest.profile, 0, lane - 1) : subProfile(rest.profile, lane + 1, n - 1);
     rest.offA = edges[onRight ? 0 : lane + 1] - rest.profile.edge(0, 0);
     openEnd(rest, split);
     openEnd(*map.road(trunkId), split);
@@ -185,7 +189,7 @@ uint32_t Network::mergeRoadInto(uint32_t roadId, bool endB, uint32_t targetId, f
     Road &first = *road(firstId), &second = *road(secondId);
     Road &wide = flowsOn ? second : first, &other = flowsOn ? first : second;
     const int lanesBefore = laneCount(wide.profile);
-    appendLanes(wide.profile, arrival.section, onRight);
+    editLanes(wide.id, [&](Profile& lanes) { appendLanes(lanes, arrival.section, onRight); });
     const std::vector<float> edges = edgesAt(wide.profile, flowsOn ? 0 : roadCurve(wide).length);
     Node& node = *this->node(split);
     node.split = true;

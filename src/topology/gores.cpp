@@ -209,6 +209,10 @@ bool planGore(const Network& map, uint32_t node, bool copyEdges, GorePlan& plan,
     rightProfile = right.end.road->profile;
     facingLanes(left, leftProfile);
     facingLanes(right, rightProfile);
+    if (copyEdges) {
+        leftProfile.followLanes();
+        rightProfile.followLanes();
+    }
     if (copyEdges && right.facing.empty() && !left.facing.empty())
         copyInside(left, leftProfile, right, rightProfile);
     else if (copyEdges && left.facing.empty() && !right.facing.empty())
@@ -244,8 +248,8 @@ bool Network::blendGore(uint32_t node, bool copyEdges, std::string* error) {
     const auto leftLanes = trafficLanes(plan.leftProfile), rightLanes = trafficLanes(plan.rightProfile);
     if (leftLanes < rightLanes && plan.leftProfile.pin < 0) plan.leftProfile.pin = plan.left.inner;
     if (rightLanes < leftLanes && plan.rightProfile.pin < 0) plan.rightProfile.pin = plan.right.inner;
-    road(left)->profile = std::move(plan.leftProfile);
-    road(right)->profile = std::move(plan.rightProfile);
+    setLanes(left, std::move(plan.leftProfile));
+    setLanes(right, std::move(plan.rightProfile));
     return true;
 }
 

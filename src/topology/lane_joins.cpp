@@ -131,7 +131,9 @@ float matchScore(const Lane& own, float centre, const Across& across) {
     else
         return 0;
     if (own.dir == across.lane.dir) score += 2;
-    return score - 0.4f * std::abs(centre - across.centre());
+    score -= 0.4f * std::abs(centre - across.centre());
+    constexpr float kTrafficFirst = 20;  // a sidewalk never lines up at the cost of a lane
+    return score > 0 && driven(own.type) ? score + kTrafficFirst : score;
 }
 
 // Pairs the lanes so that none cross over and the scores add up to the most.
@@ -269,6 +271,7 @@ bool easeJoin(const Network& map, uint32_t node, uint32_t road, float length, bo
     const float roadLength = plan.end.curve.length;
     if (roadLength < kShortestRoad) return refuse(error, "The road is too short to ease into line.");
     matchLanes(plan);
+    if (addLanes) plan.profile.followLanes();
 
     if (!(length > 0)) length = std::clamp(8 * largestMove(plan, moves(plan, targets(plan)), addLanes), 12.f, 60.f);
     length = std::min(length, 0.45f * roadLength);
@@ -301,14 +304,14 @@ bool Network::blendJoin(uint32_t node, uint32_t roadId, float length, std::strin
     constexpr float kInLine = 0.005f;  // m
     Profile eased;
     if (!easeJoin(*this, node, roadId, length, true, eased, error)) return false;
-    Road& road = *this->road(roadId);
+    const Road& road = *this->road(roadId);
     const bool atA = road.a == node;
     const EndEase& now = atA ? road.profile.easeA : road.profile.easeB;
     const EndEase& next = atA ? eased.easeA : eased.easeB;
     const bool inLine = std::all_of(next.d.begin(), next.d.end(), [](float d) { return std::abs(d) < kInLine; });
     if (eased.lanes.size() == road.profile.lanes.size() && (now.active() ? sameEase(now, next) : inLine))
         return refuse(error, "The edges already line up here.");
-    road.profile = std::move(eased);
+    setLanes(roadId, std::move(eased));
     return true;
 }
 

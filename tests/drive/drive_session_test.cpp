@@ -214,3 +214,11 @@ TEST(Replay, LingersWhereSomethingHappened) {
     replay.jump(-1);
     EXPECT_EQ(0, replay.time);
 }
+
+TEST(DriveSession, TheAutopilotFindsItsWayOutOfAJunction) {
+    Session session(roundaboutMap());
+    session.drive.park({0, 0, 12}, 1.5707963f);  // on the ring, along the traffic
+    session.drive.setAutopilot(true);
+    session.advance(15);
+    EXPECT_GT(glm::length(session.drive.car.pos), 40);
+}

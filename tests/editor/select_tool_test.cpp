@@ -3,8 +3,10 @@
 #include <gtest/gtest.h>
 
 #include <glm/geometric.hpp>
+#include <utility>
 
 #include "editor/delete.h"
+#include "editor/edit_points.h"
 #include "editor/panels/junction_editor.h"
 #include "editor/picking.h"
 #include "editor/selection.h"
@@ -130,6 +132,41 @@ TEST_F(SelectTool, ADroppedNodeJoinsWhatItLiesOn) {
     const uint32_t east = nodeAt(kEast);
     clicks.drag(kEast, {0, 0, 0});
     EXPECT_NE(nullptr, map.node(east)) << "the straight road between them would go";
+}
+
+// A road whose one end is dropped on the other becomes a ring, of two roads, with all that stands on it.
+TEST_F(SelectTool, AHorseshoeClosesToARing) {
+    for (const size_t bends : {3, 1}) {
+        map = Network();
+        const uint32_t start = map.addNode({-20, 0, 60}), end = map.addNode({20, 0, 60});
+        const uint32_t road = map.addRoad(start, end, lanesProfile({-1, 1}));
+        map.roads[0].ctrl = {{-60, 0, 0}, {0, 0, -60}, {60, 0, 0}};
+        if (bends == 1) map.roads[0].ctrl = {{0, 0, -60}};
+        map.signs.emplace_back().road = road;
+        editor.geoCache.allDirty = true;
+        clicks.drag({20, 0, 60}, {-20, 0, 60});
+        EXPECT_EQ(bends > 1 ? "Merged nodes" : "", std::exchange(editor.toastText, ""));
+        EXPECT_EQ(bends > 1 ? 2u : 1u, map.roads.size());
+        EXPECT_EQ(2u, map.nodes.size());
+        EXPECT_EQ(1u, map.signs.size());
+    }
+}
+
+// Dragged outwards, a road's start leaves its tunnel in the hill; undone, the road is as it was.
+TEST_F(SelectTool, ADraggedStartMovesNothingOnItsRoad) {
+    Sign& sign = map.signs.emplace_back();
+    sign.road = map.roads[0].id;  // from the west to the middle
+    sign.s = 80;
+    clicks.drag(kWest, kWest + glm::vec3(-40, 0, 0));
+    EXPECT_NEAR(120, map.signs[0].s, 1);
+    editor.undo();
+    EXPECT_EQ(80, map.signs[0].s);
+
+    editor.sel = {SelKind::Node, map.roads[0].a, -1};
+    editor.selectedPoints = {editor.sel};
+    bulkOp(editor, BulkOp::Move, 0, {-10, 0, 0});
+    bulkOp(editor, BulkOp::Move, 0, {-10, 0, 0});
+    EXPECT_NEAR(100, map.signs[0].s, 0.1f);
 }
 
 TEST_F(SelectTool, SeveralRoadsArePickedAndDeletedTogether) {

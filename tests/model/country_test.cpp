@@ -3,6 +3,8 @@
 #include <gtest/gtest.h>
 
 #include "model/profile.h"
+#include "model/sign_catalogue.h"
+#include "support/maps.h"
 
 namespace {
 
@@ -62,4 +64,46 @@ TEST(Country, SpeedsAreShownInTheMapsUnit) {
     EXPECT_FLOAT_EQ(kmhToShown(100), 100);
     EXPECT_EQ(speedFmt("%.0f km/h"), "%.0f km/h");
     setShownCountry("");
+}
+
+TEST(Country, SignsShowTheSameLimitInAnotherUnit) {
+    Network map = crossingMap();
+    for (const float limit : {30.f, 50.f, 130.f}) {
+        Sign& sign = map.signs.emplace_back();
+        sign.kind = signIndex("speed_limit");
+        sign.value = limit;
+    }
+    const auto values = [&] { return std::vector<float>{map.signs[0].value, map.signs[1].value, map.signs[2].value}; };
+    map.setCountry("GB");
+    EXPECT_EQ(values(), (std::vector<float>{20, 30, 80}));
+    map.setCountry("US");
+    EXPECT_EQ(values(), (std::vector<float>{20, 30, 80}));
+    map.setCountry("JP");
+    EXPECT_EQ(values(), (std::vector<float>{30, 50, 130}));
+}
+
+TEST(Country, WhatStandsOnALaneChangesSidesWithIt) {
+    Network map = crossingMap();
+    const uint32_t road = map.roads[0].id;
+    furnish(map, road);
+    map.roads[0].profile = lanesProfile({-1, 1, 1, 1});
+    map.roads[0].profile.lanes[1].turns = kTurnLeft;
+    map.roads[0].profile.lanes[3].turns = kTurnStraight | kTurnRight;
+    map.decals[0].kind = DecalKind::ArrowLeft;
+    map.decals[0].t = 1.75f;
+    map.routes[0].points[0] = {road, 1, 50, 0.5f};
+
+    Network before = map;
+    map.swapDrivingSide();
+    const std::vector<Lane>& lanes = map.roads[0].profile.lanes;
+    EXPECT_EQ(lanes[3].dir, -1);
+    EXPECT_EQ(lanes[2].turns, kTurnRight) << "the lane in the middle of the road turns off across the others";
+    EXPECT_EQ(lanes[0].turns, kTurnStraight | kTurnLeft);
+    EXPECT_EQ(map.decals[0].kind, DecalKind::ArrowRight);
+    EXPECT_EQ(map.decals[0].t, -1.75f);
+    EXPECT_EQ(map.signs[0].lateral, -before.signs[0].lateral);
+    EXPECT_EQ(map.routes[0].points[0], (ScenarioPoint{road, 2, 50, -0.5f}));
+    map.swapDrivingSide();
+    EXPECT_EQ(map.decals, before.decals);
+    EXPECT_EQ(map.routes[0].points, before.routes[0].points);
 }

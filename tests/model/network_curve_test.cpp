@@ -56,6 +56,25 @@ TEST(RoadCurve, ApproachesAreNearlyLevelInsideAJunction) {
     EXPECT_EQ(curve.length, curve.samples.back().s);
 }
 
+// Streets up a slope of 8 %: without room to regain what a level crossing loses, the crossing slopes along.
+TEST(RoadCurve, CrossingsOnASlopeMakeNoStairs) {
+    const struct { float apart, steepest; } cases[] = {{20, 0.28f}, {30, 0.18f}, {40, 0.175f}, {60, 0.165f}, {100, 0.165f}};
+    for (const auto& c : cases) {
+        Network map = cityMap(4);
+        for (Node& node : map.nodes) {
+            node.pos.x *= c.apart / 100;
+            node.pos.y = 0.08f * node.pos.x;
+        }
+        float steepest = 0;
+        for (const Road& road : map.roads) {
+            if (map.degree(road.a) < 4 || map.degree(road.b) < 4) continue;
+            for (const CurveSample& sample : map.roadCurve(road).samples)
+                steepest = std::max(steepest, std::tan(std::asin(std::abs(sample.dir.y))));
+        }
+        EXPECT_LT(steepest, c.steepest) << c.apart;
+    }
+}
+
 TEST(RoadCurve, BankingLowersTheInsideOfABendAndMeetsTheNextRoad) {
     Network map = bentMap();
     for (Road& road : map.roads) road.bankMode = Road::Bank::Automatic;

@@ -153,6 +153,19 @@ void expectNoneBroken(const References& before, const References& after) {
     expectKept(before.others, after.others, "a scenario or route");
 }
 
+// Beside a lane that was widened or removed, every other is as wide as before, all along the road.
+void expectOtherLanesKept(const Profile& before, const Profile& after, const MapEdit& edit, float length) {
+    const int removed = int(before.lanes.size() - after.lanes.size());
+    for (float s = 0; s <= length; s += 0.5f) {
+        const std::vector<float> was = edgesAt(before, s), is = edgesAt(after, s);
+        for (int i = 0; i < laneCount(before); ++i) {
+            if (i == edit.lane) continue;
+            const int now = i > edit.lane ? i - removed : i;
+            ASSERT_NEAR(was[i + 1] - was[i], is[now + 1] - is[now], 0.002f) << "lane " << i << " at " << s;
+        }
+    }
+}
+
 bool keepsReferences(const MapEdit& edit) {
     using Kind = MapEdit::Kind;
     return edit.kind == Kind::Split || edit.kind == Kind::Reverse || edit.kind == Kind::Dissolve;
@@ -165,6 +178,7 @@ TEST(RandomEdits, LeaveASoundMapAndTouchNothingElse) {
         RandomEdits edits(map, seed);
         Snapshot before = snapshotOf(map);
         References named = referencesOf(map);
+        std::vector<Road> roads = map.roads;
         for (int i = 0; i < 1000; ++i) {
             const MapEdit edit = edits.next();
             SCOPED_TRACE("seed " + std::to_string(seed) + ", edit " + std::to_string(i) + ": " + edit.what);
@@ -175,6 +189,13 @@ TEST(RandomEdits, LeaveASoundMapAndTouchNothingElse) {
             References kept = referencesOf(map);
             if (keepsReferences(edit)) expectNoneBroken(named, kept);
             if (testing::Test::HasFailure()) return;  // the first fault tells, the rest only follows
+            if (edit.lane >= 0) {
+                const auto old = std::find_if(roads.begin(), roads.end(), [&](const Road& r) { return r.id == edit.roads[0]; });
+                const Road& road = *map.road(edit.roads[0]);
+                expectOtherLanesKept(old->profile, road.profile, edit, map.roadCurve(road).length);
+            }
+            if (testing::Test::HasFailure()) return;
+            roads = map.roads;
             before = std::move(after);
             named = std::move(kept);
         }

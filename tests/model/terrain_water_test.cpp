@@ -47,6 +47,25 @@ TEST(TerrainWater, ABasinFillsUpToItsRim) {
     EXPECT_TRUE(std::isnan(terrain.waterAt(25, 25)));
 }
 
+TEST(TerrainWater, ALowerFillLowersTheWholeLake) {
+    Terrain terrain = bowl();
+    float* h = terrain.mutableData();
+    h[25 * kSamples + 33] = 3;  // a hollow of its own in the slope, where the ground is at 8.4
+    waterFill(terrain, {25, 25}, 9.5f);
+    waterArea(terrain, {{0, 20}, {12, 20}, {12, 30}, {0, 30}}, 9.8f, false, 0, 0);  // a river flows in from the left
+    EXPECT_FALSE(waterFill(terrain, {34, 25}, 6).changed) << "ground above the new level";
+
+    const TerrainRegion region = waterFill(terrain, {25, 25}, 6);
+    EXPECT_LE(region.minX, 15);
+    EXPECT_GE(region.maxX, 35) << "the shore that fell dry has changed too";
+    for (int z = 0; z < kSamples; ++z)
+        for (int x = 14; x < kSamples; ++x)
+            EXPECT_TRUE(!isWet(terrain, x, z) || (*terrain.water)[z * kSamples + x] == 6) << x << ", " << z;
+    EXPECT_TRUE(isWet(terrain, 33, 25));
+    EXPECT_FALSE(isWet(terrain, 25, 33));
+    EXPECT_FLOAT_EQ((*terrain.water)[25 * kSamples + 5], 9.8f);
+}
+
 TEST(TerrainWater, DoesNotFlowThroughDiagonalGaps) {
     Terrain terrain = bowl();
     float* h = terrain.mutableData();
@@ -114,6 +133,23 @@ TEST(TerrainWater, ARiverNeverRunsUphill) {
     EXPECT_EQ(terrain.heightAt(45, 28), rim) << "without banks the ground beside the bed stays";
     EXPECT_TRUE(isWet(terrain, 40, 28));
     EXPECT_FALSE(isWet(terrain, 40, 29));
+}
+
+// Across a steep slope, from one edge of the map to the other.
+TEST(TerrainWater, ARiverLiesInItsSlope) {
+    Terrain terrain = bowl();
+    float* h = terrain.mutableData();
+    for (int i = 0; i < kSamples * kSamples; ++i) h[i] = 100 + 0.5f * float(i / kSamples) - 0.1f * float(i % kSamples);
+    const Terrain before = terrain;
+    waterRiver(terrain, {{-10, 25}, {60, 25}}, 8, 1, 3);
+    int wet = 0;
+    for (int z = 0; z < kSamples; ++z)
+        for (int x = 0; x < kSamples; ++x) {
+            if (!isWet(terrain, x, z)) continue;
+            ++wet;
+            EXPECT_LT((*terrain.water)[z * kSamples + x], before.heightAt(float(x), float(z))) << x << ", " << z;
+        }
+    EXPECT_GT(wet, 8 * kSamples);
 }
 
 }  // namespace

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "support/maps.h"
+#include "topology/lane_operations.h"
 
 namespace {
 
@@ -76,6 +77,28 @@ bool RandomEdits::editRoad(MapEdit& edit) {
         case Kind::FillBarriers:
             map_.fillBarriers(id, BarrierKind(pick(kBarrierKindCount)));
             edit.what = "fill barriers of " + name;
+            return true;
+        case Kind::ChangeLane: {
+            const int lane = pick(laneCount(map_.road(id)->profile));
+            const LaneOp op = LaneOp(pick(laneCount(map_.road(id)->profile) < 12 ? 4 : 2));
+            const int side = pick(2) ? 1 : -1;
+            bool done = false;
+            map_.editLanes(id, [&](Profile& lanes) {
+                done = laneOperation(lanes, {op, lane, side, s, between(0, 40), TaperShape(pick(4))}, length);
+            });
+            edit.what = "change lane " + std::to_string(lane) + " of " + name + at;
+            return done;
+        }
+        case Kind::WidenLane:
+            edit.lane = pick(laneCount(map_.road(id)->profile));
+            map_.road(id)->profile.setLaneWidth(edit.lane, between(0.5f, 5));
+            edit.what = "widen lane " + std::to_string(edit.lane) + " of " + name;
+            return true;
+        case Kind::RemoveLane:
+            if (laneCount(map_.road(id)->profile) < 2) return false;
+            edit.lane = pick(laneCount(map_.road(id)->profile));
+            map_.editLanes(id, [&](Profile& lanes) { lanes.removeLane(edit.lane); });
+            edit.what = "remove lane " + std::to_string(edit.lane) + " of " + name;
             return true;
         default:
             map_.fillPiers(id, between(0, 40));

@@ -16,6 +16,9 @@ struct MapEdit {
         InsertPoint,
         RemoveRoad,
         FillBarriers,
+        ChangeLane,  // one begins, ends or opens beside another
+        WidenLane,
+        RemoveLane,
         FillPiers,
         // of one node
         Dissolve,
@@ -29,12 +32,13 @@ struct MapEdit {
         TidySplits,
         Translate,
     };
-    static constexpr int kKindCount = 15;
+    static constexpr int kKindCount = 18;
 
     Kind kind = Kind::Split;
     std::string what;             // for the test's message, such as "split 12 at 40.5"
     std::vector<uint32_t> roads;  // that it may have changed, made or removed...
     std::vector<uint32_t> nodes;  // ...and their end nodes, before and after
+    int lane = -1;                // that was widened or removed
 
     bool everything() const { return kind == Kind::Translate; }
 };

@@ -258,3 +258,31 @@ TEST(Ramps, LeaveASlopeSteady) {
             EXPECT_NEAR(sample.dir.y, kGrade, 0.001f) << "road " << road.id << " at " << sample.s << " m";
     }
 }
+
+// Routes and scenarios name lanes by number, and a ramp adds some and ends others.
+TEST(Ramps, WhoeverIsOnALaneStaysOnIt) {
+    for (const Kind kind : {Kind::Exit, Kind::Entrance})
+        for (const int clicked : {1, 5}) {
+            Network map = motorway();
+            const uint32_t road = map.roads[0].id;
+            for (const float s : {100.f, 420.f, 700.f})
+                for (int lane = 0; lane < 7; ++lane) map.routes.push_back({"Route", {{road, lane, s, 0}}});
+            const auto where = [&](const MapRoute& route) {
+                const ScenarioPoint& p = route.points[0];
+                const Road& on = *map.road(p.road);
+                const CurveSample at = map.roadCurve(on).at(p.s);
+                const std::vector<float> edges = edgesAt(on.profile, p.s);
+                return std::pair(on.profile.lanes[p.lane].type, at.pos + at.side * ((edges[p.lane] + edges[p.lane + 1]) / 2));
+            };
+            std::vector<std::pair<LaneType, glm::vec3>> before;
+            for (const MapRoute& route : map.routes) before.push_back(where(route));
+            ASSERT_TRUE(map.addRampRoad(road, clicked, 400, {.kind = kind}));
+            for (size_t i = 0; i < before.size(); ++i) {
+                const auto [type, place] = where(map.routes[i]);
+                EXPECT_EQ(type, before[i].first) << "point " << i << ", lane " << clicked;
+                // The shoulder lies beyond the new lane, and has no room at the gore.
+                const float moved = type == LaneType::Shoulder ? 6 : 0.1f;
+                EXPECT_LT(glm::distance(place, before[i].second), moved) << "point " << i << ", lane " << clicked;
+            }
+        }
+}

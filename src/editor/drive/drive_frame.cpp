@@ -57,7 +57,7 @@ void assistKeys(Drive& drive) {
 }
 
 // Returns false when the drive has ended.
-bool driveOn(Editor& editor, Drive& drive, float dt) {
+bool driveOn(Editor& editor, Drive& drive) {
     constexpr float kNoExit = 0.4f;  // s at the start, when the key may still be down from before
     watchFocus(editor, drive);
     if (pressed(GLFW_KEY_ESCAPE)) pauseDrive(editor, !drive.paused);
@@ -68,7 +68,7 @@ bool driveOn(Editor& editor, Drive& drive, float dt) {
     }
     drive.session.mode = editor.driveSettings->autopilotMode;
     assistKeys(drive);
-    drive.session.advance(drivingKeys(), dt);
+    drive.session.advance(drivingKeys(), ImGui::GetIO().DeltaTime);
     return true;
 }
 
@@ -133,7 +133,7 @@ void showScene(Editor& editor, Drive& drive) {
 
 void driveFrame(Editor& editor, float dt) {
     Drive& drive = *editor.work->driving->drive;
-    if (!(drive.replay ? replayOn(editor, drive, dt) : driveOn(editor, drive, dt))) return;
+    if (!(drive.replay ? replayOn(editor, drive, dt) : driveOn(editor, drive))) return;
     drive.pose.update(drive.session.world, drive.session.car, drive.session.velocityBefore, drive.session.advanced);
     lookAround(drive);
     drive.chase.follow(editor.camera, drive.session.world, drive.session.car, drive.pose, dt);

@@ -251,6 +251,8 @@ void uiDriveHud(Editor& editor) {
         drawPins(editor, session.navigation, {ImGui::GetBackgroundDrawList()});
         navigate(drive, lines);
     }
+    if ((session.cruise || session.autopilot) && session.navigation.way().points.empty())
+        lines.push_back({"No lane to follow here", "Drive onto one", kOrange});
     if (session.log.messageLeft > 0) lines.push_back({session.log.message, "", kWhite});
     drawLines(lines, pen);
     drawSpeed(editor, session, pen);

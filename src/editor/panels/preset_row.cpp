@@ -42,7 +42,7 @@ void drawSection(const Profile& profile, const ImVec2& from, const ImVec2& to) {
 // Widths and colours stay as the user chose them. The presets go along into maps of other countries, where traffic may keep to
 // the other side.
 Profile ownPreset(Profile preset, const std::string& country) {
-    if (keepsLeft(preset) == !countryProfile(country).drivesLeft) swapLanes(preset);
+    if (keepsLeft(preset) == !countryProfile(country).drivesLeft) swapSides(preset);
     return preset;
 }
 

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cstdio>
 
+#include "editor/panels/fields.h"
 #include "editor/panels/lane_colours.h"
 #include "ui/theme.h"
 
@@ -172,15 +173,16 @@ private:
 // The lanes on both sides share the movement, so that nothing else moves. With Shift, and at the road's edge, only the lane on
 // the left changes and all others move along.
 bool moveBoundary(Profile& profile, int boundary, float d) {
-    Lane& left = profile.lanes[boundary - 1];
+    const float left = profile.lanes[boundary - 1].width;
     if (boundary == laneCount(profile) || ImGui::GetIO().KeyShift) {
-        left.width = std::clamp(left.width + d, kNarrowestLane, kWidestLane);
+        profile.setLaneWidth(boundary - 1, std::clamp(left + d, kNarrowestLane, kWidestLane));
         return true;
     }
-    Lane& right = profile.lanes[boundary];
-    const float given = std::min(std::max(d, kNarrowestLane - left.width), right.width - kNarrowestLane);
-    left.width += given;
-    right.width -= given;
+    const float right = profile.lanes[boundary].width, edge = profile.laneLeft(0);
+    const float given = std::min(std::max(d, kNarrowestLane - left), right - kNarrowestLane);
+    profile.setLaneWidth(boundary - 1, left + given);
+    profile.setLaneWidth(boundary, right - given);
+    if (profile.pin < 0) profile.offset += edge - profile.laneLeft(0);
     return true;
 }
 
@@ -200,13 +202,13 @@ bool profileStrip(Editor* editor, Profile& profile, int& selected) {
         ImGui::InvisibleButton("##boundary", ImVec2(kHandleWidth * px, kHandleHeight * px));
         ImGui::PopID();
         const bool active = ImGui::IsItemActive();
-        if (ImGui::IsItemActivated() && editor) editor->pushUndo();
+        const float moved = active ? ImGui::GetIO().MouseDelta.x : 0;
+        if (editor) fieldStep(*editor, moved != 0);
         if (!active && !ImGui::IsItemHovered()) continue;
         atHandle = true;
         ImGui::SetMouseCursor(ImGuiMouseCursor_ResizeEW);
         strip.drawHandle(i);
-        const float moved = ImGui::GetIO().MouseDelta.x;
-        if (active && moved != 0) changed |= moveBoundary(profile, i, moved / strip.scale());
+        if (moved != 0) changed |= moveBoundary(profile, i, moved / strip.scale());
     }
     ImGui::SetCursorScreenPos(strip.from());
     ImGui::Dummy(strip.size());

@@ -9,6 +9,7 @@
 #include "editor/panels/fields.h"
 #include "editor/panels/sign_tile.h"
 #include "editor/tools/placing_tools.h"
+#include "model/country.h"
 #include "model/sign_catalogue.h"
 #include "ui/theme.h"
 #include "ui/widgets.h"
@@ -36,10 +37,13 @@ void category(Editor& editor, const char* name, float tile) {
     }
 }
 
-void limits(float& value) {
+void limits(const Editor& editor, float& value) {
+    const CountryProfile& country = countryProfile(editor.network.country);
+    const int kind = editor.placing->signKind;
+    value = nearestOffered(kind, country.mph, value);
     ui::separatorText("Limit");
     int column = 0;
-    for (const int limit : signSpeedValues()) {
+    for (const int limit : offeredSpeeds(kind, country.mph)) {
         if (column++ % kValuesPerRow) ImGui::SameLine(0, 3 * ui::dpi());
         const bool chosen = std::abs(value - limit) < 0.5f;
         ImGui::PushStyleColor(ImGuiCol_Button, ImGui::GetStyleColorVec4(chosen ? ImGuiCol_ButtonHovered : ImGuiCol_Button));
@@ -49,7 +53,7 @@ void limits(float& value) {
         ImGui::PopStyleColor();
     }
     ImGui::SameLine();
-    note("km/h");
+    note("%s", speedUnit(country));
 }
 
 }  // namespace
@@ -60,7 +64,7 @@ void uiSignPalette(Editor& editor) {
     for (const char* name : kCategories) category(editor, name, tile);
     if (editor.placing->signKind >= 0 && editor.placing->signKind < int(signCatalogue().size()) &&
         signCatalogue()[editor.placing->signKind].hasValue)
-        limits(editor.placing->signValue);
+        limits(editor, editor.placing->signValue);
     ImGui::PopStyleVar();
 
     ui::separatorText("Placing");

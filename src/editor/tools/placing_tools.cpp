@@ -17,9 +17,12 @@
 #include "editor/tools/tool_preview.h"
 #include "geometry/decal_mesh.h"
 #include "geometry/sign_mesh.h"
+#include "model/country.h"
+#include "model/sign_catalogue.h"
 
 namespace {
 
+constexpr float kSignReach = 5;        // m beyond the road's edge in which a click still means it
 constexpr float kBesideRoad = 0.6f;    // m from the road's edge to a sign on the ground beside it
 constexpr float kOnSidewalk = -0.45f;  // m, of a sign that stands on the raised edge
 constexpr glm::vec4 kPreviewTint{1, 0.85f, 0.5f, 1};
@@ -77,7 +80,7 @@ Sign signAt(const Editor& editor, const Hit& hit, const Profile& profile) {
     sign.lateral = right ? profile.edge(int(profile.lanes.size()), hit.s) + margin : profile.edge(0, hit.s) - margin;
     sign.facing = facingAt(profile, right) * (editor.placing->signFlip ? -1 : 1);
     sign.kind = editor.placing->signKind;
-    sign.value = editor.placing->signValue;
+    sign.value = nearestOffered(sign.kind, countryProfile(editor.network.country).mph, editor.placing->signValue);
     return sign;
 }
 
@@ -119,9 +122,7 @@ void turnSign(Editor& editor) {
         editor.placing->signFlip = !editor.placing->signFlip;
         return;
     }
-    editor.pushUndo();
-    sign->facing = -sign->facing;
-    editor.touchRoad(sign->road);
+    edit(editor, [&](Network&) { sign->facing = -sign->facing; });
 }
 
 }  // namespace
@@ -139,16 +140,18 @@ void signToolInput(Editor& editor) {
     if (!editor.typing && ImGui::IsKeyPressed(GLFW_KEY_R, false)) turnSign(editor);
     if (!pointerFree(editor) || pickUp(editor, pickSign(editor, editor.mouseRay()))) return;
 
-    const Hit hit = pickRoad(editor, editor.mouseRay(), 0);
+    Hit hit = pickRoad(editor, editor.mouseRay(), 0);
+    glm::vec3 ground;
+    if (hit.kind != SelKind::Road && editor.rayTerrain(editor.mouseRay(), ground)) hit = roadBeside(editor, ground, kSignReach);
     const Road* road = hit.kind == SelKind::Road ? editor.network.road(hit.id) : nullptr;
     if (!road) return;
     Sign sign = signAt(editor, hit, road->profile);
     previewSign(editor, sign);
     if (!ImGui::IsMouseClicked(0)) return;
-    editor.pushUndo();
-    sign.id = editor.network.nextId++;
-    editor.network.signs.push_back(sign);
-    editor.touchRoad(sign.road);
+    edit(editor, [&](Network& map) {
+        sign.id = map.nextId++;
+        map.signs.push_back(sign);
+    });
     selectOnly(editor, {SelKind::Sign, sign.id, -1});
 }
 
@@ -164,10 +167,10 @@ void decalToolInput(Editor& editor) {
     if (!decalUnderPointer(editor, decal)) return;
     previewDecal(editor, decal);
     if (!ImGui::IsMouseClicked(0)) return;
-    editor.pushUndo();
-    decal.id = editor.network.nextId++;
-    editor.network.decals.push_back(decal);
-    editor.geoCache.decalsDirty = true;
+    edit(editor, [&](Network& map) {
+        decal.id = map.nextId++;
+        map.decals.push_back(decal);
+    });
     selectOnly(editor, {SelKind::Decal, decal.id, -1});
 }
 

@@ -15,6 +15,7 @@
 #include "document/map_diff.h"
 #include "editor/editor.h"
 #include "editor/neighbours.h"
+#include "editor/panels/conform_terrain.h"
 #include "editor/picking.h"
 #include "editor/selection.h"
 #include "editor/tools/placing_tools.h"
@@ -166,9 +167,10 @@ void startRoad(Editor& editor) {
     startSegment(editor, from);
 }
 
+// A segment with two bends or more comes back to its start as a ring; any other ends there without a road.
 bool clickedStart(const Editor& editor) {
     if (editor.work->road->drawHit.kind == SelKind::Node && editor.work->road->drawHit.id == editor.work->road->drawFrom)
-        return true;
+        return editor.work->road->drawBends.size() < 2;
     const Node* from = editor.network.node(editor.work->road->drawFrom);
     return editor.work->road->drawBends.empty() && from && glm::distance(from->pos, editor.work->road->drawCursor) <= kSamePlace;
 }
@@ -179,7 +181,12 @@ uint32_t fixEnd(Editor& editor, bool& joined) {
     const uint32_t joint = jointNode(editor);
     joined = joint || editor.work->neighbours->hoveredGhost >= 0;
     if (joint) {
-        map.road(editor.work->road->drawRoad)->b = joint;
+        uint32_t last = editor.work->road->drawRoad;
+        if (joint == editor.work->road->drawFrom) {  // a ring is two roads
+            map.splitRoad(last, map.roadCurve(*map.road(last)).length / 2, nullptr, &last);
+            editor.touchRoad(last);
+        }
+        map.road(last)->b = joint;
         map.removeNode(editor.work->road->drawNode);
         return joint;
     }
@@ -197,8 +204,10 @@ void finishSegment(Editor& editor) {
     bool joined = false;
     const uint32_t end = fixEnd(editor, joined);
     for (const uint32_t node : {end, editor.work->road->drawFrom})
-        if (editor.network.openTunnelJunctions(node) > 0) touchRoadsAt(editor, node);
+        if (editor.network.openTunnelJunctions(node) > 0 || editor.network.node(node)->split) touchRoadsAt(editor, node);
+    editor.network.validateSplits();  // one more road makes a junction of a lane split
     editor.touchRoad(editor.work->road->drawRoad);
+    if (editor.roadTool->drawOnTerrain && editor.roadTool->drawHeight == 0) shapeGroundUnder(editor, editor.work->road->drawRoad);
     selectOnly(editor, {SelKind::Road, editor.work->road->drawRoad, -1});
 
     editor.work->road->drawing = false;

@@ -16,6 +16,7 @@
 #include "formats/opendrive/odr_vocabulary.h"
 #include "formats/terrain/placement.h"
 #include "geometry/projection.h"
+#include "model/country.h"
 #include "model/sign_catalogue.h"
 #include "topology/lane_splits.h"
 
@@ -399,13 +400,15 @@ void Import::addSigns(const Road& road, const Made& made, const OdrStations& sta
     constexpr float kUsualValue = 50;
     constexpr double kHighestValue = 1e6;
     const std::vector<SignDef>& catalogue = signCatalogue();
+    const bool mph = countryProfile(map_.country).mph;  // the unit of the numbers on the map's signs
     for (const OdrSignal& signal : made.from->signals) {
         int kind = -1;
         for (int i = 0; i < int(catalogue.size()); ++i)
             if (catalogue[i].type == signal.type && (kind < 0 || catalogue[i].subtype == signal.subtype)) kind = i;
         if (kind < 0) continue;
         const double lateral = std::max(-kFarthest, std::min(made.lanes.middle(signal.s) - signal.t, kFarthest));
-        const float value = signal.value > 0 ? float(std::min(signal.value, kHighestValue)) : kUsualValue;
+        float value = signal.value > 0 ? float(std::min(signal.value, kHighestValue)) : kUsualValue;
+        if (!signal.unit.empty()) value = valueInUnit(kind, value, signal.unit == "mph", mph);
         map_.signs.push_back(
             {map_.nextId++, road.id, stations.at(signal.s), float(lateral), signal.orientation == "-" ? -1 : 1, kind, value});
     }

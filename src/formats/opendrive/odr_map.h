@@ -76,6 +76,7 @@ struct OdrObject {
 struct OdrSignal {
     std::string id, name, country, type, subtype, orientation;
     double s = 0, t = 0, value = 0;
+    std::string unit;
     bool dynamic = false;
 };
 

@@ -137,7 +137,7 @@ void readSignals(const xml_node& signals, OdrRoad& road) {
     for (const xml_node& node : signals.children("signal"))
         road.signals.push_back({text(node, "id"), text(node, "name"), text(node, "country"), text(node, "type"),
                                 text(node, "subtype"), text(node, "orientation"), number(node, "s"), number(node, "t"),
-                                number(node, "value"), says(node, "dynamic", "yes")});
+                                number(node, "value"), text(node, "unit"), says(node, "dynamic", "yes")});
     sortById(road.signals);
 }
 
@@ -159,6 +159,7 @@ OdrRoad readRoad(const xml_node& node) {
     readSections(node.child("lanes"), road);
     readObjects(node.child("objects"), road);
     readSignals(node.child("signals"), road);
+    for (const OdrSignal& signal : road.signals) road.mph |= signal.unit == "mph";
     return road;
 }
 

@@ -5,6 +5,7 @@
 
 #include "formats/opendrive/odr_paint.h"
 #include "formats/opendrive/odr_writer.h"
+#include "model/country.h"
 #include "model/sign_catalogue.h"
 #include "topology/movements.h"
 #include "topology/right_of_way.h"
@@ -61,7 +62,7 @@ Signal paintedSignal(const Paint& paint) {
     return signal;
 }
 
-Signal signalOf(const Sign& sign, const SignDef& def, const ORoad& road) {
+Signal signalOf(const Sign& sign, const SignDef& def, const ORoad& road, const CountryProfile& country) {
     Signal signal;
     signal.name = def.label;
     signal.type = def.type;
@@ -71,7 +72,7 @@ Signal signalOf(const Sign& sign, const SignDef& def, const ORoad& road) {
     signal.orientation = sign.facing > 0 ? "+" : "-";
     if (def.hasValue) {
         signal.value = sign.value;
-        signal.unit = "km/h";
+        signal.unit = speedUnit(country);
     }
     // As large and as high as the map draws them.
     const bool light = def.faceShape == SignFace::TrafficLight;
@@ -237,7 +238,7 @@ void addRoadSignals(const Source& source, ORoad& road) {
     const std::vector<SignDef>& catalogue = signCatalogue();
     for (const Sign* sign : source.items.signs)
         if (sign->kind >= 0 && size_t(sign->kind) < catalogue.size())
-            road.signals.push_back(signalOf(*sign, catalogue[sign->kind], road));
+            road.signals.push_back(signalOf(*sign, catalogue[sign->kind], road, countryProfile(source.map.country)));
 }
 
 bool runsProgram(const Node& node) {

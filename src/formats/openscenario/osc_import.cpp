@@ -5,9 +5,9 @@
 #include <cmath>
 
 #include "formats/names.h"
-#include "formats/number_text.h"
 #include "formats/opendrive/odr_import.h"
 #include "formats/openscenario/osc_reader.h"
+#include "model/number_text.h"
 #include "scenario/actor_catalogue.h"
 #include "scenario/scenario_edit.h"
 #include "scenario/scenario_fields.h"

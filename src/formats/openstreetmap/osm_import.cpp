@@ -17,6 +17,7 @@
 #include "formats/openstreetmap/osm_profiles.h"
 #include "geometry/geo_cache.h"
 #include "geometry/projection.h"
+#include "model/country.h"
 #include "model/plane.h"
 #include "model/sign_catalogue.h"
 #include "topology/lane_splits.h"
@@ -120,13 +121,16 @@ Circle circleThrough(const std::vector<glm::vec3>& points) {
     return circle;
 }
 
-// km/h, rounded to what signs show; 0 without a number.
-float signedSpeed(const std::string& maxspeed) {
+bool inMph(const std::string& maxspeed) { return maxspeed.find("mph") != std::string::npos; }
+
+// The number that signs show, in mph or km/h; 0 without one.
+float signedSpeed(const std::string& maxspeed, bool mph) {
     double speed = 0;
     if (maxspeed.empty() || maxspeed[0] < '0' || maxspeed[0] > '9') return 0;
     std::from_chars(maxspeed.data(), maxspeed.data() + maxspeed.size(), speed);
-    if (maxspeed.find("mph") != std::string::npos) speed *= 1.609;
-    return static_cast<float>(std::round(speed / 10) * 10);
+    if (mph && inMph(maxspeed)) return static_cast<float>(speed);
+    const double step = mph ? 5 : 10;
+    return static_cast<float>(std::round(speedInUnit(static_cast<float>(speed), inMph(maxspeed), mph) / step) * step);
 }
 
 class Import {
@@ -243,9 +247,9 @@ void Import::findDrivingSide() {
     int clockwise = 0, mph = 0, limits = 0;
     for (const OsmWay& way : file_.ways) {
         if (isRoundabout(way) && way.nodes.size() > 2) clockwise += runsClockwise(way, places_) ? 1 : -1;
-        if (signedSpeed(way.maxspeed) <= 0) continue;
+        if (signedSpeed(way.maxspeed, false) <= 0) continue;
         ++limits;
-        mph += way.maxspeed.find("mph") != std::string::npos;
+        mph += inMph(way.maxspeed);
     }
     drivesLeft_ = clockwise > 0;
     if (drivesLeft_) map_.country = 2 * mph > limits ? "GB" : "JP";
@@ -541,10 +545,11 @@ void Import::clearMotorways() {
 void Import::addSpeedSigns() {
     const int kind = signIndex("speed_limit");
     if (kind < 0) return;
+    const bool mph = countryProfile(map_.country).mph;
     std::vector<const Segment*> limited;
     std::vector<uint32_t> nodes;
     for (const Segment& segment : segments_) {
-        if ((!segment.first && !segment.last) || signedSpeed(segment.way->maxspeed) <= 0) continue;
+        if ((!segment.first && !segment.last) || signedSpeed(segment.way->maxspeed, mph) <= 0) continue;
         limited.push_back(&segment);
         nodes.insert(nodes.end(), {map_.roads[segment.road].a, map_.roads[segment.road].b});
     }
@@ -558,7 +563,7 @@ void Import::addSpeedSigns() {
             return std::any_of(road.profile.lanes.begin(), road.profile.lanes.end(),
                                [&](const Lane& lane) { return lane.type == LaneType::Driving && lane.dir == dir; });
         };
-        const float speed = signedSpeed(segment->way->maxspeed);
+        const float speed = signedSpeed(segment->way->maxspeed, mph);
         if (segment->first && runs(1)) addSpeedSign(road, from + kSignFromEnd, 1, kind, speed);
         if (segment->last && runs(-1)) addSpeedSign(road, to - kSignFromEnd, -1, kind, speed);
     }

@@ -289,9 +289,11 @@ TEST(OdrImport, ReadsSpeedsAndSigns) {
     const std::string signals = R"(<signals>
         <signal id="1" s="30" t="-4" orientation="-" type="274" subtype="-1" value="70"/>
         <signal id="2" s="40" t="4" orientation="+" type="209" subtype="20"/>
-        <signal id="3" s="50" t="4" orientation="+" type="none of ours"/></signals>)";
+        <signal id="3" s="50" t="4" orientation="+" type="none of ours"/>
+        <signal id="4" s="60" t="4" orientation="+" type="274" subtype="-1" value="30" unit="mph"/></signals>)";
     const Imported result(fileOf({{.id = "1", .more = signals}}));
-    ASSERT_EQ(2u, result.map.signs.size());
+    ASSERT_EQ(3u, result.map.signs.size());
+    EXPECT_EQ(50, result.map.signs[2].value) << "30 mph on a map in km/h";
     const Sign &limit = result.map.signs[0], &turn = result.map.signs[1];
     EXPECT_EQ(signIndex("speed_limit"), limit.kind);
     EXPECT_EQ(70, limit.value);

@@ -104,7 +104,7 @@ TEST_F(OpenScenario, WritesEveryReadyMadeScenarioOfTheSample) {
         const char* id = scenarioKindInfo(ScenarioKind(i)).id;
         const Stage& stage = ScenarioKind(i) == ScenarioKind::StopSign ? withStopSigns : asItIs;
         Scenario scenario;
-        ASSERT_TRUE(makeScenario(ScenarioKind(i), stage.map, stage.geo, 0, -1, 0, scenario, &error)) << error;
+        ASSERT_TRUE(makeScenarioAnywhere(ScenarioKind(i), stage.map, stage.geo, scenario, &error)) << error;
         SCOPED_TRACE(id);
         written(stage, scenario);
         scenario.bindings.clear();  // parameters would stand in the way of the numbers

@@ -120,7 +120,7 @@ TEST_F(OscImport, ReadyMadeScenariosComeBackFromTheirExports) {
         const Stage stage(left ? mirrored(sample) : sample);
         for (int i = 0; i < kScenarioKindCount; ++i) {
             Scenario scenario;
-            if (!makeScenario(ScenarioKind(i), stage.map, stage.geo, 0, -1, 0, scenario)) continue;
+            if (!makeScenarioAnywhere(ScenarioKind(i), stage.map, stage.geo, scenario)) continue;
             SCOPED_TRACE(scenario.name + (left ? " on the left" : ""));
             const Scenario again = back(stage, scenario);
             EXPECT_EQ(scenario.name, again.name);

@@ -286,6 +286,7 @@ TEST(OsmImport, ClockwiseRoundaboutsMeanTrafficOnTheLeft) {
         EXPECT_EQ(lanes[0].type, LaneType::Sidewalk) << "that is on the left wherever traffic drives";
         EXPECT_EQ(lanes[1].dir, c.firstDir);
         EXPECT_EQ(map.signs[0].lateral > 0, !c.clockwise);
+        EXPECT_EQ(map.signs[0].value, std::stof(c.limit)) << "in the unit of the map";
     }
 }
 

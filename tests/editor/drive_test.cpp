@@ -1,0 +1,146 @@
+// Drive mode in the editing screen: what starts, pauses and ends it.
+
+#include "editor/drive/drive.h"
+
+#include <gtest/gtest.h>
+
+#include "editor/camera_input.h"
+#include "editor/routes.h"
+#include "editor/tools/scenario_tool.h"
+#include "support/editor_screen.h"
+#include "support/stage.h"
+
+namespace {
+
+struct DriveScreen : EditorScreen {
+    using EditorScreen::EditorScreen;
+
+    Drive* drive() { return editor.work->driving->drive.get(); }
+    void hold(int key, float seconds) {
+        input::key(key, true);
+        for (int i = 0; i < seconds * 60; ++i) frame();
+        input::key(key, false);
+        frame();
+    }
+};
+
+Network withRoute() {
+    Network map = longRoad(300);
+    const uint32_t road = map.roads[0].id;
+    map.routes.push_back({"Out and back", {{road, 1, 20, 0}, {road, 1, 250, 0}}});
+    return map;
+}
+
+}  // namespace
+
+TEST(Drive, ACarIsDroppedOntoALaneAndDriven) {
+    DriveScreen screen{longRoad(300)};
+    Editor& editor = screen.editor;
+    editor.camera.target = {150, 0, 0};
+    set2D(editor, true);
+    const Camera before = editor.camera;
+    beginDropCar(editor);
+    glm::vec2 px(0);
+    ASSERT_TRUE(editor.project({150, 0, -3.5f}, px));  // the lane that runs west
+    screen.click(px.x, px.y);
+    ASSERT_TRUE(screen.drive());
+    EXPECT_FALSE(editor.view2D || editor.camera.topDown);
+    EXPECT_TRUE(ImGui::GetIO().ConfigFlags & ImGuiConfigFlags_NoMouse);
+
+    screen.hold(GLFW_KEY_W, 2);
+    EXPECT_LT(screen.drive()->session.car.pos.x, 140);
+    EXPECT_EQ(0, screen.drive()->session.rules.breaches[TrafficRules::WrongWay]);
+    screen.press({GLFW_KEY_E});
+    EXPECT_FALSE(screen.drive());
+    EXPECT_TRUE(editor.view2D && editor.camera.topDown);
+    EXPECT_EQ(before.fov, editor.camera.fov);
+    EXPECT_LT(editor.camera.target.x, 140);  // looks where the car stopped
+    EXPECT_FALSE(ImGui::GetIO().ConfigFlags & ImGuiConfigFlags_NoMouse);
+}
+
+TEST(Drive, WhatIsNoPlaceOnTheMapStartsNothing) {
+    DriveScreen screen{longRoad(300)};
+    Editor& editor = screen.editor;
+    beginDropCar(editor);
+    editor.camera.pitch = 0.05f;
+    screen.click(640, 150);  // the sky
+    EXPECT_FALSE(screen.drive());
+    EXPECT_EQ("Drop the car on the map", editor.toastText);
+    screen.press({GLFW_KEY_ESCAPE});
+    EXPECT_FALSE(editor.work->driving->dropping);
+}
+
+TEST(Drive, EscapePausesAndGivesTheMouseBack) {
+    DriveScreen screen{longRoad(300)};
+    ASSERT_TRUE(startDrive(screen.editor, {50, 0, 1.75f}, 1.5707963f, 10));
+    screen.frame();
+    screen.press({GLFW_KEY_ESCAPE});
+    EXPECT_TRUE(screen.drive()->paused);
+    EXPECT_FALSE(ImGui::GetIO().ConfigFlags & ImGuiConfigFlags_NoMouse);
+    const glm::vec3 at = screen.drive()->session.car.pos;
+    screen.hold(GLFW_KEY_W, 0.5f);
+    EXPECT_EQ(at, screen.drive()->session.car.pos);
+    screen.press({GLFW_KEY_ESCAPE});
+    screen.frame();
+    EXPECT_NE(at, screen.drive()->session.car.pos);
+}
+
+TEST(Drive, EndsBeforeTheMapChangesUnderTheCar) {
+    const std::pair<const char*, std::function<void(Editor&)>> changes[] = {
+        {"undo", [](Editor& editor) { editor.undo(); }},
+        {"redo", [](Editor& editor) { editor.redo(); }},
+        {"a new map", [](Editor& editor) { editor.newScene(false); }},
+        {"closing", [](Editor& editor) { editor.closeDocument(); }},
+    };
+    for (const auto& [what, change] : changes) {
+        DriveScreen screen{withRoute()};
+        startRouteDrive(screen.editor, 0);
+        ASSERT_TRUE(screen.drive());
+        screen.frame();
+        change(screen.editor);
+        EXPECT_FALSE(screen.drive()) << what;
+        EXPECT_FALSE(screen.editor.renderer.extraInstances) << what;
+    }
+}
+
+TEST(Drive, TheAutopilotDrivesARouteAndReportsIt) {
+    DriveScreen screen{withRoute()};
+    Editor& editor = screen.editor;
+    startRouteDrive(editor, 0);
+    for (int i = 0; i < 60 * 60 && screen.drive()->session.autopilot; ++i) screen.frame();
+    EXPECT_TRUE(screen.drive()->session.navigation.arrived());
+    EXPECT_NEAR(250, screen.drive()->session.car.pos.x, 5);
+    endDrive(editor);
+
+    runRouteAutopilot(editor, 0);
+    ASSERT_TRUE(editor.work->driving->run);
+    EXPECT_TRUE(editor.work->driving->run->finished);
+    screen.frame();
+    startReplay(editor, 2, true);
+    ASSERT_TRUE(screen.drive());
+    for (int i = 0; i < 60; ++i) screen.frame();
+    EXPECT_NEAR(3, screen.drive()->replay->time, 0.1f);
+    EXPECT_EQ(editor.work->driving->run->at(screen.drive()->replay->time)->car.pos, screen.drive()->session.car.pos);
+    screen.press({GLFW_KEY_ESCAPE});
+    EXPECT_FALSE(screen.drive());
+}
+
+TEST(Drive, AScenarioIsDrivenAsItsEgo) {
+    Network map = longRoad(400);
+    Scenario& scenario = map.scenarios.emplace_back();
+    scenario.name = "Stop";
+    scenario.duration = 3;
+    scenario.actors = {actorAt(map.roads[0], 1, 50, 10), actorAt(map.roads[0], 1, 200, 0)};
+    scenario.actors[0].ego = true;
+    scenario.criteria.emplace_back().kind = ScenarioCriterion::Kind::NoCollision;
+    DriveScreen screen{std::move(map)};
+    Editor& editor = screen.editor;
+    editor.work->scenario->selectedScenario = 0;
+    startScenarioDrive(editor, true);
+    ASSERT_TRUE(screen.drive());
+    for (int i = 0; i < 4 * 60; ++i) screen.frame();
+    EXPECT_GT(screen.drive()->session.car.pos.x, 70);
+    screen.press({GLFW_KEY_E});
+    EXPECT_EQ("Stop: your drive passed every criterion", editor.toastText);
+    EXPECT_EQ(1u, editor.work->driving->results.size());
+}

@@ -1,0 +1,74 @@
+// Lane numbers are named all over the map: they go with their lanes.
+#include <gtest/gtest.h>
+
+#include <functional>
+
+#include "support/maps.h"
+
+namespace {
+
+// One road whose lanes are named by a connection, a detector, a route and a scenario.
+struct NamedLane {
+    Network map = crossingMap();
+    uint32_t road = map.roads[0].id;
+
+    explicit NamedLane(int lane) {
+        Node& node = map.nodes[0];
+        node.manualLinks = true;
+        node.links = {{road, map.roads[1].id, lane, 1}, {map.roads[1].id, map.roads[2].id, lane, lane}};
+        node.program.stages.resize(1);
+        for (const int other : {-1, lane, 1}) {
+            SignalDetector& detector = node.program.detectors.emplace_back();
+            detector.road = road;
+            detector.lane = other;
+            node.program.stages[0].detectors.push_back(int(node.program.detectors.size()) - 1);
+        }
+        map.routes.push_back({"Route", {{road, lane, 50, 0}}});
+        Scenario& scenario = map.scenarios.emplace_back();
+        scenario.actors.emplace_back().road = road;
+        scenario.actors[0].lane = lane;
+        scenario.events.emplace_back().action = ScenarioEvent::Action::ChangeLane;
+        scenario.events[0].lane = lane;
+    }
+
+    // What each of them names now; -2 for a connection that is gone.
+    std::vector<int> named() const {
+        const Node& node = map.nodes[0];
+        return {node.links.size() == 2 ? node.links[0].fromLane : -2, map.routes[0].points[0].lane,
+                map.scenarios[0].actors[0].lane, map.scenarios[0].events[0].lane};
+    }
+};
+
+TEST(LaneNumbers, GoWithTheirLanes) {  // of a street: sidewalk, back, forth, sidewalk
+    const auto add = [](Profile& lanes) { lanes.insertLane(0, lanes.lanes[0], Marking::None); };
+    const auto removeFirst = [](Profile& lanes) { lanes.removeLane(0); };
+    const auto swap = [](Profile& lanes) { lanes.swapLanes(1); };
+    const struct {
+        const char* what;
+        std::function<void(Profile&)> edit;
+        int now;
+    } cases[] = {{"a lane added to the left", add, 3},
+                 {"the left sidewalk deleted", removeFirst, 1},
+                 {"two lanes exchanged", swap, 1},
+                 {"another width", [](Profile& lanes) { lanes.setLaneWidth(1, 5); }, 2}};
+    for (const auto& c : cases) {
+        NamedLane place(2);
+        place.map.editLanes(place.road, c.edit);
+        EXPECT_EQ(place.named(), std::vector<int>(4, c.now)) << c.what;
+        EXPECT_EQ(place.map.nodes[0].links[1].fromLane, 2) << "another road's lane";
+        EXPECT_EQ(place.map.nodes[0].program.detectors[1].lane, c.now);
+    }
+}
+
+TEST(LaneNumbers, OfADeletedLaneGoWithItOrToTheNearest) {
+    NamedLane place(3);  // the sidewalk on the right
+    place.map.editLanes(place.road, [](Profile& lanes) { lanes.removeLane(3); });
+    EXPECT_EQ(place.named(), (std::vector<int>{-2, 0, 0, 0})) << "the other sidewalk has the same direction: none";
+    const SignalProgram& program = place.map.nodes[0].program;
+    ASSERT_EQ(program.detectors.size(), 2u);
+    EXPECT_EQ(program.detectors[1].lane, 1);
+    EXPECT_EQ(program.stages[0].detectors, (std::vector<int>{0, 1}));
+    EXPECT_TRUE(place.map.nodes[0].manualLinks);
+}
+
+}  // namespace

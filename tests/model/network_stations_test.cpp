@@ -1,0 +1,114 @@
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+#include "support/maps.h"
+
+namespace {
+
+Network moved(const Network& before, uint32_t node, const glm::vec3& by) {
+    Network map = before;
+    map.node(node)->pos += by;
+    map.keepPlaces(before);
+    return map;
+}
+
+// A road of 400 m with a tunnel through its hill, a turn lane and a sign at its far end.
+Network tunnelRoad() {
+    Network map = tunnelMap();
+    Road& road = map.roads[0];
+    road.profile.addRamp(3, 4, 340, 20, -3.5f, 0, TaperShape::Smooth);
+    road.profile.paintMark(2, 350, 400, Marking::SolidWhite);
+    Sign& sign = map.signs.emplace_back();
+    sign.id = map.nextId++;
+    sign.road = road.id;
+    sign.s = 390;
+    map.routes.push_back({"Route", {{road.id, 2, 380, 0}}});
+    return map;
+}
+
+TEST(KeepPlaces, WhatStandsOnARoadStaysWhenItsStartMoves) {
+    for (const float by : {-40.f, 40.f}) {  // outwards and inwards
+        const Network map = moved(tunnelRoad(), tunnelMap().roads[0].a, {by, 0, 0});
+        const Road& road = map.roads[0];
+        EXPECT_NEAR(map.tunnels[0].s0, 100 - by, 0.01f);
+        EXPECT_NEAR(map.tunnels[0].s1, 300 - by, 0.01f);
+        EXPECT_NEAR(map.signs[0].s, 390 - by, 0.01f);
+        EXPECT_NEAR(map.routes[0].points[0].s, 380 - by, 0.01f);
+        EXPECT_NEAR(road.profile.laneWidthAt(2, 335 - by), 0, 0.01f);
+        EXPECT_NEAR(road.profile.laneWidthAt(2, 365 - by), 3.5f, 0.01f);
+        EXPECT_EQ(road.profile.markAt(2, 355 - by), Marking::SolidWhite);
+        EXPECT_NE(road.profile.markAt(2, 345 - by), Marking::SolidWhite);
+    }
+}
+
+TEST(KeepPlaces, NothingMovesWithTheFarEndOrWithTheWholeRoad) {
+    const Network before = tunnelRoad();
+    Network map = moved(before, before.roads[0].b, {30, 0, 0});
+    EXPECT_EQ(map.signs, before.signs);
+    EXPECT_EQ(map.tunnels, before.tunnels);
+
+    map = before;
+    for (Node& node : map.nodes) node.pos.x += 25;
+    EXPECT_TRUE(map.keepPlaces(before).empty());
+    EXPECT_EQ(map.signs, before.signs);
+}
+
+TEST(KeepPlaces, MeasuresToTheFirstPointThatStayed) {
+    Network before = tunnelRoad();
+    before.roads[0].ctrl = {{80, 0, 0}, {200, 0, 0}};
+    Network map = before;
+    map.node(before.roads[0].a)->pos.z += 60;  // over the first bend: 100 m instead of 80
+    map.node(before.roads[0].b)->pos.z += 90;  // moves no station
+    map.keepPlaces(before);
+    const Curve curve = map.roadCurve(map.roads[0]);
+    EXPECT_NEAR(map.tunnels[0].s0 - 100, curve.stationsOf(map.roads[0].ctrl)[0] - 80, 0.05f);
+    EXPECT_GT(map.tunnels[0].s0, 118);
+}
+
+TEST(KeepPlaces, WhatBeginsAtTheStartGoesAlong) {
+    Network before = tunnelRoad();
+    Road& road = before.roads[0];
+    before.tunnels[0].s0 = 0;
+    Tunnel mouth = before.tunnels[0];
+    mouth.id = before.nextId++;
+    mouth.automatic = true;
+    mouth.s1 = 12;
+    before.tunnels.push_back(mouth);
+    road.profile.addRamp(0, 0, 0, 30, 2, 0, TaperShape::Smooth);  // the left sidewalk widens from the start on
+    Barrier rail;
+    rail.id = before.nextId++;
+    rail.road = road.id;
+    rail.s0 = 30;  // stored from its end to its start
+    rail.s1 = 10;
+    before.barriers.push_back(rail);
+
+    const Network longer = moved(before, road.a, {-40, 0, 0});
+    EXPECT_EQ(longer.tunnels[0].s0, 0);
+    EXPECT_NEAR(longer.tunnels[0].s1, 340, 0.01f);
+    EXPECT_EQ(longer.tunnels[1].s1, 12);
+    EXPECT_EQ(longer.roads[0].profile.keyOffset(0, 15), before.roads[0].profile.keyOffset(0, 15));
+    EXPECT_EQ(longer.roads[0].profile.keyOffset(0, 50), 0);
+    EXPECT_NEAR(longer.barriers[0].s0, 70, 0.01f);
+    EXPECT_NEAR(longer.barriers[0].s1, 50, 0.01f);
+
+    // A road that starts beyond them has no rail any more, and cuts the turn lane's taper.
+    const Network shorter = moved(before, road.a, {350, 0, 0});
+    EXPECT_TRUE(shorter.barriers.empty());
+    EXPECT_NEAR(shorter.roads[0].profile.laneWidthAt(2, 0), before.roads[0].profile.laneWidthAt(2, 350), 0.01f);
+    EXPECT_NEAR(shorter.roads[0].profile.laneWidthAt(2, 12), 3.5f, 0.01f);
+}
+
+TEST(Rings, ARoadCanBeClosedWithoutBeingLost) {
+    Network map;
+    const uint32_t a = map.addNode({0, 0, 0}), b = map.addNode({0, 0, 100});
+    const uint32_t road = map.addRoad(a, b, lanesProfile({-1, 1}));
+    map.road(road)->ctrl = {{100, 0, 0}, {130, 0, 50}, {100, 0, 100}};
+    map.openRings(a, b);
+    map.mergeNodes(a, b);
+    ASSERT_EQ(map.roads.size(), 2u);
+    EXPECT_EQ(map.nodes.size(), 2u);
+    EXPECT_EQ(map.degree(a), 2);
+}
+
+}  // namespace
