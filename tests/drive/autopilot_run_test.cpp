@@ -109,6 +109,21 @@ TEST(AutopilotRun, GetsRoundAHairpinInEveryLane) {
     }
 }
 
+TEST(AutopilotRun, TurnsRoundOnTheRoad) {
+    Network map;
+    const uint32_t west = map.addNode({0, 0, 0}), east = map.addNode({100, 0, 0});
+    map.addRoad(west, east, lanesProfile({-1, 1}));
+    const Stage stage(std::move(map));
+    const uint32_t road = stage.map.roads[0].id;
+    const AutopilotRun run = runAutopilot(stage.map, stage.geo, {.route = {{road, 1, 50, 0}, {road, 0, 50, 0}}});
+    EXPECT_TRUE(run.finished) << run.ending;
+    EXPECT_EQ(0, run.report.warnings());
+    for (const AutopilotFrame& frame : run.frames) {
+        EXPECT_LT(std::abs(frame.car.pos.z), 5) << frame.time;
+        EXPECT_LT(frame.car.pos.x, 108) << frame.time;
+    }
+}
+
 TEST(AutopilotRun, SlowsForALowerLimitBeforeItBegins) {
     Network map;
     const uint32_t a = map.addNode({-400, 0, 0}), b = map.addNode({0, 0, 0}), c = map.addNode({200, 0, 0});
