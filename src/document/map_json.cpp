@@ -14,7 +14,6 @@ constexpr const char* kNoIdsLeft = "the map has no ids left for new elements";
 
 // Maps of version 1 had piers under every high road without storing them.
 constexpr int kLastVersionWithoutPiers = 1;
-constexpr float kPierSpacing = 24;  // m
 
 // Beyond these a map is damaged, and its piers would take minutes and gigabytes.
 constexpr float kLongestPierRoads = 1e7f;  // m, all together
@@ -125,7 +124,7 @@ void addLegacyPiers(Network& map, const std::vector<size_t>& roads) {
         const int arms = std::max(map.degree(road.a), map.degree(road.b));
         if (total + length > kLongestPierRoads || arms > kMostPierArms) continue;
         total += length;
-        map.fillPiers(road.id, kPierSpacing);
+        map.fillPiers(road.id, kUsualPierSpacing);
     }
 }
 

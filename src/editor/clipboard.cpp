@@ -81,10 +81,10 @@ void pasteRoads(Editor& editor) {
 
     const glm::vec3 centre = pieceCentre(piece), place = pastePlace(editor, centre);
     const float ground = editor.network.terrain.heightAt(place.x, place.z);
-    editor.pushUndo();
-    const std::vector<uint32_t> roads =
-        insertPiece(editor.network, piece, {place.x - centre.x, ground - lowestGround(piece), place.z - centre.z});
-    editor.geoCache.allDirty = editor.geoCache.terrainDirty = true;
+    std::vector<uint32_t> roads;
+    edit(editor, [&](Network& map) {
+        roads = insertPiece(map, piece, {place.x - centre.x, ground - lowestGround(piece), place.z - centre.z});
+    });
 
     editor.roadSelection.clear();
     editor.pointRoads = roads;

@@ -8,6 +8,8 @@
 #include "editor/dialogs.h"
 #include "editor/drive/drive.h"
 #include "editor/fixes.h"
+#include "editor/framing.h"
+#include "editor/list_places.h"
 #include "editor/panels/accessibility.h"
 #include "editor/panels/compare.h"
 #include "editor/panels/export_dialog.h"
@@ -17,7 +19,6 @@
 #include "editor/panels/junction_editor.h"
 #include "editor/panels/map_size.h"
 #include "editor/panels/odr_inspector.h"
-#include "editor/panels/scenario_variants.h"
 #include "editor/panels/screen.h"
 #include "editor/panels/tour.h"
 #include "editor/panels/validation.h"
@@ -32,9 +33,7 @@
 
 void openScenario(Editor& editor, int scenario) {
     switchTool(editor, Tool::Scenarios);
-    editor.work->scenario->selectedScenario = scenario;
-    editor.work->scenario->selectedEvent = -1;
-    editor.work->variants->variantResults.clear();
+    selectScenario(editor, scenario);
 }
 
 void toggleEditing(Editor& editor) {
@@ -52,6 +51,7 @@ void toggleProjectView(Editor& editor) {
     editor.projects->prevMode = editor.mode;
     editor.mode = EditorMode::Project;
     editor.projects->selectedWorld = editor.projects->currentWorld;
+    showOpenMap(editor);
 }
 
 void saveMap(Editor& editor) {
@@ -161,10 +161,7 @@ void editCommands(CommandList& list) {
     const bool road = editor.sel.kind == SelKind::Road || editor.sel.kind == SelKind::CurvePoint;
     const uint32_t id = editor.sel.id;
     list.add("Road", "Reverse the selected road", ui::Icon::SwapDirection, "", unless(road, "Select a road first"),
-             [&editor, id] {
-                 editor.pushUndo();
-                 reverseRoad(editor, id);
-             });
+             [&editor, id] { edit(editor, [&](Network& map) { map.reverseRoad(id); }); });
     list.add("Road", "Match the neighbouring road's lanes", ui::Icon::Road, "", unless(road, "Select a road first"),
              [&editor, id] { matchNeighbour(editor, id); });
 }

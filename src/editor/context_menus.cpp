@@ -11,21 +11,14 @@
 #include "editor/editor.h"
 #include "editor/selection.h"
 #include "editor/tools/road_tool.h"
-#include "editor/touch.h"
 #include "model/sign_catalogue.h"
+#include "topology/junction_edits.h"
 #include "ui/fonts.h"
 
 namespace {
 
 bool item(const char* label, const char* shortcut = nullptr, bool enabled = true) {
     return ImGui::MenuItem(label, shortcut, false, enabled);
-}
-
-// The same, for an edit that leaves its undo step to the caller.
-bool edit(Editor& editor, const char* label, const char* shortcut = nullptr, bool enabled = true) {
-    if (!item(label, shortcut, enabled)) return false;
-    editor.pushUndo();
-    return true;
 }
 
 void deleteItem(Editor& editor, const char* label) {
@@ -56,7 +49,7 @@ void pointsMenu(Editor& editor) {
         if (item(label)) bulkOp(editor, op, amount);
     }
     ImGui::Separator();
-    if (edit(editor, "Delete selected points", "Del")) deletePoints(editor, editor.selectedPoints);
+    if (item("Delete selected points", "Del")) deletePoints(editor);
     if (item("Deselect")) editor.clearSelection();
 }
 
@@ -64,19 +57,15 @@ void controlMenu(Editor& editor, Node& node) {
     if (!ImGui::BeginMenu("Control")) return;
     for (int i = 0; i < kJunctionControlCount; ++i) {
         const auto control = JunctionControl(i);
-        if (!ImGui::MenuItem(junctionControlName(control), nullptr, node.control == control)) continue;
-        editor.pushUndo();
-        node.control = control;
-        touchRoadsAt(editor, node.id);
+        if (ImGui::MenuItem(junctionControlName(control), nullptr, node.control == control))
+            edit(editor, [&](Network&) { node.control = control; });
     }
     ImGui::EndMenu();
 }
 
 void dissolve(Editor& editor, uint32_t node) {
-    if (!dissolveNode(editor, node)) {
-        editor.dropUndo();
+    if (!edit(editor, [&](Network& map) { return map.dissolveNode(node) != 0; }))
         editor.toast("These two roads cannot become one", 3);
-    }
     editor.clearSelection();
 }
 
@@ -88,19 +77,25 @@ void nodeMenu(Editor& editor) {
     ImGui::TextDisabled(degree < 3 ? "Road point #%u  (%d roads)" : "Intersection #%u  (%d roads)", id, degree);
     ImGui::Separator();
     if (degree > 2) controlMenu(editor, *node);
-    if (degree == 2 && edit(editor, "Dissolve (join roads)")) return dissolve(editor, id);
-    if (edit(editor, "Detach roads", nullptr, degree > 1)) return detachNode(editor, id);
-    if (edit(editor, "Snap to terrain")) {
-        node->pos.y = editor.network.terrain.heightAt(node->pos.x, node->pos.z);
-        editor.touchNode(id);
+    if (degree == 2 && item("Dissolve (join roads)")) return dissolve(editor, id);
+    if (item("Detach roads", nullptr, degree > 1)) {
+        edit(editor, [&](Network& map) { detachRoads(map, id); });
+        return;
     }
+    if (item("Snap to terrain")) snapToTerrain(editor, id);
     deleteItem(editor, degree > 2 ? "Delete intersection" : "Delete point");
 }
 
 void splitRoad(Editor& editor, const Hit& hit) {
-    const uint32_t node = editor.network.splitRoad(hit.id, hit.s);
-    touchRoadsAt(editor, node);
-    selectOnly(editor, {SelKind::Node, node, -1});
+    uint32_t node = 0;
+    edit(editor, [&](Network& map) { node = map.splitRoad(hit.id, hit.s); });
+    if (node) selectOnly(editor, {SelKind::Node, node, -1});
+}
+
+void addCurvePoint(Editor& editor, const Hit& hit) {
+    int index = -1;
+    edit(editor, [&](Network& map) { index = map.insertCtrl(hit.id, hit.s); });
+    selectOnly(editor, {SelKind::CurvePoint, hit.id, index});
 }
 
 void roadMenu(Editor& editor) {
@@ -110,20 +105,11 @@ void roadMenu(Editor& editor) {
     needGlyphs(road->profile.name);
     ImGui::TextDisabled("Road #%u  %s", road->id, road->profile.name.c_str());
     ImGui::Separator();
-    if (edit(editor, "Split here")) return splitRoad(editor, hit);
-    if (edit(editor, "Add curve point here", "dbl-click")) {
-        selectOnly(editor, {SelKind::CurvePoint, hit.id, editor.network.insertCtrl(hit.id, hit.s)});
-        editor.touchRoad(hit.id);
-    }
-    if (edit(editor, "Straighten", nullptr, !road->ctrl.empty())) {
-        road->ctrl.clear();
-        editor.touchRoad(hit.id);
-    }
-    if (edit(editor, "Reverse direction")) reverseRoad(editor, hit.id);
-    if (edit(editor, "Apply draw profile")) {
-        road->profile = editor.roadTool->drawProfile;
-        editor.touchRoad(hit.id);
-    }
+    if (item("Split here")) return splitRoad(editor, hit);
+    if (item("Add curve point here", "dbl-click")) addCurvePoint(editor, hit);
+    if (item("Straighten", nullptr, !road->ctrl.empty())) edit(editor, [&](Network&) { road->ctrl.clear(); });
+    if (item("Reverse direction")) edit(editor, [&](Network& map) { map.reverseRoad(hit.id); });
+    if (item("Apply draw profile")) edit(editor, [&](Network&) { road->profile = editor.roadTool->drawProfile; });
     if (item("Use as draw profile")) editor.roadTool->drawProfile = road->profile;
     deleteItem(editor, "Delete road");
 }
@@ -131,20 +117,14 @@ void roadMenu(Editor& editor) {
 void decalMenu(Editor& editor) {
     Decal* decal = editor.network.decal(editor.work->contextMenu->contextHit.id);
     if (!decal) return ImGui::CloseCurrentPopup();
-    if (edit(editor, "Rotate 180")) {
-        decal->rot += 180;
-        editor.geoCache.decalsDirty = true;
-    }
+    if (item("Rotate 180")) edit(editor, [&](Network&) { decal->rot += 180; });
     deleteItem(editor, "Delete decal");
 }
 
 void propMenu(Editor& editor) {
     Prop* prop = editor.network.prop(editor.work->contextMenu->contextHit.id);
     if (!prop) return ImGui::CloseCurrentPopup();
-    if (edit(editor, "Rotate 90")) {
-        prop->yaw += 90;
-        editor.geoCache.decalsDirty = true;
-    }
+    if (item("Rotate 90")) edit(editor, [&](Network&) { prop->yaw += 90; });
     deleteItem(editor, "Delete prop");
 }
 
@@ -153,13 +133,13 @@ void signMenu(Editor& editor) {
     if (!sign) return ImGui::CloseCurrentPopup();
     const std::vector<SignDef>& kinds = signCatalogue();
     if (sign->kind >= 0 && sign->kind < int(kinds.size())) ImGui::TextDisabled("%s", kinds[sign->kind].label.c_str());
-    const bool turn = edit(editor, "Face the other direction", "R");
-    const bool cross = edit(editor, "Move to the other side");
-    if (turn || cross) {
-        sign->facing = -sign->facing;
-        if (cross) sign->lateral = -sign->lateral;
-        editor.touchRoad(sign->road);
-    }
+    const bool turn = item("Face the other direction", "R");
+    const bool cross = item("Move to the other side");
+    if (turn || cross)
+        edit(editor, [&](Network&) {
+            sign->facing = -sign->facing;
+            if (cross) sign->lateral = -sign->lateral;
+        });
     deleteItem(editor, "Delete sign");
 }
 

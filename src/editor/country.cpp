@@ -52,15 +52,9 @@ void followDrivingSide(Editor& editor, const std::string& countryBefore) {
 void setCountry(Editor& editor, const std::string& key) {
     if (key == editor.network.country) return;
     const CountryProfile &old = countryProfile(editor.network.country), &chosen = countryProfile(key);
-    editor.pushUndo();
-    editor.network.setCountry(key);
-    if (chosen.mph != old.mph)
-        for (const Sign& sign : editor.network.signs) editor.touchRoad(sign.road);  // other numbers
+    edit(editor, [&](Network& map) { map.setCountry(key); });
     editor.roadTool->drawProfile = adaptProfile(builtinProfiles().front(), chosen);
-    editor.dirty = true;
     findingsOutOfDate(editor);
-    for (const Node& node : editor.network.nodes)
-        if (node.control == JunctionControl::Roundabout) editor.touchNode(node.id);  // traffic may circulate the other way now
     if (chosen.drivesLeft != old.drivesLeft && !editor.network.roads.empty()) editor.work->country->drivingSidePending = true;
     editor.toast(std::string("Country: ") + chosen.name + " (new roads follow it)", 4);
 }

@@ -70,7 +70,24 @@ void spread(Points& points, float factor) {
 
 void keepPlaces(Editor& editor) {
     if (editor.undoStack.empty()) return;
+    editor.undoStack.back().placesDue = false;
     for (const uint32_t road : editor.network.keepPlaces(editor.undoStack.back().map)) editor.touchRoad(road);
+}
+
+void keepPlacesLater(Editor& editor) {
+    if (!editor.undoStack.empty()) editor.undoStack.back().placesDue = true;
+}
+
+void finishMoves(Editor& editor) {
+    if (!editor.undoStack.empty() && editor.undoStack.back().placesDue) keepPlaces(editor);
+}
+
+void snapToTerrain(Editor& editor, uint32_t node) {
+    const bool moved = edit(editor, [&](Network& map) {
+        glm::vec3& pos = map.node(node)->pos;
+        pos.y = map.terrain.heightAt(pos.x, pos.z);
+    });
+    if (moved) keepPlaces(editor);
 }
 
 void bulkOp(Editor& editor, BulkOp op, float amount, const glm::vec3& point) {
@@ -78,7 +95,6 @@ void bulkOp(Editor& editor, BulkOp op, float amount, const glm::vec3& point) {
     std::copy_if(editor.selectedPoints.begin(), editor.selectedPoints.end(), std::back_inserter(targets),
                  [&](const Sel& target) { return pointValid(editor, target); });
     if (targets.empty()) return;
-    editor.pushUndo();
     Points points;
     for (const Sel& target : targets) points.push_back(pointPos(editor, target));
 
@@ -115,6 +131,8 @@ void bulkOp(Editor& editor, BulkOp op, float amount, const glm::vec3& point) {
             straighten(points);
             break;
     }
-    for (size_t i = 0; i < targets.size(); ++i) setPointPos(editor, targets[i], points[i]);
-    keepPlaces(editor);
+    const bool moved = edit(editor, [&](Network&) {
+        for (size_t i = 0; i < targets.size(); ++i) setPointPos(editor, targets[i], points[i]);
+    });
+    if (moved) keepPlaces(editor);
 }

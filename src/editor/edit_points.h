@@ -1,6 +1,7 @@
 #pragma once
 // Edits of many points at once: raise, level, smooth, turn, spread and the like.
 
+#include <cstdint>
 #include <glm/vec3.hpp>
 
 class Editor;
@@ -17,5 +18,9 @@ struct PointEdits {
 
 // After points were moved, once, since the last undo step: what stands on their roads keeps its place on the ground.
 void keepPlaces(Editor& editor);
+// The same when points move step by step in a field: it waits until that is left, or until the next edit.
+void keepPlacesLater(Editor& editor);
+void finishMoves(Editor& editor);
 
+void snapToTerrain(Editor& editor, uint32_t node);
 void bulkOp(Editor& editor, BulkOp op, float amount, const glm::vec3& point = glm::vec3(0));

@@ -87,16 +87,14 @@ void applyFix(Editor& editor, const DiagFix& fix) {
         openScenario(editor, int(fix.value));
         return;
     }
-    editor.pushUndo();
     uint32_t node = 0;
-    if (!applyDiagFix(editor.network, editor.geoCache, fix, editor.structureTools->pierSpacing, &node)) {
-        editor.dropUndo();
-        return editor.toast(fix.label + ": nothing to change", 3);
-    }
+    const auto mend = [&](Network& map) {
+        return applyDiagFix(map, editor.geoCache, fix, editor.structureTools->pierSpacing, &node);
+    };
+    if (!edit(editor, mend)) return editor.toast(fix.label + ": nothing to change", 3);
     if (node) selectOnly(editor, {SelKind::Node, node, -1});
-    editor.dirty = editor.work->findings->revalidate = true;
+    editor.work->findings->revalidate = true;
     trafficChanged(editor);
-    editor.validateSelection();
     editor.work->callouts->expandedCallout.clear();
     editor.toast(fix.label + ": done (undo to take it back)", 3);
 }

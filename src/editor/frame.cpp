@@ -15,6 +15,8 @@
 #include "editor/delete.h"
 #include "editor/dialogs.h"
 #include "editor/drive/drive.h"
+#include "editor/edit_points.h"
+#include "editor/framing.h"
 #include "editor/map_copy.h"
 #include "editor/neighbours.h"
 #include "editor/overlay/affordance.h"
@@ -236,6 +238,7 @@ void Editor::frame(GLFWwindow*, float dt) {
 
     closePopupByKey();
     ui();
+    if (!ImGui::IsAnyItemActive()) finishMoves(*this);
     if (work->driving->drive) return driveFrame(*this, dt);
     mouseOverUi = io.WantCaptureMouse && cameraDrag->camDrag < 0 && !drag.active;
     typing = io.WantTextInput;

@@ -127,11 +127,9 @@ void addUnderlay(Editor& editor, const std::string& file) {
     data.sourcePath = layer.path;
 
     syncUnderlays(editor);  // so that the new layer's data comes last
-    editor.pushUndo();
-    editor.network.underlays.push_back(layer);
+    edit(editor, [&](Network& map) { map.underlays.push_back(layer); });
     editor.work->underlays->underlayData.push_back(std::move(data));
-    editor.work->underlays->underlaysDirty = editor.dirty = editor.geoWindow->showGeoWindow =
-        editor.work->underlays->underlayAdded = true;
+    editor.work->underlays->underlaysDirty = editor.work->underlays->underlayAdded = editor.geoWindow->showGeoWindow = true;
     editor.toast(layer.name + " added" + (layer.note.empty() ? "" : ": " + layer.note), kToastSeconds);
 }
 

@@ -3,6 +3,7 @@
 
 #include <functional>
 #include <string>
+#include <type_traits>
 
 #include "model/network.h"
 
@@ -12,7 +13,8 @@ struct UndoStep {
     Network map;      // as it was before the edit; among the steps to redo, as it was after it
     double time = 0;  // s since 1970
     std::string label;
-    int labelKey = -1;  // the revision that the label of the newest step describes; -1 fixed, -2 to be made anew
+    int labelKey = -1;       // the revision that the label of the newest step describes; -1 fixed, -2 to be made anew
+    bool placesDue = false;  // points were moved since, in a field that is still open (edit_points.h)
 };
 
 std::string historyLabel(Editor& editor, size_t step);
@@ -22,3 +24,17 @@ void goToHistory(Editor& editor, int steps);
 // returns false is taken back whole. Returns whether the map is another one. Drags and brushes, where every frame counts, push
 // their step by hand.
 bool edit(Editor& editor, const std::function<bool(Network&)>& change);
+
+// The same for a change that is never refused.
+template <class Change>
+requires std::is_void_v<std::invoke_result_t<Change, Network&>>
+bool edit(Editor& editor, const Change& change) {
+    return edit(editor, [&](Network& map) {
+        change(map);
+        return true;
+    });
+}
+
+// For a change that takes many frames, as a field that is dragged or a wheel that is turned: the first call makes the undo step,
+// and the next ones none until `Editor::stepGoesOn` is false again. Call it before each change.
+void continueStep(Editor& editor);

@@ -60,6 +60,19 @@ bool groundBeside(const RoadItems& items, float s) {
                         [s](const Pier* pier) { return std::abs(pier->s - s) <= kPierReach; });
 }
 
+// Whether the lane inside the boundary is there to stand on: not where a sidewalk gives way to a carriageway or a gore.
+bool hasRoom(const RoadBuild& build, int boundary, bool left, float s) {
+    const int lane = left ? boundary : boundary - 1;
+    const std::vector<Lane>& lanes = build.road.profile.lanes;
+    if (laneInfo(lanes[lane].type).traffic) return true;
+    const auto raised = [](const Lane& each) { return each.height >= kRaisedLaneHeight; };
+    const glm::vec2 sidewalks = build.sidewalksAt(s);
+    const float there = std::all_of(lanes.begin(), lanes.begin() + lane + 1, raised) ? sidewalks.x
+                        : std::all_of(lanes.begin() + lane, lanes.end(), raised)     ? sidewalks.y
+                                                                                     : 1;
+    return there * build.road.profile.laneWidthAt(lane, s) > 0.95f * lanes[lane].width;
+}
+
 // `left`: the boundary is a left edge, the row stands to its right; `beside`: to its other side, wherever there is ground.
 void placeRow(RoadBuild& build, const RowKind& row, int boundary, bool left, bool beside) {
     const int model = catalogIndex(row.model);
@@ -68,6 +81,7 @@ void placeRow(RoadBuild& build, const RowKind& row, int boundary, bool left, boo
     const float scale = catalogScale(row.model), inwards = left ? 1.f : -1.f;
     const RoadItems& items = build.items.on(build.road.id);
     for (const float s : stationsEvery(row.spacing, build.s0 + kEndMargin + row.first * row.spacing, build.s1 - kEndMargin)) {
+        if (!hasRoom(build, boundary, left, s)) continue;
         const float t = profile.edge(boundary, s) + inwards * (beside && groundBeside(items, s) ? -row.inset : row.inset);
         const CurveSample at = build.curve.at(s);
         const glm::vec3 foot = at.pos + t * at.side + profile.heightAt(s, t) * kUp;

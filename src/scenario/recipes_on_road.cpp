@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <optional>
 
+#include "scenario/actor_catalogue.h"
 #include "scenario/recipe.h"
 
 namespace {
@@ -107,7 +108,7 @@ bool merging(Recipe& recipe) {
 
 bool crossingPedestrian(Recipe& recipe) {
     if (!recipe.needAhead(90)) return false;
-    pedestrianWalks(recipe, 70, 45, 1.4f);
+    pedestrianWalks(recipe, 70, 45, kWalkingPace);
     return true;
 }
 

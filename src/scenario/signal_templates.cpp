@@ -8,6 +8,7 @@
 
 #include "geometry/geo_frame.h"
 #include "model/country.h"
+#include "model/plane.h"
 
 namespace {
 
@@ -197,6 +198,26 @@ void actuatedSideRoad(Builder& builder, const Network& map, const std::vector<Ax
     }
 }
 
+// The simple plan's approaches.
+struct Approach {
+    uint32_t road;
+    glm::vec2 dir;  // away from the node
+    bool used = false;
+};
+
+std::vector<Approach> approachesOf(const Network& map, const GeoCache& geo, uint32_t node) {
+    constexpr float kBeside = 3;  // m from the road's end
+    std::vector<Approach> approaches;
+    for (const RoadEnd& end : roadEnds(map, geo, node)) {
+        if (end.inLanes.empty()) continue;
+        const Curve& curve = geo.road(end.road)->curve;
+        const glm::vec2 away =
+            inPlan(curve.at(end.end == 0 ? kBeside : curve.length - kBeside).pos) - inPlan(map.node(node)->pos);
+        approaches.push_back({end.road, glm::length(away) < 0.001f ? glm::vec2(1, 0) : glm::normalize(away)});
+    }
+    return approaches;
+}
+
 }  // namespace
 
 const char* signalTemplateName(SignalTemplate kind, bool drivesLeft) { return textOf(kind, drivesLeft).name; }
@@ -243,6 +264,29 @@ std::vector<SignalPhase> phasePerApproach(const Network& map, const GeoCache& ge
     std::vector<SignalPhase> phases;
     for (const RoadEnd& end : roadEnds(map, geo, node))
         if (!end.inLanes.empty()) phases.push_back({.roads = {end.road}});
+    return phases;
+}
+
+std::vector<SignalPhase> phasePerPair(const Network& map, const GeoCache& geo, uint32_t node) {
+    constexpr float kOpposite = -0.7f;  // cosine, about 134 degrees apart
+    std::vector<Approach> approaches = approachesOf(map, geo, node);
+    std::vector<SignalPhase> phases;
+    for (Approach& approach : approaches) {
+        if (approach.used) continue;
+        approach.used = true;
+        phases.push_back({.roads = {approach.road}});
+        Approach* partner = nullptr;
+        float straightest = kOpposite;
+        for (Approach& other : approaches) {
+            const float cosine = glm::dot(approach.dir, other.dir);
+            if (other.used || cosine >= straightest) continue;
+            straightest = cosine;
+            partner = &other;
+        }
+        if (!partner) continue;
+        partner->used = true;
+        phases.back().roads.push_back(partner->road);
+    }
     return phases;
 }
 

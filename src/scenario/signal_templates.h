@@ -21,6 +21,8 @@ SignalProgram makeSignalProgram(const Network& map, const GeoCache& geo, uint32_
 
 // The simple plan: green for each road that traffic arrives on, in turn.
 std::vector<SignalPhase> phasePerApproach(const Network& map, const GeoCache& geo, uint32_t node);
+// One phase for each pair of roads that face each other, and for each one left over.
+std::vector<SignalPhase> phasePerPair(const Network& map, const GeoCache& geo, uint32_t node);
 
 // The side that an approach comes from, "North-east"; by true north where the map has its place on Earth.
 std::string approachName(const Network& map, const RoadEnd& end);

@@ -10,20 +10,19 @@
 
 namespace {
 
-constexpr float kWaypointWithin = 6;    // m
-constexpr float kPlanEvery = 0.5f;      // s, at most
-constexpr float kLaneChangeTime = 3;    // s, of one that a route asks for
-constexpr float kLaneChangeEarly = 5;   // m before its planned station
-constexpr float kExitNotice = 2;        // times the way that the lane changes before an exit take
-constexpr float kDriftPerLane = 3.5f;   // m that a lane change's time is for; a longer way takes longer
-constexpr float kDriftSpeed = 3;        // m/s; slower vehicles take longer, too, and who stands stays where he is
-constexpr float kInLane = 0.05f;        // m off
-constexpr float kSidewaysAccel = 2;     // m/s^2 in a turn
-constexpr float kLeastTurnSpeed = 2;    // m/s
-constexpr float kShortestPath = 0.1f;   // m; shorter ones lead nowhere, and lanes just go on
-constexpr float kOpposite = -0.9f;      // cosine between headings
-constexpr float kStub = 10;             // m of road that nobody drives into when it ends there
-constexpr float kNarrowestLane = 0.3f;  // m, to drive into across a split
+constexpr float kWaypointWithin = 6;   // m
+constexpr float kPlanEvery = 0.5f;     // s, at most
+constexpr float kLaneChangeTime = 3;   // s, of one that a route asks for
+constexpr float kLaneChangeEarly = 5;  // m before its planned station
+constexpr float kExitNotice = 2;       // times the way that the lane changes before an exit take
+constexpr float kDriftPerLane = 3.5f;  // m that a lane change's time is for; a longer way takes longer
+constexpr float kDriftSpeed = 3;       // m/s; slower vehicles take longer, too, and who stands stays where he is
+constexpr float kInLane = 0.05f;       // m off
+constexpr float kSidewaysAccel = 2;    // m/s^2 in a turn
+constexpr float kLeastTurnSpeed = 2;   // m/s
+constexpr float kShortestPath = 0.1f;  // m; shorter ones lead nowhere, and lanes just go on
+constexpr float kOpposite = -0.9f;     // cosine between headings
+constexpr float kStub = 10;            // m of road that nobody drives into when it ends there
 
 float sign(const LaneWay& way) { return way.dir > 0 ? 1.f : -1.f; }
 
@@ -354,7 +353,7 @@ ScenarioSim::Impl::Turn ScenarioSim::Impl::nearestLane(const Agent& agent, const
         for (int lane = 0; lane < laneCount(road->profile); ++lane) {
             const Lane& found = road->profile.lanes[lane];
             if (!trafficLane(found) || (found.dir != leaving) != wrongWay) continue;
-            if (road->profile.laneWidthAt(lane, s) < kNarrowestLane) continue;
+            if (!laneOpen(road->profile.laneWidthAt(lane, s))) continue;
             const float t = laneCentre(road->profile, lane, s);
             const float away = glm::distance(entry->curve.pointAt(s, t, 0), from);
             if (away >= best) continue;

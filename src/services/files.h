@@ -6,6 +6,12 @@
 #include <string>
 #include <string_view>
 
+// For functions that return whether they succeeded: false, with the reason where somebody asked for it.
+inline bool fail(std::string* error, const std::string& sentence) {
+    if (error) *error = sentence;
+    return false;
+}
+
 bool readFile(const std::string& path, std::string& text);
 
 // For files that need not fit into memory. Several threads may read at once.

@@ -194,13 +194,8 @@ void PreviewCache::pump(int count) {
         if (result.job.stamp != known.stamp || result.job.dark != state_->dark) continue;
         Entry& entry = known.entry;
         if (entry.texture) glDeleteTextures(1, &entry.texture);
-        entry = {uploadTexture(result.image, false, false),
-                 result.image.width,
-                 result.image.height,
-                 edgeColour(result.image),
-                 result.caption,
-                 !result.image.empty(),
-                 result.image.empty()};
+        entry = {uploadTexture(result.image), result.image.width,  result.image.height, edgeColour(result.image), result.caption,
+                 !result.image.empty(),       result.image.empty()};
     }
 }
 

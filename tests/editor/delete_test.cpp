@@ -1,7 +1,5 @@
 #include <gtest/gtest.h>
 
-#include <glm/geometric.hpp>
-
 #include "editor/delete.h"
 #include "editor/editor.h"
 #include "editor/routes.h"
@@ -65,20 +63,6 @@ TEST_F(Delete, ThePinnedBoundaryStaysWhereItIs) {
     deleteSelection(editor);
     EXPECT_EQ(10, laneCount(road.profile));
     EXPECT_EQ(median, road.profile.pinAt());
-}
-
-TEST_F(Delete, DetachedRoadsEndBeforeTheNode) {
-    const uint32_t middle = map.nodes[0].id;
-    detachNode(editor, middle);
-    EXPECT_EQ(1, map.degree(middle));
-    EXPECT_EQ(8u, map.nodes.size());
-    for (size_t i = 5; i < 8; ++i) EXPECT_NEAR(4, glm::length(map.nodes[i].pos), 1e-4f);
-}
-
-TEST_F(Delete, CrossingsAreSetAtOneJunctionOnly) {
-    const uint32_t middle = map.nodes[0].id;
-    setApproachFlags(editor, middle, 0, false);
-    for (const Road& road : map.roads) EXPECT_NE(road.crosswalkA, road.crosswalkB);
 }
 
 TEST_F(Delete, TheSelectedWaypointOfARouteGoesFirst) {

@@ -1,6 +1,7 @@
 // Small windows that point at places on the map: a finding with its fixes, or the way into the Junction Editor.
 
 #include <imgui.h>
+#include <imgui_internal.h>  // which window lies over which
 
 #include <algorithm>
 #include <glm/geometric.hpp>
@@ -98,7 +99,9 @@ bool drawCallout(Editor& editor, const MapCallout& callout) {
     ImGui::Begin(("##callout" + callout.key).c_str(), nullptr,
                  ImGuiWindowFlags_NoTitleBar | ImGuiWindowFlags_NoResize | ImGuiWindowFlags_NoMove |
                      ImGuiWindowFlags_NoScrollbar | ImGuiWindowFlags_NoCollapse | ImGuiWindowFlags_AlwaysAutoResize |
-                     ImGuiWindowFlags_NoSavedSettings | ImGuiWindowFlags_NoFocusOnAppearing | ImGuiWindowFlags_NoNav);
+                     ImGuiWindowFlags_NoSavedSettings | ImGuiWindowFlags_NoFocusOnAppearing | ImGuiWindowFlags_NoNav |
+                     ImGuiWindowFlags_NoBringToFrontOnFocus);
+    ImGui::BringWindowToDisplayBack(ImGui::GetCurrentWindow());  // it belongs to the map, and the windows lie over that
     if (callout.badge)
         drawJunctionBadge(editor, callout);
     else
@@ -124,8 +127,12 @@ void uiMapCallouts(Editor& editor) {
         });
 
     std::string hovered;
-    const std::vector<MapCallout> drawn = std::move(editor.work->callouts->callouts);
+    std::vector<MapCallout> drawn = std::move(editor.work->callouts->callouts);
     editor.work->callouts->callouts.clear();
+    // Each goes behind those before it, and what is being read must not be covered.
+    std::stable_partition(drawn.begin(), drawn.end(), [&](const MapCallout& callout) {
+        return callout.expanded || callout.key == editor.work->callouts->hoveredCallout;
+    });
     for (const MapCallout& callout : drawn) {
         const glm::vec2& at = callout.anchor;
         const float edge = kOffScreen;

@@ -127,16 +127,15 @@ void keyboardNudge(Editor& editor) {
     const glm::vec3 offset(move.x, 0, move.y);
     if (!editor.selectedPoints.empty()) return bulkOp(editor, BulkOp::Move, 0, offset);
 
-    editor.pushUndo();
-    if (editor.sel.kind == SelKind::Prop) {
-        if (Prop* prop = editor.network.prop(editor.sel.id)) {
-            prop->pos += offset;
-            prop->pos.y = editor.network.terrain.heightAt(prop->pos.x, prop->pos.z);
-            editor.geoCache.decalsDirty = true;
-        }
-    } else {
-        setPointPos(editor, editor.sel, pointPos(editor, editor.sel) + offset);
-        keepPlaces(editor);
+    if (editor.sel.kind != SelKind::Prop) {
+        if (edit(editor, [&](Network&) { setPointPos(editor, editor.sel, pointPos(editor, editor.sel) + offset); }))
+            keepPlaces(editor);
+        return;
     }
-    editor.dirty = true;
+    edit(editor, [&](Network& map) {
+        Prop* prop = map.prop(editor.sel.id);
+        if (!prop) return;
+        prop->pos += offset;
+        prop->pos.y = map.terrain.heightAt(prop->pos.x, prop->pos.z);
+    });
 }

@@ -20,11 +20,8 @@ void uiAreaInspector(Editor& editor, Area& area) {
     ui::separatorText("Area");
     bool changed = false;
     int kind = int(area.kind);
-    if (radioButtons(kind, {areaKindName(Area::Kind::Painted), areaKindName(Area::Kind::Island)}) && kind != int(area.kind)) {
-        editor.pushUndo();
-        area.kind = Area::Kind(kind);
-        changed = true;
-    }
+    if (radioButtons(kind, {areaKindName(Area::Kind::Painted), areaKindName(Area::Kind::Island)}))
+        edit(editor, [&](Network&) { area.kind = Area::Kind(kind); });
     const bool island = area.kind == Area::Kind::Island;
     if (island) changed |= dragRow(&editor, "Curb height", area.height, {0.005f, 0.05f, 0.5f}, "%.2f m");
     if (!area.pts.empty()) {
@@ -33,10 +30,7 @@ void uiAreaInspector(Editor& editor, Area& area) {
         note("From %.0f to %.0f m along the road", first->x, last->x);
     }
     ImGui::TextWrapped("Exported to OpenDRIVE as a %s object with its outline.", island ? "traffic island" : "road marking");
-    if (changed) {
-        editor.touchRoad(area.road);
-        editor.dirty = true;
-    }
+    if (changed) editor.touchRoad(area.road);
 
     if (ImGui::Button("Select the road")) {
         selectOnly(editor, {SelKind::Road, area.road, -1});

@@ -89,23 +89,19 @@ void positions(Editor& editor) {
 }
 
 template <class Edit>
-void editRoads(Editor& editor, const std::vector<uint32_t>& roads, const Edit& edit) {
-    editor.pushUndo();
-    for (const uint32_t id : roads)
-        if (Road* road = editor.network.road(id)) {
-            edit(*road);
-            editor.touchRoad(id);
-        }
+void editRoads(Editor& editor, const std::vector<uint32_t>& roads, const Edit& change) {
+    edit(editor, [&](Network& map) {
+        const Network::IndexScope index(map);
+        for (const uint32_t id : roads)
+            if (Road* road = map.road(id)) change(*road);
+    });
 }
 
 void roads(Editor& editor, const std::vector<uint32_t>& roads) {
     ui::separatorText("Selected roads");
     if (ImGui::Button("Apply draw profile"))
         editRoads(editor, roads, [&](Road& road) { road.profile = editor.roadTool->drawProfile; });
-    if (buttonBeside("Remove curves")) {
-        editRoads(editor, roads, [](Road& road) { road.ctrl.clear(); });
-        editor.validateSelection();
-    }
+    if (buttonBeside("Remove curves")) editRoads(editor, roads, [](Road& road) { road.ctrl.clear(); });
     const auto light = [&](bool on) { editRoads(editor, roads, [on](Road& road) { road.lightsLeft = road.lightsRight = on; }); };
     if (buttonBeside("Lights on")) light(true);
     if (buttonBeside("Lights off")) light(false);
@@ -123,28 +119,24 @@ void intersections(Editor& editor, const std::vector<uint32_t>& nodes) {
     const int chosen = choiceRow("Control", mixed ? -1 : first, kJunctionControlCount,
                                  [](int i) { return i < 0 ? "(mixed)" : junctionControlName(JunctionControl(i)); });
     if (chosen < 0) return;
-    editor.pushUndo();
-    const Network::IndexScope index(editor.network);
-    for (const uint32_t id : nodes) {
-        if (Node* node = editor.network.node(id)) node->control = JunctionControl(chosen);
-        editor.touchNode(id);
-        for (const uint32_t road : editor.network.roadsAt(id)) editor.touchRoad(road);
-    }
+    edit(editor, [&](Network& map) {
+        const Network::IndexScope index(map);
+        for (const uint32_t id : nodes)
+            if (Node* node = map.node(id)) node->control = JunctionControl(chosen);
+    });
 }
 
 void deletion(Editor& editor, const std::vector<uint32_t>& joints) {
     ui::separatorText("Delete");
-    if (ImGui::Button("Delete points")) {
-        editor.pushUndo();
-        return deletePoints(editor, editor.selectedPoints);
-    }
+    if (ImGui::Button("Delete points")) return deletePoints(editor);
     ui::tip("Curve points are removed; road points and intersections are removed with their roads.");
     if (joints.empty()) return;
     char label[64];
     std::snprintf(label, sizeof label, "Dissolve %zu point(s)", joints.size());
     if (!buttonBeside(label, "Join the roads on either side of each 2-way point; the points become curve points.")) return;
-    editor.pushUndo();
-    for (const uint32_t node : joints) dissolveNode(editor, node);
+    edit(editor, [&](Network& map) {
+        for (const uint32_t node : joints) map.dissolveNode(node);
+    });
     editor.clearSelection();
 }
 

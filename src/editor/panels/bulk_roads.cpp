@@ -16,15 +16,16 @@
 namespace {
 
 void limitSpeed(Editor& editor, const std::vector<uint32_t>& roads, float shown) {
-    editor.pushUndo();
     const float limit = shownToKmh(std::round(shown));
-    for (const uint32_t id : roads) {
-        Road* road = editor.network.road(id);
-        if (!road) continue;
-        for (Lane& lane : road->profile.lanes)
-            if (trafficLane(lane)) lane.speed = limit;
-        editor.touchRoad(id);
-    }
+    edit(editor, [&](Network& map) {
+        const Network::IndexScope index(map);
+        for (const uint32_t id : roads) {
+            Road* road = map.road(id);
+            if (!road) continue;
+            for (Lane& lane : road->profile.lanes)
+                if (trafficLane(lane)) lane.speed = limit;
+        }
+    });
 }
 
 void speedLimit(Editor& editor, const std::vector<uint32_t>& roads) {
@@ -33,6 +34,18 @@ void speedLimit(Editor& editor, const std::vector<uint32_t>& roads) {
     ImGui::DragFloat("##bulkspeed", &speed, 1, 0, 200, speedFmt("%.0f km/h").c_str(), ImGuiSliderFlags_AlwaysClamp);
     ui::sameLineIfFits("Set the speed limit");
     if (ImGui::Button("Set the speed limit")) limitSpeed(editor, roads, speed);
+}
+
+// Another road's lanes for this one. When there are as many, what was shaped and painted along it may stay.
+Profile lanesFor(const Road& road, Profile lanes, bool keepShape) {
+    if (keepShape && laneCount(road.profile) == laneCount(lanes)) {
+        lanes.shape = road.profile.shape;
+        lanes.spans = road.profile.spans;
+    } else if (keepShape) {
+        lanes.clearShape();
+        lanes.clearSpans();
+    }
+    return lanes;
 }
 
 void shareLanes(Editor& editor, std::vector<uint32_t> roads) {
@@ -58,28 +71,19 @@ void uiBulkRoads(Editor& editor) {
     speedLimit(editor, roads);
     if (ImGui::Button("Copy them")) copyRoads(editor);
     ImGui::SameLine();
-    if (!ImGui::Button("Reverse them all")) return;
-    editor.pushUndo();
-    for (const uint32_t id : roads) reverseRoad(editor, id);
+    if (ImGui::Button("Reverse them all"))
+        edit(editor, [&](Network& map) {
+            for (const uint32_t id : roads) map.reverseRoad(id);
+        });
 }
 
 void applyProfileTo(Editor& editor, const Profile& profile, const std::vector<uint32_t>& roads, bool keepShape) {
     if (roads.empty()) return;
-    editor.pushUndo();
-    for (const uint32_t id : roads) {
-        Road* road = editor.network.road(id);
-        if (!road) continue;
-        Profile lanes = profile;
-        if (keepShape && laneCount(road->profile) == laneCount(profile)) {
-            lanes.shape = road->profile.shape;
-            lanes.spans = road->profile.spans;
-        } else if (keepShape) {
-            lanes.clearShape();
-            lanes.clearSpans();
-        }
-        road->profile = std::move(lanes);
-        editor.touchRoad(id);
-    }
+    edit(editor, [&](Network& map) {
+        const Network::IndexScope index(map);
+        for (const uint32_t id : roads)
+            if (Road* road = map.road(id)) road->profile = lanesFor(*road, profile, keepShape);
+    });
     editor.toast("Lanes applied to " + std::to_string(roads.size()) + (roads.size() == 1 ? " road" : " roads"), 3);
 }
 
@@ -88,8 +92,6 @@ void matchNeighbour(Editor& editor, uint32_t id) {
     uint32_t neighbour = 0;
     if (!neighbourProfile(editor.network, id, profile, &neighbour))
         return editor.toast("No neighbouring road continues this one", 3);
-    editor.pushUndo();
-    editor.network.road(id)->profile = std::move(profile);
-    editor.touchRoad(id);
+    edit(editor, [&](Network& map) { map.road(id)->profile = std::move(profile); });
     editor.toast("Lanes matched to road " + std::to_string(neighbour), 3);
 }

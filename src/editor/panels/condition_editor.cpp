@@ -197,7 +197,5 @@ void uiScenarioCondition(Editor& editor, Scenario& scenario, int event, int cond
     const bool removed = ConditionRows({editor, scenario, changed}, event, condition).draw();
     ImGui::PopID();
     if (!removed) return;
-    editor.pushUndo();
-    eraseScenarioCondition(scenario, event, condition);
-    changed = true;
+    changed |= edit(editor, [&](Network&) { eraseScenarioCondition(scenario, event, condition); });
 }

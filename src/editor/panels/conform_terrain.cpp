@@ -1,20 +1,13 @@
 #include "editor/panels/conform_terrain.h"
 
-#include <algorithm>
-
 #include "editor/editor.h"
 #include "editor/tools/structure_tools.h"
 #include "editor/tools/terrain_tool.h"
 #include "editor/touch.h"
+#include "model/road_bed.h"
+#include "model/terrain_sculpt.h"
 
 namespace {
-
-void extend(TerrainRegion& region, const TerrainRegion& more) {
-    if (!region.changed) region = more;
-    if (!more.changed) return;
-    region = {true, std::min(region.minX, more.minX), std::min(region.minZ, more.minZ), std::max(region.maxX, more.maxX),
-              std::max(region.maxZ, more.maxZ)};
-}
 
 // Whether the ground lies over the road where no tunnel is.
 bool buried(const Editor& editor, uint32_t id) {
@@ -30,20 +23,37 @@ bool buried(const Editor& editor, uint32_t id) {
 void conformTerrain(Editor& editor, const std::vector<uint32_t>& roads) {
     constexpr int kMostLevels = 4;
     constexpr float kVerge = 0.5f;  // m of ground beside the lanes that goes along
-    editor.pushUndo();
-    TerrainRegion changed;
-    std::vector<uint32_t> left = roads;
-    // Where roads lie over one another the ground follows the lowest: what a higher one buried is shaped again.
-    for (int level = 0; level < kMostLevels && !left.empty(); ++level) {
-        for (const uint32_t id : left) {
-            const Road* road = editor.network.road(id);
-            if (!road) continue;
-            // The hills over tunnels stay.
-            for (const Curve& piece : openParts(editor, id))
-                extend(changed, sculptRoad(editor.network.terrain, piece, road->profile, kVerge, editor.terrainTool->edgeFalloff,
-                                           RoadTerrainOp::Conform, 0));
+    edit(editor, [&](Network& map) {
+        std::vector<uint32_t> left = roads;
+        // Where roads lie over one another the ground follows the lowest: what a higher one buried is shaped again.
+        for (int level = 0; level < kMostLevels && !left.empty(); ++level) {
+            for (const uint32_t id : left) {
+                const Road* road = map.road(id);
+                if (!road) continue;
+                // The hills over tunnels stay.
+                for (const Curve& piece : openParts(editor, id))
+                    sculptRoad(map.terrain, piece, road->profile, kVerge, editor.terrainTool->edgeFalloff, RoadTerrainOp::Conform,
+                               0);
+            }
+            std::erase_if(left, [&](uint32_t id) { return !buried(editor, id); });
         }
-        std::erase_if(left, [&](uint32_t id) { return !buried(editor, id); });
-    }
-    applyTerrain(editor, changed);
+    });
+}
+
+void shapeGroundUnder(Editor& editor, uint32_t id) {
+    const Road* road = editor.network.road(id);
+    const RoadGeo* shown = editor.geoCache.road(id);
+    if (!road || !shown) return;
+    const float falloff = editor.terrainTool->edgeFalloff, reach = road->profile.width() + falloff;
+    std::vector<uint32_t> near;
+    for (const auto& [other, geo] : editor.geoCache.roads)
+        if (geo.boundsMax.x + reach > shown->boundsMin.x && geo.boundsMin.x - reach < shown->boundsMax.x &&
+            geo.boundsMax.z + reach > shown->boundsMin.z && geo.boundsMin.z - reach < shown->boundsMax.z)
+            near.push_back(other);
+    const RoadBed bed = layRoadBed(editor.network, *road, near, falloff);
+    for (const TerrainRegion& region : bed.changed) applyTerrain(editor, region);
+    if (bed.buried > 0)
+        editor.toast("The road runs under the ground for " + std::to_string(int(bed.buried)) +
+                         " m: cover it with the Tunnels tool, or dig it free with the Terrain tool",
+                     8);
 }

@@ -82,12 +82,20 @@ int choiceRow(const char* label, int current, int count, const char* (*name)(int
     return chosen;
 }
 
-bool markingRow(Editor* editor, const char* label, Marking& marking) {
+bool markingRow(const char* label, Marking& marking) {
     const int chosen = choiceRow(label, int(marking), kMarkingCount, [](int i) { return markingName(Marking(i)); });
     if (chosen < 0) return false;
-    if (editor) editor->pushUndo();
     marking = Marking(chosen);
     return true;
+}
+
+bool tickBox(Editor& editor, const char* label, bool& value) {
+    return editInPlace(&editor, value, [&](bool& ticked) { return ImGui::Checkbox(label, &ticked); });
+}
+
+void fieldStep(Editor& editor, bool changed) {
+    if (ImGui::IsItemActivated()) editor.stepGoesOn = false;
+    if (changed) continueStep(editor);
 }
 
 bool radioButtons(int& value, std::initializer_list<const char*> labels) {

@@ -1,8 +1,8 @@
 #pragma once
 // The rows of inspectors and tool panels: a caption on the left, a field on the right, all in line.
 //
-// `editor` is the one whose map the value belongs to: a drag then makes its undo step when it starts, a choice when it is made,
-// always before the value changes. For a mere setting it is null. Every row returns whether the value changed.
+// `editor` is the one whose map the value belongs to: a field then makes one undo step from being taken up until it is let go,
+// and none while nothing changes. For a mere setting it is null. Every row returns whether the value changed.
 
 #include <imgui.h>
 
@@ -22,10 +22,11 @@ bool dragRow(Editor* editor, const char* label, float& value, const DragRange& r
 bool placeRow(Editor* editor, const char* label, glm::vec3& place, float speed, const char* format = "%.3f");
 bool sliderRow(Editor* editor, const char* label, float& value, float min, float max, const char* format,
                bool logarithmic = false);
-bool markingRow(Editor* editor, const char* label, Marking& marking);
+bool tickBox(Editor& editor, const char* label, bool& value);  // of the map; settings use ImGui's own
 
 // A list to choose from. Choosing the present value counts too; -1 when nothing was chosen.
 int choiceRow(const char* label, int current, int count, const char* (*name)(int));
+bool markingRow(const char* label, Marking& marking);
 
 // Radio buttons side by side, as many as fit. Any click counts.
 bool radioButtons(int& value, std::initializer_list<const char*> labels);
@@ -48,12 +49,15 @@ void rowCaption(const char* label);
 void note(const char* format, ...) IM_FMTARGS(1);     // what a reader may skip
 void warning(const char* format, ...) IM_FMTARGS(1);  // what he should not
 
+// Right after a widget of the map's, in every frame and before its change is carried out: makes the undo step.
+void fieldStep(Editor& editor, bool changed);
+
 // Edits a copy, so that the undo step is made before the value changes: some widgets do both in one frame.
 template <class Value, class Widget>
 bool editInPlace(Editor* editor, Value& value, const Widget& widget) {
     Value edited = value;
     const bool changed = widget(edited);
-    if (editor && ImGui::IsItemActivated()) editor->pushUndo();
+    if (editor) fieldStep(*editor, changed);
     if (changed) value = edited;
     return changed;
 }

@@ -9,6 +9,7 @@
 #include <glm/geometric.hpp>
 
 #include "editor/editor.h"
+#include "editor/panels/fields.h"
 #include "editor/panels/georeference.h"
 #include "editor/panels/screen.h"
 #include "editor/panels/validation.h"
@@ -16,6 +17,7 @@
 #include "editor/tools/road_tool.h"
 #include "editor/underlays.h"
 #include "geometry/geo_frame.h"
+#include "model/number_text.h"
 #include "ui/theme.h"
 #include "ui/widgets.h"
 
@@ -43,13 +45,13 @@ std::string mapPlace(const glm::vec3& p) { return "map x " + fixedNumber(p.x, 2)
 
 void nextWidth(float px) { ImGui::SetNextItemWidth(px * ui::dpi()); }
 
-// The fields edit a copy. Undo is pushed while the map still holds the old value, once for a whole drag or text.
+// The fields edit a copy.
 class OriginFields {
 public:
     explicit OriginFields(Editor& editor) : editor_(editor), origin_(editor.network.geoOrigin) {}
 
     void draw() {
-        if (ImGui::Checkbox("This map is georeferenced", &origin_.set)) store(true);
+        if (ImGui::Checkbox("This map is georeferenced", &origin_.set)) store();
         if (!origin_.set)
             ImGui::TextWrapped(
                 "Give the map a place on Earth: its origin's latitude and longitude, a projected coordinate system, its north "
@@ -64,16 +66,14 @@ public:
     }
 
 private:
-    void store(bool push) {
-        if (push) editor_.pushUndo();
-        editor_.network.geoOrigin = origin_;
-        editor_.dirty = true;
+    void store() {
+        edit(editor_, [&](Network& map) { map.geoOrigin = origin_; });
     }
 
     // After a field that is typed into or dragged.
     void field(bool changed) {
-        if (ImGui::IsItemActivated()) editor_.pushUndo();
-        if (changed) store(false);
+        fieldStep(editor_, changed);
+        if (changed) editor_.network.geoOrigin = origin_;
     }
 
     template <class Value>
@@ -83,7 +83,7 @@ private:
         for (int i = 0; i < 3; ++i)
             if (ImGui::Selectable(name(Value(i)), int(value) == i) && int(value) != i) {
                 value = Value(i);
-                store(true);
+                store();
             }
         ImGui::EndCombo();
     }
@@ -111,7 +111,7 @@ private:
             field(changed);
             if (origin_.utmZone > 0) {
                 ImGui::SameLine();
-                if (ImGui::Checkbox("South", &origin_.utmSouth)) store(true);
+                if (ImGui::Checkbox("South", &origin_.utmSouth)) store();
             }
         }
         const GeoFrame frame(origin_);
@@ -203,11 +203,8 @@ void moveOriginTo(Editor& editor, const glm::vec3& point, const char* label) {
     if (editor.projects->currentProject)
         return editor.toast("Moving the origin of a map in a project would shift it against its neighbours", 4);
     endDraw(editor);
-    editor.pushUndo();
-    moveOrigin(editor.network, point);
+    edit(editor, [&](Network& map) { moveOrigin(map, point); });
     editor.camera.target -= glm::vec3(point.x, 0, point.z);
-    editor.geoCache.allDirty = editor.geoCache.terrainDirty = true;
-    editor.dirty = true;
     editor.toast(std::string("The simulation origin is now ") + label, 4);
 }
 

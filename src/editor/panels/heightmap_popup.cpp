@@ -19,19 +19,13 @@ namespace fs = std::filesystem;
 namespace {
 
 void importChosen(Editor& editor, bool useSideFile) {
-    editor.pushUndo();
     std::string error;
     const HeightmapImportOptions options{editor.heightmap->heightmapBlack, editor.heightmap->heightmapWhite, useSideFile,
                                          editor.heightmap->heightmapPlaceRoads};
-    if (importHeightmap(editor.network, editor.heightmap->heightmapPath, options, &error)) {
-        editor.dirty = true;
-        editor.geoCache.allDirty = editor.geoCache.terrainDirty = true;
-        if (editor.view2D) editor.levelCeiling = topLevel(editor);
-        editor.toast("Heightmap imported", 5);
-    } else {
-        editor.undo();
-        editor.toast("Heightmap import failed: " + error, 5);
-    }
+    edit(editor, [&](Network& map) { return importHeightmap(map, editor.heightmap->heightmapPath, options, &error); });
+    if (!error.empty()) return editor.toast("Heightmap import failed: " + error, 5);
+    if (editor.view2D) editor.levelCeiling = topLevel(editor);
+    editor.toast("Heightmap imported", 5);
 }
 
 }  // namespace

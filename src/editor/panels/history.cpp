@@ -15,7 +15,6 @@
 #include "editor/panels/history.h"
 #include "editor/panels/screen.h"
 #include "editor/tools/road_tool.h"
-#include "editor/touch.h"
 #include "editor/undo.h"
 #include "services/app_context.h"
 #include "services/files.h"
@@ -84,12 +83,8 @@ void goBackTo(Editor& editor, const Snapshot& snapshot) {
     Network map;
     if (!readSnapshot(editor, snapshot, map)) return;
     endDraw(editor);
-    editor.pushUndo();
     map.library = editor.network.library;  // presets saved since then belong to the user, not to the map's state
-    editor.network = std::move(map);
-    editor.dirty = true;
-    touchDifferences(editor, editor.undoStack.back().map);
-    editor.validateSelection();
+    edit(editor, [&](Network& open) { open = std::move(map); });
     editor.toast("Back to snapshot \"" + snapshot.name + "\" (undo to return)", 4);
 }
 

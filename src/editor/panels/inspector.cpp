@@ -31,11 +31,7 @@ void inspectDecal(Editor& editor, Decal& decal) {
     ImGui::Text("Decal #%u", decal.id);
     bool changed = false;
     const int kind = choiceRow("Kind", int(decal.kind), kDecalKindCount, [](int i) { return decalInfo(DecalKind(i)).name; });
-    if (kind >= 0) {
-        editor.pushUndo();
-        decal.kind = DecalKind(kind);
-        changed = true;
-    }
+    if (kind >= 0) edit(editor, [&](Network&) { decal.kind = DecalKind(kind); });
     changed |= dragRow(&editor, "Size", decal.length, {0.02f, 0.2f, 40}, "%.2f m");
     changed |= dragRow(&editor, "Rotation", decal.rot, {0.5f, -kFullTurns, kFullTurns}, "%.1f deg");
     if (decal.road) {
@@ -52,9 +48,10 @@ void inspectDecal(Editor& editor, Decal& decal) {
 void inspectProp(Editor& editor, Prop& prop) {
     needGlyphs(prop.model);
     ImGui::TextWrapped("Prop #%u  (%s)", prop.id, prop.model.c_str());
-    placeRow(&editor, "Position", prop.pos, 0.05f);
-    dragRow(&editor, "Yaw", prop.yaw, {0.5f, -kFullTurns, kFullTurns}, "%.1f deg");
-    dragRow(&editor, "Scale", prop.scale, {0.01f, 0.05f, 20}, "%.2f");
+    bool changed = placeRow(&editor, "Position", prop.pos, 0.05f);
+    changed |= dragRow(&editor, "Yaw", prop.yaw, {0.5f, -kFullTurns, kFullTurns}, "%.1f deg");
+    changed |= dragRow(&editor, "Scale", prop.scale, {0.01f, 0.05f, 20}, "%.2f");
+    if (changed) editor.geoCache.decalsDirty = true;  // counts as a new revision, which previews and comparisons follow
     if (ImGui::Button("Delete")) deleteSelection(editor);
 }
 

@@ -11,6 +11,7 @@
 #include "editor/panels/inspectors.h"
 #include "editor/panels/road_point_row.h"
 #include "editor/selection.h"
+#include "topology/junction_edits.h"
 #include "ui/theme.h"
 #include "ui/widgets.h"
 
@@ -41,10 +42,7 @@ void controls(Editor& editor, Node& node) {
         if (i % 2) ImGui::SameLine(left + 146 * ui::dpi());
         const bool clicked = ImGui::RadioButton(junctionControlName(control), node.control == control);
         ui::tip(kControlTips[i]);
-        if (!clicked || node.control == control) continue;
-        editor.pushUndo();
-        node.control = control;
-        touchJunction(editor, node.id);
+        if (clicked) edit(editor, [&](Network&) { node.control = control; });
     }
 }
 
@@ -78,7 +76,6 @@ void shape(Editor& editor, Node& node) {
                        ? roundabout(editor, node)
                        : sliderRow(&editor, "Corner radius", node.cornerRadius, 0, 40, "%.1f m");
     changed |= roadPointRow(editor, "Position", node.pos, editor.network.roadsAt(node.id));
-    if (ImGui::IsItemDeactivatedAfterEdit()) keepPlaces(editor);
     if (changed) touchJunction(editor, node.id);
 }
 
@@ -86,14 +83,13 @@ void approaches(Editor& editor, const Node& node) {
     ui::separatorText("All approaches");
     const bool givesWay = node.control == JunctionControl::Yield || node.control == JunctionControl::Roundabout;
     const char* const labels[] = {"Crosswalks", givesWay ? "Give-way lines" : "Stop lines", "Turn arrows"};
-    for (int kind = 0; kind < 3; ++kind) {
-        ImGui::PushID(kind);
-        rowCaption(labels[kind]);
+    for (int paint = 0; paint < 3; ++paint) {
+        ImGui::PushID(paint);
+        rowCaption(labels[paint]);
         for (const bool on : {true, false}) {
             if (!on) ImGui::SameLine();
-            if (!smallButton(on ? "On" : "Off")) continue;
-            editor.pushUndo();
-            setApproachFlags(editor, node.id, kind, on);
+            if (smallButton(on ? "On" : "Off"))
+                edit(editor, [&](Network& map) { paintApproaches(map, node.id, ApproachPaint(paint), on); });
         }
         ImGui::PopID();
     }
@@ -116,17 +112,9 @@ void actions(Editor& editor, uint32_t id) {
     if (ImGui::Button("Select approach points")) selectApproaches(editor, id);
     ui::tip("Select this intersection and its neighbouring points, e.g. to raise the whole junction.");
     ui::sameLineIfFits("Snap to terrain");
-    if (ImGui::Button("Snap to terrain")) {
-        editor.pushUndo();
-        Node& node = *editor.network.node(id);
-        node.pos.y = editor.network.terrain.heightAt(node.pos.x, node.pos.z);
-        touchJunction(editor, id);
-    }
+    if (ImGui::Button("Snap to terrain")) snapToTerrain(editor, id);
     ui::sameLineIfFits("Detach roads");
-    if (ImGui::Button("Detach roads")) {
-        editor.pushUndo();
-        detachNode(editor, id);
-    }
+    if (ImGui::Button("Detach roads")) edit(editor, [&](Network& map) { detachRoads(map, id); });
     ui::sameLineIfFits("Delete");
     if (ImGui::Button("Delete")) deleteSelection(editor);
 }

@@ -138,7 +138,6 @@ void uiSplitInspector(Editor& editor, Node& node) {
     if (roadPointRow(editor, "Position", node.pos, roads)) {
         editor.touchNode(id);
         for (const uint32_t road : roads) editor.touchRoad(road);
-        editor.dirty = true;
     }
     if (!fork) return;
     branchSection(editor, id, node.trunk, branches.data());
@@ -153,10 +152,8 @@ void uiRoadLine(Editor& editor, uint32_t id) {
     ImGui::SetNextItemWidth(-FLT_MIN);
     if (ImGui::BeginCombo("##pin", ("Pinned: " + boundaryName(profile, profile.pin)).c_str())) {
         for (int i = -1; i <= laneCount(profile); ++i) {
-            if (!ImGui::Selectable(boundaryName(profile, i).c_str(), i == profile.pin) || i == profile.pin) continue;
-            editor.pushUndo();
-            profile.pin = i;
-            editor.dirty = true;
+            if (ImGui::Selectable(boundaryName(profile, i).c_str(), i == profile.pin))
+                edit(editor, [&](Network&) { profile.pin = i; });
         }
         ImGui::EndCombo();
     }
@@ -166,24 +163,20 @@ void uiRoadLine(Editor& editor, uint32_t id) {
 
     constexpr const char* kBack = "On the line";
     const ImGuiStyle& style = ImGui::GetStyle();
-    const auto shiftTo = [&](float place) {
-        profile.offset += place - profile.pinAt();
-        editor.touchRoad(id);
-        editor.dirty = true;
-    };
+    const auto shiftTo = [&](float place) { profile.offset += place - profile.pinAt(); };
     float place = profile.pinAt();
     ImGui::SetNextItemWidth(-(ImGui::CalcTextSize(kBack).x + 2 * style.FramePadding.x + style.ItemSpacing.x));
     const bool moved = editInPlace(&editor, place, [](float& v) {
         return ImGui::DragFloat("##shift", &v, 0.02f, -60, 60, "shifted %+.2f m (+ right)", ImGuiSliderFlags_AlwaysClamp);
     });
-    if (moved) shiftTo(place);
+    if (moved) {
+        shiftTo(place);
+        editor.touchRoad(id);
+    }
     ui::tip("Moves the whole cross-section sideways off the road's line (its points and curve stay).");
     ImGui::SameLine();
     ImGui::BeginDisabled(std::abs(place) < 0.001f);
-    if (ImGui::Button(kBack)) {
-        editor.pushUndo();
-        shiftTo(0);
-    }
+    if (ImGui::Button(kBack)) edit(editor, [&](Network&) { shiftTo(0); });
     ImGui::EndDisabled();
     ui::tip("The pinned boundary exactly on the road's line.");
 }

@@ -64,10 +64,8 @@ void commit(Editor& editor, const JunctionView& view) {
 
 }  // namespace
 
-Node& editJunction(Editor& editor, JunctionView& view) {
-    editor.pushUndo();
-    view.changed = true;
-    return *editor.network.node(view.node);
+void editJunction(Editor& editor, JunctionView& view, const std::function<void(Node&)>& change) {
+    view.changed |= edit(editor, [&](Network& map) { change(*map.node(view.node)); });
 }
 
 const char* turnName(uint8_t turn) {

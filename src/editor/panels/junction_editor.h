@@ -2,6 +2,7 @@
 // The junction editor's window: a plan of one node on the left, its rules on the right. What is known of the node is made anew in
 // every frame and handed from part to part.
 
+#include <functional>
 #include <vector>
 
 #include "editor/editor.h"
@@ -20,8 +21,7 @@ struct JunctionView {
     bool changed = false;  // an edit was made in this frame
 };
 
-// One undo step and the node to change in it.
-Node& editJunction(Editor& editor, JunctionView& view);
+void editJunction(Editor& editor, JunctionView& view, const std::function<void(Node&)>& change);
 
 const char* turnName(uint8_t turn);
 const char* ruleName(Node::Rule rule);  // "-" for none

@@ -18,10 +18,12 @@ void makeLinksManual(const Editor& editor, Node& node) {
 
 void sourceOfLinks(Editor& editor, JunctionView& view) {
     const bool manual = editor.network.node(view.node)->manualLinks;
-    if (ImGui::RadioButton("Automatic", !manual) && manual) editJunction(editor, view).manualLinks = false;
+    if (ImGui::RadioButton("Automatic", !manual) && manual)
+        editJunction(editor, view, [](Node& node) { node.manualLinks = false; });
     ui::tip("From the geometry, each lane's position and turn permissions, and the movement table.");
     ImGui::SameLine();
-    if (ImGui::RadioButton("Manual", manual) && !manual) makeLinksManual(editor, editJunction(editor, view));
+    if (ImGui::RadioButton("Manual", manual) && !manual)
+        editJunction(editor, view, [&](Node& node) { makeLinksManual(editor, node); });
     ui::tip(
         "Exactly the connections listed (starting from the automatic ones). Pick an arriving lane, then a leaving lane, in the "
         "plan.");
@@ -33,9 +35,9 @@ void manualTools(Editor& editor, JunctionView& view) {
         return;
     }
     if (ImGui::Button("Generate automatically again"))
-        editJunction(editor, view).links = autoLinks(editor.network, editor.geoCache, view.node);
+        editJunction(editor, view, [&](Node& node) { node.links = autoLinks(editor.network, editor.geoCache, view.node); });
     ImGui::SameLine();
-    if (ImGui::Button("Clear")) editJunction(editor, view).links.clear();
+    if (ImGui::Button("Clear")) editJunction(editor, view, [](Node& node) { node.links.clear(); });
 }
 
 void selectedLink(Editor& editor, JunctionView& view) {
@@ -68,19 +70,17 @@ void linkList(Editor& editor, JunctionView& view) {
 }  // namespace
 
 void toggleLaneLink(Editor& editor, JunctionView& view, const Node::LaneLink& link) {
-    Node& node = editJunction(editor, view);
-    makeLinksManual(editor, node);
-    const auto found = std::find(node.links.begin(), node.links.end(), link);
-    if (found != node.links.end())
-        node.links.erase(found);
-    else
-        node.links.push_back(link);
+    editJunction(editor, view, [&](Node& node) {
+        makeLinksManual(editor, node);
+        if (!std::erase(node.links, link)) node.links.push_back(link);
+    });
 }
 
 void removeLaneLink(Editor& editor, JunctionView& view, const Node::LaneLink& link) {
-    Node& node = editJunction(editor, view);
-    makeLinksManual(editor, node);
-    std::erase(node.links, link);
+    editJunction(editor, view, [&](Node& node) {
+        makeLinksManual(editor, node);
+        std::erase(node.links, link);
+    });
     editor.work->junctionEditor->junctionEditorSelected = -1;
 }
 

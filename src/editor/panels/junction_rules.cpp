@@ -28,9 +28,10 @@ void ruleCombo(Editor& editor, JunctionView& view, size_t i) {
     for (const Node::Rule rule : {Node::Rule::None, Node::Rule::Priority, Node::Rule::GiveWay, Node::Rule::Stop}) {
         const char* name = rule == Node::Rule::None ? "Automatic" : ruleName(rule);
         if (!ImGui::Selectable(name, rule == byHand)) continue;
-        Node& node = editJunction(editor, view);
-        std::erase_if(node.rules, [&](const auto& entry) { return entry.first == road; });
-        if (rule != Node::Rule::None) node.rules.push_back({road, rule});
+        editJunction(editor, view, [&](Node& node) {
+            std::erase_if(node.rules, [&](const auto& entry) { return entry.first == road; });
+            if (rule != Node::Rule::None) node.rules.push_back({road, rule});
+        });
     }
     ImGui::EndCombo();
 }
@@ -69,7 +70,8 @@ void junctionControlSection(Editor& editor, JunctionView& view) {
     if (!ImGui::BeginCombo("##control", junctionControlName(now))) return;
     for (int i = 0; i < kJunctionControlCount; ++i) {
         const JunctionControl control = JunctionControl(i);
-        if (ImGui::Selectable(junctionControlName(control), control == now)) editJunction(editor, view).control = control;
+        if (ImGui::Selectable(junctionControlName(control), control == now))
+            editJunction(editor, view, [&](Node& node) { node.control = control; });
     }
     ImGui::EndCombo();
 }

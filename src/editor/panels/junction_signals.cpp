@@ -70,9 +70,10 @@ void simplePlan(Editor& editor, JunctionView& view) {
     ui::separatorText("Simple signal plan");
     if (editor.network.node(view.node)->phases.empty()) note("Default: one 25 s phase per approach, in turn.");
     if (ImGui::Button("One phase per approach"))
-        editJunction(editor, view).phases = phasePerApproach(editor.network, editor.geoCache, view.node);
+        editJunction(editor, view,
+                     [&](Node& node) { node.phases = phasePerApproach(editor.network, editor.geoCache, view.node); });
     ImGui::SameLine();
-    if (ImGui::Button("Add phase")) editJunction(editor, view).phases.push_back({{}, 20});
+    if (ImGui::Button("Add phase")) editJunction(editor, view, [](Node& node) { node.phases.push_back({{}, 20}); });
 
     int remove = -1;
     for (size_t k = 0; k < editor.network.node(view.node)->phases.size(); ++k) {
@@ -80,10 +81,7 @@ void simplePlan(Editor& editor, JunctionView& view) {
         if (phaseRow(editor, view, k)) remove = int(k);
         ImGui::PopID();
     }
-    if (remove >= 0) {
-        std::vector<SignalPhase>& phases = editJunction(editor, view).phases;
-        phases.erase(phases.begin() + remove);
-    }
+    if (remove >= 0) editJunction(editor, view, [&](Node& node) { node.phases.erase(node.phases.begin() + remove); });
     float cycle = 0;
     for (const SignalPhase& phase : editor.network.node(view.node)->phases) cycle += phase.green + phase.yellow + phase.allRed;
     if (cycle > 0) note("Cycle %.0f s", cycle);

@@ -21,13 +21,13 @@ bool movementCell(Editor& editor, uint32_t node, uint32_t from, uint32_t to) {
             ImGui::SetTooltip("From road #%u into road #%u", from, to);
     }
     if (!changed) return false;
-    editor.pushUndo();
-    auto& banned = editor.network.node(node)->banned;
-    if (allowed)
-        std::erase(banned, std::pair(from, to));
-    else
-        banned.push_back({from, to});
-    return true;
+    return edit(editor, [&](Network& map) {
+        auto& banned = map.node(node)->banned;
+        if (allowed)
+            std::erase(banned, std::pair(from, to));
+        else
+            banned.push_back({from, to});
+    });
 }
 
 }  // namespace
@@ -73,10 +73,10 @@ bool phaseRoadTick(Editor& editor, uint32_t node, size_t phase, uint32_t road, c
     const auto roadsOf = [&]() -> std::vector<uint32_t>& { return editor.network.node(node)->phases[phase].roads; };
     bool green = std::count(roadsOf().begin(), roadsOf().end(), road) > 0;
     if (!ImGui::Checkbox(label, &green)) return false;
-    editor.pushUndo();
-    if (green)
-        roadsOf().push_back(road);
-    else
-        std::erase(roadsOf(), road);
-    return true;
+    return edit(editor, [&](Network&) {
+        if (green)
+            roadsOf().push_back(road);
+        else
+            std::erase(roadsOf(), road);
+    });
 }

@@ -32,10 +32,10 @@ struct LaneSet {
     Profile& profile(const Sel& lane) { return editor.network.road(lane.id)->profile; }
     const Lane& shown() { return profile(lanes.back()).lanes[lanes.back().index]; }
 
-    // Calls `edit(profile, lane index)` for each lane.
+    // Calls `change(profile, lane index)` for each lane.
     template <class Edit>
-    void apply(const Edit& edit) {
-        for (const Sel& lane : lanes) edit(profile(lane), lane.index);
+    void apply(const Edit& change) {
+        for (const Sel& lane : lanes) change(profile(lane), lane.index);
         changed = true;
     }
 
@@ -48,12 +48,17 @@ struct LaneSet {
         return std::string(label) + (mixed ? " (mixed)" : "") + "###" + label;
     }
 
+    // The same as one undo step, for what is chosen and not dragged.
+    template <class Edit>
+    void choose(const Edit& change) {
+        edit(editor, [&](Network&) { apply(change); });
+    }
+
     void finish() {
         if (!changed) return;
         std::set<uint32_t> roads;
         for (const Sel& lane : lanes) roads.insert(lane.id);
         for (const uint32_t road : roads) editor.touchRoad(road);
-        editor.dirty = true;
     }
 };
 
@@ -63,8 +68,7 @@ void typeRow(LaneSet& set) {
     const auto type = [](const Profile& profile, int lane) { return profile.lanes[lane].type; };
     const int chosen = choiceRow(set.caption("Type", type).c_str(), int(set.shown().type), kLaneTypeCount, typeName);
     if (chosen < 0) return;
-    set.editor.pushUndo();
-    set.apply([&](Profile& profile, int lane) {
+    set.choose([&](Profile& profile, int lane) {
         profile.lanes[lane].type = LaneType(chosen);
         profile.lanes[lane].height = laneInfo(LaneType(chosen)).height;
     });
@@ -104,9 +108,9 @@ void markingOfSide(LaneSet& set, const char* label, int side) {
     const auto valueOf = [&](const Profile& profile, int lane) { return profile.marks[lane + side]; };
     const Sel& last = set.lanes.back();
     Marking marking = valueOf(set.profile(last), last.index);
-    const bool edited = markingRow(&set.editor, set.caption(label, valueOf).c_str(), marking);
+    const bool edited = markingRow(set.caption(label, valueOf).c_str(), marking);
     ui::tip("The line the whole way along; Paint lane lines changes it over a stretch.");
-    if (edited) set.apply([&](Profile& profile, int lane) { profile.marks[lane + side] = marking; });
+    if (edited) set.choose([&](Profile& profile, int lane) { profile.marks[lane + side] = marking; });
 }
 
 void controlBoxes(LaneSet& set) {
@@ -122,16 +126,14 @@ void controlBoxes(LaneSet& set) {
     for (const auto& box : kBoxes) {
         if (!box.newLine) ui::sameLineIfFits(box.label, true);
         bool value = set.shown().*box.value;
-        if (!ImGui::Checkbox(box.label, &value)) continue;
-        set.editor.pushUndo();
-        set.apply([&](Profile& profile, int lane) { profile.lanes[lane].*box.value = value; });
+        if (ImGui::Checkbox(box.label, &value))
+            set.choose([&](Profile& profile, int lane) { profile.lanes[lane].*box.value = value; });
     }
 }
 
 void turnBoxes(LaneSet& set) {
     const auto setTurns = [&](uint8_t turns) {
-        set.editor.pushUndo();
-        set.apply([&](Profile& profile, int lane) { profile.lanes[lane].turns = turns; });
+        set.choose([&](Profile& profile, int lane) { profile.lanes[lane].turns = turns; });
     };
     bool automatic = set.shown().turns == kTurnAuto;
     if (ImGui::Checkbox("Automatic turns", &automatic)) setTurns(automatic ? kTurnAuto : kTurnStraight);
@@ -201,11 +203,8 @@ void listPaint(LaneSet& set, int boundary, const char* side) {
         ImGui::PushID(boundary * 1000 + int(i));
         ui::bullet("%s %.0f - %.0f m", markingName(spans[i].marking), spans[i].from, spans[i].to);
         ImGui::SameLine();
-        if (ImGui::SmallButton("remove")) {
-            set.editor.pushUndo();
-            profile.paintMark(boundary, spans[i].from, spans[i].to, own);
-            set.changed = true;
-        }
+        if (ImGui::SmallButton("remove"))
+            edit(set.editor, [&](Network&) { profile.paintMark(boundary, spans[i].from, spans[i].to, own); });
         ImGui::PopID();
     }
 }
@@ -235,10 +234,8 @@ void alongTheRoad(LaneSet& set) {
     listPaint(set, lane.index + 1, "Right");
     modeButtons(set.editor);
     const bool hasKeys = std::any_of(profile.shape.begin(), profile.shape.end(), [](const auto& keys) { return !keys.empty(); });
-    if (!hasKeys || !ImGui::Button("Remove every lane change on this road")) return;
-    set.editor.pushUndo();
-    profile.clearShape();
-    set.changed = true;
+    if (hasKeys && ImGui::Button("Remove every lane change on this road"))
+        edit(set.editor, [&](Network&) { profile.clearShape(); });
 }
 
 // Adds a lane beside this one, or removes it. The road's pinned boundary stays in place.
@@ -246,10 +243,8 @@ void laneActions(LaneSet& set) {
     const int lane = set.lanes.back().index;
     const Profile& profile = set.profile(set.lanes.back());
     int& selected = set.editor.sel.index;
-    const auto change = [&](const auto& edit) {
-        set.editor.pushUndo();
-        set.editor.network.editLanes(set.lanes.back().id, edit);
-        set.changed = true;
+    const auto change = [&](const auto& lanes) {
+        edit(set.editor, [&](Network& map) { map.editLanes(set.lanes.back().id, lanes); });
     };
     const auto add = [&](int index) {
         Lane added = profile.lanes[lane];

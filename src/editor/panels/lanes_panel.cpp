@@ -166,7 +166,7 @@ void paintSettings(Editor& editor) {
     ImGui::Checkbox("Paint the road's own line back", &editor.lanesTool->paintRoadOwn);
     ui::tip("Removes what was painted over the stretch you drag: the line goes back to the one set for the whole road.");
     ImGui::BeginDisabled(editor.lanesTool->paintRoadOwn);
-    markingRow(nullptr, "Line", editor.lanesTool->paintMarking);
+    markingRow("Line", editor.lanesTool->paintMarking);
     ImGui::EndDisabled();
     snapSlider(editor, "##psnap", "ends snap every %.0f m");
     note("Each line's changes are listed in the lane's Inspector.");

@@ -41,10 +41,7 @@ void resizeAroundCentre(Terrain& terrain, const glm::vec2& size) {
 }
 
 void resizeMap(Editor& editor, const glm::vec2& size) {
-    editor.pushUndo();
-    resizeAroundCentre(editor.network.terrain, size);
-    editor.geoCache.allDirty = editor.geoCache.terrainDirty = true;
-    editor.dirty = true;
+    edit(editor, [&](Network& map) { resizeAroundCentre(map.terrain, size); });
     buildContext(editor);
 }
 

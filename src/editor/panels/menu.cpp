@@ -11,6 +11,7 @@
 #include "editor/country.h"
 #include "editor/delete.h"
 #include "editor/dialogs.h"
+#include "editor/framing.h"
 #include "editor/neighbours.h"
 #include "editor/panels/accessibility.h"
 #include "editor/panels/command_palette.h"
@@ -221,9 +222,8 @@ void matchEdgesMenu(Editor& editor) {
     ImGui::SetNextItemWidth(150 * ui::dpi());
     ImGui::SliderFloat("Blend distance", &editor.projects->blendDistance, 4, 200, "%.0f m");
     if (item("Blend terrain into the neighbours")) {
-        editor.pushUndo();
-        applyTerrain(editor,
-                     matchEdges(editor.network.terrain, editor.work->neighbours->neighbours, editor.projects->blendDistance));
+        edit(editor,
+             [&](Network& map) { matchEdges(map.terrain, editor.work->neighbours->neighbours, editor.projects->blendDistance); });
         editor.toast("Terrain edges blended into the neighbouring maps", 3);
     }
     ImGui::EndMenu();

@@ -11,6 +11,7 @@
 #include "editor/panels/inspectors.h"
 #include "editor/panels/road_point_row.h"
 #include "model/plane.h"
+#include "topology/junction_edits.h"
 #include "ui/fonts.h"
 #include "ui/theme.h"
 #include "ui/widgets.h"
@@ -49,12 +50,12 @@ void bindingState(const Editor& editor, const Node& node, int ghost) {
 }
 
 void matchProfile(Editor& editor, uint32_t node, const BindingPoint& end) {
-    editor.pushUndo();
-    for (const uint32_t id : editor.network.roadsAt(node)) {
-        Road& road = *editor.network.road(id);
-        road.profile = continuationProfile(end, road.a == node);
-        editor.touchRoad(id);
-    }
+    edit(editor, [&](Network& map) {
+        for (const uint32_t id : map.roadsAt(node)) {
+            Road& road = *map.road(id);
+            road.profile = continuationProfile(end, road.a == node);
+        }
+    });
 }
 
 void edgeBinding(Editor& editor, uint32_t id) {
@@ -64,35 +65,28 @@ void edgeBinding(Editor& editor, uint32_t id) {
     bindingState(editor, *node, ghost);
     if (ghost >= 0) {
         const BindingPoint end = editor.work->neighbours->ghosts[ghost].point;
-        if (ImGui::Button("Snap to nearest neighbour end")) {
-            editor.pushUndo();
-            bindNode(editor, id, ghost);
+        if (ImGui::Button("Snap to nearest neighbour end") && edit(editor, [&](Network&) { bindNode(editor, id, ghost); }))
             keepPlaces(editor);
-        }
         ui::sameLineIfFits("Match its profile");
         if (ImGui::Button("Match its profile")) matchProfile(editor, id, end);
     }
-    if (Node* bound = editor.network.node(id); bound && !bound->bindWorld.empty() && ImGui::Button("Unbind")) {
-        editor.pushUndo();
-        bound->bindWorld.clear();
-        bound->bindNode = 0;
-    }
+    if (Node* bound = editor.network.node(id); bound && !bound->bindWorld.empty() && ImGui::Button("Unbind"))
+        edit(editor, [&](Network&) {
+            bound->bindWorld.clear();
+            bound->bindNode = 0;
+        });
 }
 
 // Returns whether the point is still there.
 bool joinButtons(Editor& editor, uint32_t node) {
     if (ImGui::Button("Dissolve")) {
-        editor.pushUndo();
-        if (!dissolveNode(editor, node)) editor.dropUndo();
+        edit(editor, [&](Network& map) { return map.dissolveNode(node) != 0; });
         editor.clearSelection();
         return false;
     }
     ui::tip("Join the two roads into one; this point becomes a curve point.");
     ui::sameLineIfFits("Detach roads");
-    if (ImGui::Button("Detach roads")) {
-        editor.pushUndo();
-        detachNode(editor, node);
-    }
+    if (ImGui::Button("Detach roads")) edit(editor, [&](Network& map) { detachRoads(map, node); });
     return editor.network.node(node);
 }
 
@@ -105,12 +99,7 @@ void inspectRoadPoint(Editor& editor, uint32_t id) {
     ImGui::Text("Road point #%u", id);
     note("%s", kStates[degree]);
     if (roadPointRow(editor, "Position", node.pos, editor.network.roadsAt(id))) editor.touchNode(id);
-    if (ImGui::IsItemDeactivatedAfterEdit()) keepPlaces(editor);
-    if (ImGui::Button("Snap to terrain")) {
-        editor.pushUndo();
-        node.pos.y = editor.network.terrain.heightAt(node.pos.x, node.pos.z);
-        editor.touchNode(id);
-    }
+    if (ImGui::Button("Snap to terrain")) snapToTerrain(editor, id);
     if (degree == 2 && !joinButtons(editor, id)) return;
     ui::sameLineIfFits("Delete");
     if (ImGui::Button("Delete")) return deleteSelection(editor);

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "document/map_diff.h"
 #include "editor/editor.h"
 #include "editor/panels/fields.h"
 #include "editor/panels/lane_colours.h"
@@ -21,10 +22,12 @@ const char* laneTypeName(int type) { return laneInfo(LaneType(type)).name; }
 
 class ProfileEditor {
 public:
-    // `editor` is null for a profile that is no part of the map: then directions can be changed here, and there is no undo.
+    // The profile is a copy of a road's, which the caller gives back to the map. `editor` is null for one that is no part of the
+    // map: then directions can be changed here, and there is no undo.
     ProfileEditor(Editor* editor, Profile& profile, int& selected) : editor_(editor), profile_(profile), selected_(selected) {}
 
     bool draw() {
+        const Profile before = profile_;
         changed_ |= profileStrip(editor_, profile_, selected_);
         note("Total width %.2f m, %d lanes", profile_.width(), laneCount(profile_));
         ui::tip("Dashed: the road's line (its points and curve). Dot: the boundary pinned to it.");
@@ -35,19 +38,16 @@ public:
             laneButtons();
         }
         lineButtons();
-        return changed_;
+        if (!chosen_ || sameProfile(before, profile_)) return changed_;
+        if (editor_) editor_->pushUndo();  // the map still has the old profile
+        return true;
     }
 
 private:
-    void beforeEdit() {
-        if (editor_) editor_->pushUndo();
-        changed_ = true;
-    }
-
     bool button(const char* label, bool startsRow = false) {
         if (!startsRow) ui::sameLineIfFits(label);
         if (!smallButton(label)) return false;
-        beforeEdit();
+        chosen_ = true;
         return true;
     }
 
@@ -104,7 +104,7 @@ private:
     }
 
     void setType(Lane& lane, LaneType type) {
-        beforeEdit();
+        chosen_ = true;
         lane.type = type;
         lane.height = laneInfo(type).height;
         if (!laneInfo(type).traffic && type != LaneType::Parking) lane.dir = 0;
@@ -122,7 +122,7 @@ private:
         if (!ImGui::BeginCombo("##d", kDirections[direction])) return;
         for (int i = 0; i < 3; ++i)
             if (ImGui::Selectable(kDirections[i], i == direction)) {
-                beforeEdit();
+                chosen_ = true;
                 lane.dir = i - 1;
             }
         ImGui::EndCombo();
@@ -146,8 +146,8 @@ private:
             ImGui::PopTextWrapPos();
             ImGui::EndTooltip();
         }
-        changed_ |= markingRow(editor_, "Left line", profile_.marks[selected_]);
-        changed_ |= markingRow(editor_, "Right line", profile_.marks[selected_ + 1]);
+        chosen_ |= markingRow("Left line", profile_.marks[selected_]);
+        chosen_ |= markingRow("Right line", profile_.marks[selected_ + 1]);
     }
 
     void laneButtons() {
@@ -202,7 +202,8 @@ private:
     Editor* editor_;
     Profile& profile_;
     int& selected_;
-    bool changed_ = false;
+    bool changed_ = false;  // by a field, which has made its undo step
+    bool chosen_ = false;   // a button or a list was used
 };
 
 }  // namespace

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cstdio>
 
+#include "editor/panels/fields.h"
 #include "editor/panels/lane_colours.h"
 #include "ui/theme.h"
 
@@ -201,13 +202,13 @@ bool profileStrip(Editor* editor, Profile& profile, int& selected) {
         ImGui::InvisibleButton("##boundary", ImVec2(kHandleWidth * px, kHandleHeight * px));
         ImGui::PopID();
         const bool active = ImGui::IsItemActive();
-        if (ImGui::IsItemActivated() && editor) editor->pushUndo();
+        const float moved = active ? ImGui::GetIO().MouseDelta.x : 0;
+        if (editor) fieldStep(*editor, moved != 0);
         if (!active && !ImGui::IsItemHovered()) continue;
         atHandle = true;
         ImGui::SetMouseCursor(ImGuiMouseCursor_ResizeEW);
         strip.drawHandle(i);
-        const float moved = ImGui::GetIO().MouseDelta.x;
-        if (active && moved != 0) changed |= moveBoundary(profile, i, moved / strip.scale());
+        if (moved != 0) changed |= moveBoundary(profile, i, moved / strip.scale());
     }
     ImGui::SetCursorScreenPos(strip.from());
     ImGui::Dummy(strip.size());

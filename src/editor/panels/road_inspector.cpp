@@ -40,7 +40,6 @@ void touchWithNeighbours(Editor& editor, const Road& road) {
     editor.touchRoad(road.id);
     for (const uint32_t node : ends)
         for (const uint32_t neighbour : editor.network.roadsAt(node)) editor.touchRoad(neighbour);
-    editor.dirty = true;
 }
 
 void curvePoint(Editor& editor, uint32_t id, int index) {
@@ -65,11 +64,7 @@ bool banking(Editor& editor, Road& road) {
         "Level: flat across.\nAutomatic: tilts into curves for the lanes' speed limit.\nFixed slope: one cross slope all along "
         "(e.g. a one-way ramp).\nEither eases level at junctions and dead ends, and carries on smoothly into a road it continues "
         "into.");
-    if (mode >= 0 && mode != int(road.bankMode)) {
-        editor.pushUndo();
-        road.bankMode = Road::Bank(mode);
-        changed = true;
-    }
+    if (mode >= 0) changed = edit(editor, [&](Network&) { road.bankMode = Road::Bank(mode); });
     if (road.bankMode == Road::Bank::Fixed) {
         changed |= sliderRow(&editor, "Cross slope", road.bank, -10, 10, "%+.1f %%");
         ui::tip("Positive raises the road's right side (looking from its start).");
@@ -90,37 +85,30 @@ void shape(Editor& editor, uint32_t id) {
     for (const auto& end : ends) {
         Node* node = editor.network.node(end.node);
         if (!node) continue;
-        if (dragRow(&editor, end.label, node->pos.y, {0.05f, kLowestPlace, kHighestPlace}, "%.2f m")) editor.touchNode(end.node);
-        if (ImGui::IsItemDeactivatedAfterEdit()) keepPlaces(editor);
+        if (!dragRow(&editor, end.label, node->pos.y, {0.05f, kLowestPlace, kHighestPlace}, "%.2f m")) continue;
+        editor.touchNode(end.node);
+        keepPlacesLater(editor);
     }
     if (banking(editor, road)) touchWithNeighbours(editor, road);
 }
 
 void straighten(Editor& editor, uint32_t id) {
-    editor.pushUndo();
-    editor.network.road(id)->ctrl.clear();
-    editor.touchRoad(id);
+    edit(editor, [&](Network& map) { map.road(id)->ctrl.clear(); });
     selectOnly(editor, {SelKind::Road, id});
-    editor.validateSelection();
 }
 
 void splitMiddle(Editor& editor, uint32_t id) {
-    editor.pushUndo();
     const float length = builtLength(editor, id);
-    const uint32_t node = editor.network.splitRoad(id, length > 0 ? length / 2 : 1);
-    if (!node) return editor.dropUndo();
-    for (const uint32_t road : editor.network.roadsAt(node)) editor.touchRoad(road);
-    selectOnly(editor, {SelKind::Node, node});
+    uint32_t node = 0;
+    edit(editor, [&](Network& map) { return (node = map.splitRoad(id, length > 0 ? length / 2 : 1)) != 0; });
+    if (node) selectOnly(editor, {SelKind::Node, node});
 }
 
 // Returns whether the road is still there, and selected.
 bool roadButtons(Editor& editor, uint32_t id) {
     if (ImGui::Button("Straighten")) straighten(editor, id);
     ui::sameLineIfFits("Reverse");
-    if (ImGui::Button("Reverse")) {
-        editor.pushUndo();
-        reverseRoad(editor, id);
-    }
+    if (ImGui::Button("Reverse")) edit(editor, [&](Network& map) { map.reverseRoad(id); });
     ui::sameLineIfFits("Match neighbour");
     if (ImGui::Button("Match neighbour")) matchNeighbour(editor, id);
     ui::tip("This road takes the lanes of the road it continues (turned to run its way).");
@@ -141,22 +129,12 @@ void crossSection(Editor& editor, uint32_t id) {
     Road& road = *editor.network.road(id);
     if (smallButton("Copy to draw profile")) editor.roadTool->drawProfile = road.profile;
     ui::sameLineIfFits("Paste draw profile");
-    if (smallButton("Paste draw profile")) {
-        editor.pushUndo();
-        road.profile = editor.roadTool->drawProfile;
-        editor.touchRoad(id);
-    }
+    if (smallButton("Paste draw profile")) edit(editor, [&](Network&) { road.profile = editor.roadTool->drawProfile; });
     Profile lanes = road.profile;
     lanes.followLanes();
     if (!uiProfileEditor(editor, lanes, "road", true)) return;
     editor.network.setLanes(id, std::move(lanes));
     editor.touchRoad(id);
-}
-
-// For what is switched on and off at a glance: a second click takes it back, so there is no undo step.
-void toggled(Editor& editor, uint32_t road) {
-    editor.dirty = true;
-    editor.touchRoad(road);
 }
 
 void endMarkings(Editor& editor, Road& road) {
@@ -166,14 +144,14 @@ void endMarkings(Editor& editor, Road& road) {
         ImGui::AlignTextToFramePadding();
         note("%s", name);
         ImGui::SameLine(left + 90 * ui::dpi());
-        changed |= ImGui::Checkbox(crosswalkLabel, &crosswalk);
+        changed |= tickBox(editor, crosswalkLabel, crosswalk);
         ImGui::SameLine();
-        changed |= ImGui::Checkbox(lineLabel, &line);
+        changed |= tickBox(editor, lineLabel, line);
     };
     end("Start (A)", "Crosswalk##a", road.crosswalkA, "Stop line##a", road.stopLineA);
     end("End (B)", "Crosswalk##b", road.crosswalkB, "Stop line##b", road.stopLineB);
-    changed |= ImGui::Checkbox("Lane arrows at junctions", &road.arrows);
-    if (changed) toggled(editor, road.id);
+    changed |= tickBox(editor, "Lane arrows at junctions", road.arrows);
+    if (changed) editor.touchRoad(road.id);
 }
 
 // Whether somebody shaped the lane by hand, and not only the end eases.
@@ -216,15 +194,10 @@ void laneRow(Editor& editor, uint32_t id, int i) {
 }
 
 void foldBack(Editor& editor, uint32_t node, uint32_t branch) {
-    editor.pushUndo();
-    const uint32_t road = editor.network.foldSplit(node, branch);
-    if (!road) {
-        editor.dropUndo();
+    uint32_t road = 0;
+    if (!edit(editor, [&](Network& map) { return (road = map.foldSplit(node, branch)) != 0; }))
         return editor.toast("Could not fold this road back", 3);
-    }
-    editor.geoCache.allDirty = true;
     selectOnly(editor, {SelKind::Road, road});
-    editor.validateSelection();
     editor.toast("The road is lanes again", 3);
 }
 
@@ -252,18 +225,11 @@ void structures(Editor& editor, uint32_t id) {
     const int piers = int(std::count_if(map.piers.begin(), map.piers.end(), onRoad));
     const int tunnels = int(std::count_if(map.tunnels.begin(), map.tunnels.end(), onRoad));
     note("%d pier(s), %d tunnel(s)", piers, tunnels);
-    if (ImGui::Button("Fill elevated parts with piers")) {
-        editor.pushUndo();
-        map.fillPiers(id, editor.structureTools->pierSpacing);
-        editor.touchRoad(id);
-    }
+    if (ImGui::Button("Fill elevated parts with piers"))
+        edit(editor, [&](Network&) { map.fillPiers(id, editor.structureTools->pierSpacing); });
     ui::sameLineIfFits("Remove piers");
     ImGui::BeginDisabled(piers == 0);
-    if (ImGui::Button("Remove piers")) {
-        editor.pushUndo();
-        std::erase_if(map.piers, onRoad);
-        editor.touchRoad(id);
-    }
+    if (ImGui::Button("Remove piers")) edit(editor, [&](Network&) { std::erase_if(map.piers, onRoad); });
     ImGui::EndDisabled();
 }
 
@@ -271,15 +237,13 @@ void furniture(Editor& editor, Road& road) {
     const float half = ImGui::GetCursorPosX() + ImGui::GetContentRegionAvail().x / 2;
     bool changed = false;
     const auto rows = [&](const char* left, bool& onLeft, const char* right, bool& onRight) {
-        changed |= ImGui::Checkbox(left, &onLeft);
+        changed |= tickBox(editor, left, onLeft);
         ImGui::SameLine(half);
-        changed |= ImGui::Checkbox(right, &onRight);
+        changed |= tickBox(editor, right, onRight);
     };
     const auto model = [&](const char* label, int& value, int count, const char* (*name)(int)) {
         const int chosen = choiceRow(label, std::clamp(value, 0, count - 1), count, name);
-        if (chosen < 0) return;
-        value = chosen;
-        changed = true;
+        if (chosen >= 0) edit(editor, [&](Network&) { value = chosen; });
     };
     rows("Lights left", road.lightsLeft, "Lights right", road.lightsRight);
     model("Light model", road.lightModel, kLightModelCount, [](int i) { return kLightModels[i]; });
@@ -287,7 +251,7 @@ void furniture(Editor& editor, Road& road) {
     rows("Trees left", road.treesLeft, "Trees right", road.treesRight);
     model("Tree model", road.treeModel, kTreeModelCount, [](int i) { return kTreeModels[i]; });
     changed |= dragRow(&editor, "Tree spacing", road.treeSpacing, {0.2f, 4, 200}, "%.1f m");
-    if (changed) toggled(editor, road.id);
+    if (changed) editor.touchRoad(road.id);
 }
 
 }  // namespace

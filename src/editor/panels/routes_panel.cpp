@@ -7,6 +7,8 @@
 
 #include "editor/drive/drive.h"
 #include "editor/editor.h"
+#include "editor/list_places.h"
+#include "editor/panels/fields.h"
 #include "editor/route_points.h"
 #include "editor/routes.h"
 #include "ui/fonts.h"
@@ -34,10 +36,7 @@ void routeRow(Editor& editor, int i) {
     const bool chosen = i == editor.work->routes->selectedRoute;
     // The name may hold "##", which ImGui would cut: the text is drawn over the row.
     const ImVec2 at = ImGui::GetCursorScreenPos();
-    if (ImGui::Selectable("##route", chosen)) {
-        editor.work->routes->selectedRoute = chosen ? -1 : i;
-        editor.work->routes->selectedWaypoint = -1;
-    }
+    if (ImGui::Selectable("##route", chosen)) selectRoute(editor, chosen ? -1 : i);
     ImGui::GetWindowDrawList()->AddText(at, ImGui::GetColorU32(ImGuiCol_Text), text);
     if (broken) ImGui::PopStyleColor();
     ImGui::PopID();
@@ -48,10 +47,8 @@ void nameField(Editor& editor, MapRoute& route) {
     std::snprintf(name, sizeof name, "%s", route.name.c_str());
     ImGui::SetNextItemWidth(-1);
     const bool changed = ImGui::InputText("##routename", name, sizeof name);
-    if (ImGui::IsItemActivated()) editor.pushUndo();
-    if (!changed) return;
-    editor.network.routes[editor.work->routes->selectedRoute].name = name;
-    editor.dirty = true;
+    fieldStep(editor, changed);
+    if (changed) route.name = name;
 }
 
 void status(const MapRoute& route, const RoutePlan& plan) {
@@ -93,16 +90,14 @@ void waypointRows(Editor& editor) {
         ImGui::PopID();
     }
     if (earlier <= 0 && removed < 0) return;
-    editor.pushUndo();
-    std::vector<ScenarioPoint>& changed = editor.network.routes[editor.work->routes->selectedRoute].points;
-    if (removed >= 0) {
-        changed.erase(changed.begin() + removed);
-        editor.work->routes->selectedWaypoint = -1;
-    } else {
-        std::swap(changed[earlier - 1], changed[earlier]);
-        editor.work->routes->selectedWaypoint = earlier - 1;
-    }
-    editor.dirty = true;
+    edit(editor, [&](Network& map) {
+        std::vector<ScenarioPoint>& changed = map.routes[editor.work->routes->selectedRoute].points;
+        if (removed >= 0)
+            changed.erase(changed.begin() + removed);
+        else
+            std::swap(changed[earlier - 1], changed[earlier]);
+    });
+    editor.work->routes->selectedWaypoint = removed >= 0 ? -1 : earlier - 1;
 }
 
 void autopilotSection(Editor& editor) {
@@ -140,26 +135,15 @@ void uiRoutesPanel(Editor& editor) {
     if (editor.network.routes.empty()) ImGui::TextDisabled("None yet. Click a lane on the map to start one.");
     for (int i = 0; i < int(editor.network.routes.size()); ++i) routeRow(editor, i);
 
-    if (ImGui::Button("New route")) {
-        editor.pushUndo();
-        editor.network.routes.push_back({"Route " + std::to_string(editor.network.routes.size() + 1), {}});
-        editor.work->routes->selectedRoute = int(editor.network.routes.size()) - 1;
-        editor.work->routes->selectedWaypoint = -1;
-        editor.dirty = true;
-    }
+    if (ImGui::Button("New route")) addRoute(editor, {});
     if (ImGui::IsItemHovered()) ImGui::SetTooltip("Then click lanes on the map, in the order they are driven.");
     if (editor.work->routes->selectedRoute < 0) return;
 
     ImGui::SameLine();
     if (ImGui::Button("Delete route")) {
-        editor.pushUndo();
-        editor.network.routes.erase(editor.network.routes.begin() + editor.work->routes->selectedRoute);
-        int& navigated = editor.work->driving->route;
-        if (navigated == editor.work->routes->selectedRoute) navigated = -1;
-        if (navigated > editor.work->routes->selectedRoute) --navigated;
-        editor.work->routes->selectedRoute = editor.work->routes->selectedWaypoint = -1;
-        editor.dirty = true;
-        return;
+        const int route = editor.work->routes->selectedRoute;
+        edit(editor, [&](Network& map) { map.routes.erase(map.routes.begin() + route); });
+        return selectRoute(editor, -1);
     }
     ui::separatorText("Selected route");
     nameField(editor, editor.network.routes[editor.work->routes->selectedRoute]);

@@ -63,9 +63,7 @@ private:
 
     template <class Edit>
     void edit(const Edit& change) {
-        editor_.pushUndo();
-        change();
-        changed_ = true;
+        changed_ |= ::edit(editor_, [&](Network&) { change(); });
     }
 
     bool title() {
@@ -81,7 +79,7 @@ private:
         needGlyphs(actor_.name);
         ImGui::SetNextItemWidth(std::floor(0.42f * room));
         const bool renamed = ImGui::InputText("##n", name, sizeof name);
-        if (ImGui::IsItemActivated()) editor_.pushUndo();
+        fieldStep(editor_, renamed && *name);
         if (renamed && *name) {
             std::replace(name, name + sizeof name, ' ', '_');
             actor_.name = name;
@@ -284,10 +282,7 @@ void addButtons(Editor& editor, Scenario& scenario, bool& changed) {
                                    {"+ Object", ActorKind::Object, "cone", 0, 50, "Object"}};
     for (const NewActor& kind : kKinds) {
         if (&kind != kKinds) ui::sameLineIfFits(kind.button);
-        if (!ImGui::Button(kind.button)) continue;
-        editor.pushUndo();
-        addActor(editor.network, scenario, kind);
-        changed = true;
+        if (ImGui::Button(kind.button)) changed |= edit(editor, [&](Network& map) { addActor(map, scenario, kind); });
     }
 }
 
@@ -303,11 +298,9 @@ void scenarioActors(Editor& editor, Scenario& scenario, bool& changed) {
         ImGui::PopID();
     }
     if (removed >= 0 && scenario.actors.size() > 1) {
-        editor.pushUndo();
-        eraseScenarioActor(scenario, removed);  // with its events: others move up in the list
+        changed |= edit(editor, [&](Network&) { eraseScenarioActor(scenario, removed); });
         stopPicking(editor);
         editor.work->scenario->selectedEvent = -1;
-        changed = true;
     }
     ImGui::Spacing();
     addButtons(editor, scenario, changed);

@@ -34,12 +34,11 @@ bool wrappedRow(const std::string& text, bool selected, const ImVec4& colour) {
 }
 
 void addEvent(Editor& editor, Scenario& scenario) {
-    editor.pushUndo();
     ScenarioEvent event;
     event.actor = scenario.actors.size() > 1;
     if (!scenario.actors.empty()) event.target = scenario.actors[event.actor].speed / 2;
     event.when.emplace_back().value = kDefaultWait;
-    scenario.events.push_back(std::move(event));
+    edit(editor, [&](Network&) { scenario.events.push_back(std::move(event)); });
     editor.work->scenario->selectedEvent = int(scenario.events.size()) - 1;
 }
 
@@ -148,11 +147,8 @@ void scenarioEvents(Editor& editor, Scenario& scenario, bool& changed) {
         ImGui::PopID();
     }
     if (removed >= 0) {
-        editor.pushUndo();
-        eraseScenarioEvent(scenario, removed);
+        changed |= edit(editor, [&](Network&) { eraseScenarioEvent(scenario, removed); });
         editor.work->scenario->selectedEvent = -1;
-        stopPicking(editor);
-        changed = true;
     }
     if (!ImGui::Button("Add an event")) return;
     addEvent(editor, scenario);
@@ -168,10 +164,7 @@ void scenarioCriteria(Editor& editor, Scenario& scenario, bool& changed) {
         if (criterionRows(rows, i)) removed = i;
         ImGui::PopID();
     }
-    if (removed >= 0) {
-        rows.edit([&] { scenario.criteria.erase(scenario.criteria.begin() + removed); });
-        stopPicking(editor);
-    }
+    if (removed >= 0) rows.edit([&] { scenario.criteria.erase(scenario.criteria.begin() + removed); });
     if (ImGui::Button("Add a criterion")) rows.edit([&] { scenario.criteria.push_back({Kind::TimeToCollision, -1, 1.5f, {}}); });
     note(
         "Judged on the preview, on each variant, and on your drive. Exported beside the .xosc (OpenSCENARIO has no place for "

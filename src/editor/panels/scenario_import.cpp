@@ -1,10 +1,10 @@
 #include <imgui.h>
 
 #include "editor/editor.h"
+#include "editor/list_places.h"
 #include "editor/panels/fields.h"
 #include "editor/panels/scenario_files.h"
 #include "editor/panels/scenario_sections.h"
-#include "editor/tools/scenario_tool.h"
 #include "formats/openscenario/osc_import.h"
 #include "ui/fonts.h"
 #include "ui/widgets.h"
@@ -18,12 +18,7 @@ void importOntoMap(Editor& editor, ScenarioFiles& files) {
     if (!importScenario(editor.network, editor.geoCache, files.importPath, scenario, &files.importNotes, &error))
         return editor.toast("Import failed: " + error, 5);
     editor.toast("Imported " + scenario.name + (files.importNotes.empty() ? "" : " (with notes: see the panel)"), 5);
-    edit(editor, [&](Network& map) {
-        map.scenarios.push_back(std::move(scenario));
-        return true;
-    });
-    editor.work->scenario->selectedScenario = int(editor.network.scenarios.size()) - 1;
-    editor.work->scenario->selectedEvent = -1;
+    addScenario(editor, std::move(scenario));
 }
 
 }  // namespace

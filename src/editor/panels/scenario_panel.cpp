@@ -5,11 +5,9 @@
 #include <string>
 
 #include "editor/editor.h"
-#include "editor/panels/critical_case.h"
+#include "editor/list_places.h"
 #include "editor/panels/fields.h"
 #include "editor/panels/scenario_sections.h"
-#include "editor/panels/scenario_variants.h"
-#include "editor/scenario_preview.h"
 #include "editor/tools/scenario_tool.h"
 #include "scenario/make_scenario.h"
 #include "ui/fonts.h"
@@ -33,14 +31,7 @@ void scenarioList(Editor& editor) {
         ImGui::PushID(i);
         // The name may hold "##", which ImGui would cut: the text is drawn over the row.
         const ImVec2 at = ImGui::GetCursorScreenPos();
-        if (ImGui::Selectable("##scenario", i == editor.work->scenario->selectedScenario)) {
-            stopPicking(editor);
-            editor.work->scenario->selectedScenario = i;
-            editor.work->scenario->selectedEvent = -1;
-            editor.work->scenarioPreview->timelineTime = 0;
-            editor.work->scenarioPreview->timelinePlaying = false;
-            editor.work->variants->variantResults.clear();
-        }
+        if (ImGui::Selectable("##scenario", i == editor.work->scenario->selectedScenario)) selectScenario(editor, i);
         ImGui::GetWindowDrawList()->AddText(at, ui::packed(ui::kText), text.c_str());
         ImGui::PopID();
     }
@@ -61,19 +52,13 @@ void templateRows(Editor& editor, bool protocols) {
 void findPlace(Editor& editor) {
     Scenario scenario;
     std::string error;
-    if (!makeScenario(editor.scenarioTool->templateKind, editor.network, editor.geoCache, 0, -1, 0, scenario, &error))
+    if (!makeScenarioAnywhere(editor.scenarioTool->templateKind, editor.network, editor.geoCache, scenario, &error))
         return editor.toast(error, 5);
-    stopPicking(editor);
-    editor.pushUndo();
     const ScenarioActor& ego = scenario.actors.front();
     if (const RoadGeo* road = editor.geoCache.road(ego.road)) editor.camera.target = road->curve.at(ego.s).pos;
     editor.toast(
         std::string(scenarioKindInfo(editor.scenarioTool->templateKind).name) + " placed on road " + std::to_string(ego.road), 5);
-    editor.network.scenarios.push_back(std::move(scenario));
-    editor.work->scenario->selectedScenario = int(editor.network.scenarios.size()) - 1;
-    editor.work->scenario->selectedEvent = -1;
-    editor.work->scenarioPreview->timelineTime = 0;
-    editor.work->variants->variantResults.clear();
+    addScenario(editor, std::move(scenario));
 }
 
 void templates(Editor& editor) {
@@ -100,11 +85,9 @@ void templates(Editor& editor) {
 }
 
 void deleteScenario(Editor& editor) {
-    stopPicking(editor);
-    editor.pushUndo();
-    editor.network.scenarios.erase(editor.network.scenarios.begin() + editor.work->scenario->selectedScenario);
-    editor.work->scenario->selectedScenario = editor.work->scenario->selectedEvent = editor.work->criticalCase->criticalScenario =
-        -1;
+    const int scenario = editor.work->scenario->selectedScenario;
+    edit(editor, [&](Network& map) { map.scenarios.erase(map.scenarios.begin() + scenario); });
+    selectScenario(editor, -1);
 }
 
 }  // namespace

@@ -8,6 +8,7 @@
 
 #include "editor/panels/scenario_fields.h"
 #include "editor/tools/scenario_tool.h"
+#include "model/country.h"
 #include "scenario/scenario_fields.h"
 #include "scenario/signal_steps.h"
 #include "ui/fonts.h"
@@ -42,6 +43,8 @@ int addParam(Scenario& scenario, const std::string& field) {
     std::replace(param.name.begin(), param.name.end(), '.', '_');
     param.unit = fieldUnit(field);
     param.value = source ? *source : distanceFromEgo(scenario, field);
+    // Fields show whole km/h or mph: 75, not the 74.88 that 20.8 m/s are.
+    if (param.unit == ScenarioParam::Unit::Speed) param.value = std::round(param.value * shownPerMs()) / shownPerMs();
     param.lo = 0.5f * param.value;
     param.hi = 1.5f * param.value;
     param.step = std::max(0.25f * std::abs(param.value), 0.1f);
@@ -138,29 +141,22 @@ bool uiParamField(Editor& editor, Scenario& scenario, const std::string& field, 
                        : "Make this a parameter (a variant run tries its values)");
 
     bool changed = false;
-    const auto bind = [&](int to) {
-        std::erase_if(scenario.bindings, [&](const ScenarioBinding& binding) { return binding.field == field; });
-        if (to >= 0) scenario.bindings.push_back({field, to});
-        applyParams(scenario);
-        changed = true;
+    const auto bind = [&](const std::function<int()>& param) {
+        changed = edit(editor, [&](Network&) {
+            const int to = param();
+            std::erase_if(scenario.bindings, [&](const ScenarioBinding& binding) { return binding.field == field; });
+            if (to >= 0) scenario.bindings.push_back({field, to});
+            applyParams(scenario);
+        });
     };
     if (ImGui::BeginPopup("bind")) {
-        if (ImGui::Selectable("New parameter from this value")) {
-            editor.pushUndo();
-            bind(addParam(scenario, field));
-        }
+        if (ImGui::Selectable("New parameter from this value")) bind([&] { return addParam(scenario, field); });
         for (int i = 0; i < int(scenario.params.size()) && !changed; ++i) {
             ImGui::PushID(i);
-            if (ImGui::Selectable(("Use " + scenario.params[i].name + "###use").c_str(), i == bound)) {
-                editor.pushUndo();
-                bind(i);
-            }
+            if (ImGui::Selectable(("Use " + scenario.params[i].name + "###use").c_str(), i == bound)) bind([&] { return i; });
             ImGui::PopID();
         }
-        if (bound >= 0 && ImGui::Selectable("Not a parameter")) {
-            editor.pushUndo();
-            bind(-1);
-        }
+        if (bound >= 0 && ImGui::Selectable("Not a parameter")) bind([] { return -1; });
         ImGui::EndPopup();
     }
     ImGui::PopID();

@@ -22,9 +22,7 @@ struct ScenarioRows {
     // For a button or a choice.
     template <class Change>
     void edit(const Change& change) {
-        editor.pushUndo();
-        change();
-        changed = true;
+        changed |= ::edit(editor, [&](Network&) { change(); });
     }
 
     // Widths are in px at an interface scale of 1; 0 fills the row.

@@ -25,10 +25,6 @@ bool countRow(Editor& editor, const char* label, int& value, int most, const std
     });
 }
 
-bool tickBox(Editor& editor, const char* label, bool& value) {
-    return editInPlace(&editor, value, [&](bool& v) { return ImGui::Checkbox(label, &v); });
-}
-
 const char* precipitationName(int i) {
     constexpr const char* kNames[] = {"dry", "rain", "snow"};
     return kNames[std::clamp(i, 0, 2)];
@@ -99,11 +95,8 @@ bool skyRows(Editor& editor, ScenarioEnvironment& weather) {
     const std::string cloud = weather.cloud <= 0 ? "clear" : weather.cloud >= 8 ? "overcast" : "%d / 8";
     bool changed = countRow(editor, "Cloud", weather.cloud, 8, cloud);
     changed |= sliderRow(&editor, "Fog", weather.fog, 0, 2000, weather.fog > 0 ? "seen to %.0f m" : "none");
-    if (const int chosen = choiceRow("Precipitation", weather.precip, 3, precipitationName); chosen >= 0) {
-        editor.pushUndo();
-        setPrecipitation(weather, chosen);
-        changed = true;
-    }
+    if (const int chosen = choiceRow("Precipitation", weather.precip, 3, precipitationName); chosen >= 0)
+        changed |= edit(editor, [&](Network&) { setPrecipitation(weather, chosen); });
     if (weather.precip) changed |= sliderRow(&editor, "Rate", weather.precipRate, 0.1f, 50, "%.1f mm/h");
     return changed;
 }
@@ -111,11 +104,8 @@ bool skyRows(Editor& editor, ScenarioEnvironment& weather) {
 bool roadRows(Editor& editor, ScenarioEnvironment& weather) {
     bool changed = sliderRow(&editor, "Road grip", weather.friction, 0.1f, 1, "%.2f x dry");
     ui::tip("Scales how hard vehicles can brake and accelerate (wet asphalt about 0.7, snow 0.3, ice 0.1).");
-    if (const int chosen = choiceRow("Surface", weather.wetness, 5, surfaceName); chosen >= 0) {
-        editor.pushUndo();
-        weather.wetness = chosen;
-        changed = true;
-    }
+    if (const int chosen = choiceRow("Surface", weather.wetness, 5, surfaceName); chosen >= 0)
+        changed |= edit(editor, [&](Network&) { weather.wetness = chosen; });
     return changed;
 }
 

@@ -33,9 +33,11 @@ bool limitRow(Editor& editor, int kind, float& value) {
     const std::vector<int> offered = offeredSpeeds(kind, country.mph);
     rowCaption((std::string("Limit (") + speedUnit(country) + ")").c_str());
     int limit = int(std::lround(value));
-    const bool changed = ImGui::SliderInt("##limit", &limit, offered.front(), offered.back(), "%d", ImGuiSliderFlags_AlwaysClamp);
-    if (ImGui::IsItemActivated()) editor.pushUndo();
-    if (changed) value = nearestOffered(kind, country.mph, float(limit));
+    ImGui::SliderInt("##limit", &limit, offered.front(), offered.back(), "%d", ImGuiSliderFlags_AlwaysClamp);
+    const float nearest = nearestOffered(kind, country.mph, float(limit));
+    const bool changed = ImGui::IsItemEdited() && nearest != value;
+    fieldStep(editor, changed);
+    if (changed) value = nearest;
     return changed;
 }
 
@@ -45,11 +47,8 @@ void uiSignInspector(Editor& editor, Sign& sign) {
     if (sign.kind < 0 || sign.kind >= int(signCatalogue().size())) return;
     signFace(editor, sign, signCatalogue()[sign.kind]);
     bool changed = false;
-    if (const int kind = choiceRow("Type", sign.kind, int(signCatalogue().size()), signLabel); kind >= 0) {
-        editor.pushUndo();
-        sign.kind = kind;
-        changed = true;
-    }
+    if (const int kind = choiceRow("Type", sign.kind, int(signCatalogue().size()), signLabel); kind >= 0)
+        edit(editor, [&](Network&) { sign.kind = kind; });
     if (signCatalogue()[sign.kind].hasValue) changed |= limitRow(editor, sign.kind, sign.value);
     if (const RoadGeo* geo = editor.geoCache.road(sign.road))
         changed |= sliderRow(&editor, "Along the road", sign.s, 0, geo->curve.length, "%.1f m");
@@ -57,11 +56,8 @@ void uiSignInspector(Editor& editor, Sign& sign) {
     ui::tip("Positive: right of the road (looking from its start to its end).");
 
     bool forward = sign.facing > 0;
-    if (ImGui::Checkbox("For traffic driving start -> end", &forward)) {
-        editor.pushUndo();
-        sign.facing = forward ? 1 : -1;
-        changed = true;
-    }
+    if (ImGui::Checkbox("For traffic driving start -> end", &forward))
+        edit(editor, [&](Network&) { sign.facing = forward ? 1 : -1; });
     if (changed) editor.touchRoad(sign.road);
     if (ImGui::Button("Delete sign")) deleteHit(editor, {.kind = SelKind::Sign, .id = sign.id});
 }

@@ -31,10 +31,9 @@ struct Programming {
     SignalProgram& program;
     bool changed = false;
 
-    SignalProgram& edit() {
-        editor.pushUndo();
-        changed = true;
-        return program;
+    template <class Change>
+    void edit(const Change& change) {
+        changed |= ::edit(editor, [&](Network&) { change(program); });
     }
     void drag(const char* label, float width, float& value, const DragRange& range, const char* format) {
         ImGui::SetNextItemWidth(width * ui::dpi());
@@ -55,18 +54,17 @@ struct Programming {
     }
     void tick(const char* label, bool& value) {
         bool ticked = value;
-        if (!ImGui::Checkbox(label, &ticked)) return;
-        edit();
-        value = ticked;
+        if (ImGui::Checkbox(label, &ticked)) edit([&](SignalProgram&) { value = ticked; });
     }
     // Whether a list names `value`.
     template <class Value>
     void member(const char* label, std::vector<Value>& list, Value value) {
         bool ticked = std::count(list.begin(), list.end(), value) > 0;
         if (!ImGui::Checkbox(label, &ticked)) return;
-        edit();
-        std::erase(list, value);
-        if (ticked) list.push_back(value);
+        edit([&](SignalProgram&) {
+            std::erase(list, value);
+            if (ticked) list.push_back(value);
+        });
     }
 };
 
@@ -92,9 +90,10 @@ void templateList(Editor& editor) {
 }
 
 void useTemplate(Editor& editor, uint32_t node) {
-    editor.pushUndo();
-    editor.network.node(node)->program =
-        makeSignalProgram(editor.network, editor.geoCache, node, editor.signalSettings->signalTemplate, kTemplateGreen);
+    edit(editor, [&](Network& map) {
+        map.node(node)->program =
+            makeSignalProgram(map, editor.geoCache, node, editor.signalSettings->signalTemplate, kTemplateGreen);
+    });
     editor.work->signals->signalPreviewReady = false;
     editor.work->signals->selectedStage = -1;
 }
@@ -132,7 +131,7 @@ bool programHeader(Programming& edit, uint32_t node) {
         return true;
     }
     if (!remove) return false;
-    edit.edit().enabled = false;
+    edit.edit([](SignalProgram& program) { program.enabled = false; });
     edit.editor.work->signals->signalPlaying = false;
     return true;
 }
@@ -199,16 +198,11 @@ void stateButton(Programming& edit, const SignalGroup& group, SignalState& state
     ImGui::PopStyleColor(3);
     if (ImGui::IsItemHovered())
         ImGui::SetTooltip("%s: %s\nClick: next state | right-click: choose", group.name.c_str(), signalStateName(state));
-    if (clicked) {
-        edit.edit();
-        state = nextState(state);
-    }
+    if (clicked) edit.edit([&](SignalProgram&) { state = nextState(state); });
     if (!ImGui::BeginPopupContextItem("states")) return;
     for (int i = 0; i < kSignalStateCount; ++i)
-        if (ImGui::MenuItem(signalStateName(SignalState(i)), nullptr, int(state) == i)) {
-            edit.edit();
-            state = SignalState(i);
-        }
+        if (ImGui::MenuItem(signalStateName(SignalState(i)), nullptr, int(state) == i))
+            edit.edit([&](SignalProgram&) { state = SignalState(i); });
     ImGui::EndPopup();
 }
 
@@ -250,20 +244,14 @@ void stageRow(Programming& edit, int row, const StageColumns& columns, RowEdit& 
 }
 
 void applyRowEdit(Programming& edit, const RowEdit& asked) {
-    if (asked.earlier > 0) {
-        std::vector<SignalStage>& stages = edit.edit().stages;
-        std::swap(stages[asked.earlier], stages[asked.earlier - 1]);
-    }
-    if (asked.copied >= 0) {
-        std::vector<SignalStage>& stages = edit.edit().stages;
-        SignalStage copy = stages[asked.copied];
-        stages.insert(stages.begin() + asked.copied + 1, std::move(copy));
-    }
-    if (asked.removed >= 0) {
-        std::vector<SignalStage>& stages = edit.edit().stages;
-        stages.erase(stages.begin() + asked.removed);
-        edit.editor.work->signals->selectedStage = -1;
-    }
+    if (asked.earlier <= 0 && asked.copied < 0 && asked.removed < 0) return;
+    edit.edit([&](SignalProgram& program) {
+        std::vector<SignalStage>& stages = program.stages;
+        if (asked.earlier > 0) std::swap(stages[asked.earlier], stages[asked.earlier - 1]);
+        if (asked.copied >= 0) stages.insert(stages.begin() + asked.copied + 1, SignalStage(stages[asked.copied]));
+        if (asked.removed >= 0) stages.erase(stages.begin() + asked.removed);
+    });
+    if (asked.removed >= 0) edit.editor.work->signals->selectedStage = -1;
 }
 
 void stageHeader(const SignalProgram& program, const StageColumns& columns) {
@@ -318,12 +306,12 @@ void stageTable(Programming& edit) {
         ImGui::EndTable();
     }
     applyRowEdit(edit, asked);
-    if (ImGui::Button("Add stage")) {
-        SignalProgram& program = edit.edit();
-        SignalStage& stage = program.stages.emplace_back();
-        stage.name = "Stage " + std::to_string(program.stages.size());
-        stage.states.resize(program.groups.size(), SignalState::Red);
-    }
+    if (ImGui::Button("Add stage"))
+        edit.edit([](SignalProgram& program) {
+            SignalStage& stage = program.stages.emplace_back();
+            stage.name = "Stage " + std::to_string(program.stages.size());
+            stage.states.resize(program.groups.size(), SignalState::Red);
+        });
     ImGui::SameLine();
     ImGui::TextDisabled("click a colour to change it");
 }
@@ -373,10 +361,11 @@ void turnTicks(Programming& edit, SignalGroup& group) {
         bool ticked = group.turns == 0 || (group.turns & turn.bit);
         ui::sameLineIfFits(turn.name, true);
         if (!ImGui::Checkbox(turn.name, &ticked)) continue;
-        edit.edit();
-        const int others = (group.turns ? group.turns : kEveryTurn) & ~turn.bit;
-        group.turns = ticked ? others | turn.bit : others;
-        if (group.turns == kEveryTurn) group.turns = 0;
+        edit.edit([&](SignalProgram&) {
+            const int others = (group.turns ? group.turns : kEveryTurn) & ~turn.bit;
+            group.turns = ticked ? others | turn.bit : others;
+            if (group.turns == kEveryTurn) group.turns = 0;
+        });
     }
 }
 
@@ -386,10 +375,7 @@ bool groupFields(Programming& edit, SignalGroup& group, const char* const (&kind
     ImGui::SameLine();
     ImGui::SetNextItemWidth(110 * ui::dpi());
     int kind = int(group.kind);
-    if (ImGui::Combo("##kind", &kind, kinds, 3)) {
-        edit.edit();
-        group.kind = SignalGroup::Kind(kind);
-    }
+    if (ImGui::Combo("##kind", &kind, kinds, 3)) edit.edit([&](SignalProgram&) { group.kind = SignalGroup::Kind(kind); });
     const bool vehicles = group.kind == SignalGroup::Kind::Vehicles;
     ImGui::AlignTextToFramePadding();
     ImGui::TextUnformatted(vehicles ? "Approaches:" : "Crossings over:");
@@ -419,16 +405,17 @@ void groupSection(Programming& edit) {
         }
         ImGui::PopID();
     }
-    if (removed >= 0) {
-        SignalProgram& program = edit.edit();
-        program.groups.erase(program.groups.begin() + removed);
-        for (SignalStage& stage : program.stages)
-            if (removed < int(stage.states.size())) stage.states.erase(stage.states.begin() + removed);
-    }
+    if (removed >= 0)
+        edit.edit([&](SignalProgram& program) {
+            program.groups.erase(program.groups.begin() + removed);
+            for (SignalStage& stage : program.stages)
+                if (removed < int(stage.states.size())) stage.states.erase(stage.states.begin() + removed);
+        });
     const auto add = [&](SignalGroup group) {
-        SignalProgram& program = edit.edit();
-        program.groups.push_back(std::move(group));
-        for (SignalStage& stage : program.stages) stage.states.push_back(SignalState::Red);
+        edit.edit([&](SignalProgram& program) {
+            program.groups.push_back(std::move(group));
+            for (SignalStage& stage : program.stages) stage.states.push_back(SignalState::Red);
+        });
     };
     if (ImGui::Button("Add group"))
         add({"Group " + std::to_string(edit.program.groups.size() + 1), SignalGroup::Kind::Vehicles, {}, 0});
@@ -448,9 +435,10 @@ void approachList(Programming& edit, SignalDetector& detector) {
     if (!ImGui::BeginCombo("##approach", shown.c_str())) return;
     for (const RoadEnd& e : edit.ends) {
         if (e.inLanes.empty() || !ImGui::Selectable(endLabel(edit.editor, e).c_str(), e.road == detector.road)) continue;
-        edit.edit();
-        detector.road = e.road;
-        detector.lane = -1;
+        edit.edit([&](SignalProgram&) {
+            detector.road = e.road;
+            detector.lane = -1;
+        });
     }
     ImGui::EndCombo();
 }
@@ -507,7 +495,7 @@ void detectorSection(Programming& edit) {
         }
         ImGui::EndTable();
     }
-    if (removed >= 0) edit.edit().removeDetector(removed);
+    if (removed >= 0) edit.edit([&](SignalProgram& program) { program.removeDetector(removed); });
     if (!ImGui::Button("Add detector")) return;
     SignalDetector detector;
     const auto end = std::find_if(edit.ends.begin(), edit.ends.end(), [](const RoadEnd& e) { return !e.inLanes.empty(); });
@@ -515,7 +503,7 @@ void detectorSection(Programming& edit) {
         detector.name = approachName(edit.editor.network, *end) + " loop";
         detector.road = end->road;
     }
-    edit.edit().detectors.push_back(std::move(detector));
+    edit.edit([&](SignalProgram& program) { program.detectors.push_back(std::move(detector)); });
 }
 
 void problemSection(Editor& editor, uint32_t node) {

@@ -56,30 +56,19 @@ template <class Element>
 void removeFromRoad(Editor& editor, const char* label, std::vector<Element>& elements) {
     const uint32_t road = selectedRoad(editor);
     ImGui::BeginDisabled(!road);
-    if (wideButton(label)) {
-        editor.pushUndo();
-        std::erase_if(elements, [&](const Element& element) { return element.road == road; });
-        editor.touchRoad(road);
-        editor.dirty = true;
-    }
+    if (wideButton(label))
+        edit(editor, [&](Network&) { std::erase_if(elements, [&](const Element& element) { return element.road == road; }); });
     ImGui::EndDisabled();
 }
 
-size_t structureCount(const Network& map) { return map.barriers.size() + map.piers.size() + map.tunnels.size(); }
-
-// Runs a fill over every road as one undo step, or none when nothing changes. Returns the sum of what `fill` made.
+// Runs a fill over every road. Returns the sum of what `fill` made.
 template <class Fill>
 int fillEveryRoad(Editor& editor, const Fill& fill) {
-    const size_t before = structureCount(editor.network);
-    editor.pushUndo();
-    const Network::IndexScope index(editor.network);  // only what stands on the roads changes
     int made = 0;
-    for (const Road& road : editor.network.roads) {
-        made += fill(road.id);
-        editor.touchRoad(road.id);
-    }
-    editor.dirty = true;
-    if (!made && structureCount(editor.network) == before) editor.dropUndo();
+    edit(editor, [&](Network& map) {
+        const Network::IndexScope index(map);  // only what stands on the roads changes
+        for (const Road& road : map.roads) made += fill(road.id);
+    });
     return made;
 }
 
@@ -182,23 +171,18 @@ void elementButtons(Editor& editor, uint32_t road) {
     if (ImGui::Button("Select the road")) selectOnly(editor, {SelKind::Road, road, -1});
 }
 
-void edited(Editor& editor, uint32_t road) {
-    editor.touchRoad(road);
-    editor.dirty = true;
-}
-
 void spanText(float s0, float s1) {
     ImGui::TextWrapped("%.0f m long, from %.1f to %.1f m along the road", std::abs(s1 - s0), std::min(s0, s1), std::max(s0, s1));
 }
 
-// Lets a tunnel or barrier cover its whole road. Returns whether it was asked to.
-bool coverButton(Editor& editor, const char* label, uint32_t road, float& s0, float& s1) {
+// Lets a tunnel or barrier cover its whole road.
+void coverButton(Editor& editor, const char* label, uint32_t road, float& s0, float& s1) {
     const RoadGeo* geo = editor.geoCache.road(road);
-    if (!geo || !ImGui::Button(label)) return false;
-    editor.pushUndo();
-    s0 = 0;
-    s1 = geo->curve.length;
-    return true;
+    if (!geo || !ImGui::Button(label)) return;
+    edit(editor, [&](Network&) {
+        s0 = 0;
+        s1 = geo->curve.length;
+    });
 }
 
 }  // namespace
@@ -301,7 +285,7 @@ void uiPierInspector(Editor& editor, Pier& pier) {
     glm::vec3 top, foot, dir, side;
     float halfWidth;
     if (pierFrame(editor, pier, top, foot, dir, side, halfWidth)) note("height %.1f m", std::max(top.y - foot.y, 0.f));
-    if (changed) edited(editor, pier.road);
+    if (changed) editor.touchRoad(pier.road);
     elementButtons(editor, pier.road);
 }
 
@@ -313,10 +297,10 @@ void uiTunnelInspector(Editor& editor, Tunnel& tunnel) {
         "Drag the round handles at its ends to move them along the road. An end on a junction where another tunnel arrives "
         "carries "
         "on into it.");
-    bool changed = dragRow(&editor, "Diameter", tunnel.diameter, {0.05f, 0, 40}, tunnel.diameter <= 0 ? "automatic" : "%.1f m");
+    if (dragRow(&editor, "Diameter", tunnel.diameter, {0.05f, 0, 40}, tunnel.diameter <= 0 ? "automatic" : "%.1f m"))
+        editor.touchRoad(tunnel.road);
     if (tunnel.diameter <= 0) note("automatic: %.1f m (road width + 2 m)", editor.network.tunnelDiameter(tunnel));
-    changed |= coverButton(editor, "Cover the whole road", tunnel.road, tunnel.s0, tunnel.s1);
-    if (changed) edited(editor, tunnel.road);
+    coverButton(editor, "Cover the whole road", tunnel.road, tunnel.s0, tunnel.s1);
     elementButtons(editor, tunnel.road);
 }
 
@@ -329,13 +313,12 @@ void uiBarrierInspector(Editor& editor, Barrier& barrier) {
         choiceRow("Type", int(barrier.kind), kBarrierKindCount, [](int i) { return barrierInfo(BarrierKind(i)).name; });
     const int line =
         choiceRow("Line", int(barrier.line), kBarrierLineCount, [](int i) { return barrierLineName(BarrierLine(i)); });
-    if (kind >= 0 || line >= 0) editor.pushUndo();
-    if (kind >= 0) barrier.kind = BarrierKind(kind);
-    if (line >= 0) barrier.line = BarrierLine(line);
+    if (kind >= 0) edit(editor, [&](Network&) { barrier.kind = BarrierKind(kind); });
+    if (line >= 0) edit(editor, [&](Network&) { barrier.line = BarrierLine(line); });
     const bool offset = barrier.line == BarrierLine::Offset;
-    bool changed = dragRow(&editor, offset ? "Offset" : "Shift", barrier.shift, {0.02f, -30, 30}, "%.2f m");
+    const bool changed = dragRow(&editor, offset ? "Offset" : "Shift", barrier.shift, {0.02f, -30, 30}, "%.2f m");
     ui::tip(offset ? "From the centre line (+ right)." : "Sideways from its line (+ right).");
-    changed |= coverButton(editor, "Along the whole road", barrier.road, barrier.s0, barrier.s1);
-    if (changed || kind >= 0 || line >= 0) edited(editor, barrier.road);
+    if (changed) editor.touchRoad(barrier.road);
+    coverButton(editor, "Along the whole road", barrier.road, barrier.s0, barrier.s1);
     elementButtons(editor, barrier.road);
 }

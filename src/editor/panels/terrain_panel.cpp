@@ -89,16 +89,15 @@ void alongRoad(Editor& editor) {
 
 void wholeTerrain(Editor& editor) {
     ui::separatorText("Whole terrain");
-    Terrain& terrain = editor.network.terrain;
+    const Terrain& terrain = editor.network.terrain;
     const glm::vec2 size(float(terrain.resX - 1) * terrain.cell, float(terrain.resZ - 1) * terrain.cell);
     note("%.0f x %.0f m, %d x %d samples (%.1f m)", size.x, size.y, terrain.resX, terrain.resZ, terrain.cell);
     note("Height range %.2f .. %.2f m", terrain.minH, terrain.maxH);
-    if (!ImGui::Button("Reset to flat")) return;
-    editor.pushUndo();
-    terrain.heights.reset();
-    terrain.updateBounds();
-    applyTerrain(editor, {true, terrain.originX, terrain.originZ, terrain.originX + size.x, terrain.originZ + size.y});
-    editor.geoCache.terrainDirty = true;
+    if (ImGui::Button("Reset to flat"))
+        edit(editor, [](Network& map) {
+            map.terrain.heights.reset();
+            map.terrain.updateBounds();
+        });
 }
 
 }  // namespace

@@ -4,7 +4,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <glm/geometric.hpp>
 #include <string>
 
 #include "editor/editor.h"
@@ -17,8 +16,8 @@
 #include "editor/tools/traffic_tool.h"
 #include "editor/traffic_findings.h"
 #include "model/country.h"
-#include "model/plane.h"
 #include "scenario/signal_templates.h"
+#include "topology/road_flow.h"
 #include "ui/theme.h"
 #include "ui/widgets.h"
 
@@ -27,23 +26,10 @@ namespace {
 // Calls `change(node)` for every selected junction, as one undo step.
 template <class Change>
 bool editJunctions(Editor& editor, const Change& change) {
-    editor.pushUndo();
-    for (const uint32_t id : editor.trafficJunctions)
-        if (Node* node = editor.network.node(id)) change(*node);
-    return true;
-}
-
-// The same for the roads.
-template <class Change>
-void editRoads(Editor& editor, const Change& change) {
-    editor.pushUndo();
-    for (const uint32_t id : editor.trafficRoads) {
-        Road* road = editor.network.road(id);
-        if (!road) continue;
-        change(*road);
-        editor.touchRoad(id);
-    }
-    editor.dirty = true;
+    return edit(editor, [&](Network& map) {
+        for (const uint32_t id : editor.trafficJunctions)
+            if (Node* node = map.node(id)) change(*node);
+    });
 }
 
 // `shown` counts them. Returns whether a fix was made: the map is another one then.
@@ -90,47 +76,6 @@ bool turnButtons(Editor& editor) {
     return changed;
 }
 
-struct Approach {
-    uint32_t road;
-    glm::vec2 dir;  // away from the node
-    bool used = false;
-};
-
-std::vector<Approach> approachesOf(const Editor& editor, const Node& node) {
-    constexpr float kBeside = 3;  // m from the road's end
-    std::vector<Approach> approaches;
-    for (const RoadEnd& end : roadEnds(editor.network, editor.geoCache, node.id)) {
-        if (end.inLanes.empty()) continue;
-        const Curve& curve = editor.geoCache.road(end.road)->curve;
-        const glm::vec2 away = inPlan(curve.at(end.end == 0 ? kBeside : curve.length - kBeside).pos) - inPlan(node.pos);
-        approaches.push_back({end.road, glm::length(away) < 0.001f ? glm::vec2(1, 0) : glm::normalize(away)});
-    }
-    return approaches;
-}
-
-// One phase for each pair of approaches that face each other, and for each one left over.
-std::vector<SignalPhase> pairedPhases(std::vector<Approach> approaches) {
-    constexpr float kOpposite = -0.7f;  // cosine, about 134 degrees apart
-    std::vector<SignalPhase> phases;
-    for (Approach& approach : approaches) {
-        if (approach.used) continue;
-        approach.used = true;
-        phases.push_back({.roads = {approach.road}});
-        Approach* partner = nullptr;
-        float straightest = kOpposite;
-        for (Approach& other : approaches) {
-            const float cosine = glm::dot(approach.dir, other.dir);
-            if (other.used || cosine >= straightest) continue;
-            straightest = cosine;
-            partner = &other;
-        }
-        if (!partner) continue;
-        partner->used = true;
-        phases.back().roads.push_back(partner->road);
-    }
-    return phases;
-}
-
 bool phaseButtons(Editor& editor) {
     bool changed = false;
     if (ImGui::Button("One phase per approach"))
@@ -138,7 +83,8 @@ bool phaseButtons(Editor& editor) {
             editJunctions(editor, [&](Node& node) { node.phases = phasePerApproach(editor.network, editor.geoCache, node.id); });
     ui::sameLineIfFits("Opposite approaches together");
     if (ImGui::Button("Opposite approaches together"))
-        changed = editJunctions(editor, [&](Node& node) { node.phases = pairedPhases(approachesOf(editor, node)); });
+        changed =
+            editJunctions(editor, [&](Node& node) { node.phases = phasePerPair(editor.network, editor.geoCache, node.id); });
     return changed;
 }
 
@@ -192,16 +138,8 @@ bool simplePlan(Editor& editor, uint32_t id) {
         const SignalPhase& phase = node().phases[k];
         cycle += phase.green + phase.yellow + phase.allRed;
     }
-    if (removed >= 0) {
-        editor.pushUndo();
-        node().phases.erase(node().phases.begin() + removed);
-        changed = true;
-    }
-    if (ImGui::Button("Add phase")) {
-        editor.pushUndo();
-        node().phases.emplace_back();
-        changed = true;
-    }
+    if (removed >= 0) changed |= edit(editor, [&](Network&) { node().phases.erase(node().phases.begin() + removed); });
+    if (ImGui::Button("Add phase")) changed |= edit(editor, [&](Network&) { node().phases.emplace_back(); });
     changed |= dragRow(&editor, "Cycle offset", node().signalOffset, {0.2f, 0, 600}, "%.0f s");
     if (cycle > 0) note("Cycle length %.0f s", cycle);
     return changed;
@@ -251,40 +189,25 @@ void junctions(Editor& editor) {
         return;
     }
     if (!intersections(editor, *first)) return;
-    editor.dirty = true;
     for (const uint32_t id : shown)
         for (const uint32_t road : editor.network.roadsAt(id)) editor.touchRoad(road);
 }
 
-// What a direction button makes of lane i of n; only lanes that carry traffic turn.
-template <class DirOf>
-void setDirections(Editor& editor, const DirOf& dirOf) {
-    editRoads(editor, [&](Road& road) {
-        const int n = laneCount(road.profile);
-        for (int i = 0; i < n; ++i)
-            if (Lane& lane = road.profile.lanes[i]; laneInfo(lane.type).traffic) lane.dir = dirOf(i, n);
-    });
-}
-
 void directionButtons(Editor& editor) {
-    const auto button = [&](const char* label) {
+    const struct {
+        const char* label;
+        RoadFlow flow;
+    } kButtons[] = {{"Two-way", RoadFlow::TwoWay},
+                    {"One-way A to B", RoadFlow::Forward},
+                    {"One-way B to A", RoadFlow::Backward},
+                    {"Reverse every lane", RoadFlow::Reversed}};
+    for (const auto& [label, flow] : kButtons) {
+        if (flow == RoadFlow::Forward || flow == RoadFlow::Backward) ui::sameLineIfFits(label);
         const bool clicked = ImGui::Button(label);
-        if (ImGui::IsItemHovered())
+        if (ImGui::IsItemHovered() && flow != RoadFlow::Reversed)
             editor.work->traffic->trafficHover = {TrafficHover::Road, 0, editor.trafficRoads.front(), 0, -1};
-        return clicked;
-    };
-    if (button("Two-way")) {
-        const bool drivesLeft = countryProfile(editor.network.country).drivesLeft;
-        setDirections(editor, [&](int i, int n) { return (n / 2 > i + 0.5f) == drivesLeft ? 1 : -1; });
+        if (clicked) edit(editor, [&, flow = flow](Network& map) { directRoads(map, editor.trafficRoads, flow); });
     }
-    ui::sameLineIfFits("One-way A to B");
-    if (button("One-way A to B")) setDirections(editor, [](int, int) { return 1; });
-    ui::sameLineIfFits("One-way B to A");
-    if (button("One-way B to A")) setDirections(editor, [](int, int) { return -1; });
-    if (ImGui::Button("Reverse every lane"))
-        editRoads(editor, [](Road& road) {
-            for (Lane& lane : road.profile.lanes) lane.dir = -lane.dir;
-        });
 }
 
 void laneRow(Editor& editor, uint32_t road, int i) {
@@ -294,12 +217,7 @@ void laneRow(Editor& editor, uint32_t road, int i) {
     int choice = std::clamp(lane.dir, -1, 1) + 1;
     const bool chosen = ImGui::Combo(label, &choice, "B to A\0none\0A to B\0");
     if (ImGui::IsItemHovered()) editor.work->traffic->trafficHover = {TrafficHover::Lane, 0, road, 0, i};
-    if (chosen) {
-        editor.pushUndo();
-        editor.network.road(road)->profile.lanes[i].dir = choice - 1;
-        editor.touchRoad(road);
-        editor.dirty = true;
-    }
+    if (chosen) edit(editor, [&](Network& map) { map.road(road)->profile.lanes[i].dir = choice - 1; });
     ImGui::SameLine(210 * ui::dpi());
     if (ImGui::SmallButton("edit lane")) selectLane(editor, road, i);
 }
@@ -327,11 +245,8 @@ void eachLane(Editor& editor, int dir, const Visit& visit) {
                 if (trafficLane(lane) && lane.dir == dir) visit(lane);
 }
 
-void setSpeed(Editor& editor, int dir, float kmh, bool step) {
-    if (step) editor.pushUndo();
+void setSpeed(Editor& editor, int dir, float kmh) {
     eachLane(editor, dir, [&](Lane& lane) { lane.speed = kmh; });
-    for (const uint32_t road : editor.trafficRoads) editor.touchRoad(road);
-    editor.dirty = true;
 }
 
 void speedOf(Editor& editor, int dir) {
@@ -350,15 +265,18 @@ void speedOf(Editor& editor, int dir) {
     const std::string format = mixed ? "mixed" : first > 0 ? speedFmt("%.0f km/h") : "none";
     float shown = std::round(kmhToShown(std::max(first, 0.f)));
     const bool edited = ImGui::DragFloat(dir > 0 ? "A to B" : "B to A", &shown, 1, 0, 250, format.c_str());
-    if (ImGui::IsItemActivated()) editor.pushUndo();
-    if (edited) setSpeed(editor, dir, shownToKmh(std::max(std::round(shown), 0.f)), false);
+    fieldStep(editor, edited);
+    if (edited) {
+        setSpeed(editor, dir, shownToKmh(std::max(std::round(shown), 0.f)));
+        for (const uint32_t road : editor.trafficRoads) editor.touchRoad(road);
+    }
 
     bool next = false;
     for (const int kmh : {30, 50, 70, 100, 120}) {
         const std::string label = std::to_string(int(std::round(kmhToShown(float(kmh)))));
         if (next) ui::sameLineIfFits(label.c_str());
         next = true;
-        if (ImGui::Button(label.c_str())) setSpeed(editor, dir, float(kmh), true);
+        if (ImGui::Button(label.c_str())) edit(editor, [&](Network&) { setSpeed(editor, dir, float(kmh)); });
     }
 }
 

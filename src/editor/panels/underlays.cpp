@@ -131,9 +131,10 @@ void LayerRows::place() {
     bool moved = false;
     const auto drag = [&](const char* label, double* values, int count, float speed, double least, double most,
                           const char* format) {
-        moved |= ImGui::DragScalarN(label, ImGuiDataType_Double, values, count, speed, &least, &most, format,
-                                    ImGuiSliderFlags_AlwaysClamp);
-        if (ImGui::IsItemActivated()) editor_.pushUndo();
+        const bool dragged = ImGui::DragScalarN(label, ImGuiDataType_Double, values, count, speed, &least, &most, format,
+                                                ImGuiSliderFlags_AlwaysClamp);
+        fieldStep(editor_, dragged);
+        moved |= dragged;
     };
     nextWidth(180);
     drag("centre", &placement.centre.x, 2, 0.25f, -1e6, 1e6, "%.1f m");
@@ -145,23 +146,19 @@ void LayerRows::place() {
     if (moved) {
         placement.store(layer_.affine, data_.raster);
         layer_.note.clear();
-        changed(true);
     }
     ImGui::BeginDisabled(data_.failed);
-    if (smallButton("Place by its georeference")) {
-        editor_.pushUndo();
-        placeRaster(editor_.network, data_.raster, layer_.affine, &layer_.note);
-        changed(true);
-    }
+    if (smallButton("Place by its georeference"))
+        edit(editor_, [&](Network& map) { placeRaster(map, data_.raster, layer_.affine, &layer_.note); });
     ImGui::EndDisabled();
     ui::tip("Back to where the file says it is (when the map and the file are georeferenced).");
 }
 
 void LayerRows::ground() {
     nextWidth(90);
-    changed(editInPlace(&editor_, layer_.heightOffset, [](float& offset) {
+    editInPlace(&editor_, layer_.heightOffset, [](float& offset) {
         return ImGui::DragFloat("##hoff", &offset, 0.1f, -2000, 2000, "%+.1f m", ImGuiSliderFlags_AlwaysClamp);
-    }));
+    });
     ui::tip("Added to its heights (e.g. the map's height 0 above sea level).");
     ImGui::SameLine();
     ImGui::BeginDisabled(data_.failed);
@@ -171,12 +168,10 @@ void LayerRows::ground() {
 }
 
 void LayerRows::applyToTerrain() {
-    editor_.pushUndo();
     const GeoOrigin& origin = editor_.network.geoOrigin;
     const float offset = layer_.heightOffset - (origin.set ? float(origin.height0) : 0);
-    const int count = applyElevation(editor_.network, data_.raster, layer_.affine, offset);
-    editor_.geoCache.allDirty = editor_.geoCache.terrainDirty = true;
-    changed(true);
+    int count = 0;
+    edit(editor_, [&](Network& map) { count = applyElevation(map, data_.raster, layer_.affine, offset); });
     editor_.toast(
         std::to_string(count) + " terrain points set from " + layer_.name + " (roads keep their heights; undo to take it back)",
         kToastSeconds);
@@ -234,7 +229,6 @@ void uiUnderlays(Editor& editor) {
         editor.work->underlays->underlayAdded = false;
     }
     if (removed < 0) return;
-    editor.pushUndo();
-    editor.network.underlays.erase(editor.network.underlays.begin() + removed);
-    editor.dirty = editor.work->underlays->underlaysDirty = true;
+    edit(editor, [&](Network& map) { map.underlays.erase(map.underlays.begin() + removed); });
+    editor.work->underlays->underlaysDirty = true;
 }

@@ -90,10 +90,6 @@ void uiWaterPanel(Editor& editor) {
     }
     ui::separatorText("All water");
     ImGui::BeginDisabled(!editor.network.terrain.water);
-    if (ImGui::Button("Remove all water")) {
-        editor.pushUndo();
-        waterClear(editor.network.terrain);
-        editor.geoCache.terrainDirty = true;
-    }
+    if (ImGui::Button("Remove all water")) edit(editor, [](Network& map) { waterClear(map.terrain); });
     ImGui::EndDisabled();
 }

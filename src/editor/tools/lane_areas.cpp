@@ -68,16 +68,15 @@ void areaInput(Editor& editor, const Ray& ray, bool clicked) {
 
 void finishArea(Editor& editor) {
     if (editor.work->lanes->areaDraft.pts.size() < 3 || !editor.network.road(editor.work->lanes->areaDraft.road)) return;
-    editor.pushUndo();
     const AreaDraft draft = std::exchange(editor.work->lanes->areaDraft, {});
     Area area;
-    area.id = editor.network.nextId++;
     area.road = draft.road;
     area.kind = editor.lanesTool->areaKind;
     area.pts = draft.pts;
-    editor.network.areas.push_back(area);
-    editor.touchRoad(area.road);
-    editor.dirty = true;
+    edit(editor, [&](Network& map) {
+        area.id = map.nextId++;
+        map.areas.push_back(area);
+    });
     selectOnly(editor, {SelKind::Area, area.id, -1});
     editor.toast(std::string(areaKindName(editor.lanesTool->areaKind)) + " added", 3);
 }

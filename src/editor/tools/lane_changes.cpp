@@ -50,13 +50,10 @@ int laneMeant(const Editor& editor, const Hit& hit, float s) {
 
 void changeLane(Editor& editor) {
     PlanPreview& plan = editor.work->lanes->planPreview;
-    editor.pushUndo();
     const Road& road = *editor.network.road(plan.road);
     const bool adds = editor.lanesTool->laneChangeKind == kAdded || editor.lanesTool->laneChangeKind == kTurnPocket;
     const bool movesUp = adds && sideFor(road.profile, plan.lane, editor.lanesTool->laneChangeKind) < 0;
-    editor.network.setLanes(road.id, plan.profile);
-    editor.touchRoad(road.id);
-    editor.dirty = true;
+    edit(editor, [&](Network& map) { map.setLanes(road.id, plan.profile); });
     selectOneLane(editor, {SelKind::Lane, road.id, plan.lane + movesUp});
     editor.toast(kDone[editor.lanesTool->laneChangeKind] + (plan.note.empty() ? "" : " (" + plan.note + ")"), 3);
 }
@@ -78,10 +75,15 @@ bool planLaneChange(const Editor& editor, uint32_t id, int lane, float s, Profil
     const bool against = road->profile.lanes[lane].dir < 0;
     profile = road->profile;
     profile.followLanes();
-    return laneOperation(profile, operationFor(editor.lanesTool->laneChangeKind, against), lane,
-                         sideFor(profile, lane, editor.lanesTool->laneChangeKind), s, editor.lanesTool->taperLength,
-                         geo->curve.length, &message, shapeFor(editor.lanesTool->taperShape, against), note,
-                         editor.lanesTool->takeRoomFromEdge);
+    const LanesTool& tool = *editor.lanesTool;
+    const LaneChange change{.op = operationFor(tool.laneChangeKind, against),
+                            .lane = lane,
+                            .side = sideFor(profile, lane, tool.laneChangeKind),
+                            .s = s,
+                            .taper = tool.taperLength,
+                            .shape = shapeFor(tool.taperShape, against),
+                            .takeRoom = tool.takeRoomFromEdge};
+    return laneOperation(profile, change, geo->curve.length, &message, note);
 }
 
 void laneChangeInput(Editor& editor, const Hit& lane, bool clicked) {

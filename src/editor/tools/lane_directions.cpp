@@ -70,37 +70,25 @@ DirectionHover movementUnderPointer(const Editor& editor, const std::vector<uint
     return found;
 }
 
-void touchJunction(Editor& editor, uint32_t node) {
-    editor.touchNode(node);
-    for (const uint32_t road : editor.network.roadsAt(node)) editor.touchRoad(road);
-}
-
 bool turnLaneRound(Editor& editor, const DirectionHover& hover) {
-    const Road* road = editor.network.road(hover.road);
-    if (!road) return false;
-    const uint32_t ends[] = {road->a, road->b, hover.node};
-    editor.pushUndo();
-    const uint32_t changed = setLaneDirAtNode(editor.network, hover.node, hover.road, hover.lane, hover.arrives ? -1 : 1);
-    if (!changed) {
-        editor.dropUndo();
-        return false;
-    }
-    for (const uint32_t node : ends) touchJunction(editor, node);
-    const Road piece = *editor.network.road(changed);
-    touchJunction(editor, piece.a);
-    touchJunction(editor, piece.b);
-    editor.toast("Lane " + std::to_string(hover.lane + 1) + (hover.arrives ? " now leaves" : " now arrives") +
-                     " here, up to the road's nearest point",
-                 3);
-    return true;
+    const bool turned = edit(editor, [&](Network& map) {
+        return map.road(hover.road) && setLaneDirAtNode(map, hover.node, hover.road, hover.lane, hover.arrives ? -1 : 1) != 0;
+    });
+    if (turned)
+        editor.toast("Lane " + std::to_string(hover.lane + 1) + (hover.arrives ? " now leaves" : " now arrives") +
+                         " here, up to the road's nearest point",
+                     3);
+    return turned;
 }
 
 bool toggleBan(Editor& editor, const DirectionHover& hover) {
-    editor.pushUndo();
-    auto& banned = editor.network.node(hover.node)->banned;
-    const std::pair pair(hover.road, hover.toRoad);
-    const bool lifted = std::erase(banned, pair) > 0;
-    if (!lifted) banned.push_back(pair);
+    bool lifted = false;
+    edit(editor, [&](Network& map) {
+        auto& banned = map.node(hover.node)->banned;
+        const std::pair pair(hover.road, hover.toRoad);
+        lifted = std::erase(banned, pair) > 0;
+        if (!lifted) banned.push_back(pair);
+    });
     editor.toast((lifted ? "Allowed from road #" : "Not allowed from road #") + std::to_string(hover.road) + " to road #" +
                      std::to_string(hover.toRoad),
                  3);
@@ -113,8 +101,7 @@ bool toggleTurn(Editor& editor, const DirectionHover& hover) {
         editor.toast("A lane has to be able to go somewhere: Alt+click bans the movement for the whole road instead", 4);
         return false;
     }
-    editor.pushUndo();
-    editor.network.road(hover.road)->profile.lanes[hover.lane].turns = turns ^ hover.turn;
+    edit(editor, [&](Network& map) { map.road(hover.road)->profile.lanes[hover.lane].turns = turns ^ hover.turn; });
     editor.toast("Lane " + std::to_string(hover.lane + 1) +
                      (turns & hover.turn ? " no longer makes this turn" : " may now make this turn"),
                  3);
@@ -167,9 +154,6 @@ bool directionInput(Editor& editor) {
     const bool changed = hover.element == DirectionHover::LaneArrow ? turnLaneRound(editor, hover)
                          : !hover.allowed || ImGui::GetIO().KeyAlt  ? toggleBan(editor, hover)
                                                                     : toggleTurn(editor, hover);
-    if (!changed) return true;
-    if (hover.element == DirectionHover::Movement) touchJunction(editor, hover.node);
-    editor.dirty = true;
-    trafficChanged(editor);
+    if (changed) trafficChanged(editor);
     return true;
 }

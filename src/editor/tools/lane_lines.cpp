@@ -51,12 +51,12 @@ void dragLaneLine(Editor& editor, const Ray& ray) {
 
     Road* road = editor.network.road(stroke.road);
     if (road && stroke.edge >= 0 && stroke.edge < int(road->profile.marks.size())) {
-        editor.pushUndo();
         const bool isClick = std::abs(stroke.to - stroke.from) < kShortestStroke;
-        editor.toast(isClick ? paintWholeLine(editor, road->profile, stroke.edge) : paintStretch(editor, road->profile, stroke),
-                     3);
-        editor.touchRoad(road->id);
-        editor.dirty = true;
+        std::string done;
+        edit(editor, [&](Network&) {
+            done = isClick ? paintWholeLine(editor, road->profile, stroke.edge) : paintStretch(editor, road->profile, stroke);
+        });
+        editor.toast(done, 3);
     }
     stroke = {};
 }

@@ -6,7 +6,6 @@
 #include "editor/surroundings.h"
 #include "editor/tools/lanes_modes.h"
 #include "editor/tools/lanes_tool.h"
-#include "editor/touch.h"
 
 namespace {
 
@@ -33,20 +32,16 @@ void tryRamp(Editor& editor, const PlanPreview& previous) {
 
 void buildRamp(Editor& editor) {
     const PlanPreview& plan = editor.work->lanes->planPreview;
-    Network& map = editor.network;
-    editor.pushUndo();
+    uint32_t id = 0;
     std::string error, note;
-    const uint32_t id = map.addRampRoad(plan.road, plan.lane, plan.s, editor.lanesTool->rampSpec, &error, &note);
-    if (!id) {
-        editor.dropUndo();
-        return editor.toast(error, 4);
-    }
-    const Road& ramp = *map.road(id);
-    for (const uint32_t node : {ramp.a, ramp.b}) {
-        map.openTunnelJunctions(node);
-        touchRoadsAt(editor, node);
-    }
-    editor.dirty = true;
+    edit(editor, [&](Network& map) {
+        id = map.addRampRoad(plan.road, plan.lane, plan.s, editor.lanesTool->rampSpec, &error, &note);
+        if (!id) return false;
+        const Road& ramp = *map.road(id);
+        for (const uint32_t node : {ramp.a, ramp.b}) map.openTunnelJunctions(node);
+        return true;
+    });
+    if (!id) return editor.toast(error, 4);
     selectOneLane(editor, {SelKind::Road, id, -1});
     editor.toast(kDone[int(editor.lanesTool->rampSpec.kind)] + (note.empty() ? "" : " (" + note + ")") +
                      ": reshape it with the Select tool",

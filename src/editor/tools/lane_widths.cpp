@@ -48,31 +48,28 @@ bool lateralUnder(const Ray& ray, const CurveSample& at, float height, float& t)
 }  // namespace
 
 void laneWidthInput(Editor& editor, const Hit& lane, bool clicked) {
-    WidthEdit& edit = editor.work->lanes->widthEdit;
-    edit.hover = false;
+    WidthEdit& place = editor.work->lanes->widthEdit;
+    place.hover = false;
     Road* road = lane.kind == SelKind::Lane ? editor.network.road(lane.id) : nullptr;
     const RoadGeo* geo = road ? editor.geoCache.road(road->id) : nullptr;
     if (!geo) return;
     const int side = edgeSide(editor, lane.id, lane.index, lane.s, lane.t);
     const float s = snappedStation(editor, std::clamp(lane.s, 0.f, geo->curve.length));
-    edit = {true, false, road->id, lane.index, side, s, lane.t, false};
-    snapToPoint(editor, road->profile, geo->curve, edit);
+    place = {true, false, road->id, lane.index, side, s, lane.t, false};
+    snapToPoint(editor, road->profile, geo->curve, place);
 
-    if (edit.onPoint && (editor.contextClick || (clicked && ImGui::GetIO().KeyAlt))) {
-        editor.pushUndo();
-        road->profile.removeEdgePoint(edit.lane, edit.side, edit.s);
-        editor.touchRoad(road->id);
-        editor.dirty = true;
-        edit = {};
+    if (place.onPoint && (editor.contextClick || (clicked && ImGui::GetIO().KeyAlt))) {
+        edit(editor, [&](Network&) { road->profile.removeEdgePoint(place.lane, place.side, place.s); });
+        place = {};
         return editor.toast("Width point removed", 2);
     }
     if (!clicked) return;
     editor.pushUndo();
-    if (!edit.onPoint) {
-        road->profile.moveEdge(edit.lane, edit.side, edit.s, 0, editor.lanesTool->taperShape);
+    if (!place.onPoint) {
+        road->profile.moveEdge(place.lane, place.side, place.s, 0, editor.lanesTool->taperShape);
         editor.touchRoad(road->id);  // a new point reshapes a tapering edge even before it moves
     }
-    edit.onPoint = edit.dragging = true;
+    place.onPoint = place.dragging = true;
     selectOneLane(editor, lane.sel());
 }
 

@@ -22,6 +22,7 @@
 
 namespace {
 
+constexpr float kSignReach = 5;        // m beyond the road's edge in which a click still means it
 constexpr float kBesideRoad = 0.6f;    // m from the road's edge to a sign on the ground beside it
 constexpr float kOnSidewalk = -0.45f;  // m, of a sign that stands on the raised edge
 constexpr glm::vec4 kPreviewTint{1, 0.85f, 0.5f, 1};
@@ -121,9 +122,7 @@ void turnSign(Editor& editor) {
         editor.placing->signFlip = !editor.placing->signFlip;
         return;
     }
-    editor.pushUndo();
-    sign->facing = -sign->facing;
-    editor.touchRoad(sign->road);
+    edit(editor, [&](Network&) { sign->facing = -sign->facing; });
 }
 
 }  // namespace
@@ -141,16 +140,18 @@ void signToolInput(Editor& editor) {
     if (!editor.typing && ImGui::IsKeyPressed(GLFW_KEY_R, false)) turnSign(editor);
     if (!pointerFree(editor) || pickUp(editor, pickSign(editor, editor.mouseRay()))) return;
 
-    const Hit hit = pickRoad(editor, editor.mouseRay(), 0);
+    Hit hit = pickRoad(editor, editor.mouseRay(), 0);
+    glm::vec3 ground;
+    if (hit.kind != SelKind::Road && editor.rayTerrain(editor.mouseRay(), ground)) hit = roadBeside(editor, ground, kSignReach);
     const Road* road = hit.kind == SelKind::Road ? editor.network.road(hit.id) : nullptr;
     if (!road) return;
     Sign sign = signAt(editor, hit, road->profile);
     previewSign(editor, sign);
     if (!ImGui::IsMouseClicked(0)) return;
-    editor.pushUndo();
-    sign.id = editor.network.nextId++;
-    editor.network.signs.push_back(sign);
-    editor.touchRoad(sign.road);
+    edit(editor, [&](Network& map) {
+        sign.id = map.nextId++;
+        map.signs.push_back(sign);
+    });
     selectOnly(editor, {SelKind::Sign, sign.id, -1});
 }
 
@@ -166,10 +167,10 @@ void decalToolInput(Editor& editor) {
     if (!decalUnderPointer(editor, decal)) return;
     previewDecal(editor, decal);
     if (!ImGui::IsMouseClicked(0)) return;
-    editor.pushUndo();
-    decal.id = editor.network.nextId++;
-    editor.network.decals.push_back(decal);
-    editor.geoCache.decalsDirty = true;
+    edit(editor, [&](Network& map) {
+        decal.id = map.nextId++;
+        map.decals.push_back(decal);
+    });
     selectOnly(editor, {SelKind::Decal, decal.id, -1});
 }
 

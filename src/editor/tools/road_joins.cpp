@@ -9,7 +9,6 @@
 #include "editor/picking.h"
 #include "editor/tools/lanes_modes.h"
 #include "editor/tools/lanes_tool.h"
-#include "editor/touch.h"
 
 namespace {
 
@@ -28,18 +27,14 @@ void chooseEnd(Editor& editor, bool clicked) {
 }
 
 void joinRoads(Editor& editor, const Hit& target) {
-    Network& map = editor.network;
-    editor.pushUndo();
+    const LanesWork& work = *editor.work->lanes;
+    uint32_t node = 0;
     std::string error;
-    const uint32_t node =
-        map.mergeRoadInto(editor.work->lanes->joinRoad, editor.work->lanes->joinEndB, target.id, target.s, &error);
-    if (node) {
-        map.openTunnelJunctions(node);
-        touchRoadsAt(editor, node);
-        editor.dirty = true;
-    } else {
-        editor.dropUndo();
-    }
+    edit(editor, [&](Network& map) {
+        node = map.mergeRoadInto(work.joinRoad, work.joinEndB, target.id, target.s, &error);
+        if (node) map.openTunnelJunctions(node);
+        return node != 0;
+    });
     editor.toast(node ? "The road now joins as lanes" : error, 3);
     forgetEnd(editor);
 }

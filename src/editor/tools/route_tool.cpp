@@ -6,6 +6,7 @@
 #include <string>
 
 #include "editor/editor.h"
+#include "editor/list_places.h"
 #include "editor/picking.h"
 #include "editor/route_points.h"
 #include "editor/routes.h"
@@ -36,20 +37,16 @@ int laneAt(const Profile& profile, float s, float t) {
     return -1;
 }
 
+// After the selected waypoint, else at the end of the route; a first one starts a route.
 void addWaypoint(Editor& editor, const ScenarioPoint& point) {
-    editor.pushUndo();
-    std::vector<MapRoute>& routes = editor.network.routes;
-    if (!routeChosen(editor)) {
-        routes.push_back({"Route " + std::to_string(routes.size() + 1), {}});
-        editor.work->routes->selectedRoute = int(routes.size()) - 1;
-        editor.work->routes->selectedWaypoint = -1;
-    }
-    std::vector<ScenarioPoint>& points = routes[editor.work->routes->selectedRoute].points;
-    if (editor.work->routes->selectedWaypoint >= 0 && editor.work->routes->selectedWaypoint < int(points.size()))
-        points.insert(points.begin() + ++editor.work->routes->selectedWaypoint, point);
-    else
-        points.push_back(point);
-    editor.dirty = true;
+    if (!routeChosen(editor)) return addRoute(editor, {point});
+    Routes& work = *editor.work->routes;
+    const int after = work.selectedWaypoint;
+    edit(editor, [&](Network& map) {
+        std::vector<ScenarioPoint>& points = map.routes[work.selectedRoute].points;
+        points.insert(after >= 0 && after < int(points.size()) ? points.begin() + after + 1 : points.end(), point);
+    });
+    if (after >= 0) work.selectedWaypoint = after + 1;
 }
 
 }  // namespace

@@ -12,7 +12,7 @@
 #include <string>
 
 #include "editor/editor.h"
-#include "editor/panels/scenario_variants.h"
+#include "editor/list_places.h"
 #include "editor/picking.h"
 #include "editor/scenario_preview.h"
 #include "editor/tools/lanes_tool.h"
@@ -79,13 +79,7 @@ void placeTemplate(Editor& editor) {
     if (!makeScenario(editor.scenarioTool->templateKind, editor.network, editor.geoCache, lane.id, lane.index, lane.s, scenario,
                       &error))
         return editor.toast(error, 4);
-    editor.pushUndo();
-    editor.network.scenarios.push_back(std::move(scenario));
-    editor.work->scenario->selectedScenario = int(editor.network.scenarios.size()) - 1;
-    editor.work->scenario->selectedEvent = -1;
-    editor.work->scenario->placingTemplate = false;
-    editor.work->scenarioPreview->timelineTime = 0;
-    editor.work->variants->variantResults.clear();
+    addScenario(editor, std::move(scenario));
     editor.toast(
         std::string(scenarioKindInfo(editor.scenarioTool->templateKind).name) + " placed: drag its actors and rings to shape it",
         4);
@@ -96,9 +90,7 @@ void pickPoint(Editor& editor) {
     if (lane.kind != SelKind::Lane || !ImGui::IsMouseClicked(0)) return;
     editor.work->scenario->pickingPoint = false;
     ScenarioPoint* point = handlePoint(selected(editor), editor.work->scenario->pickTarget);
-    if (!point) return;
-    editor.pushUndo();
-    putPoint(editor, lane, *point);
+    if (point) edit(editor, [&](Network&) { putPoint(editor, lane, *point); });
 }
 
 void drawPath(Editor& editor) {
@@ -108,8 +100,9 @@ void drawPath(Editor& editor) {
     }
     glm::vec3 ground;
     if (!ImGui::IsMouseClicked(0) || !cursorSurface(editor, editor.mouseRay(), ground)) return;
-    editor.pushUndo();
-    selected(editor).events[editor.work->scenario->pathEvent].path.push_back(ground + glm::vec3(0, kPathLift, 0));
+    edit(editor, [&](Network&) {
+        selected(editor).events[editor.work->scenario->pathEvent].path.push_back(ground + glm::vec3(0, kPathLift, 0));
+    });
 }
 
 // --- Handles ------------------------------------------------------------------------------------------------------------------
@@ -243,13 +236,20 @@ void startDrag(Editor& editor, const ScHandle& handle) {
 
 void changeSpeed(Editor& editor, int index) {
     constexpr float kWalkStep = 0.5f, kDriveStep = 5 / 3.6f, kFastest = 70;  // m/s
+    constexpr double kPause = 1;                                             // s, after which it is another edit
     Scenario& scenario = selected(editor);
     const float turn = ImGui::GetIO().MouseWheel;
     if (turn == 0 || bindingOf(scenario, "actor." + std::to_string(index) + ".speed") >= 0) return;
     ScenarioActor& actor = scenario.actors[index];
     const float step = actor.kind == ActorKind::Pedestrian ? kWalkStep : kDriveStep;
-    actor.speed = std::clamp(actor.speed + turn * step, 0.f, kFastest);
-    editor.dirty = true;
+    const float speed = std::clamp(actor.speed + turn * step, 0.f, kFastest);
+    if (speed == actor.speed) return;
+    ScenarioWork& work = *editor.work->scenario;
+    if (work.wheeledActor != index || ImGui::GetTime() - work.wheeledAt > kPause) editor.stepGoesOn = false;
+    work.wheeledActor = index;
+    work.wheeledAt = ImGui::GetTime();
+    continueStep(editor);
+    actor.speed = speed;
 }
 
 void useHandle(Editor& editor) {
@@ -258,9 +258,8 @@ void useHandle(Editor& editor) {
     const ScHandle handle = editor.work->scenario->scenarioHandles[editor.work->scenario->hoveredHandle];
     if (wheelSetsSpeed(editor)) changeSpeed(editor, handle.actor);
     if (editor.contextClick && handle.kind == ScHandle::PathPoint) {
-        editor.pushUndo();
         std::vector<glm::vec3>& path = selected(editor).events[handle.event].path;
-        path.erase(path.begin() + handle.index);
+        edit(editor, [&](Network&) { path.erase(path.begin() + handle.index); });
     } else if (ImGui::IsMouseClicked(0)) {
         startDrag(editor, handle);
     }

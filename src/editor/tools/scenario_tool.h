@@ -22,7 +22,9 @@ struct ScenarioWork {
     ScHandle dragHandle;
     bool pickingPoint = false;  // the next click on a lane sets the point of `pickTarget`
     ScHandle pickTarget;
-    int pathEvent = -1;  // whose path the clicks on the map draw
+    int pathEvent = -1;     // whose path the clicks on the map draw
+    int wheeledActor = -1;  // whose speed the wheel changed last...
+    double wheeledAt = 0;   // ...and when, in ImGui's time
 };
 
 // Whether the wheel changes the speed of the actor under the pointer, in place of the zoom.

@@ -135,9 +135,8 @@ int gizmoPartAt(const Editor& editor, const glm::vec2& px) {
 // --- Clicks ---
 
 void addCurvePoint(Editor& editor, const Hit& hit) {
-    editor.pushUndo();
-    const int index = editor.network.insertCtrl(hit.id, hit.s);
-    editor.touchRoad(hit.id);
+    int index = -1;
+    edit(editor, [&](Network& map) { index = map.insertCtrl(hit.id, hit.s); });
     editor.sel = editor.work->select->pointAnchor = {SelKind::CurvePoint, hit.id, index};
     editor.selectedPoints = {editor.sel};
 }

@@ -29,7 +29,8 @@ void startSpan(Editor& editor, const Hit& road, const char* message) {
 }
 
 void fillWithPiers(Editor& editor, uint32_t road) {
-    const int made = editor.network.fillPiers(road, editor.structureTools->pierSpacing);
+    int made = 0;
+    edit(editor, [&](Network& map) { made = map.fillPiers(road, editor.structureTools->pierSpacing); });
     editor.toast(made ? std::to_string(made) + " piers along the elevated parts of the road"
                       : "This road has no elevated parts to stand on piers",
                  3);
@@ -37,9 +38,10 @@ void fillWithPiers(Editor& editor, uint32_t road) {
 }
 
 void addPier(Editor& editor, const Hit& road) {
-    Network& map = editor.network;
-    map.piers.push_back({map.nextId++, road.id, road.s, editor.structureTools->pierAtClick ? road.t : 0, 0});
-    selectOnly(editor, {SelKind::Pier, map.piers.back().id, -1});
+    edit(editor, [&](Network& map) {
+        map.piers.push_back({map.nextId++, road.id, road.s, editor.structureTools->pierAtClick ? road.t : 0, 0});
+    });
+    selectOnly(editor, {SelKind::Pier, editor.network.piers.back().id, -1});
 }
 
 void pierInput(Editor& editor) {
@@ -50,13 +52,10 @@ void pierInput(Editor& editor) {
         selectOnly(editor, editor.hover.sel());
         return;
     }
-    editor.pushUndo();
     if (editor.structureTools->pierFill)
         fillWithPiers(editor, road.id);
     else
         addPier(editor, road);
-    editor.touchRoad(road.id);
-    editor.dirty = true;
 }
 
 // The runs that a click would place; none while their far end is missing or too near.
@@ -77,15 +76,14 @@ void preview(Editor& editor, const std::vector<Barrier>& runs, const RoadGeo& ge
 }
 
 void addBarriers(Editor& editor, const std::vector<Barrier>& runs) {
-    editor.pushUndo();
-    Network& map = editor.network;
-    selectOnly(editor, {SelKind::Barrier, map.nextId, -1});
-    for (Barrier run : runs) {
-        run.id = map.nextId++;
-        map.barriers.push_back(run);
-    }
-    editor.touchRoad(runs.front().road);
-    editor.dirty = true;
+    const uint32_t first = editor.network.nextId;
+    edit(editor, [&](Network& map) {
+        for (Barrier run : runs) {
+            run.id = map.nextId++;
+            map.barriers.push_back(run);
+        }
+    });
+    selectOnly(editor, {SelKind::Barrier, first, -1});
     cancelSpan(editor);
 }
 
@@ -113,13 +111,12 @@ void endTunnel(Editor& editor, const Hit& road) {
     if (road.id != editor.work->structure->infraPendingRoad) return editor.toast("End the tunnel on the same road", 2);
     const auto [from, to] = std::minmax({road.s, editor.work->structure->infraPendingS});
     if (to - from < kShortestTunnel) return editor.toast("A tunnel is at least 4 m long", 2);
-    editor.pushUndo();
-    Network& map = editor.network;
-    map.tunnels.push_back({map.nextId++, road.id, from, to, editor.structureTools->newTunnelDiameter, false});
-    selectOnly(editor, {SelKind::Tunnel, map.tunnels.back().id, -1});
-    for (const uint32_t id : map.normalizeTunnels()) editor.touchRoad(id);  // the frame's own upkeep waits for the button
-    editor.touchRoad(road.id);
-    editor.dirty = true;
+    const uint32_t tunnel = editor.network.nextId;
+    edit(editor, [&, from = from, to = to](Network& map) {
+        map.tunnels.push_back({map.nextId++, road.id, from, to, editor.structureTools->newTunnelDiameter, false});
+        map.normalizeTunnels();  // the frame's own upkeep waits for the button
+    });
+    selectOnly(editor, {SelKind::Tunnel, tunnel, -1});
     cancelSpan(editor);
 }
 

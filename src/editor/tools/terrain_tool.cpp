@@ -112,25 +112,25 @@ void terrainToolInput(Editor& editor, float dt) {
 void terrainOnRoad(Editor& editor, uint32_t id, RoadTerrainOp op) {
     const Road* road = editor.network.road(id);
     if (!road || !editor.geoCache.road(id)) return;
-    editor.pushUndo();
-    for (const Curve& piece : openParts(editor, id))
-        applyTerrain(editor, sculptRoad(editor.network.terrain, piece, road->profile, kRoadMargin,
-                                        editor.terrainTool->edgeFalloff, op, editor.terrainTool->terrainStep));
+    edit(editor, [&](Network& map) {
+        for (const Curve& piece : openParts(editor, id))
+            sculptRoad(map.terrain, piece, road->profile, kRoadMargin, editor.terrainTool->edgeFalloff, op,
+                       editor.terrainTool->terrainStep);
+    });
 }
 
 void terrainOnArea(Editor& editor, SculptMode sculpt, bool invert) {
-    if (editor.work->terrain->terrainArea.size() < 3) return;
-    editor.pushUndo();
+    const std::vector<glm::vec2>& area = editor.work->terrain->terrainArea;
+    if (area.size() < 3) return;
     if (invert) sculpt = exchanged(sculpt);
-    if (sculpt == SculptMode::Smooth) {
-        for (int i = 0; i < kSmoothPasses; ++i)
-            applyTerrain(editor, sculptArea(editor.network.terrain, editor.work->terrain->terrainArea,
-                                            editor.terrainTool->edgeFalloff, sculpt, kSmoothStrength, 0));
-        return;
-    }
-    const float amount = sculpt == SculptMode::Flatten ? 1 : editor.terrainTool->terrainStep;
-    applyTerrain(editor, sculptArea(editor.network.terrain, editor.work->terrain->terrainArea, editor.terrainTool->edgeFalloff,
-                                    sculpt, amount, editor.terrainTool->flattenHeight));
+    const TerrainTool& tool = *editor.terrainTool;
+    edit(editor, [&](Network& map) {
+        const float amount = sculpt == SculptMode::Smooth    ? kSmoothStrength
+                             : sculpt == SculptMode::Flatten ? 1
+                                                             : tool.terrainStep;
+        for (int i = 0; i < (sculpt == SculptMode::Smooth ? kSmoothPasses : 1); ++i)
+            sculptArea(map.terrain, area, tool.edgeFalloff, sculpt, amount, tool.flattenHeight);
+    });
 }
 
 // What stands on the ground follows it: the piers of bridges, and the slopes beside junctions.

@@ -129,10 +129,10 @@ void fillInput(Editor& editor) {
     chooseLevel(editor);
     updateFillPreview(editor);
     if (clicked || pressed(editor, GLFW_KEY_ENTER) || pressed(editor, GLFW_KEY_KP_ENTER)) {
-        editor.pushUndo();
         bool leaks = false;
-        applyTerrain(editor, waterFill(editor.network.terrain, inPlan(editor.work->water->fillSeed),
-                                       editor.work->water->fillLevel, &leaks));
+        edit(editor, [&](Network& map) {
+            waterFill(map.terrain, inPlan(editor.work->water->fillSeed), editor.work->water->fillLevel, &leaks);
+        });
         editor.toast("Filled to " + metres(editor.work->water->fillLevel) + (leaks ? " (up to the map edge)" : ""), 3);
         cancelFill(editor);
     } else if (editor.contextClick || pressed(editor, GLFW_KEY_ESCAPE)) {
@@ -158,17 +158,17 @@ void brushInput(Editor& editor) {
 }
 
 void makePond(Editor& editor) {
-    Terrain& terrain = editor.network.terrain;
     float level = editor.waterTool->waterLevel;
     if (editor.waterTool->waterRelative) {
         float lowest = INFINITY;
         for (const glm::vec2& corner : editor.work->water->waterStroke)
-            lowest = std::min(lowest, terrain.heightAt(corner.x, corner.y));
+            lowest = std::min(lowest, editor.network.terrain.heightAt(corner.x, corner.y));
         level = lowest + editor.waterTool->waterAboveGround - 1;
     }
-    editor.pushUndo();
-    applyTerrain(editor, waterArea(terrain, editor.work->water->waterStroke, level, shiftHeld(), editor.waterTool->bedDepth,
-                                   editor.waterTool->bankWidth));
+    edit(editor, [&](Network& map) {
+        waterArea(map.terrain, editor.work->water->waterStroke, level, shiftHeld(), editor.waterTool->bedDepth,
+                  editor.waterTool->bankWidth);
+    });
 }
 
 void areaInput(Editor& editor) {
@@ -304,9 +304,10 @@ void cancelFill(Editor& editor) {
 
 void finishRiver(Editor& editor) {
     if (editor.work->water->riverPoints.size() >= 2) {
-        editor.pushUndo();
-        applyTerrain(editor, waterRiver(editor.network.terrain, riverCourse(editor.work->water->riverPoints),
-                                        editor.waterTool->riverWidth, editor.waterTool->riverDepth, editor.waterTool->bankWidth));
+        edit(editor, [&](Network& map) {
+            waterRiver(map.terrain, riverCourse(editor.work->water->riverPoints), editor.waterTool->riverWidth,
+                       editor.waterTool->riverDepth, editor.waterTool->bankWidth);
+        });
         editor.toast("River carved", 3);
     }
     editor.work->water->riverPoints.clear();

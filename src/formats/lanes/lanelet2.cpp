@@ -14,6 +14,7 @@
 #include "formats/xml_text.h"
 #include "geometry/geo_frame.h"
 #include "model/network.h"
+#include "model/number_text.h"
 #include "model/plane.h"
 #include "topology/movements.h"
 

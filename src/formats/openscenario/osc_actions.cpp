@@ -202,8 +202,8 @@ void Writer::takeRoad(Xml& xml, int event) {
 
     const bool atStart = to->a == from->a || to->a == from->b;
     const std::vector<Lane>& lanes = to->profile.lanes;
-    const auto lane = std::find_if(lanes.begin(), lanes.end(),
-                                   [&](const Lane& lane) { return trafficLane(lane) && lane.dir == (atStart ? 1 : -1); });
+    const auto leaves = [&](const Lane& each) { return trafficLane(each) && each.dir == (atStart ? 1 : -1); };
+    const auto lane = std::find_if(lanes.begin(), lanes.end(), leaves);
     if (lane == lanes.end()) return fail("The route's road has no lane leaving the junction");
     const float end = toGeo->curve.length - toGeo->trimEnd;
     const float s = atStart ? std::min(toGeo->trimStart + kIntoRoad, end) : std::max(toGeo->trimStart, end - kIntoRoad);

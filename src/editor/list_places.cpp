@@ -1,0 +1,96 @@
+#include "editor/list_places.h"
+
+#include <algorithm>
+#include <iterator>
+#include <string>
+#include <utility>
+
+#include "editor/drive/drive.h"
+#include "editor/editor.h"
+#include "editor/panels/critical_case.h"
+#include "editor/panels/scenario_variants.h"
+#include "editor/routes.h"
+#include "editor/scenario_preview.h"
+#include "editor/tools/scenario_tool.h"
+
+namespace {
+
+// Where the element of the older list stands now; -1 when it is gone, or there is no telling.
+template <class Element>
+int placeNow(const std::vector<Element>& before, const std::vector<Element>& now, int place) {
+    if (place < 0 || place >= int(before.size())) return -1;
+    if (before.size() == now.size()) return place;  // it was changed where it stands
+    const auto [first, firstNow] = std::mismatch(before.begin(), before.end(), now.begin(), now.end());
+    if (place < first - before.begin()) return place;
+    const auto last =
+        std::mismatch(before.rbegin(), std::make_reverse_iterator(first), now.rbegin(), std::make_reverse_iterator(firstNow));
+    const int fromEnd = int(before.size()) - place;
+    return fromEnd <= last.first - before.rbegin() ? int(now.size()) - fromEnd : -1;
+}
+
+// The selected scenario was changed.
+void followEvents(Editor& editor, const Scenario& before, const Scenario& now) {
+    ScenarioWork& work = *editor.work->scenario;
+    const int drawn = placeNow(before.events, now.events, work.pathEvent);
+    // What a click on the map is waited for names events, triggers and criteria.
+    const auto triggers = [](const Scenario& scenario) {
+        std::vector<size_t> counts{scenario.criteria.size()};
+        for (const ScenarioEvent& event : scenario.events) counts.push_back(event.when.size());
+        return counts;
+    };
+    if (work.pickingPoint && triggers(before) != triggers(now)) stopPicking(editor);
+    work.pathEvent = drawn >= 0 && now.events[drawn].action == ScenarioEvent::Action::FollowPath ? drawn : -1;
+    work.selectedEvent = placeNow(before.events, now.events, work.selectedEvent);
+}
+
+}  // namespace
+
+void selectScenario(Editor& editor, int scenario) {
+    stopPicking(editor);
+    editor.work->scenario->selectedScenario = scenario;
+    editor.work->scenario->selectedEvent = -1;
+    editor.work->scenarioPreview->timelineTime = 0;
+    editor.work->scenarioPreview->timelinePlaying = false;
+    editor.work->variants->variantResults.clear();
+}
+
+void selectRoute(Editor& editor, int route) {
+    editor.work->routes->selectedRoute = route;
+    editor.work->routes->selectedWaypoint = -1;
+}
+
+void addScenario(Editor& editor, Scenario scenario) {
+    edit(editor, [&](Network& map) { map.scenarios.push_back(std::move(scenario)); });
+    selectScenario(editor, int(editor.network.scenarios.size()) - 1);
+}
+
+void addRoute(Editor& editor, std::vector<ScenarioPoint> points) {
+    edit(editor, [&](Network& map) {
+        map.routes.push_back({"Route " + std::to_string(map.routes.size() + 1), std::move(points)});
+    });
+    selectRoute(editor, int(editor.network.routes.size()) - 1);
+}
+
+void followLists(Editor& editor, const Network& before) {
+    const Network& now = editor.network;
+    int& critical = editor.work->criticalCase->criticalScenario;
+    critical = placeNow(before.scenarios, now.scenarios, critical);
+    const int old = editor.work->scenario->selectedScenario, selected = placeNow(before.scenarios, now.scenarios, old);
+    if (selected < 0) {
+        if (old >= 0) selectScenario(editor, -1);
+    } else {
+        editor.work->scenario->selectedScenario = selected;
+        followEvents(editor, before.scenarios[old], now.scenarios[selected]);
+    }
+
+    Routes& routes = *editor.work->routes;
+    int& navigated = editor.work->driving->route;
+    navigated = placeNow(before.routes, now.routes, navigated);
+    const int route = placeNow(before.routes, now.routes, routes.selectedRoute);
+    if (route < 0)
+        selectRoute(editor, -1);
+    else
+        routes.selectedWaypoint =
+            placeNow(before.routes[routes.selectedRoute].points, now.routes[route].points, routes.selectedWaypoint);
+    routes.selectedRoute = route;
+}

@@ -1,0 +1,13 @@
+#pragma once
+// Edits of all that meets at a node at once.
+
+#include <cstdint>
+
+#include "model/network.h"
+
+// The first road keeps the node. The others end a little before it, each at a node of its own.
+void detachRoads(Network& map, uint32_t node);
+
+// What is painted on the roads in front of a junction.
+enum class ApproachPaint : int { Crosswalks, StopLines, Arrows };
+void paintApproaches(Network& map, uint32_t node, ApproachPaint paint, bool on);

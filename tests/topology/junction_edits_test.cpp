@@ -1,0 +1,22 @@
+#include "topology/junction_edits.h"
+
+#include <gtest/gtest.h>
+
+#include <glm/geometric.hpp>
+
+#include "support/maps.h"
+
+TEST(JunctionEdits, DetachedRoadsEndBeforeTheNode) {
+    Network map = crossingMap();
+    const uint32_t middle = map.nodes[0].id;
+    detachRoads(map, middle);
+    EXPECT_EQ(1, map.degree(middle));
+    EXPECT_EQ(8u, map.nodes.size());
+    for (size_t i = 5; i < 8; ++i) EXPECT_NEAR(4, glm::length(map.nodes[i].pos), 1e-4f);
+}
+
+TEST(JunctionEdits, CrossingsAreSetAtOneJunctionOnly) {
+    Network map = crossingMap();
+    paintApproaches(map, map.nodes[0].id, ApproachPaint::Crosswalks, false);
+    for (const Road& road : map.roads) EXPECT_NE(road.crosswalkA, road.crosswalkB);
+}
