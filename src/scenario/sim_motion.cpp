@@ -343,6 +343,7 @@ ScenarioSim::Impl::Turn ScenarioSim::Impl::nearestLane(const Agent& agent, const
     const float end = agent.dirSign > 0 ? span.s1 : span.s0;
     const float aside = laneCentre(map.road(agent.road)->profile, agent.lane, end) + offset(agent);
     const glm::vec3 from = geo.road(agent.road)->curve.pointAt(end, aside, 0);
+    const glm::vec3 heading = agent.dirSign * geo.road(agent.road)->curve.at(end).dir;
     const bool wrongWay = static_cast<float>(router.laneDir(agent.road, agent.lane)) * agent.dirSign < 0;
     Turn turn{.chosen = true};
     float best = kNever;
@@ -352,6 +353,7 @@ ScenarioSim::Impl::Turn ScenarioSim::Impl::nearestLane(const Agent& agent, const
         if (!road || !entry) continue;
         const int leaving = road->b == node.id ? -1 : 1;
         const float s = leaving < 0 ? drivableSpan(*entry).s1 : drivableSpan(*entry).s0;
+        if (glm::dot(heading, static_cast<float>(leaving) * entry->curve.at(s).dir) < 0) continue;  // back where it came from
         for (int lane = 0; lane < laneCount(road->profile); ++lane) {
             const Lane& found = road->profile.lanes[lane];
             if (!trafficLane(found) || (found.dir != leaving) != wrongWay) continue;
