@@ -5,6 +5,7 @@
 
 #include "scenario/actor_catalogue.h"
 #include "scenario/recipe.h"
+#include "scenario/scenario_points.h"
 
 namespace {
 
@@ -39,9 +40,15 @@ void makeWay(Recipe& recipe, float distance, float laneChangeTime, float slowSpe
     slow.duration = 3;
 }
 
+// On a narrow street the pedestrian would be across before an ego that does not brake arrives, and starts later there.
 void pedestrianWalks(Recipe& recipe, float ahead, float distance, float pace) {
-    recipe.addEgo(13.9f);
-    recipe.addPedestrian(ahead, false);
+    constexpr float kSpeed = 13.9f;
+    constexpr float kFront = 2.3f, kReach = 1;  // m from the ego's middle: to its front, and to the side of who is hit for sure
+    recipe.addEgo(kSpeed);
+    const ScenarioActor& pedestrian = recipe.addPedestrian(ahead, false);
+    const auto across = [&](int lane) { return laneCentre(recipe.road.profile, lane, pedestrian.s); };
+    const float way = std::abs(across(pedestrian.lane) + pedestrian.lateral - across(recipe.lane));
+    distance = std::min(distance, kFront + (way + kReach) * kSpeed / pace);
     recipe.addEvent(kOther, closerThan(distance, kEgo), Action::WalkAcross).target = pace;
     recipe.scenario.duration = 20;
     recipe.secondBest = recipe.sameWay(recipe.lane, recipe.lane + recipe.kerb);  // across another lane first

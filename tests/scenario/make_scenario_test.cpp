@@ -22,6 +22,11 @@ using Kind = ScenarioKind;
 
 Network avenue() { return straightRoadMap(builtinProfile("Avenue 4-lane divided"), 700); }
 Network street() { return straightRoadMap(builtinProfile("2-lane street"), 700); }
+Network narrowStreet() {
+    Network map = street();
+    for (Lane& lane : map.roads[0].profile.lanes) lane.width = lane.type == LaneType::Sidewalk ? 1.5f : 3;
+    return map;
+}
 
 Network junction(JunctionControl control) {
     Network map = crossingMap();
@@ -123,6 +128,7 @@ const Case kCases[] = {
          return std::abs(p.aside(0)) > 3 && done > 0 && std::abs(p.aside(done)) < 0.3f && p.ahead(done) > 5 && !p.touch();
      }},
     {Kind::CrossingPedestrian, street, [](const Play& p) { return p.aside(0) > 2 && pedestrianInFront(p); }},
+    {Kind::CrossingPedestrian, narrowStreet, [](const Play& p) { return p.aside(0) > 2 && pedestrianInFront(p); }},
     {Kind::SuddenPedestrian, street, [](const Play& p) { return p.aside(0) > 2 && pedestrianInFront(p); }},
     {Kind::Oncoming, street,
      [](const Play& p) { return p.heading(0) < -0.8f && p.aside(0) < -3 && p.leastAhead() < 2 && !p.touch(); }},
