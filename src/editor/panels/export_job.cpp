@@ -112,6 +112,7 @@ const std::vector<ExportFormat>& exportFormats() {
                         "(glTF extras).",
          .scene = true,
          .groundTruth = true,
+         .detail = GeoDetail::Everything,
          .write = writeScene},
         {.menu = "glTF (.gltf + .bin)...",
          .label = "glTF (.gltf + .bin)",
@@ -120,18 +121,21 @@ const std::vector<ExportFormat>& exportFormats() {
                         "sensor properties (glTF extras).",
          .scene = true,
          .groundTruth = true,
+         .detail = GeoDetail::Everything,
          .write = writeScene},
         {.menu = "Wavefront OBJ (.obj)...",
          .label = "Wavefront OBJ (.obj)",
          .extension = ".obj",
          .description = "Y-up, metres. Textures are copied next to the file.",
          .scene = true,
+         .detail = GeoDetail::Everything,
          .write = writeScene},
         {.menu = "Heightmap (16-bit PNG + RAW)...",
          .label = "Heightmap (16-bit PNG + .r16 + .json)",
          .extension = ".png",
          .description = "16-bit greyscale PNG + raw little-endian .r16 (Unity/Unreal) + .json with height range.",
          .suffix = "_heightmap",
+         .detail = GeoDetail::Nothing,
          .write = writeHeightmap},
         {.menu = "OpenDRIVE (.xodr)...",
          .label = "OpenDRIVE road network (.xodr)",
@@ -159,6 +163,7 @@ const std::vector<ExportFormat>& exportFormats() {
                         "materials (albedo, 905 nm reflectivity, retroreflectivity, radar class, friction), the georeference, "
                         "lanes, every road marking as an entity (kind, colour, pattern, lane, geometry), signs, traffic lights "
                         "with their signal programs, barriers, objects, terrain and water.",
+         .detail = GeoDetail::Everything,
          .write = writeSemantics},
         {.menu = "Lanelet2 (.osm)...",
          .label = "Lanelet2 map (.osm)",
@@ -192,6 +197,7 @@ const std::vector<ExportFormat>& exportFormats() {
                         "it; models instanced (for Omniverse, Isaac Sim, Blender, Houdini).",
          .scene = true,
          .groundTruth = true,
+         .detail = GeoDetail::Everything,
          .write = writeScene},
         {.menu = "OpenSCENARIO 2.0 (.osc)...",
          .label = "OpenSCENARIO 2.0 (.osc + .xodr, draft)",
@@ -213,8 +219,11 @@ ExportResult runExportJob(ExportJobData& job) {
     if (!folder.empty()) std::filesystem::create_directories(folder, ignored);
     ExportResult result;
     try {
-        if (job.geometry.dirty()) job.geometry.update(job.network);
-        result = exportFormats()[job.format].write(job);
+        const ExportFormat& format = exportFormats()[job.format];
+        job.geometry.gpu = false;
+        job.geometry.detail = format.detail;
+        job.geometry.update(job.network);
+        result = format.write(job);
     } catch (const std::exception& problem) {
         result = {false, problem.what()};
     }

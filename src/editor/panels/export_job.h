@@ -1,5 +1,5 @@
 #pragma once
-// The formats that the editor writes, and an export that runs beside the drawing, on copies of the map and its geometry.
+// The formats that the editor writes, and an export that runs beside the drawing, on a copy of the map.
 
 #include <future>
 #include <string>
@@ -14,7 +14,7 @@ using ExportResult = std::pair<bool, std::string>;  // success and what to tell 
 
 struct ExportJobData {
     Network network;
-    GeoCache geometry;
+    GeoCache geometry;  // built by the job: a copy would hold up the drawing
     std::string path;
     std::string simulator;   // key of the target
     std::string assetsRoot;  // where the models and their textures are
@@ -40,6 +40,7 @@ struct ExportFormat {
     bool scene = false;            // asks what of the map to take along
     bool groundTruth = false;      // and whether to write the ground truth beside it
     ScenarioUse scenario = ScenarioUse::None;
+    GeoDetail detail = GeoDetail::Paint;  // that it reads
     // Writes the file and says what is in it. On failure the text is the reason.
     ExportResult (*write)(const ExportJobData& job);
 };
