@@ -22,6 +22,7 @@
 #include "editor/dialogs.h"
 #include "editor/drive/drive.h"
 #include "editor/editor.h"
+#include "editor/map_save.h"
 #include "editor/projects.h"
 #include "model/catalog.h"
 #include "render/image.h"
@@ -111,10 +112,12 @@ public:
     // Frees every GL object while the context lives. Returns the program's exit code.
     int stop() {
         storeWindowPlace(window_, app_.settings);
+        finishSave(*editor_);
         if (editing_) editor_->storeSettings();
         app_.saveSettings();
         if (!editor_->dirty) clearAutosave(*editor_);
         endDialogs();
+        glfwHideWindow(window_);  // a preview that is being read may take a moment more
         menu_.reset();
         editor_.reset();
         renderer_.shutdown();
@@ -182,6 +185,7 @@ private:
         pollDialogs(*editor_);  // a name chosen for the map behind this screen is meant now
         if (const int wish = std::exchange(editor_->mainRequest, Editor::kNoRequest); wish == Editor::kOpenPath)
             request(MenuAction::Open, editor_->mainRequestPath);
+        pollSave(*editor_);
         autosaveTick(*editor_);  // the document waits behind this screen with its unsaved changes
     }
 
@@ -209,6 +213,7 @@ private:
     }
 
     void leaveEditor(MenuPage page) {
+        finishSave(*editor_);
         editor_->storeSettings();
         editing_ = false;
         menu_->show(page);
@@ -238,6 +243,7 @@ private:
     void request(const MenuAction& action) {
         const bool stays = action.kind == MenuAction::Resume || action.kind == MenuAction::DiscardRecovery ||
                            (action.kind == MenuAction::Open && samePlace(editor_->documentPath(), action.path));
+        if (!stays) finishSave(*editor_);
         if (stays || !editor_->documentOpen || !editor_->dirty) return perform(action);
         pending_ = action;
         pauseDrive(*editor_, true);  // the question needs the mouse

@@ -12,6 +12,7 @@
 #include "editor/editor.h"
 #include "editor/framing.h"
 #include "editor/map_copy.h"
+#include "editor/map_save.h"
 #include "editor/tools/road_tool.h"
 #include "services/app_context.h"
 #include "services/diag.h"
@@ -66,11 +67,13 @@ void autosaveTick(Editor& editor) {
     if (editor.autosave->autosaveJob.valid() &&
         editor.autosave->autosaveJob.wait_for(std::chrono::seconds(0)) != std::future_status::ready)
         return;
-    if (glfwGetTime() - editor.autosave->autosaveTime < kAutosaveInterval || editor.drag.active || editor.work->road->drawing)
-        return;
+    const bool due = glfwGetTime() - editor.autosave->autosaveTime >= kAutosaveInterval;
+    if (!due || editor.drag.active || editor.mapSave->job.valid()) return;
 
     editor.autosave->autosaveTime = glfwGetTime();
     auto copy = std::make_unique<Network>(editor.copier->copy(editor.network));
+    // After every click the next segment has begun: it is left out, or nothing would be kept while somebody draws.
+    if (editor.work->road->drawing) copy->removeRoad(editor.work->road->drawRoad, true);
     editor.autosave->autosaveJob = std::async(std::launch::async, [copy = std::move(copy), files = filesFor(editor)]() mutable {
         // Out of the task, which lives on until the next one: freeing a city takes a while too.
         const std::unique_ptr<Network> map = std::move(copy);

@@ -10,6 +10,7 @@
 #include "editor/fixes.h"
 #include "editor/framing.h"
 #include "editor/list_places.h"
+#include "editor/map_save.h"
 #include "editor/panels/accessibility.h"
 #include "editor/panels/compare.h"
 #include "editor/panels/export_dialog.h"
@@ -48,6 +49,7 @@ void toggleProjectView(Editor& editor) {
         editor.mode = editor.projects->prevMode;
         return;
     }
+    finishSave(editor);  // the project view, too, writes maps
     editor.projects->prevMode = editor.mode;
     editor.mode = EditorMode::Project;
     editor.projects->selectedWorld = editor.projects->currentWorld;
@@ -57,10 +59,12 @@ void toggleProjectView(Editor& editor) {
 void saveMap(Editor& editor) {
     if (editor.projects->currentProject && editor.mapPath.empty() && !editor.dirty)
         return editor.toast("No map is being edited: the project itself is saved with every change", 4);
-    if (editor.mapPath.empty())
+    if (editor.mapSave->job.valid())
+        editor.mapSave->again = true;
+    else if (editor.mapPath.empty())
         saveAsDialog(editor);
     else
-        editor.save(editor.mapPath);
+        saveSoon(editor, editor.mapPath);
 }
 
 void showValidationPanel(Editor& editor, bool shown) {
@@ -192,7 +196,7 @@ void checkCommands(CommandList& list) {
     list.onMap("Check", "Validation", ui::Icon::Tick, "", [&] { showValidationPanel(editor, true); });
     list.onMap("Check", "Deep check now (OpenDRIVE)", ui::Icon::Tick, "", [&] {
         editor.validationWindow->showValidation = true;
-        runValidation(editor, true);
+        checkNow(editor, true);
     });
     const uint32_t junction = chosenJunction(editor);
     list.add("Check", "Junction Editor", ui::Icon::Junction, "", junction ? "" : "Select a junction first (or double-click one)",

@@ -6,6 +6,7 @@
 #include "document/map_file.h"
 #include "editor/dialogs.h"
 #include "editor/editor.h"
+#include "editor/map_save.h"
 #include "editor/panels/compare.h"
 #include "editor/panels/export_dialog.h"
 #include "editor/panels/heightmap_popup.h"
@@ -67,7 +68,7 @@ std::string proposedMapFile(const Editor& editor) {
 
 void saveMapAs(Editor& editor, const std::string& path) {
     if (fs::path(path).stem() == kProjectStem) return editor.toast(kProjectNameRefused, 6);
-    editor.save(path);
+    saveSoon(editor, path);
 }
 
 void saveAsDialog(Editor& editor) {

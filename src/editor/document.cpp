@@ -14,6 +14,7 @@
 #include "editor/dialogs.h"
 #include "editor/editor.h"
 #include "editor/framing.h"
+#include "editor/map_save.h"
 #include "editor/neighbours.h"
 #include "editor/panels/critical_case.h"
 #include "editor/panels/history.h"
@@ -59,22 +60,6 @@ void showWholeMap(Editor& editor) {
 bool refuse(Editor& editor, std::string sentence) {
     editor.lastErrorText = std::move(sentence);
     return false;
-}
-
-// A map of a project is found again through the project.
-void touchRecentDocument(Editor& editor) {
-    const bool inside = editor.projects->currentWorld >= 0;
-    editor.touchRecent(inside ? editor.projects->currentProject->dir : editor.mapPath, inside);
-}
-
-// The project goes on with what was saved. Under another name the map may have left it, or taken another one's place.
-void noteSavedWorld(Editor& editor) {
-    const int before = editor.projects->currentWorld;
-    editor.projects->currentWorld = editor.projects->currentProject ? editor.projects->currentProject->find(editor.mapPath) : -1;
-    if (editor.projects->currentWorld >= 0)
-        editor.projects->currentProject->worlds[editor.projects->currentWorld].network =
-            std::make_shared<Network>(editor.network);
-    if (editor.projects->currentWorld != before) buildContext(editor);
 }
 
 // `counts` says what was found.
@@ -213,24 +198,8 @@ bool Editor::load(const std::string& path) {
 }
 
 void Editor::save(const std::string& path) {
-    if (isSample(rootDir, path)) {
-        toast("The samples stay as they are: choose a place for your own copy", 6);
-        return saveAsDialog(*this);
-    }
-    endDraw(*this);
-    if (fs::path(path).parent_path() != fs::path(mapPath).parent_path()) settleUnderlays(network, mapPath);
-    // An autosave that ends after this save would be younger than the file, and be offered as work that was never saved.
-    if (autosave->autosaveJob.valid()) autosave->autosaveJob.wait();
-    std::string error;
-    if (!saveNetwork(network, path, &error)) return toast("Save failed: " + error, 4);
-    clearAutosave(*this);
-    mapPath = path;
-    dirty = false;
-    documentOpen = true;
-    toast("Saved " + fileName(path), 4);
-    if (!work->snapshots->snapshots.empty()) loadSnapshots(*this);  // those in memory get their files
-    noteSavedWorld(*this);
-    touchRecentDocument(*this);
+    startSave(*this, path);
+    if (finishSave(*this)) dirty = false;
 }
 
 bool Editor::saveCurrent() {

@@ -19,6 +19,7 @@
 #include "editor/drive/drive.h"
 #include "editor/edit_points.h"
 #include "editor/map_copy.h"
+#include "editor/map_save.h"
 #include "editor/neighbours.h"
 #include "editor/overlay/affordance.h"
 #include "editor/overlay/callouts.h"
@@ -91,6 +92,7 @@ void Editor::init(const std::string& root) {
 
 // The modes, looks and tool settings stay.
 void Editor::setMap(Network map) {
+    finishSave(*this);
     endDrive(*this);
     work.renew(renderer);
     // The answer would put the new map where the old one was to be saved.

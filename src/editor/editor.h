@@ -101,7 +101,7 @@ public:
     void touchNode(uint32_t id);
     void refreshGeometry();
 
-    // The document (document.cpp, autosave.cpp).
+    // The document (document.cpp, map_save.cpp, autosave.cpp).
     enum Request : int { kNoRequest, kShowHome, kShowAbout, kQuit, kOpenPath, kNewMap, kNewProject };
 
     bool documentOpen = false;
@@ -219,6 +219,7 @@ public:
     Room<struct Tour> tour;
     Room<struct Projects> projects;
     Room<struct Autosave> autosave;
+    Room<struct MapSave> mapSave;
 
     void ui();
     void overlay();

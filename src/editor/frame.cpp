@@ -18,6 +18,7 @@
 #include "editor/edit_points.h"
 #include "editor/framing.h"
 #include "editor/map_copy.h"
+#include "editor/map_save.h"
 #include "editor/neighbours.h"
 #include "editor/overlay/affordance.h"
 #include "editor/overlay/callouts.h"
@@ -232,6 +233,7 @@ void Editor::frame(GLFWwindow*, float dt) {
     // `dt` is capped for movements; a message must not stay longer because the window idles.
     if (toastSeconds > 0) toastSeconds -= std::min(io.DeltaTime, float(kStillInterval));
     pollDialogs(*this);
+    pollSave(*this);
     autosaveTick(*this);
     countUse(*this);
 

@@ -10,6 +10,7 @@
 #include "document/map_file.h"
 #include "document/underlay_files.h"
 #include "editor/commands.h"
+#include "editor/map_save.h"
 #include "editor/neighbours.h"
 #include "editor/tools/road_tool.h"
 #include "editor/touch.h"
@@ -76,8 +77,14 @@ bool createProject(Editor& editor, const std::string& folder, const std::string&
     return true;
 }
 
+void touchRecentDocument(Editor& editor) {
+    const bool inside = editor.projects->currentWorld >= 0;
+    editor.touchRecent(inside ? editor.projects->currentProject->dir : editor.mapPath, inside);
+}
+
 void openProjectWorld(Editor& editor, int i) {
     if (!editor.projects->currentProject || i < 0 || i >= int(editor.projects->currentProject->worlds.size())) return;
+    finishSave(editor);
     if (i != editor.projects->currentWorld) {
         const std::string path = editor.projects->currentProject->path(editor.projects->currentProject->worlds[i]);
         // Where an untitled map shall go is the user's to say.
@@ -93,6 +100,7 @@ void openProjectWorld(Editor& editor, int i) {
 
 void addCurrentWorldToProject(Editor& editor) {
     if (!editor.projects->currentProject) return;
+    finishSave(editor);
     if (editor.mapPath.empty())
         editor.save(editor.projects->currentProject->dir + "/" + editor.projects->currentProject->uniqueFile("map"));
     else if (editor.dirty)

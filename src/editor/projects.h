@@ -58,6 +58,7 @@ struct Projects {
 bool openProject(Editor& editor, const std::string& folder);
 void closeProject(Editor& editor);
 bool createProject(Editor& editor, const std::string& folder, const std::string& name);
+void touchRecentDocument(Editor& editor);  // a map of a project is found again through the project
 void openProjectWorld(Editor& editor, int i);
 void addCurrentWorldToProject(Editor& editor);
 

@@ -98,17 +98,6 @@ std::vector<const Node*> nodeJobs(const Network& map, const Ids& nodes, std::uno
     return jobs;
 }
 
-void release(RoadGeo& entry) {
-    for (GpuMesh* mesh : {&entry.gpuSurf, &entry.gpuMark, &entry.gpuSign}) mesh->destroy();
-    entry.uploaded = false;
-}
-
-void release(NodeGeo& entry) {
-    entry.gpuSurf.destroy();
-    entry.gpuMark.destroy();
-    entry.uploaded = false;
-}
-
 // Returns the end nodes of the roads that are gone, and adds where they ran.
 Ids forgetRoads(GeoCache& cache, const Ids& gone, std::vector<Extent>& swept) {
     Ids ends;
@@ -118,7 +107,6 @@ Ids forgetRoads(GeoCache& cache, const Ids& gone, std::vector<Extent>& swept) {
         append(ends, {entry->second.from, entry->second.to});
         swept.push_back(curveExtent(entry->second.curve));
         cache.roadBoxes.erase(id);
-        release(entry->second);
         cache.roads.erase(entry);
         cache.decalsDirty = true;
     }
@@ -130,7 +118,6 @@ void forgetNodes(GeoCache& cache, const Ids& gone) {
         const auto entry = cache.nodes.find(id);
         if (entry == cache.nodes.end()) continue;
         cache.nodeBoxes.erase(id);
-        release(entry->second);
         cache.nodes.erase(entry);
     }
 }
@@ -279,6 +266,7 @@ void updateTunnels(GeoCache& cache, const Network& map, const RoadItemIndex& ite
     for (TunnelShape& shape : cache.tunnels) old.emplace(shape.tunnel, &shape);
 
     std::vector<TunnelShape> shapes;
+    size_t keptShapes = 0;
     for (const Tunnel& tunnel : map.tunnels) {
         const Road* road = map.road(tunnel.road);
         const RoadGeo* entry = cache.road(tunnel.road);
@@ -286,15 +274,18 @@ void updateTunnels(GeoCache& cache, const Network& map, const RoadItemIndex& ite
         const auto kept = old.find(tunnel.id);
         if (kept != old.end() && !std::binary_search(rebuiltRoads.begin(), rebuiltRoads.end(), road->id)) {
             shapes.push_back(std::move(*kept->second));
+            ++keptShapes;
             continue;
         }
         if (const auto span = tunnelSpan(map, items, tunnel, entry->curve.length))
             shapes.push_back(tunnelShapeOf(map, tunnel, *road, entry->curve, span->s0, span->s1));
     }
+    if (keptShapes != shapes.size() || keptShapes != cache.tunnels.size()) ++cache.tunnelVersion;
     cache.tunnels = std::move(shapes);
 }
 
-void setBounds(RoadGeo& entry) {
+template <class Entry>
+void setBounds(Entry& entry) {
     entry.boundsMin = glm::vec3(1e30f);
     entry.boundsMax = glm::vec3(-1e30f);
     const auto widen = [&](const auto& points) {
@@ -304,16 +295,9 @@ void setBounds(RoadGeo& entry) {
         }
     };
     widen(entry.mesh.surfVerts);
-    widen(entry.curve.samples);
-}
-
-template <class Entry>
-void upload(GeoCache& cache, Entry& entry) {
-    uploadSurf(entry.gpuSurf, entry.mesh.surfVerts, entry.mesh.surfIndices);
-    uploadMark(entry.gpuMark, entry.mesh.markVerts, entry.mesh.markIndices);
-    if constexpr (std::is_same_v<Entry, RoadGeo>) uploadMark(entry.gpuSign, entry.mesh.signVerts, entry.mesh.signIndices);
-    entry.uploaded = true;
-    entry.version = ++cache.versionCounter;
+    widen(entry.mesh.markVerts);
+    widen(entry.mesh.signVerts);
+    if constexpr (std::is_same_v<Entry, RoadGeo>) widen(entry.curve.samples);
 }
 
 // A junction is met at the height of its node.
@@ -365,10 +349,8 @@ std::pair<uint64_t, double> GeoCache::update(const Network& map) {
 
     updateTunnels(*this, map, items, roadIds);
     updateTerrain(map.terrain);
-    if (gpu) {
-        for (const RoadJob& job : meshes) upload(*this, *job.entry);
-        for (const Node* node : junctions) upload(*this, nodes.at(node->id));
-    }
+    for (const RoadJob& job : meshes) job.entry->version = ++versionCounter;
+    for (const Node* node : junctions) nodes.at(node->id).version = ++versionCounter;
     if (decalsDirty || !roadIds.empty()) updateDecals(map, roadIds);
     decalsDirty = false;
 
@@ -378,7 +360,9 @@ std::pair<uint64_t, double> GeoCache::update(const Network& map) {
 
 void GeoCache::buildJunction(const Network& map, const RoadItemIndex& items, const Node& node) {
     computeJunction(map, items, node);
-    if (detail < GeoDetail::Everything) nodes.at(node.id).mesh = {};
+    NodeGeo& entry = nodes.at(node.id);
+    setBounds(entry);
+    if (detail < GeoDetail::Everything) entry.mesh = {};
 }
 
 void GeoCache::buildRoad(const Network& map, const RoadItemIndex& items, const Road& road, RoadGeo& entry) {
@@ -408,8 +392,6 @@ const RoadGeo* GeoCache::road(uint32_t id) const {
 }
 
 void GeoCache::releaseGpu() {
-    for (auto& [id, entry] : roads) release(entry);
-    for (auto& [id, entry] : nodes) release(entry);
     decalGpu.destroy();
     for (std::vector<GpuMesh>* list : {&terrainMeshes, &waterMeshes, &farMeshes})
         for (GpuMesh& mesh : *list) mesh.destroy();

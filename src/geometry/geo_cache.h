@@ -44,9 +44,7 @@ struct RoadGeo {
     MeshData mesh;
     uint32_t groundIndexCount = 0;  // leading surface indices that are the road itself, not its furniture
     glm::vec3 boundsMin{0}, boundsMax{0};
-    GpuMesh gpuSurf, gpuMark, gpuSign;
-    bool uploaded = false;
-    int version = 0;  // `versionCounter` at the last upload
+    int version = 0;  // `versionCounter` when it was built
 };
 
 // The strip round the island of a roundabout that only long vehicles use.
@@ -64,8 +62,7 @@ struct ArrivingLane {
 
 struct NodeGeo {
     MeshData mesh;
-    GpuMesh gpuSurf, gpuMark;
-    bool uploaded = false;
+    glm::vec3 boundsMin{0}, boundsMax{0};
     int version = 0;
     std::vector<glm::vec3> outline;  // around the junction's surface
     float ringRadius = 0;            // m, of a roundabout: the outer edge of its carriageway
@@ -104,7 +101,7 @@ enum class GeoDetail : int {
 };
 
 struct GeoCache {
-    bool gpu = true;  // upload what was rebuilt; off without a window
+    bool gpu = true;  // upload the ground and decals; off without a window
     GeoDetail detail = GeoDetail::Everything;
     int threads = 0;  // that build meshes; 0 = one per core. The result is the same for any number.
 
@@ -117,6 +114,7 @@ struct GeoCache {
     std::unordered_map<uint32_t, RoadGeo> roads;
     std::unordered_map<uint32_t, NodeGeo> nodes;
     std::vector<TunnelShape> tunnels;
+    uint64_t tunnelVersion = 0;  // changes with the tunnels and the layout of the ground's chunks
     MeshData decals;
     std::vector<PlacedDecal> placedDecals;  // one for each decal of the map
     GpuMesh decalGpu;
@@ -128,7 +126,7 @@ struct GeoCache {
 
     uint64_t generation = 1;                           // changes with every update that had work
     std::vector<uint32_t> rebuiltRoads, rebuiltNodes;  // in the last one, with what it removed
-    int versionCounter = 0;                            // counts the uploads of roads and nodes
+    int versionCounter = 0;                            // counts what was built of roads and nodes
     std::vector<uint32_t> knownRoads, knownNodes;      // ids of the map at the last update, ascending
 
     // Returns the rebuilt junctions (high 32 bits) and roads (low), and the milliseconds it took.

@@ -448,7 +448,6 @@ void placeCorners(JunctionEnd& end, float distance) {
 void GeoCache::computeJunction(const Network& map, const RoadItemIndex& items, const Node& node) {
     NodeGeo& geo = nodes[node.id];
     geo.mesh.clear();
-    geo.uploaded = false;
     geo.outline.clear();
     geo.ringRadius = geo.islandRadius = 0;
     geo.ringLanes = 0;

@@ -219,7 +219,6 @@ void GeoCache::buildRoadMesh(const Network& map, const RoadItemIndex& items, con
     gTagNode = 0;
     gTagLane = -1;
     entry.mesh.clear();
-    entry.uploaded = false;
     entry.groundIndexCount = 0;
 
     RoadBuild build{*this, map, road, items, entry.curve, entry.kindStart, entry.kindEnd, entry.mesh};

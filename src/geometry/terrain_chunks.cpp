@@ -72,6 +72,7 @@ void GeoCache::updateTerrain(const Terrain& terrain) {
     if (chunks && !terrainDirty && !dirtyChunks.empty()) followFoot(*this, wallFoot(terrain));
     for (int i = 0; i < chunks; ++i)
         if (terrainDirty || dirtyChunks.count(i)) buildTerrainChunk(terrain, i % chunksX, i / chunksX);
+    if (terrainDirty) ++tunnelVersion;
     terrainDirty = false;
     dirtyChunks.clear();
 }

@@ -2,10 +2,13 @@
 
 #include <algorithm>
 #include <bit>
+#include <memory>
+#include <mutex>
 #include <unordered_map>
 
 #include "model/contract.h"
 #include "model/plane.h"
+#include "model/roads_below.h"
 
 namespace {
 
@@ -48,6 +51,8 @@ struct RoadIndex {
     std::vector<Slot> slots;
     std::vector<uint32_t> next;
     Places nodes, roads;
+    mutable std::once_flag gridMade;  // by whoever asks first
+    mutable std::unique_ptr<const RoadGrid> grid;
 
     explicit RoadIndex(const Network& network)
         : map(&network),
@@ -91,6 +96,13 @@ const Places* placesOf(const Network& map, Places RoadIndex::*list) {
 }
 
 }  // namespace
+
+const RoadGrid* sharedRoadGrid(const Network& map) {
+    const RoadIndex* index = indexOf(map);
+    if (!index) return nullptr;
+    std::call_once(index->gridMade, [&] { index->grid = std::make_unique<const RoadGrid>(map); });
+    return index->grid.get();
+}
 
 Network::IndexScope::IndexScope(const Network& map) : index_(std::make_shared<const RoadIndex>(map)), outer_(installedIndex) {
     installedIndex = index_.get();

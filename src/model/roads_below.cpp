@@ -1,11 +1,14 @@
 #include "model/roads_below.h"
 
 #include <algorithm>
+#include <optional>
 
 namespace {
 
-constexpr float kPier = 1;      // m from a pier's axis to its side
-constexpr float kDepth = 1.5f;  // m that a road lies below the surface of another one that passes over it, at least
+constexpr float kPier = 1;       // m from a pier's axis to its side
+constexpr float kCell = 128;     // m, of the grid
+constexpr int kMostCells = 400;  // of one road
+constexpr float kDepth = 1.5f;   // m that a road lies below the surface of another one that passes over it, at least
 
 void include(Extent& extent, const glm::vec3& p, float room) {
     extent.min = glm::min(extent.min, inPlan(p) - room);
@@ -22,6 +25,21 @@ Extent roughExtent(const Network& map, const Road& road) {
     return extent;
 }
 
+// Columns and rows of cells that an extent reaches into.
+struct Cells {
+    explicit Cells(const Extent& extent) : from(cellOf(extent.min)), to(cellOf(extent.max)) {}
+
+    static glm::ivec2 cellOf(const glm::vec2& p) { return glm::floor(glm::clamp(p / kCell, glm::vec2(-1e6f), glm::vec2(1e6f))); }
+    int64_t count() const { return (int64_t(to.x) - from.x + 1) * (int64_t(to.y) - from.y + 1); }
+    template <class Visit>
+    void each(Visit visit) const {
+        for (int x = from.x; x <= to.x; ++x)
+            for (int z = from.y; z <= to.y; ++z) visit(uint64_t(uint32_t(x)) << 32 | uint32_t(z));
+    }
+
+    glm::ivec2 from, to;
+};
+
 bool overlap(const Extent& a, const Extent& b) {
     return a.min.x <= b.max.x && a.min.y <= b.max.y && a.max.x >= b.min.x && a.max.y >= b.min.y;
 }
@@ -34,9 +52,42 @@ Extent curveExtent(const Curve& curve) {
     return extent;
 }
 
-RoadsBelow::RoadsBelow(const Network& map, const Extent& reach, const std::vector<uint32_t>& bridge) {
+RoadGrid::RoadGrid(const Network& map) {
+    extents_.reserve(map.roads.size());
     for (const Road& road : map.roads) {
-        const Extent extent = roughExtent(map, road);
+        const auto place = uint32_t(extents_.size());
+        const Cells cells(extents_.emplace_back(roughExtent(map, road)));
+        if (cells.count() > kMostCells)
+            wide_.push_back(place);
+        else
+            cells.each([&](uint64_t cell) { cells_[cell].push_back(place); });
+    }
+}
+
+std::vector<uint32_t> RoadGrid::near(const Extent& reach) const {
+    std::vector<uint32_t> found;
+    const Cells cells(reach);
+    if (cells.count() > int64_t(cells_.size())) {
+        for (uint32_t place = 0; place < extents_.size(); ++place) found.push_back(place);
+        return found;
+    }
+    found = wide_;
+    cells.each([&](uint64_t cell) {
+        if (const auto roads = cells_.find(cell); roads != cells_.end())
+            found.insert(found.end(), roads->second.begin(), roads->second.end());
+    });
+    std::sort(found.begin(), found.end());
+    found.erase(std::unique(found.begin(), found.end()), found.end());
+    return found;
+}
+
+RoadsBelow::RoadsBelow(const Network& map, const Extent& reach, const std::vector<uint32_t>& bridge) {
+    const RoadGrid* shared = sharedRoadGrid(map);
+    const std::optional<RoadGrid> own = shared ? std::nullopt : std::optional<RoadGrid>(map);
+    const RoadGrid& grid = shared ? *shared : *own;
+    for (const uint32_t place : grid.near(reach)) {
+        const Road& road = map.roads[place];
+        const Extent& extent = grid.extent(place);
         if (!overlap(extent, reach) || std::find(bridge.begin(), bridge.end(), road.id) != bridge.end()) continue;
         below_.push_back({map.roadCurve(road), road.profile.width() / 2 + kPier, extent});
     }

@@ -143,7 +143,8 @@ void Renderer::shutdown() {
     for (GlProgram* program : {&state_->surface, &state_->water, &state_->paint, &state_->model, &state_->sky, &state_->outline,
                                &state_->plain, &state_->underlay})
         program->destroy();
-    for (GpuMesh* mesh : {&state_->previewSurface, &state_->previewPaint, &state_->previewSigns}) mesh->destroy();
+    for (GpuMesh* mesh : {&state_->previewSurface, &state_->previewPaint, &state_->previewSigns, &state_->emphasis})
+        mesh->destroy();
     for (const auto& [model, texture] : state_->thumbnails) glDeleteTextures(1, &texture);
     const GLuint textures[] = {state_->asphalt, state_->concrete, state_->soil, decalAtlas, signAtlas};
     glDeleteTextures(5, textures);

@@ -1,8 +1,8 @@
 #pragma once
 // Draws a map with OpenGL: textured and lit, as a line drawing, or in flat class colours; in 3-D or from above.
 //
-// One renderer serves any number of maps in one run. It reads the map's props every frame, merges what the geometry cache
-// uploaded by its stamps, and redraws only what changed. Everything here belongs to the thread that owns the GL context.
+// One renderer serves any number of maps in one run. It reads the map's props every frame, uploads what the geometry
+// cache rebuilt, and redraws only what changed. Everything here belongs to the thread that owns the GL context.
 
 #include <cstdint>
 #include <glm/vec2.hpp>

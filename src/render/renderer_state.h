@@ -42,7 +42,7 @@ struct Renderer::State {
     std::string shownKey;                        // all that the last picture depends on
     bool finished = false;
 
-    GpuMesh previewSurface, previewPaint, previewSigns;
+    GpuMesh previewSurface, previewPaint, previewSigns, emphasis;
     uint32_t overlayVao = 0, overlayVbo = 0, overlayIbo = 0;
     std::unordered_map<int, uint32_t> thumbnails;
     uint32_t thumbnailFramebuffer = 0, thumbnailDepth = 0;

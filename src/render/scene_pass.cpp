@@ -205,20 +205,22 @@ void drawUnderlays(Frame& frame) {
     blendColours(false);
 }
 
-void drawEmphasis(Frame& frame, const GpuMesh& mesh, const glm::vec4& colour) {
+// A single road or junction, uploaded for this frame: there are four at most.
+void drawEmphasis(Frame& frame, const MeshData& mesh, const glm::vec4& colour) {
     frame.state.surface.set("uEmphasis", colour);
-    drawMesh(frame, mesh);
+    uploadSurf(frame.state.emphasis, mesh.surfVerts, mesh.surfIndices);
+    drawMesh(frame, frame.state.emphasis);
 }
 
 void drawHighlights(Frame& frame) {
     const Highlight& chosen = frame.highlight;
     begin(frame, frame.state.surface, kPullHighlight);
     const auto road = [&](uint32_t id, const glm::vec4& colour) {
-        if (const RoadGeo* geo = id ? frame.geo.road(id) : nullptr) drawEmphasis(frame, geo->gpuSurf, colour);
+        if (const RoadGeo* geo = id ? frame.geo.road(id) : nullptr) drawEmphasis(frame, geo->mesh, colour);
     };
     const auto node = [&](uint32_t id, const glm::vec4& colour) {
         const auto geo = id ? frame.geo.nodes.find(id) : frame.geo.nodes.end();
-        if (geo != frame.geo.nodes.end()) drawEmphasis(frame, geo->second.gpuSurf, colour);
+        if (geo != frame.geo.nodes.end()) drawEmphasis(frame, geo->second.mesh, colour);
     };
     if (chosen.hoverRoad != chosen.road) road(chosen.hoverRoad, kHovered);
     if (chosen.hoverNode != chosen.node) node(chosen.hoverNode, kHovered);
@@ -236,14 +238,14 @@ void uploadPreview(Frame& frame) {
 void drawPaint(Frame& frame) {
     GlProgram& program = frame.state.paint;
     FrameStats& stats = frame.renderer.stats;
-    const SceneTiles& tiles = frame.scene.tiles;
+    SceneTiles& tiles = frame.scene.tiles;
 
     begin(frame, program, kPullPaint);
     program.set("uSigns", 0);
     bindTexture(kPictureUnit, GL_TEXTURE_2D, frame.renderer.decalAtlas);
     blendColours(frame.look != shaders::kSemantic);
     glDepthMask(GL_FALSE);
-    tiles.draw(SceneTiles::Paint, frame.frustum, stats);
+    tiles.draw(SceneTiles::Paint, frame.geo, frame.frustum, stats);
     if (visible(frame, frame.geo.decalGpu)) drawMesh(frame, frame.geo.decalGpu);
     if (frame.preview) drawMesh(frame, frame.state.previewPaint);
     glDepthMask(GL_TRUE);
@@ -252,7 +254,7 @@ void drawPaint(Frame& frame) {
     program.set("uSigns", 1);
     program.set("uPull", 0.f);
     bindTexture(kPictureUnit, GL_TEXTURE_2D, frame.renderer.signAtlas);
-    tiles.draw(SceneTiles::Signs, frame.frustum, stats);
+    tiles.draw(SceneTiles::Signs, frame.geo, frame.frustum, stats);
     if (frame.preview) drawMesh(frame, frame.state.previewSigns);
 }
 
@@ -347,7 +349,7 @@ void drawShadows(Frame& frame) {
             program.set("uLook", shaders::kSemantic);  // the cheapest colours, since none are kept
         };
         aim(frame.state.surface);
-        frame.scene.tiles.draw(SceneTiles::Surface, seen, frame.renderer.stats);
+        frame.scene.tiles.draw(SceneTiles::Surface, frame.geo, seen, frame.renderer.stats);
         forGround(frame, seen, [&](int, const GpuMesh& mesh) { drawMesh(frame, mesh); });
         aim(frame.state.model);
         const ModelPass pass{frame.renderer.models, frame.state.model, seen, frame.camera.target, 1e9f, frame.renderer.stats};
@@ -409,7 +411,7 @@ void drawScene(Frame& frame) {
     drawContext(frame);
     drawUnderlays(frame);
     begin(frame, state.surface, kPullRoad);
-    frame.scene.tiles.draw(SceneTiles::Surface, frame.frustum, frame.renderer.stats);
+    frame.scene.tiles.draw(SceneTiles::Surface, frame.geo, frame.frustum, frame.renderer.stats);
     if (frame.preview) drawMesh(frame, state.previewSurface);
     drawHighlights(frame);
     drawPaint(frame);

@@ -1,6 +1,6 @@
 #pragma once
-// Roads and junctions merged by place, so that a city takes a few dozen draw calls. The merged buffers are copied on the graphics
-// card from what the geometry cache uploaded; an edit copies only the tiles it touched.
+// Roads and junctions joined by place, so that a city takes a few dozen draw calls. A tile goes to the graphics card when it is
+// first in view, and again after an edit that touched it.
 
 #include <cstdint>
 #include <glm/vec3.hpp>
@@ -19,22 +19,16 @@ public:
     enum Layer { Surface, Paint, Signs, kLayerCount };
 
     void refresh(const GeoCache& geo);
-    void draw(Layer layer, const Frustum& frustum, FrameStats& stats) const;
+    void draw(Layer layer, const GeoCache& geo, const Frustum& frustum, FrameStats& stats);  // of the last `refresh`
     void release();
 
     InstanceTiles furniture;  // street lights, trees and signal heads
 
 private:
-    struct Merged {
-        uint32_t vao = 0, vbo = 0, ibo = 0;
-        std::vector<int> counts;
-        std::vector<const void*> offsets;
-        std::vector<int> bases;
-        int64_t triangles = 0;
-    };
     struct Tile {
         std::unordered_set<uint64_t> members;  // road ids, and node ids with `kNodeBit`
-        Merged layers[kLayerCount];
+        GpuMesh layers[kLayerCount];
+        bool stale[kLayerCount] = {};  // edited since its upload
         glm::vec3 boundsMin{0}, boundsMax{0};
     };
     struct Member {
@@ -46,10 +40,9 @@ private:
     void noteNode(uint32_t id, const GeoCache& geo);
     void note(uint64_t member, int version, const glm::vec3& centre);
     void drop(uint64_t member);
-    void rebuild(Tile& tile, uint64_t key, const GeoCache& geo);
-    static void merge(Merged& merged, const std::vector<const GpuMesh*>& meshes, const std::vector<size_t>& vertexBytes,
-                      int vertexSize);
-    static void destroy(Merged& merged);
+    void measure(Tile& tile, uint64_t key, const GeoCache& geo);  // after a change of its members
+    static const MeshData& meshOf(uint64_t member, const GeoCache& geo);
+    static void upload(Tile& tile, Layer layer, const GeoCache& geo);
 
     std::unordered_map<uint64_t, Tile> tiles_;
     std::unordered_map<uint64_t, Member> members_;

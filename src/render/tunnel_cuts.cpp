@@ -3,9 +3,11 @@
 #include <epoxy/gl.h>
 
 #include <algorithm>
+#include <glm/common.hpp>
 #include <glm/geometric.hpp>
 
 #include "geometry/geo_cache.h"
+#include "model/plane.h"
 
 namespace {
 
@@ -32,16 +34,15 @@ std::vector<glm::vec3> simplified(const std::vector<glm::vec3>& axis) {
     return kept;
 }
 
-bool overlaps(const GpuMesh& chunk, const glm::vec3& a, const glm::vec3& b, float radius) {
-    return std::min(a.x, b.x) - radius < chunk.boundsMax.x && std::max(a.x, b.x) + radius > chunk.boundsMin.x &&
-           std::min(a.z, b.z) - radius < chunk.boundsMax.z && std::max(a.z, b.z) + radius > chunk.boundsMin.z;
+bool overlaps(const GpuMesh& chunk, const glm::vec2& low, const glm::vec2& high) {
+    return low.x < chunk.boundsMax.x && high.x > chunk.boundsMin.x && low.y < chunk.boundsMax.z && high.y > chunk.boundsMin.z;
 }
 
 }  // namespace
 
 void TunnelCuts::refresh(const GeoCache& geo) {
-    if (geo.generation == generation_) return;
-    generation_ = geo.generation;
+    if (geo.tunnelVersion == version_) return;
+    version_ = geo.tunnelVersion;
     ranges_.clear();
     if (geo.tunnels.empty()) return;
 
@@ -52,10 +53,14 @@ void TunnelCuts::refresh(const GeoCache& geo) {
     for (size_t chunk = 0; chunk < ranges_.size(); ++chunk) {
         ranges_[chunk].first = int(texels.size() / 2);
         for (size_t t = 0; t < axes.size(); ++t) {
-            const float radius = geo.tunnels[t].radius + kMargin;
+            const TunnelShape& tunnel = geo.tunnels[t];
+            const float radius = tunnel.radius + kMargin;
+            if (!overlaps(geo.terrainMeshes[chunk], tunnel.boxMin, tunnel.boxMax)) continue;
             for (size_t i = 1; i < axes[t].size(); ++i) {
                 const glm::vec3 &a = axes[t][i - 1], &b = axes[t][i];
-                if (!overlaps(geo.terrainMeshes[chunk], a, b, radius)) continue;
+                if (!overlaps(geo.terrainMeshes[chunk], glm::min(inPlan(a), inPlan(b)) - radius,
+                              glm::max(inPlan(a), inPlan(b)) + radius))
+                    continue;
                 texels.insert(texels.end(), {glm::vec4(a, radius), glm::vec4(b, 0)});
             }
         }

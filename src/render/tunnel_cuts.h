@@ -18,6 +18,6 @@ public:
 
 private:
     std::vector<std::pair<int, int>> ranges_;
-    uint64_t generation_ = 0;
+    uint64_t version_ = 0;
     uint32_t buffer_ = 0, texture_ = 0;
 };

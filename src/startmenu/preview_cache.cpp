@@ -2,6 +2,7 @@
 
 #include <epoxy/gl.h>
 
+#include <atomic>
 #include <chrono>
 #include <cmath>
 #include <condition_variable>
@@ -74,20 +75,22 @@ void removeOlder(const std::string& folder, const std::string& name) {
         if (file.path().filename().string().starts_with(name)) fs::remove(file.path(), gone);
 }
 
-bool drawItem(Result& result, int size) {
+// Between its two halves it looks whether anybody still waits.
+bool drawItem(Result& result, int size, const std::atomic<bool>& stop) {
     Project project;
     Network map;
     if (result.job.project ? !project.load(result.job.path) : !loadNetwork(map, result.job.path, nullptr)) return false;
+    if (stop) return false;
     result.image = result.job.project ? renderBlueprintProject(project, size) : renderBlueprintMap(map, size);
     result.caption = result.job.project ? captionOf(project) : captionOf(map);
     return true;
 }
 
-Result draw(const std::string& folder, int size, const Job& job) {
+Result draw(const std::string& folder, int size, const Job& job, const std::atomic<bool>& stop) {
     Result result{job, {}, {}};
     const std::string name = cacheName(job), file = folder + "/" + name + std::to_string(job.stamp);
     if (readFile(file + ".txt", result.caption) && loadPng(result.image, file + ".png")) return result;
-    if (!drawItem(result, size)) return result;
+    if (!drawItem(result, size, stop)) return result;
     if (job.dark) invertLightness(result.image);
     std::error_code ignored;
     fs::create_directories(folder, ignored);
@@ -114,7 +117,7 @@ struct PreviewCache::State {
     std::condition_variable wake;
     std::deque<Job> jobs;
     std::deque<Result> results;
-    bool stop = false;
+    std::atomic<bool> stop = false;
 
     std::thread worker;
 
@@ -128,7 +131,7 @@ struct PreviewCache::State {
                 job = std::move(jobs.front());
                 jobs.pop_front();
             }
-            Result result = draw(folder, size, job);
+            Result result = draw(folder, size, job, stop);
             const std::lock_guard guard(lock);
             results.push_back(std::move(result));
         }

@@ -9,6 +9,7 @@
 #include "editor/autosave.h"
 #include "editor/dialogs.h"
 #include "editor/editor.h"
+#include "editor/map_save.h"
 #include "editor/tools/road_tool.h"
 #include "model/terrain_templates.h"
 #include "services/app_context.h"
@@ -16,6 +17,7 @@
 #include "support/full_disk.h"
 #include "support/maps.h"
 #include "support/osm_text.h"
+#include "support/wait_until.h"
 
 namespace fs = std::filesystem;
 
@@ -253,23 +255,56 @@ TEST_F(Document, AutosavesWaitForTheRightMoment) {
         {"nothing changed", [&] { editor.dirty = false; }, false},
         {"switched off", [&] { app.settings.autosave = false; }, false},
         {"in a drag", [&] { editor.drag.active = true; }, false},
-        {"while drawing", [&] { editor.work->road->drawing = true; }, false},
         {"closed", [&] { editor.documentOpen = false; }, false},
     };
     for (const auto& c : cases) {
         app.settings.autosave = true;
-        editor.drag.active = editor.work->road->drawing = false;
+        editor.drag.active = false;
         clearAutosave(editor);
         draw(crossingMap());
         c.prepare();
         autosave();
         EXPECT_EQ(c.saved, fs::exists(app.autosaveFile())) << c.when;
     }
-    editor.work->road->drawing = false;
     clearAutosave(editor);
     draw(crossingMap());
     autosaveTick(editor);
     EXPECT_FALSE(fs::exists(app.autosaveFile())) << "a minute after the last one";
+}
+
+// While somebody draws, the next segment has always begun already.
+TEST_F(Document, WhatIsDrawnIsAutosavedWithoutTheSegmentInProgress) {
+    draw(crossingMap());
+    Network& map = editor.network;
+    const uint32_t next = map.addNode({100, 0, 100});
+    editor.work->road->drawRoad = map.addRoad(map.nodes.front().id, next, map.roads.front().profile);
+    editor.work->road->drawing = true;
+    autosave();
+    EXPECT_EQ(4u, roadsIn(app.autosaveFile()));
+    EXPECT_EQ(5u, map.roads.size());
+}
+
+TEST_F(Document, OnlyWhatIsInTheFileCountsAsSaved) {
+    draw(cityMap(12));
+    const auto saved = [&] {
+        pollSave(editor);
+        return !editor.mapSave->job.valid();
+    };
+    startSave(editor, town);
+    EXPECT_TRUE(editor.dirty) << "before the file is whole";
+    edit(editor, [](Network& map) { return map.nodes.front().pos.x += 1, true; });
+    ASSERT_TRUE(waitUntil(saved));
+    EXPECT_TRUE(editor.dirty) << "edited meanwhile";
+    EXPECT_EQ(town, editor.mapPath);
+
+    startSave(editor, town);
+    ASSERT_TRUE(waitUntil(saved));
+    EXPECT_FALSE(editor.dirty);
+
+    edit(editor, [](Network& map) { return map.removeRoad(map.roads.front().id, true), true; });
+    startSave(editor, town);
+    editor.closeDocument();
+    EXPECT_EQ(263u, roadsIn(town)) << "closing waits for the save";
 }
 
 TEST_F(Document, ASaveLeavesNoAutosaveBehind) {

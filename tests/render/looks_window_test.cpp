@@ -82,6 +82,35 @@ TEST_F(Town, AStillFrameIsShownAgainUntilSomethingChanges) {
     EXPECT_FALSE(renderer.stats.reused);
 }
 
+// Roads go to the graphics card when they come into view, which may be long after they changed.
+TEST_F(Town, WhatChangedOutOfSightIsShownAsItIsNow) {
+    const RenderSettings settings = lookSettings(kLooks[4]);
+    Camera here = lookCamera(kLooks[2]), away = here;
+    here.target = map.nodes.front().pos;
+    here.halfHeight = 60;
+    away.target = here.target + glm::vec3(5000, 0, 0);
+    draw(here, settings);
+    const Image before = window.picture();
+    draw(away, settings);
+    for (int edits = 0; edits < 2; ++edits) {
+        map.nodes.front().pos.x += 10;
+        geo.dirtyNodes.insert(map.nodes.front().id);
+        for (const uint32_t road : map.roadsAt(map.nodes.front().id)) geo.dirtyRoads.insert(road);
+        geo.update(map);
+        draw(away, settings);
+    }
+    draw(here, settings);
+    const Image after = window.picture();
+    EXPECT_NE(before.rgba, after.rgba);
+
+    GeoCache fresh;
+    fresh.update(map);
+    renderer.render(here, window.width, window.height, map, fresh, settings, {}, nullptr);
+    EXPECT_EQ(window.picture().rgba, after.rgba);
+    renderer.forget(fresh);
+    fresh.releaseGpu();
+}
+
 // A segmentation camera's picture must hold class colours and nothing between them.
 TEST_F(Town, SemanticLookHoldsOnlyClassColours) {
     std::set<uint32_t> classes;

@@ -11,6 +11,7 @@
 
 #include "editor/dialogs.h"
 #include "editor/editor.h"
+#include "editor/map_copy.h"
 #include "editor/panels/export_dialog.h"
 #include "editor/panels/export_job.h"
 #include "editor/panels/fields.h"
@@ -206,9 +207,7 @@ void startExport(Editor& editor) {
     const ExportFormat& format = formatOf(editor);
     telemetry::count(std::string("export") + format.extension);
     const auto data = std::make_shared<ExportJobData>();
-    data->network = editor.network;
-    data->geometry = editor.geoCache;
-    data->geometry.gpu = false;
+    data->network = editor.copier->copy(editor.network);
     // Under another ending, ".json" above all, the export could take the place of a map.
     data->path = editor.exportDialog->exportPath;
     if (!data->path.ends_with(format.extension)) data->path = withExtension(data->path, format.extension);

@@ -49,7 +49,9 @@ bool findScenario(const ExportJobData& job, Scenario& scenario, std::string& err
 ExportResult writeExport(ExportJobData& job) {
     const Exporter& exporter = exporterFor(exportFormats()[job.format].extension);
     const bool wanted = takesScenario(exporter, job.network);
-    if (job.geometry.dirty()) job.geometry.update(job.network);
+    job.geometry.gpu = false;
+    job.geometry.detail = exporter.detail;
+    job.geometry.update(job.network);
     Scenario scenario;
     std::string error;
     if (wanted && !findScenario(job, scenario, error)) return {false, error};

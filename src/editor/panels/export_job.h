@@ -1,5 +1,5 @@
 #pragma once
-// The formats that the editor writes, and an export that runs beside the drawing, on copies of the map and its geometry.
+// The formats that the editor writes, and an export that runs beside the drawing, on a copy of the map.
 
 #include <future>
 #include <string>
@@ -19,7 +19,7 @@ using ScenarioChoice = std::variant<size_t, ScenarioKind>;
 
 struct ExportJobData {
     Network network;
-    GeoCache geometry;
+    GeoCache geometry;  // built by the job: a copy would hold up the drawing
     std::string path;
     std::string simulator;   // key of the target
     std::string assetsRoot;  // where the models and their textures are

@@ -250,7 +250,7 @@ void checkMenu(Editor& editor) {
     ui::tip("The network checked like code is compiled: errors, warnings and notes, each pointing at its place.");
     if (item("Deep check now (OpenDRIVE)")) {
         editor.validationWindow->showValidation = true;
-        runValidation(editor, true);
+        checkNow(editor, true);
     }
     ImGui::Separator();
     const uint32_t junction = chosenJunction(editor);

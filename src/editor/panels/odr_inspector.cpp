@@ -7,11 +7,13 @@
 
 #include <algorithm>
 #include <charconv>
+#include <chrono>
 
 #include "editor/layout.h"
+#include "editor/map_copy.h"
 #include "editor/panels/screen.h"
 #include "editor/picking.h"
-#include "formats/opendrive/odr_read_back.h"
+#include "editor/side_geometry.h"
 #include "ui/theme.h"
 #include "ui/widgets.h"
 
@@ -42,13 +44,40 @@ bool due(const OdrInspector& inspector, int revision) {
     return inspector.builtRevision != revision && ImGui::GetTime() - inspector.builtAt > rest && !ImGui::IsMouseDown(0);
 }
 
-void rebuild(const Editor& editor, OdrInspector& inspector) {
-    OdrReadBack back = readBackOpenDrive(editor.network, editor.geoCache);
+void take(OdrInspector& inspector, OdrRebuilt rebuilt) {
+    OdrReadBack& back = rebuilt.back;
     inspector.parsed = back.read ? std::make_unique<OdrMap>(std::move(back.map)) : nullptr;
     inspector.error = std::move(back.error);
     if (back.written) inspector.stats = std::move(back.stats);
     inspector.lastSelection = {};  // the ids have changed
+    inspector.builtAt = ImGui::GetTime();
+    inspector.cost = rebuilt.seconds;
     listRows(inspector);
+}
+
+OdrRebuilt readBack(const Network& map, const GeoCache& geometry, double start) {
+    OdrReadBack back = readBackOpenDrive(map, geometry);
+    return {std::move(back), glfwGetTime() - start};
+}
+
+void rebuild(Editor& editor) {
+    editor.refreshGeometry();
+    OdrInspector& inspector = *editor.work->odrInspector;
+    inspector.builtRevision = editor.revision;
+    if (editor.network.roads.size() <= kAtOnce) return take(inspector, readBack(editor.network, editor.geoCache, glfwGetTime()));
+    OdrWindow& window = *editor.odrWindow;
+    window.asked = editor.work->odrInspector;
+    window.rebuilt = std::async(std::launch::async, [map = editor.copier->copy(editor.network), stop = &window.stop] {
+        const double start = glfwGetTime();
+        const GeoCache geometry = sideGeometry(map);
+        return *stop ? OdrRebuilt() : readBack(map, geometry, start);
+    });
+}
+
+void pollRebuilt(OdrWindow& window) {
+    if (!window.rebuilt.valid() || window.rebuilt.wait_for(std::chrono::seconds(0)) != std::future_status::ready) return;
+    OdrRebuilt rebuilt = window.rebuilt.get();
+    if (const std::shared_ptr<OdrInspector> inspector = window.asked.lock()) take(*inspector, std::move(rebuilt));
 }
 
 void followSelection(const Sel& sel, OdrInspector& inspector) {
@@ -180,17 +209,11 @@ void OdrInspector::selectJunction(const std::string& id) {
 }
 
 void uiOdrInspector(Editor& editor) {
+    pollRebuilt(*editor.odrWindow);
     if (!editor.odrWindow->odrInspectorOpen) return;
     if (!editor.work->odrInspector) editor.work->odrInspector = std::make_shared<OdrInspector>();
     OdrInspector& inspector = *editor.work->odrInspector;
-    if (due(inspector, editor.revision)) {
-        const double start = glfwGetTime();
-        editor.refreshGeometry();
-        rebuild(editor, inspector);
-        inspector.builtRevision = editor.revision;
-        inspector.builtAt = ImGui::GetTime();
-        inspector.cost = glfwGetTime() - start;
-    }
+    if (!editor.odrWindow->rebuilt.valid() && due(inspector, editor.revision)) rebuild(editor);
     followSelection(editor.sel, inspector);
 
     // Over the tool panel, so that most of the map stays in sight.

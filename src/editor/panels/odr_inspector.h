@@ -1,12 +1,16 @@
 #pragma once
 // What the OpenDRIVE inspector keeps: the map's export, read back, and what the user looks at in it.
 
+#include <atomic>
+#include <future>
+#include <memory>
 #include <string>
 #include <string_view>
 #include <vector>
 
 #include "editor/editor.h"
 #include "formats/opendrive/odr_map.h"
+#include "formats/opendrive/odr_read_back.h"
 #include "formats/opendrive/opendrive.h"
 
 // The order of ids in every list: by the number that they begin with, then as texts.
@@ -30,7 +34,7 @@ struct OdrInspector {
     std::unique_ptr<OdrMap> parsed;  // null when the last export failed
     std::string error;
     OdrStats stats;
-    int builtRevision = -1;  // of the map that was exported...
+    int builtRevision = -1;  // of the map that was last exported...
     double builtAt = -1;     // ...at this time of ImGui's clock, s...
     double cost = 0;         // ...in so many seconds
     std::vector<Row> roads, junctions;
@@ -54,6 +58,19 @@ struct OdrInspector {
 void odrRoadView(Editor& editor, OdrInspector& inspector, const OdrRoad& road);
 void odrJunctionView(OdrInspector& inspector, const OdrJunction& junction);
 
+// An export and what was read back of it.
+struct OdrRebuilt {
+    OdrReadBack back;
+    double seconds = 0;  // that it took
+};
+
 struct OdrWindow {
+    ~OdrWindow() { stop = true; }
+
     bool odrInspectorOpen = false;
+
+    // A large map is exported beside the drawing, for the inspector that asked: that of another map by now is gone.
+    std::weak_ptr<OdrInspector> asked;
+    std::atomic<bool> stop = false;
+    std::future<OdrRebuilt> rebuilt;  // goes first, and waits for its task
 };

@@ -6,6 +6,7 @@
 #include <chrono>
 #include <cstdio>
 #include <glm/common.hpp>
+#include <utility>
 
 #include "editor/editor.h"
 #include "editor/fixes.h"
@@ -16,6 +17,7 @@
 #include "editor/panels/validation.h"
 #include "editor/panels/validation_due.h"
 #include "editor/selection.h"
+#include "editor/side_geometry.h"
 #include "editor/tools/road_tool.h"
 #include "services/app_context.h"
 #include "ui/fonts.h"
@@ -49,9 +51,9 @@ void header(Editor& editor) {
         count(number, noun, colour);
     }
 
-    if (ImGui::Button("Check again")) runValidation(editor, false);
+    if (ImGui::Button("Check again")) checkNow(editor, false);
     ImGui::SameLine();
-    if (ImGui::Button("Deep check (OpenDRIVE)")) runValidation(editor, true);
+    if (ImGui::Button("Deep check (OpenDRIVE)")) checkNow(editor, true);
     ui::tip(
         "Also exports the map to OpenDRIVE and reads it back the way a simulator would:\n"
         "gaps between linked roads, lane links, lane widths, reference-line fit.");
@@ -135,7 +137,7 @@ void findingList(Editor& editor) {
             ImGui::PopID();
             editor.work->findings->rowHeights[i] = ImGui::GetCursorPosY() - top;
             if (!fixed) continue;
-            runValidation(editor, false);
+            checkNow(editor, false);
             break;
         }
     }
@@ -200,22 +202,22 @@ void runValidation(Editor& editor, bool deep) {
     takeReport(editor, validateNetwork(editor.network, editor.geoCache, deep, simulatorOf(editor)), editor.revision);
 }
 
+void checkNow(Editor& editor, bool deep) {
+    editor.work->findings->revalidate = true;  // by the next check, if one is running
+    editor.validationWindow->deepWanted |= deep;
+    validateSoon(editor);
+}
+
 void validateSoon(Editor& editor) {
-    constexpr size_t kAtOnce = 300;  // roads that are checked within a frame
-    if (editor.network.roads.size() <= kAtOnce) return runValidation(editor, false);
     ValidationWindow& window = *editor.validationWindow;
     if (window.check.valid()) return;
+    const bool deep = std::exchange(window.deepWanted, false);
+    if (editor.network.roads.size() <= kAtOnce) return runValidation(editor, deep);
     if (editor.geoCache.dirty()) editor.refreshGeometry();
     window.checkedRevision = editor.revision;
     window.check = std::async(std::launch::async,
-                              [map = editor.copier->copy(editor.network), simulator = simulatorOf(editor), stop = &window.stop] {
-                                  GeoCache geometry;
-                                  geometry.gpu = false;
-                                  geometry.detail = GeoDetail::Paint;
-                                  geometry.threads = 1;  // the others go on drawing
-                                  geometry.update(map);
-                                  return validateNetwork(map, geometry, false, simulator, stop);
-                              });
+                              [map = editor.copier->copy(editor.network), deep, simulator = simulatorOf(editor),
+                               stop = &window.stop] { return validateNetwork(map, sideGeometry(map), deep, simulator, stop); });
 }
 
 void uiValidation(Editor& editor) {

@@ -17,6 +17,8 @@ struct ValidationWindow {
     bool showValidation = false, liveValidation = true;
     Extent place;  // px
 
+    bool deepWanted = false;  // from the next check
+
     // A check beside the drawing, on a copy of the map.
     std::atomic<bool> stop = false;
     int checkedRevision = -1;
@@ -38,6 +40,7 @@ struct MapFindings {
     float rowWidth = 0;
 };
 
-void validateSoon(Editor& editor);  // beside the drawing, where the map is large
-void runValidation(Editor& editor, bool deep);
+void validateSoon(Editor& editor);              // beside the drawing, where the map is large
+void checkNow(Editor& editor, bool deep);       // the same when the user asks for it
+void runValidation(Editor& editor, bool deep);  // at once
 void goTo(Editor& editor, const Diagnostic& finding);

@@ -1,0 +1,93 @@
+#include "editor/map_save.h"
+
+#include <chrono>
+#include <filesystem>
+
+#include "document/map_file.h"
+#include "document/underlay_files.h"
+#include "editor/autosave.h"
+#include "editor/dialogs.h"
+#include "editor/editor.h"
+#include "editor/map_copy.h"
+#include "editor/neighbours.h"
+#include "editor/panels/history.h"
+#include "editor/projects.h"
+#include "editor/side_geometry.h"
+#include "editor/tools/road_tool.h"
+#include "editor/touch.h"
+#include "services/samples.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+bool ready(const auto& job) { return !job.valid() || job.wait_for(std::chrono::seconds(0)) == std::future_status::ready; }
+
+// The project goes on with what was saved. Under another name the map may have left it, or taken another one's place.
+void noteSavedWorld(Editor& editor, const std::shared_ptr<Network>& saved) {
+    Projects& projects = *editor.projects;
+    const int before = projects.currentWorld;
+    projects.currentWorld = projects.currentProject ? projects.currentProject->find(editor.mapPath) : -1;
+    if (projects.currentWorld >= 0) projects.currentProject->worlds[projects.currentWorld].network = saved;
+    if (projects.currentWorld != before) buildContext(editor);
+}
+
+void noteSaved(Editor& editor, const std::string& path, const std::shared_ptr<Network>& saved) {
+    // Younger than the file, an autosave would be offered as work that was never saved.
+    clearAutosave(editor);
+    editor.mapPath = path;
+    editor.dirty = !sameMap(*saved, editor.network);
+    editor.documentOpen = true;
+    editor.toast("Saved " + fs::path(path).filename().string(), 4);
+    if (!editor.work->snapshots->snapshots.empty()) loadSnapshots(editor);  // those in memory get their files
+    noteSavedWorld(editor, saved);
+    touchRecentDocument(editor);
+}
+
+}  // namespace
+
+void saveSoon(Editor& editor, const std::string& path) {
+    constexpr size_t kFewSamples = 1 << 20;  // of the ground
+    const Terrain& terrain = editor.network.terrain;
+    const bool small = editor.network.roads.size() <= kAtOnce && size_t(terrain.resX) * terrain.resZ <= kFewSamples;
+    small ? editor.save(path) : startSave(editor, path);
+}
+
+void startSave(Editor& editor, const std::string& path) {
+    finishSave(editor);
+    if (isSample(editor.rootDir, path)) {
+        editor.toast("The samples stay as they are: choose a place for your own copy", 6);
+        return saveAsDialog(editor);
+    }
+    endDraw(editor);
+    if (fs::path(path).parent_path() != fs::path(editor.mapPath).parent_path()) settleUnderlays(editor.network, editor.mapPath);
+    MapSave& save = *editor.mapSave;
+    save.path = path;
+    save.again = false;
+    save.map = std::make_shared<Network>(editor.copier->copy(editor.network));
+    save.job = std::async(std::launch::async, [map = save.map, path]() mutable {
+        std::string error;
+        const bool whole = saveNetwork(*map, path, &error);
+        map.reset();
+        return whole ? "" : error.empty() ? "the file could not be written" : error;
+    });
+}
+
+bool finishSave(Editor& editor) {
+    MapSave& save = *editor.mapSave;
+    if (!save.job.valid()) return false;
+    const std::string error = save.job.get();
+    std::shared_ptr<Network> saved = std::move(save.map);
+    if (error.empty())
+        noteSaved(editor, save.path, saved);
+    else
+        editor.toast("Save failed: " + error, 4);
+    save.freed = std::async(std::launch::async, [saved = std::move(saved)]() mutable { saved.reset(); });
+    return error.empty();
+}
+
+void pollSave(Editor& editor) {
+    MapSave& save = *editor.mapSave;
+    if (!save.job.valid() || !ready(save.job) || !ready(editor.autosave->autosaveJob)) return;
+    if (finishSave(editor) && save.again && editor.dirty) startSave(editor, editor.mapPath);
+}

@@ -1,0 +1,19 @@
+#pragma once
+// What a check or an export beside the drawing reads of a copy of the map.
+
+#include <cstddef>
+
+#include "geometry/geo_cache.h"
+
+// Maps with no more roads are looked at within a frame, without a copy.
+inline constexpr size_t kAtOnce = 300;
+
+// Built on one thread: the others go on drawing.
+inline GeoCache sideGeometry(const Network& map) {
+    GeoCache geometry;
+    geometry.gpu = false;
+    geometry.detail = GeoDetail::Paint;
+    geometry.threads = 1;
+    geometry.update(map);
+    return geometry;
+}
