@@ -3,7 +3,7 @@
 #include <benchmark/benchmark.h>
 
 #include <algorithm>
-#include <chrono>
+#include <ctime>
 
 #include "drive/drive_session.h"
 #include "scenario/scenario_points.h"
@@ -51,6 +51,13 @@ void BeginADrive(benchmark::State& state) {
 }
 BENCHMARK(BeginADrive)->Arg(16)->Arg(159)->Unit(benchmark::kMillisecond);
 
+// Of this thread alone: other programs may run, too.
+double workDone() {
+    timespec time;
+    clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
+    return 1e3 * double(time.tv_sec) + 1e-6 * double(time.tv_nsec);  // ms
+}
+
 // Two minutes across the city, with the longest single frame.
 void DriveAFrame(benchmark::State& state) {
     const City city(static_cast<int>(state.range(0)));
@@ -58,9 +65,9 @@ void DriveAFrame(benchmark::State& state) {
     startDrive(city, drive);
     double longest = 0;
     for (auto _ : state) {
-        const auto start = std::chrono::steady_clock::now();
+        const double start = workDone();
         drive.advance({}, 1 / 60.f);
-        longest = std::max(longest, std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start).count());
+        longest = std::max(longest, workDone() - start);
     }
     state.counters["longest_ms"] = longest;
     state.counters["roads"] = static_cast<double>(city.map.roads.size());

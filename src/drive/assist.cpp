@@ -61,7 +61,7 @@ void decideToReverse(const Car& car, const AssistWay& way, float angle, float dt
     constexpr float kAcross = 0.9f, kAlong = 0.3f;    // rad
     constexpr float kTurning = 5, kFreeing = 1.5f;    // s
     constexpr float kStuckFor = 1, kStanding = 0.4f;  // s, m/s
-    const bool turns = way.points[state.nearest].nearUTurn;
+    const bool turns = way.points[state.nearest].turnsRound;
     state.stuck = turns && car.gear > 0 && car.throttle > 0.8f && car.speed() < kStanding ? state.stuck + dt : 0;
     state.backing = std::max(state.backing - dt, 0.f);
     if (state.stuck > kStuckFor) {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <glm/geometric.hpp>
+#include <utility>
 
 #include "model/plane.h"
 
@@ -43,10 +44,12 @@ struct Builder {
         }
     }
 
-    void markUTurn(size_t start) {
+    void markUTurn(size_t start, bool sameRoad) {
         constexpr size_t kBefore = 30, kAfter = 50;  // points
-        for (size_t i = start - std::min(start, kBefore); i < std::min(start + kAfter, way.points.size()); ++i)
+        for (size_t i = start - std::min(start, kBefore); i < std::min(start + kAfter, way.points.size()); ++i) {
             way.points[i].nearUTurn = true;
+            way.points[i].turnsRound |= sameRoad;
+        }
     }
 
     float lanesBeside(const LaneWay& way, int side, float s) const {
@@ -154,12 +157,13 @@ float comfortableSpeed(float curvature) {
 
 AssistWay assistWay(const Network& map, const LaneRouter& router, const std::vector<RouteLeg>& legs) {
     Builder builder{map, router};
-    std::vector<size_t> uTurns;
+    std::vector<std::pair<size_t, bool>> uTurns;  // first point, and whether it leads back along the same road
     for (size_t i = 0; i < legs.size(); ++i) {
-        if (turnsBack(legs[i].path)) uTurns.push_back(builder.way.points.size());
+        if (turnsBack(legs[i].path))
+            uTurns.push_back({builder.way.points.size(), i > 0 && legs[i].way.road == legs[i - 1].way.road});
         builder.addLeg(legs[i], static_cast<int>(i));
     }
-    for (const size_t start : uTurns) builder.markUTurn(start);
+    for (const auto& [start, sameRoad] : uTurns) builder.markUTurn(start, sameRoad);
     widenHairpins(builder.way.points);
     measureBends(builder.way.points);
     builder.way.stopAtEnd = true;

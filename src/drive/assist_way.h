@@ -20,7 +20,8 @@ struct WayPoint {
     int leg = 0;                 // of the route
     uint32_t road = 0;           // either the road...
     uint32_t junction = 0;       // ...or the node that the point lies on
-    bool nearUTurn = false;      // a car swings wide here
+    bool nearUTurn = false;      // a car swings wide here...
+    bool turnsRound = false;     // ...or reverses, to go back along the same road
 };
 
 struct AssistWay {

@@ -61,7 +61,6 @@ Start startOfEgo(const Network& map, const GeoCache& geo, const LaneRouter& rout
         first.way = way;
         first.s0 = ego.s;
         start.way = straightOn(map, router, first, std::max(ego.speed * scenario.duration * kSpare, kShortest));
-        start.way.stopAtEnd = false;  // it drives on until the scenario ends
     } else if (const RoutePlan plan = router.planFrom(way, ego.s, ego.route); plan.complete) {
         start.way = assistWay(map, router, plan.legs);
     } else {

@@ -100,7 +100,8 @@ void showLane(BandMaker& maker, const DriveSession& drive, bool lanes, bool rout
 
 // The way through a junction that the car follows.
 void showMovement(BandMaker& maker, const DriveSession& drive, bool route) {
-    constexpr float kWithin = 6, kNextShown = 30;  // m
+    if (route && drive.navigation.onWay()) return;  // other ways begin where the route's does
+    constexpr float kWithin = 6, kNextShown = 30;   // m
     const glm::vec2 car = inPlan(drive.car.pos);
     const std::vector<LaneNext> ways = maker.router.next(drive.rules.lane());
     const LaneNext* followed = nullptr;
@@ -117,7 +118,7 @@ void showMovement(BandMaker& maker, const DriveSession& drive, bool route) {
         maker.addNext(Kind::Lane, *followed, kNextShown, passed);
 }
 
-// At a fork without a turn: which side of the other ways does the route take?
+// At a fork, where more than one way leads straight on: which side of the others does the route take?
 std::string sideOfFork(const LaneRouter& router, const RouteLeg& before, const RouteLeg& after) {
     const auto start = [&](const LaneWay& way, glm::vec2& point) {
         float s0 = 0, s1 = 0;
@@ -134,7 +135,7 @@ std::string sideOfFork(const LaneRouter& router, const RouteLeg& before, const R
     const glm::vec2 ahead = inPlan(end.back() - end.front()), right(-ahead.y, ahead.x);
     std::string side;
     for (const LaneNext& next : router.next(before.way))
-        if (next.way != after.way && start(next.way, other))
+        if (next.way != after.way && next.kind == kTurnStraight && start(next.way, other))
             side = glm::dot(right, taken - other) > 0 ? "Keep right" : "Keep left";
     return side;
 }

@@ -18,7 +18,7 @@ constexpr float kReached = 9;       // m from a waypoint
 Navigation::Navigation(const Network& map, const GeoCache& geo, const LaneRouter& router)
     : map_(map), geo_(geo), router_(router) {}
 
-Navigation::~Navigation() = default;  // waits for the job
+Navigation::~Navigation() { cancelled_ = true; }  // and waits for the job
 
 void Navigation::follow(std::vector<ScenarioPoint> waypoints, std::string name, int next, RoutePlan plan) {
     waypoints_ = std::move(waypoints);
@@ -31,7 +31,7 @@ void Navigation::follow(std::vector<ScenarioPoint> waypoints, std::string name, 
     way_ = plan_.legs.empty() ? AssistWay{} : assistWay(map_, router_, plan_.legs);
     nearest_ = 0;
     off_ = INFINITY;
-    unwanted_ = job_.valid();
+    cancelled_ = unwanted_ = job_.valid();
     askedAt_ = -1e9f;
 }
 
@@ -119,9 +119,11 @@ void Navigation::askForPlan(const LaneFix& fix, float time) {
     askedFrom_ = from;
     askedAt_ = time;
     askedFirst_ = next_;
+    cancelled_ = false;
     const std::vector<ScenarioPoint> rest(waypoints_.begin() + next_, waypoints_.end());
     job_ = std::async(wait ? std::launch::deferred : std::launch::async, [this, from, s = fix.s, rest] {
         if (!planner_) planner_ = std::make_unique<LaneRouter>(map_, geo_);
+        planner_->cancelled = &cancelled_;
         Planned planned{planner_->planFrom(from, s, rest), {}};
         if (planned.plan.complete) planned.way = assistWay(map_, *planner_, planned.plan.legs);
         return planned;

@@ -4,6 +4,7 @@
 // A way is kept while the car is on it. Only a driver who leaves it gets a new one, planned in the background: in a large city
 // that takes longer than a frame.
 
+#include <atomic>
 #include <cmath>
 #include <future>
 #include <memory>
@@ -71,6 +72,7 @@ private:
     float off_ = INFINITY;  // m between the car and its way
 
     std::unique_ptr<LaneRouter> planner_;  // of the job: a router works for one thread at a time
+    std::atomic<bool> cancelled_ = false;
     std::future<Planned> job_;
     bool unwanted_ = false;  // the job is for waypoints of before
     int askedFirst_ = 0;

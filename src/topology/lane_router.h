@@ -4,6 +4,7 @@
 // A router belongs to one map and its up-to-date geometry: after any change of either, make a new one. It fills a cache of
 // movements as it works, so use it from one thread at a time.
 
+#include <atomic>
 #include <cstdint>
 #include <glm/vec2.hpp>
 #include <glm/vec3.hpp>
@@ -92,6 +93,9 @@ public:
     bool mayChangeLane(uint32_t road, int from, int to, float s) const;
     // Along the middle of a lane, from `s0` to `s1`, `lift` above its surface.
     std::vector<glm::vec3> lanePoints(const LaneWay& way, float s0, float s1, float step, float lift) const;
+
+    // Becomes true when nobody waits for a search any more, which then finds no route.
+    const std::atomic<bool>* cancelled = nullptr;
 
 private:
     class Search;  // in lane_search.cpp

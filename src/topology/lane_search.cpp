@@ -105,6 +105,7 @@ void LaneRouter::Search::offer(State state) {
 bool LaneRouter::Search::run(const LaneWay& from, float s) {
     offer({from, s});
     for (int expanded = 0; !queue_.empty() && expanded < kMostStates;) {
+        if (router_.cancelled && *router_.cancelled) return false;
         const Entry entry = queue_.top();
         queue_.pop();
         if (entry.goal) {

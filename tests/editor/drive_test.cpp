@@ -138,6 +138,14 @@ TEST(Drive, AScenarioIsDrivenAsItsEgo) {
     editor.work->scenario->selectedScenario = 0;
     startScenarioDrive(editor, true);
     ASSERT_TRUE(screen.drive());
+    screen.frame();
+    screen.press({GLFW_KEY_ESCAPE});
+    screen.press({GLFW_KEY_E});
+    EXPECT_EQ("Stop: your drive ended after 0 of 3 s", editor.toastText);
+    EXPECT_TRUE(editor.work->driving->results.empty());  // nothing is passed yet
+
+    startScenarioDrive(editor, true);
+    ASSERT_TRUE(screen.drive());
     for (int i = 0; i < 4 * 60; ++i) screen.frame();
     EXPECT_GT(screen.drive()->session.car.pos.x, 70);
     screen.press({GLFW_KEY_E});

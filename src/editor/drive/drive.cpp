@@ -139,6 +139,9 @@ void endDrive(Editor& editor) {
         drive.session.scenario->judge();
         editor.toast(drive.session.scenario->verdict(), 6);
         work.results = drive.session.scenario->run.results;
+        // What has held so far may yet fail before the scenario's end.
+        if (!drive.session.scenario->ended)
+            std::erase_if(work.results, [](const ScenarioRun::Result& result) { return result.pass; });
         work.resultsOf = drive.session.scenario->scenario.name;
     }
     constexpr float kFarthest = 60;  // m

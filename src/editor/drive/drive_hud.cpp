@@ -196,25 +196,25 @@ void drawPosition(Editor& editor, const Drive& drive, float left, const HudPen& 
 
 void drawScenario(const ScenarioDrive& drive, const HudPen& pen) {
     const Scenario& scenario = drive.scenario;
-    pen.text(
-        20, 20, {uiFonts().semibold, 20, white(235)},
+    float y = 20;
+    const auto line = [&](ImFont* family, float px, ImU32 colour, const std::string& words) {
+        pen.label(20, y, {family, px, colour}, words, panel(165));
+        y += px + 15;
+    };
+    line(
+        uiFonts().semibold, 20, white(235),
         formatted("%s   %.1f / %.0f s", scenario.name.c_str(), std::min(drive.sim.time(), scenario.duration), scenario.duration));
-    float y = 48;
     for (const ScenarioSim::Contact& contact : drive.sim.contacts()) {
         if (contact.a != drive.ego && contact.b != drive.ego) continue;
         const int other = contact.a == drive.ego ? contact.b : contact.a;
         const bool actor = other >= 0 && other < static_cast<int>(scenario.actors.size());
-        pen.text(20, y, {uiFonts().semibold, 16, kRed},
-                 formatted("Collision with %s at %.1f s", actor ? scenario.actors[other].name.c_str() : "traffic", contact.t));
-        y += 22;
+        line(uiFonts().semibold, 16, kRed,
+             formatted("Collision with %s at %.1f s", actor ? scenario.actors[other].name.c_str() : "traffic", contact.t));
     }
-    for (const ScenarioRun::Result& result : drive.run.results) {
-        pen.text(20, y, {uiFonts().body, 15, passMark(result.pass)}, (result.pass ? "pass   " : "fail   ") + result.what);
-        y += 20;
-    }
+    for (const ScenarioRun::Result& result : drive.run.results)
+        line(uiFonts().body, 15, passMark(result.pass), (result.pass ? "pass   " : "fail   ") + result.what);
     if (drive.ended)
-        pen.text(20, y + 6, {uiFonts().semibold, 16, white(220)},
-                 "The scenario has ended: E to go back, or keep driving (Esc: the menu).");
+        line(uiFonts().semibold, 16, white(220), "The scenario has ended: E to go back, or keep driving (Esc: the menu).");
 }
 
 void drawReplay(const Replay& replay, const HudPen& pen) {
