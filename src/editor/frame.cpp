@@ -196,6 +196,9 @@ void pointerInput(Editor& editor, float dt) {
         editor.selectedPoints.clear();
         editor.pointRoads.clear();
     }
+    // Several roads stay selected until something else is.
+    if (!editor.roadSelection.empty() && editor.sel != Sel{SelKind::Road, editor.roadSelection.back(), -1})
+        editor.roadSelection.clear();
 }
 
 // What follows from an edit by itself: tunnels go on through the junctions they reach, and lanes stay in line where roads join.

@@ -86,3 +86,20 @@ TEST(Frame, AnotherToolEndsTheRoadBeingDrawn) {
     EXPECT_FALSE(editor.work->road->drawing);
     EXPECT_EQ(4u, editor.network.roads.size());
 }
+
+// Or the buttons for several roads would go on changing roads that nobody thinks of any more.
+TEST(Frame, SeveralRoadsAreForgottenWhenSomethingElseIsSelected) {
+    EditorScreen screen{crossingMap()};
+    Editor& editor = screen.editor;
+    const std::vector<Road>& roads = editor.network.roads;
+    const Sel others[] = {{SelKind::Lane, roads[0].id, 0}, {SelKind::Node, roads[0].a}, {}};
+    for (const Sel& other : others) {
+        editor.roadSelection = {roads[0].id, roads[1].id};
+        editor.sel = {SelKind::Road, roads[1].id};
+        screen.frame();
+        EXPECT_EQ(2u, editor.roadSelection.size());
+        editor.sel = other;
+        screen.frame();
+        EXPECT_TRUE(editor.roadSelection.empty()) << int(other.kind);
+    }
+}
