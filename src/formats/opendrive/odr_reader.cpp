@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <charconv>
 #include <cmath>
+#include <filesystem>
 #include <pugixml.hpp>
 
 #include "formats/opendrive/odr_map.h"
@@ -199,7 +200,11 @@ bool readDocument(const pugi::xml_document& document, const pugi::xml_parse_resu
 
 }  // namespace
 
+// A scenario can come from anybody, and name anything: a pipe has no end.
 bool readOpenDrive(const std::string& path, OdrMap& map, std::string& error) {
+    std::error_code ignored;
+    if (std::filesystem::exists(path, ignored) && !std::filesystem::is_regular_file(path, ignored))
+        return error = "it is no file", false;
     pugi::xml_document document;
     return readDocument(document, document.load_file(path.c_str()), map, error);
 }

@@ -9,7 +9,7 @@
 namespace {
 
 // Right in our files, or nothing that the scenario could mend.
-constexpr const char* kHarmless[] = {"korvantis:", "+no_defs", "3d model", ".osgb", "traffic sign mapping file"};
+constexpr const char* kHarmless[] = {"korvantis:", "+no_defs", "3d model", ".osgb", "traffic sign mapping file", "stopping init"};
 
 struct Line {
     std::string first;  // with the time of its first appearance

@@ -11,6 +11,7 @@
 #include "scenario/actor_catalogue.h"
 #include "scenario/scenario_edit.h"
 #include "scenario/scenario_fields.h"
+#include "services/files.h"
 
 namespace fs = std::filesystem;
 
@@ -299,6 +300,9 @@ void Reader::readDuration(const Node& storyboard) {
 
 bool importScenario(const Network& map, const GeoCache& geo, const std::string& path, Scenario& scenario,
                     std::vector<std::string>* notes, std::string* error) {
+    std::error_code ignored;
+    if (fs::exists(path, ignored) && !fs::is_regular_file(path, ignored))
+        return fail(error, "could not read the file: it is a folder or a device");
     pugi::xml_document document;
     const pugi::xml_parse_result parsed = document.load_file(path.c_str());
     osc::Reader reader(map, geo, notes);

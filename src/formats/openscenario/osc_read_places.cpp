@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <cmath>
+#include <glm/common.hpp>
 #include <glm/geometric.hpp>
 #include <glm/gtc/constants.hpp>
 
@@ -7,6 +8,18 @@
 #include "scenario/scenario_points.h"
 
 namespace osc {
+
+namespace {
+
+constexpr float kNearRoad = 40;  // m
+
+// Spares a look along every road of a city for each point of a path.
+bool farFrom(const RoadGeo& road, const glm::vec3& point) {
+    const glm::vec3 beyond = glm::max(road.boundsMin - point, point - road.boundsMax);
+    return std::max(beyond.x, beyond.z) > kNearRoad;
+}
+
+}  // namespace
 
 std::optional<Reader::Spot> Reader::spotOf(const Node& position) {
     if (const Node world = position.child("WorldPosition")) {
@@ -43,15 +56,15 @@ std::optional<Reader::LaneSpot> Reader::laneOf(const Node& position, bool anyLan
 
 // Where roads overlap, the lane wins whose middle is near and that is driven the way the spot heads.
 std::optional<Reader::LaneSpot> Reader::laneAt(const Spot& spot, bool anyLane) const {
-    constexpr float kNearRoad = 40, kNearLane = 6, kSameLevel = 4;  // m
-    constexpr float kOffMiddle = 0.1f;                              // per m
-    constexpr float kOtherWay = 1, kSameWay = 0.7071f;              // m; the cosine of 45 degrees
+    constexpr float kNearLane = 6, kSameLevel = 4;      // m
+    constexpr float kOffMiddle = 0.1f;                  // per m
+    constexpr float kOtherWay = 1, kSameWay = 0.7071f;  // m; the cosine of 45 degrees
     const glm::vec3 ahead(std::cos(spot.heading), 0, -std::sin(spot.heading));
     std::optional<LaneSpot> best;
     float least = INFINITY;
     for (const Road& road : map.roads) {
         const RoadGeo* entry = geo.road(road.id);
-        if (!entry) continue;
+        if (!entry || farFrom(*entry, spot.point)) continue;
         const Curve& curve = entry->curve;
         float away = 0, lateral = 0;
         const float s = curve.closest(spot.point, &away, &lateral);

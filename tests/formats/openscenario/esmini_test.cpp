@@ -50,7 +50,10 @@ TEST_F(Esmini, ReportsWhatTheRunShowed) {
         Lines lines;
     } cases[] = {
         {{0, "[] [info] Loading /home/errors/a.xosc\n[] [error] Unsupported geo reference attr: +no_defs\n", ""}, true, 0, 0, {}},
-        {{0, "[] [warn] Unknown userData key: korvantis:marking\n[] [warn] Traffic sign mapping file x not located\n", ""},
+        {{0,
+          "[] [warn] Unknown userData key: korvantis:marking\n[] [warn] Traffic sign mapping file x not located\n"
+          "[0.000] [warn] Stopping Init Ego TeleportAction on conflicting Lateral & Longitudinal domain(s)\n",
+          ""},
          true,
          0,
          0,

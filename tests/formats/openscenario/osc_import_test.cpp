@@ -1,6 +1,7 @@
 #include "formats/openscenario/osc_import.h"
 
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 
 #include <cmath>
 #include <filesystem>
@@ -367,4 +368,20 @@ TEST_F(OscImport, SaysWhyNothingCameOfAFile) {
         EXPECT_EQ(c.error, error);
         EXPECT_EQ("Scenario", scenario.name);
     }
+}
+
+TEST_F(OscImport, OpensNothingButFiles) {
+    const Stage stage(longRoad());
+    ASSERT_EQ(0, mkfifo((folder / "roads.xodr").c_str(), 0600));  // nobody writes to it
+    write("", R"(<Private entityRef="Ego car"><PrivateAction><TeleportAction><Position><WorldPosition x="40" y="0"/></Position>
+        </TeleportAction></PrivateAction></Private>)");
+    Notes notes;
+    read(stage, &notes);
+    ASSERT_FALSE(notes.empty());
+    EXPECT_EQ("Its OpenDRIVE (roads.xodr) could not be read: only world positions are placed.", notes[0]);
+
+    Scenario scenario;
+    std::string error;
+    EXPECT_FALSE(importScenario(stage.map, stage.geo, folder.string(), scenario, nullptr, &error));
+    EXPECT_EQ("could not read the file: it is a folder or a device", error);
 }
