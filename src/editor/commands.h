@@ -1,5 +1,5 @@
 #pragma once
-// Whatever the editor can do, by name; and the steps that its menus, buttons and commands share.
+// The steps that menus, buttons and commands share; and what the command palette lists.
 
 #include <functional>
 #include <string>
@@ -9,11 +9,11 @@
 #include "ui/icons.h"
 #include "validate/diagnostic.h"
 
-// One row of the command table.
+// One row of the palette.
 struct Command {
     std::string category;  // shown in front of the label
     std::string label;
-    std::string reason;         // why it can't run now; empty when it can
+    std::string reason = {};    // why it can't run now; empty when it can
     const char* shortcut = "";  // for display only
     ui::Icon icon{};
     int art = -1;  // a tool's picture in place of the icon
@@ -28,6 +28,8 @@ void showValidationPanel(Editor& editor, bool shown);
 uint32_t chosenJunction(const Editor& editor);                             // 0 unless a single intersection is selected
 bool arrowsMoveSelection(const Editor& editor);                            // rather than the camera
 bool opensTool(const DiagFix& fix);                                        // in place of changing the map
+void openExport(Editor& editor, int format);                               // the dialog, for one of `exportFormats`
 void ask(Editor& editor, Editor::Request request, std::string path = {});  // the shell acts on it after the frame
 
+// The rows of the command table, and what depends on the open map: its findings, scenarios and routes.
 std::vector<Command> commands(Editor& editor);

@@ -9,8 +9,7 @@
 
 #include "editor/autosave.h"
 #include "editor/camera_input.h"
-#include "editor/clipboard.h"
-#include "editor/commands.h"
+#include "editor/command_table.h"
 #include "editor/context_menus.h"
 #include "editor/delete.h"
 #include "editor/dialogs.h"
@@ -76,23 +75,6 @@ void countUse(Editor& editor) {
                                                           : "mode.view");
 }
 
-void commandKeys(Editor& editor) {
-    const bool shift = ImGui::GetIO().KeyShift;
-    // The stroke of a tool would go on without its undo step; the drag of a handle ends.
-    const bool stroke = ImGui::IsMouseDown(0) && !editor.drag.active;
-    const bool onMap = editor.mode != EditorMode::Project;  // nobody sees what happens to the map behind the project
-    if (pressed(GLFW_KEY_Z, true) && !stroke && onMap) shift ? editor.redo() : editor.undo();
-    if (pressed(GLFW_KEY_Y, true) && !stroke && onMap) editor.redo();
-    if (pressed(GLFW_KEY_S)) shift ? saveAsDialog(editor) : saveMap(editor);
-    if (pressed(GLFW_KEY_O)) shift ? openProjectDialog(editor) : openMapDialog(editor);
-    if (pressed(GLFW_KEY_N)) ask(editor, shift ? Editor::kNewProject : Editor::kNewMap);
-    if (pressed(GLFW_KEY_W)) ask(editor, Editor::kShowHome);
-    if (pressed(GLFW_KEY_K)) openPalette(editor);
-    if (!onMap) return;
-    if (pressed(GLFW_KEY_C) && !pickedRoads(editor).empty()) copyRoads(editor);
-    if (pressed(GLFW_KEY_V) && clipboardHasRoads()) pasteRoads(editor);
-}
-
 void selectToolByKey(Editor& editor) {
     for (const ToolInfo& info : toolTable())
         if (info.keyCode && pressed(info.keyCode)) switchTool(editor, info.tool);
@@ -103,29 +85,11 @@ bool junctionEditorFocused() {
     return focused && focused->RootWindow->ID == ImHashStr("###junctioned");
 }
 
-void plainKeys(Editor& editor) {
-    const bool shift = ImGui::GetIO().KeyShift;
+// What depends on the tool at hand.
+void toolKeys(Editor& editor) {
     const bool editing = editor.mode == EditorMode::Edit;
-    if (editor.mode != EditorMode::Project) {
-        if (pressed(GLFW_KEY_B)) set2D(editor, !editor.view2D);
-        if (pressed(GLFW_KEY_M) && !shift && !editor.measureTool->measuring && !ImGui::IsMouseDown(0)) startMeasure(editor);
-    }
-    if (pressed(GLFW_KEY_P)) toggleProjectView(editor);
     const KeptKeys kept = keptKeys(editor);
     if (editing && !kept.tools && !editor.work->endHandles->endDragging && !ImGui::IsMouseDown(0)) selectToolByKey(editor);
-    if (pressed(GLFW_KEY_F)) frameSelection(editor);
-    if (pressed(GLFW_KEY_G)) editor.roadTool->snapGrid = !editor.roadTool->snapGrid;
-    if (pressed(GLFW_KEY_V)) {
-        if (shift)
-            editor.semanticLook = !editor.semanticLook;
-        else if (editor.semanticLook)
-            editor.semanticLook = false;
-        else
-            editor.linework = !editor.linework;
-    }
-    if (pressed(GLFW_KEY_H)) editor.screen->showUi = !editor.screen->showUi;
-    if (pressed(GLFW_KEY_F1)) editor.screen->showHelp = !editor.screen->showHelp;
-
     const bool remove = pressed(GLFW_KEY_DELETE) || pressed(GLFW_KEY_BACKSPACE);
     const bool onJunction = junctionEditorFocused();  // the key is meant for what is selected there
     if (remove && editing && !kept.remove && !onJunction && !editor.measureTool->measuring) deleteSelection(editor);
@@ -136,15 +100,12 @@ void plainKeys(Editor& editor) {
 }
 
 void shortcuts(Editor& editor) {
-    if (pressed(GLFW_KEY_TAB) && editor.mode != EditorMode::Project) {
-        toggleEditing(editor);
-        editor.drag = {};
-    }
+    runPressedCommands(editor);
     editor.spaceHeld = ImGui::GetIO().KeysDown[GLFW_KEY_SPACE] && editor.mode == EditorMode::Edit;
-    if (ui::commandHeld())
-        commandKeys(editor);
-    else
-        plainKeys(editor);
+    if (!ui::commandHeld())
+        toolKeys(editor);
+    else if (pressed(GLFW_KEY_Y, true))
+        commandInfo(CommandId::Redo).byKey(editor);
     keyboardNudge(editor);
 }
 

@@ -178,6 +178,7 @@ void openPalette(Editor& editor) {
     editor.palette->paletteOpen = editor.palette->paletteFocus = true;
     *editor.palette->paletteQuery = 0;
     editor.palette->paletteHighlight = 0;
+    editor.palette->commands = commands(editor);
 }
 
 void uiCommandPalette(Editor& editor) {
@@ -193,8 +194,8 @@ void uiCommandPalette(Editor& editor) {
     ImGui::PopStyleVar();
 
     queryField(editor);
-    const std::vector<Command> all = commands(editor);
-    std::vector<Match> matches = bestMatches(all, editor.palette->paletteQuery, editor.palette->recentCommands);
+    std::vector<Match> matches =
+        bestMatches(editor.palette->commands, editor.palette->paletteQuery, editor.palette->recentCommands);
     const size_t room = size_t(std::max(1.f, 0.75f * display.y / rowHeight() - 2));
     matches.resize(std::min({matches.size(), size_t(kMostRows), room}));
     const int chosen = matchList(editor, matches);

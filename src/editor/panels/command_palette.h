@@ -5,12 +5,13 @@
 #include <string>
 #include <vector>
 
-class Editor;
+#include "editor/commands.h"
 
 struct CommandPalette {
     bool paletteOpen = false, paletteFocus = false;
     char paletteQuery[128] = "";
     int paletteHighlight = 0;
+    std::vector<Command> commands;            // as they were when it opened
     std::vector<std::string> recentCommands;  // newest first
     std::function<void()> chosenCommand;      // runs in the next frame
 };

@@ -2,6 +2,10 @@
 
 #include <imgui.h>
 
+#include <string>
+#include <vector>
+
+#include "editor/command_table.h"
 #include "editor/editor.h"
 #include "editor/panels/screen.h"
 #include "ui/theme.h"
@@ -10,13 +14,14 @@
 namespace {
 
 struct Row {
-    const char* key;  // null: `meaning` is the title of a section
+    const char* key;  // null: `meaning` is the title of a section; "{}" stands for the key of the next command
     const char* meaning;
+    std::vector<CommandId> commands = {};
 };
 
-const Row kRows[] = {
+const std::vector<Row> kRows = {
     {nullptr, "Modes"},
-    {"Tab", "Toggle View / Edit mode"},
+    {"{}", "Toggle View / Edit mode", {CommandId::EditMode}},
     {"Space (hold)", "Temporary view controls while editing"},
 
     {nullptr, "Camera"},
@@ -26,7 +31,7 @@ const Row kRows[] = {
     {"Edit: MMB drag", "Pan"},
     {"Wheel / trackpad", "Zoom to cursor; horizontal scroll rotates"},
     {"WASD / arrows, Q/E", "Move / rotate camera (Shift = fast)"},
-    {"F", "Frame selection (or whole map)"},
+    {"{}", "Frame selection (or whole map)", {CommandId::FrameSelection}},
 
     {nullptr, "Editing"},
     {"1-9, 0",
@@ -46,11 +51,11 @@ const Row kRows[] = {
     {"Double-click road", "Add a curve point"},
     {"Draw: Shift+click", "Add a curve point before the end of the segment"},
     {"Draw: on node/road", "Connects & creates a junction"},
-    {"Del / Backspace", "Delete the selection"},
-    {"Cmd+Z / Cmd+Shift+Z", "Undo / redo"},
-    {"Cmd+S / Cmd+O", "Save / open a map"},
-    {"Cmd+K", "Every command, by name"},
-    {"G, PgUp/PgDn, H", "Grid snap, draw height, hide UI"},
+    {"{} / Backspace", "Delete the selection", {CommandId::DeleteSelection}},
+    {"{} / {}", "Undo / redo", {CommandId::Undo, CommandId::Redo}},
+    {"{} / {}", "Save / open a map", {CommandId::Save, CommandId::OpenMap}},
+    {"{}", "Every command, by name", {CommandId::Palette}},
+    {"{}, PgUp/PgDn, {}", "Grid snap, draw height, hide UI", {CommandId::SnapGrid, CommandId::ShowUi}},
 
     {nullptr, "Lanes (3)"},
     {"Select", "Click a lane to edit it in the Inspector"},
@@ -94,15 +99,21 @@ const Row kRows[] = {
     {"Foliage: hold LMB", "Scatter the foliage set (Shift: erase)"},
 
     {nullptr, "Views & projects"},
-    {"B", "2D view from above / 3D view"},
-    {"V", "Linework / rendered look"},
-    {"Shift+V", "Semantic look"},
-    {"M", "Measure"},
+    {"{}", "2D view from above / 3D view", {CommandId::View2D}},
+    {"{}", "Linework / rendered look", {CommandId::Linework}},
+    {"{}", "Semantic look", {CommandId::SemanticLook}},
+    {"{}", "Measure", {CommandId::Measure}},
     {"2D: Up/Down arrows", "Change the altitude level by 5 m (hides what is above)"},
     {"2D: WASD, wheel", "Pan, zoom"},
-    {"P", "Project view: arrange maps, create / open one"},
+    {"{}", "Project view: arrange maps, create / open one", {CommandId::ProjectView}},
     {"Road end on the edge", "Binding point; drag/draw onto a neighbour's (cyan) to join"},
 };
+
+std::string keysOf(const Row& row) {
+    std::string keys = row.key;
+    for (const CommandId command : row.commands) keys.replace(keys.find("{}"), 2, commandInfo(command).shortcut.text);
+    return keys;
+}
 
 }  // namespace
 
@@ -118,7 +129,7 @@ void helpWindow(Editor& editor) {
                 continue;
             }
             ImGui::PushStyleColor(ImGuiCol_Text, ui::kAccent);
-            ImGui::TextUnformatted(ui::sc(row.key));
+            ImGui::TextUnformatted(ui::sc(keysOf(row).c_str()));
             ImGui::PopStyleColor();
             ImGui::SameLine(190 * s);
             ImGui::TextWrapped("%s", row.meaning);

@@ -5,31 +5,15 @@
 #include <filesystem>
 #include <string>
 
-#include "editor/camera_input.h"
 #include "editor/clipboard.h"
+#include "editor/command_table.h"
 #include "editor/commands.h"
 #include "editor/country.h"
-#include "editor/delete.h"
-#include "editor/dialogs.h"
-#include "editor/framing.h"
 #include "editor/neighbours.h"
-#include "editor/panels/accessibility.h"
-#include "editor/panels/command_palette.h"
-#include "editor/panels/compare.h"
 #include "editor/panels/export_dialog.h"
 #include "editor/panels/export_job.h"
-#include "editor/panels/georeference.h"
-#include "editor/panels/history.h"
-#include "editor/panels/junction_editor.h"
-#include "editor/panels/map_size.h"
-#include "editor/panels/odr_inspector.h"
 #include "editor/panels/screen.h"
-#include "editor/panels/tour.h"
-#include "editor/panels/validation.h"
 #include "editor/projects.h"
-#include "editor/tools/measure_tool.h"
-#include "editor/tools/traffic_tool.h"
-#include "editor/touch.h"
 #include "model/country.h"
 #include "services/app_context.h"
 #include "ui/fonts.h"
@@ -44,8 +28,15 @@ bool item(const char* label, const char* shortcut = "", bool ticked = kPlain, bo
     return ImGui::MenuItem(label, *shortcut ? ui::sc(shortcut) : nullptr, ticked, enabled);
 }
 
-void toggle(const char* label, const char* shortcut, bool& value) {
-    if (item(label, shortcut, value)) value = !value;
+void toggle(const char* label, bool& value) {
+    if (item(label, "", value)) value = !value;
+}
+
+// A row of the command table.
+void item(Editor& editor, CommandId id, bool enabled = true) {
+    const CommandInfo& command = commandInfo(id);
+    const char* const label = command.menuLabel ? command.menuLabel : command.label;
+    if (item(label, command.shortcut.text, command.on && command.on(editor), enabled)) runCommand(editor, command);
 }
 
 void openRecentMenu(Editor& editor) {
@@ -64,14 +55,13 @@ void openRecentMenu(Editor& editor) {
 
 void importMenu(Editor& editor) {
     if (!ImGui::BeginMenu("Import")) return;
-    if (item("OpenStreetMap (.osm) as a new map...")) importDialog(editor, kImportOsmDialog);
+    item(editor, CommandId::ImportOsm);
     ui::tip(
         "An area exported from OpenStreetMap becomes roads with their lanes, one-way streets, roundabouts,\n"
         "traffic signals and speed limits.");
-    if (item("OpenDRIVE (.xodr) as a new map...")) importDialog(editor, kImportOpenDriveDialog);
+    item(editor, CommandId::ImportOpenDrive);
     ImGui::Separator();
-    if (item("Heightmap onto this map...", "", kPlain, editor.mode != EditorMode::Project))
-        importDialog(editor, kImportHeightmapDialog);
+    item(editor, CommandId::ImportHeightmap, editor.mode != EditorMode::Project);
     ui::tip(
         "A 16-bit (or 8-bit) greyscale PNG or RAW .r16 stretched over the whole map.\n"
         "Elevation data (e.g. SRTM, Copernicus) can be converted with: gdal_translate -of PNG -ot UInt16 -scale in.tif out.png");
@@ -82,73 +72,68 @@ void exportMenu(Editor& editor) {
     if (!ImGui::BeginMenu("Export")) return;
     for (int i = 0; i < int(exportFormats().size()); ++i) {
         if (i == 4 || i == 6 || i == 7) ImGui::Separator();  // scenes and heights, simulators, ground truth, planners
-        if (!item(exportFormatName(i))) continue;
-        editor.exportDialog->exportFormat = i;
-        editor.exportDialog->exportPopupRequest = true;
+        if (item(exportFormatName(i))) openExport(editor, i);
     }
     ImGui::EndMenu();
 }
 
 void fileMenu(Editor& editor) {
     if (!ImGui::BeginMenu("File")) return;
-    if (item("Main menu", "Cmd+W")) ask(editor, Editor::kShowHome);
+    item(editor, CommandId::MainMenu);
     ImGui::Separator();
-    if (item("New map...", "Cmd+N")) ask(editor, Editor::kNewMap);
-    if (item("New project...", "Cmd+Shift+N")) ask(editor, Editor::kNewProject);
+    item(editor, CommandId::NewMap);
+    item(editor, CommandId::NewProject);
     ImGui::Separator();
-    if (item("Open map...", "Cmd+O")) openMapDialog(editor);
-    if (item("Open project...", "Cmd+Shift+O")) openProjectDialog(editor);
+    item(editor, CommandId::OpenMap);
+    item(editor, CommandId::OpenProject);
     if (editor.app) openRecentMenu(editor);
     ImGui::Separator();
-    if (item("Save", "Cmd+S")) saveMap(editor);
-    if (item("Save as...", "Cmd+Shift+S")) saveAsDialog(editor);
+    item(editor, CommandId::Save);
+    item(editor, CommandId::SaveAs);
     ImGui::Separator();
     importMenu(editor);
     exportMenu(editor);
     ImGui::Separator();
-    if (item("Quit Korvantis", "Cmd+Q")) ask(editor, Editor::kQuit);
+    item(editor, CommandId::Quit);
     ImGui::EndMenu();
 }
 
 void editMenu(Editor& editor) {
     if (!ImGui::BeginMenu("Edit")) return;
     const bool onMap = editor.mode != EditorMode::Project;  // nobody sees what happens to the map behind the project
-    if (item("Undo", "Cmd+Z", kPlain, onMap && !editor.undoStack.empty())) editor.undo();
-    if (item("Redo", "Cmd+Shift+Z", kPlain, onMap && !editor.redoStack.empty())) editor.redo();
+    item(editor, CommandId::Undo, onMap && !editor.undoStack.empty());
+    item(editor, CommandId::Redo, onMap && !editor.redoStack.empty());
     ImGui::Separator();
     const bool selected = onMap && (editor.sel.kind != SelKind::None || !editor.selectedPoints.empty());
-    if (item("Delete selection", "Del", kPlain, selected)) deleteSelection(editor);
-    if (item("Copy roads", "Cmd+C", kPlain, !pickedRoads(editor).empty())) copyRoads(editor);
-    if (item("Paste roads", "Cmd+V", kPlain, onMap && clipboardHasRoads())) pasteRoads(editor);
+    item(editor, CommandId::DeleteSelection, selected);
+    item(editor, CommandId::CopyRoads, !pickedRoads(editor).empty());
+    item(editor, CommandId::PasteRoads, onMap && clipboardHasRoads());
     ui::tip("Roads copied here or in another map (they keep their lanes, junction settings, signs and markings).");
     ImGui::Separator();
-    toggle("History and snapshots", "", editor.historyWindow->historyOpen);
-    if (item("Command palette", "Cmd+K")) openPalette(editor);
-    if (item("Deselect", "Esc")) editor.clearSelection();
+    item(editor, CommandId::History);
+    item(editor, CommandId::Palette);
+    item(editor, CommandId::Deselect);
     ImGui::EndMenu();
 }
 
 void lookItems(Editor& editor) {
-    if (item("Edit mode", "Tab", editor.mode == EditorMode::Edit)) toggleEditing(editor);
-    if (item("2D view", "B", editor.view2D)) set2D(editor, !editor.view2D);
-    if (item("Linework look", "V", editor.linework && !editor.semanticLook)) {
-        editor.linework = !editor.linework;
-        editor.semanticLook = false;
-    }
+    item(editor, CommandId::EditMode);
+    item(editor, CommandId::View2D);
+    item(editor, CommandId::Linework);
     ui::tip(
         "Rendered: textured, lit and shadowed.\n"
         "Linework: the fast schematic look (outlines, fills by kind, contours), in 2D and 3D.");
-    toggle("Semantic look", "Shift+V", editor.semanticLook);
+    item(editor, CommandId::SemanticLook);
     ui::tip(
         "Flat semantic class colours (CARLA tags, Cityscapes palette), as a segmentation camera sees the map:\n"
         "road, sidewalk, road lines, terrain, water, bridges, poles, vegetation, buildings, vehicles... "
         "The exports use the same classes.");
-    if (item("Frame selection / all", "F")) frameSelection(editor);
+    item(editor, CommandId::FrameSelection);
 }
 
 void themeItems(AppContext& app) {
-    toggle("Dark mode", "", app.settings.darkMode);
-    toggle("Dark linework", "", app.settings.blueprintDark);
+    toggle("Dark mode", app.settings.darkMode);
+    toggle("Dark linework", app.settings.blueprintDark);
     if (app.settings.darkMode != ui::darkTheme() || app.settings.blueprintDark != ui::blueprint().dark) {
         applyTheme(app.settings.darkMode, app.settings.blueprintDark);
         ++app.themeGeneration;
@@ -173,20 +158,20 @@ void viewMenu(Editor& editor) {
     lookItems(editor);
     ImGui::EndDisabled();
     ImGui::Separator();
-    toggle("Tool panel", "", editor.screen->showToolPanel);
-    toggle("Inspector panel", "", editor.screen->showInspector);
-    toggle("Statistics", "", editor.screen->showStats);
-    toggle("Show UI", "H", editor.screen->showUi);
-    toggle("Compare with...", "", editor.compareWindow->compareOpen);
+    toggle("Tool panel", editor.screen->showToolPanel);
+    toggle("Inspector panel", editor.screen->showInspector);
+    toggle("Statistics", editor.screen->showStats);
+    item(editor, CommandId::ShowUi);
+    item(editor, CommandId::Compare);
     ui::tip(
         "The map against a snapshot, the saved file, the start of the session or another map: changes on the map and in a list.");
-    if (item("Interface and accessibility...")) editor.accessibility->showAccessibility = true;
+    item(editor, CommandId::Accessibility);
     ImGui::Separator();
     if (editor.app) themeItems(*editor.app);
-    toggle("Shadows", "", editor.viewSettings.shadows);
-    toggle("Grid", "", editor.viewSettings.grid);
-    toggle("Props & furniture", "", editor.viewSettings.showProps);
-    toggle("Traffic overlay (every road)", "", editor.trafficTool->trafficOverlay);
+    toggle("Shadows", editor.viewSettings.shadows);
+    toggle("Grid", editor.viewSettings.grid);
+    toggle("Props & furniture", editor.viewSettings.showProps);
+    item(editor, CommandId::TrafficOverlay);
     ui::tip("Lane types in colour and each lane's direction on every road in view.");
     sunMenu(editor.viewSettings);
     ImGui::EndMenu();
@@ -233,11 +218,11 @@ void mapMenu(Editor& editor) {
     if (!ImGui::BeginMenu("Map", editor.mode != EditorMode::Project)) return;
     mapFacts(editor);
     ImGui::Separator();
-    toggle("Georeference...", "", editor.geoWindow->showGeoWindow);
+    item(editor, CommandId::Georeference);
     ui::tip(
         "Where the map is on Earth: origin, projected coordinate system, north, scale, elevation datum;\n"
         "coordinate conversion; moving the simulation origin.");
-    if (item("Map size...")) editor.mapSize->mapSizePopupRequest = true;
+    item(editor, CommandId::MapSize);
     countryMenu(editor);
     matchEdgesMenu(editor);
     ImGui::EndMenu();
@@ -245,22 +230,17 @@ void mapMenu(Editor& editor) {
 
 void checkMenu(Editor& editor) {
     if (!ImGui::BeginMenu("Check", editor.mode != EditorMode::Project)) return;
-    if (item("Validation", "", editor.validationWindow->showValidation))
-        showValidationPanel(editor, !editor.validationWindow->showValidation);
+    item(editor, CommandId::Validation);
     ui::tip("The network checked like code is compiled: errors, warnings and notes, each pointing at its place.");
-    if (item("Deep check now (OpenDRIVE)")) {
-        editor.validationWindow->showValidation = true;
-        checkNow(editor, true);
-    }
+    item(editor, CommandId::DeepCheck);
     ImGui::Separator();
-    const uint32_t junction = chosenJunction(editor);
-    if (item("Junction Editor", "", kPlain, junction != 0)) openJunctionEditor(editor, junction);
+    item(editor, CommandId::JunctionEditor, chosenJunction(editor) != 0);
     ui::tip(
         "The selected junction explicitly: lane connections, who gives way, signals, conflict points\n"
         "(also: double-click a junction).");
-    toggle("OpenDRIVE inspector", "", editor.odrWindow->odrInspectorOpen);
+    item(editor, CommandId::OdrInspector);
     ui::tip("The map as it exports to OpenDRIVE, read back: roads, lane sections, links, junctions, signals, objects.");
-    if (item("Measure", "M", editor.measureTool->measuring)) startMeasure(editor);
+    item(editor, CommandId::Measure);
     ui::tip(
         "Distances, heights and grades between points, the radius through three;\n"
         "sight distance along a lane against the stopping distance.");
@@ -274,7 +254,7 @@ void projectMenu(Editor& editor) {
         ImGui::TextDisabled("No project open");
         ImGui::TextDisabled("(File > New project / Open project)");
     }
-    if (item("Project view", "P", editor.mode == EditorMode::Project, open)) toggleProjectView(editor);
+    item(editor, CommandId::ProjectView, open);
     ImGui::Separator();
     if (item("Add the open map to this project", "", kPlain, open && editor.projects->currentWorld < 0 && editor.documentOpen))
         addCurrentWorldToProject(editor);
@@ -286,8 +266,8 @@ void projectMenu(Editor& editor) {
 
 void helpMenu(Editor& editor) {
     if (!ImGui::BeginMenu("Help")) return;
-    toggle("Controls", "F1", editor.screen->showHelp);
-    if (item("Take the tour", "", kPlain, editor.documentOpen)) startTour(editor);
+    item(editor, CommandId::Controls);
+    item(editor, CommandId::Tour, editor.documentOpen);
     ImGui::Separator();
     if (item("About Korvantis & credits")) ask(editor, Editor::kShowAbout);
     ImGui::EndMenu();

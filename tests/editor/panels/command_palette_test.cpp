@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "editor/command_table.h"
 #include "editor/commands.h"
 #include "editor/panels/command_palette.h"
 #include "editor/panels/map_size.h"
@@ -78,4 +79,20 @@ TEST_F(Palette, CommandsFollowWhatIsSelected) {
     editor.documentOpen = false;
     EXPECT_EQ("Open a map first", reason("Save"));
     EXPECT_EQ("", reason("Open map..."));
+}
+
+TEST_F(Palette, KeysMenusAndHelpFindTheirRows) {
+    const std::vector<CommandInfo>& table = commandTable();
+    for (size_t i = 0; i < table.size(); ++i) EXPECT_EQ(i, size_t(table[i].id)) << table[i].label;
+
+    screen.press({GLFW_KEY_LEFT_SHIFT, GLFW_KEY_V});
+    EXPECT_TRUE(editor.semanticLook);
+    screen.press({GLFW_KEY_V});
+    EXPECT_FALSE(editor.semanticLook);
+    EXPECT_FALSE(editor.linework) << "the key leaves the semantic look first";
+    edit(editor, [](Network& map) { map.roads.clear(); });
+    screen.press({GLFW_KEY_LEFT_CONTROL, GLFW_KEY_Z});
+    EXPECT_EQ(4u, editor.network.roads.size());
+    screen.press({GLFW_KEY_LEFT_CONTROL, GLFW_KEY_LEFT_SHIFT, GLFW_KEY_Z});
+    EXPECT_TRUE(editor.network.roads.empty());
 }

@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "editor/neighbours.h"
+#include "editor/panels/inspectors.h"
 #include "editor/panels/screen.h"
 #include "editor/selection.h"
 #include "model/sign_catalogue.h"
@@ -137,4 +138,27 @@ TEST_F(Inspector, ASignTakesAnotherFace) {
     panel.frame();
     press({"Delete sign"});
     EXPECT_EQ(1u, map().signs.size()) << "an unknown sign has no inspector";
+}
+
+TEST(InspectorFields, AreOneUndoStepEach) {
+    PanelFrames panel(crossingMap(), [](Editor& editor) { inspectRoad(editor, editor.network.roads.front().id, -1); });
+    Editor& editor = panel.editor;
+    const auto road = [&]() -> const Road& { return editor.network.roads.front(); };  // undoing puts another map in place
+    const auto height = [&] { return editor.network.node(road().a)->pos.y; };
+    panel.press({"Crosswalk##a"});
+    EXPECT_FALSE(road().crosswalkA);
+    editor.undo();
+    EXPECT_TRUE(road().crosswalkA);
+
+    panel.pointAt({"##Start height"});
+    panel.click();
+    EXPECT_EQ(1u, editor.redoStack.size()) << "nothing has changed yet";
+    panel.click();  // the second one lets a number be typed
+    input::type("12");
+    panel.frame();
+    panel.frame();
+    EXPECT_EQ(12, height());
+    EXPECT_EQ(1u, editor.undoStack.size());
+    editor.undo();
+    EXPECT_EQ(0, height());
 }

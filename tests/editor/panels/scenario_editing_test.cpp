@@ -58,18 +58,9 @@ struct ScenarioEditing : testing::Test {
         panel.press({header});
     }
 
-    // A text field wants the mouse: the pointer goes down the panel until it is there.
     void type(WidgetPath field, const char* text) {
-        const ImGuiID id = widgetId("panel", field);
-        const auto found = [&] { return ImGui::GetCurrentContext()->HoveredId == id; };
-        for (const float x : {60.f, 200.f})  // behind a caption the field begins farther right
-            for (float y = 8; !found() && y < ImGui::GetIO().DisplaySize.y; y += 8) {
-                input::moveMouse(x, y);
-                panel.frame();
-            }
-        input::button(0, true);
-        input::button(0, false);
-        panel.frame();
+        panel.pointAt(field);
+        panel.click();
         input::type(text);
         panel.frame();
         panel.frame();

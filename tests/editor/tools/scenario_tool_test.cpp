@@ -149,6 +149,7 @@ TEST(ScenarioTool, ShiftAndTheWheelChangeTheSpeedAndNotTheView) {
     EXPECT_NEAR(10 + 5 / 3.6f, turn(0, 1), 1e-3f);
     EXPECT_NEAR(0.5f, turn(1, 1), 1e-3f) << "people walk";
     EXPECT_EQ(0, turn(1, -3));
+    EXPECT_EQ(2u, shaping.steps()) << "one for each of the two";
     EXPECT_EQ(zoom, shaping.editor.camera.halfHeight);
 
     shaping.scenario().params.emplace_back().value = 20;

@@ -1,0 +1,441 @@
+#include "editor/command_table.h"
+
+#include <GLFW/glfw3.h>
+#include <imgui.h>
+
+#include "editor/camera_input.h"
+#include "editor/clipboard.h"
+#include "editor/commands.h"
+#include "editor/delete.h"
+#include "editor/dialogs.h"
+#include "editor/drive/drive.h"
+#include "editor/editor.h"
+#include "editor/framing.h"
+#include "editor/panels/accessibility.h"
+#include "editor/panels/command_palette.h"
+#include "editor/panels/compare.h"
+#include "editor/panels/georeference.h"
+#include "editor/panels/history.h"
+#include "editor/panels/junction_editor.h"
+#include "editor/panels/map_size.h"
+#include "editor/panels/odr_inspector.h"
+#include "editor/panels/screen.h"
+#include "editor/panels/tour.h"
+#include "editor/panels/validation.h"
+#include "editor/tool_table.h"
+#include "editor/tools/measure_tool.h"
+#include "editor/tools/road_tool.h"
+#include "editor/tools/traffic_tool.h"
+
+namespace {
+
+constexpr Shortcut commandKey(const char* text, int key, Shortcut::Shift shift = Shortcut::Either, bool repeats = false) {
+    return {text, key, true, shift, repeats};
+}
+
+bool onMap(const Editor& editor) { return editor.mode != EditorMode::Project; }
+
+// The stroke of a tool would go on without its undo step; the drag of a handle ends.
+bool mayUndo(const Editor& editor) { return onMap(editor) && (!ImGui::IsMouseDown(0) || editor.drag.active); }
+
+// Without a map there is nothing to work on.
+std::string needsMap(const Editor& editor) { return editor.documentOpen && onMap(editor) ? "" : "Open a map first"; }
+
+std::string unless(const Editor& editor, bool possible, const char* reason) {
+    const std::string noMap = needsMap(editor);
+    return !noMap.empty() ? noMap : possible ? "" : reason;
+}
+
+bool roadSelected(const Editor& editor) { return editor.sel.kind == SelKind::Road || editor.sel.kind == SelKind::CurvePoint; }
+std::string needsRoad(const Editor& editor) { return unless(editor, roadSelected(editor), "Select a road first"); }
+
+std::vector<CommandInfo> fileCommands() {
+    return {
+        {.id = CommandId::Save,
+         .label = "Save",
+         .category = "File",
+         .icon = ui::Icon::Open,
+         .shortcut = commandKey("Cmd+S", GLFW_KEY_S, Shortcut::Without),
+         .reason = needsMap,
+         .run = saveMap},
+        {.id = CommandId::SaveAs,
+         .label = "Save as...",
+         .category = "File",
+         .icon = ui::Icon::Open,
+         .shortcut = commandKey("Cmd+Shift+S", GLFW_KEY_S, Shortcut::With),
+         .reason = needsMap,
+         .run = saveAsDialog},
+        {.id = CommandId::OpenMap,
+         .label = "Open map...",
+         .category = "File",
+         .icon = ui::Icon::Open,
+         .shortcut = commandKey("Cmd+O", GLFW_KEY_O, Shortcut::Without),
+         .run = openMapDialog},
+        {.id = CommandId::NewMap,
+         .label = "New map...",
+         .category = "File",
+         .icon = ui::Icon::Plus,
+         .shortcut = commandKey("Cmd+N", GLFW_KEY_N, Shortcut::Without),
+         .run = [](Editor& editor) { ask(editor, Editor::kNewMap); }},
+        {.id = CommandId::MainMenu,
+         .label = "Main menu",
+         .category = "File",
+         .icon = ui::Icon::Home,
+         .shortcut = commandKey("Cmd+W", GLFW_KEY_W),
+         .run = [](Editor& editor) { ask(editor, Editor::kShowHome); }},
+        {.id = CommandId::ImportOsm,
+         .label = "Import OpenStreetMap (.osm) as a new map...",
+         .category = "File",
+         .icon = ui::Icon::Map,
+         .menuLabel = "OpenStreetMap (.osm) as a new map...",
+         .run = [](Editor& editor) { importDialog(editor, kImportOsmDialog); }},
+        {.id = CommandId::ImportOpenDrive,
+         .label = "Import OpenDRIVE (.xodr) as a new map...",
+         .category = "File",
+         .icon = ui::Icon::Map,
+         .menuLabel = "OpenDRIVE (.xodr) as a new map...",
+         .run = [](Editor& editor) { importDialog(editor, kImportOpenDriveDialog); }},
+        {.id = CommandId::ImportHeightmap,
+         .label = "Import a heightmap onto this map...",
+         .category = "File",
+         .icon = ui::Icon::Terrain,
+         .menuLabel = "Heightmap onto this map...",
+         .reason = needsMap,
+         .run = [](Editor& editor) { importDialog(editor, kImportHeightmapDialog); }},
+    };
+}
+
+std::vector<CommandInfo> editCommands() {
+    return {
+        {.id = CommandId::Undo,
+         .label = "Undo",
+         .category = "Edit",
+         .icon = ui::Icon::Undo,
+         .shortcut = commandKey("Cmd+Z", GLFW_KEY_Z, Shortcut::Without, true),
+         .reason = [](const Editor& editor) { return unless(editor, !editor.undoStack.empty(), "Nothing to undo"); },
+         .run = [](Editor& editor) { editor.undo(); },
+         .byKey =
+             [](Editor& editor) {
+                 if (mayUndo(editor)) editor.undo();
+             }},
+        {.id = CommandId::Redo,
+         .label = "Redo",
+         .category = "Edit",
+         .icon = ui::Icon::Redo,
+         .shortcut = commandKey("Cmd+Shift+Z", GLFW_KEY_Z, Shortcut::With, true),
+         .reason = [](const Editor& editor) { return unless(editor, !editor.redoStack.empty(), "Nothing to redo"); },
+         .run = [](Editor& editor) { editor.redo(); },
+         .byKey =
+             [](Editor& editor) {
+                 if (mayUndo(editor)) editor.redo();
+             }},
+        {.id = CommandId::History,
+         .label = "History and snapshots",
+         .category = "Edit",
+         .icon = ui::Icon::History,
+         .reason = needsMap,
+         .show = [](Editor& editor, bool shown) { editor.historyWindow->historyOpen = shown; },
+         .on = [](const Editor& editor) { return editor.historyWindow->historyOpen; }},
+        {.id = CommandId::DeleteSelection,
+         .label = "Delete selection",
+         .category = "Edit",
+         .icon = ui::Icon::Delete,
+         .shortcut = {.text = "Del"},
+         .reason =
+             [](const Editor& editor) {
+                 const bool selected = editor.sel.kind != SelKind::None || !editor.selectedPoints.empty();
+                 return unless(editor, selected, "Select something first");
+             },
+         .run = deleteSelection},
+        {.id = CommandId::CopyRoads,
+         .label = "Copy selected roads",
+         .category = "Edit",
+         .icon = ui::Icon::Copy,
+         .menuLabel = "Copy roads",
+         .shortcut = commandKey("Cmd+C", GLFW_KEY_C),
+         .reason = [](const Editor& editor) { return unless(editor, !pickedRoads(editor).empty(), "Select roads first"); },
+         .run = copyRoads,
+         .byKey =
+             [](Editor& editor) {
+                 if (onMap(editor)) copyRoads(editor);
+             }},
+        {.id = CommandId::PasteRoads,
+         .label = "Paste roads",
+         .category = "Edit",
+         .icon = ui::Icon::Copy,
+         .shortcut = commandKey("Cmd+V", GLFW_KEY_V),
+         .reason =
+             [](const Editor& editor) {
+                 return unless(editor, clipboardHasRoads(), "Copy roads first (from this map or another)");
+             },
+         .run = pasteRoads,
+         .byKey =
+             [](Editor& editor) {
+                 if (onMap(editor) && clipboardHasRoads()) pasteRoads(editor);
+             }},
+        {.id = CommandId::ReverseRoad,
+         .label = "Reverse the selected road",
+         .category = "Road",
+         .icon = ui::Icon::SwapDirection,
+         .reason = needsRoad,
+         .run = [](Editor& editor) { edit(editor, [&](Network& map) { map.reverseRoad(editor.sel.id); }); }},
+        {.id = CommandId::MatchNeighbour,
+         .label = "Match the neighbouring road's lanes",
+         .category = "Road",
+         .icon = ui::Icon::Road,
+         .reason = needsRoad,
+         .run = [](Editor& editor) { matchNeighbour(editor, editor.sel.id); }},
+    };
+}
+
+std::vector<CommandInfo> viewCommands() {
+    return {
+        {.id = CommandId::View2D,
+         .label = "2D view",
+         .category = "View",
+         .icon = ui::Icon::View3D,
+         .labelOn = "3D view",
+         .shortcut = {"B", GLFW_KEY_B},
+         .reason = needsMap,
+         .run = [](Editor& editor) { set2D(editor, !editor.view2D); },
+         .on = [](const Editor& editor) { return editor.view2D; },
+         .byKey =
+             [](Editor& editor) {
+                 if (onMap(editor)) set2D(editor, !editor.view2D);
+             }},
+        {.id = CommandId::EditMode,
+         .label = "Edit mode",
+         .category = "View",
+         .icon = ui::Icon::Eye,
+         .labelOn = "View mode",
+         .shortcut = {"Tab", GLFW_KEY_TAB},
+         .reason = needsMap,
+         .run = toggleEditing,
+         .on = [](const Editor& editor) { return editor.mode == EditorMode::Edit; },
+         .byKey =
+             [](Editor& editor) {
+                 if (onMap(editor)) toggleEditing(editor);
+             }},
+        {.id = CommandId::Linework,
+         .label = "Linework look",
+         .category = "View",
+         .icon = ui::Icon::Edit,
+         .shortcut = {"V", GLFW_KEY_V, false, Shortcut::Without},
+         .reason = needsMap,
+         .run =
+             [](Editor& editor) {
+                 editor.linework = !editor.linework;
+                 editor.semanticLook = false;
+             },
+         .on = [](const Editor& editor) { return editor.linework && !editor.semanticLook; },
+         .byKey =
+             [](Editor& editor) {
+                 if (!editor.semanticLook) editor.linework = !editor.linework;
+                 editor.semanticLook = false;
+             }},
+        {.id = CommandId::SemanticLook,
+         .label = "Semantic look",
+         .category = "View",
+         .icon = ui::Icon::Layers,
+         .shortcut = {"Shift+V", GLFW_KEY_V, false, Shortcut::With},
+         .reason = needsMap,
+         .run = [](Editor& editor) { editor.semanticLook = !editor.semanticLook; },
+         .on = [](const Editor& editor) { return editor.semanticLook; }},
+        {.id = CommandId::FrameSelection,
+         .label = "Frame selection / all",
+         .category = "View",
+         .icon = ui::Icon::Search,
+         .shortcut = {"F", GLFW_KEY_F},
+         .reason = needsMap,
+         .run = frameSelection},
+        {.id = CommandId::ShowUi,
+         .label = "Show the UI",
+         .category = "View",
+         .icon = ui::Icon::Eye,
+         .menuLabel = "Show UI",
+         .labelOn = "Hide the UI",
+         .shortcut = {"H", GLFW_KEY_H},
+         .run = [](Editor& editor) { editor.screen->showUi = !editor.screen->showUi; },
+         .on = [](const Editor& editor) { return editor.screen->showUi; }},
+        {.id = CommandId::TrafficOverlay,
+         .label = "Traffic overlay (every road)",
+         .category = "View",
+         .icon = ui::Icon::Road,
+         .reason = needsMap,
+         .run = [](Editor& editor) { editor.trafficTool->trafficOverlay = !editor.trafficTool->trafficOverlay; },
+         .on = [](const Editor& editor) { return editor.trafficTool->trafficOverlay; }},
+        {.id = CommandId::Compare,
+         .label = "Compare with a snapshot or map...",
+         .category = "View",
+         .icon = ui::Icon::Compare,
+         .menuLabel = "Compare with...",
+         .reason = needsMap,
+         .show = [](Editor& editor, bool shown) { editor.compareWindow->compareOpen = shown; },
+         .on = [](const Editor& editor) { return editor.compareWindow->compareOpen; }},
+        {.id = CommandId::Georeference,
+         .label = "Georeference and underlays...",
+         .category = "Map",
+         .icon = ui::Icon::Layers,
+         .menuLabel = "Georeference...",
+         .reason = needsMap,
+         .show = [](Editor& editor, bool shown) { editor.geoWindow->showGeoWindow = shown; },
+         .on = [](const Editor& editor) { return editor.geoWindow->showGeoWindow; }},
+        {.id = CommandId::MapSize,
+         .label = "Map size...",
+         .category = "Map",
+         .icon = ui::Icon::Grid,
+         .reason = needsMap,
+         .run = [](Editor& editor) { editor.mapSize->mapSizePopupRequest = true; }},
+    };
+}
+
+std::vector<CommandInfo> checkCommands() {
+    return {
+        {.id = CommandId::Validation,
+         .label = "Validation",
+         .category = "Check",
+         .icon = ui::Icon::Tick,
+         .reason = needsMap,
+         .show = showValidationPanel,
+         .on = [](const Editor& editor) { return editor.validationWindow->showValidation; }},
+        {.id = CommandId::DeepCheck,
+         .label = "Deep check now (OpenDRIVE)",
+         .category = "Check",
+         .icon = ui::Icon::Tick,
+         .reason = needsMap,
+         .run =
+             [](Editor& editor) {
+                 editor.validationWindow->showValidation = true;
+                 checkNow(editor, true);
+             }},
+        {.id = CommandId::JunctionEditor,
+         .label = "Junction Editor",
+         .category = "Check",
+         .icon = ui::Icon::Junction,
+         .reason =
+             [](const Editor& editor) {
+                 return std::string(chosenJunction(editor) ? "" : "Select a junction first (or double-click one)");
+             },
+         .run = [](Editor& editor) { openJunctionEditor(editor, chosenJunction(editor)); }},
+        {.id = CommandId::OdrInspector,
+         .label = "OpenDRIVE inspector",
+         .category = "Check",
+         .icon = ui::Icon::Search,
+         .reason = needsMap,
+         .run = [](Editor& editor) { editor.odrWindow->odrInspectorOpen = !editor.odrWindow->odrInspectorOpen; },
+         .on = [](const Editor& editor) { return editor.odrWindow->odrInspectorOpen; }},
+        {.id = CommandId::Measure,
+         .label = "Measure (ruler, grade, radius, sight distance)",
+         .category = "Check",
+         .icon = ui::Icon::Ruler,
+         .menuLabel = "Measure",
+         .shortcut = {"M", GLFW_KEY_M, false, Shortcut::Without},
+         .reason = needsMap,
+         .run = startMeasure,
+         .on = [](const Editor& editor) { return editor.measureTool->measuring; },
+         .byKey =
+             [](Editor& editor) {
+                 if (onMap(editor) && !editor.measureTool->measuring && !ImGui::IsMouseDown(0)) startMeasure(editor);
+             }},
+    };
+}
+
+std::vector<CommandInfo> otherCommands() {
+    return {
+        {.id = CommandId::Routes,
+         .label = "Routes: waypoints joined by the legal route",
+         .category = "Traffic",
+         .art = toolInfo(Tool::Traffic).art,
+         .reason = needsMap,
+         .run =
+             [](Editor& editor) {
+                 switchTool(editor, Tool::Traffic);
+                 editor.trafficTool->routesMode = true;
+             }},
+        {.id = CommandId::DropCar,
+         .label = "Drop a car and drive...",
+         .category = "Drive",
+         .icon = ui::Icon::Road,
+         .reason = needsMap,
+         .run = beginDropCar},
+        {.id = CommandId::Controls,
+         .label = "Controls",
+         .category = "Help",
+         .icon = ui::Icon::Info,
+         .shortcut = {"F1", GLFW_KEY_F1},
+         .show = [](Editor& editor, bool shown) { editor.screen->showHelp = shown; },
+         .on = [](const Editor& editor) { return editor.screen->showHelp; }},
+        {.id = CommandId::Tour,
+         .label = "Take the tour",
+         .category = "Help",
+         .icon = ui::Icon::Info,
+         .reason = needsMap,
+         .run = startTour},
+        {.id = CommandId::Accessibility,
+         .label = "Interface size and accessibility...",
+         .category = "Settings",
+         .icon = ui::Icon::Settings,
+         .menuLabel = "Interface and accessibility...",
+         .run = [](Editor& editor) { editor.accessibility->showAccessibility = true; }},
+
+        {.id = CommandId::NewProject,
+         .label = "New project...",
+         .shortcut = commandKey("Cmd+Shift+N", GLFW_KEY_N, Shortcut::With),
+         .run = [](Editor& editor) { ask(editor, Editor::kNewProject); }},
+        {.id = CommandId::OpenProject,
+         .label = "Open project...",
+         .shortcut = commandKey("Cmd+Shift+O", GLFW_KEY_O, Shortcut::With),
+         .run = openProjectDialog},
+        {.id = CommandId::Palette, .label = "Command palette", .shortcut = commandKey("Cmd+K", GLFW_KEY_K), .run = openPalette},
+        {.id = CommandId::Deselect,
+         .label = "Deselect",
+         .shortcut = {.text = "Esc"},
+         .run = [](Editor& editor) { editor.clearSelection(); }},
+        {.id = CommandId::ProjectView,
+         .label = "Project view",
+         .shortcut = {"P", GLFW_KEY_P},
+         .run = toggleProjectView,
+         .on = [](const Editor& editor) { return editor.mode == EditorMode::Project; }},
+        {.id = CommandId::SnapGrid,
+         .label = "Snap to the grid",
+         .shortcut = {"G", GLFW_KEY_G},
+         .run = [](Editor& editor) { editor.roadTool->snapGrid = !editor.roadTool->snapGrid; }},
+        {.id = CommandId::Quit,
+         .label = "Quit Korvantis",
+         .shortcut = {.text = "Cmd+Q"},
+         .run = [](Editor& editor) { ask(editor, Editor::kQuit); }},
+    };
+}
+
+bool pressed(const Shortcut& shortcut) {
+    const ImGuiIO& io = ImGui::GetIO();
+    return shortcut.key && shortcut.command == (io.KeyCtrl || io.KeySuper) &&
+           (shortcut.shift == Shortcut::Either || (shortcut.shift == Shortcut::With) == io.KeyShift) &&
+           ImGui::IsKeyPressed(shortcut.key, shortcut.repeats);
+}
+
+}  // namespace
+
+const std::vector<CommandInfo>& commandTable() {
+    static const std::vector<CommandInfo> table = [] {
+        std::vector<CommandInfo> rows;
+        for (const auto& part : {fileCommands(), editCommands(), viewCommands(), checkCommands(), otherCommands()})
+            rows.insert(rows.end(), part.begin(), part.end());
+        return rows;
+    }();
+    return table;
+}
+
+const CommandInfo& commandInfo(CommandId id) { return commandTable()[size_t(id)]; }
+
+void runCommand(Editor& editor, const CommandInfo& command) {
+    if (command.show)
+        command.show(editor, !command.on(editor));
+    else
+        command.run(editor);
+}
+
+void runPressedCommands(Editor& editor) {
+    for (const CommandInfo& command : commandTable())
+        if (pressed(command.shortcut)) command.byKey ? command.byKey(editor) : runCommand(editor, command);
+}
