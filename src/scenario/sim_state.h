@@ -325,6 +325,5 @@ struct ScenarioSim::Impl {
 
 // The point after `distance` metres of a line, and the way it runs there in plan.
 glm::vec3 alongPolyline(const std::vector<glm::vec3>& points, float distance, glm::vec3& dir);
-float lengthOf(const std::vector<glm::vec3>& points);
 
 glm::vec3 levelled(const glm::vec3& dir, const glm::vec3& otherwise);  // unit vector in plan

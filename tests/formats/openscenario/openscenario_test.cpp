@@ -253,6 +253,18 @@ TEST_F(OpenScenario, ParametersStayParameters) {
     EXPECT_EQ("L_nge", OscDocument((folder / "run_variants.xosc").string()).value("//@parameterName"));
 }
 
+TEST_F(OpenScenario, RoutesBeginOnTheLaneThatLeadsThere) {
+    Network map;
+    std::string error;
+    ASSERT_TRUE(loadNetwork(map, sourceFile("samples/interchange.json"), &error)) << error;
+    const Stage stage(map);
+    Scenario scenario;
+    ASSERT_TRUE(makeScenarioAnywhere(ScenarioKind::HighwayExit, stage.map, stage.geo, scenario, &error)) << error;
+    const OscDocument document = written(stage, scenario);
+    EXPECT_EQ("-4", document.value("//Private[@entityRef='Ego']//LanePosition/@laneId"));
+    EXPECT_EQ((Values{"-5", "-1"}), document.values("//Waypoint//@laneId"));
+}
+
 TEST_F(OpenScenario, EventsThatOthersWaitForHaveTheirNameForThemselves) {
     const Stage stage(longRoad());
     Scenario scenario = twoCars(stage.map);
