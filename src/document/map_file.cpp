@@ -1,5 +1,7 @@
 #include "document/map_file.h"
 
+#include <algorithm>
+
 #include "document/json_fields.h"
 #include "document/map_json.h"
 #include "services/files.h"
@@ -32,7 +34,11 @@ bool nestsTooDeep(const std::string& text) {
     return false;
 }
 
-bool unreadable(std::string* error, const std::string& sentence) { return fail(error, shortLine(sentence)); }
+// Of a file that was cut off, the JSON library quotes all of the ground; what comes before the quote says enough.
+bool unreadable(std::string* error, std::string sentence) {
+    if (sentence.size() > kLongestMessage) sentence.resize(std::min(sentence.size(), sentence.find("; last read: ")));
+    return fail(error, shortLine(sentence));
+}
 
 }  // namespace
 

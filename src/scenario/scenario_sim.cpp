@@ -166,8 +166,13 @@ void ScenarioSim::Impl::takeOver(Agent& agent, const ActorFrame& frame) {
 void ScenarioSim::Impl::see(size_t i) {
     const Agent& agent = agents[i];
     Body& body = bodies[i];
-    body = {agent.pos,      inPlan(agent.dir), agent.speed, agent.halfLength, agent.halfWidth, agent.present(),
-            agent.onLane(), agent.road,        agent.s,     agent.t,          agent.dirSign,   -1};
+    body = {agent.pos,        inPlan(agent.dir), agent.speed, agent.halfLength, agent.halfWidth, agent.present(),
+            agent.onLane(),   agent.road,        agent.s,     agent.t,          agent.dirSign,   -1,
+            {agent.left.node}};
+    if (agent.turn.move && (agent.onJunction || (agent.onLane() && agent.tooShort(spanOf(agent).s1 - spanOf(agent).s0)))) {
+        body.nodes[1] = agent.turn.node;
+        if (agent.tooShort(agent.turn.room)) body.nodes[2] = agent.then.node;
+    }
     if (!agent.onJunction) return;
     body.road = agent.turn.road;
     body.s = agent.turn.s;

@@ -79,8 +79,10 @@ std::array<Stretch, 2> ScenarioSim::Impl::wayAhead(const Agent& agent) const {
 }
 
 ScenarioSim::Impl::Leader ScenarioSim::Impl::leader(int i) {
+    const Agent& agent = agents[i];
     const Body& self = bodies[i];
-    const std::array<Stretch, 2> way = wayAhead(agents[i]);
+    const std::array<Stretch, 2> way = wayAhead(agent);
+    const uint32_t thenNode = agent.tooShort(agent.turn.room) ? agent.then.node : 0;
     Leader next;
     const float west = self.pos.x - kLookAhead - kStepMargin, east = self.pos.x + kLookAhead + kStepMargin;
     for (auto at = std::lower_bound(fromWest.begin(), fromWest.end(), std::pair(west, 0)); at != fromWest.end(); ++at) {
@@ -88,13 +90,12 @@ ScenarioSim::Impl::Leader ScenarioSim::Impl::leader(int i) {
         const Body& other = bodies[at->second];
         const glm::vec3 to = other.pos - self.pos;
         if (to.x * to.x + to.z * to.z > kLookAhead * kLookAhead) continue;
-        if (!other.present || &other == &self || at->second == agents[i].drivesThrough) continue;
-        const Agent &agent = agents[i], &there = agents[at->second];
-        Passage theirs = agent.turn.move ? passageAt(there, agent.turn.node) : Passage{};
-        if (!theirs.there && agent.then.move && isShort(agent, agent.turn.road)) theirs = passageAt(there, agent.then.node);
+        if (!other.present || &other == &self || at->second == agent.drivesThrough) continue;
+        const uint32_t node = other.isOn(agent.turn.node) ? agent.turn.node : other.isOn(thenNode) ? thenNode : 0;
+        const Passage theirs = node ? passageAt(agents[at->second], node) : Passage{};
         std::optional<InTheWay> onRoads;
         if (!theirs.there || theirs.dist > theirs.length) onRoads = leaderOnRoads(way, self, other);
-        if (!onRoads && theirs.there) onRoads = InTheWay{leaderOnJunction(agent, there, theirs), other.speed};
+        if (!onRoads && theirs.there) onRoads = InTheWay{leaderOnJunction(agent, agents[at->second], theirs), other.speed};
         if (!onRoads && std::abs(to.y) > kOtherLevel) continue;
         const InTheWay leader = onRoads ? *onRoads : leaderInPlan(self, other);
         const float gap = leader.ahead - self.halfLength - other.halfLength;

@@ -204,10 +204,17 @@ int ScenarioSim::Impl::laneOnto(const Agent& agent, uint32_t road) const {
     return nearest;
 }
 
+const RoadSpan& ScenarioSim::Impl::spanOf(const Agent& agent) const {
+    if (agent.spanRoad != agent.road) {
+        const RoadGeo* entry = geo.road(agent.road);
+        agent.span = entry ? drivableSpan(*entry) : RoadSpan{agent.s, agent.s};
+        agent.spanRoad = agent.road;
+    }
+    return agent.span;
+}
+
 float ScenarioSim::Impl::restOfRoad(const Agent& agent) const {
-    const RoadGeo* entry = geo.road(agent.road);
-    if (!entry) return 0;
-    const RoadSpan span = drivableSpan(*entry);
+    const RoadSpan& span = spanOf(agent);
     return agent.dirSign > 0 ? span.s1 - agent.s : agent.s - span.s0;
 }
 
@@ -267,7 +274,9 @@ ScenarioSim::Impl::Turn ScenarioSim::Impl::turnThrough(Agent& agent, const LaneW
     if (!road || !entry) return turn;
     turn.road = road->id;
     turn.lane = move->toLane;
-    turn.s = move->toEnd == 1 ? drivableSpan(*entry).s1 : drivableSpan(*entry).s0;
+    const RoadSpan span = drivableSpan(*entry);
+    turn.s = move->toEnd == 1 ? span.s1 : span.s0;
+    turn.room = span.s1 - span.s0;
     turn.t = laneCentre(road->profile, turn.lane, turn.s);
     turn.dir = move->toEnd == 1 ? -1 : 1;
     turn.length = lengthOf(move->path);
@@ -282,8 +291,7 @@ void ScenarioSim::Impl::chooseTurns(Agent& agent) {
     if (!agent.turn.chosen)
         if (const Node* node = nodeAhead(agent)) agent.turn = turnAt(agent, *node);
     const Turn& turn = agent.turn;
-    if (agent.then.chosen || !turn.move) return;
-    if (const RoadSpan span = drivableSpan(*geo.road(turn.road)); span.s1 - span.s0 > kSlowingRoad) return;
+    if (agent.then.chosen || !turn.move || turn.room > kSlowingRoad) return;
     const Road& road = *map.road(turn.road);
     const Node* node = map.node(turn.dir > 0 ? road.b : road.a);
     if (node && !node->split) agent.then = turnThrough(agent, {turn.road, turn.lane, turn.dir > 0 ? 1 : -1}, *node);

@@ -88,24 +88,18 @@ const ScenarioSim::Impl::Priorities& ScenarioSim::Impl::prioritiesAt(uint32_t no
     return order;
 }
 
-// On a road shorter than itself a vehicle would stand on the junction before.
-bool ScenarioSim::Impl::isShort(const Agent& agent, uint32_t road) const {
-    const RoadSpan span = drivableSpan(*geo.road(road));
-    return span.s1 - span.s0 < 2 * (agent.halfLength + kLineMargin);
-}
-
 ScenarioSim::Impl::Passage ScenarioSim::Impl::passageAt(const Agent& agent, uint32_t node) const {
     const Turn &turn = agent.turn, &then = agent.then;
     if (node != turn.node && node != then.node && node != agent.left.node) return {};
     if (agent.onJunction && turn.node == node) return {node, turn.move, turn.length, agent.junctionDist, true};
     if (agent.left.node == node) return agent.left;
     if (!turn.move || !(agent.onLane() || agent.onJunction)) return {};
-    const bool there = agent.onJunction || isShort(agent, agent.road);  // it cannot wait any more
+    const RoadSpan& span = spanOf(agent);
+    const bool there = agent.onJunction || agent.tooShort(span.s1 - span.s0);  // it cannot wait any more
     const float dist = agent.onJunction ? agent.junctionDist : -restOfRoad(agent);
     if (turn.node == node) return {node, turn.move, turn.length, dist, there};
     if (!then.move || then.node != node) return {};
-    const RoadSpan between = drivableSpan(*geo.road(turn.road));
-    return {node, then.move, then.length, dist - turn.length - (between.s1 - between.s0), there && isShort(agent, turn.road)};
+    return {node, then.move, then.length, dist - turn.length - turn.room, there && agent.tooShort(turn.room)};
 }
 
 void ScenarioSim::Impl::findArrivals() {
@@ -114,9 +108,11 @@ void ScenarioSim::Impl::findArrivals() {
         const Agent& agent = agents[i];
         if (!agent.present()) continue;
         const float soon = kComingWithin * std::max(agent.speed, kQueueSpeed);
-        for (const uint32_t node : {agent.left.node, agent.turn.node, agent.then.node})
-            if (node && passageAt(agent, node).move && passageAt(agent, node).dist > -soon)
-                atJunctions.emplace_back(node, static_cast<int>(i));
+        for (const uint32_t node : {agent.left.node, agent.turn.node, agent.then.node}) {
+            if (!node) continue;
+            const Passage passage = passageAt(agent, node);
+            if (passage.move && passage.dist > -soon) atJunctions.emplace_back(node, static_cast<int>(i));
+        }
     }
     std::sort(atJunctions.begin(), atJunctions.end());
 }
@@ -179,7 +175,7 @@ float ScenarioSim::Impl::leaderOnJunction(const Agent& agent, const Agent& other
 // Whether there is room behind the junction, so that nobody has to stop on it.
 bool ScenarioSim::Impl::exitIsFree(const Agent& agent) const {
     const Turn& turn = agent.turn;
-    if (isShort(agent, turn.road))  // one after the other
+    if (agent.tooShort(turn.room))  // one after the other
         return std::none_of(agents.begin(), agents.end(), [&](const Agent& other) {
             return other.present() && &other != &agent &&
                    (other.road == turn.road || (other.onJunction && other.turn.road == turn.road));
@@ -202,10 +198,11 @@ ScenarioSim::Impl::Leader ScenarioSim::Impl::giveWay(int i, float dt) {
     const float toLine = std::max(restOfRoad(agent) - agent.halfLength - kLineMargin, 0.f);
     const float toStop = agent.speed * agent.speed / 2;  // m, with 1 m/s^2
     if (toLine > toStop / kBraking + kLookAhead || toLine + kLineMargin < toStop / kLateBraking) return {};
-    if (isShort(agent, agent.road) || stopLineGap(agent) < kNever) return {};
+    const RoadSpan& span = spanOf(agent);
+    if (agent.tooShort(span.s1 - span.s0) || stopLineGap(agent) < kNever) return {};
 
     int who = whoGoesFirst(i, passageAt(agent, turn.node));
-    if (who < 0 && agent.then.move && isShort(agent, turn.road)) who = whoGoesFirst(i, passageAt(agent, agent.then.node));
+    if (who < 0 && agent.then.move && agent.tooShort(turn.room)) who = whoGoesFirst(i, passageAt(agent, agent.then.node));
     const bool blocked = who < 0 && turn.blocked < kPatience && prioritiesAt(turn.node).conflicts && !exitIsFree(agent);
     const float standing = agent.speed < kStanding ? dt : 0;
     turn.waited = who < 0 ? 0 : turn.waited + standing;

@@ -9,6 +9,7 @@
 //   sim_traffic.cpp   background vehicles come onto the map
 //   sim_places.cpp    from lane to map position and back
 
+#include <algorithm>
 #include <array>
 #include <cstdint>
 #include <glm/vec2.hpp>
@@ -43,6 +44,7 @@ struct ScenarioSim::Impl {
         const LaneMove* move = nullptr;  // through the junction; null where lanes just go on
         float length = 0;                // m, of the path
         float speed = 0;                 // m/s, as fast as its bend allows
+        float room = 0;                  // m of the road behind it, up to the next junction
         float waited = 0, blocked = 0;   // s before it: for others to go first, and for room behind it
     };
 
@@ -64,6 +66,8 @@ struct ScenarioSim::Impl {
         // On a lane. A change of lane or of the offset in it is done from 0 to 1.
         uint32_t road = 0;
         int lane = -1;          // during a lane change the one it leaves
+        mutable RoadSpan span;  // of the road `spanRoad`; asked for all the time
+        mutable uint32_t spanRoad = 0;
         bool offLanes = false;  // driven from outside, beside every road; lane and station then say little
         int targetLane = -1;    // -1 = none
         float s = 0;
@@ -122,6 +126,8 @@ struct ScenarioSim::Impl {
 
         bool present() const { return active && shown; }
         bool onLane() const { return !onJunction && !walking && !parked && !offLanes; }
+        // On a shorter road it would stand on the junction before.
+        bool tooShort(float room) const { return room < 2 * halfLength + 2; }
         PlanBox box() const { return boxAt(pos, dir, halfLength, halfWidth); }
         ActorFrame frame() const;
     };
@@ -135,7 +141,10 @@ struct ScenarioSim::Impl {
         bool onLane = false;  // of `road`, else it may be on its way to it through a junction
         uint32_t road = 0;
         float s = 0, t = 0, dirSign = 1;
-        float toRoad = -1;  // m left in the junction; -1 = not in any
+        float toRoad = -1;                // m left in the junction; -1 = not in any
+        std::array<uint32_t, 3> nodes{};  // junctions that it is on, or too close to for waiting; 0 = none
+
+        bool isOn(uint32_t node) const { return node && std::find(nodes.begin(), nodes.end(), node) != nodes.end(); }
     };
 
     // Who is next in the way of a background vehicle.
@@ -262,7 +271,6 @@ struct ScenarioSim::Impl {
     void findArrivals();
     Leader giveWay(int i, float dt);  // whom it has to wait for, and how far off
     Passage passageAt(const Agent& agent, uint32_t node) const;
-    bool isShort(const Agent& agent, uint32_t road) const;
     bool goesFirst(const Agent& other, const Passage& theirs, const Agent& agent, const Passage& own);
     int whoGoesFirst(int i, const Passage& own);
     bool exitIsFree(const Agent& agent) const;
@@ -289,7 +297,8 @@ struct ScenarioSim::Impl {
     void nextRoad(Agent& agent, float overshoot);
     void crossJunction(Agent& agent, float distance);
     void enterLane(Agent& agent, float overshoot);
-    float restOfRoad(const Agent& agent) const;  // m to where its next node begins
+    const RoadSpan& spanOf(const Agent& agent) const;  // of its road
+    float restOfRoad(const Agent& agent) const;        // m to where its next node begins
     const Node* nodeAhead(const Agent& agent) const;
     Turn turnAt(Agent& agent, const Node& node);
     Turn turnThrough(Agent& agent, const LaneWay& way, const Node& node);

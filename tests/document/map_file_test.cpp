@@ -174,6 +174,7 @@ TEST(MapText, RefusesWhatItCannotReadAndLeavesTheMapAlone) {
         {R"({"props":[{"id":1}]})", "cannot use at() with null"},
         {R"({"underlays":[{"affine":[1,2,3,4,5,"6"]}]})", "type must be number, but is string"},
         {R"({"unknown":)" + brackets, "nests too deep"},
+        {R"({"heights":")" + std::string(1000, 'A'), "missing closing quote"},
     };
     for (const auto& c : cases) {
         Network map = crossingMap();
@@ -182,6 +183,7 @@ TEST(MapText, RefusesWhatItCannotReadAndLeavesTheMapAlone) {
         EXPECT_FALSE(networkFromString(map, c.document, &error)) << c.document.substr(0, 100);
         EXPECT_NE(std::string::npos, error.find(c.error)) << error;
         EXPECT_LE(error.size(), 300u) << "it is shown in one line";
+        EXPECT_EQ(std::string::npos, error.find("AAAAA")) << error;
         EXPECT_EQ(before, networkToString(map, -1, true));
         EXPECT_FALSE(networkFromString(map, c.document, nullptr));
     }
