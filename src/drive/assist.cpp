@@ -145,6 +145,6 @@ DriveInput assistInput(const Car& car, const AssistWay& way, const AssistTask& t
     }
     pressPedals(car, state.targetSpeed, keys);
     if (task.steer && way.points.size() > 1) pressSteering(car, steering, dt, state, keys);
-    if (state.backing > 0) reverse(car, angle, keys);
+    if (task.steer && state.backing > 0) reverse(car, angle, keys);
     return keys;
 }
