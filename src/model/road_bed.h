@@ -11,7 +11,6 @@ struct RoadBed {
     float buried = 0;  // m of the road that go on too deep under the ground to be cut free
 };
 
-// Deep hills and valleys stay for tunnels and bridges, and ground that carries one of the `others` stays as it is. `falloff` is
-// the width of the banks in metres. A road that the new one continues took another shape up to its next point: there the ground
-// follows, too.
+// Deep hills and valleys stay for tunnels and bridges, and ground that carries one of the `others` stays as it is, except where
+// the new road gave those another shape: beside the node where they meet. `falloff` is the width of the banks in metres.
 RoadBed layRoadBed(Network& map, const Road& road, const std::vector<uint32_t>& others, float falloff);

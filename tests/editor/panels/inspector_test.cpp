@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "editor/neighbours.h"
+#include "editor/panels/georeference.h"
 #include "editor/panels/inspectors.h"
 #include "editor/panels/screen.h"
 #include "editor/selection.h"
@@ -161,4 +162,39 @@ TEST(InspectorFields, AreOneUndoStepEach) {
     EXPECT_EQ(1u, editor.undoStack.size());
     editor.undo();
     EXPECT_EQ(0, height());
+}
+
+// A heightmap brings ground to 5000 m: a field that is touched there must not pull the road down.
+TEST_F(Inspector, ARoadInTheMountainsStaysThere) {
+    const Road& road = map().roads.front();
+    map().node(road.a)->pos.y = 850;
+    editor.sel = {SelKind::Road, road.id};
+    panel.frame();
+    pressWidget("Inspector", {"##Start height"});
+    ImGui::GetCurrentContext()->NavNextActivateFlags = ImGuiActivateFlags_PreferInput;  // as Ctrl+click
+    for (int i = 0; i < 3; ++i) panel.frame();
+    input::type("851");
+    panel.frame();
+    input::key(GLFW_KEY_TAB, true);
+    input::key(GLFW_KEY_TAB, false);
+    for (int i = 0; i < 3; ++i) panel.frame();
+    EXPECT_EQ(851, map().node(road.a)->pos.y);
+}
+
+// "Go there" with the converter's 0, 0 leads thousands of km away, where coordinates no longer tell a lane from the next.
+TEST(GeoWindow, TheOriginStaysNearTheMap) {
+    PanelFrames panel(crossingMap(), [](Editor& editor) {
+        editor.geoWindow->showGeoWindow = true;
+        uiGeoWindow(editor);
+        ImGui::SetWindowSize("Georeference", ImVec2(420, 2400));
+    });
+    Editor& editor = panel.editor;
+    const glm::vec3 before = editor.network.nodes.front().pos;
+    editor.camera.target = {4e6f, 0, 0};
+    panel.press({"At the view's centre"}, "Georeference");
+    EXPECT_EQ(before, editor.network.nodes.front().pos);
+    EXPECT_TRUE(editor.undoStack.empty());
+    editor.camera.target = {500, 0, 0};
+    panel.press({"At the view's centre"}, "Georeference");
+    EXPECT_EQ(before.x - 500, editor.network.nodes.front().pos.x);
 }

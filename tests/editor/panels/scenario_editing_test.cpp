@@ -156,6 +156,17 @@ TEST_F(ScenarioEditing, ANumberBecomesAParameterAndANumberAgain) {
     EXPECT_EQ(8, event(0).duration);
 }
 
+// A template's 20.8 m/s show as 75 km/h.
+TEST_F(ScenarioEditing, ASpeedBecomesARoundParameter) {
+    openEvent(0);
+    event(0).action = ScenarioEvent::Action::ChangeSpeed;
+    event(0).target = 20.8f;
+    panel.press({1000, 2000, "##speed", "###param"});
+    panel.press({"New parameter from this value"}, "##Popup");
+    ASSERT_EQ(1, scenario().params.size());
+    EXPECT_NEAR(75, scenario().params[0].value * 3.6f, 0.001f);
+}
+
 TEST_F(ScenarioEditing, ACriterionStartsWithWhatItNeeds) {
     show(scenarioCriteria, "Criteria (pass / fail)");
     panel.press({"Add a criterion"});

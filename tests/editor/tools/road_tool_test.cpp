@@ -31,9 +31,38 @@ struct TheRoadTool : testing::Test {
         return editor.network.nodes.front();
     }
 
+    // m that a lane lies under the ground.
+    float deepestRoad() const {
+        float deepest = -1e9f;
+        for (const Road& road : editor.network.roads) {
+            const Curve curve = editor.network.roadCurve(road);
+            for (float s = 0; s < curve.length; s += 5)
+                for (const float t : {-5.f, 0.f, 5.f}) {
+                    const glm::vec3 lane = curve.pointAt(s, t, 0);
+                    deepest = std::max(deepest, editor.network.terrain.heightAt(lane.x, lane.z) - lane.y);
+                }
+        }
+        return deepest;
+    }
+
     MapPointer pointer;
     Editor& editor = pointer.editor;
 };
+
+// 300 m each way around the middle.
+template <class Height>
+Network landOf(const Height& height) {
+    Network map;
+    Terrain& terrain = map.terrain;
+    terrain.originX = terrain.originZ = -150;
+    terrain.setSize(300, 300);
+    float* sample = terrain.mutableData();
+    for (int z = 0; z < terrain.resZ; ++z)
+        for (int x = 0; x < terrain.resX; ++x)
+            *sample++ = height(glm::vec2(terrain.originX, terrain.originZ) + terrain.cell * glm::vec2(x, z));
+    terrain.updateBounds();
+    return map;
+}
 
 }  // namespace
 
@@ -237,32 +266,25 @@ TEST_F(TheRoadTool, ARoadOverHillsShows) {
         bool shows;
     } cases[] = {{2, true}, {-1, true}, {8, false}};
     for (const auto& c : cases) {
-        Network map;
-        Terrain& terrain = map.terrain;
-        terrain.originX = terrain.originZ = -150;
-        terrain.setSize(300, 300);
-        const auto hill = [&](float x, float z) { return c.height * std::exp(-(x * x + z * z) / 800); };
-        float* height = terrain.mutableData();
-        for (int z = 0; z < terrain.resZ; ++z)
-            for (int x = 0; x < terrain.resX; ++x)
-                *height++ = hill(terrain.originX + x * terrain.cell, terrain.originZ + z * terrain.cell);
-        terrain.updateBounds();
-        use(std::move(map));
+        use(landOf([&](const glm::vec2& p) { return c.height * std::exp(-glm::dot(p, p) / 800); }));
         for (const glm::vec3& place : {glm::vec3(-100, 0, 0), glm::vec3(100, 0, 0)}) pointer.click(place);
         pointer.type(GLFW_KEY_ENTER);
         ASSERT_EQ(1u, editor.network.roads.size());
-        const Curve curve = editor.network.roadCurve(editor.network.roads[0]);
-        float deepest = 0;
-        for (float s = 0; s < curve.length; s += 5)
-            for (const float t : {-5.f, 0.f, 5.f}) {
-                const glm::vec3 lane = curve.pointAt(s, t, 0);
-                deepest = std::max(deepest, editor.network.terrain.heightAt(lane.x, lane.z) - lane.y);
-            }
-        EXPECT_EQ(c.shows, deepest < 0.05f) << c.height << " m: " << deepest;
+        EXPECT_EQ(c.shows, deepestRoad() < 0.05f) << c.height << " m: " << deepestRoad();
         EXPECT_EQ(!c.shows, editor.toastText.find("under the ground") != std::string::npos) << editor.toastText;
         editor.undo();
         EXPECT_NEAR(c.height, editor.network.terrain.heightAt(0, 0), 0.05f);
     }
+}
+
+// A junction makes its roads level, and the ground beside it must not rise through them.
+TEST_F(TheRoadTool, AJunctionOnASlopeShows) {
+    use(landOf([](const glm::vec2& p) { return 0.08f * p.x + 0.05f * p.y; }));
+    for (const glm::vec3& place : {glm::vec3(-100, 0, 0), glm::vec3(100, 0, 0)}) pointer.click(place);
+    pointer.type(GLFW_KEY_ENTER);
+    for (const glm::vec3& place : {glm::vec3(0, 0, 100), glm::vec3(0, 0, 0)}) pointer.click(place);
+    ASSERT_EQ(3u, editor.network.roads.size());
+    EXPECT_LT(deepestRoad(), 0.05f);
 }
 
 TEST_F(TheRoadTool, GroundUnderAnotherRoadIsLeftAlone) {
