@@ -135,8 +135,9 @@ int exportCommand(const MapCall& call) {
                                         .markings = !given(call, "--no-markings"),
                                         .furniture = !given(call, "--no-furniture"),
                                         .props = !given(call, "--no-props")}};
-    const ExportReport report = runExport(exporter, job);
+    ExportReport report = runExport(exporter, job);
     if (!report.error.empty()) return failed(report.error);
+    if (wanted && !found) report.lanes.notes.insert(report.lanes.notes.begin(), error);
     printReport(exporter.kind, job, report);
     return 0;
 }

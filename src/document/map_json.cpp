@@ -4,6 +4,7 @@
 #include <unordered_set>
 
 #include "document/json_fields.h"
+#include "model/plane.h"
 #include "model/road_length.h"
 
 namespace {
@@ -108,19 +109,13 @@ void nameTheNameless(Network& map) {
     name(map.areas);
 }
 
-float lengthAlongPoints(const std::vector<glm::vec3>& points) {
-    float length = 0;
-    for (size_t i = 1; i < points.size(); ++i) length += glm::distance(points[i - 1], points[i]);
-    return length;
-}
-
 void addLegacyPiers(Network& map, const std::vector<size_t>& roads) {
     const Network::IndexScope index(map);
     float total = 0;
     for (const size_t i : roads) {
         const Road& road = *map.road(map.roads[i].id);
         if (tooLong(map, road)) continue;
-        const float length = lengthAlongPoints(map.roadPoints(road));
+        const float length = lengthOf(map.roadPoints(road));
         const int arms = std::max(map.degree(road.a), map.degree(road.b));
         if (total + length > kLongestPierRoads || arms > kMostPierArms) continue;
         total += length;

@@ -58,7 +58,6 @@ constexpr double kStillInterval = 0.25;
 constexpr int kThumbnailsPerFrame = 3;
 constexpr float kHeightStep = 0.5f;  // m
 
-bool commandHeld() { return ImGui::GetIO().KeyCtrl || ImGui::GetIO().KeySuper; }
 bool pressed(int key, bool repeat = false) { return ImGui::IsKeyPressed(key, repeat); }
 
 void countUse(Editor& editor) {
@@ -141,7 +140,7 @@ void shortcuts(Editor& editor) {
         editor.drag = {};
     }
     editor.spaceHeld = ImGui::GetIO().KeysDown[GLFW_KEY_SPACE] && editor.mode == EditorMode::Edit;
-    if (commandHeld())
+    if (ui::commandHeld())
         commandKeys(editor);
     else
         plainKeys(editor);
@@ -245,7 +244,7 @@ void Editor::frame(GLFWwindow*, float dt) {
     setShownCountry(network.country);
     spaceHeld = false;
     if (palette->paletteOpen) {  // every other key is meant for it
-        if (commandHeld() && pressed(GLFW_KEY_K)) palette->paletteOpen = false;
+        if (ui::commandHeld() && pressed(GLFW_KEY_K)) palette->paletteOpen = false;
     } else if (!typing && !ImGui::IsPopupOpen("", ImGuiPopupFlags_AnyPopup)) {
         shortcuts(*this);
     }

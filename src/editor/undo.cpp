@@ -10,6 +10,7 @@
 #include "editor/editor.h"
 #include "editor/list_places.h"
 #include "editor/map_copy.h"
+#include "editor/neighbours.h"
 #include "editor/panels/signal_views.h"
 #include "editor/tool_table.h"
 #include "editor/tools/road_tool.h"
@@ -57,12 +58,23 @@ void removeById(std::vector<Element>& list, uint32_t id) {
     std::erase_if(list, [id](const Element& element) { return element.id == id; });
 }
 
+// The view stays on the same place when the whole map moves, and the maps around it begin where it ends.
+void followGround(Editor& editor, const Terrain& before) {
+    const Terrain& now = editor.network.terrain;
+    const glm::vec2 moved(now.originX - before.originX, now.originZ - before.originZ);
+    const bool sameSize = now.resX == before.resX && now.resZ == before.resZ && now.cell == before.cell;
+    if (sameSize && moved == glm::vec2(0)) return;
+    if (sameSize) editor.camera.target += glm::vec3(moved.x, 0, moved.y);
+    buildContext(editor);
+}
+
 // Another state of the map takes the place of the shown one, which becomes `other`.
 void exchange(Editor& editor, Network& other) {
     std::swap(editor.network, other);
     editor.network.library = other.library;  // saving a preset is no edit: it stays
     followDrivingSide(editor, other.country);
     touchDifferences(editor, other);
+    followGround(editor, other.terrain);
     followLists(editor, other);
     editor.geoCache.decalsDirty = true;
     editor.validateSelection();

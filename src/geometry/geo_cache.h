@@ -52,9 +52,6 @@ struct RoadGeo {
 // The strip round the island of a roundabout that only long vehicles use.
 inline constexpr float kRingApron = 1.5f;  // m
 
-// Into how many lanes the carriageway of a roundabout's ring is divided, by its width in metres.
-int ringLanes(float width);
-
 // A lane that brings traffic to a node, and what it does there.
 struct ArrivingLane {
     uint32_t road = 0;
@@ -73,6 +70,7 @@ struct NodeGeo {
     std::vector<glm::vec3> outline;  // around the junction's surface
     float ringRadius = 0;            // m, of a roundabout: the outer edge of its carriageway
     float islandRadius = 0;          // m, without the apron
+    int ringLanes = 0;               // into which the carriageway between the two is divided
     std::vector<uint32_t> tooShort;  // approaches that do not reach outside the ring
     std::vector<ArrivingLane> arriving;
 

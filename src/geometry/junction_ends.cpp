@@ -290,6 +290,21 @@ void trimJunction(const Node& node, std::vector<JunctionEnd>& ends) {
     smoothThrough(ends);
 }
 
+// How many lanes of traffic a road brings to the node.
+int lanesInto(const JunctionEnd& end) {
+    const std::vector<Lane>& lanes = end.section.lanes;
+    return int(
+        std::ranges::count_if(lanes, [&](const Lane& lane) { return trafficLane(lane) && (lane.dir < 0) == end.atStart; }));
+}
+
+// Where two lanes arrive side by side, both find a lane on the ring if it has any room for them.
+int ringLanes(float width, const std::vector<JunctionEnd>& ends) {
+    constexpr float kTwoNarrowLanes = 5.5f, kTwoLanes = 7.5f, kWide = 15, kLane = 5;  // m
+    if (width >= kWide) return static_cast<int>(width / kLane);
+    const bool wanted = std::ranges::any_of(ends, [](const JunctionEnd& end) { return lanesInto(end) > 1; });
+    return width > kTwoLanes || (wanted && width >= kTwoNarrowLanes) ? 2 : 1;
+}
+
 RingSize ringOf(const Node& node, const std::vector<JunctionEnd>& ends) {
     constexpr float kRoomBetween = 7;                         // m of ring between two approaches
     constexpr float kSmallestIsland = 1.5f;                   // m
@@ -303,8 +318,9 @@ RingSize ringOf(const Node& node, const std::vector<JunctionEnd>& ends) {
     }
     const float island = std::clamp(node.islandRadius, kSmallestIsland, kLargestRing);
     const float width = std::clamp(1.3f * half, kNarrowestRing, kWidestRing);
-    return {std::max(needed / kUsableTurn, std::max(std::min(node.roundaboutRadius, kLargestRing), island + kRingApron + width)),
-            island};
+    const float inner = island + kRingApron;
+    const float radius = std::max({needed / kUsableTurn, std::min(node.roundaboutRadius, kLargestRing), inner + width});
+    return {radius, island, ringLanes(radius - inner, ends)};
 }
 
 void trimToRing(const Node& node, float radius, JunctionEnd& end) {
@@ -435,6 +451,7 @@ void GeoCache::computeJunction(const Network& map, const RoadItemIndex& items, c
     geo.uploaded = false;
     geo.outline.clear();
     geo.ringRadius = geo.islandRadius = 0;
+    geo.ringLanes = 0;
     geo.tooShort.clear();
 
     std::vector<JunctionEnd> ends = endsAt(*this, map, node, Limits::Final);
@@ -452,6 +469,7 @@ void GeoCache::computeJunction(const Network& map, const RoadItemIndex& items, c
         if (end.tooShort) geo.tooShort.push_back(end.road->id);
     }
     geo.ringRadius = ring.radius;
+    geo.ringLanes = ring.lanes;
     geo.islandRadius = ring.island;
     if (kind == EndKind::Transition || kind == EndKind::Junction) buildJunctionSurface(map, items, node, ends, ring, geo);
 }

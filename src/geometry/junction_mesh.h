@@ -105,6 +105,7 @@ JunctionCorner cornerRoundMouth(const JunctionEnd& road, const JunctionEnd& end,
 struct RingSize {
     float radius = 0;  // m, outer edge; 0 = no roundabout
     float island = 0;  // m
+    int lanes = 0;
 };
 
 // Builds the surface between road ends that are trimmed and in the order of their angles.

@@ -312,16 +312,16 @@ uint8_t laneTurns(const Network& map, const GeoCache& geo, uint32_t node, uint32
 }
 
 std::vector<LaneConnection> laneConnections(const Network& map, const Node& node, const std::vector<RoadEnd>& ends,
-                                            bool includeIllegal, bool ignoreManualLinks) {
+                                            MoveSet wanted) {
     std::vector<LaneConnection> found;
     if (node.split) return found;
     const Connector connector = connectorOf(map, node, ends);
-    if (node.manualLinks && !ignoreManualLinks) {
+    if (node.manualLinks && wanted != MoveSet::Automatic) {
         connector.byHand(found);
         return found;
     }
     for (size_t from = 0; from < ends.size(); ++from)
-        if (!ends[from].inLanes.empty()) connector.automatic(from, includeIllegal, found);
+        if (!ends[from].inLanes.empty()) connector.automatic(from, wanted == MoveSet::WithIllegal, found);
     return found;
 }
 

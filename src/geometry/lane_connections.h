@@ -56,10 +56,13 @@ uint8_t turnKind(const glm::vec3& in, const glm::vec3& out, bool sameEnd);
 // The turns that a lane into the node may make; 0 when it is none.
 uint8_t laneTurns(const Network& map, const GeoCache& geo, uint32_t node, uint32_t road, int lane);
 
-// With `includeIllegal` also what traffic may not do, flagged; with `ignoreManualLinks` by the automatic rules even where
-// connections were set by hand.
+enum class MoveSet {
+    Legal,
+    WithIllegal,  // also what traffic may not do, flagged
+    Automatic,    // by the automatic rules, even where connections were set by hand
+};
 std::vector<LaneConnection> laneConnections(const Network& map, const Node& node, const std::vector<RoadEnd>& ends,
-                                            bool includeIllegal = false, bool ignoreManualLinks = false);
+                                            MoveSet wanted = MoveSet::Legal);
 
 // The lanes into the node with the turns that their connections make.
 std::vector<ArrivingLane> arrivingLanes(const Network& map, const GeoCache& geo, const Node& node);

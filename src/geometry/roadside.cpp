@@ -50,14 +50,15 @@ glm::mat4 treeTransform(const glm::vec3& foot, float s, float scale) {
 
 bool paved(const Lane& lane) { return laneInfo(lane.type).surface == kMaterialPaved; }
 
-// In a tunnel there is a wall beside the road, on a bridge nothing.
+bool inTunnel(const RoadItems& items, float s) {
+    return std::ranges::any_of(items.tunnels, [s](const Tunnel* tunnel) {
+        return s >= std::min(tunnel->s0, tunnel->s1) && s <= std::max(tunnel->s0, tunnel->s1);
+    });
+}
+
+// On a bridge there is nothing beside the road to stand on.
 bool groundBeside(const RoadItems& items, float s) {
-    return std::none_of(items.tunnels.begin(), items.tunnels.end(),
-                        [s](const Tunnel* tunnel) {
-                            return s >= std::min(tunnel->s0, tunnel->s1) && s <= std::max(tunnel->s0, tunnel->s1);
-                        }) &&
-           std::none_of(items.piers.begin(), items.piers.end(),
-                        [s](const Pier* pier) { return std::abs(pier->s - s) <= kPierReach; });
+    return std::ranges::none_of(items.piers, [s](const Pier* pier) { return std::abs(pier->s - s) <= kPierReach; });
 }
 
 // Whether the lane inside the boundary is there to stand on: not where a sidewalk gives way to a carriageway or a gore.
@@ -81,7 +82,8 @@ void placeRow(RoadBuild& build, const RowKind& row, int boundary, bool left, boo
     const float scale = catalogScale(row.model), inwards = left ? 1.f : -1.f;
     const RoadItems& items = build.items.on(build.road.id);
     for (const float s : stationsEvery(row.spacing, build.s0 + kEndMargin + row.first * row.spacing, build.s1 - kEndMargin)) {
-        if (!hasRoom(build, boundary, left, s)) continue;
+        // Lamp posts and trees are higher than a tunnel.
+        if (inTunnel(items, s) || !hasRoom(build, boundary, left, s)) continue;
         const float t = profile.edge(boundary, s) + inwards * (beside && groundBeside(items, s) ? -row.inset : row.inset);
         const CurveSample at = build.curve.at(s);
         const glm::vec3 foot = at.pos + t * at.side + profile.heightAt(s, t) * kUp;

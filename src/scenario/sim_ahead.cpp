@@ -91,14 +91,14 @@ ScenarioSim::Impl::Leader ScenarioSim::Impl::leader(int i) {
         if (!other.present || &other == &self || at->second == agents[i].drivesThrough) continue;
         const Agent &agent = agents[i], &there = agents[at->second];
         Passage theirs = agent.turn.move ? passageAt(there, agent.turn.node) : Passage{};
-        if (!theirs.there && agent.then.move) theirs = passageAt(there, agent.then.node);
+        if (!theirs.there && agent.then.move && isShort(agent, agent.turn.road)) theirs = passageAt(there, agent.then.node);
         std::optional<InTheWay> onRoads;
         if (!theirs.there || theirs.dist > theirs.length) onRoads = leaderOnRoads(way, self, other);
         if (!onRoads && theirs.there) onRoads = InTheWay{leaderOnJunction(agent, there, theirs), other.speed};
         if (!onRoads && std::abs(to.y) > kOtherLevel) continue;
         const InTheWay leader = onRoads ? *onRoads : leaderInPlan(self, other);
         const float gap = leader.ahead - self.halfLength - other.halfLength;
-        if (gap < next.gap) next = {gap, leader.speed, at->second};
+        if (gap < next.gap) next = {gap, leader.speed, at->second, onRoads && !theirs.there ? Wait::Behind : Wait::Crossed};
     }
     return next.gap < kLookAhead ? next : Leader{};
 }

@@ -21,7 +21,8 @@ constexpr float kInLane = 0.05f;       // m off
 constexpr float kSidewaysAccel = 2;    // m/s^2 in a turn
 constexpr float kLeastTurnSpeed = 2;   // m/s
 constexpr float kShortestPath = 0.1f;  // m; shorter ones lead nowhere, and lanes just go on
-constexpr float kOpposite = -0.9f;     // cosine between headings
+constexpr float kOpposite = -0.75f;    // cosine between headings
+constexpr float kSlowingRoad = 30;     // m; on shorter ones a turn comes up too soon to slow down
 constexpr float kStub = 10;            // m of road that nobody drives into when it ends there
 
 float sign(const LaneWay& way) { return way.dir > 0 ? 1.f : -1.f; }
@@ -281,7 +282,8 @@ void ScenarioSim::Impl::chooseTurns(Agent& agent) {
     if (!agent.turn.chosen)
         if (const Node* node = nodeAhead(agent)) agent.turn = turnAt(agent, *node);
     const Turn& turn = agent.turn;
-    if (agent.then.chosen || !turn.move || !isShort(agent, turn.road)) return;
+    if (agent.then.chosen || !turn.move) return;
+    if (const RoadSpan span = drivableSpan(*geo.road(turn.road)); span.s1 - span.s0 > kSlowingRoad) return;
     const Road& road = *map.road(turn.road);
     const Node* node = map.node(turn.dir > 0 ? road.b : road.a);
     if (node && !node->split) agent.then = turnThrough(agent, {turn.road, turn.lane, turn.dir > 0 ? 1 : -1}, *node);
@@ -341,6 +343,7 @@ ScenarioSim::Impl::Turn ScenarioSim::Impl::nearestLane(const Agent& agent, const
     const float end = agent.dirSign > 0 ? span.s1 : span.s0;
     const float aside = laneCentre(map.road(agent.road)->profile, agent.lane, end) + offset(agent);
     const glm::vec3 from = geo.road(agent.road)->curve.pointAt(end, aside, 0);
+    const glm::vec3 heading = agent.dirSign * geo.road(agent.road)->curve.at(end).dir;
     const bool wrongWay = static_cast<float>(router.laneDir(agent.road, agent.lane)) * agent.dirSign < 0;
     Turn turn{.chosen = true};
     float best = kNever;
@@ -350,6 +353,7 @@ ScenarioSim::Impl::Turn ScenarioSim::Impl::nearestLane(const Agent& agent, const
         if (!road || !entry) continue;
         const int leaving = road->b == node.id ? -1 : 1;
         const float s = leaving < 0 ? drivableSpan(*entry).s1 : drivableSpan(*entry).s0;
+        if (glm::dot(heading, static_cast<float>(leaving) * entry->curve.at(s).dir) < 0) continue;  // back where it came from
         for (int lane = 0; lane < laneCount(road->profile); ++lane) {
             const Lane& found = road->profile.lanes[lane];
             if (!trafficLane(found) || (found.dir != leaving) != wrongWay) continue;

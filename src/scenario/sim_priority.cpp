@@ -91,7 +91,7 @@ const ScenarioSim::Impl::Priorities& ScenarioSim::Impl::prioritiesAt(uint32_t no
 // On a road shorter than itself a vehicle would stand on the junction before.
 bool ScenarioSim::Impl::isShort(const Agent& agent, uint32_t road) const {
     const RoadSpan span = drivableSpan(*geo.road(road));
-    return span.s1 - span.s0 < 2 * agent.halfLength;
+    return span.s1 - span.s0 < 2 * (agent.halfLength + kLineMargin);
 }
 
 ScenarioSim::Impl::Passage ScenarioSim::Impl::passageAt(const Agent& agent, uint32_t node) const {
@@ -105,7 +105,7 @@ ScenarioSim::Impl::Passage ScenarioSim::Impl::passageAt(const Agent& agent, uint
     if (turn.node == node) return {node, turn.move, turn.length, dist, there};
     if (!then.move || then.node != node) return {};
     const RoadSpan between = drivableSpan(*geo.road(turn.road));
-    return {node, then.move, then.length, dist - turn.length - (between.s1 - between.s0), there};
+    return {node, then.move, then.length, dist - turn.length - (between.s1 - between.s0), there && isShort(agent, turn.road)};
 }
 
 void ScenarioSim::Impl::findArrivals() {
@@ -205,10 +205,10 @@ ScenarioSim::Impl::Leader ScenarioSim::Impl::giveWay(int i, float dt) {
     if (isShort(agent, agent.road) || stopLineGap(agent) < kNever) return {};
 
     int who = whoGoesFirst(i, passageAt(agent, turn.node));
-    if (who < 0 && agent.then.move) who = whoGoesFirst(i, passageAt(agent, agent.then.node));
+    if (who < 0 && agent.then.move && isShort(agent, turn.road)) who = whoGoesFirst(i, passageAt(agent, agent.then.node));
     const bool blocked = who < 0 && turn.blocked < kPatience && prioritiesAt(turn.node).conflicts && !exitIsFree(agent);
     const float standing = agent.speed < kStanding ? dt : 0;
     turn.waited = who < 0 ? 0 : turn.waited + standing;
     turn.blocked += blocked ? standing : 0;
-    return who >= 0 || blocked ? Leader{toLine, 0, who} : Leader{};
+    return who >= 0 || blocked ? Leader{toLine, 0, who, Wait::GivesWay} : Leader{};
 }

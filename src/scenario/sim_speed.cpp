@@ -57,11 +57,10 @@ void ScenarioSim::Impl::followTraffic(int i, float dt) {
     Agent& agent = agents[i];
     chooseTurns(agent);
     Leader next = leader(i);
-    const Leader first = giveWay(i, dt);
-    agent.givesWay = first.gap < next.gap;
-    if (agent.givesWay) next = first;
+    if (const Leader first = giveWay(i, dt); first.gap < next.gap) next = first;
     if (const float light = stopLineGap(agent); light < next.gap) next = {light, 0, -1};
     agent.waitsFor = agent.speed < kStanding ? next.who : -1;
+    agent.wait = next.wait;
     endStandstill(i);
     const float v = agent.speed, ratio = v / std::clamp(agent.targetSpeed, 1.f, bendSpeed(agent));
     const float free = std::max(1 - ratio * ratio * ratio * ratio, -kTurnBraking / kComfortAccel);
@@ -77,13 +76,13 @@ void ScenarioSim::Impl::followTraffic(int i, float dt) {
 // Where one waits for the next until the last waits for the first, somebody has to go: best one who only lets another go first.
 void ScenarioSim::Impl::endStandstill(int i) {
     Agent& agent = agents[i];
+    Wait best = agent.wait;
     int next = agent.waitsFor;
-    bool politeness = agent.givesWay;
     for (size_t steps = 0; next >= 0 && next != i && steps < agents.size(); ++steps) {
-        politeness |= agents[next].givesWay;
+        best = std::min(best, agents[next].wait);
         next = agents[next].waitsFor;
     }
-    if (next == i && agent.givesWay == politeness) (politeness ? agent.goesBefore : agent.drivesThrough) = agent.waitsFor;
+    if (next == i && agent.wait == best) (best == Wait::GivesWay ? agent.goesBefore : agent.drivesThrough) = agent.waitsFor;
 }
 
 float ScenarioSim::Impl::followingSpeed(int i) {

@@ -31,6 +31,8 @@ inline constexpr float kNever = 1e9f;      // s or m
 struct ScenarioSim::Impl {
     enum class SpeedMode : int { Keep, Change, KeepGap, ArriveInSync };
 
+    enum class Wait : int { GivesWay, Crossed, Behind };  // the first ones end a standstill best
+
     // How an agent gets onto its next road. Background vehicles choose it well before, to look and to slow down for it.
     struct Turn {
         bool chosen = false;
@@ -73,15 +75,15 @@ struct ScenarioSim::Impl {
         // m right of where lane and offset put it: from a lane that it was not quite in, or that ended. Fades from 0 to 1.
         float drift = 0, driftT = 1;
 
-        // Background vehicles: for whom it stands, if only to let him go first; whom it no longer lets go first, because all wait
-        // for each other; and whom it even drives through, because there is no other way.
+        // Background vehicles: for whom it stands and why; whom it no longer lets go first, because all wait for each other; and
+        // whom it even drives through, because there is no other way.
         int waitsFor = -1;
-        bool givesWay = false;
+        Wait wait = Wait::Behind;
         int goesBefore = -1, drivesThrough = -1;
 
         // Through a junction. Until it is crossed the agent counts for the road that it came from.
         Turn turn;
-        Turn then;  // the one after it, where the road between is too short to think about it there
+        Turn then;  // the one after it, where the road between is too short to slow down for it there
         bool onJunction = false;
         float junctionDist = 0;  // m along the path
         Passage left;            // the last one, as long as the tail is still on that junction
@@ -140,6 +142,7 @@ struct ScenarioSim::Impl {
     struct Leader {
         float gap = kNever, speed = 0;
         int who = -1;
+        Wait wait = Wait::Behind;
     };
 
     // The way ahead in terms of a road: who drives on it, and how far off?
@@ -313,6 +316,5 @@ struct ScenarioSim::Impl {
 
 // The point after `distance` metres of a line, and the way it runs there in plan.
 glm::vec3 alongPolyline(const std::vector<glm::vec3>& points, float distance, glm::vec3& dir);
-float lengthOf(const std::vector<glm::vec3>& points);
 
 glm::vec3 levelled(const glm::vec3& dir, const glm::vec3& otherwise);  // unit vector in plan

@@ -73,3 +73,5 @@ void removeLeftovers(const std::string& folder);
 std::string uniqueName(const std::string& folder, const std::string& base, const std::string& extension);
 
 std::string lowerExtension(const std::string& path);  // ".tif" of "Scan.TIF"
+
+double changeTime(const std::string& path);  // s since 1970, 0 = unknown

@@ -6,6 +6,7 @@
 #include <optional>
 #include <queue>
 
+#include "model/plane.h"
 #include "topology/lane_router.h"
 
 namespace {
@@ -16,12 +17,6 @@ constexpr float kLaneEnds = 1;           // m of width; narrower, a closing lane
 constexpr float kMarkingStep = 1;        // m between the places where a changing marking is looked at
 constexpr float kLastChangeBefore = 30;  // m before the end of a stretch
 constexpr float kBetweenChanges = 45;    // m
-
-float lengthOf(const std::vector<glm::vec3>& path) {
-    float length = 0;
-    for (size_t i = 1; i < path.size(); ++i) length += glm::distance(path[i - 1], path[i]);
-    return length;
-}
 
 float turnCost(uint8_t kind) { return kind == kTurnStraight ? 0 : kind == kTurnU ? 40 : 5; }
 

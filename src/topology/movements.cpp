@@ -167,19 +167,18 @@ glm::vec3 laneEndPoint(const Network& map, const GeoCache& geo, const RoadEnd& e
     return course.at(course.room);
 }
 
-std::vector<LaneMove> nodeMoves(const Network& map, const GeoCache& geo, uint32_t node, bool includeIllegal,
-                                bool ignoreManualLinks) {
+std::vector<LaneMove> nodeMoves(const Network& map, const GeoCache& geo, uint32_t node, MoveSet wanted) {
     const Node* at = map.node(node);
     if (!at || at->split) return {};
-    return nodeMoves(map, geo, *at, roadEnds(map, geo, node), includeIllegal, ignoreManualLinks);
+    return nodeMoves(map, geo, *at, roadEnds(map, geo, node), wanted);
 }
 
 std::vector<LaneMove> nodeMoves(const Network& map, const GeoCache& geo, const Node& node, const std::vector<RoadEnd>& ends,
-                                bool includeIllegal, bool ignoreManualLinks) {
+                                MoveSet wanted) {
     const bool aroundRing = isRing(node, ends);
     const Ring ring = ringOf(node, geo, countryProfile(map.country).drivesLeft);
     std::vector<LaneMove> moves;
-    for (const LaneConnection& each : laneConnections(map, node, ends, includeIllegal, ignoreManualLinks)) {
+    for (const LaneConnection& each : laneConnections(map, node, ends, wanted)) {
         const RoadEnd &from = ends[each.from], &to = ends[each.to];
         const Course in = courseOf(map, geo, from, each.fromLane), out = courseOf(map, geo, to, each.toLane);
         moves.push_back({from.road, to.road, each.fromLane, each.toLane, from.end, to.end, each.kind, each.legal, each.allowed,
@@ -193,7 +192,7 @@ std::vector<Node::LaneLink> autoLinks(const Network& map, const GeoCache& geo, u
     const Node* at = map.node(node);
     if (!at) return links;
     const std::vector<RoadEnd> ends = roadEnds(map, geo, node);
-    for (const LaneConnection& each : laneConnections(map, *at, ends, false, true))
+    for (const LaneConnection& each : laneConnections(map, *at, ends, MoveSet::Automatic))
         links.push_back({ends[each.from].road, ends[each.to].road, each.fromLane, each.toLane});
     return links;
 }

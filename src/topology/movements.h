@@ -22,14 +22,12 @@ struct LaneMove {
 // Where the centre of a lane meets the node, just above its surface.
 glm::vec3 laneEndPoint(const Network& map, const GeoCache& geo, const RoadEnd& end, int lane);
 
-// What traffic may do. With `includeIllegal` also what it may not, flagged; with `ignoreManualLinks` by the automatic rules
-// even where connections were set by hand.
-std::vector<LaneMove> nodeMoves(const Network& map, const GeoCache& geo, uint32_t node, bool includeIllegal = false,
-                                bool ignoreManualLinks = false);
+// What traffic may do.
+std::vector<LaneMove> nodeMoves(const Network& map, const GeoCache& geo, uint32_t node, MoveSet wanted = MoveSet::Legal);
 
 // The automatic connections, to start from when setting them by hand.
 std::vector<Node::LaneLink> autoLinks(const Network& map, const GeoCache& geo, uint32_t node);
 
 // The same for callers that have the ends at hand.
 std::vector<LaneMove> nodeMoves(const Network& map, const GeoCache& geo, const Node& node, const std::vector<RoadEnd>& ends,
-                                bool includeIllegal = false, bool ignoreManualLinks = false);
+                                MoveSet wanted = MoveSet::Legal);

@@ -22,6 +22,11 @@ using Kind = ScenarioKind;
 
 Network avenue() { return straightRoadMap(builtinProfile("Avenue 4-lane divided"), 700); }
 Network street() { return straightRoadMap(builtinProfile("2-lane street"), 700); }
+Network narrowStreet() {
+    Network map = street();
+    for (Lane& lane : map.roads[0].profile.lanes) lane.width = lane.type == LaneType::Sidewalk ? 1.5f : 3;
+    return map;
+}
 
 Network junction(JunctionControl control) {
     Network map = crossingMap();
@@ -123,6 +128,7 @@ const Case kCases[] = {
          return std::abs(p.aside(0)) > 3 && done > 0 && std::abs(p.aside(done)) < 0.3f && p.ahead(done) > 5 && !p.touch();
      }},
     {Kind::CrossingPedestrian, street, [](const Play& p) { return p.aside(0) > 2 && pedestrianInFront(p); }},
+    {Kind::CrossingPedestrian, narrowStreet, [](const Play& p) { return p.aside(0) > 2 && pedestrianInFront(p); }},
     {Kind::SuddenPedestrian, street, [](const Play& p) { return p.aside(0) > 2 && pedestrianInFront(p); }},
     {Kind::Oncoming, street,
      [](const Play& p) { return p.heading(0) < -0.8f && p.aside(0) < -3 && p.leastAhead() < 2 && !p.touch(); }},
@@ -271,9 +277,9 @@ TEST(MakeScenario, MergesFromTheLaneThatEnds) {
     const struct {
         float end;  // m ahead of the ego
         const char* sentence;
-    } cases[] = {{80, ""}, {60, "The ending lane needs 70 m before it ends."}};
+    } cases[] = {{80, ""}, {60, "The ending lane needs 70 m before it ends."}, {400, ""}};
     for (const auto& c : cases) {
-        Network map = straightRoadMap(lanesProfile({1, 1}), 500);
+        Network map = straightRoadMap(lanesProfile({1, 1}), 700);
         map.roads[0].profile.addRamp(2, 2, 96 + c.end, 4, 0, -3.5f, TaperShape::Smooth);
         const Stage stage(map);
         Scenario scenario;
@@ -283,6 +289,7 @@ TEST(MakeScenario, MergesFromTheLaneThatEnds) {
         if (!error.empty()) continue;
         EXPECT_EQ(1, scenario.actors[1].lane);
         EXPECT_NEAR(c.end - 45, scenario.events[0].when[0].value, 3);
+        EXPECT_GT(runScenario(stage.map, stage.geo, scenario, kRunStep, {}).ended[0], 0) << "it comes over while one watches";
     }
 }
 

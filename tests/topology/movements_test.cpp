@@ -34,8 +34,8 @@ std::vector<std::string> told(const std::vector<LaneMove>& moves, const Network&
     return texts;
 }
 
-std::vector<std::string> movesOf(const Network& map, bool includeIllegal = false) {
-    return told(nodeMoves(map, laneGeometry(map), map.nodes.front().id, includeIllegal), map);
+std::vector<std::string> movesOf(const Network& map, MoveSet wanted = MoveSet::Legal) {
+    return told(nodeMoves(map, laneGeometry(map), map.nodes.front().id, wanted), map);
 }
 
 using Moves = std::vector<std::string>;
@@ -115,7 +115,7 @@ TEST(Movements, BansAndMarkingsAreFlaggedWhenAskedFor) {
     map.roads[0].profile.lanes[1].turns = kTurnStraight | kTurnRight;
     EXPECT_EQ(movesOf(map), Moves{"1.1 right 4.0"});
     const Moves flagged = {"1.0 left 2.0 marked away", "1.0 on 3.0 banned", "1.1 on 3.0 banned", "1.1 right 4.0"};
-    EXPECT_EQ(movesOf(map, true), flagged);
+    EXPECT_EQ(movesOf(map, MoveSet::WithIllegal), flagged);
 
     node.manualLinks = true;
     node.links = {{map.roads[0].id, map.roads[2].id, 1, 0}, {map.roads[0].id, 999, 0, 0}};
@@ -219,7 +219,7 @@ TEST(Movements, ASharpExitIsTakenWhereThereIsNoOther) {
 
 TEST(Movements, LaneSplitsHaveNone) {
     const Network map = splitMap();
-    EXPECT_TRUE(movesOf(map, true).empty());
+    EXPECT_TRUE(movesOf(map, MoveSet::WithIllegal).empty());
     EXPECT_EQ(roadEnds(map, laneGeometry(map), map.nodes[0].id).size(), 3u);
 }
 

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <chrono>
 #include <cstdio>
+#include <glm/common.hpp>
 
 #include "editor/editor.h"
 #include "editor/fixes.h"
@@ -164,17 +165,25 @@ void pollCheck(Editor& editor) {
     if (window.checkedRevision == editor.revision) takeReport(editor, std::move(report), editor.revision);
 }
 
-// The middle of what the list of findings leaves free beside it.
+// The middle of the largest room that the list of findings leaves free.
 glm::vec2 besideWindow(const Editor& editor) {
-    Extent free = freeView(editor);
+    const Extent free = freeView(editor);
+    Extent best = free;
     if (editor.validationWindow->showValidation) {
         const Extent& window = editor.validationWindow->place;
-        if (window.min.x - free.min.x > free.max.x - window.max.x)
-            free.max.x = std::min(free.max.x, window.min.x);
-        else
-            free.min.x = std::max(free.min.x, std::min(window.max.x, free.max.x));
+        Extent left = free, right = free, above = free, below = free;
+        left.max.x = window.min.x;
+        right.min.x = window.max.x;
+        above.max.y = window.min.y;
+        below.min.y = window.max.y;
+        const auto area = [&](const Extent& room) {
+            const glm::vec2 size = glm::max(glm::min(room.max, free.max) - glm::max(room.min, free.min), 0.f);
+            return size.x * size.y;
+        };
+        best = std::max({left, right, above, below}, [&](const Extent& a, const Extent& b) { return area(a) < area(b); });
+        if (area(best) <= 0) best = free;
     }
-    return (free.min + free.max) / 2.f;
+    return (glm::max(best.min, free.min) + glm::min(best.max, free.max)) / 2.f;
 }
 
 }  // namespace

@@ -105,12 +105,6 @@ bool leadsClearly(const Edges& edges) {
     return isRightOf(edges.left, middle(edges.right)) && !isRightOf(edges.right, middle(edges.left));
 }
 
-float lengthOf(const std::vector<glm::vec3>& line) {
-    float length = 0;
-    for (size_t i = 1; i < line.size(); ++i) length += glm::distance(line[i - 1], line[i]);
-    return length;
-}
-
 // The two halves of a turn that meet at a point of its outer edge and so far from there, in m. Their inner edges are straight.
 std::vector<Edges> halves(const LaneStrip& strip, size_t meeting, float width) {
     const bool turnsLeft = lengthOf(strip.left) < lengthOf(strip.right);
