@@ -35,7 +35,8 @@ std::optional<Reader::Spot> Reader::spotOf(const Node& position) {
              : Spot{.point = onMap(road->point(s, number(place, "t", 0), 0)), .heading = float(road->line(s).hdg)};
     if (!spot) return {};
     const Node orientation = place.child("Orientation");
-    if (text(orientation, "type") == "relative") spot->heading += float(number(orientation, "h", 0));
+    if (text(orientation, "type") == "relative") spot->turned = float(number(orientation, "h", 0));
+    spot->heading += spot->turned;
     spot->road = road;
     spot->s = s;
     return spot;
@@ -54,12 +55,14 @@ std::optional<Reader::LaneSpot> Reader::laneOf(const Node& position, bool anyLan
     return spot ? laneAt(*spot, anyLane) : std::nullopt;
 }
 
-// Where roads overlap, the lane wins whose middle is near and that is driven the way the spot heads.
+// Where roads overlap, the lane wins whose middle is near and that is driven the way the file's lane leads, else the way the spot
+// heads.
 std::optional<Reader::LaneSpot> Reader::laneAt(const Spot& spot, bool anyLane) const {
     constexpr float kNearLane = 6, kSameLevel = 4;      // m
     constexpr float kOffMiddle = 0.1f;                  // per m
     constexpr float kOtherWay = 1, kSameWay = 0.7071f;  // m; the cosine of 45 degrees
-    const glm::vec3 ahead(std::cos(spot.heading), 0, -std::sin(spot.heading));
+    const auto towards = [](float heading) { return glm::vec2(std::cos(heading), -std::sin(heading)); };
+    const glm::vec2 ahead = towards(spot.heading), laneAhead = towards(spot.heading - spot.turned);
     std::optional<LaneSpot> best;
     float least = INFINITY;
     for (const Road& road : map.roads) {
@@ -75,17 +78,17 @@ std::optional<Reader::LaneSpot> Reader::laneAt(const Spot& spot, bool anyLane) c
         const bool atEnd = s <= 0 || s >= curve.length;
         const float beyond =
             atEnd ? std::abs(glm::dot(dir, glm::vec2(spot.point.x - frame.pos.x, spot.point.z - frame.pos.z))) : 0;
-        const float along = glm::dot(ahead, glm::vec3(dir.x, 0, dir.y));
         for (int i = 0; i < laneCount(road.profile); ++i) {
             const Lane& lane = road.profile.lanes[i];
             if (!anyLane && !trafficLane(lane) && lane.type != LaneType::Bike) continue;
             const float offset = lateral - laneCentre(road.profile, i, s);
             const float outside = std::max(std::abs(offset) - road.profile.laneWidthAt(i, s) / 2, 0.f) + beyond;
-            const float sameWay = lane.dir < 0 ? -along : along;
-            const float cost = outside + kOffMiddle * std::abs(offset) + (lane.dir != 0 && sameWay < kSameWay ? kOtherWay : 0);
+            const glm::vec2 way = lane.dir < 0 ? -dir : dir;
+            const bool otherWay = lane.dir != 0 && glm::dot(laneAhead, way) < kSameWay;
+            const float cost = outside + kOffMiddle * std::abs(offset) + (otherWay ? kOtherWay : 0);
             if (outside >= kNearLane || cost >= least) continue;
             least = cost;
-            best = LaneSpot{{road.id, i, s, offset}, sameWay < 0};
+            best = LaneSpot{{road.id, i, s, offset}, glm::dot(ahead, way) < 0};
         }
     }
     return best;

@@ -55,6 +55,7 @@ private:
     struct Spot {
         glm::vec3 point;                // on the map
         float heading;                  // rad, counter-clockwise from east
+        float turned = 0;               // rad, from the way its lane leads in the file
         bool onGround = false;          // the file gives no height
         const OdrRoad* road = nullptr;  // of the file, where it names one
         double s = 0;

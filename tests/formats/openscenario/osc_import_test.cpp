@@ -281,6 +281,19 @@ TEST_F(OscImport, ParametersDriveWhatTheyDrove) {
               notes);
 }
 
+TEST_F(OscImport, WrongWayDriversStayOnTheirLane) {
+    Network map = longRoad();
+    map.roads[0].profile.lanes[0].width = map.roads[0].profile.lanes[1].width = 2.75f;
+    const Stage stage(map);
+    Scenario scenario;
+    scenario.actors = {actorAt(stage.map.roads[0], 1, 40, 10)};
+    scenario.actors[0].ego = scenario.actors[0].reverse = true;
+    scenario.actors[0].lateral = -1;  // towards the other lane, which is driven the way he heads
+    const Scenario again = back(stage, scenario);
+    EXPECT_EQ(line(scenario.actors[0]), line(again.actors[0]));
+    EXPECT_NEAR(-1, again.actors[0].lateral, 1e-3);
+}
+
 TEST_F(OscImport, WhoWalksIntoTheRoadStaysThereAndIsNoEgo) {
     const Stage stage(longRoad());
     Scenario scenario;
