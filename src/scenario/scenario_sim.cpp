@@ -159,6 +159,7 @@ void ScenarioSim::Impl::takeOver(Agent& agent, const ActorFrame& frame) {
     agent.speed = frame.speed;
     agent.onJunction = agent.walking = false;
     agent.turn = {};
+    agent.left = {};
     locate(agent);
     if (const RoadGeo* road = geo.road(agent.road)) agent.dirSign = glm::dot(agent.dir, road->curve.at(agent.s).dir) < 0 ? -1 : 1;
 }

@@ -140,4 +140,5 @@ void ScenarioSim::Impl::startPath(Agent& agent, std::vector<glm::vec3> points) c
     agent.pathDist = 0;
     agent.walking = agent.pathLength > 0.05f;
     agent.onJunction = agent.parked = false;
+    agent.left = {};
 }

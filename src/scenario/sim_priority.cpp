@@ -23,6 +23,7 @@ constexpr float kSameWay = 0.7f;    // cosine between headings
 constexpr float kQueueGap = 2;      // m
 constexpr float kQueueSpeed = 2;    // m/s
 
+// Metre by metre, so that it need not be found out again in every step.
 ScenarioSim::Impl::Meeting meetingOf(const std::vector<glm::vec3>& path, const std::vector<glm::vec3>& other) {
     ScenarioSim::Impl::Meeting meeting;
     const float length = lengthOf(path);
@@ -88,6 +89,7 @@ const ScenarioSim::Impl::Priorities& ScenarioSim::Impl::prioritiesAt(uint32_t no
     return order;
 }
 
+// How the agent crosses the node, or will; nothing when it does not come there soon.
 ScenarioSim::Impl::Passage ScenarioSim::Impl::passageAt(const Agent& agent, uint32_t node) const {
     const Turn &turn = agent.turn, &then = agent.then;
     if (node != turn.node && node != then.node && node != agent.left.node) return {};

@@ -4,7 +4,9 @@
 
 #include <glm/geometric.hpp>
 
+#include "document/map_file.h"
 #include "support/maps.h"
+#include "support/source_file.h"
 
 namespace {
 
@@ -91,4 +93,12 @@ TEST(Gores, SaysWhyItCannot) {
         EXPECT_FALSE(c.map.blendGore(c.map.nodes[0].id, true, &error));
         EXPECT_EQ(error, c.error);
     }
+}
+
+// Else a first edit anywhere on it would count for every road beside a gore.
+TEST(Gores, OfTheSampleAreAsAnEditLeavesThem) {
+    Network map;
+    std::string error;
+    ASSERT_TRUE(loadNetwork(map, sourceFile("samples/interchange.json"), &error)) << error;
+    EXPECT_TRUE(map.keepJoins().empty());
 }
