@@ -126,6 +126,7 @@ TerrainRegion lay(Network& map, const Bed& bed, const std::unordered_set<size_t>
 }  // namespace
 
 RoadBed layRoadBed(Network& map, const Road& road, const std::vector<uint32_t>& others, float falloff) {
+    const Network::IndexScope index(map);  // or each road nearby would cost some scans of the whole map
     std::vector<Stretch> stretches{{road.id}};
     for (const uint32_t node : {road.a, road.b}) addReshaped(map, road.id, node, stretches);
     std::unordered_set<size_t> carried;
