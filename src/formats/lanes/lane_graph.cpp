@@ -15,6 +15,7 @@ namespace {
 
 constexpr float kShortestStrip = 0.5f;  // m
 constexpr float kStep = 2;              // m, the most between two points of a boundary
+constexpr float kParted = 0.03f;        // m that a closed lane keeps between its ends: readers tell left from right there
 
 // The two edge points between which a lane begins or ends.
 struct Gate {
@@ -114,6 +115,7 @@ void Builder::addBoundaries(const Road& road) {
         const CurveSample sample = entry->curve.at(s);
         path.push_back(sample.pos);
         edgesAt(road.profile, s, edges);
+        for (int b = 1; b <= lanes && i > 0 && i < steps; ++b) edges[b] = std::max(edges[b], edges[b - 1] + kParted);
         for (int b = 0; b <= lanes; ++b) graph_.boundaries[first + b].points.push_back(sample.pos + edges[b] * sample.side);
     }
     for (int b = 0; b <= lanes; ++b) {

@@ -169,6 +169,15 @@ TEST_F(Lanelet2Export, ReadersFindTheWayRoundSharpTurns) {
     }
 }
 
+TEST_F(Lanelet2Export, ReadersFindTheWayOnALaneThatOpensLate) {
+    Network map;
+    const uint32_t from = map.addNode({0, 0, 0}), middle = map.addNode({100, 0, 0}), to = map.addNode({200, 0, 0});
+    map.addRoad(from, middle, lanesProfile({1, 1}));
+    map.addRoad(middle, to, lanesProfile({1, 1}));
+    map.roads[0].profile.addRamp(2, 2, 70, 20, -3.5f, 0, TaperShape::Straight);
+    EXPECT_EQ(successions(write(map)), 2u);
+}
+
 TEST_F(Lanelet2Export, SignalsHaveALightForEachApproach) {
     Network map = crossingMap();
     EXPECT_TRUE(write(map).elements.empty());
