@@ -35,13 +35,16 @@ Framing frameLand(const Terrain& terrain) {
             std::max(kLeastMap, kMapShare * glm::distance(land.min, land.max))};
 }
 
-Framing frameNodes(const Network& map) {
+Framing frameRoads(const Network& map) {
     if (map.nodes.empty()) return frameLand(map.terrain);
     glm::vec3 low = map.nodes.front().pos, high = low;
-    for (const Node& node : map.nodes) {
-        low = glm::min(low, node.pos);
-        high = glm::max(high, node.pos);
-    }
+    const auto include = [&](const glm::vec3& p) {
+        low = glm::min(low, p);
+        high = glm::max(high, p);
+    };
+    for (const Node& node : map.nodes) include(node.pos);
+    for (const Road& road : map.roads)
+        for (const glm::vec3& p : road.ctrl) include(p);
     const glm::vec3 middle = (low + high) * 0.5f;
     return {onGround(map.terrain, middle), std::max(kLeastMap, kMapShare * glm::length(high - low))};
 }
@@ -87,7 +90,7 @@ Framing frameOf(Editor& editor, const Sel& sel) {
         default:
             break;
     }
-    return frameNodes(map);
+    return frameRoads(map);
 }
 
 }  // namespace

@@ -216,7 +216,9 @@ TerrainRegion waterRiver(Terrain& terrain, const std::vector<glm::vec2>& path, f
         const size_t from = size_t(place), to = std::min(from + 1, course.size() - 1);
         const float level = glm::mix(surface[from], surface[to], place - from);
         dig(terrain, heights[index], level - depth, bankWeight(distance - half, bank));
-        const bool inBank = distance < half + bank && heights[index] < level;
+        // On a steep course the water beside this place stands higher: a dry bank below it would leave it hanging in the air.
+        const float upstream = surface[from > 0 ? from - 1 : 0];
+        const bool inBank = distance < half + bank && heights[index] < upstream;
         if (distance <= half + terrain.cell || inBank) water[index] = level;
     });
     return widened(extent, margin + terrain.cell);

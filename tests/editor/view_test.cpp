@@ -10,6 +10,7 @@
 #include "editor/framing.h"
 #include "editor/picking.h"
 #include "support/imgui_frames.h"
+#include "support/maps.h"
 
 namespace {
 
@@ -128,6 +129,17 @@ TEST_F(View, AWholeCountryIsNotFramedFromOutOfSight) {
     editor.network.addNode({15000, 0, 15000});
     frameSelection(editor);
     EXPECT_LT(editor.camera.distance, 4000);
+}
+
+TEST_F(View, AHorseshoeIsFramedWhole) {
+    Network& map = editor.network;
+    const uint32_t road = map.addRoad(map.addNode({-30, 0, 0}), map.addNode({30, 0, 0}), lanesProfile({1}));
+    map.road(road)->ctrl = {{-80, 0, -300}, {80, 0, -300}};
+    set2D(editor, true);
+    frameSelection(editor);
+    glm::vec2 px(0);
+    ASSERT_TRUE(editor.project({0, 0, -300}, px));
+    EXPECT_GT(px.y, 0);
 }
 
 // In the 2-D view a bridge above the ceiling is looked through.

@@ -40,20 +40,24 @@ void conformTerrain(Editor& editor, const std::vector<uint32_t>& roads) {
     });
 }
 
-void shapeGroundUnder(Editor& editor, uint32_t id) {
-    const Road* road = editor.network.road(id);
-    const RoadGeo* shown = editor.geoCache.road(id);
-    if (!road || !shown) return;
-    const float falloff = editor.terrainTool->edgeFalloff, reach = road->profile.width() + falloff;
+void shapeGroundUnder(Editor& editor, const std::vector<uint32_t>& drawn) {
+    // What was drawn as one road may be two by now: the picture still shows it whole.
+    const RoadGeo* shown = drawn.empty() ? nullptr : editor.geoCache.road(drawn.front());
+    if (!shown) return;
+    const float falloff = editor.terrainTool->edgeFalloff, reach = editor.network.road(drawn.front())->profile.width() + falloff;
     std::vector<uint32_t> near;
     for (const auto& [other, geo] : editor.geoCache.roads)
         if (geo.boundsMax.x + reach > shown->boundsMin.x && geo.boundsMin.x - reach < shown->boundsMax.x &&
             geo.boundsMax.z + reach > shown->boundsMin.z && geo.boundsMin.z - reach < shown->boundsMax.z)
             near.push_back(other);
-    const RoadBed bed = layRoadBed(editor.network, *road, near, falloff);
-    for (const TerrainRegion& region : bed.changed) applyTerrain(editor, region);
-    if (bed.buried > 0)
-        editor.toast("The road runs under the ground for " + std::to_string(int(bed.buried)) +
+    float buried = 0;  // m
+    for (const uint32_t id : drawn) {
+        const RoadBed bed = layRoadBed(editor.network, *editor.network.road(id), near, falloff);
+        for (const TerrainRegion& region : bed.changed) applyTerrain(editor, region);
+        buried = std::max(buried, bed.buried);  // each looks at the other one, too
+    }
+    if (buried > 0)
+        editor.toast("The road runs under the ground for " + std::to_string(int(buried)) +
                          " m: cover it with the Tunnels tool, or dig it free with the Terrain tool",
                      8);
 }

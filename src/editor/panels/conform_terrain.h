@@ -8,5 +8,5 @@ class Editor;
 // Brings the ground to just under the roads, as one undo step.
 void conformTerrain(Editor& editor, const std::vector<uint32_t>& roads);
 
-// Makes room for a road that was just drawn along the ground, as part of the edit that drew it.
-void shapeGroundUnder(Editor& editor, uint32_t road);
+// Makes room for what was just drawn along the ground, as part of the edit that drew it: one road, or the two of a ring.
+void shapeGroundUnder(Editor& editor, const std::vector<uint32_t>& drawn);

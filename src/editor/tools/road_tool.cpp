@@ -175,16 +175,18 @@ bool clickedStart(const Editor& editor) {
     return editor.work->road->drawBends.empty() && from && glm::distance(from->pos, editor.work->road->drawCursor) <= kSamePlace;
 }
 
-// Gives the segment its end. `joined` tells whether it met something that was there before.
-uint32_t fixEnd(Editor& editor, bool& joined) {
+// Gives the segment its end. `joined` tells whether it met something that was there before; `drawn` gets the roads that it is.
+uint32_t fixEnd(Editor& editor, bool& joined, std::vector<uint32_t>& drawn) {
     Network& map = editor.network;
     const uint32_t joint = jointNode(editor);
+    drawn = {editor.work->road->drawRoad};
     joined = joint || editor.work->neighbours->hoveredGhost >= 0;
     if (joint) {
         uint32_t last = editor.work->road->drawRoad;
         if (joint == editor.work->road->drawFrom) {  // a ring is two roads
             map.splitRoad(last, map.roadCurve(*map.road(last)).length / 2, nullptr, &last);
             editor.touchRoad(last);
+            drawn.push_back(last);
         }
         map.road(last)->b = joint;
         map.removeNode(editor.work->road->drawNode);
@@ -202,12 +204,13 @@ void finishSegment(Editor& editor) {
     if (!editor.network.road(editor.work->road->drawRoad)) return endDraw(editor);
     editor.pushUndo();
     bool joined = false;
-    const uint32_t end = fixEnd(editor, joined);
+    std::vector<uint32_t> drawn;
+    const uint32_t end = fixEnd(editor, joined, drawn);
     for (const uint32_t node : {end, editor.work->road->drawFrom})
         if (editor.network.openTunnelJunctions(node) > 0 || editor.network.node(node)->split) touchRoadsAt(editor, node);
     editor.network.validateSplits();  // one more road makes a junction of a lane split
     editor.touchRoad(editor.work->road->drawRoad);
-    if (editor.roadTool->drawOnTerrain && editor.roadTool->drawHeight == 0) shapeGroundUnder(editor, editor.work->road->drawRoad);
+    if (editor.roadTool->drawOnTerrain && editor.roadTool->drawHeight == 0) shapeGroundUnder(editor, drawn);
     selectOnly(editor, {SelKind::Road, editor.work->road->drawRoad, -1});
 
     editor.work->road->drawing = false;

@@ -8,6 +8,7 @@
 #include "editor/panels/validation.h"
 #include "editor/panels/validation_due.h"
 #include "editor/tools/road_tool.h"
+#include "model/terrain_sculpt.h"
 #include "support/map_pointer.h"
 #include "support/maps.h"
 
@@ -285,6 +286,26 @@ TEST_F(TheRoadTool, AJunctionOnASlopeShows) {
     for (const glm::vec3& place : {glm::vec3(0, 0, 100), glm::vec3(0, 0, 0)}) pointer.click(place);
     ASSERT_EQ(3u, editor.network.roads.size());
     EXPECT_LT(deepestRoad(), 0.05f);
+}
+
+// A ring is two roads: a rise of 2 m under the second one is cut like any other.
+TEST_F(TheRoadTool, ARingOverHillsShows) {
+    Network map;
+    map.terrain.originX = map.terrain.originZ = -150;
+    map.terrain.setSize(300, 300);
+    sculptBrush(map.terrain, {0, 56}, 20, SculptMode::Raise, 2, 0);
+    use(std::move(map));
+    editor.roadTool->drawOnTerrain = true;
+    pointer.click({-60, 0, 0});
+    pointer.with(GLFW_KEY_LEFT_SHIFT, [&] {
+        for (const glm::vec2& bend : {glm::vec2(-30, -52), {30, -52}, {60, 0}, {30, 52}, {-30, 52}})
+            pointer.click({bend.x, 0, bend.y});
+    });
+    pointer.click({-60, 0, 0});
+    ASSERT_EQ(2u, editor.network.roads.size());
+    for (const Road& road : editor.network.roads)
+        for (const CurveSample& at : editor.network.roadCurve(road).samples)
+            EXPECT_LT(editor.network.terrain.heightAt(at.pos.x, at.pos.z), at.pos.y + 0.01f) << at.pos.x << ", " << at.pos.z;
 }
 
 TEST_F(TheRoadTool, GroundUnderAnotherRoadIsLeftAlone) {
