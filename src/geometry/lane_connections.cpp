@@ -7,6 +7,7 @@
 #include <numbers>
 
 #include "model/country.h"
+#include "model/junction_size.h"
 
 namespace {
 
@@ -320,6 +321,7 @@ std::vector<LaneConnection> laneConnections(const Network& map, const Node& node
         connector.byHand(found);
         return found;
     }
+    if (ends.size() > kMostArms) return found;
     for (size_t from = 0; from < ends.size(); ++from)
         if (!ends[from].inLanes.empty()) connector.automatic(from, wanted == MoveSet::WithIllegal, found);
     return found;

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <glm/geometric.hpp>
 
+#include "model/junction_size.h"
 #include "topology/movements.h"
 
 namespace {
@@ -31,7 +32,7 @@ struct Finder {
 
 void Finder::check(const Node& node) {
     const std::vector<RoadEnd> ends = roadEnds(map, geo, node.id);
-    if (ends.empty()) return;
+    if (ends.empty() || ends.size() > kMostArms) return;
     if (node.split)
         checkSplit(node, ends);
     else if (ends.size() == 1)

@@ -4,6 +4,7 @@
 #include <glm/common.hpp>
 #include <map>
 
+#include "model/junction_size.h"
 #include "model/terrain_grid.h"
 #include "scenario/signal_check.h"
 #include "scenario/signal_templates.h"
@@ -156,6 +157,13 @@ void checkTraffic(const Network& map, const GeoCache& geo, Findings& findings) {
     for (const Node& node : map.nodes) {
         const std::vector<RoadEnd> ends = roadEnds(map, geo, node.id);
         if (ends.empty()) continue;
+        if (ends.size() > kMostArms) {
+            report(findings, Severity::Error, "too-many-roads",
+                   formatted("%zu roads meet at node %u: no lanes are connected where more than %zu do.", ends.size(), node.id,
+                             kMostArms),
+                   Diagnostic::Target::Node, node.id, node.pos);
+            continue;
+        }
         for (const TrafficIssue& issue : trafficIssues(map, geo, node.id))
             findings.push_back(trafficDiagnostic(map, geo, node, issue));
         if (!node.isIntersection(map)) continue;

@@ -9,6 +9,7 @@
 #include "geometry/geo_cache.h"
 #include "scenario/signal_templates.h"
 #include "support/maps.h"
+#include "topology/movements.h"
 
 namespace {
 
@@ -52,6 +53,17 @@ TEST(Validator, RoadsThatCrossNeedAJunctionOrRoomForLorries) {
         const Diagnostic* low = find(report, "low-clearance");
         EXPECT_TRUE(!low || low->message.find(c.room) != std::string::npos) << c.height;
     }
+}
+
+// Movements grow with the square of the arms, and their conflicts once more: 200 arms would take minutes and all memory.
+TEST(Validator, AFanOfRoadsIsNamedAndLeadsNowhere) {
+    const Network map = crossingMap(200);
+    const GeoCache geo = built(map);
+    const ValidationReport report = validateNetwork(map, geo, false, "");
+    const Diagnostic* finding = find(report, "too-many-roads");
+    ASSERT_NE(nullptr, finding);
+    EXPECT_EQ(map.nodes.front().id, finding->id);
+    EXPECT_TRUE(nodeMoves(map, geo, finding->id).empty());
 }
 
 TEST(Validator, ACrossingBecomesAJunctionOfFourRoads) {
