@@ -146,7 +146,8 @@ TEST(Junction, SignalsStandBesideTheTraffic) {
         if (!sidewalks)
             for (Road& road : map.roads) road.profile = lanesProfile({-1, 1});
         map.nodes.front().control = JunctionControl::Signals;
-        for (const Instance& head : builtFrom(map).nodes.at(map.nodes.front().id).mesh.instances) {
+        const GeoCache geometry = builtFrom(map);
+        for (const Instance& head : geometry.nodes.at(map.nodes.front().id).mesh.instances) {
             const glm::vec3 foot(head.transform[3]);
             EXPECT_GT(std::min(std::abs(foot.x), std::abs(foot.z)), 3.6f) << "on the carriageway";
         }
