@@ -300,7 +300,7 @@ struct Network {
     // are, until they are told to change sides.
     void setCountry(const std::string& key);
     void swapDrivingSide();  // with everything that stands on a lane or names one
-    // Call it after moving nodes or control points: where the start of a road moved, what stands on the road keeps its place on
+    // Call it after moving nodes or control points: where a road starts or bends elsewhere, what stands on it keeps its place on
     // the ground. `before` is the map before the move. Returns the roads concerned (network_stations.cpp).
     std::vector<uint32_t> keepPlaces(const Network& before);
     void reverseRoad(uint32_t road);       // swaps its ends `a` and `b`; on the ground nothing changes

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <glm/geometric.hpp>
+#include <optional>
 #include <unordered_map>
 
 #include "model/network.h"
@@ -122,14 +123,96 @@ void shiftProfile(const Profile& before, Profile& profile, float by) {
     profile.easeB.a += by;
 }
 
+// A road that took another way between two of its points. Old stations up to `from` stay, those from `to` on shift by `by`; in
+// between they spread over the new way.
+struct MovedBend {
+    float from, to, by;
+
+    float operator()(float s) const {
+        if (s <= from) return s;
+        return s >= to ? s + by : s + by * (s - from) / (to - from);
+    }
+};
+
+std::optional<MovedBend> movedBend(const Network& before, const Network& map, const Road& road) {
+    const Road* was = before.road(road.id);
+    if (!was || was->ctrl == road.ctrl) return {};
+    const std::vector<glm::vec3> old = before.roadPoints(*was), now = map.roadPoints(road);
+    if (old.front() != now.front() || old.back() != now.back()) return {};
+    size_t first = 0, last = 0;  // points that stayed, from the start and from the end
+    while (first + 1 < std::min(old.size(), now.size()) && old[first + 1] == now[first + 1]) ++first;
+    while (last + first + 2 < std::min(old.size(), now.size()) && old[old.size() - 2 - last] == now[now.size() - 2 - last])
+        ++last;
+
+    const Curve curve = before.roadCurve(*was);
+    const auto station = [&](size_t point) {
+        return point == 0 ? 0 : point > was->ctrl.size() ? curve.length : curve.stationsOf(was->ctrl)[point - 1];
+    };
+    // The gores at the ends keep their shape.
+    const MovedBend bend{std::max(station(first), was->profile.easeA.gore),
+                         std::min(station(old.size() - 1 - last), curve.length - was->profile.easeB.gore),
+                         map.roadCurve(road).length - curve.length};
+    constexpr float kShortest = 1;  // m, of a way that anything can spread over
+    const float room = bend.to - bend.from;
+    return std::min(room, room + bend.by) > kShortest ? std::optional(bend) : std::nullopt;
+}
+
+void follow(const MovedBend& bend, const Profile& before, Profile& profile) {
+    profile = before;  // as in `shiftProfile`
+    for (auto& keys : profile.shape)
+        for (EdgeKey& key : keys) key.s = bend(key.s);
+    for (auto& spans : profile.spans)
+        for (MarkSpan& span : spans) span = {bend(span.from), bend(span.to), span.marking};
+    profile.easeB.a += bend.by;
+}
+void follow(const MovedBend& bend, Area& area) {
+    for (glm::vec2& p : area.pts) p.x = bend(p.x);
+}
+template <class Element>
+void follow(const MovedBend& bend, Element& element) {
+    if constexpr (requires { element.s0; }) {
+        element.s0 = bend(element.s0);
+        element.s1 = bend(element.s1);
+    } else {
+        element.s = bend(element.s);
+    }
+}
+
+// What stands beyond a bend stays where it is, too.
+std::vector<uint32_t> keepBeyondBends(const Network& before, Network& map) {
+    std::unordered_map<uint32_t, MovedBend> bends;
+    std::vector<uint32_t> changed;
+    for (const Road& road : map.roads)
+        if (const auto bend = movedBend(before, map, road)) {
+            bends.emplace(road.id, *bend);
+            changed.push_back(road.id);
+        }
+    if (bends.empty()) return changed;
+    for (const auto& [id, bend] : bends) follow(bend, before.road(id)->profile, map.road(id)->profile);
+    const auto keep = [&](auto& elements) {
+        for (auto& element : elements)
+            if (const auto bend = bends.find(element.road); bend != bends.end()) follow(bend->second, element);
+    };
+    keep(map.decals);
+    keep(map.signs);
+    keep(map.piers);
+    keep(map.tunnels);
+    keep(map.barriers);
+    keep(map.areas);
+    eachPosition(map, [&](const PositionRef& position) {
+        if (const auto bend = bends.find(position.road); bend != bends.end()) position.s = bend->second(position.s);
+    });
+    return changed;
+}
+
 }  // namespace
 
 std::vector<uint32_t> Network::keepPlaces(const Network& before) {
+    std::vector<uint32_t> changed = keepBeyondBends(before, *this);
     const std::vector<MovedStart> moved = movedStarts(before, *this);
-    if (moved.empty()) return {};
+    if (moved.empty()) return changed;
     const std::vector<float> was = stationsOfStayed(before, moved), is = stationsOfStayed(*this, moved);
     std::unordered_map<uint32_t, float> growth;  // m, of the way from the start to what stayed
-    std::vector<uint32_t> changed;
     for (size_t i = 0; i < moved.size(); ++i) {
         growth[moved[i].road] = is[i] - was[i];
         changed.push_back(moved[i].road);

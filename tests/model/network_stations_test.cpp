@@ -66,6 +66,27 @@ TEST(KeepPlaces, MeasuresToTheFirstPointThatStayed) {
     EXPECT_GT(map.tunnels[0].s0, 118);
 }
 
+// A bend before the hill becomes 27 m longer, or the road gets its first one.
+TEST(KeepPlaces, WhatLiesBeyondABendStays) {
+    Network before = tunnelRoad();
+    before.roads[0].ctrl = {{40, 0, 0}, {80, 0, 0}};
+    Network map = before;
+    map.roads[0].ctrl[0].z = 40;
+    map.keepPlaces(before);
+    const Curve curve = map.roadCurve(map.roads[0]);
+    ASSERT_GT(curve.length, 415);
+    EXPECT_NEAR(curve.at(map.tunnels[0].s0).pos.x, 100, 1);
+    EXPECT_NEAR(curve.at(map.tunnels[0].s1).pos.x, 300, 1);
+    EXPECT_NEAR(curve.at(map.signs[0].s).pos.x, 390, 1);
+    EXPECT_NEAR(map.roads[0].profile.laneWidthAt(2, curve.length - 65), 0, 0.01f);
+    EXPECT_EQ(map.roads[0].profile.markAt(2, curve.length - 45), Marking::SolidWhite);
+
+    map = before = tunnelRoad();
+    map.roads[0].ctrl = {{50, 0, 60}};
+    map.keepPlaces(before);
+    EXPECT_NEAR(map.signs[0].s, map.roadCurve(map.roads[0]).length - 10, 2);
+}
+
 TEST(KeepPlaces, WhatBeginsAtTheStartGoesAlong) {
     Network before = tunnelRoad();
     Road& road = before.roads[0];
