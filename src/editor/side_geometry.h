@@ -1,15 +1,18 @@
 #pragma once
 // What a check or an export beside the drawing reads of a copy of the map.
 
+#include <atomic>
 #include <cstddef>
 
 #include "geometry/geo_cache.h"
+#include "geometry/parallel.h"
 
 // Maps with no more roads are looked at within a frame, without a copy.
 inline constexpr size_t kAtOnce = 300;
 
-// Built on one thread: the others go on drawing.
-inline GeoCache sideGeometry(const Network& map) {
+// Built on one thread: the others go on drawing. Incomplete once `stop` is set.
+inline GeoCache sideGeometry(const Network& map, const std::atomic<bool>& stop) {
+    const StopScope scope(stop);
     GeoCache geometry;
     geometry.gpu = false;
     geometry.detail = GeoDetail::Paint;

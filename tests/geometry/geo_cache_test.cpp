@@ -2,9 +2,11 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <cmath>
 #include <limits>
 
+#include "geometry/parallel.h"
 #include "support/geometry_checks.h"
 #include "support/maps.h"
 #include "support/random_edits.h"
@@ -60,6 +62,19 @@ void changeSomething(Network& map, std::mt19937& random, GeoCache& geometry) {
 }
 
 }  // namespace
+
+// As when the program ends during a check.
+TEST(GeoCache, ABuildThatIsStoppedEndsSoundly) {
+    for (const Network& map : {mixedTown(), tunnelMap(), bridgeMap()}) {
+        const std::atomic<bool> stop = true;
+        const StopScope scope(stop);
+        GeoCache geometry;
+        geometry.gpu = false;
+        geometry.update(map);
+        EXPECT_EQ(map.roads.size(), geometry.roads.size());
+        EXPECT_TRUE(geometry.roads.begin()->second.mesh.surfVerts.empty());
+    }
+}
 
 TEST(GeoCache, AnyEditsGiveWhatAFullBuildGives) {
     for (uint32_t seed = 1; seed <= 12; ++seed) {

@@ -69,7 +69,7 @@ void rebuild(Editor& editor) {
     window.asked = editor.work->odrInspector;
     window.rebuilt = std::async(std::launch::async, [map = editor.copier->copy(editor.network), stop = &window.stop] {
         const double start = glfwGetTime();
-        const GeoCache geometry = sideGeometry(map);
+        const GeoCache geometry = sideGeometry(map, *stop);
         return *stop ? OdrRebuilt() : readBack(map, geometry, start);
     });
 }

@@ -215,9 +215,10 @@ void validateSoon(Editor& editor) {
     if (editor.network.roads.size() <= kAtOnce) return runValidation(editor, deep);
     if (editor.geoCache.dirty()) editor.refreshGeometry();
     window.checkedRevision = editor.revision;
-    window.check = std::async(std::launch::async,
-                              [map = editor.copier->copy(editor.network), deep, simulator = simulatorOf(editor),
-                               stop = &window.stop] { return validateNetwork(map, sideGeometry(map), deep, simulator, stop); });
+    window.check = std::async(std::launch::async, [map = editor.copier->copy(editor.network), deep,
+                                                   simulator = simulatorOf(editor), stop = &window.stop] {
+        return validateNetwork(map, sideGeometry(map, *stop), deep, simulator, stop);
+    });
 }
 
 void uiValidation(Editor& editor) {
