@@ -44,6 +44,19 @@ void BoxGrid::erase(uint32_t id) {
     places_.erase(known);
 }
 
+std::vector<uint32_t> BoxGrid::touching(const glm::vec3& low, const glm::vec3& high) const {
+    std::vector<uint32_t> found;
+    int left = kMostCells;
+    for (int x = cellOf(low.x); x <= cellOf(high.x); ++x)
+        for (int z = cellOf(low.z); z <= cellOf(high.z) && left-- > 0; ++z) {
+            const auto cell = cells_.find(keyOf(x, z));
+            if (cell != cells_.end()) found.insert(found.end(), cell->second.begin(), cell->second.end());
+        }
+    std::sort(found.begin(), found.end());
+    found.erase(std::unique(found.begin(), found.end()), found.end());
+    return found;
+}
+
 std::vector<uint32_t> BoxGrid::along(const glm::vec3& origin, const glm::vec3& dir) const {
     // The part of the ray at the height and over the ground of what is in the grid.
     float from = 0, to = 1e30f;

@@ -12,6 +12,9 @@ public:
     void set(uint32_t id, const glm::vec3& low, const glm::vec3& high);
     void erase(uint32_t id);
 
+    // Every id whose box touches the given one in plan, and some more, ascending.
+    std::vector<uint32_t> touching(const glm::vec3& low, const glm::vec3& high) const;
+
     // Every id whose box the ray comes within a metre of, and some more, ascending. `dir` is of unit length.
     std::vector<uint32_t> along(const glm::vec3& origin, const glm::vec3& dir) const;
 

@@ -11,10 +11,12 @@
 #include <type_traits>
 #include <utility>
 
+#include "geometry/junction_clusters.h"
 #include "geometry/junction_mesh.h"
 #include "geometry/lane_connections.h"
 #include "geometry/parallel.h"
 #include "geometry/road_items.h"
+#include "geometry/sidewalk_room.h"
 #include "geometry/tunnel_shape.h"
 #include "model/plane.h"
 #include "model/road_length.h"
@@ -218,7 +220,7 @@ void addBridges(const Network& map, const std::vector<Extent>& swept, Ids& nodes
 }
 
 // The nodes of everything that was edited or runs differently. A junction also depends on what a roundabout leaves it of a short
-// road, and a roundabout on what the node at the other end of each road needs.
+// road, a roundabout on what the node at the other end of each road needs, and what is built of it on junctions that overlap it.
 Ids junctionsNear(const GeoCache& cache, const Network& map, const Marks& marks, const Ids& changedRoads) {
     Ids nodes = marks.nodes, roads, far;
     addEnds(map, changedRoads, nodes);
@@ -240,6 +242,11 @@ Ids junctionsNear(const GeoCache& cache, const Network& map, const Marks& marks,
         if (const RoadGeo* entry = cache.road(id)) swept.push_back(curveExtent(entry->curve));
     addBridges(map, swept, nodes);
     tidy(nodes);
+
+    roads.clear();
+    addRoadsAt(map, nodes, roads);
+    std::erase_if(roads, [&](uint32_t id) { return !cache.road(id) || cache.road(id)->curve.length > kLongestInCluster; });
+    addEnds(map, roads, nodes);
     return nodes;
 }
 
@@ -258,6 +265,53 @@ void updateArrivals(GeoCache& cache, const Network& map, const Network::IndexSco
         changed.push_back(jobs[i]->id);
     }
     addRoadsAt(map, changed, roads);
+}
+
+constexpr float kBeside = 30;  // m, more than half of any road
+
+void addRoadsIn(const GeoCache& cache, const glm::vec3& low, const glm::vec3& high, Ids& roads) {
+    append(roads, cache.roadBoxes.touching(low - kBeside, high + kBeside));
+}
+
+// The roads whose surface may lie beside one of the given ones.
+void addRoadsBeside(const GeoCache& cache, const Ids& roads, Ids& beside) {
+    constexpr float kStep = 50, kFarthest = 1e5f;  // m; a damaged map has roads of any length
+    for (const uint32_t id : roads) {
+        const RoadGeo* entry = cache.road(id);
+        if (!entry || entry->curve.samples.empty()) continue;
+        const float length = std::min(entry->curve.length, kFarthest);
+        for (float s = 0; s < length; s += kStep) {
+            const glm::vec3 middle = entry->curve.at(std::min(s + kStep / 2, length)).pos;
+            addRoadsIn(cache, middle - kStep / 2, middle + kStep / 2, beside);
+        }
+    }
+    tidy(beside);
+}
+
+// Works out again how much room there is for the sidewalks of the roads and of all that lie beside them or beside where roads
+// ran before. Adds those on which it changed.
+void updateSidewalks(GeoCache& cache, const Network& map, const Network::IndexScope& index, const Marks& marks, Ids& roads) {
+    Ids near = roads, neighbours;
+    if (!marks.everything) {
+        addRoadsBeside(cache, roads, near);
+        for (const Extent& extent : marks.swept)
+            if (extent.min.x <= extent.max.x)
+                addRoadsIn(cache, {extent.min.x, 0, extent.min.y}, {extent.max.x, 0, extent.max.y}, near);
+        tidy(near);
+        neighbours = near;
+        addRoadsBeside(cache, near, neighbours);
+    }
+    const SidewalkFinder finder(cache, map, marks.everything ? near : neighbours);
+    const std::vector<RoadJob> jobs = meshJobs(map, near, cache.roads);
+    std::vector<uint8_t> changed(jobs.size());
+    inParallel(index, cache.threads, jobs.size(), [&](size_t i) {
+        std::vector<SidewalkRoom> room = finder.roomOn(jobs[i].road->id);
+        changed[i] = room != jobs[i].entry->sidewalks;
+        if (changed[i]) jobs[i].entry->sidewalks = std::move(room);
+    });
+    for (size_t i = 0; i < jobs.size(); ++i)
+        if (changed[i]) roads.push_back(jobs[i].road->id);
+    tidy(roads);
 }
 
 // Tubes follow their road's curve, so those on other roads stay as they are.
@@ -338,9 +392,12 @@ std::pair<uint64_t, double> GeoCache::update(const Network& map) {
     inParallel(index, threads, junctions.size(), [&](size_t i) { buildJunction(map, items, *junctions[i]); });
     const size_t atJunctions = roadIds.size();
     updateArrivals(*this, map, index, roadIds);
+    updateSidewalks(*this, map, index, marks, roadIds);
     if (roadIds.size() > atJunctions) items = itemsOn();
     const std::vector<RoadJob> meshes = meshJobs(map, roadIds, roads);
     inParallel(index, threads, meshes.size(), [&](size_t i) { buildRoad(map, items, *meshes[i].road, *meshes[i].entry); });
+
+    clearCarriageways(*this, map, index, nodeIds, roadIds);
 
     for (const RoadJob& job : meshes) roadBoxes.set(job.road->id, job.entry->boundsMin, job.entry->boundsMax);
     for (const Node* node : junctions) placeJunction(*this, *node);

@@ -31,6 +31,14 @@ enum class EndKind : int {
 // m over which the sidewalks of a road begin, beside a carriageway that runs into it.
 inline constexpr float kSidewalkTaper = 1;
 
+// How much of its sidewalks a road has at a station, on its left and right: neighbours may lie too near for all of them.
+struct SidewalkRoom {
+    float s = 0;
+    glm::vec2 share{1};
+
+    bool operator==(const SidewalkRoom&) const = default;
+};
+
 struct RoadGeo {
     uint32_t from = 0, to = 0;  // end nodes when the curve was built
     Curve curve;
@@ -41,6 +49,7 @@ struct RoadGeo {
     // ...and m before its crosswalks and stop lines. The lines of a road that goes straight through run on there.
     float sharedStart = 0, sharedEnd = 0;
     bool throughStart = false, throughEnd = false;
+    std::vector<SidewalkRoom> sidewalks;  // along the surface; empty where nothing is near
     MeshData mesh;
     uint32_t groundIndexCount = 0;  // leading surface indices that are the road itself, not its furniture
     glm::vec3 boundsMin{0}, boundsMax{0};

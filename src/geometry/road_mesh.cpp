@@ -79,11 +79,14 @@ void levelStrip(RoadBuild& build, const Line& left, const Line& right, float hei
     joinStrip(build.mesh, first, static_cast<int>(build.samples.size()) - 1);
 }
 
-// An upright strip along the road that looks to its right (1) or left (-1).
-void wallStrip(RoadBuild& build, const Line& line, float bottom, float top, float facing, const glm::vec3& tint) {
+// An upright strip along the road that looks to its right (1) or left (-1). There is none beside a raised lane that has given
+// way.
+void wallStrip(RoadBuild& build, const Line& line, float bottom, int raisedLane, float facing, const glm::vec3& tint) {
     const uint32_t first = static_cast<uint32_t>(build.mesh.surfVerts.size());
+    const Offsets &left = build.edges[raisedLane], &right = build.edges[raisedLane + 1];
+    const float top = build.road.profile.lanes[raisedLane].height;
     for (size_t k = 0; k < build.samples.size(); ++k)
-        for (const float height : {bottom, top})
+        for (const float height : {bottom, right[k] - left[k] > kNoLane ? top : std::max(bottom, std::min(top, 0.f))})
             addV(build.mesh, line[k] + kUp * height, build.samples[k].side * facing, tint, kMaterialConcrete);
     joinStrip(build.mesh, first, static_cast<int>(build.samples.size()) - 1);
 }
@@ -115,14 +118,13 @@ void buildKerbs(RoadBuild& build, const std::vector<Line>& lines) {
     for (int i = 1; i < build.lanes; ++i) {
         const float left = build.road.profile.lanes[i - 1].height, right = build.road.profile.lanes[i].height;
         if (std::abs(left - right) < kNoStep) continue;
-        wallStrip(build, lines[i], std::min(left, right), std::max(left, right), left > right ? 1.f : -1.f, kCurbTint);
+        wallStrip(build, lines[i], std::min(left, right), left > right ? i - 1 : i, left > right ? 1.f : -1.f, kCurbTint);
     }
 }
 
 void buildSlab(RoadBuild& build, const std::vector<Line>& lines) {
-    const std::vector<Lane>& lanes = build.road.profile.lanes;
-    wallStrip(build, lines.front(), -kSlabDepth, lanes.front().height, -1, kSideTint);
-    wallStrip(build, lines.back(), -kSlabDepth, lanes.back().height, 1, kSideTint);
+    wallStrip(build, lines.front(), -kSlabDepth, 0, -1, kSideTint);
+    wallStrip(build, lines.back(), -kSlabDepth, build.lanes - 1, 1, kSideTint);
     levelStrip(build, lines.front(), lines.back(), -kSlabDepth, kUnderTint, kMaterialConcrete, true);
 }
 

@@ -44,6 +44,7 @@ struct RoadBuild {
     RoadEndLayout endA{}, endB{};
     // m at each end without sidewalks, on the road's left and right
     glm::vec2 bareA{0}, bareB{0};
+    const std::vector<SidewalkRoom>* sidewalks = nullptr;  // room for them; none = all there is
 
     // How much of the sidewalks there is at a station, on the road's left and right: 0 to 1.
     glm::vec2 sidewalksAt(float s) const;

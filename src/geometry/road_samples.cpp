@@ -39,16 +39,23 @@ std::vector<CurveSample> roadSamples(const Curve& curve, const Profile& profile,
 
 namespace {
 
-// Adds samples where sidewalks begin and have their full width.
+// Adds samples where sidewalks begin, have their full width or change it.
 void sampleTapers(RoadBuild& build) {
-    std::vector<CurveSample>& samples = build.samples;
+    std::vector<float> stations;
     for (const float bare : {build.s0 + build.bareA.x, build.s0 + build.bareA.y, build.s1 - build.bareB.x - kSidewalkTaper,
                              build.s1 - build.bareB.y - kSidewalkTaper})
-        for (const float s : {bare, bare + kSidewalkTaper}) {
-            const auto next =
-                std::find_if(samples.begin(), samples.end(), [&](const CurveSample& each) { return each.s > s - kSame; });
-            if (next != samples.begin() && next != samples.end() && next->s > s + kSame) samples.insert(next, build.curve.at(s));
-        }
+        stations.insert(stations.end(), {bare, bare + kSidewalkTaper});
+    for (const SidewalkRoom& room : *build.sidewalks) stations.push_back(room.s);
+    std::sort(stations.begin(), stations.end());
+
+    std::vector<CurveSample> samples;
+    auto next = stations.begin();
+    for (const CurveSample& sample : build.samples) {
+        for (; next != stations.end() && *next < sample.s - kSame; ++next)
+            if (!samples.empty() && *next > samples.back().s + kSame) samples.push_back(build.curve.at(*next));
+        samples.push_back(sample);
+    }
+    build.samples = std::move(samples);
 }
 
 // Draws the edges of the raised lanes beside the carriageway in towards it.
@@ -75,7 +82,13 @@ glm::vec2 RoadBuild::sidewalksAt(float s) const {
         const float started = fromA > 0 ? s - s0 - fromA : kSidewalkTaper, left = fromB > 0 ? s1 - s - fromB : kSidewalkTaper;
         return std::clamp(std::min(started, left) / kSidewalkTaper, 0.f, 1.f);
     };
-    return {share(bareA.x, bareB.x), share(bareA.y, bareB.y)};
+    const glm::vec2 free{share(bareA.x, bareB.x), share(bareA.y, bareB.y)};
+    if (!sidewalks || sidewalks->empty()) return free;
+    const auto next = std::lower_bound(sidewalks->begin(), sidewalks->end(), s,
+                                       [](const SidewalkRoom& room, float station) { return room.s < station; });
+    if (next == sidewalks->begin()) return glm::min(free, next->share);
+    if (next == sidewalks->end()) return glm::min(free, next[-1].share);
+    return glm::min(free, glm::mix(next[-1].share, next->share, (s - next[-1].s) / (next->s - next[-1].s)));
 }
 
 void sampleRoad(RoadBuild& build, const RoadGeo& entry) {
@@ -83,7 +96,8 @@ void sampleRoad(RoadBuild& build, const RoadGeo& entry) {
     build.samples = roadSamples(build.curve, profile, build.s0, build.s1);
     build.bareA = entry.bareStart;
     build.bareB = entry.bareEnd;
-    const bool bare = build.bareA != glm::vec2(0) || build.bareB != glm::vec2(0);
+    build.sidewalks = &entry.sidewalks;
+    const bool bare = build.bareA != glm::vec2(0) || build.bareB != glm::vec2(0) || !entry.sidewalks.empty();
     if (bare) sampleTapers(build);
 
     build.edges.assign(build.lanes + 1, Offsets(build.samples.size()));

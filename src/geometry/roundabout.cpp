@@ -27,7 +27,6 @@ float arcBetween(float from, float to) {
     return arc > kTurn - 0.001f ? 0 : arc;
 }
 
-float angleTo(const Node& node, const glm::vec3& p) { return std::atan2(p.z - node.pos.z, p.x - node.pos.x); }
 glm::vec3 onRing(const Node& node, float angle, float radius) {
     return node.pos + glm::vec3(radius * std::cos(angle), 0, radius * std::sin(angle));
 }
@@ -57,11 +56,25 @@ struct Flare {
     float outerLeft, outerRight;  // for the edge of the slab
 };
 
+// Where a line from a point outside the ring towards it, along an approach, comes to the ring or nearest to it.
+float angleAhead(const Node& node, const glm::vec3& from, const glm::vec2& inwards, float radius) {
+    constexpr float kFarthest = 15;  // m
+    const glm::vec2 apart = inPlan(node.pos) - inPlan(from);
+    const float along = glm::dot(apart, inwards), aside2 = glm::dot(apart, apart) - along * along;
+    const float distance = along - std::sqrt(std::max(radius * radius - aside2, 0.f));
+    const glm::vec2 at = inPlan(from) + std::clamp(distance, 0.f, kFarthest) * inwards - inPlan(node.pos);
+    return std::atan2(at.y, at.x);
+}
+
 Flare flareOf(const Node& node, const JunctionEnd& end, float radius) {
     const float length = std::clamp(0.45f * (end.cwRight - end.cwLeft), 3.f, 8.f);
-    return {angleTo(node, (end.cwLeftPt + end.cwRightPt) / 2.f), angleTo(node, end.cwLeftPt) - length / radius,
-            angleTo(node, end.cwRightPt) + length / radius, angleTo(node, end.leftPt) - length / (end.cwLeft - end.left + radius),
-            angleTo(node, end.rightPt) + length / (end.right - end.cwRight + radius)};
+    const glm::vec2 inwards = -glm::normalize(inPlan(end.frame.dir));
+    const float outerLeft = end.cwLeft - end.left + radius, outerRight = end.right - end.cwRight + radius;
+    return {angleAhead(node, (end.cwLeftPt + end.cwRightPt) / 2.f, inwards, radius),
+            angleAhead(node, end.cwLeftPt, inwards, radius) - length / radius,
+            angleAhead(node, end.cwRightPt, inwards, radius) + length / radius,
+            angleAhead(node, end.leftPt, inwards, outerLeft) - length / outerLeft,
+            angleAhead(node, end.rightPt, inwards, outerRight) + length / outerRight};
 }
 
 // Neighbouring flares that would overlap share the room between them.

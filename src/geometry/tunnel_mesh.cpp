@@ -11,6 +11,7 @@
 #include "geometry/road_mesh.h"
 #include "geometry/stations.h"
 #include "geometry/tunnel_shape.h"
+#include "model/plane.h"
 
 namespace {
 
@@ -36,6 +37,11 @@ struct Ring {
     }
 };
 
+struct Circle {
+    glm::vec2 centre;
+    float radius;
+};
+
 struct Tube {
     RoadBuild& build;
     TunnelSpan span;
@@ -44,9 +50,19 @@ struct Tube {
     float widestA = 0, widestB = 0;  // m, the largest radius of a neighbour at each end
     float reachA = 0, reachB = 0;    // m beyond the road's nodes, to close the outer side of a bend between two tubes
     std::vector<Ring> rings{};
+    std::vector<Circle> roundabouts{};  // at the road's ends
+
+    // Whether a place lies above a roundabout that the road leads to: its traffic would drive through the walls.
+    bool overRing(const glm::vec3& p) const {
+        return std::any_of(roundabouts.begin(), roundabouts.end(),
+                           [&](const Circle& ring) { return glm::distance(ring.centre, inPlan(p)) < ring.radius; });
+    }
 
     // A quad, unless it would close the way into a neighbour. What lies only partly in a neighbour stays: no gap opens.
     void quad(const std::array<uint32_t, 4>& corners, float wall) const {
+        if (std::any_of(corners.begin(), corners.end(),
+                        [&](uint32_t corner) { return overRing(build.mesh.surfVerts[corner].pos); }))
+            return;
         const bool hidden = std::any_of(neighbours.begin(), neighbours.end(), [&](const TunnelShape& shape) {
             return std::all_of(corners.begin(), corners.end(), [&](uint32_t corner) {
                 return insideTube(shape, build.mesh.surfVerts[corner].pos, wall - kTubeMargin + kTouching);
@@ -86,6 +102,14 @@ void joinNeighbours(Tube& tube, const Tunnel& tunnel, bool atA) {
             float& reach = atA ? tube.reachA : tube.reachB;
             reach = std::max(reach, reachInto(leaving, entering, tube.radius));
         }
+    }
+}
+
+void findRoundabouts(Tube& tube) {
+    for (const uint32_t id : {tube.build.road.a, tube.build.road.b}) {
+        const auto geo = tube.build.cache.nodes.find(id);
+        if (geo != tube.build.cache.nodes.end() && geo->second.ringRadius > 0)
+            tube.roundabouts.push_back({inPlan(tube.build.map.node(id)->pos), geo->second.ringRadius});
     }
 }
 
@@ -227,6 +251,7 @@ void buildTunnelTubes(RoadBuild& build) {
         Tube tube{build, *span, radius};
         if (span->startOpen) joinNeighbours(tube, *tunnel, true);
         if (span->endOpen) joinNeighbours(tube, *tunnel, false);
+        findRoundabouts(tube);
         addRings(tube);
 
         buildShell(tube, radius, true);

@@ -72,9 +72,10 @@ std::vector<glm::vec3> distinctPoints(const std::vector<glm::vec3>& points) {
 }
 
 // Points every 20 cm along the spline. In double: in float, a few kilometres from the origin, tangents would be degrees off.
-std::vector<DensePoint> denseLine(const std::vector<glm::vec3>& points, const glm::vec3* before, const glm::vec3* after) {
+void denseLine(const std::vector<glm::vec3>& points, const glm::vec3* before, const glm::vec3* after,
+               std::vector<DensePoint>& line) {
     const size_t segments = points.size() - 1;
-    std::vector<DensePoint> line;
+    line.clear();
     for (size_t i = 0; i < segments; ++i) {
         const dvec3 p1 = points[i], p2 = points[i + 1];
         dvec3 p0 = i > 0 ? dvec3(points[i - 1]) : before ? dvec3(*before) : 2.0 * p1 - p2;
@@ -90,7 +91,6 @@ std::vector<DensePoint> denseLine(const std::vector<glm::vec3>& points, const gl
             addDense(line, cubic.at(t), cubic.slope(t));
         }
     }
-    return line;
 }
 
 CurveSample toSample(const DensePoint& p) {
@@ -119,7 +119,8 @@ glm::vec3 catmullRom(const glm::vec3& p0, const glm::vec3& p1, const glm::vec3& 
 Curve buildCurve(const std::vector<glm::vec3>& points, const glm::vec3* before, const glm::vec3* after) {
     Curve curve;
     if (points.size() < 2) return curve;
-    std::vector<DensePoint> line = denseLine(distinctPoints(points), before, after);
+    thread_local std::vector<DensePoint> line;  // to grow it anew for each road would take as long as the rest
+    denseLine(distinctPoints(points), before, after, line);
     if (line.size() < 2) {  // all points coincide
         const dvec3 p = points[0];
         line = {{p, {1, 0, 0}, 0}, {p + dvec3(0.01, 0, 0), {1, 0, 0}, 0.01}};

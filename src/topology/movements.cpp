@@ -2,8 +2,10 @@
 
 #include <algorithm>
 #include <cmath>
+#include <glm/common.hpp>
 #include <glm/geometric.hpp>
 #include <numbers>
+#include <optional>
 
 #include "model/country.h"
 #include "model/plane.h"
@@ -73,11 +75,28 @@ TurnPlace turnPlace(const Course& in, const Course& out) {
     return {within(place.in, in.room), within(place.out, out.room)};
 }
 
+// How far ahead of both places their lines cross; nothing where they do not.
+std::optional<glm::vec2> crossingAhead(const glm::vec3& p0, const glm::vec3& d0, const glm::vec3& p1, const glm::vec3& d1) {
+    const glm::vec2 apart = inPlan(p1 - p0);
+    const float cross = d0.x * d1.z - d0.z * d1.x;
+    if (std::abs(cross) < 0.05f) return {};
+    const glm::vec2 ahead{(apart.x * d1.z - apart.y * d1.x) / cross, (d0.x * apart.y - d0.z * apart.x) / cross};
+    if (ahead.x <= 0 || ahead.y <= 0) return {};
+    return ahead;
+}
+
+// A bend between two places with their directions. Where their lines cross it keeps inside the corner, as the kerb beside it
+// does.
 void appendBend(Path& path, const glm::vec3& p0, const glm::vec3& d0, const glm::vec3& p1, const glm::vec3& d1, int steps) {
+    constexpr float kCorner = 2 / 3.f, kFarthest = 0.7f;  // of the way to the crossing; times the distance
+    constexpr float kSharp = -0.2f;                       // cosine
     const float distance = glm::distance(p0, p1);
     float handle = std::max(3.0f, 0.45f * distance);
     if (glm::dot(d0, d1) > -0.7f) handle = std::min(handle, distance / 2);  // only who turns round swings out; others would loop
-    const glm::vec3 c0 = p0 + handle * d0, c1 = p1 - handle * d1;
+    glm::vec2 handles(handle);
+    const auto ahead = glm::dot(d0, d1) < kSharp ? crossingAhead(p0, d0, p1, d1) : std::nullopt;
+    if (ahead) handles = glm::min(kCorner * *ahead, glm::vec2(kFarthest * distance));
+    const glm::vec3 c0 = p0 + handles.x * d0, c1 = p1 - handles.y * d1;
     for (int i = 0; i <= steps; ++i) {
         const float t = static_cast<float>(i) / steps, u = 1 - t;
         path.push_back(i == steps ? p1 : u * u * u * p0 + 3 * u * u * t * c0 + 3 * u * t * t * c1 + t * t * t * p1);
@@ -120,7 +139,7 @@ Ring ringOf(const Node& node, const GeoCache& geo, bool drivesLeft) {
 
 // Where a lane's course comes to the ring.
 float distanceAtRing(const Course& course, const Ring& ring) {
-    constexpr float kFlare = 3, kStep = 0.5f;  // m
+    constexpr float kFlare = 0.5f, kStep = 0.5f;  // m
     const auto outside = [&](float distance) {
         return glm::distance(inPlan(course.at(distance)), inPlan(ring.centre)) > ring.outer + kFlare;
     };
@@ -139,10 +158,15 @@ Path pathAroundRing(const Course& in, const Course& out, const Ring& ring) {
     float sweep = ring.angle(exit) - start;
     while (sweep <= kLeastSweep) sweep += 2 * kPi;
 
-    const auto flare = [&](const glm::vec3& p) {
-        return std::min(std::max(glm::distance(inPlan(p), inPlan(ring.centre)) - ring.radius, 3.f) / ring.radius, sweep / 2);
+    // How far along the ring the way between its middle and an approach reaches: the farther, the more both run the same way.
+    const auto flare = [&](const glm::vec3& p, const glm::vec3& heading) {
+        constexpr float kShortest = 3, kLongest = 3;  // m; times the way across
+        const float across = std::max(glm::distance(inPlan(p), inPlan(ring.centre)) - ring.radius, kShortest);
+        const float same = std::clamp(glm::dot(heading, ring.ahead(ring.angle(p))), 0.f, 0.99f);
+        const float along = std::min(std::sqrt((1 + same) / (1 - same)), kLongest);
+        return std::min(along * across / ring.radius, sweep / 2);
     };
-    const float first = start + flare(entry), last = start + sweep - flare(exit);
+    const float first = start + flare(entry, in.inwards(from)), last = start + sweep - flare(exit, -out.inwards(to));
     Path path = in.to(from);
     appendBend(path, entry, in.inwards(from), ring.at(first), ring.ahead(first), kBendSteps);
     const int steps = static_cast<int>(std::ceil((last - first) / kArcStep));

@@ -1,0 +1,50 @@
+#pragma once
+// Streets can lie so near to each other that the sidewalk of one would cover the carriageway of the next. Here is how much of its
+// sidewalks each keeps.
+
+#include <cstdint>
+#include <vector>
+
+#include "geometry/geo_cache.h"
+#include "model/plane.h"
+
+// Roads by the places where they run. Needs their curves and trims, and may be asked by several threads at once.
+class SidewalkFinder {
+public:
+    SidewalkFinder(const GeoCache& cache, const Network& map, const std::vector<uint32_t>& roads);
+
+    // The room for the sidewalks of one of these roads, beside all the others; empty where there is enough.
+    std::vector<SidewalkRoom> roomOn(uint32_t road) const;
+
+private:
+    // The edges of a road's carriageway and of all of it.
+    struct Section {
+        float left, kerbLeft, kerbRight, right;
+    };
+    struct Street {
+        const Road* road;
+        const RoadGeo* geo;
+        Section section;  // unless it changes along the road
+        size_t firstPiece, pieces;
+    };
+    struct Piece {
+        uint32_t street;
+        float from, to;  // stations
+        Extent extent;   // of its surface
+        float low, high;
+    };
+    struct Place {
+        uint64_t cell;
+        uint32_t piece;
+    };
+
+    static Section sectionOf(const Profile& profile, float s);
+    static Section sectionAt(const Street& street, float s);
+    static float roomBeside(const CurveSample& frame, float kerb, float outwards, const Street& other, const Piece& piece);
+    void cut(uint32_t street);
+    void neighboursOf(const Piece& piece, std::vector<const Piece*>& found) const;
+
+    std::vector<Street> streets_;  // by ascending id
+    std::vector<Piece> pieces_;
+    std::vector<Place> places_;  // by ascending cell
+};

@@ -1,0 +1,47 @@
+#include "geometry/sidewalk_room.h"
+
+#include <gtest/gtest.h>
+
+#include "support/geometry_checks.h"
+#include "support/maps.h"
+
+namespace {
+
+// Two straight streets beside each other that never meet.
+Network sideBySide(float apart) {
+    Network map;
+    for (const float z : {0.f, apart}) map.addRoad(map.addNode({0, 0, z}), map.addNode({200, 0, z}), builtinProfiles().front());
+    return map;
+}
+
+}  // namespace
+
+TEST(SidewalkRoom, NoSidewalkLiesOnTheNextStreet) {
+    const Profile profile = builtinProfiles().front();
+    float left, right;
+    profile.carriageway(left, right);
+    const float carriageway = right - left, sidewalk = profile.width() - carriageway;  // of both sides
+    const struct { float between, share; } cases[] = {{sidewalk + 1, 1}, {sidewalk / 2, 0.5f}, {0.1f, 0}};
+    for (const auto& c : cases) {
+        const Network map = sideBySide(carriageway + c.between);
+        const GeoCache geometry = builtFrom(map);
+        const auto covered = coveredCarriageways(map, geometry);
+        EXPECT_TRUE(covered.empty()) << c.between << " m: " << summary(covered);
+        const std::vector<SidewalkRoom>& rooms = geometry.road(map.roads[0].id)->sidewalks;
+        EXPECT_NEAR(c.share, rooms.empty() ? 1 : rooms[rooms.size() / 2].share.y, 0.01f) << c.between << " m";
+    }
+}
+
+TEST(SidewalkRoom, GrowsBackWhenTheNextStreetMovesAway) {
+    Network map = sideBySide(8);
+    GeoCache geometry = builtFrom(map);
+    for (const uint32_t node : {map.roads[1].a, map.roads[1].b}) {
+        map.node(node)->pos.z += 30;
+        geometry.dirtyNodes.insert(node);
+    }
+    geometry.dirtyRoads.insert(map.roads[1].id);
+    geometry.decalsDirty = true;
+    geometry.update(map);
+    EXPECT_TRUE(geometry.road(map.roads[0].id)->sidewalks.empty());
+    EXPECT_EQ("", firstDifference(geometry, builtFrom(map)));
+}
