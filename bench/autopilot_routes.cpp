@@ -2,6 +2,7 @@
 //   korvantis_autopilot_routes MAP.json... [--routes N] [--mode 0|1|2] [--list]
 // Mode 2 is drive mode
 
+#include <algorithm>
 #include <array>
 #include <atomic>
 #include <chrono>
@@ -10,7 +11,6 @@
 #include <cstring>
 #include <filesystem>
 #include <glm/geometric.hpp>
-#include <map>
 #include <mutex>
 #include <random>
 #include <string>
@@ -20,7 +20,9 @@
 #include "document/map_file.h"
 #include "drive/autopilot_run.h"
 #include "drive/drive_session.h"
+#include "drive/text.h"
 #include "model/catalog.h"
+#include "model/plane.h"
 #include "scenario/scenario_points.h"
 
 namespace {
@@ -51,17 +53,41 @@ Options optionsFrom(int argc, char** argv) {
     return options;
 }
 
-// A way that jumps through a junction cannot be driven, whoever drives.
-bool unbroken(const AssistWay& way) {
-    constexpr float kGap = 15;  // m
-    for (size_t i = 1; i < way.points.size(); ++i)
-        if ((way.points[i].junction || way.points[i - 1].junction) && way.points[i].at - way.points[i - 1].at > kGap)
-            return false;
-    return true;
+struct TestRoute {
+    std::vector<ScenarioPoint> points;
+    std::vector<glm::vec3> gaps;  // see `gapsIn`
+};
+
+// Where nobody can drive along a way: it jumps through a junction, or no road is built under it, or another surface lies over
+// that, cuts into it or leaves a step.
+std::vector<glm::vec3> gapsIn(const World& world, const AssistWay& way) {
+    constexpr float kJump = 15;                                       // m
+    constexpr float kStep = 0.45f, kHeadroom = 0.9f, kBeside = 0.9f;  // m
+    const auto meets = [&](const glm::vec2& at, float height) {
+        const auto ground = world.surface(at, height + kHeadroom, height - kStep);
+        return ground && std::abs(ground->height - height) < kStep;
+    };
+    std::vector<glm::vec3> gaps;
+    for (size_t i = 1; i < way.points.size(); ++i) {
+        const WayPoint &last = way.points[i - 1], &here = way.points[i];
+        const glm::vec2 along = inPlan(here.pos - last.pos);
+        if (here.nearUTurn || glm::length(along) < 0.1f) continue;
+        const glm::vec2 aside = kBeside / glm::length(along) * glm::vec2(-along.y, along.x);
+        bool whole = here.at - last.at <= kJump || !(here.junction || last.junction);
+        for (const float side : {-1.f, 0.f, 1.f}) whole &= meets(inPlan(here.pos) + side * aside, here.pos.y);
+        if (!whole) gaps.push_back(here.pos);
+    }
+    return gaps;
 }
 
-std::vector<std::vector<ScenarioPoint>> randomRoutes(const Network& map, const GeoCache& geo, int count) {
+bool failsAtGap(const TestRoute& route, const glm::vec3& where) {
+    constexpr float kAround = 30;  // m
+    return std::ranges::any_of(route.gaps, [&](const glm::vec3& gap) { return glm::distance(gap, where) < kAround; });
+}
+
+std::vector<TestRoute> randomRoutes(const Network& map, const GeoCache& geo, int count) {
     const LaneRouter router(map, geo);
+    const World world(map, geo);
     std::mt19937 random(1);
     const auto place = [&] {
         while (true) {
@@ -72,24 +98,22 @@ std::vector<std::vector<ScenarioPoint>> randomRoutes(const Network& map, const G
             return ScenarioPoint{road.id, lane, s0 + (s1 - s0) * float(random() % 100) / 100, 0};
         }
     };
-    std::vector<std::vector<ScenarioPoint>> routes;
-    int broken = 0;
+    std::vector<TestRoute> routes;
     for (int tries = 0; static_cast<int>(routes.size()) < count && tries < 100 * count; ++tries) {
         const std::vector<ScenarioPoint> route = {place(), place()};
         const RoutePlan plan = router.plan(route);
-        if (!plan.complete || plan.length < kShortestRoute) continue;
-        if (unbroken(assistWay(map, router, plan.legs))) {
-            routes.push_back(route);
-        } else {
-            ++broken;
-        }
+        if (plan.complete && plan.length >= kShortestRoute)
+            routes.push_back({route, gapsIn(world, assistWay(map, router, plan.legs))});
     }
-    if (broken) std::printf("  %d routes left out: their way jumps through a junction\n", broken);
     return routes;
 }
 
-void drive(const Network& map, const GeoCache& geo, const std::vector<std::vector<ScenarioPoint>>& routes, AutopilotMode mode,
-           bool list) {
+std::string nameOf(const TestRoute& route) {
+    const ScenarioPoint &from = route.points.front(), &to = route.points.back();
+    return formatted("road %u lane %d s %.0f to road %u lane %d s %.0f", from.road, from.lane, from.s, to.road, to.lane, to.s);
+}
+
+void drive(const Network& map, const GeoCache& geo, const std::vector<TestRoute>& routes, AutopilotMode mode, bool list) {
     std::vector<AutopilotRun> runs(routes.size());
     std::atomic<size_t> next = 0;
     const auto start = std::chrono::steady_clock::now();
@@ -98,44 +122,50 @@ void drive(const Network& map, const GeoCache& geo, const std::vector<std::vecto
         for (unsigned t = 0; t < kThreads; ++t)
             threads.emplace_back([&] {
                 for (size_t i = next++; i < routes.size(); i = next++)
-                    runs[i] = runAutopilot(map, geo, {.mode = mode, .route = routes[i]});
+                    runs[i] = runAutopilot(map, geo, {.mode = mode, .route = routes[i].points});
             });
     }
     const std::chrono::duration<double, std::milli> took = std::chrono::steady_clock::now() - start;
 
     float seconds = 0, metres = 0;
-    int offRoad = 0, arrived = 0;
-    std::map<std::string, int> endings;
+    int arrived = 0, atGaps = 0;
     for (size_t i = 0; i < runs.size(); ++i) {
         const AutopilotRun& run = runs[i];
-        bool left = false;
-        for (const ApFinding& finding : run.report.findings) left |= finding.kind == ApFinding::Kind::OffRoad;
         seconds += run.report.time;
         metres += run.report.distance;
-        arrived += run.finished && !left;
-        offRoad += run.finished && left;
-        ++endings[run.ending];
-        if (!list || (run.finished && !left)) continue;
-        const glm::vec3 at = run.frames.back().car.pos;
-        std::printf("    road %u lane %d s %.0f to road %u lane %d s %.0f: %s (%.0f, %.0f, %.0f) after %.0f m\n",
-                    routes[i][0].road, routes[i][0].lane, routes[i][0].s, routes[i][1].road, routes[i][1].lane, routes[i][1].s,
-                    run.ending.c_str(), at.x, at.y, at.z, run.report.distance);
+        const auto left = std::ranges::find(run.report.findings, ApFinding::Kind::OffRoad, &ApFinding::kind);
+        if (run.finished && left == run.report.findings.end()) {
+            ++arrived;
+            continue;
+        }
+        const glm::vec3 end = run.frames.back().car.pos;
+        bool gap = failsAtGap(routes[i], end);
+        for (const ApFinding& finding : run.report.findings)
+            if (finding.kind == ApFinding::Kind::OffRoad || finding.kind == ApFinding::Kind::Impact) {
+                gap |= failsAtGap(routes[i], finding.pos);
+                break;
+            }
+        atGaps += gap;
+        if (!list) continue;
+        std::printf("    %s%s: %s (%.0f, %.0f, %.0f) after %.0f m\n", gap ? "(gap) " : "", nameOf(routes[i]).c_str(),
+                    run.ending.c_str(), end.x, end.y, end.z, run.report.distance);
         for (const ApFinding& finding : run.report.findings)
             if (finding.kind == ApFinding::Kind::OffRoad || finding.kind == ApFinding::Kind::Impact)
                 std::printf("        %.0f s (%.0f, %.0f, %.0f) %s\n", finding.start, finding.pos.x, finding.pos.y, finding.pos.z,
                             finding.text.c_str());
     }
-    std::printf("  %-20s %d of %zu arrived and stayed on the road, %d more arrived; %.1f km, %.2f ms per simulated second\n",
-                autopilotModeName(mode), arrived, runs.size(), offRoad, metres / 1000, kThreads * took.count() / seconds);
-    for (const auto& [ending, count] : endings) std::printf("      %3d  %s\n", count, ending.c_str());
+    std::printf(
+        "  %-20s %d of %zu arrived and stayed on the road, %d more fail where no whole road is built; %.1f km, %.2f ms per "
+        "simulated second\n",
+        autopilotModeName(mode), arrived, runs.size(), atGaps, metres / 1000, kThreads * took.count() / seconds);
 }
 
 // The same routes in drive mode, with its navigation. Whoever follows a legal route breaks no rule: neither in the eyes of those
 // who know it, nor of those who only see the car.
-void driveLive(const Network& map, const GeoCache& geo, const std::vector<std::vector<ScenarioPoint>>& routes, bool list) {
+void driveLive(const Network& map, const GeoCache& geo, const std::vector<TestRoute>& routes, bool list) {
     constexpr float kFrame = 1 / 50.f;
     struct Result {
-        bool arrived = false;
+        bool arrived = false, atGap = false;
         float distance = 0;
         std::array<int, TrafficRules::kRuleCount> knowing{}, watching{};
     };
@@ -148,11 +178,11 @@ void driveLive(const Network& map, const GeoCache& geo, const std::vector<std::v
             DriveSession session(map, geo, router);
             session.navigation.wait = true;
             glm::vec3 pos, dir;
-            pointPosition(map, geo, routes[i][0], pos, &dir);
+            pointPosition(map, geo, routes[i].points[0], pos, &dir);
             session.park(pos, headingAlong(dir));
-            RoutePlan plan = router.plan(routes[i]);
+            RoutePlan plan = router.plan(routes[i].points);
             const float limit = plan.length / 2 + 60;
-            session.navigation.follow(routes[i], "route", 1, std::move(plan));
+            session.navigation.follow(routes[i].points, "route", 1, std::move(plan));
             session.setAutopilot(true);
             const Navigation nowhere(map, geo, router);
             TrafficRules watcher(map, geo, router);
@@ -161,13 +191,14 @@ void driveLive(const Network& map, const GeoCache& geo, const std::vector<std::v
                 session.advance({}, kFrame);
                 watcher.update(session.car, nowhere, session.time, kFrame, seen);
             }
-            results[i] = {session.navigation.arrived(), session.distance, session.rules.breaches, watcher.breaches};
+            const bool arrived = session.navigation.arrived();
+            const bool gap = !arrived && failsAtGap(routes[i], session.car.pos);
+            results[i] = {arrived, gap, session.distance, session.rules.breaches, watcher.breaches};
             if (!list) continue;
             const std::lock_guard lock(printing);
-            if (!session.navigation.arrived())
-                std::printf("    road %u lane %d s %.0f to road %u lane %d s %.0f: stands at (%.0f, %.0f, %.0f) after %.0f m\n",
-                            routes[i][0].road, routes[i][0].lane, routes[i][0].s, routes[i][1].road, routes[i][1].lane,
-                            routes[i][1].s, session.car.pos.x, session.car.pos.y, session.car.pos.z, session.distance);
+            if (!arrived)
+                std::printf("    %s%s: stands at (%.0f, %.0f, %.0f) after %.0f m\n", gap ? "(gap) " : "",
+                            nameOf(routes[i]).c_str(), session.car.pos.x, session.car.pos.y, session.car.pos.z, session.distance);
             for (const DriveLog* log : std::initializer_list<const DriveLog*>{&session.log, &seen})
                 for (const DriveEvent& event : log->events)
                     if (event.breach)
@@ -179,9 +210,10 @@ void driveLive(const Network& map, const GeoCache& geo, const std::vector<std::v
         for (unsigned t = 0; t < kThreads; ++t) threads.emplace_back(work);
     }
     Result sum;
-    int arrived = 0;
+    int arrived = 0, atGaps = 0;
     for (const Result& result : results) {
         arrived += result.arrived;
+        atGaps += result.atGap;
         sum.distance += result.distance;
         for (int rule = 0; rule < TrafficRules::kRuleCount; ++rule) {
             sum.knowing[rule] += result.knowing[rule];
@@ -189,9 +221,10 @@ void driveLive(const Network& map, const GeoCache& geo, const std::vector<std::v
         }
     }
     std::printf(
-        "  Drive mode           %d of %zu arrived; %.1f km. Against a lane, forbidden turns, solid lines, speeding, off the "
+        "  Drive mode           %d of %zu arrived, %d more fail where no whole road is built; %.1f km. Against a lane, forbidden "
+        "turns, solid lines, speeding, off the "
         "road:",
-        arrived, routes.size(), sum.distance / 1000);
+        arrived, routes.size(), atGaps, sum.distance / 1000);
     for (const int count : sum.knowing) std::printf(" %d", count);
     std::printf("; to a watcher");
     for (const int count : sum.watching) std::printf(" %d", count);

@@ -30,12 +30,14 @@ struct Sights {
     void watch(const std::vector<ActorFrame>& before, const std::vector<ActorFrame>& now) {
         std::map<std::pair<size_t, size_t>, float> touching;
         for (size_t i = 0; i < now.size(); ++i) {
+            if (!now[i].active || !before[i].active) continue;
             standing += now[i].speed < 0.1f;
             const glm::vec2 step = inPlan(now[i].pos - before[i].pos), way = inPlan(now[i].dir + before[i].dir);
             if (glm::length(step) < kJump && glm::length(way) > 0.1f)
                 sideways = std::max(sideways, std::abs(way.x * step.y - way.y * step.x) / glm::length(way));
             for (size_t j = 0; j < i; ++j) {
-                if (glm::distance(now[i].pos, now[j].pos) > 5 || !overlap(bodyOf(now[i]), bodyOf(now[j]))) continue;
+                if (!now[j].active || glm::distance(now[i].pos, now[j].pos) > 5 || !overlap(bodyOf(now[i]), bodyOf(now[j])))
+                    continue;
                 const float since = touching_.count({i, j}) ? touching_[{i, j}] + kRunStep : 0;
                 inOneAnother += since <= 1 && since + kRunStep > 1;
                 touching[{i, j}] = since;

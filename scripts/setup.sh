@@ -8,7 +8,7 @@ program_packages=(
     libimgui-dev libglfw3-dev libepoxy-dev libassimp-dev libglm-dev nlohmann-json3-dev libpugixml-dev libstb-dev zlib1g-dev
     libgl1 libegl1 libgl1-mesa-dri fonts-open-sans libfreetype-dev fontconfig curl ca-certificates zenity xdg-utils
 )
-test_packages=(libgtest-dev xvfb xauth sumo sumo-tools)
+test_packages=(clang-format libgtest-dev xvfb xauth sumo sumo-tools)
 
 # install_packages NAME...   Touches the network only when one is missing.
 install_packages() {

@@ -19,7 +19,6 @@ using nlohmann::json;
 namespace {
 
 constexpr int kMostFixes = 200;
-constexpr float kPierSpacing = 24;  // m
 
 const char* word(Severity severity) {
     return severity == Severity::Error ? "error" : severity == Severity::Warning ? "warning" : "note";
@@ -91,7 +90,7 @@ private:
 
     bool mends(const Diagnostic& finding, const DiagFix& fix) {
         const Network before = call_.map;
-        if (!applyDiagFix(call_.map, call_.cache, fix, kPierSpacing)) return false;
+        if (!applyDiagFix(call_.map, call_.cache, fix, kUsualPierSpacing)) return false;
         tried_.push_back(fix);
         const Marks marks(call_.cache);
         call_.cache.update(call_.map);

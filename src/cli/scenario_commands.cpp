@@ -17,7 +17,6 @@ using nlohmann::json;
 
 namespace {
 
-constexpr int kMostVariants = 500;
 constexpr int kMostRuns = 40;
 constexpr int kRangeSteps = 200;  // the critical value is searched to within one of them
 
@@ -78,7 +77,7 @@ bool pickScenario(const MapCall& call, const std::string& name, Scenario& scenar
         return true;
     }
     ScenarioKind kind{};
-    if (scenarioKindFromId(name, kind)) return makeScenario(kind, call.map, call.cache, 0, -1, 0, scenario, error);
+    if (scenarioKindFromId(name, kind)) return makeScenarioAnywhere(kind, call.map, call.cache, scenario, error);
     if (error) *error = "no scenario called \"" + name + "\" on this map (and no template with that id)";
     return false;
 }

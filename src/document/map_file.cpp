@@ -32,10 +32,7 @@ bool nestsTooDeep(const std::string& text) {
     return false;
 }
 
-bool fail(std::string* error, const std::string& sentence) {
-    if (error) *error = shortLine(sentence);
-    return false;
-}
+bool unreadable(std::string* error, const std::string& sentence) { return fail(error, shortLine(sentence)); }
 
 }  // namespace
 
@@ -44,14 +41,14 @@ std::string networkToString(const Network& map, int indent, bool withTerrainArra
 }
 
 bool networkFromString(Network& map, const std::string& text, std::string* error) {
-    if (nestsTooDeep(text)) return fail(error, "the text nests too deep for a map");
+    if (nestsTooDeep(text)) return unreadable(error, "the text nests too deep for a map");
     try {
         std::string message;
         const bool read = networkFromJson(map, json::parse(text), &message);
         if (error && !message.empty()) *error = shortLine(message);
         return read;
     } catch (const std::exception& failure) {
-        return fail(error, failure.what());
+        return unreadable(error, failure.what());
     }
 }
 
@@ -59,12 +56,12 @@ bool saveNetwork(const Network& map, const std::string& path, std::string* error
     try {
         return replaceFile(path, networkToString(map, kFileIndent, true), error);
     } catch (const std::exception& failure) {  // no memory for the text
-        return fail(error, failure.what());
+        return unreadable(error, failure.what());
     }
 }
 
 bool loadNetwork(Network& map, const std::string& path, std::string* error) {
     std::string text;
-    if (!readFile(path, text)) return fail(error, "cannot open " + path);
+    if (!readFile(path, text)) return unreadable(error, "cannot open " + path);
     return networkFromString(map, text, error);
 }

@@ -4,6 +4,7 @@
 #include <unordered_set>
 
 #include "document/json_fields.h"
+#include "model/plane.h"
 #include "model/road_length.h"
 
 namespace {
@@ -14,7 +15,6 @@ constexpr const char* kNoIdsLeft = "the map has no ids left for new elements";
 
 // Maps of version 1 had piers under every high road without storing them.
 constexpr int kLastVersionWithoutPiers = 1;
-constexpr float kPierSpacing = 24;  // m
 
 // Beyond these a map is damaged, and its piers would take minutes and gigabytes.
 constexpr float kLongestPierRoads = 1e7f;  // m, all together
@@ -109,23 +109,17 @@ void nameTheNameless(Network& map) {
     name(map.areas);
 }
 
-float lengthAlongPoints(const std::vector<glm::vec3>& points) {
-    float length = 0;
-    for (size_t i = 1; i < points.size(); ++i) length += glm::distance(points[i - 1], points[i]);
-    return length;
-}
-
 void addLegacyPiers(Network& map, const std::vector<size_t>& roads) {
     const Network::IndexScope index(map);
     float total = 0;
     for (const size_t i : roads) {
         const Road& road = *map.road(map.roads[i].id);
         if (tooLong(map, road)) continue;
-        const float length = lengthAlongPoints(map.roadPoints(road));
+        const float length = lengthOf(map.roadPoints(road));
         const int arms = std::max(map.degree(road.a), map.degree(road.b));
         if (total + length > kLongestPierRoads || arms > kMostPierArms) continue;
         total += length;
-        map.fillPiers(road.id, kPierSpacing);
+        map.fillPiers(road.id, kUsualPierSpacing);
     }
 }
 

@@ -6,6 +6,8 @@
 #include <unordered_set>
 
 #include "document/map_file.h"
+#include "model/country.h"
+#include "model/sign_catalogue.h"
 
 namespace {
 
@@ -143,6 +145,7 @@ Network extractRoads(const Network& source, const std::vector<uint32_t>& roadIds
 
     for (const Node& node : piece.nodes) piece.nextId = std::max(piece.nextId, node.id + 1);
     for (const Road& road : piece.roads) piece.nextId = std::max(piece.nextId, road.id + 1);
+    piece.country = source.country;
     piece.terrain.cell = source.terrain.cell;
     piece.terrain.originX = source.terrain.originX;
     piece.terrain.originZ = source.terrain.originZ;
@@ -177,7 +180,11 @@ std::vector<uint32_t> insertPiece(Network& target, const Network& piece, const g
         target.nodes.push_back(std::move(node));
     }
 
+    const size_t oldSigns = target.signs.size();
     insertElements(target, &Network::signs, piece, renamed);
+    const bool wasMph = countryProfile(piece.country).mph, mph = countryProfile(target.country).mph;
+    for (size_t i = oldSigns; i < target.signs.size(); ++i)
+        target.signs[i].value = valueInUnit(target.signs[i].kind, target.signs[i].value, wasMph, mph);
     const size_t oldDecals = target.decals.size();
     insertElements(target, &Network::decals, piece, renamed);
     for (size_t i = oldDecals; i < target.decals.size(); ++i) target.decals[i].pos += offset;

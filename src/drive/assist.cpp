@@ -54,15 +54,43 @@ void lookAhead(const AssistWay& way, const AssistTask& task, AssistState& state)
     if (way.stopAtEnd) slowDownTo(state, brakingFrom(0, distance, kSpareEnd), Reason::WayEnds);
 }
 
-// The steering angle that leads onto the way some metres ahead.
-float pursue(const Car& car, const AssistWay& way, const AssistTask& task, AssistState& state) {
+// Turning round on a narrow road takes reversing: forward until the car gets off its way, back with the wheels turned over, and
+// forward again. So does getting free of what stands there. `angle`: to where the way leads on.
+void decideToReverse(const Car& car, const AssistWay& way, float angle, float dt, AssistState& state) {
+    constexpr float kAway = 1.5f;                     // m
+    constexpr float kAcross = 0.9f, kAlong = 0.3f;    // rad
+    constexpr float kTurning = 5, kFreeing = 1.5f;    // s
+    constexpr float kStuckFor = 1, kStanding = 0.4f;  // s, m/s
+    const bool turns = way.points[state.nearest].nearUTurn;
+    state.stuck = turns && car.gear > 0 && car.throttle > 0.8f && car.speed() < kStanding ? state.stuck + dt : 0;
+    state.backing = std::max(state.backing - dt, 0.f);
+    if (state.stuck > kStuckFor) {
+        state.backing = kFreeing;
+    } else if (state.backing > kFreeing) {
+        if (std::abs(angle) < kAlong) state.backing = 0;
+    } else if (state.backing <= 0 && turns && std::abs(angle) > kAcross &&
+               distanceToWay(way, car.footing(), state.nearest).distance > kAway) {
+        state.backing = kTurning;
+    }
+}
+
+void reverse(const Car& car, float angle, DriveInput& keys) {
+    constexpr float kSpeed = 2;  // m/s
+    keys = {.brake = car.gear > 0 || car.speed() < kSpeed};
+    const bool right = (angle > 0) == (car.gear > 0);
+    keys.right = right;
+    keys.left = !right;
+}
+
+// The angle to the way some metres ahead, and the steering that leads there.
+float pursue(const Car& car, const AssistWay& way, const AssistTask& task, AssistState& state, float& angle) {
     const float reach = std::clamp(0.55f * car.speed() + 3, 4.f, 26.f);
     size_t aim = state.nearest;
     while (aim + 1 < way.points.size() && way.points[aim].at - way.points[state.nearest].at < reach) ++aim;
 
     const CarPose pose = car.pose();
     const glm::vec2 to = inPlan(way.points[aim].pos) - pose.plan();
-    const float angle = std::atan2(glm::dot(to, pose.right()), glm::dot(to, pose.forward()));
+    angle = std::atan2(glm::dot(to, pose.right()), glm::dot(to, pose.forward()));
     const float curvature = 2 * std::sin(angle) / std::max(glm::length(to), 1.f);
     const WayPoint& here = way.points[state.nearest];
     if (std::abs(curvature) > 1e-3f && (minds(task, here) || here.nearUTurn))
@@ -86,6 +114,7 @@ void pressPedals(const Car& car, float target, DriveInput& keys) {
     const float speed = car.speed();
     if (car.gear < 0) {
         keys.throttle = speed < 0.5f;  // back into first gear
+        keys.handbrake = !keys.throttle;
     } else if (target < 0.3f && speed < 1) {
         keys.handbrake = true;
     } else {
@@ -97,18 +126,25 @@ void pressPedals(const Car& car, float target, DriveInput& keys) {
 }  // namespace
 
 DriveInput assistInput(const Car& car, const AssistWay& way, const AssistTask& task, float dt, AssistState& state) {
-    state = {.nearest = nearestPoint(way, car.footing(), state.nearest), .steerCarry = state.steerCarry};
+    state = {.nearest = nearestPoint(way, car.footing(), state.nearest),
+             .steerCarry = state.steerCarry,
+             .stuck = state.stuck,
+             .backing = state.backing};
     DriveInput keys;
-    float angle = 0;
+    float angle = 0, steering = 0;
     if (way.points.size() > 1) {
         const bool atEnd = state.nearest + 1 == way.points.size();
         const WayPoint& here = way.points[state.nearest];
         state.unlimited = here.limit <= 0;
         state.targetSpeed = atEnd ? 0 : limitAt(here);
         if (!atEnd) lookAhead(way, task, state);
-        if (task.steer) angle = pursue(car, way, task, state);
+        if (task.steer) {
+            steering = pursue(car, way, task, state, angle);
+            decideToReverse(car, way, angle, dt, state);
+        }
     }
     pressPedals(car, state.targetSpeed, keys);
-    if (task.steer && way.points.size() > 1) pressSteering(car, angle, dt, state, keys);
+    if (task.steer && way.points.size() > 1) pressSteering(car, steering, dt, state, keys);
+    if (state.backing > 0) reverse(car, angle, keys);
     return keys;
 }

@@ -33,7 +33,13 @@ struct Builder {
         for (size_t i = 0; i < points.size(); ++i) {
             const float s = s0 + (leg.s1 - s0) * float(i) / float(std::max<size_t>(points.size() - 1, 1));
             const float width = router.laneWidth(leg.way.road, leg.way.lane, s);
-            add({.pos = points[i], .limit = limit, .halfWidth = std::max(width / 2, 0.5f), .leg = number, .road = leg.way.road});
+            add({.pos = points[i],
+                 .limit = limit,
+                 .halfWidth = std::max(width / 2, 0.5f),
+                 .left = lanesBeside(leg.way, -leg.way.dir, s),
+                 .right = lanesBeside(leg.way, leg.way.dir, s),
+                 .leg = number,
+                 .road = leg.way.road});
         }
     }
 
@@ -42,7 +48,74 @@ struct Builder {
         for (size_t i = start - std::min(start, kBefore); i < std::min(start + kAfter, way.points.size()); ++i)
             way.points[i].nearUTurn = true;
     }
+
+    float lanesBeside(const LaneWay& way, int side, float s) const {
+        const Road* road = map.road(way.road);
+        float width = 0;
+        for (int lane = way.lane + side; road && lane >= 0 && lane < laneCount(road->profile); lane += side) {
+            if (!trafficLane(road->profile.lanes[lane])) break;
+            width += road->profile.laneWidthAt(lane, s);
+        }
+        return width;
+    }
 };
+
+// No car follows the middle of its lane round a hairpin: it swings out before, cuts across the lanes inside and swings out again.
+struct Hairpin {
+    std::vector<WayPoint>& points;
+    size_t from, to;  // that may move
+    std::vector<glm::vec2> middle{}, right{};
+    std::vector<float> aside{};  // m to the right of the lane's middle
+
+    Hairpin(std::vector<WayPoint>& points, size_t from, size_t to) : points(points), from(from), to(to) {
+        for (size_t i = from - 2; i <= to + 2; ++i) {
+            const glm::vec2 along = glm::normalize(inPlan(points[i + 1].pos - points[i - 1].pos) + 1e-6f);
+            middle.push_back(inPlan(points[i].pos));
+            right.push_back({-along.y, along.x});
+            aside.push_back(0);
+        }
+    }
+    glm::vec2 at(size_t i) const { return middle[i] + aside[i] * right[i]; }
+    // Like a spring steel between the edges of the lanes.
+    void straighten() {
+        constexpr float kStiffness = 0.1f;
+        for (size_t i = 2; i + 2 < middle.size(); ++i) {
+            const glm::vec2 bent = at(i - 2) - 4.f * at(i - 1) + 6.f * at(i) - 4.f * at(i + 1) + at(i + 2);
+            const WayPoint& point = points[from + i - 2];
+            aside[i] = std::clamp(aside[i] - kStiffness * glm::dot(bent, right[i]), -point.left, point.right);
+        }
+    }
+    void apply() {
+        for (size_t i = 2; i + 2 < middle.size(); ++i) {
+            points[from + i - 2].pos.x = at(i).x;
+            points[from + i - 2].pos.z = at(i).y;
+        }
+    }
+};
+
+void widenHairpins(std::vector<WayPoint>& points) {
+    constexpr float kTightest = 6;                              // m, radius that a car gets round with ease
+    constexpr size_t kAround = 8, kRounds = 200, kAnchors = 3;  // points
+    const auto movable = [&](size_t i) {
+        return i >= kAnchors && i + kAnchors < points.size() && points[i].road && !points[i].nearUTurn;
+    };
+    const auto tight = [&](size_t i) {
+        const glm::vec2 here = inPlan(points[i].pos), back = inPlan(points[i - 1].pos), on = inPlan(points[i + 1].pos);
+        return glm::distance((back + on) / 2.f, here) > glm::dot(on - back, on - back) / (8 * kTightest);
+    };
+    for (size_t i = 0; i < points.size(); ++i) {
+        if (!movable(i) || !tight(i)) continue;
+        size_t from = i, to = i;
+        while (i - from < kAround && movable(from - 1)) --from;
+        for (size_t last = i; to - last < kAround && movable(to + 1);)
+            if (tight(++to)) last = to;
+        Hairpin hairpin(points, from, to);
+        for (size_t round = 0; round < kRounds; ++round) hairpin.straighten();
+        hairpin.apply();
+        i = to;
+    }
+    for (size_t i = 1; i < points.size(); ++i) points[i].at = points[i - 1].at + glm::distance(points[i - 1].pos, points[i].pos);
+}
 
 // The bend at each point, measured over an arm to either side.
 void measureBends(std::vector<WayPoint>& points) {
@@ -87,6 +160,7 @@ AssistWay assistWay(const Network& map, const LaneRouter& router, const std::vec
         builder.addLeg(legs[i], static_cast<int>(i));
     }
     for (const size_t start : uTurns) builder.markUTurn(start);
+    widenHairpins(builder.way.points);
     measureBends(builder.way.points);
     builder.way.stopAtEnd = true;
     return builder.way;

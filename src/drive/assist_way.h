@@ -15,6 +15,7 @@ struct WayPoint {
     float at = 0;                // m along the way
     float limit = 0;             // km/h, 0 = none
     float halfWidth = 1.75f;     // m, of its lane
+    float left = 0, right = 0;   // m of other lanes beside that
     float bendSpeed = INFINITY;  // m/s that is comfortable in the bend here
     int leg = 0;                 // of the route
     uint32_t road = 0;           // either the road...

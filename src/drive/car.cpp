@@ -357,6 +357,10 @@ void stayOnLand(Car& car, const World& world, const glm::vec3& before, float dt)
         const glm::vec2 inwards = glm::normalize(back);
         addInPlan(car.vel, std::max(0.f, -glm::dot(planOf(car.vel), inwards)) * inwards);
     }
+    if (!world.surface(planOf(car.pos), car.pos.y)) {  // pressed into a hill, where nothing carries it
+        car.pos.y = std::max(car.pos.y, before.y);
+        car.vel.y = std::max(car.vel.y, 0.f);
+    }
     car.pos.y = std::max(car.pos.y, world.under(planOf(car.pos), car.pos.y).height + 0.05f);
 }
 

@@ -16,12 +16,14 @@ namespace {
 constexpr float kBlock = 32;  // m, edge of what is made ready at once
 constexpr float kCell = 4;    // m, edge of a cell of triangles in it
 constexpr int kCells = static_cast<int>(kBlock / kCell);
+constexpr float kSurroundings = 3;  // m of ground around a block that what stands in it looks at
 
 constexpr float kStepUp = 0.5f;       // m above a body that it can still get onto
 constexpr float kBuried = 1;          // m of ground above a road: then the ground is what one stands on
 constexpr float kUnderGrid = 0.04f;   // m, so that roads at ground level win
 constexpr float kSteepest = 0.35f;    // height of a unit normal; steeper faces are no ground
 constexpr float kMargin = 1;          // m around the bounds of parts
+constexpr float kFoot = 1;            // m around the foot of a thing where the ground that it stands on may lie
 constexpr float kMapEdge = 1;         // m that a car stays away from it
 constexpr float kShallow = 0.3f;      // m of water that can be driven through
 constexpr float kFloatDepth = 0.45f;  // m
@@ -68,7 +70,8 @@ struct World::Block {
     template <class Visit>
     void facesAt(const glm::vec2& at, const Visit& visit) const;
     const GroundTriangle* highest(const glm::vec2& at, float limit, float& height) const;
-    bool onCarriageway(const Solid& post) const;
+    bool onCarriageway(const glm::vec2& at, float from, float to) const;
+    void addTunnelWall(const Wall& wall);
 };
 
 void World::Block::addGround(const MeshData& mesh, size_t indices) {
@@ -78,7 +81,7 @@ void World::Block::addGround(const MeshData& mesh, size_t indices) {
         const SurfVtx& c = mesh.surfVerts[mesh.surfIndices[i + 2]];
         const glm::vec2 low = glm::min(glm::min(inPlan(a.pos), inPlan(b.pos)), inPlan(c.pos));
         const glm::vec2 high = glm::max(glm::max(inPlan(a.pos), inPlan(b.pos)), inPlan(c.pos));
-        if (!touch(low, high, min, min + kBlock)) continue;
+        if (!touch(low, high, min - kSurroundings, min + kBlock + kSurroundings)) continue;
         const auto triangle = groundTriangle(a, b, c);
         if (!triangle) continue;
         const glm::ivec2 from = glm::clamp(glm::ivec2((low - min) / kCell), 0, kCells - 1);
@@ -112,11 +115,28 @@ const GroundTriangle* World::Block::highest(const glm::vec2& at, float limit, fl
 }
 
 // The sidewalk that a post stands on may itself lie over a carriageway.
-bool World::Block::onCarriageway(const Solid& post) const {
-    constexpr float kFoot = 1;  // m
+bool World::Block::onCarriageway(const glm::vec2& at, float from, float to) const {
     bool found = false;
-    facesAt(post.centre, [&](const GroundTriangle& face, float y) { found |= face.paved && std::abs(y - post.bottom) < kFoot; });
+    facesAt(at, [&](const GroundTriangle& face, float y) { found |= face.paved && y > from && y < to; });
     return found;
+}
+
+// Without what would stand across a carriageway, or between two that meet there.
+void World::Block::addTunnelWall(const Wall& wall) {
+    constexpr float kPiece = 0.5f, kBeside = 1.5f;  // m
+    const glm::vec2 way = wall.b - wall.a;
+    const glm::vec2 aside = kBeside / glm::length(way) * glm::vec2(-way.y, way.x);
+    const int pieces = static_cast<int>(std::ceil(glm::length(way) / kPiece));
+    bool goesOn = false;
+    for (int i = 0; i < pieces; ++i) {
+        const glm::vec2 from = wall.a + way * (float(i) / pieces), to = wall.a + way * (float(i + 1) / pieces);
+        const auto paved = [&](const glm::vec2& at) { return onCarriageway(at, wall.bottom - kFoot, wall.top); };
+        const glm::vec2 middle = (from + to) / 2.f;
+        const bool stands = !paved(from) && !paved(to) && !(paved(middle + aside) && paved(middle - aside));
+        if (stands && !goesOn) walls.push_back({from, to, wall.bottom, wall.top, wall.halfWidth});
+        if (stands) walls.back().b = to;
+        goesOn = stands;
+    }
 }
 
 World::World(const Network& map, const GeoCache& geo, ModelSizes sizes)
@@ -159,7 +179,8 @@ const World::Block& World::blockAt(int x, int z) const {
 void World::fill(Block& block) const {
     std::vector<uint32_t> near;
     for (size_t i = 0; i < parts_.size(); ++i)
-        if (touch(parts_[i].min, parts_[i].max, block.min, block.min + kBlock)) near.push_back(static_cast<uint32_t>(i));
+        if (touch(parts_[i].min, parts_[i].max, block.min - kSurroundings, block.min + kBlock + kSurroundings))
+            near.push_back(static_cast<uint32_t>(i));
 
     for (const uint32_t i : near) {
         const Part& part = parts_[i];
@@ -173,15 +194,20 @@ void World::fill(Block& block) const {
     }
     for (const uint32_t i : near) {
         const Obstacles& made = obstaclesOf(i);
-        for (const Wall& wall : made.walls)
-            if (touch(glm::min(wall.a, wall.b) - wall.halfWidth, glm::max(wall.a, wall.b) + wall.halfWidth, block.min,
-                      block.min + kBlock))
+        for (const Wall& wall : made.walls) {
+            if (wall.ofTunnel) {
+                if (block.holds((wall.a + wall.b) / 2.f)) block.addTunnelWall(wall);
+            } else if (touch(glm::min(wall.a, wall.b) - wall.halfWidth, glm::max(wall.a, wall.b) + wall.halfWidth, block.min,
+                             block.min + kBlock)) {
                 block.walls.push_back(wall);
+            }
+        }
         for (const Solid& solid : made.solids) {
             // What was placed by rule beside one road may stand in the middle of another: nobody would get past it.
             const bool stands =
-                solid.roadside ? block.holds(solid.centre) && !block.onCarriageway(solid)
-                               : touch(solid.centre - solid.reach(), solid.centre + solid.reach(), block.min, block.min + kBlock);
+                solid.roadside
+                    ? block.holds(solid.centre) && !block.onCarriageway(solid.centre, solid.bottom - kFoot, solid.bottom + kFoot)
+                    : touch(solid.centre - solid.reach(), solid.centre + solid.reach(), block.min, block.min + kBlock);
             if (stands) block.solids.push_back(solid);
         }
     }

@@ -28,13 +28,14 @@ struct WallLine {
     std::vector<Wall>& walls;
     float from, to;  // m above each point between which the wall stands
     float halfWidth;
+    bool ofTunnel = false;
     std::optional<glm::vec3> last{};
 
     void lineTo(const glm::vec3& point) {
         if (last) {
             const glm::vec2 a(last->x, last->z), b(point.x, point.z);
             if (glm::distance(a, b) >= kShortest)
-                walls.push_back({a, b, std::min(last->y, point.y) + from, std::max(last->y, point.y) + to, halfWidth});
+                walls.push_back({a, b, std::min(last->y, point.y) + from, std::max(last->y, point.y) + to, halfWidth, ofTunnel});
         }
         last = point;
     }
@@ -157,7 +158,7 @@ Obstacles ObstacleMaker::ofTunnel(const TunnelShape& tunnel) const {
     const float half = std::sqrt(tunnel.radius * tunnel.radius - kProbe * kProbe);
     const size_t last = tunnel.axis.size() - 1;
     for (const float hand : {-1.f, 1.f}) {
-        WallLine wall{made.walls, kFrom, kTo, 0.1f};
+        WallLine wall{made.walls, kFrom, kTo, 0.1f, true};
         for (size_t i = 0; i <= last; ++i) {
             const glm::vec3 point = tunnel.axis[i] + hand * half * tunnel.side[i];
             const glm::vec3 middle = wall.last ? (*wall.last + point) / 2.f : point;
@@ -170,7 +171,7 @@ Obstacles ObstacleMaker::ofTunnel(const TunnelShape& tunnel) const {
         const glm::vec3 outwards = glm::normalize(glm::vec3(out.x + 1e-6f, 0, out.z));
         if (inAnotherTube(tunnel.axis[end] + 0.5f * outwards + kProbe * kUp)) continue;
         for (const float hand : {-1.f, 1.f}) {
-            WallLine jamb{made.walls, kFrom, kTo, kHalfJamb};
+            WallLine jamb{made.walls, kFrom, kTo, kHalfJamb, true};
             jamb.lineTo(tunnel.axis[end] + hand * (half - 0.05f) * tunnel.side[end]);
             jamb.lineTo(tunnel.axis[end] + hand * (tunnel.radius + kJamb) * tunnel.side[end]);
         }

@@ -17,6 +17,7 @@ struct Wall {
     glm::vec2 a{0}, b{0};
     float bottom = 0, top = 0;
     float halfWidth = 0;
+    bool ofTunnel = false;  // whose tube may reach into a road that joins inside
 };
 
 // A box, or a round post.

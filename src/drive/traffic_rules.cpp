@@ -171,7 +171,7 @@ std::string TrafficRules::forbiddenTurn(const LaneWay& to) const {
     const uint32_t node = !road ? 0 : last_.dir > 0 ? road->b : road->a;
     std::string reason = "not a movement the junction allows";
     uint8_t kind = kTurnStraight;
-    for (const LaneMove& move : nodeMoves(map_, geo_, node, true)) {
+    for (const LaneMove& move : nodeMoves(map_, geo_, node, MoveSet::WithIllegal)) {
         if (move.fromRoad != last_.road || move.toRoad != to.road) continue;
         kind = move.kind;
         if (!move.allowed) {

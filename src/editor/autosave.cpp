@@ -10,6 +10,7 @@
 #include "editor/autosave.h"
 #include "editor/camera_input.h"
 #include "editor/editor.h"
+#include "editor/framing.h"
 #include "editor/map_copy.h"
 #include "editor/tools/road_tool.h"
 #include "services/app_context.h"

@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <cmath>
 #include <glm/geometric.hpp>
+#include <utility>
 
 #include "editor/camera_input.h"
 #include "editor/commands.h"
@@ -20,76 +21,18 @@
 #include "editor/tools/scenario_tool.h"
 #include "editor/tools/tool_preview.h"
 #include "services/app_context.h"
+#include "services/input.h"
 #include "ui/theme.h"
 
 namespace {
 
-constexpr float kMinDistance = 2, kMaxDistance = 3000;      // m
+constexpr float kMinDistance = 2;                           // m
 constexpr float kMinHalfHeight = 3, kMaxHalfHeight = 3000;  // m
 constexpr float kMinPitch = 0.034906585f, kMaxPitch = 1.553343f;
 constexpr float kDragThreshold = 3;       // px before a press becomes a drag
 constexpr float kOrbitPerPixel = 0.006f;  // rad
 constexpr float kWheelStep = 0.88f;       // of the distance, per notch
 constexpr float kLevelStep = 5;           // m
-
-struct Framing {
-    glm::vec3 target{0};
-    float base = 0;  // m; 0 = there is nothing to frame
-};
-
-Framing frameNodes(const Network& map) {
-    if (map.nodes.empty()) return {};
-    glm::vec3 low = map.nodes.front().pos, high = low;
-    for (const Node& node : map.nodes) {
-        low = glm::min(low, node.pos);
-        high = glm::max(high, node.pos);
-    }
-    return {(low + high) * 0.5f, std::max(60.f, 0.6f * glm::length(high - low))};
-}
-
-glm::vec3 middleOf(const Area& area, const Curve& curve) {
-    glm::vec2 sum(0);
-    for (const glm::vec2& p : area.pts) sum += p;
-    const glm::vec2 middle = area.pts.empty() ? sum : sum / float(area.pts.size());
-    const CurveSample at = curve.at(middle.x);
-    return at.pos + at.side * middle.y;
-}
-
-// Where the selected element is, and how much around it to show.
-Framing frameOf(Editor& editor, const Sel& sel) {
-    Network& map = editor.network;
-    const auto roadOf = [&](uint32_t id) { return editor.geoCache.road(id); };
-    glm::vec3 pos, forward, side;
-    float width;
-    switch (sel.kind) {
-        case SelKind::Node:
-            if (const Node* node = map.node(sel.id)) return {node->pos, 40};
-            break;
-        case SelKind::Road:
-        case SelKind::CurvePoint:
-        case SelKind::Lane:
-            if (const RoadGeo* road = roadOf(sel.id))
-                return {road->curve.at(road->curve.length / 2).pos, std::max(30.f, 0.7f * road->curve.length)};
-            break;
-        case SelKind::Decal:
-            if (const Decal* decal = map.decal(sel.id); decal && decalFrame(editor, *decal, pos, forward, side, width))
-                return {pos, 20};
-            break;
-        case SelKind::Prop:
-            if (const Prop* prop = map.prop(sel.id)) return {prop->pos, 25};
-            break;
-        case SelKind::Sign:
-            if (const Sign* sign = map.sign(sel.id); sign && signFrame(editor, *sign, pos, forward)) return {pos, 15};
-            break;
-        case SelKind::Area:
-            if (const Area* area = map.area(sel.id))
-                if (const RoadGeo* road = roadOf(area->road)) return {middleOf(*area, road->curve), 25};
-            break;
-        default:
-            break;
-    }
-    return frameNodes(map);
-}
 
 // The project view lies over the whole picture.
 void clearToPaper(Renderer& renderer, int width, int height) {
@@ -118,6 +61,43 @@ Highlight highlightOf(Editor& editor) {
     return highlight;
 }
 
+// Tunnels may be looked at from inside.
+bool inTunnel(const Editor& editor, const glm::vec3& eye) {
+    constexpr float kHeadroom = 8;  // m
+    return std::any_of(editor.network.tunnels.begin(), editor.network.tunnels.end(), [&](const Tunnel& tunnel) {
+        const RoadGeo* geo = editor.geoCache.road(tunnel.road);
+        const Road* road = editor.network.road(tunnel.road);
+        if (!geo || !road) return false;
+        float aside;
+        const float s = geo->curve.closest(eye, &aside);
+        return s >= std::min(tunnel.s0, tunnel.s1) && s <= std::max(tunnel.s0, tunnel.s1) && aside < road->profile.width() / 2 &&
+               std::abs(eye.y - geo->curve.at(s).pos.y) < kHeadroom;
+    });
+}
+
+// m that the eye lies too low.
+float eyeDepth(const Editor& editor) {
+    constexpr float kClearance = 0.5f;  // m, more than the near plane cuts off
+    const glm::vec3 eye = editor.camera.eye();
+    const float depth = editor.network.terrain.heightAt(eye.x, eye.z) + kClearance - eye.y;
+    return depth > 0 && !inTunnel(editor, eye) ? depth : 0;
+}
+
+// The view turns about its middle and measures the map there. So that goes back to what is seen in the middle, which changes
+// nothing in the picture.
+void settleTarget(Editor& editor) {
+    constexpr float kFarther = 4;  // times; near the horizon the ground may be anywhere
+    Camera& camera = editor.camera;
+    const glm::vec3 eye = camera.eye();
+    glm::vec3 seen;
+    editor.cameraDrag->strayed = false;
+    if (!cursorSurface(editor, {eye, glm::normalize(camera.target - eye)}, seen)) return;
+    const float distance = glm::distance(eye, seen);
+    if (distance < kMinDistance || distance > std::min(kFarthestView, kFarther * camera.distance)) return;
+    camera.target = seen;
+    camera.distance = distance;
+}
+
 void startCameraDrag(Editor& editor, bool leftOrbits) {
     const int order[] = {0, 1, 2};
     for (const int button : order) {
@@ -144,7 +124,7 @@ void wheelZoom(Editor& editor) {
             std::clamp(editor.camera.halfHeight * std::pow(kWheelStep, turn), kMinHalfHeight, kMaxHalfHeight);
         if (had && Editor::rayPlane(editor.mouseRay(), editor.camera.target.y, after)) editor.camera.target += before - after;
     } else if (turn != 0) {
-        const float distance = std::clamp(editor.camera.distance * std::pow(kWheelStep, turn), kMinDistance, kMaxDistance);
+        const float distance = std::clamp(editor.camera.distance * std::pow(kWheelStep, turn), kMinDistance, kFarthestView);
         const float reach = 8 * editor.camera.distance;
         const auto near = [&](const glm::vec3& p) { return glm::distance(p, editor.camera.target) < reach; };
         glm::vec3 centre;
@@ -153,6 +133,7 @@ void wheelZoom(Editor& editor) {
             (Editor::rayPlane(ray, editor.camera.target.y, centre) && near(centre)))
             editor.camera.target = centre + (editor.camera.target - centre) * (distance / editor.camera.distance);
         editor.camera.distance = distance;
+        editor.cameraDrag->strayed = true;
     }
     if (!editor.view2D) editor.camera.yaw += 0.06f * io.MouseWheelH;
 }
@@ -186,6 +167,7 @@ void dragCamera(Editor& editor, bool leftOrbits) {
             std::clamp(editor.camera.pitch + kOrbitPerPixel * (editor.mousePos.y - editor.prevMousePos.y), kMinPitch, kMaxPitch);
     } else {
         panCamera(editor);
+        editor.cameraDrag->strayed = true;
     }
 }
 
@@ -202,6 +184,7 @@ void cameraKeys(Editor& editor, float dt) {
         const float step = editor.camera.halfHeight * 1.2f * dt * fast;
         editor.camera.target.x += right * step;
         editor.camera.target.z += (held(GLFW_KEY_S) - held(GLFW_KEY_W)) * step;
+        editor.cameraDrag->strayed |= right != 0 || held(GLFW_KEY_S) != held(GLFW_KEY_W);
         if (arrows && ImGui::IsKeyPressed(GLFW_KEY_UP))
             editor.levelCeiling = std::min(editor.levelCeiling + kLevelStep, topLevel(editor) + 50);
         if (arrows && ImGui::IsKeyPressed(GLFW_KEY_DOWN))
@@ -214,10 +197,11 @@ void cameraKeys(Editor& editor, float dt) {
     const glm::vec3 forward(-std::sin(editor.camera.yaw), 0, -std::cos(editor.camera.yaw));
     const glm::vec3 sideways(std::cos(editor.camera.yaw), 0, -std::sin(editor.camera.yaw));
     editor.camera.target += (forward * ahead + sideways * right) * step;
+    editor.cameraDrag->strayed |= ahead != 0 || right != 0;
     editor.camera.yaw += 1.6f * dt * (held(GLFW_KEY_Q) - held(GLFW_KEY_E));
     if (editor.mode == EditorMode::View) {
         const float zoom = 1 + 1.5f * dt * (held(GLFW_KEY_X) - held(GLFW_KEY_Z));
-        editor.camera.distance = std::clamp(editor.camera.distance * zoom, kMinDistance, kMaxDistance);
+        editor.camera.distance = std::clamp(editor.camera.distance * zoom, kMinDistance, kFarthestView);
     }
 }
 
@@ -257,6 +241,19 @@ void cameraInput(Editor& editor, float dt) {
     }
     const ImGuiIO& io = ImGui::GetIO();
     if (!editor.typing && !io.KeyCtrl && !io.KeySuper) cameraKeys(editor, dt);
+
+    const bool turns = editor.cameraDrag->camDrag == (leftOrbits ? 0 : 1);
+    keepEyeAboveGround(editor, turns ? EyeMove::Turn : EyeMove::Rise);
+    if (editor.cameraDrag->strayed && !editor.view2D && !input::held()) settleTarget(editor);
+}
+
+void keepEyeAboveGround(Editor& editor, EyeMove move) {
+    if (editor.view2D) return;
+    constexpr float kTurn = 0.01f;  // rad
+    Camera& camera = editor.camera;
+    while (move == EyeMove::Turn && camera.pitch < kMaxPitch && eyeDepth(editor) > 0)
+        camera.pitch = std::min(camera.pitch + kTurn, kMaxPitch);
+    camera.target.y += eyeDepth(editor);
 }
 
 void placeCameraFromEnvironment(Editor& editor) {
@@ -268,16 +265,6 @@ void placeCameraFromEnvironment(Editor& editor) {
     editor.camera.yaw = yaw * kDegree;
     editor.camera.pitch = pitch * kDegree;
     editor.camera.distance = distance;
-}
-
-void frameSelection(Editor& editor) {
-    const Framing framing = frameOf(editor, editor.sel);
-    if (framing.base <= 0) return;
-    editor.camera.target = framing.target;
-    editor.camera.distance = 1.6f * framing.base;
-    if (editor.view2D) editor.camera.halfHeight = std::max(10.f, std::tan(editor.camera.fov / 2) * editor.camera.distance);
-    editor.camera.distance =
-        std::min(editor.camera.distance, kMaxDistance);  // from farther away, nothing of a large map would be drawn
 }
 
 void set2D(Editor& editor, bool on) {
@@ -295,6 +282,8 @@ void set2D(Editor& editor, bool on) {
         editor.camera.yaw = editor.cameraDrag->savedYaw;
         editor.camera.pitch = editor.cameraDrag->savedPitch;
         editor.camera.distance = std::max(10.f, editor.camera.halfHeight / slope);
+        glm::vec3& target = editor.camera.target;
+        if (std::exchange(editor.cameraDrag->strayed, false)) target.y = editor.network.terrain.heightAt(target.x, target.z);
         editor.toast("3D view", 4);
     }
 }

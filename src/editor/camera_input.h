@@ -5,17 +5,24 @@
 
 class Editor;
 
+inline constexpr float kFarthestView = 3000;  // m between the eye and what it looks at
+
 struct CameraDrag {
     int camDrag = -1;  // the button that moves the camera: 0 left, 1 right, 2 middle
     bool camDragMoved = false;
     glm::vec2 camPressPos{0};
     float camPivotY = 0;
     bool camPivotValid = false;
+    bool strayed = false;                   // the middle of the view may have left the ground
     float savedYaw = 0, savedPitch = 0.6f;  // of the 3-D view while the 2-D view is on
 };
 
 void cameraInput(Editor& editor, float dt);
-void frameSelection(Editor& editor);
+
+// An eye that came under the ground rises: over the hill in its way, or by looking down more steeply.
+enum class EyeMove { Rise, Turn };
+void keepEyeAboveGround(Editor& editor, EyeMove move);
+
 void set2D(Editor& editor, bool on);
 float topLevel(const Editor& editor);
 void placeCameraFromEnvironment(Editor& editor);  // `KORVANTIS_CAM`, for pictures

@@ -10,6 +10,7 @@
 #include "editor/dialogs.h"
 #include "editor/drive/drive.h"
 #include "editor/editor.h"
+#include "editor/framing.h"
 #include "editor/panels/accessibility.h"
 #include "editor/panels/command_palette.h"
 #include "editor/panels/compare.h"

@@ -6,6 +6,7 @@
 #include "editor/dialogs.h"
 #include "editor/drive/drive.h"
 #include "editor/fixes.h"
+#include "editor/framing.h"
 #include "editor/list_places.h"
 #include "editor/panels/export_dialog.h"
 #include "editor/panels/export_job.h"
@@ -33,6 +34,7 @@ void toggleProjectView(Editor& editor) {
     editor.projects->prevMode = editor.mode;
     editor.mode = EditorMode::Project;
     editor.projects->selectedWorld = editor.projects->currentWorld;
+    showOpenMap(editor);
 }
 
 void saveMap(Editor& editor) {

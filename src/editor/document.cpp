@@ -13,6 +13,7 @@
 #include "editor/country.h"
 #include "editor/dialogs.h"
 #include "editor/editor.h"
+#include "editor/framing.h"
 #include "editor/neighbours.h"
 #include "editor/panels/critical_case.h"
 #include "editor/panels/history.h"

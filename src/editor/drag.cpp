@@ -92,35 +92,17 @@ void moveDecal(Editor& editor) {
     editor.geoCache.decalsDirty = true;
 }
 
-// m in plan to the box around the road; never more than to its line.
-float distanceToBox(const RoadGeo& geo, const glm::vec3& p) {
-    const glm::vec3 off = glm::max(glm::max(geo.boundsMin - p, p - geo.boundsMax), glm::vec3(0));
-    return std::hypot(off.x, off.z);
-}
-
 void moveSign(Editor& editor) {
     Sign* sign = editor.network.sign(editor.drag.target.id);
     glm::vec3 ground;
     if (!sign || !editor.rayTerrain(editor.mouseRay(), ground)) return;
-    const Road* nearest = nullptr;
-    float best = 1e30f, station = 0, lateral = 0;
-    for (const Road& road : editor.network.roads) {
-        const RoadGeo* geo = editor.geoCache.road(road.id);
-        if (!geo || distanceToBox(*geo, ground) >= best) continue;
-        float distance, t;
-        const float s = geo->curve.closest(ground, &distance, &t);
-        if (distance >= best) continue;
-        nearest = &road;
-        best = distance;
-        station = s;
-        lateral = t;
-    }
-    if (!nearest || best > nearest->profile.width() / 2 + kSignReach) return;
-    if (sign->road != nearest->id) editor.touchRoad(sign->road);
-    sign->road = nearest->id;
-    sign->s = station;
-    sign->lateral = lateral;
-    editor.touchRoad(nearest->id);
+    const Hit beside = roadBeside(editor, ground, kSignReach);
+    if (beside.kind != SelKind::Road) return;
+    if (sign->road != beside.id) editor.touchRoad(sign->road);
+    sign->road = beside.id;
+    sign->s = beside.s;
+    sign->lateral = beside.t;
+    editor.touchRoad(beside.id);
 }
 
 // Two nodes with a road between them that cannot be closed to a ring would lose that road if they merged.
@@ -228,6 +210,7 @@ void mergeInto(Editor& editor, uint32_t keep, uint32_t drop) {
     editor.network.openRings(keep, drop);
     editor.network.mergeNodes(keep, drop);
     editor.network.openTunnelJunctions(keep);
+    editor.network.validateSplits();
     touchRoadsAt(editor, keep);
     editor.touchNode(keep);
     selectOnly(editor, {SelKind::Node, keep, -1});

@@ -70,14 +70,24 @@ void spread(Points& points, float factor) {
 
 void keepPlaces(Editor& editor) {
     if (editor.undoStack.empty()) return;
+    editor.undoStack.back().placesDue = false;
     for (const uint32_t road : editor.network.keepPlaces(editor.undoStack.back().map)) editor.touchRoad(road);
 }
 
+void keepPlacesLater(Editor& editor) {
+    if (!editor.undoStack.empty()) editor.undoStack.back().placesDue = true;
+}
+
+void finishMoves(Editor& editor) {
+    if (!editor.undoStack.empty() && editor.undoStack.back().placesDue) keepPlaces(editor);
+}
+
 void snapToTerrain(Editor& editor, uint32_t node) {
-    edit(editor, [&](Network& map) {
+    const bool moved = edit(editor, [&](Network& map) {
         glm::vec3& pos = map.node(node)->pos;
         pos.y = map.terrain.heightAt(pos.x, pos.z);
     });
+    if (moved) keepPlaces(editor);
 }
 
 void bulkOp(Editor& editor, BulkOp op, float amount, const glm::vec3& point) {

@@ -18,6 +18,9 @@ struct PointEdits {
 
 // After points were moved, once, since the last undo step: what stands on their roads keeps its place on the ground.
 void keepPlaces(Editor& editor);
+// The same when points move step by step in a field: it waits until that is left, or until the next edit.
+void keepPlacesLater(Editor& editor);
+void finishMoves(Editor& editor);
 
 void snapToTerrain(Editor& editor, uint32_t node);
 void bulkOp(Editor& editor, BulkOp op, float amount, const glm::vec3& point = glm::vec3(0));

@@ -14,6 +14,8 @@
 #include "editor/delete.h"
 #include "editor/dialogs.h"
 #include "editor/drive/drive.h"
+#include "editor/edit_points.h"
+#include "editor/framing.h"
 #include "editor/map_copy.h"
 #include "editor/neighbours.h"
 #include "editor/overlay/affordance.h"
@@ -55,7 +57,6 @@ constexpr double kStillInterval = 0.25;
 constexpr int kThumbnailsPerFrame = 3;
 constexpr float kHeightStep = 0.5f;  // m
 
-bool commandHeld() { return ImGui::GetIO().KeyCtrl || ImGui::GetIO().KeySuper; }
 bool pressed(int key, bool repeat = false) { return ImGui::IsKeyPressed(key, repeat); }
 
 void countUse(Editor& editor) {
@@ -100,7 +101,7 @@ void toolKeys(Editor& editor) {
 void shortcuts(Editor& editor) {
     runPressedCommands(editor);
     editor.spaceHeld = ImGui::GetIO().KeysDown[GLFW_KEY_SPACE] && editor.mode == EditorMode::Edit;
-    if (!commandHeld())
+    if (!ui::commandHeld())
         toolKeys(editor);
     else if (pressed(GLFW_KEY_Y, true))
         commandInfo(CommandId::Redo).byKey(editor);
@@ -197,13 +198,14 @@ void Editor::frame(GLFWwindow*, float dt) {
 
     closePopupByKey();
     ui();
+    if (!ImGui::IsAnyItemActive()) finishMoves(*this);
     if (work->driving->drive) return driveFrame(*this, dt);
     mouseOverUi = io.WantCaptureMouse && cameraDrag->camDrag < 0 && !drag.active;
     typing = io.WantTextInput;
     setShownCountry(network.country);
     spaceHeld = false;
     if (palette->paletteOpen) {  // every other key is meant for it
-        if (commandHeld() && pressed(GLFW_KEY_K)) palette->paletteOpen = false;
+        if (ui::commandHeld() && pressed(GLFW_KEY_K)) palette->paletteOpen = false;
     } else if (!typing && !ImGui::IsPopupOpen("", ImGuiPopupFlags_AnyPopup)) {
         shortcuts(*this);
     }

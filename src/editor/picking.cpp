@@ -278,6 +278,21 @@ Hit pickRoad(const Editor& editor, const Ray& ray, uint32_t skipRoad) {
     return best;
 }
 
+Hit roadBeside(const Editor& editor, const glm::vec3& place, float reach) {
+    Hit best;
+    best.dist = reach;
+    for (const auto& [id, geo] : editor.geoCache.roads) {
+        const glm::vec3 off = glm::max(glm::max(geo.boundsMin - place, place - geo.boundsMax), glm::vec3(0));
+        const Road* road = std::hypot(off.x, off.z) < best.dist ? editor.network.road(id) : nullptr;
+        if (!road) continue;
+        float toLine, lateral;
+        const float s = geo.curve.closest(place, &toLine, &lateral);
+        const float toEdge = toLine - std::abs(road->profile.edge(lateral > 0 ? laneCount(road->profile) : 0, s));
+        if (toEdge < best.dist) best = {SelKind::Road, id, -1, place, s, lateral, toEdge};
+    }
+    return best;
+}
+
 Hit pickJunction(const Editor& editor, const Ray& ray) {
     Hit best;
     for (const uint32_t id : editor.geoCache.nodeBoxes.along(ray.origin, ray.dir)) {

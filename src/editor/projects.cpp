@@ -118,9 +118,13 @@ const Minimap& minimap(Editor& editor, int i) {
     if (shown.network == network) return shown;
     if (shown.texture) glDeleteTextures(1, &shown.texture);
     const bool draws = editor.geoCache.gpu;
-    shown = {network, draws ? uploadTexture(renderMinimap(*network, kMinimapSize), false, false) : 0,
-             findBindingPoints(*network)};
+    shown = {network, draws ? uploadTexture(renderMinimap(*network, kMinimapSize)) : 0, findBindingPoints(*network)};
     return shown;
+}
+
+void showOpenMap(Editor& editor) {
+    const int i = editor.projects->currentWorld;
+    if (i >= 0 && editor.dirty) editor.projects->currentProject->worlds[i].network = std::make_shared<Network>(editor.network);
 }
 
 Projects::~Projects() { releaseMinimaps(*this); }
@@ -151,8 +155,12 @@ namespace {
 // The open map is blended in memory, as one step that can be undone; saving it is the user's to say.
 bool blendOpenMap(Editor& editor, int i) {
     const float band = editor.projects->blendDistance;
-    return edit(editor,
-                [&](Network& map) { matchEdges(map.terrain, neighborsOf(*editor.projects->currentProject, i, band), band); });
+    const auto blend = [&](Network& map) {
+        matchEdges(map.terrain, neighborsOf(*editor.projects->currentProject, i, band), band);
+    };
+    if (!edit(editor, blend)) return false;
+    showOpenMap(editor);
+    return true;
 }
 
 // Any other one is written to its file. The ground as it was stays beside it, among its snapshots.

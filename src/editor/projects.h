@@ -62,6 +62,7 @@ void openProjectWorld(Editor& editor, int i);
 void addCurrentWorldToProject(Editor& editor);
 
 const Minimap& minimap(Editor& editor, int i);
+void showOpenMap(Editor& editor);  // in the project view as it is now, also where it was not saved yet
 void releaseMinimaps(Projects& projects);
 
 void createFromProposal(Editor& editor);

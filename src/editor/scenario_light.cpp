@@ -6,16 +6,6 @@
 #include "geometry/geo_frame.h"
 #include "geometry/sun.h"
 
-SunPlace scenarioSun(const Network& map, const ScenarioEnvironment& weather) {
-    constexpr double kUsualLat = 48.2, kUsualLon = 16.37;  // of maps without a place on Earth
-    const GeoOrigin& origin = map.geoOrigin;
-    const auto& [year, month, day] = weather.date;
-    SunPlace sun;
-    solarPosition(origin.set ? origin.lat : kUsualLat, origin.set ? origin.lon : kUsualLon, year, month, day, weather.hour,
-                  sun.azimuth, sun.elevation);
-    return sun;
-}
-
 void applyScenarioLight(const Editor& editor, RenderSettings& settings) {
     constexpr float kLowestSun = 2;                  // degrees; a lower one would only make shadows without end
     constexpr float kTwilight = 6, kFullLight = 10;  // degrees below and above the horizon

@@ -6,9 +6,11 @@
 #include "document/map_diff.h"
 #include "editor/country.h"
 #include "editor/drive/drive.h"
+#include "editor/edit_points.h"
 #include "editor/editor.h"
 #include "editor/list_places.h"
 #include "editor/map_copy.h"
+#include "editor/neighbours.h"
 #include "editor/panels/signal_views.h"
 #include "editor/tool_table.h"
 #include "editor/tools/road_tool.h"
@@ -56,12 +58,23 @@ void removeById(std::vector<Element>& list, uint32_t id) {
     std::erase_if(list, [id](const Element& element) { return element.id == id; });
 }
 
+// The view stays on the same place when the whole map moves, and the maps around it begin where it ends.
+void followGround(Editor& editor, const Terrain& before) {
+    const Terrain& now = editor.network.terrain;
+    const glm::vec2 moved(now.originX - before.originX, now.originZ - before.originZ);
+    const bool sameSize = now.resX == before.resX && now.resZ == before.resZ && now.cell == before.cell;
+    if (sameSize && moved == glm::vec2(0)) return;
+    if (sameSize) editor.camera.target += glm::vec3(moved.x, 0, moved.y);
+    buildContext(editor);
+}
+
 // Another state of the map takes the place of the shown one, which becomes `other`.
 void exchange(Editor& editor, Network& other) {
     std::swap(editor.network, other);
     editor.network.library = other.library;  // saving a preset is no edit: it stays
     followDrivingSide(editor, other.country);
     touchDifferences(editor, other);
+    followGround(editor, other.terrain);
     followLists(editor, other);
     editor.geoCache.decalsDirty = true;
     editor.validateSelection();
@@ -71,7 +84,10 @@ void exchange(Editor& editor, Network& other) {
 
 }  // namespace
 
-void Editor::pushUndo() { pushStep(copier->copy(network)); }
+void Editor::pushUndo() {
+    finishMoves(*this);
+    pushStep(copier->copy(network));
+}
 
 void Editor::pushStep(Network before) {
     stepGoesOn = false;
@@ -94,6 +110,7 @@ void Editor::dropUndo() {
 }
 
 void Editor::undo() {
+    finishMoves(*this);
     endDrive(*this);
     stopTool(*this);
     drag = {};
@@ -118,6 +135,7 @@ void Editor::redo() {
 }
 
 bool edit(Editor& editor, const std::function<bool(Network&)>& change) {
+    finishMoves(editor);
     Network before = editor.copier->copy(editor.network);
     if (!change(editor.network)) {
         editor.network = std::move(before);

@@ -1,17 +1,15 @@
 #include "formats/xml_text.h"
 
-#include <charconv>
 #include <cmath>
+
+#include "model/number_text.h"
 
 void appendNumber(std::string& text, double value) {
     constexpr double kNothing = 1e-12;
-    if (std::abs(value) < kNothing) {
+    if (std::abs(value) < kNothing)
         text += '0';
-        return;
-    }
-    char buffer[40];
-    const auto end = std::to_chars(buffer, buffer + sizeof buffer, value, std::chars_format::general, 9).ptr;
-    text.append(buffer, end);
+    else
+        appendGeneral(text, value, 9);
 }
 
 void appendEscaped(std::string& text, std::string_view value) {

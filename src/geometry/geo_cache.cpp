@@ -12,6 +12,7 @@
 #include <utility>
 
 #include "geometry/junction_mesh.h"
+#include "geometry/lane_connections.h"
 #include "geometry/parallel.h"
 #include "geometry/road_items.h"
 #include "geometry/tunnel_shape.h"
@@ -229,26 +230,47 @@ void addBridges(const Network& map, const std::vector<Extent>& swept, Ids& nodes
     }
 }
 
-// The nodes of everything that was edited or runs differently. How far a roundabout reaches into a road also depends on the
-// node at its other end, and what it leaves of a short one.
+// The nodes of everything that was edited or runs differently. A junction also depends on what a roundabout leaves it of a short
+// road, and a roundabout on what the node at the other end of each road needs.
 Ids junctionsNear(const GeoCache& cache, const Network& map, const Marks& marks, const Ids& changedRoads) {
     Ids nodes = marks.nodes, roads, far;
     addEnds(map, changedRoads, nodes);
     if (marks.everything) return nodes;
-    std::vector<Extent> swept = marks.swept;
-    for (const uint32_t id : marks.roads)
-        if (const RoadGeo* entry = cache.road(id)) swept.push_back(curveExtent(entry->curve));
-    addBridges(map, swept, nodes);
-    addRoadsAt(map, marks.nodes, roads);
+    addRoadsAt(map, nodes, roads);
+    std::erase_if(roads, [&](uint32_t id) { return !cache.road(id) || cache.road(id)->curve.length > kLongestLink; });
+    addEnds(map, roads, nodes);
+
+    roads.clear();
+    addRoadsAt(map, nodes, roads);
     addEnds(map, roads, far);
     for (const uint32_t id : far) {
         const Node* node = map.node(id);
         if (node && node->control == JunctionControl::Roundabout) nodes.push_back(id);
     }
-    addRoadsAt(map, nodes, roads);
-    std::erase_if(roads, [&](uint32_t id) { return !cache.road(id) || cache.road(id)->curve.length > kLongestLink; });
-    addEnds(map, roads, nodes);
+
+    std::vector<Extent> swept = marks.swept;
+    for (const uint32_t id : marks.roads)
+        if (const RoadGeo* entry = cache.road(id)) swept.push_back(curveExtent(entry->curve));
+    addBridges(map, swept, nodes);
+    tidy(nodes);
     return nodes;
+}
+
+// Works out again where the traffic at both ends of the roads goes. Where that changed, arrows on all roads at the node follow.
+void updateArrivals(GeoCache& cache, const Network& map, const Network::IndexScope& index, Ids& roads) {
+    Ids nodes;
+    addEnds(map, roads, nodes);
+    const std::vector<const Node*> jobs = nodeJobs(map, nodes, cache.nodes);
+    std::vector<std::vector<ArrivingLane>> lanes(jobs.size());
+    inParallel(index, cache.threads, jobs.size(), [&](size_t i) { lanes[i] = arrivingLanes(map, cache, *jobs[i]); });
+    Ids changed;
+    for (size_t i = 0; i < jobs.size(); ++i) {
+        std::vector<ArrivingLane>& known = cache.nodes.at(jobs[i]->id).arriving;
+        if (known == lanes[i]) continue;
+        known = std::move(lanes[i]);
+        changed.push_back(jobs[i]->id);
+    }
+    addRoadsAt(map, changed, roads);
 }
 
 // Tubes follow their road's curve, so those on other roads stay as they are.
@@ -326,9 +348,13 @@ std::pair<uint64_t, double> GeoCache::update(const Network& map) {
     Ids roadIds = marks.roads;
     addRoadsAt(map, nodeIds, roadIds);
 
-    const RoadItemIndex items = marks.everything ? RoadItemIndex(map) : RoadItemIndex(map, roadIds);
+    const auto itemsOn = [&] { return marks.everything ? RoadItemIndex(map) : RoadItemIndex(map, roadIds); };
+    RoadItemIndex items = itemsOn();
     const std::vector<const Node*> junctions = nodeJobs(map, nodeIds, nodes);
     inParallel(index, threads, junctions.size(), [&](size_t i) { buildJunction(map, items, *junctions[i]); });
+    const size_t atJunctions = roadIds.size();
+    updateArrivals(*this, map, index, roadIds);
+    if (roadIds.size() > atJunctions) items = itemsOn();
     const std::vector<RoadJob> meshes = meshJobs(map, roadIds, roads);
     inParallel(index, threads, meshes.size(), [&](size_t i) { buildRoad(map, items, *meshes[i].road, *meshes[i].entry); });
 

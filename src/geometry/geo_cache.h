@@ -28,13 +28,19 @@ enum class EndKind : int {
     Junction,    // the node builds a junction or roundabout
 };
 
+// m over which the sidewalks of a road begin, beside a carriageway that runs into it.
+inline constexpr float kSidewalkTaper = 1;
+
 struct RoadGeo {
     uint32_t from = 0, to = 0;  // end nodes when the curve was built
     Curve curve;
     float trimStart = 0, trimEnd = 0;  // m by which the surface stops short of its nodes
     EndKind kindStart = EndKind::Closed, kindEnd = EndKind::Closed;
-    // m at each end without the sidewalks on the road's left and right: too short a road ends on the carriageway it meets.
+    // m at each end without the sidewalks on the road's left and right, where a neighbour's carriageway runs into its own...
     glm::vec2 bareStart{0}, bareEnd{0};
+    // ...and m before its crosswalks and stop lines. The lines of a road that goes straight through run on there.
+    float sharedStart = 0, sharedEnd = 0;
+    bool throughStart = false, throughEnd = false;
     MeshData mesh;
     uint32_t groundIndexCount = 0;  // leading surface indices that are the road itself, not its furniture
     glm::vec3 boundsMin{0}, boundsMax{0};
@@ -46,8 +52,15 @@ struct RoadGeo {
 // The strip round the island of a roundabout that only long vehicles use.
 inline constexpr float kRingApron = 1.5f;  // m
 
-// Into how many lanes the carriageway of a roundabout's ring is divided, by its width in metres.
-int ringLanes(float width);
+// A lane that brings traffic to a node, and what it does there.
+struct ArrivingLane {
+    uint32_t road = 0;
+    uint8_t end = 0;  // of the road at the node: 0 = `a`, 1 = `b`
+    int lane = 0;
+    uint8_t turns = 0;  // `Turn` bits
+
+    bool operator==(const ArrivingLane&) const = default;
+};
 
 struct NodeGeo {
     MeshData mesh;
@@ -57,7 +70,9 @@ struct NodeGeo {
     std::vector<glm::vec3> outline;  // around the junction's surface
     float ringRadius = 0;            // m, of a roundabout: the outer edge of its carriageway
     float islandRadius = 0;          // m, without the apron
+    int ringLanes = 0;               // into which the carriageway between the two is divided
     std::vector<uint32_t> tooShort;  // approaches that do not reach outside the ring
+    std::vector<ArrivingLane> arriving;
 
     bool covers(const glm::vec3& p) const;  // whether the point lies above or below the surface
 };

@@ -1,24 +1,19 @@
 #include "geometry/geo_frame.h"
+#include "model/number_text.h"
 
 #include <algorithm>
-#include <charconv>
 #include <cmath>
 #include <glm/trigonometric.hpp>
 
 namespace {
 
 std::string shortNumber(double value) {
-    char text[40];
-    return {text, std::to_chars(text, text + sizeof text, value, std::chars_format::general, 12).ptr};
+    std::string text;
+    appendGeneral(text, value, 12);
+    return text;
 }
 
 }  // namespace
-
-std::string fixedNumber(double value, int decimals) {
-    char text[400];  // the largest double has 309 digits
-    const auto end = std::to_chars(text, text + sizeof text, value, std::chars_format::fixed, decimals).ptr;
-    return {text, end};
-}
 
 const char* crsName(GeoOrigin::Crs crs) {
     switch (crs) {

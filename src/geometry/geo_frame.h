@@ -40,9 +40,6 @@ private:
     glm::dvec2 toMap(double east, double north) const;  // (x, z) of a step on the projected plane
 };
 
-// Not printf, whose decimal point depends on the locale.
-std::string fixedNumber(double value, int decimals);
-
 // Makes a map point the new origin; everything stays in its place on Earth.
 void moveOrigin(Network& map, const glm::vec3& point);
 

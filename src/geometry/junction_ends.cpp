@@ -7,6 +7,7 @@
 #include <tuple>
 
 #include "geometry/junction_mesh.h"
+#include "geometry/lane_connections.h"
 
 namespace {
 
@@ -68,26 +69,29 @@ bool isRoundabout(const Network& map, const Node& node) {
     return !node.split && node.control == JunctionControl::Roundabout && map.degree(node.id) > 2;
 }
 
-float takenByRoundabout(const GeoCache& cache, const Network& map, const Node& node, uint32_t road);
+float neededAt(const GeoCache& cache, const Network& map, uint32_t nodeId, uint32_t road);
 
-// What a node may take of a road without meeting what the road's other node takes. Of a short one a roundabout takes what it
-// needs, and leaves the rest.
-float longestTrim(const GeoCache& cache, const Network& map, const Node& node, const Road& road) {
+// Whose limits are asked for. What a node may take of a road depends on what the road's other node needs, and that must not
+// depend on the first again: a roundabout leaves other nodes what they need for themselves, and for that it counts itself with
+// a fixed share.
+enum class Limits { Final, ForItself };
+
+// What a node may take of a road without meeting what the road's other node takes.
+float longestTrim(const GeoCache& cache, const Network& map, const Node& node, const Road& road, Limits limits) {
     // Shares of the road's length. What its two nodes may take never adds up to the whole.
-    constexpr float kJunction = 0.45f, kRoundabout = 0.54f, kBothRoundabouts = 0.49f, kBeforeDeadEnd = 0.8f;
-    constexpr float kMostOfShort = 0.85f, kRestOfShort = 0.14f, kBetween = 0.01f;
-    const float length = cache.road(road.id)->curve.length;
-    const bool isShort = length <= kLongestLink;
-    const Node* far = map.node(farNode(node, road));
+    constexpr float kJunction = 0.45f, kBothRoundabouts = 0.49f, kMostOfRoad = 0.85f, kLeastOfShort = 0.14f, kBetween = 0.01f;
+    const float length = cache.road(road.id)->curve.length, most = (1 - kBetween) * length;
+    const uint32_t farId = farNode(node, road);
+    const Node* far = map.node(farId);
     const bool farRoundabout = far && isRoundabout(map, *far);
     if (isRoundabout(map, node)) {
-        if (farRoundabout) return kBothRoundabouts * length;
-        if (isShort) return kMostOfShort * length;
-        return (far && map.degree(far->id) > 1 ? kRoundabout : kBeforeDeadEnd) * length;
+        if (limits == Limits::ForItself) return kMostOfRoad * length;
+        const float left = most - neededAt(cache, map, farId, road.id);
+        return !farRoundabout || neededAt(cache, map, node.id, road.id) <= left ? left : kBothRoundabouts * length;
     }
-    if (!farRoundabout || !isShort) return kJunction * length;
-    const float rest = (1 - kBetween) * length - takenByRoundabout(cache, map, *far, road.id);
-    return std::clamp(rest, kRestOfShort * length, kJunction * length);
+    // Of a short road a roundabout takes what it needs first.
+    if (!farRoundabout || length > kLongestLink) return kJunction * length;
+    return std::clamp(most - neededAt(cache, map, farId, road.id), kLeastOfShort * length, kJunction * length);
 }
 
 void sortByAngle(std::vector<JunctionEnd>& ends) {
@@ -97,7 +101,7 @@ void sortByAngle(std::vector<JunctionEnd>& ends) {
     });
 }
 
-std::vector<JunctionEnd> endsAt(const GeoCache& cache, const Network& map, const Node& node) {
+std::vector<JunctionEnd> endsAt(const GeoCache& cache, const Network& map, const Node& node, Limits limits) {
     std::vector<JunctionEnd> ends;
     for (const uint32_t id : map.roadsAt(node.id)) {
         const Road* road = map.road(id);
@@ -109,7 +113,7 @@ std::vector<JunctionEnd> endsAt(const GeoCache& cache, const Network& map, const
         end.atStart = road->a == node.id;
         end.dir = directionOf(end, node);
         end.pairedLink = isPairedLink(cache, map, node, *road);
-        end.limit = longestTrim(cache, map, node, *road);
+        end.limit = longestTrim(cache, map, node, *road, limits);
         setSection(end, 0);
         ends.push_back(std::move(end));
     }
@@ -184,6 +188,63 @@ bool straightCorner(float radius, const JunctionEnd& i, const JunctionEnd& j, fl
     return true;
 }
 
+// Marks the two ends that run most nearly straight on into each other, if any do. Of equals, the older roads.
+void markThrough(std::vector<JunctionEnd>& ends) {
+    constexpr float kStraightOn = -0.7f, kSame = 0.0001f;  // cosines of their directions
+    std::vector<JunctionEnd*> byId;
+    for (JunctionEnd& end : ends) byId.push_back(&end);
+    std::sort(byId.begin(), byId.end(), [](const auto* a, const auto* b) { return a->road->id < b->road->id; });
+    float best = kStraightOn;
+    JunctionEnd *first = nullptr, *second = nullptr;
+    for (size_t i = 0; i < byId.size(); ++i)
+        for (size_t j = i + 1; j < byId.size(); ++j) {
+            const float together = glm::dot(byId[i]->dir, byId[j]->dir);
+            if (!(together < best - kSame)) continue;
+            best = together;
+            first = byId[i];
+            second = byId[j];
+        }
+    if (first) first->through = second->through = true;
+}
+
+// Of two roads that leave side by side, the one that goes straight through the node keeps its surface. The other's begins
+// where they have parted.
+void trimFork(const Node& node, JunctionEnd& i, JunctionEnd& j, float gap) {
+    const Fork& fork = *i.fork;
+    // Who waits or turns there needs room on both.
+    const bool both = node.control == JunctionControl::Signals || gap > kPi - kTurnsBackBeyond;
+    if (both || !i.through) i.needRight = fork.kerbs.i;
+    if (both || !j.through) j.needLeft = fork.kerbs.j;
+    i.kerbRight = fork.slabs.i - kSidewalkTaper;
+    j.kerbLeft = fork.slabs.j - kSidewalkTaper;
+    i.shared = std::max(i.shared, fork.kerbs.i);
+    j.shared = std::max(j.shared, fork.kerbs.j);
+}
+
+// Past a fork the road going straight on keeps its surface nearly up to the node: only as much is missing as its traffic needs
+// to follow its bend, and its edges to move to their new places.
+void smoothThrough(std::vector<JunctionEnd>& ends) {
+    constexpr float kRadius = 30, kLongest = 10;  // m
+    constexpr float kTaper = 1.5f;                // m along the road for each across
+    std::vector<JunctionEnd*> through;
+    bool forks = false;
+    for (JunctionEnd& end : ends) {
+        if (end.through) through.push_back(&end);
+        forks |= end.fork.has_value();
+    }
+    if (through.size() != 2) return;
+    if (!forks) {  // all roads are cut alike
+        through[0]->through = through[1]->through = false;
+        return;
+    }
+    JunctionEnd &a = *through[0], &b = *through[1];
+    const float step = std::abs(a.cwRight + b.cwLeft) + std::abs(a.cwLeft + b.cwRight);
+    const float bend = std::acos(std::clamp(-glm::dot(a.dir, b.dir), -1.f, 1.f));
+    const float needed = std::min(kLongest, std::max(kTaper * step, kRadius * std::tan(bend / 2)));
+    a.trim = std::max(a.trim, needed);
+    b.trim = std::max(b.trim, needed);
+}
+
 // Roads that leave side by side and then bend apart are free of each other long before their straight strips would be.
 void followBends(float radius, const JunctionEnd& i, const JunctionEnd& j, Corner& corner) {
     constexpr float kStep = 1, kFarthest = 500;  // m
@@ -205,12 +266,19 @@ void followBends(float radius, const JunctionEnd& i, const JunctionEnd& j, Corne
 void trimJunction(const Node& node, std::vector<JunctionEnd>& ends) {
     constexpr float kLongCorner = 12;               // m, from where on bends matter, and the length of the shorter road
     constexpr float kNearlyStraight = 0.75f * kPi;  // rad, here a road does not lie on its neighbour's carriageway
+    markThrough(ends);
     for (size_t k = 0; k < ends.size(); ++k) {
         JunctionEnd &i = ends[k], &j = ends[(k + 1) % ends.size()];
         const float gap = gapBetween(i, j);
         Corner corner;
         if (gap >= kPi - kStraight || !straightCorner(node.cornerRadius, i, j, gap, corner)) continue;
-        if (std::max(corner.alongI, corner.alongJ) > kLongCorner) followBends(node.cornerRadius, i, j, corner);
+        const bool isLong = std::max(corner.alongI, corner.alongJ) > kLongCorner;
+        if (isLong && gap < kPi / 2) i.fork = forkOf(i, j);
+        if (i.fork) {
+            trimFork(node, i, j, gap);
+            continue;
+        }
+        if (isLong) followBends(node.cornerRadius, i, j, corner);
         const float longest = std::max(std::min(i.limit, j.limit), kLongCorner);
         i.needRight = std::min(corner.alongI, longest);
         j.needLeft = std::min(corner.alongJ, longest);
@@ -219,6 +287,22 @@ void trimJunction(const Node& node, std::vector<JunctionEnd>& ends) {
         j.kerbLeft = corner.kerbJ;
     }
     for (JunctionEnd& end : ends) end.trim = std::max({end.needLeft, end.needRight, kShortestTrim});
+    smoothThrough(ends);
+}
+
+// How many lanes of traffic a road brings to the node.
+int lanesInto(const JunctionEnd& end) {
+    const std::vector<Lane>& lanes = end.section.lanes;
+    return int(
+        std::ranges::count_if(lanes, [&](const Lane& lane) { return trafficLane(lane) && (lane.dir < 0) == end.atStart; }));
+}
+
+// Where two lanes arrive side by side, both find a lane on the ring if it has any room for them.
+int ringLanes(float width, const std::vector<JunctionEnd>& ends) {
+    constexpr float kTwoNarrowLanes = 5.5f, kTwoLanes = 7.5f, kWide = 15, kLane = 5;  // m
+    if (width >= kWide) return static_cast<int>(width / kLane);
+    const bool wanted = std::ranges::any_of(ends, [](const JunctionEnd& end) { return lanesInto(end) > 1; });
+    return width > kTwoLanes || (wanted && width >= kTwoNarrowLanes) ? 2 : 1;
 }
 
 RingSize ringOf(const Node& node, const std::vector<JunctionEnd>& ends) {
@@ -234,8 +318,9 @@ RingSize ringOf(const Node& node, const std::vector<JunctionEnd>& ends) {
     }
     const float island = std::clamp(node.islandRadius, kSmallestIsland, kLargestRing);
     const float width = std::clamp(1.3f * half, kNarrowestRing, kWidestRing);
-    return {std::max(needed / kUsableTurn, std::max(std::min(node.roundaboutRadius, kLargestRing), island + kRingApron + width)),
-            island};
+    const float inner = island + kRingApron;
+    const float radius = std::max({needed / kUsableTurn, std::min(node.roundaboutRadius, kLargestRing), inner + width});
+    return {radius, island, ringLanes(radius - inner, ends)};
 }
 
 void trimToRing(const Node& node, float radius, JunctionEnd& end) {
@@ -254,18 +339,6 @@ void trimToRing(const Node& node, float radius, JunctionEnd& end) {
     end.tooShort = true;
     end.trim = end.ringTrim = end.limit;
     end.kerbLeft = end.kerbRight = end.curve->length;  // it lies on the ring
-}
-
-// How much of a road a roundabout takes. That never depends on what the other nodes take, so asking it from there is safe.
-float takenByRoundabout(const GeoCache& cache, const Network& map, const Node& node, uint32_t road) {
-    std::vector<JunctionEnd> ends = endsAt(cache, map, node);
-    const float radius = ringOf(node, ends).radius;
-    for (JunctionEnd& end : ends) {
-        if (end.road->id != road) continue;
-        trimToRing(node, radius, end);
-        return end.trim;
-    }
-    return 0;
 }
 
 // Approaches may bend or cross inside the ring: they are met in the order in which they leave it.
@@ -296,11 +369,36 @@ void partApproaches(float radius, std::vector<JunctionEnd>& ends) {
     }
 }
 
+RingSize trimEnds(const Network& map, const Node& node, EndKind kind, std::vector<JunctionEnd>& ends) {
+    RingSize ring;
+    if (kind == EndKind::Transition) trimTransition(ends);
+    if (kind == EndKind::Junction && isRoundabout(map, node)) {
+        ring = ringOf(node, ends);
+        for (JunctionEnd& end : ends) trimToRing(node, ring.radius, end);
+    } else if (kind == EndKind::Junction) {
+        trimJunction(node, ends);
+    }
+    return ring;
+}
+
+// What a node takes of a road, whatever a roundabout at the road's other end would like.
+float neededAt(const GeoCache& cache, const Network& map, uint32_t nodeId, uint32_t road) {
+    const Node* node = map.node(nodeId);
+    if (!node) return 0;
+    std::vector<JunctionEnd> ends = endsAt(cache, map, *node, Limits::ForItself);
+    if (ends.size() < 2) return 0;
+    trimEnds(map, *node, kindOf(map, *node, ends), ends);
+    const auto end = std::find_if(ends.begin(), ends.end(), [&](const JunctionEnd& each) { return each.road->id == road; });
+    return end != ends.end() ? std::min(end->trim, end->limit) : 0;
+}
+
 // Lets the road know, and takes the corners of its surface.
 void finishEnd(JunctionEnd& end, EndKind kind, RoadGeo& entry) {
     end.trim = std::min(end.limit, end.trim);
     (end.atStart ? entry.trimStart : entry.trimEnd) = end.trim;
     (end.atStart ? entry.kindStart : entry.kindEnd) = kind;
+    (end.atStart ? entry.sharedStart : entry.sharedEnd) = std::max(0.f, end.shared - end.trim);
+    (end.atStart ? entry.throughStart : entry.throughEnd) = end.through;
 
     if (end.road->profile.shaped()) setSection(end, end.trim);
     placeCorners(end, end.trim);
@@ -353,20 +451,16 @@ void GeoCache::computeJunction(const Network& map, const RoadItemIndex& items, c
     geo.uploaded = false;
     geo.outline.clear();
     geo.ringRadius = geo.islandRadius = 0;
+    geo.ringLanes = 0;
     geo.tooShort.clear();
 
-    std::vector<JunctionEnd> ends = endsAt(*this, map, node);
+    std::vector<JunctionEnd> ends = endsAt(*this, map, node, Limits::Final);
     if (ends.empty()) return;
     const EndKind kind = kindOf(map, node, ends);
-    RingSize ring;
-    if (kind == EndKind::Transition) trimTransition(ends);
-    if (kind == EndKind::Junction && node.control == JunctionControl::Roundabout) {
-        ring = ringOf(node, ends);
-        for (JunctionEnd& end : ends) trimToRing(node, ring.radius, end);
+    const RingSize ring = trimEnds(map, node, kind, ends);
+    if (ring.radius > 0) {
         orderAtRing(node, ends);
         partApproaches(ring.radius, ends);
-    } else if (kind == EndKind::Junction) {
-        trimJunction(node, ends);
     }
 
     joinLinks(node, ends);
@@ -375,6 +469,7 @@ void GeoCache::computeJunction(const Network& map, const RoadItemIndex& items, c
         if (end.tooShort) geo.tooShort.push_back(end.road->id);
     }
     geo.ringRadius = ring.radius;
+    geo.ringLanes = ring.lanes;
     geo.islandRadius = ring.island;
     if (kind == EndKind::Transition || kind == EndKind::Junction) buildJunctionSurface(map, items, node, ends, ring, geo);
 }

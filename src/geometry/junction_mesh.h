@@ -3,6 +3,7 @@
 
 #include <glm/vec2.hpp>
 #include <glm/vec3.hpp>
+#include <optional>
 #include <vector>
 
 #include "geometry/geo_cache.h"
@@ -19,6 +20,17 @@ struct Verge {
 
 // Two roads between the same nodes, both no longer than this, are a street that divides just before a roundabout.
 inline constexpr float kLongestLink = 40;  // m
+
+// A place beside two road ends, in m from the node along each.
+struct Abreast {
+    float i = 0, j = 0;
+};
+
+// Where two road ends that leave the node side by side have run apart.
+struct Fork {
+    Abreast kerbs;  // their carriageways
+    Abreast slabs;  // and their sidewalks; never nearer than `kerbs`
+};
 
 // One road end at a node. Everything is seen from the node, looking into the road: lateral positions grow to the right,
 // which is also the side of growing `angle`.
@@ -41,6 +53,9 @@ struct JunctionEnd {
     float limit = 0;                    // m, the longest possible trim
     bool tooShort = false;              // does not reach outside the ring of a roundabout
     float ringTrim = 0;                 // m from the node of a roundabout, where the flares onto the ring begin
+    bool through = false;               // one of the two ends that run most nearly straight through the node
+    std::optional<Fork> fork;           // from the next end, when the two leave the node side by side
+    float shared = 0;                   // m from the node, to where neighbours run into its carriageway
     bool meetsNext = false;             // its carriageway and the next one's run into each other outside the ring
     bool joinedToNext = false;          // both lead to one node, too near to each other for verges between them
 
@@ -54,16 +69,43 @@ CurveSample frameAt(const JunctionEnd& end, float distance);
 // Takes the corners of the road's surface at a distance from the node.
 void placeCorners(JunctionEnd& end, float distance);
 
+// The lines along a road end, from left to right.
+enum class EndEdge { Left, KerbLeft, KerbRight, Right };
+glm::vec3 edgeAt(const JunctionEnd& end, EndEdge edge, float distance);
+// From one distance to another, both included; 0 steps are as many as suit the length.
+std::vector<glm::vec3> edgeLine(const JunctionEnd& end, EndEdge edge, float from, float to, int steps = 0);
+
+// Where an edge of `j` comes out beside an edge of `i`, on its right (side 1) or left (-1), by the given gap. Nothing where
+// it never does.
+std::optional<Abreast> whereClear(const JunctionEnd& i, EndEdge edgeI, const JunctionEnd& j, EndEdge edgeJ, int side, float gap);
+std::optional<Fork> forkOf(const JunctionEnd& i, const JunctionEnd& j);
+
 // The edges between the right side of one road end and the left side of the next.
 struct JunctionCorner {
     std::vector<glm::vec3> kerb;   // of the carriageway
     std::vector<glm::vec3> outer;  // of the whole slab
-    int strips = 12;               // the verge between them is cut into
+    int strips = 12;               // the verge between them is cut into; 0 for that of a fork
 };
+
+// Between two ends that fork: out along the one to where they part, and back along the other.
+JunctionCorner forkCorner(const JunctionEnd& i, const JunctionEnd& j);
+void buildForkVerge(const JunctionEnd& i, const JunctionEnd& j, MeshData& mesh);
+
+// The surface of an end that forks from a road going straight on can lie wholly beside that road, beyond where it begins.
+struct SideMouth {
+    bool onNext = false;  // beside the next end, else the one before
+    Abreast kerb, slab;   // where its far edges come out from under that road
+};
+std::optional<SideMouth> sideMouthOf(const std::vector<JunctionEnd>& ends, size_t k);
+// The carriageway of the mouth.
+std::vector<glm::vec3> mouthOutline(const std::vector<JunctionEnd>& ends, size_t k, const SideMouth& mouth);
+// A corner of the road beside the mouth, led on round the mouth.
+JunctionCorner cornerRoundMouth(const JunctionEnd& road, const JunctionEnd& end, const SideMouth& mouth, JunctionCorner corner);
 
 struct RingSize {
     float radius = 0;  // m, outer edge; 0 = no roundabout
     float island = 0;  // m
+    int lanes = 0;
 };
 
 // Builds the surface between road ends that are trimmed and in the order of their angles.

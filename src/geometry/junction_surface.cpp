@@ -148,9 +148,13 @@ std::vector<JunctionCorner> cornersOf(const Node& node, const std::vector<Juncti
     std::vector<JunctionCorner> corners;
     if (ringRadius > 0) corners = roundaboutCorners(node, ends, ringRadius);
     corners.resize(ends.size());
-    for (size_t k = 0; k < ends.size(); ++k)
-        if (ringRadius == 0 || ends[k].meetsNext)
-            corners[k] = plainCorner(ends[k], ends[(k + 1) % ends.size()], ends.size() == 2);
+    for (size_t k = 0; k < ends.size(); ++k) {
+        const JunctionEnd &i = ends[k], &j = ends[(k + 1) % ends.size()];
+        if (i.fork)
+            corners[k] = forkCorner(i, j);
+        else if (ringRadius == 0 || i.meetsNext)
+            corners[k] = plainCorner(i, j, ends.size() == 2);
+    }
     return corners;
 }
 
@@ -209,6 +213,7 @@ void buildSkirt(const CornerStrip& strip, const Node& node, MeshData& mesh) {
 }
 
 void buildCorner(const JunctionCorner& corner, const JunctionEnd& i, const JunctionEnd& j, const Node& node, MeshData& mesh) {
+    if (i.fork) return buildForkVerge(i, j, mesh);
     const bool vergeI = i.right - i.cwRight > kNoVerge, vergeJ = j.cwLeft - j.left > kNoVerge;
     const CornerStrip strip = stripOf(corner, i, j, (vergeI || vergeJ) && !i.joinedToNext);
     const Verge paved{0, kMaterialPaved, glm::vec3(1)};
@@ -216,18 +221,40 @@ void buildCorner(const JunctionCorner& corner, const JunctionEnd& i, const Junct
     buildSkirt(strip, node, mesh);
 }
 
+// Closed lines around what the junction paves, and around all of it.
 struct Outlines {
-    std::vector<glm::vec3> carriageway, slab;
+    std::vector<std::vector<glm::vec3>> carriageways;
+    std::vector<glm::vec3> slab;
 };
 
-Outlines outlinesOf(const std::vector<JunctionEnd>& ends, const std::vector<JunctionCorner>& corners) {
-    Outlines outlines;
-    for (size_t k = 0; k < ends.size(); ++k) {
-        // A corner's last point is the next end's first.
-        outlines.carriageway.push_back(ends[k].cwLeftPt);
-        outlines.carriageway.insert(outlines.carriageway.end(), corners[k].kerb.begin(), corners[k].kerb.end() - 1);
-        outlines.slab.push_back(ends[k].leftPt);
-        outlines.slab.insert(outlines.slab.end(), corners[k].outer.begin(), corners[k].outer.end() - 1);
+// The ends with the corner that follows each, `line` of it: a corner's last point is the next end's first.
+void appendCorner(std::vector<glm::vec3>& outline, const glm::vec3& endLeft, const std::vector<glm::vec3>& line) {
+    outline.push_back(endLeft);
+    outline.insert(outline.end(), line.begin(), line.end() - 1);
+}
+
+// Mouths beside a road that goes straight on have outlines of their own. Past them its corners lead on round them.
+Outlines outlinesOf(const std::vector<JunctionEnd>& ends, std::vector<JunctionCorner>& corners) {
+    const size_t n = ends.size();
+    Outlines outlines{{{}}, {}};
+    std::vector<std::vector<glm::vec3>> kerbs(n);  // to the next end that is no such mouth
+    std::vector<bool> aside(n, false);
+    for (size_t k = 0; k < n; ++k) kerbs[k] = corners[k].kerb;
+    for (size_t k = 0; k < n; ++k) {
+        const size_t before = (k + n - 1) % n, next = (k + 1) % n;
+        const std::optional<SideMouth> mouth = n > 2 && !aside[before] && !aside[next] ? sideMouthOf(ends, k) : std::nullopt;
+        if (!mouth) continue;
+        aside[k] = true;
+        JunctionCorner corner = plainCorner(ends[before], ends[next], false);
+        corner.kerb = resampled(corner.kerb, corner.strips);
+        corner.outer = resampled(corner.outer, corner.strips);
+        kerbs[before] = corner.kerb;
+        outlines.carriageways.push_back(mouthOutline(ends, k, *mouth));
+        corners[mouth->onNext ? before : k] = cornerRoundMouth(ends[mouth->onNext ? next : before], ends[k], *mouth, corner);
+    }
+    for (size_t k = 0; k < n; ++k) {
+        if (!aside[k]) appendCorner(outlines.carriageways[0], ends[k].cwLeftPt, kerbs[k]);
+        appendCorner(outlines.slab, ends[k].leftPt, corners[k].outer);
     }
     return outlines;
 }
@@ -250,14 +277,25 @@ void buildColumn(const Network& map, const RoadItemIndex& items, const Node& nod
         box(mesh, node.pos, {1, 0, 0}, {0, 0, 1}, kHalf, kHalf, ground - kFooting, underside, kSideTint, kMaterialConcrete);
 }
 
-// One for the traffic of each road, at the kerb on its side behind its stop line.
+// Where a signal stands across the road: on the sidewalk or shoulder beside the arriving traffic, else beside the road.
+float signalPlace(const JunctionEnd& end, bool drivesLeft) {
+    constexpr float kFromEdge = 0.6f;  // m
+    const std::vector<Lane>& lanes = end.section.lanes;
+    const Lane& outermost = drivesLeft ? lanes.back() : lanes.front();
+    const bool free = !laneInfo(outermost.type).traffic && outermost.width > kFromEdge;
+    const float inwards = free ? kFromEdge : -kFromEdge;
+    return drivesLeft ? end.right - inwards : end.left + inwards;
+}
+
+// One for the traffic of each road, on its side behind its stop line. Between the nodes of one large junction nobody waits.
 void placeSignalHeads(const std::vector<JunctionEnd>& ends, bool drivesLeft, MeshData& mesh) {
-    constexpr float kBeyondTrim = 0.8f, kInside = 0.6f;  // m
+    constexpr float kBeyondTrim = 0.8f, kShortestWait = 12;  // m
     const int model = catalogIndex("traffic-light");
     const float scale = catalogScale("traffic-light");
     for (const JunctionEnd& end : ends) {
+        if (end.curve->length < kShortestWait || end.section.lanes.empty()) continue;
         const CurveSample frame = frameAt(end, end.trim + kBeyondTrim);
-        const float lateral = drivesLeft ? end.right - kInside : end.left + kInside;
+        const float lateral = signalPlace(end, drivesLeft);
         const glm::vec3 foot = frame.pos + frame.side * lateral + kUp * end.section.heightAt(0, lateral);
         const glm::vec3 facing = glm::normalize(glm::vec3(-frame.dir.x, 0, -frame.dir.z)), right(-facing.z, 0, facing.x);
         mesh.instances.push_back({model, glm::mat4(glm::vec4(scale * facing, 0), glm::vec4(0, scale, 0, 0),
@@ -277,12 +315,12 @@ void quadBezier(const glm::vec3& p0, const glm::vec3& p1, const glm::vec3& p2, i
 void buildJunctionSurface(const Network& map, const RoadItemIndex& items, const Node& node, const std::vector<JunctionEnd>& ends,
                           const RingSize& ring, NodeGeo& geo) {
     const bool roundabout = ring.radius > 0;
-    const std::vector<JunctionCorner> corners = cornersOf(node, ends, ring.radius);
+    std::vector<JunctionCorner> corners = cornersOf(node, ends, ring.radius);
     Outlines outlines = outlinesOf(ends, corners);
 
     for (size_t k = 0; k < ends.size(); ++k) buildCorner(corners[k], ends[k], ends[(k + 1) % ends.size()], node, geo.mesh);
-    if (!roundabout)
-        fillOutline(geo.mesh, centreOf(node, outlines.carriageway), outlines.carriageway, kUp, glm::vec3(1), kMaterialPaved);
+    for (const std::vector<glm::vec3>& carriageway : outlines.carriageways)
+        if (!roundabout) fillOutline(geo.mesh, centreOf(node, carriageway), carriageway, kUp, glm::vec3(1), kMaterialPaved);
     std::vector<glm::vec3> underside = outlines.slab;
     for (glm::vec3& point : underside) point.y -= kSlabDepth;
     fillOutline(geo.mesh, centreOf(node, underside), underside, -kUp, kUnderTint, kMaterialConcrete);

@@ -207,10 +207,26 @@ void paintCentreTurnArrows(const LanePainter& lane) {
 
 }  // namespace
 
+// Whether other traffic crosses the boundary where a neighbour runs into the road's end.
+bool isOpen(const std::vector<Lane>& lanes, int boundary, const RoadEndLayout& end) {
+    const auto driven = [](const Lane& lane) { return laneInfo(lane.type).traffic; };
+    return (end.openLeft && std::none_of(lanes.begin(), lanes.begin() + boundary, driven)) ||
+           (end.openRight && std::none_of(lanes.begin() + boundary, lanes.end(), driven));
+}
+
 void paintLaneLines(RoadBuild& build) {
+    const Profile& profile = build.road.profile;
     const float from = build.s0 + build.endA.setback, to = build.s1 - build.endB.setback;
-    for (int boundary = 0; boundary <= build.lanes; ++boundary)
-        for (const MarkSpan& run : build.road.profile.markRuns(boundary, from, to)) paintRun(build, boundary, run);
+    for (int boundary = 0; boundary <= build.lanes; ++boundary) {
+        const auto paint = [&](float s0, float s1) {
+            for (const MarkSpan& run : profile.markRuns(boundary, s0, s1)) paintRun(build, boundary, run);
+        };
+        paint(from, to);
+        if (build.endA.linesTo > 0 && !isOpen(profile.lanes, boundary, build.endA))
+            paint(build.s0, build.s0 + build.endA.linesTo);
+        if (build.endB.linesTo > 0 && !isOpen(profile.lanes, boundary, build.endB))
+            paint(build.s1 - build.endB.linesTo, build.s1);
+    }
 }
 
 void decorateLanes(RoadBuild& build) {

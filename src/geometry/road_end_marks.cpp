@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <optional>
 #include <utility>
 #include <vector>
 
@@ -11,11 +12,10 @@
 
 namespace {
 
-constexpr float kCrosswalkDepth = 3;            // m along the road
-constexpr float kLineDepth = 0.44f;             // m, of a stop or give-way line
-constexpr float kArrowsNeedRoad = 30;           // m, shorter roads have no arrows
-constexpr float kNarrowestCrosswalk = 0.5f;     // m
-constexpr float kNarrowestArrivingLane = 0.3f;  // m
+constexpr float kCrosswalkDepth = 3;         // m along the road
+constexpr float kLineDepth = 0.44f;          // m, of a stop or give-way line
+constexpr float kArrowsNeedRoad = 30;        // m, shorter roads have no arrows
+constexpr float kNarrowestCrosswalk = 0.5f;  // m
 
 // What a control type paints for traffic that arrives.
 struct ControlMarks {
@@ -53,6 +53,19 @@ RoadEndLayout layoutOf(const Network& map, EndKind kind, uint32_t nodeId, bool c
     return layout;
 }
 
+// Moves what is painted across the road past the place where a neighbour runs into it.
+void movePast(RoadEndLayout& layout, float shared, bool through, const glm::vec2& bare) {
+    constexpr float kBeforeCrosswalk = 0.3f;  // m
+    if (shared <= 0) return;
+    layout.openLeft = bare.x > 0;
+    layout.openRight = bare.y > 0;
+    const bool painted = layout.crosswalk || layout.transverseLine;
+    if (through) layout.linesTo = painted ? shared + kBeforeCrosswalk : shared;
+    layout.crosswalkOffset += shared;
+    layout.lineOffset += shared;
+    layout.setback = painted ? layout.setback + shared : shared;
+}
+
 // Of two ends that would paint over each other only the lane lines remain.
 void shorten(RoadEndLayout& layout, float length) {
     layout.crosswalk = layout.transverseLine = layout.giveWay = layout.stopText = false;
@@ -74,7 +87,7 @@ struct EndPainter {
 
     bool arriving(int lane) const {
         const Lane& l = section.lanes[lane];
-        return l.dir == (atA ? -1 : 1) && laneInfo(l.type).traffic && width(lane) > kNarrowestArrivingLane;
+        return l.dir == (atA ? -1 : 1) && laneInfo(l.type).traffic && laneOpen(width(lane));
     }
     bool carriesText(int lane) const {
         const LaneType type = section.lanes[lane].type;
@@ -157,7 +170,8 @@ void paintTransverseLine(const EndPainter& end) {
         end.band(tag, run, middle - kLineDepth / 2, middle + kLineDepth / 2, 0.1f, kRectWhite, params);
 }
 
-DecalKind arrowOfTurns(uint8_t turns) {
+// What the user set for a lane. There is no arrow that turns back.
+DecalKind arrowSetByHand(uint8_t turns) {
     const bool left = turns & kTurnLeft, straight = turns & kTurnStraight, right = turns & kTurnRight;
     if (left && straight) return DecalKind::ArrowStraightLeft;
     if (right && straight) return DecalKind::ArrowStraightRight;
@@ -165,34 +179,45 @@ DecalKind arrowOfTurns(uint8_t turns) {
     return right ? DecalKind::ArrowRight : DecalKind::ArrowStraight;
 }
 
-// `place` counts the `count` arriving lanes from the one on the drivers' right.
-DecalKind automaticArrow(int place, int count) {
-    if (count < 2) return DecalKind::ArrowStraight;
-    if (place == 0) return DecalKind::ArrowStraightRight;
-    return place == count - 1 ? DecalKind::ArrowStraightLeft : DecalKind::ArrowStraight;
+// The arrow for exactly these turns, if there is one.
+std::optional<DecalKind> arrowOfTurns(uint8_t turns) {
+    switch (turns) {
+        case kTurnLeft:
+        case kTurnStraight:
+        case kTurnRight:
+        case kTurnLeft | kTurnStraight:
+        case kTurnStraight | kTurnRight:
+            return arrowSetByHand(turns);
+        default:
+            return {};
+    }
 }
 
-void paintArrows(const EndPainter& end) {
-    std::vector<int> lanes;
-    for (int lane = 0; lane < end.build.lanes; ++lane)
-        if (end.carriesText(lane)) lanes.push_back(lane);
-
-    const int count = static_cast<int>(lanes.size());
-    for (int k = 0; k < count; ++k) {
-        const Lane& lane = end.section.lanes[lanes[k]];
-        if (!lane.arrows) continue;
-        const int fromRight = end.atA ? k : count - 1 - k;
-        const DecalKind kind = lane.turns == kTurnAuto ? automaticArrow(fromRight, count) : arrowOfTurns(lane.turns);
-        end.symbol(kind, lanes[k], end.layout.setback + 4, 0.7f, 5);
+void paintArrows(const EndPainter& end, uint32_t nodeId) {
+    const auto node = end.build.cache.nodes.find(nodeId);
+    const auto turnsOf = [&](int lane) -> uint8_t {
+        if (node == end.build.cache.nodes.end()) return 0;
+        for (const ArrivingLane& each : node->second.arriving)
+            if (each.road == end.build.road.id && each.end == (end.atA ? 0 : 1) && each.lane == lane) return each.turns;
+        return 0;
+    };
+    for (int i = 0; i < end.build.lanes; ++i) {
+        const Lane& lane = end.section.lanes[i];
+        if (!end.carriesText(i) || !lane.arrows) continue;
+        const std::optional<DecalKind> kind =
+            lane.turns == kTurnAuto ? arrowOfTurns(turnsOf(i)) : std::optional(arrowSetByHand(lane.turns));
+        if (kind) end.symbol(*kind, i, end.layout.setback + 4, 0.7f, 5);
     }
 }
 
 }  // namespace
 
-void layOutRoadEnds(RoadBuild& build) {
+void layOutRoadEnds(RoadBuild& build, const RoadGeo& entry) {
     const Road& road = build.road;
     build.endA = layoutOf(build.map, build.kindStart, road.a, road.crosswalkA, road.stopLineA);
     build.endB = layoutOf(build.map, build.kindEnd, road.b, road.crosswalkB, road.stopLineB);
+    movePast(build.endA, entry.sharedStart, entry.throughStart, entry.bareStart);
+    movePast(build.endB, entry.sharedEnd, entry.throughEnd, entry.bareEnd);
     const float length = build.s1 - build.s0;
     if (length >= build.endA.setback + build.endB.setback) return;
     shorten(build.endA, length);
@@ -208,5 +233,6 @@ void paintRoadEnd(RoadBuild& build, bool atA) {
         for (int lane = 0; lane < build.lanes; ++lane)
             if (end.carriesText(lane)) end.symbol(DecalKind::Stop, lane, end.layout.lineOffset + 2.6f, 0.8f, 2.4f);
     }
-    if (build.road.arrows && end.layout.arrows && build.s1 - build.s0 > kArrowsNeedRoad) paintArrows(end);
+    if (build.road.arrows && end.layout.arrows && build.s1 - build.s0 > kArrowsNeedRoad)
+        paintArrows(end, atA ? build.road.a : build.road.b);
 }

@@ -196,8 +196,8 @@ void buildBody(RoadBuild& build) {
     dropFolds(build.mesh, false);
 }
 
-void paintRoad(RoadBuild& build) {
-    layOutRoadEnds(build);
+void paintRoad(RoadBuild& build, const RoadGeo& entry) {
+    layOutRoadEnds(build, entry);
     paintLaneLines(build);
     decorateLanes(build);
     paintAreas(build);
@@ -231,7 +231,7 @@ void GeoCache::buildRoadMesh(const Network& map, const RoadItemIndex& items, con
     sampleRoad(build, entry);
     reserve(build);
     buildBody(build);
-    paintRoad(build);
+    paintRoad(build, entry);
     placeRoadsideModels(build);
     entry.groundIndexCount = static_cast<uint32_t>(entry.mesh.surfIndices.size());
     furnishRoad(build);

@@ -19,6 +19,10 @@ struct RoadEndLayout {
     float crosswalkOffset = 0;  // near edge of the crosswalk
     float lineOffset = 0;       // centre of the transverse line
     float setback = 0;          // where lane lines stop
+    // Where a neighbour runs into the carriageway, everything lies beyond. Lines run on there up to this distance, but for the
+    // road's edge line on that side.
+    float linesTo = 0;
+    bool openLeft = false, openRight = false;  // as seen along the road
 };
 
 using Offsets = std::vector<float>;  // lateral positions, one per road sample
@@ -38,6 +42,11 @@ struct RoadBuild {
     std::vector<Offsets> edges{};        // by lane boundary
     Profile sectionA{}, sectionB{};      // frozen at s0 and s1
     RoadEndLayout endA{}, endB{};
+    // m at each end without sidewalks, on the road's left and right
+    glm::vec2 bareA{0}, bareB{0};
+
+    // How much of the sidewalks there is at a station, on the road's left and right: 0 to 1.
+    glm::vec2 sidewalksAt(float s) const;
 };
 
 // The curve's samples between two stations, with exact ones at both; closer where the cross-section changes.
@@ -46,7 +55,7 @@ std::vector<CurveSample> roadSamples(const Curve& curve, const Profile& profile,
 // The phases that have files of their own, in the order they run.
 void sampleRoad(RoadBuild& build, const RoadGeo& entry);  // fills `samples`, `edges` and both sections
 void buildIslands(RoadBuild& build);
-void layOutRoadEnds(RoadBuild& build);  // fills `endA` and `endB`
+void layOutRoadEnds(RoadBuild& build, const RoadGeo& entry);  // fills `endA` and `endB`
 void paintLaneLines(RoadBuild& build);
 void decorateLanes(RoadBuild& build);
 void paintAreas(RoadBuild& build);

@@ -39,28 +39,16 @@ std::vector<CurveSample> roadSamples(const Curve& curve, const Profile& profile,
 
 namespace {
 
-constexpr float kTaper = 1;  // m, over which sidewalks begin
-
 // Adds samples where sidewalks begin and have their full width.
-void sampleTapers(RoadBuild& build, const RoadGeo& entry) {
+void sampleTapers(RoadBuild& build) {
     std::vector<CurveSample>& samples = build.samples;
-    for (const float bare : {build.s0 + entry.bareStart.x, build.s0 + entry.bareStart.y, build.s1 - entry.bareEnd.x - kTaper,
-                             build.s1 - entry.bareEnd.y - kTaper})
-        for (const float s : {bare, bare + kTaper}) {
+    for (const float bare : {build.s0 + build.bareA.x, build.s0 + build.bareA.y, build.s1 - build.bareB.x - kSidewalkTaper,
+                             build.s1 - build.bareB.y - kSidewalkTaper})
+        for (const float s : {bare, bare + kSidewalkTaper}) {
             const auto next =
                 std::find_if(samples.begin(), samples.end(), [&](const CurveSample& each) { return each.s > s - kSame; });
             if (next != samples.begin() && next != samples.end() && next->s > s + kSame) samples.insert(next, build.curve.at(s));
         }
-}
-
-// How much of its sidewalks a road has at a station, on its left and its right: none where it lies on another carriageway.
-glm::vec2 sidewalksAt(const RoadBuild& build, const RoadGeo& entry, float s) {
-    const auto share = [&](float bareStart, float bareEnd) {
-        const float fromStart = bareStart > 0 ? s - build.s0 - bareStart : kTaper;
-        const float fromEnd = bareEnd > 0 ? build.s1 - s - bareEnd : kTaper;
-        return std::clamp(std::min(fromStart, fromEnd) / kTaper, 0.f, 1.f);
-    };
-    return {share(entry.bareStart.x, entry.bareEnd.x), share(entry.bareStart.y, entry.bareEnd.y)};
 }
 
 // Draws the edges of the raised lanes beside the carriageway in towards it.
@@ -82,17 +70,27 @@ Profile sectionOf(const RoadBuild& build, size_t sample) {
 
 }  // namespace
 
+glm::vec2 RoadBuild::sidewalksAt(float s) const {
+    const auto share = [&](float fromA, float fromB) {
+        const float started = fromA > 0 ? s - s0 - fromA : kSidewalkTaper, left = fromB > 0 ? s1 - s - fromB : kSidewalkTaper;
+        return std::clamp(std::min(started, left) / kSidewalkTaper, 0.f, 1.f);
+    };
+    return {share(bareA.x, bareB.x), share(bareA.y, bareB.y)};
+}
+
 void sampleRoad(RoadBuild& build, const RoadGeo& entry) {
     const Profile& profile = build.road.profile;
     build.samples = roadSamples(build.curve, profile, build.s0, build.s1);
-    const bool bare = entry.bareStart != glm::vec2(0) || entry.bareEnd != glm::vec2(0);
-    if (bare) sampleTapers(build, entry);
+    build.bareA = entry.bareStart;
+    build.bareB = entry.bareEnd;
+    const bool bare = build.bareA != glm::vec2(0) || build.bareB != glm::vec2(0);
+    if (bare) sampleTapers(build);
 
     build.edges.assign(build.lanes + 1, Offsets(build.samples.size()));
     Offsets edges;
     for (size_t k = 0; k < build.samples.size(); ++k) {
         edgesAt(profile, build.samples[k].s, edges);
-        if (bare) narrowSidewalks(profile.lanes, sidewalksAt(build, entry, build.samples[k].s), edges);
+        if (bare) narrowSidewalks(profile.lanes, build.sidewalksAt(build.samples[k].s), edges);
         for (int i = 0; i <= build.lanes; ++i) build.edges[i][k] = edges[i];
     }
     build.sectionA = bare ? sectionOf(build, 0) : profile.at(build.s0);

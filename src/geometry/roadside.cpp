@@ -50,14 +50,28 @@ glm::mat4 treeTransform(const glm::vec3& foot, float s, float scale) {
 
 bool paved(const Lane& lane) { return laneInfo(lane.type).surface == kMaterialPaved; }
 
-// In a tunnel there is a wall beside the road, on a bridge nothing.
+bool inTunnel(const RoadItems& items, float s) {
+    return std::ranges::any_of(items.tunnels, [s](const Tunnel* tunnel) {
+        return s >= std::min(tunnel->s0, tunnel->s1) && s <= std::max(tunnel->s0, tunnel->s1);
+    });
+}
+
+// On a bridge there is nothing beside the road to stand on.
 bool groundBeside(const RoadItems& items, float s) {
-    return std::none_of(items.tunnels.begin(), items.tunnels.end(),
-                        [s](const Tunnel* tunnel) {
-                            return s >= std::min(tunnel->s0, tunnel->s1) && s <= std::max(tunnel->s0, tunnel->s1);
-                        }) &&
-           std::none_of(items.piers.begin(), items.piers.end(),
-                        [s](const Pier* pier) { return std::abs(pier->s - s) <= kPierReach; });
+    return std::ranges::none_of(items.piers, [s](const Pier* pier) { return std::abs(pier->s - s) <= kPierReach; });
+}
+
+// Whether the lane inside the boundary is there to stand on: not where a sidewalk gives way to a carriageway or a gore.
+bool hasRoom(const RoadBuild& build, int boundary, bool left, float s) {
+    const int lane = left ? boundary : boundary - 1;
+    const std::vector<Lane>& lanes = build.road.profile.lanes;
+    if (laneInfo(lanes[lane].type).traffic) return true;
+    const auto raised = [](const Lane& each) { return each.height >= kRaisedLaneHeight; };
+    const glm::vec2 sidewalks = build.sidewalksAt(s);
+    const float there = std::all_of(lanes.begin(), lanes.begin() + lane + 1, raised) ? sidewalks.x
+                        : std::all_of(lanes.begin() + lane, lanes.end(), raised)     ? sidewalks.y
+                                                                                     : 1;
+    return there * build.road.profile.laneWidthAt(lane, s) > 0.95f * lanes[lane].width;
 }
 
 // `left`: the boundary is a left edge, the row stands to its right; `beside`: to its other side, wherever there is ground.
@@ -68,6 +82,8 @@ void placeRow(RoadBuild& build, const RowKind& row, int boundary, bool left, boo
     const float scale = catalogScale(row.model), inwards = left ? 1.f : -1.f;
     const RoadItems& items = build.items.on(build.road.id);
     for (const float s : stationsEvery(row.spacing, build.s0 + kEndMargin + row.first * row.spacing, build.s1 - kEndMargin)) {
+        // Lamp posts and trees are higher than a tunnel.
+        if (inTunnel(items, s) || !hasRoom(build, boundary, left, s)) continue;
         const float t = profile.edge(boundary, s) + inwards * (beside && groundBeside(items, s) ? -row.inset : row.inset);
         const CurveSample at = build.curve.at(s);
         const glm::vec3 foot = at.pos + t * at.side + profile.heightAt(s, t) * kUp;

@@ -228,16 +228,10 @@ void paintRingLine(const Node& node, float radius, MeshData& mesh) {
 // Between the lanes of the ring.
 void paintRingLines(const Node& node, const RingSize& ring, MeshData& mesh) {
     const float inner = ring.island + kRingApron, width = ring.radius - inner;
-    const int lanes = ringLanes(width);
-    for (int k = 1; k < lanes; ++k) paintRingLine(node, inner + width * k / lanes, mesh);
+    for (int k = 1; k < ring.lanes; ++k) paintRingLine(node, inner + width * k / ring.lanes, mesh);
 }
 
 }  // namespace
-
-int ringLanes(float width) {
-    constexpr float kTwoLanes = 7.5f, kWide = 15, kLane = 5;  // m
-    return width >= kWide ? static_cast<int>(width / kLane) : width > kTwoLanes ? 2 : 1;
-}
 
 std::vector<JunctionCorner> roundaboutCorners(const Node& node, const std::vector<JunctionEnd>& roads, float radius) {
     const std::vector<JunctionEnd> ends = endsAtRing(roads);

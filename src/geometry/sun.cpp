@@ -4,6 +4,9 @@
 #include <cmath>
 #include <numbers>
 
+#include "model/network.h"
+#include "model/scenario.h"
+
 // The general solar position formulas of NOAA's Global Monitoring Laboratory.
 
 namespace {
@@ -58,4 +61,14 @@ double daylightLux(double elevation, int cloud) {
     const double clear = 128000 * s * std::exp(-0.2 / std::max(0.03, s));
     const double overcast = 1 - 0.75 * std::pow(std::clamp(cloud, 0, 8) / 8., 3.4);
     return std::max(kHorizon, clear * overcast);
+}
+
+SunPlace scenarioSun(const Network& map, const ScenarioEnvironment& weather) {
+    constexpr double kUsualLat = 48.2, kUsualLon = 16.37;  // of maps without a place on Earth
+    const GeoOrigin& origin = map.geoOrigin;
+    const auto& [year, month, day] = weather.date;
+    SunPlace sun;
+    solarPosition(origin.set ? origin.lat : kUsualLat, origin.set ? origin.lon : kUsualLon, year, month, day, weather.hour,
+                  sun.azimuth, sun.elevation);
+    return sun;
 }

@@ -167,9 +167,8 @@ glm::vec3 Curve::pointAt(float s, float t, float height) const {
     return sample.pos + sample.side * t + glm::vec3(0, height, 0);
 }
 
-std::vector<float> Curve::stationsOf(const std::vector<glm::vec3>& points) const {
+std::vector<float> Curve::stationsOf(const std::vector<glm::vec3>& points, float past) const {
     std::vector<float> stations;
-    float past = 0;
     for (const glm::vec3& p : points) {
         float best = INFINITY;
         float station = past;

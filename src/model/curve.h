@@ -21,7 +21,7 @@ struct Curve {
     // The station nearest to a point in plan. `dist` gets the distance, `lateral` how far right of the line the point lies.
     float closest(const glm::vec3& p, float* dist = nullptr, float* lateral = nullptr) const;
     // The stations of points that the curve passes in this order, also where it crosses itself or spirals.
-    std::vector<float> stationsOf(const std::vector<glm::vec3>& points) const;
+    std::vector<float> stationsOf(const std::vector<glm::vec3>& points, float past = 0) const;
     void setRoll(const std::vector<float>& rolls);
 };
 

@@ -4,6 +4,7 @@
 #include <bit>
 #include <unordered_map>
 
+#include "model/contract.h"
 #include "model/plane.h"
 
 namespace {
@@ -78,7 +79,11 @@ namespace {
 
 thread_local const RoadIndex* installedIndex = nullptr;
 
-const RoadIndex* indexOf(const Network& map) { return installedIndex && installedIndex->map == &map ? installedIndex : nullptr; }
+const RoadIndex* indexOf(const Network& map) {
+    if (!installedIndex || installedIndex->map != &map) return nullptr;
+    EXPECTS(installedIndex->next.size() == 2 * map.roads.size());  // no road comes or goes while the scope lives
+    return installedIndex;
+}
 
 const Places* placesOf(const Network& map, Places RoadIndex::*list) {
     const RoadIndex* index = indexOf(map);

@@ -139,6 +139,8 @@ struct Prop {
     bool operator==(const Prop&) const = default;
 };
 
+inline constexpr float kUsualPierSpacing = 24;  // m
+
 struct Pier {
     uint32_t id = 0;
     uint32_t road = 0;

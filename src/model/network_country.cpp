@@ -29,11 +29,7 @@ DecalKind swapped(DecalKind kind) {
 void Network::setCountry(const std::string& key) {
     const bool wasMph = countryProfile(country).mph, mph = countryProfile(key).mph;
     country = key;
-    if (mph == wasMph) return;
-    const std::vector<SignDef>& kinds = signCatalogue();
-    for (Sign& sign : signs)
-        if (sign.kind >= 0 && sign.kind < int(kinds.size()) && kinds[sign.kind].hasValue)
-            sign.value = nearestOffered(sign.kind, mph, speedInUnit(sign.value, wasMph, mph));
+    for (Sign& sign : signs) sign.value = valueInUnit(sign.kind, sign.value, wasMph, mph);
 }
 
 void Network::swapDrivingSide() {

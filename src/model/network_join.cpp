@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <glm/geometric.hpp>
 
 #include "model/network.h"
 #include "model/references.h"
@@ -187,6 +188,18 @@ Road joinedRoad(const Road& first, float length, const Road& second, float secon
     return joined;
 }
 
+// Which lane of the trunk at a split goes on as the leftmost one of a branch. `section` is the trunk's as the branch sees it,
+// around `middle`.
+int firstLaneAt(const Network& map, uint32_t split, const Road& branch, const Profile& section, const glm::vec3& middle) {
+    const Curve curve = map.roadCurve(branch);
+    const CurveSample end = curve.at(branch.a == split ? 0 : curve.length);
+    const float left = glm::dot(end.pos - middle, end.side) + branch.profile.edge(0, end.s);
+    int first = 0;
+    for (int i = 1; i < laneCount(section); ++i)
+        if (std::abs(section.edge(i, 0) - left) < std::abs(section.edge(first, 0) - left)) first = i;
+    return first;
+}
+
 }  // namespace
 
 void Network::reverseRoad(uint32_t id) {
@@ -247,10 +260,15 @@ uint32_t Network::foldSplit(uint32_t id, uint32_t branch) {
     if (!kept || !trunk) return 0;
 
     // What remains takes the trunk's lanes, as they are at the node.
-    Profile section = trunk->profile.at(trunk->b == id ? roadCurve(*trunk).length : 0);
+    const Curve trunkCurve = roadCurve(*trunk);
+    const CurveSample end = trunkCurve.at(trunk->b == id ? trunkCurve.length : 0);
+    Profile section = trunk->profile.at(end.s);
     if ((trunk->b == id) != (kept->a == id)) section.mirror();
     section.name = kept->profile.name;
-    kept->profile = std::move(section);
+    const int first = firstLaneAt(*this, id, *kept, section, end.pos);
+    section.laneWas.assign(section.lanes.size(), -1);
+    for (int i = first; i < laneCount(section) && i - first < laneCount(kept->profile); ++i) section.laneWas[i] = i - first;
+    setLanes(keptId, std::move(section));
     (kept->a == id ? kept->offA : kept->offB) = 0;
     removeRoad(branch, true);
 

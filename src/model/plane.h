@@ -47,3 +47,10 @@ bool insideOutline(const std::vector<Point>& outline, const glm::vec2& p) {
     }
     return inside;
 }
+
+// Of a line through these points, in space.
+inline float lengthOf(const std::vector<glm::vec3>& points) {
+    float length = 0;
+    for (size_t i = 1; i < points.size(); ++i) length += glm::distance(points[i - 1], points[i]);
+    return length;
+}

@@ -5,6 +5,8 @@
 #include <numeric>
 #include <utility>
 
+#include "model/contract.h"
+
 namespace {
 
 template <typename T>
@@ -99,6 +101,7 @@ float Profile::easeOffset(int boundary, float s) const {
 float Profile::edgeOffset(int boundary, float s) const { return keyOffset(boundary, s) + easeOffset(boundary, s); }
 
 void edgesAt(const Profile& profile, float s, std::vector<float>& edges) {
+    EXPECTS(profile.shape.empty() || profile.shape.size() == profile.lanes.size() + 1);
     const int n = laneCount(profile);
     edges.resize(n + 1);
     float x = profile.laneLeft(0);

@@ -66,6 +66,13 @@ struct EndEase {
     bool operator==(const EndEase&) const = default;
 };
 
+// Whether a lane of this width is there. Tapers go to nothing, and routes, traffic, paint and exported files must agree on where
+// the lane ends.
+inline bool laneOpen(float width) { return width >= 0.3f; }
+
+// m between the middles of two lanes where their roads touch: so near, the one goes on in the other.
+inline constexpr float kSameLaneWithin = 1.2f;
+
 struct Profile {
     std::string name = "Custom";
     std::vector<Lane> lanes;

@@ -108,10 +108,12 @@ void resizeLane(Profile& profile, int lane, float width, int side) {
     const std::vector<float> stations = stationsOf(old, {lane, lane + 1});
     const bool varies =
         std::any_of(stations.begin(), stations.end(), [&](float s) { return std::abs(widening(old, lane, s)) > kNoShift; });
-    if (!varies || !(oldWidth > 0)) return;
+    if (!varies) return;
 
-    // Where the lane was gone it stays gone, and where it was half as wide it is again.
-    const float growth = side * (width / oldWidth - 1);
+    // Where the lane was gone it stays gone, and where it was half as wide it is again. One that has no width but on the way
+    // keeps what it has there, until it is removed.
+    const float share = oldWidth > 0 ? width / oldWidth : width > 0 ? 1 : 0;
+    const float growth = side * (share - 1);
     const int first = side > 0 ? lane + 1 : 0, last = side > 0 ? laneCount(old) : lane;
     for (int k = first; k <= last; ++k)
         profile.shape[k] = keysFor(stationsOf(old, {lane, lane + 1, k}),

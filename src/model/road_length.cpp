@@ -1,10 +1,7 @@
 #include "model/road_length.h"
 
-#include <glm/geometric.hpp>
+#include "model/plane.h"
 
 bool tooLong(const Network& map, const Road& road) {
-    const std::vector<glm::vec3> points = map.roadPoints(road);
-    float length = 0;
-    for (size_t i = 1; i < points.size(); ++i) length += glm::distance(points[i - 1], points[i]);
-    return !(length <= kLongestRoad);
+    return !(lengthOf(map.roadPoints(road)) <= kLongestRoad);  // also where the length is no number
 }

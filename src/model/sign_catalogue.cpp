@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "model/country.h"
+
 namespace {
 
 constexpr char kSpeedLimit[] = "speed_limit";
@@ -86,6 +88,11 @@ std::vector<int> offeredSpeeds(int kind, bool mph) {
 float nearestOffered(int kind, bool mph, float speed) {
     const std::vector<int> numbers = offeredSpeeds(kind, mph);
     return numbers.empty() ? speed : float(numbers[nearestTo(speed, numbers)]);
+}
+
+float valueInUnit(int kind, float value, bool wasMph, bool mph) {
+    if (wasMph == mph || offeredSpeeds(kind, mph).empty()) return value;
+    return nearestOffered(kind, mph, speedInUnit(value, wasMph, mph));
 }
 
 int signIndex(std::string_view id) {

@@ -21,5 +21,6 @@ std::vector<int> signSpeedValues(int kind);   // that speed signs of a kind have
 // What is on offer where limits are in km/h or in mph, and the nearest of them to a speed.
 std::vector<int> offeredSpeeds(int kind, bool mph);
 float nearestOffered(int kind, bool mph, float speed);
-int signIndex(std::string_view id);              // -1 when unknown
-glm::vec4 signAtlasRect(int kind, float value);  // x, y, width, height in 0..1 from the top left
+float valueInUnit(int kind, float value, bool wasMph, bool mph);  // the same limit on a sign of a country with another unit
+int signIndex(std::string_view id);                               // -1 when unknown
+glm::vec4 signAtlasRect(int kind, float value);                   // x, y, width, height in 0..1 from the top left

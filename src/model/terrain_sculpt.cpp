@@ -141,7 +141,7 @@ TerrainRegion sculptArea(Terrain& terrain, const std::vector<glm::vec2>& polygon
 }
 
 TerrainRegion sculptRoad(Terrain& terrain, const Curve& curve, const Profile& profile, float margin, float falloff,
-                         RoadTerrainOp op, float amount) {
+                         RoadTerrainOp op, float amount, const GroundChoice& takes) {
     if (curve.samples.size() < 2) return {};
     const std::vector<RoadStrip> road = roadStrips(curve, profile);
     std::vector<glm::vec2> line;
@@ -153,6 +153,7 @@ TerrainRegion sculptRoad(Terrain& terrain, const Curve& curve, const Profile& pr
     // The ground runs straight from sample to sample: one just beyond the verge would lift it over the road's edge.
     if (op == RoadTerrainOp::Conform) margin = std::max(margin, kCellDiagonal * terrain.cell);
 
+    const float start = curve.samples.front().s, perStrip = (curve.samples.back().s - start) / float(line.size() - 1);
     Sculptor sculptor(terrain);
     forSamplesAlong(
         terrain, line, widest + margin + std::max(0.f, falloff),
@@ -163,7 +164,7 @@ TerrainRegion sculptRoad(Terrain& terrain, const Curve& curve, const Profile& pr
             const float lateral = along.x * to.y - along.y * to.x < 0 ? -distance : distance;
             const float onRoad = std::clamp(lateral, at.left, at.right);
             const float w = bankWeight(std::abs(lateral - onRoad) - margin, falloff);
-            if (!(w > 0)) return;
+            if (!(w > 0) || (takes && !takes(index, start + place * perStrip))) return;
             const float h = sculptor.height(index), ground = at.height + at.slope * onRoad - kRoadClearance;
             const float change = op == RoadTerrainOp::Raise ? amount : op == RoadTerrainOp::Lower ? -amount : ground - h;
             sculptor.set(index, pos, h + w * change);

@@ -105,6 +105,8 @@ int Project::createWorld(const std::string& title, const Rect2& rect, std::strin
     ProjectWorld world;
     world.file = uniqueFile(title);
     world.name = title.empty() ? std::filesystem::path(world.file).stem().string() : title;
+    const auto taken = [&](const ProjectWorld& other) { return other.name == world.name; };
+    for (int n = 2; std::any_of(worlds.begin(), worlds.end(), taken); ++n) world.name = title + " " + std::to_string(n);
     world.network = std::make_shared<Network>();
     Terrain& terrain = world.network->terrain;
     // Whole cells that do not reach over the next map's edge.

@@ -122,6 +122,20 @@ glm::vec2 Project::snapOffset(int i, const glm::vec2& offset, float tolerance) c
     return offset + shift;
 }
 
+glm::vec2 Project::snapCorner(const glm::vec2& p, float tolerance) const {
+    glm::vec2 snapped = p, best(tolerance);
+    for (const ProjectWorld& world : worlds) {
+        const Rect2 rect = world.rect();
+        for (const int axis : {0, 1})
+            for (const float edge : {rect.min[axis], rect.max[axis]}) {
+                if (std::abs(edge - p[axis]) >= best[axis]) continue;
+                best[axis] = std::abs(edge - p[axis]);
+                snapped[axis] = edge;
+            }
+    }
+    return snapped;
+}
+
 void Project::rotate(int i, bool clockwise) {
     if (i < 0 || i >= int(worlds.size())) return;
     ProjectWorld& world = worlds[i];

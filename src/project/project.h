@@ -62,6 +62,7 @@ struct Project {
     glm::vec2 freeSpotFor(const glm::vec2& size) const;
     Rect2 freeRectAt(const glm::vec2& p, const glm::vec2& size) const;  // all zero when there is none
     glm::vec2 snapOffset(int i, const glm::vec2& offset, float tolerance) const;
+    glm::vec2 snapCorner(const glm::vec2& p, float tolerance) const;  // of a new map, in line with the others
     void rotate(int i, bool clockwise);
     bool blendIntoNeighbors(int i, float band, std::string* error = nullptr);
 };

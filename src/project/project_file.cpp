@@ -20,11 +20,6 @@ namespace {
 const char* const kProjectFile = "/project.json";
 constexpr double kPlaneReach = 1e7;  // m; further out, single precision has no room for a map
 
-bool fail(std::string* error, const std::string& sentence) {
-    if (error) *error = sentence;
-    return false;
-}
-
 json toJson(const ProjectWorld& world) {
     // What is no number would be written as null, and the project could not be opened again.
     const auto metres = [](float value) {

@@ -137,11 +137,6 @@ private:
     std::map<std::string, int> indexOf_;
 };
 
-bool fail(std::string* error, const std::string& text) {
-    if (error) *error = text;
-    return false;
-}
-
 // A model can come from anybody, and name a device or a pipe as its texture.
 bool readTexture(const std::string& path, std::string& bytes) { return FilePieces(path).open() && readFile(path, bytes); }
 

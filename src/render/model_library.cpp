@@ -97,7 +97,7 @@ std::vector<uint32_t> uploadTextures(const ModelData& data) {
     for (const TextureRef& texture : data.textures) {
         Image image;
         const bool read = decodeTexture(texture, image.rgba, image.width, image.height);
-        uploaded.push_back(read ? uploadTexture(image, true, true) : 0);
+        uploaded.push_back(read ? uploadTexture(image, {.srgb = true, .repeat = true}) : 0);
     }
     return uploaded;
 }

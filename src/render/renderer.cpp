@@ -58,9 +58,9 @@ void refreshProps(MapScene& scene, const Network& map) {
     for (auto& [tile, instances] : byTile) scene.props.set(tile, std::move(instances));
 }
 
-template <class T>
-void note(std::string& key, const T& value) {
-    key.append(reinterpret_cast<const char*>(&value), sizeof value);
+template <class... T>
+void note(std::string& key, const T&... values) {
+    (key.append(reinterpret_cast<const char*>(&values), sizeof values), ...);
 }
 
 template <class T>
@@ -69,12 +69,7 @@ void noteAll(std::string& key, const std::vector<T>& values) {
     note(key, std::hash<std::string_view>()({bytes, values.size() * sizeof(T)}));
 }
 
-void noteMesh(std::string& key, const GpuMesh& mesh) {
-    note(key, mesh.vao);
-    note(key, mesh.indexCount);
-    note(key, mesh.boundsMin);
-    note(key, mesh.boundsMax);
-}
+void noteMesh(std::string& key, const GpuMesh& mesh) { note(key, mesh.vao, mesh.indexCount, mesh.boundsMin, mesh.boundsMax); }
 
 // What the editor adds to the map for this frame.
 void noteAdditions(std::string& key, const Renderer& renderer, const MeshData* preview) {
@@ -93,35 +88,32 @@ void noteAdditions(std::string& key, const Renderer& renderer, const MeshData* p
     if (renderer.context)
         for (const GpuMesh& mesh : *renderer.context) noteMesh(key, mesh);
     if (renderer.underlays)
-        for (const UnderlayGpu& u : *renderer.underlays) {
-            note(key, u.visible);
-            note(key, u.vao);
-            note(key, u.texture);
-            note(key, u.opacity);
-            note(key, u.pointSize);
+        for (const UnderlayGpu& underlay : *renderer.underlays) {
+            const auto& [kind, visible, texture, vao, vbo, ibo, count, opacity, pointSize, across, down] = underlay;
+            note(key, kind, visible, texture, vao, vbo, ibo, count, opacity, pointSize, across, down);
         }
 }
 
-// Everything a picture depends on. Padding between fields is never compared, so the fields go in one by one.
+// Everything a picture depends on. Padding between fields is never compared, so the fields go in one by one; taking the structs
+// apart keeps a new field from being forgotten here.
 std::string keyOf(const Frame& frame, int width, int height, uint64_t propStamp) {
     std::string key;
-    const Camera& c = frame.camera;
-    for (const float value : {c.target.x, c.target.y, c.target.z, c.yaw, c.pitch, c.distance, c.fov, c.halfHeight})
-        note(key, value);
-    const RenderSettings& s = frame.settings;
-    for (const float value :
-         {s.gridSpacing, s.sunAzimuth, s.sunElevation, s.fog, s.daylight, s.cloudCover, s.scenarioFog, s.levelCeiling})
-        note(key, value);
-    for (const bool value : {c.topDown, s.shadows, s.grid, s.showProps, s.linework, s.blueprintDark, s.semantic, s.view2D})
-        note(key, value);
-    const Highlight& h = frame.highlight;
-    for (const uint32_t id : {h.road, h.node, h.prop, h.hoverRoad, h.hoverNode, h.hoverProp}) note(key, id);
-    note(key, width);
-    note(key, height);
-    note(key, &frame.geo);
-    note(key, frame.geo.generation);
-    note(key, propStamp);
-    if (frame.look == shaders::kRendered && frame.renderer.waterMoves(frame.geo)) note(key, s.time);
+    {
+        const auto& [target, yaw, pitch, distance, fov, topDown, halfHeight] = frame.camera;
+        note(key, target, yaw, pitch, distance, fov, topDown, halfHeight);
+    }
+    {
+        const auto& [shadows, grid, gridSpacing, showProps, sunAzimuth, sunElevation, fog, daylight, cloudCover, scenarioFog,
+                     time, linework, blueprintDark, semantic, view2D, levelCeiling] = frame.settings;
+        note(key, shadows, grid, gridSpacing, showProps, sunAzimuth, sunElevation, fog, daylight, cloudCover, scenarioFog,
+             linework, blueprintDark, semantic, view2D, levelCeiling);
+        if (frame.look == shaders::kRendered && frame.renderer.waterMoves(frame.geo)) note(key, time);
+    }
+    {
+        const auto& [road, node, prop, hoverRoad, hoverNode, hoverProp] = frame.highlight;
+        note(key, road, node, prop, hoverRoad, hoverNode, hoverProp);
+    }
+    note(key, width, height, &frame.geo, frame.geo.generation, propStamp);
     noteAdditions(key, frame.renderer, frame.preview);
     return key;
 }
@@ -140,7 +132,7 @@ bool Renderer::init(const std::string& root, std::string* error) {
     state_->concrete = loadTextureFile(sharedTexturePath("T_Concrete_BaseColor.png"), true);
     state_->soil = loadTextureFile(sharedTexturePath("T_Dirt_BaseColor.png"), true);
     decalAtlas = loadTextureFile(sharedTexturePath("T_Street_Decals.png"), true);
-    signAtlas = uploadTexture(renderSignAtlas(root + "/resources/fonts/OpenSans-Bold.ttf", kSignCell), true, false);
+    signAtlas = uploadTexture(renderSignAtlas(root + "/resources/fonts/OpenSans-Bold.ttf", kSignCell), {.srgb = true});
     return true;
 }
 
@@ -240,8 +232,8 @@ uint32_t Renderer::thumbnail(int model, int& budget) {
     }
     // Drawn large; the mipmap of the wanted size has smooth edges.
     const std::vector<uint8_t> clear(size_t(kDrawn) * kDrawn * 4, 0);
-    const uint32_t large = uploadTexture(clear.data(), kDrawn, kDrawn, false, false);
-    const uint32_t texture = uploadTexture(clear.data(), kThumbnailSize, kThumbnailSize, false, false);
+    const uint32_t large = uploadTexture(clear.data(), kDrawn, kDrawn);
+    const uint32_t texture = uploadTexture(clear.data(), kThumbnailSize, kThumbnailSize);
     glBindFramebuffer(GL_FRAMEBUFFER, state_->thumbnailFramebuffer);
     glFramebufferTexture2D(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_TEXTURE_2D, large, 0);
     glFramebufferRenderbuffer(GL_FRAMEBUFFER, GL_DEPTH_ATTACHMENT, GL_RENDERBUFFER, state_->thumbnailDepth);

@@ -115,13 +115,14 @@ void drawSky(Frame& frame) {
     glEnable(GL_DEPTH_TEST);
 }
 
-// Calls draw(piece, mesh) for the pieces of ground in view, each as fine as it is near.
+// Calls draw(piece, mesh) for the pieces of ground that the frustum sees, each as fine as it is near the eye. The sun must see
+// the same ground, or one mesh throws its shadow on the other.
 template <class Draw>
-void forGround(const Frame& frame, Draw draw) {
+void forGround(const Frame& frame, const Frustum& frustum, Draw draw) {
     const glm::vec3 eye = frame.camera.eye();
     for (size_t i = 0; i < frame.geo.terrainMeshes.size(); ++i) {
         const GpuMesh& near = frame.geo.terrainMeshes[i];
-        if (!visible(frame, near)) continue;
+        if (!near.indexCount || !frustum.sees(near.boundsMin, near.boundsMax)) continue;
         // From straight above the eye is always far away, and coarse ground would show.
         const bool far = !frame.camera.topDown && distanceToBox(eye, near.boundsMin, near.boundsMax) > kFarGroundDistance;
         const bool hasFar = i < frame.geo.farMeshes.size() && frame.geo.farMeshes[i].indexCount;
@@ -129,10 +130,20 @@ void forGround(const Frame& frame, Draw draw) {
     }
 }
 
+// Changes with the choice of meshes that the shadows were drawn with.
+uint64_t groundStamp(const Frame& frame) {
+    uint64_t stamp = 0;
+    const Frustum everything(glm::mat4(0));
+    forGround(frame, everything, [&](int piece, const GpuMesh& mesh) {
+        if (&mesh != &frame.geo.terrainMeshes[piece]) stamp = stamp * 31 + uint64_t(piece) + 1;
+    });
+    return stamp;
+}
+
 void drawTerrain(Frame& frame) {
     GlProgram& program = frame.state.surface;
     program.set("uGrid", frame.settings.grid ? frame.settings.gridSpacing : 0.f);
-    forGround(frame, [&](int piece, const GpuMesh& mesh) {
+    forGround(frame, frame.frustum, [&](int piece, const GpuMesh& mesh) {
         const auto [first, count] = frame.scene.tunnels.of(piece);
         program.set("uTubeFirst", first);
         program.set("uTubeCount", count);
@@ -158,7 +169,7 @@ void drawPicture(Frame& frame, const UnderlayGpu& picture) {
     program.set("uAcross", picture.across);
     program.set("uDown", picture.down);
     program.set("uOnGround", 1);
-    forGround(frame, [&](int, const GpuMesh& mesh) { drawMesh(frame, mesh); });
+    forGround(frame, frame.frustum, [&](int, const GpuMesh& mesh) { drawMesh(frame, mesh); });
     program.set("uOnGround", 0);
     glBindVertexArray(picture.vao);
     glDrawElements(GL_TRIANGLES, picture.count, GL_UNSIGNED_INT, nullptr);
@@ -337,12 +348,7 @@ void drawShadows(Frame& frame) {
         };
         aim(frame.state.surface);
         frame.scene.tiles.draw(SceneTiles::Surface, seen, frame.renderer.stats);
-        const bool coarse = map.side[cascade] > kFarGroundDistance;
-        for (size_t i = 0; i < frame.geo.terrainMeshes.size(); ++i) {
-            const bool hasFar = i < frame.geo.farMeshes.size() && frame.geo.farMeshes[i].indexCount;
-            const GpuMesh& ground = coarse && hasFar ? frame.geo.farMeshes[i] : frame.geo.terrainMeshes[i];
-            if (ground.indexCount && seen.sees(ground.boundsMin, ground.boundsMax)) drawMesh(frame, ground);
-        }
+        forGround(frame, seen, [&](int, const GpuMesh& mesh) { drawMesh(frame, mesh); });
         aim(frame.state.model);
         const ModelPass pass{frame.renderer.models, frame.state.model, seen, frame.camera.target, 1e9f, frame.renderer.stats};
         if (!frame.settings.showProps) continue;
@@ -386,7 +392,7 @@ void drawScene(Frame& frame) {
 
     if (frame.look == shaders::kRendered && frame.settings.shadows && frame.light.toSun.y > 0) {
         const bool moved = state.shadows.aim(frame.camera, frame.light.toSun);
-        const uint64_t stamp = frame.geo.generation ^ frame.scene.propStamp;
+        const uint64_t stamp = frame.geo.generation ^ frame.scene.propStamp ^ groundStamp(frame);
         if (moved || stamp != frame.scene.shadowStamp || frame.renderer.extraInstances) {
             bindTexture(kShadowUnit, GL_TEXTURE_2D_ARRAY, 0);
             drawShadows(frame);

@@ -8,16 +8,16 @@
 #include "render/renderer.h"
 #include "services/diag.h"
 
-uint32_t uploadTexture(const uint8_t* rgba, int width, int height, bool srgb, bool repeat) {
+uint32_t uploadTexture(const uint8_t* rgba, int width, int height, TextureUse use) {
     GLuint texture = 0;
     glGenTextures(1, &texture);
     glBindTexture(GL_TEXTURE_2D, texture);
     glPixelStorei(GL_UNPACK_ALIGNMENT, 1);
-    glTexImage2D(GL_TEXTURE_2D, 0, srgb ? GL_SRGB8_ALPHA8 : GL_RGBA8, width, height, 0, GL_RGBA, GL_UNSIGNED_BYTE, rgba);
+    glTexImage2D(GL_TEXTURE_2D, 0, use.srgb ? GL_SRGB8_ALPHA8 : GL_RGBA8, width, height, 0, GL_RGBA, GL_UNSIGNED_BYTE, rgba);
     glGenerateMipmap(GL_TEXTURE_2D);
     glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_LINEAR_MIPMAP_LINEAR);
     glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAG_FILTER, GL_LINEAR);
-    const GLint wrap = repeat ? GL_REPEAT : GL_CLAMP_TO_EDGE;
+    const GLint wrap = use.repeat ? GL_REPEAT : GL_CLAMP_TO_EDGE;
     glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_WRAP_S, wrap);
     glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_WRAP_T, wrap);
     // Mesa's software driver frays the edges of paint when it filters along one direction more than the other.
@@ -29,8 +29,8 @@ uint32_t uploadTexture(const uint8_t* rgba, int width, int height, bool srgb, bo
     return texture;
 }
 
-uint32_t uploadTexture(const Image& image, bool srgb, bool repeat) {
-    return image.empty() ? 0 : uploadTexture(image.rgba.data(), image.width, image.height, srgb, repeat);
+uint32_t uploadTexture(const Image& image, TextureUse use) {
+    return image.empty() ? 0 : uploadTexture(image.rgba.data(), image.width, image.height, use);
 }
 
 uint32_t loadTextureFile(const std::string& path, bool srgb) {
@@ -39,5 +39,5 @@ uint32_t loadTextureFile(const std::string& path, bool srgb) {
         diag::log("The picture %s cannot be read.", path.c_str());
         return 0;
     }
-    return uploadTexture(image, srgb, true);
+    return uploadTexture(image, {.srgb = srgb, .repeat = true});
 }

@@ -5,5 +5,9 @@
 
 #include "render/image.h"
 
-uint32_t uploadTexture(const uint8_t* rgba, int width, int height, bool srgb, bool repeat);
-uint32_t uploadTexture(const Image& image, bool srgb, bool repeat);  // 0 for an empty picture
+struct TextureUse {
+    bool srgb = false;  // colours to light, not to show as they are
+    bool repeat = false;
+};
+uint32_t uploadTexture(const uint8_t* rgba, int width, int height, TextureUse use = {});
+uint32_t uploadTexture(const Image& image, TextureUse use = {});  // 0 for an empty picture

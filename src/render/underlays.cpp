@@ -31,7 +31,7 @@ void Renderer::uploadUnderlayImage(UnderlayGpu& underlay, const unsigned char* r
                                    const std::vector<uint32_t>& indices) {
     if (rgba) {
         if (underlay.texture) glDeleteTextures(1, &underlay.texture);
-        underlay.texture = uploadTexture(rgba, width, height, false, false);
+        underlay.texture = uploadTexture(rgba, width, height);
     }
     std::vector<UnderlayVertex> vertices(positions.size());
     for (size_t i = 0; i < positions.size(); ++i) vertices[i] = {positions[i], glm::vec3(texcoords[i], 0)};

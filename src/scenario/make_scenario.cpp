@@ -72,8 +72,18 @@ std::vector<float> stationsToTry(const RoadGeo& road, int dir) {
     return stations;
 }
 
+}  // namespace
+
+bool makeScenario(ScenarioKind kind, const Network& map, const GeoCache& geo, uint32_t road, int lane, float s,
+                  Scenario& scenario, std::string* error) {
+    Refusal refusal;
+    if (build(kind, map, geo, map.road(road), lane, s, scenario, refusal) != Fit::None) return true;
+    if (error) *error = refusal.why;
+    return false;
+}
+
 // The first of the best places, else the first that will do.
-bool search(ScenarioKind kind, const Network& map, const GeoCache& geo, Scenario& scenario, std::string* error) {
+bool makeScenarioAnywhere(ScenarioKind kind, const Network& map, const GeoCache& geo, Scenario& scenario, std::string* error) {
     const Network::IndexScope index(map);
     Refusal refusal;
     Scenario secondChoice;
@@ -96,15 +106,4 @@ bool search(ScenarioKind kind, const Network& map, const GeoCache& geo, Scenario
         *error = std::string("No place on this map fits: ") + scenarioKindInfo(kind).requirement +
                  (refusal.why.empty() ? "" : " (" + refusal.why + ")");
     return found;
-}
-
-}  // namespace
-
-bool makeScenario(ScenarioKind kind, const Network& map, const GeoCache& geo, uint32_t road, int lane, float s,
-                  Scenario& scenario, std::string* error) {
-    if (road == 0) return search(kind, map, geo, scenario, error);
-    Refusal refusal;
-    if (build(kind, map, geo, map.road(road), lane, s, scenario, refusal) != Fit::None) return true;
-    if (error) *error = refusal.why;
-    return false;
 }

@@ -8,7 +8,10 @@
 #include "model/network.h"
 #include "scenario/scenario_kinds.h"
 
-// Starts the ego on a lane; with road 0 on the first lane of the map that the kind fits, long roads first. False with one
-// sentence when there is no room for it: `scenario` is then of no use.
+// Starts the ego on a lane. False with one sentence when there is no room for the kind: `scenario` is then of no use.
 bool makeScenario(ScenarioKind kind, const Network& map, const GeoCache& geo, uint32_t road, int lane, float s,
                   Scenario& scenario, std::string* error = nullptr);
+
+// On the first lane of the map that the kind fits, long roads first.
+bool makeScenarioAnywhere(ScenarioKind kind, const Network& map, const GeoCache& geo, Scenario& scenario,
+                          std::string* error = nullptr);

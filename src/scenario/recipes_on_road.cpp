@@ -3,7 +3,9 @@
 #include <algorithm>
 #include <optional>
 
+#include "scenario/actor_catalogue.h"
 #include "scenario/recipe.h"
+#include "scenario/scenario_points.h"
 
 namespace {
 
@@ -38,9 +40,15 @@ void makeWay(Recipe& recipe, float distance, float laneChangeTime, float slowSpe
     slow.duration = 3;
 }
 
+// On a narrow street the pedestrian would be across before an ego that does not brake arrives, and starts later there.
 void pedestrianWalks(Recipe& recipe, float ahead, float distance, float pace) {
-    recipe.addEgo(13.9f);
-    recipe.addPedestrian(ahead, false);
+    constexpr float kSpeed = 13.9f;
+    constexpr float kFront = 2.3f, kReach = 1;  // m from the ego's middle: to its front, and to the side of who is hit for sure
+    recipe.addEgo(kSpeed);
+    const ScenarioActor& pedestrian = recipe.addPedestrian(ahead, false);
+    const auto across = [&](int lane) { return laneCentre(recipe.road.profile, lane, pedestrian.s); };
+    const float way = std::abs(across(pedestrian.lane) + pedestrian.lateral - across(recipe.lane));
+    distance = std::min(distance, kFront + (way + kReach) * kSpeed / pace);
     recipe.addEvent(kOther, closerThan(distance, kEgo), Action::WalkAcross).target = pace;
     recipe.scenario.duration = 20;
     recipe.secondBest = recipe.sameWay(recipe.lane, recipe.lane + recipe.kerb);  // across another lane first
@@ -67,6 +75,7 @@ bool cutIn(Recipe& recipe) {
     recipe.addEgo(kEgoSpeed);
     recipe.addActor("Cutter", lane, std::min(40.f, kGap + closingTime * (kEgoSpeed - kSpeed)), kSpeed);
     recipe.changeLane(kOther, closerThan(kGap, kEgo), recipe.lane, kTime);
+    recipe.secondBest = lane == recipe.lane + recipe.kerb;  // from the slower lane
     recipe.scenario.duration = 20;
     return true;
 }
@@ -79,11 +88,13 @@ bool laneChange(Recipe& recipe) {
     recipe.addEgo(22.2f);
     recipe.addActor("Faster", lane, -20, 25);
     recipe.changeLane(kEgo, atTime(3), lane, 4);
+    recipe.secondBest = lane == recipe.lane + recipe.kerb;  // a faster car in the slower lane
     recipe.scenario.duration = 15;
     return true;
 }
 
 bool merging(Recipe& recipe) {
+    constexpr float kSpeed = 19.4f;
     constexpr float kLead = 10;              // m that the merging vehicle starts ahead of the ego
     constexpr float kOverBeforeTheEnd = 35;  // m
     const std::optional<EndingLane> ending = endingLaneBeside(recipe);
@@ -92,17 +103,19 @@ bool merging(Recipe& recipe) {
     if (!recipe.need(!ending || ending->ahead >= 70, "The ending lane needs 70 m before it ends.")) return false;
     if (!ending && !recipe.needAhead(140)) return false;
     recipe.secondBest = !ending;
-    recipe.addEgo(19.4f);
-    recipe.addActor("Merger", lane, kLead, 19.4f);
+    recipe.addEgo(kSpeed);
+    recipe.addActor("Merger", lane, kLead, kSpeed);
     const float travelled = ending ? ending->ahead - kLead - kOverBeforeTheEnd : 50;
     recipe.changeLane(kOther, afterTravelling(travelled), recipe.lane, 3);
-    recipe.scenario.duration = 15;
+    const float merged = travelled / kSpeed + 6;  // s, and some more to see it
+    recipe.scenario.duration = std::max(15.f, merged);
+    recipe.secondBest |= merged > 15;
     return true;
 }
 
 bool crossingPedestrian(Recipe& recipe) {
     if (!recipe.needAhead(90)) return false;
-    pedestrianWalks(recipe, 70, 45, 1.4f);
+    pedestrianWalks(recipe, 70, 45, kWalkingPace);
     return true;
 }
 

@@ -41,7 +41,7 @@ int runSteps(float duration, float dt) {
 ScenarioRun startRecording(const Network& map, const Scenario& scenario, const ScenarioSim& sim, float dt) {
     ScenarioRun run;
     run.dt = dt;
-    run.duration = scenario.duration;
+    run.duration = std::clamp(scenario.duration, 0.f, kLongestRun);
     for (const Node& node : map.nodes)
         if (sim.signalStep(node.id) >= 0) run.signalNodes.push_back(node.id);
     recordFrame(sim, run);

@@ -80,6 +80,7 @@ void ScenarioSim::Impl::addActor(int i) {
 void ScenarioSim::Impl::readNodes() {
     const Network::IndexScope index(map);
     for (const Node& node : map.nodes) {
+        if (map.degree(node.id) == 1) deadEnds.insert(node.id);
         if (node.split) splitRoads[node.id] = map.roadsAt(node.id);
         if (!signalled(map, node.id)) continue;
         Signal signal;

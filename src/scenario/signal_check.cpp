@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdio>
+#include <glm/geometric.hpp>
 #include <map>
 #include <utility>
 
@@ -106,10 +107,17 @@ private:
                                forgotten, approachName(map_, end).c_str(), end.road));
     }
 
-    // Who turns across oncoming traffic waits for a gap.
+    // Who turns across oncoming traffic waits for a gap, also where his road only bears off and he counts as going straight on.
     bool permissive(const ConflictPoint& point) const {
-        const uint8_t across = turnsAcrossOncoming(map_);
-        return (moves_[point.moveA].kind | moves_[point.moveB].kind) & across;
+        constexpr float kOncoming = -0.5f;  // cosine between the ways into the junction
+        const LaneMove &a = moves_[point.moveA], &b = moves_[point.moveB];
+        return ((a.kind | b.kind) & turnsAcrossOncoming(map_)) || glm::dot(wayIn(a), wayIn(b)) < kOncoming;
+    }
+
+    glm::vec3 wayIn(const LaneMove& move) const {
+        for (const RoadEnd& end : ends_)
+            if (end.road == move.fromRoad && end.end == move.fromEnd) return end.dir;
+        return {};
     }
 
     void checkVehicles(int stage) {

@@ -26,31 +26,31 @@ float cross(const glm::vec2& a, const glm::vec2& b) { return a.x * b.y - a.y * b
 float passingWidth(const Body& a, const Body& b) { return a.halfWidth + b.halfWidth + kSideMargin; }
 
 // Somebody in the way: how far from our middle to his, and how fast he goes on.
-struct Leader {
+struct InTheWay {
     float ahead = kNever, speed = 0;
 };
 
 // Who drives on the roads of the way, or comes onto them out of the junction before. Nothing when roads don't tell.
-std::optional<Leader> leaderOnRoads(const std::array<Stretch, 2>& way, const Body& self, const Body& other) {
+std::optional<InTheWay> leaderOnRoads(const std::array<Stretch, 2>& way, const Body& self, const Body& other) {
     if (!other.onLane && other.toRoad < 0) return {};
     for (const Stretch& stretch : way) {
         if (!stretch.road || stretch.road != other.road) continue;
         const bool inTheWay = std::abs(other.t - stretch.t) <= passingWidth(self, other);
         if (!inTheWay && !other.onLane) return {};
         const float ahead = stretch.offset + (other.s - stretch.s) * stretch.dir - std::max(other.toRoad, 0.f);
-        if (!inTheWay || !(ahead > 0)) return Leader{};
-        return Leader{ahead, other.dirSign == stretch.dir ? other.speed : 0};
+        if (!inTheWay || !(ahead > 0)) return InTheWay{};
+        return InTheWay{ahead, other.dirSign == stretch.dir ? other.speed : 0};
     }
     return {};
 }
 
 // Straight ahead in plan: walkers, things beside the lanes, and vehicles on other roads as far as they are in the way.
-Leader leaderInPlan(const Body& self, const Body& other) {
+InTheWay leaderInPlan(const Body& self, const Body& other) {
     const glm::vec2 to = inPlan(other.pos - self.pos);
     const float ahead = glm::dot(to, self.dir), aside = cross(self.dir, to);
     if (!(ahead > 0) || std::abs(aside) > passingWidth(self, other)) return {};
     const float sameWay = glm::dot(self.dir, other.dir);
-    const Leader leader{ahead, std::max(sameWay, 0.f) * other.speed};
+    const InTheWay leader{ahead, std::max(sameWay, 0.f) * other.speed};
     const bool driving = other.onLane || other.toRoad >= 0;
     if (!driving) return leader;
     if (ahead < self.halfLength + other.halfLength) return {};  // side by side; to wait for each other would not end
@@ -63,7 +63,7 @@ Leader leaderInPlan(const Body& self, const Body& other) {
     const float sideways = cross(self.dir, other.dir) * other.speed;
     const float room = passingWidth(self, other) + other.halfLength;
     const float clearAfter = (room - std::copysign(1.f, sideways) * aside) / std::max(std::abs(sideways), 0.01f);
-    return clearAfter < ahead / std::max(self.speed, kStanding) ? Leader{} : leader;
+    return clearAfter < ahead / std::max(self.speed, kStanding) ? InTheWay{} : leader;
 }
 
 }  // namespace
@@ -78,34 +78,38 @@ std::array<Stretch, 2> ScenarioSim::Impl::wayAhead(const Agent& agent) const {
     return way;
 }
 
-float ScenarioSim::Impl::leaderGap(int i, float& leaderSpeed) const {
+ScenarioSim::Impl::Leader ScenarioSim::Impl::leader(int i) {
     const Body& self = bodies[i];
     const std::array<Stretch, 2> way = wayAhead(agents[i]);
-    float best = kNever;
-    leaderSpeed = 0;
+    Leader next;
     const float west = self.pos.x - kLookAhead - kStepMargin, east = self.pos.x + kLookAhead + kStepMargin;
     for (auto at = std::lower_bound(fromWest.begin(), fromWest.end(), std::pair(west, 0)); at != fromWest.end(); ++at) {
         if (at->first > east) break;
         const Body& other = bodies[at->second];
         const glm::vec3 to = other.pos - self.pos;
         if (to.x * to.x + to.z * to.z > kLookAhead * kLookAhead) continue;
-        if (!other.present || &other == &self) continue;
-        const std::optional<Leader> onRoads = leaderOnRoads(way, self, other);
+        if (!other.present || &other == &self || at->second == agents[i].drivesThrough) continue;
+        const Agent &agent = agents[i], &there = agents[at->second];
+        Passage theirs = agent.turn.move ? passageAt(there, agent.turn.node) : Passage{};
+        if (!theirs.there && agent.then.move && isShort(agent, agent.turn.road)) theirs = passageAt(there, agent.then.node);
+        std::optional<InTheWay> onRoads;
+        if (!theirs.there || theirs.dist > theirs.length) onRoads = leaderOnRoads(way, self, other);
+        if (!onRoads && theirs.there) onRoads = InTheWay{leaderOnJunction(agent, there, theirs), other.speed};
         if (!onRoads && std::abs(to.y) > kOtherLevel) continue;
-        const Leader leader = onRoads ? *onRoads : leaderInPlan(self, other);
+        const InTheWay leader = onRoads ? *onRoads : leaderInPlan(self, other);
         const float gap = leader.ahead - self.halfLength - other.halfLength;
-        if (gap >= best) continue;
-        best = gap;
-        leaderSpeed = leader.speed;
+        if (gap < next.gap) next = {gap, leader.speed, at->second, onRoads && !theirs.there ? Wait::Behind : Wait::Crossed};
     }
-    return best < kLookAhead ? best : kNever;
+    return next.gap < kLookAhead ? next : Leader{};
 }
 
-// Slowly enough for the next turn, counting on gentle braking until there.
-float ScenarioSim::Impl::bendSpeed(Agent& agent) {
-    if (!agent.turn.chosen)
-        if (const Node* node = nodeAhead(agent)) agent.turn = turnAt(agent, *node);
-    if (!agent.turn.move) return kNever;
-    const float until = agent.onJunction ? 0 : std::max(restOfRoad(agent), 0.f);
-    return std::sqrt(agent.turn.speed * agent.turn.speed + 2 * kSlowingDown * until);
+// Slowly enough for each turn, counting on gentle braking until there.
+float ScenarioSim::Impl::bendSpeed(const Agent& agent) const {
+    float speed = kNever;
+    for (const Turn* turn : {&agent.turn, &agent.then}) {
+        if (!turn->move) break;
+        const float until = std::max(-passageAt(agent, turn->node).dist, 0.f);
+        speed = std::min(speed, std::sqrt(turn->speed * turn->speed + 2 * kSlowingDown * until));
+    }
+    return speed;
 }

@@ -10,18 +10,20 @@
 
 namespace {
 
-constexpr float kWaypointWithin = 6;    // m
-constexpr float kPlanEvery = 0.5f;      // s, at most
-constexpr float kLaneChangeTime = 3;    // s, of one that a route asks for
-constexpr float kLaneChangeEarly = 5;   // m before its planned station
-constexpr float kExitNotice = 2;        // times the way that the lane changes before an exit take
-constexpr float kDriftPerLane = 3.5f;   // m that a lane change's time is for; a longer way takes longer
-constexpr float kDriftSpeed = 3;        // m/s; slower vehicles take longer, too, and who stands stays where he is
-constexpr float kInLane = 0.05f;        // m off
-constexpr float kSidewaysAccel = 2;     // m/s^2 in a turn
-constexpr float kLeastTurnSpeed = 2;    // m/s
-constexpr float kShortestPath = 0.1f;   // m; shorter ones lead nowhere, and lanes just go on
-constexpr float kNarrowestLane = 0.3f;  // m, to drive into across a split
+constexpr float kWaypointWithin = 6;   // m
+constexpr float kPlanEvery = 0.5f;     // s, at most
+constexpr float kLaneChangeTime = 3;   // s, of one that a route asks for
+constexpr float kLaneChangeEarly = 5;  // m before its planned station
+constexpr float kExitNotice = 2;       // times the way that the lane changes before an exit take
+constexpr float kDriftPerLane = 3.5f;  // m that a lane change's time is for; a longer way takes longer
+constexpr float kDriftSpeed = 3;       // m/s; slower vehicles take longer, too, and who stands stays where he is
+constexpr float kInLane = 0.05f;       // m off
+constexpr float kSidewaysAccel = 2;    // m/s^2 in a turn
+constexpr float kLeastTurnSpeed = 2;   // m/s
+constexpr float kShortestPath = 0.1f;  // m; shorter ones lead nowhere, and lanes just go on
+constexpr float kOpposite = -0.75f;    // cosine between headings
+constexpr float kSlowingRoad = 30;     // m; on shorter ones a turn comes up too soon to slow down
+constexpr float kStub = 10;            // m of road that nobody drives into when it ends there
 
 float sign(const LaneWay& way) { return way.dir > 0 ? 1.f : -1.f; }
 
@@ -44,6 +46,11 @@ float speedThrough(const std::vector<glm::vec3>& path, float length) {
     return std::max(std::sqrt(kSidewaysAccel * length / std::max(turned, 0.001f)), kLeastTurnSpeed);
 }
 
+bool turnsRound(const std::vector<glm::vec3>& path) {
+    const glm::vec3 in = levelled(path[1] - path[0], {}), out = levelled(path.back() - path[path.size() - 2], {});
+    return glm::dot(in, out) < kOpposite;
+}
+
 }  // namespace
 
 void ScenarioSim::Impl::move(Agent& agent, float dt) {
@@ -54,6 +61,8 @@ void ScenarioSim::Impl::move(Agent& agent, float dt) {
     if (agent.walking) return walk(agent, distance);
     if (agent.parked) return;
     if (agent.onJunction) return crossJunction(agent, distance);
+    agent.left.dist += distance;
+    if (agent.left.dist > agent.left.length + agent.halfLength) agent.left = {};
     blendLanes(agent, dt);
     if (!agent.route.empty()) followRoute(agent);
     if (agent.takeRoad) changeLaneForExit(agent);
@@ -225,6 +234,7 @@ void ScenarioSim::Impl::crossJunction(Agent& agent, float distance) {
     agent.pos += agent.dirSign * offset(agent) * glm::vec3(-agent.dir.z, 0, agent.dir.x);
     if (agent.junctionDist < agent.turn.length) return;
     agent.onJunction = false;
+    agent.left = {agent.turn.node, agent.turn.move, agent.turn.length, agent.junctionDist, true};
     enterLane(agent, agent.junctionDist - agent.turn.length);
     place(agent);
 }
@@ -236,16 +246,22 @@ void ScenarioSim::Impl::enterLane(Agent& agent, float overshoot) {
     agent.lane = agent.turn.lane;
     agent.dirSign = agent.turn.dir;
     agent.s = agent.turn.s + overshoot * agent.dirSign;
-    agent.turn = {};
+    agent.turn = agent.then;
+    agent.then = {};
     const CurveSample frame = geo.road(agent.road)->curve.at(agent.s);
     keepPlace(agent, glm::dot(inPlan(agent.pos - frame.pos), inPlan(frame.side)));
     if (agent.traffic) agent.targetSpeed = speedLimit(agent.road, agent.lane);
+    agent.goesBefore = agent.drivesThrough = -1;
 }
 
 ScenarioSim::Impl::Turn ScenarioSim::Impl::turnAt(Agent& agent, const Node& node) {
     if (node.split) return turnAtSplit(agent, node);
+    return turnThrough(agent, {agent.road, agent.lane, agent.dirSign > 0 ? 1 : -1}, node);
+}
+
+ScenarioSim::Impl::Turn ScenarioSim::Impl::turnThrough(Agent& agent, const LaneWay& way, const Node& node) {
     Turn turn{.chosen = true};
-    const LaneMove* move = chooseMove(agent, node);
+    const LaneMove* move = chooseMove(agent, way, node);
     const Road* road = move ? map.road(move->toRoad) : nullptr;
     const RoadGeo* entry = move ? geo.road(move->toRoad) : nullptr;
     if (!road || !entry) return turn;
@@ -262,14 +278,39 @@ ScenarioSim::Impl::Turn ScenarioSim::Impl::turnAt(Agent& agent, const Node& node
     return turn;
 }
 
+void ScenarioSim::Impl::chooseTurns(Agent& agent) {
+    if (!agent.turn.chosen)
+        if (const Node* node = nodeAhead(agent)) agent.turn = turnAt(agent, *node);
+    const Turn& turn = agent.turn;
+    if (agent.then.chosen || !turn.move) return;
+    if (const RoadSpan span = drivableSpan(*geo.road(turn.road)); span.s1 - span.s0 > kSlowingRoad) return;
+    const Road& road = *map.road(turn.road);
+    const Node* node = map.node(turn.dir > 0 ? road.b : road.a);
+    if (node && !node->split) agent.then = turnThrough(agent, {turn.road, turn.lane, turn.dir > 0 ? 1 : -1}, *node);
+}
+
+// Drivers neither turn round on a junction nor into a stub, where they would have to.
+bool ScenarioSim::Impl::leadsSomewhere(const LaneMove& move) const {
+    const Road* road = map.road(move.toRoad);
+    const RoadGeo* entry = geo.road(move.toRoad);
+    if (!road || !entry || move.path.size() < 2 || turnsRound(move.path)) return false;
+    const RoadSpan span = drivableSpan(*entry);
+    return span.s1 - span.s0 > kStub || !deadEnds.contains(move.toEnd == 1 ? road->a : road->b);
+}
+
 // Background vehicles turn at random, actors go where their route or an event sends them, else straight on.
-const LaneMove* ScenarioSim::Impl::chooseMove(Agent& agent, const Node& node) {
+const LaneMove* ScenarioSim::Impl::chooseMove(Agent& agent, const LaneWay& way, const Node& node) {
     std::vector<const LaneMove*> candidates;
     for (const LaneMove& move : router.moves(node.id))
-        if (move.fromRoad == agent.road && move.fromLane == agent.lane && (move.fromEnd == 1) == (agent.dirSign > 0))
+        if (move.fromRoad == way.road && move.fromLane == way.lane && (move.fromEnd == 1) == (way.dir > 0))
             candidates.push_back(&move);
     if (candidates.empty()) return nullptr;
-    if (agent.traffic) return candidates[agent.rng() % candidates.size()];
+    if (agent.traffic) {
+        const auto last = std::stable_partition(candidates.begin(), candidates.end(),
+                                                [&](const LaneMove* move) { return leadsSomewhere(*move); });
+        if (last != candidates.begin()) candidates.erase(last, candidates.end());
+        return candidates[agent.rng() % candidates.size()];
+    }
 
     const LaneMove* pick = nullptr;
     if (const RouteLeg* leg = nextRoadLeg(agent.plan, agent.road))
@@ -302,6 +343,7 @@ ScenarioSim::Impl::Turn ScenarioSim::Impl::nearestLane(const Agent& agent, const
     const float end = agent.dirSign > 0 ? span.s1 : span.s0;
     const float aside = laneCentre(map.road(agent.road)->profile, agent.lane, end) + offset(agent);
     const glm::vec3 from = geo.road(agent.road)->curve.pointAt(end, aside, 0);
+    const glm::vec3 heading = agent.dirSign * geo.road(agent.road)->curve.at(end).dir;
     const bool wrongWay = static_cast<float>(router.laneDir(agent.road, agent.lane)) * agent.dirSign < 0;
     Turn turn{.chosen = true};
     float best = kNever;
@@ -311,10 +353,11 @@ ScenarioSim::Impl::Turn ScenarioSim::Impl::nearestLane(const Agent& agent, const
         if (!road || !entry) continue;
         const int leaving = road->b == node.id ? -1 : 1;
         const float s = leaving < 0 ? drivableSpan(*entry).s1 : drivableSpan(*entry).s0;
+        if (glm::dot(heading, static_cast<float>(leaving) * entry->curve.at(s).dir) < 0) continue;  // back where it came from
         for (int lane = 0; lane < laneCount(road->profile); ++lane) {
             const Lane& found = road->profile.lanes[lane];
             if (!trafficLane(found) || (found.dir != leaving) != wrongWay) continue;
-            if (road->profile.laneWidthAt(lane, s) < kNarrowestLane) continue;
+            if (!laneOpen(road->profile.laneWidthAt(lane, s))) continue;
             const float t = laneCentre(road->profile, lane, s);
             const float away = glm::distance(entry->curve.pointAt(s, t, 0), from);
             if (away >= best) continue;

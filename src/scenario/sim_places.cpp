@@ -27,12 +27,6 @@ glm::vec3 levelled(const glm::vec3& dir, const glm::vec3& otherwise) {
     return length > 1e-5f ? glm::vec3(dir.x / length, 0, dir.z / length) : otherwise;
 }
 
-float lengthOf(const std::vector<glm::vec3>& points) {
-    float length = 0;
-    for (size_t i = 1; i < points.size(); ++i) length += glm::distance(points[i - 1], points[i]);
-    return length;
-}
-
 glm::vec3 alongPolyline(const std::vector<glm::vec3>& points, float distance, glm::vec3& dir) {
     for (size_t i = 1; i < points.size(); ++i) {
         const glm::vec3 step = points[i] - points[i - 1];

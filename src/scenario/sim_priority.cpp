@@ -19,25 +19,40 @@ constexpr float kBraking = 2;       // m/s^2
 constexpr float kLateBraking = 5;   // m/s^2; who would need more drives on
 constexpr float kStanding = 0.5f;   // m/s
 constexpr float kInTheWay = 2.2f;   // m between the paths of two bodies that touch
+constexpr float kSameWay = 0.7f;    // cosine between headings
 constexpr float kQueueGap = 2;      // m
 constexpr float kQueueSpeed = 2;    // m/s
 
-// How far along `a` the path `b` first comes into its way; -1 = never.
-float meetingPlace(const std::vector<glm::vec3>& a, const std::vector<glm::vec3>& b) {
-    for (const glm::vec3& point : b) {
-        float length = 0, nearest = kInTheWay, place = -1;
-        for (size_t i = 1; i < a.size(); ++i) {
-            const float step = glm::distance(a[i - 1], a[i]);
-            const SegmentPoint on = nearestOnSegment(inPlan(a[i - 1]), inPlan(a[i]), inPlan(point));
+ScenarioSim::Impl::Meeting meetingOf(const std::vector<glm::vec3>& path, const std::vector<glm::vec3>& other) {
+    ScenarioSim::Impl::Meeting meeting;
+    const float length = lengthOf(path);
+    bool near = false;
+    for (int metre = 0; metre <= length; ++metre) {
+        glm::vec3 dir(0);
+        const glm::vec3 point = alongPolyline(path, metre, dir);
+        float passed = 0, nearest = kInTheWay, place = -1, sameWay = 0;
+        for (size_t i = 1; i < other.size(); ++i) {
+            const float step = glm::distance(other[i - 1], other[i]);
+            const SegmentPoint on = nearestOnSegment(inPlan(other[i - 1]), inPlan(other[i]), inPlan(point));
             if (on.distance < nearest) {
                 nearest = on.distance;
-                place = length + on.t * step;
+                place = passed + on.t * step;
+                sameWay = glm::dot(levelled(other[i] - other[i - 1], dir), dir);
             }
-            length += step;
+            passed += step;
         }
-        if (place >= 0) return place;
+        meeting.along.push_back(sameWay < -kSameWay ? -1 : place);
+        meeting.blocked.push_back(place >= 0 && !(near && sameWay > kSameWay));
+        near = place >= 0;
     }
-    return -1;
+    return meeting;
+}
+
+bool isBlocked(const ScenarioSim::Impl::Meeting& meeting, float from, float to) {
+    const float last = std::min(to, static_cast<float>(meeting.blocked.size()) - 1);
+    for (int metre = static_cast<int>(std::max(from, 0.f)); metre <= last; ++metre)
+        if (meeting.blocked[metre]) return true;
+    return false;
 }
 
 // The lower goes first; among equals, who does not turn across oncoming traffic.
@@ -66,46 +81,109 @@ const ScenarioSim::Impl::Priorities& ScenarioSim::Impl::prioritiesAt(uint32_t no
     for (const LaneMove& move : moves) {
         order.rank.push_back(rankOf(approachRule(map, geo, node, move.fromRoad), move.kind & across));
         for (const LaneMove& other : moves) {
-            order.meets.push_back(move.fromRoad == other.fromRoad ? -1 : meetingPlace(move.path, other.path));
-            order.conflicts |= order.meets.back() >= 0;
+            const Meeting& meeting = order.meetings.emplace_back(meetingOf(move.path, other.path));
+            order.conflicts |= move.fromRoad != other.fromRoad && isBlocked(meeting, 0, kNever);
         }
     }
     return order;
+}
+
+// On a road shorter than itself a vehicle would stand on the junction before.
+bool ScenarioSim::Impl::isShort(const Agent& agent, uint32_t road) const {
+    const RoadSpan span = drivableSpan(*geo.road(road));
+    return span.s1 - span.s0 < 2 * (agent.halfLength + kLineMargin);
+}
+
+ScenarioSim::Impl::Passage ScenarioSim::Impl::passageAt(const Agent& agent, uint32_t node) const {
+    const Turn &turn = agent.turn, &then = agent.then;
+    if (node != turn.node && node != then.node && node != agent.left.node) return {};
+    if (agent.onJunction && turn.node == node) return {node, turn.move, turn.length, agent.junctionDist, true};
+    if (agent.left.node == node) return agent.left;
+    if (!turn.move || !(agent.onLane() || agent.onJunction)) return {};
+    const bool there = agent.onJunction || isShort(agent, agent.road);  // it cannot wait any more
+    const float dist = agent.onJunction ? agent.junctionDist : -restOfRoad(agent);
+    if (turn.node == node) return {node, turn.move, turn.length, dist, there};
+    if (!then.move || then.node != node) return {};
+    const RoadSpan between = drivableSpan(*geo.road(turn.road));
+    return {node, then.move, then.length, dist - turn.length - (between.s1 - between.s0), there && isShort(agent, turn.road)};
 }
 
 void ScenarioSim::Impl::findArrivals() {
     atJunctions.clear();
     for (size_t i = 0; i < agents.size(); ++i) {
         const Agent& agent = agents[i];
-        if (!agent.present() || !agent.turn.move || !(agent.onLane() || agent.onJunction)) continue;
-        if (agent.onJunction || restOfRoad(agent) < kComingWithin * std::max(agent.speed, kQueueSpeed))
-            atJunctions.emplace_back(agent.turn.node, static_cast<int>(i));
+        if (!agent.present()) continue;
+        const float soon = kComingWithin * std::max(agent.speed, kQueueSpeed);
+        for (const uint32_t node : {agent.left.node, agent.turn.node, agent.then.node})
+            if (node && passageAt(agent, node).move && passageAt(agent, node).dist > -soon)
+                atJunctions.emplace_back(node, static_cast<int>(i));
     }
     std::sort(atJunctions.begin(), atJunctions.end());
 }
 
 // Whoever gets into each other's way: who is on the junction goes first, then who has waited long, then the rules decide, and
 // among equals the nearer one.
-bool ScenarioSim::Impl::goesFirst(const Priorities& order, size_t theirs, const Agent& other, size_t mine,
-                                  const Agent& agent) const {
-    const float meets = order.meets[theirs * order.rank.size() + mine];
-    if (meets < 0) return false;
+bool ScenarioSim::Impl::goesFirst(const Agent& other, const Passage& theirs, const Agent& agent, const Passage& own) {
+    const Priorities& order = prioritiesAt(own.node);
+    const LaneMove* first = router.moves(own.node).data();
+    const size_t their = theirs.move - first, mine = own.move - first;
+    const Meeting& meeting = order.meeting(their, mine);
+    if (theirs.move->fromRoad == own.move->fromRoad || !isBlocked(meeting, 0, kNever)) return false;
     const float soon = kComingWithin * std::max(other.speed, kStanding);
-    if (other.onJunction) {
-        const float until = meets - other.junctionDist;
-        return until > -other.halfLength - kInTheWay && until < soon;
-    }
+    if (theirs.there) return isBlocked(meeting, theirs.dist - other.halfLength - kInTheWay, theirs.dist + soon);
     if (stopLineGap(other) < kNever) return false;  // a light keeps him
     if (other.turn.waited > std::max(kPatience, agent.turn.waited)) return true;
     if (agent.turn.waited > kPatience || other.speed < kStanding) return false;
-    const float rest = restOfRoad(other);
-    const std::pair theirTurn(order.rank[theirs], rest), ownTurn(order.rank[mine], restOfRoad(agent));
-    return rest < soon && theirTurn < ownTurn;
+    const std::pair theirTurn(order.rank[their], -theirs.dist), ownTurn(order.rank[mine], -own.dist);
+    return -theirs.dist < soon && theirTurn < ownTurn;
+}
+
+// The one to wait for; -1 = none.
+int ScenarioSim::Impl::whoGoesFirst(int i, const Passage& own) {
+    if (!own.move || !prioritiesAt(own.node).conflicts) return -1;
+    for (auto at = std::lower_bound(atJunctions.begin(), atJunctions.end(), std::pair(own.node, 0));
+         at != atJunctions.end() && at->first == own.node; ++at) {
+        const int other = at->second;
+        const Passage theirs = passageAt(agents[other], own.node);
+        if (other != i && other != agents[i].goesBefore && theirs.move && goesFirst(agents[other], theirs, agents[i], own))
+            return other;
+    }
+    return -1;
+}
+
+// How far ahead `b` is on the way of `a`, as if he drove there, too; `kNever` when he is not.
+float ScenarioSim::Impl::aheadOnJunction(const Passage& a, const Passage& b, const Agent& other) {
+    const Priorities& order = prioritiesAt(a.node);
+    const LaneMove* first = router.moves(a.node).data();
+    const std::vector<float>& places = order.meeting(b.move - first, a.move - first).along;
+    for (int metre = std::max(0, static_cast<int>(b.dist - other.halfLength)); metre < static_cast<int>(places.size()); ++metre) {
+        if (places[metre] < 0) continue;
+        const float until = static_cast<float>(metre) - b.dist;
+        if (other.speed < kStanding && until > other.halfLength + kInTheWay) return kNever;  // he waits for somebody
+        const float ahead = places[metre] - until - a.dist;
+        return ahead > 0 ? ahead : kNever;
+    }
+    return kNever;
+}
+
+// Who comes into each other's way on a junction follow each other: he who is nearer to that place goes first. Where each has the
+// other one ahead, he who has less of the junction before him.
+float ScenarioSim::Impl::leaderOnJunction(const Agent& agent, const Agent& other, const Passage& theirs) {
+    const Passage own = passageAt(agent, theirs.node);
+    const float ahead = aheadOnJunction(own, theirs, other);
+    if (ahead >= kNever || aheadOnJunction(theirs, own, agent) >= kNever) return ahead;
+    const std::pair ownRest(own.length - own.dist, &agent), theirRest(theirs.length - theirs.dist, &other);
+    return ownRest < theirRest ? kNever : ahead;
 }
 
 // Whether there is room behind the junction, so that nobody has to stop on it.
 bool ScenarioSim::Impl::exitIsFree(const Agent& agent) const {
     const Turn& turn = agent.turn;
+    if (isShort(agent, turn.road))  // one after the other
+        return std::none_of(agents.begin(), agents.end(), [&](const Agent& other) {
+            return other.present() && &other != &agent &&
+                   (other.road == turn.road || (other.onJunction && other.turn.road == turn.road));
+        });
     float room = kNever, needed = 2 * agent.halfLength + kQueueGap;
     for (const Body& other : bodies) {
         if (other.road != turn.road || !other.present || std::abs(other.t - turn.t) > kInTheWay) continue;
@@ -117,29 +195,20 @@ bool ScenarioSim::Impl::exitIsFree(const Agent& agent) const {
     return room > needed;
 }
 
-float ScenarioSim::Impl::giveWayGap(int i, float dt) {
+ScenarioSim::Impl::Leader ScenarioSim::Impl::giveWay(int i, float dt) {
     Agent& agent = agents[i];
     Turn& turn = agent.turn;
-    if (agent.onJunction || !turn.move) return kNever;
+    if (agent.onJunction || !turn.move) return {};
     const float toLine = std::max(restOfRoad(agent) - agent.halfLength - kLineMargin, 0.f);
     const float toStop = agent.speed * agent.speed / 2;  // m, with 1 m/s^2
-    if (toLine > toStop / kBraking + kLookAhead || toLine + kLineMargin < toStop / kLateBraking) return kNever;
-    // On a road shorter than itself it would stand on the junction before.
-    const RoadSpan span = drivableSpan(*geo.road(agent.road));
-    const Priorities& order = prioritiesAt(turn.node);
-    if (!order.conflicts || span.s1 - span.s0 < 2 * agent.halfLength || stopLineGap(agent) < kNever) return kNever;
+    if (toLine > toStop / kBraking + kLookAhead || toLine + kLineMargin < toStop / kLateBraking) return {};
+    if (isShort(agent, agent.road) || stopLineGap(agent) < kNever) return {};
 
-    const LaneMove* first = router.moves(turn.node).data();
-    bool waits = false;
-    for (auto at = std::lower_bound(atJunctions.begin(), atJunctions.end(), std::pair(turn.node, 0));
-         !waits && at != atJunctions.end() && at->first == turn.node; ++at) {
-        const Agent& other = agents[at->second];
-        const bool there = at->second != i && other.turn.move && other.turn.node == turn.node;  // not past it in this step
-        waits = there && goesFirst(order, other.turn.move - first, other, turn.move - first, agent);
-    }
-    const bool blocked = !waits && turn.blocked < kPatience && !exitIsFree(agent);
+    int who = whoGoesFirst(i, passageAt(agent, turn.node));
+    if (who < 0 && agent.then.move && isShort(agent, turn.road)) who = whoGoesFirst(i, passageAt(agent, agent.then.node));
+    const bool blocked = who < 0 && turn.blocked < kPatience && prioritiesAt(turn.node).conflicts && !exitIsFree(agent);
     const float standing = agent.speed < kStanding ? dt : 0;
-    turn.waited = waits ? turn.waited + standing : 0;
+    turn.waited = who < 0 ? 0 : turn.waited + standing;
     turn.blocked += blocked ? standing : 0;
-    return waits || blocked ? toLine : kNever;
+    return who >= 0 || blocked ? Leader{toLine, 0, who, Wait::GivesWay} : Leader{};
 }

@@ -18,6 +18,7 @@ constexpr float kTimeHeadway = 1.4f;        // s
 constexpr float kBrakingTerm = 3.4641016f;  // 2 sqrt(1.5 * 2), from comfortable acceleration and braking
 constexpr float kHardestBraking = 9;        // m/s^2
 constexpr float kTurnBraking = 3;           // m/s^2, when a turn comes up late
+constexpr float kStanding = 0.1f;           // m/s
 constexpr float kStopLineMargin = 1;        // m
 constexpr float kAmberBraking = 3;          // m/s^2; who would need more drives on
 
@@ -54,28 +55,39 @@ void ScenarioSim::Impl::endSpeedAction(Agent& agent) {
 
 void ScenarioSim::Impl::followTraffic(int i, float dt) {
     Agent& agent = agents[i];
-    float leaderSpeed = 0;
-    float gap = leaderGap(i, leaderSpeed);
-    const float stop = std::min(stopLineGap(agent), giveWayGap(i, dt));
-    if (stop < gap) {
-        gap = stop;
-        leaderSpeed = 0;
-    }
+    chooseTurns(agent);
+    Leader next = leader(i);
+    if (const Leader first = giveWay(i, dt); first.gap < next.gap) next = first;
+    if (const float light = stopLineGap(agent); light < next.gap) next = {light, 0, -1};
+    agent.waitsFor = agent.speed < kStanding ? next.who : -1;
+    agent.wait = next.wait;
+    endStandstill(i);
     const float v = agent.speed, ratio = v / std::clamp(agent.targetSpeed, 1.f, bendSpeed(agent));
     const float free = std::max(1 - ratio * ratio * ratio * ratio, -kTurnBraking / kComfortAccel);
     float interaction = 0;
-    if (gap < kNever) {
-        const float wanted = kLeastGap + std::max(0.f, kTimeHeadway * v + v * (v - leaderSpeed) / kBrakingTerm);
-        interaction = wanted / std::max(gap, 0.1f);
+    if (next.gap < kNever) {
+        const float wanted = kLeastGap + std::max(0.f, kTimeHeadway * v + v * (v - next.speed) / kBrakingTerm);
+        interaction = wanted / std::max(next.gap, 0.1f);
     }
     const float accel = std::max(kComfortAccel * (free - interaction * interaction), -kHardestBraking);
     agent.speed = std::clamp(v + accel * dt, 0.f, std::max(v, 1.2f * std::max(agent.targetSpeed, 1.f)));
 }
 
-float ScenarioSim::Impl::followingSpeed(int i) const {
-    float leaderSpeed = 0;
-    const float gap = leaderGap(i, leaderSpeed);
-    return std::max(leaderSpeed, (gap - kLeastGap) / kTimeHeadway);
+// Where one waits for the next until the last waits for the first, somebody has to go: best one who only lets another go first.
+void ScenarioSim::Impl::endStandstill(int i) {
+    Agent& agent = agents[i];
+    Wait best = agent.wait;
+    int next = agent.waitsFor;
+    for (size_t steps = 0; next >= 0 && next != i && steps < agents.size(); ++steps) {
+        best = std::min(best, agents[next].wait);
+        next = agents[next].waitsFor;
+    }
+    if (next == i && agent.wait == best) (best == Wait::GivesWay ? agent.goesBefore : agent.drivesThrough) = agent.waitsFor;
+}
+
+float ScenarioSim::Impl::followingSpeed(int i) {
+    const Leader next = leader(i);
+    return std::max(next.speed, (next.gap - kLeastGap) / kTimeHeadway);
 }
 
 float ScenarioSim::Impl::stopLineGap(const Agent& agent) const {

@@ -16,6 +16,7 @@
 #include <random>
 #include <set>
 #include <unordered_map>
+#include <unordered_set>
 #include <utility>
 #include <vector>
 
@@ -30,6 +31,8 @@ inline constexpr float kNever = 1e9f;      // s or m
 struct ScenarioSim::Impl {
     enum class SpeedMode : int { Keep, Change, KeepGap, ArriveInSync };
 
+    enum class Wait : int { GivesWay, Crossed, Behind };  // the first ones end a standstill best
+
     // How an agent gets onto its next road. Background vehicles choose it well before, to look and to slow down for it.
     struct Turn {
         bool chosen = false;
@@ -41,6 +44,15 @@ struct ScenarioSim::Impl {
         float length = 0;                // m, of the path
         float speed = 0;                 // m/s, as fast as its bend allows
         float waited = 0, blocked = 0;   // s before it: for others to go first, and for room behind it
+    };
+
+    // How somebody crosses a junction.
+    struct Passage {
+        uint32_t node = 0;
+        const LaneMove* move = nullptr;
+        float length = 0;
+        float dist = 0;      // m along its path; less than 0 before it, more than its length behind it
+        bool there = false;  // on the junction, if only with its tail
     };
 
     // A scenario's actor or a background vehicle. Events are named by their index, -1 = none.
@@ -63,10 +75,18 @@ struct ScenarioSim::Impl {
         // m right of where lane and offset put it: from a lane that it was not quite in, or that ended. Fades from 0 to 1.
         float drift = 0, driftT = 1;
 
+        // Background vehicles: for whom it stands and why; whom it no longer lets go first, because all wait for each other; and
+        // whom it even drives through, because there is no other way.
+        int waitsFor = -1;
+        Wait wait = Wait::Behind;
+        int goesBefore = -1, drivesThrough = -1;
+
         // Through a junction. Until it is crossed the agent counts for the road that it came from.
         Turn turn;
+        Turn then;  // the one after it, where the road between is too short to slow down for it there
         bool onJunction = false;
         float junctionDist = 0;  // m along the path
+        Passage left;            // the last one, as long as the tail is still on that junction
 
         // Off the lanes, along a path of its own; at its end it stays for good.
         bool walking = false, parked = false;
@@ -118,6 +138,13 @@ struct ScenarioSim::Impl {
         float toRoad = -1;  // m left in the junction; -1 = not in any
     };
 
+    // Who is next in the way of a background vehicle.
+    struct Leader {
+        float gap = kNever, speed = 0;
+        int who = -1;
+        Wait wait = Wait::Behind;
+    };
+
     // The way ahead in terms of a road: who drives on it, and how far off?
     struct Stretch {
         uint32_t road = 0;
@@ -125,11 +152,19 @@ struct ScenarioSim::Impl {
         float offset = 0;
     };
 
+    // Where a path across a junction comes into the way of another one, metre by metre.
+    struct Meeting {
+        std::vector<float> along;   // m along the other path, for who drives there, too; -1 = nowhere near, or the other way
+        std::vector<bool> blocked;  // crossed, passed closely or joined there; who already drives ahead is in nobody's way
+    };
+
     // Who goes first at a junction, by the places of its movements in the router's list.
     struct Priorities {
-        std::vector<int> rank;     // the lower goes first
-        std::vector<float> meets;  // [a * count + b]: m along a to where b comes into its way; -1 = never
-        bool conflicts = false;    // any at all
+        std::vector<int> rank;          // the lower goes first
+        std::vector<Meeting> meetings;  // [a * count + b]: of a's path with b's
+        bool conflicts = false;         // any at all
+
+        const Meeting& meeting(size_t a, size_t b) const { return meetings[a * rank.size() + b]; }
     };
 
     struct Signal {
@@ -166,6 +201,7 @@ struct ScenarioSim::Impl {
     std::vector<Signal> signals;
     std::unordered_map<uint32_t, int> signalAt;                      // by node
     std::unordered_map<uint32_t, std::vector<uint32_t>> splitRoads;  // the roads at each lane split
+    std::unordered_set<uint32_t> deadEnds;                           // nodes of a single road
     std::vector<RoadBox> roadBoxes;                                  // made when first needed
     std::vector<ActorFrame> actorFrames, trafficFrames;
     bool trackOffRoad = false;
@@ -206,7 +242,8 @@ struct ScenarioSim::Impl {
     // sim_speed.cpp
     void longitudinal(int i, float dt);
     void followTraffic(int i, float dt);
-    float followingSpeed(int i) const;  // that still leaves room to whoever is ahead
+    void endStandstill(int i);
+    float followingSpeed(int i);  // that still leaves room to whoever is ahead
     void approachSpeed(Agent& agent, float dt);
     void followActor(Agent& agent, float dt) const;
     void meetVehicle(Agent& agent, float dt);
@@ -217,15 +254,20 @@ struct ScenarioSim::Impl {
     float headway(const Agent& a, const Agent& b) const;
 
     // sim_ahead.cpp
-    float leaderGap(int i, float& leaderSpeed) const;
+    Leader leader(int i);
     std::array<Stretch, 2> wayAhead(const Agent& agent) const;
-    float bendSpeed(Agent& agent);  // what the next turn allows by now
+    float bendSpeed(const Agent& agent) const;  // what the next turns allow by now
 
     // sim_priority.cpp
     void findArrivals();
-    float giveWayGap(int i, float dt);  // to where it has to wait for others; `kNever` when the way is free
-    bool goesFirst(const Priorities& order, size_t theirs, const Agent& other, size_t mine, const Agent& agent) const;
+    Leader giveWay(int i, float dt);  // whom it has to wait for, and how far off
+    Passage passageAt(const Agent& agent, uint32_t node) const;
+    bool isShort(const Agent& agent, uint32_t road) const;
+    bool goesFirst(const Agent& other, const Passage& theirs, const Agent& agent, const Passage& own);
+    int whoGoesFirst(int i, const Passage& own);
     bool exitIsFree(const Agent& agent) const;
+    float aheadOnJunction(const Passage& a, const Passage& b, const Agent& other);
+    float leaderOnJunction(const Agent& agent, const Agent& other, const Passage& theirs);
     const Priorities& prioritiesAt(uint32_t node);
 
     // sim_motion.cpp
@@ -250,7 +292,10 @@ struct ScenarioSim::Impl {
     float restOfRoad(const Agent& agent) const;  // m to where its next node begins
     const Node* nodeAhead(const Agent& agent) const;
     Turn turnAt(Agent& agent, const Node& node);
-    const LaneMove* chooseMove(Agent& agent, const Node& node);
+    Turn turnThrough(Agent& agent, const LaneWay& way, const Node& node);
+    void chooseTurns(Agent& agent);  // of a background vehicle
+    bool leadsSomewhere(const LaneMove& move) const;
+    const LaneMove* chooseMove(Agent& agent, const LaneWay& way, const Node& node);
     Turn turnAtSplit(const Agent& agent, const Node& node) const;
     Turn nearestLane(const Agent& agent, const Node& node, const std::vector<uint32_t>& roads) const;
 
@@ -271,6 +316,5 @@ struct ScenarioSim::Impl {
 
 // The point after `distance` metres of a line, and the way it runs there in plan.
 glm::vec3 alongPolyline(const std::vector<glm::vec3>& points, float distance, glm::vec3& dir);
-float lengthOf(const std::vector<glm::vec3>& points);
 
 glm::vec3 levelled(const glm::vec3& dir, const glm::vec3& otherwise);  // unit vector in plan

@@ -30,6 +30,7 @@ std::vector<LaneSlot> laneSlots(const Network& map, const GeoCache& geo) {
         const RoadGeo* entry = geo.road(road.id);
         if (!entry) continue;
         const RoadSpan span = drivableSpan(*entry);
+        if (span.s1 - span.s0 < 2 * kRoomAtEnds) continue;
         for (int lane = 0; lane < laneCount(road.profile); ++lane)
             if (trafficLane(road.profile.lanes[lane])) slots.push_back({road.id, lane, span, length += span.s1 - span.s0});
     }
@@ -84,15 +85,17 @@ void ScenarioSim::Impl::respawn(Agent& agent) {
         for (int lane = 0; lane < laneCount(road.profile); ++lane)
             if (trafficLane(road.profile.lanes[lane])) lanes.push_back(lane);
         if (!entry || lanes.empty()) continue;
+        const RoadSpan span = drivableSpan(*entry);
+        if (span.s1 - span.s0 < 2 * kRoomAtEnds) continue;
 
         Agent moved = agent;
-        const RoadSpan span = drivableSpan(*entry);
         moved.road = road.id;
         moved.lane = lanes[agent.rng() % lanes.size()];
         moved.dirSign = static_cast<float>(road.profile.lanes[moved.lane].dir);
         moved.s = moved.dirSign > 0 ? span.s0 + 2 : span.s1 - 2;
         moved.active = true;
-        moved.turn = {};
+        moved.turn = moved.then = {};
+        moved.left = {};
         moved.drift = 0;
         place(moved);
         const bool free = std::all_of(agents.begin(), agents.end(), [&](const Agent& other) {

@@ -13,6 +13,8 @@ std::vector<float> paramValues(const ScenarioParam& param, int samples, uint32_t
 // The least and the greatest value to look for a parameter's critical one between.
 std::pair<float, float> searchRange(const ScenarioParam& param);
 
+inline constexpr int kMostVariants = 500;  // that are tried or exported at once
+
 // Every combination of values, the first parameter changing fastest; at most `maxCount`. Random parameters do not multiply
 // the others: each of their draws goes once through all other combinations.
 std::vector<std::vector<float>> scenarioVariants(const Scenario& scenario, int samples, uint32_t seed, int maxCount);

@@ -43,11 +43,6 @@ void putFacts(std::string& out, const Stamp& stamp, uint32_t crc, uint32_t size,
     put(out, 0, 2);  // no extra field
 }
 
-bool fail(std::string* err, const std::string& sentence) {
-    if (err) *err = sentence;
-    return false;
-}
-
 }  // namespace
 
 void ZipWriter::add(const std::string& name, const std::string& data) {

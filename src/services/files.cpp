@@ -201,3 +201,10 @@ std::string lowerExtension(const std::string& path) {
                    [](char c) { return c >= 'A' && c <= 'Z' ? char(c - 'A' + 'a') : c; });
     return extension;
 }
+
+double changeTime(const std::string& path) {
+    std::error_code unreadable;
+    const fs::file_time_type time = fs::last_write_time(path, unreadable);
+    if (unreadable) return 0;
+    return std::chrono::duration<double>(std::chrono::file_clock::to_sys(time).time_since_epoch()).count();
+}

@@ -6,6 +6,12 @@
 #include <string>
 #include <string_view>
 
+// For functions that return whether they succeeded: false, with the reason where somebody asked for it.
+inline bool fail(std::string* error, const std::string& sentence) {
+    if (error) *error = sentence;
+    return false;
+}
+
 bool readFile(const std::string& path, std::string& text);
 
 // For files that need not fit into memory. Several threads may read at once.
@@ -67,3 +73,5 @@ void removeLeftovers(const std::string& folder);
 std::string uniqueName(const std::string& folder, const std::string& base, const std::string& extension);
 
 std::string lowerExtension(const std::string& path);  // ".tif" of "Scan.TIF"
+
+double changeTime(const std::string& path);  // s since 1970, 0 = unknown

@@ -8,6 +8,7 @@
 #include <cfloat>
 #include <deque>
 #include <set>
+#include <utility>
 
 namespace {
 
@@ -16,6 +17,7 @@ struct Event {
     int code = 0;
     bool down = false;
     float x = 0, y = 0;
+    double time = 0;  // glfw seconds
 };
 
 constexpr float kNowhere = -FLT_MAX;  // where ImGui wants the pointer while it is outside
@@ -24,11 +26,12 @@ std::deque<Event> gEvents;
 ImVec2 gPointer(kNowhere, kNowhere);
 double gLastInput = 0;
 
-void push(const Event& event) {
+void push(Event event) {
+    event.time = glfwGetTime();
     // A run of moves is one move.
     if (event.kind == Event::Move && !gEvents.empty() && gEvents.back().kind == Event::Move) gEvents.pop_back();
     gEvents.push_back(event);
-    gLastInput = glfwGetTime();
+    gLastInput = event.time;
 }
 
 void onMove(GLFWwindow*, double x, double y) { input::moveMouse(float(x), float(y)); }
@@ -77,6 +80,13 @@ struct Seen {
     }
 };
 
+// ImGui tells a double click by the times of the frames. Slow ones would draw two quick clicks apart.
+void pressButton(const Event& event, ImGuiIO& io) {
+    static double pressed[IM_ARRAYSIZE(io.MouseDown)] = {};
+    const double since = event.time - std::exchange(pressed[event.code], event.time);
+    if (since > 0) io.MouseClickedTime[event.code] = ImGui::GetTime() + io.DeltaTime - since;  // 0: no window, no clock
+}
+
 void apply(const Event& event, ImGuiIO& io, Seen& seen) {
     switch (event.kind) {
         case Event::Move:
@@ -88,7 +98,10 @@ void apply(const Event& event, ImGuiIO& io, Seen& seen) {
             seen.wheel = true;
             break;
         case Event::Button:
-            if (event.code < IM_ARRAYSIZE(io.MouseDown)) io.MouseDown[event.code] = event.down;
+            if (event.code < IM_ARRAYSIZE(io.MouseDown)) {
+                if (event.down) pressButton(event, io);
+                io.MouseDown[event.code] = event.down;
+            }
             seen.buttons.insert(event.code);
             break;
         case Event::Key:

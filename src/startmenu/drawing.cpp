@@ -80,7 +80,7 @@ void dashedLine(ImDrawList* list, ImVec2 from, ImVec2 to, ImU32 colour) {
 
 void setPicture(Picture& picture, const Image& image) {
     if (picture.texture) glDeleteTextures(1, &picture.texture);
-    picture = {uploadTexture(image, false, false), image.width, image.height};
+    picture = {uploadTexture(image), image.width, image.height};
 }
 
 void drawContained(ImDrawList* list, const Picture& picture, ImVec2 min, ImVec2 max) {

@@ -133,13 +133,6 @@ bool taken(const std::string& path) {
 
 bool inProject(const std::string& map) { return isProjectFolder(fs::path(map).parent_path().string()); }
 
-double changeTime(const std::string& path) {
-    std::error_code unreadable;
-    const fs::file_time_type time = fs::last_write_time(path, unreadable);
-    if (unreadable) return 0;
-    return std::chrono::duration<double>(std::chrono::file_clock::to_sys(time).time_since_epoch()).count();
-}
-
 std::string sanitize(std::string name) {
     for (char& c : name)
         if (c == '/' || c == ':' || c == '\\') c = '-';

@@ -27,8 +27,7 @@ ItemLists findItems(const AppPaths& paths, const std::vector<RecentItem>& recent
 std::string canon(const std::string& path);   // without links and dots, so that equal places compare equal
 std::string pretty(const std::string& path);  // with "~" for the home folder
 bool taken(const std::string& path);
-bool inProject(const std::string& map);      // its folder is a project's
-double changeTime(const std::string& path);  // s since 1970, 0 = unknown
+bool inProject(const std::string& map);  // its folder is a project's
 
 // A typed name as a file name, empty when nothing of it is left.
 std::string sanitize(std::string name);

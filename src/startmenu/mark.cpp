@@ -29,7 +29,7 @@ void drawStrokes(ImDrawList* list, ImVec2 pos, float size) {
 
 void loadMark(const std::string& root) {
     Image logo;
-    gLogo = loadPng(logo, root + "/resources/art/logo-256.png") ? uploadTexture(logo, false, false) : 0;
+    gLogo = loadPng(logo, root + "/resources/art/logo-256.png") ? uploadTexture(logo) : 0;
 }
 
 void drawMark(ImDrawList* list, ImVec2 pos, float size) {

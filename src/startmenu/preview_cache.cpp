@@ -3,6 +3,7 @@
 #include <epoxy/gl.h>
 
 #include <chrono>
+#include <cmath>
 #include <condition_variable>
 #include <cstdio>
 #include <deque>
@@ -44,11 +45,7 @@ struct Known {
     Clock::time_point looked{};
 };
 
-int64_t changeTime(const fs::path& path) {
-    std::error_code error;
-    const fs::file_time_type time = fs::last_write_time(path, error);
-    return error ? -1 : std::chrono::duration_cast<std::chrono::milliseconds>(time.time_since_epoch()).count();
-}
+int64_t milliseconds(const fs::path& path) { return std::llround(1000 * changeTime(path.string())); }
 
 std::string captionOf(const Project& project) {
     const size_t count = project.worlds.size() + project.unreadable.size();
@@ -194,21 +191,16 @@ void PreviewCache::pump(int count) {
         if (result.job.stamp != known.stamp || result.job.dark != state_->dark) continue;
         Entry& entry = known.entry;
         if (entry.texture) glDeleteTextures(1, &entry.texture);
-        entry = {uploadTexture(result.image, false, false),
-                 result.image.width,
-                 result.image.height,
-                 edgeColour(result.image),
-                 result.caption,
-                 !result.image.empty(),
-                 result.image.empty()};
+        entry = {uploadTexture(result.image), result.image.width,  result.image.height, edgeColour(result.image), result.caption,
+                 !result.image.empty(),       result.image.empty()};
     }
 }
 
 int64_t PreviewCache::stamp(const std::string& path, bool project) {
-    if (!project) return changeTime(path);
-    int64_t newest = changeTime(fs::path(path) / "project.json");
+    if (!project) return milliseconds(path);
+    int64_t newest = milliseconds(fs::path(path) / "project.json");
     std::error_code error;
     for (const auto& file : fs::directory_iterator(path, error))
-        if (file.path().extension() == ".json") newest = std::max(newest, changeTime(file.path()));
+        if (file.path().extension() == ".json") newest = std::max(newest, milliseconds(file.path()));
     return newest;
 }

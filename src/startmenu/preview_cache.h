@@ -23,7 +23,7 @@ public:
     void setDark(bool dark);
     void pump(int count);  // turns at most so many finished pictures into textures
 
-    static int64_t stamp(const std::string& path, bool project);  // ms of the last change, -1 on error
+    static int64_t stamp(const std::string& path, bool project);  // ms of the last change, 0 when unknown
 
 private:
     struct State;

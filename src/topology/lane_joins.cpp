@@ -131,7 +131,9 @@ float matchScore(const Lane& own, float centre, const Across& across) {
     else
         return 0;
     if (own.dir == across.lane.dir) score += 2;
-    return score - 0.4f * std::abs(centre - across.centre());
+    score -= 0.4f * std::abs(centre - across.centre());
+    constexpr float kTrafficFirst = 20;  // a sidewalk never lines up at the cost of a lane
+    return score > 0 && driven(own.type) ? score + kTrafficFirst : score;
 }
 
 // Pairs the lanes so that none cross over and the scores add up to the most.

@@ -171,8 +171,8 @@ void insertBeside(Profile& profile, int& lane, int side, int count, int& first, 
     if (side <= 0) lane += count;
 }
 
-bool laneOperation(Profile& profile, LaneOp op, int lane, int side, float s, float length, float roadLength, std::string* error,
-                   TaperShape shape, std::string* note, bool takeRoom) {
+bool laneOperation(Profile& profile, const LaneChange& change, float roadLength, std::string* error, std::string* note) {
+    const auto& [op, lane, side, s, length, shape, takeRoom] = change;
     if (lane < 0 || lane >= laneCount(profile)) return refuse(error, "No such lane.");
     const float width = profile.lanes[lane].width;
     if (width < kNarrowestLane) return refuse(error, "The lane is too narrow to change.");

@@ -22,12 +22,20 @@ float standardTaper(float width);
 // The side of a lane, -1 left or +1 right, on which the near edge of the carriageway lies.
 int laneOutside(const Profile& profile, int lane);
 
-// Makes a lane change whose taper is centred on station `s`. A taper length of 0 is chosen to suit the lane; `note` says
-// what was adjusted to fit on the road. With `takeRoom` a new lane narrows the shoulder, verge or sidewalk beside it
-// before it widens the road. On failure the profile is unchanged.
-bool laneOperation(Profile& profile, LaneOp op, int lane, int side, float s, float taper, float roadLength,
-                   std::string* error = nullptr, TaperShape shape = TaperShape::Smooth, std::string* note = nullptr,
-                   bool takeRoom = false);
+// `s` is the middle of the taper. A taper length of 0 is chosen to suit the lane. With `takeRoom` a new lane narrows the
+// shoulder, verge or sidewalk beside it before it widens the road.
+struct LaneChange {
+    LaneOp op = LaneOp::Ends;
+    int lane = 0;
+    int side = 1;            // -1 left, +1 right
+    float s = 0, taper = 0;  // m
+    TaperShape shape = TaperShape::Smooth;
+    bool takeRoom = false;
+};
+
+// `note` says what was adjusted to fit on the road. On failure the profile is unchanged.
+bool laneOperation(Profile& profile, const LaneChange& change, float roadLength, std::string* error = nullptr,
+                   std::string* note = nullptr);
 
 // Follows a path of (station, lateral) points sketched along one edge of a lane: where it leaves the edge by more than half
 // a lane, a lane ends or begins. Returns the number of changes; `text` names them.

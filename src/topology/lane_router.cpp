@@ -9,14 +9,12 @@
 
 namespace {
 
-constexpr float kBoxMargin = 2;          // m around a road's bounds
-constexpr float kRoadMargin = 0.3f;      // m beside and before a road that still count as on it
-constexpr float kEndMargin = 1;          // m beyond its curve's end
-constexpr float kHeightMargin = 1.5f;    // m above or below the surface
-constexpr float kJunctionHeight = 3;     // m between a position and the node of the junction around it
-constexpr float kNarrowestLane = 0.3f;   // m at a road's end
-constexpr float kNarrowestTarget = 2;    // m, to change into a lane
-constexpr float kSameLaneWithin = 1.2f;  // m between lane centres across a lane split
+constexpr float kBoxMargin = 2;        // m around a road's bounds
+constexpr float kRoadMargin = 0.3f;    // m beside and before a road that still count as on it
+constexpr float kEndMargin = 1;        // m beyond its curve's end
+constexpr float kHeightMargin = 1.5f;  // m above or below the surface
+constexpr float kJunctionHeight = 3;   // m between a position and the node of the junction around it
+constexpr float kNarrowestTarget = 2;  // m, to change into a lane
 
 bool hasLane(const Road* road, int lane) { return road && lane >= 0 && lane < laneCount(road->profile); }
 
@@ -191,7 +189,7 @@ void LaneRouter::splitExits(const LaneWay& way, const Node& node, std::vector<Ex
     const auto lanePoint = [&](uint32_t road, const Profile& profile, int lane, bool endB, glm::vec2& point) {
         const RoadGeo& entry = *geo_.road(road);
         const float s = endB ? drivableSpan(entry).s1 : drivableSpan(entry).s0;
-        if (profile.laneWidthAt(lane, s) < kNarrowestLane) return false;
+        if (!laneOpen(profile.laneWidthAt(lane, s))) return false;
         const CurveSample sample = entry.curve.at(s);
         point = inPlan(sample.pos + laneCentre(profile, lane, s) * sample.side);
         return true;

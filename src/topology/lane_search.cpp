@@ -6,6 +6,7 @@
 #include <optional>
 #include <queue>
 
+#include "model/plane.h"
 #include "topology/lane_router.h"
 
 namespace {
@@ -17,12 +18,6 @@ constexpr float kMarkingStep = 1;        // m between the places where a changin
 constexpr float kLastChangeBefore = 30;  // m before the end of a stretch
 constexpr float kBetweenChanges = 45;    // m
 
-float lengthOf(const std::vector<glm::vec3>& path) {
-    float length = 0;
-    for (size_t i = 1; i < path.size(); ++i) length += glm::distance(path[i - 1], path[i]);
-    return length;
-}
-
 float turnCost(uint8_t kind) { return kind == kTurnStraight ? 0 : kind == kTurnU ? 40 : 5; }
 
 // Early in a route there is time to change later: holding back keeps routes from weaving.
@@ -30,7 +25,9 @@ float changeCost(float driven) { return 25 + 100 * std::max(0.0f, 1 - driven / 1
 
 float onRoad(const GeoCache& geometry, uint32_t road, float s) {
     const RoadGeo* geo = geometry.road(road);
-    return geo ? std::clamp(s, 0.0f, geo->curve.length) : s;
+    if (!geo) return s;
+    const RoadSpan span = drivableSpan(*geo);
+    return std::clamp(s, span.s0, span.s1);
 }
 
 }  // namespace
@@ -230,7 +227,8 @@ bool LaneRouter::search(const LaneWay& from, float s, const ScenarioPoint& targe
         error = "the waypoint's road or lane no longer exists";
         return false;
     }
-    // A damaged file may put places far beyond a road's end; no search would ever get there in steps of metres.
+    // A place that a junction has since grown over counts as the end of the lane. A damaged file may put places far beyond it:
+    // no search would ever get there in steps of metres.
     ScenarioPoint within = target;
     within.s = onRoad(geo_, target.road, target.s);
     Search search(*this, within);
@@ -253,7 +251,7 @@ RoutePlan LaneRouter::planFrom(const LaneWay& from, float s, const std::vector<S
         }
         plan.legs.back().waypoint = i;
         way = plan.legs.back().way;
-        s = waypoints[i].s;
+        s = plan.legs.back().s1;
     }
     plan.complete = true;
     return plan;

@@ -184,6 +184,44 @@ bool divides(const Fork& fork, size_t& lefts) {
     return lefts <= fork.left.lanes.size() && ways.size() - lefts <= fork.right.lanes.size();
 }
 
+// Draws in what faces the other branch at the gore. Before that, its sidewalk would seem to continue lanes of the trunk.
+void narrowFacingLanes(Network& map, uint32_t split) {
+    GorePlan plan;
+    if (!planGore(map, split, false, plan)) return;
+    map.road(plan.left.road)->profile = std::move(plan.leftProfile);
+    map.road(plan.right.road)->profile = std::move(plan.rightProfile);
+}
+
+// Whether each traffic lane at the end of the trunk has just one lane of a branch before it, which runs the same way.
+bool lanesMeet(const Network& map, uint32_t nodeId, const Fork& fork) {
+    constexpr float kThere = 1, kSamePlace = 0.5f;  // m
+    struct Place {
+        glm::vec2 centre;
+        bool towardsNode;
+    };
+    const auto placesAt = [&](uint32_t id) {
+        const Road& road = *map.road(id);
+        const EndAt end = endAt(map, road, nodeId);
+        const std::vector<float> edges = edgesAt(road.profile, end.s);
+        std::vector<Place> places;
+        for (int i = 0; i < laneCount(road.profile); ++i) {
+            const Lane& lane = road.profile.lanes[i];
+            if (!trafficLane(lane) || edges[i + 1] - edges[i] < kThere) continue;
+            const glm::vec3 centre = end.sample.pos + end.sample.side * ((edges[i] + edges[i + 1]) / 2);
+            places.push_back({inPlan(centre), (lane.dir > 0) != end.atA});
+        }
+        return places;
+    };
+    std::vector<Place> beyond = placesAt(fork.left.road);
+    for (const Place& place : placesAt(fork.right.road)) beyond.push_back(place);
+    const std::vector<Place> trunk = placesAt(fork.trunk.road);
+    return trunk.size() == beyond.size() && std::all_of(trunk.begin(), trunk.end(), [&](const Place& lane) {
+               return std::count_if(beyond.begin(), beyond.end(), [&](const Place& other) {
+                          return other.towardsNode != lane.towardsNode && glm::distance(other.centre, lane.centre) < kSamePlace;
+                      }) == 1;
+           });
+}
+
 void shiftEnd(Road& road, uint32_t node, float shift) { (road.a == node ? road.offA : road.offB) = shift; }
 
 }  // namespace
@@ -191,6 +229,8 @@ void shiftEnd(Road& road, uint32_t node, float shift) { (road.a == node ? road.o
 bool makeLaneSplit(Network& map, uint32_t nodeId) {
     std::optional<Fork> fork = forkAt(map, nodeId);
     if (!fork) return false;
+    const uint32_t roads[] = {fork->trunk.road, fork->left.road, fork->right.road};
+    const Road before[] = {*map.road(roads[0]), *map.road(roads[1]), *map.road(roads[2])};
     size_t lefts = fork->left.lanes.size();
     if (divides(*fork, lefts)) {
         closeExtraLanes(map, fork->left, 1, lefts);
@@ -211,9 +251,16 @@ bool makeLaneSplit(Network& map, uint32_t nodeId) {
     node.trunk = fork->trunk.road;
     shiftEnd(*map.road(fork->left.road), nodeId, left);
     shiftEnd(*map.road(fork->right.road), nodeId, right);
-    for (const uint32_t road : {fork->trunk.road, fork->left.road, fork->right.road}) openEnd(*map.road(road), nodeId);
+    for (const uint32_t road : roads) openEnd(*map.road(road), nodeId);
+    narrowFacingLanes(map, nodeId);
     finishGore(map, nodeId, false);
-    return true;
+    if (lanesMeet(map, nodeId, *fork)) return true;
+
+    // Roads too short or too different to line up stay as they were.
+    node.split = false;
+    node.trunk = 0;
+    for (int i = 0; i < 3; ++i) *map.road(roads[i]) = before[i];
+    return false;
 }
 
 int makeLaneSplits(Network& map) {

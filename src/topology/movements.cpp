@@ -3,311 +3,196 @@
 #include <algorithm>
 #include <cmath>
 #include <glm/geometric.hpp>
-#include <glm/trigonometric.hpp>
 #include <numbers>
 
 #include "model/country.h"
+#include "model/plane.h"
 
 namespace {
 
 constexpr float kPi = std::numbers::pi_v<float>;
-constexpr float kNarrowestLane = 0.3f;              // m; a lane tapering to nothing ends before the node
-constexpr float kPathLift = 0.05f;                  // m above the surface
-const float kStraightWithin = glm::radians(30.0f);  // change of heading
-const float kTurnsBackBeyond = glm::radians(155.0f);
+constexpr float kPathLift = 0.05f;    // m above the surface
+constexpr float kWorthFollowing = 2;  // m of a road's own course
 
-float heading(const glm::vec3& dir) { return std::atan2(dir.x, -dir.z); }
+using Path = std::vector<glm::vec3>;
 
-uint8_t turnOfAngle(float change) {
-    if (std::abs(change) > kTurnsBackBeyond) return kTurnU;
-    if (std::abs(change) < kStraightWithin) return kTurnStraight;
-    return change > 0 ? kTurnRight : kTurnLeft;
-}
+// The middle of a lane inside a node, where its road has no surface of its own. Distances are metres from the node along the
+// road, up to `room` where the lane ends.
+struct Course {
+    const Road& road;
+    const Curve& curve;
+    bool atB;
+    int lane;
+    float room;
 
-float headingChange(const glm::vec3& in, const glm::vec3& out) {
-    float change = std::fmod(heading(out) - heading(in) + kPi, 2 * kPi);
-    if (change < 0) change += 2 * kPi;
-    return change - kPi;
-}
-
-glm::vec3 levelDirection(const glm::vec3& dir, float sign) {
-    const glm::vec3 level{sign * dir.x, 0, sign * dir.z};
-    const float length = glm::length(level);
-    return length > 1e-6f ? level / length : glm::vec3{1, 0, 0};
-}
-
-void listLanes(const Road& road, RoadEnd& end) {
-    struct Place {
-        float right;  // of its own driver's view of the road
-        int lane;
-        bool operator<(const Place& o) const { return right != o.right ? right < o.right : lane < o.lane; }
-    };
-    std::vector<Place> in, out;
-    const std::vector<float> edges = edgesAt(road.profile, end.s);
-    const int towardsNode = end.end == 1 ? 1 : -1;
-    for (int i = 0; i < laneCount(road.profile); ++i) {
-        const Lane& lane = road.profile.lanes[i];
-        if (!trafficLane(lane) || edges[i + 1] - edges[i] < kNarrowestLane) continue;
-        const float centre = (edges[i] + edges[i + 1]) / 2;
-        const bool inbound = lane.dir == towardsNode;
-        const bool withRoad = inbound == (end.end == 1);
-        (inbound ? in : out).push_back({withRoad ? centre : -centre, i});
+    float station(float distance) const { return atB ? curve.length - distance : distance; }
+    glm::vec3 at(float distance) const {
+        const float s = station(distance);
+        const CurveSample sample = curve.at(s);
+        const float t = (road.profile.edge(lane, s) + road.profile.edge(lane + 1, s)) / 2;
+        return sample.pos + t * sample.side + glm::vec3(0, road.profile.heightAt(s, t) + kPathLift, 0);
     }
-    std::sort(in.begin(), in.end());
-    std::sort(out.begin(), out.end());
-    for (const Place& place : in) end.inLanes.push_back(place.lane);
-    for (const Place& place : out) end.outLanes.push_back(place.lane);
-}
-
-// Every kind of turn that some exit of the node offers to traffic from one end.
-uint8_t turnsOffered(const Node& node, const std::vector<RoadEnd>& ends, size_t from) {
-    uint8_t offered = 0;
-    for (size_t to = 0; to < ends.size(); ++to) {
-        if (ends[to].outLanes.empty() || !node.allows(ends[from].road, ends[to].road)) continue;
-        const uint8_t kind = turnKind(ends[from].dir, -ends[to].dir, to == from);
-        if (kind != kTurnU || ends.size() == 1) offered |= kind;
+    // Level, towards the node.
+    glm::vec3 inwards(float distance) const {
+        const glm::vec3 dir = curve.at(station(distance)).dir * (atB ? 1.f : -1.f);
+        const float length = std::hypot(dir.x, dir.z);
+        return length > 1e-6f ? glm::vec3(dir.x, 0, dir.z) / length : glm::vec3(1, 0, 0);
     }
-    return offered;
-}
-
-// Without a way straight on, half of the lanes turn each way; a middle lane serves both.
-void shareBetweenTurns(uint8_t offered, std::vector<uint8_t>& turns) {
-    const size_t n = turns.size();
-    for (size_t k = 0; k < n; ++k) {
-        turns[k] = 0;
-        if (k < (n + 1) / 2) turns[k] |= offered & kTurnLeft;
-        if (k >= n / 2) turns[k] |= offered & kTurnRight;
+    // From the lane's end to a distance, which is left out.
+    Path to(float distance) const {
+        constexpr float kStep = 2;  // m
+        Path path;
+        const int steps = static_cast<int>(std::ceil((room - distance) / kStep));
+        for (int k = 0; k < steps; ++k) path.push_back(at(room + (distance - room) * k / steps));
+        return path;
     }
-}
-
-// The turns of each inbound lane of one end, in the order of its `inLanes`.
-std::vector<uint8_t> turnsByLane(const Network& map, const Node& node, const std::vector<RoadEnd>& ends, size_t from) {
-    const std::vector<int>& lanes = ends[from].inLanes;
-    const size_t n = lanes.size();
-    const uint8_t offered = turnsOffered(node, ends, from);
-    const bool anyTurn = n == 1 || node.control == JunctionControl::Roundabout;
-    const Road& road = *map.road(ends[from].road);
-
-    std::vector<uint8_t> turns(n);
-    bool setByHand = false;
-    for (size_t k = 0; k < n; ++k) {
-        const uint8_t own = road.profile.lanes[lanes[k]].turns;
-        uint8_t usual = kTurnStraight;
-        if (k == 0)
-            usual |= kTurnLeft;
-        else if (k + 1 == n)
-            usual |= kTurnRight;
-        turns[k] = own ? own : anyTurn ? offered : usual & offered;
-        setByHand |= own != 0;
-    }
-    if (!anyTurn && !setByHand && !(offered & kTurnStraight)) shareBetweenTurns(offered, turns);
-    return turns;
-}
-
-bool isRing(const Node& node, const std::vector<RoadEnd>& ends) {
-    return node.control == JunctionControl::Roundabout && ends.size() > 2;
-}
-
-std::vector<glm::vec3> pathAcross(const glm::vec3& p0, const glm::vec3& d0, const glm::vec3& p1, const glm::vec3& d1) {
-    constexpr int kSteps = 20;
-    const float distance = glm::distance(p0, p1);
-    float handle = std::max(3.0f, 0.45f * distance);
-    if (glm::dot(d0, d1) > -0.7f) handle = std::min(handle, distance);  // only who turns round swings out; others would loop
-    const glm::vec3 c0 = p0 + handle * d0, c1 = p1 - handle * d1;
-    std::vector<glm::vec3> path;
-    path.reserve(kSteps + 1);
-    for (int i = 0; i <= kSteps; ++i) {
-        const float t = static_cast<float>(i) / kSteps, u = 1 - t;
-        path.push_back(u * u * u * p0 + 3 * u * u * t * c0 + 3 * u * t * t * c1 + t * t * t * p1);
-    }
-    path.back() = p1;
-    return path;
-}
-
-std::vector<glm::vec3> pathAroundRing(const Node& node, const glm::vec3& p0, const glm::vec3& p1, bool drivesLeft) {
-    constexpr int kSteps = 24;
-    constexpr float kLeastSweep = 0.2f;  // rad; an exit beside the entry is reached by going round
-    const auto angle = [&](const glm::vec3& p) { return std::atan2(-(p.z - node.pos.z), p.x - node.pos.x); };
-    const float start = angle(p0);
-    float sweep = angle(p1) - start;
-    if (drivesLeft)
-        while (sweep >= -kLeastSweep) sweep -= 2 * kPi;
-    else
-        while (sweep <= kLeastSweep) sweep += 2 * kPi;
-
-    const float radius = std::max(4.0f, (node.roundaboutRadius + node.islandRadius + kRingApron) / 2);
-    const float height = (p0.y + p1.y) / 2;
-    std::vector<glm::vec3> path{p0};
-    path.reserve(kSteps + 3);
-    for (int i = 0; i <= kSteps; ++i) {
-        const float a = start + i * sweep / kSteps;
-        path.emplace_back(node.pos.x + radius * std::cos(a), height, node.pos.z - radius * std::sin(a));
-    }
-    path.push_back(p1);
-    return path;
-}
-
-// Builds the movements of one node.
-struct MoveMaker {
-    const Network& map;
-    const GeoCache& geo;
-    const Node& node;
-    const std::vector<RoadEnd>& ends;
-    bool ring, drivesLeft;
-
-    LaneMove move(const RoadEnd& from, int fromLane, const RoadEnd& to, int toLane, uint8_t kind, bool legal,
-                  bool allowed) const {
-        const glm::vec3 p0 = laneEndPoint(map, geo, from, fromLane), p1 = laneEndPoint(map, geo, to, toLane);
-        return {from.road, to.road,
-                fromLane,  toLane,
-                from.end,  to.end,
-                kind,      legal,
-                allowed,   ring ? pathAroundRing(node, p0, p1, drivesLeft) : pathAcross(p0, from.dir, p1, -to.dir)};
-    }
-
-    uint8_t kindOf(const RoadEnd& from, const RoadEnd& to) const {
-        return turnKind(from.dir, -to.dir, &from == &to && ends.size() > 1);
-    }
-
-    void automatic(const RoadEnd& from, const std::vector<uint8_t>& turns, const RoadEnd& to, bool includeIllegal,
-                   std::vector<LaneMove>& moves) const;
-    void byHand(std::vector<LaneMove>& moves) const;
 };
 
-// The exit lane of the j-th of m lanes that turn the same way: left turns keep left, all others keep right.
-int exitLane(uint8_t kind, int j, int m, int exits) {
-    if (kind == kTurnLeft || kind == kTurnU) return std::min(j, exits - 1);
-    return std::clamp(j + exits - m, 0, exits - 1);
+// Where the ways in and out leave their lanes' courses: metres from the node along each.
+struct TurnPlace {
+    float in, out;
+};
+
+// Most junctions are so small that traffic turns from lane end to lane end. Only where a road was cut far from the node does
+// it first follow that road's course.
+TurnPlace turnPlace(const Course& in, const Course& out) {
+    constexpr float kNear = 8, kRadius = 10, kLongestTurn = 12, kStraight = 10;  // m
+    const float nearIn = std::min(in.room, kNear), nearOut = std::min(out.room, kNear);
+    const glm::vec2 from = inPlan(in.inwards(nearIn)), to = -inPlan(out.inwards(nearOut));
+    const glm::vec2 apart = inPlan(out.at(nearOut) - in.at(nearIn));
+    const float cross = from.x * to.y - from.y * to.x, turn = std::acos(std::clamp(glm::dot(from, to), -1.f, 1.f));
+    TurnPlace place{kStraight, kStraight};
+    if (std::abs(cross) > 0.2f) {  // not nearly straight on or back: the lanes' lines cross
+        const float room = std::min(kRadius * std::tan(turn / 2), kLongestTurn);
+        const float alongIn = (apart.x * to.y - apart.y * to.x) / cross, alongOut = (apart.x * from.y - apart.y * from.x) / cross;
+        place = {nearIn - alongIn + room, nearOut + alongOut + room};
+    }
+    const auto within = [](float distance, float room) {
+        return room - distance > kWorthFollowing ? std::max(distance, 0.f) : room;
+    };
+    return {within(place.in, in.room), within(place.out, out.room)};
 }
 
-void MoveMaker::automatic(const RoadEnd& from, const std::vector<uint8_t>& turns, const RoadEnd& to, bool includeIllegal,
-                          std::vector<LaneMove>& moves) const {
-    const uint8_t kind = kindOf(from, to);
-    const bool allowed = node.allows(from.road, to.road);
-    std::vector<int> turning;
-    for (size_t k = 0; k < turns.size(); ++k)
-        if (turns[k] & kind) turning.push_back(from.inLanes[k]);
-
-    bool legal = allowed;
-    if (turning.empty()) {
-        if (!includeIllegal || (kind == kTurnU && allowed)) return;
-        turning = {kind == kTurnRight ? from.inLanes.back() : from.inLanes.front()};
-        legal = false;
+void appendBend(Path& path, const glm::vec3& p0, const glm::vec3& d0, const glm::vec3& p1, const glm::vec3& d1, int steps) {
+    const float distance = glm::distance(p0, p1);
+    float handle = std::max(3.0f, 0.45f * distance);
+    if (glm::dot(d0, d1) > -0.7f) handle = std::min(handle, distance / 2);  // only who turns round swings out; others would loop
+    const glm::vec3 c0 = p0 + handle * d0, c1 = p1 - handle * d1;
+    for (int i = 0; i <= steps; ++i) {
+        const float t = static_cast<float>(i) / steps, u = 1 - t;
+        path.push_back(i == steps ? p1 : u * u * u * p0 + 3 * u * u * t * c0 + 3 * u * t * t * c1 + t * t * t * p1);
     }
-    if (!legal && !includeIllegal) return;
-    const int m = static_cast<int>(turning.size()), exits = static_cast<int>(to.outLanes.size());
-    for (int j = 0; j < m; ++j)
-        moves.push_back(move(from, turning[j], to, to.outLanes[exitLane(kind, j, m, exits)], kind, legal, allowed));
 }
 
-const RoadEnd* lastEndWith(const std::vector<RoadEnd>& ends, uint32_t road, int lane, std::vector<int> RoadEnd::*lanes) {
-    for (auto end = ends.rbegin(); end != ends.rend(); ++end) {
-        const std::vector<int>& list = (*end).*lanes;
-        if (end->road == road && std::find(list.begin(), list.end(), lane) != list.end()) return &*end;
-    }
-    return nullptr;
+void appendReversed(Path& path, const Path& more) { path.insert(path.end(), more.rbegin(), more.rend()); }
+
+Path pathAcross(const Course& in, const Course& out) {
+    constexpr int kSteps = 20;
+    const TurnPlace place = turnPlace(in, out);
+    Path path = in.to(place.in);
+    appendBend(path, in.at(place.in), in.inwards(place.in), out.at(place.out), -out.inwards(place.out), kSteps);
+    appendReversed(path, out.to(place.out));
+    return path;
 }
 
-void MoveMaker::byHand(std::vector<LaneMove>& moves) const {
-    for (const Node::LaneLink& link : node.links) {
-        const RoadEnd* from = lastEndWith(ends, link.fromRoad, link.fromLane, &RoadEnd::inLanes);
-        const RoadEnd* to = lastEndWith(ends, link.toRoad, link.toLane, &RoadEnd::outLanes);
-        if (from && to) moves.push_back(move(*from, link.fromLane, *to, link.toLane, kindOf(*from, *to), true, true));
+// A roundabout as its traffic drives it.
+struct Ring {
+    glm::vec3 centre;
+    float radius;  // m, of the way round
+    float outer;   // m, of the carriageway
+    float turn;    // +1 anticlockwise seen from above, -1 where traffic keeps left
+
+    float angle(const glm::vec3& p) const { return turn * std::atan2(centre.z - p.z, p.x - centre.x); }
+    glm::vec3 at(float angle) const {
+        return {centre.x + radius * std::cos(turn * angle), centre.y + kPathLift, centre.z - radius * std::sin(turn * angle)};
     }
+    glm::vec3 ahead(float angle) const { return {-turn * std::sin(turn * angle), 0, -turn * std::cos(turn * angle)}; }
+};
+
+Ring ringOf(const Node& node, const GeoCache& geo, bool drivesLeft) {
+    constexpr float kSmallest = 4;  // m
+    const auto built = geo.nodes.find(node.id);
+    const bool known = built != geo.nodes.end() && built->second.ringRadius > 0;
+    const float outer = known ? built->second.ringRadius : node.roundaboutRadius;
+    const float island = known ? built->second.islandRadius : node.islandRadius;
+    return {node.pos, std::max(kSmallest, (outer + island + kRingApron) / 2), outer, drivesLeft ? -1.f : 1.f};
+}
+
+// Where a lane's course comes to the ring.
+float distanceAtRing(const Course& course, const Ring& ring) {
+    constexpr float kFlare = 3, kStep = 0.5f;  // m
+    const auto outside = [&](float distance) {
+        return glm::distance(inPlan(course.at(distance)), inPlan(ring.centre)) > ring.outer + kFlare;
+    };
+    float distance = course.room;
+    while (distance > kStep && outside(distance)) distance -= kStep;
+    return course.room - distance > kWorthFollowing ? distance : course.room;
+}
+
+// Onto the ring, along it and off again.
+Path pathAroundRing(const Course& in, const Course& out, const Ring& ring) {
+    constexpr int kBendSteps = 8;
+    constexpr float kLeastSweep = 0.2f, kArcStep = 0.15f;  // rad; an exit beside the entry is reached by going round
+    const float from = distanceAtRing(in, ring), to = distanceAtRing(out, ring);
+    const glm::vec3 entry = in.at(from), exit = out.at(to);
+    const float start = ring.angle(entry);
+    float sweep = ring.angle(exit) - start;
+    while (sweep <= kLeastSweep) sweep += 2 * kPi;
+
+    const auto flare = [&](const glm::vec3& p) {
+        return std::min(std::max(glm::distance(inPlan(p), inPlan(ring.centre)) - ring.radius, 3.f) / ring.radius, sweep / 2);
+    };
+    const float first = start + flare(entry), last = start + sweep - flare(exit);
+    Path path = in.to(from);
+    appendBend(path, entry, in.inwards(from), ring.at(first), ring.ahead(first), kBendSteps);
+    const int steps = static_cast<int>(std::ceil((last - first) / kArcStep));
+    for (int k = 1; k < steps; ++k) path.push_back(ring.at(first + k * (last - first) / steps));
+    if (steps > 0) path.push_back(ring.at(last));
+    path.pop_back();
+    appendBend(path, ring.at(last), ring.ahead(last), exit, -out.inwards(to), kBendSteps);
+    appendReversed(path, out.to(to));
+    return path;
+}
+
+Course courseOf(const Network& map, const GeoCache& geo, const RoadEnd& end, int lane) {
+    const Curve& curve = geo.road(end.road)->curve;
+    return {*map.road(end.road), curve, end.end == 1, lane, end.end == 1 ? curve.length - end.s : end.s};
 }
 
 }  // namespace
 
-// The junctions at both ends of a short road, as between a roundabout and the fork before it, can reach into each other.
-RoadSpan drivableSpan(const RoadGeo& road) {
-    const float s0 = road.trimStart, s1 = road.curve.length - road.trimEnd;
-    if (s0 <= s1) return {s0, s1};
-    const float meeting = road.curve.length * road.trimStart / (road.trimStart + road.trimEnd);
-    return {meeting, meeting};
-}
-
-std::vector<RoadEnd> roadEnds(const Network& map, const GeoCache& geo, uint32_t node) {
-    return roadEnds(map, geo, node, map.roadsAt(node));
-}
-
-std::vector<RoadEnd> roadEnds(const Network& map, const GeoCache& geo, uint32_t node, const std::vector<uint32_t>& roadsAtNode) {
-    std::vector<RoadEnd> ends;
-    for (const uint32_t id : roadsAtNode) {
-        const RoadGeo* entry = geo.road(id);
-        const Road* road = map.road(id);
-        if (!entry || !road) continue;
-        const RoadSpan span = drivableSpan(*entry);
-        for (const uint8_t which : {0, 1}) {
-            if ((which ? road->b : road->a) != node) continue;
-            RoadEnd& end = ends.emplace_back();
-            end.road = id;
-            end.end = which;
-            end.s = which ? span.s1 : span.s0;
-            const CurveSample sample = entry->curve.at(end.s);
-            end.pos = sample.pos;
-            end.dir = levelDirection(sample.dir, which ? 1.0f : -1.0f);
-            end.side = sample.side;
-            listLanes(*road, end);
-        }
-    }
-    return ends;
-}
-
 glm::vec3 laneEndPoint(const Network& map, const GeoCache& geo, const RoadEnd& end, int lane) {
-    const RoadGeo* entry = geo.road(end.road);
-    const Road* road = map.road(end.road);
-    if (!entry || !road) return end.pos;
-    const float t = (road->profile.edge(lane, end.s) + road->profile.edge(lane + 1, end.s)) / 2;
-    glm::vec3 point = end.pos + t * end.side;
-    point.y += road->profile.heightAt(end.s, t) + kPathLift;
-    return point;
+    if (!geo.road(end.road) || !map.road(end.road)) return end.pos;
+    const Course course = courseOf(map, geo, end, lane);
+    return course.at(course.room);
 }
 
-uint8_t turnKind(const glm::vec3& in, const glm::vec3& out, bool sameEnd) {
-    return turnOfAngle(sameEnd ? kPi : headingChange(in, out));
-}
-
-uint8_t laneTurns(const Network& map, const GeoCache& geo, uint32_t node, uint32_t road, int lane) {
-    const Node* at = map.node(node);
-    if (!at) return 0;
-    const std::vector<RoadEnd> ends = roadEnds(map, geo, node);
-    for (size_t i = 0; i < ends.size(); ++i) {
-        if (ends[i].road != road) continue;
-        const std::vector<int>& lanes = ends[i].inLanes;
-        const auto found = std::find(lanes.begin(), lanes.end(), lane);
-        if (found != lanes.end()) return turnsByLane(map, *at, ends, i)[found - lanes.begin()];
-    }
-    return 0;
-}
-
-std::vector<LaneMove> nodeMoves(const Network& map, const GeoCache& geo, uint32_t node, bool includeIllegal,
-                                bool ignoreManualLinks) {
+std::vector<LaneMove> nodeMoves(const Network& map, const GeoCache& geo, uint32_t node, MoveSet wanted) {
     const Node* at = map.node(node);
     if (!at || at->split) return {};
-    return nodeMoves(map, geo, *at, roadEnds(map, geo, node), includeIllegal, ignoreManualLinks);
+    return nodeMoves(map, geo, *at, roadEnds(map, geo, node), wanted);
 }
 
 std::vector<LaneMove> nodeMoves(const Network& map, const GeoCache& geo, const Node& node, const std::vector<RoadEnd>& ends,
-                                bool includeIllegal, bool ignoreManualLinks) {
+                                MoveSet wanted) {
+    const bool aroundRing = isRing(node, ends);
+    const Ring ring = ringOf(node, geo, countryProfile(map.country).drivesLeft);
     std::vector<LaneMove> moves;
-    if (node.split) return moves;
-    const MoveMaker maker{map, geo, node, ends, isRing(node, ends), countryProfile(map.country).drivesLeft};
-    if (node.manualLinks && !ignoreManualLinks) {
-        maker.byHand(moves);
-        return moves;
-    }
-    for (size_t from = 0; from < ends.size(); ++from) {
-        if (ends[from].inLanes.empty()) continue;
-        const std::vector<uint8_t> turns = turnsByLane(map, node, ends, from);
-        for (const RoadEnd& to : ends)
-            if (!to.outLanes.empty()) maker.automatic(ends[from], turns, to, includeIllegal, moves);
+    for (const LaneConnection& each : laneConnections(map, node, ends, wanted)) {
+        const RoadEnd &from = ends[each.from], &to = ends[each.to];
+        const Course in = courseOf(map, geo, from, each.fromLane), out = courseOf(map, geo, to, each.toLane);
+        moves.push_back({from.road, to.road, each.fromLane, each.toLane, from.end, to.end, each.kind, each.legal, each.allowed,
+                         aroundRing ? pathAroundRing(in, out, ring) : pathAcross(in, out)});
     }
     return moves;
 }
 
 std::vector<Node::LaneLink> autoLinks(const Network& map, const GeoCache& geo, uint32_t node) {
     std::vector<Node::LaneLink> links;
-    for (const LaneMove& move : nodeMoves(map, geo, node, false, true))
-        links.push_back({move.fromRoad, move.toRoad, move.fromLane, move.toLane});
+    const Node* at = map.node(node);
+    if (!at) return links;
+    const std::vector<RoadEnd> ends = roadEnds(map, geo, node);
+    for (const LaneConnection& each : laneConnections(map, *at, ends, MoveSet::Automatic))
+        links.push_back({ends[each.from].road, ends[each.to].road, each.fromLane, each.toLane});
     return links;
 }

@@ -1,27 +1,12 @@
 #pragma once
-// What traffic may do at a node: the lanes that arrive, the lanes that leave, and which of them lead into which.
-//
-// Everything is computed from the map and its up-to-date geometry; nothing is stored. A node or road without derived
-// geometry has no ends and no movements. Open a `Network::IndexScope` around a pass over many nodes.
+// What traffic may do at a node, and the way it takes there. Which lanes connect is told in lane_connections.h.
 
 #include <cstdint>
 #include <glm/vec3.hpp>
 #include <vector>
 
-#include "geometry/geo_cache.h"
+#include "geometry/lane_connections.h"
 #include "model/network.h"
-
-// One end of a road, where the surface of its node begins. A road with both ends at one node has two.
-struct RoadEnd {
-    uint32_t road = 0;
-    uint8_t end = 0;  // 0 = the road's end `a`, 1 = `b`
-    float s = 0;      // station on the road's cached curve
-    glm::vec3 pos{0};
-    glm::vec3 dir{1, 0, 0};   // level unit vector into the node
-    glm::vec3 side{0, 0, 1};  // right of the road's own direction, from `a` to `b`, at both ends
-    // Traffic lanes into and out of the node, from left to right as their own drivers see them.
-    std::vector<int> inLanes, outLanes;
-};
 
 // One way from a lane through the node into another lane.
 struct LaneMove {
@@ -34,32 +19,15 @@ struct LaneMove {
     std::vector<glm::vec3> path;     // what a vehicle follows from lane end to lane start
 };
 
-// The stations where a road comes out of its junctions. On a road that is all junction both are the same.
-struct RoadSpan {
-    float s0 = 0, s1 = 0;
-};
-RoadSpan drivableSpan(const RoadGeo& road);
-
-std::vector<RoadEnd> roadEnds(const Network& map, const GeoCache& geo, uint32_t node);
-
 // Where the centre of a lane meets the node, just above its surface.
 glm::vec3 laneEndPoint(const Network& map, const GeoCache& geo, const RoadEnd& end, int lane);
 
-// The turn of a vehicle that enters a node heading `in` and leaves it heading `out`.
-uint8_t turnKind(const glm::vec3& in, const glm::vec3& out, bool sameEnd);
-
-// The turns that a lane into the node may make; 0 when it is none.
-uint8_t laneTurns(const Network& map, const GeoCache& geo, uint32_t node, uint32_t road, int lane);
-
-// What traffic may do. With `includeIllegal` also what it may not, flagged; with `ignoreManualLinks` by the automatic rules
-// even where connections were set by hand.
-std::vector<LaneMove> nodeMoves(const Network& map, const GeoCache& geo, uint32_t node, bool includeIllegal = false,
-                                bool ignoreManualLinks = false);
+// What traffic may do.
+std::vector<LaneMove> nodeMoves(const Network& map, const GeoCache& geo, uint32_t node, MoveSet wanted = MoveSet::Legal);
 
 // The automatic connections, to start from when setting them by hand.
 std::vector<Node::LaneLink> autoLinks(const Network& map, const GeoCache& geo, uint32_t node);
 
-// The same for callers that keep lists of the roads at each node.
-std::vector<RoadEnd> roadEnds(const Network& map, const GeoCache& geo, uint32_t node, const std::vector<uint32_t>& roadsAtNode);
+// The same for callers that have the ends at hand.
 std::vector<LaneMove> nodeMoves(const Network& map, const GeoCache& geo, const Node& node, const std::vector<RoadEnd>& ends,
-                                bool includeIllegal = false, bool ignoreManualLinks = false);
+                                MoveSet wanted = MoveSet::Legal);

@@ -46,8 +46,16 @@ std::optional<glm::vec3> firstCrossing(const std::vector<glm::vec3>& a, const st
     return {};
 }
 
-// Whether a road belongs to the two ends that run most nearly straight through the node.
-bool onStraightestPair(const std::vector<RoadEnd>& ends, uint32_t road) {
+// Whether a road belongs to the two ends that run most nearly straight through the node. Where roads fork, their surfaces show
+// which those are.
+bool onStraightestPair(const GeoCache& geo, const std::vector<RoadEnd>& ends, uint32_t road) {
+    const auto through = [&](const RoadEnd& end) {
+        const RoadGeo& entry = *geo.road(end.road);
+        return end.end == 1 ? entry.throughEnd : entry.throughStart;
+    };
+    if (std::any_of(ends.begin(), ends.end(), through))
+        return std::any_of(ends.begin(), ends.end(), [&](const RoadEnd& end) { return end.road == road && through(end); });
+
     float best = -2;
     uint32_t first = 0, second = 0;
     for (size_t i = 0; i < ends.size(); ++i)
@@ -66,7 +74,7 @@ Node::Rule priorityRule(const Network& map, const GeoCache& geo, const Node& nod
     if (ends.size() < 3) return Node::Rule::Priority;
     const bool chosenByHand =
         std::any_of(node.rules.begin(), node.rules.end(), [](const auto& rule) { return rule.second == Node::Rule::Priority; });
-    return !chosenByHand && onStraightestPair(ends, road) ? Node::Rule::Priority : Node::Rule::GiveWay;
+    return !chosenByHand && onStraightestPair(geo, ends, road) ? Node::Rule::Priority : Node::Rule::GiveWay;
 }
 
 }  // namespace

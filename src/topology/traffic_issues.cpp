@@ -64,7 +64,7 @@ void Finder::checkDeadEnd(const Node& node, const RoadEnd& end) {
 
 void Finder::checkJoint(const Node& node, const RoadEnd& first, const RoadEnd& second) {
     if (!first.inLanes.empty() && second.outLanes.empty()) {
-        if (!second.inLanes.empty())
+        if (!second.inLanes.empty() && first.outLanes.empty())
             return add(node, first, node.pos,
                        name(first) + " and " + name(second) + " meet head-on here: both run into this point.");
         nowhereToGo(node, first);

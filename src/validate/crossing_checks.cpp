@@ -10,7 +10,6 @@ namespace {
 
 constexpr float kPieceLength = 4;   // m
 constexpr float kCell = 20;         // m, of the grid in which pieces meet
-constexpr float kSlab = 0.8f;       // m from a road's surface to its underside
 constexpr float kClearance = 4.5f;  // m that vehicles need
 constexpr float kSameLevel = 1.5f;  // m; roads nearer than this are meant to meet
 
@@ -86,7 +85,7 @@ std::map<std::pair<uint32_t, uint32_t>, Crossing> findCrossings(const std::vecto
 void judge(const Crossing& crossing, Findings& findings) {
     const Piece &lower = *crossing.lower, &higher = *crossing.higher;
     const glm::vec3 a = glm::mix(lower.a, lower.b, crossing.u), b = glm::mix(higher.a, higher.b, crossing.v);
-    const float height = std::abs(a.y - b.y), room = height - kSlab;
+    const float height = std::abs(a.y - b.y), room = height - kSlabDepth;
     if (room >= kClearance) return;
 
     const uint32_t first = lower.road->id, second = higher.road->id;

@@ -57,7 +57,7 @@ public:
             case DiagFix::kAutomaticLinks:
                 return automaticLinks();
             case DiagFix::kAllTurns:
-                return changeLane([](Lane& lane) { lane.turns = kTurnAuto; });
+                return changeLane([](Profile& profile, int lane) { profile.lanes[lane].turns = kTurnAuto; });
             case DiagFix::kAllowMovements:
                 return allowMovements();
             case DiagFix::kTurnRound:
@@ -77,7 +77,7 @@ public:
             case DiagFix::kEvenGrade:
                 return evenGrade();
             case DiagFix::kLaneWidth:
-                return changeLane([&](Lane& lane) { lane.width = fix_.value; });
+                return changeLane([&](Profile& profile, int lane) { profile.setLaneWidth(lane, fix_.value); });
             case DiagFix::kDropLaneChanges:
                 return dropLaneChanges();
             case DiagFix::kFillPiers:
@@ -128,7 +128,7 @@ private:
     bool changeLane(Change change) {
         Road* road = map_.road(fix_.id);
         if (!road || fix_.index < 0 || fix_.index >= laneCount(road->profile)) return false;
-        change(road->profile.lanes[fix_.index]);
+        change(road->profile, fix_.index);
         return touchRoad(fix_.id);
     }
 

@@ -117,7 +117,7 @@ public:
     }
 
     void supports(const std::unordered_multimap<uint32_t, const Tunnel*>& tunnels) {
-        constexpr float kSlab = 0.8f, kStanding = 1.5f, kFree = 20;  // m
+        constexpr float kStanding = 1.5f, kFree = 20;  // m
         const auto [first, last] = tunnels.equal_range(road_.id);
         const float end = geo_.curve.length - geo_.trimEnd;
         float elevated = 0, from = 0;
@@ -129,7 +129,7 @@ public:
                 }))
                 continue;
             const glm::vec3 p = geo_.curve.at(s).pos;
-            if (p.y - kSlab - map_.terrain.heightAt(p.x, p.z) <= kStanding) continue;
+            if (p.y - kSlabDepth - map_.terrain.heightAt(p.x, p.z) <= kStanding) continue;
             if (elevated == 0) from = s;
             elevated += kScanStep;
         }

@@ -189,14 +189,14 @@ bool leaves(const LaneMove& move, const TrafficIssue& issue) {
 // Why a lane has no way out of its junction, with the fix for that.
 void explainDeadLane(const Network& map, const GeoCache& geo, const Node& node, const TrafficIssue& issue, Diagnostic& finding) {
     bool turnsForbidden = false, banned = false;
-    for (const LaneMove& move : nodeMoves(map, geo, node.id, true)) {
+    for (const LaneMove& move : nodeMoves(map, geo, node.id, MoveSet::WithIllegal)) {
         if (!leaves(move, issue)) continue;
         turnsForbidden |= move.allowed && !move.legal;
         banned |= !move.allowed;
     }
     bool linksMissing = false;
     if (node.manualLinks)
-        for (const LaneMove& move : nodeMoves(map, geo, node.id, false, true)) linksMissing |= leaves(move, issue);
+        for (const LaneMove& move : nodeMoves(map, geo, node.id, MoveSet::Automatic)) linksMissing |= leaves(move, issue);
 
     const char* reason = "no road here has a lane leaving in a direction it could take";
     if (linksMissing) {
@@ -229,7 +229,7 @@ bool leavesMap(const Terrain& terrain, const Node& node) {
 
 void offerReachingRoad(const Network& map, const GeoCache& geo, const Node& node, uint32_t road, Diagnostic& finding) {
     if (node.manualLinks) offerAutomaticLinks(finding, node);
-    const std::vector<LaneMove> moves = nodeMoves(map, geo, node.id, true);
+    const std::vector<LaneMove> moves = nodeMoves(map, geo, node.id, MoveSet::WithIllegal);
     if (std::any_of(moves.begin(), moves.end(), [&](const LaneMove& move) { return move.toRoad == road && !move.allowed; }))
         finding.fixes.push_back({.type = DiagFix::kAllowMovements,
                                  .label = "Allow every movement into this road",

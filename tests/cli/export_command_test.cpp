@@ -57,7 +57,7 @@ TEST(ExportCommand, WritesScenesHeightsAndGroundTruth) {
     const struct {
         const char *name, *written, *says;
     } cases[] = {
-        {"town.GLB", "town.semantics.json", ": 6 meshes, "},
+        {"town.GLB", "town.semantics.json", ": 5 meshes, "},
         {"bare.obj", "bare.mtl", ": 2 meshes, "},
         {"ground.r16", "ground.png", " (+ .r16, .json)\n"},
         {"truth.semantics.json", "truth.semantics.json", "\n"},

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "model/sign_catalogue.h"
 #include "support/maps.h"
 
 TEST(RoadPiece, RefersOnlyToWhatCameAlong) {
@@ -45,7 +46,7 @@ TEST(RoadPiece, PastesUnderNewIdsThroughTheClipboard) {
     source.addRoad(5, 6, lanesProfile({1}));
     source.roads[0].ctrl = {{5, 0, 1}};
     source.nodes[0].rules = {{7, Node::Rule::Stop}};
-    source.signs = {{.id = 8, .road = 7, .s = 3}};
+    source.signs = {{.id = 8, .road = 7, .s = 3, .kind = signIndex("speed_limit"), .value = 50}};
 
     const std::string text = pieceToClipboard(extractRoads(source, {7}));
     Network piece;
@@ -54,6 +55,7 @@ TEST(RoadPiece, PastesUnderNewIdsThroughTheClipboard) {
 
     Network target;
     target.nextId = 100;
+    target.country = "GB";
     std::map<uint32_t, uint32_t> ids;
     EXPECT_EQ(std::vector<uint32_t>{102}, insertPiece(target, piece, {0, 2, 50}, &ids));
     EXPECT_EQ((std::map<uint32_t, uint32_t>{{5, 100}, {6, 101}, {7, 102}}), ids);
@@ -62,6 +64,7 @@ TEST(RoadPiece, PastesUnderNewIdsThroughTheClipboard) {
     EXPECT_EQ(glm::vec3(5, 2, 51), target.roads[0].ctrl[0]);
     EXPECT_EQ(100u, target.roads[0].a);
     EXPECT_EQ(102u, target.signs[0].road);
+    EXPECT_EQ(30, target.signs[0].value) << "mph, as the signs of that map say";
     EXPECT_EQ(102u, target.nodes[0].rules[0].first);
 
     insertPiece(target, piece, {});

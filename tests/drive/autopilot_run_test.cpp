@@ -73,6 +73,57 @@ TEST(AutopilotRun, ArrivesWhereverTheRouteLeads) {
         }
 }
 
+TEST(AutopilotRun, LeavesATunnelThroughABranch) {
+    for (const float aside : {-60.f, -30.f, 30.f, 60.f}) {
+        Network map;
+        const uint32_t west = map.addNode({0, 0, 0}), fork = map.addNode({100, 0, 0}), east = map.addNode({200, 0, 0}),
+                       branch = map.addNode({190, 0, aside});
+        map.addRoad(west, fork, lanesProfile({1, 1}));
+        map.addRoad(fork, east, lanesProfile({1, 1}));
+        map.addRoad(fork, branch, lanesProfile({1}));
+        for (const Road& road : map.roads) map.tunnels.push_back({map.nextId++, road.id, 0, 1000});
+        const Stage stage(std::move(map));
+        const auto& roads = stage.map.roads;
+        const AutopilotRun run =
+            runAutopilot(stage.map, stage.geo, {.route = {{roads[0].id, aside > 0, 20, 0}, {roads[2].id, 0, 80, 0}}});
+        EXPECT_TRUE(run.finished) << aside << ": " << run.ending;
+        EXPECT_EQ(0, run.report.warnings()) << aside << ": " << run.report.findings[0].text;
+    }
+}
+
+TEST(AutopilotRun, GetsRoundAHairpinInEveryLane) {
+    Network map;
+    const uint32_t up = map.addNode({0, 0, 0}), down = map.addNode({0, 0, 30});
+    Road& road = *map.road(map.addRoad(up, down, lanesProfile({-1, 1})));
+    road.ctrl = {{60, 0, 10}, {63.5f, 0, 11.5f}, {65, 0, 15}, {63.5f, 0, 18.5f}, {60, 0, 20}};
+    for (Lane& lane : road.profile.lanes) lane.width = 2.5f;
+    const Stage stage(std::move(map));
+    const float length = stage.geo.road(road.id)->curve.length;
+    for (const bool inner : {false, true}) {
+        const float from = inner ? length - 5 : 5;
+        const AutopilotRun run = runAutopilot(
+            stage.map, stage.geo,
+            {.route = {{stage.map.roads[0].id, !inner, from, 0}, {stage.map.roads[0].id, !inner, length - from, 0}}});
+        EXPECT_TRUE(run.finished) << run.ending;
+        for (const ApFinding& finding : run.report.findings) EXPECT_NE(ApFinding::Kind::OffRoad, finding.kind) << finding.text;
+    }
+}
+
+TEST(AutopilotRun, TurnsRoundOnTheRoad) {
+    Network map;
+    const uint32_t west = map.addNode({0, 0, 0}), east = map.addNode({100, 0, 0});
+    map.addRoad(west, east, lanesProfile({-1, 1}));
+    const Stage stage(std::move(map));
+    const uint32_t road = stage.map.roads[0].id;
+    const AutopilotRun run = runAutopilot(stage.map, stage.geo, {.route = {{road, 1, 50, 0}, {road, 0, 50, 0}}});
+    EXPECT_TRUE(run.finished) << run.ending;
+    EXPECT_EQ(0, run.report.warnings());
+    for (const AutopilotFrame& frame : run.frames) {
+        EXPECT_LT(std::abs(frame.car.pos.z), 5) << frame.time;
+        EXPECT_LT(frame.car.pos.x, 108) << frame.time;
+    }
+}
+
 TEST(AutopilotRun, SlowsForALowerLimitBeforeItBegins) {
     Network map;
     const uint32_t a = map.addNode({-400, 0, 0}), b = map.addNode({0, 0, 0}), c = map.addNode({200, 0, 0});

@@ -66,6 +66,14 @@ TEST(DriveWorld, GroundBesideASunkenRoadIsAWall) {
     }
 }
 
+TEST(DriveWorld, NobodyFallsThroughTheMap) {
+    TestDrive test(hillside(0), {0, 0, 0}, kEast);
+    test.car.pos.y = -3;  // pressed into a slope
+    test.car.vel.y = -1;
+    test.drive(5, kThrottle);
+    EXPECT_GT(test.car.pos.y, -3.5f);
+}
+
 TEST(DriveWorld, BarriersHoldAtAnySpeed) {
     for (const float speed : {10.f, 30.f, 65.f}) {
         Network map = longRoad();

@@ -256,3 +256,18 @@ TEST_F(TheProjects, MovingAMapKeepsTheGroundThatItsUserMade) {
     editor.undo();
     EXPECT_EQ(30, editor.network.terrain.heightAt(editor.network.terrain.originX, 0));
 }
+
+// A gap of some metres would look closed on the plane, and the map being edited shows what it holds, saved or not.
+TEST_F(TheProjects, ThePlaneShowsMapsAsTheyAre) {
+    layOut({0, 0}, {400, 400});
+    layOut({404, 3}, {800, 397});
+    EXPECT_EQ(world(0).rect().max, world(1).rect().min + glm::vec2(0, world(0).rect().size().y));
+    EXPECT_EQ("world", world(0).name);
+    EXPECT_EQ("world 2", world(1).name);
+
+    openProjectWorld(editor, 0);
+    editor.pushUndo();
+    editor.network.addRoad(editor.network.addNode({0, 0, 0}), editor.network.addNode({200, 0, 0}), lanesProfile({-1, 1}));
+    screen.press({GLFW_KEY_P});
+    EXPECT_EQ(1u, minimap(editor, 0).network->roads.size());
+}

@@ -3,6 +3,7 @@
 #include "editor/editor.h"
 #include "editor/tools/road_tool.h"
 #include "editor/undo.h"
+#include "geometry/geo_frame.h"
 #include "support/geometry_checks.h"
 #include "support/maps.h"
 #include "support/random_edits.h"
@@ -147,4 +148,16 @@ TEST_F(Undo, PresetsSavedMeanwhileStay) {
     EXPECT_EQ(1u, editor.network.library.size());
     editor.redo();
     EXPECT_EQ(1u, editor.network.library.size());
+}
+
+// The simulation origin went elsewhere: the same ground stays in view.
+TEST_F(Undo, TheViewFollowsAMapThatMovesAsAWhole) {
+    editor.camera.target = {100, 0, 50};
+    editor.pushUndo();
+    moveOrigin(editor.network, {500, 0, 300});
+    editor.camera.target -= glm::vec3(500, 0, 300);
+    editor.undo();
+    EXPECT_EQ(glm::vec3(100, 0, 50), editor.camera.target);
+    editor.redo();
+    EXPECT_EQ(glm::vec3(-400, 0, -250), editor.camera.target);
 }

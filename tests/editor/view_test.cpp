@@ -7,6 +7,7 @@
 
 #include "editor/camera_input.h"
 #include "editor/editor.h"
+#include "editor/framing.h"
 #include "editor/picking.h"
 #include "support/imgui_frames.h"
 
@@ -153,4 +154,41 @@ TEST_F(View, TheDemoMapHoldsWhatItShows) {
     EXPECT_EQ(10u, editor.network.roads.size());
     EXPECT_EQ(9u, editor.network.props.size());
     for (const Road& road : editor.network.roads) EXPECT_FALSE(road.profile.lanes.empty());
+}
+
+// However one turns, flies and zooms there, and at once after opening such a map.
+TEST_F(View, TheEyeStaysAboveTheMountains) {
+    Terrain& terrain = editor.network.terrain;
+    terrain.originX = terrain.originZ = -500;
+    terrain.setSize(1000, 1000);
+    float* height = terrain.mutableData();
+    for (int z = 0; z < terrain.resZ; ++z)
+        for (int x = 0; x < terrain.resX; ++x) *height++ = 120 + 60 * std::sin(0.03f * x * terrain.cell);
+    terrain.updateBounds();
+    const auto air = [&] {
+        const glm::vec3 eye = editor.camera.eye();
+        return eye.y - terrain.heightAt(eye.x, eye.z);
+    };
+    frameSelection(editor);
+    EXPECT_GT(air(), 0);
+    EXPECT_GT(editor.camera.distance, 500) << "the whole land";
+    EXPECT_GE(editor.camera.target.y, terrain.heightAt(editor.camera.target.x, editor.camera.target.z) - 0.1f);
+
+    editor.camera.distance = 60;
+    input::button(1, true);
+    for (const glm::vec2 px : {glm::vec2(400, 500), glm::vec2(400, 300), glm::vec2(700, 100)}) {
+        point(px);
+        EXPECT_GT(air(), 0) << px.y;
+    }
+    input::button(1, false);
+    input::key(GLFW_KEY_W, true);
+    for (int i = 0; i < 40; ++i) {
+        frame();
+        EXPECT_GT(air(), 0) << i;
+    }
+    input::key(GLFW_KEY_W, false);
+    frame();
+    frame();
+    const glm::vec3& middle = editor.camera.target;
+    EXPECT_NEAR(terrain.heightAt(middle.x, middle.z), middle.y, 1) << "what the scale bar measures";
 }

@@ -140,6 +140,19 @@ TEST(Junction, SignalsStandAtEveryApproachOfASignalisedJunction) {
     }
 }
 
+TEST(Junction, SignalsStandBesideTheTraffic) {
+    for (const bool sidewalks : {false, true}) {
+        Network map = crossingMap(4);
+        if (!sidewalks)
+            for (Road& road : map.roads) road.profile = lanesProfile({-1, 1});
+        map.nodes.front().control = JunctionControl::Signals;
+        for (const Instance& head : builtFrom(map).nodes.at(map.nodes.front().id).mesh.instances) {
+            const glm::vec3 foot(head.transform[3]);
+            EXPECT_GT(std::min(std::abs(foot.x), std::abs(foot.z)), 3.6f) << "on the carriageway";
+        }
+    }
+}
+
 TEST(Junction, StandsOnAColumnWhereItsRoadsStandOnPiers) {
     for (const float height : {1.5f, 5.f}) {
         Network map = crossingMap(3);
@@ -192,6 +205,34 @@ TEST(Junction, ColumnsLeaveTheRoadBelowFree) {
     geo.decalsDirty = true;
     geo.update(map);
     EXPECT_TRUE(stands());
+}
+
+// An exit, a side road or half of a street that leaves at a small angle: the road that goes straight on keeps its surface.
+TEST(Junction, OnlyTheRoadThatTurnsAwayIsCut) {
+    const Profile street = builtinProfiles().front();  // with raised sidewalks
+    for (const float degrees : {3.f, 6.f, 10.f, 15.f, 24.f, 35.f})
+        for (const Profile& side : {street, lanesProfile({1}), lanesProfile({-1, 1})})
+            for (const bool onRight : {true, false})
+                for (const float bend : {-8.f, 0.f, 8.f}) {
+                    const auto towards = [&](float angle, float length) {
+                        const float a = glm::radians(onRight ? angle : -angle);
+                        return glm::vec3(length * std::cos(a), 0, length * std::sin(a));
+                    };
+                    Network map;
+                    const uint32_t node = map.addNode({0, 0, 0});
+                    const uint32_t in = map.addRoad(map.addNode({-200, 0, 0}), node, street);
+                    const uint32_t on = map.addRoad(node, map.addNode(towards(bend, 400)), street);
+                    const uint32_t off = map.addRoad(map.addNode(towards(bend + degrees, 400)), node, side);
+                    const std::string name = std::to_string(degrees) + " degrees, bend " + std::to_string(bend);
+                    expectSound(map, name);
+                    const GeoCache geometry = builtFrom(map);
+                    const auto covered = coveredCarriageways(map, geometry);
+                    EXPECT_TRUE(covered.empty()) << name << ": " << summary(covered);
+                    if (degrees > 20 || std::abs(bend) >= std::abs(bend + degrees)) continue;
+                    EXPECT_LE(geometry.road(in)->trimEnd, 10) << name;
+                    EXPECT_LE(geometry.road(on)->trimStart, 10) << name;
+                    EXPECT_GT(geometry.road(off)->trimEnd, 10) << name;
+                }
 }
 
 TEST(Roundabout, RingFitsItsApproaches) {

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include "support/geometry_checks.h"
 #include "support/maps.h"
 #include "support/road_build.h"
 
@@ -8,10 +9,9 @@ namespace {
 void paintStart(RoadBuild& build) { paintRoadEnd(build, true); }
 void paintEnd(RoadBuild& build) { paintRoadEnd(build, false); }
 
-std::vector<int> arrowsAtEnd(const Network& map, bool atA) {
+std::vector<int> arrowsAtEnd(const Network& map) {
     std::vector<int> kinds;
-    for (const MarkTag& tag : tagsOf(buildPhases(map, {atA ? paintStart : paintEnd}), MarkKind::Arrow))
-        kinds.push_back(tag.decal);
+    for (const MarkTag& tag : tagsOf(buildPhases(map, {paintEnd}), MarkKind::Arrow)) kinds.push_back(tag.decal);
     return kinds;
 }
 
@@ -79,18 +79,7 @@ TEST(RoadEndMarks, ShortRoadsKeepOnlyTheirLines) {
     }
 }
 
-TEST(RoadEndMarks, ArrowsShowTheTurnsOfTheirLane) {
-    const auto kinds = [](std::initializer_list<DecalKind> list) {
-        std::vector<int> found;
-        for (const DecalKind kind : list) found.push_back(static_cast<int>(kind));
-        return found;
-    };
-    // Drivers towards end A see lane 0 on their right, drivers towards B the last lane.
-    EXPECT_EQ(arrowsAtEnd(straightRoadMap(lanesProfile({1, 1, 1})), false),
-              kinds({DecalKind::ArrowStraightLeft, DecalKind::ArrowStraight, DecalKind::ArrowStraightRight}));
-    EXPECT_EQ(arrowsAtEnd(straightRoadMap(lanesProfile({-1, -1})), true),
-              kinds({DecalKind::ArrowStraightRight, DecalKind::ArrowStraightLeft}));
-
+TEST(RoadEndMarks, ArrowsShowWhatWasSetForTheirLane) {
     const struct {
         int turns;
         DecalKind arrow;
@@ -104,6 +93,29 @@ TEST(RoadEndMarks, ArrowsShowTheTurnsOfTheirLane) {
     for (const auto& c : cases) {
         Profile profile = lanesProfile({1});
         profile.lanes[0].turns = static_cast<uint8_t>(c.turns);
-        EXPECT_EQ(arrowsAtEnd(straightRoadMap(profile), false), kinds({c.arrow})) << c.turns;
+        EXPECT_EQ(arrowsAtEnd(straightRoadMap(profile)), std::vector{static_cast<int>(c.arrow)}) << c.turns;
     }
+}
+
+// An arrow never shows another turn than its lane makes; a lane without an arrow for its turns stays bare.
+TEST(RoadEndMarks, ArrowsShowWhereTheirLaneLeads) {
+    const auto arrowsOf = [](const Network& map, size_t road) {
+        std::vector<std::pair<int, int>> turns;  // by lane
+        const GeoCache geometry = builtFrom(map);
+        for (const MarkTag& tag : tagsOf(geometry.road(map.roads[road].id)->mesh, MarkKind::Arrow))
+            turns.emplace_back(tag.lane, tag.turns);
+        return turns;
+    };
+    using Turns = std::vector<std::pair<int, int>>;
+    Network map = crossingMap(3);  // from the west, the north-east and the south-east
+    map.nodes[2].pos = {100, 0, 0};
+    map.nodes[3].pos = {0, 0, 100};
+    EXPECT_EQ(arrowsOf(map, 0), (Turns{{2, kTurnStraight | kTurnRight}}));
+    EXPECT_EQ(arrowsOf(map, 2), Turns{}) << "left and right have no arrow together";
+    map.nodes[0].banned = {{map.roads[2].id, map.roads[0].id}};
+    EXPECT_EQ(arrowsOf(map, 2), (Turns{{2, kTurnRight}}));
+    map.nodes[0].manualLinks = true;
+    map.nodes[0].links = {{map.roads[0].id, map.roads[2].id, 2, 1}};
+    EXPECT_EQ(arrowsOf(map, 0), (Turns{{2, kTurnRight}}));
+    EXPECT_EQ(arrowsOf(map, 1), Turns{});
 }

@@ -47,8 +47,6 @@ TEST(Roadside, RowsStandOnWhatLiesBesideTheCarriageway) {
              m.roads[0].profile.fixup();
          },
          5.05f},
-        {"inside a tunnel's wall", [](Network& m) { m.tunnels.push_back({.id = 90, .road = m.roads[0].id, .s0 = 0, .s1 = 70}); },
-         3.05f},
         {"on a bridge", [](Network& m) { m.piers.push_back({.id = 90, .road = m.roads[0].id, .s = 40}); }, 3.05f},
     };
     for (const auto& c : cases) {
@@ -61,6 +59,16 @@ TEST(Roadside, RowsStandOnWhatLiesBesideTheCarriageway) {
         const float middle = map.roads[0].profile.edge(1, 0);
         EXPECT_NEAR(c.lateral, mesh.instances[0].transform[3].z - middle, 0.001f) << c.where;
     }
+}
+
+TEST(Roadside, NothingGrowsThroughATunnel) {
+    const ScopedCatalogue models({"light-square"});
+    Network map = straightRoadMap(lanesProfile({-1, 1}), 70);
+    map.roads[0].lightsRight = true;
+    map.tunnels.push_back({.id = 90, .road = map.roads[0].id, .s0 = 0, .s1 = 50});
+    const MeshData mesh = buildPhases(map, {placeRoadsideModels});
+    ASSERT_EQ(mesh.instances.size(), 1u);
+    EXPECT_NEAR(mesh.instances[0].transform[3].x, 62, 0.001f);
 }
 
 TEST(Roadside, MissingModelsLeaveNoGaps) {

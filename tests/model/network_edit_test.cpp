@@ -107,6 +107,20 @@ TEST(SplitRoad, AtAControlPointTheRoadKeepsItsCourse) {
     }
 }
 
+TEST(SplitRoad, ALongBendStaysInPlace) {
+    Network map;
+    map.addRoad(map.addNode({0, 0, 0}), map.addNode({600, 0, 0}), lanesProfile({-1, 1}));
+    map.roads[0].ctrl = {{300, 0, 80}};
+    const Curve whole = map.roadCurve(map.roads[0]);
+    map.splitRoad(map.roads[0].id, 200);
+    for (const Road& piece : map.roads)
+        for (const CurveSample& sample : map.roadCurve(piece).samples) {
+            float away;
+            whole.closest(sample.pos, &away);
+            EXPECT_LT(away, 0.25f) << "road " << piece.id << " at " << sample.s << " m";
+        }
+}
+
 TEST(SplitRoad, CutsARoadThatCrossesItself) {
     Network map;
     const uint32_t a = map.addNode({-50, 0, 0}), b = map.addNode({0, 0, -50});
@@ -115,7 +129,7 @@ TEST(SplitRoad, CutsARoadThatCrossesItself) {
     const float length = map.roadCurve(*map.road(road)).length;
     uint32_t second = 0;
     map.splitRoad(road, 80, nullptr, &second);
-    EXPECT_EQ(map.road(road)->ctrl.size(), 1u);
+    EXPECT_NEAR(map.roadCurve(*map.road(road)).length, 80, 4);
     EXPECT_NEAR(map.roadCurve(*map.road(road)).length + map.roadCurve(*map.road(second)).length, length, 8);
 }
 

@@ -228,6 +228,20 @@ TEST(FoldSplit, TheTrunkGoesOnAlone) {
     }
 }
 
+TEST(FoldSplit, LanesKeepTheirNames) {
+    for (const bool turned : {false, true}) {
+        Network map = splitMap();
+        const uint32_t fork = map.nodes[0].id, left = map.roads[1].id, right = map.roads[2].id;
+        map.routes.push_back({"Route", {{right, 0, 20, 0}}});
+        if (turned) map.reverseRoad(right);
+        const uint32_t joined = map.foldSplit(fork, left);
+        ASSERT_TRUE(joined);
+        EXPECT_EQ(map.road(joined)->profile.lanes[1].dir, map.road(joined)->profile.lanes[0].dir);
+        const bool against = map.road(joined)->profile.lanes[0].dir < 0;
+        EXPECT_EQ(map.routes[0].points[0].lane, against ? 0 : 1);
+    }
+}
+
 TEST(ValidateSplits, ClearsOnlySplitsThatNoLongerAre) {
     Network map = splitMap();
     map.validateSplits();

@@ -26,7 +26,7 @@ TEST(ProfileLanes, DeletingAnAddedLaneUndoesIt) {
                 for (int lane = 0; lane < laneCount(before); ++lane) {
                     if (!laneInfo(before.lanes[lane].type).traffic) continue;
                     Profile after = before;
-                    ASSERT_TRUE(laneOperation(after, op, lane, side, 100, 0, kRoad));
+                    ASSERT_TRUE(laneOperation(after, {op, lane, side, 100}, kRoad));
                     after.removeLane(side > 0 ? lane + 1 : lane);
                     expectSameEdges(before, after, before.name.c_str());
                     EXPECT_EQ(before.marks, after.marks) << before.name << ", lane " << lane << ", side " << side;
@@ -41,7 +41,7 @@ TEST(ProfileLanes, AWiderLaneStillEndsWhereItEnded) {
         for (const float width : {4.25f, 2.75f}) {
             Profile before = builtinProfile("Avenue 4-lane divided");
             const int lane = side > 0 ? 4 : 1;
-            ASSERT_TRUE(laneOperation(before, LaneOp::Ends, lane, side, 100, 0, kRoad));
+            ASSERT_TRUE(laneOperation(before, {LaneOp::Ends, lane, side, 100}, kRoad));
             Profile after = before;
             after.setLaneWidth(lane, width);
             EXPECT_NEAR(after.laneWidthAt(lane, 0), width, 0.001f);
@@ -54,6 +54,16 @@ TEST(ProfileLanes, AWiderLaneStillEndsWhereItEnded) {
             const int still = side > 0 ? lane : lane + 1;
             for (const float s : {0.f, 100.f, kRoad}) EXPECT_NEAR(after.edge(still, s), before.edge(still, s), 0.002f);
         }
+}
+
+// Left over where roads of other widths were joined.
+TEST(ProfileLanes, ALaneThatOnlyExistsOnTheWayCanGo) {
+    Profile profile = lanesProfile({1, 1, 1});
+    const float width = profile.lanes[2].width;
+    profile.lanes[1].width = 0;
+    profile.addRamp(2, 3, 100, 20, 0, 3, TaperShape::Smooth);
+    profile.removeLane(1);
+    for (const float s : {0.f, 110.f, kRoad}) EXPECT_NEAR(profile.laneWidthAt(1, s), width, 0.002f) << s;
 }
 
 TEST(ProfileLanes, ThePinnedBoundaryStaysInPlace) {
@@ -71,7 +81,7 @@ TEST(ProfileLanes, ThePinnedBoundaryStaysInPlace) {
 
 TEST(ProfileLanes, SwappedLanesTakeTheirWidthsAlong) {
     Profile before = builtinProfile("Avenue 4-lane divided");
-    ASSERT_TRUE(laneOperation(before, LaneOp::Begins, 4, 1, 60, 0, kRoad));
+    ASSERT_TRUE(laneOperation(before, {LaneOp::Begins, 4, 1, 60}, kRoad));
     Profile after = before;
     after.swapLanes(4);
     for (float s = 0; s <= kRoad; s += 1)

@@ -22,6 +22,11 @@ using Kind = ScenarioKind;
 
 Network avenue() { return straightRoadMap(builtinProfile("Avenue 4-lane divided"), 700); }
 Network street() { return straightRoadMap(builtinProfile("2-lane street"), 700); }
+Network narrowStreet() {
+    Network map = street();
+    for (Lane& lane : map.roads[0].profile.lanes) lane.width = lane.type == LaneType::Sidewalk ? 1.5f : 3;
+    return map;
+}
 
 Network junction(JunctionControl control) {
     Network map = crossingMap();
@@ -123,6 +128,7 @@ const Case kCases[] = {
          return std::abs(p.aside(0)) > 3 && done > 0 && std::abs(p.aside(done)) < 0.3f && p.ahead(done) > 5 && !p.touch();
      }},
     {Kind::CrossingPedestrian, street, [](const Play& p) { return p.aside(0) > 2 && pedestrianInFront(p); }},
+    {Kind::CrossingPedestrian, narrowStreet, [](const Play& p) { return p.aside(0) > 2 && pedestrianInFront(p); }},
     {Kind::SuddenPedestrian, street, [](const Play& p) { return p.aside(0) > 2 && pedestrianInFront(p); }},
     {Kind::Oncoming, street,
      [](const Play& p) { return p.heading(0) < -0.8f && p.aside(0) < -3 && p.leastAhead() < 2 && !p.touch(); }},
@@ -178,7 +184,7 @@ const ScenarioKindInfo& info(Kind kind) { return scenarioKindInfo(kind); }
 void expectPlays(Kind kind, const std::vector<Case>& cases, const Stage& stage) {
     Scenario scenario;
     std::string error;
-    ASSERT_TRUE(makeScenario(kind, stage.map, stage.geo, 0, -1, 0, scenario, &error)) << info(kind).id << ": " << error;
+    ASSERT_TRUE(makeScenarioAnywhere(kind, stage.map, stage.geo, scenario, &error)) << info(kind).id << ": " << error;
     EXPECT_EQ(info(kind).id, scenario.kind);
     for (const std::string& problem : checkScenario(stage.map, scenario)) ADD_FAILURE() << info(kind).id << ": " << problem;
     const ScenarioRun run = runScenario(stage.map, stage.geo, scenario, kRunStep, {});
@@ -212,7 +218,7 @@ TEST(MakeScenario, FindsRoomForAllButStopSignsOnTheSample) {
         if (Kind(i) != Kind::StopSign) expectPlays(Kind(i), {std::begin(kCases), std::end(kCases)}, stage);
 
     Scenario scenario;
-    EXPECT_FALSE(makeScenario(Kind::StopSign, stage.map, stage.geo, 0, -1, 0, scenario, &error));
+    EXPECT_FALSE(makeScenarioAnywhere(Kind::StopSign, stage.map, stage.geo, scenario, &error));
     EXPECT_TRUE(error.starts_with("No place on this map fits: a junction ahead where a road has a stop sign (")) << error;
 }
 
@@ -222,7 +228,7 @@ TEST(MakeScenario, BrakingTestsTestInEveryVariant) {
     for (int i = 0; i < kScenarioKindCount; ++i) {
         if (!info(Kind(i)).ncap) continue;
         Scenario scenario;
-        ASSERT_TRUE(makeScenario(Kind(i), stage.map, stage.geo, 0, -1, 0, scenario)) << info(Kind(i)).id;
+        ASSERT_TRUE(makeScenarioAnywhere(Kind(i), stage.map, stage.geo, scenario)) << info(Kind(i)).id;
         EXPECT_EQ(1, scenario.actors[0].control);
         const std::vector<VariantResult> variants = runVariants(stage.map, stage.geo, scenario, 1, 1, 500, {});
         EXPECT_GE(variants.size(), 4);
@@ -257,12 +263,12 @@ TEST(MakeScenario, SaysWhyAPlaceWillNotDo) {
     }
     Scenario scenario;
     std::string error;
-    EXPECT_FALSE(makeScenario(Kind::RearEnd, {}, {}, 0, -1, 0, scenario, &error));
+    EXPECT_FALSE(makeScenarioAnywhere(Kind::RearEnd, {}, {}, scenario, &error));
     EXPECT_EQ("No place on this map fits: a lane with 110 m ahead", error);
 
     // Of a lane too short and a road with one lane only, the former came nearer to it.
     const Stage shortAvenue(straightRoadMap(builtinProfile("Avenue 4-lane divided"), 140));
-    EXPECT_FALSE(makeScenario(Kind::CutIn, shortAvenue.map, shortAvenue.geo, 0, -1, 0, scenario, &error));
+    EXPECT_FALSE(makeScenarioAnywhere(Kind::CutIn, shortAvenue.map, shortAvenue.geo, scenario, &error));
     EXPECT_TRUE(error.ends_with("(Cut-in needs 150 m of lane ahead of the ego.)")) << error;
 }
 
@@ -271,9 +277,9 @@ TEST(MakeScenario, MergesFromTheLaneThatEnds) {
     const struct {
         float end;  // m ahead of the ego
         const char* sentence;
-    } cases[] = {{80, ""}, {60, "The ending lane needs 70 m before it ends."}};
+    } cases[] = {{80, ""}, {60, "The ending lane needs 70 m before it ends."}, {400, ""}};
     for (const auto& c : cases) {
-        Network map = straightRoadMap(lanesProfile({1, 1}), 500);
+        Network map = straightRoadMap(lanesProfile({1, 1}), 700);
         map.roads[0].profile.addRamp(2, 2, 96 + c.end, 4, 0, -3.5f, TaperShape::Smooth);
         const Stage stage(map);
         Scenario scenario;
@@ -283,6 +289,7 @@ TEST(MakeScenario, MergesFromTheLaneThatEnds) {
         if (!error.empty()) continue;
         EXPECT_EQ(1, scenario.actors[1].lane);
         EXPECT_NEAR(c.end - 45, scenario.events[0].when[0].value, 3);
+        EXPECT_GT(runScenario(stage.map, stage.geo, scenario, kRunStep, {}).ended[0], 0) << "it comes over while one watches";
     }
 }
 
@@ -292,6 +299,6 @@ TEST(MakeScenario, LooksForALaneThatEndsBeforeItTakesAnother) {
     map.roads[1].profile.addRamp(2, 2, 246, 4, 0, -3.5f, TaperShape::Smooth);
     const Stage stage(map);
     Scenario scenario;
-    ASSERT_TRUE(makeScenario(Kind::Merging, stage.map, stage.geo, 0, -1, 0, scenario));
+    ASSERT_TRUE(makeScenarioAnywhere(Kind::Merging, stage.map, stage.geo, scenario));
     EXPECT_EQ(map.roads[1].id, scenario.actors[1].road);
 }

@@ -48,6 +48,9 @@ TEST(ScenarioRun, HasAFrameForEveryStepAndBetween) {
     EXPECT_EQ(-1, run.at(2, 1).lane);
     scenario.duration = 0;
     EXPECT_EQ(2, runScenario(stage.map, stage.geo, scenario, kRunStep, {}).frames.size());
+    scenario.duration = 1e9f;  // from a damaged file
+    const ScenarioRun longest = runScenario(stage.map, stage.geo, scenario, 1, {});
+    EXPECT_EQ(longest.frames.size() - 1, longest.duration) << "no more than was played";
 }
 
 TEST(ScenarioJudge, TellsWhatHappened) {

@@ -71,7 +71,9 @@ TEST(SignalTemplates, WalkersGetAcrossTheWidestRoad) {
 
 // Every template is safe from the start, on either side of the road; only the permissive turns are left to the drivers.
 TEST(SignalTemplates, GiveProgramsWithoutProblems) {
-    for (Network map : {crossingMap(3), crossingMap(4), crossingMap(5), mirrored(crossingMap(4))})
+    Network fork = crossingMap(2);  // who comes from the east and bears off to the left goes almost straight on
+    fork.addRoad(fork.addNode({-90, 0, 42}), fork.nodes.front().id, fork.roads[0].profile);
+    for (Network map : {crossingMap(3), crossingMap(4), crossingMap(5), mirrored(crossingMap(4)), fork, mirrored(fork)})
         for (int kind = 0; kind < kSignalTemplateCount; ++kind) {
             map.nodes.front().program = made(map, SignalTemplate(kind), 10);
             for (const SignalIssue& issue : signalIssues(map, laneGeometry(map), map.nodes.front().id))

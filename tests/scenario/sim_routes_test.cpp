@@ -58,6 +58,18 @@ TEST(SimRoutes, AcrossASplitEveryLaneGoesOn) {
     EXPECT_EQ((std::vector{roads[0].id, roads[2].id}), drive(stage, oneActor(roads[0], 1), 25));
 }
 
+// The exit leaves the other carriageway, in the direction that the actor comes from.
+TEST(SimRoutes, NobodyTurnsRoundAtASplit) {
+    Network map = splitMap();
+    map.roads[0].profile = lanesProfile({-1, 1});
+    map.roads[1].profile = lanesProfile({-1});
+    const Stage stage(std::move(map));
+    const std::vector<Road>& roads = stage.map.roads;
+    Scenario scenario = oneActor(roads[1], 0, 100);
+    addEvent(scenario, 0, Action::TakeRoad).road = roads[2].id;
+    EXPECT_EQ((std::vector{roads[1].id, roads[0].id}), drive(stage, scenario, 20));
+}
+
 TEST(SimRoutes, ARouteChangesLanesInTimeForItsTurn) {
     // Two lanes eastwards; only the left one turns left.
     Network map;

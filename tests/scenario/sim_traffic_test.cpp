@@ -10,6 +10,7 @@
 #include "scenario/scenario_sim.h"
 #include "scenario/signal_steps.h"
 #include "support/stage.h"
+#include "topology/movements.h"
 
 namespace {
 
@@ -25,6 +26,28 @@ Network withSignals(Network map) {
     for (Node& node : map.nodes)
         if (node.isIntersection(map)) node.control = JunctionControl::Signals;
     return map;
+}
+
+// What somebody sees in all vehicles together.
+struct Crossings {
+    int roads = 0;    // changed
+    int touches = 0;  // steps in which two were in one another
+};
+
+Crossings watch(ScenarioSim& sim, float until) {
+    Crossings seen;
+    std::vector<uint32_t> roads(sim.traffic().size());
+    while (sim.time() < until) {
+        sim.step(kStep);
+        const std::vector<ActorFrame>& all = sim.traffic();
+        for (size_t i = 0; i < all.size(); ++i) {
+            seen.roads += all[i].road != roads[i];
+            roads[i] = all[i].road;
+            for (size_t j = 0; j < i; ++j)
+                seen.touches += overlap(boxAt(all[i].pos, all[i].dir, 2.3f, 0.95f), boxAt(all[j].pos, all[j].dir, 2.3f, 0.95f));
+        }
+    }
+    return seen;
 }
 
 }  // namespace
@@ -79,20 +102,29 @@ TEST(SimTraffic, AtAJunctionTheyLetEachOtherPass) {
     map.nodes.front().control = JunctionControl::Priority;
     const Stage stage(std::move(map));
     ScenarioSim sim(stage.map, stage.geo, trafficOf(10));
-    int crossings = 0, touches = 0;
-    std::vector<uint32_t> roads(sim.traffic().size());
-    while (sim.time() < 600) {
-        sim.step(kStep);
-        const std::vector<ActorFrame>& all = sim.traffic();
-        for (size_t i = 0; i < all.size(); ++i) {
-            crossings += all[i].road != roads[i];
-            roads[i] = all[i].road;
-            for (size_t j = 0; j < i; ++j)
-                touches += overlap(boxAt(all[i].pos, all[i].dir, 2.3f, 0.95f), boxAt(all[j].pos, all[j].dir, 2.3f, 0.95f));
-        }
+    const Crossings seen = watch(sim, 600);
+    EXPECT_GT(seen.roads, 100);
+    EXPECT_LT(seen.touches, 3 / kStep) << "steps in ten minutes";
+}
+
+// Four junctions a few metres apart: between them nobody can stand without standing in somebody's way.
+TEST(SimTraffic, TheyDoSoWhereJunctionsLieCloserThanACarIsLong) {
+    Network map;
+    std::vector<uint32_t> corners;
+    for (const glm::vec3 corner : {glm::vec3(-9, 0, -9), {9, 0, -9}, {9, 0, 9}, {-9, 0, 9}})
+        corners.push_back(map.addNode(corner));
+    for (int i = 0; i < 4; ++i) {
+        map.addRoad(corners[i], corners[(i + 1) % 4], lanesProfile({-1, 1}));
+        const glm::vec3 corner = map.node(corners[i])->pos;
+        map.addRoad(corners[i], map.addNode(corner * 16.f), lanesProfile({-1, 1}));
     }
-    EXPECT_GT(crossings, 100);
-    EXPECT_LT(touches, 3 / kStep) << "steps in ten minutes";
+    const Stage stage(std::move(map));
+    EXPECT_LT(drivableSpan(*stage.geo.road(stage.map.roads[0].id)).s1 - drivableSpan(*stage.geo.road(stage.map.roads[0].id)).s0,
+              4.6f);
+    ScenarioSim sim(stage.map, stage.geo, trafficOf(24));
+    const Crossings seen = watch(sim, 600);
+    EXPECT_GT(seen.roads, 300);
+    EXPECT_LT(seen.touches, 10 / kStep) << "steps in ten minutes";
 }
 
 TEST(SimTraffic, VehiclesStopAtRedAndGoAtGreen) {

@@ -268,7 +268,8 @@ std::vector<GeometryFault> strayVertices(const Network& map, const GeoCache& geo
             const Road& road = *map.road(id);
             const RoadGeo& approach = geometry.roads.at(id);
             const float trim = road.a == node.id ? approach.trimStart : approach.trimEnd;
-            reach = std::max(reach, trim + road.profile.width() + std::abs(road.profile.offset));
+            const glm::vec2 bare = road.a == node.id ? approach.bareStart : approach.bareEnd;  // beside it lies a fork's verge
+            reach = std::max(reach, trim + std::max(bare.x, bare.y) + road.profile.width() + std::abs(road.profile.offset));
         }
         for (const Triangle& triangle : groundOf(entry.mesh, SIZE_MAX))
             for (const glm::vec3& p : triangle.corners) {

@@ -1,10 +1,13 @@
-// No test reads or writes the folders of the person who runs it, nor the temporary files of another test beside it.
+// No test reads or writes the folders of the person who runs it, nor the temporary files of another test beside it; and none
+// shows speeds in the unit of a country that an earlier one looked at.
 
 #include <gtest/gtest.h>
 #include <unistd.h>
 
 #include <cstdlib>
 #include <filesystem>
+
+#include "model/country.h"
 
 namespace {
 
@@ -20,5 +23,14 @@ class OwnFolders : public testing::Environment {
 };
 
 [[maybe_unused]] testing::Environment* const gFolders = testing::AddGlobalTestEnvironment(new OwnFolders);
+
+class NoCountry : public testing::EmptyTestEventListener {
+    void OnTestStart(const testing::TestInfo&) override { setShownCountry(""); }
+};
+
+[[maybe_unused]] const bool gNoCountry = [] {
+    testing::UnitTest::GetInstance()->listeners().Append(new NoCountry);
+    return true;
+}();
 
 }  // namespace

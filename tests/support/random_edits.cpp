@@ -84,7 +84,7 @@ bool RandomEdits::editRoad(MapEdit& edit) {
             const int side = pick(2) ? 1 : -1;
             bool done = false;
             map_.editLanes(id, [&](Profile& lanes) {
-                done = laneOperation(lanes, op, lane, side, s, between(0, 40), length, nullptr, TaperShape(pick(4)));
+                done = laneOperation(lanes, {op, lane, side, s, between(0, 40), TaperShape(pick(4))}, length);
             });
             edit.what = "change lane " + std::to_string(lane) + " of " + name + at;
             return done;

@@ -26,7 +26,10 @@ MeshData buildPhases(const Network& map, const std::vector<void (*)(RoadBuild&)>
     gTagRoad = road.id;
     gTagNode = 0;
     gTagLane = -1;
-    layOutRoadEnds(build);
+    for (int lane = 0; lane < build.lanes; ++lane)
+        for (const uint8_t end : {0, 1})
+            cache.nodes[end ? road.b : road.a].arriving.push_back({road.id, end, lane, kTurnStraight});
+    layOutRoadEnds(build, geo);
     for (const auto phase : phases) phase(build);
     return mesh;
 }

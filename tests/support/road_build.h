@@ -14,7 +14,8 @@ struct RoadEnds {
     EndKind start = EndKind::Junction, end = EndKind::Junction;
 };
 
-// What the phases add to the mesh of `map.roads.front()`, in a cache that knows nothing but the road's curve.
+// What the phases add to the mesh of `map.roads.front()`, in a cache that knows nothing but the road's curve and that its
+// traffic goes straight on.
 MeshData buildPhases(const Network& map, const std::vector<void (*)(RoadBuild&)>& phases, const RoadEnds& ends = {});
 
 // The tags of one kind, in order.

@@ -55,7 +55,7 @@ void randomEdit(Network& map, Dice& dice) {
             map.blendGore(map.nodes[dice.below(static_cast<int>(map.nodes.size()))].id, dice.below(2));
             break;
         case 5:
-            laneOperation(road.profile, LaneOp(dice.below(4)), lane, dice.below(2) ? 1 : -1, s, 0, length);
+            laneOperation(road.profile, {LaneOp(dice.below(4)), lane, dice.below(2) ? 1 : -1, s}, length);
             break;
         default:
             map.reverseRoad(road.id);

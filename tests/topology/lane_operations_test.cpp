@@ -35,7 +35,7 @@ TEST(LaneOperations, EveryChangeKeepsTheOtherLanesWide) {
         SCOPED_TRACE(testing::Message() << "op " << int(c.op) << " lane " << c.lane << " side " << c.side);
         Profile profile = avenue();
         std::string note;
-        ASSERT_TRUE(laneOperation(profile, c.op, c.lane, c.side, 100, 0, kRoad, nullptr, TaperShape::Smooth, &note));
+        ASSERT_TRUE(laneOperation(profile, {c.op, c.lane, c.side, 100}, kRoad, nullptr, &note));
         EXPECT_EQ(note, "");
         for (int i = 0; i < int(profile.lanes.size()); ++i) {
             const bool changed = i == c.changed;
@@ -51,7 +51,7 @@ TEST(LaneOperations, EveryChangeKeepsTheOtherLanesWide) {
 TEST(LaneOperations, AddedLanesKeepTheOuterLineOutside) {
     for (const int lane : {2, 5}) {
         Profile profile = avenue();
-        ASSERT_TRUE(laneOperation(profile, LaneOp::AddAfter, lane, laneOutside(profile, lane), 100, 0, kRoad));
+        ASSERT_TRUE(laneOperation(profile, {LaneOp::AddAfter, lane, laneOutside(profile, lane), 100}, kRoad));
         EXPECT_EQ(profile.marks[2], Marking::SolidWhite);
         EXPECT_EQ(profile.marks[lane == 2 ? 3 : 6], Marking::DashedWhite);
         EXPECT_EQ(profile.marks[7], Marking::SolidWhite);
@@ -72,7 +72,7 @@ TEST(LaneOperations, TapersFitTheRoad) {
     for (const auto& c : cases) {
         Profile profile = avenue();
         std::string note;
-        ASSERT_TRUE(laneOperation(profile, LaneOp::Ends, 5, 1, c.s, c.taper, c.road, nullptr, TaperShape::Straight, &note));
+        ASSERT_TRUE(laneOperation(profile, {LaneOp::Ends, 5, 1, c.s, c.taper, TaperShape::Straight}, c.road, nullptr, &note));
         EXPECT_EQ(note, c.note);
         EXPECT_EQ(profile.shapeStations(), (std::vector<float>{c.start, c.end}));
     }
@@ -81,7 +81,7 @@ TEST(LaneOperations, TapersFitTheRoad) {
 TEST(LaneOperations, TakesRoomFromTheEdgeLanes) {
     Profile profile = avenue();
     std::string note;
-    ASSERT_TRUE(laneOperation(profile, LaneOp::AddAfter, 5, 1, 100, 0, kRoad, nullptr, TaperShape::Smooth, &note, true));
+    ASSERT_TRUE(laneOperation(profile, {.op = LaneOp::AddAfter, .lane = 5, .s = 100, .takeRoom = true}, kRoad, nullptr, &note));
     EXPECT_EQ(note, "3.5 m taken from the Shoulder, Sidewalk");
     EXPECT_NEAR(profile.laneWidthAt(7, 150), 0, 1e-4f);
     EXPECT_NEAR(profile.laneWidthAt(8, 150), 1.5f, 1e-4f);
@@ -89,13 +89,13 @@ TEST(LaneOperations, TakesRoomFromTheEdgeLanes) {
 
     Profile divided = avenue();
     divided.lanes[6].type = LaneType::Median;
-    ASSERT_TRUE(laneOperation(divided, LaneOp::AddAfter, 5, 1, 100, 0, kRoad, nullptr, TaperShape::Smooth, &note, true));
+    ASSERT_TRUE(laneOperation(divided, {.op = LaneOp::AddAfter, .lane = 5, .s = 100, .takeRoom = true}, kRoad, nullptr, &note));
     EXPECT_EQ(note, "");
 }
 
 TEST(LaneOperations, RefusalsChangeNothing) {
     Profile ended = avenue();
-    ASSERT_TRUE(laneOperation(ended, LaneOp::Ends, 5, 1, 100, 20, kRoad));
+    ASSERT_TRUE(laneOperation(ended, {LaneOp::Ends, 5, 1, 100, 20}, kRoad));
     Profile narrow = avenue();
     narrow.lanes[5].width = 0.4f;
     const struct {
@@ -116,12 +116,12 @@ TEST(LaneOperations, RefusalsChangeNothing) {
     for (const auto& c : cases) {
         Profile profile = c.profile;
         std::string error;
-        EXPECT_FALSE(laneOperation(profile, c.op, c.lane, 1, c.s, 20, c.road, &error));
+        EXPECT_FALSE(laneOperation(profile, {c.op, c.lane, 1, c.s, 20}, c.road, &error));
         EXPECT_EQ(error, c.error);
         EXPECT_TRUE(profile == c.profile && profile.shape == c.profile.shape) << c.error;
     }
     // Tapers that only touch are fine.
-    EXPECT_TRUE(laneOperation(ended, LaneOp::Begins, 4, 1, 80, 20, kRoad));
+    EXPECT_TRUE(laneOperation(ended, {LaneOp::Begins, 4, 1, 80, 20}, kRoad));
 }
 
 TEST(LaneOperations, SketchedPathsBecomeLaneChanges) {

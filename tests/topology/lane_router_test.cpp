@@ -180,6 +180,23 @@ TEST(LaneRouter, LanesGoOnAcrossALaneSplit) {
     }
 }
 
+// A junction that has grown over a waypoint does not cut the route.
+TEST(LaneRouter, WaypointsOnAJunctionAreReachedAtTheLanesEnd) {
+    const Network map = crossingMap();
+    const GeoCache geo = laneGeometry(map, 20);
+    const LaneRouter router(map, geo);
+    const auto place = [&](size_t road, int lane, float s) {
+        ScenarioPoint point;
+        point.road = map.roads[road].id;
+        point.lane = lane;
+        point.s = s;
+        return point;
+    };
+    const RoutePlan plan = router.plan({place(0, 2, 30), place(2, 1, 95), place(2, 1, 40)});
+    EXPECT_TRUE(plan.complete) << plan.error;
+    for (const RouteLeg& leg : plan.legs) EXPECT_LE(std::max(leg.s0, leg.s1), 80);
+}
+
 TEST(LaneRouter, SaysWhereARouteBreaks) {
     Network map = motorway(2);
     Profile withPath = lanesProfile({1, 0});

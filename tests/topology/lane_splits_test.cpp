@@ -27,6 +27,14 @@ GeoCache built(const Network& map) {
     return geo;
 }
 
+void addSidewalks(Network& map) {
+    for (Road& road : map.roads) {
+        const Lane sidewalk{.type = LaneType::Sidewalk, .width = 2, .height = 0.15f};
+        road.profile.insertLane(0, sidewalk, Marking::None);
+        road.profile.insertLane(laneCount(road.profile), sidewalk, Marking::None);
+    }
+}
+
 // How many lanes lead into the node without a single way on, or with several.
 int strayLanes(const Network& map, uint32_t node) {
     const GeoCache geo = built(map);
@@ -53,15 +61,20 @@ TEST(LaneSplits, EveryLaneGoesOnWhereARoadDivides) {
         {"a divided road with more lanes begins", {-1, 1}, {-1, -1}, {1, 1}, 30, 2},
     };
     for (const auto& c : cases)
-        for (const bool left : {false, true}) {
-            Network map = fork(c.west, c.straight, c.south, c.aside);
-            if (left) map = mirrored(map);
-            ASSERT_EQ(makeLaneSplits(map), 1) << c.what;
-            EXPECT_EQ(map.nodes[0].trunk, map.roads[0].id) << c.what;
-            EXPECT_EQ(map.roads[0].profile.lanes.size(), c.lanesWest) << c.what;
-            EXPECT_EQ(strayLanes(map, map.nodes[0].id), 0) << c.what;
-            EXPECT_LT(map.goreMismatch(map.nodes[0].id), 0.1f) << c.what;
-        }
+        for (const bool left : {false, true})
+            for (const bool town : {false, true}) {
+                Network map = fork(c.west, c.straight, c.south, c.aside);
+                if (left) map = mirrored(map);
+                if (town) addSidewalks(map);
+                ASSERT_EQ(makeLaneSplits(map), 1) << c.what;
+                EXPECT_EQ(map.nodes[0].trunk, map.roads[0].id) << c.what;
+                EXPECT_EQ(map.roads[0].profile.lanes.size(), c.lanesWest + 2 * town) << c.what;
+                for (const size_t branch : {1, 2})
+                    EXPECT_EQ(map.roads[branch].profile.lanes.size(), (branch == 1 ? c.straight : c.south).size() + 2 * town)
+                        << c.what;
+                EXPECT_EQ(strayLanes(map, map.nodes[0].id), 0) << c.what;
+                EXPECT_LT(map.goreMismatch(map.nodes[0].id), 0.1f) << c.what;
+            }
 }
 
 // At the gore, the sidewalk of each half lies over the other one's lane.

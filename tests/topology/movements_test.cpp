@@ -34,8 +34,8 @@ std::vector<std::string> told(const std::vector<LaneMove>& moves, const Network&
     return texts;
 }
 
-std::vector<std::string> movesOf(const Network& map, bool includeIllegal = false) {
-    return told(nodeMoves(map, laneGeometry(map), map.nodes.front().id, includeIllegal), map);
+std::vector<std::string> movesOf(const Network& map, MoveSet wanted = MoveSet::Legal) {
+    return told(nodeMoves(map, laneGeometry(map), map.nodes.front().id, wanted), map);
 }
 
 using Moves = std::vector<std::string>;
@@ -115,7 +115,7 @@ TEST(Movements, BansAndMarkingsAreFlaggedWhenAskedFor) {
     map.roads[0].profile.lanes[1].turns = kTurnStraight | kTurnRight;
     EXPECT_EQ(movesOf(map), Moves{"1.1 right 4.0"});
     const Moves flagged = {"1.0 left 2.0 marked away", "1.0 on 3.0 banned", "1.1 on 3.0 banned", "1.1 right 4.0"};
-    EXPECT_EQ(movesOf(map, true), flagged);
+    EXPECT_EQ(movesOf(map, MoveSet::WithIllegal), flagged);
 
     node.manualLinks = true;
     node.links = {{map.roads[0].id, map.roads[2].id, 1, 0}, {map.roads[0].id, 999, 0, 0}};
@@ -157,19 +157,69 @@ TEST(Movements, PathsLeadFromLaneToLane) {
                 const auto end = [&](uint32_t road) {
                     return *std::find_if(ends.begin(), ends.end(), [&](const RoadEnd& e) { return e.road == road; });
                 };
-                ASSERT_EQ(move.path.size(), ring ? 27u : 21u);
                 EXPECT_EQ(move.path.front(), laneEndPoint(map, geo, end(move.fromRoad), move.fromLane));
                 EXPECT_EQ(move.path.back(), laneEndPoint(map, geo, end(move.toRoad), move.toLane));
                 if (!ring) continue;
-                const float turn = glm::cross(move.path[2], move.path[3]).y;  // positive: anticlockwise from above
+                const size_t middle = move.path.size() / 2;                                 // on the ring
+                const float turn = glm::cross(move.path[middle - 1], move.path[middle]).y;  // positive: anticlockwise from above
                 EXPECT_EQ(turn > 0, map.country.empty());
             }
         }
 }
 
+// What was cut far from the node follows its road there, and neither jumps nor doubles back.
+TEST(Movements, PathsFollowTheirRoadAndBendEvenly) {
+    for (const bool ring : {false, true})
+        for (const float trim : {8.f, 20.f, 45.f}) {
+            const Network map = ring ? roundaboutMap() : crossingMap();
+            for (const LaneMove& move : nodeMoves(map, laneGeometry(map, std::max(trim, ring ? 20.f : 0.f)), map.nodes[0].id))
+                for (size_t k = 1; k + 1 < move.path.size(); ++k) {
+                    const glm::vec3 before = move.path[k] - move.path[k - 1], after = move.path[k + 1] - move.path[k];
+                    const float turn = std::acos(std::clamp(glm::dot(glm::normalize(before), glm::normalize(after)), -1.f, 1.f));
+                    EXPECT_GT((glm::length(before) + glm::length(after)) / 2, 3 * turn) << "radius below 3 m, trim " << trim;
+                }
+        }
+}
+
+TEST(Movements, WaysOfOneRoadDoNotCrossWhereItForks) {
+    const struct {
+        std::vector<int> in, left, right;
+        Moves moves;
+    } cases[] = {
+        {{1, 1}, {1, 1}, {1}, {"1.0 on 2.0", "1.1 on 2.1", "1.1 on 3.0"}},
+        {{1, 1}, {1}, {1, 1}, {"1.0 on 2.0", "1.0 on 3.0", "1.1 on 3.1"}},
+        {{1, 1}, {1}, {1}, {"1.0 on 2.0", "1.1 on 3.0"}},
+        {{1}, {1}, {1}, {"1.0 on 2.0", "1.0 on 3.0"}},
+    };
+    for (const auto& c : cases) {
+        Network map;
+        const uint32_t node = map.addNode({0, 0, 0});
+        map.addRoad(map.addNode({-100, 0, 0}), node, lanesProfile(c.in));
+        map.addRoad(node, map.addNode({100, 0, -20}), lanesProfile(c.left));
+        map.addRoad(node, map.addNode({100, 0, 20}), lanesProfile(c.right));
+        EXPECT_EQ(movesOf(map), c.moves);
+    }
+}
+
+// On a roundabout the exit beside the entry is the way back of a divided road.
+TEST(Movements, ASharpExitIsTakenWhereThereIsNoOther) {
+    for (const bool ring : {false, true}) {
+        Network map;
+        const uint32_t node = map.addNode({0, 0, 0});
+        map.nodes[0].control = ring ? JunctionControl::Roundabout : JunctionControl::Priority;
+        map.addRoad(map.addNode({-100, 0, 5}), node, lanesProfile({1}));
+        map.addRoad(node, map.addNode({-100, 0, -5}), lanesProfile({1}));
+        map.addRoad(map.addNode({100, 0, 0}), node, lanesProfile({1}));
+        const Moves fromBoth = {ring ? "1.0 left 2.0" : "1.0 back 2.0", "3.0 on 2.0"};
+        EXPECT_EQ(movesOf(map), fromBoth);
+        map.addRoad(node, map.addNode({0, 0, 100}), lanesProfile({1}));
+        EXPECT_EQ(movesOf(map).size(), ring ? 4u : 3u);
+    }
+}
+
 TEST(Movements, LaneSplitsHaveNone) {
     const Network map = splitMap();
-    EXPECT_TRUE(movesOf(map, true).empty());
+    EXPECT_TRUE(movesOf(map, MoveSet::WithIllegal).empty());
     EXPECT_EQ(roadEnds(map, laneGeometry(map), map.nodes[0].id).size(), 3u);
 }
 

@@ -36,6 +36,8 @@ TEST(TrafficIssues, TwoRoadsMustFitTogether) {
         {{1}, {0}, {"Traffic on road 3 has nowhere to go here: the lanes beyond run the other way."}},
         {{0}, {1}, {"Traffic on road 5 has nowhere to go here: the lanes beyond run the other way."}},
         {{0}, {0}, {}},
+        {{-1, 1}, {1}, {"Traffic on road 3 has nowhere to go here: the lanes beyond run the other way."}},
+        {{1}, {-1, 1}, {"Traffic on road 5 has nowhere to go here: the lanes beyond run the other way."}},
         {{1, 1},
          {-1, -1, -1},
          {"2 lane(s) of road 3 run into 3 of road 5 with no lane change: end or add a lane before this point."}},

@@ -1,13 +1,16 @@
 // Small windows that point at places on the map: a finding with its fixes, or the way into the Junction Editor.
 
 #include <imgui.h>
+#include <imgui_internal.h>  // which window lies over which
 
 #include <algorithm>
+#include <glm/common.hpp>
 #include <glm/geometric.hpp>
 #include <string>
 
 #include "editor/editor.h"
 #include "editor/fixes.h"
+#include "editor/framing.h"
 #include "editor/overlay/affordance.h"
 #include "editor/overlay/callouts.h"
 #include "editor/panels/junction_editor.h"
@@ -71,23 +74,30 @@ void drawFinding(Editor& editor, const MapCallout& callout, bool held) {
         editor.work->callouts->calloutPlaces[callout.key] = {ImGui::GetWindowPos().x, ImGui::GetWindowPos().y};
 }
 
-// Beside its anchor, on the side that `dir` points to.
-void placeBeside(const MapCallout& callout) {
+// Beside its anchor, on the side that `dir` points to. An open one keeps between the panels, which would cover its buttons.
+void placeBeside(const Editor& editor, const MapCallout& callout, const std::string& window) {
     const glm::vec2 dir = glm::length(callout.dir) > 0.1f ? glm::normalize(callout.dir) : glm::vec2(0.7f, -0.7f);
-    const glm::vec2 at = callout.anchor + dir * (callout.badge ? 26.f : 16.f) * ui::dpi();
+    glm::vec2 at = callout.anchor + dir * (callout.badge ? 26.f : 16.f) * ui::dpi();
     const auto pivot = [](float d) { return d < -0.3f ? 1 : d > 0.3f ? 0 : 0.5f; };
-    ImGui::SetNextWindowPos(ImVec2(at.x, at.y), ImGuiCond_Always, ImVec2(pivot(dir.x), pivot(dir.y)));
+    const ImVec2 side(pivot(dir.x), pivot(dir.y));
+    if (const ImGuiWindow* shown = callout.expanded ? ImGui::FindWindowByName(window.c_str()) : nullptr) {
+        const glm::vec2 size(shown->Size.x, shown->Size.y), before = size * glm::vec2(side.x, side.y);
+        const Extent free = freeView(editor);
+        at = glm::max(glm::min(at - before, free.max - size), free.min) + before;
+    }
+    ImGui::SetNextWindowPos(ImVec2(at.x, at.y), ImGuiCond_Always, side);
 }
 
 // Returns whether the pointer is on it.
 bool drawCallout(Editor& editor, const MapCallout& callout) {
+    const std::string window = "##callout" + callout.key;
     const auto place = editor.work->callouts->calloutPlaces.find(callout.key);
     const bool held = !callout.badge && !callout.expanded && callout.key == editor.work->callouts->hoveredCallout &&
                       place != editor.work->callouts->calloutPlaces.end();
     if (held)
         ImGui::SetNextWindowPos(ImVec2(place->second.x, place->second.y));
     else
-        placeBeside(callout);
+        placeBeside(editor, callout, window);
 
     const float s = ui::dpi();
     ImGui::SetNextWindowBgAlpha(callout.badge ? 0.85f : 0.94f);
@@ -95,10 +105,12 @@ bool drawCallout(Editor& editor, const MapCallout& callout) {
     ImGui::PushStyleVar(ImGuiStyleVar_WindowRounding, 6 * s);
     ImGui::PushStyleVar(ImGuiStyleVar_WindowMinSize, ImVec2(1, 1));
     ImGui::PushStyleVar(ImGuiStyleVar_ItemSpacing, ImVec2(4 * s, 4 * s));
-    ImGui::Begin(("##callout" + callout.key).c_str(), nullptr,
+    ImGui::Begin(window.c_str(), nullptr,
                  ImGuiWindowFlags_NoTitleBar | ImGuiWindowFlags_NoResize | ImGuiWindowFlags_NoMove |
                      ImGuiWindowFlags_NoScrollbar | ImGuiWindowFlags_NoCollapse | ImGuiWindowFlags_AlwaysAutoResize |
-                     ImGuiWindowFlags_NoSavedSettings | ImGuiWindowFlags_NoFocusOnAppearing | ImGuiWindowFlags_NoNav);
+                     ImGuiWindowFlags_NoSavedSettings | ImGuiWindowFlags_NoFocusOnAppearing | ImGuiWindowFlags_NoNav |
+                     ImGuiWindowFlags_NoBringToFrontOnFocus);
+    ImGui::BringWindowToDisplayBack(ImGui::GetCurrentWindow());  // it belongs to the map, and the windows lie over that
     if (callout.badge)
         drawJunctionBadge(editor, callout);
     else
@@ -124,8 +136,12 @@ void uiMapCallouts(Editor& editor) {
         });
 
     std::string hovered;
-    const std::vector<MapCallout> drawn = std::move(editor.work->callouts->callouts);
+    std::vector<MapCallout> drawn = std::move(editor.work->callouts->callouts);
     editor.work->callouts->callouts.clear();
+    // Each goes behind those before it, and what is being read must not be covered.
+    std::stable_partition(drawn.begin(), drawn.end(), [&](const MapCallout& callout) {
+        return callout.expanded || callout.key == editor.work->callouts->hoveredCallout;
+    });
     for (const MapCallout& callout : drawn) {
         const glm::vec2& at = callout.anchor;
         const float edge = kOffScreen;

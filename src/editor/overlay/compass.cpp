@@ -10,6 +10,7 @@
 #include "editor/editor.h"
 #include "editor/layout.h"
 #include "editor/overlay/map_overlay.h"
+#include "editor/overlay/screen_view.h"
 #include "editor/panels/screen.h"
 #include "geometry/geo_frame.h"
 #include "ui/theme.h"
@@ -18,8 +19,6 @@ namespace {
 
 constexpr ImU32 kBack = IM_COL32(12, 12, 14, 170), kInk = IM_COL32(255, 255, 255, 230);
 constexpr float kBarRoom = 120;  // px that the scale bar may take
-
-ImVec2 im(const glm::vec2& p) { return {p.x, p.y}; }
 
 void drawNorth(ImDrawList* list, const glm::vec2& centre, const glm::vec2& north, float unit) {
     const glm::vec2 tip = 18 * unit * north, wing = 6 * unit * glm::vec2(-north.y, north.x);

@@ -19,10 +19,10 @@ namespace {
 constexpr ImU32 kLine = IM_COL32(255, 255, 255, 215), kOutline = IM_COL32(12, 12, 14, 170);
 using Hover = DirectionHover;
 
-void drawMovements(const Editor& editor, ImDrawList* list, uint32_t node, bool withMissing) {
+void drawMovements(const Editor& editor, ImDrawList* list, uint32_t node, MoveSet wanted) {
     const float unit = ui::dpi();
     const Hover& hover = editor.work->traffic->directionHover;
-    for (const LaneMove& move : nodeMoves(editor.network, editor.geoCache, node, withMissing)) {
+    for (const LaneMove& move : nodeMoves(editor.network, editor.geoCache, node, wanted)) {
         const std::vector<ImVec2> line = onScreen(editor, move.path);
         const bool hovered = hover.element == Hover::Movement && hover.node == node && hover.road == move.fromRoad &&
                              hover.toRoad == move.toRoad && hover.lane == move.fromLane && hover.turn == move.kind;
@@ -88,7 +88,7 @@ void overlayDirections(Editor& editor, ImDrawList* list) {
     for (const uint32_t id : directionNodes(editor)) {
         const Node* node = editor.network.node(id);
         if (!node) continue;
-        drawMovements(editor, list, id, interactive);
+        drawMovements(editor, list, id, interactive ? MoveSet::WithIllegal : MoveSet::Legal);
         drawArrows(editor, list, id);
         addCallouts(editor, *node);
     }

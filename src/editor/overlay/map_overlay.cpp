@@ -25,18 +25,18 @@ constexpr ImU32 kBandFill = IM_COL32(120, 210, 255, 40), kBandRim = IM_COL32(120
 void otherOverlays(Editor& editor, ImDrawList* list) {
     overlayBoundary(editor, list);
     if (editor.mode == EditorMode::Edit) overlayLanes(editor, list);
-    overlayDirections(editor, list);
     overlayObservability(editor, list);
+    overlayDirections(editor, list);
     overlaySpeedLimits(editor, list);
     overlayRoutes(editor, list);
-    overlayScenario(editor, list);
     overlayValidation(editor, list);
     overlayCompare(editor, list);
-    overlayOdr(editor, list);
     overlayGuides(editor, list);
     overlayMeasure(editor, list);
     overlayAffordance(editor, list);
     overlayJoinPreview(editor, list);
+    overlayOdr(editor, list);
+    overlayScenario(editor, list);
     overlayCompass(editor, list);
     overlaySemantics(editor, list);
 }

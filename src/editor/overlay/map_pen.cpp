@@ -4,6 +4,7 @@
 #include <cmath>
 #include <glm/geometric.hpp>
 
+#include "editor/framing.h"
 #include "formats/scenes/json_text.h"
 #include "scenario/sim_state.h"
 #include "topology/movements.h"
@@ -15,6 +16,9 @@ namespace {
 constexpr float kLineLift = 0.05f, kOutlineLift = 0.08f;  // m above the surface
 constexpr float kInsideLane = 0.1f;                       // m between a lane's boundary and its outline
 constexpr ImU32 kLabelBox = IM_COL32(12, 12, 14, 200);
+
+float labelWrap() { return 320 * ui::dpi(); }
+ImVec2 labelSize(const std::string& text) { return ImGui::CalcTextSize(text.c_str(), nullptr, false, labelWrap()); }
 
 }  // namespace
 
@@ -110,16 +114,19 @@ void MapPen::handle(const glm::vec3& place, bool hovered, float radius) const {
 }
 
 void MapPen::drawLabel(const ImVec2& at, ImU32 colour, const std::string& text) const {
-    const float wrap = 320 * ui::dpi(), padX = 6 * ui::dpi(), padY = 4 * ui::dpi();
+    const float padX = 6 * ui::dpi(), padY = 4 * ui::dpi();
     needGlyphs(text);
-    const ImVec2 size = ImGui::CalcTextSize(text.c_str(), nullptr, false, wrap);
+    const ImVec2 size = labelSize(text);
     list->AddRectFilled(ImVec2(at.x - padX, at.y - padY), ImVec2(at.x + size.x + padX, at.y + size.y + padY), kLabelBox,
                         4 * ui::dpi());
-    list->AddText(ImGui::GetFont(), ImGui::GetFontSize(), at, colour, text.c_str(), nullptr, wrap);
+    list->AddText(ImGui::GetFont(), ImGui::GetFontSize(), at, colour, text.c_str(), nullptr, labelWrap());
 }
 
 void MapPen::labelBeside(const glm::vec3& place, const ImVec2& offset, ImU32 colour, const std::string& text) const {
     glm::vec2 px;
     if (text.empty() || !editor.project(place, px)) return;
-    drawLabel(ImVec2(px.x + offset.x * ui::dpi(), px.y + offset.y * ui::dpi()), colour, text);
+    const Extent free = freeView(editor);
+    const float gap = offset.x * ui::dpi(), width = labelSize(text).x;
+    const bool fits = px.x + gap + width < free.max.x || px.x > free.max.x;  // else it stands on the other side
+    drawLabel(ImVec2(fits ? px.x + gap : px.x - std::abs(gap) - width, px.y + offset.y * ui::dpi()), colour, text);
 }

@@ -10,6 +10,7 @@
 
 #include "editor/editor.h"
 #include "editor/overlay/map_overlay.h"
+#include "editor/overlay/screen_view.h"
 #include "editor/tools/measure_tool.h"
 #include "model/country.h"
 #include "model/design_rules.h"
@@ -27,8 +28,6 @@ constexpr ImU32 kShadow = IM_COL32(12, 12, 14, 170), kLabelBack = IM_COL32(12, 1
                 kLabelInk = IM_COL32(240, 240, 240, 255);
 constexpr ImU32 kHintInk = IM_COL32(180, 180, 180, 255);
 constexpr ImU32 kEnough = IM_COL32(120, 230, 140, 255), kTooShort = IM_COL32(255, 190, 70, 255);
-
-ImVec2 im(const glm::vec2& p) { return {p.x, p.y}; }
 
 float plan(const glm::vec3& a, const glm::vec3& b) { return std::hypot(b.x - a.x, b.z - a.z); }
 

@@ -19,7 +19,7 @@ constexpr ImU32 kThrough = IM_COL32(245, 245, 245, 235);
 constexpr ImU32 kJunction = IM_COL32(170, 150, 255, 240);
 constexpr ImU32 kRim = IM_COL32(20, 20, 20, 255);
 constexpr ImU32 kHandleRim = IM_COL32(12, 12, 14, 220);
-constexpr float kLevel = 0.05f;   // m from height 0 at which a point stands on a line of its own
+constexpr float kLevel = 0.05f;   // m from the ground at which a point stands on a line of its own
 constexpr float kCrowded = 14;    // px that 10 m of the map must take for its nodes to show
 constexpr float kMarkReach = 20;  // px round a point
 constexpr float kMarkCell = 6;    // px
@@ -78,10 +78,11 @@ private:
         }
     }
 
-    // Down to height 0, for what stands high or lies low.
+    // Down to the ground, for what stands high or lies low.
     void plumbLine(const glm::vec3& place, const glm::vec2& px, int alpha) {
+        const float ground = map_.terrain.heightAt(place.x, place.z);
         glm::vec2 foot;
-        if (std::abs(place.y) > kLevel && view_.project({place.x, 0, place.z}, foot))
+        if (std::abs(place.y - ground) > kLevel && view_.project({place.x, ground, place.z}, foot))
             list_->AddLine(im(px), im(foot), view_.chalk(alpha), px_);
     }
 

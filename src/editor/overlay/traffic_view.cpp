@@ -220,7 +220,10 @@ private:
                            number(ends.size()) + " approaches, " + number(moves) + " lane connections" +
                            (node.manualLinks ? " (set by hand)" : "") + "\n" + number(counts[0]) + " crossing, " +
                            number(counts[1]) + " merging, " + number(counts[2]) + " diverging conflict points";
-        if (node.control == JunctionControl::Signals)
+        if (node.control == JunctionControl::Signals && node.program.enabled)
+            text +=
+                "\n" + number(node.program.groups.size()) + " signal groups, " + number(node.program.stages.size()) + " stages";
+        else if (node.control == JunctionControl::Signals)
             text += "\n" + number(node.phases.empty() ? ends.size() : node.phases.size()) + " signal phases";
         if (node.control != JunctionControl::Priority) return text;
         std::string first;

@@ -73,6 +73,7 @@ void uiBulkRoads(Editor& editor) {
     ImGui::SameLine();
     if (ImGui::Button("Reverse them all"))
         edit(editor, [&](Network& map) {
+            const Network::IndexScope index(map);  // a road that is turned round stays at its nodes
             for (const uint32_t id : roads) map.reverseRoad(id);
         });
 }

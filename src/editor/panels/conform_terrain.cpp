@@ -3,6 +3,8 @@
 #include "editor/editor.h"
 #include "editor/tools/structure_tools.h"
 #include "editor/tools/terrain_tool.h"
+#include "editor/touch.h"
+#include "model/road_bed.h"
 #include "model/terrain_sculpt.h"
 
 namespace {
@@ -36,4 +38,22 @@ void conformTerrain(Editor& editor, const std::vector<uint32_t>& roads) {
             std::erase_if(left, [&](uint32_t id) { return !buried(editor, id); });
         }
     });
+}
+
+void shapeGroundUnder(Editor& editor, uint32_t id) {
+    const Road* road = editor.network.road(id);
+    const RoadGeo* shown = editor.geoCache.road(id);
+    if (!road || !shown) return;
+    const float falloff = editor.terrainTool->edgeFalloff, reach = road->profile.width() + falloff;
+    std::vector<uint32_t> near;
+    for (const auto& [other, geo] : editor.geoCache.roads)
+        if (geo.boundsMax.x + reach > shown->boundsMin.x && geo.boundsMin.x - reach < shown->boundsMax.x &&
+            geo.boundsMax.z + reach > shown->boundsMin.z && geo.boundsMin.z - reach < shown->boundsMax.z)
+            near.push_back(other);
+    const RoadBed bed = layRoadBed(editor.network, *road, near, falloff);
+    for (const TerrainRegion& region : bed.changed) applyTerrain(editor, region);
+    if (bed.buried > 0)
+        editor.toast("The road runs under the ground for " + std::to_string(int(bed.buried)) +
+                         " m: cover it with the Tunnels tool, or dig it free with the Terrain tool",
+                     8);
 }

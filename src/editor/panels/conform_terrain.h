@@ -7,3 +7,6 @@ class Editor;
 
 // Brings the ground to just under the roads, as one undo step.
 void conformTerrain(Editor& editor, const std::vector<uint32_t>& roads);
+
+// Makes room for a road that was just drawn along the ground, as part of the edit that drew it.
+void shapeGroundUnder(Editor& editor, uint32_t road);

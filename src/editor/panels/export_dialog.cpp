@@ -17,6 +17,7 @@
 #include "editor/panels/screen.h"
 #include "editor/panels/validation.h"
 #include "editor/tools/road_tool.h"
+#include "formats/exports.h"
 #include "scenario/scenario_kinds.h"
 #include "services/app_context.h"
 #include "services/platform.h"
@@ -45,7 +46,8 @@ void setPath(Editor& editor, const std::string& path) {
 void openDialog(Editor& editor) {
     const std::string stem = fileStem(editor, "untitled");
     setPath(editor, editor.exportsDir + "/" + stem + formatOf(editor).suffix + formatOf(editor).extension);
-    editor.exportDialog->exportScenarioIndex = -int(editor.network.scenarios.size());
+    editor.exportDialog->exportScenario = ScenarioKind(0);
+    if (!editor.network.scenarios.empty()) editor.exportDialog->exportScenario = size_t(0);
     endDraw(editor);  // a half-drawn road is not exported
     ImGui::OpenPopup("Export");
 }
@@ -147,22 +149,25 @@ void sceneRows(Editor& editor, const ExportFormat& format) {
 
 // The map's own scenarios come first, then the ready-made ones.
 void scenarioRow(Editor& editor) {
-    const int own = int(editor.network.scenarios.size());
-    int& chosen = editor.exportDialog->exportScenarioIndex;
-    chosen = std::clamp(chosen, -own, kScenarioKindCount - 1);
-    const auto name = [&](int i) {
-        return i < 0 ? editor.network.scenarios[own + i].name
-                     : std::string("Template: ") + scenarioKindInfo(ScenarioKind(i)).name;
+    const std::vector<Scenario>& own = editor.network.scenarios;
+    ScenarioChoice& chosen = editor.exportDialog->exportScenario;
+    const auto name = [&](const ScenarioChoice& choice) {
+        if (const auto* kind = std::get_if<ScenarioKind>(&choice))
+            return std::string("Template: ") + scenarioKindInfo(*kind).name;
+        return own[std::get<size_t>(choice)].name;
     };
     rowCaption("Scenario");
     needGlyphs(name(chosen));
     if (!ImGui::BeginCombo("##scenario", name(chosen).c_str())) return;
-    for (int i = -own; i < kScenarioKindCount; ++i) {
-        ImGui::PushID(i);
-        needGlyphs(name(i));
-        if (ImGui::Selectable(name(i).c_str(), i == chosen)) chosen = i;
+    int row = 0;
+    const auto offer = [&](const ScenarioChoice& choice) {
+        ImGui::PushID(row++);
+        needGlyphs(name(choice));
+        if (ImGui::Selectable(name(choice).c_str(), choice == chosen)) chosen = choice;
         ImGui::PopID();
-    }
+    };
+    for (size_t i = 0; i < own.size(); ++i) offer(i);
+    for (int i = 0; i < kScenarioKindCount; ++i) offer(ScenarioKind(i));
     ImGui::EndCombo();
 }
 
@@ -210,7 +215,7 @@ void startExport(Editor& editor) {
     data->simulator = simulatorOf(editor);
     data->assetsRoot = editor.rootDir + "/assets";
     data->format = int(&format - exportFormats().data());
-    data->scenario = editor.exportDialog->exportScenarioIndex;
+    data->scenario = editor.exportDialog->exportScenario;
     data->odrMinor = editor.exportDialog->exportOdrMinor;
     data->oscMinor = editor.exportDialog->exportOscMinor;
     data->options = editor.exportDialog->exportOptions;
@@ -258,8 +263,7 @@ void uiExportPopup(Editor& editor) {
     if (format.simulator) simulatorRows(editor);
     if (format.scenarioVersion) scenarioVersionRow(editor);
     if (format.scene) sceneRows(editor, format);
-    const bool scenarios = format.scenario == ScenarioUse::WhereThereAreSome && !editor.network.scenarios.empty();
-    if (scenarios || format.scenario == ScenarioUse::Always) scenarioRow(editor);
+    if (takesScenario(exporterFor(format.extension), editor.network)) scenarioRow(editor);
     ImGui::Spacing();
     note("%s", descriptionOf(editor, format).c_str());
     ImGui::Spacing();

@@ -14,7 +14,7 @@ struct ExportDialog {
     char exportPath[512] = "";
     ExportOptions exportOptions;
     int exportOdrMinor = -1, exportOscMinor = -1;  // -1 = as the target simulator wants
-    int exportScenarioIndex = 0;
+    ScenarioChoice exportScenario = ScenarioKind(0);
     std::unique_ptr<ExportJob> exportJob;
 };
 

@@ -4,13 +4,18 @@
 #include <future>
 #include <string>
 #include <utility>
+#include <variant>
 #include <vector>
 
 #include "formats/export_options.h"
 #include "geometry/geo_cache.h"
 #include "model/network.h"
+#include "scenario/scenario_kinds.h"
 
 using ExportResult = std::pair<bool, std::string>;  // success and what to tell the user
+
+// One of the map's own scenarios, by its place in the list, or a ready-made one.
+using ScenarioChoice = std::variant<size_t, ScenarioKind>;
 
 struct ExportJobData {
     Network network;
@@ -19,15 +24,12 @@ struct ExportJobData {
     std::string simulator;   // key of the target
     std::string assetsRoot;  // where the models and their textures are
     int format = 0;          // in `exportFormats`
-    int scenario = 0;        // below 0 one of the map's own, counted from the end; else a ready-made kind
+    ScenarioChoice scenario = ScenarioKind(0);
     int odrMinor = 6, oscMinor = 2;
     ExportOptions options;
 };
 
-// Whether a format takes a scenario along.
-enum class ScenarioUse { None, WhereThereAreSome, Always };
-
-// One row is all that a new writer needs here.
+// How the window offers a format of `formats/exports.h`.
 struct ExportFormat {
     const char* menu;   // its name in menus and among the commands
     const char* label;  // in the dialog
@@ -39,9 +41,6 @@ struct ExportFormat {
     bool soundNetwork = false;     // warns when validation found errors
     bool scene = false;            // asks what of the map to take along
     bool groundTruth = false;      // and whether to write the ground truth beside it
-    ScenarioUse scenario = ScenarioUse::None;
-    // Writes the file and says what is in it. On failure the text is the reason.
-    ExportResult (*write)(const ExportJobData& job);
 };
 const std::vector<ExportFormat>& exportFormats();
 

@@ -52,7 +52,7 @@ bool dragRow(Editor* editor, const char* label, float& value, const DragRange& r
 // Three numbers need the whole width.
 bool placeRow(Editor* editor, const char* label, glm::vec3& place, float speed, const char* format) {
     ImGui::PushStyleColor(ImGuiCol_Text, ui::kTextDim);
-    ImGui::TextUnformatted(label);
+    ImGui::Text("%s (x, height, z)", label);
     ImGui::PopStyleColor();
     ImGui::SetNextItemWidth(-FLT_MIN);
     return editInPlace(editor, place, [&](glm::vec3& p) {

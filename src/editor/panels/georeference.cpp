@@ -17,6 +17,7 @@
 #include "editor/tools/road_tool.h"
 #include "editor/underlays.h"
 #include "geometry/geo_frame.h"
+#include "model/number_text.h"
 #include "ui/theme.h"
 #include "ui/widgets.h"
 

@@ -39,12 +39,6 @@ std::string clockTime(double seconds) {
     return text;
 }
 
-double changeTime(const fs::path& file) {
-    std::error_code failed;
-    const auto time = std::chrono::file_clock::to_sys(fs::last_write_time(file, failed));
-    return failed ? 0 : std::chrono::duration<double>(time.time_since_epoch()).count();
-}
-
 void setChangeTime(const fs::path& file, double seconds) {
     using Clock = std::chrono::file_clock;
     const std::chrono::sys_time<std::chrono::microseconds> time{std::chrono::microseconds(int64_t(seconds * 1e6))};
@@ -57,7 +51,7 @@ std::vector<Snapshot> snapshotsIn(const std::string& folder) {
     std::error_code failed;
     for (fs::directory_iterator entry(folder, failed), end; !failed && entry != end; entry.increment(failed))
         if (entry->path().extension() == ".json")
-            found.push_back({entry->path().stem().string(), entry->path().string(), "", changeTime(entry->path())});
+            found.push_back({entry->path().stem().string(), entry->path().string(), "", changeTime(entry->path().string())});
     return found;
 }
 

@@ -51,7 +51,7 @@ void inspectProp(Editor& editor, Prop& prop) {
     bool changed = placeRow(&editor, "Position", prop.pos, 0.05f);
     changed |= dragRow(&editor, "Yaw", prop.yaw, {0.5f, -kFullTurns, kFullTurns}, "%.1f deg");
     changed |= dragRow(&editor, "Scale", prop.scale, {0.01f, 0.05f, 20}, "%.2f");
-    if (changed) editor.geoCache.decalsDirty = true;
+    if (changed) editor.geoCache.decalsDirty = true;  // counts as a new revision, which previews and comparisons follow
     if (ImGui::Button("Delete")) deleteSelection(editor);
 }
 

@@ -63,7 +63,7 @@ bool roundabout(Editor& editor, Node& node) {
     const NodeGeo* geo = built == editor.geoCache.nodes.end() ? nullptr : &built->second;
     const float ring = geo && geo->ringRadius > 0 ? geo->ringRadius : node.roundaboutRadius;
     const float width = ring - std::max(node.islandRadius, kSmallestIsland) - kRingApron;
-    const int lanes = ringLanes(width);
+    const int lanes = geo ? geo->ringLanes : 1;
     note("Carriageway width %.1f m%s", width, lanes > 1 ? (" (" + std::to_string(lanes) + " lanes)").c_str() : "");
     if (ring > node.roundaboutRadius + 0.05f) note("Built at %.1f m radius to fit its approach roads.", ring);
     if (geo) tooShortNote(geo->tooShort);
@@ -76,7 +76,6 @@ void shape(Editor& editor, Node& node) {
                        ? roundabout(editor, node)
                        : sliderRow(&editor, "Corner radius", node.cornerRadius, 0, 40, "%.1f m");
     changed |= roadPointRow(editor, "Position", node.pos, editor.network.roadsAt(node.id));
-    if (ImGui::IsItemDeactivatedAfterEdit()) keepPlaces(editor);
     if (changed) touchJunction(editor, node.id);
 }
 

@@ -24,7 +24,8 @@ JunctionView viewOf(const Editor& editor, uint32_t node) {
     view.node = node;
     view.ends = roadEnds(map, geo, node);
     for (const RoadEnd& end : view.ends) view.rules.push_back(approachRule(map, geo, node, end.road));
-    view.moves = nodeMoves(map, geo, *map.node(node), view.ends, !map.node(node)->manualLinks);
+    view.moves =
+        nodeMoves(map, geo, *map.node(node), view.ends, map.node(node)->manualLinks ? MoveSet::Legal : MoveSet::WithIllegal);
     for (size_t i = 0; i < view.moves.size(); ++i)
         if (view.moves[i].legal) {
             view.legal.push_back(view.moves[i]);
@@ -49,7 +50,8 @@ void keepSelectedLink(Editor& editor, const JunctionView& view) {
     if (selected < 0 || selected >= int(view.moves.size())) return;
     const Node::LaneLink link = linkOf(view.moves[selected]);
     const bool automatic = !editor.network.node(view.node)->manualLinks;
-    const std::vector<LaneMove> moves = nodeMoves(editor.network, editor.geoCache, view.node, automatic);
+    const std::vector<LaneMove> moves =
+        nodeMoves(editor.network, editor.geoCache, view.node, automatic ? MoveSet::WithIllegal : MoveSet::Legal);
     const auto found = std::find_if(moves.begin(), moves.end(), [&](const LaneMove& move) { return linkOf(move) == link; });
     selected = found == moves.end() ? -1 : int(found - moves.begin());
 }

@@ -9,6 +9,7 @@
 #include <optional>
 #include <string>
 
+#include "editor/overlay/screen_view.h"
 #include "editor/panels/junction_editor.h"
 #include "editor/panels/signal_views.h"
 #include "geometry/polygon_mesh.h"
@@ -56,8 +57,6 @@ struct Plan {
 
     glm::vec2 at(const glm::vec3& p) const { return centre + scale * (inPlan(p) - inPlan(origin)); }
 };
-
-ImVec2 im(const glm::vec2& p) { return {p.x, p.y}; }
 
 Plan planOf(const Editor& editor, const JunctionView& view) {
     const ImVec2 from = ImGui::GetItemRectMin(), to = ImGui::GetItemRectMax(), pointer = ImGui::GetMousePos();

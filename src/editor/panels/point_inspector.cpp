@@ -99,7 +99,6 @@ void inspectRoadPoint(Editor& editor, uint32_t id) {
     ImGui::Text("Road point #%u", id);
     note("%s", kStates[degree]);
     if (roadPointRow(editor, "Position", node.pos, editor.network.roadsAt(id))) editor.touchNode(id);
-    if (ImGui::IsItemDeactivatedAfterEdit()) keepPlaces(editor);
     if (ImGui::Button("Snap to terrain")) snapToTerrain(editor, id);
     if (degree == 2 && !joinButtons(editor, id)) return;
     ui::sameLineIfFits("Delete");

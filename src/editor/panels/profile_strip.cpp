@@ -19,9 +19,9 @@ constexpr float kSlab = 8;       // from the baseline down to the road's undersi
 constexpr float kMarkTop = 26;   // above the baseline
 constexpr float kHandleWidth = 8, kHandleHeight = 58;
 
-constexpr ImU32 kGround = IM_COL32(28, 31, 36, 255);
+constexpr ImU32 kDarkGround = IM_COL32(28, 31, 36, 255),
+                kLightGround = IM_COL32(168, 176, 186, 255);  // white paint shows on both
 constexpr ImU32 kHover = IM_COL32(185, 188, 194, 255);
-constexpr ImU32 kWidthText = IM_COL32(200, 200, 200, 255);
 constexpr ImU32 kUnderside = IM_COL32(120, 120, 120, 255);
 constexpr ImU32 kArrow = IM_COL32(255, 255, 255, 200);
 constexpr ImU32 kPinRim = IM_COL32(20, 20, 20, 255);
@@ -81,7 +81,8 @@ public:
     }
 
     void draw(int selected, int hovered) const {
-        list_->AddRectFilled(from_, ImVec2(from_.x + size().x, from_.y + size().y), kGround, 4 * px_);
+        list_->AddRectFilled(from_, ImVec2(from_.x + size().x, from_.y + size().y), ui::darkTheme() ? kDarkGround : kLightGround,
+                             4 * px_);
         for (int i = 0; i < laneCount(profile_); ++i) drawLane(i);
         if (!profile_.lanes.empty())
             list_->AddRectFilled(ImVec2(x(profile_.laneLeft(0)), baseline_ + kSlab * px_),
@@ -116,7 +117,8 @@ private:
         char text[16];
         std::snprintf(text, sizeof text, "%.1f", lane.width);
         const float textWidth = ImGui::CalcTextSize(text).x;
-        if (textWidth + 2 <= width) list_->AddText(ImVec2(middle - textWidth / 2, baseline_ + 12 * px_), kWidthText, text);
+        if (textWidth + 2 <= width)
+            list_->AddText(ImVec2(middle - textWidth / 2, baseline_ + 12 * px_), ui::packed(ui::kText), text);
     }
 
     void drawArrow(const ImVec2& at, float half, int down) const {

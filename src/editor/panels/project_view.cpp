@@ -11,6 +11,7 @@
 
 #include "editor/editor.h"
 #include "editor/layout.h"
+#include "editor/overlay/screen_view.h"
 #include "editor/panels/fixed_area.h"
 #include "editor/panels/screen.h"
 #include "editor/projects.h"
@@ -36,7 +37,6 @@ constexpr float kSamePlace = 0.5f;                                              
 constexpr ImU32 kNoPicture = IM_COL32(200, 210, 190, 255), kOverlap = IM_COL32(230, 60, 50, 255);
 constexpr ImU32 kJoined = IM_COL32(40, 190, 90, 255), kFree = IM_COL32(255, 150, 30, 255);
 
-ImVec2 im(const glm::vec2& p) { return {p.x, p.y}; }
 bool pressed(int key) { return ImGui::IsKeyPressed(key, false); }
 
 // Metres between the grid's lines.
@@ -277,10 +277,10 @@ void ProjectView::rubberBand() {
     const bool clicks = glm::distance(mouse, editor.projects->canvas.pressedPx) <= kClickReach * unit();
     if (ImGui::IsMouseDown(0)) {
         if (clicks) return;
-        const glm::vec2 to =
-            glm::clamp(pointer, editor.projects->canvas.pressed - kLargestMap, editor.projects->canvas.pressed + kLargestMap);
-        editor.projects->proposal.rect = {glm::min(editor.projects->canvas.pressed, to),
-                                          glm::max(editor.projects->canvas.pressed, to)};
+        const float reach = ImGui::GetIO().KeyAlt ? 0 : kSnapReach * unit() / editor.projects->canvas.scale;
+        const glm::vec2 from = project.snapCorner(editor.projects->canvas.pressed, reach);
+        const glm::vec2 to = glm::clamp(project.snapCorner(pointer, reach), from - kLargestMap, from + kLargestMap);
+        editor.projects->proposal.rect = {glm::min(from, to), glm::max(from, to)};
         editor.projects->proposal.shown = true;
         return;
     }

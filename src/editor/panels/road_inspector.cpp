@@ -85,8 +85,9 @@ void shape(Editor& editor, uint32_t id) {
     for (const auto& end : ends) {
         Node* node = editor.network.node(end.node);
         if (!node) continue;
-        if (dragRow(&editor, end.label, node->pos.y, {0.05f, kLowestPlace, kHighestPlace}, "%.2f m")) editor.touchNode(end.node);
-        if (ImGui::IsItemDeactivatedAfterEdit()) keepPlaces(editor);
+        if (!dragRow(&editor, end.label, node->pos.y, {0.05f, kLowestPlace, kHighestPlace}, "%.2f m")) continue;
+        editor.touchNode(end.node);
+        keepPlacesLater(editor);
     }
     if (banking(editor, road)) touchWithNeighbours(editor, road);
 }

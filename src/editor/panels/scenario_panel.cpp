@@ -52,7 +52,7 @@ void templateRows(Editor& editor, bool protocols) {
 void findPlace(Editor& editor) {
     Scenario scenario;
     std::string error;
-    if (!makeScenario(editor.scenarioTool->templateKind, editor.network, editor.geoCache, 0, -1, 0, scenario, &error))
+    if (!makeScenarioAnywhere(editor.scenarioTool->templateKind, editor.network, editor.geoCache, scenario, &error))
         return editor.toast(error, 5);
     const ScenarioActor& ego = scenario.actors.front();
     if (const RoadGeo* road = editor.geoCache.road(ego.road)) editor.camera.target = road->curve.at(ego.s).pos;

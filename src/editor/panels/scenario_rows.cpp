@@ -8,6 +8,7 @@
 
 #include "editor/panels/scenario_fields.h"
 #include "editor/tools/scenario_tool.h"
+#include "model/country.h"
 #include "scenario/scenario_fields.h"
 #include "scenario/signal_steps.h"
 #include "ui/fonts.h"
@@ -42,6 +43,8 @@ int addParam(Scenario& scenario, const std::string& field) {
     std::replace(param.name.begin(), param.name.end(), '.', '_');
     param.unit = fieldUnit(field);
     param.value = source ? *source : distanceFromEgo(scenario, field);
+    // Fields show whole km/h or mph: 75, not the 74.88 that 20.8 m/s are.
+    if (param.unit == ScenarioParam::Unit::Speed) param.value = std::round(param.value * shownPerMs()) / shownPerMs();
     param.lo = 0.5f * param.value;
     param.hi = 1.5f * param.value;
     param.step = std::max(0.25f * std::abs(param.value), 0.1f);

@@ -25,7 +25,6 @@ namespace {
 using Dist = ScenarioParam::Dist;
 using Unit = ScenarioParam::Unit;
 
-constexpr int kMostVariants = 500;
 constexpr float kAnyValue = 1e6f;
 
 const char* unitText(Unit unit) {

@@ -111,6 +111,12 @@ bool offerProgram(Editor& editor, uint32_t node) {
     return true;
 }
 
+// What follows is left out for a frame. The window must stay as long, or it would jump up.
+void keepScroll() {
+    const float end = ImGui::GetScrollMaxY() + ImGui::GetWindowHeight() - ImGui::GetStyle().WindowPadding.y;
+    ImGui::Dummy(ImVec2(1, std::max(1.f, end - ImGui::GetCursorPosY())));
+}
+
 // Returns whether the program was replaced or removed.
 bool programHeader(Programming& edit, uint32_t node) {
     ui::separatorText("Signal program");
@@ -524,7 +530,7 @@ bool uiSignalProgram(Editor& editor, uint32_t node, const std::vector<RoadEnd>& 
     if (!program.enabled) return offerProgram(editor, node);
 
     Programming edit{editor, ends, program};
-    if (programHeader(edit, node)) return true;
+    if (programHeader(edit, node)) return keepScroll(), true;
     signalTimingBar(editor, program);
     signalPreviewRow(editor, program);
     if (!program.detectors.empty()) ImGui::TextDisabled("In the plan, click a detector (blue box) to call its stage.");

@@ -5,9 +5,11 @@
 #include <algorithm>
 #include <chrono>
 #include <cstdio>
+#include <glm/common.hpp>
 
 #include "editor/editor.h"
 #include "editor/fixes.h"
+#include "editor/framing.h"
 #include "editor/map_copy.h"
 #include "editor/overlay/callouts.h"
 #include "editor/panels/screen.h"
@@ -163,6 +165,27 @@ void pollCheck(Editor& editor) {
     if (window.checkedRevision == editor.revision) takeReport(editor, std::move(report), editor.revision);
 }
 
+// The middle of the largest room that the list of findings leaves free.
+glm::vec2 besideWindow(const Editor& editor) {
+    const Extent free = freeView(editor);
+    Extent best = free;
+    if (editor.validationWindow->showValidation) {
+        const Extent& window = editor.validationWindow->place;
+        Extent left = free, right = free, above = free, below = free;
+        left.max.x = window.min.x;
+        right.min.x = window.max.x;
+        above.max.y = window.min.y;
+        below.min.y = window.max.y;
+        const auto area = [&](const Extent& room) {
+            const glm::vec2 size = glm::max(glm::min(room.max, free.max) - glm::max(room.min, free.min), 0.f);
+            return size.x * size.y;
+        };
+        best = std::max({left, right, above, below}, [&](const Extent& a, const Extent& b) { return area(a) < area(b); });
+        if (area(best) <= 0) best = free;
+    }
+    return (glm::max(best.min, free.min) + glm::min(best.max, free.max)) / 2.f;
+}
+
 }  // namespace
 
 bool validationDue(const Editor& editor, double quiet) {
@@ -200,12 +223,15 @@ void uiValidation(Editor& editor) {
     if (!editor.validationWindow->showValidation) return;
     if (editor.work->findings->revalidate || validationDue(editor, kQuiet)) validateSoon(editor);
 
-    const ImVec2 size(460 * ui::dpi(), 520 * ui::dpi());
-    ImGui::SetNextWindowSize(size, ImGuiCond_FirstUseEver);
-    ImGui::SetNextWindowPos(ImVec2((editor.viewportSize.x - size.x) / 2, (editor.viewportSize.y - size.y) / 2),
-                            ImGuiCond_FirstUseEver);
+    const Extent free = freeView(editor);
+    const float gap = 8 * ui::dpi();
+    ImGui::SetNextWindowSize(ImVec2(460 * ui::dpi(), 520 * ui::dpi()), ImGuiCond_FirstUseEver);
+    ImGui::SetNextWindowPos(ImVec2(free.min.x + gap, free.min.y + gap), ImGuiCond_FirstUseEver);
     editor.work->findings->hoveredFinding = -1;
-    if (ui::beginFloating("Validation", &editor.validationWindow->showValidation)) {
+    const bool shown = ui::beginFloating("Validation", &editor.validationWindow->showValidation);
+    const ImVec2 at = ImGui::GetWindowPos(), size = ImGui::GetWindowSize();
+    editor.validationWindow->place = {{at.x, at.y}, {at.x + size.x, at.y + size.y}};
+    if (shown) {
         header(editor);
         ImGui::BeginChild("##diag");
         findingList(editor);
@@ -246,5 +272,6 @@ void goTo(Editor& editor, const Diagnostic& finding) {
     editor.selectedPoints.clear();
     editor.camera.target = finding.pos;
     editor.camera.distance = std::clamp(editor.camera.distance, kNearest, kFarthest);
+    showAt(editor, finding.pos, besideWindow(editor));
     if (editor.mode == EditorMode::Project) editor.mode = EditorMode::Edit;
 }

@@ -5,6 +5,7 @@
 #include <future>
 #include <vector>
 
+#include "model/plane.h"
 #include "validate/diagnostic.h"
 #include "validate/validator.h"
 
@@ -14,6 +15,7 @@ struct ValidationWindow {
     ~ValidationWindow() { stop = true; }
 
     bool showValidation = false, liveValidation = true;
+    Extent place;  // px
 
     // A check beside the drawing, on a copy of the map.
     std::atomic<bool> stop = false;

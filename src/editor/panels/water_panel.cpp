@@ -85,7 +85,7 @@ void uiWaterPanel(Editor& editor) {
     if (radioButtons(editor.waterTool->waterMode, {"Fill basin", "Brush", "Area", "River"})) stopWater(editor);
     modeText(editor);
     if (editor.waterTool->waterMode != WaterMode::Fill) {
-        level(editor);
+        if (editor.waterTool->waterMode != WaterMode::River) level(editor);  // a river follows the ground
         shape(editor);
     }
     ui::separatorText("All water");

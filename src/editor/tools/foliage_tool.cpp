@@ -166,7 +166,10 @@ void foliageToolInput(Editor& editor, float dt) {
     editor.work->foliage->foliageCursorValid =
         !editor.mouseOverUi && editor.rayTerrain(editor.mouseRay(), editor.work->foliage->foliageCursor);
     if (ImGui::IsMouseClicked(0) && editor.work->foliage->foliageCursorValid) startStroke(editor);
-    if (!ImGui::IsMouseDown(0)) editor.work->foliage->foliagePainting = false;
+    if (editor.work->foliage->foliagePainting && !ImGui::IsMouseDown(0)) {
+        editor.work->foliage->foliagePainting = false;
+        editor.geoCache.decalsDirty = true;  // counts as a new revision, which previews and comparisons follow
+    }
     if (!editor.work->foliage->foliagePainting || !editor.work->foliage->foliageCursorValid) return;
     if (ImGui::GetIO().KeyShift)
         erase(editor, inPlan(editor.work->foliage->foliageCursor));

@@ -75,10 +75,15 @@ bool planLaneChange(const Editor& editor, uint32_t id, int lane, float s, Profil
     const bool against = road->profile.lanes[lane].dir < 0;
     profile = road->profile;
     profile.followLanes();
-    return laneOperation(profile, operationFor(editor.lanesTool->laneChangeKind, against), lane,
-                         sideFor(profile, lane, editor.lanesTool->laneChangeKind), s, editor.lanesTool->taperLength,
-                         geo->curve.length, &message, shapeFor(editor.lanesTool->taperShape, against), note,
-                         editor.lanesTool->takeRoomFromEdge);
+    const LanesTool& tool = *editor.lanesTool;
+    const LaneChange change{.op = operationFor(tool.laneChangeKind, against),
+                            .lane = lane,
+                            .side = sideFor(profile, lane, tool.laneChangeKind),
+                            .s = s,
+                            .taper = tool.taperLength,
+                            .shape = shapeFor(tool.taperShape, against),
+                            .takeRoom = tool.takeRoomFromEdge};
+    return laneOperation(profile, change, geo->curve.length, &message, note);
 }
 
 void laneChangeInput(Editor& editor, const Hit& lane, bool clicked) {

@@ -52,7 +52,7 @@ DirectionHover movementUnderPointer(const Editor& editor, const std::vector<uint
     DirectionHover found;
     for (const uint32_t node : nodes) {
         float nearest = kLineReach;
-        for (const LaneMove& move : nodeMoves(editor.network, editor.geoCache, node, true)) {
+        for (const LaneMove& move : nodeMoves(editor.network, editor.geoCache, node, MoveSet::WithIllegal)) {
             const float distance = distanceToPointer(editor, move.path);
             if (distance >= nearest) continue;
             nearest = distance;

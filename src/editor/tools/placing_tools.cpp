@@ -22,6 +22,7 @@
 
 namespace {
 
+constexpr float kSignReach = 5;        // m beyond the road's edge in which a click still means it
 constexpr float kBesideRoad = 0.6f;    // m from the road's edge to a sign on the ground beside it
 constexpr float kOnSidewalk = -0.45f;  // m, of a sign that stands on the raised edge
 constexpr glm::vec4 kPreviewTint{1, 0.85f, 0.5f, 1};
@@ -139,7 +140,9 @@ void signToolInput(Editor& editor) {
     if (!editor.typing && ImGui::IsKeyPressed(GLFW_KEY_R, false)) turnSign(editor);
     if (!pointerFree(editor) || pickUp(editor, pickSign(editor, editor.mouseRay()))) return;
 
-    const Hit hit = pickRoad(editor, editor.mouseRay(), 0);
+    Hit hit = pickRoad(editor, editor.mouseRay(), 0);
+    glm::vec3 ground;
+    if (hit.kind != SelKind::Road && editor.rayTerrain(editor.mouseRay(), ground)) hit = roadBeside(editor, ground, kSignReach);
     const Road* road = hit.kind == SelKind::Road ? editor.network.road(hit.id) : nullptr;
     if (!road) return;
     Sign sign = signAt(editor, hit, road->profile);

@@ -15,6 +15,7 @@
 #include "document/map_diff.h"
 #include "editor/editor.h"
 #include "editor/neighbours.h"
+#include "editor/panels/conform_terrain.h"
 #include "editor/picking.h"
 #include "editor/selection.h"
 #include "editor/tools/placing_tools.h"
@@ -203,8 +204,10 @@ void finishSegment(Editor& editor) {
     bool joined = false;
     const uint32_t end = fixEnd(editor, joined);
     for (const uint32_t node : {end, editor.work->road->drawFrom})
-        if (editor.network.openTunnelJunctions(node) > 0) touchRoadsAt(editor, node);
+        if (editor.network.openTunnelJunctions(node) > 0 || editor.network.node(node)->split) touchRoadsAt(editor, node);
+    editor.network.validateSplits();  // one more road makes a junction of a lane split
     editor.touchRoad(editor.work->road->drawRoad);
+    if (editor.roadTool->drawOnTerrain && editor.roadTool->drawHeight == 0) shapeGroundUnder(editor, editor.work->road->drawRoad);
     selectOnly(editor, {SelKind::Road, editor.work->road->drawRoad, -1});
 
     editor.work->road->drawing = false;

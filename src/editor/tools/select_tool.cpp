@@ -19,6 +19,7 @@
 #include "editor/picking.h"
 #include "editor/selection.h"
 #include "editor/tools/select_tool.h"
+#include "ui/keys.h"
 #include "ui/theme.h"
 
 namespace {
@@ -26,7 +27,6 @@ namespace {
 constexpr float kLeastBox = 4;                         // px; a smaller box is a click
 constexpr float kMoveHandle = 14, kHeightHandle = 12;  // px around them
 
-bool commandHeld() { return ImGui::GetIO().KeyCtrl || ImGui::GetIO().KeySuper; }
 bool isPoint(const Sel& sel) { return sel.kind == SelKind::Node || sel.kind == SelKind::CurvePoint; }
 
 void clearPoints(Editor& editor) {
@@ -146,7 +146,7 @@ void selectRange(Editor& editor, const Sel& point) {
     std::vector<uint32_t> roads;
     const std::vector<Sel> path = pointPath(editor, editor.work->select->pointAnchor, point, &roads);
     if (path.empty()) return editor.toast("No road connection between those points", 3);
-    if (!commandHeld() && !pointSelected(editor, editor.work->select->pointAnchor)) editor.selectedPoints.clear();
+    if (!ui::commandHeld() && !pointSelected(editor, editor.work->select->pointAnchor)) editor.selectedPoints.clear();
     for (const Sel& step : path)
         if (!pointSelected(editor, step)) editor.selectedPoints.push_back(step);
     editor.pointRoads.insert(editor.pointRoads.end(), roads.begin(), roads.end());
@@ -160,7 +160,7 @@ void clickPoint(Editor& editor, const Hit& hit) {
         pointValid(editor, editor.work->select->pointAnchor))
         return selectRange(editor, point);
     editor.work->select->pointAnchor = point;
-    if (commandHeld()) {
+    if (ui::commandHeld()) {
         togglePoint(editor, point);
         const std::vector<Sel>& points = editor.selectedPoints;
         editor.sel = pointSelected(editor, point) ? point : points.empty() ? Sel{} : points.back();
@@ -185,13 +185,13 @@ void toggleRoad(Editor& editor, uint32_t road) {
 void click(Editor& editor, const Hit& hit) {
     if (hit.kind == SelKind::None) {
         editor.work->select->boxSelecting = true;
-        editor.work->select->boxAdditive = commandHeld() || ImGui::GetIO().KeyShift;
+        editor.work->select->boxAdditive = ui::commandHeld() || ImGui::GetIO().KeyShift;
         editor.work->select->boxStart = editor.mousePos;
         return;
     }
     if (isPoint(hit.sel())) return clickPoint(editor, hit);
     clearPoints(editor);
-    if (hit.kind == SelKind::Road && commandHeld()) return toggleRoad(editor, hit.id);
+    if (hit.kind == SelKind::Road && ui::commandHeld()) return toggleRoad(editor, hit.id);
     pressElement(editor, hit);
 }
 

@@ -185,7 +185,7 @@ std::vector<Barrier> planBarriers(const Editor& editor, uint32_t id, float a, fl
         const bool leftSide = line == BarrierLine::LeftEdge || line == BarrierLine::LeftCurb;
         const float shift = line == BarrierLine::Median ? 0
                             : leftSide                  ? editor.structureTools->barrierInset
-                                                        : -editor.structureTools->barrierInset;
+                                                        : 0 - editor.structureTools->barrierInset;  // never "-0.00 m"
         return Barrier{0, id, editor.structureTools->barrierKind, std::min(a, b), std::max(a, b), line, shift};
     };
     switch (editor.structureTools->barrierWhere) {

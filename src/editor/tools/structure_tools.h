@@ -9,7 +9,7 @@
 class Editor;
 
 struct StructureTools {
-    float pierSpacing = 24;  // m
+    float pierSpacing = kUsualPierSpacing;  // m
     bool pierAtClick = false, pierFill = false;
     float newTunnelDiameter = 0;  // m, 0 = automatic
     BarrierKind barrierKind = BarrierKind::GuardRail;

@@ -13,6 +13,7 @@
 #include "formats/output_files.h"
 #include "geometry/geo_frame.h"
 #include "model/network.h"
+#include "model/number_text.h"
 #include "scenario/signal_steps.h"
 #include "topology/movements.h"
 

@@ -13,10 +13,8 @@
 
 namespace {
 
-constexpr float kShortestStrip = 0.5f;   // m
-constexpr float kStep = 2;               // m, the most between two points of a boundary
-constexpr float kSameLaneWithin = 1.2f;  // m between lane centres where roads touch; the lane router goes by the same
-constexpr float kNarrowestLane = 0.3f;   // m
+constexpr float kShortestStrip = 0.5f;  // m
+constexpr float kStep = 2;              // m, the most between two points of a boundary
 
 // The two edge points between which a lane begins or ends.
 struct Gate {
@@ -155,7 +153,7 @@ void Builder::joinLanes(const OpenEnd& end, const OpenEnd& other) {
     for (int lane = 0; lane < laneCount(other.road->profile); ++lane) {
         const Lane& from = other.road->profile.lanes[lane];
         const Gate gate = laneAt(other, lane);
-        if (!exported(from) || glm::distance(gate.left, gate.right) < kNarrowestLane) continue;
+        if (!exported(from) || !laneOpen(glm::distance(gate.left, gate.right))) continue;
         int nearest = -1;
         float distance = kSameLaneWithin;
         for (int i = 0; i < laneCount(end.road->profile); ++i) {
@@ -163,7 +161,7 @@ void Builder::joinLanes(const OpenEnd& end, const OpenEnd& other) {
             const bool goesOn = to.dir == (sameWay ? from.dir : -from.dir);
             if (!goesOn || !(to.type == from.type || (trafficLane(to) && trafficLane(from)))) continue;
             const Gate there = laneAt(end, i);
-            if (glm::distance(there.left, there.right) < kNarrowestLane) continue;
+            if (!laneOpen(glm::distance(there.left, there.right))) continue;
             const float apart = glm::distance(there.centre(), gate.centre());
             if (apart > distance) continue;
             distance = apart;

@@ -14,6 +14,7 @@
 #include "formats/xml_text.h"
 #include "geometry/geo_frame.h"
 #include "model/network.h"
+#include "model/number_text.h"
 #include "model/plane.h"
 #include "topology/movements.h"
 
@@ -102,12 +103,6 @@ bool leadsClearly(const Edges& edges) {
         return line.size() > 2 ? line[line.size() / 2] : (line.front() + line.back()) / 2.f;
     };
     return isRightOf(edges.left, middle(edges.right)) && !isRightOf(edges.right, middle(edges.left));
-}
-
-float lengthOf(const std::vector<glm::vec3>& line) {
-    float length = 0;
-    for (size_t i = 1; i < line.size(); ++i) length += glm::distance(line[i - 1], line[i]);
-    return length;
 }
 
 // The two halves of a turn that meet at a point of its outer edge and so far from there, in m. Their inner edges are straight.

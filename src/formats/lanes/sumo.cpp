@@ -14,18 +14,18 @@
 #include "geometry/geo_frame.h"
 #include "model/country.h"
 #include "model/network.h"
+#include "model/number_text.h"
 #include "topology/lane_router.h"
 #include "topology/movements.h"
 
 namespace {
 
-constexpr float kShortestRoad = 0.5f;   // m
-constexpr float kNarrowestLane = 0.3f;  // m
-constexpr float kSampleStep = 2;        // m between two looks at the widths
-constexpr float kWidthChange = 0.4f;    // m that ask for a cut
-constexpr float kShortestPiece = 6;     // m
-constexpr float kShapeStep = 5;         // m, the most between two points of an edge
-constexpr float kUsualSpeed = 50;       // km/h, where no lane has a limit
+constexpr float kShortestRoad = 0.5f;  // m
+constexpr float kSampleStep = 2;       // m between two looks at the widths
+constexpr float kWidthChange = 0.4f;   // m that ask for a cut
+constexpr float kShortestPiece = 6;    // m
+constexpr float kShapeStep = 5;        // m, the most between two points of an edge
+constexpr float kUsualSpeed = 50;      // km/h, where no lane has a limit
 
 // Who may use a lane; null = it is closed.
 const char* allowedOn(LaneType type) {
@@ -150,7 +150,7 @@ std::vector<int> lanesOf(const Profile& profile, const std::vector<float>& width
     std::vector<int> lanes;
     size_t end = 0;
     for (int i = 0; i < laneCount(profile); ++i) {
-        if (widths[i] < kNarrowestLane) continue;
+        if (!laneOpen(widths[i])) continue;
         const bool isOpen = open(profile.lanes[i], forward);
         if (lanes.empty() && !isOpen) continue;
         lanes.push_back(i);

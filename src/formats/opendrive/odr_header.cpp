@@ -5,6 +5,7 @@
 
 #include "formats/opendrive/odr_writer.h"
 #include "geometry/geo_frame.h"
+#include "model/number_text.h"
 
 namespace odr {
 namespace {

@@ -408,8 +408,7 @@ void Import::addSigns(const Road& road, const Made& made, const OdrStations& sta
         if (kind < 0) continue;
         const double lateral = std::max(-kFarthest, std::min(made.lanes.middle(signal.s) - signal.t, kFarthest));
         float value = signal.value > 0 ? float(std::min(signal.value, kHighestValue)) : kUsualValue;
-        if (const bool unit = signal.unit == "mph"; unit != mph && !signal.unit.empty())
-            value = nearestOffered(kind, mph, speedInUnit(value, unit, mph));
+        if (!signal.unit.empty()) value = valueInUnit(kind, value, signal.unit == "mph", mph);
         map_.signs.push_back(
             {map_.nextId++, road.id, stations.at(signal.s), float(lateral), signal.orientation == "-" ? -1 : 1, kind, value});
     }

@@ -11,7 +11,6 @@
 namespace odr {
 namespace {
 
-constexpr double kNarrowestLane = 0.3;  // m; a lane tapering to nothing ends before the node
 constexpr double kSameStation = 0.001;  // m
 
 bool carriesTraffic(LaneType type) { return type == LaneType::Driving || type == LaneType::Bus; }
@@ -106,7 +105,7 @@ struct LaneMaker {
 std::vector<int> lanesOf(const ORoad& road, int dir, bool atStart) {
     std::vector<int> ids;
     const auto take = [&](const OLane& lane) {
-        if (carriesTraffic(lane.type) && lane.dir == dir && valueAt(lane.widths, atStart ? 0 : road.length) > kNarrowestLane)
+        if (carriesTraffic(lane.type) && lane.dir == dir && laneOpen(float(valueAt(lane.widths, atStart ? 0 : road.length))))
             ids.push_back(lane.id);
     };
     std::for_each(road.left.rbegin(), road.left.rend(), take);

@@ -37,17 +37,12 @@ struct Ring {
 };
 
 Ring ringOf(const Run& run, const Node& node, const std::vector<EndRef>& ends) {
-    constexpr double kTwoNarrowLanes = 5.5;  // m
     const NodeGeo& geo = run.cache.nodes.at(node.id);
     const double inner = double(geo.islandRadius) + kRingApron, width = geo.ringRadius - inner;
 
     const auto keepsLeft = [&](const EndRef& end) { return run.road(end).lht; };
     const bool lht = 2 * std::count_if(ends.begin(), ends.end(), keepsLeft) > std::ptrdiff_t(ends.size());
-    // Where two lanes arrive side by side, both must find a lane on the ring.
-    const auto bringsTwo = [&](const EndRef& end) { return lanesInto(run.road(end), end.atStart).size() > 1; };
-    const bool wanted = std::any_of(ends.begin(), ends.end(), bringsTwo);
-    const int lanes = std::max(ringLanes(float(width)), wanted && width >= kTwoNarrowLanes ? 2 : 1);
-    return {node.pos.x, -double(node.pos.z), node.pos.y, inner, width, lanes, lht};
+    return {node.pos.x, -double(node.pos.z), node.pos.y, inner, width, geo.ringLanes, lht};
 }
 
 // How far it is from one approach to the next.

@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <filesystem>
 
-#include "formats/number_text.h"
 #include "formats/openscenario/osc_writer.h"
 #include "formats/output_files.h"
+#include "model/number_text.h"
 #include "scenario/lane_changes.h"
 #include "scenario/scenario_edit.h"
 

@@ -19,8 +19,6 @@ namespace fs = std::filesystem;
 
 namespace {
 
-constexpr int kMostVariants = 500;
-
 bool sound(const Network& map, const Scenario& scenario, std::string* error) {
     const std::vector<std::string> problems = checkScenario(map, scenario);
     if (!problems.empty() && error) *error = problems.front();

@@ -5,9 +5,9 @@
 #include <cmath>
 
 #include "formats/names.h"
-#include "formats/number_text.h"
 #include "formats/opendrive/odr_import.h"
 #include "formats/openscenario/osc_reader.h"
+#include "model/number_text.h"
 #include "scenario/actor_catalogue.h"
 #include "scenario/scenario_edit.h"
 #include "scenario/scenario_fields.h"
@@ -277,12 +277,13 @@ bool Reader::leaveOutUnplaced(std::string& error) {
 
 void Reader::chooseEgo() {
     std::vector<ScenarioActor>& actors = scenario.actors;
-    auto ego = std::find_if(actors.begin(), actors.end(), [](const ScenarioActor& actor) {
+    const auto first = [&](auto&& is) { return std::find_if(actors.begin(), actors.end(), is); };
+    auto ego = first([](const ScenarioActor& actor) {
         const std::string name = lower(actor.name);
         return name == "ego" || name.find("hero") != std::string::npos;
     });
-    if (ego == actors.end())
-        ego = std::find_if(actors.begin(), actors.end(), [](const ScenarioActor& actor) { return actor.control == 1; });
+    if (ego == actors.end()) ego = first([](const ScenarioActor& actor) { return actor.control == 1 && driven(actor); });
+    if (ego == actors.end()) ego = first(driven);
     if (ego == actors.end()) ego = actors.begin();
     for (ScenarioActor& actor : actors) actor.ego = &actor == &*ego;
 }

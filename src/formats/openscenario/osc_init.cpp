@@ -21,12 +21,12 @@ const char* nameIn(const char* const (&names)[N], int i) {
 }
 
 std::string dateTime(const ScenarioEnvironment& environment) {
-    const float hour = std::floor(environment.hour);
-    const float minutes = (environment.hour - hour) * 60, minute = std::floor(minutes);
-    const int second = int(std::lround((minutes - minute) * 60)) % 60;
+    constexpr int kLastMinute = 24 * 3600 - 60;  // s; the day ends there
+    int second = int(std::lround(std::clamp(environment.hour, 0.f, 24.f) * 3600));
+    if (second >= 24 * 3600) second = kLastMinute;
     char text[80];
     std::snprintf(text, sizeof text, "%04d-%02d-%02dT%02d:%02d:%02d", environment.date[0], environment.date[1],
-                  environment.date[2], std::clamp(int(hour), 0, 23), std::clamp(int(minute), 0, 59), second);
+                  environment.date[2], second / 3600, second / 60 % 60, second % 60);
     return text;
 }
 
@@ -68,14 +68,10 @@ void Writer::ambientTraffic(Xml& xml) const {
 }
 
 void Writer::environment(Xml& xml) const {
-    constexpr double kUsualLat = 48.2, kUsualLon = 16.37;  // of a map without a place on Earth
-    constexpr float kClearSight = 100000;                  // m
-    constexpr float kFreezing = 273.15f;                   // K
+    constexpr float kClearSight = 100000;  // m
+    constexpr float kFreezing = 273.15f;   // K
     const ScenarioEnvironment& e = scenario.environment;
-    const GeoOrigin& origin = map.geoOrigin;
-    double azimuth = 0, elevation = 0;
-    solarPosition(origin.set ? origin.lat : kUsualLat, origin.set ? origin.lon : kUsualLon, e.date[0], e.date[1], e.date[2],
-                  e.hour, azimuth, elevation);
+    const SunPlace sun = scenarioSun(map, e);
 
     Nested action(xml, "GlobalAction");
     action.in("EnvironmentAction").in("Environment", "name", "environment");
@@ -83,8 +79,8 @@ void Writer::environment(Xml& xml) const {
     {
         const Nested weather(xml, "Weather", "atmosphericPressure", 101325, "temperature", number(e.temperature + kFreezing),
                              "fractionalCloudCover", nameIn(kOktas, e.cloud));
-        xml.leaf("Sun", "azimuth", number(glm::radians(azimuth)), "elevation", number(glm::radians(elevation)),
-                 options.oscMinor >= 3 ? "illuminance" : "intensity", number(daylightLux(elevation, e.cloud)));
+        xml.leaf("Sun", "azimuth", number(glm::radians(sun.azimuth)), "elevation", number(glm::radians(sun.elevation)),
+                 options.oscMinor >= 3 ? "illuminance" : "intensity", number(daylightLux(sun.elevation, e.cloud)));
         xml.leaf("Fog", "visualRange", number(e.fog > 0 ? e.fog : kClearSight));
         xml.leaf("Precipitation", "precipitationType", nameIn(kPrecipitation, e.precip), "precipitationIntensity",
                  number(e.precip ? e.precipRate : 0));

@@ -1,8 +1,8 @@
 #include <algorithm>
 #include <cmath>
 
-#include "formats/number_text.h"
 #include "formats/openscenario/osc_writer.h"
+#include "model/number_text.h"
 #include "scenario/scenario_fields.h"
 #include "scenario/scenario_points.h"
 

@@ -127,6 +127,7 @@ bool Reader::changeLane(const Node& action, Event& event) {
 
 // Counted to the left, as the other one drives. From the actor itself it counts on from where its last change led.
 int Reader::relativeLane(const Node& target, int index) {
+    constexpr double kMostLanes = 100;  // of any road
     const int to = actorNamed(text(target, "entityRef"));
     if (to < 0) return -1;
     const ScenarioActor& other = scenario.actors[to];
@@ -136,7 +137,7 @@ int Reader::relativeLane(const Node& target, int index) {
             if (earlier.is.actor == index && earlier.is.action == Action::ChangeLane) from = earlier.is.lane;
     const Road* road = map.road(other.road);
     const bool against = road && other.lane < laneCount(road->profile) && road->profile.lanes[other.lane].dir < 0;
-    const int left = int(number(target, "value", 0));
+    const int left = int(std::clamp(number(target, "value", 0), -kMostLanes, kMostLanes));
     return against == other.reverse ? from - left : from + left;
 }
 
@@ -184,11 +185,24 @@ bool Reader::followTrajectory(const Node& action, Event& event) {
     return true;
 }
 
+// From where the walker stands to the other side of the traffic.
 bool Reader::leadsAcross(const ScenarioActor& walker, const std::vector<glm::vec3>& path) const {
-    constexpr float kAcross = 0.5f;  // the cosine of 60 degrees
-    const RoadGeo* road = geo.road(walker.road);
-    if (walker.kind != ActorKind::Pedestrian || path.size() != 2 || !road || path[0] == path[1]) return false;
-    return std::abs(glm::dot(road->curve.at(walker.s).dir, glm::normalize(path[1] - path[0]))) < kAcross;
+    constexpr float kWhereHeStands = 3;  // m
+    const Road* road = map.road(walker.road);
+    const RoadGeo* roadGeo = geo.road(walker.road);
+    if (walker.kind != ActorKind::Pedestrian || path.size() != 2 || !road || !roadGeo) return false;
+
+    const Profile& profile = road->profile;
+    const CurveSample at = roadGeo->curve.at(walker.s);
+    const auto lateral = [&](const glm::vec3& point) { return glm::dot(point - at.pos, at.side); };
+    const float here = laneCentre(profile, walker.lane, walker.s) + walker.lateral, end = lateral(path[1]);
+    if (std::abs(lateral(path[0]) - here) > kWhereHeStands || std::abs(glm::dot(path[0] - at.pos, at.dir)) > kWhereHeStands)
+        return false;
+    for (int i = 0; i < laneCount(profile); ++i) {
+        const float middle = laneCentre(profile, i, walker.s);
+        if (trafficLane(profile.lanes[i]) && (here > 0 ? middle < end : middle > end)) return false;
+    }
+    return true;
 }
 
 glm::vec3 Reader::groundedPoint(const Spot& spot) const {

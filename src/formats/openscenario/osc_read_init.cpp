@@ -26,8 +26,6 @@ constexpr Word kCloudStates[] = {{"free", 0}, {"cloudy", 5}, {"overcast", 8}, {"
 constexpr Word kPrecipitation[] = {{"rain", 1}, {"snow", 2}};
 constexpr Word kWetness[] = {{"dry", 0}, {"moist", 1}, {"wetWithPuddles", 2}, {"lowFlooded", 3}, {"highFlooded", 4}};
 
-bool driven(const ScenarioActor& actor) { return actor.kind != ActorKind::Pedestrian && actor.kind != ActorKind::Object; }
-
 }  // namespace
 
 void Reader::readInit(const Node& actions) {
@@ -145,7 +143,7 @@ void Reader::place(const Node& position, int index) {
     actor.lane = lane->at.lane;
     actor.s = lane->at.s;
     actor.lateral = std::abs(lane->at.lateral) < kInMiddle ? 0 : lane->at.lateral;
-    actor.reverse = lane->reversed && actor.kind != ActorKind::Pedestrian;
+    actor.reverse = lane->reversed && driven(actor);
 
     const Node named = position.first_child();
     if (const std::string_view param = parameterIn(named.attribute("s").value()); paramNamed(param) >= 0)

@@ -27,6 +27,8 @@
 
 namespace osc {
 
+inline bool driven(const ScenarioActor& actor) { return actor.kind != ActorKind::Pedestrian && actor.kind != ActorKind::Object; }
+
 class Reader {
 public:
     const Network& map;

@@ -104,6 +104,9 @@ private:
     struct Crossing {
         glm::vec3 from, to;
     };
+    struct LaneTurn {
+        int from, to;  // lanes of the road that is left and of the one that is taken
+    };
 
     // osc_document.cpp
     void fail(const std::string& message) {
@@ -145,7 +148,8 @@ private:
     void walkAcross(Xml& xml, int event);
     void walkToMeet(Xml& xml, int event);
     void takeRoad(Xml& xml, int event);
-    ScenarioPoint routeStart(const ScenarioActor& driver, const Road& to) const;
+    std::optional<LaneTurn> turnInto(const ScenarioActor& driver, const Road& to) const;
+    ScenarioPoint routeStart(const ScenarioActor& driver, const Road& to, int lane) const;
     void keepGap(Xml& xml, int event);
     void moveSideways(Xml& xml, int event) const;
     void arriveInSync(Xml& xml, int event);

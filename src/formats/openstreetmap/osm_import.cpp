@@ -197,6 +197,7 @@ bool Import::run() {
     clearMotorways();
     makeLaneSplits(map_);
     liftBridges();
+    map_.keepJoins();  // the splits shaped roads whose ends then moved, if only up
     if (options_.speedSigns) addSpeedSigns();
     addPiers(map_);
     for (const Node& node : map_.nodes)

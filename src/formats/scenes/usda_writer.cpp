@@ -2,11 +2,11 @@
 
 #include "formats/item_text.h"
 #include "formats/names.h"
-#include "formats/number_text.h"
 #include "formats/output_files.h"
 #include "formats/scenes/scene_model.h"
 #include "formats/scenes/scene_textures.h"
 #include "formats/scenes/scene_writers.h"
+#include "model/number_text.h"
 
 namespace {
 

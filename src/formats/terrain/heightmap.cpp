@@ -22,11 +22,6 @@ struct Heightmap {
     std::vector<float> samples;  // 0 black to 1 white, the northern row first
 };
 
-bool fail(std::string* error, const std::string& sentence) {
-    if (error) *error = sentence;
-    return false;
-}
-
 bool readRaw(const std::string& path, Heightmap& out, std::string* error) {
     std::string bytes;
     readFile(path, bytes);

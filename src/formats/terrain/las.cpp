@@ -24,11 +24,6 @@ constexpr int kFormats = 11;
 constexpr size_t kColourAt[kFormats] = {0, 0, 20, 28, 0, 28, 0, 30, 30, 0, 30};
 constexpr int kFirstWideFormat = 6;  // these have a whole byte for the class
 
-bool fail(std::string* error, const std::string& sentence) {
-    if (error) *error = sentence;
-    return false;
-}
-
 struct Header {
     int format = 0;
     size_t recordLength = 0;

@@ -21,11 +21,6 @@ namespace {
 
 constexpr size_t kSideFile = 64 << 10;  // bytes that say where a picture lies
 
-bool fail(std::string* error, const std::string& sentence) {
-    if (error) *error = sentence;
-    return false;
-}
-
 template <class Sample>
 using Pixels = std::unique_ptr<Sample, void (*)(void*)>;
 

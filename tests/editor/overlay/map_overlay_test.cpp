@@ -6,6 +6,7 @@
 #include <glm/geometric.hpp>
 
 #include "editor/camera_input.h"
+#include "editor/overlay/screen_view.h"
 #include "editor/panels/semantics_window.h"
 #include "editor/tools/foliage_tool.h"
 #include "editor/tools/road_tool.h"
@@ -63,6 +64,23 @@ TEST_F(MapOverlay, CrowdedNodesHideUntilTheyAreSelected) {
     EXPECT_TRUE(drawn(kInk, {0, 0, 0}));
     editor.mode = EditorMode::View;
     EXPECT_FALSE(drawn(kInk, {0, 0, 0}));
+}
+
+// On a map far above the sea every point stood on a line across the whole picture.
+TEST_F(MapOverlay, WhatStandsHighHasALineDownToTheGround) {
+    constexpr float kGround = 520;
+    float* heights = editor.network.terrain.mutableData();
+    std::fill_n(heights, editor.network.terrain.resX * editor.network.terrain.resZ, kGround);
+    Node& high = editor.network.nodes[0];
+    Node& low = editor.network.nodes[1];
+    high.pos.y = kGround + 20;
+    low.pos.y = kGround;
+    set2D(editor, false);
+    editor.camera.target = {0, kGround, 0};
+    const ImU32 chalk = ScreenView(editor).chalk(90);
+    EXPECT_TRUE(drawn(chalk, {high.pos.x, kGround, high.pos.z}, 3));
+    EXPECT_FALSE(drawn(chalk, {high.pos.x, 0, high.pos.z}, 3));
+    EXPECT_FALSE(drawn(chalk, {low.pos.x, 0, low.pos.z}, 3));
 }
 
 TEST_F(MapOverlay, ADraggedNodeShowsWhereItWouldJoin) {

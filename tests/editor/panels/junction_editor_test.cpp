@@ -145,7 +145,8 @@ TEST_F(TheJunctionEditor, TheSelectionStaysOnItsConnection) {
     editor.touchNode(node().id);
     run();
     const auto straight = [&](bool all) {
-        const std::vector<LaneMove> list = nodeMoves(editor.network, editor.geoCache, node().id, all);
+        const std::vector<LaneMove> list =
+            nodeMoves(editor.network, editor.geoCache, node().id, all ? MoveSet::WithIllegal : MoveSet::Legal);
         const auto found = std::find_if(list.begin(), list.end(),
                                         [&](const LaneMove& move) { return move.fromRoad == road(3) && move.toRoad == road(1); });
         return int(found - list.begin());
@@ -161,7 +162,7 @@ TEST_F(TheJunctionEditor, ForbiddenConnectionsCannotBeTouched) {
     for (int from = 0; from < 4; ++from)
         for (int to = 0; to < 4; ++to) node().banned.push_back({road(from), road(to)});
     run();
-    for (const LaneMove& move : nodeMoves(editor.network, editor.geoCache, node().id, true)) {
+    for (const LaneMove& move : nodeMoves(editor.network, editor.geoCache, node().id, MoveSet::WithIllegal)) {
         point(move.path[move.path.size() / 2]);
         EXPECT_EQ(-1, editor.work->junctionEditor->junctionEditorHover);
     }

@@ -2,42 +2,26 @@
 
 #include <gtest/gtest.h>
 
-#include <functional>
-
 #include "editor/editor.h"
 #include "editor/overlay/join_preview.h"
 #include "editor/panels/inspectors.h"
 #include "editor/tools/lanes_tool.h"
-#include "support/imgui_frames.h"
 #include "support/maps.h"
-#include "support/press_widget.h"
+#include "support/panel_frames.h"
 
 namespace {
 
-struct LaneInspector : testing::Test {
-    LaneInspector() {
-        ImGui::GetIO().DisplaySize = {420, 2400};  // what is scrolled out of sight cannot be pressed
-        editor.geoCache.gpu = false;
-        editor.network.addRoad(editor.network.addNode({0, 0, 0}), editor.network.addNode({300, 0, 0}), lanesProfile({-1, 1, 1}));
+Network streetMap() {
+    Network map;
+    map.addRoad(map.addNode({0, 0, 0}), map.addNode({300, 0, 0}), lanesProfile({-1, 1, 1}));
+    return map;
+}
+
+struct LaneInspector : testing::Test, PanelFrames {
+    LaneInspector() : PanelFrames(streetMap()) {
         editor.tool = Tool::Lanes;
         editor.sel = {SelKind::Lane, road().id, 0};
-        panel = [&] { uiLaneInspector(editor, editor.sel.id, editor.sel.index); };
-        frame();
-    }
-    void frame() {
-        frames.run([&] {
-            ImGui::SetNextWindowPos({0, 0});
-            ImGui::SetNextWindowSize(ImGui::GetIO().DisplaySize);
-            ImGui::Begin("panel");
-            panel();
-            ImGui::End();
-        });
-        editor.geoCache.update(editor.network);
-    }
-    void press(std::initializer_list<std::variant<const char*, int>> path) {
-        frame();
-        pressWidget("panel", path);
-        frame();
+        draw = [](Editor& shown) { uiLaneInspector(shown, shown.sel.id, shown.sel.index); };
         frame();
     }
     // Finds a field on its row by its id, and pulls it sideways.
@@ -63,11 +47,6 @@ struct LaneInspector : testing::Test {
     Profile& profile() { return road().profile; }
     Lane& lane(int i) { return profile().lanes[i]; }
     size_t steps() const { return editor.undoStack.size(); }
-
-    ImGuiFrames frames;
-    Renderer renderer;
-    Editor editor{renderer};
-    std::function<void()> panel;
 };
 
 }  // namespace
@@ -117,7 +96,7 @@ TEST_F(LaneInspector, SeveralLanesChangeTogether) {
     editor.selectedLanes = {{SelKind::Lane, road().id, 0}, {SelKind::Lane, other, 1}, {SelKind::Lane, 999, 0}};
     editor.sel = editor.selectedLanes[1];
     lane(0).width = 3;
-    panel = [&] { uiLanesInspector(editor); };
+    draw = [&](Editor&) { uiLanesInspector(editor); };
     pull("##Width (mixed)###Width", 50);
     const Lane& second = editor.network.road(other)->profile.lanes[1];
     EXPECT_GT(second.width, 4);
@@ -133,7 +112,7 @@ TEST_F(LaneInspector, SeveralLanesChangeTogether) {
 }
 
 TEST_F(LaneInspector, ThePanelChoosesModeAndVariant) {
-    panel = [&] { uiLanesPanel(editor); };
+    draw = [&](Editor&) { uiLanesPanel(editor); };
     editor.work->lanes->areaDraft.pts = {{1, 1}};
     press({"Exit", "##row"});
     EXPECT_EQ(LanesMode::Ramps, editor.lanesTool->lanesMode);
@@ -156,7 +135,7 @@ TEST_F(LaneInspector, ThePanelChoosesModeAndVariant) {
 }
 
 TEST_F(LaneInspector, ACrossSectionReturnsToItsLine) {
-    panel = [&] { uiRoadLine(editor, road().id); };
+    draw = [&](Editor&) { uiRoadLine(editor, road().id); };
     profile().pin = 0;
     profile().offset = 2;
     press({"On the line"});
@@ -169,7 +148,7 @@ TEST_F(LaneInspector, AJoinIsPreviewedWhereItWouldChange) {
     const uint32_t wide = map.addRoad(road().b, map.addNode({600, 0, 0}), lanesProfile({-1, 1, 1}));
     map.road(wide)->profile.lanes[0].width = 5;
     editor.geoCache.allDirty = true;
-    panel = [&] {
+    draw = [&](Editor&) {
         uiJoinSection(editor, road().b);
         overlayJoinPreview(editor, ImGui::GetBackgroundDrawList());
     };

@@ -74,6 +74,33 @@ TEST(Screen, EveryToolAndWindowCanBeShown) {
     editor.app = nullptr;
 }
 
+// Typed from field to field, as a drag does: what stands on the road stays where it is.
+TEST(Screen, ATypedStartMovesNothingOnItsRoad) {
+    EditorScreen screen(crossingMap());
+    Editor& editor = screen.editor;
+    Sign& sign = editor.network.signs.emplace_back();
+    sign.road = editor.network.roads[0].id;  // 100 m, from the west to the middle
+    sign.s = 80;
+    editor.sel = {SelKind::Node, editor.network.roads[0].a, -1};
+    screen.frame();
+    ImGui::SetWindowFocus("Inspector");
+    ImGui::GetIO().KeyMap[ImGuiKey_Tab] = GLFW_KEY_TAB;
+    pressWidget("Inspector", {"##Position", 0, ""});
+    ImGui::GetCurrentContext()->NavNextActivateFlags = ImGuiActivateFlags_PreferInput;  // the number becomes a text field
+    screen.frame();
+    screen.frame();
+    screen.type("-140");
+    screen.press({GLFW_KEY_TAB});
+    for (int i = 0; i < 3; ++i) screen.frame();
+    screen.type("0.5");
+    screen.press({GLFW_KEY_ENTER});
+    for (int i = 0; i < 3; ++i) screen.frame();
+    EXPECT_EQ(glm::vec3(-140, 0.5f, 0), editor.network.node(editor.network.roads[0].a)->pos);
+    EXPECT_NEAR(120, editor.network.signs[0].s, 0.1f);
+    while (!editor.undoStack.empty()) editor.undo();
+    EXPECT_EQ(80, editor.network.signs[0].s);
+}
+
 TEST(Screen, TheTourGoesOnWhenTheRoadIsDrawn) {
     EditorScreen screen(crossingMap());
     Editor& editor = screen.editor;

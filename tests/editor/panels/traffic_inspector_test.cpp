@@ -4,16 +4,14 @@
 
 #include "editor/editor.h"
 #include "editor/panels/inspectors.h"
-#include "support/imgui_frames.h"
 #include "support/maps.h"
-#include "support/press_widget.h"
+#include "support/panel_frames.h"
 
 namespace {
 
-struct TrafficInspector : testing::Test {
-    TrafficInspector() {
-        ImGui::GetIO().DisplaySize = {500, 1500};  // what is scrolled out of sight cannot be pressed
-        editor.geoCache.gpu = false;
+struct TrafficInspector : testing::Test, PanelFrames {
+    TrafficInspector() : PanelFrames(crossingMap()) {
+        draw = uiTrafficInspector;
         show(crossingMap());
     }
     void show(Network map) {
@@ -23,21 +21,6 @@ struct TrafficInspector : testing::Test {
         editor.trafficRoads.clear();
         frame();
     }
-    void frame() {
-        frames.frame([&] {
-            ImGui::SetNextWindowSize(ImGui::GetIO().DisplaySize);
-            ImGui::Begin("panel");
-            uiTrafficInspector(editor);
-            ImGui::End();
-        });
-        editor.geoCache.update(editor.network);
-    }
-    void press(std::initializer_list<std::variant<const char*, int>> path) {
-        frame();
-        pressWidget("panel", path);
-        frame();
-        frame();
-    }
     Node& node(int i = 0) { return editor.network.nodes[i]; }
     Road& road(int i) { return editor.network.roads[i]; }
     std::vector<int> dirs(int i) {
@@ -45,10 +28,6 @@ struct TrafficInspector : testing::Test {
         for (const Lane& lane : road(i).profile.lanes) dirs.push_back(lane.dir);
         return dirs;
     }
-
-    ImGuiFrames frames;
-    Renderer renderer;
-    Editor editor{renderer};
 };
 
 Network teeMap() {

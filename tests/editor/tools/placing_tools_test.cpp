@@ -40,6 +40,7 @@ TEST(SignTool, SignsStandBesideTheRoadAndFaceItsTraffic) {
         int facing;
     } cases[] = {{"right", lanesProfile({-1, 1}), 2, 4.1f, 1},
                  {"left", lanesProfile({-1, 1}), -2, -4.1f, -1},
+                 {"on the grass", lanesProfile({-1, 1}), 8, 4.1f, 1},
                  {"sidewalk", withSidewalk, 4, 4.05f, 1},
                  {"shifted", shifted, 2, 6.1f, 1}};
     MapPointer pointer([](Editor& editor) { signToolInput(editor); });

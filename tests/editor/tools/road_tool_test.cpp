@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <cmath>
 #include <glm/geometric.hpp>
 
 #include "editor/panels/validation.h"
@@ -227,4 +228,71 @@ TEST_F(TheRoadTool, TheMapIsNotCheckedInTheMiddleOfARoad) {
     EXPECT_FALSE(validationDue(editor, 0.5));
     pointer.type(GLFW_KEY_ENTER);
     EXPECT_TRUE(validationDue(editor, 0.5));
+}
+
+// Small rises are cut, hollows are filled, and the whole is one step to undo. A hill is for a tunnel.
+TEST_F(TheRoadTool, ARoadOverHillsShows) {
+    const struct {
+        float height;
+        bool shows;
+    } cases[] = {{2, true}, {-1, true}, {8, false}};
+    for (const auto& c : cases) {
+        Network map;
+        Terrain& terrain = map.terrain;
+        terrain.originX = terrain.originZ = -150;
+        terrain.setSize(300, 300);
+        const auto hill = [&](float x, float z) { return c.height * std::exp(-(x * x + z * z) / 800); };
+        float* height = terrain.mutableData();
+        for (int z = 0; z < terrain.resZ; ++z)
+            for (int x = 0; x < terrain.resX; ++x)
+                *height++ = hill(terrain.originX + x * terrain.cell, terrain.originZ + z * terrain.cell);
+        terrain.updateBounds();
+        use(std::move(map));
+        for (const glm::vec3& place : {glm::vec3(-100, 0, 0), glm::vec3(100, 0, 0)}) pointer.click(place);
+        pointer.type(GLFW_KEY_ENTER);
+        ASSERT_EQ(1u, editor.network.roads.size());
+        const Curve curve = editor.network.roadCurve(editor.network.roads[0]);
+        float deepest = 0;
+        for (float s = 0; s < curve.length; s += 5)
+            for (const float t : {-5.f, 0.f, 5.f}) {
+                const glm::vec3 lane = curve.pointAt(s, t, 0);
+                deepest = std::max(deepest, editor.network.terrain.heightAt(lane.x, lane.z) - lane.y);
+            }
+        EXPECT_EQ(c.shows, deepest < 0.05f) << c.height << " m: " << deepest;
+        EXPECT_EQ(!c.shows, editor.toastText.find("under the ground") != std::string::npos) << editor.toastText;
+        editor.undo();
+        EXPECT_NEAR(c.height, editor.network.terrain.heightAt(0, 0), 0.05f);
+    }
+}
+
+TEST_F(TheRoadTool, GroundUnderAnotherRoadIsLeftAlone) {
+    Network map;
+    map.terrain.originX = map.terrain.originZ = -150;
+    map.terrain.setSize(300, 300);
+    map.addRoad(map.addNode({0, 0, -60}), map.addNode({0, 0, 60}), lanesProfile({-1, 1}));
+    map.addNode({-60, 1, 0});  // from here over the street and down again
+    map.addNode({60, 1, 0});
+    use(std::move(map));
+    editor.roadTool->drawOnTerrain = true;
+    pointer.click({-60, 1, 0});
+    pointer.click({60, 1, 0});
+    ASSERT_EQ(2u, editor.network.roads.size());
+    EXPECT_EQ(0, editor.network.terrain.heightAt(0, 0));
+    EXPECT_GT(editor.network.terrain.heightAt(40, 0), 0.5f);
+}
+
+// As the map is after it was saved and opened.
+TEST_F(TheRoadTool, OneMoreRoadMakesAJunctionOfALaneSplit) {
+    Network map;
+    const uint32_t middle = map.addNode({0, 0, 0});
+    const uint32_t trunk = map.addRoad(map.addNode({-100, 0, 0}), middle, lanesProfile({1, 1}));
+    map.addRoad(middle, map.addNode({100, 0, -20}), lanesProfile({1}));
+    map.addRoad(middle, map.addNode({100, 0, 20}), lanesProfile({1}));
+    map.node(middle)->split = true;
+    map.node(middle)->trunk = trunk;
+    use(std::move(map));
+    pointer.click({0, 0, 80});
+    pointer.click({0, 0, 0});
+    EXPECT_EQ(4, editor.network.degree(middle));
+    EXPECT_FALSE(editor.network.node(middle)->split);
 }

@@ -1,11 +1,16 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <cmath>
 #include <filesystem>
+#include <glm/geometric.hpp>
+#include <glm/trigonometric.hpp>
 #include <map>
 #include <pugixml.hpp>
 #include <set>
 
 #include "formats/lanes/lane_exports.h"
+#include "model/plane.h"
 #include "support/full_disk.h"
 #include "support/geometry_checks.h"
 #include "support/maps.h"
@@ -22,7 +27,8 @@ struct Lanelet {
 struct Lanelet2File {
     std::map<long, std::vector<long>> ways;
     std::map<long, std::map<std::string, std::string>> wayTags;
-    std::set<long> nodes, elements;
+    std::map<long, glm::vec2> nodes;  // east and north, m
+    std::set<long> elements;
     std::vector<Lanelet> lanelets;
 
     explicit Lanelet2File(const std::string& path) {
@@ -32,7 +38,7 @@ struct Lanelet2File {
             const long id = element.attribute("id").as_llong();
             EXPECT_TRUE(ids_.insert(id).second) << id;
             const std::string kind = element.name();
-            if (kind == "node") nodes.insert(id);
+            if (kind == "node") nodes[id] = {std::stof(tagsOf(element)["local_x"]), std::stof(tagsOf(element)["local_y"])};
             if (kind == "way") readWay(element, id);
             if (kind == "relation") readRelation(element, id);
         }
@@ -74,6 +80,44 @@ private:
     std::set<long> ids_;
 };
 
+// Seen from above. Beyond a corner of the line it is the piece that the point lies more clearly beside that counts.
+bool leftOf(const std::vector<glm::vec2>& line, const glm::vec2& point) {
+    float nearest = 1e9f, clearest = 0;
+    for (size_t i = 1; i < line.size(); ++i) {
+        const glm::vec2 along = glm::normalize(line[i] - line[i - 1]), to = point - line[i - 1];
+        const float distance = nearestOnSegment(line[i - 1], line[i], point).distance, beside = along.x * to.y - along.y * to.x;
+        if (distance > nearest + 1e-4f || (distance > nearest - 1e-4f && std::abs(beside) < std::abs(clearest))) continue;
+        nearest = distance;
+        clearest = beside;
+    }
+    return clearest > 0;
+}
+
+// The format does not tell where a lanelet leads. Lanelet2 turns each edge so that the middle of the other lies on its proper
+// side, and lets lanelets follow each other that then share their end points.
+size_t successions(const Lanelet2File& file) {
+    const auto places = [&](const std::vector<long>& way) {
+        std::vector<glm::vec2> line;
+        for (const long node : way) line.push_back(file.nodes.at(node));
+        return line;
+    };
+    const auto middle = [](const std::vector<glm::vec2>& line) {
+        return line.size() > 2 ? line[line.size() / 2] : (line.front() + line.back()) / 2.f;
+    };
+    std::multiset<std::pair<long, long>> starts, ends;
+    for (const Lanelet& lanelet : file.lanelets) {
+        const std::vector<glm::vec2> left = places(lanelet.left), right = places(lanelet.right);
+        const bool turnLeft = leftOf(left, middle(right)), turnRight = !leftOf(right, middle(left));
+        starts.insert(
+            {turnLeft ? lanelet.left.back() : lanelet.left.front(), turnRight ? lanelet.right.back() : lanelet.right.front()});
+        ends.insert(
+            {turnLeft ? lanelet.left.front() : lanelet.left.back(), turnRight ? lanelet.right.front() : lanelet.right.back()});
+    }
+    size_t count = 0;
+    for (const auto& end : ends) count += starts.count(end);
+    return count;
+}
+
 struct Lanelet2Export : testing::Test {
     std::string path = testing::TempDir() + "korvantis_lanelet2.osm";
     FormatStats stats;
@@ -109,6 +153,20 @@ TEST_F(Lanelet2Export, LeadsThroughJunctionsNodeByNode) {
         EXPECT_EQ(after, 1);
     }
     EXPECT_EQ(turns, (std::map<std::string, int>{{"left", 4}, {"right", 4}, {"straight", 4}}));
+}
+
+TEST_F(Lanelet2Export, ReadersFindTheWayRoundSharpTurns) {
+    for (const auto& [degrees, length] : {std::pair(90, 60), {40, 15}, {30, 20}, {30, 4}}) {
+        Network map = crossingMap(2);
+        const float angle = glm::radians(float(degrees));
+        const uint32_t from = map.addNode({-length * std::cos(angle), 0, -length * std::sin(angle)});
+        map.addRoad(from, map.nodes[0].id, map.roads[0].profile);
+        const Lanelet2File file = write(map);
+        const auto lanes = std::count_if(file.lanelets.begin(), file.lanelets.end(),
+                                         [](const Lanelet& lanelet) { return lanelet.tags.at("subtype") == "road"; });
+        EXPECT_GE(lanes, 12);
+        EXPECT_EQ(successions(file), lanes) << "each of 3 ends has a lane in, a lane out and 2 turns: " << degrees;
+    }
 }
 
 TEST_F(Lanelet2Export, SignalsHaveALightForEachApproach) {

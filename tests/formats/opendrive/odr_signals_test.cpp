@@ -56,6 +56,17 @@ TEST(OdrSignals, ApproachesShowTheirRightOfWay) {
     }
 }
 
+TEST(OdrSignals, LimitsAreInTheUnitOfTheCountry) {
+    for (const auto& [country, unit] : {std::pair("DE", "km/h"), {"GB", "mph"}}) {
+        Network map = crossingMap();
+        map.country = country;
+        addSign(map, "speed_limit", 50).value = 30;
+        const OdrDocument document(map);
+        EXPECT_EQ(document.values("//signal[@type='274']/@value"), std::vector<std::string>{"30"});
+        EXPECT_EQ(document.values("//signal[@type='274']/@unit"), std::vector<std::string>{unit});
+    }
+}
+
 TEST(OdrSignals, ASignOfTheMapStandsForTheAutomaticOne) {
     const struct {
         const char* kind;

@@ -13,6 +13,7 @@
 #include "scenario/make_scenario.h"
 #include "scenario/scenario_check.h"
 #include "scenario/scenario_edit.h"
+#include "scenario/scenario_points.h"
 #include "services/files.h"
 #include "support/source_file.h"
 #include "support/stage.h"
@@ -119,7 +120,7 @@ TEST_F(OscImport, ReadyMadeScenariosComeBackFromTheirExports) {
         const Stage stage(left ? mirrored(sample) : sample);
         for (int i = 0; i < kScenarioKindCount; ++i) {
             Scenario scenario;
-            if (!makeScenario(ScenarioKind(i), stage.map, stage.geo, 0, -1, 0, scenario)) continue;
+            if (!makeScenarioAnywhere(ScenarioKind(i), stage.map, stage.geo, scenario)) continue;
             SCOPED_TRACE(scenario.name + (left ? " on the left" : ""));
             const Scenario again = back(stage, scenario);
             EXPECT_EQ(scenario.name, again.name);
@@ -164,6 +165,8 @@ TEST_F(OscImport, OtherPeoplesActionsBecomeEvents) {
         {lane(R"(<RelativeTargetLane entityRef="Lead" value="1"/>)"), "Change lane 1 to 0 in 3", ""},
         {lane(R"(<AbsoluteTargetLane value="-1"/>)"), "Change lane 1 to 0 in 3", ""},
         {lane(R"(<AbsoluteTargetLane value="-3"/>)"), "", "Lead's change to a lane that its road does not have was left out."},
+        {lane(R"(<RelativeTargetLane entityRef="Lead" value="-2147483647"/>)"), "",
+         "Lead's change to a lane that its road does not have was left out."},
         {R"(<LateralAction><LaneOffsetAction><LaneOffsetActionDynamics maxLateralAcc="0.5"/><LaneOffsetTarget>
             <AbsoluteTargetLaneOffset value="0.5"/></LaneOffsetTarget></LaneOffsetAction></LateralAction>)",
          "Move sideways -0.5 to 0 in 2", ""},
@@ -275,6 +278,30 @@ TEST_F(OscImport, ParametersDriveWhatTheyDrove) {
     EXPECT_EQ((Notes{"A start station given as a parameter ($p6) was read as its value.",
                      "A lane offset parameter was read as its value."}),
               notes);
+}
+
+TEST_F(OscImport, WhoWalksIntoTheRoadStaysThereAndIsNoEgo) {
+    const Stage stage(longRoad());
+    Scenario scenario;
+    scenario.actors = {actorAt(stage.map.roads[0], 2, 40, 0, ActorKind::Pedestrian), actorAt(stage.map.roads[0], 1, 20, 10)};
+    scenario.actors[0].name = "Walker";
+    scenario.actors[1].name = "Car";
+    scenario.actors[1].ego = true;
+    ScenarioEvent& event = addEvent(scenario, 0, Action::FollowPath);
+    const RoadGeo& road = *stage.geo.road(stage.map.roads[0].id);
+    const float start = laneCentre(stage.map.roads[0].profile, 2, 40);
+    const struct {
+        float end;  // m beyond the middle lane's centre, to the left
+        Action action;
+    } cases[] = {{0, Action::FollowPath}, {20, Action::WalkAcross}};
+    for (const auto& c : cases) {
+        const float end = laneCentre(stage.map.roads[0].profile, 1, 40) - c.end;
+        event.path = {road.curve.at(40).pos + road.curve.at(40).side * start,
+                      road.curve.at(40).pos + road.curve.at(40).side * end};
+        const Scenario again = back(stage, scenario);
+        EXPECT_TRUE(again.actors[1].ego);
+        EXPECT_EQ(c.action, again.events[0].action) << c.end;
+    }
 }
 
 TEST_F(OscImport, SignalsAreFoundWhereTheyStand) {

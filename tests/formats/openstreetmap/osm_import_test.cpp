@@ -343,6 +343,23 @@ TEST(OsmImport, BridgesPassOverAndTunnelsUnder) {
     }
 }
 
+// An exit from a motorway that rises over a street: the lanes at the gore fit roads as long as they are in the end.
+TEST(OsmImport, LanesStayAsTheyAreAtTheFirstEdit) {
+    OsmText file;
+    file.bounds(-400, -300, 400, 300);
+    const OsmTags motorway = {{"highway", "motorway"}, {"oneway", "yes"}, {"lanes", "2"}, {"bridge", "yes"}, {"layer", "1"}};
+    const int exit = file.node(-100, 0), entrance = file.node(60, 0);
+    file.way({file.node(-350, 0), exit}, motorway);
+    file.way({exit, entrance}, motorway);
+    file.way({entrance, file.node(350, 0)}, motorway);
+    file.way({exit, file.node(0, -40), file.node(100, -150)}, {{"highway", "motorway_link"}, {"oneway", "yes"}});
+    file.way({file.node(-50, -200), file.node(0, -45), entrance}, {{"highway", "motorway_link"}, {"oneway", "yes"}});
+    file.way({file.node(-40, 250), file.node(-40, -250)}, kStreet);
+    Network map = Imported(file).map;
+    ASSERT_TRUE(std::any_of(map.nodes.begin(), map.nodes.end(), [](const Node& node) { return node.split; }));
+    EXPECT_TRUE(map.keepJoins().empty());
+}
+
 // Beside the ring an approach runs on to the middle of its roundabout, which is no crossing.
 TEST(OsmImport, ABridgeThatEndsAtARoundaboutStaysAtItsHeight) {
     OsmText file;

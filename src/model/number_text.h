@@ -23,3 +23,9 @@ inline void appendScaled(std::string& text, double value, int significant, int d
         ++significant;
     appendGeneral(text, value, significant);
 }
+
+inline std::string fixedNumber(double value, int decimals) {
+    std::string text;
+    appendFixed(text, value, decimals);
+    return text;
+}

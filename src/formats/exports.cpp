@@ -1,0 +1,89 @@
+#include "formats/exports.h"
+
+#include <algorithm>
+#include <cctype>
+#include <filesystem>
+
+#include "formats/lanes/lane_exports.h"
+#include "formats/openscenario/openscenario.h"
+#include "formats/scenes/semantics_file.h"
+#include "formats/terrain/heightmap_export.h"
+#include "model/contract.h"
+#include "model/network.h"
+
+namespace {
+
+using Request = const ExportRequest&;
+using Report = ExportReport&;
+
+bool writeOpenScenario(Request job, Report report) {
+    const OscOptions options{job.oscMinor, job.odrMinor, job.simulator};
+    return exportScenario(job.map, job.geometry, *job.scenario, job.path, &report.error, options);
+}
+
+bool writeOpenScenario2(Request job, Report report) {
+    return exportOsc2(job.map, job.geometry, *job.scenario, job.path, &report.error, &report.lanes);
+}
+
+bool writeOpenDrive(Request job, Report report) {
+    const OdrOptions options{.minor = job.odrMinor, .simulator = job.simulator};
+    return exportOpenDrive(job.map, job.geometry, job.path, &report.error, &report.roads, options);
+}
+
+bool writeLanelet2(Request job, Report report) {
+    return exportLanelet2(job.map, job.geometry, job.path, &report.error, &report.lanes);
+}
+
+bool writeCommonRoad(Request job, Report report) {
+    return exportCommonRoad(job.map, job.geometry, job.scenario, job.path, &report.error, &report.lanes);
+}
+
+bool writeSumo(Request job, Report report) { return exportSumo(job.map, job.geometry, job.path, &report.error, &report.lanes); }
+
+// The picture and the raw heights beside it come together, whichever of the two was asked for.
+bool writeHeightmap(Request job, Report report) {
+    return exportHeightmap(job.map.terrain, std::filesystem::path(job.path).replace_extension(".png").string(), &report.error);
+}
+
+bool writeGroundTruth(Request job, Report report) { return exportSemantics(job.map, job.geometry, job.path, &report.error); }
+
+bool writeScene(Request job, Report report) {
+    return exportScene(job.map, job.geometry, job.assets, job.path, job.options, &report.error, &report.scene);
+}
+
+// The first ending that fits decides, so the last row takes what is left.
+constexpr Exporter kExporters[] = {
+    {ExportKind::OpenScenario, ".xosc", GeoDetail::Paint, ScenarioUse::Always, writeOpenScenario},
+    {ExportKind::OpenScenario2, ".osc", GeoDetail::Paint, ScenarioUse::Always, writeOpenScenario2},
+    {ExportKind::OpenDrive, ".xodr", GeoDetail::Paint, ScenarioUse::None, writeOpenDrive},
+    {ExportKind::Lanelet2, ".osm", GeoDetail::Paint, ScenarioUse::None, writeLanelet2},
+    {ExportKind::CommonRoad, ".cr.xml", GeoDetail::Paint, ScenarioUse::WhereThereAreSome, writeCommonRoad},
+    {ExportKind::Sumo, ".netccfg", GeoDetail::Paint, ScenarioUse::None, writeSumo},
+    {ExportKind::Heightmap, ".png", GeoDetail::Nothing, ScenarioUse::None, writeHeightmap},
+    {ExportKind::Heightmap, ".r16", GeoDetail::Nothing, ScenarioUse::None, writeHeightmap},
+    {ExportKind::GroundTruth, ".semantics.json", GeoDetail::Everything, ScenarioUse::None, writeGroundTruth},
+    {ExportKind::Scene, "", GeoDetail::Everything, ScenarioUse::None, writeScene},
+};
+
+}  // namespace
+
+const Exporter& exporterFor(const std::string& path) {
+    std::string name = path;
+    std::ranges::transform(name, name.begin(), [](unsigned char c) { return char(std::tolower(c)); });
+    return *std::ranges::find_if(kExporters, [&](const Exporter& row) { return name.ends_with(row.ending); });
+}
+
+bool takesScenario(const Exporter& exporter, const Network& map) {
+    return exporter.scenario == ScenarioUse::Always ||
+           (exporter.scenario == ScenarioUse::WhereThereAreSome && !map.scenarios.empty());
+}
+
+ExportReport runExport(const Exporter& exporter, const ExportRequest& request) {
+    EXPECTS(exporter.detail == GeoDetail::Nothing || !request.geometry.dirty());
+    std::error_code ignored;  // the writer tells what is wrong with the path
+    const std::filesystem::path folder = std::filesystem::path(request.path).parent_path();
+    if (!folder.empty()) std::filesystem::create_directories(folder, ignored);
+    ExportReport report;
+    if (!exporter.write(request, report) && report.error.empty()) report.error = "the file could not be written";
+    return report;
+}

@@ -1,0 +1,55 @@
+#pragma once
+// Every file that the program writes for others, behind one table. The window and the command line find a row, hand over what it
+// needs, and word the report in their own way: a new format is one row here.
+
+#include <string>
+
+#include "formats/export_options.h"
+#include "formats/format_stats.h"
+#include "formats/opendrive/opendrive.h"
+#include "formats/scenes/scene_export.h"
+#include "geometry/geo_cache.h"
+
+struct Network;
+struct Scenario;
+
+enum class ExportKind { OpenScenario, OpenScenario2, OpenDrive, Lanelet2, CommonRoad, Sumo, Heightmap, GroundTruth, Scene };
+
+// Whether a format takes a scenario along.
+enum class ScenarioUse { None, WhereThereAreSome, Always };
+
+struct ExportRequest {
+    const Network& map;
+    const GeoCache& geometry;  // up to date, with the format's `detail`
+    std::string path;
+    std::string assets;                  // folder of the models and their textures
+    std::string simulator;               // key of the target
+    const Scenario* scenario = nullptr;  // may only be null where the exporter's `scenario` is not `Always`
+    int odrMinor = 6, oscMinor = 2;
+    ExportOptions options;  // of a scene
+};
+
+// What was written. Each format fills what it knows of.
+struct ExportReport {
+    std::string error;  // one sentence; empty when the file was written
+    OdrStats roads;
+    FormatStats lanes;
+    ExportStats scene;
+};
+
+struct Exporter {
+    ExportKind kind;
+    const char* ending;  // of the file's name
+    GeoDetail detail;
+    ScenarioUse scenario;
+    bool (*write)(const ExportRequest& request, ExportReport& report);
+};
+
+// By the path's ending, whatever its case. Scenes take what nothing else does, and refuse endings that they don't know.
+const Exporter& exporterFor(const std::string& path);
+
+// Whether a scenario goes along with this map.
+bool takesScenario(const Exporter& exporter, const Network& map);
+
+// Makes the file's folder, too.
+ExportReport runExport(const Exporter& exporter, const ExportRequest& request);
