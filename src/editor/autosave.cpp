@@ -66,8 +66,7 @@ void autosaveTick(Editor& editor) {
     if (editor.autosave->autosaveJob.valid() &&
         editor.autosave->autosaveJob.wait_for(std::chrono::seconds(0)) != std::future_status::ready)
         return;
-    if (glfwGetTime() - editor.autosave->autosaveTime < kAutosaveInterval || editor.drag.active || editor.work->road->drawing)
-        return;
+    if (glfwGetTime() - editor.autosave->autosaveTime < kAutosaveInterval || editor.drag.active || drawingRoad(editor)) return;
 
     editor.autosave->autosaveTime = glfwGetTime();
     auto copy = std::make_unique<Network>(editor.copier->copy(editor.network));
