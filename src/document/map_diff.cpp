@@ -245,33 +245,35 @@ void placeChanges(Comparison& c) {
     addBentRoads(c);
 }
 
-// --- Scenarios, terrain and settings ---
+// --- Scenarios, routes, underlays, terrain and settings ---
 
-// Several scenarios may have one name: they are told apart by their order.
-using ScenarioKey = std::pair<std::string, int>;
+bool same(const Scenario& x, const Scenario& y) { return scenarioFingerprint(x) == scenarioFingerprint(y); }
 
-std::map<ScenarioKey, std::string> fingerprintsByName(const Network& map) {
-    std::map<ScenarioKey, std::string> fingerprints;
+// What has no id is told apart by its name, and by its order where several have one name.
+template <class Element>
+std::map<std::pair<std::string, int>, const Element*> byName(const std::vector<Element>& list) {
+    std::map<std::pair<std::string, int>, const Element*> elements;
     std::map<std::string, int> count;
-    for (const Scenario& scenario : map.scenarios)
-        fingerprints[{scenario.name, count[scenario.name]++}] = scenarioFingerprint(scenario);
-    return fingerprints;
+    for (const Element& element : list) elements[{element.name, count[element.name]++}] = &element;
+    return elements;
 }
 
-void addScenarios(const Comparison& c, std::vector<MapChange>& changes) {
-    const auto before = fingerprintsByName(c.older), after = fingerprintsByName(c.newer);
-    const auto add = [&](Kind kind, const ScenarioKey& key) {
-        changes.push_back({.kind = kind, .category = "scenario", .detail = key.first, .path = {}});
+template <class Element>
+void addNamed(const char* category, const std::vector<Element>& older, const std::vector<Element>& newer,
+              std::vector<MapChange>& changes) {
+    const auto before = byName(older), after = byName(newer);
+    const auto add = [&](Kind kind, const std::string& name) {
+        changes.push_back({.kind = kind, .category = category, .detail = name, .path = {}});
     };
-    for (const auto& [key, fingerprint] : after) {
+    for (const auto& [key, element] : after) {
         const auto old = before.find(key);
         if (old == before.end())
-            add(Kind::Added, key);
-        else if (old->second != fingerprint)
-            add(Kind::Changed, key);
+            add(Kind::Added, key.first);
+        else if (!same(*old->second, *element))
+            add(Kind::Changed, key.first);
     }
-    for (const auto& [key, fingerprint] : before)
-        if (!after.contains(key)) add(Kind::Removed, key);
+    for (const auto& [key, element] : before)
+        if (!after.contains(key)) add(Kind::Removed, key.first);
 }
 
 // By bytes, since a dry sample is NaN and equals nothing.
@@ -286,7 +288,6 @@ json settingsOf(const Network& map) {
     settings.library = map.library;
     settings.attribution = map.attribution;
     settings.country = map.country;
-    settings.routes = map.routes;
     return networkToJson(settings, false);
 }
 
@@ -297,7 +298,9 @@ MapDiff compare(const Network& older, const Network& newer, bool detailed) {
 
     MapDiff diff;
     for (Found& found : c.found) diff.changes.push_back(std::move(found.change));
-    addScenarios(c, diff.changes);
+    addNamed("scenario", older.scenarios, newer.scenarios, diff.changes);
+    addNamed("route", older.routes, newer.routes, diff.changes);
+    addNamed("underlay", older.underlays, newer.underlays, diff.changes);
     const Terrain &a = older.terrain, &b = newer.terrain;
     diff.terrain = a.resX != b.resX || a.resZ != b.resZ || !sameSamples(a.heights, b.heights);
     diff.water = !sameSamples(a.water, b.water);

@@ -13,8 +13,8 @@ struct MapChange {
 
     Kind kind = Kind::Changed;
     std::string category;         // "road", "junction", "sign" ...
-    uint32_t id = 0;              // 0 for scenarios
-    std::string detail;           // what about it changed ("lanes, shape"), or the scenario's name
+    uint32_t id = 0;              // 0 for what has a name only
+    std::string detail;           // what about it changed ("lanes, shape"), or that name
     glm::vec3 pos{0};             // where on the map
     std::vector<glm::vec3> path;  // a road's centreline
 };

@@ -88,7 +88,6 @@ void pasteRoads(Editor& editor) {
 
     editor.roadSelection.clear();
     editor.pointRoads = roads;
-    editor.selectedPoints = pointsOf(editor.network, roads);
-    editor.sel = editor.work->select->pointAnchor = editor.selectedPoints.empty() ? Sel{} : editor.selectedPoints.back();
+    selectPoints(editor, pointsOf(editor.network, roads));
     editor.toast(counted(roads.size(), "pasted") + ": drag the arrows to move them", 4);
 }

@@ -29,7 +29,6 @@
 #include "editor/tools/measure_tool.h"
 #include "editor/tools/road_tool.h"
 #include "editor/tools/scenario_tool.h"
-#include "editor/tools/structure_tools.h"
 #include "editor/tools/terrain_tool.h"
 #include "editor/tools/water_tool.h"
 #include "formats/opendrive/odr_import.h"

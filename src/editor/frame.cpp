@@ -40,7 +40,6 @@
 #include "editor/tools/road_tool.h"
 #include "editor/tools/scenario_tool.h"
 #include "editor/tools/select_tool.h"
-#include "editor/tools/structure_tools.h"
 #include "editor/tools/terrain_tool.h"
 #include "editor/tools/tool_preview.h"
 #include "editor/tools/traffic_tool.h"
@@ -89,7 +88,7 @@ bool junctionEditorFocused() {
 void toolKeys(Editor& editor) {
     const bool editing = editor.mode == EditorMode::Edit;
     const KeptKeys kept = keptKeys(editor);
-    if (editing && !kept.tools && !editor.work->endHandles->endDragging && !ImGui::IsMouseDown(0)) selectToolByKey(editor);
+    if (editing && !kept.tools && !draggingEnd(editor) && !ImGui::IsMouseDown(0)) selectToolByKey(editor);
     const bool remove = pressed(GLFW_KEY_DELETE) || pressed(GLFW_KEY_BACKSPACE);
     const bool onJunction = junctionEditorFocused();  // the key is meant for what is selected there
     if (remove && editing && !kept.remove && !onJunction && !editor.measureTool->measuring) deleteSelection(editor);

@@ -354,7 +354,7 @@ bool signFrame(const Editor& editor, const Sign& sign, glm::vec3& pos, glm::vec3
 Hit pickHandle(const Editor& editor, const glm::vec2& px, uint32_t skipNode) {
     HandlePick pick(editor, px);
     for (const Node& node : editor.network.nodes) {
-        if (node.id == skipNode || (editor.work->road->drawing && node.id == editor.work->road->drawNode)) continue;
+        if (node.id == skipNode || drawnAtPointer(editor, node.id)) continue;
         if (editor.view2D && node.pos.y > editor.levelCeiling + kCeilingSlack) continue;
         pick.offer({SelKind::Node, node.id, -1}, node.pos);
     }

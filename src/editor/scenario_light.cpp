@@ -9,11 +9,11 @@
 void applyScenarioLight(const Editor& editor, RenderSettings& settings) {
     constexpr float kLowestSun = 2;                  // degrees; a lower one would only make shadows without end
     constexpr float kTwilight = 6, kFullLight = 10;  // degrees below and above the horizon
-    const std::vector<Scenario>& scenarios = editor.network.scenarios;
+    const Scenario* selected = selectedScenario(editor);
     if (!editor.scenarioTool->showScenarioWeather || editor.tool != Tool::Scenarios || editor.mode != EditorMode::Edit ||
-        editor.work->scenario->selectedScenario < 0 || editor.work->scenario->selectedScenario >= int(scenarios.size()))
+        !selected)
         return;
-    const ScenarioEnvironment& weather = scenarios[editor.work->scenario->selectedScenario].environment;
+    const ScenarioEnvironment& weather = selected->environment;
     if (!weather.set) return;
     const SunPlace sun = scenarioSun(editor.network, weather);
     const GeoOrigin& origin = editor.network.geoOrigin;

@@ -28,11 +28,10 @@ void updateSightBlockers(Editor& editor) {
 }
 
 const ScenarioRun* scenarioRun(Editor& editor) {
-    if (editor.work->scenario->selectedScenario < 0 ||
-        editor.work->scenario->selectedScenario >= int(editor.network.scenarios.size()))
-        return nullptr;
+    const Scenario* selected = selectedScenario(editor);
+    if (!selected) return nullptr;
     if (editor.geoCache.dirty()) editor.refreshGeometry();
-    const Scenario& scenario = editor.network.scenarios[editor.work->scenario->selectedScenario];
+    const Scenario& scenario = *selected;
     std::string key = scenarioFingerprint(scenario);
     if (editor.work->scenarioPreview->previewRun && editor.work->scenarioPreview->previewRunRevision == editor.revision &&
         editor.work->scenarioPreview->previewRunKey == key)

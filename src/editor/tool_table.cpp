@@ -5,8 +5,10 @@
 #include <algorithm>
 
 #include "editor/editor.h"
+#include "editor/tools/barrier_tool.h"
 #include "editor/tools/foliage_tool.h"
 #include "editor/tools/lanes_tool.h"
+#include "editor/tools/pier_tool.h"
 #include "editor/tools/placing_tools.h"
 #include "editor/tools/road_tool.h"
 #include "editor/tools/scenario_tool.h"
@@ -14,6 +16,7 @@
 #include "editor/tools/structure_tools.h"
 #include "editor/tools/terrain_tool.h"
 #include "editor/tools/traffic_tool.h"
+#include "editor/tools/tunnel_tool.h"
 #include "editor/tools/water_tool.h"
 
 const std::vector<ToolInfo>& toolTable() {

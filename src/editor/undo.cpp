@@ -53,11 +53,6 @@ size_t historyBytes(const std::deque<UndoStep>& steps, const Network& now) {
     return bytes;
 }
 
-template <class Element>
-void removeById(std::vector<Element>& list, uint32_t id) {
-    std::erase_if(list, [id](const Element& element) { return element.id == id; });
-}
-
 // The view stays on the same place when the whole map moves, and the maps around it begin where it ends.
 void followGround(Editor& editor, const Terrain& before) {
     const Terrain& now = editor.network.terrain;
@@ -92,10 +87,7 @@ void Editor::pushUndo() {
 void Editor::pushStep(Network before) {
     stepGoesOn = false;
     UndoStep& step = undoStack.emplace_back(UndoStep{std::move(before), nowSeconds(), "", -1});
-    if (work->road->drawing) {  // taking a step back never brings a half-drawn road
-        removeById(step.map.roads, work->road->drawRoad);
-        removeById(step.map.nodes, work->road->drawNode);
-    }
+    leaveOutDrawing(*this, step.map);  // taking a step back never brings a half-drawn road
     while (undoStack.size() > kMostSteps || (undoStack.size() > kFewestSteps && historyBytes(undoStack, network) > kMostBytes))
         undoStack.pop_front();
     redoBeforePush = std::exchange(redoStack, {});

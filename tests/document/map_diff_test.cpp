@@ -91,7 +91,7 @@ TEST(MapDiff, NamesWhatTheUserChanged) {
         {[](Network& m) { m.terrain.mutableData()[5] = 3; }, "", "terrain"},
         {[](Network& m) { m.terrain.mutableWater()[5] = 3; }, "", "water"},
         {[](Network& m) { m.attribution = "Somebody"; }, "", "map settings"},
-        {[](Network& m) { m.routes.emplace_back(); }, "", "map settings"},
+        {[](Network& m) { m.routes.emplace_back(); }, "route added: Route; ", "1 route added"},
         {[](Network& m) { m.country = "de"; }, "", "map settings"},
     };
     for (const auto& c : cases) {

@@ -108,12 +108,12 @@ void runRouteAutopilot(Editor& editor, int route) {
 }
 
 void runScenarioAutopilot(Editor& editor) {
-    const int index = editor.work->scenario->selectedScenario;
-    if (index < 0 || index >= static_cast<int>(editor.network.scenarios.size())) return;
+    const Scenario* selected = selectedScenario(editor);
+    if (!selected) return;
     editor.refreshGeometry();
     updateSightBlockers(editor);
     std::optional<Scenario>& scenario = editor.work->driving->runScenario;
-    scenario = editor.network.scenarios[index];
+    scenario = *selected;
     applyParams(*scenario);
     const AutopilotJob job{.mode = editor.driveSettings->autopilotMode,
                            .scenario = &*scenario,

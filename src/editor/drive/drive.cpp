@@ -195,10 +195,10 @@ void startRouteDrive(Editor& editor, int route) {
 }
 
 void startScenarioDrive(Editor& editor, bool autopilot) {
-    const int index = editor.work->scenario->selectedScenario;
-    if (index < 0 || index >= static_cast<int>(editor.network.scenarios.size())) return;
+    const Scenario* selected = selectedScenario(editor);
+    if (!selected) return;
     editor.refreshGeometry();
-    const Scenario& scenario = editor.network.scenarios[index];
+    const Scenario& scenario = *selected;
     const int egoIndex = egoOf(scenario);
     const ScenarioActor* ego = egoIndex < 0 ? nullptr : &scenario.actors[egoIndex];
     glm::vec3 at, dir;

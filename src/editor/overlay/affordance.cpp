@@ -147,7 +147,7 @@ void affordanceInput(Editor& editor) {
     if (toolActsOn(editor.tool, SelKind::Prop)) return;
     const Hit hit = pickAny(editor, editor.mousePos);
     if (hit.kind == SelKind::None || toolActsOn(editor.tool, hit.kind)) return;
-    if (editor.tool == Tool::Lanes && editor.work->lanes->laneHover.kind == SelKind::Lane) return;
+    if (editor.tool == Tool::Lanes && laneUnderPointer(editor)) return;
     if (hit.kind == SelKind::Node && !isIntersection(editor, hit.id)) return;
     editor.work->affordance->affordance = hit;
     editor.work->affordance->affordanceTool = toolFor(hit.kind);

@@ -43,7 +43,7 @@ public:
         const bool overRoad = hovered.kind == SelKind::Road || hovered.kind == SelKind::CurvePoint;
         if (overRoad && hovered.id != selectedRoad()) road(hovered.id, false);
         for (const Node& node : map_.nodes)
-            if (!editor_.work->road->drawing || node.id != editor_.work->road->drawNode) drawNode(node);
+            if (!drawnAtPointer(editor_, node.id)) drawNode(node);
         if (hasGizmo_) gizmo();
     }
 

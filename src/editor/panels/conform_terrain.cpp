@@ -1,8 +1,8 @@
 #include "editor/panels/conform_terrain.h"
 
 #include "editor/editor.h"
-#include "editor/tools/structure_tools.h"
 #include "editor/tools/terrain_tool.h"
+#include "editor/tools/tunnel_tool.h"
 #include "editor/touch.h"
 #include "model/road_bed.h"
 #include "model/terrain_sculpt.h"

@@ -22,7 +22,6 @@
 #include "editor/tools/road_tool.h"
 #include "editor/tools/scenario_tool.h"
 #include "editor/tools/select_tool.h"
-#include "editor/tools/structure_tools.h"
 #include "editor/tools/terrain_tool.h"
 #include "editor/tools/water_tool.h"
 #include "ui/fonts.h"

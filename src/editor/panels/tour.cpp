@@ -152,8 +152,7 @@ void drawStep(Editor& editor) {
     if (ui::iconButton("tourskip", ui::Icon::Leave, "Skip the tour")) editor.tour->tourActive = false;
     ImGui::End();
 
-    const bool drawn =
-        step == kDrawRoad && !editor.work->road->drawing && int(editor.network.roads.size()) > editor.tour->tourRoads;
+    const bool drawn = step == kDrawRoad && !drawingRoad(editor) && int(editor.network.roads.size()) > editor.tour->tourRoads;
     if (next || drawn) nextStep(editor);
 }
 

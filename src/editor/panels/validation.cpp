@@ -193,8 +193,7 @@ glm::vec2 besideWindow(const Editor& editor) {
 bool validationDue(const Editor& editor, double quiet) {
     if (!editor.validationWindow->liveValidation || editor.work->findings->validatedRevision == editor.revision) return false;
     const double rest = std::max(quiet, kPatience * editor.work->findings->validationMs / 1000);
-    return ImGui::GetTime() - editor.work->findings->validationTime > rest && !ImGui::IsMouseDown(0) &&
-           !editor.work->road->drawing;
+    return ImGui::GetTime() - editor.work->findings->validationTime > rest && !ImGui::IsMouseDown(0) && !drawingRoad(editor);
 }
 
 void runValidation(Editor& editor, bool deep) {

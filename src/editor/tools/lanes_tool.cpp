@@ -140,6 +140,8 @@ void selectLane(Editor& editor, uint32_t road, int lane) {
     editor.selectedPoints.clear();
 }
 
+bool laneUnderPointer(const Editor& editor) { return editor.work->lanes->laneHover.kind == SelKind::Lane; }
+
 void lanesToolInput(Editor& editor) {
     editor.work->lanes->laneHover = {};
     editor.work->lanes->areaDraft.hoverValid = false;

@@ -77,6 +77,7 @@ struct LanesWork {
     bool joinEndB = true;
 };
 
+bool laneUnderPointer(const Editor& editor);  // that the tool would take
 void lanesToolInput(Editor& editor);
 KeptKeys keptWhileOutlining(const Editor& editor);
 Hit pickLane(const Editor& editor, const Ray& ray);

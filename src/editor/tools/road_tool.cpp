@@ -258,6 +258,16 @@ void endDraw(Editor& editor) {
     editor.work->road->drawBends.clear();
 }
 
+bool drawingRoad(const Editor& editor) { return editor.work->road->drawing; }
+
+bool drawnAtPointer(const Editor& editor, uint32_t node) { return drawingRoad(editor) && node == editor.work->road->drawNode; }
+
+void leaveOutDrawing(const Editor& editor, Network& map) {
+    if (!drawingRoad(editor)) return;
+    std::erase_if(map.roads, [&](const Road& road) { return road.id == editor.work->road->drawRoad; });
+    std::erase_if(map.nodes, [&](const Node& node) { return node.id == editor.work->road->drawNode; });
+}
+
 void roadsToolInput(Editor& editor) {
     switch (editor.roadTool->roadsMode) {
         case RoadsMode::Roads:

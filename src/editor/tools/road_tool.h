@@ -45,5 +45,8 @@ void uiRoadsPanel(Editor& editor);
 const char* roadsHint(const Editor& editor);
 KeptKeys keptWhileDrawing(const Editor& editor);
 void endDraw(Editor& editor);
+bool drawingRoad(const Editor& editor);                    // a segment is in progress, and on the map
+bool drawnAtPointer(const Editor& editor, uint32_t node);  // the end of it that follows the pointer
+void leaveOutDrawing(const Editor& editor, Network& map);  // from a copy of the map
 bool drawGuides(Editor& editor, const glm::vec3& start, glm::vec3& cursor);
 void overlayGuides(Editor& editor, ImDrawList* list);

@@ -72,7 +72,7 @@ bool endWaiting(Editor& editor) {
 }
 
 void placeTemplate(Editor& editor) {
-    const Hit& lane = editor.work->lanes->laneHover = pickLane(editor, editor.mouseRay());
+    const Hit& lane = editor.work->scenario->laneHover = pickLane(editor, editor.mouseRay());
     if (lane.kind != SelKind::Lane || !ImGui::IsMouseClicked(0)) return;
     Scenario scenario;
     std::string error;
@@ -86,7 +86,7 @@ void placeTemplate(Editor& editor) {
 }
 
 void pickPoint(Editor& editor) {
-    const Hit& lane = editor.work->lanes->laneHover = pickLane(editor, editor.mouseRay());
+    const Hit& lane = editor.work->scenario->laneHover = pickLane(editor, editor.mouseRay());
     if (lane.kind != SelKind::Lane || !ImGui::IsMouseClicked(0)) return;
     editor.work->scenario->pickingPoint = false;
     ScenarioPoint* point = handlePoint(selected(editor), editor.work->scenario->pickTarget);
@@ -307,6 +307,11 @@ void scenarioToolInput(Editor& editor, float dt) {
         dragSelected(editor, start);
     else
         useHandle(editor);
+}
+
+const Scenario* selectedScenario(const Editor& editor) {
+    const int selected = editor.work->scenario->selectedScenario;
+    return has(editor.network.scenarios, selected) ? &editor.network.scenarios[selected] : nullptr;
 }
 
 const char* scenarioHint(const Editor& editor) {

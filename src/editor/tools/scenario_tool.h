@@ -3,6 +3,7 @@
 
 #include <vector>
 
+#include "editor/editor_types.h"
 #include "editor/scenario_types.h"
 #include "scenario/scenario_kinds.h"
 
@@ -16,6 +17,7 @@ struct ScenarioTool {
 struct ScenarioWork {
     int selectedScenario = -1, selectedEvent = -1;
     bool placingTemplate = false;           // the next click on a lane starts the ego there
+    Hit laneHover;                          // where it would be, while a click is waited for
     std::vector<ScHandle> scenarioHandles;  // of this frame
     int hoveredHandle = -1;
     bool draggingHandle = false, handleMoved = false;
@@ -33,4 +35,5 @@ void scenarioToolInput(Editor& editor, float dt);
 const char* scenarioHint(const Editor& editor);
 void stopPicking(Editor& editor);                                        // no click on the map is waited for any more
 ScenarioPoint* handlePoint(Scenario& scenario, const ScHandle& handle);  // null when it names none
+const Scenario* selectedScenario(const Editor& editor);                  // null when there is none
 void uiScenarioPanel(Editor& editor);

@@ -254,4 +254,9 @@ void deleteToolInput(Editor& editor) {
     editor.hover = {};
 }
 
+void selectPoints(Editor& editor, std::vector<Sel> points) {
+    editor.sel = editor.work->select->pointAnchor = points.empty() ? Sel{} : points.back();
+    editor.selectedPoints = std::move(points);
+}
+
 void stopBoxing(Editor& editor) { editor.work->select->boxSelecting = false; }

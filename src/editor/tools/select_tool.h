@@ -2,6 +2,7 @@
 // Clicking, boxing and dragging whatever lies on the map.
 
 #include <glm/vec2.hpp>
+#include <vector>
 
 #include "editor/editor_types.h"
 
@@ -15,6 +16,7 @@ struct SelectWork {
 };
 
 void selectToolInput(Editor& editor);
+void selectPoints(Editor& editor, std::vector<Sel> points);  // a range goes on from the last one
 void stopBoxing(Editor& editor);
 void uiSelectPanel(Editor& editor);
 void uiDeletePanel(Editor& editor);

@@ -1,5 +1,5 @@
 #pragma once
-// Piers, barriers and tunnels: one click or two along a road.
+// What the Piers, Barriers and Tunnels tools have set up, and the stretch of road between two clicks that two of them ask for.
 
 #include <cstdint>
 
@@ -24,16 +24,7 @@ struct StructureWork {
     float infraPendingS = 0, infraPendingT = 0;
 };
 
-void pierToolInput(Editor& editor);
-void barrierToolInput(Editor& editor);
-void tunnelToolInput(Editor& editor);
+void startSpan(Editor& editor, const Hit& road, const char* message);
+bool spanCancelled(Editor& editor);  // by a key or a right click in this frame
 void cancelSpan(Editor& editor);
 KeptKeys keptWhileSpanning(const Editor& editor);
-const char* pierHint(const Editor& editor);
-const char* barrierHint(const Editor& editor);
-const char* tunnelHint(const Editor& editor);
-std::vector<Barrier> planBarriers(const Editor& editor, uint32_t road, float a, float b, float t);
-std::vector<Curve> openParts(const Editor& editor, uint32_t road);
-void uiPierPanel(Editor& editor);
-void uiBarrierPanel(Editor& editor);
-void uiTunnelPanel(Editor& editor);

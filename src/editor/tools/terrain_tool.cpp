@@ -9,8 +9,8 @@
 #include "editor/picking.h"
 #include "editor/selection.h"
 #include "editor/tools/outline.h"
-#include "editor/tools/structure_tools.h"
 #include "editor/tools/terrain_tool.h"
+#include "editor/tools/tunnel_tool.h"
 #include "editor/touch.h"
 #include "model/plane.h"
 

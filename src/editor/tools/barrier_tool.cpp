@@ -1,0 +1,105 @@
+#include "editor/tools/barrier_tool.h"
+
+#include <imgui.h>
+
+#include <algorithm>
+#include <cmath>
+
+#include "editor/editor.h"
+#include "editor/picking.h"
+#include "editor/selection.h"
+#include "editor/tools/structure_picking.h"
+#include "editor/tools/structure_tools.h"
+#include "editor/tools/tool_preview.h"
+#include "geometry/barrier_mesh.h"
+
+namespace {
+
+constexpr float kShortestBarrier = 1;  // m
+
+// The runs that a click would place; none while their far end is missing or too near.
+std::vector<Barrier> runsAt(const Editor& editor, const Hit& road, const RoadGeo& geo) {
+    if (editor.structureTools->barrierWholeRoad) return planBarriers(editor, road.id, 0, geo.curve.length, road.t);
+    if (!editor.work->structure->infraPending || editor.work->structure->infraPendingRoad != road.id) return {};
+    if (std::abs(road.s - editor.work->structure->infraPendingS) < kShortestBarrier) return {};
+    return planBarriers(editor, road.id, editor.work->structure->infraPendingS, road.s, editor.work->structure->infraPendingT);
+}
+
+void preview(Editor& editor, const std::vector<Barrier>& runs, const RoadGeo& geo) {
+    for (const Barrier& run : runs) {
+        float from, to;
+        if (editor.geoCache.barrierSpan(editor.network, run, from, to))
+            buildBarrierMesh(editor.work->preview->toolPreview, geo.curve, editor.network.road(run.road)->profile, run, from, to);
+    }
+    editor.work->preview->toolPreviewShown = !editor.work->preview->toolPreview.surfIndices.empty();
+}
+
+void addBarriers(Editor& editor, const std::vector<Barrier>& runs) {
+    const uint32_t first = editor.network.nextId;
+    edit(editor, [&](Network& map) {
+        for (Barrier run : runs) {
+            run.id = map.nextId++;
+            map.barriers.push_back(run);
+        }
+    });
+    selectOnly(editor, {SelKind::Barrier, first, -1});
+    cancelSpan(editor);
+}
+
+}  // namespace
+
+void barrierToolInput(Editor& editor) {
+    if (spanCancelled(editor) || editor.mouseOverUi) return;
+    const Hit barrier = pickBarrier(editor, editor.mouseRay()), road = pickRoad(editor, editor.mouseRay(), 0);
+    const bool onBarrier =
+        barrier.kind != SelKind::None && barrier.dist <= road.dist + 0.5f && !editor.work->structure->infraPending;
+    editor.hover = onBarrier ? barrier : road;
+    if (editor.hover.kind != SelKind::Road) {
+        if (ImGui::IsMouseClicked(0)) selectOnly(editor, editor.hover.sel());
+        return;
+    }
+    const RoadGeo* geo = editor.geoCache.road(road.id);
+    if (!geo) return;
+    const std::vector<Barrier> runs = runsAt(editor, road, *geo);
+    preview(editor, runs, *geo);
+    if (!ImGui::IsMouseClicked(0)) return;
+    if (!editor.structureTools->barrierWholeRoad && !editor.work->structure->infraPending)
+        startSpan(editor, road, "Now click where the barrier ends (Esc cancels)");
+    else if (!runs.empty() && editor.work->preview->toolPreviewShown)
+        addBarriers(editor, runs);
+}
+
+const char* barrierHint(const Editor& editor) {
+    return editor.work->structure->infraPending
+               ? "BARRIERS  click where it ends | Esc: cancel"
+               : "BARRIERS  click a road: place (type and place from the panel) | click a barrier: select, drag its ends";
+}
+
+std::vector<Barrier> planBarriers(const Editor& editor, uint32_t id, float a, float b, float t) {
+    const Road* road = editor.network.road(id);
+    if (!road) return {};
+    float left, right;
+    road->profile.carriageway(left, right);
+    const bool onRight = t > (left + right) / 2;
+    const auto run = [&](BarrierLine line) {
+        const bool leftSide = line == BarrierLine::LeftEdge || line == BarrierLine::LeftCurb;
+        const float shift = line == BarrierLine::Median ? 0
+                            : leftSide                  ? editor.structureTools->barrierInset
+                                                        : 0 - editor.structureTools->barrierInset;  // never "-0.00 m"
+        return Barrier{0, id, editor.structureTools->barrierKind, std::min(a, b), std::max(a, b), line, shift};
+    };
+    switch (editor.structureTools->barrierWhere) {
+        case 1:
+            return {run(BarrierLine::LeftEdge), run(BarrierLine::RightEdge)};
+        case 2:
+            return {run(BarrierLine::LeftEdge)};
+        case 3:
+            return {run(BarrierLine::RightEdge)};
+        case 4:
+            return {run(BarrierLine::Median)};
+        case 5:
+            return {run(onRight ? BarrierLine::RightCurb : BarrierLine::LeftCurb)};
+        default:
+            return {run(onRight ? BarrierLine::RightEdge : BarrierLine::LeftEdge)};
+    }
+}

@@ -1,0 +1,51 @@
+#include "editor/tools/pier_tool.h"
+
+#include <imgui.h>
+
+#include <string>
+
+#include "editor/editor.h"
+#include "editor/picking.h"
+#include "editor/selection.h"
+#include "editor/tools/structure_picking.h"
+#include "editor/tools/structure_tools.h"
+
+namespace {
+
+void fillWithPiers(Editor& editor, uint32_t road) {
+    int made = 0;
+    edit(editor, [&](Network& map) { made = map.fillPiers(road, editor.structureTools->pierSpacing); });
+    editor.toast(made ? std::to_string(made) + " piers along the elevated parts of the road"
+                      : "This road has no elevated parts to stand on piers",
+                 3);
+    selectOnly(editor, {SelKind::Road, road, -1});
+}
+
+void addPier(Editor& editor, const Hit& road) {
+    edit(editor, [&](Network& map) {
+        map.piers.push_back({map.nextId++, road.id, road.s, editor.structureTools->pierAtClick ? road.t : 0, 0});
+    });
+    selectOnly(editor, {SelKind::Pier, editor.network.piers.back().id, -1});
+}
+
+}  // namespace
+
+void pierToolInput(Editor& editor) {
+    if (editor.mouseOverUi) return;
+    const Hit pier = pickPier(editor, editor.mouseRay()), road = pickRoad(editor, editor.mouseRay(), 0);
+    editor.hover = pier.kind != SelKind::None && pier.dist <= road.dist + 1 ? pier : road;
+    if (!ImGui::IsMouseClicked(0)) return;
+    if (editor.hover.kind != SelKind::Road) {
+        selectOnly(editor, editor.hover.sel());
+        return;
+    }
+    if (editor.structureTools->pierFill)
+        fillWithPiers(editor, road.id);
+    else
+        addPier(editor, road);
+}
+
+const char* pierHint(const Editor& editor) {
+    return editor.structureTools->pierFill ? "PIERS  click a road: fill its elevated parts | click a pier: select"
+                                           : "PIERS  click a road: place a pier | click a pier: select";
+}

@@ -1,0 +1,84 @@
+#include "editor/tools/tunnel_tool.h"
+
+#include <imgui.h>
+
+#include <algorithm>
+
+#include "editor/editor.h"
+#include "editor/picking.h"
+#include "editor/selection.h"
+#include "editor/tools/structure_picking.h"
+#include "editor/tools/structure_tools.h"
+
+namespace {
+
+constexpr float kShortestTunnel = 4;  // m
+
+void endTunnel(Editor& editor, const Hit& road) {
+    if (road.id != editor.work->structure->infraPendingRoad) return editor.toast("End the tunnel on the same road", 2);
+    const auto [from, to] = std::minmax({road.s, editor.work->structure->infraPendingS});
+    if (to - from < kShortestTunnel) return editor.toast("A tunnel is at least 4 m long", 2);
+    const uint32_t tunnel = editor.network.nextId;
+    edit(editor, [&, from = from, to = to](Network& map) {
+        map.tunnels.push_back({map.nextId++, road.id, from, to, editor.structureTools->newTunnelDiameter, false});
+        map.normalizeTunnels();  // the frame's own upkeep waits for the button
+    });
+    selectOnly(editor, {SelKind::Tunnel, tunnel, -1});
+    cancelSpan(editor);
+}
+
+}  // namespace
+
+void tunnelToolInput(Editor& editor) {
+    if (spanCancelled(editor) || editor.mouseOverUi) return;
+    const Hit tunnel = pickTunnel(editor, editor.mouseRay()), road = pickRoad(editor, editor.mouseRay(), 0);
+    const bool onTunnel = tunnel.kind != SelKind::None && tunnel.dist <= road.dist + 1 && !editor.work->structure->infraPending;
+    editor.hover = onTunnel ? tunnel : road;
+    if (!ImGui::IsMouseClicked(0)) return;
+    if (editor.hover.kind != SelKind::Road)
+        selectOnly(editor, editor.hover.sel());
+    else if (editor.work->structure->infraPending)
+        endTunnel(editor, road);
+    else
+        startSpan(editor, road, "Now click where the tunnel ends (Esc cancels)");
+}
+
+const char* tunnelHint(const Editor& editor) {
+    return editor.work->structure->infraPending
+               ? "TUNNELS  click where it ends | Esc: cancel"
+               : "TUNNELS  click the start on a road, then the end | select one to drag its ends";
+}
+
+// The last metre inside a tunnel still counts as open.
+std::vector<Curve> openParts(const Editor& editor, uint32_t id) {
+    constexpr float kStep = 2, kMouth = 1;  // m
+    const RoadGeo* geo = editor.geoCache.road(id);
+    if (!geo) return {};
+    std::vector<const Tunnel*> tunnels;
+    for (const Tunnel& tunnel : editor.network.tunnels)
+        if (tunnel.road == id) tunnels.push_back(&tunnel);
+    const auto covered = [&](float s) {
+        return std::any_of(tunnels.begin(), tunnels.end(), [&](const Tunnel* tunnel) {
+            return s > std::min(tunnel->s0, tunnel->s1) + kMouth && s < std::max(tunnel->s0, tunnel->s1) - kMouth;
+        });
+    };
+
+    std::vector<Curve> parts;
+    Curve part;
+    const auto finish = [&] {
+        if (part.samples.size() > 1) {
+            part.length = part.samples.back().s;
+            parts.push_back(part);
+        }
+        part = {};
+    };
+    for (int i = 0; i * kStep <= geo->curve.length + 0.01f; ++i) {
+        const float s = std::min(i * kStep, geo->curve.length);
+        if (covered(s))
+            finish();
+        else
+            part.samples.push_back(geo->curve.at(s));
+    }
+    finish();
+    return parts;
+}

@@ -1,0 +1,15 @@
+#pragma once
+// Tunnels over a stretch of road between two clicks.
+
+#include <cstdint>
+#include <vector>
+
+#include "model/curve.h"
+
+class Editor;
+
+void tunnelToolInput(Editor& editor);
+const char* tunnelHint(const Editor& editor);
+void uiTunnelPanel(Editor& editor);
+
+std::vector<Curve> openParts(const Editor& editor, uint32_t road);  // the stretches that no tunnel covers
