@@ -107,7 +107,8 @@ void roadMenu(Editor& editor) {
     ImGui::Separator();
     if (item("Split here")) return splitRoad(editor, hit);
     if (item("Add curve point here", "dbl-click")) addCurvePoint(editor, hit);
-    if (item("Straighten", nullptr, !road->ctrl.empty())) edit(editor, [&](Network&) { road->ctrl.clear(); });
+    if (item("Straighten", nullptr, !road->ctrl.empty()) && edit(editor, [&](Network&) { road->ctrl.clear(); }))
+        keepPlaces(editor);
     if (item("Reverse direction")) edit(editor, [&](Network& map) { map.reverseRoad(hit.id); });
     if (item("Apply draw profile")) edit(editor, [&](Network&) { road->profile = editor.roadTool->drawProfile; });
     if (item("Use as draw profile")) editor.roadTool->drawProfile = road->profile;

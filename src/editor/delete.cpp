@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "editor/delete.h"
+#include "editor/edit_points.h"
 #include "editor/editor.h"
 #include "editor/routes.h"
 #include "editor/tools/traffic_tool.h"
@@ -70,17 +71,18 @@ std::vector<ScenarioPoint>* chosenWaypoints(Editor& editor) {
 }  // namespace
 
 void deleteHit(Editor& editor, const Hit& hit) {
-    edit(editor, [&](Network& map) {
+    const bool removed = edit(editor, [&](Network& map) {
         removeElement(map, hit.sel());
         map.validateSplits();
     });
+    if (removed && hit.kind == SelKind::CurvePoint) keepPlaces(editor);
     if (editor.hover.id == hit.id) editor.hover = {};
 }
 
 void deletePoints(Editor& editor) {
     std::vector<Sel> points = editor.selectedPoints;
     sortForRemoval(points);
-    edit(editor, [&](Network& map) {
+    const bool removed = edit(editor, [&](Network& map) {
         std::unordered_set<uint32_t> nodes;
         for (const Sel& point : points) {
             if (point.kind == SelKind::Node) nodes.insert(point.id);
@@ -89,6 +91,7 @@ void deletePoints(Editor& editor) {
         map.removeNodes(nodes);
         map.validateSplits();
     });
+    if (removed) keepPlaces(editor);
     editor.clearSelection();
 }
 

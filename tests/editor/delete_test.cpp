@@ -34,6 +34,17 @@ TEST_F(Delete, ANodeGoesWithItsRoadsAndTheirLooseEnds) {
     EXPECT_EQ(2u, editor.undoStack.size());
 }
 
+TEST_F(Delete, WhatLiesBeyondADeletedBendStays) {
+    Road& road = map.roads[0];  // 100 m to the junction
+    road.ctrl = {{-80, 0, 30}, {-60, 0, 0}};
+    map.signs.emplace_back().road = road.id;
+    map.signs[0].s = map.roadCurve(road).length - 10;
+    deleteHit(editor, {SelKind::CurvePoint, road.id, 0});
+    EXPECT_NEAR(90, map.signs[0].s, 0.1f);
+    editor.undo();
+    EXPECT_GT(map.signs[0].s, 100);
+}
+
 TEST_F(Delete, SeveralPointsGoWhateverTheirOrder) {
     Road& road = map.roads[0];
     road.ctrl = {{-80, 0, 0}, {-60, 0, 0}, {-40, 0, 0}, {-20, 0, 0}};

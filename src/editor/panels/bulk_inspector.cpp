@@ -89,8 +89,8 @@ void positions(Editor& editor) {
 }
 
 template <class Edit>
-void editRoads(Editor& editor, const std::vector<uint32_t>& roads, const Edit& change) {
-    edit(editor, [&](Network& map) {
+bool editRoads(Editor& editor, const std::vector<uint32_t>& roads, const Edit& change) {
+    return edit(editor, [&](Network& map) {
         const Network::IndexScope index(map);
         for (const uint32_t id : roads)
             if (Road* road = map.road(id)) change(*road);
@@ -101,7 +101,7 @@ void roads(Editor& editor, const std::vector<uint32_t>& roads) {
     ui::separatorText("Selected roads");
     if (ImGui::Button("Apply draw profile"))
         editRoads(editor, roads, [&](Road& road) { road.profile = editor.roadTool->drawProfile; });
-    if (buttonBeside("Remove curves")) editRoads(editor, roads, [](Road& road) { road.ctrl.clear(); });
+    if (buttonBeside("Remove curves") && editRoads(editor, roads, [](Road& road) { road.ctrl.clear(); })) keepPlaces(editor);
     const auto light = [&](bool on) { editRoads(editor, roads, [on](Road& road) { road.lightsLeft = road.lightsRight = on; }); };
     if (buttonBeside("Lights on")) light(true);
     if (buttonBeside("Lights off")) light(false);

@@ -93,7 +93,7 @@ void shape(Editor& editor, uint32_t id) {
 }
 
 void straighten(Editor& editor, uint32_t id) {
-    edit(editor, [&](Network& map) { map.road(id)->ctrl.clear(); });
+    if (edit(editor, [&](Network& map) { map.road(id)->ctrl.clear(); })) keepPlaces(editor);
     selectOnly(editor, {SelKind::Road, id});
 }
 
