@@ -180,8 +180,14 @@ void colouredText(const ImVec4& colour, const char* format, int count, const cha
 
 // Returns whether the network has errors.
 bool validationState(Editor& editor) {
-    if (editor.work->findings->validatedRevision != editor.revision || editor.work->findings->revalidate)
-        runValidation(editor, false);
+    const auto stale = [&] {
+        return editor.work->findings->validatedRevision != editor.revision || editor.work->findings->revalidate;
+    };
+    if (stale()) validateSoon(editor);
+    if (stale()) {
+        ImGui::TextDisabled("Validation: checking...");
+        return false;
+    }
     const int errors = editor.work->findings->errorCount, warnings = editor.work->findings->warningCount;
     if (!errors) {
         ImGui::PushStyleColor(ImGuiCol_Text, ui::kGood);

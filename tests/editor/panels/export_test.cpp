@@ -7,6 +7,7 @@
 
 #include "editor/panels/export_dialog.h"
 #include "editor/panels/export_job.h"
+#include "editor/panels/validation.h"
 #include "services/files.h"
 #include "support/editor_screen.h"
 #include "support/maps.h"
@@ -83,4 +84,18 @@ TEST_F(Exporting, NoFormatTakesThePlaceOfAMap) {
         EXPECT_EQ("the map", text) << format.label;
     }
     EXPECT_TRUE(std::filesystem::exists(folder + "/town.semantics.json"));
+}
+
+TEST(ExportDialog, ChecksALargeMapWhileItIsOpen) {
+    EditorScreen screen(cityMap(14));
+    Editor& editor = screen.editor;
+    editor.validationWindow->liveValidation = false;
+    editor.exportDialog->exportPopupRequest = true;
+    for (size_t i = 0; i < exportFormats().size(); ++i)
+        if (exportFormats()[i].soundNetwork) editor.exportDialog->exportFormat = int(i);
+    EXPECT_TRUE(waitUntil([&] {
+        screen.frame();
+        return editor.work->findings->validatedRevision == editor.revision;
+    }));
+    EXPECT_TRUE(ImGui::IsPopupOpen("Export", ImGuiPopupFlags_AnyPopupId));
 }
