@@ -134,15 +134,21 @@ void SidewalkFinder::neighboursOf(const Piece& piece, std::vector<const Piece*>&
 
 // m from a place at the kerb outwards (to the right: 1, left: -1) that a neighbour leaves free. Between two sidewalks each gets
 // half.
-float SidewalkFinder::roomBeside(const CurveSample& frame, float kerb, float outwards, const Street& other, const Piece& piece) {
+float SidewalkFinder::roomBeside(const Road& road, const CurveSample& frame, float kerb, float outwards, const Street& other,
+                                 const Piece& piece) {
     constexpr float kAll = 1e9f;
+    constexpr float kAhead = 0.3f;      // m
     constexpr float kInside = 0.2f;     // m into a carriageway; less is a neighbour that goes on from this road
     constexpr float kAlongside = 0.7f;  // cosine; roads that meet at a larger angle have a junction for that
     const glm::vec3 place = frame.pos + frame.side * kerb;
     const float s = nearest(other.geo->curve, piece.from, piece.to, inPlan(place));
-    if (s <= piece.from && piece.from <= other.geo->trimStart) return kAll;
-    if (s >= piece.to && piece.to >= other.geo->curve.length - other.geo->trimEnd) return kAll;
     const CurveSample at = other.geo->curve.at(s);
+    // What lies ahead of a road's end, or of the piece, is not beside it, and neither is a road that goes on from its end.
+    const float ahead = std::abs(glm::dot(inPlan(place - at.pos), inPlan(at.dir)));
+    const auto meets = [&](uint32_t node) { return node == road.a || node == road.b; };
+    if (ahead > kAhead || (s < other.geo->trimStart + kAhead && meets(other.road->a)) ||
+        (s > other.geo->curve.length - other.geo->trimEnd - kAhead && meets(other.road->b)))
+        return kAll;
     const float alongside = glm::dot(inPlan(at.side), inPlan(frame.side));
     if (std::abs(at.pos.y - place.y) > kSameLevel || std::abs(alongside) < kAlongside) return kAll;
 
@@ -182,7 +188,8 @@ std::vector<SidewalkRoom> SidewalkFinder::roomOn(uint32_t road) const {
                     if (width < kNoSidewalk) continue;
                     float free = width;
                     for (const Piece* other : neighbours)
-                        free = std::min(free, roomBeside(frame, kerb, side ? 1.f : -1.f, streets_[other->street], *other));
+                        free = std::min(
+                            free, roomBeside(*street->road, frame, kerb, side ? 1.f : -1.f, streets_[other->street], *other));
                     room.share[side] = free < std::min(width, kNarrowest) ? 0 : free / width;
                     narrowed |= room.share[side] < 1;
                 }

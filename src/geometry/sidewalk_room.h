@@ -40,7 +40,8 @@ private:
 
     static Section sectionOf(const Profile& profile, float s);
     static Section sectionAt(const Street& street, float s);
-    static float roomBeside(const CurveSample& frame, float kerb, float outwards, const Street& other, const Piece& piece);
+    static float roomBeside(const Road& road, const CurveSample& frame, float kerb, float outwards, const Street& other,
+                            const Piece& piece);
     void cut(uint32_t street);
     void neighboursOf(const Piece& piece, std::vector<const Piece*>& found) const;
 

@@ -45,3 +45,14 @@ TEST(SidewalkRoom, GrowsBackWhenTheNextStreetMovesAway) {
     EXPECT_TRUE(geometry.road(map.roads[0].id)->sidewalks.empty());
     EXPECT_EQ("", firstDifference(geometry, builtFrom(map)));
 }
+
+TEST(SidewalkRoom, StreetsThatGoOnFromEachOtherKeepTheirs) {
+    for (const float aside : {0.f, 20.f, 60.f}) {
+        Network map;
+        const uint32_t middle = map.addNode({0, 0, 0});
+        map.addRoad(map.addNode({-150, 0, 0}), middle, builtinProfiles().front());
+        map.addRoad(middle, map.addNode({150, 0, aside}), builtinProfiles().front());
+        const GeoCache geometry = builtFrom(map);
+        for (const Road& road : map.roads) EXPECT_TRUE(geometry.road(road.id)->sidewalks.empty()) << aside;
+    }
+}
