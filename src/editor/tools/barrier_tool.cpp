@@ -15,8 +15,6 @@
 
 namespace {
 
-constexpr float kShortestBarrier = 1;  // m
-
 // The runs that a click would place; none while their far end is missing or too near.
 std::vector<Barrier> runsAt(const Editor& editor, const Hit& road, const RoadGeo& geo) {
     if (editor.structureTools->barrierWholeRoad) return planBarriers(editor, road.id, 0, geo.curve.length, road.t);

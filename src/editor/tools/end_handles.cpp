@@ -8,12 +8,12 @@
 
 #include "editor/editor.h"
 #include "editor/tools/end_handles.h"
+#include "editor/tools/structure_tools.h"
 
 namespace {
 
-constexpr float kReach = 11;                                // px
-constexpr float kShortestTunnel = 4, kShortestBarrier = 1;  // m
-constexpr float kSnap = 2;                                  // m from the road's end
+constexpr float kReach = 11;  // px
+constexpr float kSnap = 2;    // m from the road's end
 
 // The stretch of road that a tunnel or barrier covers.
 struct Span {

@@ -8,6 +8,8 @@
 
 class Editor;
 
+inline constexpr float kShortestTunnel = 4, kShortestBarrier = 1;  // m, made by hand
+
 struct StructureTools {
     float pierSpacing = kUsualPierSpacing;  // m
     bool pierAtClick = false, pierFill = false;

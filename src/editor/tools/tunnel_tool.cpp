@@ -12,8 +12,6 @@
 
 namespace {
 
-constexpr float kShortestTunnel = 4;  // m
-
 void endTunnel(Editor& editor, const Hit& road) {
     if (road.id != editor.work->structure->infraPendingRoad) return editor.toast("End the tunnel on the same road", 2);
     const auto [from, to] = std::minmax({road.s, editor.work->structure->infraPendingS});
