@@ -8,6 +8,7 @@
 #include "editor/edit_points.h"
 #include "editor/editor.h"
 #include "editor/selection.h"
+#include "model/grade.h"
 #include "model/plane.h"
 
 namespace {
@@ -18,15 +19,6 @@ glm::vec3 middleOf(const Points& points) {
     glm::dvec3 sum(0);
     for (const glm::vec3& p : points) sum += glm::dvec3(p);
     return sum / double(points.size());
-}
-
-// One slope from the first height to the last, over the way in plan.
-void evenGrade(Points& points) {
-    std::vector<float> way(points.size(), 0);
-    for (size_t i = 1; i < points.size(); ++i) way[i] = way[i - 1] + glm::distance(inPlan(points[i - 1]), inPlan(points[i]));
-    if (way.back() <= 0.001f) return;
-    const float first = points.front().y, last = points.back().y;
-    for (size_t i = 0; i < points.size(); ++i) points[i].y = first + (last - first) * way[i] / way.back();
 }
 
 void smoothHeights(Points& points) {

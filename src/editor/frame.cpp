@@ -140,7 +140,7 @@ void pointerInput(Editor& editor, float dt) {
     const bool onRoad = editor.hover.kind == SelKind::Road || editor.hover.kind == SelKind::CurvePoint;
     editor.hoverRoad = onRoad && editor.network.road(editor.hover.id) ? editor.hover.id : 0;
     editor.hover = {};
-    if (editor.mouseOverUi) editor.work->traffic->directionHover = {};
+    if (editor.mouseOverUi) endDirectionHover(editor);
 
     if (editor.work->driving->dropping)
         dropCarInput(editor);

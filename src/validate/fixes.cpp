@@ -5,6 +5,7 @@
 #include <glm/geometric.hpp>
 
 #include "geometry/geo_cache.h"
+#include "model/grade.h"
 #include "model/network.h"
 #include "topology/movements.h"
 #include "validate/road_scan.h"
@@ -229,13 +230,9 @@ private:
     bool evenGrade() {
         Road* road = map_.road(fix_.id);
         if (!road) return false;
-        const std::vector<glm::vec3> points = map_.roadPoints(*road);
-        std::vector<float> along(points.size());
-        for (size_t i = 1; i < points.size(); ++i)
-            along[i] = along[i - 1] + std::hypot(points[i].x - points[i - 1].x, points[i].z - points[i - 1].z);
-        const float total = along.back(), rise = points.back().y - points.front().y;
-        for (size_t i = 0; i < road->ctrl.size(); ++i)
-            road->ctrl[i].y = points.front().y + (total > 0 ? rise * along[i + 1] / total : 0);
+        std::vector<glm::vec3> points = map_.roadPoints(*road);
+        ::evenGrade(points);
+        road->ctrl.assign(points.begin() + 1, points.end() - 1);
         return touchRoad(fix_.id);
     }
 

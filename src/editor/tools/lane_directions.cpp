@@ -141,8 +141,10 @@ std::vector<glm::vec3> approachArrow(const Editor& editor, const RoadEnd& end, i
     return arrow;
 }
 
+void endDirectionHover(Editor& editor) { editor.work->traffic->directionHover = {}; }
+
 bool directionInput(Editor& editor) {
-    editor.work->traffic->directionHover = {};
+    endDirectionHover(editor);
     if (editor.mouseOverUi) return false;
     const std::vector<uint32_t> nodes = directionNodes(editor);
     editor.work->traffic->directionHover = arrowUnderPointer(editor, nodes);

@@ -44,4 +44,5 @@ void trafficToolInput(Editor& editor);  // clicks pick junctions and roads for t
 void uiTrafficPanel(Editor& editor);
 const char* trafficHint(const Editor& editor);
 bool directionInput(Editor& editor);
+void endDirectionHover(Editor& editor);  // the pointer is elsewhere
 bool routesInput(Editor& editor, const Ray& ray, bool clicked);
