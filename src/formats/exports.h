@@ -1,6 +1,6 @@
 #pragma once
 // Every file that the program writes for others, behind one table. The window and the command line find a row, hand over what it
-// needs, and word the report in their own way: a new format is one row here.
+// needs, and word the report in their own way.
 
 #include <string>
 
