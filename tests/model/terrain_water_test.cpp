@@ -159,9 +159,10 @@ TEST(TerrainWater, ARiverFillsItsBanksOnASteepCourse) {
     for (int i = 0; i < kSamples * kSamples; ++i) h[i] = 100 - 0.8f * float(i % kSamples) - 0.3f * float(i / kSamples);
     waterRiver(terrain, {{-10, 10}, {25, 20}, {60, 45}}, 8, 2, 6);
     for (int z = 0; z < kSamples; ++z)
-        for (int x = 1; x < kSamples; ++x)
-            if (isWet(terrain, x - 1, z) && !isWet(terrain, x, z))
-                EXPECT_GE(terrain.heightAt(float(x), float(z)), (*terrain.water)[z * kSamples + x - 1]) << x << ", " << z;
+        for (int x = 1; x < kSamples; ++x) {
+            if (!isWet(terrain, x - 1, z) || isWet(terrain, x, z)) continue;
+            EXPECT_GE(terrain.heightAt(float(x), float(z)), (*terrain.water)[z * kSamples + x - 1]) << x << ", " << z;
+        }
 }
 
 }  // namespace
