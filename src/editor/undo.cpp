@@ -141,6 +141,10 @@ bool edit(Editor& editor, const std::function<bool(Network&)>& change) {
     return true;
 }
 
+void finishStroke(Editor& editor) {
+    if (!editor.undoStack.empty() && sameMap(editor.undoStack.back().map, editor.network)) editor.dropUndo();
+}
+
 void continueStep(Editor& editor) {
     if (!editor.stepGoesOn) editor.pushUndo();
     editor.stepGoesOn = true;

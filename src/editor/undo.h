@@ -25,6 +25,9 @@ void goToHistory(Editor& editor, int steps);
 // their step by hand.
 bool edit(Editor& editor, const std::function<bool(Network&)>& change);
 
+// At the end of such a drag or stroke: takes back its step when nothing has changed.
+void finishStroke(Editor& editor);
+
 // The same for a change that is never refused.
 template <class Change>
 requires std::is_void_v<std::invoke_result_t<Change, Network&>>

@@ -168,6 +168,7 @@ void foliageToolInput(Editor& editor, float dt) {
     if (ImGui::IsMouseClicked(0) && editor.work->foliage->foliageCursorValid) startStroke(editor);
     if (editor.work->foliage->foliagePainting && !ImGui::IsMouseDown(0)) {
         editor.work->foliage->foliagePainting = false;
+        finishStroke(editor);
         editor.geoCache.decalsDirty = true;  // counts as a new revision, which previews and comparisons follow
     }
     if (!editor.work->foliage->foliagePainting || !editor.work->foliage->foliageCursorValid) return;

@@ -80,6 +80,7 @@ void dragLaneWidth(Editor& editor, const Ray& ray) {
     const RoadGeo* geo = editor.geoCache.road(edit.road);
     if (!road || !geo || !ImGui::IsMouseDown(0) || edit.lane >= laneCount(road->profile)) {
         edit.dragging = false;
+        finishStroke(editor);
         return;
     }
     Profile& profile = road->profile;

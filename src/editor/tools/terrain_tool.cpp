@@ -37,6 +37,7 @@ void brushInput(Editor& editor, float dt) {
     }
     if (editor.work->terrain->brushActive && !ImGui::IsMouseDown(0)) {
         editor.work->terrain->brushActive = false;
+        finishStroke(editor);
         editor.geoCache.decalsDirty = true;  // so that tunnels, which wait for the button, fit the new ground now
     }
     if (!editor.work->terrain->brushActive || !editor.work->terrain->groundCursorValid) return;

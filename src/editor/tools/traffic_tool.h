@@ -44,5 +44,6 @@ void trafficToolInput(Editor& editor);  // clicks pick junctions and roads for t
 void uiTrafficPanel(Editor& editor);
 const char* trafficHint(const Editor& editor);
 bool directionInput(Editor& editor);
-void endDirectionHover(Editor& editor);  // the pointer is elsewhere
+void showOnMap(Editor& editor, const TrafficHover& hovered);  // what a row of a list speaks of
+void endDirectionHover(Editor& editor);                       // the pointer is elsewhere
 bool routesInput(Editor& editor, const Ray& ray, bool clicked);

@@ -150,7 +150,10 @@ void brushInput(Editor& editor) {
                                                   ? levelUnder(editor.network.terrain, editor.work->water->waterCursor, dry)
                                                   : editor.waterTool->waterLevel;
     }
-    if (!ImGui::IsMouseDown(0)) editor.work->water->waterBrushActive = false;
+    if (editor.work->water->waterBrushActive && !ImGui::IsMouseDown(0)) {
+        editor.work->water->waterBrushActive = false;
+        finishStroke(editor);
+    }
     if (!editor.work->water->waterBrushActive || !editor.work->water->waterCursorValid) return;
     applyTerrain(editor,
                  waterBrush(editor.network.terrain, inPlan(editor.work->water->waterCursor), editor.waterTool->waterBrushRadius,

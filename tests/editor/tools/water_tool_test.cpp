@@ -112,6 +112,15 @@ TEST_F(TheWaterTool, AStrokeOnWaterGoesOnAtItsLevel) {
     EXPECT_TRUE(std::isnan(water(90, 30)));
 }
 
+TEST_F(TheWaterTool, AStrokeThatChangesNothingIsNoStep) {
+    editor.waterTool->waterMode = WaterMode::Brush;
+    pointer.with(GLFW_KEY_LEFT_SHIFT, [&] { pointer.drag({90, 20, 0}, {90, 20, 4}); });  // dries what is dry
+    EXPECT_TRUE(editor.undoStack.empty());
+    EXPECT_FALSE(editor.dirty);
+    pointer.drag({90, 20, 0}, {90, 20, 4});
+    EXPECT_EQ(1u, editor.undoStack.size());
+}
+
 TEST_F(TheWaterTool, APondLiesAsLowAsItsLowestCorner) {
     editor.waterTool->waterMode = WaterMode::Area;
     editor.waterTool->bedDepth = 0;
