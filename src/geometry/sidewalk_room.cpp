@@ -16,9 +16,10 @@ constexpr float kNoSidewalk = 0.01f;
 uint64_t cellAt(int x, int z) { return uint64_t(uint32_t(x) ^ 0x80000000u) << 32 | (uint32_t(z) ^ 0x80000000u); }
 
 // Cells as large as pieces can be, so that the neighbours of a piece lie in the cells around its own.
+// In this order of arguments what is no number counts as lying far away.
 int cellOf(float v) {
     constexpr float kCell = 96, kFarthest = 1e7f;  // m
-    return static_cast<int>(std::floor(std::clamp(v, -kFarthest, kFarthest) / kCell));
+    return static_cast<int>(std::floor(std::min(kFarthest, std::max(-kFarthest, v)) / kCell));
 }
 
 bool touch(const Extent& a, const Extent& b) {
