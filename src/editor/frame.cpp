@@ -175,15 +175,6 @@ void keepMapSound(Editor& editor) {
     for (const uint32_t id : editor.network.keepJoins(wholeMap ? nullptr : &editor.geoCache.dirtyNodes)) editor.touchRoad(id);
 }
 
-// Menus and lists that drop down. ImGui closes them by Esc only while it moves the focus by keys; dialogs answer it themselves.
-void closePopupByKey() {
-    const ImVector<ImGuiPopupData>& open = ImGui::GetCurrentContext()->OpenPopupStack;
-    if (open.empty() || ImGui::GetIO().WantTextInput || !pressed(GLFW_KEY_ESCAPE)) return;
-    if (!open.back().Window || open.back().Window->Flags & ImGuiWindowFlags_Modal) return;
-    ImGui::ClosePopupToLevel(open.Size - 1, true);
-    ui::keyUsed(GLFW_KEY_ESCAPE);
-}
-
 }  // namespace
 
 void Editor::frame(GLFWwindow*, float dt) {
@@ -200,7 +191,7 @@ void Editor::frame(GLFWwindow*, float dt) {
     autosaveTick(*this);
     countUse(*this);
 
-    closePopupByKey();
+    ui::closePopupByKey();
     ui();
     if (!ImGui::IsAnyItemActive()) finishMoves(*this);
     if (work->driving->drive) return driveFrame(*this, dt);

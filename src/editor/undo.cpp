@@ -104,11 +104,12 @@ void Editor::dropUndo() {
 void Editor::undo() {
     finishMoves(*this);
     endDrive(*this);
+    const size_t steps = undoStack.size();
     stopTool(*this);
     drag = {};
     stepGoesOn = false;
-    if (undoStack.empty()) return;
-    historyLabel(*this, undoStack.size() - 1);  // while what the step led to is still here
+    if (undoStack.empty() || undoStack.size() < steps) return;  // a road that had only begun is all that is taken back
+    historyLabel(*this, undoStack.size() - 1);                  // while what the step led to is still here
     redoStack.push_back(std::move(undoStack.back()));
     undoStack.pop_back();
     exchange(*this, redoStack.back().map);

@@ -60,7 +60,8 @@ std::vector<StartItem> findMaps(const std::vector<std::string>& folders, const O
             std::error_code unreadable;
             const fs::path name = entry.path().filename();
             const bool ofProject = name == kProjectFile && isProjectFolder(entry.path().parent_path().string());
-            const bool shown = name.extension() == ".json" && !ofProject && !name.string().starts_with('.');
+            const bool groundTruth = name.string().ends_with(".semantics.json");  // exported beside the maps
+            const bool shown = name.extension() == ".json" && !ofProject && !groundTruth && !name.string().starts_with('.');
             if (!shown || !entry.is_regular_file(unreadable)) return;
             maps.push_back(mapItem(path, times));
             maps.back().name = name.stem().string();  // of the link, where it is one

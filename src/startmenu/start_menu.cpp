@@ -16,6 +16,7 @@
 #include "startmenu/layout.h"
 #include "startmenu/mark.h"
 #include "ui/fonts.h"
+#include "ui/keys.h"
 #include "ui/theme.h"
 #include "ui/widgets.h"
 
@@ -61,6 +62,7 @@ MenuAction StartMenu::frame(const MenuState& now) {
     cache.pump(kUploadsPerFrame);
     if (ImGui::GetTime() - lastRefresh > kRefreshInterval) readLists();
     pollDialog();
+    ui::closePopupByKey();
     if (!dialogRunning() && !ImGui::IsPopupOpen(nullptr, ImGuiPopupFlags_AnyPopup)) keyboard();
     navPaths.clear();
 

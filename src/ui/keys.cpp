@@ -1,6 +1,8 @@
 #include "ui/keys.h"
 
+#include <GLFW/glfw3.h>
 #include <imgui.h>
+#include <imgui_internal.h>
 
 namespace ui {
 
@@ -9,6 +11,14 @@ bool commandHeld() { return ImGui::GetIO().KeyCtrl || ImGui::GetIO().KeySuper; }
 void keyUsed(int key) {
     constexpr float kHeldAlready = 1e-4f;  // s; a press is new only at 0
     ImGui::GetIO().KeysDownDuration[key] = kHeldAlready;
+}
+
+void closePopupByKey() {
+    const ImVector<ImGuiPopupData>& open = ImGui::GetCurrentContext()->OpenPopupStack;
+    if (open.empty() || ImGui::GetIO().WantTextInput || !ImGui::IsKeyPressed(GLFW_KEY_ESCAPE, false)) return;
+    if (!open.back().Window || open.back().Window->Flags & ImGuiWindowFlags_Modal) return;
+    ImGui::ClosePopupToLevel(open.Size - 1, true);
+    keyUsed(GLFW_KEY_ESCAPE);
 }
 
 }  // namespace ui

@@ -17,7 +17,8 @@ glm::vec3 colourOf(const ScenarioActor& actor) {
     return actor.kind == ActorKind::Emergency ? glm::vec3(1, 0.35f, 0.3f) : kActorColour;
 }
 
-bool pressed(int key) { return ImGui::IsKeyPressed(key, false); }
+// Not what answers a question, such as the one about unsaved changes.
+bool pressed(int key) { return !ImGui::IsPopupOpen("", ImGuiPopupFlags_AnyPopup) && ImGui::IsKeyPressed(key, false); }
 bool held(int key, int other) {
     const ImGuiIO& io = ImGui::GetIO();
     return io.KeysDown[key] || io.KeysDown[other];

@@ -256,6 +256,7 @@ void endDraw(Editor& editor) {
     editor.work->road->drawing = false;
     editor.work->road->drawFrom = editor.work->road->drawNode = editor.work->road->drawRoad = 0;
     editor.work->road->drawBends.clear();
+    finishStroke(editor);
 }
 
 bool drawingRoad(const Editor& editor) { return editor.work->road->drawing; }
