@@ -161,8 +161,23 @@ TEST_F(TheRoadTool, ADrawingThatComesBackToItsStartIsARing) {
         EXPECT_FALSE(editor.work->road->drawing);
         EXPECT_EQ(bends == 3 ? 2u : 0u, editor.network.roads.size());
         EXPECT_EQ(bends == 3 ? 2u : 0u, editor.network.nodes.size());
-        EXPECT_EQ(steps + (bends == 3), editor.undoStack.size());
+        EXPECT_EQ(bends == 3 ? steps + 1 : steps - 1, editor.undoStack.size());
     }
+}
+
+TEST_F(TheRoadTool, ARoadThatWasOnlyBegunLeavesNoTrace) {
+    for (const glm::vec3& place : {glm::vec3(-60, 0, 0), glm::vec3(0, 0, 0)}) pointer.click(place);
+    endDraw(editor);
+    const size_t steps = editor.undoStack.size();
+    editor.undo();
+    editor.dirty = false;
+    pointer.click({30, 0, 30});
+    endDraw(editor);
+    EXPECT_FALSE(editor.dirty);
+    EXPECT_EQ(1u, editor.redoStack.size());
+    pointer.click({30, 0, 30});
+    editor.undo();
+    EXPECT_EQ(steps - 1, editor.undoStack.size()) << "only the drawing is taken back";
 }
 
 TEST_F(TheRoadTool, FreePointsFollowTheSnappingOptions) {
