@@ -63,8 +63,7 @@ void findCarried(const Network& map, const Road& road, const std::vector<Stretch
             const float s = curve.samples[size_t(place)].s;
             if (std::any_of(shaped.begin(), shaped.end(), [&](const Stretch& stretch) { return stretch.holds(road.id, s); }))
                 return;
-            const float ground = map.terrain.heights ? (*map.terrain.heights)[index] : 0;
-            const float above = curve.samples[size_t(place)].pos.y - ground;
+            const float above = curve.samples[size_t(place)].pos.y - groundAt(map.terrain, index);
             if (above < kHighestFill && above > -kDeepestCut) carried.insert(index);
         });
 }

@@ -15,6 +15,8 @@ inline Extent extentOf(const Terrain& terrain) {
     return {min, min + terrain.cell * glm::vec2(terrain.resX - 1, terrain.resZ - 1)};
 }
 
+inline float groundAt(const Terrain& terrain, size_t sample) { return terrain.heights ? (*terrain.heights)[sample] : 0; }
+
 // Columns x0..x1 and rows z0..z1, both ends included.
 struct SampleBox {
     int x0 = 0, z0 = 0, x1 = -1, z1 = -1;

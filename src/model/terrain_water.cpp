@@ -18,8 +18,6 @@ struct Flood {
     bool leaks = false;  // reached the edge of the map
 };
 
-float groundAt(const Terrain& terrain, int index) { return terrain.heights ? (*terrain.heights)[index] : 0; }
-
 int nearestSample(const Terrain& terrain, const glm::vec2& p) {
     const auto nearest = [&](float at, float origin, int res) {
         return int(std::fmin(std::fmax(std::round((at - origin) / terrain.cell), 0.f), float(res - 1)));
@@ -101,7 +99,7 @@ std::vector<float> riverSurface(const Terrain& terrain, const std::vector<glm::v
     float level = INFINITY;
     for (const glm::vec2& p : course) {
         forSamples(terrain, samplesIn(terrain, p - reach, p + reach), [&](size_t index, const glm::vec2& pos) {
-            if (glm::distance(pos, p) <= reach) level = std::min(level, groundAt(terrain, int(index)) - kFreeboard);
+            if (glm::distance(pos, p) <= reach) level = std::min(level, groundAt(terrain, index) - kFreeboard);
         });
         surface.push_back(level);
     }
@@ -199,7 +197,7 @@ TerrainRegion waterArea(Terrain& terrain, const std::vector<glm::vec2>& polygon,
     forSamples(terrain, samplesIn(terrain, extent, reach, 1), [&](size_t index, const glm::vec2& pos) {
         const float distance = polygonDistance(polygon, pos);
         // All the way up a dug bank, or the water's edge would hang over it.
-        const bool inBank = digs && distance < bank && groundAt(terrain, int(index)) < level;
+        const bool inBank = digs && distance < bank && groundAt(terrain, index) < level;
         if (erase ? distance <= 0 : distance <= shore || inBank) water[index] = erase ? kDry : level;
     });
     return widened(extent, reach + terrain.cell);

@@ -6,6 +6,7 @@
 #include <unordered_set>
 
 #include "editor/editor.h"
+#include "editor/panels/conform_terrain.h"
 #include "editor/picking.h"
 #include "editor/selection.h"
 #include "editor/tools/outline.h"
@@ -113,6 +114,7 @@ void terrainToolInput(Editor& editor, float dt) {
 void terrainOnRoad(Editor& editor, uint32_t id, RoadTerrainOp op) {
     const Road* road = editor.network.road(id);
     if (!road || !editor.geoCache.road(id)) return;
+    if (op == RoadTerrainOp::Conform) return conformTerrain(editor, {id});
     edit(editor, [&](Network& map) {
         for (const Curve& piece : openParts(editor, id))
             sculptRoad(map.terrain, piece, road->profile, kRoadMargin, editor.terrainTool->edgeFalloff, op,

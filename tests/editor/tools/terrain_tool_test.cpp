@@ -89,6 +89,31 @@ TEST_F(TheTerrainTool, AreasFlattenToTheHeightOfTheirMiddleAndSmoothInOneStep) {
     EXPECT_NEAR(16.5f, editor.terrainTool->flattenHeight, 1);
 }
 
+// The street below stands on a low bank of its own, which nobody asked to shape.
+TEST_F(TheTerrainTool, GroundBroughtUpToABridgeLeavesTheStreetBelowFree) {
+    editor.network = bridgeMap();
+    std::fill_n(editor.network.terrain.mutableData(), 513 * 513, -1.f);
+    editor.network.terrain.updateBounds();
+    editor.geoCache.update(editor.network);
+    const RoadGeo &bridge = *editor.geoCache.road(editor.network.roads[0].id),
+                  &street = *editor.geoCache.road(editor.network.roads[1].id);
+    editor.terrainTool->terrainTarget = TerrainTarget::Road;
+    editor.camera.target = {150, 0, 0};
+    editor.levelCeiling = 10;  // m
+    pointer.with(GLFW_KEY_LEFT_ALT, [&] { pointer.click({110, 8, 0}); });
+    ASSERT_EQ(1u, editor.undoStack.size());
+
+    const glm::vec3 onBank = bridge.curve.at(bridge.curve.closest({110, 0, 0})).pos;
+    EXPECT_NEAR(onBank.y - 0.08f, ground(onBank.x, onBank.z), 0.1f);
+    for (float s = 0; s <= street.curve.length; ++s)
+        for (const float side : {-5.f, 0.f, 5.f}) {
+            const glm::vec3 place = street.curve.pointAt(s, side, 0);
+            ASSERT_LT(ground(place.x, place.z), place.y) << "buried at " << s << ", " << side;
+            ASSERT_GE(ground(place.x, place.z), -1) << "dug at " << s << ", " << side;
+        }
+    EXPECT_EQ(-1, ground(150, 60)) << "far from the bridge nothing changes";
+}
+
 TEST_F(TheTerrainTool, OnlyWhatStandsOnTheChangedGroundIsRebuilt) {
     editor.network = bridgeMap();
     editor.geoCache.update(editor.network);
