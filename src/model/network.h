@@ -323,7 +323,7 @@ struct Network {
     void validateSplits();                          // makes plain nodes of splits that other edits left without their three roads
 
     // Barriers at both edges and piers below, wherever a road stands high above the ground (network_structures.cpp). They take
-    // the place of the road's edge barriers of that kind, or of all its piers. Both return how many were made.
+    // the place of the edge barriers of that kind, or of the piers, that stood there. Both return how many were made.
     int fillBarriers(uint32_t road, BarrierKind kind);
     int fillPiers(uint32_t road, float spacing);
 

@@ -87,10 +87,6 @@ std::vector<Stretch> highStretches(const Terrain& terrain, const Curve& curve, f
     }
 }
 
-}  // namespace
-
-namespace {
-
 // Takes a stretch out of the edge barriers of one kind; what they cover before and behind it stays.
 void clearEdges(Network& map, uint32_t road, BarrierKind kind, const Stretch& stretch) {
     std::vector<Barrier> rest;

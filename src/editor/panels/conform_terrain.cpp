@@ -52,6 +52,7 @@ void digFree(Editor& editor, uint32_t id, const Terrain& before) {
             heights[index] = std::clamp(heights[index], least, most);
         });
     }
+    ground.minH = filled.minH;
 }
 
 }  // namespace
