@@ -26,6 +26,9 @@ bool writeOpenScenario2(Request job, Report report) {
 }
 
 bool writeOpenDrive(Request job, Report report) {
+    std::error_code ignored;  // the writer tells what is wrong with the path
+    const std::filesystem::path folder = std::filesystem::path(job.path).parent_path();
+    if (!folder.empty()) std::filesystem::create_directories(folder, ignored);
     const OdrOptions options{.minor = job.odrMinor, .simulator = job.simulator};
     return exportOpenDrive(job.map, job.geometry, job.path, &report.error, &report.roads, options);
 }
@@ -80,9 +83,6 @@ bool takesScenario(const Exporter& exporter, const Network& map) {
 
 ExportReport runExport(const Exporter& exporter, const ExportRequest& request) {
     EXPECTS(exporter.detail == GeoDetail::Nothing || !request.geometry.dirty());
-    std::error_code ignored;  // the writer tells what is wrong with the path
-    const std::filesystem::path folder = std::filesystem::path(request.path).parent_path();
-    if (!folder.empty()) std::filesystem::create_directories(folder, ignored);
     ExportReport report;
     if (!exporter.write(request, report) && report.error.empty()) report.error = "the file could not be written";
     return report;

@@ -22,11 +22,11 @@ struct ExportRequest {
     const Network& map;
     const GeoCache& geometry;  // up to date, with the format's `detail`
     std::string path;
-    std::string assets;                  // folder of the models and their textures
-    std::string simulator;               // key of the target
+    std::string assets = {};             // folder of the models and their textures
+    std::string simulator = {};          // key of the target
     const Scenario* scenario = nullptr;  // may only be null where the exporter's `scenario` is not `Always`
     int odrMinor = 6, oscMinor = 2;
-    ExportOptions options;  // of a scene
+    ExportOptions options = {};  // of a scene
 };
 
 // What was written. Each format fills what it knows of.
@@ -51,5 +51,5 @@ const Exporter& exporterFor(const std::string& path);
 // Whether a scenario goes along with this map.
 bool takesScenario(const Exporter& exporter, const Network& map);
 
-// Makes the file's folder, too.
+// Makes the file's folder, too, if there is something to write.
 ExportReport runExport(const Exporter& exporter, const ExportRequest& request);

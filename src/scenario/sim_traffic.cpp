@@ -96,6 +96,7 @@ void ScenarioSim::Impl::respawn(Agent& agent) {
         moved.active = true;
         moved.turn = moved.then = {};
         moved.left = {};
+        moved.goesBefore = moved.drivesThrough = -1;
         moved.drift = 0;
         place(moved);
         const bool free = std::all_of(agents.begin(), agents.end(), [&](const Agent& other) {

@@ -137,4 +137,8 @@ TEST(ExportCommand, FailsWithOneSentence) {
     const Result run = runExport({"/proc/no/map.xodr"});
     EXPECT_EQ(run.code, 1);
     EXPECT_EQ(run.errors, "export failed: cannot write /proc/no/map.xodr\n");
+
+    const fs::path folder = fs::temp_directory_path() / "korvantis_export_test";
+    EXPECT_EQ(runExport({(folder / "town.fbx").string()}).code, 1);
+    EXPECT_FALSE(fs::exists(folder)) << "nothing was written";
 }

@@ -53,14 +53,6 @@ void openDialog(Editor& editor) {
     ImGui::OpenPopup("Export");
 }
 
-// "map.semantics.json" becomes "map.xodr": some formats end in two parts.
-std::string withExtension(const std::string& path, const std::string& extension) {
-    for (const ExportFormat& format : exportFormats())
-        if (path.ends_with(format.extension))
-            return path.substr(0, path.size() - std::string(format.extension).size()) + extension;
-    return fs::path(path).replace_extension(extension).string();
-}
-
 void formatRow(Editor& editor) {
     rowCaption("Format");
     if (!ImGui::BeginCombo("##fmt", formatOf(editor).label)) return;
@@ -214,9 +206,7 @@ void startExport(Editor& editor) {
     telemetry::count(std::string("export") + format.extension);
     const auto data = std::make_shared<ExportJobData>();
     data->network = editor.copier->copy(editor.network);
-    // Under another ending, ".json" above all, the export could take the place of a map.
-    data->path = editor.exportDialog->exportPath;
-    if (!data->path.ends_with(format.extension)) data->path = withExtension(data->path, format.extension);
+    data->path = withExtension(editor.exportDialog->exportPath, format.extension);
     data->simulator = simulatorOf(editor);
     data->assetsRoot = editor.rootDir + "/assets";
     data->format = int(&format - exportFormats().data());

@@ -2,6 +2,7 @@
 
 #include <cstdio>
 #include <exception>
+#include <filesystem>
 
 #include "formats/exports.h"
 #include "scenario/make_scenario.h"
@@ -158,6 +159,13 @@ const std::vector<ExportFormat>& exportFormats() {
          .soundNetwork = true},
     };
     return formats;
+}
+
+std::string withExtension(const std::string& path, const std::string& extension) {
+    for (const ExportFormat& format : exportFormats())  // some end in two parts
+        if (path.ends_with(format.extension))
+            return path.substr(0, path.size() - std::string(format.extension).size()) + extension;
+    return std::filesystem::path(path).replace_extension(extension).string();
 }
 
 ExportResult runExportJob(ExportJobData& job) {

@@ -44,6 +44,10 @@ struct ExportFormat {
 };
 const std::vector<ExportFormat>& exportFormats();
 
+// "map.semantics.json" becomes "map.xodr". For every path that a user typed: under another ending, ".json" above all, the export
+// could take the place of a map.
+std::string withExtension(const std::string& path, const std::string& extension);
+
 struct ExportJob {
     std::future<ExportResult> result;
     std::string name;    // of the file

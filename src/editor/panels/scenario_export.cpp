@@ -6,9 +6,9 @@
 #include <chrono>
 #include <cstdio>
 #include <filesystem>
-#include <set>
 
 #include "editor/dialogs.h"
+#include "editor/panels/export_job.h"
 #include "editor/panels/fields.h"
 #include "editor/panels/scenario_files.h"
 #include "editor/panels/scenario_sections.h"
@@ -16,6 +16,7 @@
 #include "editor/panels/validation.h"
 #include "editor/scenario_colours.h"
 #include "editor/tools/scenario_tool.h"
+#include "formats/exports.h"
 #include "formats/names.h"
 #include "formats/openscenario/openscenario.h"
 #include "scenario/scenario_check.h"
@@ -37,12 +38,10 @@ std::string asFileName(std::string name) {
 
 // Scenarios from one template share its name: each gets a file of its own all the same.
 std::string fileNameOf(const std::vector<Scenario>& scenarios, const Scenario& scenario) {
-    std::set<std::string> taken;
+    UniqueNames names;
     for (const Scenario& other : scenarios) {
-        const std::string name = asFileName(other.name);
-        std::string free = name;
-        for (int n = 2; !taken.insert(free).second; ++n) free = name + "_" + std::to_string(n);
-        if (&other == &scenario) return free;
+        const std::string name = names.take(asFileName(other.name));
+        if (&other == &scenario) return name;
     }
     return asFileName(scenario.name);
 }
@@ -57,14 +56,17 @@ void proposePath(Editor& editor, const Scenario& scenario) {
     std::snprintf(files.scenarioExportPath, sizeof files.scenarioExportPath, "%s", proposed.c_str());
 }
 
+std::string exportPath(const Editor& editor) { return withExtension(editor.work->scenarioFiles->scenarioExportPath, ".xosc"); }
+
 bool exportScenarioFiles(Editor& editor, const Scenario& scenario) {
     telemetry::count("export.xosc-scenarios-panel");
     if (editor.work->findings->validatedRevision != editor.revision || editor.work->findings->revalidate)
         runValidation(editor, false);
-    const std::string path = editor.work->scenarioFiles->scenarioExportPath;
-    std::string error;
-    if (!exportScenario(editor.network, editor.geoCache, scenario, path, &error)) {
-        editor.toast("Export failed: " + error, 6);
+    const std::string path = exportPath(editor);
+    const ExportReport report =
+        runExport(exporterFor(path), {.map = editor.network, .geometry = editor.geoCache, .path = path, .scenario = &scenario});
+    if (!report.error.empty()) {
+        editor.toast("Export failed: " + report.error, 6);
         return false;
     }
     const int errors = editor.work->findings->errorCount;
@@ -96,7 +98,7 @@ void playerFolder(Editor& editor, const std::string& found) {
 
 void playerButtons(Editor& editor, const Scenario& scenario, const std::string& player) {
     EsminiCheck& check = editor.work->scenarioFiles->check;
-    const std::string path = editor.work->scenarioFiles->scenarioExportPath;
+    const std::string path = exportPath(editor);
     ImGui::BeginDisabled(player.empty() || check.running.valid());
     const float half = ImGui::GetContentRegionAvail().x / 2 - 4 * ui::dpi();
     if (ImGui::Button("Run in esmini", ImVec2(half, 0)) && exportScenarioFiles(editor, scenario) && !playInEsmini(player, path))

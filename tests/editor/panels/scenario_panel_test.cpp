@@ -189,6 +189,24 @@ TEST(ScenarioPanel, EveryScenarioIsExportedToItsOwnFile) {
     EXPECT_TRUE(proposed(0).ends_with("/town_Cut_in.xosc"));
 }
 
+TEST(ScenarioPanel, NoExportTakesThePlaceOfAMap) {
+    const fs::path folder = fs::path(testing::TempDir()) / "korvantis_scenario_over_map_test";
+    const std::string map = (folder / "town.json").string();
+    fs::create_directories(folder);
+    ASSERT_TRUE(replaceFile(map, "the map"));
+    PanelFrames panel(withScenario(), &uiScenarioPanel);
+    panel.editor.work->scenario->selectedScenario = 0;
+    panel.frame();
+    char* const typed = panel.editor.work->scenarioFiles->scenarioExportPath;
+    typed[map.copy(typed, map.size())] = 0;
+    panel.press({"Export OpenSCENARIO"});
+    std::string text;
+    EXPECT_TRUE(readFile(map, text));
+    EXPECT_EQ("the map", text);
+    EXPECT_TRUE(fs::exists(folder / "town.xosc")) << panel.editor.toastText;
+    fs::remove_all(folder);
+}
+
 // Clicks name their place by its position in lists: they would change another event or scenario.
 TEST(ScenarioPanel, NoClickIsWaitedForAfterWhatItWasForChanged) {
     using Widget = std::initializer_list<std::variant<const char*, int>>;
