@@ -20,9 +20,9 @@
 #include "document/map_file.h"
 #include "drive/autopilot_run.h"
 #include "drive/drive_session.h"
-#include "drive/text.h"
 #include "model/catalog.h"
 #include "model/plane.h"
+#include "model/text.h"
 #include "scenario/scenario_points.h"
 
 namespace {

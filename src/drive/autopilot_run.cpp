@@ -5,8 +5,8 @@
 #include <glm/geometric.hpp>
 
 #include "drive/scenario_drive.h"
-#include "drive/text.h"
 #include "model/plane.h"
+#include "model/text.h"
 #include "scenario/scenario_points.h"
 
 namespace {

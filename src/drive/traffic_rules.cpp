@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
-#include "drive/text.h"
 #include "model/country.h"
+#include "model/text.h"
 #include "topology/movements.h"
 
 namespace {

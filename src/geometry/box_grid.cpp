@@ -4,15 +4,15 @@
 #include <cmath>
 #include <glm/common.hpp>
 
+#include "model/grid_cell.h"
+
 namespace {
 
 constexpr float kCell = 64;          // m
 constexpr float kSlack = 1;          // m by which a pointer may miss a box
-constexpr float kFarthest = 1e7f;    // m; what lies beyond shares the outermost cells
 constexpr int kMostCells = 100'000;  // that one box fills, and that one ray is followed through
 
-// In this order of arguments what is no number counts as lying far away.
-int cellOf(float v) { return int(std::floor(std::min(kFarthest, std::max(-kFarthest, v)) / kCell)); }
+int cellOf(float v) { return gridCell(v, kCell); }
 uint64_t keyOf(int x, int z) { return uint64_t(uint32_t(x)) << 32 | uint32_t(z); }
 
 }  // namespace

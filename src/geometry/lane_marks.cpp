@@ -205,14 +205,14 @@ void paintCentreTurnArrows(const LanePainter& lane) {
     }
 }
 
-}  // namespace
-
 // Whether other traffic crosses the boundary where a neighbour runs into the road's end.
 bool isOpen(const std::vector<Lane>& lanes, int boundary, const RoadEndLayout& end) {
     const auto driven = [](const Lane& lane) { return laneInfo(lane.type).traffic; };
     return (end.openLeft && std::none_of(lanes.begin(), lanes.begin() + boundary, driven)) ||
            (end.openRight && std::none_of(lanes.begin() + boundary, lanes.end(), driven));
 }
+
+}  // namespace
 
 void paintLaneLines(RoadBuild& build) {
     const Profile& profile = build.road.profile;

@@ -7,8 +7,11 @@
 #include <utility>
 
 #include "geometry/polygon_mesh.h"
+#include "model/carriageway.h"
 
 namespace {
+
+static_assert(kSlabDepth == kDeckDepth);  // piers are planned for the slab that is built here
 
 constexpr float kShortestSurface = 0.05f;  // m
 constexpr float kNoLane = 0.02f;           // m, narrower lanes have no surface

@@ -4,6 +4,7 @@
 #include <glm/common.hpp>
 
 #include "geometry/road_mesh.h"
+#include "model/carriageway.h"
 
 namespace {
 
@@ -60,12 +61,11 @@ void sampleTapers(RoadBuild& build) {
 
 // Draws the edges of the raised lanes beside the carriageway in towards it.
 void narrowSidewalks(const std::vector<Lane>& lanes, const glm::vec2& share, Offsets& edges) {
-    const auto atGrade = [](const Lane& lane) { return lane.height < kRaisedLaneHeight; };
-    const size_t first = std::find_if(lanes.begin(), lanes.end(), atGrade) - lanes.begin();
-    const size_t last = std::find_if(lanes.rbegin(), lanes.rend(), atGrade).base() - lanes.begin();  // one past it
-    if (first == lanes.size()) return;
-    for (size_t i = 0; i < first; ++i) edges[i] = edges[first] + (edges[i] - edges[first]) * share.x;
-    for (size_t i = last + 1; i < edges.size(); ++i) edges[i] = edges[last] + (edges[i] - edges[last]) * share.y;
+    const LaneRange paved = carriagewayLanes(lanes);
+    if (paved.empty()) return;
+    const float left = edges[paved.first], right = edges[paved.last];
+    for (int i = 0; i < paved.first; ++i) edges[i] = left + (edges[i] - left) * share.x;
+    for (size_t i = paved.last + 1; i < edges.size(); ++i) edges[i] = right + (edges[i] - right) * share.y;
 }
 
 Profile sectionOf(const RoadBuild& build, size_t sample) {

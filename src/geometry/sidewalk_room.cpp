@@ -5,6 +5,9 @@
 #include <glm/common.hpp>
 #include <glm/geometric.hpp>
 
+#include "model/carriageway.h"
+#include "model/grid_cell.h"
+
 namespace {
 
 constexpr float kStep = 4;           // m between the places that are looked at
@@ -16,11 +19,7 @@ constexpr float kNoSidewalk = 0.01f;
 uint64_t cellAt(int x, int z) { return uint64_t(uint32_t(x) ^ 0x80000000u) << 32 | (uint32_t(z) ^ 0x80000000u); }
 
 // Cells as large as pieces can be, so that the neighbours of a piece lie in the cells around its own.
-// In this order of arguments what is no number counts as lying far away.
-int cellOf(float v) {
-    constexpr float kCell = 96, kFarthest = 1e7f;  // m
-    return static_cast<int>(std::floor(std::min(kFarthest, std::max(-kFarthest, v)) / kCell));
-}
+int cellOf(float v) { return gridCell(v, 96); }
 
 bool touch(const Extent& a, const Extent& b) {
     return a.min.x <= b.max.x && b.min.x <= a.max.x && a.min.y <= b.max.y && b.min.y <= a.max.y;
@@ -61,12 +60,10 @@ void thin(std::vector<SidewalkRoom>& rooms) {
 }  // namespace
 
 SidewalkFinder::Section SidewalkFinder::sectionOf(const Profile& profile, float s) {
-    const auto atGrade = [](const Lane& lane) { return lane.height < kRaisedLaneHeight; };
     const std::vector<float> edges = edgesAt(profile, s);
-    const auto first = std::find_if(profile.lanes.begin(), profile.lanes.end(), atGrade);
-    if (first == profile.lanes.end()) return {edges.front(), edges.front(), edges.back(), edges.back()};
-    const auto last = std::find_if(profile.lanes.rbegin(), profile.lanes.rend(), atGrade).base();
-    return {edges.front(), edges[first - profile.lanes.begin()], edges[last - profile.lanes.begin()], edges.back()};
+    const LaneRange paved = carriagewayLanes(profile.lanes);
+    if (paved.empty()) return {edges.front(), edges.front(), edges.back(), edges.back()};
+    return {edges.front(), edges[paved.first], edges[paved.last], edges.back()};
 }
 
 SidewalkFinder::Section SidewalkFinder::sectionAt(const Street& street, float s) {

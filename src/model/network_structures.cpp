@@ -4,31 +4,27 @@
 #include <cmath>
 #include <optional>
 
+#include "model/carriageway.h"
 #include "model/network.h"
 #include "model/roads_below.h"
 
 namespace {
 
 // Between the first lanes of opposite directions, on a median where there is one.
-float medianLateral(const Profile& profile, const std::vector<float>& edges, int firstAtGrade, int lastAtGrade) {
+float medianLateral(const Profile& profile, const std::vector<float>& edges, const LaneRange& paved) {
     const std::vector<Lane>& lanes = profile.lanes;
     for (size_t i = 0; i < lanes.size(); ++i)
         if (lanes[i].type == LaneType::Median || lanes[i].type == LaneType::Barrier) return (edges[i] + edges[i + 1]) / 2;
     for (size_t i = lanes.size(); i-- > 1;)
         if (lanes[i - 1].dir * lanes[i].dir < 0) return edges[i];
-    return firstAtGrade < 0 ? 0 : (edges[firstAtGrade] + edges[lastAtGrade + 1]) / 2;
+    return paved.empty() ? 0 : (edges[paved.first] + edges[paved.last]) / 2;
 }
 
 }  // namespace
 
 float barrierLateral(const Barrier& barrier, const Profile& profile, float s, float* side) {
     const int lanes = laneCount(profile);
-    int first = -1, last = -1;  // lanes at grade
-    for (int i = 0; i < lanes; ++i) {
-        if (profile.lanes[i].height >= kRaisedLaneHeight) continue;
-        if (first < 0) first = i;
-        last = i;
-    }
+    const LaneRange paved = carriagewayLanes(profile.lanes);
     const std::vector<float> edges = edgesAt(profile, s);
     const float half = barrierInfo(barrier.kind).width / 2;
 
@@ -39,22 +35,21 @@ float barrierLateral(const Barrier& barrier, const Profile& profile, float s, fl
 
     // An edge barrier stands inside the road, a kerb barrier outside the carriageway.
     float lateral = 0;
-    if (barrier.line == BarrierLine::LeftCurb && first >= 0)
-        lateral = edges[first] - half;
-    else if (barrier.line == BarrierLine::RightCurb && last >= 0)
-        lateral = edges[last + 1] + half;
+    if (barrier.line == BarrierLine::LeftCurb && !paved.empty())
+        lateral = edges[paved.first] - half;
+    else if (barrier.line == BarrierLine::RightCurb && !paved.empty())
+        lateral = edges[paved.last] + half;
     else if (left)
         lateral = edges.front() + half;
     else if (right)
         lateral = edges.back() - half;
     else if (barrier.line == BarrierLine::Median)
-        lateral = medianLateral(profile, edges, first, last);
+        lateral = medianLateral(profile, edges, paved);
     return lateral + barrier.shift;
 }
 
 namespace {
 
-constexpr float kDeckDepth = 0.8f;     // m, from a road's surface to the underside of its bridge
 constexpr float kBridgeClearance = 1;  // m below the deck, from where on a road stands high
 constexpr float kBridgeStep = 2;       // m between the places looked at
 constexpr float kShortestBarrier = 4;  // m

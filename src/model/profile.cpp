@@ -5,6 +5,7 @@
 #include <numeric>
 #include <utility>
 
+#include "model/carriageway.h"
 #include "model/contract.h"
 
 namespace {
@@ -157,16 +158,14 @@ Profile Profile::at(float s) const {
 }
 
 void Profile::carriageway(float& left, float& right) const {
-    const auto atGrade = [](const Lane& lane) { return lane.height < kRaisedLaneHeight; };
-    const auto first = std::find_if(lanes.begin(), lanes.end(), atGrade);
-    if (first == lanes.end()) {
+    const LaneRange paved = carriagewayLanes(lanes);
+    if (paved.empty()) {
         right = width() / 2;
         left = -right;
         return;
     }
-    const auto last = std::find_if(lanes.rbegin(), lanes.rend(), atGrade).base();  // one past the last
-    left = laneLeft(static_cast<int>(first - lanes.begin()));
-    right = laneLeft(static_cast<int>(last - lanes.begin()));
+    left = laneLeft(paved.first);
+    right = laneLeft(paved.last);
 }
 
 void Profile::fixup() {

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <optional>
 
+#include "model/grid_cell.h"
+
 namespace {
 
 constexpr float kPier = 1;       // m from a pier's axis to its side
@@ -29,7 +31,7 @@ Extent roughExtent(const Network& map, const Road& road) {
 struct Cells {
     explicit Cells(const Extent& extent) : from(cellOf(extent.min)), to(cellOf(extent.max)) {}
 
-    static glm::ivec2 cellOf(const glm::vec2& p) { return glm::floor(glm::clamp(p / kCell, glm::vec2(-1e6f), glm::vec2(1e6f))); }
+    static glm::ivec2 cellOf(const glm::vec2& p) { return {gridCell(p.x, kCell), gridCell(p.y, kCell)}; }
     int64_t count() const { return (int64_t(to.x) - from.x + 1) * (int64_t(to.y) - from.y + 1); }
     template <class Visit>
     void each(Visit visit) const {

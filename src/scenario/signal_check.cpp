@@ -2,11 +2,11 @@
 
 #include <algorithm>
 #include <cmath>
-#include <cstdio>
 #include <glm/geometric.hpp>
 #include <map>
 #include <utility>
 
+#include "model/text.h"
 #include "scenario/signal_controller.h"
 #include "scenario/signal_templates.h"
 #include "topology/right_of_way.h"
@@ -16,13 +16,6 @@ namespace {
 constexpr float kLongCycle = 180;  // s
 
 std::string quoted(const std::string& name) { return '"' + name + '"'; }
-
-template <class... Values>
-std::string sentence(const char* format, const Values&... values) {
-    char text[320];
-    std::snprintf(text, sizeof text, format, values...);
-    return text;
-}
 
 bool released(SignalState state) {
     return state == SignalState::Green || state == SignalState::Amber || state == SignalState::FlashingAmber;
@@ -63,7 +56,7 @@ public:
         checkDetectors();
         const float cycle = cycleLength(program_);
         if (cycle > kLongCycle)
-            add(false, sentence("The cycle is %.0f s; above about 120 s waits get long and queues spill back.", cycle));
+            add(false, formatted("The cycle is %.0f s; above about 120 s waits get long and queues spill back.", cycle));
         return std::move(issues_);
     }
 
@@ -103,8 +96,8 @@ private:
         for (size_t i = 0; i < moves_.size(); ++i)
             forgotten += moves_[i].fromRoad == end.road && moves_[i].fromEnd == end.end && controlling_[i].empty();
         if (forgotten)
-            add(true, sentence("%d movement(s) from the %s approach (road %u) belong to no signal group: they never get green.",
-                               forgotten, approachName(map_, end).c_str(), end.road));
+            add(true, formatted("%d movement(s) from the %s approach (road %u) belong to no signal group: they never get green.",
+                                forgotten, approachName(map_, end).c_str(), end.road));
     }
 
     // Who turns across oncoming traffic waits for a gap, also where his road only bears off and he counts as going straight on.
@@ -135,17 +128,17 @@ private:
         for (const auto& [pair, points] : crossing) {
             const auto [a, b] = pair;
             add(true,
-                name + (a == b ? sentence(": %s releases crossing movements of its own (%d crossing point(s)).", groupName(a),
-                                          points)
-                               : sentence(": %s and %s are released together but their movements cross (%d point(s)).",
-                                          groupName(a), groupName(b), points)),
+                name + (a == b ? formatted(": %s releases crossing movements of its own (%d crossing point(s)).", groupName(a),
+                                           points)
+                               : formatted(": %s and %s are released together but their movements cross (%d point(s)).",
+                                           groupName(a), groupName(b), points)),
                 stage, a, b);
         }
         for (const auto& [pair, points] : merging)
             if (const auto [a, b] = pair; a != b)
                 add(false,
-                    name + sentence(": %s and %s merge into the same lane while both released (%d point(s)).", groupName(a),
-                                    groupName(b), points),
+                    name + formatted(": %s and %s merge into the same lane while both released (%d point(s)).", groupName(a),
+                                     groupName(b), points),
                     stage, a, b);
     }
 
@@ -170,13 +163,13 @@ private:
         const char* walkers = program_.groups[group].name.c_str();
         if (straight)
             add(true,
-                name + sentence(": %s walk across road %u while its traffic goes straight through the crossing.", walkers, road),
+                name + formatted(": %s walk across road %u while its traffic goes straight through the crossing.", walkers, road),
                 stage, group);
         else if (turning)
             add(false,
-                name + sentence(": %s walk across road %u while %d turning movement(s) cross them (permissive: turning traffic "
-                                "must give way).",
-                                walkers, road, turning),
+                name + formatted(": %s walk across road %u while %d turning movement(s) cross them (permissive: turning traffic "
+                                 "must give way).",
+                                 walkers, road, turning),
                 stage, group);
     }
 
@@ -205,8 +198,8 @@ private:
                 walk += std::max(0.f, program_.stages[(first + i) % stages].duration);
             if (walk < needed)
                 add(false,
-                    sentence("%s: %.0f s of walk and clearance, but crossing %.1f m at 1.2 m/s takes %.0f s.",
-                             program_.groups[index].name.c_str(), walk, width, std::ceil(needed)),
+                    formatted("%s: %.0f s of walk and clearance, but crossing %.1f m at 1.2 m/s takes %.0f s.",
+                              program_.groups[index].name.c_str(), walk, width, std::ceil(needed)),
                     first, index);
         }
     }

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "model/network.h"
+#include "model/number_text.h"
 #include "topology/branches.h"
 #include "topology/gores.h"
 #include "topology/lane_operations.h"
@@ -71,7 +72,7 @@ AuxLanes addAuxLanes(Ramp& ramp, Profile& profile, float s, float taper, bool op
     std::string names;
     const int outermost = place.side > 0 ? added.last : added.first;
     const float taken = takeEdgeRoom(profile, outermost, place.side, place.lanes * place.width, s, taper, opens, &names);
-    if (taken > 0.01f) addNote(ramp.notes, fmt1(taken) + " m taken from the " + names);
+    if (taken > 0.01f) addNote(ramp.notes, fixedNumber(taken, 1) + " m taken from the " + names);
     return added;
 }
 

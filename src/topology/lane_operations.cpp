@@ -4,6 +4,7 @@
 #include <cmath>
 #include <utility>
 
+#include "model/number_text.h"
 #include "topology/notes.h"
 
 namespace {
@@ -42,7 +43,7 @@ void openBeside(Profile& profile, int lane, int side, TaperPlace& taper, bool op
     if (!takeRoom) return;
     std::string names;
     const float taken = takeEdgeRoom(profile, side > 0 ? last : first, side, width, taper.start, taper.length, opens, &names);
-    if (taken > 0.01f) addNote(taper.note, fmt1(taken) + " m taken from the " + names);
+    if (taken > 0.01f) addNote(taper.note, fixedNumber(taken, 1) + " m taken from the " + names);
 }
 
 // Where a sketched path crosses the line half a lane inside (-1) or outside (+1) of the lane's edge.

@@ -1,7 +1,6 @@
 #pragma once
 // How lane edits talk to the user: one sentence on why they refuse, short notes on what was adjusted to fit.
 
-#include <cstdio>
 #include <string>
 
 // Returns what a failed edit returns: false, or no id.
@@ -13,11 +12,4 @@ inline bool refuse(std::string* error, const char* reason) {
 inline void addNote(std::string& notes, const std::string& note) {
     if (!notes.empty()) notes += "; ";
     notes += note;
-}
-
-// One decimal.
-inline std::string fmt1(float value) {
-    char text[64];
-    std::snprintf(text, sizeof text, "%.1f", value);
-    return text;
 }

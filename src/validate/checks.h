@@ -1,13 +1,13 @@
 #pragma once
 // The groups of checks that a validation runs, and how they report.
 
-#include <cstdio>
 #include <string>
 #include <utility>
 #include <vector>
 
 #include "geometry/geo_cache.h"
 #include "model/network.h"
+#include "model/text.h"
 #include "topology/traffic_issues.h"
 #include "validate/diagnostic.h"
 
@@ -21,13 +21,6 @@ inline Diagnostic& report(Findings& findings, Severity severity, const char* cod
                           const glm::vec3& pos = glm::vec3(0), int sub = -1, float param = -1) {
     findings.push_back({severity, code, std::move(message), target, id, sub, param, pos, {}});
     return findings.back();
-}
-
-template <class... Values>
-std::string formatted(const char* format, const Values&... values) {
-    char text[512];
-    std::snprintf(text, sizeof text, format, values...);
-    return text;
 }
 
 void checkTraffic(const Network& map, const GeoCache& geo, Findings& findings);

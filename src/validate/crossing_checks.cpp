@@ -4,6 +4,7 @@
 #include <cmath>
 #include <map>
 
+#include "model/grid_cell.h"
 #include "validate/checks.h"
 
 namespace {
@@ -52,7 +53,7 @@ bool meet(const Road& a, const Road& b) { return a.a == b.a || a.a == b.b || a.b
 // The first crossing of each pair of roads, along the one with the lower id.
 std::map<std::pair<uint32_t, uint32_t>, Crossing> findCrossings(const std::vector<Piece>& pieces) {
     std::vector<std::pair<uint64_t, uint32_t>> cells;  // (cell, piece)
-    const auto column = [](float at) { return int32_t(std::floor(at / kCell)); };
+    const auto column = [](float at) { return gridCell(at, kCell); };
     for (uint32_t i = 0; i < pieces.size(); ++i) {
         const Piece& piece = pieces[i];
         const auto [x0, x1] = std::minmax(piece.a.x, piece.b.x);

@@ -36,6 +36,13 @@ struct Spoilt {
 
 }  // namespace
 
+TEST(SignalCheck, LongNamesCutNoSentenceShort) {
+    Spoilt s;
+    s.program.groups[0].name = std::string(400, 'n');
+    s.program.stages[0].states = {G, G};
+    EXPECT_NE(s.issues().find("are released together but their movements cross (4 point(s))."), std::string::npos);
+}
+
 TEST(SignalCheck, FindsWhatIsUnsafe) {
     const struct {
         std::function<void(Spoilt&)> spoil;

@@ -7,12 +7,12 @@
 #include <string>
 #include <vector>
 
-#include "drive/text.h"
 #include "editor/drive/drive.h"
 #include "editor/editor.h"
 #include "editor/layout.h"
 #include "editor/scenario_colours.h"
 #include "model/country.h"
+#include "model/text.h"
 #include "scenario/scenario_points.h"
 #include "ui/fonts.h"
 #include "ui/theme.h"

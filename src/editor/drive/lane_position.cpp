@@ -6,9 +6,9 @@
 #include <glm/trigonometric.hpp>
 #include <memory>
 
-#include "drive/text.h"
 #include "editor/editor.h"
 #include "editor/map_copy.h"
+#include "model/text.h"
 #include "scenario/scenario_points.h"
 
 void LanePosition::update(Editor& editor) {

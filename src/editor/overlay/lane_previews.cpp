@@ -2,11 +2,11 @@
 
 #include <algorithm>
 #include <cmath>
-#include <cstdio>
 #include <glm/geometric.hpp>
 
 #include "editor/overlay/map_pen.h"
 #include "editor/tools/lanes_tool.h"
+#include "model/text.h"
 #include "topology/lane_operations.h"
 #include "topology/movements.h"
 
@@ -32,12 +32,6 @@ struct RoadView {
         return surfacePlace(*geo, profile(), s, profile().edge(boundary, s), lift);
     }
 };
-
-std::string formatted(const char* format, float number) {
-    char text[64];
-    std::snprintf(text, sizeof text, format, number);
-    return text;
-}
 
 // One edge of the lane whose width is being set, with its width points.
 void drawWidthEdge(const MapPen& pen, const RoadView& view, int side) {

@@ -1,19 +1,13 @@
 #include "editor/panels/export_job.h"
 
-#include <cstdio>
 #include <exception>
 #include <filesystem>
 
 #include "formats/exports.h"
+#include "model/text.h"
 #include "scenario/make_scenario.h"
 
 namespace {
-
-std::string counted(const char* format, auto... counts) {
-    char text[96];
-    std::snprintf(text, sizeof text, format, counts...);
-    return text;
-}
 
 std::string firstNote(const FormatStats& stats) { return stats.notes.empty() ? "" : ": " + stats.notes.front(); }
 
@@ -22,17 +16,17 @@ std::string contents(ExportKind kind, const ExportReport& report) {
     const OdrStats& roads = report.roads;
     switch (kind) {
         case ExportKind::OpenDrive:
-            return counted(" (%d roads, %d junctions, %d signals)", roads.roads, roads.junctions, roads.signals);
+            return formatted(" (%d roads, %d junctions, %d signals)", roads.roads, roads.junctions, roads.signals);
         case ExportKind::OpenScenario:
         case ExportKind::OpenScenario2:
             return " (+ .xodr)" + firstNote(report.lanes);
         case ExportKind::Lanelet2:
         case ExportKind::CommonRoad:
         case ExportKind::Sumo:
-            return counted(" (%d lanes, %d through junctions)", report.lanes.lanes, report.lanes.junctionLanes) +
+            return formatted(" (%d lanes, %d through junctions)", report.lanes.lanes, report.lanes.junctionLanes) +
                    firstNote(report.lanes);
         case ExportKind::Scene:
-            return counted(" (%d meshes, %zu triangles)", report.scene.meshCount, report.scene.triangleCount);
+            return formatted(" (%d meshes, %zu triangles)", report.scene.meshCount, report.scene.triangleCount);
         case ExportKind::Heightmap:
         case ExportKind::GroundTruth:
             return "";

@@ -11,6 +11,7 @@
 #include "editor/panels/inspectors.h"
 #include "editor/panels/road_point_row.h"
 #include "editor/selection.h"
+#include "editor/touch.h"
 #include "topology/junction_edits.h"
 #include "ui/theme.h"
 #include "ui/widgets.h"
@@ -28,11 +29,6 @@ const char* const kControlTips[kJunctionControlCount] = {
     "No stop lines or arrows (e.g. quiet residential streets).",
     "Circular carriageway with a central island; entries give way.",
 };
-
-void touchJunction(Editor& editor, uint32_t node) {
-    editor.touchNode(node);
-    for (const uint32_t road : editor.network.roadsAt(node)) editor.touchRoad(road);
-}
 
 void controls(Editor& editor, Node& node) {
     ui::separatorText("Control");
@@ -76,7 +72,7 @@ void shape(Editor& editor, Node& node) {
                        ? roundabout(editor, node)
                        : sliderRow(&editor, "Corner radius", node.cornerRadius, 0, 40, "%.1f m");
     changed |= roadPointRow(editor, "Position", node.pos, editor.network.roadsAt(node.id));
-    if (changed) touchJunction(editor, node.id);
+    if (changed) touchRoadsAt(editor, node.id);
 }
 
 void approaches(Editor& editor, const Node& node) {

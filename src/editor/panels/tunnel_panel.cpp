@@ -12,6 +12,7 @@
 #include "editor/panels/structure_rows.h"
 #include "editor/tools/structure_tools.h"
 #include "editor/tools/tunnel_tool.h"
+#include "geometry/tunnel_shape.h"
 #include "ui/theme.h"
 #include "ui/widgets.h"
 
@@ -23,8 +24,8 @@ struct Stretch {
 
 // Where a road runs so deep that a tube of the given radius is covered, and no tunnel is there yet.
 std::vector<Stretch> buriedStretches(const Network& map, const Curve& curve, float radius, const std::vector<Stretch>& tunnels) {
-    constexpr float kStep = 2, kAxisDepth = 0.8f, kCover = 0.5f, kShortest = 8;  // m
-    constexpr int kMostSteps = 200'000;                                          // damaged coordinates must not keep us for ever
+    constexpr float kStep = 2, kCover = 0.5f, kShortest = 8;  // m
+    constexpr int kMostSteps = 200'000;                       // damaged coordinates must not keep us for ever
     std::vector<Stretch> stretches;
     bool open = false;
     float start = 0;
@@ -38,7 +39,7 @@ std::vector<Stretch> buriedStretches(const Network& map, const Curve& curve, flo
         const glm::vec3 p = curve.at(s).pos;
         const bool tunnelled =
             std::any_of(tunnels.begin(), tunnels.end(), [&](const Stretch& t) { return s >= t.from - 1 && s <= t.to + 1; });
-        const bool covered = !tunnelled && map.terrain.heightAt(p.x, p.z) > p.y + radius - kAxisDepth + kCover;
+        const bool covered = !tunnelled && map.terrain.heightAt(p.x, p.z) > p.y + radius - kTunnelAxisDepth + kCover;
         if (covered && !open) start = s;
         if (!covered) close(s - kStep);
         open = covered;
