@@ -12,6 +12,7 @@
 #include "scenario/make_scenario.h"
 #include "scenario/variant_runs.h"
 #include "scenario/variants.h"
+#include "services/files.h"
 
 using nlohmann::json;
 
@@ -78,8 +79,7 @@ bool pickScenario(const MapCall& call, const std::string& name, Scenario& scenar
     }
     ScenarioKind kind{};
     if (scenarioKindFromId(name, kind)) return makeScenarioAnywhere(kind, call.map, call.cache, scenario, error);
-    if (error) *error = "no scenario called \"" + name + "\" on this map (and no template with that id)";
-    return false;
+    return fail(error, "no scenario called \"" + name + "\" on this map (and no template with that id)");
 }
 
 int runScenarioCommand(const MapCall& call) {

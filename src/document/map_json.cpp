@@ -6,6 +6,7 @@
 #include "document/json_fields.h"
 #include "model/plane.h"
 #include "model/road_length.h"
+#include "services/files.h"
 
 namespace {
 
@@ -178,8 +179,7 @@ bool networkFromJson(Network& target, const json& document, std::string* error) 
             if (const std::string lost = lostSamples(*terrain, target.terrain); !lost.empty()) *error = lost;
         return true;
     } catch (const std::exception& failure) {
-        if (error) *error = failure.what();
-        return false;
+        return fail(error, failure.what());
     }
 }
 

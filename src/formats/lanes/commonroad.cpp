@@ -262,10 +262,7 @@ bool exportCommonRoad(const Network& map, const GeoCache& geo, const Scenario* s
                       std::string* error, FormatStats* stats) {
     using namespace commonroad;
     const LaneGraph graph = buildLaneGraph(map, geo, true);
-    if (graph.strips.empty()) {
-        if (error) *error = "the map has no lanes to export (CommonRoad needs at least one lanelet)";
-        return false;
-    }
+    if (graph.strips.empty()) return fail(error, "the map has no lanes to export (CommonRoad needs at least one lanelet)");
     RoadNetwork roads(map, geo, graph);
     roads.writeSpeedSigns();
     roads.writeJunctions();

@@ -384,10 +384,7 @@ void Lanelet2::write(FileWriter& file) {
 
 bool exportLanelet2(const Network& map, const GeoCache& geo, const std::string& path, std::string* error, FormatStats* stats) {
     const LaneGraph graph = buildLaneGraph(map, geo, true);
-    if (graph.strips.empty()) {
-        if (error) *error = "the map has no lanes to export";
-        return false;
-    }
+    if (graph.strips.empty()) return fail(error, "the map has no lanes to export");
     GeoOrigin origin = map.geoOrigin;
     if (!origin.set) {
         origin.set = true;

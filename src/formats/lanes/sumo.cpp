@@ -336,10 +336,7 @@ std::string configuration(const std::string& name, const std::string& stem, bool
 }  // namespace
 
 bool exportSumo(const Network& map, const GeoCache& geo, const std::string& path, std::string* error, FormatStats* stats) {
-    if (map.roads.empty()) {
-        if (error) *error = "the map has no roads";
-        return false;
-    }
+    if (map.roads.empty()) return fail(error, "the map has no roads");
     Sumo network(map, geo);
     network.write();
 

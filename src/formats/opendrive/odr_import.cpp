@@ -18,6 +18,7 @@
 #include "geometry/projection.h"
 #include "model/country.h"
 #include "model/sign_catalogue.h"
+#include "services/files.h"
 #include "topology/lane_splits.h"
 
 namespace {
@@ -511,18 +512,14 @@ glm::dvec2 openDriveOrigin(const OdrMap& file) {
 }
 
 bool importOpenDrive(Network& map, const std::string& path, std::string* error, OdrImportStats* stats) {
-    const auto fail = [&](const std::string& why) {
-        if (error) *error = why;
-        return false;
-    };
     OdrMap file;
     std::string why;
-    if (!readOpenDrive(path, file, why)) return fail("could not read the OpenDRIVE file: " + why);
-    if (file.roads.empty()) return fail("no roads found in " + path);
+    if (!readOpenDrive(path, file, why)) return fail(error, "could not read the OpenDRIVE file: " + why);
+    if (file.roads.empty()) return fail(error, "no roads found in " + path);
 
     Network made;
     OdrImportStats counts;
-    if (!Import(file, made, counts).run()) return fail("no usable roads in " + path);
+    if (!Import(file, made, counts).run()) return fail(error, "no usable roads in " + path);
     made.library = map.library;
     map = std::move(made);
     if (stats) *stats = counts;

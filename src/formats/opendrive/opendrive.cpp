@@ -178,10 +178,7 @@ bool exportOpenDrive(const Network& map, const GeoCache& cache, const std::strin
                      const OdrOptions& options) {
     OdrStats written;
     FileWriter file(path);
-    if (!file.opened()) {
-        if (error) *error = "cannot write " + path;
-        return false;
-    }
+    if (!file.opened()) return fail(error, "cannot write " + path);
     for (const std::string& part : openDriveText(map, cache, written, options)) file.write(part);
     if (!file.commit(error)) return false;
     if (stats) *stats = std::move(written);

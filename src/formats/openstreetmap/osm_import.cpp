@@ -20,6 +20,7 @@
 #include "model/country.h"
 #include "model/plane.h"
 #include "model/sign_catalogue.h"
+#include "services/files.h"
 #include "topology/lane_splits.h"
 
 namespace {
@@ -580,18 +581,14 @@ void Import::addSpeedSign(const Road& road, float s, int facing, int kind, float
 
 bool importOsm(Network& map, const std::string& path, const OsmImportOptions& options, std::string* error,
                OsmImportStats* stats) {
-    const auto fail = [&](const std::string& why) {
-        if (error) *error = why;
-        return false;
-    };
     OsmFile file;
     std::string why;
-    if (!readOsmFile(path, options.minorRoads, file, why)) return fail(why);
+    if (!readOsmFile(path, options.minorRoads, file, why)) return fail(error, why);
 
     Network made;
     made.attribution = kAttribution;
     OsmImportStats counts;
-    if (!Import(file, options, made, counts).run()) return fail("no roads inside the area of this OpenStreetMap file");
+    if (!Import(file, options, made, counts).run()) return fail(error, "no roads inside the area of this OpenStreetMap file");
     made.library = map.library;
     map = std::move(made);
     if (stats) *stats = counts;

@@ -222,8 +222,7 @@ bool writeGLTF(const XScene& scene, const std::string& path, bool binary, Output
     if (!binary) {
         writer.writeText(main, files.add(besideFile(path, stemOf(path) + ".bin")));
     } else if (!writer.writeBinary(main)) {
-        if (error) *error = "cannot write " + path + ": a .glb file holds at most 4 GB; .gltf has no such limit";
-        return false;
+        return fail(error, "cannot write " + path + ": a .glb file holds at most 4 GB; .gltf has no such limit");
     }
     return true;
 }

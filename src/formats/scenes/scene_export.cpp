@@ -32,8 +32,7 @@ bool write(const XScene& scene, const std::string& path, const std::string& exte
     } else if (extension == ".obj") {
         writeOBJ(scene, path, files);
     } else {
-        if (error) *error = "unknown export format '" + extension + "' (use .glb, .gltf, .obj or .usda)";
-        return false;
+        return fail(error, "unknown export format '" + extension + "' (use .glb, .gltf, .obj or .usda)");
     }
     return true;
 }

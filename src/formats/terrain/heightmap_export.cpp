@@ -106,17 +106,12 @@ bool isOurs(const std::string& path) {
 
 bool exportHeightmap(const Terrain& terrain, const std::string& path, std::string* error) {
     const auto beside = [&](const char* extension) { return std::filesystem::path(path).replace_extension(extension).string(); };
-    if (!isOurs(beside(".json"))) {
-        if (error) *error = "cannot write " + path + ": its description would replace " + beside(".json");
-        return false;
-    }
+    if (!isOurs(beside(".json")))
+        return fail(error, "cannot write " + path + ": its description would replace " + beside(".json"));
     const Range range = heightRange(terrain);
     const std::vector<uint16_t> samples = samplesOf(terrain, range);
     const std::string png = greyPng(samples, terrain.resX, terrain.resZ);
-    if (png.empty()) {
-        if (error) *error = "cannot write " + path;
-        return false;
-    }
+    if (png.empty()) return fail(error, "cannot write " + path);
     OutputFiles files(path);
     files.add(path, png);
     files.add(beside(".r16"), littleEndian(samples));

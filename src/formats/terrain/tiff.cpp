@@ -16,6 +16,7 @@
 #include "formats/terrain/shrink.h"
 #include "formats/terrain/tiff_blocks.h"
 #include "geometry/parallel.h"
+#include "services/files.h"
 
 namespace {
 
@@ -259,8 +260,7 @@ bool readTiff(const ByteSource& file, bool heights, int mostSide, Raster& out, s
         readGeoreference(tiff, out);
         return true;
     }
-    if (error) *error = problem;
-    return false;
+    return fail(error, problem);
 }
 
 bool readTiff(const std::vector<uint8_t>& bytes, bool heights, Raster& out, std::string* error) {
