@@ -8,6 +8,7 @@
 #include <cstdio>
 #include <filesystem>
 #include <memory>
+#include <utility>
 
 #include "editor/dialogs.h"
 #include "editor/editor.h"
@@ -236,6 +237,14 @@ void dialogButtons(Editor& editor, bool errors) {
         ImGui::CloseCurrentPopup();
 }
 
+void finishExport(ExportDialog& dialog) {
+    const auto [done, message] = dialog.exportJob->result.get();
+    char time[32] = "";
+    if (done) std::snprintf(time, sizeof time, " in %.1f s", ImGui::GetTime() - dialog.exportJob->started);
+    dialog.exportResult = message + time;
+    dialog.exportJob.reset();
+}
+
 }  // namespace
 
 const char* exportFormatName(int format) {
@@ -269,16 +278,13 @@ void uiExportPopup(Editor& editor) {
 }
 
 void pollExportJob(Editor& editor) {
-    if (!editor.exportDialog->exportJob || !editor.exportDialog->exportJob->result.valid()) return;
-    if (editor.exportDialog->exportJob->result.wait_for(std::chrono::seconds(0)) != std::future_status::ready) {
-        // Other messages, such as that a save failed, must be read meanwhile.
-        if (editor.toastSeconds > 0 && !editor.toastText.starts_with("Exporting ")) return;
-        const char spinner = "|/-\\"[int(8 * ImGui::GetTime()) % 4];
-        return editor.toast("Exporting " + editor.exportDialog->exportJob->name + " " + spinner, kUntilReplaced);
-    }
-    auto [done, message] = editor.exportDialog->exportJob->result.get();
-    char time[32] = "";
-    if (done) std::snprintf(time, sizeof time, " in %.1f s", ImGui::GetTime() - editor.exportDialog->exportJob->started);
-    editor.toast(message + time, 6);
-    editor.exportDialog->exportJob.reset();
+    ExportDialog& dialog = *editor.exportDialog;
+    if (dialog.exportJob && dialog.exportJob->result.wait_for(std::chrono::seconds(0)) == std::future_status::ready)
+        finishExport(dialog);
+    // Other messages, such as that a save failed, must be read first.
+    if (editor.toastSeconds > 0 && !editor.toastText.starts_with("Exporting ")) return;
+    if (!dialog.exportResult.empty()) return editor.toast(std::exchange(dialog.exportResult, {}), 6);
+    if (!dialog.exportJob) return;
+    const char spinner = "|/-\\"[int(8 * ImGui::GetTime()) % 4];
+    editor.toast("Exporting " + dialog.exportJob->name + " " + spinner, kUntilReplaced);
 }

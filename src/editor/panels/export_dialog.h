@@ -2,6 +2,7 @@
 // The Export dialog, and the export that runs beside the drawing.
 
 #include <memory>
+#include <string>
 
 #include "editor/panels/export_job.h"
 #include "formats/export_options.h"
@@ -16,6 +17,7 @@ struct ExportDialog {
     int exportOdrMinor = -1, exportOscMinor = -1;  // -1 = as the target simulator wants
     ScenarioChoice exportScenario = ScenarioKind(0);
     std::unique_ptr<ExportJob> exportJob;
+    std::string exportResult;  // waits until the message before it was read
 };
 
 const char* exportFormatName(int format);

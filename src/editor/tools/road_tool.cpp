@@ -21,6 +21,7 @@
 #include "editor/tools/placing_tools.h"
 #include "editor/tools/road_tool.h"
 #include "editor/touch.h"
+#include "editor/undo.h"
 #include "model/plane.h"
 #include "model/terrain_grid.h"
 
@@ -157,6 +158,7 @@ void startSegment(Editor& editor, uint32_t from) {
 
 void startRoad(Editor& editor) {
     editor.pushUndo();
+    editor.stepGoesOn = true;  // up to the first segment's end: undoing leaves no lone point
     uint32_t from = jointNode(editor);
     if (!from) from = editor.network.addNode(editor.work->road->drawCursor);
     if (const int ghost = editor.work->neighbours->hoveredGhost; ghost >= 0) {
@@ -202,7 +204,8 @@ uint32_t fixEnd(Editor& editor, bool& joined, std::vector<uint32_t>& drawn) {
 
 void finishSegment(Editor& editor) {
     if (!editor.network.road(editor.work->road->drawRoad)) return endDraw(editor);
-    editor.pushUndo();
+    continueStep(editor);
+    editor.stepGoesOn = false;
     bool joined = false;
     std::vector<uint32_t> drawn;
     const uint32_t end = fixEnd(editor, joined, drawn);
@@ -256,6 +259,7 @@ void endDraw(Editor& editor) {
     editor.work->road->drawing = false;
     editor.work->road->drawFrom = editor.work->road->drawNode = editor.work->road->drawRoad = 0;
     editor.work->road->drawBends.clear();
+    editor.stepGoesOn = false;
     finishStroke(editor);
 }
 
@@ -264,9 +268,7 @@ bool drawingRoad(const Editor& editor) { return editor.work->road->drawing; }
 bool drawnAtPointer(const Editor& editor, uint32_t node) { return drawingRoad(editor) && node == editor.work->road->drawNode; }
 
 void leaveOutDrawing(const Editor& editor, Network& map) {
-    if (!drawingRoad(editor)) return;
-    std::erase_if(map.roads, [&](const Road& road) { return road.id == editor.work->road->drawRoad; });
-    std::erase_if(map.nodes, [&](const Node& node) { return node.id == editor.work->road->drawNode; });
+    if (drawingRoad(editor)) map.removeRoad(editor.work->road->drawRoad, true);
 }
 
 void roadsToolInput(Editor& editor) {

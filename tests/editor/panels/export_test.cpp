@@ -72,6 +72,26 @@ TEST_F(Exporting, SaysWhyItFailed) {
     EXPECT_TRUE(message.starts_with("Export failed: ")) << message;
 }
 
+TEST_F(Exporting, TheEndWaitsUntilAnErrorWasRead) {
+    Editor& editor = screen.editor;
+    editor.exportsDir = folder;
+    editor.exportDialog->exportPopupRequest = true;
+    screen.frame();
+    screen.frame();
+    pressWidget("Export", {"export"});
+    screen.frame();
+    editor.toast("Save failed: the disk is full", 1e6f);
+    EXPECT_TRUE(waitUntil([&] {
+        screen.frame();
+        return !editor.exportDialog->exportJob;
+    }));
+    screen.frame();
+    EXPECT_EQ("Save failed: the disk is full", editor.toastText);
+    editor.toastSeconds = 0;
+    screen.frame();
+    EXPECT_TRUE(editor.toastText.starts_with("Exported ")) << editor.toastText;
+}
+
 TEST_F(Exporting, NoFormatTakesThePlaceOfAMap) {
     const std::string map = folder + "/town.json";
     screen.editor.network.scenarios.emplace_back().actors = {actorAt(screen.editor.network.roads[0], 1, 50, 10)};

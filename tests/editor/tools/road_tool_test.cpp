@@ -8,6 +8,7 @@
 #include "editor/panels/validation.h"
 #include "editor/panels/validation_due.h"
 #include "editor/tools/road_tool.h"
+#include "editor/touch.h"
 #include "model/terrain_sculpt.h"
 #include "support/map_pointer.h"
 #include "support/maps.h"
@@ -161,7 +162,30 @@ TEST_F(TheRoadTool, ADrawingThatComesBackToItsStartIsARing) {
         EXPECT_FALSE(editor.work->road->drawing);
         EXPECT_EQ(bends == 3 ? 2u : 0u, editor.network.roads.size());
         EXPECT_EQ(bends == 3 ? 2u : 0u, editor.network.nodes.size());
-        EXPECT_EQ(bends == 3 ? steps + 1 : steps - 1, editor.undoStack.size());
+        EXPECT_EQ(bends == 3 ? steps : steps - 1, editor.undoStack.size());
+    }
+}
+
+// Also the point that the drawing began with, be it on free ground or on a street.
+TEST_F(TheRoadTool, EachSegmentIsOneStepToUndo) {
+    for (const float startZ : {-40.f, -80.f}) {
+        Network map;
+        map.addRoad(map.addNode({-60, 0, -80}), map.addNode({60, 0, -80}), lanesProfile({-1, 1}));
+        use(std::move(map));
+        const Network before = editor.network;
+        const size_t steps = editor.undoStack.size();
+        pointer.click({0, 0, startZ});
+        pointer.click({0, 0, 0});
+        const size_t roads = editor.network.roads.size();  // the next one has begun
+        pointer.click({0, 0, 60});
+        pointer.type(GLFW_KEY_ENTER);
+        EXPECT_EQ(steps + 2, editor.undoStack.size());
+        editor.undo();
+        EXPECT_EQ(roads - 1, editor.network.roads.size());
+        editor.undo();
+        EXPECT_TRUE(sameMap(before, editor.network)) << startZ;
+        editor.redo();
+        EXPECT_EQ(roads - 1, editor.network.roads.size());
     }
 }
 
