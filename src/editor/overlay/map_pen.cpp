@@ -20,6 +20,18 @@ constexpr ImU32 kLabelBox = IM_COL32(12, 12, 14, 200);
 float labelWrap() { return 320 * ui::dpi(); }
 ImVec2 labelSize(const std::string& text) { return ImGui::CalcTextSize(text.c_str(), nullptr, false, labelWrap()); }
 
+// Moves the box up until it lies on none of the others, and joins it to them.
+void findRoom(std::vector<ImVec4>& others, ImVec4& box) {
+    std::sort(others.begin(), others.end(), [](const ImVec4& a, const ImVec4& b) { return a.w > b.w; });  // the lowest first
+    for (const ImVec4& other : others) {
+        if (box.x >= other.z || other.x >= box.z || box.y >= other.w || other.y >= box.w) continue;
+        const float rise = box.w - other.y + ui::dpi();
+        box.y -= rise;
+        box.w -= rise;
+    }
+    others.push_back(box);
+}
+
 }  // namespace
 
 glm::vec3 surfacePlace(const RoadGeo& geo, const Profile& profile, float s, float t, float lift) {
@@ -117,9 +129,18 @@ void MapPen::drawLabel(const ImVec2& at, ImU32 colour, const std::string& text) 
     const float padX = 6 * ui::dpi(), padY = 4 * ui::dpi();
     needGlyphs(text);
     const ImVec2 size = labelSize(text);
-    list->AddRectFilled(ImVec2(at.x - padX, at.y - padY), ImVec2(at.x + size.x + padX, at.y + size.y + padY), kLabelBox,
-                        4 * ui::dpi());
-    list->AddText(ImGui::GetFont(), ImGui::GetFontSize(), at, colour, text.c_str(), nullptr, labelWrap());
+    ImVec4 box(at.x - padX, at.y - padY, at.x + size.x + padX, at.y + size.y + padY);
+    if (labels) findRoom(*labels, box);
+    list->AddRectFilled(ImVec2(box.x, box.y), ImVec2(box.z, box.w), kLabelBox, 4 * ui::dpi());
+    list->AddText(ImGui::GetFont(), ImGui::GetFontSize(), ImVec2(box.x + padX, box.y + padY), colour, text.c_str(), nullptr,
+                  labelWrap());
+}
+
+void MapPen::labelAbove(const glm::vec3& place, ImU32 colour, const std::string& text) const {
+    glm::vec2 px;
+    if (!editor.project(place, px)) return;
+    const ImVec2 size = labelSize(text);
+    drawLabel(ImVec2(px.x - size.x / 2, px.y - size.y - 4 * ui::dpi()), colour, text);
 }
 
 void MapPen::labelBeside(const glm::vec3& place, const ImVec2& offset, ImU32 colour, const std::string& text) const {

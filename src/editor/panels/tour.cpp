@@ -10,6 +10,7 @@
 #include "editor/layout.h"
 #include "editor/panels/screen.h"
 #include "editor/panels/tour.h"
+#include "editor/tools/measure_tool.h"
 #include "editor/tools/road_tool.h"
 #include "services/app_context.h"
 #include "ui/fonts.h"
@@ -168,8 +169,8 @@ void startTour(Editor& editor) {
 }
 
 void uiTour(Editor& editor) {
-    if (!editor.tour->tourActive && editor.app && !editor.app->settings.tourOffered && editor.documentOpen &&
-        editor.mode != EditorMode::Project)
+    const bool busy = editor.mode == EditorMode::Project || editor.measureTool->measuring;  // whose bar stands in its place
+    if (!editor.tour->tourActive && editor.app && !editor.app->settings.tourOffered && editor.documentOpen && !busy)
         offerTour(editor);
     if (editor.tour->tourActive) drawStep(editor);
 }
