@@ -1,6 +1,7 @@
 #include "document/map_file.h"
 
 #include <algorithm>
+#include <atomic>
 #include <future>
 #include <stdexcept>
 #include <thread>
@@ -9,6 +10,7 @@
 
 #include "document/json_fields.h"
 #include "document/map_json.h"
+#include "model/stop.h"
 #include "services/files.h"
 #include "services/text.h"
 
@@ -75,9 +77,17 @@ std::vector<LongList> longLists(const std::string& text) {
     return lists;
 }
 
+json parse(const std::string& text, const std::atomic<bool>* stop) {
+    if (!stop) return json::parse(text);
+    return json::parse(text, [stop](int, json::parse_event_t, json&) {
+        giveUpAfter(stop);
+        return true;
+    });
+}
+
 // The elements between two cuts.
-json::array_t parseElements(const std::string& text, size_t from, size_t to) {
-    json list = json::parse('[' + text.substr(from + 1, to - from - 1) + ']');
+json::array_t parseElements(const std::string& text, size_t from, size_t to, const std::atomic<bool>* stop) {
+    json list = parse('[' + text.substr(from + 1, to - from - 1) + ']', stop);
     if (list.empty()) throw std::invalid_argument("no element between two commas");
     return std::move(list.get_ref<json::array_t&>());
 }
@@ -92,9 +102,9 @@ json parseInPieces(const std::string& text, const std::vector<LongList>& lists) 
         pieces.emplace_back();
         for (size_t i = 1; i < list.cuts.size(); ++i)
             pieces.back().push_back(
-                std::async(std::launch::async, parseElements, std::cref(text), list.cuts[i - 1], list.cuts[i]));
+                std::async(std::launch::async, parseElements, std::cref(text), list.cuts[i - 1], list.cuts[i], stopFlag()));
     }
-    json document = json::parse(rest.append(text, next));
+    json document = parse(rest.append(text, next), stopFlag());
     for (size_t i = 0; i < lists.size(); ++i) {
         json& list = document.at(lists[i].key);
         if (!list.is_array() || !list.empty()) throw std::invalid_argument("two lists of one name");
@@ -111,7 +121,7 @@ json parseDocument(const std::string& text) {
         } catch (const std::exception&) {  // read as a whole, it says where the fault is
         }
     }
-    return json::parse(text);
+    return parse(text, stopFlag());
 }
 
 // Of a file that was cut off, the JSON library quotes all of the ground; what comes before the quote says enough.

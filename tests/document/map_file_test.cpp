@@ -5,12 +5,14 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <atomic>
 #include <cmath>
 #include <csignal>
 #include <filesystem>
 #include <nlohmann/json.hpp>
 
 #include "document/base64.h"
+#include "model/stop.h"
 #include "services/files.h"
 #include "support/full_disk.h"
 #include "support/maps.h"
@@ -204,6 +206,11 @@ TEST(MapText, ALongListIsReadInItsOrder) {
     EXPECT_EQ("a]\",[{b", map.nodes.back().bindWorld);
     EXPECT_EQ("somebody", map.attribution);
 
+    {
+        const std::atomic<bool> stop = true;
+        const StopScope scope(stop);
+        EXPECT_FALSE(networkFromString(map, document(), &error)) << "nobody waits for it any more";
+    }
     list.insert(list.find(", ", list.size() / 2), ",");
     EXPECT_FALSE(networkFromString(map, document(), &error));
     EXPECT_NE(std::string::npos, error.find("parse error")) << error;
