@@ -70,7 +70,18 @@ MarkKind lineKind(const std::vector<Lane>& lanes, int boundary) {
     return edges(left) || edges(right) ? MarkKind::EdgeLine : MarkKind::LaneSeparator;
 }
 
-void paintStroke(RoadBuild& build, const std::vector<CurveSample>& samples, int boundary, const Stroke& stroke, bool yellow) {
+// Without what would be left of a dash at either end, when that is less than half of it.
+MarkSpan wholeDashes(MarkSpan run, const Stroke& stroke) {
+    if (stroke.dash <= 0) return run;
+    const float first = std::fmod(run.from, stroke.dash + stroke.gap), last = std::fmod(run.to, stroke.dash + stroke.gap);
+    if (first > stroke.dash / 2 && first < stroke.dash) run.from += stroke.dash - first;
+    if (last < stroke.dash / 2) run.to -= last;
+    return run;
+}
+
+void paintStroke(RoadBuild& build, const MarkSpan& run, int boundary, const Stroke& stroke, bool yellow) {
+    if (run.to - run.from < kShortestRun) return;
+    const std::vector<CurveSample> samples = roadSamples(build.curve, build.road.profile, run.from, run.to);
     MeshData& mesh = build.mesh;
     const Profile& profile = build.road.profile;
     const float offset = stroke.offset + lineShift(profile.lanes, boundary);
@@ -102,10 +113,9 @@ void paintRun(RoadBuild& build, int boundary, const MarkSpan& run) {
     TagScope scope(build.mesh, tag);
     scope.tag.lane = static_cast<int16_t>(boundary);
 
-    const std::vector<CurveSample> samples = roadSamples(build.curve, build.road.profile, run.from, run.to);
     for (int i = 0; i < pattern.strokes; ++i) {
         const Stroke& stroke = pattern.stroke[i];
-        paintStroke(build, samples, boundary, stroke, pattern.yellow);
+        paintStroke(build, wholeDashes(run, stroke), boundary, stroke, pattern.yellow);
         if (stroke.dash > 0) {
             scope.tag.dash = stroke.dash;
             scope.tag.gap = stroke.gap;

@@ -23,6 +23,7 @@
 #include "model/sign_catalogue.h"
 #include "services/files.h"
 #include "topology/lane_splits.h"
+#include "topology/right_of_way.h"
 
 namespace {
 
@@ -152,7 +153,7 @@ private:
     void followStreets();
     void liftBridges();
     void setSignals();
-    void clearMotorways();
+    void paintApproaches();
     void addSpeedSigns();
     void addSpeedSign(const Road& road, float s, int facing, int kind, float speed);
     uint32_t nodeFor(int osmNode);
@@ -189,7 +190,7 @@ bool Import::run() {
     const Network::IndexScope index(map_);
     followStreets();
     setSignals();
-    clearMotorways();
+    paintApproaches();
     makeLaneSplits(map_);
     liftBridges();
     map_.keepJoins();  // the splits shaped roads whose ends then moved, if only up
@@ -524,15 +525,26 @@ void Import::setSignals() {
     }
 }
 
-// Nobody walks across a motorway or its exits, and traffic stops there only at lights.
-void Import::clearMotorways() {
+// Crosswalks join sidewalks, and lines stop those who have to wait. Nobody walks across a motorway or its exits, and traffic
+// stops there only at lights.
+void Import::paintApproaches() {
+    std::vector<uint32_t> nodes;
+    for (const Node& node : map_.nodes)
+        if (node.control == JunctionControl::Priority && map_.degree(node.id) >= 3) nodes.push_back(node.id);
+    const GeoCache junctions = junctionsAt(map_, nodes);
     for (size_t i = 0; i < stretches_.size(); ++i) {
         const std::string& highway = stretches_[i].way->highway;
-        if (!highway.starts_with("motorway") && !highway.starts_with("trunk")) continue;
+        const bool fast = highway.starts_with("motorway") || highway.starts_with("trunk");
         Road& road = map_.roads[i];
-        const auto lights = [&](uint32_t node) { return map_.node(node)->control == JunctionControl::Signals; };
-        road.crosswalkA = road.stopLineA = lights(road.a);
-        road.crosswalkB = road.stopLineB = lights(road.b);
+        const bool sidewalk = std::any_of(road.profile.lanes.begin(), road.profile.lanes.end(),
+                                          [](const Lane& lane) { return lane.type == LaneType::Sidewalk; });
+        const auto paint = [&](uint32_t node, bool& crosswalk, bool& stopLine) {
+            const bool lights = map_.node(node)->control == JunctionControl::Signals;
+            crosswalk = lights || (sidewalk && !fast);
+            stopLine = lights || (!fast && approachRule(map_, junctions, node, road.id) != Node::Rule::Priority);
+        };
+        paint(road.a, road.crosswalkA, road.stopLineA);
+        paint(road.b, road.crosswalkB, road.stopLineB);
     }
 }
 

@@ -337,6 +337,21 @@ TEST(OsmImport, NobodyWalksAcrossAMotorway) {
     }
 }
 
+// At a junction without lights only who has to wait finds a line.
+TEST(OsmImport, CrosswalksJoinSidewalksAndLinesStopWhoWaits) {
+    OsmText file;
+    file.bounds(-200, -200, 200, 200);
+    const int middle = file.node(0, 0);
+    file.way({file.node(-150, 0), middle, file.node(150, 0)}, kStreet);
+    file.way({middle, file.node(0, 100)}, {{"highway", "service"}});
+    const Network map = Imported(file).map;
+    ASSERT_EQ(map.roads.size(), 3u);
+    EXPECT_TRUE(map.roads[0].crosswalkB && map.roads[1].crosswalkA);
+    EXPECT_FALSE(map.roads[0].stopLineB || map.roads[1].stopLineA);
+    EXPECT_FALSE(map.roads[2].crosswalkA);
+    EXPECT_TRUE(map.roads[2].stopLineA);
+}
+
 // What the data says of bridges and tunnels becomes room for traffic where streets cross.
 TEST(OsmImport, BridgesPassOverAndTunnelsUnder) {
     const struct {
