@@ -130,7 +130,12 @@ void MapPen::drawLabel(const ImVec2& at, ImU32 colour, const std::string& text) 
     const float padX = kLabelPadX * ui::dpi(), padY = kLabelPadY * ui::dpi();
     needGlyphs(text);
     const ImVec2 size = labelSize(text);
-    ImVec4 box(at.x - padX, at.y - padY, at.x + size.x + padX, at.y + size.y + padY);
+    const Extent free = freeView(editor);
+    float left = at.x - padX;
+    const float width = size.x + 2 * padX, middle = left + width / 2;
+    if (middle > free.min.x && middle < free.max.x)  // rather aside than cut off by a panel
+        left = std::max(std::min(left, free.max.x - width), free.min.x);
+    ImVec4 box(left, at.y - padY, left + width, at.y + size.y + padY);
     if (labels) findRoom(*labels, box);
     list->AddRectFilled(ImVec2(box.x, box.y), ImVec2(box.z, box.w), kLabelBox, 4 * ui::dpi());
     list->AddText(ImGui::GetFont(), ImGui::GetFontSize(), ImVec2(box.x + padX, box.y + padY), colour, text.c_str(), nullptr,
