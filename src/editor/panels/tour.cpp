@@ -65,6 +65,7 @@ Area anchorOf(const Editor& editor) {
         case kDrawRoad:
             return {{4 * s, editor.tour->roadsButtonSpan[0] - 2 * s}, {rail - 4 * s, editor.tour->roadsButtonSpan[1] + 2 * s}};
         case kSelect:
+            if (editor.screen->sidePanels.inspectorLeft) return {{rail, top}, {rail + editorSideWidth(), bottom}};
             return {{display.x - editorSideWidth(), top}, {display.x, bottom}};
         case kProblems:
             return button(editor.tour->validateButtonSpan);
@@ -79,10 +80,10 @@ void placeCard(int step, const Area& anchor) {
     const float s = ui::dpi(), gap = 20 * s;
     const ImVec2 display = ImGui::GetIO().DisplaySize;
     ImVec2 at(anchor.min.x, anchor.max.y + 16 * s), pivot(0, 0);
-    if (step == kSelect) {
+    if (step == kSelect && anchor.max.x == display.x) {
         at = ImVec2(anchor.min.x - gap, display.y * 0.35f);
         pivot = ImVec2(1, 0);
-    } else if (step < kSelect) {
+    } else if (step <= kSelect) {
         at = ImVec2(anchor.max.x + gap, (anchor.min.y + anchor.max.y) / 2);
         pivot = ImVec2(0, 0.5f);
     }
