@@ -54,7 +54,9 @@ void selectedRoadLines(const Editor& editor, const ScreenView& view, ImDrawList*
     constexpr float kLift = 0.2f;      // m
     constexpr float kShortest = 1.5f;  // px between two points of a line
     std::vector<ImVec2> line;
-    for (const uint32_t id : selectedRoads(editor)) {
+    std::vector<uint32_t> roads = selectedRoads(editor);
+    if (editor.roadSelection.size() > 1) roads.insert(roads.end(), editor.roadSelection.begin(), editor.roadSelection.end());
+    for (const uint32_t id : roads) {
         const RoadGeo* geo = editor.geoCache.road(id);
         if (!geo || !view.sees(*geo)) continue;
         line.clear();

@@ -15,6 +15,7 @@
 #include "formats/openstreetmap/osm_file.h"
 #include "formats/openstreetmap/osm_levels.h"
 #include "formats/openstreetmap/osm_profiles.h"
+#include "formats/openstreetmap/osm_stretches.h"
 #include "geometry/geo_cache.h"
 #include "geometry/projection.h"
 #include "model/country.h"
@@ -50,14 +51,6 @@ struct Ring {
     float width = 0;         // m, of its widest way
     float outer = 0;         // m, radius
     uint32_t node = 0;
-};
-
-// A road and the piece of a way it was made from.
-struct Segment {
-    size_t road;  // index
-    const OsmWay* way;
-    bool first, last;  // of its way
-    int from, to;      // places
 };
 
 // What all roads made from one way have in common.
@@ -173,7 +166,7 @@ private:
     OsmImportStats& stats_;
     std::vector<Place> places_;  // like `OsmFile::nodes`, and the ends of roads at the border
     std::vector<Ring> rings_;
-    std::vector<Segment> segments_;
+    std::vector<OsmStretch> stretches_;    // of the roads, in their order
     float halfWidth_ = 0, halfDepth_ = 0;  // m
     bool drivesLeft_ = false;
 };
@@ -191,6 +184,7 @@ bool Import::run() {
     for (const OsmWay& way : file_.ways)
         if (!options_.roundabouts || !isRoundabout(way)) addWay(way);
     if (map_.roads.empty()) return false;
+    joinStretches(map_, stretches_);
     stats_.roads = static_cast<int>(map_.roads.size());
     dropFarRoundabouts();
 
@@ -444,7 +438,7 @@ void Import::addRoad(const WayRoads& roads, const std::vector<int>& piece, bool 
     road.ctrl.assign(points.begin() + 1, points.end() - 1);
     road.lightsLeft = roads.lights && drivesLeft_;
     road.lightsRight = roads.lights && !drivesLeft_;
-    segments_.push_back({map_.roads.size() - 1, &roads.way, first, last, piece.front(), piece.back()});
+    stretches_.push_back({&roads.way, levelOf(roads.way), first, last});
 }
 
 // Extracts hold ways as a whole, and so roundabouts far from the area. Without roads they would only make the map look larger.
@@ -491,7 +485,7 @@ void Import::followStreets() {
 
 void Import::liftBridges() {
     std::vector<OsmLevel> levels;
-    for (const Segment& segment : segments_) levels.push_back(levelOf(*segment.way));
+    for (const OsmStretch& stretch : stretches_) levels.push_back(stretch.level);
     std::vector<OsmArc> arcs;
     for (const OsmWay& way : file_.ways) {
         const int ring = places_[way.nodes[0]].ring;
@@ -513,12 +507,11 @@ void Import::setSignals() {
         ++stats_.signalised;
     };
     for (size_t i = 0; i < file_.nodes.size(); ++i)
-        if (file_.nodes[i].signals && places_[i].node && map_.degree(places_[i].node) >= 3)
-            signalise(*map_.node(places_[i].node));
+        if (file_.nodes[i].signals && map_.degree(places_[i].node) >= 3) signalise(*map_.node(places_[i].node));
 
     std::stable_sort(junctions.begin(), junctions.end(), [](const Node* a, const Node* b) { return a->pos.x < b->pos.x; });
     for (size_t i = 0; i < file_.nodes.size(); ++i) {
-        if (!file_.nodes[i].signals || places_[i].node) continue;
+        if (!file_.nodes[i].signals || map_.node(places_[i].node)) continue;
         const glm::vec3& pos = places_[i].pos;
         std::pair<float, uint32_t> nearest{kSignalsReach, 0};
         Node* found = nullptr;
@@ -541,10 +534,10 @@ void Import::paintApproaches() {
     for (const Node& node : map_.nodes)
         if (node.control == JunctionControl::Priority && map_.degree(node.id) >= 3) nodes.push_back(node.id);
     const GeoCache junctions = junctionsAt(map_, nodes);
-    for (const Segment& segment : segments_) {
-        const std::string& highway = segment.way->highway;
+    for (size_t i = 0; i < stretches_.size(); ++i) {
+        const std::string& highway = stretches_[i].way->highway;
         const bool fast = highway.starts_with("motorway") || highway.starts_with("trunk");
-        Road& road = map_.roads[segment.road];
+        Road& road = map_.roads[i];
         const bool sidewalk = std::any_of(road.profile.lanes.begin(), road.profile.lanes.end(),
                                           [](const Lane& lane) { return lane.type == LaneType::Sidewalk; });
         const auto paint = [&](uint32_t node, bool& crosswalk, bool& stopLine) {
@@ -562,16 +555,18 @@ void Import::addSpeedSigns() {
     const int kind = signIndex("speed_limit");
     if (kind < 0) return;
     const bool mph = countryProfile(map_.country).mph;
-    std::vector<const Segment*> limited;
+    std::vector<size_t> limited;
     std::vector<uint32_t> nodes;
-    for (const Segment& segment : segments_) {
-        if ((!segment.first && !segment.last) || signedSpeed(segment.way->maxspeed, mph) <= 0) continue;
-        limited.push_back(&segment);
-        nodes.insert(nodes.end(), {map_.roads[segment.road].a, map_.roads[segment.road].b});
+    for (size_t i = 0; i < stretches_.size(); ++i) {
+        const OsmStretch& stretch = stretches_[i];
+        if ((!stretch.first && !stretch.last) || signedSpeed(stretch.way->maxspeed, mph) <= 0) continue;
+        limited.push_back(i);
+        nodes.insert(nodes.end(), {map_.roads[i].a, map_.roads[i].b});
     }
     const GeoCache junctions = junctionsAt(map_, nodes);
-    for (const Segment* segment : limited) {
-        const Road& road = map_.roads[segment->road];
+    for (const size_t i : limited) {
+        const OsmStretch& stretch = stretches_[i];
+        const Road& road = map_.roads[i];
         const RoadGeo& drawn = *junctions.road(road.id);
         const float from = drawn.trimStart, to = drawn.curve.length - drawn.trimEnd;
         if (to - from < kShortestSigned) continue;
@@ -579,9 +574,9 @@ void Import::addSpeedSigns() {
             return std::any_of(road.profile.lanes.begin(), road.profile.lanes.end(),
                                [&](const Lane& lane) { return lane.type == LaneType::Driving && lane.dir == dir; });
         };
-        const float speed = signedSpeed(segment->way->maxspeed, mph);
-        if (segment->first && runs(1)) addSpeedSign(road, from + kSignFromEnd, 1, kind, speed);
-        if (segment->last && runs(-1)) addSpeedSign(road, to - kSignFromEnd, -1, kind, speed);
+        const float speed = signedSpeed(stretch.way->maxspeed, mph);
+        if (stretch.first && runs(1)) addSpeedSign(road, from + kSignFromEnd, 1, kind, speed);
+        if (stretch.last && runs(-1)) addSpeedSign(road, to - kSignFromEnd, -1, kind, speed);
     }
 }
 
