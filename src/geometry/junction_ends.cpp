@@ -171,10 +171,12 @@ struct Corner {
 };
 
 // The length that a rounded corner takes off both its sides. Where roads meet at a sharp angle hardly anybody turns: a smaller
-// radius does.
+// radius does. Where they nearly go on from each other, the radius is larger, as in any bend.
 float filletLength(float radius, float gap) {
-    constexpr float kLongestIfSharp = 6;  // m
-    return std::min(std::max(radius, 0.f) * std::tan((kPi - gap) / 2), std::max(radius, kLongestIfSharp));
+    constexpr float kLongestIfSharp = 6;      // m
+    constexpr float kShortestIfBlunt = 0.8f;  // of the radius
+    const float length = radius * std::max(std::tan((kPi - gap) / 2), kShortestIfBlunt);
+    return std::min(std::max(length, 0.f), std::max(radius, kLongestIfSharp));
 }
 
 // The corner of two roads taken as straight strips.
