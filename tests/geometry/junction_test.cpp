@@ -66,6 +66,18 @@ TEST(Junction, StreetsThatMeetAtASharpAngleHaveARoundCorner) {
     }
 }
 
+// Between two junctions less room is left for the corners than they would like.
+TEST(Junction, CornersBesideAShortRoadAreRound) {
+    Network map;
+    const uint32_t centre = map.addNode({0, 0, 0}), near = map.addNode({0, 0, 13});
+    map.addRoad(centre, near, lanesProfile({-1, 1}));
+    for (const float x : {-100.f, 100.f})
+        for (const uint32_t node : {centre, near})
+            map.addRoad(node, map.addNode({x, 0, map.node(node)->pos.z}), lanesProfile({-1, 1}));
+    const GeoCache geometry = builtFrom(map);
+    for (const float x : {-4.f, 4.f}) EXPECT_TRUE(geometry.nodes.at(centre).covers({x, 0, 4})) << "the kerbs meet at 3.5 m";
+}
+
 TEST(Junction, HowARoadEnds) {
     const Profile street = lanesProfile({-1, 1}), wide = lanesProfile({-1, -1, 1, 1});
     const struct {

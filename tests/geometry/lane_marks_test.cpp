@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <cmath>
+
 #include "support/maps.h"
 #include "support/road_build.h"
 
@@ -37,7 +39,7 @@ TEST(LaneMarks, LinesFollowTheirMarkingAndMeaning) {
     };
     for (const auto& c : cases) {
         const MeshData mesh =
-            buildPhases(straightRoadMap(withMark(lanesProfile(c.dirs), 1, c.marking), 102.5f), {paintLaneLines}, kClosedEnds);
+            buildPhases(straightRoadMap(withMark(lanesProfile(c.dirs), 1, c.marking)), {paintLaneLines}, kClosedEnds);
         ASSERT_EQ(mesh.tags.size(), 1u) << markingName(c.marking);
         const MarkTag& tag = mesh.tags[0];
         EXPECT_EQ(tag.kind, static_cast<uint8_t>(c.kind)) << markingName(c.marking);
@@ -46,18 +48,20 @@ TEST(LaneMarks, LinesFollowTheirMarkingAndMeaning) {
         EXPECT_FLOAT_EQ(tag.gap, c.gap);
         const Box box = boundsOf(mesh, tag);
         EXPECT_LT(glm::distance(box.lo, glm::vec3(0.3f, 0, -c.width / 2)), 0.001f);
-        EXPECT_LT(glm::distance(box.hi, glm::vec3(102.2f, 0, c.width / 2)), 0.001f);
+        EXPECT_LT(glm::distance(box.hi, glm::vec3(99.7f, 0, c.width / 2)), 0.001f);
     }
 }
 
-TEST(LaneMarks, NoScrapsOfDashesAreLeftAtTheEnds) {
-    const struct { float length, end; } cases[] = {{100.3f, 99}, {101.3f, 101}};  // 1 m and 2 m into the last dash
-    for (const auto& c : cases) {
-        const Network map = straightRoadMap(withMark(lanesProfile({1, 1}), 1, Marking::DashedWhite), c.length);
+TEST(LaneMarks, WholeDashesLieEvenlyBetweenTheEnds) {
+    for (const float length : {10.f, 47.f, 100.f, 101.f, 104.f}) {
+        const Network map = straightRoadMap(withMark(lanesProfile({1, 1}), 1, Marking::DashedWhite), length);
         const MeshData mesh = buildPhases(map, {paintLaneLines}, kClosedEnds);
-        ASSERT_EQ(mesh.tags.size(), 1u);
-        EXPECT_NEAR(boundsOf(mesh, mesh.tags[0]).hi.x, c.end, 0.001f) << c.length;
+        const float before = -mesh.markVerts.front().uv.x, last = mesh.markVerts.back().uv.x;  // a dash begins at each 9 m
+        EXPECT_GT(before, 0.5f) << length;
+        EXPECT_LT(before, 5.5f) << length;
+        EXPECT_NEAR(std::fmod(last, 9.f), 3 + before, 0.001f) << length;
     }
+    EXPECT_TRUE(buildPhases(straightRoadMap(lanesProfile({1, 1}), 2), {paintLaneLines}, kClosedEnds).tags.empty());
 }
 
 TEST(LaneMarks, LinesKeepClearOfKerbsAndEdges) {

@@ -22,6 +22,7 @@
 #include "model/plane.h"
 #include "model/sign_catalogue.h"
 #include "services/files.h"
+#include "topology/lane_joins.h"
 #include "topology/lane_splits.h"
 #include "topology/right_of_way.h"
 
@@ -192,6 +193,7 @@ bool Import::run() {
     setSignals();
     paintApproaches();
     makeLaneSplits(map_);
+    lineUpRoads(map_);
     liftBridges();
     map_.keepJoins();  // the splits shaped roads whose ends then moved, if only up
     if (options_.speedSigns) addSpeedSigns();
