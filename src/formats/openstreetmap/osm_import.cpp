@@ -12,6 +12,7 @@
 #include <vector>
 
 #include "formats/centreline.h"
+#include "formats/openstreetmap/osm_abreast.h"
 #include "formats/openstreetmap/osm_file.h"
 #include "formats/openstreetmap/osm_levels.h"
 #include "formats/openstreetmap/osm_profiles.h"
@@ -191,6 +192,8 @@ bool Import::run() {
     setSignals();
     clearMotorways();
     makeLaneSplits(map_);
+    partStreets(map_, stretches_);
+    followStreets();
     liftBridges();
     map_.keepJoins();  // the splits shaped roads whose ends then moved, if only up
     if (options_.speedSigns) addSpeedSigns();
