@@ -16,7 +16,7 @@ namespace {
 constexpr float kStep = 5;         // m between the places of a road that are looked at
 constexpr float kMost = 2;         // m, that a place may move
 constexpr float kBetween = 0.3f;   // m between two carriageways
-constexpr float kSlope = 0.12f;    // m aside for each along the road, where it begins to give way
+constexpr float kSlope = 0.2f;     // m aside for each along the road, where it begins to give way
 constexpr float kUnmoved = 0.05f;  // m
 constexpr int kRounds = 6;         // a street that gives way can come near to the next one
 
@@ -26,6 +26,7 @@ struct Place {
     float s;
     glm::vec2 pos, dir, side;
     float left, right;  // edges of the carriageway
+    bool onRing;        // of a roundabout, or inside it
     float moved = 0;
 };
 
@@ -47,6 +48,7 @@ public:
 
 private:
     void addPlaces();
+    bool insideRoundabout(uint32_t node, const glm::vec3& pos) const;
     void findContacts(size_t place);
     bool abreast(const Place& a, const Place& b) const;
     void chooseSides();
@@ -54,6 +56,14 @@ private:
     void moveNodes();
     void smooth(size_t road);
     void shape(size_t road);
+    uint64_t pairOf(size_t a, size_t b) const {
+        const auto [first, second] = std::minmax(places_[a].road, places_[b].road);
+        return uint64_t(first) << 32 | second;
+    }
+    // Turns what lies right of a place into what lies right of the road that comes first in the map, and back.
+    float seen(size_t place, size_t other, bool turned) const {
+        return places_[place].road < places_[other].road || turned ? 1 : -1;
+    }
     size_t count(size_t road) const { return first_[road + 1] - first_[road]; }
 
     Network& map_;
@@ -63,12 +73,14 @@ private:
     std::vector<size_t> first_;  // place of each road, and the end
     std::unordered_map<uint64_t, std::vector<size_t>> cells_;
     std::vector<Contact> contacts_;
+    std::unordered_map<uint64_t, float> order_;  // by pair of roads: positive where the second runs right of the first
     std::unordered_map<uint32_t, glm::vec2> nodeMoves_;
 };
 
 void Parting::run() {
     addPlaces();
-    for (size_t i = 0; i < places_.size(); ++i) findContacts(i);
+    for (size_t i = 0; i < places_.size(); ++i)
+        if (!places_[i].onRing) findContacts(i);
     if (contacts_.empty()) return;
     chooseSides();
     for (int round = 0; round < kRounds; ++round) giveWay();
@@ -78,6 +90,12 @@ void Parting::run() {
         shape(road);
     }
     for (const auto& [id, move] : nodeMoves_) map_.node(id)->pos += glm::vec3(move.x, 0, move.y);
+}
+
+// Approaches end in the middle of a roundabout, and are drawn up to its ring.
+bool Parting::insideRoundabout(uint32_t id, const glm::vec3& pos) const {
+    const Node& node = *map_.node(id);
+    return node.control == JunctionControl::Roundabout && glm::distance(inPlan(node.pos), inPlan(pos)) < node.roundaboutRadius;
 }
 
 void Parting::addPlaces() {
@@ -91,10 +109,11 @@ void Parting::addPlaces() {
         for (int k = 0; k <= steps; ++k) {
             const float s = curve.length * k / steps;
             const CurveSample sample = curve.at(s);
+            const bool onRing = insideRoundabout(road.a, sample.pos) || insideRoundabout(road.b, sample.pos);
             const std::vector<float> edges = edgesAt(road.profile, s);
-            cells_[cellAt(cellOf(sample.pos.x), cellOf(sample.pos.z))].push_back(places_.size());
-            places_.push_back(
-                {i, s, inPlan(sample.pos), inPlan(sample.dir), inPlan(sample.side), edges[paved.first], edges[paved.last]});
+            if (!onRing) cells_[cellAt(cellOf(sample.pos.x), cellOf(sample.pos.z))].push_back(places_.size());
+            places_.push_back({i, s, inPlan(sample.pos), inPlan(sample.dir), inPlan(sample.side), edges[paved.first],
+                               edges[paved.last], onRing});
         }
     }
     first_.push_back(places_.size());
@@ -117,6 +136,7 @@ bool Parting::abreast(const Place& a, const Place& b) const {
 }
 
 void Parting::findContacts(size_t index) {
+    constexpr float kSomeWay = 0.5f;  // cosine of 60 degrees
     const Place& place = places_[index];
     for (const int dx : {-1, 0, 1})
         for (const int dz : {-1, 0, 1}) {
@@ -130,6 +150,7 @@ void Parting::findContacts(size_t index) {
                 const float on = -glm::dot(between, place.dir) / (std::abs(together) > 0.5f ? together : 1);
                 if (std::abs(on) > 0.6f * kStep) continue;
                 const float apart = glm::dot(between + on * near.dir, place.side);
+                if (std::abs(together) > kSomeWay) order_[pairOf(index, other)] += seen(index, other, together < 0) * apart;
                 const float reach = std::max(-place.left, place.right) + std::max(-near.left, near.right) + kBetween + 2 * kMost;
                 if (std::abs(apart) < reach && abreast(place, near)) contacts_.push_back({index, other, apart, together < 0});
             }
@@ -139,18 +160,9 @@ void Parting::findContacts(size_t index) {
 // Lines that lie nearly on each other say little of their order: that is taken where they are apart.
 void Parting::chooseSides() {
     constexpr float kSure = 1.5f;  // m
-    std::unordered_map<uint64_t, float> order;
-    const auto key = [&](const Contact& contact) {
-        const size_t a = places_[contact.place].road, b = places_[contact.other].road;
-        return uint64_t(std::min(a, b)) << 32 | std::max(a, b);
-    };
-    // Seen from the road that comes first in the map.
-    const auto seen = [&](const Contact& contact) {
-        return places_[contact.place].road < places_[contact.other].road || contact.turned ? 1.f : -1.f;
-    };
-    for (const Contact& contact : contacts_) order[key(contact)] += seen(contact) * contact.apart;
     for (Contact& contact : contacts_) {
-        const float side = std::abs(contact.apart) > kSure ? contact.apart : seen(contact) * order[key(contact)];
+        const float order = order_.at(pairOf(contact.place, contact.other)) * seen(contact.place, contact.other, contact.turned);
+        const float side = std::abs(contact.apart) > kSure ? contact.apart : order;
         contact.side = side < 0 ? -1.f : 1.f;
     }
 }
@@ -256,4 +268,7 @@ void Parting::shape(size_t index) {
 
 }  // namespace
 
-void partStreets(Network& map, const std::vector<OsmStretch>& stretches) { Parting(map, stretches).run(); }
+void partStreets(Network& map, const std::vector<OsmStretch>& stretches) {
+    // Smooth lines through the new points can still come too near to each other.
+    for (int round = 0; round < 2; ++round) Parting(map, stretches).run();
+}
