@@ -12,7 +12,9 @@
 #include <vector>
 
 #include "formats/centreline.h"
+#include "formats/openstreetmap/osm_abreast.h"
 #include "formats/openstreetmap/osm_file.h"
+#include "formats/openstreetmap/osm_junctions.h"
 #include "formats/openstreetmap/osm_levels.h"
 #include "formats/openstreetmap/osm_profiles.h"
 #include "formats/openstreetmap/osm_stretches.h"
@@ -151,7 +153,10 @@ private:
     void addRoad(const WayRoads& roads, const std::vector<int>& piece, bool first, bool last);
     size_t loopMiddle(const OsmWay& way, const std::vector<int>& piece) const;
     void dropFarRoundabouts();
+    void joinStreets();
     void followStreets();
+    std::vector<OsmArc> ringArcs() const;
+    std::vector<OsmLevel> levels() const;
     void liftBridges();
     void setSignals();
     void paintApproaches();
@@ -184,7 +189,7 @@ bool Import::run() {
     for (const OsmWay& way : file_.ways)
         if (!options_.roundabouts || !isRoundabout(way)) addWay(way);
     if (map_.roads.empty()) return false;
-    joinStretches(map_, stretches_);
+    joinStreets();
     stats_.roads = static_cast<int>(map_.roads.size());
     dropFarRoundabouts();
 
@@ -193,6 +198,10 @@ bool Import::run() {
     setSignals();
     paintApproaches();
     makeLaneSplits(map_);
+    partStreets(map_, stretches_);
+    followStreets();
+    for (const Node& node : map_.nodes)
+        if (node.split) map_.blendGore(node.id, false);
     lineUpRoads(map_);
     liftBridges();
     map_.keepJoins();  // the splits shaped roads whose ends then moved, if only up
@@ -483,9 +492,7 @@ void Import::followStreets() {
     for (size_t i = 0; i < lines.size(); ++i) map_.roads[i].ctrl = std::move(lines[i]);
 }
 
-void Import::liftBridges() {
-    std::vector<OsmLevel> levels;
-    for (const OsmStretch& stretch : stretches_) levels.push_back(stretch.level);
+std::vector<OsmArc> Import::ringArcs() const {
     std::vector<OsmArc> arcs;
     for (const OsmWay& way : file_.ways) {
         const int ring = places_[way.nodes[0]].ring;
@@ -493,8 +500,27 @@ void Import::liftBridges() {
         OsmArc& arc = arcs.emplace_back(OsmArc{rings_[ring].node, {}, rings_[ring].width, levelOf(way)});
         for (const int node : way.nodes) arc.points.push_back(places_[node].pos);
     }
-    separateLevels(map_, levels, arcs);
+    return arcs;
 }
+
+std::vector<OsmLevel> Import::levels() const {
+    std::vector<OsmLevel> levels;
+    for (const OsmStretch& stretch : stretches_) levels.push_back(stretch.level);
+    return levels;
+}
+
+void Import::joinStreets() {
+    std::vector<OsmLevel> ofRoads = levels();
+    {
+        const Network::IndexScope index(map_);
+        groundIdleBridges(map_, ofRoads, ringArcs());
+    }
+    for (size_t i = 0; i < stretches_.size(); ++i) stretches_[i].level = ofRoads[i];
+    joinStretches(map_, stretches_);
+    joinTwinJunctions(map_, stretches_);
+}
+
+void Import::liftBridges() { separateLevels(map_, levels(), ringArcs()); }
 
 // Traffic lights stand on the junction's node, or at the stop lines before it.
 void Import::setSignals() {

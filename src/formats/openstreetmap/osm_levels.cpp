@@ -54,6 +54,7 @@ class Levels {
 public:
     Levels(Network& map, const std::vector<OsmLevel>& levels, const std::vector<OsmArc>& arcs);
     void run();
+    std::vector<bool> crossedRoads();
 
 private:
     void findCrossings();
@@ -105,6 +106,14 @@ void Levels::run() {
     heights_.solve();
     shapeRoads();
     addTunnels();
+}
+
+// Which roads pass over or under others.
+std::vector<bool> Levels::crossedRoads() {
+    findCrossings();
+    std::vector<bool> crossed(lines_.size(), false);
+    for (const Crossing& crossing : crossings_) crossed[crossing.above] = crossed[crossing.below] = true;
+    return crossed;
 }
 
 // Looks only around the few lines that are not at ground level.
@@ -365,6 +374,12 @@ void Levels::addTunnels() {
 }
 
 }  // namespace
+
+void groundIdleBridges(Network& map, std::vector<OsmLevel>& levels, const std::vector<OsmArc>& arcs) {
+    const std::vector<bool> crossed = Levels(map, levels, arcs).crossedRoads();
+    for (size_t i = 0; i < levels.size(); ++i)
+        if (!crossed[i] && !levels[i].below()) levels[i] = {};
+}
 
 void separateLevels(Network& map, const std::vector<OsmLevel>& levels, const std::vector<OsmArc>& arcs) {
     Levels(map, levels, arcs).run();
