@@ -226,6 +226,27 @@ TEST(OsmImport, ARingOfWaysBecomesOneRoundabout) {
     EXPECT_EQ(Imported(file, plain).map.roads.size(), 7u) << "nothing meets the ring in the north";
 }
 
+// There is no room for a road between the ring and the place where the street divides, grows or ends.
+TEST(OsmImport, StreetsThatChangeRightBeforeARoundaboutBeginThere) {
+    OsmText file;
+    file.bounds(-200, -200, 200, 200);
+    const int east = file.node(20, 0), north = file.node(0, 20), west = file.node(-20, 0), south = file.node(0, -20);
+    const int northEast = file.node(14.1, 14.1), southEast = file.node(14.1, -14.1);
+    file.way({east, northEast, north, west, south, southEast, east}, kRing);
+    const int divides = file.node(29, 0), grows = file.node(-28, 5), branches = file.node(0, 30), stub = file.node(4, -28);
+    file.way({northEast, divides}, {{"highway", "residential"}, {"oneway", "-1"}});
+    file.way({southEast, divides}, {{"highway", "residential"}, {"oneway", "yes"}});
+    file.way({divides, file.node(150, 0)}, kStreet);
+    file.way({west, file.node(-25, 1), grows}, kStreet);
+    file.way({grows, file.node(-150, 30)}, {{"highway", "residential"}, {"lanes", "4"}});
+    file.way({north, branches, file.node(0, 150)}, kStreet);
+    file.way({branches, file.node(80, 100)}, kStreet);
+    file.way({south, stub}, kStreet);
+    const Network map = Imported(file).map;
+    EXPECT_EQ(lines(map), (Lines{"0,0 150,0", "0,0 -20,0 -25,1 -28,5 -43,8 -150,30", "0,0 0,30", "0,30 0,150", "0,30 80,100"}))
+        << "only where streets branch there is a junction";
+}
+
 // Extracts hold ways as a whole, far beyond their area.
 TEST(OsmImport, RoundaboutsFarOutsideTheAreaAreNotOnTheMap) {
     for (const bool joined : {false, true}) {
