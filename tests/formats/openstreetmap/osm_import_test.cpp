@@ -449,6 +449,26 @@ TEST(OsmImport, BridgesPassOverAndTunnelsUnder) {
     }
 }
 
+// Of two tunnels that part at a small angle, one dives under a third road behind the fork.
+TEST(OsmImport, RoadsThatShareASurfaceHaveOneHeight) {
+    OsmText file;
+    file.bounds(-300, -300, 400, 300);
+    const OsmTags tunnel = {{"highway", "primary"}, {"tunnel", "yes"}, {"layer", "-1"}, {"sidewalk", "no"}};
+    const int fork = file.node(0, 0);
+    file.way({file.node(-250, 0), fork}, tunnel);
+    file.way({fork, file.node(300, 0)}, tunnel);
+    file.way({fork, file.node(60, 8), file.node(300, 100)}, tunnel);
+    file.way({file.node(110, -200), file.node(110, 15)}, kStreet);
+    const Network map = Imported(file).map;
+    ASSERT_EQ(map.roads.size(), 4);
+    const Curve main = map.roadCurve(map.roads[1]), branch = map.roadCurve(map.roads[2]);
+    const auto lowest = [](const Curve& curve) {
+        return std::ranges::min(curve.samples, {}, [](const auto& at) { return at.pos.y; }).pos.y;
+    };
+    EXPECT_LT(lowest(main), -5);
+    for (float s = 0; s < 50; s += 5) EXPECT_NEAR(main.at(s).pos.y, branch.at(s).pos.y, 0.25f) << s;
+}
+
 // An exit from a motorway that rises over a street: the lanes at the gore fit roads as long as they are in the end.
 TEST(OsmImport, LanesStayAsTheyAreAtTheFirstEdit) {
     OsmText file;
