@@ -121,18 +121,19 @@ bool World::Block::onCarriageway(const glm::vec2& at, float from, float to) cons
     return found;
 }
 
-// Without what would stand across a carriageway, or between two that meet there.
+// Without what would stand across a carriageway, between two that meet there, or in the corner that cars cut when they turn.
 void World::Block::addTunnelWall(const Wall& wall) {
-    constexpr float kPiece = 0.5f, kBeside = 1.5f;  // m
-    const glm::vec2 way = wall.b - wall.a;
-    const glm::vec2 aside = kBeside / glm::length(way) * glm::vec2(-way.y, way.x);
+    constexpr float kPiece = 0.5f, kBeside = 1.5f, kCorner = 2, kHeadroom = 2;  // m
+    const glm::vec2 way = wall.b - wall.a, along = way / glm::length(way);
+    const glm::vec2 aside = kBeside * glm::vec2(-along.y, along.x), on = kCorner * along;
     const int pieces = static_cast<int>(std::ceil(glm::length(way) / kPiece));
     bool goesOn = false;
     for (int i = 0; i < pieces; ++i) {
         const glm::vec2 from = wall.a + way * (float(i) / pieces), to = wall.a + way * (float(i + 1) / pieces);
-        const auto paved = [&](const glm::vec2& at) { return onCarriageway(at, wall.bottom - kFoot, wall.top); };
+        const auto paved = [&](const glm::vec2& at) { return onCarriageway(at, wall.bottom - kHeadroom, wall.top); };
         const glm::vec2 middle = (from + to) / 2.f;
-        const bool stands = !paved(from) && !paved(to) && !(paved(middle + aside) && paved(middle - aside));
+        const bool stands = !paved(from) && !paved(to) && !(paved(middle + aside) && paved(middle - aside)) &&
+                            !paved(middle + on) && !paved(middle - on);
         if (stands && !goesOn) walls.push_back({from, to, wall.bottom, wall.top, wall.halfWidth});
         if (stands) walls.back().b = to;
         goesOn = stands;

@@ -8,6 +8,7 @@
 
 #include "geometry/junction_mesh.h"
 #include "geometry/lane_connections.h"
+#include "model/junction_size.h"
 
 namespace {
 
@@ -313,20 +314,18 @@ int ringLanes(float width, const std::vector<JunctionEnd>& ends) {
 }
 
 RingSize ringOf(const Node& node, const std::vector<JunctionEnd>& ends) {
-    constexpr float kRoomBetween = 7;                         // m of ring between two approaches
     constexpr float kSmallestIsland = 1.5f;                   // m
     constexpr float kNarrowestRing = 5.5f, kWidestRing = 11;  // m of carriageway
     constexpr float kLargestRing = 1000;                      // m; a damaged map must not build one round the earth
-    constexpr float kUsableTurn = 1.8f * kPi;                 // rad of the ring that approaches may fill
     float half = 0, needed = 0;
     for (const JunctionEnd& end : ends) {
         half = std::max({half, -end.cwLeft, end.cwRight});
-        needed += end.right - end.left + (end.pairedLink ? kRoomBetween / 2 : kRoomBetween);
+        needed += end.right - end.left + (end.pairedLink ? kBetweenApproaches / 2 : kBetweenApproaches);
     }
     const float island = std::clamp(node.islandRadius, kSmallestIsland, kLargestRing);
     const float width = std::clamp(1.3f * half, kNarrowestRing, kWidestRing);
     const float inner = island + kRingApron;
-    const float radius = std::max({needed / kUsableTurn, std::min(node.roundaboutRadius, kLargestRing), inner + width});
+    const float radius = std::max({ringRadiusFor(needed), std::min(node.roundaboutRadius, kLargestRing), inner + width});
     return {radius, island, ringLanes(radius - inner, ends)};
 }
 

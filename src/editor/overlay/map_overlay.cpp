@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <glm/common.hpp>
 
+#include "editor/drive/drive.h"
 #include "editor/overlay/affordance.h"
 #include "editor/overlay/join_preview.h"
 #include "editor/overlay/map_overlay.h"
@@ -39,6 +40,7 @@ void otherOverlays(Editor& editor, ImDrawList* list) {
     overlayScenario(editor, list);
     overlayCompass(editor, list);
     overlaySemantics(editor, list);
+    overlayDropCar(editor, list);
 }
 
 void selectedLaneArrows(const Editor& editor, const ScreenView& view, ImDrawList* list) {

@@ -6,13 +6,17 @@
 #include <glm/geometric.hpp>
 #include <glm/mat2x2.hpp>
 #include <glm/matrix.hpp>
+#include <map>
 #include <optional>
+#include <unordered_map>
 #include <unordered_set>
 #include <utility>
 #include <vector>
 
 #include "formats/centreline.h"
+#include "formats/openstreetmap/osm_abreast.h"
 #include "formats/openstreetmap/osm_file.h"
+#include "formats/openstreetmap/osm_junctions.h"
 #include "formats/openstreetmap/osm_levels.h"
 #include "formats/openstreetmap/osm_profiles.h"
 #include "formats/openstreetmap/osm_stretches.h"
@@ -41,6 +45,7 @@ constexpr char kAttribution[] =
 struct Place {
     glm::vec3 pos{0};
     int uses = 0;       // by ways; their first and last node count twice
+    int arms = 0;       // of ways that lead away from here
     int ring = -1;      // the roundabout that holds it
     int same = -1;      // a junction less than a road's length away, which stands for this one, too
     uint32_t node = 0;  // made for it
@@ -143,15 +148,22 @@ private:
     void findRings();
     void makeRoundabouts();
     void countUses();
+    void joinStreetsToRings();
+    std::map<int, std::vector<std::vector<int>>> nextToRings() const;
+    bool nearRing(int ring, const glm::vec3& pos) const;
     void joinNearJunctions();
     void addWay(const OsmWay& way);
     std::vector<std::vector<int>> insideArea(const std::vector<int>& nodes);
     bool clip(const glm::vec3& from, const glm::vec3& to, float& first, float& last) const;
     void addPiece(const WayRoads& roads, const std::vector<int>& piece, bool& first, bool last);
+    std::vector<glm::vec3> fromMiddle(int place) const;
     void addRoad(const WayRoads& roads, const std::vector<int>& piece, bool first, bool last);
     size_t loopMiddle(const OsmWay& way, const std::vector<int>& piece) const;
     void dropFarRoundabouts();
+    void joinStreets();
     void followStreets();
+    std::vector<OsmArc> ringArcs() const;
+    std::vector<OsmLevel> levels() const;
     void liftBridges();
     void setSignals();
     void paintApproaches();
@@ -166,8 +178,9 @@ private:
     OsmImportStats& stats_;
     std::vector<Place> places_;  // like `OsmFile::nodes`, and the ends of roads at the border
     std::vector<Ring> rings_;
-    std::vector<OsmStretch> stretches_;    // of the roads, in their order
-    float halfWidth_ = 0, halfDepth_ = 0;  // m
+    std::vector<OsmStretch> stretches_;                // of the roads, in their order
+    std::unordered_map<int, std::vector<int>> leads_;  // from a ring to the junctions that belong to it: the places between
+    float halfWidth_ = 0, halfDepth_ = 0;              // m
     bool drivesLeft_ = false;
 };
 
@@ -180,11 +193,12 @@ bool Import::run() {
         makeRoundabouts();
     }
     countUses();
+    joinStreetsToRings();
     joinNearJunctions();
     for (const OsmWay& way : file_.ways)
         if (!options_.roundabouts || !isRoundabout(way)) addWay(way);
     if (map_.roads.empty()) return false;
-    joinStretches(map_, stretches_);
+    joinStreets();
     stats_.roads = static_cast<int>(map_.roads.size());
     dropFarRoundabouts();
 
@@ -193,6 +207,10 @@ bool Import::run() {
     setSignals();
     paintApproaches();
     makeLaneSplits(map_);
+    partStreets(map_, stretches_);
+    followStreets();
+    for (const Node& node : map_.nodes)
+        if (node.split) map_.blendGore(node.id, false);
     lineUpRoads(map_);
     liftBridges();
     map_.keepJoins();  // the splits shaped roads whose ends then moved, if only up
@@ -301,10 +319,62 @@ void Import::makeRoundabouts() {
 void Import::countUses() {
     for (const OsmWay& way : file_.ways) {
         if (options_.roundabouts && isRoundabout(way)) continue;
-        for (const int node : way.nodes) ++places_[node].uses;
-        ++places_[way.nodes.front()].uses;
-        ++places_[way.nodes.back()].uses;
+        for (const int node : way.nodes) {
+            ++places_[node].uses;
+            places_[node].arms += 2;
+        }
+        for (const int end : {way.nodes.front(), way.nodes.back()}) {
+            ++places_[end].uses;
+            --places_[end].arms;
+        }
     }
+}
+
+// Where a street divides or changes right before a roundabout, no road has room between the two: there it begins at the ring.
+void Import::joinStreetsToRings() {
+    for (bool joined = !rings_.empty(); joined;) {
+        joined = false;
+        for (auto& [node, leads] : nextToRings()) {
+            if (places_[node].arms - static_cast<int>(leads.size()) > 1) continue;  // a junction of its own
+            places_[node].ring = places_[leads[0][0]].ring;
+            // Between the two ways of a divided street lies its middle.
+            if (leads.size() == 1) leads_[node] = std::move(leads[0]);
+            joined = true;
+        }
+    }
+}
+
+// The places where roads would end that are too short to have a surface of their own, and the ways there from the ring.
+std::map<int, std::vector<std::vector<int>>> Import::nextToRings() const {
+    std::map<int, std::vector<std::vector<int>>> found;
+    const auto follow = [&](const std::vector<int>& nodes) {
+        std::vector<int> lead;
+        for (const int node : nodes) {
+            const Place& place = places_[node];
+            if (place.ring >= 0) {
+                const auto known = leads_.find(node);
+                lead = known != leads_.end() ? known->second : std::vector<int>();
+            } else if (lead.empty() || !nearRing(places_[lead[0]].ring, place.pos)) {
+                lead.clear();
+                continue;
+            } else if (place.uses > 1) {
+                found[node].push_back(std::exchange(lead, {}));
+                continue;
+            }
+            lead.push_back(node);
+        }
+    };
+    for (const OsmWay& way : file_.ways) {
+        if (isRoundabout(way)) continue;
+        follow(way.nodes);
+        follow({way.nodes.rbegin(), way.nodes.rend()});
+    }
+    return found;
+}
+
+bool Import::nearRing(int ring, const glm::vec3& pos) const {
+    constexpr float kShortestApproach = 8;  // m outside the ring: its flare, a crosswalk and the corners of a junction
+    return glm::distance(pos, map_.node(rings_[ring].node)->pos) < rings_[ring].outer + kShortestApproach;
 }
 
 // Some streets meet others twice within a metre. There is no road between such junctions.
@@ -415,22 +485,27 @@ size_t Import::loopMiddle(const OsmWay& way, const std::vector<int>& piece) cons
     const Place& start = places_[piece.front()];
     const size_t middle = piece.size() / 2;
     if (start.ring >= 0) {
-        const Ring& ring = rings_[start.ring];
-        const float away = glm::distance(places_[piece[middle]].pos, map_.node(ring.node)->pos);
-        return piece.size() > 2 && away > ring.outer ? middle : 0;
+        return piece.size() > 2 && !nearRing(start.ring, places_[piece[middle]].pos) ? middle : 0;
     }
     constexpr int kUsesOfOneLoop = 4;  // as first and as last node of its way
     const bool alone = piece.size() == way.nodes.size() && start.uses == kUsesOfOneLoop;
     return piece.size() > 3 && !alone ? middle : 0;
 }
 
+// On a roundabout a road ends in its middle, but reaches it through its own point of the ring.
+std::vector<glm::vec3> Import::fromMiddle(int place) const {
+    if (places_[place].ring < 0) return {};
+    std::vector<glm::vec3> points{map_.node(rings_[places_[place].ring].node)->pos};
+    if (const auto lead = leads_.find(place); lead != leads_.end())
+        for (const int between : lead->second) points.push_back(places_[between].pos);
+    return points;
+}
+
 void Import::addRoad(const WayRoads& roads, const std::vector<int>& piece, bool first, bool last) {
-    std::vector<glm::vec3> points;
+    std::vector<glm::vec3> points = fromMiddle(piece.front());
     for (const int node : piece) points.push_back(places_[node].pos);
-    // On a roundabout a road ends in its middle, but reaches it through its own point of the ring.
-    const int from = places_[piece.front()].ring, to = places_[piece.back()].ring;
-    if (from >= 0) points.insert(points.begin(), map_.node(rings_[from].node)->pos);
-    if (to >= 0) points.push_back(map_.node(rings_[to].node)->pos);
+    const std::vector<glm::vec3> end = fromMiddle(piece.back());
+    points.insert(points.end(), end.rbegin(), end.rend());
     points = simplify(points, kThinTolerance);
 
     map_.addRoad(nodeFor(piece.front()), nodeFor(piece.back()), roads.profile);
@@ -483,9 +558,7 @@ void Import::followStreets() {
     for (size_t i = 0; i < lines.size(); ++i) map_.roads[i].ctrl = std::move(lines[i]);
 }
 
-void Import::liftBridges() {
-    std::vector<OsmLevel> levels;
-    for (const OsmStretch& stretch : stretches_) levels.push_back(stretch.level);
+std::vector<OsmArc> Import::ringArcs() const {
     std::vector<OsmArc> arcs;
     for (const OsmWay& way : file_.ways) {
         const int ring = places_[way.nodes[0]].ring;
@@ -493,8 +566,27 @@ void Import::liftBridges() {
         OsmArc& arc = arcs.emplace_back(OsmArc{rings_[ring].node, {}, rings_[ring].width, levelOf(way)});
         for (const int node : way.nodes) arc.points.push_back(places_[node].pos);
     }
-    separateLevels(map_, levels, arcs);
+    return arcs;
 }
+
+std::vector<OsmLevel> Import::levels() const {
+    std::vector<OsmLevel> levels;
+    for (const OsmStretch& stretch : stretches_) levels.push_back(stretch.level);
+    return levels;
+}
+
+void Import::joinStreets() {
+    std::vector<OsmLevel> ofRoads = levels();
+    {
+        const Network::IndexScope index(map_);
+        groundIdleBridges(map_, ofRoads, ringArcs());
+    }
+    for (size_t i = 0; i < stretches_.size(); ++i) stretches_[i].level = ofRoads[i];
+    joinStretches(map_, stretches_);
+    joinTwinJunctions(map_, stretches_);
+}
+
+void Import::liftBridges() { separateLevels(map_, levels(), ringArcs()); }
 
 // Traffic lights stand on the junction's node, or at the stop lines before it.
 void Import::setSignals() {
