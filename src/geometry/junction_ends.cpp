@@ -281,7 +281,9 @@ void trimJunction(const Node& node, std::vector<JunctionEnd>& ends) {
         if (gap >= kPi - kStraight || !straightCorner(node.cornerRadius, i, j, gap, corner)) continue;
         const bool isLong = std::max(corner.alongI, corner.alongJ) > kLongCorner;
         if (isLong && gap < kPi / 2) i.fork = forkOf(i, j);
-        if (i.fork && std::max(i.fork->slabs.i, i.fork->slabs.j) < kLongCorner) i.fork.reset();  // room for a round corner
+        // Sidewalks that part early leave room for a round corner, if the roads are long enough for it.
+        const bool roundCorner = i.fork && std::max(i.fork->slabs.i, i.fork->slabs.j) < std::min({kLongCorner, i.limit, j.limit});
+        if (roundCorner) i.fork.reset();
         if (i.fork) {
             trimFork(node, i, j, gap);
             continue;
