@@ -144,7 +144,7 @@ void frameSelection(Editor& editor) {
     Camera& camera = editor.camera;
     camera.target = framing.target;
     camera.distance = 1.6f * framing.base;
-    editor.cameraDrag->unframed = editor.viewportSize.y <= 1;
+    editor.cameraDrag->unframed = editor.viewportSize.y <= 1;  // there is no window yet
     if (!editor.cameraDrag->unframed) fitBetweenPanels(editor, framing);
     camera.distance = std::min(camera.distance, kFarthestView);  // from farther away, nothing of a large map would be drawn
     keepEyeAboveGround(editor, EyeMove::Turn);
