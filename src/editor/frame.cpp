@@ -192,8 +192,9 @@ void Editor::frame(GLFWwindow*, float dt) {
     countUse(*this);
 
     ui::closePopupByKey();
+    const bool opened = cameraDrag->unframed;
     ui();
-    if (cameraDrag->unframed) {
+    if (opened) {
         frameSelection(*this);
         placeCameraFromEnvironment(*this);
     }

@@ -194,11 +194,11 @@ void drawPosition(Editor& editor, const Drive& drive, float left, const HudPen& 
     pen.text(left + 2, pen.height - 64, {uiFonts().body, 13, white(170)}, lines.map);
 }
 
-void drawScenario(const ScenarioDrive& drive, const HudPen& pen) {
+void drawScenario(const ScenarioDrive& drive, float left, const HudPen& pen) {
     const Scenario& scenario = drive.scenario;
     float y = 20;
     const auto line = [&](ImFont* family, float px, ImU32 colour, const std::string& words) {
-        pen.label(20, y, {family, px, colour}, words, panel(165));
+        pen.label(left, y, {family, px, colour}, words, panel(165));
         y += px + 15;
     };
     line(
@@ -257,7 +257,7 @@ void uiDriveHud(Editor& editor) {
     drawLines(lines, pen);
     drawSpeed(editor, session, pen);
     if (settings.showLanePosition) drawPosition(editor, drive, left, pen);
-    if (session.scenario) drawScenario(*session.scenario, pen);
+    if (session.scenario) drawScenario(*session.scenario, left, pen);
     if (drive.replay) {
         drawReplay(*drive.replay, pen);
     } else {

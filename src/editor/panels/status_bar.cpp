@@ -15,6 +15,7 @@
 #include "editor/panels/georeference.h"
 #include "editor/panels/screen.h"
 #include "editor/tool_table.h"
+#include "editor/tools/measure_tool.h"
 #include "ui/fonts.h"
 #include "ui/theme.h"
 #include "ui/widgets.h"
@@ -23,6 +24,7 @@ namespace {
 
 const char* hint(const Editor& editor) {
     if (editor.work->driving->dropping) return "DRIVE  click where the car goes | RMB/MMB move the view | Esc cancels";
+    if (editor.measureTool->measuring) return "MEASURE  click points (3 for a radius) | Backspace: remove the last | Esc: stop";
     if (editor.mode == EditorMode::View)
         return "VIEW  LMB orbit | RMB/MMB pan | wheel zoom | WASD move | Q/E rotate | click selects | Tab: edit";
     if (editor.mode == EditorMode::Project)

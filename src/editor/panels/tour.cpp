@@ -21,6 +21,11 @@ namespace {
 
 enum Step : int { kTools, kDrawRoad, kSelect, kProblems, kCommands, kExport };
 
+const char* const kSelectText =
+    "Click anything with Select (1) and its settings appear on the right. Drag points to move them; Alt drags them up and down.";
+const char* const kSelectTextNarrow =  // the panels share the left side
+    "Click anything with Select (1) and its settings appear on the left. Drag points to move them; Alt drags them up and down.";
+
 const struct {
     const char *title, *text;
 } kTour[] = {
@@ -30,9 +35,7 @@ const struct {
     {"Draw a road",
      "Pick Roads (or press 2), click on the map to start, click again to end. Enter or a right-click stops. Try it "
      "now: this step moves on by itself."},
-    {"Select and edit",
-     "Click anything with Select (1) and its settings appear on the right. Drag points to move them; Alt drags "
-     "them up and down."},
+    {"Select and edit", kSelectText},
     {"Problems, with their fixes",
      "Mistakes show here and on the map, each with what to do about it: a wrench fixes it in one "
      "click, a tool's icon takes you to where it is fixed."},
@@ -142,7 +145,8 @@ void drawStep(Editor& editor) {
     ui::beginFloating("##tour", nullptr, kCard);
     ui::text(uiFonts().semibold, 17, ui::kText, "%s", kTour[step].title);
     ImGui::PushTextWrapPos(340 * s);
-    ImGui::TextUnformatted(ui::sc(kTour[step].text));
+    const bool narrow = step == kSelect && editor.screen->sidePanels.inspectorLeft;
+    ImGui::TextUnformatted(ui::sc(narrow ? kSelectTextNarrow : kTour[step].text));
     ImGui::PopTextWrapPos();
     ImGui::Spacing();
     progressDots(step);
