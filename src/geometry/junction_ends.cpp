@@ -71,6 +71,7 @@ bool isRoundabout(const Network& map, const Node& node) {
 }
 
 float neededAt(const GeoCache& cache, const Network& map, uint32_t nodeId, uint32_t road);
+bool takesNothing(const GeoCache& cache, const Network& map, const Node& node);
 
 // Whose limits are asked for. What a node may take of a road depends on what the road's other node needs, and that must not
 // depend on the first again: a roundabout leaves other nodes what they need for themselves, and for that it counts itself with
@@ -90,8 +91,9 @@ float longestTrim(const GeoCache& cache, const Network& map, const Node& node, c
         const float left = most - neededAt(cache, map, farId, road.id);
         return !farRoundabout || neededAt(cache, map, node.id, road.id) <= left ? left : kBothRoundabouts * length;
     }
+    if (length > kLongestLink) return kJunction * length;
     // Of a short road a roundabout takes what it needs first.
-    if (!farRoundabout || length > kLongestLink) return kJunction * length;
+    if (!farRoundabout) return (far && takesNothing(cache, map, *far) ? kMostOfRoad : kJunction) * length;
     return std::clamp(most - neededAt(cache, map, farId, road.id), kLeastOfShort * length, kJunction * length);
 }
 
@@ -102,7 +104,8 @@ void sortByAngle(std::vector<JunctionEnd>& ends) {
     });
 }
 
-std::vector<JunctionEnd> endsAt(const GeoCache& cache, const Network& map, const Node& node, Limits limits) {
+// Without what depends on other nodes.
+std::vector<JunctionEnd> plainEndsAt(const GeoCache& cache, const Network& map, const Node& node) {
     std::vector<JunctionEnd> ends;
     for (const uint32_t id : map.roadsAt(node.id)) {
         const Road* road = map.road(id);
@@ -113,10 +116,17 @@ std::vector<JunctionEnd> endsAt(const GeoCache& cache, const Network& map, const
         end.curve = &entry->curve;
         end.atStart = road->a == node.id;
         end.dir = directionOf(end, node);
-        end.pairedLink = isPairedLink(cache, map, node, *road);
-        end.limit = longestTrim(cache, map, node, *road, limits);
         setSection(end, 0);
         ends.push_back(std::move(end));
+    }
+    return ends;
+}
+
+std::vector<JunctionEnd> endsAt(const GeoCache& cache, const Network& map, const Node& node, Limits limits) {
+    std::vector<JunctionEnd> ends = plainEndsAt(cache, map, node);
+    for (JunctionEnd& end : ends) {
+        end.pairedLink = isPairedLink(cache, map, node, *end.road);
+        end.limit = longestTrim(cache, map, node, *end.road, limits);
     }
     sortByAngle(ends);
     return ends;
@@ -141,6 +151,13 @@ EndKind kindOf(const Network& map, const Node& node, const std::vector<JunctionE
     if (ends.size() == 1) return onMapEdge(map.terrain, node.pos) ? EndKind::Open : EndKind::Closed;
     if (ends.size() == 2) return continues(ends[0], ends[1]) ? EndKind::Open : EndKind::Transition;
     return EndKind::Junction;
+}
+
+// Whether all roads keep their surface up to the node.
+bool takesNothing(const GeoCache& cache, const Network& map, const Node& node) {
+    const std::vector<uint32_t> roads = map.roadsAt(node.id);
+    if (node.split || roads.size() < 2) return true;
+    return roads.size() == 2 && kindOf(map, node, plainEndsAt(cache, map, node)) == EndKind::Open;
 }
 
 void trimTransition(std::vector<JunctionEnd>& ends) {

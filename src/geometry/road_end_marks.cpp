@@ -16,6 +16,7 @@ namespace {
 constexpr float kCrosswalkDepth = 3;         // m along the road
 constexpr float kLineDepth = 0.44f;          // m, of a stop or give-way line
 constexpr float kArrowsNeedRoad = 30;        // m, shorter roads have no arrows
+constexpr float kShortestPainted = 4;        // m, between two junctions; on less they are one to a driver
 constexpr float kNarrowestCrosswalk = 0.5f;  // m
 
 // What a control type paints for traffic that arrives.
@@ -225,6 +226,12 @@ void layOutRoadEnds(RoadBuild& build, const RoadGeo& entry) {
     movePast(build.endA, entry.sharedStart, entry.throughStart, entry.bareStart);
     movePast(build.endB, entry.sharedEnd, entry.throughEnd, entry.bareEnd);
     const float length = build.s1 - build.s0;
+    build.endA.linesTo = std::min(build.endA.linesTo, length);
+    build.endB.linesTo = std::min(build.endB.linesTo, length);
+    if (length < kShortestPainted && build.kindStart == EndKind::Junction && build.kindEnd == EndKind::Junction) {
+        build.endA = build.endB = {.arrows = false, .setback = length / 2};
+        return;
+    }
     if (length >= build.endA.setback + build.endB.setback) return;
     shorten(build.endA, length);
     shorten(build.endB, length);

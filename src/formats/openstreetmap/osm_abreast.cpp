@@ -14,8 +14,7 @@
 namespace {
 
 constexpr float kStep = 5;         // m between the places of a road that are looked at
-constexpr float kMost = 2;         // m, that a place may move
-constexpr float kBetween = 0.3f;   // m between two carriageways
+constexpr float kBetween = 0.6f;   // m between two carriageways: junctions take less for one
 constexpr float kSlope = 0.2f;     // m aside for each along the road, where it begins to give way
 constexpr float kUnmoved = 0.05f;  // m
 constexpr int kRounds = 6;         // a street that gives way can come near to the next one
@@ -43,7 +42,8 @@ int cellOf(float v) { return gridCell(v, 20); }  // m, more than two roads side 
 
 class Parting {
 public:
-    Parting(Network& map, const std::vector<OsmStretch>& stretches) : map_(map), stretches_(stretches) {}
+    // No place moves by more than `most`.
+    Parting(Network& map, const std::vector<OsmStretch>& stretches, float most) : map_(map), stretches_(stretches), most_(most) {}
     void run();
 
 private:
@@ -68,6 +68,7 @@ private:
 
     Network& map_;
     const std::vector<OsmStretch>& stretches_;
+    const float most_;  // m
     std::vector<Curve> curves_;
     std::vector<Place> places_;
     std::vector<size_t> first_;  // place of each road, and the end
@@ -119,20 +120,23 @@ void Parting::addPlaces() {
     first_.push_back(places_.size());
 }
 
-// Whether two roads run side by side there, and not on from one another.
+// Whether two roads run side by side there, and not on from one another. The branches of a lane split begin side by side, at
+// whatever angle they part.
 bool Parting::abreast(const Place& a, const Place& b) const {
     constexpr float kAlongside = 0.94f;  // cosine of 20 degrees
     constexpr float kNearNode = 40;      // m
-    if (std::abs(glm::dot(a.dir, b.dir)) < kAlongside || stretches_[a.road].level != stretches_[b.road].level) return false;
+    if (stretches_[a.road].level != stretches_[b.road].level) return false;
     const Road &one = map_.roads[a.road], &two = map_.roads[b.road];
+    bool branches = false;
     for (const uint32_t node : {one.a, one.b}) {
         if (node != two.a && node != two.b) continue;
         const bool fromA = one.a == node, fromB = two.a == node;
         const float alongA = fromA ? a.s : curves_[a.road].length - a.s, alongB = fromB ? b.s : curves_[b.road].length - b.s;
-        const bool sameWay = (glm::dot(a.dir, b.dir) > 0) == (fromA == fromB);
-        if (!sameWay && std::max(alongA, alongB) < kNearNode) return false;
+        if (std::max(alongA, alongB) > kNearNode) continue;
+        if ((glm::dot(a.dir, b.dir) > 0) != (fromA == fromB)) return false;
+        branches |= map_.node(node)->split;
     }
-    return true;
+    return branches || std::abs(glm::dot(a.dir, b.dir)) > kAlongside;
 }
 
 void Parting::findContacts(size_t index) {
@@ -150,9 +154,10 @@ void Parting::findContacts(size_t index) {
                 const float on = -glm::dot(between, place.dir) / (std::abs(together) > 0.5f ? together : 1);
                 if (std::abs(on) > 0.6f * kStep) continue;
                 const float apart = glm::dot(between + on * near.dir, place.side);
+                const float reach = std::max(-place.left, place.right) + std::max(-near.left, near.right) + kBetween + 2 * most_;
+                if (std::abs(apart) > reach) continue;
                 if (std::abs(together) > kSomeWay) order_[pairOf(index, other)] += seen(index, other, together < 0) * apart;
-                const float reach = std::max(-place.left, place.right) + std::max(-near.left, near.right) + kBetween + 2 * kMost;
-                if (std::abs(apart) < reach && abreast(place, near)) contacts_.push_back({index, other, apart, together < 0});
+                if (abreast(place, near)) contacts_.push_back({index, other, apart, together < 0});
             }
         }
 }
@@ -180,7 +185,7 @@ void Parting::giveWay() {
         pushed = std::max(pushed, (own + facing + kBetween - now) / 2);
     }
     for (size_t i = 0; i < places_.size(); ++i)
-        places_[i].moved = std::clamp(places_[i].moved + push[i].y - push[i].x, -kMost, kMost);
+        places_[i].moved = std::clamp(places_[i].moved + push[i].y - push[i].x, -most_, most_);
 }
 
 // Junctions go along with the streets on which they lie. Where the streets that part begin, their node stays.
@@ -240,7 +245,7 @@ void Parting::smooth(size_t road) {
 
 // Moves the road's points, and adds some where it begins and ends to give way.
 void Parting::shape(size_t index) {
-    constexpr float kTolerance = 0.2f, kClosest = 8;  // m
+    constexpr float kTolerance = 0.1f, kClosest = 5;  // m
     std::vector<glm::vec2> moves;                     // by station
     bool moved = false;
     for (size_t i = first_[index]; i < first_[index + 1]; ++i) {
@@ -270,5 +275,5 @@ void Parting::shape(size_t index) {
 
 void partStreets(Network& map, const std::vector<OsmStretch>& stretches) {
     // Smooth lines through the new points can still come too near to each other.
-    for (int round = 0; round < 2; ++round) Parting(map, stretches).run();
+    for (const float most : {2.f, 0.7f, 0.3f}) Parting(map, stretches, most).run();
 }

@@ -15,7 +15,7 @@ constexpr float kStraightOn = -0.766f;  // cosine of 140 degrees
 
 class Twins {
 public:
-    Twins(Network& map, std::vector<OsmStretch>& stretches) : map_(map), stretches_(stretches) {
+    Twins(Network& map, std::vector<OsmStretch>& stretches) : map_(map), stretches_(stretches), links_(map.roads.size()) {
         for (size_t i = 0; i < map.roads.size(); ++i)
             for (const uint32_t node : {map.roads[i].a, map.roads[i].b}) at_[node].push_back(i);
     }
@@ -30,7 +30,7 @@ private:
     std::vector<OsmStretch>& stretches_;
     std::unordered_map<uint32_t, std::vector<size_t>> at_;  // roads by node
     std::unordered_set<uint32_t> joined_, gone_;            // nodes
-    std::unordered_set<size_t> links_;                      // roads between them
+    std::vector<bool> links_;                               // roads between them
 };
 
 glm::vec2 directionFrom(const Network& map, const Road& road, uint32_t node) {
@@ -77,7 +77,7 @@ void Twins::join(size_t link) {
     at_[kept] = std::move(roads);
     joined_.insert({kept, other});
     gone_.insert(other);
-    links_.insert(link);
+    links_[link] = true;
 }
 
 void Twins::run() {
@@ -86,20 +86,30 @@ void Twins::run() {
         for (size_t i = 0; i < map_.roads.size(); ++i)
             if (isLink(i)) join(i);
     }
-    size_t kept = 0;
-    for (size_t i = 0; i < map_.roads.size(); ++i) {
-        if (links_.contains(i)) continue;
-        if (kept != i) {
-            map_.roads[kept] = std::move(map_.roads[i]);
-            stretches_[kept] = stretches_[i];
-        }
-        ++kept;
-    }
-    map_.roads.resize(kept);
-    stretches_.resize(kept);
-    std::erase_if(map_.nodes, [&](const Node& node) { return gone_.contains(node.id); });
+    removeStretches(map_, stretches_, links_, gone_);
 }
 
 }  // namespace
 
 void joinTwinJunctions(Network& map, std::vector<OsmStretch>& stretches) { Twins(map, stretches).run(); }
+
+void dropStubs(Network& map, std::vector<OsmStretch>& stretches) {
+    constexpr float kCar = 4;  // m
+    std::vector<bool> stubs(map.roads.size());
+    std::unordered_set<uint32_t> ends;
+    {
+        const Network::IndexScope index(map);
+        for (size_t i = 0; i < map.roads.size(); ++i) {
+            const Road& road = map.roads[i];
+            const bool endsAtA = map.degree(road.a) == 1;
+            if (endsAtA == (map.degree(road.b) == 1)) continue;
+            float widest = 0;
+            for (const uint32_t other : map.roadsAt(endsAtA ? road.b : road.a))
+                if (other != road.id) widest = std::max(widest, map.road(other)->profile.width());
+            if (lengthOf(map.roadPoints(road)) > widest / 2 + kCar) continue;
+            stubs[i] = true;
+            ends.insert(endsAtA ? road.a : road.b);
+        }
+    }
+    removeStretches(map, stretches, stubs, ends);
+}

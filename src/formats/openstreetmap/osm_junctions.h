@@ -9,3 +9,6 @@
 // Joins such nodes of a flat map halfway between them, where no street has room between the two. `stretches` belong to the roads,
 // in their order.
 void joinTwinJunctions(Network& map, std::vector<OsmStretch>& stretches);
+
+// Removes dead ends on which no car could stand beside the street that they leave.
+void dropStubs(Network& map, std::vector<OsmStretch>& stretches);

@@ -38,14 +38,13 @@ public:
             for (const bool shortOnes : {false, true, false})  // the last ones had a short one between them
                 for (const Node& node : map_.nodes) joinAt(node, shortOnes);
         }
-        removeJoined();
+        removeStretches(map_, stretches_, gone_, joints_);
     }
 
 private:
     void joinAt(const Node& node, bool shortOnes);
     bool goesOn(const Road& from, const Road& to, uint32_t node) const;
     void append(size_t kept, size_t other, const Node& node);
-    void removeJoined();
 
     Network& map_;
     std::vector<OsmStretch>& stretches_;
@@ -105,21 +104,22 @@ void Joiner::append(size_t kept, size_t other, const Node& node) {
     gone_[other] = true;
 }
 
-void Joiner::removeJoined() {
-    size_t kept = 0;
-    for (size_t i = 0; i < gone_.size(); ++i) {
-        if (gone_[i]) continue;
-        if (kept != i) {
-            map_.roads[kept] = std::move(map_.roads[i]);
-            stretches_[kept] = stretches_[i];
-        }
-        ++kept;
-    }
-    map_.roads.resize(kept);
-    stretches_.resize(kept);
-    std::erase_if(map_.nodes, [&](const Node& node) { return joints_.contains(node.id); });
-}
-
 }  // namespace
 
 void joinStretches(Network& map, std::vector<OsmStretch>& stretches) { Joiner(map, stretches).run(); }
+
+void removeStretches(Network& map, std::vector<OsmStretch>& stretches, const std::vector<bool>& roads,
+                     const std::unordered_set<uint32_t>& nodes) {
+    size_t kept = 0;
+    for (size_t i = 0; i < roads.size(); ++i) {
+        if (roads[i]) continue;
+        if (kept != i) {
+            map.roads[kept] = std::move(map.roads[i]);
+            stretches[kept] = stretches[i];
+        }
+        ++kept;
+    }
+    map.roads.resize(kept);
+    stretches.resize(kept);
+    std::erase_if(map.nodes, [&](const Node& node) { return nodes.contains(node.id); });
+}
