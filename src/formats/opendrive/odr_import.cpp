@@ -75,6 +75,8 @@ private:
     Mouth mouthOf(const Road& road, const Made& made, bool atEnd) const;
     void centreJunctions();
     static glm::vec3 stepToMeeting(const std::vector<Mouth>& roads);
+    void beginSplit(uint32_t node);
+    void endSplit(uint32_t node);
     void leadOut(Road& road, Made& made, bool atEnd) const;
     bool bentTo(const Made& made, double s, const glm::vec3& end) const;
     void followLine(Road& road, Made& made) const;
@@ -113,16 +115,19 @@ bool Import::run() {
     }
     if (map_.roads.empty()) return false;
 
+    std::vector<uint32_t> direct;  // exits and entrances
+    for (const auto& [key, node] : nodes_)
+        if (key.starts_with("d:")) direct.push_back(node);
     {
         const Network::IndexScope index(map_);
         centreJunctions();
+        for (const uint32_t node : direct) beginSplit(node);
         for (size_t i = 0; i < made_.size(); ++i)
             for (const bool atEnd : {false, true}) leadOut(map_.roads[i], made_[i], atEnd);
         for (size_t i = 0; i < made_.size(); ++i) followLine(map_.roads[i], made_[i]);
         for (size_t i = 0; i < made_.size(); ++i) finishRoad(map_.roads[i], made_[i]);
     }
-    for (const auto& [key, node] : nodes_)
-        if (key.starts_with("d:")) makeLaneSplit(map_, node);  // exits and entrances
+    for (const uint32_t node : direct) endSplit(node);
     openRings();
     sizeTerrain();
     setGeoOrigin();
@@ -313,6 +318,53 @@ glm::vec3 Import::stepToMeeting(const std::vector<Mouth>& roads) {
     }
     const glm::dvec2 step = glm::inverse(squares) * pull;
     return {step.x, 0, step.y};
+}
+
+// Where roads meet without connecting roads, the lanes of the widest one go on in the others. As branches of a lane split
+// these begin where the file has them, instead of coming from the middle of the widest road.
+void Import::beginSplit(uint32_t nodeId) {
+    constexpr float kAtNode = 0.05f, kOffAxis = 0.3f;  // m
+    Node& node = *map_.node(nodeId);
+    struct Branch {
+        float* shift;
+        glm::vec3 away;
+    };
+    std::vector<Branch> branches;
+    uint32_t trunk = 0;
+    float widest = 0;
+    for (size_t i = 0; i < made_.size(); ++i) {
+        Road& road = map_.roads[i];
+        if (road.a == road.b) continue;
+        for (const bool atEnd : {false, true}) {
+            if ((atEnd ? road.b : road.a) != nodeId) continue;
+            const glm::vec3 away = linePoint(made_[i], atEnd ? made_[i].from->length : 0) - node.pos;
+            branches.push_back({atEnd ? &road.offB : &road.offA, away});
+            if (glm::length(away) > kAtNode || road.profile.width() <= widest) continue;
+            trunk = road.id;
+            widest = road.profile.width();
+        }
+    }
+    node.split = true;
+    node.trunk = trunk;
+    glm::vec3 ahead, side;
+    const bool inLine = map_.splitFrame(node, ahead, side) &&
+                        std::all_of(branches.begin(), branches.end(),
+                                    [&](const Branch& each) { return std::abs(glm::dot(each.away, ahead)) < kOffAxis; });
+    for (const Branch& each : branches) *each.shift = inLine ? glm::dot(each.away, side) : 0;
+    if (inLine) return;
+    node.split = false;
+    node.trunk = 0;
+}
+
+// Gives the split its gore.
+void Import::endSplit(uint32_t nodeId) {
+    Node& node = *map_.node(nodeId);
+    const uint32_t trunk = node.trunk;
+    node.split = false;
+    node.trunk = 0;
+    if (makeLaneSplit(map_, nodeId) || !trunk) return;
+    node.split = true;
+    node.trunk = trunk;
 }
 
 // A road turns to the middle of its junction only past its own end.

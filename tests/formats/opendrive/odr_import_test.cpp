@@ -247,7 +247,8 @@ TEST(OdrImport, JoinsRoadsAtDirectJunctions) {
     EXPECT_TRUE(fork.split);
     const Road& branch = map.roads[2];
     const Curve curve = map.roadCurve(branch);
-    EXPECT_NEAR(4.5, curve.pointAt(0, branch.profile.edge(0, 0) + 1.5f, 0).z, 0.05) << "its lane goes on from the second one";
+    for (const float s : {0, 5, 10, 20})  // its lane goes on from the second one, straight
+        EXPECT_NEAR(4.5 + 0.2 * s, curve.pointAt(s, branch.profile.edge(0, s) + 1.5f, 0).z, 0.3) << s;
 }
 
 // Between junctions that lead straight into one another there is no road for the map.
