@@ -141,10 +141,12 @@ TEST(OdrImport, BringsExportedMapsBack) {
             }
         }
         for (const Node& node : each.map.nodes) {
-            if (node.split || !node.isIntersection(each.map)) continue;
-            float nearest = 1e9f;
-            for (const Node& other : back.nodes) nearest = std::min(nearest, glm::distance(node.pos, other.pos));
-            EXPECT_LT(nearest, 0.5) << "node " << node.id;
+            if (!node.split && !node.isIntersection(each.map)) continue;
+            const auto away = [&](const Node& other) { return glm::distance(node.pos, other.pos); };
+            const auto nearest = std::min_element(back.nodes.begin(), back.nodes.end(),
+                                                  [&](const Node& a, const Node& b) { return away(a) < away(b); });
+            EXPECT_LT(away(*nearest), 0.5) << "node " << node.id;
+            EXPECT_EQ(node.split, nearest->split) << "node " << node.id;
         }
         for (const Sign& sign : each.map.signs) {
             const glm::vec3 place = cache.road(sign.road)->curve.pointAt(sign.s, sign.lateral, 0);
@@ -155,6 +157,17 @@ TEST(OdrImport, BringsExportedMapsBack) {
             }));
         }
     }
+}
+
+// An approach divides into the ring's two directions, but traffic on the ring passes it.
+TEST(OdrImport, RingsAreNoLaneSplits) {
+    const Network map = roundaboutMap();
+    ASSERT_TRUE(exportOpenDrive(map, builtFrom(map), testFile(), nullptr, nullptr));
+    Network back;
+    ASSERT_TRUE(importOpenDrive(back, testFile(), nullptr, nullptr));
+    std::filesystem::remove(testFile());
+    EXPECT_GT(back.nodes.size(), 4u);
+    for (const Node& node : back.nodes) EXPECT_FALSE(node.split) << node.id;
 }
 
 TEST(OdrImport, SaysWhyAFileCannotBeUsedAndKeepsTheMap) {
