@@ -41,6 +41,9 @@ bool within(const glm::vec3& from, const glm::vec3& to, double metres) {
     return glm::distance(from, to) <= kSlack + kStretch * metres;
 }
 
+bool isCrosswalk(const OdrObject& object) { return object.type == "crosswalk"; }
+bool isWaitingLine(const OdrSignal& signal) { return signal.type == kStopLineSignal || signal.type == kGiveWayLineSignal; }
+
 // A road of the file that became one of the map.
 struct Made {
     const OdrRoad* from;
@@ -91,6 +94,8 @@ private:
     void followLine(Road& road, Made& made) const;
     void finishRoad(Road& road, const Made& made);
     void addSigns(const Road& road, const Made& made, const OdrStations& stations);
+    void findCrossings();
+    void crossRoadEnds(Road& road, const OdrRoad& from) const;
     void openRings();
     void sizeTerrain();
     void setGeoOrigin();
@@ -108,12 +113,14 @@ private:
     std::map<std::string, uint32_t> nodes_;
     std::map<std::string, std::vector<Connection>> connections_;  // by the junction's key in `nodes_`
     std::vector<Made> made_;                                      // like the map's roads
+    bool hasCrosswalks_ = false, hasWaitingLines_ = false;        // the file tells where they are
     double total_ = 0;                                            // m, of all roads so far
     glm::vec3 low_{INFINITY}, high_{-INFINITY};
 };
 
 bool Import::run() {
     setCountry();
+    findCrossings();
     joinJunctions();
     addJunctions();
     addDirectJunctions();
@@ -523,6 +530,31 @@ void Import::finishRoad(Road& road, const Made& made) {
     made.lanes.shapeWidths(road.profile, stations, aside, changes);
     made.lanes.paintLaterMarks(road.profile, stations);
     addSigns(road, made, stations);
+    crossRoadEnds(road, *made.from);
+}
+
+void Import::findCrossings() {
+    for (const auto& [id, road] : file_.roads) {
+        hasCrosswalks_ |= std::any_of(road.objects.begin(), road.objects.end(), isCrosswalk);
+        hasWaitingLines_ |= std::any_of(road.signals.begin(), road.signals.end(), isWaitingLine);
+    }
+}
+
+// Crosswalks and waiting lines lie where the file has them. In one that has none, people cross where there are sidewalks.
+void Import::crossRoadEnds(Road& road, const OdrRoad& from) const {
+    const auto atEnds = [&](const auto& list, const auto& counts, bool& start, bool& end) {
+        constexpr double kNear = 20;  // m
+        start = end = false;
+        for (const auto& each : list)
+            if (counts(each) && std::min(each.s, from.length - each.s) < kNear) (each.s < from.length / 2 ? start : end) = true;
+    };
+    if (hasCrosswalks_) {
+        atEnds(from.objects, isCrosswalk, road.crosswalkA, road.crosswalkB);
+    } else {
+        road.crosswalkA = road.crosswalkB = std::any_of(road.profile.lanes.begin(), road.profile.lanes.end(),
+                                                        [](const Lane& lane) { return lane.type == LaneType::Sidewalk; });
+    }
+    if (hasWaitingLines_) atEnds(from.signals, isWaitingLine, road.stopLineA, road.stopLineB);
 }
 
 void Import::addSigns(const Road& road, const Made& made, const OdrStations& stations) {

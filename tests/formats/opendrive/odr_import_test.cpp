@@ -264,6 +264,24 @@ TEST(OdrImport, JoinsRoadsAtDirectJunctions) {
         EXPECT_NEAR(4.5 + 0.2 * s, curve.pointAt(s, branch.profile.edge(0, s) + 1.5f, 0).z, 0.3) << s;
 }
 
+TEST(OdrImport, PaintsCrosswalksWhereTheFileHasThem) {
+    const std::string out = linkTo("successor", "junction", "j");
+    const auto crosswalkOn = [&](const std::string& lane, const std::string& more) {
+        const std::string lanes =
+            "<laneSection s='0'><right><lane id='-1' type='driving'><width sOffset='0' a='3'/></lane>"
+            "<lane id='-2' type='" +
+            lane + "'><width sOffset='0' a='2'/></lane></right></laneSection>";
+        return Imported(fileOf({{.id = "1", .link = out, .lanes = lanes},
+                                {.id = "2", .x = 100, .length = 20, .junction = "j"},
+                                {.id = "3", .x = 200, .more = more}}))
+            .map.roads[0]
+            .crosswalkB;
+    };
+    EXPECT_TRUE(crosswalkOn("sidewalk", ""));
+    EXPECT_FALSE(crosswalkOn("shoulder", "")) << "nobody walks there";
+    EXPECT_FALSE(crosswalkOn("sidewalk", "<objects><object id='1' type='crosswalk' s='5' t='0'/></objects>")) << "only elsewhere";
+}
+
 // Between junctions that lead straight into one another there is no road for the map.
 TEST(OdrImport, JoinsJunctionsWithoutARoadBetween) {
     const Network map =
