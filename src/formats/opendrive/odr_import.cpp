@@ -94,6 +94,7 @@ private:
     void followLine(Road& road, Made& made) const;
     void finishRoad(Road& road, const Made& made);
     void addSigns(const Road& road, const Made& made, const OdrStations& stations);
+    void obeySigns();
     void findCrossings();
     void crossRoadEnds(Road& road, const OdrRoad& from) const;
     void openRings();
@@ -145,6 +146,7 @@ bool Import::run() {
         for (size_t i = 0; i < made_.size(); ++i) finishRoad(map_.roads[i], made_[i]);
     }
     for (const uint32_t node : splits) makeLaneSplit(map_, node);
+    obeySigns();
     openRings();
     sizeTerrain();
     setGeoOrigin();
@@ -531,6 +533,27 @@ void Import::finishRoad(Road& road, const Made& made) {
     made.lanes.paintLaterMarks(road.profile, stations);
     addSigns(road, made, stations);
     crossRoadEnds(road, *made.from);
+}
+
+// Who meets a sign before a junction gives way there, as the file has it, and the others need not.
+void Import::obeySigns() {
+    constexpr float kBeforeJunction = 25;  // m
+    const int giveWay = signIndex("give_way"), stop = signIndex("stop");
+    const Network::IndexScope index(map_);
+    for (const Sign& sign : map_.signs) {
+        if (sign.kind != giveWay && sign.kind != stop) continue;
+        const Road& road = *map_.road(sign.road);
+        const bool atEnd = sign.facing > 0;
+        Node& node = *map_.node(atEnd ? road.b : road.a);
+        if (node.split || !made_[&road - map_.roads.data()].inJunction(atEnd)) continue;
+        const float length = map_.roadCurve(road).length, away = atEnd ? length - sign.s : sign.s;
+        const float mouth = glm::distance(node.pos, atEnd ? road.ctrl.back() : road.ctrl.front());
+        if (away > mouth + kBeforeJunction) continue;
+        if (node.rules.empty())
+            for (const uint32_t id : map_.roadsAt(node.id)) node.rules.push_back({id, Node::Rule::Priority});
+        for (auto& [id, rule] : node.rules)
+            if (id == road.id) rule = sign.kind == stop ? Node::Rule::Stop : Node::Rule::GiveWay;
+    }
 }
 
 void Import::findCrossings() {

@@ -282,6 +282,26 @@ TEST(OdrImport, PaintsCrosswalksWhereTheFileHasThem) {
     EXPECT_FALSE(crosswalkOn("sidewalk", "<objects><object id='1' type='crosswalk' s='5' t='0'/></objects>")) << "only elsewhere";
 }
 
+TEST(OdrImport, SignsSayWhoGivesWay) {
+    const auto rulesWith = [](const char* type, const char* orientation, int s) {
+        const std::string sign = std::string("<signals><signal id='1' type='") + type + "' subtype='-1' orientation='" +
+                                 orientation + "' s='" + std::to_string(s) + "' t='-4'/></signals>";
+        return Imported(fileOf({{.id = "1", .link = linkTo("successor", "junction", "j"), .more = sign},
+                                {.id = "2", .x = 100, .length = 20, .junction = "j"},
+                                {.id = "3", .x = 120, .link = linkTo("predecessor", "junction", "j")}}))
+            .map.nodes[0]
+            .rules;
+    };
+    using Rule = Node::Rule;
+    const auto rules = rulesWith("205", "+", 95);
+    ASSERT_EQ(2u, rules.size());
+    EXPECT_EQ(Rule::GiveWay, rules[0].second);
+    EXPECT_EQ(Rule::Priority, rules[1].second);
+    EXPECT_EQ(Rule::Stop, rulesWith("206", "+", 95)[0].second);
+    EXPECT_TRUE(rulesWith("205", "-", 95).empty()) << "for those who leave";
+    EXPECT_TRUE(rulesWith("205", "+", 30).empty()) << "far from the junction";
+}
+
 // Between junctions that lead straight into one another there is no road for the map.
 TEST(OdrImport, JoinsJunctionsWithoutARoadBetween) {
     const Network map =
