@@ -168,7 +168,7 @@ private:
     void setSignals();
     void paintApproaches();
     void addSpeedSigns();
-    void addSpeedSign(const Road& road, float s, int facing, int kind, float speed);
+    void addSpeedSign(const GeoCache& junctions, const Road& road, float from, float to, int kind, float speed);
     uint32_t nodeFor(int osmNode);
     bool inArea(const glm::vec3& p) const { return std::abs(p.x) <= halfWidth_ && std::abs(p.z) <= halfDepth_; }
 
@@ -668,15 +668,38 @@ void Import::addSpeedSigns() {
                                [&](const Lane& lane) { return lane.type == LaneType::Driving && lane.dir == dir; });
         };
         const float speed = signedSpeed(stretch.way->maxspeed, mph);
-        if (stretch.first && runs(1)) addSpeedSign(road, from + kSignFromEnd, 1, kind, speed);
-        if (stretch.last && runs(-1)) addSpeedSign(road, to - kSignFromEnd, -1, kind, speed);
+        if (stretch.first && runs(1)) addSpeedSign(junctions, road, from + kSignFromEnd, to, kind, speed);
+        if (stretch.last && runs(-1)) addSpeedSign(junctions, road, to - kSignFromEnd, from, kind, speed);
     }
 }
 
-void Import::addSpeedSign(const Road& road, float s, int facing, int kind, float speed) {
+// At the first place on the way from one station to another that is free: beside a road that joins at a small angle, the verge
+// is that road's carriageway for a while.
+void Import::addSpeedSign(const GeoCache& junctions, const Road& road, float from, float to, int kind, float speed) {
+    constexpr float kStep = 2, kFarthest = 60;  // m
+    const int facing = to > from ? 1 : -1;
     const float lateral = (drivesLeft_ ? -facing : facing) * (road.profile.width() / 2 + kSignBesideRoad);
-    map_.signs.push_back({map_.nextId++, road.id, s, lateral, facing, kind, speed});
-    ++stats_.speedSigns;
+    const Curve& curve = junctions.road(road.id)->curve;
+    const auto isFree = [&](const glm::vec3& foot) {
+        for (const uint32_t node : {road.a, road.b}) {
+            const auto junction = junctions.nodes.find(node);
+            if (junction != junctions.nodes.end() && junction->second.covers(foot)) return false;
+            for (const uint32_t id : map_.roadsAt(node)) {
+                const RoadGeo* other = id == road.id ? nullptr : junctions.road(id);
+                float away = INFINITY;
+                if (other) other->curve.closest(foot, &away);
+                if (away < map_.road(id)->profile.width() / 2) return false;
+            }
+        }
+        return true;
+    };
+    for (float gone = 0; gone <= std::min(std::abs(to - from), kFarthest); gone += kStep) {
+        const float s = from + facing * gone;
+        if (!isFree(curve.pointAt(s, lateral, 0))) continue;
+        map_.signs.push_back({map_.nextId++, road.id, s, lateral, facing, kind, speed});
+        ++stats_.speedSigns;
+        return;
+    }
 }
 
 }  // namespace

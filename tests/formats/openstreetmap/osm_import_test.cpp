@@ -325,6 +325,23 @@ TEST(OsmImport, SpeedSignsStandBesideTheRoadAndNotOnItsJunction) {
     }
 }
 
+TEST(OsmImport, SpeedSignsLeaveTheRoadBesideFree) {
+    OsmText file;
+    file.bounds(-200, -200, 200, 200);
+    const int centre = file.node(0, 0);
+    file.way({centre, file.node(150, 0)}, {{"highway", "residential"}, {"maxspeed", "50"}});
+    file.way({centre, file.node(150, -40)}, kStreet);  // on the right of those who leave the junction
+    file.way({centre, file.node(-150, 0)}, kStreet);
+    const Network map = Imported(file).map;
+    ASSERT_EQ(map.signs.size(), 2u);
+    for (const Sign& sign : map.signs) {
+        const glm::vec3 foot = map.roadCurve(map.roads[0]).pointAt(sign.s, sign.lateral, 0);
+        float away;
+        map.roadCurve(map.roads[1]).closest(foot, &away);
+        EXPECT_GT(away, map.roads[1].profile.width() / 2) << sign.s;
+    }
+}
+
 // Smooth curves through the corners of a street alone would leave its long straight pieces by many metres.
 TEST(OsmImport, StraightStreetsStayInTheirPlace) {
     OsmText file;
