@@ -317,12 +317,14 @@ void trimJunction(const Node& node, std::vector<JunctionEnd>& ends) {
     smoothThrough(ends);
 }
 
-// How many lanes of traffic a road brings to the node.
-int lanesInto(const JunctionEnd& end) {
+// How many lanes of traffic a road brings to the node, and how many lead away.
+int lanesAlong(const JunctionEnd& end, bool inwards) {
     const std::vector<Lane>& lanes = end.section.lanes;
-    return int(
-        std::ranges::count_if(lanes, [&](const Lane& lane) { return trafficLane(lane) && (lane.dir < 0) == end.atStart; }));
+    return int(std::ranges::count_if(
+        lanes, [&](const Lane& lane) { return trafficLane(lane) && (lane.dir < 0) == (end.atStart == inwards); }));
 }
+int lanesInto(const JunctionEnd& end) { return lanesAlong(end, true); }
+int lanesOut(const JunctionEnd& end) { return lanesAlong(end, false); }
 
 // Where two lanes arrive side by side, both find a lane on the ring if it has any room for them.
 int ringLanes(float width, const std::vector<JunctionEnd>& ends) {
@@ -336,13 +338,15 @@ RingSize ringOf(const Node& node, const std::vector<JunctionEnd>& ends) {
     constexpr float kSmallestIsland = 1.5f;                   // m
     constexpr float kNarrowestRing = 5.5f, kWidestRing = 11;  // m of carriageway
     constexpr float kLargestRing = 1000;                      // m; a damaged map must not build one round the earth
-    float half = 0, needed = 0;
+    float halfRoad = 0, needed = 0;
     for (const JunctionEnd& end : ends) {
-        half = std::max({half, -end.cwLeft, end.cwRight});
-        needed += end.right - end.left + (end.pairedLink ? kBetweenApproaches / 2 : kBetweenApproaches);
+        halfRoad = std::max({halfRoad, -end.cwLeft, end.cwRight});
+        // The two halves of a divided street leave the ring side by side.
+        const bool half = end.pairedLink || lanesInto(end) == 0 || lanesOut(end) == 0;
+        needed += end.right - end.left + (half ? kBetweenApproaches / 2 : kBetweenApproaches);
     }
     const float island = std::clamp(node.islandRadius, kSmallestIsland, kLargestRing);
-    const float width = std::clamp(1.3f * half, kNarrowestRing, kWidestRing);
+    const float width = std::clamp(1.3f * halfRoad, kNarrowestRing, kWidestRing);
     const float inner = island + kRingApron;
     const float radius = std::max({ringRadiusFor(needed), std::min(node.roundaboutRadius, kLargestRing), inner + width});
     return {radius, island, ringLanes(radius - inner, ends)};

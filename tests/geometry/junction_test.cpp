@@ -276,6 +276,24 @@ TEST(Roundabout, RingFitsItsApproaches) {
     EXPECT_EQ(0, builtFrom(map).nodes.at(node.id).ringRadius);
 }
 
+// The way in and the way out lie side by side and need no ring between them.
+TEST(Roundabout, DividedStreetsLeaveASmallRingSmall) {
+    Network map;
+    const uint32_t centre = map.addNode({0, 0, 0});
+    map.node(centre)->control = JunctionControl::Roundabout;
+    map.node(centre)->roundaboutRadius = 13;
+    map.node(centre)->islandRadius = 3;
+    Profile half = builtinProfiles().front();
+    half.lanes.erase(half.lanes.begin() + 1);
+    half.fixup();
+    for (const float degrees : {-12.f, 12.f, 108.f, 132.f, 228.f, 252.f}) {
+        const float angle = glm::radians(degrees);
+        const uint32_t outer = map.addNode(100.f * glm::vec3(std::cos(angle), 0, std::sin(angle)));
+        map.addRoad(centre, outer, half);
+    }
+    EXPECT_FLOAT_EQ(13, builtFrom(map).nodes.at(centre).ringRadius);
+}
+
 TEST(Roundabout, NamesApproachesThatStayInsideTheRing) {
     Network map = roundaboutMap(3);
     map.nodes[1].pos = glm::normalize(map.nodes[1].pos) * 14.f;

@@ -34,6 +34,7 @@ namespace {
 
 constexpr float kAreaMargin = 30;        // m around the area that are imported too
 constexpr float kThinTolerance = 0.4f;   // m by which a road may leave the way it came from
+constexpr int kFewestApproaches = 3;     // of a roundabout
 constexpr float kSignalsReach = 30;      // m from traffic lights to the junction they belong to
 constexpr float kShortestSigned = 25;    // m of road that get a speed sign...
 constexpr float kSignFromEnd = 12;       // ...this far from its start
@@ -55,6 +56,7 @@ struct Ring {
     std::vector<int> nodes;  // places
     float width = 0;         // m, of its widest way
     float outer = 0;         // m, radius
+    int approaches = 0;
     uint32_t node = 0;
 };
 
@@ -72,7 +74,7 @@ bool isRoundabout(const OsmWay& way) { return way.junction == "roundabout" || wa
 
 bool isOneway(const OsmWay& way, const OsmClass& roadClass) {
     if (way.oneway == "1" || way.oneway == "yes" || way.oneway == "true" || way.oneway == "-1") return true;
-    if (way.highway == "motorway") return true;
+    if (way.highway == "motorway" || isRoundabout(way)) return true;
     return way.highway.ends_with("_link") && way.oneway.empty() && roadClass.rank >= 8;
 }
 
@@ -146,7 +148,10 @@ private:
     void sizeTerrain();
     void findDrivingSide();
     void findRings();
+    void dropOtherRings();
+    Circle circleOf(const Ring& ring) const;
     void makeRoundabouts();
+    bool inRing(const OsmWay& way) const { return isRoundabout(way) && places_[way.nodes[0]].ring >= 0; }
     void countUses();
     void joinStreetsToRings();
     std::map<int, std::vector<std::vector<int>>> nextToRings() const;
@@ -166,6 +171,7 @@ private:
     std::vector<OsmLevel> levels() const;
     void liftBridges();
     void setSignals();
+    void freeRings();
     void paintApproaches();
     void addSpeedSigns();
     void addSpeedSign(const GeoCache& junctions, const Road& road, float from, float to, int kind, float speed);
@@ -190,13 +196,14 @@ bool Import::run() {
     findDrivingSide();
     if (options_.roundabouts) {
         findRings();
+        dropOtherRings();
         makeRoundabouts();
     }
     countUses();
     joinStreetsToRings();
     joinNearJunctions();
     for (const OsmWay& way : file_.ways)
-        if (!options_.roundabouts || !isRoundabout(way)) addWay(way);
+        if (!inRing(way)) addWay(way);
     if (map_.roads.empty()) return false;
     joinStreets();
     stats_.roads = static_cast<int>(map_.roads.size());
@@ -205,6 +212,7 @@ bool Import::run() {
     const Network::IndexScope index(map_);
     followStreets();
     setSignals();
+    freeRings();
     paintApproaches();
     makeLaneSplits(map_);
     partStreets(map_, stretches_);
@@ -299,12 +307,35 @@ void Import::findRings() {
     }
 }
 
+// The loop at the end of a street, and a long ring of one-way streets, are streets.
+void Import::dropOtherRings() {
+    constexpr float kFarthestOff = 5;  // m from the circle
+    for (const OsmWay& way : file_.ways) {
+        if (isRoundabout(way)) continue;
+        for (const int& node : way.nodes)
+            if (places_[node].ring >= 0)
+                rings_[places_[node].ring].approaches += &node == &way.nodes.front() || &node == &way.nodes.back() ? 1 : 2;
+    }
+    for (Ring& ring : rings_) {
+        const Circle circle = circleOf(ring);
+        const bool round = std::ranges::all_of(ring.nodes, [&](int node) {
+            return std::abs(glm::distance(places_[node].pos, circle.centre) - circle.radius) < kFarthestOff;
+        });
+        if (round && ring.approaches >= kFewestApproaches) continue;
+        for (const int node : std::exchange(ring.nodes, {})) places_[node].ring = -1;
+    }
+}
+
+Circle Import::circleOf(const Ring& ring) const {
+    std::vector<glm::vec3> points;
+    for (const int node : ring.nodes) points.push_back(places_[node].pos);
+    return circleThrough(points);
+}
+
 void Import::makeRoundabouts() {
     for (Ring& ring : rings_) {
         if (ring.nodes.empty()) continue;
-        std::vector<glm::vec3> points;
-        for (const int node : ring.nodes) points.push_back(places_[node].pos);
-        const auto [centre, radius] = circleThrough(points);
+        const auto [centre, radius] = circleOf(ring);
 
         ring.node = map_.addNode(centre);
         ring.outer = std::max(radius + ring.width / 2, 10.0f);
@@ -318,7 +349,7 @@ void Import::makeRoundabouts() {
 
 void Import::countUses() {
     for (const OsmWay& way : file_.ways) {
-        if (options_.roundabouts && isRoundabout(way)) continue;
+        if (inRing(way)) continue;
         for (const int node : way.nodes) {
             ++places_[node].uses;
             places_[node].arms += 2;
@@ -335,8 +366,12 @@ void Import::joinStreetsToRings() {
     for (bool joined = !rings_.empty(); joined;) {
         joined = false;
         for (auto& [node, leads] : nextToRings()) {
-            if (places_[node].arms - static_cast<int>(leads.size()) > 1) continue;  // a junction of its own
-            places_[node].ring = places_[leads[0][0]].ring;
+            const int links = static_cast<int>(leads.size()), others = places_[node].arms - links;
+            const int ring = places_[leads[0][0]].ring;
+            const int left = rings_[ring].approaches - links + others;
+            if (others > 1 || left < kFewestApproaches) continue;
+            rings_[ring].approaches = left;
+            places_[node].ring = ring;
             // Between the two ways of a divided street lies its middle.
             if (leads.size() == 1) leads_[node] = std::move(leads[0]);
             joined = true;
@@ -365,7 +400,7 @@ std::map<int, std::vector<std::vector<int>>> Import::nextToRings() const {
         }
     };
     for (const OsmWay& way : file_.ways) {
-        if (isRoundabout(way)) continue;
+        if (inRing(way)) continue;
         follow(way.nodes);
         follow({way.nodes.rbegin(), way.nodes.rend()});
     }
@@ -562,7 +597,7 @@ std::vector<OsmArc> Import::ringArcs() const {
     std::vector<OsmArc> arcs;
     for (const OsmWay& way : file_.ways) {
         const int ring = places_[way.nodes[0]].ring;
-        if (!isRoundabout(way) || ring < 0 || !rings_[ring].node) continue;
+        if (!inRing(way) || !rings_[ring].node) continue;
         OsmArc& arc = arcs.emplace_back(OsmArc{rings_[ring].node, {}, rings_[ring].width, levelOf(way)});
         for (const int node : way.nodes) arc.points.push_back(places_[node].pos);
     }
@@ -620,8 +655,8 @@ void Import::setSignals() {
     }
 }
 
-// Crosswalks join sidewalks, and lines stop those who have to wait. Nobody walks across a motorway or its exits, and traffic
-// stops there only at lights.
+// Crosswalks join sidewalks, and lines stop those who have to wait. Nobody walks across a motorway, its exits or a roundabout's
+// ring, and on motorways traffic stops only at lights.
 void Import::paintApproaches() {
     std::vector<uint32_t> nodes;
     for (const Node& node : map_.nodes)
@@ -629,17 +664,31 @@ void Import::paintApproaches() {
     const GeoCache junctions = junctionsAt(map_, nodes);
     for (size_t i = 0; i < stretches_.size(); ++i) {
         const std::string& highway = stretches_[i].way->highway;
-        const bool fast = highway.starts_with("motorway") || highway.starts_with("trunk");
+        const bool fast = highway.starts_with("motorway") || highway.starts_with("trunk"),
+                   ring = isRoundabout(*stretches_[i].way);
         Road& road = map_.roads[i];
         const bool sidewalk = std::any_of(road.profile.lanes.begin(), road.profile.lanes.end(),
                                           [](const Lane& lane) { return lane.type == LaneType::Sidewalk; });
         const auto paint = [&](uint32_t node, bool& crosswalk, bool& stopLine) {
             const bool lights = map_.node(node)->control == JunctionControl::Signals;
-            crosswalk = lights || (sidewalk && !fast);
+            crosswalk = lights || (sidewalk && !fast && !ring);
             stopLine = lights || (!fast && approachRule(map_, junctions, node, road.id) != Node::Rule::Priority);
         };
         paint(road.a, road.crosswalkA, road.stopLineA);
         paint(road.b, road.crosswalkB, road.stopLineB);
+    }
+}
+
+// On a ring that is made of streets traffic has priority.
+void Import::freeRings() {
+    for (size_t i = 0; i < stretches_.size(); ++i) {
+        if (!isRoundabout(*stretches_[i].way)) continue;
+        const Road& road = map_.roads[i];
+        for (const uint32_t end : {road.a, road.b}) {
+            Node& node = *map_.node(end);
+            if (node.control == JunctionControl::Priority && map_.degree(end) >= 3)
+                node.rules.push_back({road.id, Node::Rule::Priority});
+        }
     }
 }
 

@@ -247,6 +247,38 @@ TEST(OsmImport, StreetsThatChangeRightBeforeARoundaboutBeginThere) {
         << "only where streets branch there is a junction";
 }
 
+// Such rings would lose their shape, or their traffic, in one node.
+TEST(OsmImport, LoopsAndLongRingsStayStreets) {
+    const struct {
+        const char* what;
+        double length;  // of the ring, m; it is 40 m wide
+        int streets;
+        bool roundabout;
+    } cases[] = {
+        {"roundabout", 40, 4, true}, {"at a street's end", 40, 1, false}, {"on a street", 40, 2, false}, {"oval", 90, 4, false}};
+    for (const auto& c : cases) {
+        OsmText file;
+        file.bounds(-200, -200, 200, 200);
+        std::vector<int> ring;
+        for (int k = 0; k < 16; ++k)
+            ring.push_back(file.node(c.length / 2 * std::cos(k * M_PI / 8), 20 * std::sin(k * M_PI / 8)));
+        ring.push_back(ring[0]);
+        file.way(ring, kRing);
+        for (int k = 0; k < c.streets; ++k)
+            file.way({ring[4 * k], file.node(150 * std::cos(k * M_PI / 2), 150 * std::sin(k * M_PI / 2))}, kStreet);
+        const Imported result(file);
+        EXPECT_EQ(result.stats.roundabouts, c.roundabout) << c.what;
+        int oneway = 0;
+        for (const Road& road : result.map.roads) {
+            if (road.profile.name != "OSM primary") continue;
+            ++oneway;
+            for (const Lane& lane : road.profile.lanes) EXPECT_GE(lane.dir, 0) << c.what;
+            EXPECT_FALSE(road.crosswalkA || road.stopLineB) << c.what;
+        }
+        EXPECT_EQ(oneway > 0, !c.roundabout) << c.what;
+    }
+}
+
 // Extracts hold ways as a whole, far beyond their area.
 TEST(OsmImport, RoundaboutsFarOutsideTheAreaAreNotOnTheMap) {
     for (const bool joined : {false, true}) {
@@ -255,6 +287,7 @@ TEST(OsmImport, RoundaboutsFarOutsideTheAreaAreNotOnTheMap) {
         const int east = file.node(270, 0), west = file.node(225, 0), north = file.node(247, 22), inside = file.node(100, 0);
         file.way({east, north, west, east}, kRing);
         file.way({file.node(0, 0), inside}, kStreet);
+        for (const int exit : {east, north, north}) file.way({exit, file.node(300, 100)}, kStreet);
         if (joined) file.way({inside, west}, kStreet);
         const Imported result(file);
         EXPECT_EQ(result.stats.roundabouts, joined);
@@ -366,7 +399,7 @@ TEST(OsmImport, RoundaboutsLieOnTheCircleOfTheirNodes) {
         ring.push_back(file.node(20 + 30 * std::cos(degrees * M_PI / 180), 30 * std::sin(degrees * M_PI / 180)));
     ring.push_back(ring[0]);
     file.way(ring, kRing);
-    file.way({ring[6], file.node(-150, 0)}, kStreet);
+    for (const int exit : {0, 5, 6}) file.way({ring[exit], file.node(-150, 10 * exit)}, kStreet);
     const Network map = Imported(file).map;
     EXPECT_LT(glm::distance(map.nodes[0].pos, glm::vec3(20, 0, 0)), 0.1);
 }
@@ -386,6 +419,8 @@ TEST(OsmImport, ClockwiseRoundaboutsMeanTrafficOnTheLeft) {
         if (c.clockwise) std::reverse(ring.begin(), ring.end());
         file.way(ring, kRing);
         file.way({ring[0], file.node(150, 0)}, {{"highway", "residential"}, {"maxspeed", c.limit}, {"sidewalk", "left"}});
+        file.way({ring[1], file.node(0, 150)}, kStreet);
+        file.way({ring[2], file.node(-150, 0)}, kStreet);
         const Network map = Imported(file).map;
         EXPECT_EQ(map.country, c.country);
         const std::vector<Lane>& lanes = map.roads[0].profile.lanes;
