@@ -18,7 +18,7 @@ namespace {
 constexpr int kSegments = 16;        // of a half circle
 constexpr float kWall = 0.6f;        // m
 constexpr float kStep = 2;           // m between rings
-constexpr float kFineStep = 0.5f;    // m, where a hole into another tube is cut
+constexpr float kFineStep = 0.5f;    // m, where holes into other tubes are cut
 constexpr float kFineReach = 2.5f;   // in radii from an open end
 constexpr float kTouching = 0.005f;  // m, so that of two tubes in one line only one has a wall
 
@@ -50,12 +50,26 @@ struct Tube {
     float widestA = 0, widestB = 0;  // m, the largest radius of a neighbour at each end
     float reachA = 0, reachB = 0;    // m beyond the road's nodes, to close the outer side of a bend between two tubes
     std::vector<Ring> rings{};
-    std::vector<Circle> roundabouts{};  // at the road's ends
+    std::vector<Circle> roundabouts{};         // at the road's ends
+    std::vector<const TunnelShape*> beside{};  // of other roads, which may overlap this one
 
     // Whether a place lies above a roundabout that the road leads to: its traffic would drive through the walls.
     bool overRing(const glm::vec3& p) const {
         return std::any_of(roundabouts.begin(), roundabouts.end(),
                            [&](const Circle& ring) { return glm::distance(ring.centre, inPlan(p)) < ring.radius; });
+    }
+
+    // Whether a part of a wall stands in the road of a tube beside this one: the two are one cave there.
+    bool inTheWay(const std::array<uint32_t, 4>& corners) const {
+        constexpr float kWithin = 0.02f;  // m, so that of two equal tubes one keeps its wall
+        return std::any_of(beside.begin(), beside.end(), [&](const TunnelShape* shape) {
+            return std::all_of(corners.begin(), corners.end(), [&](uint32_t corner) {
+                return insideTube(*shape, build.mesh.surfVerts[corner].pos, -kTubeMargin - kWithin, 0);
+            });
+        });
+    }
+    void wallQuad(const std::array<uint32_t, 4>& corners, float wall) const {
+        if (!inTheWay(corners)) quad(corners, wall);
     }
 
     // A quad, unless it would close the way into a neighbour. What lies only partly in a neighbour stays: no gap opens.
@@ -113,6 +127,15 @@ void findRoundabouts(Tube& tube) {
     }
 }
 
+void findBeside(Tube& tube, const Tunnel& tunnel) {
+    const std::vector<TunnelShape>& shapes = tube.build.cache.tunnels;
+    const auto own = std::ranges::find(shapes, tunnel.id, &TunnelShape::tunnel);
+    if (own == shapes.end()) return;
+    for (const TunnelShape& shape : shapes)
+        if (touch(shape, own->boxMin, own->boxMax) && tube.build.map.tunnel(shape.tunnel)->road != tunnel.road)
+            tube.beside.push_back(&shape);
+}
+
 void addRings(Tube& tube) {
     const TunnelSpan& span = tube.span;
     const auto addRing = [&](float s) {
@@ -126,7 +149,9 @@ void addRings(Tube& tube) {
         const float s = span.s0 + static_cast<float>(k) * kFineStep;
         if (!(s < span.s1)) break;
         addRing(s);
-        k += (span.startOpen && s - span.s0 < fine) || (span.endOpen && span.s1 - s < fine) ? 1 : kFinePerStep;
+        k += !tube.beside.empty() || (span.startOpen && s - span.s0 < fine) || (span.endOpen && span.s1 - s < fine)
+                 ? 1
+                 : kFinePerStep;
     }
     addRing(span.s1);
     if (tube.reachB > 0) addRing(span.s1 + tube.reachB);
@@ -145,9 +170,9 @@ void buildShell(const Tube& tube, float radius, bool inner) {
         for (uint32_t k = 0; k < kSegments; ++k) {
             const uint32_t p = first + static_cast<uint32_t>(j) * (kSegments + 1) + k, next = p + kSegments + 1;
             if (inner) {
-                tube.quad({p, next, next + 1, p + 1}, 0);
+                tube.wallQuad({p, next, next + 1, p + 1}, 0);
             } else {
-                tube.quad({p, p + 1, next + 1, next}, kWall);
+                tube.wallQuad({p, p + 1, next + 1, next}, kWall);
             }
         }
     }
@@ -193,9 +218,9 @@ void buildPortal(const Tube& tube, bool atStart) {
              {ring.point(k, tube.radius), ring.point(k + 1, tube.radius), ring.point(k + 1, outer), ring.point(k, outer)})
             addV(mesh, corner, normal, kTunnelTint, kMaterialConcrete);
         if (atStart) {
-            mesh.surfIndices.insert(mesh.surfIndices.end(), {a, a + 3, a + 2, a, a + 2, a + 1});
+            tube.wallQuad({a, a + 3, a + 2, a + 1}, kWall);
         } else {
-            mesh.surfIndices.insert(mesh.surfIndices.end(), {a, a + 1, a + 2, a, a + 2, a + 3});
+            tube.wallQuad({a, a + 1, a + 2, a + 3}, kWall);
         }
     }
 }
@@ -252,6 +277,7 @@ void buildTunnelTubes(RoadBuild& build) {
         if (span->startOpen) joinNeighbours(tube, *tunnel, true);
         if (span->endOpen) joinNeighbours(tube, *tunnel, false);
         findRoundabouts(tube);
+        findBeside(tube, *tunnel);
         addRings(tube);
 
         buildShell(tube, radius, true);
