@@ -343,6 +343,7 @@ void buildJunctionSurface(const Network& map, const RoadItemIndex& items, const 
     }
     geo.outline = std::move(outlines.slab);
     dropFolds(geo.mesh, true);
+    if (roundabout) buildCavern(map, items, node, ends, geo.outline, geo.mesh);
     buildColumn(map, items, node, ends, geo.mesh);
     if (node.control == JunctionControl::Signals && ends.size() >= 3)
         placeSignalHeads(ends, countryProfile(map.country).drivesLeft, geo.mesh);
