@@ -22,7 +22,14 @@ void lift(std::vector<glm::vec3>& points) {
 
 struct BandMaker {
     const LaneRouter& router;
+    const World& world;
     std::vector<GuideBand> bands{};
+
+    // A way through a junction runs straight up or down, and the surface may not.
+    glm::vec3 onSurface(glm::vec3 p) const {
+        if (const auto surface = world.surface(inPlan(p), p.y)) p.y = std::max(p.y, surface->height);
+        return p;
+    }
 
     void add(GuideBand band) {
         if (band.points.size() > 1) bands.push_back(std::move(band));
@@ -44,7 +51,8 @@ struct BandMaker {
         constexpr float kHalfWidth = 1.45f;  // m
         float s0 = 0, s1 = 0;
         if (!router.span(next.way.road, s0, s1)) return;
-        GuideBand band{kind, {next.path.begin() + passed, next.path.end()}, {}};
+        GuideBand band{kind, {}, {}};
+        for (size_t i = passed; i < next.path.size(); ++i) band.points.push_back(onSurface(next.path[i]));
         lift(band.points);
         const float start = next.way.dir > 0 ? s0 : s1, end = std::clamp(start + next.way.dir * length, s0, s1);
         const std::vector<glm::vec3> lane = router.lanePoints(next.way, start, end, kStep, kLift);
@@ -59,7 +67,7 @@ struct BandMaker {
         GuideBand band{Kind::Route, {}, {}};
         for (size_t i = navigation.nearest() + 1; i < points.size(); ++i) {
             if (points[i].at - points[navigation.nearest()].at > kShown) break;
-            band.points.push_back(points[i].pos);
+            band.points.push_back(points[i].junction ? onSurface(points[i].pos) : points[i].pos);
         }
         lift(band.points);
         band.halfWidths.assign(band.points.size(), kHalfWidth);
@@ -184,7 +192,7 @@ std::string instructionAt(const Network& map, const LaneRouter& router, const Ro
 std::vector<GuideBand> guideBands(const DriveSession& drive, const LaneRouter& router, bool lanes, bool route) {
     constexpr float kBehind = 4, kWrongShown = 60;  // m
     const LaneFix& fix = drive.rules.fix;
-    BandMaker maker{router};
+    BandMaker maker{router, drive.world};
     route = route && drive.navigation.guided();
     if (!lanes && !route) return {};
     if (route) maker.addRoute(drive.navigation);

@@ -129,7 +129,7 @@ void showScene(Editor& editor, Drive& drive) {
                             ui::blueprint().dark);
     editor.renderer.overlay = &drive.scene.guidance;
     editor.renderer.extraInstances = &drive.scene.models;
-    constexpr float kInSight = 3.5f;  // m
+    constexpr float kInSight = 2.8f;  // m
     editor.renderer.inSight = {drive.session.car.pos, kInSight};
 }
 

@@ -79,8 +79,12 @@ CarModels findCarModels() {
     };
     if (!find("korvantis-car/car-body", "korvantis-car/car-wheel")) {
         models.fallback = true;
-        if (!find("quarro_car-kit/sedan-body", "quarro_car-kit/wheel-default"))
+        const bool found = find("quarro_car-kit/sedan-body", "quarro_car-kit/wheel-default");
+        // Parts of that name from elsewhere have other measures.
+        if (!found || catalog()[models.body].pack != "quarro_car-kit") {
+            models.body = models.wheel = -1;
             models.whole = catalogIndex("quarro_car-kit/sedan");
+        }
     }
     const int scaled = models.body >= 0 ? models.body : models.whole;
     if (scaled >= 0) models.scale = catalog()[scaled].scale;
