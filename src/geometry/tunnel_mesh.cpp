@@ -20,6 +20,7 @@ constexpr float kWall = 0.6f;        // m
 constexpr float kStep = 2;           // m between rings
 constexpr float kFineStep = 0.5f;    // m, where a hole into another tube is cut
 constexpr float kFineReach = 2.5f;   // in radii from an open end
+constexpr float kWithin = 0.02f;     // m; of two walls in one place one has to stay
 constexpr float kTouching = 0.005f;  // m, so that of two tubes in one line only one has a wall
 
 struct Ring {
@@ -57,7 +58,6 @@ struct Tube {
     // How many of the corners lie where traffic comes by: in a tube that this one goes on into or lies beside, or on a
     // roundabout. Of several such places, the most in one of them. `wall`: m from the inner shell outwards.
     int inTheOpen(const std::array<uint32_t, 4>& corners, float wall) const {
-        constexpr float kWithin = 0.02f;  // m; of two walls in one place one has to stay
         int most = 0;
         const auto count = [&](const auto& covers) {
             const auto covered = [&](uint32_t corner) { return covers(build.mesh.surfVerts[corner].pos); };
@@ -192,19 +192,21 @@ std::array<glm::vec3, 2> floorAt(const Tube& tube, const Ring& ring, bool left) 
     return {at(edge), at(wall)};
 }
 
-// Which points of a ring lie in which neighbour or over a roundabout. That decides what `Tube::quad` leaves out.
+// Which points of a ring lie in which neighbour or over a roundabout. That decides what the tube leaves out.
 std::vector<bool> hiddenAt(const Tube& tube, const Ring& ring) {
     std::vector<bool> hidden;
-    const auto add = [&](const glm::vec3& p, float wall) {
-        hidden.push_back(tube.overRing(p));
-        for (const TunnelShape& shape : tube.neighbours) hidden.push_back(insideTube(shape, p, wall - kTubeMargin + kTouching));
+    const auto add = [&](const glm::vec3& p, float reach) {
+        for (const NodeGeo* roundabout : tube.roundabouts) hidden.push_back(roundabout->covers(p));
+        for (const Neighbour& next : tube.neighbours) hidden.push_back(insideTube(next.shape, p, reach - kTubeMargin));
     };
-    for (int k = 0; k <= kSegments; ++k) {
-        add(ring.point(k, tube.radius), 0);
-        add(ring.point(k, tube.radius + kWall), kWall);
-    }
+    for (int k = 0; k <= kSegments; ++k)
+        for (const float wall : {0.f, kWall}) {
+            const glm::vec3 p = ring.point(k, tube.radius + wall);
+            add(p, wall - kWithin);
+            for (const TunnelShape* shape : tube.beside) hidden.push_back(insideTube(*shape, p, -kTubeMargin - kWithin, 0));
+        }
     for (const bool left : {true, false})
-        for (const glm::vec3& p : floorAt(tube, ring, left)) add(p, 0);
+        for (const glm::vec3& p : floorAt(tube, ring, left)) add(p, kTouching);
     return hidden;
 }
 
