@@ -20,8 +20,15 @@ namespace {
 
 constexpr int kTown = 16, kCity = 158;  // blocks across: 500 and 49,612 roads
 
+// Every sixth street runs through a tunnel, as in a hilly city.
+Network hillyCity(int blocks) {
+    Network map = cityMap(blocks);
+    for (size_t i = 0; i < map.roads.size(); i += 6) map.tunnels.push_back({map.nextId++, map.roads[i].id, 30, 60, 0, false});
+    return map;
+}
+
 struct Desk {
-    explicit Desk(int blocks) : screen(cityMap(blocks), {1600, 1000}) {
+    explicit Desk(int blocks) : screen(hillyCity(blocks), {1600, 1000}) {
         Editor& editor = screen.editor;
         set2D(editor, true);
         const glm::vec3 middle = editor.network.nodes[editor.network.nodes.size() / 2 + size_t(blocks) / 2].pos;

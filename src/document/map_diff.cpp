@@ -109,8 +109,13 @@ bool same(const Element& x, const Element& y) {
 template <class Element>
 std::vector<const Element*> byId(const std::vector<Element>& list) {
     std::vector<const Element*> elements;
+    elements.reserve(list.size());
     for (const Element& element : list) elements.push_back(&element);
-    std::stable_sort(elements.begin(), elements.end(), [](const Element* a, const Element* b) { return a->id < b->id; });
+    const auto below = [](const Element* a, const Element* b) { return a->id < b->id; };
+    // Nearly always they stand in order.
+    if (std::adjacent_find(list.begin(), list.end(), [](const auto& a, const auto& b) { return a.id >= b.id; }) == list.end())
+        return elements;
+    std::stable_sort(elements.begin(), elements.end(), below);
     std::vector<const Element*> unique;
     for (const Element* element : elements) {
         if (!unique.empty() && unique.back()->id == element->id) unique.pop_back();

@@ -1,10 +1,12 @@
 #include "editor/map_copy.h"
 
 #include <chrono>
+#include <utility>
 
 namespace {
 
 constexpr size_t kLargeMap = 2000;  // roads; smaller ones are copied in a moment anyway
+constexpr size_t kMostSpares = 2;   // an edit may follow at once on the check or the autosave of the one before
 
 // How long the lists of a road are.
 struct RoadShape {
@@ -36,17 +38,23 @@ Network emptyLike(const std::vector<RoadShape>& shapes, size_t nodes, size_t pro
 }  // namespace
 
 void MapCopier::prepare(const Network& map) {
-    if (spare_.valid() || map.roads.size() < kLargeMap) return;
-    roads_ = map.roads.size();
+    if (spare_.valid() && spare_.wait_for(std::chrono::seconds(0)) == std::future_status::ready) spares_.push_back(spare_.get());
+    if (spare_.valid() || spares_.size() >= kMostSpares || map.roads.size() < kLargeMap) return;
     spare_ = std::async(std::launch::async, emptyLike, shapesOf(map), map.nodes.size(), map.props.size());
 }
 
 Network MapCopier::copy(const Network& map) {
-    const bool ready = spare_.valid() && spare_.wait_for(std::chrono::seconds(0)) == std::future_status::ready;
-    if (!ready) return map;
-    Network copy = spare_.get();
+    if (spares_.empty()) return map;
+    Network copy = std::move(spares_.back());
+    spares_.pop_back();
     // What was meant for a much larger map would keep all its memory.
-    if (roads_ > map.roads.size() + map.roads.size() / 8) return map;
+    if (copy.roads.size() > map.roads.size() + map.roads.size() / 8) return map;
     copy = map;
     return copy;
+}
+
+void MapCopier::recycle(Network map) {
+    if (map.roads.size() < kLargeMap || spares_.size() >= kMostSpares) return;
+    map.terrain = {};  // maps share their ground
+    spares_.push_back(std::move(map));
 }

@@ -3,6 +3,7 @@
 // by page, so it is made ready beforehand, on another thread.
 
 #include <future>
+#include <vector>
 
 #include "model/network.h"
 
@@ -10,8 +11,9 @@ class MapCopier {
 public:
     void prepare(const Network& map);  // between edits; does nothing while there is memory for a copy
     Network copy(const Network& map);
+    void recycle(Network map);  // one that nobody needs any more gives its memory to the next copy
 
 private:
-    std::future<Network> spare_;
-    size_t roads_ = 0;  // of the map that it is made for
+    std::future<Network> spare_;  // being made
+    std::vector<Network> spares_;
 };

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <glm/geometric.hpp>
+#include <optional>
 #include <unordered_set>
 
 #include "editor/editor.h"
@@ -190,7 +191,12 @@ void Editor::clearSelection() {
 }
 
 void Editor::validateSelection() {
-    const Network::IndexScope index(network);  // or each element that is gone would cost a scan
+    constexpr size_t kFew = 8;
+    std::optional<Network::IndexScope> index;  // or each of many elements that are gone would cost a scan
+    if (selectedLanes.size() + trafficJunctions.size() + trafficRoads.size() + selectedPoints.size() + pointRoads.size() +
+            roadSelection.size() >
+        kFew)
+        index.emplace(network);
     const auto keepRoads = [&](std::vector<uint32_t>& roads) {
         std::erase_if(roads, [&](uint32_t id) { return !network.road(id); });
     };

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <cstring>
 #include <memory>
+#include <optional>
 
 #include "document/map_diff.h"
 #include "model/terrain_grid.h"
@@ -65,15 +66,18 @@ SampleBox differenceOf(const Terrain& grid, const Terrain::Samples& a, const Ter
 // Ground that is not stored lies at 0, water that is not is none.
 float absentSample(Terrain::Samples Terrain::*samples) { return samples == &Terrain::heights ? 0 : NAN; }
 
-void touchGround(Editor& editor, const Terrain& shown) {
+bool touchGround(Editor& editor, const Terrain& shown) {
     const Terrain& terrain = editor.network.terrain;
+    bool found = false;
     for (const auto samples : {&Terrain::heights, &Terrain::water}) {
         const SampleBox box = differenceOf(terrain, shown.*samples, terrain.*samples, absentSample(samples));
         if (box.empty()) continue;
         const auto x = [&](int column) { return terrain.originX + column * terrain.cell; };
         const auto z = [&](int row) { return terrain.originZ + row * terrain.cell; };
         applyTerrain(editor, {true, x(box.x0), z(box.z0), x(box.x1), z(box.z1)});
+        found = true;
     }
+    return found;
 }
 
 template <class Element>
@@ -91,23 +95,34 @@ void touchRoadsAt(Editor& editor, uint32_t node) {
     for (const uint32_t road : editor.network.roadsAt(node)) editor.touchRoad(road);
 }
 
-void touchDifferences(Editor& editor, const Network& shown) {
+bool touchDifferences(Editor& editor, const Network& shown) {
     const Network& map = editor.network;
     GeoCache& geo = editor.geoCache;
-    if (map.country != shown.country || !sameGrid(map.terrain, shown.terrain)) geo.allDirty = geo.terrainDirty = true;
-    if (!sameList(map.decals, shown.decals) || !sameList(map.props, shown.props)) geo.decalsDirty = true;
-    if (geo.allDirty) return;
-    const Network::IndexScope index(map);  // or each road that is gone would cost a scan
+    const bool all = map.country != shown.country || !sameGrid(map.terrain, shown.terrain);
+    const bool loose = !sameList(map.decals, shown.decals) || !sameList(map.props, shown.props);
+    if (all) geo.allDirty = geo.terrainDirty = true;
+    if (loose) geo.decalsDirty = true;
+    bool found = all || loose;
+    if (geo.allDirty) return found;
 
-    const auto touchOwn = [&](const auto& element) { editor.touchRoad(element.road); };
-    eachDifference(shown.nodes, map.nodes, [&](const Node& node) { editor.touchNode(node.id); });
-    eachDifference(shown.roads, map.roads, [&](const Road& road) { editor.touchRoad(road.id); });
+    std::optional<Network::IndexScope> index;  // or each road that is gone would cost a scan
+    const auto touchRoad = [&](uint32_t id) {
+        if (!index) index.emplace(map);
+        editor.touchRoad(id);
+        found = true;
+    };
+    const auto touchOwn = [&](const auto& element) { touchRoad(element.road); };
+    eachDifference(shown.nodes, map.nodes, [&](const Node& node) {
+        editor.touchNode(node.id);
+        found = true;
+    });
+    eachDifference(shown.roads, map.roads, [&](const Road& road) { touchRoad(road.id); });
     eachDifference(shown.signs, map.signs, touchOwn);
     eachDifference(shown.piers, map.piers, touchOwn);
     eachDifference(shown.tunnels, map.tunnels, touchOwn);
     eachDifference(shown.barriers, map.barriers, touchOwn);
     eachDifference(shown.areas, map.areas, touchOwn);
-    touchGround(editor, shown.terrain);
+    return touchGround(editor, shown.terrain) || found;
 }
 
 bool sameMap(const Network& a, const Network& b) {

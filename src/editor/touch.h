@@ -7,8 +7,8 @@
 void touchRoadsAt(Editor& editor, uint32_t node);  // every road there with its end nodes
 
 // After another version of the map took the place of the one that was shown: marks what differs. A city is built in seconds,
-// what one edit changed in no time.
-void touchDifferences(Editor& editor, const Network& shown);
+// what one edit changed in no time. Returns whether it found any; what is never built, as a scenario, is none.
+bool touchDifferences(Editor& editor, const Network& shown);
 
 void applyTerrain(Editor& editor, const TerrainRegion& changed);
 

@@ -88,8 +88,11 @@ void Editor::pushStep(Network before) {
     stepGoesOn = false;
     UndoStep& step = undoStack.emplace_back(UndoStep{std::move(before), nowSeconds(), "", -1});
     leaveOutDrawing(*this, step.map);  // taking a step back never brings a half-drawn road
-    while (undoStack.size() > kMostSteps || (undoStack.size() > kFewestSteps && historyBytes(undoStack, network) > kMostBytes))
+    while (undoStack.size() > kMostSteps || (undoStack.size() > kFewestSteps && historyBytes(undoStack, network) > kMostBytes)) {
+        copier->recycle(std::move(undoStack.front().map));
         undoStack.pop_front();
+    }
+    for (UndoStep& gone : redoBeforePush) copier->recycle(std::move(gone.map));
     redoBeforePush = std::exchange(redoStack, {});
     dirtyBeforePush = std::exchange(dirty, true);
 }
@@ -134,8 +137,11 @@ bool edit(Editor& editor, const std::function<bool(Network&)>& change) {
         editor.network = std::move(before);
         return false;
     }
-    if (sameMap(before, editor.network)) return false;
-    touchDifferences(editor, before);
+    // What must be rebuilt is a difference, and soon found; only without any the rest is compared, too.
+    if (!touchDifferences(editor, before) && sameMap(before, editor.network)) {
+        editor.copier->recycle(std::move(before));
+        return false;
+    }
     followLists(editor, before);
     editor.pushStep(std::move(before));
     editor.validateSelection();

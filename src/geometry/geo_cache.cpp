@@ -324,17 +324,18 @@ void updateTunnels(GeoCache& cache, const Network& map, const RoadItemIndex& ite
 
     std::vector<TunnelShape> shapes;
     size_t keptShapes = 0;
+    const auto isIn = [](const Ids& ids, uint32_t id) { return std::binary_search(ids.begin(), ids.end(), id); };
     for (const Tunnel& tunnel : map.tunnels) {
-        const Road* road = map.road(tunnel.road);
-        const RoadGeo* entry = cache.road(tunnel.road);
-        if (!road || !entry) continue;
         const auto kept = old.find(tunnel.id);
-        if (kept != old.end() && !std::binary_search(roads.begin(), roads.end(), road->id)) {
+        if (kept != old.end() && !isIn(roads, tunnel.road) && isIn(cache.knownRoads, tunnel.road)) {
             shapes.push_back(std::move(*kept->second));
             old.erase(kept);
             ++keptShapes;
             continue;
         }
+        const Road* road = map.road(tunnel.road);
+        const RoadGeo* entry = cache.road(tunnel.road);
+        if (!road || !entry) continue;
         if (const auto span = tunnelSpan(map, items, tunnel, entry->curve.length))
             change(shapes.emplace_back(tunnelShapeOf(map, tunnel, *road, entry->curve, span->s0, span->s1)));
     }

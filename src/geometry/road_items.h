@@ -20,7 +20,7 @@ struct RoadItems {
 class RoadItemIndex {
 public:
     explicit RoadItemIndex(const Network& map);
-    // Lists only these roads, whose ids ascend, but the tunnels of all: a tube opens into those it meets.
+    // Lists only these roads, whose ids ascend, and the tunnels near them: a tube opens into those it meets.
     RoadItemIndex(const Network& map, const std::vector<uint32_t>& roads);
 
     const RoadItems& on(uint32_t road) const;

@@ -338,9 +338,25 @@ void buildEndWall(const Tube& tube, bool atStart) {
     }
 }
 
+// The corners of quads that were left out would be kept by the thousand.
+void dropUnused(MeshData& mesh, size_t firstVertex, size_t firstIndex) {
+    constexpr uint32_t kUnused = ~0u;
+    std::vector<uint32_t> places(mesh.surfVerts.size() - firstVertex, kUnused);
+    for (size_t i = firstIndex; i < mesh.surfIndices.size(); ++i) places[mesh.surfIndices[i] - firstVertex] = 0;
+    size_t next = firstVertex;
+    for (size_t i = 0; i < places.size(); ++i) {
+        if (places[i] == kUnused) continue;
+        places[i] = uint32_t(next);
+        mesh.surfVerts[next++] = mesh.surfVerts[firstVertex + i];
+    }
+    mesh.surfVerts.resize(next);
+    for (size_t i = firstIndex; i < mesh.surfIndices.size(); ++i) mesh.surfIndices[i] = places[mesh.surfIndices[i] - firstVertex];
+}
+
 }  // namespace
 
 void buildTunnelTubes(RoadBuild& build) {
+    const size_t firstVertex = build.mesh.surfVerts.size(), firstIndex = build.mesh.surfIndices.size();
     for (const Tunnel* tunnel : build.items.on(build.road.id).tunnels) {
         const auto span = tunnelSpan(build.map, build.items, *tunnel, build.curve.length);
         if (!span) continue;
@@ -360,4 +376,5 @@ void buildTunnelTubes(RoadBuild& build) {
         span->startOpen ? buildEndWall(tube, true) : buildPortal(tube, true);
         span->endOpen ? buildEndWall(tube, false) : buildPortal(tube, false);
     }
+    dropUnused(build.mesh, firstVertex, firstIndex);
 }

@@ -4,8 +4,10 @@
 #include <cmath>
 #include <map>
 #include <unordered_map>
+#include <unordered_set>
 
 #include "model/network.h"
+#include "model/tunnels_near.h"
 
 namespace {
 
@@ -28,14 +30,26 @@ class TunnelPass {
 public:
     explicit TunnelPass(Network& map) : map_(map), scope_(map) {}
 
+    // Looks only at what lies near these nodes. Two roads further on no curve has moved.
+    void stayNear(const std::unordered_set<uint32_t>& nodes) {
+        everywhere_ = false;
+        nodes_ = nodes;
+        for (int i = 0; i < 2; ++i) {
+            findRoads();
+            for (const uint32_t id : std::unordered_set(roads_)) addEnds(id);
+        }
+    }
+
     std::vector<uint32_t> run() {
         size_t before;
         do {
             before = changed_.size();
+            findRoads();
             findReached();
             continueTunnels();
             findReached();
             refitTunnels();
+            for (size_t i = before; i < changed_.size(); ++i) addEnds(changed_[i]);
         } while (changed_.size() > before);
         return changed_;
     }
@@ -59,6 +73,16 @@ private:
         }
     };
 
+    void addEnds(uint32_t id) {
+        if (const Road* road = map_.road(id)) nodes_.insert({road->a, road->b});
+    }
+    void findRoads() {
+        if (everywhere_) return;
+        roads_.clear();
+        for (const uint32_t node : nodes_)
+            for (const uint32_t road : map_.roadsAt(node)) roads_.insert(road);
+    }
+
     const Curve& curveOf(const Road& road) {
         const auto [it, isNew] = curves_.try_emplace(road.id);
         if (isNew) it->second = map_.roadCurve(road);
@@ -72,7 +96,7 @@ private:
         reached_.clear();
         for (size_t i = 0; i < map_.tunnels.size(); ++i) {
             const Tunnel& tunnel = map_.tunnels[i];
-            const Road* road = map_.road(tunnel.road);
+            const Road* road = everywhere_ || roads_.contains(tunnel.road) ? map_.road(tunnel.road) : nullptr;
             if (!road) continue;
             if (reachesA(tunnel)) reach(road->a, i);
             if (reachesB(tunnel, *road) && !(road->a == road->b && reachesA(tunnel))) reach(road->b, i);
@@ -80,6 +104,7 @@ private:
     }
 
     void reach(uint32_t id, size_t index) {
+        if (!everywhere_ && !nodes_.contains(id)) return;
         const Tunnel& tunnel = map_.tunnels[index];
         Reached& at = reached_[id];
         at.tunnels.push_back({index, tunnel.road, map_.tunnelDiameter(tunnel) / 2});
@@ -142,6 +167,8 @@ private:
 
     Network& map_;
     Network::IndexScope scope_;
+    bool everywhere_ = true;
+    std::unordered_set<uint32_t> nodes_, roads_;  // what is looked at, else
     std::unordered_map<uint32_t, Curve> curves_;
     std::map<uint32_t, Reached> reached_;  // by node, in order, so that new ids do not depend on a hash
     std::vector<uint32_t> changed_;
@@ -158,6 +185,13 @@ float Network::tunnelDiameter(const Tunnel& tunnel) const {
 std::vector<uint32_t> Network::normalizeTunnels() {
     if (tunnels.empty() || roads.empty()) return {};
     return TunnelPass(*this).run();
+}
+
+std::vector<uint32_t> normalizeTunnelsNear(Network& map, const std::unordered_set<uint32_t>& nodes) {
+    if (map.tunnels.empty() || nodes.empty()) return {};
+    TunnelPass pass(map);
+    pass.stayNear(nodes);
+    return pass.run();
 }
 
 // One tunnel leads to the next, so it is never about the node alone.

@@ -2,7 +2,9 @@
 
 #include <cmath>
 
+#include "model/tunnels_near.h"
 #include "support/maps.h"
+#include "support/random_edits.h"
 #include "support/record_bytes.h"
 
 namespace {
@@ -46,6 +48,28 @@ TEST(NormalizeTunnels, DoesNotSpreadOverOpenGround) {
     map.tunnels.push_back({map.nextId++, map.roads[0].id, 50, 102, 0, false});
     const int added = map.openTunnelJunctions(0);
     EXPECT_EQ(added, map.degree(map.roads[0].b) - 1);  // short mouths at the first junction only
+}
+
+// In the window every edit is followed by this. A look at the whole city would take ten frames.
+TEST(NormalizeTunnels, NearAnEditItFindsWhatALookEverywhereFinds) {
+    Network map = cityMap(5);
+    float* heights = map.terrain.mutableData();
+    for (int i = 0; i < map.terrain.resX * map.terrain.resZ; ++i)
+        heights[i] = i % map.terrain.resX < map.terrain.resX / 2 ? 20 : 0;
+    map.terrain.updateBounds();
+    for (size_t i = 0; i < map.roads.size(); i += 9) map.tunnels.push_back({map.nextId++, map.roads[i].id, 30, 1e4f, 0, false});
+    map.normalizeTunnels();
+    RandomEdits edits(map, 3);
+    int followed = 0;
+    for (int i = 0; i < 150; ++i) {
+        const MapEdit edit = edits.next();
+        Network other = map;
+        const std::vector<uint32_t> everywhere = other.normalizeTunnels();
+        normalizeTunnelsNear(map, {edit.nodes.begin(), edit.nodes.end()});
+        ASSERT_TRUE(map.tunnels == other.tunnels) << "after " << edit.what;
+        followed += !everywhere.empty();
+    }
+    EXPECT_GT(followed, 10);
 }
 
 TEST(TunnelDiameter, FitsTheRoad) {

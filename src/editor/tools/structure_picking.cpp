@@ -20,6 +20,13 @@ bool nearRoad(const Ray& ray, const RoadGeo& geo) {
     return glm::length(off) <= glm::distance(geo.boundsMin, geo.boundsMax) / 2 + kMargin;
 }
 
+// The same for a tube, in plan.
+bool nearTube(const Ray& ray, const TunnelShape& tube) {
+    const glm::vec2 dir(ray.dir.x, ray.dir.z), off = (tube.boxMin + tube.boxMax) / 2.f - glm::vec2(ray.origin.x, ray.origin.z);
+    const float level = glm::dot(dir, dir), along = level > 1e-6f ? glm::dot(off, dir) / level : 0;
+    return glm::distance(off, along * dir) <= glm::distance(tube.boxMin, tube.boxMax) / 2;
+}
+
 // Takes the point as the hit when the ray passes it closely enough and it is the nearest one; `bonus` lets a thin thing win over
 // the road that it stands on.
 void tryPoint(const Ray& ray, float radius, float bonus, const Hit& candidate, Hit& best) {
@@ -94,7 +101,8 @@ Hit pickTunnel(const Editor& editor, const Ray& ray) {
     constexpr float kAboveAxis = 0.5f;  // m
     const float ceiling = editor.view2D ? editor.levelCeiling + kCeilingSlack : INFINITY;
     Hit best;
-    for (const TunnelShape& tube : editor.geoCache.tunnels)
+    for (const TunnelShape& tube : editor.geoCache.tunnels) {
+        if (!nearTube(ray, tube)) continue;
         for (const glm::vec3& axis : tube.axis) {
             const glm::vec3 from = ray.origin - axis;
             const float b = glm::dot(from, ray.dir);
@@ -105,6 +113,7 @@ Hit pickTunnel(const Editor& editor, const Ray& ray) {
             if (t <= 0 || t >= best.dist || point.y < axis.y + kAboveAxis || point.y > ceiling) continue;
             best = {SelKind::Tunnel, tube.tunnel, -1, point, 0, 0, t};
         }
+    }
     return best;
 }
 

@@ -2,6 +2,7 @@
 // What the Piers, Barriers and Tunnels tools have set up, and the stretch of road between two clicks that two of them ask for.
 
 #include <cstdint>
+#include <unordered_set>
 
 #include "editor/tool_table.h"
 #include "model/network.h"
@@ -24,6 +25,8 @@ struct StructureWork {
     bool infraPending = false;  // the first of two clicks is done
     uint32_t infraPendingRoad = 0;
     float infraPendingS = 0, infraPendingT = 0;
+    std::unordered_set<uint32_t> movedNodes;  // whose tunnels must be looked at once the mouse button is free
+    bool allMoved = false;                    // the same for the whole map
 };
 
 void startSpan(Editor& editor, const Hit& road, const char* message);

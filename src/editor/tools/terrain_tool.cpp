@@ -141,9 +141,11 @@ void applyTerrain(Editor& editor, const TerrainRegion& changed) {
     if (!changed.changed) return;
     editor.geoCache.invalidateTerrainRect(editor.network.terrain, changed.minX, changed.minZ, changed.maxX, changed.maxZ);
 
-    std::unordered_set<uint32_t> onPiers;
-    for (const Pier& pier : editor.network.piers) onPiers.insert(pier.road);
-    for (const uint32_t id : onPiers) {
+    std::unordered_set<uint32_t> followers;  // roads with something that stands on the ground or lies under it
+    for (const Pier& pier : editor.network.piers) followers.insert(pier.road);
+    for (const Tunnel& tunnel : editor.network.tunnels)
+        if (tunnel.automatic) followers.insert(tunnel.road);
+    for (const uint32_t id : followers) {
         const Road* road = editor.network.road(id);
         const RoadGeo* geo = editor.geoCache.road(id);
         if (!road || !geo) continue;

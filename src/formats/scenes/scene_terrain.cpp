@@ -3,7 +3,9 @@
 #include <algorithm>
 #include <array>
 #include <glm/geometric.hpp>
+#include <iterator>
 
+#include "geometry/box_grid.h"
 #include "geometry/tunnel_shape.h"
 
 namespace {
@@ -36,26 +38,42 @@ bool nearTube(const TunnelShape& tube, const glm::vec3& p, float reach) {
 
 class Ground {
 public:
-    Ground(XPrim& prim, const std::vector<TunnelShape>& tunnels) : prim_(prim), tunnels_(tunnels) {}
+    Ground(XPrim& prim, const std::vector<TunnelShape>& tunnels) : prim_(prim), tunnels_(tunnels) {
+        for (size_t i = 0; i < tunnels.size(); ++i)
+            boxes_.set(uint32_t(i), {tunnels[i].boxMin.x, 0, tunnels[i].boxMin.y}, {tunnels[i].boxMax.x, 0, tunnels[i].boxMax.y});
+    }
 
     void addTriangle(uint32_t a, uint32_t b, uint32_t c) {
-        if (tunnels_.empty() || cut({corner(a), corner(b), corner(c)}) == Rest::All)
+        if (tunnels_.empty() || cutTriangle({corner(a), corner(b), corner(c)}) == Rest::All)
             prim_.indices.insert(prim_.indices.end(), {a, b, c});
     }
 
 private:
     enum class Rest { None, Some, All };
+    using Tubes = std::vector<const TunnelShape*>;
 
     Corner corner(uint32_t i) const { return {prim_.positions[i], prim_.normals[i]}; }
 
-    // Adds what lies outside of all tubes, but leaves a triangle that is outside as a whole to the caller.
-    Rest cut(const Triangle& t) {
+    Rest cutTriangle(const Triangle& t) {
         const glm::vec3 centre = centreOf(t);
         const float reach = reachOf(t);
-        const bool clear = std::none_of(tunnels_.begin(), tunnels_.end(),
-                                        [&](const TunnelShape& tube) { return nearTube(tube, centre, reach); });
-        if (clear) return Rest::All;
-        if (reach < kFinest) return insideTunnel(tunnels_, centre) ? Rest::None : Rest::All;
+        Tubes tubes;
+        for (const uint32_t i : boxes_.touching(centre - reach, centre + reach)) tubes.push_back(&tunnels_[i]);
+        return cut(t, tubes);
+    }
+
+    // Adds what lies outside of the tubes, but leaves a triangle that is outside as a whole to the caller.
+    Rest cut(const Triangle& t, const Tubes& around) {
+        const glm::vec3 centre = centreOf(t);
+        const float reach = reachOf(t);
+        Tubes tubes;
+        std::copy_if(around.begin(), around.end(), std::back_inserter(tubes),
+                     [&](const TunnelShape* tube) { return nearTube(*tube, centre, reach); });
+        if (tubes.empty()) return Rest::All;
+        if (reach < kFinest) {
+            const auto holds = [&](const TunnelShape* tube) { return insideTube(*tube, centre, 0); };
+            return std::any_of(tubes.begin(), tubes.end(), holds) ? Rest::None : Rest::All;
+        }
 
         const auto middle = [&](int i, int k) {
             return Corner{(t[i].pos + t[k].pos) / 2.f, glm::normalize(t[i].normal + t[k].normal)};
@@ -63,7 +81,7 @@ private:
         const Corner ab = middle(0, 1), bc = middle(1, 2), ca = middle(2, 0);
         const Triangle parts[] = {{t[0], ab, ca}, {ab, t[1], bc}, {ca, bc, t[2]}, {ab, bc, ca}};
         Rest rests[4];
-        std::transform(std::begin(parts), std::end(parts), rests, [&](const Triangle& part) { return cut(part); });
+        std::transform(std::begin(parts), std::end(parts), rests, [&](const Triangle& part) { return cut(part, tubes); });
         if (std::all_of(rests, rests + 4, [&](Rest rest) { return rest == rests[0]; }) && rests[0] != Rest::Some) return rests[0];
         for (int i = 0; i < 4; ++i)
             if (rests[i] == Rest::All) add(parts[i]);
@@ -76,6 +94,7 @@ private:
 
     XPrim& prim_;
     const std::vector<TunnelShape>& tunnels_;
+    BoxGrid boxes_;  // of the tunnels, by their place in the list
 };
 
 }  // namespace

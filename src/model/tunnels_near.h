@@ -1,0 +1,12 @@
+#pragma once
+// The upkeep of tunnels after an edit, at the cost of what the edit can have moved.
+
+#include <cstdint>
+#include <unordered_set>
+#include <vector>
+
+struct Network;
+
+// `Network::normalizeTunnels` for a map that was in order before the edit: only tunnels near the given nodes, which are those
+// whose roads or ground changed. Returns the changed roads.
+std::vector<uint32_t> normalizeTunnelsNear(Network& map, const std::unordered_set<uint32_t>& nodes);
