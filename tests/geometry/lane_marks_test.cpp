@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
 
 #include "support/maps.h"
@@ -62,6 +63,16 @@ TEST(LaneMarks, WholeDashesLieEvenlyBetweenTheEnds) {
         EXPECT_NEAR(std::fmod(last, 9.f), 3 + before, 0.001f) << length;
     }
     EXPECT_TRUE(buildPhases(straightRoadMap(lanesProfile({1, 1}), 2), {paintLaneLines}, kClosedEnds).tags.empty());
+}
+
+TEST(LaneMarks, LinesEndWithTheirLane) {
+    Profile profile = withMark(lanesProfile({1, 1}), 1, Marking::SolidWhite);
+    profile.addRamp(2, 2, 40, 20, 0, -3.5f, TaperShape::Smooth);  // the outer lane runs out
+    const MeshData mesh = buildPhases(straightRoadMap(profile), {paintLaneLines}, kClosedEnds);
+    float last = 0;
+    for (const uint32_t vertex : mesh.markIndices) last = std::max(last, mesh.markVerts[vertex].pos.x);
+    EXPECT_GT(last, 50);
+    EXPECT_LE(last, 60);
 }
 
 TEST(LaneMarks, LinesKeepClearOfKerbsAndEdges) {

@@ -163,6 +163,7 @@ private:
     void addPiece(const WayRoads& roads, const std::vector<int>& piece, bool& first, bool last);
     std::vector<glm::vec3> fromMiddle(int place) const;
     void addRoad(const WayRoads& roads, const std::vector<int>& piece, bool first, bool last);
+    bool isStub(const OsmWay& way, const std::vector<int>& piece) const;
     size_t loopMiddle(const OsmWay& way, const std::vector<int>& piece) const;
     void dropFarRoundabouts();
     void joinStreets();
@@ -502,7 +503,7 @@ void Import::addWay(const OsmWay& way) {
 
 // `first` stays set until a road was made: only that one begins its way.
 void Import::addPiece(const WayRoads& roads, const std::vector<int>& piece, bool& first, bool last) {
-    if (piece.size() < 2) return;
+    if (piece.size() < 2 || isStub(roads.way, piece)) return;
     if (nodeFor(piece.front()) != nodeFor(piece.back())) {
         addRoad(roads, piece, first, last);
     } else if (const size_t middle = loopMiddle(roads.way, piece)) {
@@ -512,6 +513,19 @@ void Import::addPiece(const WayRoads& roads, const std::vector<int>& piece, bool
         return;
     }
     first = false;
+}
+
+// Whether a piece is a dead end so short that it would lie within the junction it leaves, and only spoil its kerb.
+bool Import::isStub(const OsmWay& way, const std::vector<int>& piece) const {
+    constexpr float kLongest = 7;       // m
+    constexpr int kUsesOfWayAlone = 2;  // as its first or last node
+    const auto isDeadEnd = [&](int place) {
+        return (place == way.nodes.front() || place == way.nodes.back()) && places_[place].uses == kUsesOfWayAlone &&
+               places_[place].ring < 0;
+    };
+    float length = 0;
+    for (size_t k = 1; k < piece.size(); ++k) length += glm::distance(places_[piece[k - 1]].pos, places_[piece[k]].pos);
+    return length < kLongest && isDeadEnd(piece.front()) != isDeadEnd(piece.back());
 }
 
 // Where to cut a piece that comes back to its start into two roads. 0 = not at all: it is a loop that nothing leads to, or

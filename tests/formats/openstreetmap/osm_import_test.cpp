@@ -447,6 +447,17 @@ TEST(OsmImport, NobodyWalksAcrossAMotorway) {
     }
 }
 
+TEST(OsmImport, DeadEndsWithinTheirJunctionAreNoRoads) {
+    for (const float length : {5.f, 20.f}) {
+        OsmText file;
+        file.bounds(-200, -200, 200, 200);
+        const int middle = file.node(0, 0);
+        file.way({file.node(-150, 0), middle, file.node(150, 0)}, kStreet);
+        file.way({middle, file.node(0, length)}, kStreet);
+        EXPECT_EQ(Imported(file).map.roads.size(), length < 10 ? 1u : 3u) << length;
+    }
+}
+
 // At a junction without lights only who has to wait finds a line.
 TEST(OsmImport, CrosswalksJoinSidewalksAndLinesStopWhoWaits) {
     OsmText file;
