@@ -311,6 +311,7 @@ Hit pickRoadAt(const Editor& editor, const glm::vec2& px, uint32_t skipRoad) {
     if (std::abs(at.pos.y - ground.y) > kSameHeight || !editor.project(at.pos + at.side * edge, edgePx) ||
         glm::distance(edgePx, px) > reach)
         return {};
+    beside.t = edge;
     beside.dist = glm::distance(ray.origin, ground);
     return beside;
 }

@@ -48,7 +48,7 @@ void addBarriers(Editor& editor, const std::vector<Barrier>& runs) {
 
 void barrierToolInput(Editor& editor) {
     if (spanCancelled(editor) || editor.mouseOverUi) return;
-    const Hit barrier = pickBarrier(editor, editor.mouseRay()), road = pickRoad(editor, editor.mouseRay(), 0);
+    const Hit barrier = pickBarrier(editor, editor.mouseRay()), road = pickRoadAt(editor, editor.mousePos, 0);
     const bool onBarrier =
         barrier.kind != SelKind::None && barrier.dist <= road.dist + 0.5f && !editor.work->structure->infraPending;
     editor.hover = onBarrier ? barrier : road;

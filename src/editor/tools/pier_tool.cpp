@@ -32,7 +32,7 @@ void addPier(Editor& editor, const Hit& road) {
 
 void pierToolInput(Editor& editor) {
     if (editor.mouseOverUi) return;
-    const Hit pier = pickPier(editor, editor.mouseRay()), road = pickRoad(editor, editor.mouseRay(), 0);
+    const Hit pier = pickPier(editor, editor.mouseRay()), road = pickRoadAt(editor, editor.mousePos, 0);
     editor.hover = pier.kind != SelKind::None && pier.dist <= road.dist + 1 ? pier : road;
     if (!ImGui::IsMouseClicked(0)) return;
     if (editor.hover.kind != SelKind::Road) {

@@ -19,6 +19,7 @@
 #include "geometry/sign_mesh.h"
 #include "model/country.h"
 #include "model/sign_catalogue.h"
+#include "ui/theme.h"
 
 namespace {
 
@@ -142,9 +143,15 @@ void signToolInput(Editor& editor) {
 
     Hit hit = pickRoad(editor, editor.mouseRay(), 0);
     glm::vec3 ground;
-    if (hit.kind != SelKind::Road && editor.rayTerrain(editor.mouseRay(), ground)) hit = roadBeside(editor, ground, kSignReach);
+    if (hit.kind != SelKind::Road && editor.rayTerrain(editor.mouseRay(), ground)) {
+        constexpr float kReach = 10;  // px; with a whole map in view, metres are too few to click on
+        hit = roadBeside(editor, ground, std::max(kSignReach, kReach * ui::dpi() * editor.pixelsToMeters(ground)));
+    }
     const Road* road = hit.kind == SelKind::Road ? editor.network.road(hit.id) : nullptr;
-    if (!road) return;
+    if (!road) {
+        if (ImGui::IsMouseClicked(0)) editor.toast("Signs stand beside roads: click closer to one", 4);
+        return;
+    }
     Sign sign = signAt(editor, hit, road->profile);
     previewSign(editor, sign);
     if (!ImGui::IsMouseClicked(0)) return;

@@ -27,7 +27,7 @@ bool underJunction(const Editor& editor, const Hit& road) {
 Hit nodeOrRoad(const Editor& editor) {
     Hit node = pickHandle(editor, editor.mousePos, 0);
     if (node.kind != SelKind::Node) node = pickJunction(editor, editor.mouseRay());
-    const Hit road = pickRoad(editor, editor.mouseRay(), 0);
+    const Hit road = pickRoadAt(editor, editor.mousePos, 0);
     if (node.kind != SelKind::Node) return road;
     const bool roadWins = road.kind != SelKind::None && node.dist > road.dist && node.dist > kHandleDist;
     return roadWins && !underJunction(editor, road) ? road : node;

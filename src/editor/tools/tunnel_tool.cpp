@@ -29,7 +29,7 @@ void endTunnel(Editor& editor, const Hit& road) {
 
 void tunnelToolInput(Editor& editor) {
     if (spanCancelled(editor) || editor.mouseOverUi) return;
-    const Hit tunnel = pickTunnel(editor, editor.mouseRay()), road = pickRoad(editor, editor.mouseRay(), 0);
+    const Hit tunnel = pickTunnel(editor, editor.mouseRay()), road = pickRoadAt(editor, editor.mousePos, 0);
     const bool onTunnel = tunnel.kind != SelKind::None && tunnel.dist <= road.dist + 1 && !editor.work->structure->infraPending;
     editor.hover = onTunnel ? tunnel : road;
     if (!ImGui::IsMouseClicked(0)) return;
