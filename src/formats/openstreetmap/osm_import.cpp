@@ -7,6 +7,7 @@
 #include <glm/mat2x2.hpp>
 #include <glm/matrix.hpp>
 #include <optional>
+#include <unordered_map>
 #include <unordered_set>
 #include <utility>
 #include <vector>
@@ -151,6 +152,7 @@ private:
     void addRoad(const WayRoads& roads, const std::vector<int>& piece, bool first, bool last);
     size_t loopMiddle(const OsmWay& way, const std::vector<int>& piece) const;
     void dropFarRoundabouts();
+    void dropRoundaboutsOfTwo();
     void joinStreets();
     void followStreets();
     std::vector<OsmArc> ringArcs() const;
@@ -506,10 +508,30 @@ std::vector<OsmLevel> Import::levels() const {
     return levels;
 }
 
+// Where just two streets meet, a roundabout is a place on the way, unless its traffic turns back there.
+void Import::dropRoundaboutsOfTwo() {
+    constexpr float kTurnsBack = 0.7f;                          // cosine of 45 degrees
+    std::unordered_map<uint32_t, std::vector<glm::vec2>> arms;  // by node: directions of its roads
+    for (const Road& road : map_.roads) {
+        const std::vector<glm::vec3> points = map_.roadPoints(road);
+        arms[road.a].push_back(inPlan(glm::normalize(points[1] - points[0])));
+        arms[road.b].push_back(inPlan(glm::normalize(points.end()[-2] - points.back())));
+    }
+    for (Ring& ring : rings_) {
+        const auto here = arms.find(ring.node);
+        if (here == arms.end() || here->second.size() != 2) continue;
+        if (glm::dot(here->second[0], here->second[1]) > kTurnsBack) continue;
+        map_.node(ring.node)->control = JunctionControl::Priority;
+        ring.node = 0;
+        --stats_.roundabouts;
+    }
+}
+
 void Import::joinStreets() {
     std::vector<OsmLevel> ofRoads = levels();
     {
         const Network::IndexScope index(map_);
+        dropRoundaboutsOfTwo();
         groundIdleBridges(map_, ofRoads, ringArcs());
     }
     for (size_t i = 0; i < stretches_.size(); ++i) stretches_[i].level = ofRoads[i];

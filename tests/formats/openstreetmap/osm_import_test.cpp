@@ -226,6 +226,21 @@ TEST(OsmImport, ARingOfWaysBecomesOneRoundabout) {
     EXPECT_EQ(Imported(file, plain).map.roads.size(), 7u) << "nothing meets the ring in the north";
 }
 
+TEST(OsmImport, ARoundaboutOnTheWayOfOneStreetIsNoJunction) {
+    for (const bool side : {false, true}) {
+        OsmText file;
+        file.bounds(-200, -200, 200, 200);
+        const int east = file.node(20, 0), north = file.node(0, 20), west = file.node(-20, 0), south = file.node(0, -20);
+        file.way({east, north, west, south, east}, kRing);
+        file.way({file.node(-150, 0), west}, kStreet);
+        file.way({east, file.node(150, 0)}, kStreet);
+        if (side) file.way({north, file.node(0, 150)}, kStreet);
+        const Imported result(file);
+        EXPECT_EQ(result.stats.roundabouts, side);
+        EXPECT_EQ(result.map.roads.size(), side ? 3u : 1u);
+    }
+}
+
 // Extracts hold ways as a whole, far beyond their area.
 TEST(OsmImport, RoundaboutsFarOutsideTheAreaAreNotOnTheMap) {
     for (const bool joined : {false, true}) {
