@@ -165,9 +165,10 @@ void closeExtraLanes(Network& map, const Arm& arm, int side, size_t wanted) {
     const int inner = side > 0 ? arm.lanes[arm.lanes.size() - extra] : arm.lanes[extra - 1];
     const float roadLength = arm.end.curve.length;
     const float taper = std::min(extra * standardTaper(profile.lanes[outer].width), 0.4f * roadLength);
+    const float before = std::min(0.2f * roadLength, 10.f);  // m, in which the branches part
     const bool atA = arm.end.atA;
     collapseLanes(profile, std::min(outer, inner), std::max(outer, inner), arm.withRoad ? side : -side,
-                  atA ? 0 : roadLength - taper, taper, atA);
+                  atA ? before : roadLength - before - taper, taper, atA);
 }
 
 // Whether every lane of the trunk goes on in one of the branches.

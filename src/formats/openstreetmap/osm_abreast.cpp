@@ -1,6 +1,7 @@
 #include "formats/openstreetmap/osm_abreast.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <glm/geometric.hpp>
 #include <unordered_map>
@@ -45,13 +46,16 @@ public:
     // No place moves by more than `most`.
     Parting(Network& map, const std::vector<OsmStretch>& stretches, float most) : map_(map), stretches_(stretches), most_(most) {}
     void run();
+    void dropSidewalks();
 
 private:
+    void look();
     void addPlaces();
     bool insideRoundabout(uint32_t node, const glm::vec3& pos) const;
     void findContacts(size_t place);
     bool abreast(const Place& a, const Place& b) const;
     void chooseSides();
+    float gap(const Contact& contact) const;
     void giveWay();
     void moveNodes();
     void smooth(size_t road);
@@ -78,12 +82,16 @@ private:
     std::unordered_map<uint32_t, glm::vec2> nodeMoves_;
 };
 
-void Parting::run() {
+void Parting::look() {
     addPlaces();
     for (size_t i = 0; i < places_.size(); ++i)
         if (!places_[i].onRing) findContacts(i);
-    if (contacts_.empty()) return;
     chooseSides();
+}
+
+void Parting::run() {
+    look();
+    if (contacts_.empty()) return;
     for (int round = 0; round < kRounds; ++round) giveWay();
     moveNodes();
     for (size_t road = 0; road < map_.roads.size(); ++road) {
@@ -172,17 +180,21 @@ void Parting::chooseSides() {
     }
 }
 
+// m between the two carriageways, less than 0 where they overlap.
+float Parting::gap(const Contact& contact) const {
+    const Place &place = places_[contact.place], &other = places_[contact.other];
+    const bool right = contact.side > 0;
+    const float own = right ? place.right : -place.left;
+    const float facing = right != contact.turned ? -other.left : other.right;
+    return contact.side * (contact.apart + (contact.turned ? -other.moved : other.moved) - place.moved) - own - facing;
+}
+
 // Each of two roads that overlap takes half the way.
 void Parting::giveWay() {
     std::vector<glm::vec2> push(places_.size(), glm::vec2(0));  // to the left and right
     for (const Contact& contact : contacts_) {
-        const Place &place = places_[contact.place], &other = places_[contact.other];
-        const bool right = contact.side > 0;
-        const float own = right ? place.right : -place.left;
-        const float facing = right != contact.turned ? -other.left : other.right;
-        const float now = contact.side * (contact.apart + (contact.turned ? -other.moved : other.moved) - place.moved);
-        float& pushed = push[contact.place][right ? 0 : 1];
-        pushed = std::max(pushed, (own + facing + kBetween - now) / 2);
+        float& pushed = push[contact.place][contact.side > 0 ? 0 : 1];
+        pushed = std::max(pushed, (kBetween - gap(contact)) / 2);
     }
     for (size_t i = 0; i < places_.size(); ++i)
         places_[i].moved = std::clamp(places_[i].moved + push[i].y - push[i].x, -most_, most_);
@@ -271,9 +283,39 @@ void Parting::shape(size_t index) {
     }
 }
 
+void dropSidewalk(Road& road, bool right) {
+    Profile& profile = road.profile;
+    const int lane = right ? laneCount(profile) - 1 : 0;
+    if (profile.lanes[lane].type != LaneType::Sidewalk) return;
+    const float width = profile.lanes[lane].width;
+    profile.eraseLane(lane);
+    profile.offset += right ? -width / 2 : width / 2;  // the others stay in place
+    (right ? road.lightsRight : road.lightsLeft) = false;
+}
+
+// Nobody walks between the halves of a street. At a lane split the sidewalks at the gore have a shape of their own.
+void Parting::dropSidewalks() {
+    constexpr float kNarrowest = 1.5f, kShare = 0.6f;  // m between two carriageways; of a road's length
+    look();
+    std::vector<std::array<bool, 2>> crowded(places_.size());
+    for (const Contact& contact : contacts_)
+        if (gap(contact) < kNarrowest) crowded[contact.place][contact.side > 0] = true;
+    for (size_t i = 0; i < map_.roads.size(); ++i) {
+        const Road& road = map_.roads[i];
+        if (!stretches_[i].way->sidewalk.empty() || map_.node(road.a)->split || map_.node(road.b)->split) continue;
+        for (const bool right : {false, true}) {
+            const auto beside = std::count_if(crowded.begin() + first_[i], crowded.begin() + first_[i + 1],
+                                              [&](const auto& at) { return at[right]; });
+            if (beside > kShare * count(i)) dropSidewalk(map_.roads[i], right);
+        }
+    }
+}
+
 }  // namespace
 
 void partStreets(Network& map, const std::vector<OsmStretch>& stretches) {
     // Smooth lines through the new points can still come too near to each other.
     for (const float most : {2.f, 0.7f, 0.3f}) Parting(map, stretches, most).run();
+    constexpr float kSidewalk = 2;  // m
+    Parting(map, stretches, kSidewalk).dropSidewalks();
 }
