@@ -140,6 +140,14 @@ struct EndPainter {
     }
 };
 
+// Grass and sidewalks can lie as low as the carriageway. Only between paved lanes does a crosswalk run over them.
+std::pair<int, int> pavedPart(const EndPainter& end, std::pair<int, int> run) {
+    const auto bare = [&](int lane) { return laneInfo(end.section.lanes[lane].type).surface != kMaterialPaved; };
+    while (run.first <= run.second && bare(run.first)) ++run.first;
+    while (run.first <= run.second && bare(run.second)) --run.second;
+    return run;
+}
+
 void paintCrosswalk(const EndPainter& end) {
     constexpr float kStripe = 0.55f, kGap = 0.6f, kInset = 0.3f;  // m
     MarkTag tag;
@@ -148,7 +156,8 @@ void paintCrosswalk(const EndPainter& end) {
     tag.dash = kStripe;
     tag.gap = kGap;
     const float near = end.layout.crosswalkOffset;
-    for (const auto& run : end.runs([&](int lane) { return end.crossable(lane); })) {
+    for (const auto& low : end.runs([&](int lane) { return end.crossable(lane); })) {
+        const auto run = pavedPart(end, low);
         if (end.section.laneLeft(run.second + 1) - end.section.laneLeft(run.first) < kNarrowestCrosswalk) continue;
         end.band(tag, run, near, near + kCrosswalkDepth, kInset, kRectStripe, {0, kStripe, kGap, 0});
     }
