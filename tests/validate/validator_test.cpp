@@ -207,7 +207,6 @@ TEST(Validator, ATightBendIsRoundedWhereItIs) {
     }
 }
 
-// Where a one-way street leaves the map, turning it round is hardly ever meant.
 // Two places far apart are no single junction, and a roundabout does not make way for the street beside it.
 TEST(Validator, JoiningJunctionsKeepsRoundaboutsInPlace) {
     const struct {
@@ -234,7 +233,8 @@ TEST(Validator, JoiningJunctionsKeepsRoundaboutsInPlace) {
     }
 }
 
-TEST(Validator, TurningAStreetRoundIsNotTheFirstFixAtTheBorder) {
+// Every piece of the real world has one-way streets that lead off the map. Turning them round is hardly ever meant.
+TEST(Validator, AStreetMayLeadOffTheMap) {
     for (const bool border : {false, true}) {
         Network map;
         const float end = border ? map.terrain.originX : -400;
@@ -242,6 +242,7 @@ TEST(Validator, TurningAStreetRoundIsNotTheFirstFixAtTheBorder) {
         const ValidationReport report = validateNetwork(map, built(map), false, "");
         const Diagnostic* finding = find(report, "one-way-dead-end");
         ASSERT_NE(nullptr, finding);
+        EXPECT_EQ(border ? 0 : 1, report.errors);
         EXPECT_EQ(border, finding->fixes.front().type != DiagFix::kTurnRound);
     }
 }
