@@ -142,11 +142,20 @@ struct EndPainter {
     }
 };
 
+// Grass and sidewalks can lie as low as the carriageway. Only between paved lanes does a crosswalk run over them.
+std::pair<int, int> pavedPart(const EndPainter& end, std::pair<int, int> run) {
+    const auto bare = [&](int lane) { return laneInfo(end.section.lanes[lane].type).surface != kMaterialPaved; };
+    while (run.first <= run.second && bare(run.first)) ++run.first;
+    while (run.first <= run.second && bare(run.second)) --run.second;
+    return run;
+}
+
 // Whole stripes from kerb to kerb: they are as much wider or narrower than usual as it takes.
 void paintCrosswalk(const EndPainter& end) {
     constexpr float kStripe = 0.55f, kGap = 0.6f, kInset = 0.3f;  // m
     const float near = end.layout.crosswalkOffset;
-    for (const auto& run : end.runs([&](int lane) { return end.crossable(lane); })) {
+    for (const auto& low : end.runs([&](int lane) { return end.crossable(lane); })) {
+        const auto run = pavedPart(end, low);
         const float width = end.section.laneLeft(run.second + 1) - end.section.laneLeft(run.first);
         if (width < kNarrowestCrosswalk) continue;
         const float inset = std::min(kInset, width / 4), painted = width - 2 * inset;

@@ -236,7 +236,8 @@ void GeoCache::buildRoadMesh(const Network& map, const RoadItemIndex& items, con
     reserve(build);
     buildBody(build);
     paintRoad(build, entry);
-    placeRoadsideModels(build);
     entry.groundIndexCount = static_cast<uint32_t>(entry.mesh.surfIndices.size());
+    if (detail < GeoDetail::Everything) return;
+    placeRoadsideModels(build);
     furnishRoad(build);
 }

@@ -74,6 +74,14 @@ bool hasRoom(const RoadBuild& build, int boundary, bool left, float s) {
     return there * build.road.profile.laneWidthAt(lane, s) > 0.95f * lanes[lane].width;
 }
 
+// Inside a hairpin the road itself comes back to where its own side would be.
+bool inBend(const Curve& curve, const glm::vec3& foot, float t) {
+    constexpr float kSlack = 0.5f;  // m
+    float away;
+    curve.closest(foot, &away);
+    return away < std::abs(t) - kSlack;
+}
+
 // `left`: the boundary is a left edge, the row stands to its right; `beside`: to its other side, wherever there is ground.
 void placeRow(RoadBuild& build, const RowKind& row, int boundary, bool left, bool beside) {
     const int model = catalogIndex(row.model);
@@ -87,6 +95,7 @@ void placeRow(RoadBuild& build, const RowKind& row, int boundary, bool left, boo
         const float t = profile.edge(boundary, s) + inwards * (beside && groundBeside(items, s) ? -row.inset : row.inset);
         const CurveSample at = build.curve.at(s);
         const glm::vec3 foot = at.pos + t * at.side + profile.heightAt(s, t) * kUp;
+        if (inBend(build.curve, foot, t)) continue;
         build.mesh.instances.push_back(
             {model, row.light ? lightTransform(foot, inwards * at.side, scale) : treeTransform(foot, s, scale)});
     }

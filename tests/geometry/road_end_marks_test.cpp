@@ -84,6 +84,17 @@ TEST(RoadEndMarks, RaisedAndNarrowLanesDivideTheBands) {
     EXPECT_EQ(tagsOf(mesh, MarkKind::Crosswalk).size(), 2u);
 }
 
+TEST(RoadEndMarks, CrosswalksLeadOverTheCarriagewayOnly) {
+    Profile profile = lanesProfile({0, 0, -1, 1, 0});
+    profile.lanes[0].type = profile.lanes[4].type = LaneType::Verge;
+    profile.lanes[1].type = LaneType::Sidewalk;  // all as low as the lanes, as many files have it
+    const MeshData mesh = buildPhases(straightRoadMap(profile), {paintEnd});
+    const auto crosswalks = tagsOf(mesh, MarkKind::Crosswalk);
+    ASSERT_EQ(crosswalks.size(), 1u);
+    const Box crosswalk = boundsOf(mesh, crosswalks[0]);
+    EXPECT_NEAR(crosswalk.hi.z - crosswalk.lo.z, 2 * 3.5f - 0.6f, 0.01f);
+}
+
 TEST(RoadEndMarks, ShortRoadsKeepOnlyTheirLines) {
     const struct {
         float length;

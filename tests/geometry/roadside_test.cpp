@@ -78,3 +78,20 @@ TEST(Roadside, MissingModelsLeaveNoGaps) {
     for (const Instance& instance : buildPhases(map, {placeRoadsideModels}).instances)
         EXPECT_EQ(instance.model, catalogIndex("tree_default"));
 }
+
+TEST(Roadside, NothingStandsOnTheRoadInsideAHairpin) {
+    const ScopedCatalogue models({"light-square"});
+    Network map = straightRoadMap(lanesProfile({-1, 1}), 60);
+    Road& road = map.roads[0];
+    map.node(road.b)->pos = {0, 0, 20};
+    road.ctrl = {{40, 0, 0}, {43, 0, 3}, {40, 0, 6}};
+    road.lightsLeft = road.lightsRight = true;
+    road.lightSpacing = 4;
+    const MeshData mesh = buildPhases(map, {placeRoadsideModels});
+    EXPECT_GT(mesh.instances.size(), 10u);
+    for (const auto& light : mesh.instances) {
+        float away;
+        map.roadCurve(road).closest(light.transform[3], &away);
+        EXPECT_GT(away, 3.4f) << light.transform[3].x;
+    }
+}

@@ -340,6 +340,22 @@ std::pair<size_t, size_t> aroundFold(const std::vector<glm::vec3>& path, const s
     return {first, end};
 }
 
+// Where the points of a line all but fall together, takes in neighbours until they have room: readers divide by their distance.
+void keepApart(std::vector<glm::vec3>& line) {
+    constexpr float kApart = 0.01f;  // m
+    const size_t last = line.size() - 1;
+    for (size_t i = 0; i < last; ++i) {
+        if (glm::distance(line[i], line[i + 1]) >= kApart / 2) continue;
+        size_t from = i, to = i + 1;
+        while (glm::distance(line[from], line[to]) < kApart * float(to - from) && (from > 0 || to < last)) {
+            from -= from > 0;
+            to += to < last;
+        }
+        straighten(line, from, to);
+        i = to - 1;
+    }
+}
+
 }  // namespace
 
 void keepForward(const std::vector<glm::vec3>& path, std::vector<glm::vec3>& edge) {
@@ -353,6 +369,7 @@ void keepForward(const std::vector<glm::vec3>& path, std::vector<glm::vec3>& edg
         straighten(edge, from, to);
         i = to - 1;
     }
+    keepApart(edge);
 }
 
 LaneGraph buildLaneGraph(const Network& map, const GeoCache& geo, bool withSidewalks) {

@@ -96,7 +96,7 @@ private:
     void addSigns(const Road& road, const Made& made, const OdrStations& stations);
     void obeySigns();
     void findCrossings();
-    void crossRoadEnds(Road& road, const OdrRoad& from) const;
+    void crossRoadEnds(Road& road, const Made& made) const;
     void openRings();
     void sizeTerrain();
     void setGeoOrigin();
@@ -532,7 +532,7 @@ void Import::finishRoad(Road& road, const Made& made) {
     made.lanes.shapeWidths(road.profile, stations, aside, changes);
     made.lanes.paintLaterMarks(road.profile, stations);
     addSigns(road, made, stations);
-    crossRoadEnds(road, *made.from);
+    crossRoadEnds(road, made);
 }
 
 // Who meets a sign before a junction gives way there, as the file has it, and the others need not.
@@ -563,21 +563,24 @@ void Import::findCrossings() {
     }
 }
 
-// Crosswalks and waiting lines lie where the file has them. In one that has none, people cross where there are sidewalks.
-void Import::crossRoadEnds(Road& road, const OdrRoad& from) const {
-    const auto atEnds = [&](const auto& list, const auto& counts, bool& start, bool& end) {
+// At junctions, crosswalks and waiting lines lie where the file has them. In one that has none, people cross where there are
+// sidewalks: no motorway gets a crosswalk at its exits.
+void Import::crossRoadEnds(Road& road, const Made& made) const {
+    const OdrRoad& from = *made.from;
+    const auto atEnd = [&](const auto& list, const auto& counts, bool end) {
         constexpr double kNear = 20;  // m
-        start = end = false;
-        for (const auto& each : list)
-            if (counts(each) && std::min(each.s, from.length - each.s) < kNear) (each.s < from.length / 2 ? start : end) = true;
+        return std::any_of(list.begin(), list.end(), [&](const auto& each) {
+            const double away = end ? from.length - each.s : each.s;
+            return counts(each) && away < kNear && away <= from.length / 2;
+        });
     };
-    if (hasCrosswalks_) {
-        atEnds(from.objects, isCrosswalk, road.crosswalkA, road.crosswalkB);
-    } else {
-        road.crosswalkA = road.crosswalkB = std::any_of(road.profile.lanes.begin(), road.profile.lanes.end(),
-                                                        [](const Lane& lane) { return lane.type == LaneType::Sidewalk; });
+    const bool sidewalks = std::any_of(road.profile.lanes.begin(), road.profile.lanes.end(),
+                                       [](const Lane& lane) { return lane.type == LaneType::Sidewalk; });
+    for (const bool end : {false, true}) {
+        if (!made.inJunction(end)) continue;
+        (end ? road.crosswalkB : road.crosswalkA) = hasCrosswalks_ ? atEnd(from.objects, isCrosswalk, end) : sidewalks;
+        if (hasWaitingLines_) (end ? road.stopLineB : road.stopLineA) = atEnd(from.signals, isWaitingLine, end);
     }
-    if (hasWaitingLines_) atEnds(from.signals, isWaitingLine, road.stopLineA, road.stopLineB);
 }
 
 void Import::addSigns(const Road& road, const Made& made, const OdrStations& stations) {

@@ -157,3 +157,12 @@ TEST(LaneGraph, EdgesNeverRunBackInsideABend) {
                 EXPECT_GT(glm::dot(glm::normalize(before), glm::normalize(step)), -0.6f) << "back at point " << i;
             }
 }
+
+TEST(LaneGraph, NoPointOfAnEdgeStandsTwice) {
+    const std::vector<glm::vec3> path = {{0, 0, 0}, {1, 0, 0}, {2, 0, 0}, {3, 0, 0}, {4, 0, 0}, {5, 0, 0}};
+    std::vector<glm::vec3> edge = {{0, 0, 1}, {0.5f, 0, 1}, {0.5001f, 0, 1}, {0.5002f, 0, 1}, {0.5003f, 0, 1}, {1, 0, 1}};
+    keepForward(path, edge);
+    EXPECT_EQ(edge.front(), glm::vec3(0, 0, 1));
+    EXPECT_EQ(edge.back(), glm::vec3(1, 0, 1));
+    for (size_t i = 1; i < edge.size(); ++i) EXPECT_GT(edge[i].x - edge[i - 1].x, 0.005f) << i;
+}
