@@ -440,14 +440,15 @@ void finishEnd(JunctionEnd& end, EndKind kind, RoadGeo& entry) {
     if (bare(end.kerbRight) > 0) end.rightPt = end.cwRightPt;
 }
 
-// Two links that are too near to each other for verges between them have one surface.
+// Two links that are too near to each other for verges between them have one surface. So have those between two roundabouts
+// that touch.
 void joinLinks(const Node& node, std::vector<JunctionEnd>& ends) {
     for (size_t k = 0; k < ends.size(); ++k) {
         JunctionEnd &i = ends[k], &j = ends[(k + 1) % ends.size()];
         if (!i.pairedLink || !j.pairedLink || farNode(node, *i.road) != farNode(node, *j.road)) continue;
         const CurveSample atI = frameAt(i, i.curve->length / 2), atJ = frameAt(j, j.curve->length / 2);
         const glm::vec3 between = atJ.pos + j.left * atJ.side - atI.pos - i.right * atI.side;
-        if (glm::dot(between, atI.side) > 0) continue;
+        if (glm::dot(between, atI.side) > 0 && !(i.tooShort && j.tooShort)) continue;
         i.joinedToNext = true;
         i.kerbRight = i.curve->length;
         j.kerbLeft = j.curve->length;

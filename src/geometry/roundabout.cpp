@@ -67,7 +67,7 @@ float angleAhead(const Node& node, const glm::vec3& from, const glm::vec2& inwar
 }
 
 Flare flareOf(const Node& node, const JunctionEnd& end, float radius) {
-    const float length = std::clamp(0.45f * (end.cwRight - end.cwLeft), 3.f, 8.f);
+    const float length = end.tooShort ? 0 : std::clamp(0.45f * (end.cwRight - end.cwLeft), 3.f, 8.f);
     const glm::vec2 inwards = -glm::normalize(inPlan(end.frame.dir));
     const float outerLeft = end.cwLeft - end.left + radius, outerRight = end.right - end.cwRight + radius;
     return {angleAhead(node, (end.cwLeftPt + end.cwRightPt) / 2.f, inwards, radius),

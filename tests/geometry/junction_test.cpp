@@ -294,6 +294,35 @@ TEST(Roundabout, DividedStreetsLeaveASmallRingSmall) {
     EXPECT_FLOAT_EQ(13, builtFrom(map).nodes.at(centre).ringRadius);
 }
 
+// Between two rings that touch there is room for the lanes from one to the other, and for nothing else.
+TEST(Roundabout, NothingStandsBetweenTwoThatTouch) {
+    Network map;
+    const Profile street = builtinProfiles().front();
+    const uint32_t rings[] = {map.addNode({0, 0, 0}), map.addNode({25, 0, 0})};
+    for (const uint32_t ring : rings) {
+        Node& node = *map.node(ring);
+        node.control = JunctionControl::Roundabout;
+        node.roundaboutRadius = 12;
+        node.islandRadius = 4;
+        const glm::vec3 centre = node.pos;
+        for (const float side : {-100.f, 100.f}) map.addRoad(ring, map.addNode(centre + glm::vec3(0, 0, side)), street);
+    }
+    for (const int from : {0, 1}) {
+        Road& link = *map.road(map.addRoad(rings[from], rings[1 - from], street));
+        link.ctrl = {{12.5f, 0, from ? -7 : 7}};
+        link.profile.lanes.erase(link.profile.lanes.begin() + 1);
+        link.profile.fixup();
+    }
+    const GeoCache geometry = builtFrom(map);
+    EXPECT_EQ(2u, geometry.nodes.at(rings[0]).tooShort.size());
+    const auto covered = coveredCarriageways(map, geometry);
+    EXPECT_TRUE(covered.empty()) << summary(covered);
+    const bool paved = std::ranges::none_of(geometry.nodes.at(rings[0]).mesh.surfVerts, [](const SurfVtx& vertex) {
+        return vertex.pos.y > 0.1f && std::abs(vertex.pos.x - 12.5f) < 3 && std::abs(vertex.pos.z) < 4;
+    });
+    EXPECT_TRUE(paved) << "between the links";
+}
+
 TEST(Roundabout, NamesApproachesThatStayInsideTheRing) {
     Network map = roundaboutMap(3);
     map.nodes[1].pos = glm::normalize(map.nodes[1].pos) * 14.f;

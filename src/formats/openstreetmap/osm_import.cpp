@@ -638,7 +638,7 @@ void Import::joinStreets() {
 
 void Import::liftBridges() { separateLevels(map_, levels(), ringArcs()); }
 
-// Traffic lights stand on the junction's node, or at the stop lines before it.
+// Traffic lights stand on the junction's node, or at the stop lines before it. Those on a ring belong to no other junction.
 void Import::setSignals() {
     std::vector<Node*> junctions;
     for (Node& node : map_.nodes)
@@ -653,7 +653,7 @@ void Import::setSignals() {
 
     std::stable_sort(junctions.begin(), junctions.end(), [](const Node* a, const Node* b) { return a->pos.x < b->pos.x; });
     for (size_t i = 0; i < file_.nodes.size(); ++i) {
-        if (!file_.nodes[i].signals || map_.node(places_[i].node)) continue;
+        if (!file_.nodes[i].signals || map_.node(places_[i].node) || places_[i].ring >= 0) continue;
         const glm::vec3& pos = places_[i].pos;
         std::pair<float, uint32_t> nearest{kSignalsReach, 0};
         Node* found = nullptr;

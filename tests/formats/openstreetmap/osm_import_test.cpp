@@ -230,7 +230,8 @@ TEST(OsmImport, ARingOfWaysBecomesOneRoundabout) {
 TEST(OsmImport, StreetsThatChangeRightBeforeARoundaboutBeginThere) {
     OsmText file;
     file.bounds(-200, -200, 200, 200);
-    const int east = file.node(20, 0), north = file.node(0, 20), west = file.node(-20, 0), south = file.node(0, -20);
+    const OsmTags lights = {{"highway", "traffic_signals"}};
+    const int east = file.node(20, 0), north = file.node(0, 20, lights), west = file.node(-20, 0), south = file.node(0, -20);
     const int northEast = file.node(14.1, 14.1), southEast = file.node(14.1, -14.1);
     file.way({east, northEast, north, west, south, southEast, east}, kRing);
     const int divides = file.node(29, 0), grows = file.node(-28, 5), branches = file.node(0, 30), stub = file.node(4, -28);
@@ -242,9 +243,11 @@ TEST(OsmImport, StreetsThatChangeRightBeforeARoundaboutBeginThere) {
     file.way({north, branches, file.node(0, 150)}, kStreet);
     file.way({branches, file.node(80, 100)}, kStreet);
     file.way({south, stub}, kStreet);
-    const Network map = Imported(file).map;
-    EXPECT_EQ(lines(map), (Lines{"0,0 150,0", "0,0 -20,0 -25,1 -28,5 -43,8 -150,30", "0,0 0,30", "0,30 0,150", "0,30 80,100"}))
+    const Imported result(file);
+    EXPECT_EQ(lines(result.map),
+              (Lines{"0,0 150,0", "0,0 -20,0 -25,1 -28,5 -43,8 -150,30", "0,0 0,30", "0,30 0,150", "0,30 80,100"}))
         << "only where streets branch there is a junction";
+    EXPECT_EQ(result.stats.signalised, 0) << "the lights of a roundabout are not the next junction's";
 }
 
 // Such rings would lose their shape, or their traffic, in one node.
