@@ -275,6 +275,7 @@ void drawModels(Frame& frame) {
         frame.scene.tiles.furniture.draw(pass);
         frame.scene.props.draw(pass);
     }
+    program.set("uInSight", glm::vec4(0));
     if (frame.preview) drawInstances(frame.preview->instances, pass);
     if (frame.renderer.extraInstances) drawInstances(*frame.renderer.extraInstances, pass);
 

@@ -7,6 +7,7 @@
 #include "editor/camera_input.h"
 #include "editor/routes.h"
 #include "editor/tools/scenario_tool.h"
+#include "geometry/tunnel_shape.h"
 #include "support/editor_screen.h"
 #include "support/test_drive.h"
 
@@ -90,6 +91,18 @@ TEST(ChaseCamera, StaysInFrontOfWhatWouldHideTheCar) {
         EXPECT_EQ(hidden, camera.distance < chase.distance);
         EXPECT_LT(camera.eye().z, 5.25f);
     }
+}
+
+TEST(ChaseCamera, StaysInATunnelHoweverFarAway) {
+    const Stage stage(tunnelMap());
+    const World world(stage.map, stage.geo);
+    Car car;
+    car.parkFresh(world, {200, 0, 1.75f}, kEast);
+    ChaseCamera chase{.distance = 40};
+    chase.startBehind(car);
+    Camera camera;
+    chase.follow(camera, world, car, {}, 0.02f);
+    EXPECT_TRUE(insideTunnel(stage.geo.tunnels, camera.eye())) << camera.eye().y;
 }
 
 TEST(Drive, EscapePausesAndGivesTheMouseBack) {

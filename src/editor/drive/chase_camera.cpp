@@ -43,6 +43,8 @@ float entry(const Solid& solid, const glm::vec3& from, const glm::vec3& line) {
 float clearPart(const World& world, const glm::vec3& from, const glm::vec3& line) {
     constexpr float kSlim = 1.5f;  // m, half of what is wide enough to hide a car
     constexpr float kStep = 0.5f;  // m between places that are looked at
+    constexpr float kDeck = 1.3f;  // m from a bridge's surface down to where the lens is clear of it
+    constexpr float kVault = 0.8f;
     float clear = 1;
     const glm::vec2 middle = inPlan(from + line / 2.f);
     const Obstacles& around = world.around(middle, glm::length(inPlan(line)) / 2);
@@ -58,8 +60,10 @@ float clearPart(const World& world, const glm::vec3& from, const glm::vec3& line
     const int steps = static_cast<int>(glm::length(line) / kStep);
     for (int i = 1; i < steps && i < clear * steps; ++i) {
         const glm::vec3 p = from + line * (float(i) / steps);
-        const auto deck = world.surface(inPlan(p), p.y);
-        if (world.inHill(inPlan(p), p.y) || (deck && deck->height > p.y)) return float(i - 1) / steps;
+        const auto deck = world.surface(inPlan(p), p.y + kDeck);
+        // Under a hill the lens stays below the vault of its tunnel.
+        if (world.inHill(inPlan(p), p.y) || world.inHill(inPlan(p), p.y + kVault) || (deck && deck->height > p.y))
+            return float(i - 1) / steps;
     }
     return clear;
 }

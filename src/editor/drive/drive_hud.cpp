@@ -94,6 +94,10 @@ void drawPins(Editor& editor, const Navigation& navigation, const HudPen& pen) {
     }
 }
 
+bool assistLost(const DriveSession& session) {
+    return (session.cruise || session.autopilot) && session.navigation.way().points.empty();
+}
+
 // What the driver has to know about where he is.
 void warn(const Editor& editor, const DriveSession& session, std::vector<Line>& lines) {
     const TrafficRules& rules = session.rules;
@@ -103,7 +107,7 @@ void warn(const Editor& editor, const DriveSession& session, std::vector<Line>& 
     } else if (road && !rules.fix.traffic && session.car.speed() > 1) {
         lines.push_back({"Not a lane for traffic", laneInfo(road->profile.lanes[rules.fix.lane].type).name, kOrange});
     } else if (rules.offRoadFor > 0.5f) {
-        lines.push_back({"Off the road", "", kOrange});
+        lines.push_back({"Off the road", assistLost(session) ? "No lane to follow here: drive onto one" : "", kOrange});
     }
     if (!editor.driveSettings->showGuidance || rules.laneEndsIn < 0) return;
     const char* way = rules.moveOver < 0 ? "Move over to the left" : rules.moveOver > 0 ? "Move over to the right" : "";
@@ -292,7 +296,7 @@ void uiDriveHud(Editor& editor) {
         drawPins(editor, session.navigation, {ImGui::GetBackgroundDrawList()});
         navigate(editor, drive, lines);
     }
-    if ((session.cruise || session.autopilot) && session.navigation.way().points.empty())
+    if (assistLost(session) && session.rules.offRoadFor <= 0.5f)
         lines.push_back({"No lane to follow here", "Drive onto one", kOrange});
     if (session.log.messageLeft > 0) lines.push_back({session.log.message, "", kWhite});
     drawLines(lines, pen);

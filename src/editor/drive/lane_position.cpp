@@ -4,10 +4,10 @@
 #include <cmath>
 #include <glm/geometric.hpp>
 #include <glm/trigonometric.hpp>
-#include <memory>
 
 #include "editor/editor.h"
 #include "editor/map_copy.h"
+#include "editor/side_geometry.h"
 #include "model/text.h"
 #include "scenario/scenario_points.h"
 
@@ -16,13 +16,10 @@ void LanePosition::update(Editor& editor) {
     if (job_.valid() || revision_ == editor.revision) return;
     revision_ = editor.revision;
     stats_ = {};
-    job_ = std::async(std::launch::async, [map = std::make_unique<Network>(editor.copier->copy(editor.network))] {
-        GeoCache geo;
-        geo.gpu = false;
-        geo.threads = 1;  // the others draw
-        geo.update(*map);
+    job_ = std::async(std::launch::async, [map = editor.copier->copy(editor.network), stop = &stop_] {
+        const GeoCache geometry = sideGeometry(map, *stop);
         OdrStats stats;
-        openDriveText(*map, geo, stats);
+        if (!*stop) openDriveText(map, geometry, stats);
         return stats;
     });
 }

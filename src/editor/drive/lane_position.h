@@ -1,6 +1,7 @@
 #pragma once
 // How the map's OpenDRIVE export numbers its roads and lanes. Found out in the background, on a copy: a city takes seconds.
 
+#include <atomic>
 #include <cstdint>
 #include <future>
 #include <string>
@@ -12,6 +13,8 @@ class Editor;
 
 class LanePosition {
 public:
+    ~LanePosition() { stop_ = true; }
+
     // The car's place in two lines: as the export has it, and as the map does.
     struct Lines {
         std::string exported, map;
@@ -21,7 +24,8 @@ public:
 private:
     void update(Editor& editor);
 
-    std::future<OdrStats> job_;
     OdrStats stats_;
     int revision_ = -1;  // of the map that is or was exported
+    std::atomic<bool> stop_ = false;
+    std::future<OdrStats> job_;  // goes first, and waits for its task
 };
