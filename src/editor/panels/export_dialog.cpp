@@ -220,9 +220,10 @@ void exportAsChosen(Editor& editor) {
 }
 
 void dialogButtons(Editor& editor, bool errors) {
-    const bool busy = editor.exportDialog->exportJob != nullptr;
-    ImGui::BeginDisabled(busy || !*editor.exportDialog->exportPath);
-    if (ui::iconButton("export", ui::Icon::Tick, errors ? "Export anyway" : "Export", ImVec2(0, 0), true)) {
+    const bool busy = editor.exportDialog->exportJob != nullptr, ready = !busy && *editor.exportDialog->exportPath;
+    const bool enter = ready && !errors && !ImGui::IsAnyItemActive() && ImGui::IsKeyPressed(GLFW_KEY_ENTER, false);
+    ImGui::BeginDisabled(!ready);
+    if (ui::iconButton("export", ui::Icon::Tick, errors ? "Export anyway" : "Export", ImVec2(0, 0), true) || enter) {
         exportAsChosen(editor);
         ImGui::CloseCurrentPopup();
     }
