@@ -404,8 +404,10 @@ std::pair<uint64_t, double> GeoCache::update(const Network& map) {
     const size_t atJunctions = roadIds.size();
     updateArrivals(*this, map, index, roadIds);
     updateSidewalks(*this, map, index, marks, roadIds);
-    updateTunnels(*this, map, items, roadIds);
     if (roadIds.size() > atJunctions) items = itemsOn();
+    const size_t besideRoads = roadIds.size();
+    updateTunnels(*this, map, items, roadIds);
+    if (roadIds.size() > besideRoads) items = itemsOn();
     const std::vector<RoadJob> meshes = meshJobs(map, roadIds, roads);
     inParallel(index, threads, meshes.size(), [&](size_t i) { buildRoad(map, items, *meshes[i].road, *meshes[i].entry); });
 

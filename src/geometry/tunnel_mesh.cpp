@@ -55,21 +55,37 @@ struct Tube {
     std::vector<const NodeGeo*> roundabouts{};  // at the road's ends
     std::vector<const TunnelShape*> beside{};   // of other roads, which may overlap this one
 
+    static constexpr uint64_t kAsked = uint64_t(1) << 63;
+    mutable std::vector<uint64_t> asked{};  // by vertex, 0 = not yet
+
     // How many of the corners lie where traffic comes by: in a tube that this one goes on into or lies beside, or on a
     // roundabout. Of several such places, the most in one of them. `wall`: m from the inner shell outwards.
     int inTheOpen(const std::array<uint32_t, 4>& corners, float wall) const {
+        uint64_t open[4], anywhere = 0;
+        for (int i = 0; i < 4; ++i) anywhere |= open[i] = openPlaces(corners[i], wall);
         int most = 0;
-        const auto count = [&](const auto& covers) {
-            const auto covered = [&](uint32_t corner) { return covers(build.mesh.surfVerts[corner].pos); };
-            most = std::max(most, static_cast<int>(std::ranges::count_if(corners, covered)));
-        };
-        for (const NodeGeo* roundabout : roundabouts) count([&](const glm::vec3& p) { return roundabout->covers(p); });
-        for (const Neighbour& next : neighbours)
-            if (!next.straightOn)
-                count([&](const glm::vec3& p) { return insideTube(next.shape, p, wall - kTubeMargin - kWithin); });
-        for (const TunnelShape* tube : beside)
-            count([&](const glm::vec3& p) { return insideTube(*tube, p, -kTubeMargin - kWithin, 0); });
+        for (anywhere &= ~kAsked; anywhere; anywhere &= anywhere - 1) {
+            const uint64_t place = anywhere & -anywhere;
+            most = std::max(most, static_cast<int>(std::ranges::count_if(open, [&](uint64_t at) { return at & place; })));
+        }
         return most;
+    }
+
+    // A bit for each of these places that holds the corner. Quads share their corners, so each is looked at once.
+    uint64_t openPlaces(uint32_t corner, float wall) const {
+        asked.resize(build.mesh.surfVerts.size());
+        if (asked[corner]) return asked[corner];
+        const glm::vec3 p = build.mesh.surfVerts[corner].pos;
+        uint64_t places = 0, next = 1;  // none is left for a damaged map with more than 63
+        const auto add = [&](bool holds) {
+            if (holds) places |= next & ~kAsked;
+            next <<= 1;
+        };
+        for (const NodeGeo* roundabout : roundabouts) add(roundabout->covers(p));
+        for (const Neighbour& tube : neighbours)
+            if (!tube.straightOn) add(insideTube(tube.shape, p, wall - kTubeMargin - kWithin));
+        for (const TunnelShape* tube : beside) add(insideTube(*tube, p, -kTubeMargin - kWithin, 0));
+        return asked[corner] = places | kAsked;
     }
 
     // What of a quad does not stand in the open. Where it does only in part, it is cut up; no gap opens at the edge.

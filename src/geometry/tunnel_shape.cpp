@@ -5,6 +5,7 @@
 #include <glm/geometric.hpp>
 
 #include "geometry/stations.h"
+#include "model/plane.h"
 
 namespace {
 
@@ -91,8 +92,17 @@ bool insideTube(const TunnelShape& shape, const glm::vec3& p, float margin, floa
     if (p.x < shape.boxMin.x - margin || p.z < shape.boxMin.y - margin || p.x > shape.boxMax.x + margin ||
         p.z > shape.boxMax.y + margin)
         return false;
-    for (size_t i = 0; i + 1 < shape.axis.size(); ++i)
-        if (insideSegment(shape, i, p, shape.radius + kTubeMargin + margin, belowAxis)) return true;
+    const float radius = shape.radius + kTubeMargin + margin;
+    for (size_t i = 0; i + 1 < shape.axis.size();) {
+        // From far away no segment can hold the point before the axis has come near: whole cities of tunnels are asked here.
+        constexpr float kLongestStep = 2 * kAxisStep;  // between points of an axis, on the outer side of a bend
+        const float away = glm::distance(inPlan(p), inPlan(shape.axis[i])) - 2 * radius - 2 * kLongestStep;
+        if (away > kLongestStep) {
+            i += static_cast<size_t>(std::min(away / kLongestStep, 1e6f));
+            continue;
+        }
+        if (insideSegment(shape, i++, p, radius, belowAxis)) return true;
+    }
     return false;
 }
 
