@@ -631,8 +631,9 @@ void Import::joinStreets() {
         groundIdleBridges(map_, ofRoads, ringArcs());
     }
     for (size_t i = 0; i < stretches_.size(); ++i) stretches_[i].level = ofRoads[i];
-    dropStubs(map_, stretches_);
     joinStretches(map_, stretches_);
+    dropStubs(map_, stretches_);
+    joinStretches(map_, stretches_);  // past the junctions that the stubs had made
     joinTwinJunctions(map_, stretches_);
 }
 

@@ -89,6 +89,13 @@ void Twins::run() {
     removeStretches(map_, stretches_, links_, gone_);
 }
 
+float distanceTo(const std::vector<glm::vec3>& line, const glm::vec3& p) {
+    float nearest = 1e30f;
+    for (size_t i = 1; i < line.size(); ++i)
+        nearest = std::min(nearest, nearestOnSegment(inPlan(line[i - 1]), inPlan(line[i]), inPlan(p)).distance);
+    return nearest;
+}
+
 }  // namespace
 
 void joinTwinJunctions(Network& map, std::vector<OsmStretch>& stretches) { Twins(map, stretches).run(); }
@@ -103,10 +110,16 @@ void dropStubs(Network& map, std::vector<OsmStretch>& stretches) {
             const Road& road = map.roads[i];
             const bool endsAtA = map.degree(road.a) == 1;
             if (endsAtA == (map.degree(road.b) == 1)) continue;
-            float widest = 0;
-            for (const uint32_t other : map.roadsAt(endsAtA ? road.b : road.a))
-                if (other != road.id) widest = std::max(widest, map.road(other)->profile.width());
-            if (lengthOf(map.roadPoints(road)) > widest / 2 + kCar) continue;
+            const std::vector<glm::vec3> points = map.roadPoints(road);
+            const float length = lengthOf(points);
+            const auto holds = [&](uint32_t id) {
+                const Road& other = *map.road(id);
+                const float half = other.profile.width() / 2;
+                const std::vector<glm::vec3> line = map.roadPoints(other);
+                const auto on = [&](const glm::vec3& point) { return distanceTo(line, point) < half; };
+                return id != road.id && (length < half + kCar || std::ranges::all_of(points, on));
+            };
+            if (std::ranges::none_of(map.roadsAt(endsAtA ? road.b : road.a), holds)) continue;
             stubs[i] = true;
             ends.insert(endsAtA ? road.a : road.b);
         }

@@ -10,5 +10,5 @@
 // in their order.
 void joinTwinJunctions(Network& map, std::vector<OsmStretch>& stretches);
 
-// Removes dead ends on which no car could stand beside the street that they leave.
+// Removes dead ends that do not lead out of the street which they leave: no car could stand there, or it is drawn twice.
 void dropStubs(Network& map, std::vector<OsmStretch>& stretches);

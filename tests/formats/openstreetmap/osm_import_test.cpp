@@ -137,6 +137,22 @@ TEST(OsmImport, SideStreetsThatMeetNearlyOppositeMakeOneJunction) {
     }
 }
 
+TEST(OsmImport, DeadEndsLeadOutOfTheirStreet) {
+    const struct {
+        const char* what;
+        double east, north;
+        size_t roads;
+    } cases[] = {{"a driveway", 0, 40, 3}, {"a few metres", 0, 6, 1}, {"the street drawn twice", 40, 2, 1}};
+    for (const auto& c : cases) {
+        OsmText file;
+        file.bounds(-200, -200, 200, 200);
+        const int middle = file.node(0, 0);
+        file.way({file.node(-100, 0), middle, file.node(100, 0)}, kStreet);
+        file.way({middle, file.node(c.east, c.north)}, kStreet);
+        EXPECT_EQ(Imported(file).map.roads.size(), c.roads) << c.what;
+    }
+}
+
 // The halves of a divided street are drawn 5 m apart, and are 7 m wide.
 TEST(OsmImport, StreetsSideBySideDoNotLieOnEachOther) {
     const OsmTags half = {{"highway", "primary"}, {"oneway", "yes"}, {"lanes", "2"}};
