@@ -54,62 +54,56 @@ struct Tube {
     std::vector<Ring> rings{};
     std::vector<const NodeGeo*> roundabouts{};  // at the road's ends
     std::vector<const TunnelShape*> beside{};   // of other roads, which may overlap this one
+    mutable std::vector<int8_t> known{};        // by vertex: whether it is in the open, 0 = not looked at yet
 
-    static constexpr uint64_t kAsked = uint64_t(1) << 63;
-    mutable std::vector<uint64_t> asked{};  // by vertex, 0 = not yet
-
-    // How many of the corners lie where traffic comes by: in a tube that this one goes on into or lies beside, or on a
-    // roundabout. Of several such places, the most in one of them. `wall`: m from the inner shell outwards.
-    int inTheOpen(const std::array<uint32_t, 4>& corners, float wall) const {
-        uint64_t open[4], anywhere = 0;
-        for (int i = 0; i < 4; ++i) anywhere |= open[i] = openPlaces(corners[i], wall);
-        int most = 0;
-        for (anywhere &= ~kAsked; anywhere; anywhere &= anywhere - 1) {
-            const uint64_t place = anywhere & -anywhere;
-            most = std::max(most, static_cast<int>(std::ranges::count_if(open, [&](uint64_t at) { return at & place; })));
-        }
-        return most;
+    // Whether traffic comes by there: in a tube that this one goes on into or lies beside, or on a roundabout. `wall`: m from the
+    // inner shell outwards.
+    bool inTheOpen(const glm::vec3& p, float wall) const {
+        return std::ranges::any_of(roundabouts, [&](const NodeGeo* roundabout) { return roundabout->covers(p); }) ||
+               std::ranges::any_of(neighbours,
+                                   [&](const Neighbour& next) {
+                                       return !next.straightOn && insideTube(next.shape, p, wall - kTubeMargin - kWithin);
+                                   }) ||
+               std::ranges::any_of(beside,
+                                   [&](const TunnelShape* tube) { return insideTube(*tube, p, -kTubeMargin - kWithin, 0); });
     }
 
-    // A bit for each of these places that holds the corner. Quads share their corners, so each is looked at once.
-    uint64_t openPlaces(uint32_t corner, float wall) const {
-        asked.resize(build.mesh.surfVerts.size());
-        if (asked[corner]) return asked[corner];
-        const glm::vec3 p = build.mesh.surfVerts[corner].pos;
-        uint64_t places = 0, next = 1;  // none is left for a damaged map with more than 63
-        const auto add = [&](bool holds) {
-            if (holds) places |= next & ~kAsked;
-            next <<= 1;
-        };
-        for (const NodeGeo* roundabout : roundabouts) add(roundabout->covers(p));
-        for (const Neighbour& tube : neighbours)
-            if (!tube.straightOn) add(insideTube(tube.shape, p, wall - kTubeMargin - kWithin));
-        for (const TunnelShape* tube : beside) add(insideTube(*tube, p, -kTubeMargin - kWithin, 0));
-        return asked[corner] = places | kAsked;
+    // Quads share their corners.
+    bool inTheOpen(uint32_t corner, float wall) const {
+        known.resize(build.mesh.surfVerts.size());
+        if (!known[corner]) known[corner] = inTheOpen(build.mesh.surfVerts[corner].pos, wall) ? 1 : -1;
+        return known[corner] > 0;
     }
 
-    // What of a quad does not stand in the open. Where it does only in part, it is cut up; no gap opens at the edge.
-    void quad(const std::array<uint32_t, 4>& corners, float wall, int cuts = 3) const {
-        const int open = inTheOpen(corners, wall);
-        if (open == 4) return;
-        const auto [a, b, c, d] = corners;
-        if (open == 0 || cuts == 0) {
-            build.mesh.surfIndices.insert(build.mesh.surfIndices.end(), {a, b, c, a, c, d});
-            return;
-        }
+    // Where the open begins between a corner outside it and one within.
+    uint32_t edgeOfTheOpen(uint32_t outside, uint32_t within, float wall) const {
+        constexpr int kHalvings = 7;
         std::vector<SurfVtx>& vertices = build.mesh.surfVerts;
-        const auto between = [&](uint32_t i, uint32_t j) {
-            SurfVtx middle = vertices[i];
-            middle.pos = (middle.pos + vertices[j].pos) / 2.f;
-            middle.normal = glm::normalize(middle.normal + vertices[j].normal);
-            vertices.push_back(middle);
-            return static_cast<uint32_t>(vertices.size() - 1);
-        };
-        const uint32_t ab = between(a, b), bc = between(b, c), cd = between(c, d), da = between(d, a), middle = between(ab, cd);
-        quad({a, ab, middle, da}, wall, cuts - 1);
-        quad({ab, b, bc, middle}, wall, cuts - 1);
-        quad({middle, bc, c, cd}, wall, cuts - 1);
-        quad({da, middle, cd, d}, wall, cuts - 1);
+        const SurfVtx from = vertices[outside], to = vertices[within];
+        float low = 0, high = 1;
+        for (int i = 0; i < kHalvings; ++i) {
+            const float middle = (low + high) / 2;
+            (inTheOpen(glm::mix(from.pos, to.pos, middle), wall) ? high : low) = middle;
+        }
+        SurfVtx edge = from;
+        edge.pos = glm::mix(from.pos, to.pos, high);
+        edge.normal = glm::normalize(glm::mix(from.normal, to.normal, high));
+        vertices.push_back(edge);
+        return static_cast<uint32_t>(vertices.size() - 1);
+    }
+
+    // What of a quad does not stand in the open.
+    void quad(const std::array<uint32_t, 4>& corners, float wall) const {
+        std::vector<uint32_t>& indices = build.mesh.surfIndices;
+        std::array<uint32_t, 8> kept;
+        size_t count = 0;
+        for (size_t i = 0; i < corners.size(); ++i) {
+            const uint32_t corner = corners[i], next = corners[(i + 1) % corners.size()];
+            const bool open = inTheOpen(corner, wall), nextOpen = inTheOpen(next, wall);
+            if (!open) kept[count++] = corner;
+            if (open != nextOpen) kept[count++] = open ? edgeOfTheOpen(next, corner, wall) : edgeOfTheOpen(corner, next, wall);
+        }
+        for (size_t i = 2; i < count; ++i) indices.insert(indices.end(), {kept[0], kept[i - 1], kept[i]});
     }
 
     // The same for the floor, which other floors may not reach: it goes on into the tubes beside it.
