@@ -3,7 +3,10 @@
 #include <algorithm>
 #include <cmath>
 #include <glm/geometric.hpp>
+#include <glm/gtc/constants.hpp>
+#include <set>
 
+#include "model/country.h"
 #include "model/plane.h"
 
 namespace {
@@ -140,7 +143,33 @@ std::string sideOfFork(const LaneRouter& router, const RouteLeg& before, const R
     return side;
 }
 
-std::string instructionAt(const LaneRouter& router, const RouteLeg& before, const RouteLeg& leg) {
+bool isRoundabout(const Network& map, uint32_t id) {
+    const Node* node = map.node(id);
+    return node && !node->split && node->control == JunctionControl::Roundabout && map.degree(id) > 2;
+}
+
+// Which of a roundabout's exits a way through it takes, as a driver counts them who passes the others.
+int exitNumber(const Network& map, const LaneRouter& router, const RouteLeg& leg) {
+    const glm::vec2 middle = inPlan(map.node(leg.node)->pos);
+    const float circling = countryProfile(map.country).drivesLeft ? 1 : -1;  // clockwise
+    const auto angle = [&](const glm::vec3& p) { return std::atan2(p.z - middle.y, p.x - middle.x); };
+    const auto driven = [&](const glm::vec3& exit) {
+        const float turned = circling * (angle(exit) - angle(leg.path.front()));
+        return turned < 0 ? turned + glm::two_pi<float>() : turned;
+    };
+    std::set<uint32_t> passed;
+    for (const LaneMove& move : router.moves(leg.node))
+        if (move.toRoad != leg.way.road && driven(move.path.back()) < driven(leg.path.back())) passed.insert(move.toRoad);
+    return static_cast<int>(passed.size()) + 1;
+}
+
+std::string takeExit(int number) {
+    static const char* const kEndings[] = {"th", "st", "nd", "rd"};
+    return "At the roundabout, take the " + std::to_string(number) + kEndings[number < 4 ? number : 0] + " exit";
+}
+
+std::string instructionAt(const Network& map, const LaneRouter& router, const RouteLeg& before, const RouteLeg& leg) {
+    if (!leg.path.empty() && isRoundabout(map, leg.node)) return takeExit(exitNumber(map, router, leg));
     if (leg.laneChange)
         return (leg.way.dir > 0) == (leg.way.lane > before.way.lane) ? "Change to the lane on your right"
                                                                      : "Change to the lane on your left";
@@ -170,16 +199,19 @@ std::vector<GuideBand> guideBands(const DriveSession& drive, const LaneRouter& r
     return maker.bands;
 }
 
-Instruction nextInstruction(const DriveSession& drive, const LaneRouter& router) {
+Instruction nextInstruction(const Network& map, const DriveSession& drive, const LaneRouter& router) {
     constexpr float kSeen = 3000;  // m
     const Navigation& navigation = drive.navigation;
     const std::vector<WayPoint>& points = navigation.way().points;
     const std::vector<RouteLeg>& legs = navigation.plan().legs;
     if (!navigation.guided() || points.empty()) return {};
-    const float here = points[navigation.nearest()].at;
+    const WayPoint& now = points[navigation.nearest()];
+    const float here = now.at;
+    // A roundabout takes a while, with the other exits on the way.
+    if (now.leg > 0 && isRoundabout(map, now.junction)) return {instructionAt(map, router, legs[now.leg - 1], legs[now.leg])};
     for (size_t i = navigation.nearest() + 1; i < points.size() && points[i].at - here < kSeen; ++i) {
         if (points[i].leg == points[i - 1].leg) continue;
-        std::string text = instructionAt(router, legs[points[i].leg - 1], legs[points[i].leg]);
+        std::string text = instructionAt(map, router, legs[points[i].leg - 1], legs[points[i].leg]);
         if (!text.empty()) return {std::move(text), points[i - 1].at - here};
     }
     if (points.back().at - here < kSeen) return {"The end of the route", points.back().at - here};

@@ -193,6 +193,10 @@ void Editor::frame(GLFWwindow*, float dt) {
 
     ui::closePopupByKey();
     ui();
+    if (cameraDrag->unframed) {
+        frameSelection(*this);
+        placeCameraFromEnvironment(*this);
+    }
     if (!ImGui::IsAnyItemActive()) finishMoves(*this);
     if (work->driving->drive) return driveFrame(*this, dt);
     mouseOverUi = io.WantCaptureMouse && cameraDrag->camDrag < 0 && !drag.active;

@@ -114,12 +114,16 @@ void frameSelection(Editor& editor) {
     Camera& camera = editor.camera;
     camera.target = framing.target;
     camera.distance = 1.6f * framing.base;
-    if (editor.view2D) {
+    editor.cameraDrag->unframed = editor.viewportSize.y <= 1;
+    if (!editor.cameraDrag->unframed) {
+        // That fills the window's height: what shall be seen whole between the panels is looked at from farther away.
         const Extent free = freeView(editor);
         const glm::vec2 room = free.max - free.min;
-        camera.halfHeight =
-            std::max(10.f, std::tan(camera.fov / 2) * camera.distance) * editor.viewportSize.y / std::min(room.x, room.y);
+        const float fit = editor.viewportSize.y / std::min(room.x, room.y);
+        camera.halfHeight = std::max(10.f, std::tan(camera.fov / 2) * camera.distance) * fit;
+        camera.distance *= fit;
         showAt(editor, framing.target, (free.min + free.max) / 2.f);
+        editor.cameraDrag->strayed = true;
     }
     camera.distance = std::min(camera.distance, kFarthestView);  // from farther away, nothing of a large map would be drawn
     keepEyeAboveGround(editor, EyeMove::Turn);

@@ -171,8 +171,12 @@ struct Corner {
     float kerbI = 0, kerbJ = 0;    // where their kerbs meet
 };
 
-// The length that a rounded corner takes off both its sides.
-float filletLength(float radius, float gap) { return std::max(radius, 0.f) * std::tan((kPi - gap) / 2); }
+// The length that a rounded corner takes off both its sides. Where roads meet at a sharp angle hardly anybody turns: a smaller
+// radius does.
+float filletLength(float radius, float gap) {
+    constexpr float kLongestIfSharp = 6;  // m
+    return std::min(std::max(radius, 0.f) * std::tan((kPi - gap) / 2), std::max(radius, kLongestIfSharp));
+}
 
 // The corner of two roads taken as straight strips.
 bool straightCorner(float radius, const JunctionEnd& i, const JunctionEnd& j, float gap, Corner& corner) {
@@ -275,6 +279,7 @@ void trimJunction(const Node& node, std::vector<JunctionEnd>& ends) {
         if (gap >= kPi - kStraight || !straightCorner(node.cornerRadius, i, j, gap, corner)) continue;
         const bool isLong = std::max(corner.alongI, corner.alongJ) > kLongCorner;
         if (isLong && gap < kPi / 2) i.fork = forkOf(i, j);
+        if (i.fork && std::max(i.fork->slabs.i, i.fork->slabs.j) < kLongCorner) i.fork.reset();  // room for a round corner
         if (i.fork) {
             trimFork(node, i, j, gap);
             continue;

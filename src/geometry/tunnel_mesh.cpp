@@ -181,6 +181,57 @@ void addRings(Tube& tube) {
     if (tube.reachB > 0) addRing(span.s1 + tube.reachB);
 }
 
+// The road's edge and the foot of the tube's wall beside it, at the height of the outer lane.
+std::array<glm::vec3, 2> floorAt(const Tube& tube, const Ring& ring, bool left) {
+    const std::vector<Lane>& lanes = tube.build.road.profile.lanes;
+    const float height = left ? lanes.front().height : lanes.back().height, aboveAxis = height + kTunnelAxisDepth;
+    const float reach = std::sqrt(std::max(0.f, tube.radius * tube.radius - aboveAxis * aboveAxis)) + 0.1f;
+    const float edge = left ? ring.left : ring.right;
+    const float wall = left ? std::min(edge, ring.middle() - reach) : std::max(edge, ring.middle() + reach);
+    const auto at = [&](float t) { return ring.at.pos + t * ring.at.side + height * kUp; };
+    return {at(edge), at(wall)};
+}
+
+// Which points of a ring lie in which neighbour or over a roundabout. That decides what `Tube::quad` leaves out.
+std::vector<bool> hiddenAt(const Tube& tube, const Ring& ring) {
+    std::vector<bool> hidden;
+    const auto add = [&](const glm::vec3& p, float wall) {
+        hidden.push_back(tube.overRing(p));
+        for (const TunnelShape& shape : tube.neighbours) hidden.push_back(insideTube(shape, p, wall - kTubeMargin + kTouching));
+    };
+    for (int k = 0; k <= kSegments; ++k) {
+        add(ring.point(k, tube.radius), 0);
+        add(ring.point(k, tube.radius + kWall), kWall);
+    }
+    for (const bool left : {true, false})
+        for (const glm::vec3& p : floorAt(tube, ring, left)) add(p, 0);
+    return hidden;
+}
+
+// Whether the tube runs so straight between two rings that none is missed there: the road's edge leaves its floor by less than
+// a few millimetres.
+bool straightBetween(const Ring& a, const Ring& b) {
+    constexpr float kFlat = 0.004f, kLongest = 30;  // m
+    const float length = b.at.s - a.at.s, bulge = length * glm::distance(a.at.dir, b.at.dir) / 8;
+    return length < kLongest && bulge < kFlat && std::abs(a.left - b.left) < kFlat && std::abs(a.right - b.right) < kFlat;
+}
+
+// Rings stand close only to cut a hole or to follow a bend. The others would be a quarter of all surfaces of a hilly city.
+void dropNeedlessRings(Tube& tube) {
+    std::vector<Ring> kept{tube.rings.front()};
+    std::vector<bool> before = hiddenAt(tube, tube.rings.front()), here = hiddenAt(tube, tube.rings[1]);
+    for (size_t j = 1; j + 1 < tube.rings.size(); ++j) {
+        std::vector<bool> next = hiddenAt(tube, tube.rings[j + 1]);
+        const Ring &last = kept.back(), &after = tube.rings[j + 1];
+        const bool bends = after.at.s - last.at.s > kStep && !straightBetween(last, after);
+        if (bends || before != here || here != next) kept.push_back(tube.rings[j]);
+        before = std::move(here);
+        here = std::move(next);
+    }
+    kept.push_back(tube.rings.back());
+    tube.rings = std::move(kept);
+}
+
 void buildShell(const Tube& tube, float radius, bool inner) {
     MeshData& mesh = tube.build.mesh;
     const uint32_t first = static_cast<uint32_t>(mesh.surfVerts.size());
@@ -206,19 +257,14 @@ void buildShell(const Tube& tube, float radius, bool inner) {
 void buildFloor(const Tube& tube, bool left) {
     const std::vector<Lane>& lanes = tube.build.road.profile.lanes;
     const Lane& lane = left ? lanes.front() : lanes.back();
-    const float aboveAxis = lane.height + kTunnelAxisDepth;
-    if (aboveAxis >= tube.radius) return;
-    const float reach = std::sqrt(tube.radius * tube.radius - aboveAxis * aboveAxis) + 0.1f;
+    if (lane.height + kTunnelAxisDepth >= tube.radius) return;
 
     MeshData& mesh = tube.build.mesh;
     const LaneInfo& info = laneInfo(lane.type);
     const uint32_t first = static_cast<uint32_t>(mesh.surfVerts.size());
     for (const Ring& ring : tube.rings) {
-        const float edge = left ? ring.left : ring.right;
-        const float wall = left ? std::min(edge, ring.middle() - reach) : std::max(edge, ring.middle() + reach);
         const glm::vec3 normal = glm::normalize(glm::cross(ring.at.side, ring.at.dir));
-        for (const float t : {edge, wall})
-            addV(mesh, ring.at.pos + t * ring.at.side + lane.height * kUp, normal, info.tint, info.surface);
+        for (const glm::vec3& p : floorAt(tube, ring, left)) addV(mesh, p, normal, info.tint, info.surface);
     }
     for (uint32_t j = 0; j + 1 < tube.rings.size(); ++j) {
         const uint32_t edge = first + 2 * j, wall = edge + 1;
@@ -303,6 +349,7 @@ void buildTunnelTubes(RoadBuild& build) {
         findRoundabouts(tube);
         findBeside(tube, *tunnel);
         addRings(tube);
+        dropNeedlessRings(tube);
 
         buildShell(tube, radius, true);
         buildShell(tube, radius + kWall, false);

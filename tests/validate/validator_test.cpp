@@ -207,8 +207,8 @@ TEST(Validator, ATightBendIsRoundedWhereItIs) {
     }
 }
 
-// Where a one-way street leaves the map, turning it round is hardly ever meant.
-TEST(Validator, TurningAStreetRoundIsNotTheFirstFixAtTheBorder) {
+// Every piece of the real world has one-way streets that lead off the map. Turning them round is hardly ever meant.
+TEST(Validator, AStreetMayLeadOffTheMap) {
     for (const bool border : {false, true}) {
         Network map;
         const float end = border ? map.terrain.originX : -400;
@@ -216,6 +216,7 @@ TEST(Validator, TurningAStreetRoundIsNotTheFirstFixAtTheBorder) {
         const ValidationReport report = validateNetwork(map, built(map), false, "");
         const Diagnostic* finding = find(report, "one-way-dead-end");
         ASSERT_NE(nullptr, finding);
+        EXPECT_EQ(border ? 0 : 1, report.errors);
         EXPECT_EQ(border, finding->fixes.front().type != DiagFix::kTurnRound);
     }
 }

@@ -109,14 +109,14 @@ void warn(const Editor& editor, const DriveSession& session, std::vector<Line>& 
     lines.push_back({formatted("Your lane ends in %.0f m", rules.laneEndsIn), way, kOrange});
 }
 
-void navigate(const Drive& drive, std::vector<Line>& lines) {
+void navigate(const Editor& editor, const Drive& drive, std::vector<Line>& lines) {
     const Navigation& navigation = drive.session.navigation;
     if (!navigation.active() || navigation.arrived()) return;
     if (!navigation.guided()) {
         if (!navigation.problem().empty()) lines.push_back({"No legal route from here", navigation.problem(), kRed});
         return;
     }
-    const Instruction next = nextInstruction(drive.session, drive.router);
+    const Instruction next = nextInstruction(editor.network, drive.session, drive.router);
     std::string distance;
     if (next.distance > 950) {
         distance = formatted("In %.1f km", next.distance / 1000);
@@ -218,7 +218,7 @@ void drawScenario(const ScenarioDrive& drive, const HudPen& pen) {
 }
 
 void drawReplay(const Replay& replay, const HudPen& pen) {
-    const std::string speed = replay.paused ? "paused" : replay.speed > 0.99f ? "x1" : formatted("x%.2f", replay.speed);
+    const std::string speed = replay.paused ? "paused" : formatted("x%.2g", replay.speed);
     pen.label(24, pen.height - 125, {uiFonts().semibold, 15, kWhite},
               formatted("%s  %s  %.1f / %.1f s", replay.realTime ? "REPLAY" : "HIGHLIGHTS", speed.c_str(), replay.time,
                         replay.length()),
@@ -249,7 +249,7 @@ void uiDriveHud(Editor& editor) {
     warn(editor, session, lines);
     if (settings.navigate) {
         drawPins(editor, session.navigation, {ImGui::GetBackgroundDrawList()});
-        navigate(drive, lines);
+        navigate(editor, drive, lines);
     }
     if ((session.cruise || session.autopilot) && session.navigation.way().points.empty())
         lines.push_back({"No lane to follow here", "Drive onto one", kOrange});

@@ -8,6 +8,7 @@
 #include <string_view>
 
 #include "editor/camera_input.h"
+#include "editor/drive/drive.h"
 #include "editor/editor.h"
 #include "editor/layout.h"
 #include "editor/panels/fixed_area.h"
@@ -21,6 +22,7 @@
 namespace {
 
 const char* hint(const Editor& editor) {
+    if (editor.work->driving->dropping) return "DRIVE  click where the car goes | RMB/MMB move the view | Esc cancels";
     if (editor.mode == EditorMode::View)
         return "VIEW  LMB orbit | RMB/MMB pan | wheel zoom | WASD move | Q/E rotate | click selects | Tab: edit";
     if (editor.mode == EditorMode::Project)

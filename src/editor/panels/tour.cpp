@@ -10,6 +10,7 @@
 #include "editor/layout.h"
 #include "editor/panels/screen.h"
 #include "editor/panels/tour.h"
+#include "editor/tools/measure_tool.h"
 #include "editor/tools/road_tool.h"
 #include "services/app_context.h"
 #include "ui/fonts.h"
@@ -64,6 +65,7 @@ Area anchorOf(const Editor& editor) {
         case kDrawRoad:
             return {{4 * s, editor.tour->roadsButtonSpan[0] - 2 * s}, {rail - 4 * s, editor.tour->roadsButtonSpan[1] + 2 * s}};
         case kSelect:
+            if (editor.screen->sidePanels.inspectorLeft) return {{rail, top}, {rail + editorSideWidth(), bottom}};
             return {{display.x - editorSideWidth(), top}, {display.x, bottom}};
         case kProblems:
             return button(editor.tour->validateButtonSpan);
@@ -78,10 +80,10 @@ void placeCard(int step, const Area& anchor) {
     const float s = ui::dpi(), gap = 20 * s;
     const ImVec2 display = ImGui::GetIO().DisplaySize;
     ImVec2 at(anchor.min.x, anchor.max.y + 16 * s), pivot(0, 0);
-    if (step == kSelect) {
+    if (step == kSelect && anchor.max.x == display.x) {
         at = ImVec2(anchor.min.x - gap, display.y * 0.35f);
         pivot = ImVec2(1, 0);
-    } else if (step < kSelect) {
+    } else if (step <= kSelect) {
         at = ImVec2(anchor.max.x + gap, (anchor.min.y + anchor.max.y) / 2);
         pivot = ImVec2(0, 0.5f);
     }
@@ -168,8 +170,8 @@ void startTour(Editor& editor) {
 }
 
 void uiTour(Editor& editor) {
-    if (!editor.tour->tourActive && editor.app && !editor.app->settings.tourOffered && editor.documentOpen &&
-        editor.mode != EditorMode::Project)
+    const bool busy = editor.mode == EditorMode::Project || editor.measureTool->measuring;  // whose bar stands in its place
+    if (!editor.tour->tourActive && editor.app && !editor.app->settings.tourOffered && editor.documentOpen && !busy)
         offerTour(editor);
     if (editor.tour->tourActive) drawStep(editor);
 }

@@ -6,22 +6,29 @@
 #include <glm/geometric.hpp>
 #include <glm/mat2x2.hpp>
 #include <glm/matrix.hpp>
+#include <map>
 #include <optional>
+#include <unordered_map>
 #include <unordered_set>
 #include <utility>
 #include <vector>
 
 #include "formats/centreline.h"
+#include "formats/openstreetmap/osm_abreast.h"
 #include "formats/openstreetmap/osm_file.h"
+#include "formats/openstreetmap/osm_junctions.h"
 #include "formats/openstreetmap/osm_levels.h"
 #include "formats/openstreetmap/osm_profiles.h"
+#include "formats/openstreetmap/osm_stretches.h"
 #include "geometry/geo_cache.h"
 #include "geometry/projection.h"
 #include "model/country.h"
 #include "model/plane.h"
 #include "model/sign_catalogue.h"
 #include "services/files.h"
+#include "topology/lane_joins.h"
 #include "topology/lane_splits.h"
+#include "topology/right_of_way.h"
 
 namespace {
 
@@ -38,6 +45,7 @@ constexpr char kAttribution[] =
 struct Place {
     glm::vec3 pos{0};
     int uses = 0;       // by ways; their first and last node count twice
+    int arms = 0;       // of ways that lead away from here
     int ring = -1;      // the roundabout that holds it
     int same = -1;      // a junction less than a road's length away, which stands for this one, too
     uint32_t node = 0;  // made for it
@@ -48,14 +56,6 @@ struct Ring {
     float width = 0;         // m, of its widest way
     float outer = 0;         // m, radius
     uint32_t node = 0;
-};
-
-// A road and the piece of a way it was made from.
-struct Segment {
-    size_t road;  // index
-    const OsmWay* way;
-    bool first, last;  // of its way
-    int from, to;      // places
 };
 
 // What all roads made from one way have in common.
@@ -148,18 +148,25 @@ private:
     void findRings();
     void makeRoundabouts();
     void countUses();
+    void joinStreetsToRings();
+    std::map<int, std::vector<std::vector<int>>> nextToRings() const;
+    bool nearRing(int ring, const glm::vec3& pos) const;
     void joinNearJunctions();
     void addWay(const OsmWay& way);
     std::vector<std::vector<int>> insideArea(const std::vector<int>& nodes);
     bool clip(const glm::vec3& from, const glm::vec3& to, float& first, float& last) const;
     void addPiece(const WayRoads& roads, const std::vector<int>& piece, bool& first, bool last);
+    std::vector<glm::vec3> fromMiddle(int place) const;
     void addRoad(const WayRoads& roads, const std::vector<int>& piece, bool first, bool last);
     size_t loopMiddle(const OsmWay& way, const std::vector<int>& piece) const;
     void dropFarRoundabouts();
+    void joinStreets();
     void followStreets();
+    std::vector<OsmArc> ringArcs() const;
+    std::vector<OsmLevel> levels() const;
     void liftBridges();
     void setSignals();
-    void clearMotorways();
+    void paintApproaches();
     void addSpeedSigns();
     void addSpeedSign(const Road& road, float s, int facing, int kind, float speed);
     uint32_t nodeFor(int osmNode);
@@ -171,8 +178,9 @@ private:
     OsmImportStats& stats_;
     std::vector<Place> places_;  // like `OsmFile::nodes`, and the ends of roads at the border
     std::vector<Ring> rings_;
-    std::vector<Segment> segments_;
-    float halfWidth_ = 0, halfDepth_ = 0;  // m
+    std::vector<OsmStretch> stretches_;                // of the roads, in their order
+    std::unordered_map<int, std::vector<int>> leads_;  // from a ring to the junctions that belong to it: the places between
+    float halfWidth_ = 0, halfDepth_ = 0;              // m
     bool drivesLeft_ = false;
 };
 
@@ -185,18 +193,25 @@ bool Import::run() {
         makeRoundabouts();
     }
     countUses();
+    joinStreetsToRings();
     joinNearJunctions();
     for (const OsmWay& way : file_.ways)
         if (!options_.roundabouts || !isRoundabout(way)) addWay(way);
     if (map_.roads.empty()) return false;
+    joinStreets();
     stats_.roads = static_cast<int>(map_.roads.size());
     dropFarRoundabouts();
 
     const Network::IndexScope index(map_);
     followStreets();
     setSignals();
-    clearMotorways();
+    paintApproaches();
     makeLaneSplits(map_);
+    partStreets(map_, stretches_);
+    followStreets();
+    for (const Node& node : map_.nodes)
+        if (node.split) map_.blendGore(node.id, false);
+    lineUpRoads(map_);
     liftBridges();
     map_.keepJoins();  // the splits shaped roads whose ends then moved, if only up
     if (options_.speedSigns) addSpeedSigns();
@@ -304,10 +319,62 @@ void Import::makeRoundabouts() {
 void Import::countUses() {
     for (const OsmWay& way : file_.ways) {
         if (options_.roundabouts && isRoundabout(way)) continue;
-        for (const int node : way.nodes) ++places_[node].uses;
-        ++places_[way.nodes.front()].uses;
-        ++places_[way.nodes.back()].uses;
+        for (const int node : way.nodes) {
+            ++places_[node].uses;
+            places_[node].arms += 2;
+        }
+        for (const int end : {way.nodes.front(), way.nodes.back()}) {
+            ++places_[end].uses;
+            --places_[end].arms;
+        }
     }
+}
+
+// Where a street divides or changes right before a roundabout, no road has room between the two: there it begins at the ring.
+void Import::joinStreetsToRings() {
+    for (bool joined = !rings_.empty(); joined;) {
+        joined = false;
+        for (auto& [node, leads] : nextToRings()) {
+            if (places_[node].arms - static_cast<int>(leads.size()) > 1) continue;  // a junction of its own
+            places_[node].ring = places_[leads[0][0]].ring;
+            // Between the two ways of a divided street lies its middle.
+            if (leads.size() == 1) leads_[node] = std::move(leads[0]);
+            joined = true;
+        }
+    }
+}
+
+// The places where roads would end that are too short to have a surface of their own, and the ways there from the ring.
+std::map<int, std::vector<std::vector<int>>> Import::nextToRings() const {
+    std::map<int, std::vector<std::vector<int>>> found;
+    const auto follow = [&](const std::vector<int>& nodes) {
+        std::vector<int> lead;
+        for (const int node : nodes) {
+            const Place& place = places_[node];
+            if (place.ring >= 0) {
+                const auto known = leads_.find(node);
+                lead = known != leads_.end() ? known->second : std::vector<int>();
+            } else if (lead.empty() || !nearRing(places_[lead[0]].ring, place.pos)) {
+                lead.clear();
+                continue;
+            } else if (place.uses > 1) {
+                found[node].push_back(std::exchange(lead, {}));
+                continue;
+            }
+            lead.push_back(node);
+        }
+    };
+    for (const OsmWay& way : file_.ways) {
+        if (isRoundabout(way)) continue;
+        follow(way.nodes);
+        follow({way.nodes.rbegin(), way.nodes.rend()});
+    }
+    return found;
+}
+
+bool Import::nearRing(int ring, const glm::vec3& pos) const {
+    constexpr float kShortestApproach = 8;  // m outside the ring: its flare, a crosswalk and the corners of a junction
+    return glm::distance(pos, map_.node(rings_[ring].node)->pos) < rings_[ring].outer + kShortestApproach;
 }
 
 // Some streets meet others twice within a metre. There is no road between such junctions.
@@ -418,22 +485,27 @@ size_t Import::loopMiddle(const OsmWay& way, const std::vector<int>& piece) cons
     const Place& start = places_[piece.front()];
     const size_t middle = piece.size() / 2;
     if (start.ring >= 0) {
-        const Ring& ring = rings_[start.ring];
-        const float away = glm::distance(places_[piece[middle]].pos, map_.node(ring.node)->pos);
-        return piece.size() > 2 && away > ring.outer ? middle : 0;
+        return piece.size() > 2 && !nearRing(start.ring, places_[piece[middle]].pos) ? middle : 0;
     }
     constexpr int kUsesOfOneLoop = 4;  // as first and as last node of its way
     const bool alone = piece.size() == way.nodes.size() && start.uses == kUsesOfOneLoop;
     return piece.size() > 3 && !alone ? middle : 0;
 }
 
+// On a roundabout a road ends in its middle, but reaches it through its own point of the ring.
+std::vector<glm::vec3> Import::fromMiddle(int place) const {
+    if (places_[place].ring < 0) return {};
+    std::vector<glm::vec3> points{map_.node(rings_[places_[place].ring].node)->pos};
+    if (const auto lead = leads_.find(place); lead != leads_.end())
+        for (const int between : lead->second) points.push_back(places_[between].pos);
+    return points;
+}
+
 void Import::addRoad(const WayRoads& roads, const std::vector<int>& piece, bool first, bool last) {
-    std::vector<glm::vec3> points;
+    std::vector<glm::vec3> points = fromMiddle(piece.front());
     for (const int node : piece) points.push_back(places_[node].pos);
-    // On a roundabout a road ends in its middle, but reaches it through its own point of the ring.
-    const int from = places_[piece.front()].ring, to = places_[piece.back()].ring;
-    if (from >= 0) points.insert(points.begin(), map_.node(rings_[from].node)->pos);
-    if (to >= 0) points.push_back(map_.node(rings_[to].node)->pos);
+    const std::vector<glm::vec3> end = fromMiddle(piece.back());
+    points.insert(points.end(), end.rbegin(), end.rend());
     points = simplify(points, kThinTolerance);
 
     map_.addRoad(nodeFor(piece.front()), nodeFor(piece.back()), roads.profile);
@@ -441,7 +513,7 @@ void Import::addRoad(const WayRoads& roads, const std::vector<int>& piece, bool 
     road.ctrl.assign(points.begin() + 1, points.end() - 1);
     road.lightsLeft = roads.lights && drivesLeft_;
     road.lightsRight = roads.lights && !drivesLeft_;
-    segments_.push_back({map_.roads.size() - 1, &roads.way, first, last, piece.front(), piece.back()});
+    stretches_.push_back({&roads.way, levelOf(roads.way), first, last});
 }
 
 // Extracts hold ways as a whole, and so roundabouts far from the area. Without roads they would only make the map look larger.
@@ -486,9 +558,7 @@ void Import::followStreets() {
     for (size_t i = 0; i < lines.size(); ++i) map_.roads[i].ctrl = std::move(lines[i]);
 }
 
-void Import::liftBridges() {
-    std::vector<OsmLevel> levels;
-    for (const Segment& segment : segments_) levels.push_back(levelOf(*segment.way));
+std::vector<OsmArc> Import::ringArcs() const {
     std::vector<OsmArc> arcs;
     for (const OsmWay& way : file_.ways) {
         const int ring = places_[way.nodes[0]].ring;
@@ -496,8 +566,27 @@ void Import::liftBridges() {
         OsmArc& arc = arcs.emplace_back(OsmArc{rings_[ring].node, {}, rings_[ring].width, levelOf(way)});
         for (const int node : way.nodes) arc.points.push_back(places_[node].pos);
     }
-    separateLevels(map_, levels, arcs);
+    return arcs;
 }
+
+std::vector<OsmLevel> Import::levels() const {
+    std::vector<OsmLevel> levels;
+    for (const OsmStretch& stretch : stretches_) levels.push_back(stretch.level);
+    return levels;
+}
+
+void Import::joinStreets() {
+    std::vector<OsmLevel> ofRoads = levels();
+    {
+        const Network::IndexScope index(map_);
+        groundIdleBridges(map_, ofRoads, ringArcs());
+    }
+    for (size_t i = 0; i < stretches_.size(); ++i) stretches_[i].level = ofRoads[i];
+    joinStretches(map_, stretches_);
+    joinTwinJunctions(map_, stretches_);
+}
+
+void Import::liftBridges() { separateLevels(map_, levels(), ringArcs()); }
 
 // Traffic lights stand on the junction's node, or at the stop lines before it.
 void Import::setSignals() {
@@ -510,12 +599,11 @@ void Import::setSignals() {
         ++stats_.signalised;
     };
     for (size_t i = 0; i < file_.nodes.size(); ++i)
-        if (file_.nodes[i].signals && places_[i].node && map_.degree(places_[i].node) >= 3)
-            signalise(*map_.node(places_[i].node));
+        if (file_.nodes[i].signals && map_.degree(places_[i].node) >= 3) signalise(*map_.node(places_[i].node));
 
     std::stable_sort(junctions.begin(), junctions.end(), [](const Node* a, const Node* b) { return a->pos.x < b->pos.x; });
     for (size_t i = 0; i < file_.nodes.size(); ++i) {
-        if (!file_.nodes[i].signals || places_[i].node) continue;
+        if (!file_.nodes[i].signals || map_.node(places_[i].node)) continue;
         const glm::vec3& pos = places_[i].pos;
         std::pair<float, uint32_t> nearest{kSignalsReach, 0};
         Node* found = nullptr;
@@ -531,15 +619,26 @@ void Import::setSignals() {
     }
 }
 
-// Nobody walks across a motorway or its exits, and traffic stops there only at lights.
-void Import::clearMotorways() {
-    for (const Segment& segment : segments_) {
-        const std::string& highway = segment.way->highway;
-        if (!highway.starts_with("motorway") && !highway.starts_with("trunk")) continue;
-        Road& road = map_.roads[segment.road];
-        const auto lights = [&](uint32_t node) { return map_.node(node)->control == JunctionControl::Signals; };
-        road.crosswalkA = road.stopLineA = lights(road.a);
-        road.crosswalkB = road.stopLineB = lights(road.b);
+// Crosswalks join sidewalks, and lines stop those who have to wait. Nobody walks across a motorway or its exits, and traffic
+// stops there only at lights.
+void Import::paintApproaches() {
+    std::vector<uint32_t> nodes;
+    for (const Node& node : map_.nodes)
+        if (node.control == JunctionControl::Priority && map_.degree(node.id) >= 3) nodes.push_back(node.id);
+    const GeoCache junctions = junctionsAt(map_, nodes);
+    for (size_t i = 0; i < stretches_.size(); ++i) {
+        const std::string& highway = stretches_[i].way->highway;
+        const bool fast = highway.starts_with("motorway") || highway.starts_with("trunk");
+        Road& road = map_.roads[i];
+        const bool sidewalk = std::any_of(road.profile.lanes.begin(), road.profile.lanes.end(),
+                                          [](const Lane& lane) { return lane.type == LaneType::Sidewalk; });
+        const auto paint = [&](uint32_t node, bool& crosswalk, bool& stopLine) {
+            const bool lights = map_.node(node)->control == JunctionControl::Signals;
+            crosswalk = lights || (sidewalk && !fast);
+            stopLine = lights || (!fast && approachRule(map_, junctions, node, road.id) != Node::Rule::Priority);
+        };
+        paint(road.a, road.crosswalkA, road.stopLineA);
+        paint(road.b, road.crosswalkB, road.stopLineB);
     }
 }
 
@@ -548,16 +647,18 @@ void Import::addSpeedSigns() {
     const int kind = signIndex("speed_limit");
     if (kind < 0) return;
     const bool mph = countryProfile(map_.country).mph;
-    std::vector<const Segment*> limited;
+    std::vector<size_t> limited;
     std::vector<uint32_t> nodes;
-    for (const Segment& segment : segments_) {
-        if ((!segment.first && !segment.last) || signedSpeed(segment.way->maxspeed, mph) <= 0) continue;
-        limited.push_back(&segment);
-        nodes.insert(nodes.end(), {map_.roads[segment.road].a, map_.roads[segment.road].b});
+    for (size_t i = 0; i < stretches_.size(); ++i) {
+        const OsmStretch& stretch = stretches_[i];
+        if ((!stretch.first && !stretch.last) || signedSpeed(stretch.way->maxspeed, mph) <= 0) continue;
+        limited.push_back(i);
+        nodes.insert(nodes.end(), {map_.roads[i].a, map_.roads[i].b});
     }
     const GeoCache junctions = junctionsAt(map_, nodes);
-    for (const Segment* segment : limited) {
-        const Road& road = map_.roads[segment->road];
+    for (const size_t i : limited) {
+        const OsmStretch& stretch = stretches_[i];
+        const Road& road = map_.roads[i];
         const RoadGeo& drawn = *junctions.road(road.id);
         const float from = drawn.trimStart, to = drawn.curve.length - drawn.trimEnd;
         if (to - from < kShortestSigned) continue;
@@ -565,9 +666,9 @@ void Import::addSpeedSigns() {
             return std::any_of(road.profile.lanes.begin(), road.profile.lanes.end(),
                                [&](const Lane& lane) { return lane.type == LaneType::Driving && lane.dir == dir; });
         };
-        const float speed = signedSpeed(segment->way->maxspeed, mph);
-        if (segment->first && runs(1)) addSpeedSign(road, from + kSignFromEnd, 1, kind, speed);
-        if (segment->last && runs(-1)) addSpeedSign(road, to - kSignFromEnd, -1, kind, speed);
+        const float speed = signedSpeed(stretch.way->maxspeed, mph);
+        if (stretch.first && runs(1)) addSpeedSign(road, from + kSignFromEnd, 1, kind, speed);
+        if (stretch.last && runs(-1)) addSpeedSign(road, to - kSignFromEnd, -1, kind, speed);
     }
 }
 

@@ -73,6 +73,7 @@ class Levels {
 public:
     Levels(Network& map, const std::vector<OsmLevel>& levels, const std::vector<OsmArc>& arcs);
     void run();
+    std::vector<bool> crossedRoads();
 
 private:
     struct Place {
@@ -145,6 +146,14 @@ void Levels::run() {
     heights_.solve();
     shapeRoads();
     addTunnels();
+}
+
+// Which roads pass over or under others.
+std::vector<bool> Levels::crossedRoads() {
+    findCrossings();
+    std::vector<bool> crossed(lines_.size(), false);
+    for (const Crossing& crossing : crossings_) crossed[crossing.above] = crossed[crossing.below] = true;
+    return crossed;
 }
 
 // Looks only around the few lines that are not at ground level.
@@ -226,8 +235,8 @@ void Levels::cross(const Piece& a, const Piece& b) {
     crossings_.push_back(crossing);
 }
 
-// Roads beside each other whose surfaces overlap, such as those that leave a junction at a small angle, can only lie at one
-// height.
+// Roads side by side whose surfaces overlap or nearly touch, such as those that leave a junction at a small angle, can only lie
+// at one height.
 void Levels::findAbreast() {
     constexpr float kCell = 25;  // m, no two roads farther apart than this overlap
     crossingsOn_.resize(lines_.size());
@@ -265,10 +274,11 @@ void Levels::findAbreast() {
 
 bool Levels::overlap(const Place& a, const Place& b) const {
     constexpr float kAlong = 0.8f;   // cosine
+    constexpr float kNoWall = 1.5f;  // m between two roads, too little for a wall that would hold the upper one
     constexpr float kCrossing = 80;  // m on both sides of where they cross, for one to get over the other
     const Line &first = lines_[a.line], &second = lines_[b.line];
     const glm::vec2 apart = b.at - a.at, dir = first.dir(a.s);
-    if (glm::length(apart) > (first.carriageway + second.carriageway) / 2) return false;
+    if (glm::length(apart) > (first.carriageway + second.carriageway) / 2 + kNoWall) return false;
     // A road that goes on from the other lies ahead of it.
     if (std::abs(glm::dot(apart, dir)) > 0.7f * kAbreastStep || std::abs(glm::dot(dir, second.dir(b.s))) < kAlong) return false;
     return std::ranges::none_of(crossingsOn_[a.line], [&](const Crossing* crossing) {
@@ -486,6 +496,12 @@ void Levels::addTunnels() {
 }
 
 }  // namespace
+
+void groundIdleBridges(Network& map, std::vector<OsmLevel>& levels, const std::vector<OsmArc>& arcs) {
+    const std::vector<bool> crossed = Levels(map, levels, arcs).crossedRoads();
+    for (size_t i = 0; i < levels.size(); ++i)
+        if (!crossed[i] && !levels[i].below()) levels[i] = {};
+}
 
 void separateLevels(Network& map, const std::vector<OsmLevel>& levels, const std::vector<OsmArc>& arcs) {
     Levels(map, levels, arcs).run();
