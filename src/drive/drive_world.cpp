@@ -285,8 +285,11 @@ Surface World::under(const glm::vec2& at, float fromY) const {
 }
 
 bool World::inHill(const glm::vec2& at, float y) const {
+    constexpr float kSpare = 1;  // m beside a tube, where cars cut the corners of its junctions
     const auto ground = groundAt(at);
-    return ground && ground->height > y && !insideTunnel(geo_.tunnels, {at.x, y, at.y});
+    return ground && ground->height > y && std::ranges::none_of(geo_.tunnels, [&](const TunnelShape& tunnel) {
+               return insideTube(tunnel, {at.x, y, at.y}, kSpare);
+           });
 }
 
 glm::vec3 World::keepOnLand(const glm::vec3& to, const glm::vec3& before) const {

@@ -54,21 +54,26 @@ struct Tube {
     std::vector<const NodeGeo*> roundabouts{};  // at the road's ends
     std::vector<const TunnelShape*> beside{};   // of other roads, which may overlap this one
 
-    // How many of the corners lie where traffic comes by: in a tube that this one goes on into or lies beside, or on a
-    // roundabout. Of several such places, the most in one of them. `wall`: m from the inner shell outwards.
-    int inTheOpen(const std::array<uint32_t, 4>& corners, float wall) const {
+    // Calls `visit` with a test for each place where traffic comes by: tubes that this one goes on into or lies beside, and
+    // roundabouts. `wall`: m from the inner shell outwards to what may stand in the way there.
+    template <class Visit>
+    void forOpenings(float wall, const Visit& visit) const {
         constexpr float kWithin = 0.02f;  // m; of two walls in one place one has to stay
-        int most = 0;
-        const auto count = [&](const auto& covers) {
-            const auto covered = [&](uint32_t corner) { return covers(build.mesh.surfVerts[corner].pos); };
-            most = std::max(most, static_cast<int>(std::ranges::count_if(corners, covered)));
-        };
-        for (const NodeGeo* roundabout : roundabouts) count([&](const glm::vec3& p) { return roundabout->covers(p); });
+        for (const NodeGeo* roundabout : roundabouts) visit([&](const glm::vec3& p) { return roundabout->covers(p); });
         for (const Neighbour& next : neighbours)
             if (!next.straightOn)
-                count([&](const glm::vec3& p) { return insideTube(next.shape, p, wall - kTubeMargin - kWithin); });
+                visit([&](const glm::vec3& p) { return insideTube(next.shape, p, wall - kTubeMargin - kWithin); });
         for (const TunnelShape* tube : beside)
-            count([&](const glm::vec3& p) { return insideTube(*tube, p, -kTubeMargin - kWithin, 0); });
+            visit([&](const glm::vec3& p) { return insideTube(*tube, p, -kTubeMargin - kWithin, 0); });
+    }
+
+    // How many of the corners lie in the same opening, at most.
+    int inTheOpen(const std::array<uint32_t, 4>& corners, float wall) const {
+        int most = 0;
+        forOpenings(wall, [&](const auto& covers) {
+            const auto covered = [&](uint32_t corner) { return covers(build.mesh.surfVerts[corner].pos); };
+            most = std::max(most, static_cast<int>(std::ranges::count_if(corners, covered)));
+        });
         return most;
     }
 
@@ -192,12 +197,11 @@ std::array<glm::vec3, 2> floorAt(const Tube& tube, const Ring& ring, bool left) 
     return {at(edge), at(wall)};
 }
 
-// Which points of a ring lie in which neighbour or over a roundabout. That decides what `Tube::quad` leaves out.
+// Which points of a ring lie in which opening. That decides what `Tube::quad` leaves out.
 std::vector<bool> hiddenAt(const Tube& tube, const Ring& ring) {
     std::vector<bool> hidden;
     const auto add = [&](const glm::vec3& p, float wall) {
-        hidden.push_back(tube.overRing(p));
-        for (const TunnelShape& shape : tube.neighbours) hidden.push_back(insideTube(shape, p, wall - kTubeMargin + kTouching));
+        tube.forOpenings(wall, [&](const auto& covers) { hidden.push_back(covers(p)); });
     };
     for (int k = 0; k <= kSegments; ++k) {
         add(ring.point(k, tube.radius), 0);
