@@ -282,8 +282,14 @@ bool Levels::overlap(const Place& a, const Place& b) const {
     const Line &first = lines_[a.line], &second = lines_[b.line];
     const glm::vec2 apart = b.at - a.at, dir = first.dir(a.s);
     if (glm::length(apart) > (first.carriageway + second.carriageway) / 2 + kNoWall) return false;
-    // A road that goes on from the other lies ahead of it.
     if (std::abs(glm::dot(apart, dir)) > 0.7f * kAbreastStep || std::abs(glm::dot(dir, second.dir(b.s))) < kAlong) return false;
+    // A road that goes on from the other lies ahead of it.
+    const Road &from = map_.roads[a.line], &to = map_.roads[b.line];
+    for (const uint32_t id : {from.a, from.b})
+        if (id == to.a || id == to.b) {
+            const glm::vec2 node = inPlan(map_.node(id)->pos);
+            if (glm::distance(a.at, node) < kAbreastStep && glm::dot(a.at - node, b.at - node) < 0) return false;
+        }
     return std::ranges::none_of(crossingsOn_[a.line], [&](const Crossing* crossing) {
         const bool isBelow = crossing->below == a.line;
         return (isBelow ? crossing->above : crossing->below) == b.line &&
