@@ -258,10 +258,10 @@ std::optional<World::Ground> World::groundAt(const glm::vec2& at) const {
     return Ground{h00 + tx * rise.x + tz * rise.y - kUnderGrid, rise / terrain.cell};
 }
 
-bool World::inTunnel(const glm::vec3& p) const {
+bool World::inTunnel(const glm::vec3& p, float spare) const {
     const glm::ivec2 square = glm::floor(inPlan(p) / kBlock);
     return std::ranges::any_of(blockAt(square.x, square.y).tunnels,
-                               [&](const TunnelShape* tunnel) { return insideTube(*tunnel, p, 0); });
+                               [&](const TunnelShape* tunnel) { return insideTube(*tunnel, p, spare); });
 }
 
 std::optional<Surface> World::surface(const glm::vec2& at, float fromY, float firmFrom) const {
@@ -294,8 +294,9 @@ Surface World::under(const glm::vec2& at, float fromY) const {
 }
 
 bool World::inHill(const glm::vec2& at, float y) const {
+    constexpr float kSpare = 1;  // m beside a tube, where cars cut the corners of its junctions
     const auto ground = groundAt(at);
-    return ground && ground->height > y && !inTunnel({at.x, y, at.y});
+    return ground && ground->height > y && !inTunnel({at.x, y, at.y}, kSpare);
 }
 
 glm::vec3 World::keepOnLand(const glm::vec3& to, const glm::vec3& before) const {

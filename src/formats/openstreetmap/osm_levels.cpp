@@ -96,6 +96,7 @@ private:
     float levelReach(uint32_t node, float length) const;
     std::vector<int> pointsAround(int line, float station, float reach) const;
     void addCrossings();
+    void flattenCrossings();
     void shapeRoads();
     std::vector<glm::vec3> pointsOf(const Road& road, const Line& line) const;
     void addTunnels();
@@ -109,6 +110,7 @@ private:
     std::vector<Line> lines_;  // first the roads, in their order
     std::vector<Crossing> crossings_;
     std::vector<std::vector<const Crossing*>> crossingsOn_;  // by line
+    std::vector<const Crossing*> flat_;                      // no ramp fits there
     std::vector<std::pair<Place, Place>> abreast_;           // where one surface carries two roads
     OsmHeights heights_;
     std::unordered_map<uint32_t, int> nodePoints_;
@@ -142,6 +144,7 @@ void Levels::run() {
     addTunnelRows();
     levelAbreast(true);
     addCrossings();
+    flattenCrossings();
     levelAbreast(false);
     heights_.solve();
     shapeRoads();
@@ -274,13 +277,19 @@ void Levels::findAbreast() {
 
 bool Levels::overlap(const Place& a, const Place& b) const {
     constexpr float kAlong = 0.8f;   // cosine
-    constexpr float kNoWall = 1.5f;  // m between two roads, too little for a wall that would hold the upper one
+    constexpr float kNoWall = 2.5f;  // m between two roads, too little for a wall that would hold the upper one
     constexpr float kCrossing = 80;  // m on both sides of where they cross, for one to get over the other
     const Line &first = lines_[a.line], &second = lines_[b.line];
     const glm::vec2 apart = b.at - a.at, dir = first.dir(a.s);
     if (glm::length(apart) > (first.carriageway + second.carriageway) / 2 + kNoWall) return false;
-    // A road that goes on from the other lies ahead of it.
     if (std::abs(glm::dot(apart, dir)) > 0.7f * kAbreastStep || std::abs(glm::dot(dir, second.dir(b.s))) < kAlong) return false;
+    // A road that goes on from the other lies ahead of it.
+    const Road &from = map_.roads[a.line], &to = map_.roads[b.line];
+    for (const uint32_t id : {from.a, from.b})
+        if (id == to.a || id == to.b) {
+            const glm::vec2 node = inPlan(map_.node(id)->pos);
+            if (glm::distance(a.at, node) < kAbreastStep && glm::dot(a.at - node, b.at - node) < 0) return false;
+        }
     return std::ranges::none_of(crossingsOn_[a.line], [&](const Crossing* crossing) {
         const bool isBelow = crossing->below == a.line;
         return (isBelow ? crossing->above : crossing->below) == b.line &&
@@ -302,11 +311,14 @@ void Levels::addPoints() {
     for (size_t i = 0; i < map_.roads.size(); ++i) addRoad(static_cast<int>(i));
 }
 
+// First those that leave a node as one surface, whatever crosses there; the others only where crossings let them.
 void Levels::levelAbreast(bool atForks) {
     constexpr float kTolerance = 0.1f;  // m
     for (const auto& [first, second] : abreast_) {
         const Road &a = map_.roads[first.line], &b = map_.roads[second.line];
-        const bool fork = a.a == b.a || a.a == b.b || a.b == b.a || a.b == b.b;
+        const bool meet = a.a == b.a || a.a == b.b || a.b == b.a || a.b == b.b;
+        const float touching = (lines_[first.line].carriageway + lines_[second.line].carriageway) / 2;
+        const bool fork = meet && glm::distance(first.at, second.at) < touching;
         if (fork == atForks) heights_.addLevel(pointAt(first), pointAt(second), kTolerance);
     }
 }
@@ -350,13 +362,18 @@ void Levels::addRoad(int index) {
         heights_.addSlope(stops.back().point, point, step, level ? kJunctionGrade : kGrade);
         stops.push_back({s, point});
     };
+    const auto addUpTo = [&](float s) {
+        const float from = stops.back().s, gap = s - from;
+        const int pieces = static_cast<int>(std::ceil(gap / kStep));
+        for (int i = 1; i < pieces; ++i) add(from + gap * i / pieces, heights_.addPoint());
+    };
     for (const float s : stations) {
         constexpr float kClosest = 1;  // m
-        const float from = stops.back().s, gap = s - from;
-        if (gap < kClosest || s > length - kClosest) continue;
-        const int pieces = static_cast<int>(std::ceil(gap / kStep));
-        for (int i = 1; i <= pieces; ++i) add(from + gap * i / pieces, heights_.addPoint());
+        if (s - stops.back().s < kClosest || s > length - kClosest) continue;
+        addUpTo(s);
+        add(s, heights_.addPoint());
     }
+    addUpTo(length);
     add(length, nodePoints_.at(road.b));
 }
 
@@ -420,8 +437,17 @@ void Levels::addCrossings() {
         constexpr float kReach = 150;  // m
         for (const int point : pointsAround(crossing->below, crossing->stationBelow, 0)) heights_.steepen(point, kReach, kSteep);
         for (const int point : pointsAround(crossing->above, crossing->stationAbove, 0)) heights_.steepen(point, kReach, kSteep);
-        add(*crossing);
+        if (!add(*crossing)) flat_.push_back(crossing);
     }
+}
+
+// Where neither road gets over the other, both lie at one height.
+void Levels::flattenCrossings() {
+    constexpr float kTolerance = 0.02f;  // m
+    for (const Crossing* crossing : flat_)
+        for (const int below : pointsAround(crossing->below, crossing->stationBelow, 0))
+            for (const int above : pointsAround(crossing->above, crossing->stationAbove, 0))
+                heights_.addLevel(below, above, kTolerance);
 }
 
 void Levels::shapeRoads() {
