@@ -457,6 +457,20 @@ void Levels::shapeRoads() {
     for (size_t i = 0; i < map_.roads.size(); ++i) map_.roads[i].ctrl = std::move(shaped[i]);
 }
 
+// The point of a smooth line that lies beside a place between two of its points. The line's own parameter runs unevenly where the
+// next points are nearer or farther.
+glm::vec3 onCurve(const glm::vec3& last, const glm::vec3& from, const glm::vec3& to, const glm::vec3& next, float share) {
+    constexpr int kHalvings = 12;
+    const glm::vec2 way = inPlan(to - from);
+    float low = 0, high = 1;
+    for (int i = 0; i < kHalvings; ++i) {
+        const float middle = (low + high) / 2;
+        const glm::vec3 p = catmullRom(last, from, to, next, middle);
+        (glm::dot(inPlan(p - from), way) < share * glm::dot(way, way) ? low : high) = middle;
+    }
+    return catmullRom(last, from, to, next, low);
+}
+
 // The road's points between its nodes at their heights, and more of them where its grade changes.
 std::vector<glm::vec3> Levels::pointsOf(const Road& road, const Line& line) const {
     const std::vector<Stop>& stops = stops_[line.road];
@@ -491,7 +505,7 @@ std::vector<glm::vec3> Levels::pointsOf(const Road& road, const Line& line) cons
             if (change->x < s0 + kClosest) continue;
             const glm::vec3 last = i > 0 ? points[i - 1] : before.value_or(2.f * from - to);
             const glm::vec3 next = i + 2 < points.size() ? points[i + 2] : after.value_or(2.f * to - from);
-            const glm::vec3 on = catmullRom(last, from, to, next, (change->x - s0) / (s1 - s0));
+            const glm::vec3 on = onCurve(last, from, to, next, (change->x - s0) / (s1 - s0));
             shaped.push_back({on.x, change->y, on.z});
         }
     }
