@@ -1,5 +1,5 @@
 // Does the autopilot arrive? Drives random legal routes of maps and counts how they ended:
-//   korvantis_autopilot_routes MAP.json... [--routes N] [--mode 0|1|2] [--list]
+//   korvantis_autopilot_routes MAP.json... [--routes N] [--seed N] [--mode 0|1|2] [--list]
 // Mode 2 is drive mode
 
 #include <algorithm>
@@ -33,6 +33,7 @@ constexpr unsigned kThreads = 2;
 struct Options {
     std::vector<std::string> maps;
     int routes = 60;
+    unsigned seed = 1;
     int mode = -1;  // -1 = all
     bool list = false;
 };
@@ -42,6 +43,8 @@ Options optionsFrom(int argc, char** argv) {
     for (int i = 1; i < argc; ++i) {
         if (!std::strcmp(argv[i], "--routes") && i + 1 < argc) {
             options.routes = std::atoi(argv[++i]);
+        } else if (!std::strcmp(argv[i], "--seed") && i + 1 < argc) {
+            options.seed = static_cast<unsigned>(std::atoi(argv[++i]));
         } else if (!std::strcmp(argv[i], "--mode") && i + 1 < argc) {
             options.mode = std::atoi(argv[++i]);
         } else if (!std::strcmp(argv[i], "--list")) {
@@ -85,10 +88,10 @@ bool failsAtGap(const TestRoute& route, const glm::vec3& where) {
     return std::ranges::any_of(route.gaps, [&](const glm::vec3& gap) { return glm::distance(gap, where) < kAround; });
 }
 
-std::vector<TestRoute> randomRoutes(const Network& map, const GeoCache& geo, int count) {
+std::vector<TestRoute> randomRoutes(const Network& map, const GeoCache& geo, const Options& options) {
     const LaneRouter router(map, geo);
     const World world(map, geo);
-    std::mt19937 random(1);
+    std::mt19937 random(options.seed);
     const auto place = [&] {
         while (true) {
             const Road& road = map.roads[random() % map.roads.size()];
@@ -99,7 +102,7 @@ std::vector<TestRoute> randomRoutes(const Network& map, const GeoCache& geo, int
         }
     };
     std::vector<TestRoute> routes;
-    for (int tries = 0; static_cast<int>(routes.size()) < count && tries < 100 * count; ++tries) {
+    for (int tries = 0; static_cast<int>(routes.size()) < options.routes && tries < 100 * options.routes; ++tries) {
         const std::vector<ScenarioPoint> route = {place(), place()};
         const RoutePlan plan = router.plan(route);
         if (plan.complete && plan.length >= kShortestRoute)
@@ -246,7 +249,7 @@ int main(int argc, char** argv) {
         GeoCache geo;
         geo.gpu = false;
         geo.update(map);
-        const auto routes = randomRoutes(map, geo, options.routes);
+        const auto routes = randomRoutes(map, geo, options);
         std::printf("%s: %zu roads\n", path.c_str(), map.roads.size());
         for (int mode = 0; mode < kAutopilotModeCount; ++mode)
             if (options.mode < 0 || options.mode == mode) drive(map, geo, routes, static_cast<AutopilotMode>(mode), options.list);

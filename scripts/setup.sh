@@ -6,7 +6,7 @@ top=$(dirname "$(dirname "$(readlink -f "${BASH_SOURCE[0]}")")")
 program_packages=(
     g++ cmake ninja-build pkg-config ccache
     libimgui-dev libglfw3-dev libepoxy-dev libassimp-dev libglm-dev nlohmann-json3-dev libpugixml-dev libstb-dev zlib1g-dev
-    libgl1 libegl1 libgl1-mesa-dri fonts-open-sans libfreetype-dev fontconfig curl ca-certificates zenity xdg-utils
+    libgl1 libegl1 libgl1-mesa-dri fonts-open-sans libfreetype-dev libpng-dev fontconfig curl ca-certificates zenity xdg-utils
 )
 test_packages=(clang-format libgtest-dev xvfb xauth sumo sumo-tools)
 

@@ -6,6 +6,7 @@
 #include "cli/cli.h"
 #include "cli/modes.h"
 #include "services/app_context.h"
+#include "services/large_pages.h"
 
 namespace {
 
@@ -36,6 +37,7 @@ int run(int argc, char** argv) {
     // A misspelt command must not open a window in the middle of somebody's script.
     std::error_code code;
     if (first.starts_with("--") && !std::filesystem::exists(first, code)) return cliUsage();
+    useLargePages(argv);
     return runWindow(root, first);
 }
 

@@ -129,10 +129,7 @@ private:
         const bool restless = script_.active() || fontsStale() || input::waiting() || input::held() ||
                               glfwGetTime() - input::lastTime() < kRestless;
         const double wait = restless ? 0 : editing_ ? editor_->idleInterval() : menu_->idleInterval();
-        if (wait > 0)
-            glfwWaitEventsTimeout(wait);
-        else
-            glfwPollEvents();
+        input::receive(wait);
         return wait > 0;
     }
 

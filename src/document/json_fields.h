@@ -18,6 +18,7 @@
 #include <vector>
 
 #include "model/network.h"
+#include "model/stop.h"
 
 using nlohmann::json;
 
@@ -199,6 +200,11 @@ Record fromObject(const json& in) {
     return record;
 }
 
+// Reading ends when nobody waits for the map any more.
+inline void giveUpAfter(const std::atomic<bool>* stop) {
+    if (stop && *stop) throw std::runtime_error("given up");
+}
+
 // --- Lists ----------------------------------------------------------------------------------------------------------
 
 template <class Record, class Write>
@@ -213,5 +219,8 @@ json listToJson(const std::vector<Record>& list, Write write) {
 template <class Record, class Read>
 void listFromJson(const json& in, std::vector<Record>& list, Read read) {
     list.reserve(list.size() + in.size());
-    for (const json& entry : in) list.push_back(read(entry));
+    for (const json& entry : in) {
+        giveUpAfter(stopFlag());
+        list.push_back(read(entry));
+    }
 }

@@ -1,9 +1,16 @@
 #include "document/map_file.h"
 
 #include <algorithm>
+#include <atomic>
+#include <future>
+#include <stdexcept>
+#include <thread>
+#include <utility>
+#include <vector>
 
 #include "document/json_fields.h"
 #include "document/map_json.h"
+#include "model/stop.h"
 #include "services/files.h"
 #include "services/text.h"
 
@@ -15,7 +22,9 @@ constexpr int kFileIndent = 1;
 // brackets would end the program.
 constexpr int kDeepestNesting = 100;
 
-bool nestsTooDeep(const std::string& text) {
+// Calls `visit(i, depth)` for every bracket and comma that is not quoted, with the depth behind it, until it returns false.
+template <class Visit>
+void visitStructure(const std::string& text, const Visit& visit) {
     int depth = 0;
     bool quoted = false;
     for (size_t i = 0; i < text.size(); ++i) {
@@ -25,13 +34,94 @@ bool nestsTooDeep(const std::string& text) {
             quoted = c != '"';
         } else if (c == '"') {
             quoted = true;
-        } else if (c == '[' || c == '{') {
-            if (++depth > kDeepestNesting) return true;
-        } else if (c == ']' || c == '}') {
-            --depth;
+        } else if (c == '[' || c == '{' || c == ']' || c == '}' || c == ',') {
+            depth += c == ',' ? 0 : c == '[' || c == '{' ? 1 : -1;
+            if (!visit(i, depth)) return;
         }
     }
-    return false;
+}
+
+bool nestsTooDeep(const std::string& text) {
+    int deepest = 0;
+    visitStructure(text, [&](size_t, int depth) {
+        deepest = std::max(deepest, depth);
+        return depth <= kDeepestNesting;
+    });
+    return deepest > kDeepestNesting;
+}
+
+// A list of the document that is worth more than one thread.
+struct LongList {
+    std::string key;
+    std::vector<size_t> cuts;  // in the text: its brackets, and some commas between its elements
+};
+
+std::vector<LongList> longLists(const std::string& text) {
+    constexpr size_t kWorthAThread = 1 << 20;  // bytes
+    const size_t piece = std::max(kWorthAThread, text.size() / std::max(1u, std::thread::hardware_concurrency()));
+    std::vector<LongList> lists;
+    if (text.size() < 2 * piece) return lists;
+    std::vector<size_t> cuts;  // of the list that is being read
+    visitStructure(text, [&](size_t i, int depth) {
+        if (text[i] == '[' && depth == 2) cuts = {i};
+        if (cuts.empty()) return true;
+        if (text[i] == ',' && depth == 2 && i - cuts.back() > piece) cuts.push_back(i);
+        if (depth > 1) return true;
+        cuts.push_back(i);
+        const size_t end = text.rfind('"', cuts.front()), begin = text.rfind('"', std::max<size_t>(end, 1) - 1);
+        if (cuts.size() > 2 && end != text.npos && begin != text.npos)
+            lists.push_back({text.substr(begin + 1, end - begin - 1), cuts});
+        cuts.clear();
+        return true;
+    });
+    return lists;
+}
+
+json parse(const std::string& text, const std::atomic<bool>* stop) {
+    if (!stop) return json::parse(text);
+    return json::parse(text, [stop](int, json::parse_event_t, json&) {
+        giveUpAfter(stop);
+        return true;
+    });
+}
+
+// The elements between two cuts.
+json::array_t parseElements(const std::string& text, size_t from, size_t to, const std::atomic<bool>* stop) {
+    json list = parse('[' + text.substr(from + 1, to - from - 1) + ']', stop);
+    if (list.empty()) throw std::invalid_argument("no element between two commas");
+    return std::move(list.get_ref<json::array_t&>());
+}
+
+json parseInPieces(const std::string& text, const std::vector<LongList>& lists) {
+    std::string rest;
+    size_t next = 0;
+    std::vector<std::vector<std::future<json::array_t>>> pieces;
+    for (const LongList& list : lists) {
+        rest.append(text, next, list.cuts.front() + 1 - next);
+        next = list.cuts.back();
+        pieces.emplace_back();
+        for (size_t i = 1; i < list.cuts.size(); ++i)
+            pieces.back().push_back(
+                std::async(std::launch::async, parseElements, std::cref(text), list.cuts[i - 1], list.cuts[i], stopFlag()));
+    }
+    json document = parse(rest.append(text, next), stopFlag());
+    for (size_t i = 0; i < lists.size(); ++i) {
+        json& list = document.at(lists[i].key);
+        if (!list.is_array() || !list.empty()) throw std::invalid_argument("two lists of one name");
+        for (std::future<json::array_t>& piece : pieces[i])
+            for (json& element : piece.get()) list.push_back(std::move(element));
+    }
+    return document;
+}
+
+json parseDocument(const std::string& text) {
+    if (const std::vector<LongList> lists = longLists(text); !lists.empty()) {
+        try {
+            return parseInPieces(text, lists);
+        } catch (const std::exception&) {  // read as a whole, it says where the fault is
+        }
+    }
+    return parse(text, stopFlag());
 }
 
 // Of a file that was cut off, the JSON library quotes all of the ground; what comes before the quote says enough.
@@ -50,7 +140,7 @@ bool networkFromString(Network& map, const std::string& text, std::string* error
     if (nestsTooDeep(text)) return unreadable(error, "the text nests too deep for a map");
     try {
         std::string message;
-        const bool read = networkFromJson(map, json::parse(text), &message);
+        const bool read = networkFromJson(map, parseDocument(text), &message);
         if (error && !message.empty()) *error = shortLine(message);
         return read;
     } catch (const std::exception& failure) {

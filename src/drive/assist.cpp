@@ -60,15 +60,16 @@ void decideToReverse(const Car& car, const AssistWay& way, float angle, float dt
     constexpr float kAway = 1.5f;                     // m
     constexpr float kAcross = 0.9f, kAlong = 0.3f;    // rad
     constexpr float kTurning = 5, kFreeing = 1.5f;    // s
-    constexpr float kStuckFor = 1, kStanding = 0.4f;  // s, m/s
-    const bool turns = way.points[state.nearest].turnsRound;
-    state.stuck = turns && car.gear > 0 && car.throttle > 0.8f && car.speed() < kStanding ? state.stuck + dt : 0;
-    state.backing = std::max(state.backing - dt, 0.f);
+    constexpr float kStuckFor = 1, kStanding = 0.8f;  // s, m/s; against a wall the wheels go on turning
+    const WayPoint& here = way.points[state.nearest];
+    state.stuck = here.nearUTurn && car.throttle > 0.8f && car.speed() < kStanding ? state.stuck + dt : 0;
+    state.backing = state.backing > 0 ? std::max(state.backing - dt, 0.f) : std::min(state.backing + dt, 0.f);
     if (state.stuck > kStuckFor) {
-        state.backing = kFreeing;
+        state.backing = car.gear > 0 ? kFreeing : -kFreeing;
+        state.stuck = 0;
     } else if (state.backing > kFreeing) {
         if (std::abs(angle) < kAlong) state.backing = 0;
-    } else if (state.backing <= 0 && turns && std::abs(angle) > kAcross &&
+    } else if (state.backing == 0 && here.turnsRound && std::abs(angle) > kAcross &&
                distanceToWay(way, car.footing(), state.nearest).distance > kAway) {
         state.backing = kTurning;
     }

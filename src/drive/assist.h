@@ -26,7 +26,7 @@ struct AssistState {
     size_t nearest = 0;      // point of the way
     float steerCarry = 0;    // of the wanted steering, not yet pressed
     float stuck = 0;         // s that the car has not moved, whatever he pressed
-    float backing = 0;       // s for which he still reverses, to turn round on a narrow road or to get free
+    float backing = 0;       // s for which he still reverses, to turn round on a narrow road or to get free; below 0 forwards
 };
 
 // The keys until the next call, in dt seconds.

@@ -80,14 +80,17 @@ Car carAt(const World& world, const Start& start) {
 // Watches for the ends of a drive that nobody wants.
 struct Patience {
     glm::vec2 place{0};              // where the car has been...
+    float heading = 0;               // ...and pointed to...
     float staying = 0, offRoad = 0;  // ...for so many s
 
     const char* runsOut(const Car& car, const LaneFix& fix, const WayPoint& here) {
         constexpr float kSamePlace = 1;                         // m, whatever the wheels do
+        constexpr float kSameHeading = 0.2f;                    // rad; between walls, turning round takes many moves
         constexpr float kLongestStop = 8, kLongestOffRoad = 5;  // s
         staying += kTick;
-        if (glm::distance(place, inPlan(car.pos)) > kSamePlace) {
+        if (glm::distance(place, inPlan(car.pos)) > kSamePlace || std::abs(heading - car.heading) > kSameHeading) {
             place = inPlan(car.pos);
+            heading = car.heading;
             staying = 0;
         }
         offRoad = fix.road || fix.node || here.nearUTurn ? 0 : offRoad + kTick;

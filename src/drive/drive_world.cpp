@@ -61,6 +61,7 @@ struct World::Block {
     std::array<std::vector<uint32_t>, kCells * kCells> cells;  // triangles that touch each
     std::vector<Wall> walls;
     std::vector<Solid> solids;
+    std::vector<const TunnelShape*> tunnels;
 
     bool holds(const glm::vec2& at) const {
         return at.x >= min.x && at.y >= min.y && at.x < min.x + kBlock && at.y < min.y + kBlock;
@@ -121,18 +122,19 @@ bool World::Block::onCarriageway(const glm::vec2& at, float from, float to) cons
     return found;
 }
 
-// Without what would stand across a carriageway, or between two that meet there.
+// Without what would stand across a carriageway, between two that meet there, or in the corner that cars cut when they turn.
 void World::Block::addTunnelWall(const Wall& wall) {
-    constexpr float kPiece = 0.5f, kBeside = 1.5f;  // m
-    const glm::vec2 way = wall.b - wall.a;
-    const glm::vec2 aside = kBeside / glm::length(way) * glm::vec2(-way.y, way.x);
+    constexpr float kPiece = 0.5f, kBeside = 1.5f, kCorner = 2, kHeadroom = 2;  // m
+    const glm::vec2 way = wall.b - wall.a, along = way / glm::length(way);
+    const glm::vec2 aside = kBeside * glm::vec2(-along.y, along.x), on = kCorner * along;
     const int pieces = static_cast<int>(std::ceil(glm::length(way) / kPiece));
     bool goesOn = false;
     for (int i = 0; i < pieces; ++i) {
         const glm::vec2 from = wall.a + way * (float(i) / pieces), to = wall.a + way * (float(i + 1) / pieces);
-        const auto paved = [&](const glm::vec2& at) { return onCarriageway(at, wall.bottom - kFoot, wall.top); };
+        const auto paved = [&](const glm::vec2& at) { return onCarriageway(at, wall.bottom - kHeadroom, wall.top); };
         const glm::vec2 middle = (from + to) / 2.f;
-        const bool stands = !paved(from) && !paved(to) && !(paved(middle + aside) && paved(middle - aside));
+        const bool stands = !paved(from) && !paved(to) && !(paved(middle + aside) && paved(middle - aside)) &&
+                            !paved(middle + on) && !paved(middle - on);
         if (stands && !goesOn) walls.push_back({from, to, wall.bottom, wall.top, wall.halfWidth});
         if (stands) walls.back().b = to;
         goesOn = stands;
@@ -190,6 +192,8 @@ void World::fill(Block& block) const {
         } else if (part.kind == Part::Kind::Junction) {
             const MeshData& mesh = geo_.nodes.at(map_.nodes[part.index].id).mesh;
             block.addGround(mesh, mesh.surfIndices.size());
+        } else if (part.kind == Part::Kind::Tunnel) {
+            block.tunnels.push_back(&geo_.tunnels[part.index]);
         }
     }
     for (const uint32_t i : near) {
@@ -254,6 +258,12 @@ std::optional<World::Ground> World::groundAt(const glm::vec2& at) const {
     return Ground{h00 + tx * rise.x + tz * rise.y - kUnderGrid, rise / terrain.cell};
 }
 
+bool World::inTunnel(const glm::vec3& p) const {
+    const glm::ivec2 square = glm::floor(inPlan(p) / kBlock);
+    return std::ranges::any_of(blockAt(square.x, square.y).tunnels,
+                               [&](const TunnelShape* tunnel) { return insideTube(*tunnel, p, 0); });
+}
+
 std::optional<Surface> World::surface(const glm::vec2& at, float fromY, float firmFrom) const {
     const glm::ivec2 square = glm::floor(at / kBlock);
     const float limit = fromY + kStepUp;
@@ -263,7 +273,7 @@ std::optional<Surface> World::surface(const glm::vec2& at, float fromY, float fi
     const auto ground = groundAt(at);
     const bool onGround =
         ground && ground->height <= limit && (!road || (ground->height > height + kBuried && height < firmFrom));
-    if (onGround && !insideTunnel(geo_.tunnels, {at.x, ground->height, at.y})) return facing(ground->height, ground->slope);
+    if (onGround && !inTunnel({at.x, ground->height, at.y})) return facing(ground->height, ground->slope);
     if (!road) return {};
     return facing(height, road->slope);
 }
@@ -285,7 +295,7 @@ Surface World::under(const glm::vec2& at, float fromY) const {
 
 bool World::inHill(const glm::vec2& at, float y) const {
     const auto ground = groundAt(at);
-    return ground && ground->height > y && !insideTunnel(geo_.tunnels, {at.x, y, at.y});
+    return ground && ground->height > y && !inTunnel({at.x, y, at.y});
 }
 
 glm::vec3 World::keepOnLand(const glm::vec3& to, const glm::vec3& before) const {
@@ -298,7 +308,7 @@ glm::vec3 World::keepOnLand(const glm::vec3& to, const glm::vec3& before) const 
     hold(p.z, before.z, terrain.originZ + kMapEdge, terrain.originZ + (terrain.resZ - 1) * terrain.cell - kMapEdge);
 
     const float water = terrain.waterAt(p.x, p.z);
-    if (std::isnan(water) || water + kShallow <= p.y - kRideHeight || insideTunnel(geo_.tunnels, p)) return p;
+    if (std::isnan(water) || water + kShallow <= p.y - kRideHeight || inTunnel(p)) return p;
     if (water <= under(inPlan(p), p.y).height + kShallow) return p;
     return {before.x, std::max(water + kRideHeight - kFloatDepth, p.y), before.z};
 }

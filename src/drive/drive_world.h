@@ -60,6 +60,7 @@ private:
     const Block& blockAt(int x, int z) const;
     void fill(Block& block) const;
     const Obstacles& obstaclesOf(uint32_t part) const;
+    bool inTunnel(const glm::vec3& p) const;
     std::optional<Ground> groundAt(const glm::vec2& at) const;
 
     const Network& map_;

@@ -3,7 +3,10 @@
 #include <algorithm>
 #include <cmath>
 #include <glm/geometric.hpp>
+#include <glm/gtc/constants.hpp>
+#include <set>
 
+#include "model/country.h"
 #include "model/plane.h"
 
 namespace {
@@ -19,7 +22,14 @@ void lift(std::vector<glm::vec3>& points) {
 
 struct BandMaker {
     const LaneRouter& router;
+    const World& world;
     std::vector<GuideBand> bands{};
+
+    // A way through a junction runs straight up or down, and the surface may not.
+    glm::vec3 onSurface(glm::vec3 p) const {
+        if (const auto surface = world.surface(inPlan(p), p.y)) p.y = std::max(p.y, surface->height);
+        return p;
+    }
 
     void add(GuideBand band) {
         if (band.points.size() > 1) bands.push_back(std::move(band));
@@ -41,7 +51,8 @@ struct BandMaker {
         constexpr float kHalfWidth = 1.45f;  // m
         float s0 = 0, s1 = 0;
         if (!router.span(next.way.road, s0, s1)) return;
-        GuideBand band{kind, {next.path.begin() + passed, next.path.end()}, {}};
+        GuideBand band{kind, {}, {}};
+        for (size_t i = passed; i < next.path.size(); ++i) band.points.push_back(onSurface(next.path[i]));
         lift(band.points);
         const float start = next.way.dir > 0 ? s0 : s1, end = std::clamp(start + next.way.dir * length, s0, s1);
         const std::vector<glm::vec3> lane = router.lanePoints(next.way, start, end, kStep, kLift);
@@ -56,7 +67,7 @@ struct BandMaker {
         GuideBand band{Kind::Route, {}, {}};
         for (size_t i = navigation.nearest() + 1; i < points.size(); ++i) {
             if (points[i].at - points[navigation.nearest()].at > kShown) break;
-            band.points.push_back(points[i].pos);
+            band.points.push_back(points[i].junction ? onSurface(points[i].pos) : points[i].pos);
         }
         lift(band.points);
         band.halfWidths.assign(band.points.size(), kHalfWidth);
@@ -140,7 +151,33 @@ std::string sideOfFork(const LaneRouter& router, const RouteLeg& before, const R
     return side;
 }
 
-std::string instructionAt(const LaneRouter& router, const RouteLeg& before, const RouteLeg& leg) {
+bool isRoundabout(const Network& map, uint32_t id) {
+    const Node* node = map.node(id);
+    return node && !node->split && node->control == JunctionControl::Roundabout && map.degree(id) > 2;
+}
+
+// Which of a roundabout's exits a way through it takes, as a driver counts them who passes the others.
+int exitNumber(const Network& map, const LaneRouter& router, const RouteLeg& leg) {
+    const glm::vec2 middle = inPlan(map.node(leg.node)->pos);
+    const float circling = countryProfile(map.country).drivesLeft ? 1 : -1;  // clockwise
+    const auto angle = [&](const glm::vec3& p) { return std::atan2(p.z - middle.y, p.x - middle.x); };
+    const auto driven = [&](const glm::vec3& exit) {
+        const float turned = circling * (angle(exit) - angle(leg.path.front()));
+        return turned < 0 ? turned + glm::two_pi<float>() : turned;
+    };
+    std::set<uint32_t> passed;
+    for (const LaneMove& move : router.moves(leg.node))
+        if (move.toRoad != leg.way.road && driven(move.path.back()) < driven(leg.path.back())) passed.insert(move.toRoad);
+    return static_cast<int>(passed.size()) + 1;
+}
+
+std::string takeExit(int number) {
+    static const char* const kEndings[] = {"th", "st", "nd", "rd"};
+    return "At the roundabout, take the " + std::to_string(number) + kEndings[number < 4 ? number : 0] + " exit";
+}
+
+std::string instructionAt(const Network& map, const LaneRouter& router, const RouteLeg& before, const RouteLeg& leg) {
+    if (!leg.path.empty() && isRoundabout(map, leg.node)) return takeExit(exitNumber(map, router, leg));
     if (leg.laneChange)
         return (leg.way.dir > 0) == (leg.way.lane > before.way.lane) ? "Change to the lane on your right"
                                                                      : "Change to the lane on your left";
@@ -155,7 +192,7 @@ std::string instructionAt(const LaneRouter& router, const RouteLeg& before, cons
 std::vector<GuideBand> guideBands(const DriveSession& drive, const LaneRouter& router, bool lanes, bool route) {
     constexpr float kBehind = 4, kWrongShown = 60;  // m
     const LaneFix& fix = drive.rules.fix;
-    BandMaker maker{router};
+    BandMaker maker{router, drive.world};
     route = route && drive.navigation.guided();
     if (!lanes && !route) return {};
     if (route) maker.addRoute(drive.navigation);
@@ -170,16 +207,19 @@ std::vector<GuideBand> guideBands(const DriveSession& drive, const LaneRouter& r
     return maker.bands;
 }
 
-Instruction nextInstruction(const DriveSession& drive, const LaneRouter& router) {
+Instruction nextInstruction(const Network& map, const DriveSession& drive, const LaneRouter& router) {
     constexpr float kSeen = 3000;  // m
     const Navigation& navigation = drive.navigation;
     const std::vector<WayPoint>& points = navigation.way().points;
     const std::vector<RouteLeg>& legs = navigation.plan().legs;
     if (!navigation.guided() || points.empty()) return {};
-    const float here = points[navigation.nearest()].at;
+    const WayPoint& now = points[navigation.nearest()];
+    const float here = now.at;
+    // A roundabout takes a while, with the other exits on the way.
+    if (now.leg > 0 && isRoundabout(map, now.junction)) return {instructionAt(map, router, legs[now.leg - 1], legs[now.leg])};
     for (size_t i = navigation.nearest() + 1; i < points.size() && points[i].at - here < kSeen; ++i) {
         if (points[i].leg == points[i - 1].leg) continue;
-        std::string text = instructionAt(router, legs[points[i].leg - 1], legs[points[i].leg]);
+        std::string text = instructionAt(map, router, legs[points[i].leg - 1], legs[points[i].leg]);
         if (!text.empty()) return {std::move(text), points[i - 1].at - here};
     }
     if (points.back().at - here < kSeen) return {"The end of the route", points.back().at - here};

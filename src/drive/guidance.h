@@ -21,4 +21,4 @@ struct Instruction {
     float distance = -1;  // m; -1 = now, and for a while
 };
 // What the route asks for next. Only while the car follows one.
-Instruction nextInstruction(const DriveSession& drive, const LaneRouter& router);
+Instruction nextInstruction(const Network& map, const DriveSession& drive, const LaneRouter& router);

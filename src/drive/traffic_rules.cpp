@@ -76,7 +76,8 @@ void TrafficRules::locate(const Car& car, const Navigation& navigation) {
 void TrafficRules::look(const Car& car, const Navigation& navigation) {
     locate(car, navigation);
     const Road* road = map_.road(fix.road);
-    limit = road && fix.lane >= 0 ? road->profile.lanes[fix.lane].speed : 0;
+    // The limit goes on through a junction.
+    if (!fix.node) limit = road && fix.lane >= 0 ? road->profile.lanes[fix.lane].speed : 0;
 }
 
 void TrafficRules::update(const Car& car, const Navigation& navigation, float time, float dt, DriveLog& log) {
@@ -102,7 +103,7 @@ void TrafficRules::update(const Car& car, const Navigation& navigation, float ti
 
 void TrafficRules::checkSpeed(const Car& car, float dt, float time, DriveLog& log) {
     const float speed = 3.6f * car.speed();
-    if (limit <= 0 || speed <= limit) {
+    if (!fix.road || limit <= 0 || speed <= limit) {
         speeding_ = {};
     } else if (speed > toleratedSpeed(limit) && speeding_.goesOn(dt, 2)) {
         this->log(Speeding,

@@ -14,6 +14,7 @@ struct CameraDrag {
     float camPivotY = 0;
     bool camPivotValid = false;
     bool strayed = false;                   // the middle of the view may have left the ground
+    bool unframed = false;                  // the next frame brings the map into view between its panels
     float savedYaw = 0, savedPitch = 0.6f;  // of the 3-D view while the 2-D view is on
 };
 

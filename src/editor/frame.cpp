@@ -192,7 +192,12 @@ void Editor::frame(GLFWwindow*, float dt) {
     countUse(*this);
 
     ui::closePopupByKey();
+    const bool opened = cameraDrag->unframed;
     ui();
+    if (opened) {
+        frameSelection(*this);
+        placeCameraFromEnvironment(*this);
+    }
     if (!ImGui::IsAnyItemActive()) finishMoves(*this);
     if (work->driving->drive) return driveFrame(*this, dt);
     mouseOverUi = io.WantCaptureMouse && cameraDrag->camDrag < 0 && !drag.active;

@@ -20,7 +20,8 @@ namespace {
 
 struct Framing {
     glm::vec3 target{0};
-    float base = 0;  // m
+    float base = 0;                // m
+    std::vector<glm::vec3> all{};  // to be seen together, where it is more than one thing
 };
 
 constexpr float kLeastMap = 60, kMapShare = 0.6f;  // m, and of the diagonal
@@ -31,14 +32,19 @@ glm::vec3 onGround(const Terrain& terrain, const glm::vec3& p) { return {p.x, st
 Framing frameLand(const Terrain& terrain) {
     const Extent land = extentOf(terrain);
     const glm::vec2 middle = (land.min + land.max) / 2.f;
+    std::vector<glm::vec3> corners;
+    for (const glm::vec2& p : {land.min, {land.min.x, land.max.y}, land.max, {land.max.x, land.min.y}})
+        corners.emplace_back(p.x, terrain.heightAt(p.x, p.y), p.y);
     return {onGround(terrain, {middle.x, terrain.minH, middle.y}),
-            std::max(kLeastMap, kMapShare * glm::distance(land.min, land.max))};
+            std::max(kLeastMap, kMapShare * glm::distance(land.min, land.max)), corners};
 }
 
 Framing frameRoads(const Network& map) {
     if (map.nodes.empty()) return frameLand(map.terrain);
+    std::vector<glm::vec3> all;
     glm::vec3 low = map.nodes.front().pos, high = low;
     const auto include = [&](const glm::vec3& p) {
+        all.push_back(p);
         low = glm::min(low, p);
         high = glm::max(high, p);
     };
@@ -46,7 +52,7 @@ Framing frameRoads(const Network& map) {
     for (const Road& road : map.roads)
         for (const glm::vec3& p : road.ctrl) include(p);
     const glm::vec3 middle = (low + high) * 0.5f;
-    return {onGround(map.terrain, middle), std::max(kLeastMap, kMapShare * glm::length(high - low))};
+    return {onGround(map.terrain, middle), std::max(kLeastMap, kMapShare * glm::length(high - low)), std::move(all)};
 }
 
 glm::vec3 middleOf(const Area& area, const Curve& curve) {
@@ -93,6 +99,30 @@ Framing frameOf(Editor& editor, const Sel& sel) {
     return frameRoads(map);
 }
 
+bool seenIn(const Editor& editor, const Extent& window, const std::vector<glm::vec3>& places) {
+    return std::all_of(places.begin(), places.end(), [&](const glm::vec3& place) {
+        glm::vec2 px;
+        return editor.project(place, px) && px == glm::clamp(px, window.min, window.max);
+    });
+}
+
+// The view's distance fits the height of the whole window. Less is free, and what is near looks larger.
+void fitBetweenPanels(Editor& editor, const Framing& framing) {
+    constexpr float kStep = 1.08f;
+    Camera& camera = editor.camera;
+    const Extent free = freeView(editor);
+    const glm::vec2 room = free.max - free.min;
+    const float fit = editor.viewportSize.y / std::min(room.x, room.y);
+    camera.halfHeight = std::max(10.f, std::tan(camera.fov / 2) * camera.distance) * fit;
+    showAt(editor, framing.target, (free.min + free.max) / 2.f);
+    while (!editor.view2D && camera.distance < kFarthestView && !seenIn(editor, free, framing.all)) {
+        camera.distance *= kStep;
+        camera.target = framing.target;
+        showAt(editor, framing.target, (free.min + free.max) / 2.f);
+    }
+    editor.cameraDrag->strayed = true;
+}
+
 }  // namespace
 
 Extent freeView(const Editor& editor) {
@@ -114,13 +144,8 @@ void frameSelection(Editor& editor) {
     Camera& camera = editor.camera;
     camera.target = framing.target;
     camera.distance = 1.6f * framing.base;
-    if (editor.view2D) {
-        const Extent free = freeView(editor);
-        const glm::vec2 room = free.max - free.min;
-        camera.halfHeight =
-            std::max(10.f, std::tan(camera.fov / 2) * camera.distance) * editor.viewportSize.y / std::min(room.x, room.y);
-        showAt(editor, framing.target, (free.min + free.max) / 2.f);
-    }
+    editor.cameraDrag->unframed = editor.viewportSize.y <= 1;  // there is no window yet
+    if (!editor.cameraDrag->unframed) fitBetweenPanels(editor, framing);
     camera.distance = std::min(camera.distance, kFarthestView);  // from farther away, nothing of a large map would be drawn
     keepEyeAboveGround(editor, EyeMove::Turn);
 }

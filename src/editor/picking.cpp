@@ -278,19 +278,41 @@ Hit pickRoad(const Editor& editor, const Ray& ray, uint32_t skipRoad) {
     return best;
 }
 
-Hit roadBeside(const Editor& editor, const glm::vec3& place, float reach) {
+Hit roadBeside(const Editor& editor, const glm::vec3& place, float reach, uint32_t skipRoad) {
     Hit best;
     best.dist = reach;
-    for (const auto& [id, geo] : editor.geoCache.roads) {
-        const glm::vec3 off = glm::max(glm::max(geo.boundsMin - place, place - geo.boundsMax), glm::vec3(0));
-        const Road* road = std::hypot(off.x, off.z) < best.dist ? editor.network.road(id) : nullptr;
+    for (const uint32_t id : editor.geoCache.roadBoxes.touching(place - reach, place + reach)) {
+        const Road* road = id != skipRoad ? editor.network.road(id) : nullptr;
         if (!road) continue;
+        const RoadGeo& geo = *editor.geoCache.road(id);
         float toLine, lateral;
         const float s = geo.curve.closest(place, &toLine, &lateral);
         const float toEdge = toLine - std::abs(road->profile.edge(lateral > 0 ? laneCount(road->profile) : 0, s));
         if (toEdge < best.dist) best = {SelKind::Road, id, -1, place, s, lateral, toEdge};
     }
     return best;
+}
+
+Hit pickRoadAt(const Editor& editor, const glm::vec2& px, uint32_t skipRoad) {
+    constexpr float kReach = 5;       // px; where a whole map is in view, roads are as thin as that
+    constexpr float kSlanted = 4;     // times as many metres as a pixel measures across the view
+    constexpr float kSameHeight = 2;  // m; what crosses above is not meant
+    const Ray ray = editor.rayAt(px);
+    const Hit hit = pickRoad(editor, ray, skipRoad);
+    glm::vec3 ground;
+    if (hit.kind != SelKind::None || !editor.rayTerrain(ray, ground)) return hit;
+    const float reach = kReach * ui::dpi();
+    Hit beside = roadBeside(editor, ground, kSlanted * reach * editor.pixelsToMeters(ground), skipRoad);
+    if (beside.kind == SelKind::None) return {};
+    const CurveSample at = editor.geoCache.road(beside.id)->curve.at(beside.s);
+    const Profile& profile = editor.network.road(beside.id)->profile;
+    const float edge = profile.edge(beside.t > 0 ? laneCount(profile) : 0, beside.s);
+    glm::vec2 edgePx;
+    if (std::abs(at.pos.y - ground.y) > kSameHeight || !editor.project(at.pos + at.side * edge, edgePx) ||
+        glm::distance(edgePx, px) > reach)
+        return {};
+    beside.dist = glm::distance(ray.origin, ground);
+    return beside;
 }
 
 Hit pickJunction(const Editor& editor, const Ray& ray) {
@@ -425,5 +447,5 @@ Hit pickAny(const Editor& editor, const glm::vec2& px) {
          {pickSign(editor, ray), pickDecal(editor, ray), pickProp(editor, ray), pickPier(editor, ray), pickTunnel(editor, ray),
           pickBarrier(editor, ray), pickArea(editor, ray), pickRoad(editor, ray, 0), pickJunction(editor, ray)})
         keepNearer(best, hit);
-    return best;
+    return best.kind == SelKind::None ? pickRoadAt(editor, px, 0) : best;
 }

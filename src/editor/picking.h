@@ -12,7 +12,9 @@ bool decalFrame(const Editor& editor, const Decal& decal, glm::vec3& pos, glm::v
 bool signFrame(const Editor& editor, const Sign& sign, glm::vec3& pos, glm::vec3& facing);
 Hit pickHandle(const Editor& editor, const glm::vec2& px, uint32_t skipNode);
 Hit pickRoad(const Editor& editor, const Ray& ray, uint32_t skipRoad);
-Hit roadBeside(const Editor& editor, const glm::vec3& place, float reach);  // the nearest, at most `reach` m from its edge
+Hit roadBeside(const Editor& editor, const glm::vec3& place, float reach,
+               uint32_t skipRoad = 0);                                         // the nearest, at most `reach` m from its edge
+Hit pickRoadAt(const Editor& editor, const glm::vec2& px, uint32_t skipRoad);  // also from some pixels beside it
 Hit pickJunction(const Editor& editor, const Ray& ray);
 Hit pickDecal(const Editor& editor, const Ray& ray);
 Hit pickSign(const Editor& editor, const Ray& ray);

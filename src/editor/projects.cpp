@@ -4,6 +4,7 @@
 
 #include <epoxy/gl.h>
 
+#include <algorithm>
 #include <cstdio>
 #include <filesystem>
 
@@ -24,6 +25,12 @@ namespace fs = std::filesystem;
 namespace {
 
 constexpr int kMinimapSize = 512;  // px
+const std::string kBeforeBlending = "Before blending";
+
+fs::file_time_type changed(const fs::path& file) {
+    std::error_code missing;
+    return fs::last_write_time(file, missing);
+}
 
 glm::vec2 sizeOf(const Terrain& terrain) { return glm::vec2(terrain.resX - 1, terrain.resZ - 1) * terrain.cell; }
 
@@ -171,17 +178,40 @@ bool blendOpenMap(Editor& editor, int i) {
     return true;
 }
 
-// Any other one is written to its file. The ground as it was stays beside it, among its snapshots.
+// Maps as they were before earlier blendings, the oldest first.
+std::vector<fs::path> keptMaps(const fs::path& folder) {
+    std::vector<fs::path> kept;
+    std::error_code failed;
+    for (fs::directory_iterator entry(folder, failed), end; !failed && entry != end; entry.increment(failed)) {
+        const std::string name = entry->path().stem().string();
+        const bool numbered = name.find_first_not_of(" 0123456789", std::min(name.size(), kBeforeBlending.size())) == name.npos;
+        if (name.starts_with(kBeforeBlending) && numbered) kept.push_back(entry->path());
+    }
+    std::sort(kept.begin(), kept.end(), [](const fs::path& a, const fs::path& b) { return changed(a) < changed(b); });
+    return kept;
+}
+
+// Any other one is written to its file. The ground as its user left it stays beside it, among its snapshots.
 bool blendFile(Editor& editor, int i, std::string& error) {
+    constexpr size_t kMostKept = 5;
     Project& project = *editor.projects->currentProject;
     const fs::path map = project.path(project.worlds[i]), folder = fs::path(map).replace_extension(".snapshots");
+    std::vector<fs::path> kept = keptMaps(folder);
+    // A map that still is what the last blending made of it has its copy, which got the same time then.
+    const bool untouched = !kept.empty() && changed(kept.back()) == changed(map);
     std::error_code failed;
-    fs::create_directories(folder, failed);
-    const fs::path before = folder / (uniqueName(folder.string(), "Before blending", ".json") + ".json");
-    fs::copy_file(map, before, failed);
-    if (failed) return error = "cannot keep the map as it was: " + failed.message(), false;
-    if (project.blendIntoNeighbors(i, editor.projects->blendDistance, &error)) return true;
-    fs::remove(before, failed);
+    if (!untouched) {
+        fs::create_directories(folder, failed);
+        kept.push_back(folder / (uniqueName(folder.string(), kBeforeBlending, ".json") + ".json"));
+        fs::copy_file(map, kept.back(), failed);
+        if (failed) return error = "cannot keep the map as it was: " + failed.message(), false;
+    }
+    if (project.blendIntoNeighbors(i, editor.projects->blendDistance, &error)) {
+        fs::last_write_time(kept.back(), changed(map), failed);
+        for (size_t old = 0; old + kMostKept < kept.size(); ++old) fs::remove(kept[old], failed);
+        return true;
+    }
+    if (!untouched) fs::remove(kept.back(), failed);
     fs::remove(folder, failed);  // where it holds nothing else
     return false;
 }

@@ -5,7 +5,7 @@
 #include <cstddef>
 
 #include "geometry/geo_cache.h"
-#include "geometry/parallel.h"
+#include "model/stop.h"
 
 // Maps with no more roads are looked at within a frame, without a copy.
 inline constexpr size_t kAtOnce = 300;

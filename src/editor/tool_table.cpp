@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "editor/drive/drive.h"
 #include "editor/editor.h"
 #include "editor/tools/barrier_tool.h"
 #include "editor/tools/foliage_tool.h"
@@ -226,6 +227,7 @@ void switchTool(Editor& editor, Tool tool) {
 }
 
 void stopTool(Editor& editor) {
+    editor.work->driving->dropping = false;
     if (const auto stop = toolInfo(editor.tool).stop) stop(editor);
 }
 

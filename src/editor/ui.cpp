@@ -15,7 +15,7 @@ namespace {
 constexpr float kSmallestMap = 240;  // px between the panels
 
 // A narrow window has room for one panel beside the map: the inspector after something was selected, the tool panel after a tool
-// was chosen.
+// was chosen. They share the left side, for on the other one a panel would come to lie over what was just clicked.
 void chooseSidePanels(const Editor& editor, SidePanels& panels) {
     const size_t count = editor.selectedPoints.size() + editor.roadSelection.size() + editor.selectedLanes.size() +
                          editor.trafficJunctions.size() + editor.trafficRoads.size();
@@ -31,8 +31,9 @@ void chooseSidePanels(const Editor& editor, SidePanels& panels) {
     const float room = ImGui::GetIO().DisplaySize.x - editorRailWidth() - 2 * editorSideWidth();
     panels.leftShown = editor.screen->showUi && editor.screen->showToolPanel;
     panels.rightShown = editor.screen->showUi && editor.screen->showInspector && !planning;
-    if (panels.leftShown && panels.rightShown && room < kSmallestMap * ui::dpi())
-        (panels.preferInspector ? panels.leftShown : panels.rightShown) = false;
+    const bool narrow = panels.leftShown && panels.rightShown && room < kSmallestMap * ui::dpi();
+    if (narrow) panels.rightShown = false;
+    panels.inspectorLeft = narrow && panels.preferInspector;
 }
 
 }  // namespace
@@ -49,8 +50,9 @@ void Editor::ui() {
     if (screen->showUi) {
         uiToolbar(*this);
         if (!planning) uiToolRail(*this);
-        if (screen->sidePanels.leftShown) uiToolPanel(*this);
-        if (screen->sidePanels.rightShown) uiInspector(*this);
+        const SidePanels& panels = screen->sidePanels;
+        if (panels.leftShown && !panels.inspectorLeft) uiToolPanel(*this);
+        if (panels.rightShown || panels.inspectorLeft) uiInspector(*this);
         uiScenarioTimeline(*this);
         uiStatus(*this);
     }

@@ -4,6 +4,7 @@
 #include <imgui.h>
 
 #include <algorithm>
+#include <chrono>
 #include <cmath>
 #include <filesystem>
 #include <utility>
@@ -32,13 +33,31 @@ bool read(const std::string& path, int kind, UnderlayData& out, std::string& err
     return readRaster(path, kind == kElevation, out.raster, &error, kLargestUnderlayPicture);
 }
 
-UnderlayData readAgain(const UnderlayRef& layer, const std::string& path) {
-    UnderlayData data;
-    data.sourcePath = layer.path;
+std::unique_ptr<UnderlayData> readFileOf(const UnderlayRef& layer, const std::string& path) {
+    auto data = std::make_unique<UnderlayData>();
+    data->sourcePath = layer.path;
     std::string error;
-    data.failed = !read(path, layer.kind, data, error);
-    if (data.failed) data.status = "not found or unreadable: " + error;
+    data->failed = !read(path, layer.kind, *data, error);
+    if (data->failed) data->status = "not found or unreadable: " + error;
     return data;
+}
+
+// Large pictures take seconds: those go on being read beside the drawing.
+UnderlayData readAgain(const UnderlayRef& layer, const std::string& path) {
+    constexpr auto kUnnoticed = std::chrono::milliseconds(100);
+    UnderlayData data;
+    data.reading = std::async(std::launch::async, readFileOf, layer, path);
+    if (data.reading.wait_for(kUnnoticed) == std::future_status::ready) return std::move(*data.reading.get());
+    data.sourcePath = layer.path;
+    data.status = "being read";
+    data.failed = true;
+    return data;
+}
+
+void takeWhatWasRead(UnderlayData& data) {
+    if (!data.reading.valid() || data.reading.wait_for(std::chrono::seconds(0)) != std::future_status::ready) return;
+    const std::unique_ptr<UnderlayData> read = data.reading.get();
+    data = std::move(*read);
 }
 
 void uploadPoints(Editor& editor, const UnderlayRef& layer, UnderlayData& data, UnderlayGpu& gpu) {
@@ -168,6 +187,7 @@ void buildUnderlays(Editor& editor) {
         const UnderlayRef& layer = editor.network.underlays[i];
         UnderlayData& data = editor.work->underlays->underlayData[i];
         UnderlayGpu& gpu = editor.work->underlays->underlayGpu[i];
+        takeWhatWasRead(data);
         gpu.visible = layer.visible && !data.failed;
         gpu.opacity = layer.opacity;
         gpu.pointSize = layer.pointSize;

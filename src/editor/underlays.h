@@ -1,6 +1,8 @@
 #pragma once
 // Images, elevation models and point clouds under the roads.
 
+#include <future>
+#include <memory>
 #include <string>
 #include <vector>
 
@@ -11,11 +13,12 @@
 class Editor;
 struct UnderlayRef;
 
-struct UnderlayData {        // what was read of one layer's file
-    std::string sourcePath;  // the layer's
-    std::string status;      // why it could not be read, or how its points were placed
-    bool failed = false;
-    Raster raster;  // with no more colours than the graphics card gets
+struct UnderlayData {                                    // what was read of one layer's file
+    std::string sourcePath;                              // the layer's
+    std::string status;                                  // why it could not be read, or how its points were placed
+    bool failed = false;                                 // or not yet read
+    std::future<std::unique_ptr<UnderlayData>> reading;  // takes this one's place
+    Raster raster;                                       // with no more colours than the graphics card gets
     PointCloud cloud;
     std::vector<double> shown;  // all that its mesh or points were made from
     double shadedFor = 0;       // m per pixel, of a relief

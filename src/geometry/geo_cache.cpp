@@ -314,10 +314,13 @@ void updateSidewalks(GeoCache& cache, const Network& map, const Network::IndexSc
     tidy(roads);
 }
 
-// Tubes follow their road's curve, so those on other roads stay as they are.
-void updateTunnels(GeoCache& cache, const Network& map, const RoadItemIndex& items, const Ids& rebuiltRoads) {
+// Tubes follow their road's curve, so those on other roads stay as they are. Adds the roads whose tubes overlap a changed one:
+// they open into it.
+void updateTunnels(GeoCache& cache, const Network& map, const RoadItemIndex& items, Ids& roads) {
+    std::vector<std::pair<glm::vec2, glm::vec2>> changed;
     std::unordered_map<uint32_t, TunnelShape*> old;
     for (TunnelShape& shape : cache.tunnels) old.emplace(shape.tunnel, &shape);
+    const auto change = [&](const TunnelShape& shape) { changed.emplace_back(shape.boxMin, shape.boxMax); };
 
     std::vector<TunnelShape> shapes;
     size_t keptShapes = 0;
@@ -326,16 +329,23 @@ void updateTunnels(GeoCache& cache, const Network& map, const RoadItemIndex& ite
         const RoadGeo* entry = cache.road(tunnel.road);
         if (!road || !entry) continue;
         const auto kept = old.find(tunnel.id);
-        if (kept != old.end() && !std::binary_search(rebuiltRoads.begin(), rebuiltRoads.end(), road->id)) {
+        if (kept != old.end() && !std::binary_search(roads.begin(), roads.end(), road->id)) {
             shapes.push_back(std::move(*kept->second));
+            old.erase(kept);
             ++keptShapes;
             continue;
         }
         if (const auto span = tunnelSpan(map, items, tunnel, entry->curve.length))
-            shapes.push_back(tunnelShapeOf(map, tunnel, *road, entry->curve, span->s0, span->s1));
+            change(shapes.emplace_back(tunnelShapeOf(map, tunnel, *road, entry->curve, span->s0, span->s1)));
     }
+    for (const auto& [tunnel, shape] : old) change(*shape);
     if (keptShapes != shapes.size() || keptShapes != cache.tunnels.size()) ++cache.tunnelVersion;
     cache.tunnels = std::move(shapes);
+    if (keptShapes == 0) return;  // all roads with tunnels are built anew as it is
+    for (const TunnelShape& shape : cache.tunnels)
+        if (std::ranges::any_of(changed, [&](const auto& box) { return touch(shape, box.first, box.second); }))
+            roads.push_back(map.tunnel(shape.tunnel)->road);
+    tidy(roads);
 }
 
 template <class Entry>
@@ -393,6 +403,7 @@ std::pair<uint64_t, double> GeoCache::update(const Network& map) {
     const size_t atJunctions = roadIds.size();
     updateArrivals(*this, map, index, roadIds);
     updateSidewalks(*this, map, index, marks, roadIds);
+    updateTunnels(*this, map, items, roadIds);
     if (roadIds.size() > atJunctions) items = itemsOn();
     const std::vector<RoadJob> meshes = meshJobs(map, roadIds, roads);
     inParallel(index, threads, meshes.size(), [&](size_t i) { buildRoad(map, items, *meshes[i].road, *meshes[i].entry); });
@@ -404,7 +415,6 @@ std::pair<uint64_t, double> GeoCache::update(const Network& map) {
     append(rebuiltRoads, roadIds);
     append(rebuiltNodes, nodeIds);
 
-    updateTunnels(*this, map, items, roadIds);
     updateTerrain(map.terrain);
     for (const RoadJob& job : meshes) job.entry->version = ++versionCounter;
     for (const Node* node : junctions) nodes.at(node->id).version = ++versionCounter;

@@ -8,6 +8,7 @@
 
 #include "geometry/junction_mesh.h"
 #include "geometry/lane_connections.h"
+#include "model/junction_size.h"
 
 namespace {
 
@@ -70,6 +71,7 @@ bool isRoundabout(const Network& map, const Node& node) {
 }
 
 float neededAt(const GeoCache& cache, const Network& map, uint32_t nodeId, uint32_t road);
+bool takesNothing(const GeoCache& cache, const Network& map, const Node& node);
 
 // Whose limits are asked for. What a node may take of a road depends on what the road's other node needs, and that must not
 // depend on the first again: a roundabout leaves other nodes what they need for themselves, and for that it counts itself with
@@ -89,8 +91,9 @@ float longestTrim(const GeoCache& cache, const Network& map, const Node& node, c
         const float left = most - neededAt(cache, map, farId, road.id);
         return !farRoundabout || neededAt(cache, map, node.id, road.id) <= left ? left : kBothRoundabouts * length;
     }
+    if (length > kLongestLink) return kJunction * length;
     // Of a short road a roundabout takes what it needs first.
-    if (!farRoundabout || length > kLongestLink) return kJunction * length;
+    if (!farRoundabout) return (far && takesNothing(cache, map, *far) ? kMostOfRoad : kJunction) * length;
     return std::clamp(most - neededAt(cache, map, farId, road.id), kLeastOfShort * length, kJunction * length);
 }
 
@@ -101,7 +104,8 @@ void sortByAngle(std::vector<JunctionEnd>& ends) {
     });
 }
 
-std::vector<JunctionEnd> endsAt(const GeoCache& cache, const Network& map, const Node& node, Limits limits) {
+// Without what depends on other nodes.
+std::vector<JunctionEnd> plainEndsAt(const GeoCache& cache, const Network& map, const Node& node) {
     std::vector<JunctionEnd> ends;
     for (const uint32_t id : map.roadsAt(node.id)) {
         const Road* road = map.road(id);
@@ -112,10 +116,17 @@ std::vector<JunctionEnd> endsAt(const GeoCache& cache, const Network& map, const
         end.curve = &entry->curve;
         end.atStart = road->a == node.id;
         end.dir = directionOf(end, node);
-        end.pairedLink = isPairedLink(cache, map, node, *road);
-        end.limit = longestTrim(cache, map, node, *road, limits);
         setSection(end, 0);
         ends.push_back(std::move(end));
+    }
+    return ends;
+}
+
+std::vector<JunctionEnd> endsAt(const GeoCache& cache, const Network& map, const Node& node, Limits limits) {
+    std::vector<JunctionEnd> ends = plainEndsAt(cache, map, node);
+    for (JunctionEnd& end : ends) {
+        end.pairedLink = isPairedLink(cache, map, node, *end.road);
+        end.limit = longestTrim(cache, map, node, *end.road, limits);
     }
     sortByAngle(ends);
     return ends;
@@ -140,6 +151,13 @@ EndKind kindOf(const Network& map, const Node& node, const std::vector<JunctionE
     if (ends.size() == 1) return onMapEdge(map.terrain, node.pos) ? EndKind::Open : EndKind::Closed;
     if (ends.size() == 2) return continues(ends[0], ends[1]) ? EndKind::Open : EndKind::Transition;
     return EndKind::Junction;
+}
+
+// Whether all roads keep their surface up to the node.
+bool takesNothing(const GeoCache& cache, const Network& map, const Node& node) {
+    const std::vector<uint32_t> roads = map.roadsAt(node.id);
+    if (node.split || roads.size() < 2) return true;
+    return roads.size() == 2 && kindOf(map, node, plainEndsAt(cache, map, node)) == EndKind::Open;
 }
 
 void trimTransition(std::vector<JunctionEnd>& ends) {
@@ -170,8 +188,14 @@ struct Corner {
     float kerbI = 0, kerbJ = 0;    // where their kerbs meet
 };
 
-// The length that a rounded corner takes off both its sides.
-float filletLength(float radius, float gap) { return std::max(radius, 0.f) * std::tan((kPi - gap) / 2); }
+// The length that a rounded corner takes off both its sides. Where roads meet at a sharp angle hardly anybody turns: a smaller
+// radius does. Where they nearly go on from each other, the radius is larger, as in any bend.
+float filletLength(float radius, float gap) {
+    constexpr float kLongestIfSharp = 6;      // m
+    constexpr float kShortestIfBlunt = 0.8f;  // of the radius
+    const float length = radius * std::max(std::tan((kPi - gap) / 2), kShortestIfBlunt);
+    return std::min(std::max(length, 0.f), std::max(radius, kLongestIfSharp));
+}
 
 // The corner of two roads taken as straight strips.
 bool straightCorner(float radius, const JunctionEnd& i, const JunctionEnd& j, float gap, Corner& corner) {
@@ -274,6 +298,9 @@ void trimJunction(const Node& node, std::vector<JunctionEnd>& ends) {
         if (gap >= kPi - kStraight || !straightCorner(node.cornerRadius, i, j, gap, corner)) continue;
         const bool isLong = std::max(corner.alongI, corner.alongJ) > kLongCorner;
         if (isLong && gap < kPi / 2) i.fork = forkOf(i, j);
+        // Sidewalks that part early leave room for a round corner, if the roads are long enough for it.
+        const bool roundCorner = i.fork && std::max(i.fork->slabs.i, i.fork->slabs.j) < std::min({kLongCorner, i.limit, j.limit});
+        if (roundCorner) i.fork.reset();
         if (i.fork) {
             trimFork(node, i, j, gap);
             continue;
@@ -308,22 +335,20 @@ int ringLanes(float width, const std::vector<JunctionEnd>& ends) {
 }
 
 RingSize ringOf(const Node& node, const std::vector<JunctionEnd>& ends) {
-    constexpr float kRoomBetween = 7;                         // m of ring between two approaches
     constexpr float kSmallestIsland = 1.5f;                   // m
     constexpr float kNarrowestRing = 5.5f, kWidestRing = 11;  // m of carriageway
     constexpr float kLargestRing = 1000;                      // m; a damaged map must not build one round the earth
-    constexpr float kUsableTurn = 1.8f * kPi;                 // rad of the ring that approaches may fill
     float halfRoad = 0, needed = 0;
     for (const JunctionEnd& end : ends) {
         halfRoad = std::max({halfRoad, -end.cwLeft, end.cwRight});
         // The two halves of a divided street leave the ring side by side.
         const bool half = end.pairedLink || lanesInto(end) == 0 || lanesOut(end) == 0;
-        needed += end.right - end.left + (half ? kRoomBetween / 2 : kRoomBetween);
+        needed += end.right - end.left + (half ? kBetweenApproaches / 2 : kBetweenApproaches);
     }
     const float island = std::clamp(node.islandRadius, kSmallestIsland, kLargestRing);
     const float width = std::clamp(1.3f * halfRoad, kNarrowestRing, kWidestRing);
     const float inner = island + kRingApron;
-    const float radius = std::max({needed / kUsableTurn, std::min(node.roundaboutRadius, kLargestRing), inner + width});
+    const float radius = std::max({ringRadiusFor(needed), std::min(node.roundaboutRadius, kLargestRing), inner + width});
     return {radius, island, ringLanes(radius - inner, ends)};
 }
 

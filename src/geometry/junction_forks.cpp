@@ -72,9 +72,11 @@ std::optional<Abreast> whereClear(const JunctionEnd& i, EndEdge edgeI, const Jun
 std::optional<Fork> forkOf(const JunctionEnd& i, const JunctionEnd& j) {
     const std::optional<Abreast> kerbs = whereClear(i, EndEdge::KerbRight, j, EndEdge::KerbLeft, 1, kNose);
     if (!kerbs) return {};
-    Fork fork{*kerbs, {i.curve->length / 2, j.curve->length / 2}};  // beyond, it is the far nodes' matter
-    if (const auto slabs = whereClear(i, EndEdge::Right, j, EndEdge::Left, 1, 0))
-        fork.slabs = {std::min(fork.slabs.i, slabs->i), std::min(fork.slabs.j, slabs->j)};
+    // Beyond the middle of the shorter road, it is the far nodes' matter.
+    const float farthest = std::min(i.curve->length, j.curve->length) / 2;
+    Fork fork{*kerbs, {farthest, farthest}};
+    const auto slabs = whereClear(i, EndEdge::Right, j, EndEdge::Left, 1, 0);
+    if (slabs && std::max(slabs->i, slabs->j) < farthest) fork.slabs = *slabs;
     fork.slabs = {std::max(fork.slabs.i, kerbs->i + kSidewalkTaper), std::max(fork.slabs.j, kerbs->j + kSidewalkTaper)};
     return fork;
 }

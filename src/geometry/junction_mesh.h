@@ -120,6 +120,9 @@ void buildLinkEnd(const JunctionEnd& end, MeshData& mesh);
 // The carriageway between two links that are joined.
 void buildBetweenLinks(const JunctionEnd& i, const JunctionEnd& j, MeshData& mesh);
 void buildIsland(const Node& node, const RingSize& ring, MeshData& mesh);
+// Where its approaches come in tunnels. The rim is the outline of the slab.
+void buildCavern(const Network& map, const RoadItemIndex& items, const Node& node, const std::vector<JunctionEnd>& ends,
+                 const std::vector<glm::vec3>& rim, MeshData& mesh);
 
 // Adds n + 1 points of a quadratic Bézier curve.
 void quadBezier(const glm::vec3& p0, const glm::vec3& p1, const glm::vec3& p2, int n, std::vector<glm::vec3>& out);

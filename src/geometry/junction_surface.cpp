@@ -49,7 +49,8 @@ std::vector<glm::vec3> resampled(const std::vector<glm::vec3>& line, int m) {
 struct CornerSide {
     const JunctionEnd& end;
     float lateral;
-    float need;  // m from the node, where the corner could start
+    float need;      // m from the node, where the corner could start
+    float outwards;  // 1 on the end's right, -1 on its left
 
     glm::vec3 point() const { return end.frame.pos + end.frame.side * lateral; }
     bool cutShort() const { return end.trim < need - 0.01f; }
@@ -64,9 +65,14 @@ std::vector<CurveSample> edgeBack(const CornerSide& side, const CornerSide& othe
     constexpr float kOpposite = -0.94f;       // cosine of 160 degrees
     const JunctionEnd& end = side.end;
     float start = std::max(side.need, kNearest);
-    // A short road ends beside or inside this one, which then has to go on to there.
+    // A short road ends beside or inside this one, which then has to go on to there. What it reaches beyond this one's edge is
+    // room for a round corner.
     const bool passesStub = other.cutShort() && other.end.trim < end.trim;
-    if (passesStub) start = std::max(0.f, glm::dot(inPlan(other.point() - frameAt(end, 0).pos), end.dir));
+    if (passesStub) {
+        const glm::vec2 stub = inPlan(other.point() - frameAt(end, 0).pos), across(-end.dir.y, end.dir.x);
+        const float beyond = side.outwards * (glm::dot(stub, across) - side.lateral);
+        start = std::max(0.f, glm::dot(stub, end.dir) + std::max(0.f, beyond));
+    }
 
     const int steps = static_cast<int>(std::fmax(0.f, std::fmin(kMostSteps, std::ceil((end.trim - start) / kStep))));
     std::vector<CurveSample> edge;
@@ -129,8 +135,8 @@ std::vector<glm::vec3> taperLine(const CornerSide& from, const CornerSide& to) {
 }
 
 JunctionCorner plainCorner(const JunctionEnd& i, const JunctionEnd& j, bool transition) {
-    const CornerSide kerbI{i, i.cwRight, i.needRight}, kerbJ{j, j.cwLeft, j.needLeft};
-    const CornerSide outerI{i, i.right, i.needRight}, outerJ{j, j.left, j.needLeft};
+    const CornerSide kerbI{i, i.cwRight, i.needRight, 1}, kerbJ{j, j.cwLeft, j.needLeft, -1};
+    const CornerSide outerI{i, i.right, i.needRight, 1}, outerJ{j, j.left, j.needLeft, -1};
     JunctionCorner corner;
     if (transition) {
         corner.kerb = taperLine(kerbI, kerbJ);
@@ -337,6 +343,7 @@ void buildJunctionSurface(const Network& map, const RoadItemIndex& items, const 
     }
     geo.outline = std::move(outlines.slab);
     dropFolds(geo.mesh, true);
+    if (roundabout) buildCavern(map, items, node, ends, geo.outline, geo.mesh);
     buildColumn(map, items, node, ends, geo.mesh);
     if (node.control == JunctionControl::Signals && ends.size() >= 3)
         placeSignalHeads(ends, countryProfile(map.country).drivesLeft, geo.mesh);

@@ -108,13 +108,14 @@ uint8_t Connector::turnsOffered(size_t from) const {
     return offered;
 }
 
-// Without a way straight on, half of the lanes turn each way; a middle lane serves both.
+// Without a way straight on, half of the lanes turn each way; a middle lane serves both. Where all turn the same way, all do.
 void shareBetweenTurns(uint8_t offered, std::vector<uint8_t>& turns) {
     const size_t n = turns.size();
+    const bool bothWays = (offered & kTurnLeft) && (offered & kTurnRight);
     for (size_t k = 0; k < n; ++k) {
         turns[k] = 0;
-        if (k < (n + 1) / 2) turns[k] |= offered & kTurnLeft;
-        if (k >= n / 2) turns[k] |= offered & kTurnRight;
+        if (!bothWays || k < (n + 1) / 2) turns[k] |= offered & kTurnLeft;
+        if (!bothWays || k >= n / 2) turns[k] |= offered & kTurnRight;
     }
 }
 

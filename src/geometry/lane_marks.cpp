@@ -18,6 +18,7 @@ constexpr float kPairOffset = 0.11f;   // m, of each line of a pair from the bou
 constexpr float kKerbOffset = 0.25f;   // m, of a line beside a kerb or the road's edge
 constexpr float kKerbStep = 0.005f;    // m, smaller steps between lanes are no kerb
 constexpr float kShortestRun = 0.05f;  // m
+constexpr float kShortestLines = 2;    // m, between two junctions; less would only be scraps
 
 struct Stroke {
     float offset;     // m to the right of the boundary
@@ -70,19 +71,28 @@ MarkKind lineKind(const std::vector<Lane>& lanes, int boundary) {
     return edges(left) || edges(right) ? MarkKind::EdgeLine : MarkKind::LaneSeparator;
 }
 
+// The station of a dash, so that whole dashes lie evenly between the ends of the road's lines. They go on at a like distance
+// on the road behind a node.
+float firstDash(const RoadBuild& build, const Stroke& stroke) {
+    const float from = build.s0 + build.endA.setback, length = build.s1 - build.endB.setback - from;
+    const float period = stroke.dash + stroke.gap, dashes = std::max(1.f, std::round(length / period));
+    return from + (length - dashes * period + stroke.gap) / 2;
+}
+
 void paintStroke(RoadBuild& build, const std::vector<CurveSample>& samples, int boundary, const Stroke& stroke, bool yellow) {
     MeshData& mesh = build.mesh;
     const Profile& profile = build.road.profile;
     const float offset = stroke.offset + lineShift(profile.lanes, boundary);
     const glm::vec4 rect = yellow ? kRectYellow : kRectWhite;
     const glm::vec4 params = stroke.dash > 0 ? glm::vec4(0, stroke.dash, stroke.gap, 0) : kSolidPaint;
+    const float start = stroke.dash > 0 ? firstDash(build, stroke) : 0;
     uint32_t left = static_cast<uint32_t>(mesh.markVerts.size());
     for (const CurveSample& at : samples) {
         const float t = profile.edge(boundary, at.s) + offset;
         const glm::vec3 normal = glm::normalize(glm::cross(at.side, at.dir));
         const glm::vec3 base = at.pos + profile.heightAt(at.s, t) * kUp;
-        addM(mesh, base + (t - kLineWidth / 2) * at.side, normal, {at.s, 0}, rect, params);
-        addM(mesh, base + (t + kLineWidth / 2) * at.side, normal, {at.s, 1}, rect, params);
+        addM(mesh, base + (t - kLineWidth / 2) * at.side, normal, {at.s - start, 0}, rect, params);
+        addM(mesh, base + (t + kLineWidth / 2) * at.side, normal, {at.s - start, 1}, rect, params);
     }
     for (size_t k = 1; k < samples.size(); ++k, left += 2)
         mesh.markIndices.insert(mesh.markIndices.end(), {left, left + 1, left + 3, left, left + 3, left + 2});
@@ -221,7 +231,7 @@ void paintLaneLines(RoadBuild& build) {
         const auto paint = [&](float s0, float s1) {
             for (const MarkSpan& run : profile.markRuns(boundary, s0, s1)) paintRun(build, boundary, run);
         };
-        paint(from, to);
+        if (to - from > kShortestLines) paint(from, to);
         if (build.endA.linesTo > 0 && !isOpen(profile.lanes, boundary, build.endA))
             paint(build.s0, build.s0 + build.endA.linesTo);
         if (build.endB.linesTo > 0 && !isOpen(profile.lanes, boundary, build.endB))

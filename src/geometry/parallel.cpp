@@ -5,6 +5,8 @@
 #include <thread>
 #include <vector>
 
+#include "model/stop.h"
+
 namespace {
 
 // Items that a thread must have to do before starting it pays off.
@@ -12,19 +14,14 @@ constexpr size_t kWorthAThread = 64;
 // Items that a thread takes at a time.
 constexpr size_t kBatch = 4;
 
-thread_local const std::atomic<bool>* stopWork = nullptr;
-
 }  // namespace
-
-StopScope::StopScope(const std::atomic<bool>& stop) { stopWork = &stop; }
-StopScope::~StopScope() { stopWork = nullptr; }
 
 void inParallel(const Network::IndexScope& index, int threads, size_t count, const std::function<void(size_t)>& work) {
     const size_t wanted = threads > 0 ? threads : std::max(1u, std::thread::hardware_concurrency());
     const size_t helpers = std::min(wanted, count / kWorthAThread);
 
     std::atomic<size_t> next = 0;
-    const auto takeBatches = [&, stop = stopWork] {
+    const auto takeBatches = [&, stop = stopFlag()] {
         for (size_t first = next.fetch_add(kBatch); first < count; first = next.fetch_add(kBatch)) {
             if (stop && *stop) return;
             for (size_t i = first; i < std::min(first + kBatch, count); ++i) work(i);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <optional>
 #include <utility>
 #include <vector>
@@ -15,6 +16,7 @@ namespace {
 constexpr float kCrosswalkDepth = 3;         // m along the road
 constexpr float kLineDepth = 0.44f;          // m, of a stop or give-way line
 constexpr float kArrowsNeedRoad = 30;        // m, shorter roads have no arrows
+constexpr float kShortestPainted = 4;        // m, between two junctions; on less they are one to a driver
 constexpr float kNarrowestCrosswalk = 0.5f;  // m
 
 // What a control type paints for traffic that arrives.
@@ -140,17 +142,22 @@ struct EndPainter {
     }
 };
 
+// Whole stripes from kerb to kerb: they are as much wider or narrower than usual as it takes.
 void paintCrosswalk(const EndPainter& end) {
     constexpr float kStripe = 0.55f, kGap = 0.6f, kInset = 0.3f;  // m
-    MarkTag tag;
-    tag.kind = static_cast<uint8_t>(MarkKind::Crosswalk);
-    tag.width = kCrosswalkDepth;
-    tag.dash = kStripe;
-    tag.gap = kGap;
     const float near = end.layout.crosswalkOffset;
     for (const auto& run : end.runs([&](int lane) { return end.crossable(lane); })) {
-        if (end.section.laneLeft(run.second + 1) - end.section.laneLeft(run.first) < kNarrowestCrosswalk) continue;
-        end.band(tag, run, near, near + kCrosswalkDepth, kInset, kRectStripe, {0, kStripe, kGap, 0});
+        const float width = end.section.laneLeft(run.second + 1) - end.section.laneLeft(run.first);
+        if (width < kNarrowestCrosswalk) continue;
+        const float inset = std::min(kInset, width / 4), painted = width - 2 * inset;
+        const float stripes = std::max(1.f, std::round((painted + kGap) / (kStripe + kGap)));
+        const float scale = painted / (stripes * (kStripe + kGap) - kGap);
+        MarkTag tag;
+        tag.kind = static_cast<uint8_t>(MarkKind::Crosswalk);
+        tag.width = kCrosswalkDepth;
+        tag.dash = scale * kStripe;
+        tag.gap = scale * kGap;
+        end.band(tag, run, near, near + kCrosswalkDepth, inset, kRectStripe, {0, tag.dash, tag.gap, 0});
     }
 }
 
@@ -219,6 +226,12 @@ void layOutRoadEnds(RoadBuild& build, const RoadGeo& entry) {
     movePast(build.endA, entry.sharedStart, entry.throughStart, entry.bareStart);
     movePast(build.endB, entry.sharedEnd, entry.throughEnd, entry.bareEnd);
     const float length = build.s1 - build.s0;
+    build.endA.linesTo = std::min(build.endA.linesTo, length);
+    build.endB.linesTo = std::min(build.endB.linesTo, length);
+    if (length < kShortestPainted && build.kindStart == EndKind::Junction && build.kindEnd == EndKind::Junction) {
+        build.endA = build.endB = {.arrows = false, .setback = length / 2};
+        return;
+    }
     if (length >= build.endA.setback + build.endB.setback) return;
     shorten(build.endA, length);
     shorten(build.endB, length);

@@ -13,7 +13,7 @@ namespace {
 constexpr float kStep = 4;           // m between the places that are looked at
 constexpr float kPiece = 32;         // m of road
 constexpr float kMostPieces = 1e4f;  // of a road; a damaged map has roads of any length
-constexpr float kSameLevel = 1;      // m; what lies higher or lower is a bridge
+constexpr float kHeadroom = 4;       // m; what lies higher or lower is a bridge
 constexpr float kNoSidewalk = 0.01f;
 
 uint64_t cellAt(int x, int z) { return uint64_t(uint32_t(x) ^ 0x80000000u) << 32 | (uint32_t(z) ^ 0x80000000u); }
@@ -122,8 +122,8 @@ void SidewalkFinder::neighboursOf(const Piece& piece, std::vector<const Piece*>&
                                       [](const Place& each, uint64_t cell) { return each.cell < cell; });
         for (; place != places_.end() && place->cell <= last; ++place) {
             const Piece& other = pieces_[place->piece];
-            if (other.street != piece.street && touch(other.extent, piece.extent) && other.low < piece.high + kSameLevel &&
-                piece.low < other.high + kSameLevel)
+            if (other.street != piece.street && touch(other.extent, piece.extent) && other.low < piece.high + kHeadroom &&
+                piece.low < other.high + kHeadroom)
                 found.push_back(&other);
         }
     }
@@ -148,7 +148,7 @@ float SidewalkFinder::roomBeside(const Road& road, const CurveSample& frame, flo
         (s > other.geo->curve.length - other.geo->trimEnd - kAhead && meets(other.road->b)))
         return kAll;
     const float alongside = glm::dot(inPlan(at.side), inPlan(frame.side));
-    if (std::abs(at.pos.y - place.y) > kSameLevel || std::abs(alongside) < kAlongside) return kAll;
+    if (std::abs(at.pos.y - place.y) > kHeadroom || std::abs(alongside) < kAlongside) return kAll;
 
     const Section section = sectionAt(other, s);
     const float t = glm::dot(inPlan(place - at.pos), inPlan(at.side));

@@ -83,8 +83,8 @@ void GeoCache::buildTerrainChunk(const Terrain& terrain, int cx, int cz) {
     const size_t chunk = size_t(cz) * chunksX + cx;
 
     const float foot = wallFoot(terrain);
-    std::vector<SurfVtx> vertices;
-    std::vector<uint32_t> indices;
+    thread_local std::vector<SurfVtx> vertices;  // keep their memory: many chunks follow one another
+    thread_local std::vector<uint32_t> indices;
     const auto upload = [&](GpuMesh& mesh) {
         uploadSurf(mesh, vertices, indices);
         vertices.clear();

@@ -20,6 +20,7 @@ constexpr float kWall = 0.6f;        // m
 constexpr float kStep = 2;           // m between rings
 constexpr float kFineStep = 0.5f;    // m, where a hole into another tube is cut
 constexpr float kFineReach = 2.5f;   // in radii from an open end
+constexpr float kWithin = 0.02f;     // m; of two walls in one place one has to stay
 constexpr float kTouching = 0.005f;  // m, so that of two tubes in one line only one has a wall
 
 struct Ring {
@@ -37,38 +38,73 @@ struct Ring {
     }
 };
 
-struct Circle {
-    glm::vec2 centre;
-    float radius;
+// Another tube, across a node.
+struct Neighbour {
+    TunnelShape shape;
+    bool straightOn;  // both are one tube, whose wall has no hole between them
 };
 
 struct Tube {
     RoadBuild& build;
     TunnelSpan span;
     float radius;
-    std::vector<TunnelShape> neighbours{};
+    std::vector<Neighbour> neighbours{};
     float widestA = 0, widestB = 0;  // m, the largest radius of a neighbour at each end
     float reachA = 0, reachB = 0;    // m beyond the road's nodes, to close the outer side of a bend between two tubes
     std::vector<Ring> rings{};
-    std::vector<Circle> roundabouts{};  // at the road's ends
+    std::vector<const NodeGeo*> roundabouts{};  // at the road's ends
+    std::vector<const TunnelShape*> beside{};   // of other roads, which may overlap this one
 
-    // Whether a place lies above a roundabout that the road leads to: its traffic would drive through the walls.
-    bool overRing(const glm::vec3& p) const {
-        return std::any_of(roundabouts.begin(), roundabouts.end(),
-                           [&](const Circle& ring) { return glm::distance(ring.centre, inPlan(p)) < ring.radius; });
+    // How many of the corners lie where traffic comes by: in a tube that this one goes on into or lies beside, or on a
+    // roundabout. Of several such places, the most in one of them. `wall`: m from the inner shell outwards.
+    int inTheOpen(const std::array<uint32_t, 4>& corners, float wall) const {
+        int most = 0;
+        const auto count = [&](const auto& covers) {
+            const auto covered = [&](uint32_t corner) { return covers(build.mesh.surfVerts[corner].pos); };
+            most = std::max(most, static_cast<int>(std::ranges::count_if(corners, covered)));
+        };
+        for (const NodeGeo* roundabout : roundabouts) count([&](const glm::vec3& p) { return roundabout->covers(p); });
+        for (const Neighbour& next : neighbours)
+            if (!next.straightOn)
+                count([&](const glm::vec3& p) { return insideTube(next.shape, p, wall - kTubeMargin - kWithin); });
+        for (const TunnelShape* tube : beside)
+            count([&](const glm::vec3& p) { return insideTube(*tube, p, -kTubeMargin - kWithin, 0); });
+        return most;
     }
 
-    // A quad, unless it would close the way into a neighbour. What lies only partly in a neighbour stays: no gap opens.
-    void quad(const std::array<uint32_t, 4>& corners, float wall) const {
-        if (std::any_of(corners.begin(), corners.end(),
-                        [&](uint32_t corner) { return overRing(build.mesh.surfVerts[corner].pos); }))
+    // What of a quad does not stand in the open. Where it does only in part, it is cut up; no gap opens at the edge.
+    void quad(const std::array<uint32_t, 4>& corners, float wall, int cuts = 3) const {
+        const int open = inTheOpen(corners, wall);
+        if (open == 4) return;
+        const auto [a, b, c, d] = corners;
+        if (open == 0 || cuts == 0) {
+            build.mesh.surfIndices.insert(build.mesh.surfIndices.end(), {a, b, c, a, c, d});
             return;
-        const bool hidden = std::any_of(neighbours.begin(), neighbours.end(), [&](const TunnelShape& shape) {
-            return std::all_of(corners.begin(), corners.end(), [&](uint32_t corner) {
-                return insideTube(shape, build.mesh.surfVerts[corner].pos, wall - kTubeMargin + kTouching);
-            });
-        });
-        if (hidden) return;
+        }
+        std::vector<SurfVtx>& vertices = build.mesh.surfVerts;
+        const auto between = [&](uint32_t i, uint32_t j) {
+            SurfVtx middle = vertices[i];
+            middle.pos = (middle.pos + vertices[j].pos) / 2.f;
+            middle.normal = glm::normalize(middle.normal + vertices[j].normal);
+            vertices.push_back(middle);
+            return static_cast<uint32_t>(vertices.size() - 1);
+        };
+        const uint32_t ab = between(a, b), bc = between(b, c), cd = between(c, d), da = between(d, a), middle = between(ab, cd);
+        quad({a, ab, middle, da}, wall, cuts - 1);
+        quad({ab, b, bc, middle}, wall, cuts - 1);
+        quad({middle, bc, c, cd}, wall, cuts - 1);
+        quad({da, middle, cd, d}, wall, cuts - 1);
+    }
+
+    // The same for the floor, which other floors may not reach: it goes on into the tubes beside it.
+    void floorQuad(const std::array<uint32_t, 4>& corners) const {
+        const auto covered = [&](const auto& covers) {
+            return std::ranges::all_of(corners, [&](uint32_t corner) { return covers(build.mesh.surfVerts[corner].pos); });
+        };
+        for (const NodeGeo* roundabout : roundabouts)
+            if (covered([&](const glm::vec3& p) { return roundabout->covers(p); })) return;
+        for (const Neighbour& tube : neighbours)
+            if (covered([&](const glm::vec3& p) { return insideTube(tube.shape, p, kTouching - kTubeMargin); })) return;
         const auto [a, b, c, d] = corners;
         build.mesh.surfIndices.insert(build.mesh.surfIndices.end(), {a, b, c, a, c, d});
     }
@@ -95,10 +131,12 @@ void joinNeighbours(Tube& tube, const Tunnel& tunnel, bool atA) {
             const auto span = tunnelSpan(map, tube.build.items, *other, curve.length);
             const bool fromA = span && road.a == node && span->startOpen, fromB = span && road.b == node && span->endOpen;
             if (!fromA && !fromB) continue;
-            tube.neighbours.push_back(tunnelShapeOf(map, *other, road, curve, span->s0, span->s1));
-            float& widest = atA ? tube.widestA : tube.widestB;
-            widest = std::max(widest, tube.neighbours.back().radius);
+            constexpr float kStraightOn = 0.95f;  // cosine
             const glm::vec3 entering = fromA ? curve.at(0).dir : -curve.at(curve.length).dir;
+            tube.neighbours.push_back(
+                {tunnelShapeOf(map, *other, road, curve, span->s0, span->s1), glm::dot(leaving, entering) > kStraightOn});
+            float& widest = atA ? tube.widestA : tube.widestB;
+            widest = std::max(widest, tube.neighbours.back().shape.radius);
             float& reach = atA ? tube.reachA : tube.reachB;
             reach = std::max(reach, reachInto(leaving, entering, tube.radius));
         }
@@ -108,8 +146,19 @@ void joinNeighbours(Tube& tube, const Tunnel& tunnel, bool atA) {
 void findRoundabouts(Tube& tube) {
     for (const uint32_t id : {tube.build.road.a, tube.build.road.b}) {
         const auto geo = tube.build.cache.nodes.find(id);
-        if (geo != tube.build.cache.nodes.end() && geo->second.ringRadius > 0)
-            tube.roundabouts.push_back({inPlan(tube.build.map.node(id)->pos), geo->second.ringRadius});
+        if (geo != tube.build.cache.nodes.end() && geo->second.ringRadius > 0) tube.roundabouts.push_back(&geo->second);
+    }
+}
+
+void findBeside(Tube& tube, const Tunnel& tunnel) {
+    const std::vector<TunnelShape>& shapes = tube.build.cache.tunnels;
+    const auto own = std::ranges::find(shapes, tunnel.id, &TunnelShape::tunnel);
+    if (own == shapes.end()) return;
+    for (const TunnelShape& shape : shapes) {
+        const bool joined = std::ranges::any_of(
+            tube.neighbours, [&](const Neighbour& next) { return next.straightOn && next.shape.tunnel == shape.tunnel; });
+        if (!joined && touch(shape, own->boxMin, own->boxMax) && tube.build.map.tunnel(shape.tunnel)->road != tunnel.road)
+            tube.beside.push_back(&shape);
     }
 }
 
@@ -130,6 +179,59 @@ void addRings(Tube& tube) {
     }
     addRing(span.s1);
     if (tube.reachB > 0) addRing(span.s1 + tube.reachB);
+}
+
+// The road's edge and the foot of the tube's wall beside it, at the height of the outer lane.
+std::array<glm::vec3, 2> floorAt(const Tube& tube, const Ring& ring, bool left) {
+    const std::vector<Lane>& lanes = tube.build.road.profile.lanes;
+    const float height = left ? lanes.front().height : lanes.back().height, aboveAxis = height + kTunnelAxisDepth;
+    const float reach = std::sqrt(std::max(0.f, tube.radius * tube.radius - aboveAxis * aboveAxis)) + 0.1f;
+    const float edge = left ? ring.left : ring.right;
+    const float wall = left ? std::min(edge, ring.middle() - reach) : std::max(edge, ring.middle() + reach);
+    const auto at = [&](float t) { return ring.at.pos + t * ring.at.side + height * kUp; };
+    return {at(edge), at(wall)};
+}
+
+// Which points of a ring lie in which neighbour or over a roundabout. That decides what the tube leaves out.
+std::vector<bool> hiddenAt(const Tube& tube, const Ring& ring) {
+    std::vector<bool> hidden;
+    const auto add = [&](const glm::vec3& p, float reach) {
+        for (const NodeGeo* roundabout : tube.roundabouts) hidden.push_back(roundabout->covers(p));
+        for (const Neighbour& next : tube.neighbours) hidden.push_back(insideTube(next.shape, p, reach - kTubeMargin));
+    };
+    for (int k = 0; k <= kSegments; ++k)
+        for (const float wall : {0.f, kWall}) {
+            const glm::vec3 p = ring.point(k, tube.radius + wall);
+            add(p, wall - kWithin);
+            for (const TunnelShape* shape : tube.beside) hidden.push_back(insideTube(*shape, p, -kTubeMargin - kWithin, 0));
+        }
+    for (const bool left : {true, false})
+        for (const glm::vec3& p : floorAt(tube, ring, left)) add(p, kTouching);
+    return hidden;
+}
+
+// Whether the tube runs so straight between two rings that none is missed there: the road's edge leaves its floor by less than
+// a few millimetres.
+bool straightBetween(const Ring& a, const Ring& b) {
+    constexpr float kFlat = 0.004f, kLongest = 30;  // m
+    const float length = b.at.s - a.at.s, bulge = length * glm::distance(a.at.dir, b.at.dir) / 8;
+    return length < kLongest && bulge < kFlat && std::abs(a.left - b.left) < kFlat && std::abs(a.right - b.right) < kFlat;
+}
+
+// Rings stand close only to cut a hole or to follow a bend. The others would be a quarter of all surfaces of a hilly city.
+void dropNeedlessRings(Tube& tube) {
+    std::vector<Ring> kept{tube.rings.front()};
+    std::vector<bool> before = hiddenAt(tube, tube.rings.front()), here = hiddenAt(tube, tube.rings[1]);
+    for (size_t j = 1; j + 1 < tube.rings.size(); ++j) {
+        std::vector<bool> next = hiddenAt(tube, tube.rings[j + 1]);
+        const Ring &last = kept.back(), &after = tube.rings[j + 1];
+        const bool bends = after.at.s - last.at.s > kStep && !straightBetween(last, after);
+        if (bends || before != here || here != next) kept.push_back(tube.rings[j]);
+        before = std::move(here);
+        here = std::move(next);
+    }
+    kept.push_back(tube.rings.back());
+    tube.rings = std::move(kept);
 }
 
 void buildShell(const Tube& tube, float radius, bool inner) {
@@ -157,26 +259,21 @@ void buildShell(const Tube& tube, float radius, bool inner) {
 void buildFloor(const Tube& tube, bool left) {
     const std::vector<Lane>& lanes = tube.build.road.profile.lanes;
     const Lane& lane = left ? lanes.front() : lanes.back();
-    const float aboveAxis = lane.height + kTunnelAxisDepth;
-    if (aboveAxis >= tube.radius) return;
-    const float reach = std::sqrt(tube.radius * tube.radius - aboveAxis * aboveAxis) + 0.1f;
+    if (lane.height + kTunnelAxisDepth >= tube.radius) return;
 
     MeshData& mesh = tube.build.mesh;
     const LaneInfo& info = laneInfo(lane.type);
     const uint32_t first = static_cast<uint32_t>(mesh.surfVerts.size());
     for (const Ring& ring : tube.rings) {
-        const float edge = left ? ring.left : ring.right;
-        const float wall = left ? std::min(edge, ring.middle() - reach) : std::max(edge, ring.middle() + reach);
         const glm::vec3 normal = glm::normalize(glm::cross(ring.at.side, ring.at.dir));
-        for (const float t : {edge, wall})
-            addV(mesh, ring.at.pos + t * ring.at.side + lane.height * kUp, normal, info.tint, info.surface);
+        for (const glm::vec3& p : floorAt(tube, ring, left)) addV(mesh, p, normal, info.tint, info.surface);
     }
     for (uint32_t j = 0; j + 1 < tube.rings.size(); ++j) {
         const uint32_t edge = first + 2 * j, wall = edge + 1;
         if (left) {
-            tube.quad({edge, edge + 2, wall + 2, wall}, 0);
+            tube.floorQuad({edge, edge + 2, wall + 2, wall});
         } else {
-            tube.quad({edge, wall, wall + 2, edge + 2}, 0);
+            tube.floorQuad({edge, wall, wall + 2, edge + 2});
         }
     }
 }
@@ -193,9 +290,9 @@ void buildPortal(const Tube& tube, bool atStart) {
              {ring.point(k, tube.radius), ring.point(k + 1, tube.radius), ring.point(k + 1, outer), ring.point(k, outer)})
             addV(mesh, corner, normal, kTunnelTint, kMaterialConcrete);
         if (atStart) {
-            mesh.surfIndices.insert(mesh.surfIndices.end(), {a, a + 3, a + 2, a, a + 2, a + 1});
+            tube.quad({a, a + 3, a + 2, a + 1}, kWall);
         } else {
-            mesh.surfIndices.insert(mesh.surfIndices.end(), {a, a + 1, a + 2, a, a + 2, a + 3});
+            tube.quad({a, a + 1, a + 2, a + 3}, kWall);
         }
     }
 }
@@ -212,7 +309,7 @@ void buildEndWall(const Tube& tube, bool atStart) {
     };
     const auto open = [&](const glm::vec3& p) {
         return std::any_of(tube.neighbours.begin(), tube.neighbours.end(),
-                           [&](const TunnelShape& shape) { return insideTube(shape, p + kNudge * outwards, -kTubeMargin); });
+                           [&](const Neighbour& next) { return insideTube(next.shape, p + kNudge * outwards, -kTubeMargin); });
     };
     // The foot of the wall at one place across the tube: tubes are open from the ground up to their crown.
     const auto footOf = [&](float lateral, float top) {
@@ -252,7 +349,9 @@ void buildTunnelTubes(RoadBuild& build) {
         if (span->startOpen) joinNeighbours(tube, *tunnel, true);
         if (span->endOpen) joinNeighbours(tube, *tunnel, false);
         findRoundabouts(tube);
+        findBeside(tube, *tunnel);
         addRings(tube);
+        dropNeedlessRings(tube);
 
         buildShell(tube, radius, true);
         buildShell(tube, radius + kWall, false);

@@ -11,7 +11,6 @@ namespace {
 constexpr float kJoinReach = 1.5f;       // m, a tunnel that ends nearer to its node goes on across it
 constexpr float kShortestTunnel = 0.5f;  // m
 constexpr float kAxisStep = 2;           // m
-constexpr float kBelowAxis = 1.5f;       // m, deeper points lie under the tunnel
 
 // Whether another tunnel reaches this node, across which a tunnel on `road` would leave.
 bool goesOnAcross(const Network& map, const RoadItemIndex& items, const Road& road, uint32_t node) {
@@ -26,7 +25,7 @@ bool goesOnAcross(const Network& map, const RoadItemIndex& items, const Road& ro
     return false;
 }
 
-bool insideSegment(const TunnelShape& shape, size_t i, const glm::vec3& p, float radius) {
+bool insideSegment(const TunnelShape& shape, size_t i, const glm::vec3& p, float radius, float belowAxis) {
     const glm::vec3 &a = shape.axis[i], &b = shape.axis[i + 1];
     const float dx = b.x - a.x, dz = b.z - a.z, squared = dx * dx + dz * dz;
     if (squared < 1e-8f) return false;
@@ -36,7 +35,7 @@ bool insideSegment(const TunnelShape& shape, size_t i, const glm::vec3& p, float
     const bool first = i == 0, last = i + 2 == shape.axis.size();
     if (u < (first ? 0 : -kOverlap) || u > (last ? 1 : 1 + kOverlap)) return false;
     const glm::vec3 offset = p - glm::mix(a, b, u);
-    if (offset.y <= -kBelowAxis) return false;
+    if (offset.y <= -belowAxis) return false;
     const float lateral = glm::dot(glm::normalize(glm::mix(shape.side[i], shape.side[i + 1], u)), offset);
     return lateral * lateral + offset.y * offset.y < radius * radius;
 }
@@ -88,15 +87,19 @@ TunnelShape tunnelShapeOf(const Network& map, const Tunnel& tunnel, const Road& 
     return shape;
 }
 
-bool insideTube(const TunnelShape& shape, const glm::vec3& p, float margin) {
+bool insideTube(const TunnelShape& shape, const glm::vec3& p, float margin, float belowAxis) {
     if (p.x < shape.boxMin.x - margin || p.z < shape.boxMin.y - margin || p.x > shape.boxMax.x + margin ||
         p.z > shape.boxMax.y + margin)
         return false;
     for (size_t i = 0; i + 1 < shape.axis.size(); ++i)
-        if (insideSegment(shape, i, p, shape.radius + kTubeMargin + margin)) return true;
+        if (insideSegment(shape, i, p, shape.radius + kTubeMargin + margin, belowAxis)) return true;
     return false;
 }
 
 bool insideTunnel(const std::vector<TunnelShape>& shapes, const glm::vec3& p) {
     return std::any_of(shapes.begin(), shapes.end(), [&](const TunnelShape& shape) { return insideTube(shape, p, 0); });
+}
+
+bool touch(const TunnelShape& shape, const glm::vec2& min, const glm::vec2& max) {
+    return shape.boxMin.x <= max.x && shape.boxMin.y <= max.y && shape.boxMax.x >= min.x && shape.boxMax.y >= min.y;
 }

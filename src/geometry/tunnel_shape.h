@@ -27,4 +27,8 @@ TunnelShape tunnelShapeOf(const Network& map, const Tunnel& tunnel, const Road& 
 // Part of the wall counts as inside.
 inline constexpr float kTubeMargin = 0.3f;  // m
 bool insideTunnel(const std::vector<TunnelShape>& shapes, const glm::vec3& p);
-bool insideTube(const TunnelShape& shape, const glm::vec3& p, float margin);
+inline constexpr float kBelowAxis = 1.5f;  // m, deeper points lie under the tunnel
+bool insideTube(const TunnelShape& shape, const glm::vec3& p, float margin, float belowAxis = kBelowAxis);
+
+// Whether a tube reaches into a rectangle of the plan.
+bool touch(const TunnelShape& shape, const glm::vec2& min, const glm::vec2& max);

@@ -1,7 +1,15 @@
 #pragma once
-// How many roads may meet at a real junction.
+// How many roads may meet at a real junction, and how large that makes a roundabout.
 
 #include <cstddef>
+#include <numbers>
 
 // With more, connections and their conflicts grow beyond what memory holds: lanes lead through only where set by hand.
 inline constexpr size_t kMostArms = 64;
+
+// The least radius of a ring on whose outer edge approaches take so many metres in all.
+inline float ringRadiusFor(float metres) {
+    constexpr float kUsableTurn = 1.8f * std::numbers::pi_v<float>;  // rad of the ring that they may fill
+    return metres / kUsableTurn;
+}
+inline constexpr float kBetweenApproaches = 7;  // m of ring between two of them

@@ -119,14 +119,15 @@ std::vector<CurveSample> samplesAt(const Curve& curve, const std::vector<float>&
 struct Approach {
     bool level = false;
     float distance = 0, blend = 0;
-    float height = 0, grade = 0;  // of the junction's surface
+    float ring = 0;               // m from the node that a roundabout is quite level
+    float height = 0, grade = 0;  // of the junction's surface beyond that
 
     float reach() const { return distance + blend; }
     float heightAt(float x, float own) const {
         if (x >= reach()) return own;
         const float t = x <= distance ? 0 : (x - distance) / blend;
         const float w = t * t * (3 - 2 * t);
-        return w * own + (1 - w) * (height + grade * x);
+        return w * own + (1 - w) * (height + grade * std::max(0.f, x - ring));
     }
 };
 
@@ -143,14 +144,16 @@ Approach approachTo(const Meeting& at, const Curve& curve, bool endB) {
     if (count < 3 && at.node->control != JunctionControl::Roundabout) return approach;
 
     const float length = curve.length;
-    approach.distance = std::min(0.5f * length, widest + kCornerReach);
+    const bool roundabout = at.node->control == JunctionControl::Roundabout;
+    approach.ring = roundabout ? std::min(at.node->roundaboutRadius, 0.5f * length) : 0;
+    approach.distance = std::min(0.5f * length, std::max(widest, approach.ring) + kCornerReach);
     const float fullBlend = std::max(6.0f, 1.5f * approach.distance);
     approach.blend = std::min(std::max(0.45f * length - approach.distance, 2.0f), fullBlend);
     approach.height = at.node->pos.y;
     const float own = curve.at(endB ? length - approach.distance : approach.distance).pos.y;
     const float grade = (own - approach.height) / std::max(approach.distance, 0.001f);
     approach.grade = std::clamp(grade, -kApproachGrade, kApproachGrade);
-    if (approach.blend < fullBlend && at.node->control != JunctionControl::Roundabout) {
+    if (approach.blend < fullBlend && !roundabout) {
         // What the road loses inside the junction it must regain on the blend: the less room, the less level.
         const float share = 2.25f / (1.25f + 1.5f * approach.distance / approach.blend);
         approach.grade = grade + (approach.grade - grade) * std::min(share, 1.0f);

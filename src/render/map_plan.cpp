@@ -6,6 +6,7 @@
 #include <glm/geometric.hpp>
 
 #include "model/network.h"
+#include "model/stop.h"
 #include "render/canvas.h"
 
 namespace {
@@ -36,6 +37,7 @@ std::vector<RoadLine> roadLines(const Network& map) {
     const Network::IndexScope index(map);
     std::vector<RoadLine> lines;
     for (const Road& road : map.roads) {
+        if (stopWanted()) return {};
         RoadLine line;
         float left = 0, right = 0, height = 0;
         road.profile.carriageway(left, right);
@@ -112,8 +114,12 @@ void drawRoads(Image& image, const Network& map, const PlanView& view) {
     };
 
     // All casings first: where roads meet, their surfaces run together.
-    for (const RoadLine& line : lines) canvas.line(line.points, width(line) + 2 * pixel, kCasing);
-    for (const RoadLine& line : lines) canvas.line(line.points, width(line), fine ? kVerge : kRoad);
+    const auto drawAll = [&](float wider, const auto& colour) {
+        for (const RoadLine& line : lines)
+            if (!stopWanted()) canvas.line(line.points, width(line) + wider, colour);
+    };
+    drawAll(2 * pixel, kCasing);
+    drawAll(0, fine ? kVerge : kRoad);
     if (fine) {
         for (const RoadLine& line : lines) {
             canvas.line(line.points, line.carriageway, kRoad);

@@ -83,6 +83,7 @@ void noteAdditions(std::string& key, const Renderer& renderer, const MeshData* p
         noteAll(key, renderer.overlay->positions);
         noteAll(key, renderer.overlay->colours);
     }
+    note(key, renderer.inSight);
     if (renderer.extraInstances) noteAll(key, *renderer.extraInstances);
     if (renderer.fillPreview) noteMesh(key, *renderer.fillPreview);
     if (renderer.context)

@@ -100,6 +100,7 @@ public:
     const std::vector<UnderlayGpu>* underlays = nullptr;
     const OverlayMesh* overlay = nullptr;
     const std::vector<Instance>* extraInstances = nullptr;
+    glm::vec4 inSight{0};  // a place and m: models fade away that stand so near to the line of sight there
 
     uint32_t outputFramebuffer = 0;  // 0 = the window
     uint32_t signAtlas = 0;          // GL texture of every sign face, the first row on top

@@ -79,6 +79,7 @@ void begin(Frame& frame, GlProgram& program, float pull) {
     program.set("uCategory", -1.f);
     program.set("uGrid", 0.f);
     program.set("uTubeCount", 0);
+    program.set("uInSight", glm::vec4(0));
 }
 
 void drawMesh(Frame& frame, const GpuMesh& mesh) {
@@ -267,6 +268,7 @@ float farthestModel(const Camera& camera, int pixels) {
 void drawModels(Frame& frame) {
     GlProgram& program = frame.state.model;
     begin(frame, program, 0);
+    program.set("uInSight", frame.renderer.inSight);
     const float farthest = farthestModel(frame.camera, frame.state.target.height);
     const ModelPass pass{frame.renderer.models, program, frame.frustum, frame.camera.eye(), farthest, frame.renderer.stats};
     if (frame.settings.showProps) {
@@ -460,6 +462,7 @@ void drawThumbnail(Renderer::State& state, ModelLib& library, int index, const M
     program.set("uShadowMap", kShadowUnit);
     program.set("uPicture", kPictureUnit);
     program.set("uEmphasis", glm::vec4(0));
+    program.set("uInSight", glm::vec4(0));
 
     // Scaled to a size of 1 around the camera's target.
     const glm::mat4 place = glm::scale(glm::mat4(1), glm::vec3(1 / size)) * glm::translate(glm::mat4(1), -middle);

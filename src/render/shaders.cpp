@@ -341,8 +341,21 @@ layout(location = 3) in vec3 aColour;
 layout(location = 4) in mat4 aTransform;
 out vec3 vPos, vNormal, vColour;
 out vec2 vUv;
+flat out float vCover;
+uniform vec3 uEye;
+uniform vec4 uInSight;  // a place, and the m beside the way there in which no model hides it; 0 = none
+
+// How much of a model is left, from 0 to 1, that stands there in plan.
+float cover(vec2 place) {
+    if (uInSight.w == 0.0) return 1.0;
+    vec2 sight = uInSight.xz - uEye.xz, to = place - uEye.xz;
+    float distance = max(length(sight), 0.01), along = dot(to, sight) / distance;
+    float aside = length(to - sight / distance * clamp(along, 0.0, distance));
+    return max(smoothstep(0.6 * uInSight.w, uInSight.w, aside), 1.0 - smoothstep(2.0, 4.0, distance - along));
+}
 
 void main() {
+    vCover = cover(aTransform[3].xz);
     vPos = (aTransform * vec4(aPos, 1.0)).xyz;
     vNormal = mat3(aTransform) * aNormal;
     vUv = aUv;
@@ -356,15 +369,19 @@ std::string modelFragment() {
     return std::string(kHeader) + kLight + R"(
 in vec3 vPos, vNormal, vColour;
 in vec2 vUv;
+flat in float vCover;
 out vec4 oColour;
 uniform sampler2D uPicture;
 uniform int uTextured;
 uniform vec3 uClassColour;
 uniform vec4 uEmphasis;
-
 void main() {
     vec4 texel = uTextured == 1 ? texture(uPicture, vUv) : vec4(1.0);
     if (texel.a < 0.45) discard;
+    if (vCover < 1.0) {
+        float grain = fract(52.983 * fract(dot(gl_FragCoord.xy, vec2(0.06711, 0.00584))));
+        if (vCover <= grain) discard;
+    }
     vec3 n = normalize(vNormal);
     if (uTopDown == 0 && dot(n, uEye - vPos) < 0.0) n = -n;
     if (uLook == 2) { oColour = vec4(uClassColour, 1.0); return; }

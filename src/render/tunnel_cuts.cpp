@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <glm/common.hpp>
 #include <glm/geometric.hpp>
+#include <numeric>
 
 #include "geometry/geo_cache.h"
 #include "model/plane.h"
@@ -34,6 +35,63 @@ std::vector<glm::vec3> simplified(const std::vector<glm::vec3>& axis) {
     return kept;
 }
 
+// How far a straight piece reaches beyond its end to close the outer side of the bend to the next one.
+float reachRound(const glm::vec3& leaving, const glm::vec3& entering, float radius) {
+    constexpr float kSharpest = 0.5f;  // cosine; sharper ones are crossings
+    const float cosine = glm::dot(leaving, entering);
+    return cosine < kSharpest ? 0 : radius * std::sqrt((1 - std::min(cosine, 1.f)) / (1 + cosine));
+}
+
+struct Tube {
+    std::vector<glm::vec3> axis;
+    float radius;
+    float reachStart = 0, reachEnd = 0;  // m into tubes that it goes on into
+
+    glm::vec3 dir(size_t piece) const {
+        const glm::vec3 along = axis[piece + 1] - axis[piece];
+        return along / std::max(glm::length(along), 1e-4f);
+    }
+    size_t pieces() const { return axis.size() - 1; }
+    // Both ends of a straight piece that leaves no gap to its neighbours.
+    std::pair<glm::vec3, glm::vec3> piece(size_t i) const {
+        const glm::vec3 along = dir(i);
+        const float before = i > 0 ? reachRound(dir(i - 1), along, radius) : reachStart;
+        const float after = i + 1 < pieces() ? reachRound(along, dir(i + 1), radius) : reachEnd;
+        return {axis[i] - before * along, axis[i + 1] + after * along};
+    }
+};
+
+std::vector<Tube> tubesOf(const std::vector<TunnelShape>& tunnels) {
+    constexpr float kJoined = 1;  // m between the ends of two tubes that are one
+    std::vector<Tube> tubes;
+    for (const TunnelShape& tunnel : tunnels)
+        if (Tube tube{simplified(tunnel.axis), tunnel.radius + kMargin}; tube.axis.size() > 1) tubes.push_back(std::move(tube));
+
+    struct End {
+        glm::vec3 at, out;
+        size_t tube;
+    };
+    std::vector<End> ends;
+    for (size_t i = 0; i < tubes.size(); ++i) {
+        ends.push_back({tubes[i].axis.front(), -tubes[i].dir(0), i});
+        ends.push_back({tubes[i].axis.back(), tubes[i].dir(tubes[i].pieces() - 1), i});
+    }
+    std::vector<size_t> order(ends.size());
+    std::iota(order.begin(), order.end(), 0);
+    std::ranges::sort(order, {}, [&](size_t i) { return ends[i].at.x; });
+    for (size_t i = 0; i < order.size(); ++i)
+        for (size_t k = i + 1; k < order.size() && ends[order[k]].at.x - ends[order[i]].at.x < kJoined; ++k) {
+            const End &a = ends[order[i]], &b = ends[order[k]];
+            if (glm::distance(a.at, b.at) > kJoined || a.tube == b.tube) continue;
+            for (const size_t end : {order[i], order[k]}) {
+                Tube& tube = tubes[ends[end].tube];
+                float& reach = end % 2 ? tube.reachEnd : tube.reachStart;
+                reach = std::max(reach, reachRound(a.out, -b.out, tube.radius));
+            }
+        }
+    return tubes;
+}
+
 bool overlaps(const GpuMesh& chunk, const glm::vec2& low, const glm::vec2& high) {
     return low.x < chunk.boundsMax.x && high.x > chunk.boundsMin.x && low.y < chunk.boundsMax.z && high.y > chunk.boundsMin.z;
 }
@@ -46,24 +104,18 @@ void TunnelCuts::refresh(const GeoCache& geo) {
     ranges_.clear();
     if (geo.tunnels.empty()) return;
 
-    std::vector<std::vector<glm::vec3>> axes;
-    for (const TunnelShape& tunnel : geo.tunnels) axes.push_back(simplified(tunnel.axis));
+    const std::vector<Tube> tubes = tubesOf(geo.tunnels);
     std::vector<glm::vec4> texels;
     ranges_.resize(geo.terrainMeshes.size());
     for (size_t chunk = 0; chunk < ranges_.size(); ++chunk) {
         ranges_[chunk].first = int(texels.size() / 2);
-        for (size_t t = 0; t < axes.size(); ++t) {
-            const TunnelShape& tunnel = geo.tunnels[t];
-            const float radius = tunnel.radius + kMargin;
-            if (!overlaps(geo.terrainMeshes[chunk], tunnel.boxMin, tunnel.boxMax)) continue;
-            for (size_t i = 1; i < axes[t].size(); ++i) {
-                const glm::vec3 &a = axes[t][i - 1], &b = axes[t][i];
-                if (!overlaps(geo.terrainMeshes[chunk], glm::min(inPlan(a), inPlan(b)) - radius,
-                              glm::max(inPlan(a), inPlan(b)) + radius))
-                    continue;
-                texels.insert(texels.end(), {glm::vec4(a, radius), glm::vec4(b, 0)});
+        for (const Tube& tube : tubes)
+            for (size_t i = 0; i < tube.pieces(); ++i) {
+                const auto [a, b] = tube.piece(i);
+                if (overlaps(geo.terrainMeshes[chunk], glm::min(inPlan(a), inPlan(b)) - tube.radius,
+                             glm::max(inPlan(a), inPlan(b)) + tube.radius))
+                    texels.insert(texels.end(), {glm::vec4(a, tube.radius), glm::vec4(b, 0)});
             }
-        }
         ranges_[chunk].second = int(texels.size() / 2) - ranges_[chunk].first;
     }
     if (!buffer_) {

@@ -13,7 +13,6 @@
 #include <cstring>
 #include <filesystem>
 #include <fstream>
-#include <sstream>
 #include <utility>
 
 namespace fs = std::filesystem;
@@ -50,9 +49,14 @@ bool readFile(const std::string& path, std::string& text) {
     std::error_code code;
     std::ifstream in(path, std::ios::binary);
     if (!in || fs::is_directory(path, code)) return false;
-    std::ostringstream all;
-    all << in.rdbuf();
-    text = all.str();
+    const std::uintmax_t length = fs::file_size(path, code);
+    size_t size = 0, wanted = code ? 0 : size_t(length);  // pipes don't know theirs, and some files grow
+    for (text.clear(); in; wanted = size) {
+        text.resize(std::max(wanted + 1, size + size / 2 + 4096));
+        in.read(text.data() + size, std::streamsize(text.size() - size));
+        size += size_t(in.gcount());
+    }
+    text.resize(size);
     return !in.bad();
 }
 

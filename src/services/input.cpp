@@ -6,9 +6,12 @@
 
 #include <algorithm>
 #include <cfloat>
+#include <cmath>
 #include <deque>
 #include <set>
 #include <utility>
+
+#include "services/click_times.h"
 
 namespace {
 
@@ -23,6 +26,7 @@ struct Event {
 constexpr float kNowhere = -FLT_MAX;  // where ImGui wants the pointer while it is outside
 
 std::deque<Event> gEvents;
+std::deque<double> gPresses;  // glfw seconds of those that GLFW is about to report
 ImVec2 gPointer(kNowhere, kNowhere);
 double gLastInput = 0;
 
@@ -36,7 +40,12 @@ void push(Event event) {
 
 void onMove(GLFWwindow*, double x, double y) { input::moveMouse(float(x), float(y)); }
 void onWheel(GLFWwindow*, double x, double y) { input::turnWheel(float(x), float(y)); }
-void onButton(GLFWwindow*, int code, int action, int) { input::button(code, action == GLFW_PRESS); }
+void onButton(GLFWwindow*, int code, int action, int) {
+    input::button(code, action == GLFW_PRESS);
+    if (action != GLFW_PRESS || gPresses.empty()) return;
+    gEvents.back().time = gPresses.front();
+    gPresses.pop_front();
+}
 void onKey(GLFWwindow*, int code, int, int action, int) {
     if (action != GLFW_REPEAT) input::key(code, action == GLFW_PRESS);  // ImGui repeats keys by itself
 }
@@ -52,6 +61,18 @@ void onDamage(GLFWwindow*) { gLastInput = glfwGetTime(); }
 void releaseAll(ImGuiIO& io) {
     for (bool& down : io.KeysDown) down = false;
     for (bool& down : io.MouseDown) down = false;
+}
+
+// The desktop's clock is not GLFW's. What lies between them is the least time that its news seemed to take.
+std::deque<double> waitingPresses() {
+    constexpr double kLongestHang = 3600;  // s; more means that its clock began anew
+    static double between = HUGE_VAL;
+    WaitingInput waiting = waitingInput();
+    if (waiting.newest == 0) return {};
+    const double taken = glfwGetTime() - waiting.newest;
+    if (taken < between || taken > between + kLongestHang) between = taken;
+    for (double& time : waiting.presses) time += between;
+    return waiting.presses;
 }
 
 bool isModifier(int key) { return key >= GLFW_KEY_LEFT_SHIFT && key <= GLFW_KEY_RIGHT_SUPER; }
@@ -80,6 +101,13 @@ struct Seen {
     }
 };
 
+// Held keys mean something else with another modifier, and repeat no more: who lets go of Shift before Z has not asked for Undo.
+void endRepeats(ImGuiIO& io) {
+    constexpr float kForever = 1e9f;  // s; a frame more makes no difference, and ImGui counts what is new
+    for (int key = 0; key < IM_ARRAYSIZE(io.KeysDown); ++key)
+        if (io.KeysDown[key] && !isModifier(key)) io.KeysDownDuration[key] = kForever;
+}
+
 // ImGui tells a double click by the times of the frames. Slow ones would draw two quick clicks apart.
 void pressButton(const Event& event, ImGuiIO& io) {
     static double pressed[IM_ARRAYSIZE(io.MouseDown)] = {};
@@ -105,6 +133,7 @@ void apply(const Event& event, ImGuiIO& io, Seen& seen) {
             seen.buttons.insert(event.code);
             break;
         case Event::Key:
+            if (isModifier(event.code)) endRepeats(io);
             if (event.code >= 0 && event.code < IM_ARRAYSIZE(io.KeysDown)) io.KeysDown[event.code] = event.down;
             seen.keys.insert(event.code);
             seen.command |= event.down && event.code >= GLFW_KEY_ESCAPE && !isModifier(event.code);
@@ -132,6 +161,15 @@ void attach(GLFWwindow* window) {
     glfwSetCharCallback(window, onLetter);
     glfwSetWindowFocusCallback(window, onFocus);
     glfwSetWindowRefreshCallback(window, onDamage);
+}
+
+void receive(double wait) {
+    gPresses = waitingPresses();
+    if (wait > 0)
+        glfwWaitEventsTimeout(wait);
+    else
+        glfwPollEvents();
+    gPresses.clear();
 }
 
 void feed() {

@@ -10,6 +10,9 @@ namespace input {
 
 void attach(GLFWwindow* window);
 
+// Takes what has come, or waits up to some seconds for it.
+void receive(double wait);
+
 // After the backend began its frame and before ImGui begins its own.
 void feed();
 

@@ -15,6 +15,7 @@
 
 #include "document/map_file.h"
 #include "model/network.h"
+#include "model/stop.h"
 #include "project/pictures.h"
 #include "render/drawings.h"
 #include "render/texture.h"
@@ -75,15 +76,15 @@ void removeOlder(const std::string& folder, const std::string& name) {
         if (file.path().filename().string().starts_with(name)) fs::remove(file.path(), gone);
 }
 
-// Between its two halves it looks whether anybody still waits.
+// False also when nobody waits any more.
 bool drawItem(Result& result, int size, const std::atomic<bool>& stop) {
+    const StopScope scope(stop);
     Project project;
     Network map;
     if (result.job.project ? !project.load(result.job.path) : !loadNetwork(map, result.job.path, nullptr)) return false;
-    if (stop) return false;
     result.image = result.job.project ? renderBlueprintProject(project, size) : renderBlueprintMap(map, size);
     result.caption = result.job.project ? captionOf(project) : captionOf(map);
-    return true;
+    return !stop;
 }
 
 Result draw(const std::string& folder, int size, const Job& job, const std::atomic<bool>& stop) {

@@ -235,8 +235,13 @@ void addMissingLane(JoinPlan& plan, float easeStart, float easeLength) {
     Profile& profile = plan.profile;
     profile.insertLane(index, lane, across.markLeft);
     profile.marks[index + 1] = across.markRight;
-    // The lanes that were there keep their places at the node.
-    const int side = index == 0 ? -1 : 1;
+    // The lanes that were there keep their places at the node, or most of them: it opens beside them.
+    const auto added = profile.lanes.begin() + index;
+    const int side =
+        std::count_if(added + 1, profile.lanes.end(), trafficLane) > std::count_if(profile.lanes.begin(), added, trafficLane) ||
+                index == 0
+            ? -1
+            : 1;
     profile.offset += side * lane.width / 2;
     collapseLanes(profile, index, index, side, easeStart, easeLength, !plan.end.atA);
 }
@@ -322,4 +327,24 @@ float Network::joinMismatch(uint32_t node, uint32_t road) const {
     std::vector<float> needed = moves(plan, targets(plan));
     keepFacingLanes(*this, node, plan, needed);
     return largestMove(plan, needed, true);
+}
+
+int lineUpRoads(Network& map) {
+    constexpr float kInLine = 0.05f;       // m
+    const Network::IndexScope scope(map);  // only profiles change, no road's nodes
+    int eased = 0;
+    for (const Node& node : map.nodes) {
+        const std::vector<uint32_t> roads = map.roadsAt(node.id);
+        if (node.split || roads.size() != 2) continue;
+        const EndAt first = endAt(map, *map.road(roads[0]), node.id), second = endAt(map, *map.road(roads[1]), node.id);
+        // A lane against the traffic of a one-way street would lead nowhere.
+        const auto drives = [](const EndAt& end, int inwards) {
+            return std::any_of(end.road->profile.lanes.begin(), end.road->profile.lanes.end(),
+                               [&](const Lane& lane) { return trafficLane(lane) && lane.dir == (end.atA ? inwards : -inwards); });
+        };
+        if (drives(first, 1) != drives(second, -1) || drives(first, -1) != drives(second, 1)) continue;
+        const uint32_t longer = roads[first.curve.length < second.curve.length];
+        if (map.joinMismatch(node.id, longer) > kInLine) eased += map.blendJoin(node.id, longer, 0);
+    }
+    return eased;
 }

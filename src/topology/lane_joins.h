@@ -27,3 +27,7 @@ bool easeJoin(const Network& map, uint32_t node, uint32_t road, float length, bo
 
 // Whether two eases shape a road's end alike.
 bool sameEase(const EndEase& a, const EndEase& b);
+
+// Wherever one road goes on in another whose lanes lie elsewhere, the longer of the two eases into line. For maps that come
+// from elsewhere: call it before anything is placed along the roads. Returns how many did.
+int lineUpRoads(Network& map);

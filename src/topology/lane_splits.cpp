@@ -16,6 +16,7 @@ namespace {
 
 constexpr float kLookAhead = 20;                         // m into a road, where its direction is taken
 constexpr float kShortestRoad = 15;                      // m, shorter ones have no room for lanes that move
+constexpr float kOpen = 1;                               // m: narrower lanes begin or end elsewhere
 const float kStraightOn = std::cos(glm::radians(35.f));  // between the trunk's direction and each branch's
 
 // One of the three roads. Everything is seen by who leaves the trunk for the branches.
@@ -43,8 +44,9 @@ void face(Arm& arm, bool withRoad) {
     arm.lanes.clear();
     arm.ways.clear();
     const std::vector<Lane>& lanes = arm.profile().lanes;
+    const std::vector<float> edges = edgesAt(arm.profile(), arm.end.s);
     for (int i = 0; i < static_cast<int>(lanes.size()); ++i)
-        if (trafficLane(lanes[i]) && lanes[i].dir != 0) arm.lanes.push_back(i);
+        if (trafficLane(lanes[i]) && lanes[i].dir != 0 && edges[i + 1] - edges[i] >= kOpen) arm.lanes.push_back(i);
     if (!withRoad) std::reverse(arm.lanes.begin(), arm.lanes.end());
     for (const int lane : arm.lanes) arm.ways.push_back(withRoad ? lanes[lane].dir : -lanes[lane].dir);
 }
@@ -83,7 +85,7 @@ bool liesLeft(const Arm& a, const Arm& b) {
 std::optional<Fork> forkAt(const Network& map, uint32_t nodeId) {
     const Node* node = map.node(nodeId);
     const std::vector<uint32_t> roads = map.roadsAt(nodeId);
-    if (!node || node->split || node->manualLinks || !node->banned.empty() || roads.size() != 3) return {};
+    if (!node || node->manualLinks || !node->banned.empty() || roads.size() != 3) return {};
     if (node->control == JunctionControl::Signals || node->control == JunctionControl::Roundabout) return {};
     std::vector<Arm> arms;
     for (const uint32_t road : roads) {
@@ -93,7 +95,8 @@ std::optional<Fork> forkAt(const Network& map, uint32_t nodeId) {
     }
     for (int i = 0; i < 3; ++i) {
         Arm &trunk = arms[i], &first = arms[(i + 1) % 3], &second = arms[(i + 2) % 3];
-        if (glm::dot(-trunk.dir, first.dir) < kStraightOn || glm::dot(-trunk.dir, second.dir) < kStraightOn) continue;
+        const bool straightOn = glm::dot(-trunk.dir, first.dir) >= kStraightOn && glm::dot(-trunk.dir, second.dir) >= kStraightOn;
+        if (node->split ? trunk.road != node->trunk : !straightOn) continue;
         Fork fork{trunk, first, second};
         if (!liesLeft(first, second)) std::swap(fork.left, fork.right);
         face(fork.trunk, !fork.trunk.end.atA);
@@ -194,7 +197,7 @@ void narrowFacingLanes(Network& map, uint32_t split) {
 
 // Whether each traffic lane at the end of the trunk has just one lane of a branch before it, which runs the same way.
 bool lanesMeet(const Network& map, uint32_t nodeId, const Fork& fork) {
-    constexpr float kThere = 1, kSamePlace = 0.5f;  // m
+    constexpr float kSamePlace = 0.5f;  // m
     struct Place {
         glm::vec2 centre;
         bool towardsNode;
@@ -206,7 +209,7 @@ bool lanesMeet(const Network& map, uint32_t nodeId, const Fork& fork) {
         std::vector<Place> places;
         for (int i = 0; i < laneCount(road.profile); ++i) {
             const Lane& lane = road.profile.lanes[i];
-            if (!trafficLane(lane) || edges[i + 1] - edges[i] < kThere) continue;
+            if (!trafficLane(lane) || edges[i + 1] - edges[i] < kOpen) continue;
             const glm::vec3 centre = end.sample.pos + end.sample.side * ((edges[i] + edges[i + 1]) / 2);
             places.push_back({inPlan(centre), (lane.dir > 0) != end.atA});
         }
@@ -247,6 +250,7 @@ bool makeLaneSplit(Network& map, uint32_t nodeId) {
     const float left = centreOnTrunk(0, lefts - 1) - fork->left.centre();
     const float right = centreOnTrunk(lefts, fork->trunk.lanes.size() - 1) - fork->right.centre();
     Node& node = *map.node(nodeId);
+    const bool wasSplit = node.split;
     node.split = true;
     node.trunk = fork->trunk.road;
     shiftEnd(*map.road(fork->left.road), nodeId, left);
@@ -257,8 +261,8 @@ bool makeLaneSplit(Network& map, uint32_t nodeId) {
     if (lanesMeet(map, nodeId, *fork)) return true;
 
     // Roads too short or too different to line up stay as they were.
-    node.split = false;
-    node.trunk = 0;
+    node.split = wasSplit;
+    node.trunk = wasSplit ? fork->trunk.road : 0;
     for (int i = 0; i < 3; ++i) *map.road(roads[i]) = before[i];
     return false;
 }
@@ -266,6 +270,6 @@ bool makeLaneSplit(Network& map, uint32_t nodeId) {
 int makeLaneSplits(Network& map) {
     const Network::IndexScope scope(map);  // only profiles and ends change, no road's nodes
     int made = 0;
-    for (size_t i = 0; i < map.nodes.size(); ++i) made += makeLaneSplit(map, map.nodes[i].id);
+    for (size_t i = 0; i < map.nodes.size(); ++i) made += !map.nodes[i].split && makeLaneSplit(map, map.nodes[i].id);
     return made;
 }

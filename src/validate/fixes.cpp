@@ -185,13 +185,22 @@ private:
         return touchNode(keep);
     }
 
+    // A roundabout stays where it is. Other junctions meet half-way, and signals stay.
     bool joinEnds() {
         const Road* road = map_.road(fix_.id);
         if (!road) return false;
-        const uint32_t a = road->a, b = road->b;
+        Node *keep = map_.node(road->a), *drop = map_.node(road->b);
         map_.removeRoad(fix_.id, false);
-        if (a != b && map_.node(a) && map_.node(b)) map_.mergeNodes(a, b);
-        return touchEverything() && touchNode(a);
+        if (!keep || !drop || keep == drop) return touchEverything();
+        const auto weight = [](const Node& node) {
+            if (node.control == JunctionControl::Roundabout) return 2;
+            return node.control == JunctionControl::Signals ? 1 : 0;
+        };
+        if (weight(*drop) > weight(*keep)) std::swap(keep, drop);
+        if (weight(*keep) < 2) keep->pos = (keep->pos + drop->pos) / 2.f;
+        const uint32_t id = keep->id;
+        map_.mergeNodes(id, drop->id);
+        return touchEverything() && touchNode(id);
     }
 
     bool deleteRoad() {

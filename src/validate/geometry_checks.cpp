@@ -59,9 +59,11 @@ public:
             return false;
         }
         if (length - geo_.trimEnd - geo_.trimStart < 1) {
-            offer(add(Severity::Warning, "road-swallowed",
-                      name_ + " is covered entirely by the junctions at its ends: move its nodes apart.", length / 2),
-                  DiagFix::kJoinEnds, "Join its two junctions into one");
+            constexpr float kOneJunction = 25;  // m: junctions farther apart are two places
+            Diagnostic& finding =
+                add(Severity::Warning, "road-swallowed",
+                    name_ + " is covered entirely by the junctions at its ends: move its nodes apart.", length / 2);
+            if (length < kOneJunction) offer(finding, DiagFix::kJoinEnds, "Join its two junctions into one");
         } else if (length < 3) {
             add(Severity::Warning, "short-road", formatted("%s is only %.0f m long.", name_.c_str(), std::round(length)), 0)
                 .param = -1;

@@ -255,14 +255,19 @@ Diagnostic trafficDiagnostic(const Network& map, const GeoCache& geo, const Node
     const bool mild = says(issue.message, "with no lane change") || code == "road-unreachable";
     const bool ofLane = issue.lane >= 0, crossing = node.isIntersection(map), atBorder = leavesMap(map.terrain, node);
 
+    // Traffic that leaves the map at its edge is what every piece cut out of the real world has.
+    const bool leaving = code == "one-way-dead-end" && atBorder;
     Findings one;
-    Diagnostic& finding = report(one, mild ? Severity::Warning : Severity::Error, code.c_str(), issue.message,
-                                 ofLane ? Diagnostic::Target::Lane : Diagnostic::Target::Node, ofLane ? issue.road : node.id,
-                                 issue.pos, issue.lane);
+    Diagnostic& finding = report(one,
+                                 leaving ? Severity::Note
+                                 : mild  ? Severity::Warning
+                                         : Severity::Error,
+                                 code.c_str(), issue.message, ofLane ? Diagnostic::Target::Lane : Diagnostic::Target::Node,
+                                 ofLane ? issue.road : node.id, issue.pos, issue.lane);
     if (code == "road-unreachable") {
         offerReachingRoad(map, geo, node, issue.road, finding);
     } else if (code == "one-way-dead-end") {
-        if (!atBorder) offerTurningRound(finding, issue.road);
+        if (!leaving) offerTurningRound(finding, issue.road);
     } else if (code == "lane-no-successor" && ofLane && crossing) {
         explainDeadLane(map, geo, node, issue, finding);
     } else if (code != "split-mismatch" && code != "lane-count-jump") {
@@ -272,6 +277,6 @@ Diagnostic trafficDiagnostic(const Network& map, const GeoCache& geo, const Node
         offerEditor(finding, node);
     else if (code != "lane-count-jump")
         finding.fixes.push_back({.type = DiagFix::kOpenTraffic, .label = "Edit the directions (Traffic tool)", .id = node.id});
-    if (code == "one-way-dead-end" && atBorder) offerTurningRound(finding, issue.road);
+    if (leaving) offerTurningRound(finding, issue.road);
     return finding;
 }

@@ -5,12 +5,14 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <atomic>
 #include <cmath>
 #include <csignal>
 #include <filesystem>
 #include <nlohmann/json.hpp>
 
 #include "document/base64.h"
+#include "model/stop.h"
 #include "services/files.h"
 #include "support/full_disk.h"
 #include "support/maps.h"
@@ -187,6 +189,31 @@ TEST(MapText, RefusesWhatItCannotReadAndLeavesTheMapAlone) {
         EXPECT_EQ(before, networkToString(map, -1, true));
         EXPECT_FALSE(networkFromString(map, c.document, nullptr));
     }
+}
+
+// Several threads share the lists of a big file.
+TEST(MapText, ALongListIsReadInItsOrder) {
+    constexpr uint32_t kNodes = 60'000;
+    std::string list;
+    for (uint32_t id = 1; id <= kNodes; ++id)
+        list += (id > 1 ? ", " : "") + (R"({"id":)" + std::to_string(id) + R"(,"pos":[1,2,3],"bindWorld":"a]\",[{b"})");
+    const auto document = [&] { return R"({"country":"se","nodes" : [)" + list + R"(],"attribution":"somebody"})"; };
+    Network map;
+    std::string error;
+    ASSERT_TRUE(networkFromString(map, document(), &error)) << error;
+    ASSERT_EQ(kNodes, map.nodes.size());
+    for (uint32_t id = 1; id <= kNodes; ++id) ASSERT_EQ(id, map.nodes[id - 1].id);
+    EXPECT_EQ("a]\",[{b", map.nodes.back().bindWorld);
+    EXPECT_EQ("somebody", map.attribution);
+
+    {
+        const std::atomic<bool> stop = true;
+        const StopScope scope(stop);
+        EXPECT_FALSE(networkFromString(map, document(), &error)) << "nobody waits for it any more";
+    }
+    list.insert(list.find(", ", list.size() / 2), ",");
+    EXPECT_FALSE(networkFromString(map, document(), &error));
+    EXPECT_NE(std::string::npos, error.find("parse error")) << error;
 }
 
 TEST(MapText, DamagedGroundIsLeftOutAndNamed) {

@@ -124,6 +124,36 @@ TEST(AutopilotRun, TurnsRoundOnTheRoad) {
     }
 }
 
+// Between walls that leave hardly more room than the car is long.
+TEST(AutopilotRun, TurnsRoundAtTheEndOfATunnel) {
+    Network map;
+    raiseGround(map.terrain, 5.5f);
+    Road& road = *map.road(map.addRoad(map.addNode({0, 0, 0}), map.addNode({100, 0, 0}), lanesProfile({-1, 1})));
+    for (Lane& lane : road.profile.lanes) lane.width = 2.75f;
+    map.tunnels.push_back({map.nextId++, road.id, 0, 1000});
+    const uint32_t id = road.id;
+    const Stage stage(std::move(map));
+    const AutopilotRun run = runAutopilot(stage.map, stage.geo, {.route = {{id, 1, 50, 0}, {id, 0, 50, 0}}});
+    EXPECT_TRUE(run.finished) << run.ending;
+}
+
+// Cars cut the corner when they turn right.
+TEST(AutopilotRun, TurnsAtAJunctionOfTunnels) {
+    for (const int side : {-1, 1}) {
+        Network map;
+        raiseGround(map.terrain, 8);
+        const uint32_t middle = map.addNode({0, 0, 0});
+        const uint32_t from = map.addRoad(map.addNode({-10, 0, 80}), middle, lanesProfile({-1, 1}));
+        const uint32_t to = map.addRoad(middle, map.addNode({side * 80.f, 0, -20}), lanesProfile({-1, 1}));
+        map.addRoad(map.addNode({side * -80.f, 0, 20}), middle, lanesProfile({-1, 1}));
+        for (const Road& road : map.roads) map.tunnels.push_back({map.nextId++, road.id, 0, 1000});
+        const Stage stage(std::move(map));
+        const AutopilotRun run = runAutopilot(stage.map, stage.geo, {.route = {{from, 1, 20, 0}, {to, 1, 60, 0}}});
+        EXPECT_TRUE(run.finished) << side << ": " << run.ending;
+        EXPECT_EQ(0, run.report.warnings()) << side << ": " << run.report.findings[0].text;
+    }
+}
+
 TEST(AutopilotRun, SlowsForALowerLimitBeforeItBegins) {
     Network map;
     const uint32_t a = map.addNode({-400, 0, 0}), b = map.addNode({0, 0, 0}), c = map.addNode({200, 0, 0});

@@ -8,6 +8,7 @@
 
 #include "drive/guidance.h"
 #include "drive/replay.h"
+#include "model/country.h"
 #include "scenario/scenario_points.h"
 #include "support/test_drive.h"
 
@@ -153,7 +154,7 @@ TEST(DriveSession, TellsWhereTheRouteTurns) {
     const auto& roads = session.stage.map.roads;
     session.start({roads[0].id, 2, 20, 0});
     session.advance(0.1f);
-    EXPECT_EQ("", nextInstruction(session.drive, session.router).text);
+    EXPECT_EQ("", nextInstruction(session.stage.map, session.drive, session.router).text);
     const auto count = [&](GuideBand::Kind kind) {
         const auto bands = guideBands(session.drive, session.router, true, true);
         return std::ranges::count(bands, kind, &GuideBand::kind);
@@ -162,11 +163,33 @@ TEST(DriveSession, TellsWhereTheRouteTurns) {
 
     session.drive.navigation.follow({{roads[1].id, 1, 50, 0}}, "Route");
     session.advance(0.1f);
-    const Instruction turn = nextInstruction(session.drive, session.router);
+    const Instruction turn = nextInstruction(session.stage.map, session.drive, session.router);
     EXPECT_EQ("Turn left", turn.text);
     EXPECT_NEAR(70, turn.distance, 12);
     EXPECT_EQ(1, count(GuideBand::Kind::Route));
     EXPECT_EQ(2, count(GuideBand::Kind::OtherWay));
+}
+
+TEST(DriveSession, CountsTheExitsOfARoundabout) {
+    for (const char* country : {"", "GB"}) {
+        Network map = roundaboutMap();
+        const bool left = countryProfile(country).drivesLeft;
+        map.country = country;
+        if (left)
+            for (Road& road : map.roads) swapSides(road.profile);
+        Session session(std::move(map));
+        const auto& roads = session.stage.map.roads;
+        const int in = left ? 1 : 2, out = left ? 2 : 1;
+        // The roads lie clockwise around it.
+        const char* const exits[] = {"1st", "2nd", "3rd"};
+        for (int i = 0; i < 3; ++i) {
+            session.start({roads[0].id, in, 20, 0});
+            session.drive.navigation.follow({{roads[left ? i + 1 : 3 - i].id, out, 50, 0}}, "Route");
+            session.advance(0.1f);
+            const std::string expected = std::string("At the roundabout, take the ") + exits[i] + " exit";
+            EXPECT_EQ(expected, nextInstruction(session.stage.map, session.drive, session.router).text) << country;
+        }
+    }
 }
 
 TEST(DriveSession, AScenarioIsPassedOnlyWhole) {

@@ -22,9 +22,7 @@ Barrier barrierOn(Network& map, const Road& road, BarrierLine line) {
 
 Network sunkenRoad(float depth) {
     Network map = longRoad();
-    float* heights = map.terrain.mutableData();
-    std::fill(heights, heights + size_t(map.terrain.resX) * map.terrain.resZ, depth);
-    map.terrain.updateBounds();
+    raiseGround(map.terrain, depth);
     return map;
 }
 

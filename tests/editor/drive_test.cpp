@@ -8,7 +8,7 @@
 #include "editor/routes.h"
 #include "editor/tools/scenario_tool.h"
 #include "support/editor_screen.h"
-#include "support/stage.h"
+#include "support/test_drive.h"
 
 namespace {
 
@@ -41,9 +41,10 @@ TEST(Drive, ACarIsDroppedOntoALaneAndDriven) {
     const Camera before = editor.camera;
     beginDropCar(editor);
     glm::vec2 px(0);
-    ASSERT_TRUE(editor.project({150, 0, -3.5f}, px));  // the lane that runs west
+    ASSERT_TRUE(editor.project({150, 0, -5.1f}, px));  // at the kerb of the lane that runs west
     screen.click(px.x, px.y);
     ASSERT_TRUE(screen.drive());
+    EXPECT_NEAR(-3.5f, screen.drive()->session.car.pos.z, 0.05f);
     EXPECT_FALSE(editor.view2D || editor.camera.topDown);
     EXPECT_TRUE(ImGui::GetIO().ConfigFlags & ImGuiConfigFlags_NoMouse);
 
@@ -66,8 +67,29 @@ TEST(Drive, WhatIsNoPlaceOnTheMapStartsNothing) {
     screen.click(640, 150);  // the sky
     EXPECT_FALSE(screen.drive());
     EXPECT_EQ("Drop the car on the map", editor.toastText);
+    EXPECT_TRUE(editor.work->driving->dropping);
     screen.press({GLFW_KEY_ESCAPE});
     EXPECT_FALSE(editor.work->driving->dropping);
+    beginDropCar(editor);
+    screen.press({GLFW_KEY_2});  // another tool
+    EXPECT_FALSE(editor.work->driving->dropping);
+}
+
+TEST(ChaseCamera, StaysInFrontOfWhatWouldHideTheCar) {
+    Network map = longRoad(300);
+    map.barriers.push_back({.id = map.nextId++, .road = map.roads[0].id, .kind = BarrierKind::NoiseWall, .s0 = 0, .s1 = 300});
+    const Stage stage(std::move(map));
+    const World world(stage.map, stage.geo);
+    for (const bool hidden : {false, true}) {
+        Car car;
+        car.parkFresh(world, {150, 0, 1.75f}, hidden ? kNorth : kEast);  // across the road or along it
+        ChaseCamera chase;
+        chase.startBehind(car);
+        Camera camera;
+        chase.follow(camera, world, car, {}, 0.02f);
+        EXPECT_EQ(hidden, camera.distance < chase.distance);
+        EXPECT_LT(camera.eye().z, 5.25f);
+    }
 }
 
 TEST(Drive, EscapePausesAndGivesTheMouseBack) {

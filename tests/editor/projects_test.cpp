@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <chrono>
 #include <cstdlib>
 #include <filesystem>
 
@@ -242,7 +243,23 @@ TEST_F(TheProjects, MovingAMapKeepsTheGroundThatItsUserMade) {
     moved.offset.x += 150;
     worldPlaced(editor, 1);
     EXPECT_NEAR(0, heightOnDisk(file), 0.1f);
-    EXPECT_EQ(20, heightOnDisk(fs::path(file).replace_extension(".snapshots").string() + "/Before blending.json"));
+    const std::string kept = fs::path(file).replace_extension(".snapshots").string();
+    EXPECT_EQ(20, heightOnDisk(kept + "/Before blending.json"));
+
+    // Blending a map again and again keeps what its user made, and fills no disk.
+    const auto blendAgain = [&] {
+        raise(*editor.projects->currentProject->worlds[0].network, heightOnDisk(file) + 1);
+        worldPlaced(editor, 1);
+        return std::distance(fs::directory_iterator(kept), {});
+    };
+    for (int i = 0; i < 3; ++i) EXPECT_EQ(1, blendAgain());
+    EXPECT_EQ(20, heightOnDisk(kept + "/Before blending.json"));
+    for (int i = 0; i < 8; ++i) {
+        ASSERT_TRUE(saveNetwork(high, file, nullptr));
+        fs::last_write_time(file, fs::last_write_time(file) + std::chrono::seconds(i + 1));
+        EXPECT_EQ(std::min(i + 2, 5), blendAgain());
+    }
+    raise(*editor.projects->currentProject->worlds[0].network, 0);
 
     // The map being edited: one step to undo, and saving stays with the user.
     openProjectWorld(editor, 1);

@@ -6,7 +6,7 @@
 #include <cmath>
 #include <limits>
 
-#include "geometry/parallel.h"
+#include "model/stop.h"
 #include "support/geometry_checks.h"
 #include "support/maps.h"
 #include "support/random_edits.h"

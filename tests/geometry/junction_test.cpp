@@ -54,6 +54,30 @@ TEST(Junction, RoadsStopWhereTheirCornersBegin) {
     }
 }
 
+TEST(Junction, StreetsThatMeetAtASharpAngleHaveARoundCorner) {
+    for (const float degrees : {50.f, 60.f, 80.f}) {
+        const glm::vec3 aside(std::cos(glm::radians(degrees)), 0, std::sin(glm::radians(degrees)));
+        Network map;
+        const uint32_t centre = map.addNode({0, 0, 0});
+        for (const glm::vec3& dir : {glm::vec3(-1, 0, 0), glm::vec3(1, 0, 0), aside})
+            map.addRoad(centre, map.addNode(100.f * dir), lanesProfile({-1, 1}));
+        const float kerbsMeet = 3.5f * (1 + aside.x) / aside.z;
+        EXPECT_GT(builtFrom(map).road(map.roads.back().id)->trimStart, kerbsMeet + 3) << degrees;
+    }
+}
+
+// Between two junctions less room is left for the corners than they would like.
+TEST(Junction, CornersBesideAShortRoadAreRound) {
+    Network map;
+    const uint32_t centre = map.addNode({0, 0, 0}), near = map.addNode({0, 0, 13});
+    map.addRoad(centre, near, lanesProfile({-1, 1}));
+    for (const float x : {-100.f, 100.f})
+        for (const uint32_t node : {centre, near})
+            map.addRoad(node, map.addNode({x, 0, map.node(node)->pos.z}), lanesProfile({-1, 1}));
+    const GeoCache geometry = builtFrom(map);
+    for (const float x : {-4.f, 4.f}) EXPECT_TRUE(geometry.nodes.at(centre).covers({x, 0, 4})) << "the kerbs meet at 3.5 m";
+}
+
 TEST(Junction, HowARoadEnds) {
     const Profile street = lanesProfile({-1, 1}), wide = lanesProfile({-1, -1, 1, 1});
     const struct {

@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <cmath>
+
 #include "support/maps.h"
 #include "support/road_build.h"
 
@@ -48,6 +50,18 @@ TEST(LaneMarks, LinesFollowTheirMarkingAndMeaning) {
         EXPECT_LT(glm::distance(box.lo, glm::vec3(0.3f, 0, -c.width / 2)), 0.001f);
         EXPECT_LT(glm::distance(box.hi, glm::vec3(99.7f, 0, c.width / 2)), 0.001f);
     }
+}
+
+TEST(LaneMarks, WholeDashesLieEvenlyBetweenTheEnds) {
+    for (const float length : {10.f, 47.f, 100.f, 101.f, 104.f}) {
+        const Network map = straightRoadMap(withMark(lanesProfile({1, 1}), 1, Marking::DashedWhite), length);
+        const MeshData mesh = buildPhases(map, {paintLaneLines}, kClosedEnds);
+        const float before = -mesh.markVerts.front().uv.x, last = mesh.markVerts.back().uv.x;  // a dash begins at each 9 m
+        EXPECT_GT(before, 0.5f) << length;
+        EXPECT_LT(before, 5.5f) << length;
+        EXPECT_NEAR(std::fmod(last, 9.f), 3 + before, 0.001f) << length;
+    }
+    EXPECT_TRUE(buildPhases(straightRoadMap(lanesProfile({1, 1}), 2), {paintLaneLines}, kClosedEnds).tags.empty());
 }
 
 TEST(LaneMarks, LinesKeepClearOfKerbsAndEdges) {

@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <cmath>
+
 #include "support/geometry_checks.h"
 #include "support/maps.h"
 #include "support/road_build.h"
@@ -53,6 +55,21 @@ TEST(RoadEndMarks, LieOnTheLanesThatArrive) {
     const Box crosswalk = boundsOf(mesh, crosswalks[1]);
     EXPECT_LT(glm::distance(crosswalk.lo, glm::vec3(96.4f, 0, -3.2f)), 0.001f);
     EXPECT_LT(glm::distance(crosswalk.hi, glm::vec3(99.4f, 0, 3.2f)), 0.001f);
+}
+
+TEST(RoadEndMarks, CrosswalksHaveWholeStripesFromKerbToKerb) {
+    for (const float width : {2.75f, 3.f, 3.25f, 3.5f}) {
+        for (const std::vector<int>& dirs : {std::vector{1}, {-1, 1}, {1, 1, 1}}) {
+            Profile profile = lanesProfile(dirs);
+            for (Lane& lane : profile.lanes) lane.width = width;
+            const MeshData mesh = buildPhases(straightRoadMap(profile), {paintEnd});
+            const MarkTag tag = tagsOf(mesh, MarkKind::Crosswalk).front();
+            const Box box = boundsOf(mesh, tag);
+            const float stripes = (box.hi.z - box.lo.z + tag.gap) / (tag.dash + tag.gap);
+            EXPECT_NEAR(stripes, std::round(stripes), 0.001f) << dirs.size() << " lanes of " << width << " m";
+            EXPECT_NEAR(tag.dash, 0.55f, 0.2f);
+        }
+    }
 }
 
 TEST(RoadEndMarks, RaisedAndNarrowLanesDivideTheBands) {

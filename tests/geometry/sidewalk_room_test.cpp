@@ -32,6 +32,19 @@ TEST(SidewalkRoom, NoSidewalkLiesOnTheNextStreet) {
     }
 }
 
+TEST(SidewalkRoom, NoSidewalkHangsLowOverTheNextStreet) {
+    const struct {
+        float above;
+        bool room;
+    } cases[] = {{1.5f, false}, {3, false}, {6, true}};
+    for (const auto& c : cases) {
+        Network map = sideBySide(7);
+        for (const uint32_t node : {map.roads[1].a, map.roads[1].b}) map.node(node)->pos.y = c.above;
+        const GeoCache geometry = builtFrom(map);
+        for (const Road& road : map.roads) EXPECT_EQ(c.room, geometry.road(road.id)->sidewalks.empty()) << c.above << " m";
+    }
+}
+
 TEST(SidewalkRoom, GrowsBackWhenTheNextStreetMovesAway) {
     Network map = sideBySide(8);
     GeoCache geometry = builtFrom(map);

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
 #include <glm/geometric.hpp>
 #include <glm/gtc/constants.hpp>
@@ -72,6 +73,38 @@ TEST(TunnelShape, KnowsWhatLiesInside) {
     for (const auto& c : cases) EXPECT_EQ(insideTunnel({shape}, c.p), c.inside) << c.p.x << " " << c.p.y << " " << c.p.z;
 }
 
+namespace {
+
+bool blocked(const MeshData& mesh, const glm::vec3& from, const glm::vec3& towards, float reach) {
+    for (size_t i = 0; i < mesh.surfIndices.size(); i += 3) {
+        const auto corner = [&](size_t k) { return mesh.surfVerts[mesh.surfIndices[i + k]].pos; };
+        glm::vec2 where;
+        float distance;
+        if (glm::intersectRayTriangle(from, towards, corner(0), corner(1), corner(2), where, distance) && distance > 0 &&
+            distance < reach)
+            return true;
+    }
+    return false;
+}
+
+bool blocked(const GeoCache& cache, const glm::vec3& from, const glm::vec3& towards, float reach) {
+    const auto blocks = [&](const auto& entry) { return blocked(entry.second.mesh, from, towards, reach); };
+    return std::ranges::any_of(cache.roads, blocks) || std::ranges::any_of(cache.nodes, blocks);
+}
+
+// Directions above the horizon in which one sees out of a tunnel.
+int holesAround(const GeoCache& cache, const glm::vec3& eye) {
+    int holes = 0;
+    for (int elevation = 20; elevation < 90; elevation += 5)
+        for (int azimuth = 0; azimuth < 360; azimuth += 3) {
+            const float e = glm::radians(float(elevation)), a = glm::radians(float(azimuth));
+            holes += !blocked(cache, eye, {std::cos(e) * std::cos(a), std::sin(e), std::cos(e) * std::sin(a)}, 1000);
+        }
+    return holes;
+}
+
+}  // namespace
+
 TEST(TunnelMesh, TubeHasFloorCrownAndPortals) {
     Network map = twoRoads();
     addTunnel(map, 0, 10, 30);
@@ -123,31 +156,46 @@ TEST(TunnelMesh, TubesThatMeetLeaveTheWayFreeAndNoHole) {
     }
     const GeoCache cache = builtFrom(map);
 
-    const auto blocked = [&](const glm::vec3& from, const glm::vec3& towards, float reach) {
-        for (const auto& [id, road] : cache.roads) {
-            const MeshData& mesh = road.mesh;
-            for (size_t i = 0; i < mesh.surfIndices.size(); i += 3) {
-                const auto corner = [&](size_t k) { return mesh.surfVerts[mesh.surfIndices[i + k]].pos; };
-                glm::vec2 where;
-                float distance;
-                if (glm::intersectRayTriangle(from, towards, corner(0), corner(1), corner(2), where, distance) && distance > 0 &&
-                    distance < reach)
-                    return true;
-            }
-        }
-        return false;
-    };
     const glm::vec3 eye(0.1f, 1.5f, 0.1f);
-    int holes = 0;
-    for (int elevation = 20; elevation < 90; elevation += 5)
-        for (int azimuth = 0; azimuth < 360; azimuth += 3) {
-            const float e = glm::radians(float(elevation)), a = glm::radians(float(azimuth));
-            holes += !blocked(eye, {std::cos(e) * std::cos(a), std::sin(e), std::cos(e) * std::sin(a)}, 1000);
-        }
-    EXPECT_EQ(holes, 0);
+    EXPECT_EQ(holesAround(cache, eye), 0);
     for (const glm::vec3& end : ends) {
         const glm::vec3 way = glm::normalize(end), aside(-way.z, 0, way.x);
         for (const float lateral : {-3.f, 0.f, 3.f})
-            EXPECT_FALSE(blocked(eye + lateral * aside + 4.f * way, way, 200)) << lateral;
+            EXPECT_FALSE(blocked(cache, eye + lateral * aside + 4.f * way, way, 200)) << lateral;
+    }
+}
+
+// Of two roads beside each other neither has the other's wall in its way.
+TEST(TunnelMesh, TubesBesideEachOtherAreOneCave) {
+    Network map;
+    for (const float z : {0.f, 6.f}) {
+        map.addRoad(map.addNode({0, 0, z}), map.addNode({200, 0, z + 1}), lanesProfile({1}));
+        addTunnel(map, map.roads.size() - 1, 20, 180);
+        map.tunnels.back().diameter = 11;
+    }
+    GeoCache cache = builtFrom(map);
+    const glm::vec3 eye(100, 1.5f, 0.5f);
+    EXPECT_FALSE(blocked(cache, eye, {0, 0, 1}, 8));
+    EXPECT_EQ(holesAround(cache, eye), 0);
+
+    map.tunnels.pop_back();
+    cache.dirtyRoads.insert(map.roads[1].id);
+    cache.update(map);
+    EXPECT_TRUE(blocked(cache, eye, {0, 0, 1}, 8)) << "the wall is back";
+}
+
+TEST(TunnelMesh, ARoundaboutUnderGroundLiesInAHall) {
+    Network map = roundaboutMap();
+    raiseGround(map.terrain, 12);
+    for (const Road& road : map.roads) map.tunnels.push_back({map.nextId++, road.id, 0, 1000});
+    const GeoCache cache = builtFrom(map);
+    const auto ring = std::ranges::find_if(map.nodes, [&](const Node& node) { return cache.nodes.at(node.id).ringRadius > 0; });
+    ASSERT_NE(ring, map.nodes.end());
+    const float radius = cache.nodes.at(ring->id).ringRadius - 2;
+    for (int k = 0; k < 8; ++k) {
+        const float angle = k * glm::pi<float>() / 4 + 0.1f;  // no ray runs along the edges of triangles
+        const glm::vec3 eye = ring->pos + glm::vec3(radius * std::cos(angle), 1.5f, radius * std::sin(angle));
+        EXPECT_EQ(holesAround(cache, eye), 0) << k;
+        EXPECT_FALSE(blocked(cache, eye, {-std::sin(angle), 0, std::cos(angle)}, 4)) << k;
     }
 }

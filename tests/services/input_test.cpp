@@ -58,6 +58,27 @@ TEST(Input, AModifierPressedAfterAClickIsNotPartOfIt) {
     frames.run([] { EXPECT_FALSE(ImGui::IsMouseClicked(0) && ImGui::GetIO().KeyShift); });
 }
 
+// Redo would be undone at once, by a repeating Ctrl+Z.
+TEST(Input, AKeyRepeatsOnlyWithTheModifiersThatItWasPressedWith) {
+    ImGuiFrames frames;
+    int presses = 0;
+    const auto hold = [&] {
+        presses = 0;
+        for (int i = 0; i < 60; ++i) frames.frame([&] { presses += ImGui::IsKeyPressed(GLFW_KEY_Z); });
+    };
+    input::key(GLFW_KEY_LEFT_SHIFT, true);
+    input::key(GLFW_KEY_Z, true);
+    hold();
+    EXPECT_GT(presses, 5);
+    input::key(GLFW_KEY_LEFT_SHIFT, false);
+    hold();
+    EXPECT_EQ(0, presses);
+    input::key(GLFW_KEY_Z, false);
+    press(GLFW_KEY_Z);
+    hold();
+    EXPECT_EQ(1, presses);
+}
+
 TEST(Input, LettersAndBackspaceKeepTheirOrder) {
     ImGuiFrames frames;
     char text[20] = "";

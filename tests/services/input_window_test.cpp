@@ -5,6 +5,11 @@
 #include "services/input.h"
 #include "support/gl_window.h"
 #include "support/imgui_frames.h"
+// After the others: it defines words that they use.
+#include <X11/Xlib.h>
+
+extern "C" Display* glfwGetX11Display();
+extern "C" Window glfwGetX11Window(GLFWwindow*);
 
 class InputWindowTests : public testing::Test {
 protected:
@@ -31,4 +36,38 @@ TEST_F(InputWindowTests, TwoQuickClicksAreADoubleClickHoweverSlowThePictures) {
     }
     slowFrames();
     EXPECT_EQ(1, doubleClicks);
+}
+
+// A map that is being rebuilt may hold up the window for a second.
+TEST_F(InputWindowTests, ClicksCountByWhenTheyWereMadeHoweverLateTheyAreTaken) {
+    input::attach(window.window);
+    const struct {
+        Time between;  // ms
+        int doubleClicks;
+    } cases[] = {{100, 1}, {900, 0}};
+    Time now = 5000000;
+    for (const auto& c : cases) {
+        ImGuiFrames frames;
+        XEvent event{};
+        event.xbutton.window = glfwGetX11Window(window.window);
+        event.xbutton.button = Button1;
+        for (const Time time : {now += 10000, now += c.between})
+            for (const int type : {ButtonPress, ButtonRelease}) {
+                event.type = type;
+                event.xbutton.time = time;
+                XSendEvent(glfwGetX11Display(), event.xbutton.window, False, 0, &event);
+            }
+        XSync(glfwGetX11Display(), False);
+        input::moveMouse(10, 10);
+        input::receive(0);
+        int doubleClicks = 0;
+        do {
+            ImGui::GetIO().DeltaTime = 0.02f;
+            input::feed();
+            ImGui::NewFrame();
+            doubleClicks += ImGui::IsMouseDoubleClicked(0);
+            ImGui::EndFrame();
+        } while (input::waiting());
+        EXPECT_EQ(c.doubleClicks, doubleClicks) << c.between << " ms between them";
+    }
 }

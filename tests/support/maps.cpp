@@ -88,6 +88,12 @@ Network bridgeMap() {
     return map;
 }
 
+void raiseGround(Terrain& terrain, float height) {
+    float* heights = terrain.mutableData();
+    std::fill(heights, heights + size_t(terrain.resX) * terrain.resZ, height);
+    terrain.updateBounds();
+}
+
 Network tunnelMap() {
     Network map;
     raiseRidge(map.terrain, 200, 30, 120);

@@ -19,6 +19,9 @@ Network splitMap();
 // A road from west to east crosses over another one, 8 m above flat ground.
 Network bridgeMap();
 
+// Makes flat land of it.
+void raiseGround(Terrain& terrain, float height);
+
 // A level road of 400 m from west to east through a ridge of 30 m, with a tunnel from 100 to 300.
 Network tunnelMap();
 

@@ -82,6 +82,28 @@ TEST(LaneJoins, ContinuesALaneThatNothingContinued) {
     }
 }
 
+TEST(LaneJoins, StreetsWidenOnBothSidesOfTheirCentreLine) {
+    const auto street = [](std::vector<int> dirs) {
+        dirs.insert(dirs.begin(), 0);
+        dirs.push_back(0);
+        Profile profile = lanesProfile(dirs);
+        profile.lanes.front().type = profile.lanes.back().type = LaneType::Sidewalk;
+        return profile;
+    };
+    for (const bool headOn : {false, true}) {
+        Network map = joinedRoads(street({-1, -1, 1, 1}), street({-1, 1}), headOn);
+        map.nodes.back().pos *= 2;  // the narrow one is longer
+        EXPECT_EQ(lineUpRoads(map), 1);
+        std::vector<int> dirs;
+        for (const Lane& lane : map.roads[1].profile.lanes) dirs.push_back(lane.dir);
+        EXPECT_EQ(dirs, (std::vector{0, -1, -1, 1, 1, 0}));
+        EXPECT_NEAR(map.joinMismatch(map.nodes[0].id, map.roads[1].id), 0, 1e-3f);
+        EXPECT_EQ(lineUpRoads(map), 0);
+    }
+    Network oneWay = joinedRoads(street({-1, 1}), street({1}));
+    EXPECT_EQ(lineUpRoads(oneWay), 0) << "a lane against its traffic would lead nowhere";
+}
+
 TEST(LaneJoins, OnlyLanesOfAKindContinueEachOther) {
     Profile bus = lanesProfile({-1, 1});
     bus.lanes[1].type = LaneType::Bus;

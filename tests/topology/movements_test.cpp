@@ -106,6 +106,15 @@ TEST(Movements, WithoutAWayOnTheMiddleLaneTurnsBothWays) {
     EXPECT_EQ(movesOf(map), marked);
 }
 
+TEST(Movements, EveryLaneFollowsTheOnlyWay) {
+    Network map = crossingMap();
+    map.removeRoad(map.roads[2].id, true);
+    map.roads[0].profile = map.roads[2].profile = lanesProfile({1, 1});  // from west and south...
+    map.roads[1].profile = lanesProfile({-1, -1});                       // ...all go north
+    const Moves left = {"1.0 left 2.1", "1.1 left 2.0", "3.0 on 2.1", "3.1 on 2.0"};
+    EXPECT_EQ(movesOf(map), left);
+}
+
 TEST(Movements, BansAndMarkingsAreFlaggedWhenAskedFor) {
     Network map = crossingMap();
     for (Road& road : map.roads) road.profile = lanesProfile(road.id == map.roads[0].id ? std::vector{1, 1} : std::vector{-1});

@@ -207,8 +207,34 @@ TEST(Validator, ATightBendIsRoundedWhereItIs) {
     }
 }
 
-// Where a one-way street leaves the map, turning it round is hardly ever meant.
-TEST(Validator, TurningAStreetRoundIsNotTheFirstFixAtTheBorder) {
+// Two places far apart are no single junction, and a roundabout does not make way for the street beside it.
+TEST(Validator, JoiningJunctionsKeepsRoundaboutsInPlace) {
+    const struct {
+        float radius, away;
+        bool offered;
+    } cases[] = {{16, 20, true}, {80, 85, false}};
+    for (const auto& c : cases) {
+        Network map = roundaboutMap(3);
+        for (Node& node : map.nodes) node.pos *= c.radius / 10;
+        map.nodes[0].roundaboutRadius = c.radius;
+        const uint32_t ring = map.nodes[0].id, beside = map.addNode({0, 0, c.away});
+        map.addRoad(beside, ring, lanesProfile({-1, 1}));
+        for (const float x : {-200, 200}) map.addRoad(map.addNode({x, 0, c.away + 100}), beside, lanesProfile({-1, 1}));
+        GeoCache geo = built(map);
+        const ValidationReport report = validateNetwork(map, geo, false, "");
+        const Diagnostic* finding = find(report, "road-swallowed");
+        ASSERT_NE(nullptr, finding) << c.radius;
+        EXPECT_EQ(c.offered, !finding->fixes.empty()) << c.radius;
+        if (finding->fixes.empty()) continue;
+        EXPECT_TRUE(applyDiagFix(map, geo, finding->fixes.front(), 24));
+        ASSERT_NE(nullptr, map.node(ring));
+        EXPECT_EQ(glm::vec3(0), map.node(ring)->pos);
+        EXPECT_EQ(5, map.degree(ring));
+    }
+}
+
+// Every piece of the real world has one-way streets that lead off the map. Turning them round is hardly ever meant.
+TEST(Validator, AStreetMayLeadOffTheMap) {
     for (const bool border : {false, true}) {
         Network map;
         const float end = border ? map.terrain.originX : -400;
@@ -216,6 +242,7 @@ TEST(Validator, TurningAStreetRoundIsNotTheFirstFixAtTheBorder) {
         const ValidationReport report = validateNetwork(map, built(map), false, "");
         const Diagnostic* finding = find(report, "one-way-dead-end");
         ASSERT_NE(nullptr, finding);
+        EXPECT_EQ(border ? 0 : 1, report.errors);
         EXPECT_EQ(border, finding->fixes.front().type != DiagFix::kTurnRound);
     }
 }

@@ -1,6 +1,7 @@
 // The autopilot drives a route or a scenario at once, and a window tells what it found.
 
 #include <imgui.h>
+#include <imgui_internal.h>
 
 #include <algorithm>
 
@@ -26,7 +27,11 @@ void showRun(Editor& editor, AutopilotRun run, const char* what, const std::stri
 }
 
 void criteria(const ScenarioRun& run) {
-    if (run.results.empty()) ImGui::TextDisabled("The scenario has no criteria.");
+    if (run.results.empty()) {
+        ImGui::TextDisabled("The scenario has no criteria.");
+    } else {
+        ui::text(uiFonts().semibold, 18, passColour(run.passed()), run.passed() ? "The scenario passes" : "The scenario fails");
+    }
     for (const ScenarioRun::Result& result : run.results) {
         ImGui::TextColored(passColour(result.pass), result.pass ? "pass" : "fail");
         ImGui::SameLine();
@@ -43,7 +48,9 @@ void headline(const AutopilotRun& run) {
         ui::text(uiFonts().semibold, 18, ui::kTextDim, "%s: not scored", name);
     } else {
         const ImVec4& mark = report.score >= 95 ? ui::kGood : report.score >= 80 ? ui::kWarn : ui::kBad;
-        ui::text(uiFonts().semibold, 18, run.finished ? mark : ui::kTextDim, "%s %.0f%s", name, report.score,
+        // The limits may be fine where the scenario is not: green would pass for its outcome.
+        const bool failed = !run.finished || (run.scenarioRun && !run.scenarioRun->passed());
+        ui::text(uiFonts().semibold, 18, failed ? ui::kTextDim : mark, "%s %.0f%s", name, report.score,
                  run.finished ? "" : " (of the way it drove)");
     }
     ImGui::TextDisabled("%s", report.summary.c_str());
@@ -127,7 +134,9 @@ void uiAutopilotWindow(Editor& editor) {
     const float s = ui::dpi();
     const ImVec2 display = ImGui::GetIO().DisplaySize;
     ImGui::SetNextWindowPos(ImVec2(display.x / 2, 0.45f * display.y), ImGuiCond_Appearing, ImVec2(0.5f, 0.5f));
-    ImGui::SetNextWindowSize(ImVec2(460 * s, 0), ImGuiCond_Appearing);
+    // As tall as what it says, at the width that the user gave it.
+    const ImGuiWindow* shown = ImGui::FindWindowByName("###aprun");
+    ImGui::SetNextWindowSize(ImVec2(shown && shown->WasActive ? shown->SizeFull.x : 460 * s, 0));
     ImGui::SetNextWindowSizeConstraints(ImVec2(360 * s, 0), ImVec2(720 * s, 0.8f * display.y));
     const std::string title = "Autopilot run: " + work.runTitle + "###aprun";
     needGlyphs(title);

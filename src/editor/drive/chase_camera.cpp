@@ -6,6 +6,8 @@
 #include <glm/gtc/constants.hpp>
 #include <glm/trigonometric.hpp>
 
+#include "model/plane.h"
+
 namespace {
 
 float wrapped(float angle) { return std::remainder(angle, glm::two_pi<float>()); }
@@ -15,6 +17,51 @@ float pitchFor(float distance) {
     constexpr float kUsual = 11, kPerMetre = 0.9f, kMost = 30;  // m, degrees
     const float beyond = (distance - kUsual) * kPerMetre;
     return glm::radians(beyond < -4 ? 7 : std::min(beyond, kMost) + 11);
+}
+
+// How far along a line from `from` a body stands, as a share of it; 1 when the line misses it.
+float entry(const Solid& solid, const glm::vec3& from, const glm::vec3& line) {
+    constexpr float kMargin = 0.4f;  // m that the lens stays away
+    const glm::vec2 start = inPlan(from) - solid.centre, way = inPlan(line);
+    const float starts[] = {glm::dot(start, solid.axis), glm::dot(start, solid.across()),
+                            from.y - (solid.bottom + solid.top) / 2};
+    const float ways[] = {glm::dot(way, solid.axis), glm::dot(way, solid.across()), line.y};
+    const float halves[] = {solid.half.x, solid.half.y, (solid.top - solid.bottom) / 2};
+    float enters = 0, leaves = 1;
+    for (int i = 0; i < 3; ++i) {
+        const float half = halves[i] + kMargin;
+        const float towards = std::abs(ways[i]) < 1e-6f ? std::copysign(1e-6f, ways[i]) : ways[i];
+        const float a = (-half - starts[i]) / towards, b = (half - starts[i]) / towards;
+        enters = std::max(enters, std::min(a, b));
+        leaves = std::min(leaves, std::max(a, b));
+    }
+    return enters < leaves ? enters : 1;
+}
+
+// The share of a line of sight that no house, wall, hill or bridge cuts off. Slim things only pass through the picture, and the
+// renderer fades them.
+float clearPart(const World& world, const glm::vec3& from, const glm::vec3& line) {
+    constexpr float kSlim = 1.5f;  // m, half of what is wide enough to hide a car
+    constexpr float kStep = 0.5f;  // m between places that are looked at
+    float clear = 1;
+    const glm::vec2 middle = inPlan(from + line / 2.f);
+    const Obstacles& around = world.around(middle, glm::length(inPlan(line)) / 2);
+    for (const Solid& solid : around.solids)
+        if (solid.box && std::max(solid.half.x, solid.half.y) > kSlim) clear = std::min(clear, entry(solid, from, line));
+    for (const Wall& wall : around.walls) {
+        const glm::vec2 along = wall.b - wall.a;
+        const float length = glm::length(along);
+        clear = std::min(
+            clear,
+            entry({(wall.a + wall.b) / 2.f, along / length, {length / 2, wall.halfWidth}, wall.bottom, wall.top}, from, line));
+    }
+    const int steps = static_cast<int>(glm::length(line) / kStep);
+    for (int i = 1; i < steps && i < clear * steps; ++i) {
+        const glm::vec3 p = from + line * (float(i) / steps);
+        const auto deck = world.surface(inPlan(p), p.y);
+        if (world.inHill(inPlan(p), p.y) || (deck && deck->height > p.y)) return float(i - 1) / steps;
+    }
+    return clear;
 }
 
 }  // namespace
@@ -50,6 +97,13 @@ void ChaseCamera::follow(Camera& camera, const World& world, const Car& car, con
     camera.pitch = pitchFor(distance) - 0.8f * pose.ground.x + lookPitch;
     camera.target = car.pos + glm::vec3(1.5f * ahead.x, 1.4f, 1.5f * ahead.y);
     camera.fov = fov + glm::radians(10.f) * std::min(car.speed() / 40, 1.f);
+
+    // In front of what would hide the car at once, and back again slowly.
+    constexpr float kClosest = 3.5f;  // m
+    const glm::vec3 line = camera.eye() - camera.target;
+    const float room = std::max(clearPart(world, camera.target, line) * distance, std::min(kClosest, distance));
+    near = std::min(room, near + (distance - near) * (1 - std::exp(-2 * dt)));
+    camera.distance = near;
 
     constexpr float kClearance = 0.6f;  // m
     constexpr int kMostRaises = 8;

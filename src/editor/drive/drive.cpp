@@ -9,10 +9,8 @@
 #include <cmath>
 
 #include "editor/editor.h"
-#include "editor/picking.h"
 #include "editor/routes.h"
 #include "editor/scenario_preview.h"
-#include "editor/tool_table.h"
 #include "editor/tools/scenario_tool.h"
 #include "model/plane.h"
 #include "scenario/scenario_points.h"
@@ -27,24 +25,6 @@ void captureMouse(bool captured) {
     if (!window) return;
     glfwSetInputMode(window, GLFW_CURSOR, captured ? GLFW_CURSOR_DISABLED : GLFW_CURSOR_NORMAL);
     if (captured && glfwRawMouseMotionSupported()) glfwSetInputMode(window, GLFW_RAW_MOUSE_MOTION, GLFW_TRUE);
-}
-
-// The way traffic runs where a click hit a road; NaN beside all roads.
-float laneHeading(const Editor& editor, const Ray& ray) {
-    const Hit hit = pickRoad(editor, ray, 0);
-    const Road* road = editor.network.road(hit.id);
-    const RoadGeo* geo = editor.geoCache.road(hit.id);
-    if (hit.kind != SelKind::Road || !road || !geo) return NAN;
-    float dir = 1;
-    for (int i = 0; i < laneCount(road->profile); ++i)
-        if (road->profile.edge(i, hit.s) <= hit.t && hit.t <= road->profile.edge(i + 1, hit.s) && road->profile.lanes[i].dir != 0)
-            dir = float(road->profile.lanes[i].dir);
-    return headingAlong(dir * geo->curve.at(hit.s).dir);
-}
-
-bool onMap(const Terrain& terrain, const glm::vec3& p) {
-    return p.x >= terrain.originX && p.z >= terrain.originZ && p.x <= terrain.originX + (terrain.resX - 1) * terrain.cell &&
-           p.z <= terrain.originZ + (terrain.resZ - 1) * terrain.cell;
 }
 
 }  // namespace
@@ -91,31 +71,11 @@ void parkCar(Drive& drive, const glm::vec3& at, float heading) {
     drive.chase.startBehind(drive.session.car);
 }
 
-void beginDropCar(Editor& editor) {
-    stopTool(editor);
-    editor.work->driving->dropping = true;
-    if (editor.mode == EditorMode::View) editor.mode = EditorMode::Edit;
-    editor.toast("Click a spot on the map to drop the car (Esc cancels)", 5);
-}
-
-void dropCarInput(Editor& editor) {
-    if (ImGui::IsKeyPressed(GLFW_KEY_ESCAPE, false)) {
-        editor.work->driving->dropping = false;
-        return;
-    }
-    if (editor.mouseOverUi || !ImGui::IsMouseClicked(0)) return;
-    glm::vec3 at;
-    const Ray ray = editor.mouseRay();
-    if (!cursorSurface(editor, ray, at) || !onMap(editor.network.terrain, at)) return editor.toast("Drop the car on the map", 2);
-    startDrive(editor, at, laneHeading(editor, ray), 0);
-}
-
 Drive* startDrive(Editor& editor, const glm::vec3& at, float heading, float speed) {
     endDrive(editor);
     editor.refreshGeometry();
     DriveWork& work = *editor.work->driving;
     work.dropping = false;
-    if (std::isnan(heading)) heading = -editor.camera.yaw;
     work.drive = std::make_unique<Drive>(editor, at, heading);
     Drive& drive = *work.drive;
     const glm::vec2 velocity = speed * drive.session.car.pose().forward();
@@ -153,6 +113,7 @@ void endDrive(Editor& editor) {
     editor.mode = EditorMode::Edit;
     editor.renderer.overlay = nullptr;
     editor.renderer.extraInstances = nullptr;
+    editor.renderer.inSight = {};
     work.drive.reset();
     captureMouse(false);
 }

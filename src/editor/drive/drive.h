@@ -17,6 +17,7 @@
 #include "topology/lane_router.h"
 
 class Editor;
+struct ImDrawList;
 
 // What the driver chose stays for the next drive.
 struct DriveSettings {
@@ -72,10 +73,12 @@ struct DriveWork {
     std::unique_ptr<Drive> drive;
 };
 
+// The user chooses a place for the car with a click (drop_car.cpp).
 void beginDropCar(Editor& editor);
 void dropCarInput(Editor& editor);
+void overlayDropCar(Editor& editor, ImDrawList* list);
 
-// Start a drive where there is a place for it. `heading` NaN looks away from the camera.
+// Start a drive where there is a place for it.
 Drive* startDrive(Editor& editor, const glm::vec3& at, float heading, float speed);
 void startRouteDrive(Editor& editor, int route);              // the autopilot drives
 void startScenarioDrive(Editor& editor, bool autopilot);      // the selected scenario, as its ego

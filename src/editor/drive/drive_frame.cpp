@@ -121,13 +121,16 @@ void showOthers(Editor& editor, Drive& drive) {
 void showScene(Editor& editor, Drive& drive) {
     const DriveSettings& settings = *editor.driveSettings;
     drive.scene.clear();
-    drive.scene.addCar(drive.models, drive.session.world, drive.session.car, drive.pose);
+    const WheelGround ground = groundUnder(drive.session.world, drive.session.car.pose());
+    drive.scene.addCar(drive.models, {ground.pitch, ground.roll}, drive.session.car, drive.pose);
     showOthers(editor, drive);
     const bool drawn = editor.linework && !editor.semanticLook;
     drive.scene.addGuidance(guideBands(drive.session, drive.router, settings.showGuidance, settings.navigate), drawn,
                             ui::blueprint().dark);
     editor.renderer.overlay = &drive.scene.guidance;
     editor.renderer.extraInstances = &drive.scene.models;
+    constexpr float kInSight = 2.8f;  // m
+    editor.renderer.inSight = {drive.session.car.pos, kInSight};
 }
 
 }  // namespace

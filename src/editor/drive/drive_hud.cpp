@@ -38,6 +38,7 @@ struct HudPen {
     ImDrawList* list;
     float scale = ui::dpi();
     float width = ImGui::GetIO().DisplaySize.x / scale, height = ImGui::GetIO().DisplaySize.y / scale;
+    float left = 0;  // where the menu of a paused drive ends
 
     ImVec2 px(float x, float y) const { return {x * scale, y * scale}; }
     ImVec2 sizeOf(const Style& style, const std::string& text, float wrap = 0) const {
@@ -109,14 +110,14 @@ void warn(const Editor& editor, const DriveSession& session, std::vector<Line>& 
     lines.push_back({formatted("Your lane ends in %.0f m", rules.laneEndsIn), way, kOrange});
 }
 
-void navigate(const Drive& drive, std::vector<Line>& lines) {
+void navigate(const Editor& editor, const Drive& drive, std::vector<Line>& lines) {
     const Navigation& navigation = drive.session.navigation;
     if (!navigation.active() || navigation.arrived()) return;
     if (!navigation.guided()) {
         if (!navigation.problem().empty()) lines.push_back({"No legal route from here", navigation.problem(), kRed});
         return;
     }
-    const Instruction next = nextInstruction(drive.session, drive.router);
+    const Instruction next = nextInstruction(editor.network, drive.session, drive.router);
     std::string distance;
     if (next.distance > 950) {
         distance = formatted("In %.1f km", next.distance / 1000);
@@ -127,25 +128,33 @@ void navigate(const Drive& drive, std::vector<Line>& lines) {
 }
 
 void drawLines(const std::vector<Line>& lines, const HudPen& pen) {
+    constexpr float kWidest = 760, kMargin = 20;
+    const float wrap = std::min(kWidest, pen.width - pen.left - 4 * kMargin), middle = (pen.left + pen.width) / 2;
     float y = 18;
     for (const Line& line : lines) {
-        const Style big{uiFonts().semibold, 24, line.colour}, small{uiFonts().body, 15, IM_COL32(230, 232, 236, 230)};
-        const ImVec2 title = pen.sizeOf(big, line.title),
-                     detail = line.detail.empty() ? ImVec2() : pen.sizeOf(small, line.detail);
-        const float half = std::max(title.x, detail.x) / 2 + 20, middle = pen.width / 2;
+        Style big{uiFonts().semibold, 24, line.colour};
+        const Style small{uiFonts().body, 15, IM_COL32(230, 232, 236, 230)};
+        if (pen.sizeOf(big, line.title).x > wrap) big.px = 18;  // a whole sentence
+        const ImVec2 title = pen.sizeOf(big, line.title, wrap),
+                     detail = line.detail.empty() ? ImVec2() : pen.sizeOf(small, line.detail, wrap);
+        const float half = std::max(title.x, detail.x) / 2 + kMargin;
         const float bottom = y + title.y + 18 + (line.detail.empty() ? 0 : detail.y + 2);
         pen.box(middle - half, y, middle + half, bottom, panel(215));
         pen.frame(middle - half, y, middle + half, bottom, line.colour);
-        pen.text(middle - title.x / 2, y + 8, big, line.title);
-        if (!line.detail.empty()) pen.text(middle - detail.x / 2, y + title.y + 10, small, line.detail);
+        pen.text(middle - title.x / 2, y + 8, big, line.title, wrap);
+        if (!line.detail.empty()) pen.text(middle - detail.x / 2, y + title.y + 10, small, line.detail, wrap);
         y = bottom + 8;
     }
 }
 
+bool limitAhead(const DriveSession& session) {
+    constexpr float kSeen = 400;  // m
+    return session.cruise && session.assist.nextLimitAt >= 0 && session.assist.nextLimitAt < kSeen;
+}
+
 void drawLimits(const DriveSession& session, const HudPen& pen) {
-    constexpr float kSeen = 400;  // m ahead
     const AssistState& assist = session.assist;
-    if (session.cruise && assist.nextLimitAt >= 0 && assist.nextLimitAt < kSeen) {
+    if (limitAhead(session)) {
         const Style style{uiFonts().body, 13, white(220)};
         const std::string distance = formatted("in %.0f m", rounded(assist.nextLimitAt));
         const ImVec2 size = pen.sizeOf(style, distance);
@@ -155,12 +164,18 @@ void drawLimits(const DriveSession& session, const HudPen& pen) {
     if (session.rules.limit > 0) pen.limitSign(pen.width - 254, pen.height - 84, 30, session.rules.limit);
 }
 
+// Where the speed panel begins, left of what it has to show.
+float speedPanelLeft(const Editor& editor, const DriveSession& session, const HudPen& pen) {
+    const bool limits = editor.driveSettings->showLimits;
+    return pen.width - (limits && limitAhead(session) ? 360 : limits && session.rules.limit > 0 ? 300 : 226);
+}
+
 void drawSpeed(const Editor& editor, const DriveSession& session, const HudPen& pen) {
     const float right = pen.width, bottom = pen.height;
     const float speed = 3.6f * session.car.speed(), limit = session.rules.limit;
     const bool limits = editor.driveSettings->showLimits, tooFast = limits && limit > 0 && speed > toleratedSpeed(limit);
     const char* unit = speedUnit(shownCountry());
-    pen.box(right - 360, bottom - 178, right - 10, bottom - 12, panel(165), 6);
+    pen.box(speedPanelLeft(editor, session, pen), bottom - 178, right - 10, bottom - 12, panel(165), 6);
     pen.text(right - 210, bottom - 120, {uiFonts().semibold, 64, tooFast ? kRed : white(240)},
              formatted("%.0f", kmhToShown(speed)));
     pen.text(right - 206, bottom - 50, {uiFonts().body, 16, white(170)}, unit);
@@ -186,19 +201,45 @@ void drawSpeed(const Editor& editor, const DriveSession& session, const HudPen& 
             revs > 0.9f ? IM_COL32(255, 90, 70, 230) : white(200), 0);
 }
 
-void drawPosition(Editor& editor, const Drive& drive, float left, const HudPen& pen) {
+// The corner at the bottom left fills upwards.
+struct Corner {
+    const HudPen& pen;
+    float left = pen.left + 20, bottom = pen.height - 12;
+
+    // One line, or as many as it takes to stay beside the speed.
+    void add(const std::vector<const char*>& words, const Style& style, ImU32 background) {
+        constexpr float kSpeedPanel = 372, kMargin = 5;
+        std::vector<std::string> lines(1);
+        for (const char* word : words) {
+            std::string longer = lines.back().empty() ? word : lines.back() + "   " + word;
+            if (lines.back().empty() || left + pen.sizeOf(style, longer).x < pen.width - kSpeedPanel) {
+                lines.back() = std::move(longer);
+            } else {
+                lines.push_back(word);
+            }
+        }
+        constexpr size_t kMost = 3;
+        if (lines.size() > kMost) return;  // no room beside the menu
+        for (auto line = lines.rbegin(); line != lines.rend(); ++line) {
+            bottom -= pen.sizeOf(style, *line).y + kMargin;
+            pen.label(left, bottom, style, *line, background);
+            bottom -= kMargin;
+        }
+    }
+};
+
+void drawPosition(Editor& editor, const Drive& drive, Corner& corner) {
     const LanePosition::Lines lines =
         editor.work->driving->position.describe(editor, drive.session.rules.fix, drive.session.car.heading);
-    pen.box(left - 6, pen.height - 92, left + 560, pen.height - 40, panel(190));
-    pen.text(left + 2, pen.height - 86, {uiFonts().body, 14, white(235)}, lines.exported);
-    pen.text(left + 2, pen.height - 64, {uiFonts().body, 13, white(170)}, lines.map);
+    if (!lines.map.empty()) corner.add({lines.map.c_str()}, {uiFonts().body, 13, white(190)}, panel(190));
+    corner.add({lines.exported.c_str()}, {uiFonts().body, 14, white(235)}, panel(190));
 }
 
 void drawScenario(const ScenarioDrive& drive, const HudPen& pen) {
     const Scenario& scenario = drive.scenario;
     float y = 20;
     const auto line = [&](ImFont* family, float px, ImU32 colour, const std::string& words) {
-        pen.label(20, y, {family, px, colour}, words, panel(165));
+        pen.label(pen.left + 20, y, {family, px, colour}, words, panel(165));
         y += px + 15;
     };
     line(
@@ -217,14 +258,14 @@ void drawScenario(const ScenarioDrive& drive, const HudPen& pen) {
         line(uiFonts().semibold, 16, white(220), "The scenario has ended: E to go back, or keep driving (Esc: the menu).");
 }
 
-void drawReplay(const Replay& replay, const HudPen& pen) {
-    const std::string speed = replay.paused ? "paused" : replay.speed > 0.99f ? "x1" : formatted("x%.2f", replay.speed);
-    pen.label(24, pen.height - 125, {uiFonts().semibold, 15, kWhite},
-              formatted("%s  %s  %.1f / %.1f s", replay.realTime ? "REPLAY" : "HIGHLIGHTS", speed.c_str(), replay.time,
-                        replay.length()),
-              kBadge);
-    pen.label(24, pen.height - 92, {uiFonts().body, 13, white(220)},
-              "Space pause   left / right: findings   R real speed   mouse look   wheel zoom   Esc back", panel(170));
+void drawReplay(const Replay& replay, Corner& corner) {
+    const HudPen& pen = corner.pen;
+    corner.add({"Space pause", "left / right: findings", "R real speed", "mouse look", "wheel zoom", "Esc back"},
+               {uiFonts().body, 13, white(220)}, panel(170));
+    const std::string speed = replay.paused ? "paused" : formatted("x%.2g", replay.speed);
+    const std::string status = formatted("%s  %s  %.1f / %.1f s", replay.realTime ? "REPLAY" : "HIGHLIGHTS", speed.c_str(),
+                                         replay.time, replay.length());
+    corner.add({status.c_str()}, {uiFonts().semibold, 15, kWhite}, kBadge);
     const ApFinding* finding = replay.finding();
     if (!finding) return;
     const float wrap = std::min(760.f, 0.6f * pen.width);
@@ -242,30 +283,29 @@ void uiDriveHud(Editor& editor) {
     Drive& drive = *editor.work->driving->drive;
     DriveSession& session = drive.session;
     const DriveSettings& settings = *editor.driveSettings;
-    const HudPen pen{ImGui::GetForegroundDrawList()};
-    const float left = drive.paused ? editorSideWidth() / pen.scale + 40 : 20;
+    HudPen pen{ImGui::GetForegroundDrawList()};
+    if (drive.paused) pen.left = editorSideWidth() / pen.scale + 20;
 
     std::vector<Line> lines;
     warn(editor, session, lines);
     if (settings.navigate) {
         drawPins(editor, session.navigation, {ImGui::GetBackgroundDrawList()});
-        navigate(drive, lines);
+        navigate(editor, drive, lines);
     }
     if ((session.cruise || session.autopilot) && session.navigation.way().points.empty())
         lines.push_back({"No lane to follow here", "Drive onto one", kOrange});
     if (session.log.messageLeft > 0) lines.push_back({session.log.message, "", kWhite});
     drawLines(lines, pen);
     drawSpeed(editor, session, pen);
-    if (settings.showLanePosition) drawPosition(editor, drive, left, pen);
     if (session.scenario) drawScenario(*session.scenario, pen);
+    Corner corner{pen};
     if (drive.replay) {
-        drawReplay(*drive.replay, pen);
+        drawReplay(*drive.replay, corner);
     } else {
-        pen.label(
-            left, pen.height - 30, {uiFonts().body, 13, white(190)},
-            "W/S drive   A/D steer   Space handbrake   Shift boost   C cruise   G autopilot   mouse look   R reset   E leave   "
-            "Esc menu",
-            panel(150));
+        corner.add({"W/S drive", "A/D steer", "Space handbrake", "Shift boost", "C cruise", "G autopilot", "mouse look",
+                    "R reset", "E leave", "Esc menu"},
+                   {uiFonts().body, 13, white(190)}, panel(150));
     }
+    if (settings.showLanePosition) drawPosition(editor, drive, corner);
     if (drive.paused) uiDriveMenu(editor);
 }

@@ -45,6 +45,12 @@ constexpr BandColours kBandsOnLightPaper[] = {{{0.2f, 0.5f, 1, 0.22f}, {0.1f, 0.
                                               {{0.9f, 0.12f, 0.08f, 0.26f}, {0.85f, 0.1f, 0.06f, 1}}};
 constexpr float kAlphaOnDarkPaper[] = {0.3f, 0.4f, 0.16f, 0.4f};
 
+// Where the drawn wheel points: at full lock the physics turns it farther than there is room for under the body.
+float drawnSteer(float steer) {
+    constexpr float kMost = 0.35f;  // rad
+    return kMost * std::tanh(steer / kMost);
+}
+
 // The part of a band between two shares of its half width.
 void addStrip(OverlayMesh& mesh, const GuideBand& band, float from, float to, const glm::vec4& colour) {
     for (size_t i = 0; i < band.points.size(); ++i) {
@@ -73,8 +79,12 @@ CarModels findCarModels() {
     };
     if (!find("korvantis-car/car-body", "korvantis-car/car-wheel")) {
         models.fallback = true;
-        if (!find("quarro_car-kit/sedan-body", "quarro_car-kit/wheel-default"))
+        const bool found = find("quarro_car-kit/sedan-body", "quarro_car-kit/wheel-default");
+        // Parts of that name from elsewhere have other measures.
+        if (!found || catalog()[models.body].pack != "quarro_car-kit") {
+            models.body = models.wheel = -1;
             models.whole = catalogIndex("quarro_car-kit/sedan");
+        }
     }
     const int scaled = models.body >= 0 ? models.body : models.whole;
     if (scaled >= 0) models.scale = catalog()[scaled].scale;
@@ -89,7 +99,7 @@ void DriveScene::clear() {
     guidance.indices.clear();
 }
 
-void DriveScene::addCar(const CarModels& kit, const World& world, const Car& car, const CarBodyPose& pose) {
+void DriveScene::addCar(const CarModels& kit, const glm::vec2& slope, const Car& car, const CarBodyPose& pose) {
     const glm::mat4 ground = placed(car.footing(), car.heading);
     const glm::mat4 body = glm::scale(tilted(ground, pose.ground + pose.lean), glm::vec3(kit.scale));
     if (kit.body < 0 || kit.wheel < 0) {
@@ -107,15 +117,14 @@ void DriveScene::addCar(const CarModels& kit, const World& world, const Car& car
 
     constexpr float kRolledRadius = 0.33f;  // m, of the wheels that the physics rolls
     const WheelMeasures& size = kit.fallback ? kFallbackWheels : kOwnWheels;
-    const WheelGround slope = groundUnder(world, car.pose());
     for (size_t i = 0; i < 4; ++i) {
         const float side = i % 2 ? 1 : -1, end = i < 2 ? 1 : -1;  // right, front
         const float across = side * size.halfTrack * kit.scale, along = end * size.halfWheelbase * kit.scale;
         const Car::Wheel& wheel = car.wheels[i];
         const glm::vec2 at = car.pose().at(across, along);
-        const float height = car.pos.y + slope.rise(across, along) - wheel.suspension + size.radius * kit.scale;
+        const float height = car.pos.y + glm::dot(slope, glm::vec2(along, across)) - wheel.suspension + size.radius * kit.scale;
         glm::mat4 hub = tilted(placed({at.x, height, at.y}, car.heading), pose.ground);
-        hub = glm::rotate(hub, -wheel.steer, kUp);
+        hub = glm::rotate(hub, -drawnSteer(wheel.steer), kUp);
         hub = glm::rotate(hub, wheel.spin * kRolledRadius / (size.radius * kit.scale), kLeft);
         if (size.leftTurned == (side < 0)) hub = glm::rotate(hub, glm::pi<float>(), kUp);
         models.push_back({kit.wheel, glm::scale(hub, glm::vec3(kit.scale))});

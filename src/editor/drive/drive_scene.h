@@ -25,7 +25,8 @@ struct DriveScene {
     OverlayMesh guidance;
 
     void clear();
-    void addCar(const CarModels& models, const World& world, const Car& car, const CarBodyPose& pose);
+    // `slope`: rise of the ground per metre ahead and to the right.
+    void addCar(const CarModels& models, const glm::vec2& slope, const Car& car, const CarBodyPose& pose);
     void addActor(ModelLib& library, const ActorFrame& frame, const ScenarioActor& actor, const glm::vec3& colour);
     void addGuidance(const std::vector<GuideBand>& bands, bool linework, bool darkPaper);
 };

@@ -8,6 +8,7 @@
 #include <glm/common.hpp>
 #include <glm/geometric.hpp>
 
+#include "editor/framing.h"
 #include "editor/neighbours.h"
 #include "editor/overlay/map_overlay.h"
 #include "editor/overlay/screen_view.h"
@@ -90,6 +91,10 @@ struct BoundaryPainter {
         needGlyphs(text);
         const ImVec2 room = ImGui::CalcTextSize(text.c_str());
         const float s = ui::dpi();
+        // A long name moves aside rather than under a panel.
+        const Extent free = freeView(editor);
+        const float half = room.x / 2 + 5 * s;
+        if (px.x > free.min.x && px.x < free.max.x) px.x = std::max(std::min(px.x, free.max.x - half), free.min.x + half);
         px = glm::floor(px);
         list->AddRectFilled(ImVec2(px.x - room.x / 2 - 5 * s, px.y - room.y - 8 * s),
                             ImVec2(px.x + room.x / 2 + 5 * s, px.y - 2 * s), kLabel);

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <glm/common.hpp>
 
+#include "editor/drive/drive.h"
 #include "editor/overlay/affordance.h"
 #include "editor/overlay/join_preview.h"
 #include "editor/overlay/map_overlay.h"
@@ -39,6 +40,7 @@ void otherOverlays(Editor& editor, ImDrawList* list) {
     overlayScenario(editor, list);
     overlayCompass(editor, list);
     overlaySemantics(editor, list);
+    overlayDropCar(editor, list);
 }
 
 void selectedLaneArrows(const Editor& editor, const ScreenView& view, ImDrawList* list) {
@@ -54,7 +56,9 @@ void selectedRoadLines(const Editor& editor, const ScreenView& view, ImDrawList*
     constexpr float kLift = 0.2f;      // m
     constexpr float kShortest = 1.5f;  // px between two points of a line
     std::vector<ImVec2> line;
-    for (const uint32_t id : selectedRoads(editor)) {
+    std::vector<uint32_t> roads = selectedRoads(editor);
+    if (editor.roadSelection.size() > 1) roads.insert(roads.end(), editor.roadSelection.begin(), editor.roadSelection.end());
+    for (const uint32_t id : roads) {
         const RoadGeo* geo = editor.geoCache.road(id);
         if (!geo || !view.sees(*geo)) continue;
         line.clear();

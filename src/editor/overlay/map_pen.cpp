@@ -15,10 +15,23 @@ namespace {
 
 constexpr float kLineLift = 0.05f, kOutlineLift = 0.08f;  // m above the surface
 constexpr float kInsideLane = 0.1f;                       // m between a lane's boundary and its outline
+constexpr float kLabelPadX = 6, kLabelPadY = 4;           // px
 constexpr ImU32 kLabelBox = IM_COL32(12, 12, 14, 200);
 
 float labelWrap() { return 320 * ui::dpi(); }
 ImVec2 labelSize(const std::string& text) { return ImGui::CalcTextSize(text.c_str(), nullptr, false, labelWrap()); }
+
+// Moves the box up until it lies on none of the others, and joins it to them.
+void findRoom(std::vector<ImVec4>& others, ImVec4& box) {
+    std::sort(others.begin(), others.end(), [](const ImVec4& a, const ImVec4& b) { return a.w > b.w; });  // the lowest first
+    for (const ImVec4& other : others) {
+        if (box.x >= other.z || other.x >= box.z || box.y >= other.w || other.y >= box.w) continue;
+        const float rise = box.w - other.y + ui::dpi();
+        box.y -= rise;
+        box.w -= rise;
+    }
+    others.push_back(box);
+}
 
 }  // namespace
 
@@ -114,19 +127,35 @@ void MapPen::handle(const glm::vec3& place, bool hovered, float radius) const {
 }
 
 void MapPen::drawLabel(const ImVec2& at, ImU32 colour, const std::string& text) const {
-    const float padX = 6 * ui::dpi(), padY = 4 * ui::dpi();
+    const float padX = kLabelPadX * ui::dpi(), padY = kLabelPadY * ui::dpi();
     needGlyphs(text);
     const ImVec2 size = labelSize(text);
-    list->AddRectFilled(ImVec2(at.x - padX, at.y - padY), ImVec2(at.x + size.x + padX, at.y + size.y + padY), kLabelBox,
-                        4 * ui::dpi());
-    list->AddText(ImGui::GetFont(), ImGui::GetFontSize(), at, colour, text.c_str(), nullptr, labelWrap());
+    const Extent free = freeView(editor);
+    float left = at.x - padX;
+    const float width = size.x + 2 * padX, middle = left + width / 2;
+    if (middle > free.min.x && middle < free.max.x)  // rather aside than cut off by a panel
+        left = std::max(std::min(left, free.max.x - width), free.min.x);
+    ImVec4 box(left, at.y - padY, left + width, at.y + size.y + padY);
+    if (labels) findRoom(*labels, box);
+    list->AddRectFilled(ImVec2(box.x, box.y), ImVec2(box.z, box.w), kLabelBox, 4 * ui::dpi());
+    list->AddText(ImGui::GetFont(), ImGui::GetFontSize(), ImVec2(box.x + padX, box.y + padY), colour, text.c_str(), nullptr,
+                  labelWrap());
+}
+
+void MapPen::labelAbove(const glm::vec3& place, ImU32 colour, const std::string& text) const {
+    glm::vec2 px;
+    if (!editor.project(place, px)) return;
+    const ImVec2 size = labelSize(text);
+    drawLabel(ImVec2(px.x - size.x / 2, px.y - size.y - kLabelPadY * ui::dpi()), colour, text);
 }
 
 void MapPen::labelBeside(const glm::vec3& place, const ImVec2& offset, ImU32 colour, const std::string& text) const {
     glm::vec2 px;
     if (text.empty() || !editor.project(place, px)) return;
     const Extent free = freeView(editor);
-    const float gap = offset.x * ui::dpi(), width = labelSize(text).x;
-    const bool fits = px.x + gap + width < free.max.x || px.x > free.max.x;  // else it stands on the other side
-    drawLabel(ImVec2(fits ? px.x + gap : px.x - std::abs(gap) - width, px.y + offset.y * ui::dpi()), colour, text);
+    const float gap = offset.x * ui::dpi(), width = labelSize(text).x, edge = kLabelPadX * ui::dpi();
+    const bool shown = px.x > free.min.x && px.x < free.max.x;
+    float x = px.x + gap;
+    if (shown && x + width > free.max.x) x = std::max(px.x - std::abs(gap) - width, free.min.x + edge);  // on the other side
+    drawLabel(ImVec2(x, px.y + offset.y * ui::dpi()), colour, text);
 }

@@ -30,6 +30,7 @@ struct Stroke {
 struct MapPen {
     const Editor& editor;
     ImDrawList* list;
+    std::vector<ImVec4>* labels = nullptr;  // px, where labels stand: the next one rises above those that it would lie on
 
     // A line along a road at a lateral offset that may change with the station; where that is no number, the line has a gap.
     // `profile` gives the surface's height where it is not the road's own.
@@ -45,6 +46,7 @@ struct MapPen {
 
     // A text on a dark box, wrapped where it grows long.
     void drawLabel(const ImVec2& position, ImU32 colour, const std::string& text) const;
+    void labelAbove(const glm::vec3& place, ImU32 colour, const std::string& text) const;
     void labelBeside(const glm::vec3& place, const ImVec2& offset, ImU32 colour, const std::string& text) const;
 };
 

@@ -282,41 +282,23 @@ void drawBody(const Picture& p, const ScenarioActor& actor, const ActorFrame& fr
     p.pen.ring(pos, 6, {dark(220), 1.5f});
 }
 
-// From further away the actors stand close together: a label that would lie on another one rises above it.
-void drawActorLabel(const Picture& p, const ScenarioActor& actor, const ActorFrame& frame, std::vector<ImVec4>& taken) {
+void drawActorLabel(const Picture& p, const ScenarioActor& actor, const ActorFrame& frame) {
     constexpr float kAbove = 2;  // m
-    glm::vec2 px;
-    if (!p.view.project(frame.pos + up(kBodyLift + kAbove), px)) return;
     char speed[32];
     std::snprintf(speed, sizeof speed, speedFmt("  %.0f km/h").c_str(), msToShown(p.moving() ? frame.speed : actor.speed));
-    const std::string text = actor.name + speed + (actor.control == 1 ? "  (driven from outside)" : "");
-    needGlyphs(text);
-    const float s = ui::dpi();
-    const ImVec2 size = ImGui::CalcTextSize(text.c_str());
-    ImVec4 box(px.x - size.x / 2 - 5 * s, px.y - size.y - 6 * s, px.x + size.x / 2 + 5 * s, px.y);
-    std::sort(taken.begin(), taken.end(), [](const ImVec4& a, const ImVec4& b) { return a.w > b.w; });  // the lowest first
-    for (const ImVec4& other : taken) {
-        if (box.x >= other.z || other.x >= box.z || box.y >= other.w || other.y >= box.w) continue;
-        const float rise = box.w - other.y + s;
-        box.y -= rise;
-        box.w -= rise;
-    }
-    taken.push_back(box);
-    const ImVec2 at(box.x + 5 * s, box.y + 3 * s);
-    p.list->AddRectFilled(ImVec2(box.x, box.y), ImVec2(box.z, box.w), dark(200), 4 * s);
-    p.list->AddText(at, actorColour(actor), text.c_str());
+    p.pen.labelAbove(frame.pos + up(kBodyLift + kAbove), actorColour(actor),
+                     actor.name + speed + (actor.control == 1 ? "  (driven from outside)" : ""));
 }
 
 void drawActors(const Picture& p) {
     constexpr int kGhost = 70, kGone = 60, kHovered = 255, kUsual = 230;  // alpha
-    std::vector<ImVec4> labels;                                           // px
     for (int i = 0; p.isActor(i); ++i) {
         const ScenarioActor& actor = p.scenario.actors[i];
         if (p.moving() && p.start[i].active) drawBody(p, actor, p.start[i], kGhost);
         const ActorFrame frame = p.run.at(i, p.time);
         if (!frame.active) continue;
         drawBody(p, actor, frame, !frame.shown ? kGone : p.hovered({ScHandle::Actor, i}) ? kHovered : kUsual);
-        drawActorLabel(p, actor, frame, labels);
+        drawActorLabel(p, actor, frame);
     }
 }
 
@@ -344,12 +326,13 @@ void overlayScenario(Editor& editor, ImDrawList* list) {
     const ScenarioRun* run = scenarioRun(editor);
     if (!run || run->frames.empty()) return;
 
+    std::vector<ImVec4> labels;
     const Picture picture{editor,
                           editor.network.scenarios[editor.work->scenario->selectedScenario],
                           *run,
                           run->frames.front(),
                           ScreenView(editor),
-                          pen,
+                          MapPen{editor, list, &labels},
                           list,
                           editor.work->scenarioPreview->timelineTime};
     drawTraces(picture);

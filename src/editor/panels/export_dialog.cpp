@@ -202,7 +202,7 @@ bool validationState(Editor& editor) {
     return true;
 }
 
-void startExport(Editor& editor) {
+void exportAsChosen(Editor& editor) {
     const ExportFormat& format = formatOf(editor);
     telemetry::count(std::string("export") + format.extension);
     const auto data = std::make_shared<ExportJobData>();
@@ -216,18 +216,15 @@ void startExport(Editor& editor) {
     data->oscMinor = editor.exportDialog->exportOscMinor;
     data->options = editor.exportDialog->exportOptions;
 
-    editor.exportDialog->exportJob = std::make_unique<ExportJob>();
-    editor.exportDialog->exportJob->name = fs::path(data->path).filename().string();
-    editor.exportDialog->exportJob->started = ImGui::GetTime();
-    editor.exportDialog->exportJob->result = std::async(std::launch::async, [data] { return runExportJob(*data); });
-    editor.toast("Exporting " + editor.exportDialog->exportJob->name + "...", kUntilReplaced);
+    startExport(editor, data->path, [data] { return runExportJob(*data); });
 }
 
 void dialogButtons(Editor& editor, bool errors) {
-    const bool busy = editor.exportDialog->exportJob != nullptr;
-    ImGui::BeginDisabled(busy || !*editor.exportDialog->exportPath);
-    if (ui::iconButton("export", ui::Icon::Tick, errors ? "Export anyway" : "Export", ImVec2(0, 0), true)) {
-        startExport(editor);
+    const bool busy = editor.exportDialog->exportJob != nullptr, ready = !busy && *editor.exportDialog->exportPath;
+    const bool enter = ready && !errors && !ImGui::IsAnyItemActive() && ImGui::IsKeyPressed(GLFW_KEY_ENTER, false);
+    ImGui::BeginDisabled(!ready);
+    if (ui::iconButton("export", ui::Icon::Tick, errors ? "Export anyway" : "Export", ImVec2(0, 0), true) || enter) {
+        exportAsChosen(editor);
         ImGui::CloseCurrentPopup();
     }
     ImGui::EndDisabled();
@@ -241,11 +238,22 @@ void finishExport(ExportDialog& dialog) {
     const auto [done, message] = dialog.exportJob->result.get();
     char time[32] = "";
     if (done) std::snprintf(time, sizeof time, " in %.1f s", ImGui::GetTime() - dialog.exportJob->started);
-    dialog.exportResult = message + time;
+    const std::string more = done && dialog.exportJob->then ? dialog.exportJob->then() : "";
+    dialog.exportResult = message + time + more;
     dialog.exportJob.reset();
 }
 
 }  // namespace
+
+void startExport(Editor& editor, const std::string& path, std::function<ExportResult()> work, std::function<std::string()> then) {
+    auto job = std::make_unique<ExportJob>();
+    job->name = fs::path(path).filename().string();
+    job->started = ImGui::GetTime();
+    job->result = std::async(std::launch::async, std::move(work));
+    job->then = std::move(then);
+    editor.toast("Exporting " + job->name + "...", kUntilReplaced);
+    editor.exportDialog->exportJob = std::move(job);
+}
 
 const char* exportFormatName(int format) {
     return format >= 0 && format < int(exportFormats().size()) ? exportFormats()[format].menu : "";

@@ -1,6 +1,7 @@
 #pragma once
 // The Export dialog, and the export that runs beside the drawing.
 
+#include <functional>
 #include <memory>
 #include <string>
 
@@ -19,6 +20,10 @@ struct ExportDialog {
     std::unique_ptr<ExportJob> exportJob;
     std::string exportResult;  // waits until the message before it was read
 };
+
+// Runs `work` beside the drawing and tells its result. There is one export at a time: callers ask `exportJob` before.
+void startExport(Editor& editor, const std::string& path, std::function<ExportResult()> work,
+                 std::function<std::string()> then = {});
 
 const char* exportFormatName(int format);
 void pollExportJob(Editor& editor);

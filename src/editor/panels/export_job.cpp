@@ -1,5 +1,6 @@
 #include "editor/panels/export_job.h"
 
+#include <algorithm>
 #include <exception>
 #include <filesystem>
 
@@ -155,6 +156,12 @@ const std::vector<ExportFormat>& exportFormats() {
     return formats;
 }
 
+int exportFormatIndex(const std::string& extension) {
+    const std::vector<ExportFormat>& formats = exportFormats();
+    const auto format = std::find_if(formats.begin(), formats.end(), [&](const auto& f) { return f.extension == extension; });
+    return int(format - formats.begin());
+}
+
 std::string withExtension(const std::string& path, const std::string& extension) {
     for (const ExportFormat& format : exportFormats())  // some end in two parts
         if (path.ends_with(format.extension))
@@ -162,13 +169,17 @@ std::string withExtension(const std::string& path, const std::string& extension)
     return std::filesystem::path(path).replace_extension(extension).string();
 }
 
-ExportResult runExportJob(ExportJobData& job) {
+ExportResult reportFailure(const std::function<ExportResult()>& work) {
     ExportResult result;
     try {
-        result = writeExport(job);
+        result = work();
     } catch (const std::exception& problem) {
         result = {false, problem.what()};
     }
     if (!result.first) result.second = "Export failed: " + result.second;
     return result;
+}
+
+ExportResult runExportJob(ExportJobData& job) {
+    return reportFailure([&] { return writeExport(job); });
 }

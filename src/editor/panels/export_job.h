@@ -1,6 +1,7 @@
 #pragma once
 // The formats that the editor writes, and an export that runs beside the drawing, on a copy of the map.
 
+#include <functional>
 #include <future>
 #include <string>
 #include <utility>
@@ -43,6 +44,7 @@ struct ExportFormat {
     bool groundTruth = false;      // and whether to write the ground truth beside it
 };
 const std::vector<ExportFormat>& exportFormats();
+int exportFormatIndex(const std::string& extension);
 
 // "map.semantics.json" becomes "map.xodr". For every path that a user typed: under another ending, ".json" above all, the export
 // could take the place of a map.
@@ -50,9 +52,13 @@ std::string withExtension(const std::string& path, const std::string& extension)
 
 struct ExportJob {
     std::future<ExportResult> result;
-    std::string name;    // of the file
-    double started = 0;  // s of ImGui's clock
+    std::function<std::string()> then;  // follows a success, on the drawing thread, and may add to the message
+    std::string name;                   // of the file
+    double started = 0;                 // s of ImGui's clock
 };
+
+// What went wrong in `work`, an exception too, becomes a message for the user.
+ExportResult reportFailure(const std::function<ExportResult()>& work);
 
 // For a thread of its own: touches nothing but the data.
 ExportResult runExportJob(ExportJobData& job);

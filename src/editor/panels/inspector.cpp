@@ -130,7 +130,7 @@ void uiInspector(Editor& editor) {
     const ImVec2 display = ImGui::GetIO().DisplaySize;
     const float top = ImGui::GetFrameHeight() + editorToolbarHeight(), width = editorSideWidth();
     beginFixedArea({.name = "Inspector",
-                    .pos = ImVec2(display.x - width, top),
+                    .pos = ImVec2(editor.screen->sidePanels.inspectorLeft ? editorRailWidth() : display.x - width, top),
                     .size = ImVec2(width, display.y - top - editorStatusHeight()),
                     .padding = ImGui::GetStyle().WindowPadding,
                     .background = ui::kBg,

@@ -6,8 +6,12 @@
 #include <chrono>
 #include <cstdio>
 #include <filesystem>
+#include <functional>
+#include <memory>
 
 #include "editor/dialogs.h"
+#include "editor/map_copy.h"
+#include "editor/panels/export_dialog.h"
 #include "editor/panels/export_job.h"
 #include "editor/panels/fields.h"
 #include "editor/panels/scenario_files.h"
@@ -58,32 +62,52 @@ void proposePath(Editor& editor, const Scenario& scenario) {
 
 std::string exportPath(const Editor& editor) { return withExtension(editor.work->scenarioFiles->scenarioExportPath, ".xosc"); }
 
-bool exportScenarioFiles(Editor& editor, const Scenario& scenario) {
+std::shared_ptr<ExportJobData> jobFor(Editor& editor, const Scenario& scenario) {
+    auto job = std::make_shared<ExportJobData>();
+    job->network = editor.copier->copy(editor.network);
+    job->path = exportPath(editor);
+    job->format = exportFormatIndex(".xosc");
+    job->scenario = size_t(&scenario - editor.network.scenarios.data());
+    return job;
+}
+
+std::string networkErrors(const Editor& editor) {
+    const MapFindings& findings = *editor.work->findings;
+    if (findings.validatedRevision != editor.revision || findings.errorCount == 0) return "";
+    return "  (the network has " + std::to_string(findings.errorCount) + " validation errors)";
+}
+
+// `then` may follow, with the file, while the map is open; what it returns is added to the message.
+void exportScenarioFiles(Editor& editor, const Scenario& scenario, std::function<std::string(const std::string&)> then = {}) {
     telemetry::count("export.xosc-scenarios-panel");
-    if (editor.work->findings->validatedRevision != editor.revision || editor.work->findings->revalidate)
-        runValidation(editor, false);
-    const std::string path = exportPath(editor);
-    const ExportReport report =
-        runExport(exporterFor(path), {.map = editor.network, .geometry = editor.geoCache, .path = path, .scenario = &scenario});
-    if (!report.error.empty()) {
-        editor.toast("Export failed: " + report.error, 6);
-        return false;
-    }
-    const int errors = editor.work->findings->errorCount;
-    editor.toast("Exported " + path +
-                     (errors > 0 ? "  (the network has " + std::to_string(errors) + " validation errors)" : std::string()),
-                 6);
-    return true;
+    if (editor.work->findings->validatedRevision != editor.revision || editor.work->findings->revalidate) validateSoon(editor);
+    const std::shared_ptr<ExportJobData> job = jobFor(editor, scenario);
+    const auto finish = [&editor, then = std::move(then), path = job->path,
+                         map = editor.work->scenarioFiles->check.stop.get_token()] {
+        if (map.stop_requested()) return std::string();
+        return networkErrors(editor) + (then ? then(path) : "");
+    };
+    startExport(
+        editor, job->path, [job] { return runExportJob(*job); }, finish);
+}
+
+ExportResult writeVariants(ExportJobData& job, int samples, uint32_t seed) {
+    job.geometry.gpu = false;
+    job.geometry.detail = exporterFor(job.path).detail;
+    job.geometry.update(job.network);
+    const fs::path path = job.path;
+    const std::string folder = (path.parent_path() / (path.stem().string() + "_variants")).string();
+    const Scenario& scenario = job.network.scenarios[std::get<size_t>(job.scenario)];
+    int count = 0;
+    std::string error;
+    const bool done = exportVariants(job.network, job.geometry, scenario, folder, samples, seed, &count, &error);
+    return {done, done ? "Exported " + std::to_string(count) + " variants to " + folder : error};
 }
 
 void exportEveryVariant(Editor& editor, const Scenario& scenario) {
-    const fs::path path = editor.work->scenarioFiles->scenarioExportPath;
-    const std::string folder = (path.parent_path() / (path.stem().string() + "_variants")).string();
-    int count = 0;
-    std::string error;
-    const bool done = exportVariants(editor.network, editor.geoCache, scenario, folder, editor.variantSettings->variantSamples,
-                                     uint32_t(editor.variantSettings->variantSeed), &count, &error);
-    editor.toast(done ? "Exported " + std::to_string(count) + " variants to " + folder : "Export failed: " + error, 6);
+    const auto write = [job = jobFor(editor, scenario), samples = editor.variantSettings->variantSamples,
+                        seed = uint32_t(editor.variantSettings->variantSeed)] { return writeVariants(*job, samples, seed); };
+    startExport(editor, exportPath(editor), [write] { return reportFailure(write); });
 }
 
 void playerFolder(Editor& editor, const std::string& found) {
@@ -98,14 +122,18 @@ void playerFolder(Editor& editor, const std::string& found) {
 
 void playerButtons(Editor& editor, const Scenario& scenario, const std::string& player) {
     EsminiCheck& check = editor.work->scenarioFiles->check;
-    const std::string path = exportPath(editor);
     ImGui::BeginDisabled(player.empty() || check.running.valid());
     const float half = ImGui::GetContentRegionAvail().x / 2 - 4 * ui::dpi();
-    if (ImGui::Button("Run in esmini", ImVec2(half, 0)) && exportScenarioFiles(editor, scenario) && !playInEsmini(player, path))
-        editor.toast("could not start esmini", 6);
+    if (ImGui::Button("Run in esmini", ImVec2(half, 0)))
+        exportScenarioFiles(editor, scenario, [player](const std::string& path) {
+            return playInEsmini(player, path) ? "" : "; could not start esmini";
+        });
     ImGui::SameLine();
-    if (ImGui::Button("Check in esmini", ImVec2(-FLT_MIN, 0)) && exportScenarioFiles(editor, scenario))
-        check.running = std::async(std::launch::async, &checkInEsmini, player, path, check.stop.get_token());
+    if (ImGui::Button("Check in esmini", ImVec2(-FLT_MIN, 0)))
+        exportScenarioFiles(editor, scenario, [player, &check](const std::string& path) {
+            check.running = std::async(std::launch::async, &checkInEsmini, player, path, check.stop.get_token());
+            return "";
+        });
     ImGui::EndDisabled();
 }
 
@@ -142,7 +170,9 @@ void scenarioExport(Editor& editor, Scenario& scenario) {
     ImGui::InputText("##scpath", editor.work->scenarioFiles->scenarioExportPath,
                      sizeof editor.work->scenarioFiles->scenarioExportPath);
 
-    ImGui::BeginDisabled(!problems.empty());
+    const bool busy = editor.exportDialog->exportJob != nullptr;
+    if (busy) note("Exporting...");
+    ImGui::BeginDisabled(!problems.empty() || busy);
     if (ImGui::Button("Export OpenSCENARIO", ImVec2(-FLT_MIN, 0))) exportScenarioFiles(editor, scenario);
     ui::tip(
         "The .xosc and the map (.xodr) beside it, the actor catalogues, the parameter distribution (_variants.xosc) and the "

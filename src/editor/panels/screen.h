@@ -8,7 +8,8 @@
 class Editor;
 
 struct SidePanels {
-    bool leftShown = false, rightShown = false;  // the tool panel and the inspector, in this frame
+    bool leftShown = false, rightShown = false;  // the sides that hold a panel in this frame
+    bool inspectorLeft = false;                  // in place of the tool panel, where both have no room
     float timeline = 0;                          // px that the scenario's timeline covers over the status bar
 
     bool preferInspector = false;  // where only one has room, decided when the rest changed

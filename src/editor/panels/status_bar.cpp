@@ -8,12 +8,14 @@
 #include <string_view>
 
 #include "editor/camera_input.h"
+#include "editor/drive/drive.h"
 #include "editor/editor.h"
 #include "editor/layout.h"
 #include "editor/panels/fixed_area.h"
 #include "editor/panels/georeference.h"
 #include "editor/panels/screen.h"
 #include "editor/tool_table.h"
+#include "editor/tools/measure_tool.h"
 #include "ui/fonts.h"
 #include "ui/theme.h"
 #include "ui/widgets.h"
@@ -21,6 +23,8 @@
 namespace {
 
 const char* hint(const Editor& editor) {
+    if (editor.work->driving->dropping) return "DRIVE  click where the car goes | RMB/MMB move the view | Esc cancels";
+    if (editor.measureTool->measuring) return "MEASURE  click points (3 for a radius) | Backspace: remove the last | Esc: stop";
     if (editor.mode == EditorMode::View)
         return "VIEW  LMB orbit | RMB/MMB pan | wheel zoom | WASD move | Q/E rotate | click selects | Tab: edit";
     if (editor.mode == EditorMode::Project)

@@ -10,6 +10,7 @@
 #include "editor/layout.h"
 #include "editor/panels/screen.h"
 #include "editor/panels/tour.h"
+#include "editor/tools/measure_tool.h"
 #include "editor/tools/road_tool.h"
 #include "services/app_context.h"
 #include "ui/fonts.h"
@@ -20,6 +21,11 @@ namespace {
 
 enum Step : int { kTools, kDrawRoad, kSelect, kProblems, kCommands, kExport };
 
+const char* const kSelectText =
+    "Click anything with Select (1) and its settings appear on the right. Drag points to move them; Alt drags them up and down.";
+const char* const kSelectTextNarrow =  // the panels share the left side
+    "Click anything with Select (1) and its settings appear on the left. Drag points to move them; Alt drags them up and down.";
+
 const struct {
     const char *title, *text;
 } kTour[] = {
@@ -29,9 +35,7 @@ const struct {
     {"Draw a road",
      "Pick Roads (or press 2), click on the map to start, click again to end. Enter or a right-click stops. Try it "
      "now: this step moves on by itself."},
-    {"Select and edit",
-     "Click anything with Select (1) and its settings appear on the right. Drag points to move them; Alt drags "
-     "them up and down."},
+    {"Select and edit", kSelectText},
     {"Problems, with their fixes",
      "Mistakes show here and on the map, each with what to do about it: a wrench fixes it in one "
      "click, a tool's icon takes you to where it is fixed."},
@@ -64,6 +68,7 @@ Area anchorOf(const Editor& editor) {
         case kDrawRoad:
             return {{4 * s, editor.tour->roadsButtonSpan[0] - 2 * s}, {rail - 4 * s, editor.tour->roadsButtonSpan[1] + 2 * s}};
         case kSelect:
+            if (editor.screen->sidePanels.inspectorLeft) return {{rail, top}, {rail + editorSideWidth(), bottom}};
             return {{display.x - editorSideWidth(), top}, {display.x, bottom}};
         case kProblems:
             return button(editor.tour->validateButtonSpan);
@@ -78,10 +83,10 @@ void placeCard(int step, const Area& anchor) {
     const float s = ui::dpi(), gap = 20 * s;
     const ImVec2 display = ImGui::GetIO().DisplaySize;
     ImVec2 at(anchor.min.x, anchor.max.y + 16 * s), pivot(0, 0);
-    if (step == kSelect) {
+    if (step == kSelect && anchor.max.x == display.x) {
         at = ImVec2(anchor.min.x - gap, display.y * 0.35f);
         pivot = ImVec2(1, 0);
-    } else if (step < kSelect) {
+    } else if (step <= kSelect) {
         at = ImVec2(anchor.max.x + gap, (anchor.min.y + anchor.max.y) / 2);
         pivot = ImVec2(0, 0.5f);
     }
@@ -140,7 +145,8 @@ void drawStep(Editor& editor) {
     ui::beginFloating("##tour", nullptr, kCard);
     ui::text(uiFonts().semibold, 17, ui::kText, "%s", kTour[step].title);
     ImGui::PushTextWrapPos(340 * s);
-    ImGui::TextUnformatted(ui::sc(kTour[step].text));
+    const bool narrow = step == kSelect && editor.screen->sidePanels.inspectorLeft;
+    ImGui::TextUnformatted(ui::sc(narrow ? kSelectTextNarrow : kTour[step].text));
     ImGui::PopTextWrapPos();
     ImGui::Spacing();
     progressDots(step);
@@ -168,8 +174,8 @@ void startTour(Editor& editor) {
 }
 
 void uiTour(Editor& editor) {
-    if (!editor.tour->tourActive && editor.app && !editor.app->settings.tourOffered && editor.documentOpen &&
-        editor.mode != EditorMode::Project)
+    const bool busy = editor.mode == EditorMode::Project || editor.measureTool->measuring;  // whose bar stands in its place
+    if (!editor.tour->tourActive && editor.app && !editor.app->settings.tourOffered && editor.documentOpen && !busy)
         offerTour(editor);
     if (editor.tour->tourActive) drawStep(editor);
 }

@@ -91,7 +91,7 @@ Hit nodeHit(const Network& map, uint32_t id) {
 Hit pickJoint(const Editor& editor) {
     const Hit handle = pickHandle(editor, editor.mousePos, editor.work->road->drawNode);
     if (handle.kind == SelKind::Node) return handle;
-    Hit hit = pickRoad(editor, editor.mouseRay(), editor.work->road->drawRoad);
+    Hit hit = pickRoadAt(editor, editor.mousePos, editor.work->road->drawRoad);
     const RoadGeo* geo = hit.kind == SelKind::Road ? editor.geoCache.road(hit.id) : nullptr;
     const Road* road = geo ? editor.network.road(hit.id) : nullptr;
     if (!road) return {};

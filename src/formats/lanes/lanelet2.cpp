@@ -5,6 +5,7 @@
 #include <cmath>
 #include <cstdint>
 #include <map>
+#include <span>
 #include <utility>
 
 #include "formats/item_text.h"
@@ -131,7 +132,15 @@ std::vector<Edges> clearParts(const LaneStrip& strip) {
                 std::vector<Edges> parts = halves(strip, meeting, share * width);
                 if (std::all_of(parts.begin(), parts.end(), leadsClearly)) return parts;
             }
-    return {whole};
+    // Where the lanes on either side all but meet, the way between them is straight.
+    const Edges straight{{strip.left.front(), strip.left.back()}, {strip.right.front(), strip.right.back()}};
+    return {leadsClearly(straight) ? straight : whole};
+}
+
+// One of so many pieces of a line, which are about as long as each other.
+std::vector<glm::vec3> pieceOf(const std::vector<glm::vec3>& line, size_t piece, size_t pieces) {
+    const size_t last = line.size() - 1;
+    return {line.begin() + last * piece / pieces, line.begin() + last * (piece + 1) / pieces + 1};
 }
 
 // The points of the file. Those that share a cell are one, which stands where the first of them did.
@@ -204,18 +213,19 @@ private:
     };
     // A boundary that several lanelets share is written once, and again only where it has to run the other way.
     struct BoundaryWay {
-        int64_t id = 0;
+        std::vector<int64_t> ids;  // of its pieces, along the road
         bool reversed = false;
     };
 
     int64_t addWay(const std::vector<glm::vec3>& points, Tags tags);
-    int64_t addBoundary(int boundary, bool reversed);
-    void addBoundaries();
+    size_t piecesOf(std::span<const LaneStrip> roadStrips) const;
+    int64_t addBoundary(int boundary, bool reversed, size_t piece, size_t pieces);
+    void addBoundaries(std::span<const LaneStrip> roadStrips);
     void addTrafficLights(const Node& node);
     void addTrafficLight(const Node& node, const RoadEnd& end);
     void addLanelets(const LaneStrip& strip);
-    void addLanelet(const LaneStrip& strip, int64_t left, int64_t right);
-    int64_t rightWay(const LaneStrip& strip);
+    void addLanelet(const LaneStrip& strip, int64_t left, int64_t right, int64_t light = 0);
+    int64_t rightWay(const LaneStrip& strip, size_t piece);
     int64_t trafficLightOf(const LaneStrip& strip) const;  // 0 = none
 
     void writeNode(Xml& xml, const Nodes::Node& node) const;
@@ -253,21 +263,43 @@ int64_t Lanelet2::addWay(const std::vector<glm::vec3>& points, Tags tags) {
     return ways_.back().id;
 }
 
-int64_t Lanelet2::addBoundary(int boundary, bool reversed) {
+// A road that passes over itself, as in the loops of an interchange, has the middle of a lane's edge beside quite another place.
+// All of its lanes are then divided at the same places, so that they still share their boundaries.
+size_t Lanelet2::piecesOf(std::span<const LaneStrip> roadStrips) const {
+    constexpr size_t kMost = 16;
+    const auto clear = [&](const LaneStrip& strip, size_t pieces) {
+        for (size_t i = 0; i < pieces; ++i) {
+            Edges edges{pieceOf(graph_.boundaries[strip.leftBoundary].points, i, pieces),
+                        pieceOf(graph_.boundaries[strip.rightBoundary].points, i, pieces)};
+            if (strip.reversed)
+                for (std::vector<glm::vec3>* edge : {&edges.left, &edges.right}) std::reverse(edge->begin(), edge->end());
+            if (!leadsClearly(edges)) return false;
+        }
+        return true;
+    };
+    for (size_t pieces = 1; pieces <= std::min(kMost, roadStrips[0].left.size() - 1); pieces *= 2)
+        if (std::all_of(roadStrips.begin(), roadStrips.end(), [&](const LaneStrip& strip) { return clear(strip, pieces); }))
+            return pieces;
+    return 1;
+}
+
+int64_t Lanelet2::addBoundary(int boundary, bool reversed, size_t piece, size_t pieces) {
     const LaneGraph::Boundary& line = graph_.boundaries[boundary];
-    if (!reversed) return addWay(line.points, boundaryTags(line.marking, line.border));
-    return addWay({line.points.rbegin(), line.points.rend()}, boundaryTags(mirrored(line.marking), line.border));
+    std::vector<glm::vec3> points = pieceOf(line.points, piece, pieces);
+    if (reversed) std::reverse(points.begin(), points.end());
+    return addWay(points, boundaryTags(reversed ? mirrored(line.marking) : line.marking, line.border));
 }
 
 // In the direction of the lane that has them on its right.
-void Lanelet2::addBoundaries() {
-    boundaryWays_.resize(graph_.boundaries.size());
-    for (const LaneStrip& strip : graph_.strips)
-        if (strip.rightBoundary >= 0 && strip.reversed) boundaryWays_[strip.rightBoundary].reversed = true;
-    for (const LaneStrip& strip : graph_.strips)
+void Lanelet2::addBoundaries(std::span<const LaneStrip> roadStrips) {
+    const size_t pieces = piecesOf(roadStrips);
+    for (const LaneStrip& strip : roadStrips)
+        if (strip.reversed) boundaryWays_[strip.rightBoundary].reversed = true;
+    for (const LaneStrip& strip : roadStrips)
         for (const int boundary : {strip.leftBoundary, strip.rightBoundary}) {
-            if (boundary < 0 || boundaryWays_[boundary].id) continue;
-            boundaryWays_[boundary].id = addBoundary(boundary, boundaryWays_[boundary].reversed);
+            BoundaryWay& way = boundaryWays_[boundary];
+            if (!way.ids.empty()) continue;
+            for (size_t i = 0; i < pieces; ++i) way.ids.push_back(addBoundary(boundary, way.reversed, i, pieces));
         }
 }
 
@@ -298,13 +330,13 @@ void Lanelet2::addTrafficLight(const Node& node, const RoadEnd& end) {
     ++stats.trafficLights;
 }
 
-int64_t Lanelet2::rightWay(const LaneStrip& strip) {
+int64_t Lanelet2::rightWay(const LaneStrip& strip, size_t piece) {
     const BoundaryWay& way = boundaryWays_[strip.rightBoundary];
-    return way.reversed == strip.reversed ? way.id : addBoundary(strip.rightBoundary, strip.reversed);
+    if (way.reversed == strip.reversed) return way.ids[piece];
+    return addBoundary(strip.rightBoundary, strip.reversed, piece, way.ids.size());
 }
 
 int64_t Lanelet2::trafficLightOf(const LaneStrip& strip) const {
-    if (strip.node) return 0;
     for (const int next : strip.successors) {
         const auto light = trafficLights_.find({graph_.strips[next].node, strip.road});
         if (light != trafficLights_.end()) return light->second;
@@ -313,7 +345,14 @@ int64_t Lanelet2::trafficLightOf(const LaneStrip& strip) const {
 }
 
 void Lanelet2::addLanelets(const LaneStrip& strip) {
-    if (!strip.node) return addLanelet(strip, boundaryWays_[strip.leftBoundary].id, rightWay(strip));
+    if (!strip.node) {
+        const std::vector<int64_t>& left = boundaryWays_[strip.leftBoundary].ids;
+        for (size_t i = 0; i < left.size(); ++i) {
+            const size_t piece = strip.reversed ? left.size() - 1 - i : i;
+            addLanelet(strip, left[piece], rightWay(strip, piece), i + 1 == left.size() ? trafficLightOf(strip) : 0);
+        }
+        return;
+    }
     const Tags edge{{"type", "virtual"}};
     for (const Edges& part : clearParts(strip)) {
         const int64_t left = addWay(part.left, edge);
@@ -321,8 +360,8 @@ void Lanelet2::addLanelets(const LaneStrip& strip) {
     }
 }
 
-void Lanelet2::addLanelet(const LaneStrip& strip, int64_t left, int64_t right) {
-    lanelets_.push_back({strip, nextId_++, left, right, trafficLightOf(strip)});
+void Lanelet2::addLanelet(const LaneStrip& strip, int64_t left, int64_t right, int64_t light) {
+    lanelets_.push_back({strip, nextId_++, left, right, light});
     ++(strip.inJunction() ? stats.junctionLanes : stats.lanes);
 }
 
@@ -360,7 +399,12 @@ void Lanelet2::writeLanelet(Xml& xml, const Lanelet& lanelet) {
 }
 
 void Lanelet2::write(FileWriter& file) {
-    addBoundaries();
+    boundaryWays_.resize(graph_.boundaries.size());
+    const auto& strips = graph_.strips;
+    for (size_t first = 0, end = 0; first < strips.size() && !strips[first].node; first = end) {
+        while (end < strips.size() && !strips[end].node && strips[end].road == strips[first].road) ++end;
+        addBoundaries({strips.begin() + first, strips.begin() + end});
+    }
     for (const Node& node : map_.nodes) addTrafficLights(node);
     for (const LaneStrip& strip : graph_.strips) addLanelets(strip);
 

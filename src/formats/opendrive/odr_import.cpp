@@ -8,6 +8,7 @@
 #include <glm/geometric.hpp>
 #include <glm/mat2x2.hpp>
 #include <glm/matrix.hpp>
+#include <glm/trigonometric.hpp>
 #include <map>
 #include <optional>
 
@@ -40,6 +41,9 @@ bool within(const glm::vec3& from, const glm::vec3& to, double metres) {
     return glm::distance(from, to) <= kSlack + kStretch * metres;
 }
 
+bool isCrosswalk(const OdrObject& object) { return object.type == "crosswalk"; }
+bool isWaitingLine(const OdrSignal& signal) { return signal.type == kStopLineSignal || signal.type == kGiveWayLineSignal; }
+
 // A road of the file that became one of the map.
 struct Made {
     const OdrRoad* from;
@@ -63,6 +67,12 @@ private:
         bool inJunction;
     };
 
+    using Connection = std::pair<std::string, std::string>;  // the roads at the ends of a connecting one
+    struct RoadEnd {
+        size_t road;  // in the map's list
+        bool atEnd;
+    };
+
     void setCountry();
     void addJunctions();
     void addDirectJunctions();
@@ -75,11 +85,18 @@ private:
     Mouth mouthOf(const Road& road, const Made& made, bool atEnd) const;
     void centreJunctions();
     static glm::vec3 stepToMeeting(const std::vector<Mouth>& roads);
+    bool beginSplit(uint32_t node);
+    bool becomeSplit(uint32_t node, const std::vector<Connection>& connections);
+    bool becomeSplit(uint32_t node, const std::vector<RoadEnd>& ends, const RoadEnd& trunk);
+    static Profile openLanes(const Made& made, bool atEnd);
     void leadOut(Road& road, Made& made, bool atEnd) const;
     bool bentTo(const Made& made, double s, const glm::vec3& end) const;
     void followLine(Road& road, Made& made) const;
     void finishRoad(Road& road, const Made& made);
     void addSigns(const Road& road, const Made& made, const OdrStations& stations);
+    void obeySigns();
+    void findCrossings();
+    void crossRoadEnds(Road& road, const OdrRoad& from) const;
     void openRings();
     void sizeTerrain();
     void setGeoOrigin();
@@ -95,13 +112,16 @@ private:
     const glm::dvec2 origin_;                    // of the map, in the file
     std::map<std::string, std::string> joined_;  // junctions that lead straight into one another: each names the next
     std::map<std::string, uint32_t> nodes_;
-    std::vector<Made> made_;  // like the map's roads
-    double total_ = 0;        // m, of all roads so far
+    std::map<std::string, std::vector<Connection>> connections_;  // by the junction's key in `nodes_`
+    std::vector<Made> made_;                                      // like the map's roads
+    bool hasCrosswalks_ = false, hasWaitingLines_ = false;        // the file tells where they are
+    double total_ = 0;                                            // m, of all roads so far
     glm::vec3 low_{INFINITY}, high_{-INFINITY};
 };
 
 bool Import::run() {
     setCountry();
+    findCrossings();
     joinJunctions();
     addJunctions();
     addDirectJunctions();
@@ -113,16 +133,20 @@ bool Import::run() {
     }
     if (map_.roads.empty()) return false;
 
+    std::vector<uint32_t> splits;  // exits and entrances
     {
         const Network::IndexScope index(map_);
         centreJunctions();
+        for (const auto& [key, node] : nodes_)
+            if (key.starts_with("d:") ? beginSplit(node) : key.starts_with("j:") && becomeSplit(node, connections_[key]))
+                splits.push_back(node);
         for (size_t i = 0; i < made_.size(); ++i)
             for (const bool atEnd : {false, true}) leadOut(map_.roads[i], made_[i], atEnd);
         for (size_t i = 0; i < made_.size(); ++i) followLine(map_.roads[i], made_[i]);
         for (size_t i = 0; i < made_.size(); ++i) finishRoad(map_.roads[i], made_[i]);
     }
-    for (const auto& [key, node] : nodes_)
-        if (key.starts_with("d:")) makeLaneSplit(map_, node);  // exits and entrances
+    for (const uint32_t node : splits) makeLaneSplit(map_, node);
+    obeySigns();
     openRings();
     sizeTerrain();
     setGeoOrigin();
@@ -165,6 +189,7 @@ void Import::addJunctions() {
         auto& [sum, ends] = sums[junctionOf(road.junction)];
         for (const double s : {0.0, road.length}) sum += onMap(road.point(s, 0, 0));
         ends += 2;
+        connections_["j:" + junctionOf(road.junction)].emplace_back(road.pred.id, road.succ.id);
     }
     for (const auto& [id, sum] : sums) {
         if (!sound(sum.first)) continue;
@@ -315,10 +340,122 @@ glm::vec3 Import::stepToMeeting(const std::vector<Mouth>& roads) {
     return {step.x, 0, step.y};
 }
 
+// Where roads meet without connecting roads, the lanes of the widest one go on in the others. As branches of a lane split
+// these begin where the file has them, instead of coming from the middle of the widest road.
+bool Import::beginSplit(uint32_t nodeId) {
+    constexpr float kAtNode = 0.05f, kOffAxis = 0.3f;  // m
+    Node& node = *map_.node(nodeId);
+    struct Branch {
+        float* shift;
+        glm::vec3 away;
+    };
+    std::vector<Branch> branches;
+    uint32_t trunk = 0;
+    float widest = 0;
+    for (size_t i = 0; i < made_.size(); ++i) {
+        Road& road = map_.roads[i];
+        if (road.a == road.b) continue;
+        for (const bool atEnd : {false, true}) {
+            if ((atEnd ? road.b : road.a) != nodeId) continue;
+            const glm::vec3 away = linePoint(made_[i], atEnd ? made_[i].from->length : 0) - node.pos;
+            branches.push_back({atEnd ? &road.offB : &road.offA, away});
+            if (glm::length(away) > kAtNode || road.profile.width() <= widest) continue;
+            trunk = road.id;
+            widest = road.profile.width();
+        }
+    }
+    node.split = true;
+    node.trunk = trunk;
+    glm::vec3 ahead, side;
+    const bool inLine = map_.splitFrame(node, ahead, side) &&
+                        std::all_of(branches.begin(), branches.end(),
+                                    [&](const Branch& each) { return std::abs(glm::dot(each.away, ahead)) < kOffAxis; });
+    for (const Branch& each : branches) *each.shift = inLine ? glm::dot(each.away, side) : 0;
+    node.split = inLine;
+    node.trunk = inLine ? trunk : 0;
+    return true;  // it may yet become one
+}
+
+// A junction whose roads only lead each lane on, as at most exits and entrances, is one too: nobody crosses or waits there.
+bool Import::becomeSplit(uint32_t nodeId, const std::vector<Connection>& connections) {
+    std::vector<RoadEnd> ends;
+    for (const uint32_t id : map_.roadsAt(nodeId)) {
+        const size_t road = map_.road(id) - map_.roads.data();
+        if (map_.roads[road].a == map_.roads[road].b || ends.size() == 3) return false;
+        ends.push_back({road, map_.roads[road].b == nodeId});
+    }
+    return ends.size() == 3 && std::any_of(ends.begin(), ends.end(), [&](const RoadEnd& trunk) {
+               const std::string& id = made_[trunk.road].from->id;
+               const bool all = std::all_of(connections.begin(), connections.end(),
+                                            [&](const Connection& each) { return each.first == id || each.second == id; });
+               return all && becomeSplit(nodeId, ends, trunk);
+           });
+}
+
+// The cross-section at one end of a road, without the lanes that begin or end before it.
+Profile Import::openLanes(const Made& made, bool atEnd) {
+    constexpr double kOpen = 1, kNarrow = 0.2;  // m; the latter of shoulders and the like
+    const std::vector<double> edges = made.lanes.edges(atEnd ? made.from->length : 0);
+    const Profile whole = made.lanes.profile();
+    Profile open;
+    for (size_t i = 0; i < whole.lanes.size(); ++i)
+        if (edges[i] - edges[i + 1] >= (trafficLane(whole.lanes[i]) ? kOpen : kNarrow)) open.lanes.push_back(whole.lanes[i]);
+    open.fixup();
+    return open;
+}
+
+// Tried on a small map, where the node lies at the end of the trunk.
+bool Import::becomeSplit(uint32_t nodeId, const std::vector<RoadEnd>& ends, const RoadEnd& trunk) {
+    const float kStraightOn = std::cos(glm::radians(35.f));
+    // The last point of a road before the junction, or one farther on.
+    const auto pointOf = [&](const RoadEnd& end, size_t fromEnd) {
+        const std::vector<glm::vec3>& line = map_.roads[end.road].ctrl;
+        return end.atEnd ? line[line.size() - 1 - fromEnd] : line[fromEnd];
+    };
+    for (const RoadEnd& end : ends)
+        if (map_.roads[end.road].ctrl.size() < 2) return false;
+    const glm::vec3 place = pointOf(trunk, 0), ahead = glm::normalize(place - pointOf(trunk, 1));
+
+    Network trial;
+    const uint32_t fork = trial.addNode(place);
+    for (const RoadEnd& end : ends) {
+        const Road& road = map_.roads[end.road];
+        const glm::vec3 away = glm::normalize(pointOf(end, 1) - pointOf(end, 0));
+        if (end.road != trunk.road && glm::dot(away, ahead) < kStraightOn) return false;
+        const uint32_t far = trial.addNode(map_.node(end.atEnd ? road.a : road.b)->pos);
+        trial.addRoad(end.atEnd ? far : fork, end.atEnd ? fork : far, openLanes(made_[end.road], end.atEnd));
+        std::vector<glm::vec3>& own = trial.roads.back().ctrl;
+        own = road.ctrl;
+        if (end.road != trunk.road) continue;
+        own.erase(end.atEnd ? own.end() - 1 : own.begin());
+        trial.node(fork)->split = true;
+        trial.node(fork)->trunk = trial.roads.back().id;
+    }
+    const auto shift = [](Road& road, bool atEnd) -> float& { return atEnd ? road.offB : road.offA; };
+    glm::vec3 dir, side;
+    if (!trial.splitFrame(*trial.node(fork), dir, side)) return false;
+    for (size_t i = 0; i < ends.size(); ++i) shift(trial.roads[i], ends[i].atEnd) = glm::dot(pointOf(ends[i], 0) - place, side);
+    const Road& trialTrunk = *trial.road(trial.node(fork)->trunk);
+    const size_t lanes = trialTrunk.profile.lanes.size();
+    if (!makeLaneSplit(trial, fork) || trialTrunk.profile.lanes.size() != lanes) return false;
+
+    Node& node = *map_.node(nodeId);
+    node.pos = place;
+    node.split = true;
+    node.trunk = map_.roads[trunk.road].id;
+    for (size_t i = 0; i < ends.size(); ++i)
+        shift(map_.roads[ends[i].road], ends[i].atEnd) = shift(trial.roads[i], ends[i].atEnd);
+    std::vector<glm::vec3>& own = map_.roads[trunk.road].ctrl;
+    std::vector<double>& stations = made_[trunk.road].stations;
+    own.erase(trunk.atEnd ? own.end() - 1 : own.begin());
+    stations.erase(trunk.atEnd ? stations.end() - 1 : stations.begin());
+    return true;
+}
+
 // A road turns to the middle of its junction only past its own end.
 void Import::leadOut(Road& road, Made& made, bool atEnd) const {
     constexpr float kShare = 0.4f, kStraight = 0.02f;
-    if (!made.inJunction(atEnd)) return;
+    if (!made.inJunction(atEnd) || map_.node(atEnd ? road.b : road.a)->split) return;
     const Mouth mouth = mouthOf(road, made, atEnd);
     if (mouth.forward <= 0 || std::abs(mouth.aside) < kStraight * mouth.forward) return;
     const float rise = map_.node(atEnd ? road.b : road.a)->pos.y - mouth.end.y;
@@ -395,6 +532,52 @@ void Import::finishRoad(Road& road, const Made& made) {
     made.lanes.shapeWidths(road.profile, stations, aside, changes);
     made.lanes.paintLaterMarks(road.profile, stations);
     addSigns(road, made, stations);
+    crossRoadEnds(road, *made.from);
+}
+
+// Who meets a sign before a junction gives way there, as the file has it, and the others need not.
+void Import::obeySigns() {
+    constexpr float kBeforeJunction = 25;  // m
+    const int giveWay = signIndex("give_way"), stop = signIndex("stop");
+    const Network::IndexScope index(map_);
+    for (const Sign& sign : map_.signs) {
+        if (sign.kind != giveWay && sign.kind != stop) continue;
+        const Road& road = *map_.road(sign.road);
+        const bool atEnd = sign.facing > 0;
+        Node& node = *map_.node(atEnd ? road.b : road.a);
+        if (node.split || !made_[&road - map_.roads.data()].inJunction(atEnd)) continue;
+        const float length = map_.roadCurve(road).length, away = atEnd ? length - sign.s : sign.s;
+        const float mouth = glm::distance(node.pos, atEnd ? road.ctrl.back() : road.ctrl.front());
+        if (away > mouth + kBeforeJunction) continue;
+        if (node.rules.empty())
+            for (const uint32_t id : map_.roadsAt(node.id)) node.rules.push_back({id, Node::Rule::Priority});
+        for (auto& [id, rule] : node.rules)
+            if (id == road.id) rule = sign.kind == stop ? Node::Rule::Stop : Node::Rule::GiveWay;
+    }
+}
+
+void Import::findCrossings() {
+    for (const auto& [id, road] : file_.roads) {
+        hasCrosswalks_ |= std::any_of(road.objects.begin(), road.objects.end(), isCrosswalk);
+        hasWaitingLines_ |= std::any_of(road.signals.begin(), road.signals.end(), isWaitingLine);
+    }
+}
+
+// Crosswalks and waiting lines lie where the file has them. In one that has none, people cross where there are sidewalks.
+void Import::crossRoadEnds(Road& road, const OdrRoad& from) const {
+    const auto atEnds = [&](const auto& list, const auto& counts, bool& start, bool& end) {
+        constexpr double kNear = 20;  // m
+        start = end = false;
+        for (const auto& each : list)
+            if (counts(each) && std::min(each.s, from.length - each.s) < kNear) (each.s < from.length / 2 ? start : end) = true;
+    };
+    if (hasCrosswalks_) {
+        atEnds(from.objects, isCrosswalk, road.crosswalkA, road.crosswalkB);
+    } else {
+        road.crosswalkA = road.crosswalkB = std::any_of(road.profile.lanes.begin(), road.profile.lanes.end(),
+                                                        [](const Lane& lane) { return lane.type == LaneType::Sidewalk; });
+    }
+    if (hasWaitingLines_) atEnds(from.signals, isWaitingLine, road.stopLineA, road.stopLineB);
 }
 
 void Import::addSigns(const Road& road, const Made& made, const OdrStations& stations) {

@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "formats/opendrive/odr_paint.h"
+#include "formats/opendrive/odr_vocabulary.h"
 #include "formats/opendrive/odr_writer.h"
 #include "model/country.h"
 #include "model/sign_catalogue.h"
@@ -17,9 +18,7 @@ namespace {
 constexpr const char* kGiveWay = "205";
 constexpr const char* kStop = "206";
 constexpr const char* kRoundabout = "215";
-constexpr const char* kStopLine = "294";
 constexpr const char* kArrow = "297";
-constexpr const char* kGiveWayLine = "341";
 constexpr const char* kTrafficLight = "1000001";
 constexpr const char* kPedestrianLight = "1000002";
 
@@ -50,11 +49,11 @@ Signal paintedSignal(const Paint& paint) {
     switch (static_cast<MarkKind>(paint.tag->kind)) {
         case MarkKind::StopLine:
             signal.name = "Stop line";
-            signal.type = kStopLine;
+            signal.type = kStopLineSignal;
             break;
         case MarkKind::YieldLine:
             signal.name = "Give-way line";
-            signal.type = kGiveWayLine;
+            signal.type = kGiveWayLineSignal;
             break;
         default:
             nameArrow(paint.tag->turns, signal);

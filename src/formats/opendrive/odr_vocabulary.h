@@ -6,6 +6,10 @@
 
 #include "model/vocabulary.h"
 
+// Where traffic waits, by the numbers of the German sign catalogue.
+inline constexpr const char* kStopLineSignal = "294";
+inline constexpr const char* kGiveWayLineSignal = "341";
+
 LaneType laneTypeFromOdr(std::string_view type);
 Marking markFromOdr(std::string_view type, std::string_view colour);
 

@@ -63,6 +63,22 @@ bool OsmHeights::settle(std::vector<int> open, bool up, int watched) {
     return true;
 }
 
+void OsmHeights::takeBack() {
+    for (size_t i = undo_.size(); i-- > 0;) heights_[undo_[i].first] = undo_[i].second;
+}
+
+bool OsmHeights::addLevel(int a, int b, float tolerance) {
+    if (a == b) return true;
+    addSlope(a, b, tolerance, 1);
+    undo_.clear();
+    const int higher = heights_[a] > heights_[b] ? a : b;
+    if (settle({higher}, true, higher)) return true;
+    takeBack();
+    for (const int end : {a, b}) slopesAt_[end].pop_back();
+    slopes_.pop_back();
+    return false;
+}
+
 bool OsmHeights::addCrossing(const std::vector<int>& below, const std::vector<int>& above, float gap, bool sinks) {
     const int middle = addPoint();
     const size_t firstStep = steps_.size();
@@ -75,7 +91,7 @@ bool OsmHeights::addCrossing(const std::vector<int>& below, const std::vector<in
         crossings_.push_back({middle, below});
         return true;
     }
-    for (size_t i = undo_.size(); i-- > 0;) heights_[undo_[i].first] = undo_[i].second;
+    takeBack();
     while (steps_.size() > firstStep) {
         for (const int end : {steps_.back().below, steps_.back().above}) stepsAt_[end].pop_back();
         steps_.pop_back();

@@ -14,6 +14,8 @@ public:
     // Keeps every point of `above` so many metres over all of `below`. `sinks`: the lower road goes down, not the upper one up.
     // False, and nothing changes, when no ramp fits between them.
     bool addCrossing(const std::vector<int>& below, const std::vector<int>& above, float gap, bool sinks);
+    // Keeps two points at one height, give or take so many metres. False, and nothing changes, when the crossings forbid it.
+    bool addLevel(int a, int b, float tolerance);
     // Allows steeper ramps within so many metres of a point, except where `addSlope` allowed hardly any.
     void steepen(int point, float reach, float steepest);
 
@@ -43,12 +45,13 @@ private:
     void levelTunnels();
     void roundOff();
     bool push(int point, float height, bool up, std::vector<int>& open);
+    void takeBack();
 
     std::vector<float> heights_;  // that satisfy everything so far
     std::vector<Slope> slopes_;
     std::vector<Step> steps_;
     std::vector<std::vector<int>> slopesAt_, stepsAt_;  // by point
-    std::vector<std::pair<int, float>> undo_;           // heights before the present crossing
+    std::vector<std::pair<int, float>> undo_;           // heights before the present rule
     std::vector<Crossing> crossings_;
     std::vector<std::vector<int>> tunnels_;
 };

@@ -14,16 +14,21 @@
 #include <vector>
 
 #include "formats/centreline.h"
+#include "formats/openstreetmap/osm_abreast.h"
 #include "formats/openstreetmap/osm_file.h"
+#include "formats/openstreetmap/osm_junctions.h"
 #include "formats/openstreetmap/osm_levels.h"
 #include "formats/openstreetmap/osm_profiles.h"
+#include "formats/openstreetmap/osm_stretches.h"
 #include "geometry/geo_cache.h"
 #include "geometry/projection.h"
 #include "model/country.h"
 #include "model/plane.h"
 #include "model/sign_catalogue.h"
 #include "services/files.h"
+#include "topology/lane_joins.h"
 #include "topology/lane_splits.h"
+#include "topology/right_of_way.h"
 
 namespace {
 
@@ -53,14 +58,6 @@ struct Ring {
     float outer = 0;         // m, radius
     int approaches = 0;
     uint32_t node = 0;
-};
-
-// A road and the piece of a way it was made from.
-struct Segment {
-    size_t road;  // index
-    const OsmWay* way;
-    bool first, last;  // of its way
-    int from, to;      // places
 };
 
 // What all roads made from one way have in common.
@@ -168,13 +165,16 @@ private:
     void addRoad(const WayRoads& roads, const std::vector<int>& piece, bool first, bool last);
     size_t loopMiddle(const OsmWay& way, const std::vector<int>& piece) const;
     void dropFarRoundabouts();
+    void joinStreets();
     void followStreets();
+    std::vector<OsmArc> ringArcs() const;
+    std::vector<OsmLevel> levels() const;
     void liftBridges();
     void setSignals();
-    void clearMotorways();
     void freeRings();
+    void paintApproaches();
     void addSpeedSigns();
-    void addSpeedSign(const Road& road, float s, int facing, int kind, float speed);
+    void addSpeedSign(const GeoCache& junctions, const Road& road, float from, float to, int kind, float speed);
     uint32_t nodeFor(int osmNode);
     bool inArea(const glm::vec3& p) const { return std::abs(p.x) <= halfWidth_ && std::abs(p.z) <= halfDepth_; }
 
@@ -184,9 +184,9 @@ private:
     OsmImportStats& stats_;
     std::vector<Place> places_;  // like `OsmFile::nodes`, and the ends of roads at the border
     std::vector<Ring> rings_;
+    std::vector<OsmStretch> stretches_;                // of the roads, in their order
     std::unordered_map<int, std::vector<int>> leads_;  // from a ring to the junctions that belong to it: the places between
-    std::vector<Segment> segments_;
-    float halfWidth_ = 0, halfDepth_ = 0;  // m
+    float halfWidth_ = 0, halfDepth_ = 0;              // m
     bool drivesLeft_ = false;
 };
 
@@ -205,15 +205,21 @@ bool Import::run() {
     for (const OsmWay& way : file_.ways)
         if (!inRing(way)) addWay(way);
     if (map_.roads.empty()) return false;
+    joinStreets();
     stats_.roads = static_cast<int>(map_.roads.size());
     dropFarRoundabouts();
 
     const Network::IndexScope index(map_);
     followStreets();
     setSignals();
-    clearMotorways();
     freeRings();
+    paintApproaches();
     makeLaneSplits(map_);
+    partStreets(map_, stretches_);
+    followStreets();
+    for (const Node& node : map_.nodes)
+        if (node.split) map_.blendGore(node.id, false);
+    lineUpRoads(map_);
     liftBridges();
     map_.keepJoins();  // the splits shaped roads whose ends then moved, if only up
     if (options_.speedSigns) addSpeedSigns();
@@ -542,7 +548,7 @@ void Import::addRoad(const WayRoads& roads, const std::vector<int>& piece, bool 
     road.ctrl.assign(points.begin() + 1, points.end() - 1);
     road.lightsLeft = roads.lights && drivesLeft_;
     road.lightsRight = roads.lights && !drivesLeft_;
-    segments_.push_back({map_.roads.size() - 1, &roads.way, first, last, piece.front(), piece.back()});
+    stretches_.push_back({&roads.way, levelOf(roads.way), first, last});
 }
 
 // Extracts hold ways as a whole, and so roundabouts far from the area. Without roads they would only make the map look larger.
@@ -587,9 +593,7 @@ void Import::followStreets() {
     for (size_t i = 0; i < lines.size(); ++i) map_.roads[i].ctrl = std::move(lines[i]);
 }
 
-void Import::liftBridges() {
-    std::vector<OsmLevel> levels;
-    for (const Segment& segment : segments_) levels.push_back(levelOf(*segment.way));
+std::vector<OsmArc> Import::ringArcs() const {
     std::vector<OsmArc> arcs;
     for (const OsmWay& way : file_.ways) {
         const int ring = places_[way.nodes[0]].ring;
@@ -597,8 +601,28 @@ void Import::liftBridges() {
         OsmArc& arc = arcs.emplace_back(OsmArc{rings_[ring].node, {}, rings_[ring].width, levelOf(way)});
         for (const int node : way.nodes) arc.points.push_back(places_[node].pos);
     }
-    separateLevels(map_, levels, arcs);
+    return arcs;
 }
+
+std::vector<OsmLevel> Import::levels() const {
+    std::vector<OsmLevel> levels;
+    for (const OsmStretch& stretch : stretches_) levels.push_back(stretch.level);
+    return levels;
+}
+
+void Import::joinStreets() {
+    std::vector<OsmLevel> ofRoads = levels();
+    {
+        const Network::IndexScope index(map_);
+        groundIdleBridges(map_, ofRoads, ringArcs());
+    }
+    for (size_t i = 0; i < stretches_.size(); ++i) stretches_[i].level = ofRoads[i];
+    dropStubs(map_, stretches_);
+    joinStretches(map_, stretches_);
+    joinTwinJunctions(map_, stretches_);
+}
+
+void Import::liftBridges() { separateLevels(map_, levels(), ringArcs()); }
 
 // Traffic lights stand on the junction's node, or at the stop lines before it. Those on a ring belong to no other junction.
 void Import::setSignals() {
@@ -611,12 +635,11 @@ void Import::setSignals() {
         ++stats_.signalised;
     };
     for (size_t i = 0; i < file_.nodes.size(); ++i)
-        if (file_.nodes[i].signals && places_[i].node && map_.degree(places_[i].node) >= 3)
-            signalise(*map_.node(places_[i].node));
+        if (file_.nodes[i].signals && map_.degree(places_[i].node) >= 3) signalise(*map_.node(places_[i].node));
 
     std::stable_sort(junctions.begin(), junctions.end(), [](const Node* a, const Node* b) { return a->pos.x < b->pos.x; });
     for (size_t i = 0; i < file_.nodes.size(); ++i) {
-        if (!file_.nodes[i].signals || places_[i].node || places_[i].ring >= 0) continue;
+        if (!file_.nodes[i].signals || map_.node(places_[i].node) || places_[i].ring >= 0) continue;
         const glm::vec3& pos = places_[i].pos;
         std::pair<float, uint32_t> nearest{kSignalsReach, 0};
         Node* found = nullptr;
@@ -632,24 +655,35 @@ void Import::setSignals() {
     }
 }
 
-// Nobody walks across a motorway or its exits, and traffic stops there only at lights.
-void Import::clearMotorways() {
-    for (const Segment& segment : segments_) {
-        const std::string& highway = segment.way->highway;
-        if (!highway.starts_with("motorway") && !highway.starts_with("trunk")) continue;
-        Road& road = map_.roads[segment.road];
-        const auto lights = [&](uint32_t node) { return map_.node(node)->control == JunctionControl::Signals; };
-        road.crosswalkA = road.stopLineA = lights(road.a);
-        road.crosswalkB = road.stopLineB = lights(road.b);
+// Crosswalks join sidewalks, and lines stop those who have to wait. Nobody walks across a motorway, its exits or a roundabout's
+// ring, and on motorways traffic stops only at lights.
+void Import::paintApproaches() {
+    std::vector<uint32_t> nodes;
+    for (const Node& node : map_.nodes)
+        if (node.control == JunctionControl::Priority && map_.degree(node.id) >= 3) nodes.push_back(node.id);
+    const GeoCache junctions = junctionsAt(map_, nodes);
+    for (size_t i = 0; i < stretches_.size(); ++i) {
+        const std::string& highway = stretches_[i].way->highway;
+        const bool fast = highway.starts_with("motorway") || highway.starts_with("trunk"),
+                   ring = isRoundabout(*stretches_[i].way);
+        Road& road = map_.roads[i];
+        const bool sidewalk = std::any_of(road.profile.lanes.begin(), road.profile.lanes.end(),
+                                          [](const Lane& lane) { return lane.type == LaneType::Sidewalk; });
+        const auto paint = [&](uint32_t node, bool& crosswalk, bool& stopLine) {
+            const bool lights = map_.node(node)->control == JunctionControl::Signals;
+            crosswalk = lights || (sidewalk && !fast && !ring);
+            stopLine = lights || (!fast && approachRule(map_, junctions, node, road.id) != Node::Rule::Priority);
+        };
+        paint(road.a, road.crosswalkA, road.stopLineA);
+        paint(road.b, road.crosswalkB, road.stopLineB);
     }
 }
 
-// On a ring that is made of streets traffic has priority, and nobody walks across it.
+// On a ring that is made of streets traffic has priority.
 void Import::freeRings() {
-    for (const Segment& segment : segments_) {
-        if (!isRoundabout(*segment.way)) continue;
-        Road& road = map_.roads[segment.road];
-        road.crosswalkA = road.crosswalkB = road.stopLineA = road.stopLineB = false;
+    for (size_t i = 0; i < stretches_.size(); ++i) {
+        if (!isRoundabout(*stretches_[i].way)) continue;
+        const Road& road = map_.roads[i];
         for (const uint32_t end : {road.a, road.b}) {
             Node& node = *map_.node(end);
             if (node.control == JunctionControl::Priority && map_.degree(end) >= 3)
@@ -663,16 +697,18 @@ void Import::addSpeedSigns() {
     const int kind = signIndex("speed_limit");
     if (kind < 0) return;
     const bool mph = countryProfile(map_.country).mph;
-    std::vector<const Segment*> limited;
+    std::vector<size_t> limited;
     std::vector<uint32_t> nodes;
-    for (const Segment& segment : segments_) {
-        if ((!segment.first && !segment.last) || signedSpeed(segment.way->maxspeed, mph) <= 0) continue;
-        limited.push_back(&segment);
-        nodes.insert(nodes.end(), {map_.roads[segment.road].a, map_.roads[segment.road].b});
+    for (size_t i = 0; i < stretches_.size(); ++i) {
+        const OsmStretch& stretch = stretches_[i];
+        if ((!stretch.first && !stretch.last) || signedSpeed(stretch.way->maxspeed, mph) <= 0) continue;
+        limited.push_back(i);
+        nodes.insert(nodes.end(), {map_.roads[i].a, map_.roads[i].b});
     }
     const GeoCache junctions = junctionsAt(map_, nodes);
-    for (const Segment* segment : limited) {
-        const Road& road = map_.roads[segment->road];
+    for (const size_t i : limited) {
+        const OsmStretch& stretch = stretches_[i];
+        const Road& road = map_.roads[i];
         const RoadGeo& drawn = *junctions.road(road.id);
         const float from = drawn.trimStart, to = drawn.curve.length - drawn.trimEnd;
         if (to - from < kShortestSigned) continue;
@@ -680,16 +716,39 @@ void Import::addSpeedSigns() {
             return std::any_of(road.profile.lanes.begin(), road.profile.lanes.end(),
                                [&](const Lane& lane) { return lane.type == LaneType::Driving && lane.dir == dir; });
         };
-        const float speed = signedSpeed(segment->way->maxspeed, mph);
-        if (segment->first && runs(1)) addSpeedSign(road, from + kSignFromEnd, 1, kind, speed);
-        if (segment->last && runs(-1)) addSpeedSign(road, to - kSignFromEnd, -1, kind, speed);
+        const float speed = signedSpeed(stretch.way->maxspeed, mph);
+        if (stretch.first && runs(1)) addSpeedSign(junctions, road, from + kSignFromEnd, to, kind, speed);
+        if (stretch.last && runs(-1)) addSpeedSign(junctions, road, to - kSignFromEnd, from, kind, speed);
     }
 }
 
-void Import::addSpeedSign(const Road& road, float s, int facing, int kind, float speed) {
+// At the first place on the way from one station to another that is free: beside a road that joins at a small angle, the verge
+// is that road's carriageway for a while.
+void Import::addSpeedSign(const GeoCache& junctions, const Road& road, float from, float to, int kind, float speed) {
+    constexpr float kStep = 2, kFarthest = 60;  // m
+    const int facing = to > from ? 1 : -1;
     const float lateral = (drivesLeft_ ? -facing : facing) * (road.profile.width() / 2 + kSignBesideRoad);
-    map_.signs.push_back({map_.nextId++, road.id, s, lateral, facing, kind, speed});
-    ++stats_.speedSigns;
+    const Curve& curve = junctions.road(road.id)->curve;
+    const auto isFree = [&](const glm::vec3& foot) {
+        for (const uint32_t node : {road.a, road.b}) {
+            const auto junction = junctions.nodes.find(node);
+            if (junction != junctions.nodes.end() && junction->second.covers(foot)) return false;
+            for (const uint32_t id : map_.roadsAt(node)) {
+                const RoadGeo* other = id == road.id ? nullptr : junctions.road(id);
+                float away = INFINITY;
+                if (other) other->curve.closest(foot, &away);
+                if (away < map_.road(id)->profile.width() / 2) return false;
+            }
+        }
+        return true;
+    };
+    for (float gone = 0; gone <= std::min(std::abs(to - from), kFarthest); gone += kStep) {
+        const float s = from + facing * gone;
+        if (!isFree(curve.pointAt(s, lateral, 0))) continue;
+        map_.signs.push_back({map_.nextId++, road.id, s, lateral, facing, kind, speed});
+        ++stats_.speedSigns;
+        return;
+    }
 }
 
 }  // namespace

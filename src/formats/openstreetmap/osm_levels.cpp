@@ -8,6 +8,7 @@
 
 #include "formats/centreline.h"
 #include "formats/openstreetmap/osm_heights.h"
+#include "model/junction_size.h"
 #include "model/plane.h"
 
 namespace {
@@ -19,6 +20,8 @@ constexpr float kJunctionGrade = 0.024f;          // within a junction
 constexpr float kJunctionReach = 5;               // m that a junction reaches out beyond the sides of its widest road
 constexpr float kRingReach = 4;                   // m that an approach stays level outside its roundabout
 constexpr float kStep = 10;                       // m between points of a ramp
+constexpr float kBeyondEnd = 10;                  // m, half the width of the widest road that a dead end may lie over
+constexpr float kAbreastStep = 5;                 // m between places where roads beside each other are level
 
 // A road of the map, or an arc of a roundabout, as seen from above.
 struct Line {
@@ -26,10 +29,26 @@ struct Line {
     std::vector<float> along;  // m from its start, by point
     float width = 0;
     OsmLevel level;
-    int road = -1;      // index, or an arc's...
-    uint32_t node = 0;  // ...roundabout
+    int road = -1;                              // index, or an arc's...
+    uint32_t node = 0;                          // ...roundabout
+    float carriageway = 0;                      // m between the kerbs
+    bool startsFree = false, endsFree = false;  // at a dead end, which may lie over the side of another
 
     float length() const { return along.back(); }
+    glm::vec2 at(float s) const {
+        const size_t next = after(s);
+        const float step = std::max(along[next] - along[next - 1], 0.001f);
+        return glm::mix(inPlan(points[next - 1]), inPlan(points[next]), (s - along[next - 1]) / step);
+    }
+    glm::vec2 dir(float s) const {
+        const size_t next = after(s);
+        return glm::normalize(inPlan(points[next] - points[next - 1]) + 1e-6f);
+    }
+
+    // The point that ends the piece with a station.
+    size_t after(float s) const {
+        return std::clamp<size_t>(std::ranges::upper_bound(along, s) - along.begin(), 1, along.size() - 1);
+    }
 };
 
 Line lineThrough(std::vector<glm::vec3> points, float width, const OsmLevel& level) {
@@ -54,14 +73,25 @@ class Levels {
 public:
     Levels(Network& map, const std::vector<OsmLevel>& levels, const std::vector<OsmArc>& arcs);
     void run();
+    std::vector<bool> crossedRoads();
 
 private:
+    struct Place {
+        int line;
+        float s;
+        glm::vec2 at;
+    };
+
     void findCrossings();
     void cross(const Piece& a, const Piece& b);
     std::vector<uint32_t> junctionsNear(const Line& line, float s) const;
     bool meetAt(const Line& a, float atA, const Line& b, float atB) const;
+    void findAbreast();
+    bool overlap(const Place& a, const Place& b) const;
     void addPoints();
+    void levelAbreast(bool atForks);
     void addRoad(int line);
+    int pointAt(const Place& place) const;
     void addTunnelRows();
     float levelReach(uint32_t node, float length) const;
     std::vector<int> pointsAround(int line, float station, float reach) const;
@@ -78,6 +108,8 @@ private:
     Network& map_;
     std::vector<Line> lines_;  // first the roads, in their order
     std::vector<Crossing> crossings_;
+    std::vector<std::vector<const Crossing*>> crossingsOn_;  // by line
+    std::vector<std::pair<Place, Place>> abreast_;           // where one surface carries two roads
     OsmHeights heights_;
     std::unordered_map<uint32_t, int> nodePoints_;
     std::vector<std::vector<float>> wanted_;  // by line: stations that need a point
@@ -85,10 +117,16 @@ private:
 };
 
 Levels::Levels(Network& map, const std::vector<OsmLevel>& levels, const std::vector<OsmArc>& arcs) : map_(map) {
+    const Network::IndexScope index(map);
     for (size_t i = 0; i < map.roads.size(); ++i) {
         const Road& road = map.roads[i];
         lines_.push_back(lineThrough(map.roadPoints(road), road.profile.width(), levels[i]));
         lines_.back().road = static_cast<int>(i);
+        float left, right;
+        road.profile.carriageway(left, right);
+        lines_.back().carriageway = right - left;
+        lines_.back().startsFree = map.degree(road.a) == 1;
+        lines_.back().endsFree = map.degree(road.b) == 1;
     }
     for (const OsmArc& arc : arcs) {
         lines_.push_back(lineThrough(arc.points, arc.width, arc.level));
@@ -99,12 +137,23 @@ Levels::Levels(Network& map, const std::vector<OsmLevel>& levels, const std::vec
 void Levels::run() {
     findCrossings();
     if (crossings_.empty()) return;
+    findAbreast();
     addPoints();
     addTunnelRows();
+    levelAbreast(true);
     addCrossings();
+    levelAbreast(false);
     heights_.solve();
     shapeRoads();
     addTunnels();
+}
+
+// Which roads pass over or under others.
+std::vector<bool> Levels::crossedRoads() {
+    findCrossings();
+    std::vector<bool> crossed(lines_.size(), false);
+    for (const Crossing& crossing : crossings_) crossed[crossing.above] = crossed[crossing.below] = true;
+    return crossed;
 }
 
 // Looks only around the few lines that are not at ground level.
@@ -114,8 +163,8 @@ void Levels::findCrossings() {
     for (int i = 0; i < static_cast<int>(lines_.size()); ++i)
         for (int k = 0; k + 1 < static_cast<int>(lines_[i].points.size()); ++k) {
             const auto [min, max] = std::minmax(lines_[i].points[k].x, lines_[i].points[k + 1].x);
-            pieces.push_back({i, k, min, max});
-            longest = std::max(longest, max - min);
+            pieces.push_back({i, k, min - kBeyondEnd, max + kBeyondEnd});
+            longest = std::max(longest, max - min + 2 * kBeyondEnd);
         }
     std::sort(pieces.begin(), pieces.end(), [](const Piece& a, const Piece& b) { return a.minX < b.minX; });
     for (const Piece& piece : pieces) {
@@ -158,9 +207,19 @@ void Levels::cross(const Piece& a, const Piece& b) {
     if (std::abs(area) < 1e-6f) return;
     const glm::vec2 gap = other - from;
     const float u = (gap.x * db.y - gap.y * db.x) / area, v = (gap.x * da.y - gap.y * da.x) / area;
-    if (u < 0 || u > 1 || v < 0 || v > 1) return;
+    // How far beyond its end a line may be met, as a share of the segment.
+    const auto crosses = [](const Line& line, int segment, float at, float length, const Line& other) {
+        const float beyond = std::min(other.width / 2, kBeyondEnd) / length;
+        const bool first = segment == 0, last = segment + 2 == static_cast<int>(line.points.size());
+        return at >= (first && line.startsFree ? -beyond : 0) && at <= 1 + (last && line.endsFree ? beyond : 0);
+    };
+    if (!crosses(first, a.segment, u, glm::length(da), second) || !crosses(second, b.segment, v, glm::length(db), first)) return;
 
-    const float atFirst = first.along[a.segment] + u * glm::length(da), atSecond = second.along[b.segment] + v * glm::length(db);
+    const auto stationOn = [](const Line& line, int segment, float at, float length) {
+        return std::clamp(line.along[segment] + at * length, 0.f, line.length());
+    };
+    const float atFirst = stationOn(first, a.segment, u, glm::length(da));
+    const float atSecond = stationOn(second, b.segment, v, glm::length(db));
     if (meetAt(first, atFirst, second, atSecond)) return;
 
     constexpr float kFlattest = 0.35f, kMostReach = 30;  // sine; m
@@ -176,6 +235,59 @@ void Levels::cross(const Piece& a, const Piece& b) {
     crossings_.push_back(crossing);
 }
 
+// Roads side by side whose surfaces overlap or nearly touch, such as those that leave a junction at a small angle, can only lie
+// at one height.
+void Levels::findAbreast() {
+    constexpr float kCell = 25;  // m, no two roads farther apart than this overlap
+    crossingsOn_.resize(lines_.size());
+    for (const Crossing& crossing : crossings_)
+        for (const int line : {crossing.below, crossing.above}) crossingsOn_[line].push_back(&crossing);
+
+    const auto cellOf = [](const glm::vec2& at) { return glm::ivec2(glm::floor(at / kCell)); };
+    const auto key = [](const glm::ivec2& cell) { return uint64_t(uint32_t(cell.x)) << 32 | uint32_t(cell.y); };
+    std::unordered_map<uint64_t, std::vector<Place>> cells;
+    const auto forPlaces = [&](const auto& visit) {
+        for (size_t i = 0; i < map_.roads.size(); ++i)
+            for (float s = kAbreastStep / 2; s < lines_[i].length(); s += kAbreastStep)
+                visit(Place{static_cast<int>(i), s, lines_[i].at(s)});
+    };
+    forPlaces([&](const Place& place) { cells[key(cellOf(place.at))].push_back(place); });
+    forPlaces([&](const Place& place) {
+        std::vector<Place> beside;  // the nearest of each road
+        const auto away = [&](const Place& other) { return glm::distance(other.at, place.at); };
+        for (int x = -1; x <= 1; ++x)
+            for (int z = -1; z <= 1; ++z) {
+                const auto cell = cells.find(key(cellOf(place.at) + glm::ivec2(x, z)));
+                if (cell == cells.end()) continue;
+                for (const Place& other : cell->second) {
+                    if (other.line <= place.line || !overlap(place, other)) continue;
+                    const auto known = std::ranges::find(beside, other.line, &Place::line);
+                    if (known == beside.end())
+                        beside.push_back(other);
+                    else if (away(other) < away(*known))
+                        *known = other;
+                }
+            }
+        for (const Place& other : beside) abreast_.emplace_back(place, other);
+    });
+}
+
+bool Levels::overlap(const Place& a, const Place& b) const {
+    constexpr float kAlong = 0.8f;   // cosine
+    constexpr float kNoWall = 1.5f;  // m between two roads, too little for a wall that would hold the upper one
+    constexpr float kCrossing = 80;  // m on both sides of where they cross, for one to get over the other
+    const Line &first = lines_[a.line], &second = lines_[b.line];
+    const glm::vec2 apart = b.at - a.at, dir = first.dir(a.s);
+    if (glm::length(apart) > (first.carriageway + second.carriageway) / 2 + kNoWall) return false;
+    // A road that goes on from the other lies ahead of it.
+    if (std::abs(glm::dot(apart, dir)) > 0.7f * kAbreastStep || std::abs(glm::dot(dir, second.dir(b.s))) < kAlong) return false;
+    return std::ranges::none_of(crossingsOn_[a.line], [&](const Crossing* crossing) {
+        const bool isBelow = crossing->below == a.line;
+        return (isBelow ? crossing->above : crossing->below) == b.line &&
+               std::abs((isBelow ? crossing->stationBelow : crossing->stationAbove) - a.s) < kCrossing;
+    });
+}
+
 void Levels::addPoints() {
     wanted_.resize(lines_.size());
     stops_.resize(lines_.size());
@@ -184,8 +296,25 @@ void Levels::addPoints() {
             wanted_[crossing.below].push_back(crossing.stationBelow + side * crossing.reachBelow);
             wanted_[crossing.above].push_back(crossing.stationAbove + side * crossing.reachAbove);
         }
+    for (const auto& pair : abreast_)
+        for (const Place& place : {pair.first, pair.second}) wanted_[place.line].push_back(place.s);
     for (const Node& node : map_.nodes) nodePoints_.emplace(node.id, heights_.addPoint());
     for (size_t i = 0; i < map_.roads.size(); ++i) addRoad(static_cast<int>(i));
+}
+
+void Levels::levelAbreast(bool atForks) {
+    constexpr float kTolerance = 0.1f;  // m
+    for (const auto& [first, second] : abreast_) {
+        const Road &a = map_.roads[first.line], &b = map_.roads[second.line];
+        const bool fork = a.a == b.a || a.a == b.b || a.b == b.a || a.b == b.b;
+        if (fork == atForks) heights_.addLevel(pointAt(first), pointAt(second), kTolerance);
+    }
+}
+
+// The nearest one.
+int Levels::pointAt(const Place& place) const {
+    const std::vector<Stop>& stops = stops_[place.line];
+    return std::ranges::min_element(stops, {}, [&](const Stop& stop) { return std::abs(stop.s - place.s); })->point;
 }
 
 // How far a road stays level from a node.
@@ -195,7 +324,9 @@ float Levels::levelReach(uint32_t id, float length) const {
     const std::vector<uint32_t> roads = map_.roadsAt(id);
     float reach = 0;
     if (node.control == JunctionControl::Roundabout) {
-        reach = node.roundaboutRadius + kRingReach;
+        float needed = 0;
+        for (const uint32_t each : roads) needed += map_.road(each)->profile.width() + kBetweenApproaches;
+        reach = std::max(node.roundaboutRadius, ringRadiusFor(needed)) + kRingReach;
     } else if (roads.size() > 2 && !node.split) {
         for (const uint32_t each : roads) reach = std::max(reach, map_.road(each)->profile.width() / 2 + kJunctionReach);
     }
@@ -365,6 +496,12 @@ void Levels::addTunnels() {
 }
 
 }  // namespace
+
+void groundIdleBridges(Network& map, std::vector<OsmLevel>& levels, const std::vector<OsmArc>& arcs) {
+    const std::vector<bool> crossed = Levels(map, levels, arcs).crossedRoads();
+    for (size_t i = 0; i < levels.size(); ++i)
+        if (!crossed[i] && !levels[i].below()) levels[i] = {};
+}
 
 void separateLevels(Network& map, const std::vector<OsmLevel>& levels, const std::vector<OsmArc>& arcs) {
     Levels(map, levels, arcs).run();

@@ -24,6 +24,9 @@ struct OsmArc {
     OsmLevel level;
 };
 
+// Brings bridges that pass over no road down to the ground, where nothing sets them apart from the rest of their street.
+void groundIdleBridges(Network& map, std::vector<OsmLevel>& levels, const std::vector<OsmArc>& arcs);
+
 // Lifts and lowers the roads of a flat map. `levels` are those of its roads, in their order. Ramps begin where they must, and
 // junctions rise and sink with their roads. Crossings without room for ramps stay flat.
 void separateLevels(Network& map, const std::vector<OsmLevel>& levels, const std::vector<OsmArc>& arcs);

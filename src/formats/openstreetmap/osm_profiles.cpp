@@ -72,7 +72,7 @@ Profile makeProfile(const OsmWay& way, const OsmClass& roadClass, bool oneway, b
     bool sidewalkRight = usual || way.sidewalk == "right" || way.sidewalk == "both";
     if (drivesLeft) std::swap(sidewalkLeft, sidewalkRight);  // built for the right, and mirrored at last
     const bool median = lanes.backward > 0 && lanes.forward > 0 && roadClass.rank >= kMedianRank;
-    const Marking edgeLeft = sidewalkLeft || roadClass.shoulders ? Marking::SolidWhite : Marking::None;
+    const Marking edge = roadClass.shoulders ? Marking::SolidWhite : Marking::None;  // a kerb needs no line
     const Marking centre = median                                ? Marking::SolidWhite
                            : roadClass.rank >= kDoubleCentreRank ? Marking::DoubleWhite
                                                                  : Marking::DashedWhite;
@@ -82,10 +82,10 @@ Profile makeProfile(const OsmWay& way, const OsmClass& roadClass, bool oneway, b
     if (sidewalkLeft) addLane(profile, LaneType::Sidewalk, 2, 0, kKerb, Marking::None);
     if (roadClass.shoulders) addLane(profile, LaneType::Shoulder, 1, 0, 0, Marking::None);
     for (int i = 0; i < lanes.backward; ++i)
-        addLane(profile, LaneType::Driving, roadClass.laneWidth, -1, 0, i == 0 ? edgeLeft : Marking::DashedWhite);
+        addLane(profile, LaneType::Driving, roadClass.laneWidth, -1, 0, i == 0 ? edge : Marking::DashedWhite);
     if (median) addLane(profile, LaneType::Median, 2, 0, kKerb, Marking::SolidWhite);
     for (int i = 0; i < lanes.forward; ++i) {
-        const Marking first = lanes.backward > 0 ? centre : Marking::SolidWhite;
+        const Marking first = lanes.backward > 0 ? centre : edge;
         addLane(profile, LaneType::Driving, roadClass.laneWidth, 1, 0, i == 0 ? first : Marking::DashedWhite);
     }
     if (roadClass.shoulders) addLane(profile, LaneType::Shoulder, 1, 0, 0, Marking::SolidWhite);

@@ -10,6 +10,7 @@
 #include <new>
 #include <sstream>
 
+#include "formats/terrain/png_rows.h"
 #include "formats/terrain/shrink.h"
 #include "formats/terrain/tiff.h"
 #include "formats/terrain/wkt.h"
@@ -24,19 +25,53 @@ constexpr size_t kSideFile = 64 << 10;  // bytes that say where a picture lies
 template <class Sample>
 using Pixels = std::unique_ptr<Sample, void (*)(void*)>;
 
+// Decodes a few rows at a time, so that no more of a large picture is in memory than is asked for.
+bool decodeRows(PngRows& png, bool heights, int mostSide, Raster& read) {
+    constexpr size_t kBand = 4 << 20;  // bytes, enough for several threads
+    const int width = read.width, height = read.height;
+    if (heights) {
+        std::vector<uint16_t> row(width);
+        read.heights.reserve(size_t(width) * height);
+        for (int y = 0; y < height; ++y) {
+            if (!png.read(row.data())) return false;
+            read.heights.insert(read.heights.end(), row.begin(), row.end());
+        }
+        return true;
+    }
+    read.shrink = shrinkFactor(width, height, mostSide);
+    const size_t stride = size_t(width) * png.channels(), columns = shrunk(width, read.shrink),
+                 rows = shrunk(height, read.shrink);
+    const size_t band = std::clamp<size_t>(kBand / (stride * read.shrink), 1, rows);  // rows of the shrunk picture
+    std::vector<uint8_t> samples(stride * std::min<size_t>(band * read.shrink, height));
+    read.rgba.resize(columns * rows * 4);
+    for (size_t row = 0; row < rows; row += band) {
+        const int top = int(row) * read.shrink, count = std::min(int(std::min(band, rows - row)) * read.shrink, height - top);
+        for (int y = 0; y < count; ++y)
+            if (!png.read(&samples[y * stride])) return false;
+        shrinkPixels(width, count, read.shrink, pixelsOf(samples.data(), width, png.channels()), &read.rgba[row * columns * 4]);
+    }
+    return true;
+}
+
 bool decodePicture(const FilePieces& file, bool heights, int mostSide, Raster& out, std::string* error) {
     const auto undecoded = [&](const char* reason) { return fail(error, std::string("cannot decode the image: ") + reason); };
     if (file.size() > INT_MAX) return undecoded("too large");
     std::vector<uint8_t> bytes(file.size());
     if (!file.read(0, bytes.data(), bytes.size())) return undecoded("it ends early");
     const int size = int(bytes.size());
-    int width = 0, height = 0, channels = 0;
-    if (!stbi_info_from_memory(bytes.data(), size, &width, &height, &channels)) return undecoded(stbi_failure_reason());
+    PngRows png(bytes, heights);
+    int width = png.width(), height = png.height(), channels = 0;
+    if (!png.usable() && !stbi_info_from_memory(bytes.data(), size, &width, &height, &channels))
+        return undecoded(stbi_failure_reason());
     if (width < 1 || height < 1) return undecoded("it has no pixels");
     if (int64_t(width) * height > kMostPixels) return fail(error, "image too large (over 400 megapixels)");
 
     Raster read;
-    if (heights) {
+    read.width = width;
+    read.height = height;
+    if (png.usable()) {
+        if (!decodeRows(png, heights, mostSide, read)) return undecoded(png.fault().c_str());
+    } else if (heights) {
         const Pixels<stbi_us> pixels(stbi_load_16_from_memory(bytes.data(), size, &width, &height, &channels, 1),
                                      stbi_image_free);
         if (!pixels) return undecoded(stbi_failure_reason());
@@ -49,8 +84,6 @@ bool decodePicture(const FilePieces& file, bool heights, int mostSide, Raster& o
         read.rgba.resize(size_t(shrunk(width, read.shrink)) * shrunk(height, read.shrink) * 4);
         shrinkPixels(width, height, read.shrink, pixelsOf(pixels.get(), width, channels), read.rgba.data());
     }
-    read.width = width;
-    read.height = height;
     out = std::move(read);
     return true;
 }

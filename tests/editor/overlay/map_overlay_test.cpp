@@ -123,3 +123,17 @@ TEST_F(MapOverlay, AHoveredMarkingIsOutlined) {
     editor.work->semantics->hoveredMarking = {road, 9999};
     EXPECT_FALSE(drawn(kHighlight, paint));
 }
+
+TEST_F(MapOverlay, AllRoadsPickedTogetherAreMarked) {
+    const uint32_t first = editor.network.roads[0].id, second = editor.network.roads[1].id;
+    const ImU32 line = ScreenView(editor).chalk(225);
+    const auto marked = [&](uint32_t road) {
+        const Curve& curve = editor.geoCache.road(road)->curve;
+        return drawn(line, curve.at(curve.length / 2).pos, 5);
+    };
+    EXPECT_FALSE(marked(first));
+    editor.roadSelection = {first, second};
+    editor.sel = {SelKind::Road, second, -1};
+    EXPECT_TRUE(marked(first));
+    EXPECT_TRUE(marked(second));
+}

@@ -67,6 +67,15 @@ TEST_F(Exporting, EveryFormatWritesItsFile) {
     }
 }
 
+TEST_F(Exporting, EnterAnswersTheDialogAsInOthers) {
+    screen.editor.exportsDir = folder;
+    screen.editor.exportDialog->exportPopupRequest = true;
+    screen.frame();
+    screen.frame();
+    screen.press({GLFW_KEY_ENTER});
+    EXPECT_TRUE(screen.editor.exportDialog->exportJob);
+}
+
 TEST_F(Exporting, SaysWhyItFailed) {
     const std::string message = exportTo("/dev/null/folder");
     EXPECT_TRUE(message.starts_with("Export failed: ")) << message;

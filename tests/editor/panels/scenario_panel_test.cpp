@@ -5,6 +5,7 @@
 #include <filesystem>
 
 #include "editor/layout.h"
+#include "editor/panels/export_dialog.h"
 #include "editor/panels/scenario_files.h"
 #include "editor/panels/scenario_sections.h"
 #include "editor/panels/screen.h"
@@ -79,9 +80,10 @@ TEST(ScenarioPanel, ExportsComeBackAndRunInThePlayer) {
     editor.work->scenario->selectedScenario = 0;
     panel.press({"Check in esmini"});
     const EsminiCheck& check = editor.work->scenarioFiles->check;
-    EXPECT_TRUE(check.running.valid()) << editor.toastText;
+    EXPECT_TRUE(editor.exportDialog->exportJob) << editor.toastText;
     EXPECT_TRUE(waitUntil([&] {
         panel.frame();
+        pollExportJob(editor);
         return check.report.has_value();
     }));
     EXPECT_FALSE(check.report->sound);
@@ -200,6 +202,10 @@ TEST(ScenarioPanel, NoExportTakesThePlaceOfAMap) {
     char* const typed = panel.editor.work->scenarioFiles->scenarioExportPath;
     typed[map.copy(typed, map.size())] = 0;
     panel.press({"Export OpenSCENARIO"});
+    EXPECT_TRUE(waitUntil([&] {
+        pollExportJob(panel.editor);
+        return !panel.editor.exportDialog->exportJob;
+    }));
     std::string text;
     EXPECT_TRUE(readFile(map, text));
     EXPECT_EQ("the map", text);

@@ -2,9 +2,11 @@
 
 #include <gtest/gtest.h>
 
+#include <glm/common.hpp>
 #include <set>
 
 #include "editor/camera_input.h"
+#include "editor/framing.h"
 #include "editor/layout.h"
 #include "editor/panels/accessibility.h"
 #include "editor/panels/compare.h"
@@ -38,17 +40,19 @@ TEST(Screen, EveryToolOfTheRailCanBePickedInAnyWindow) {
 TEST(Screen, ANarrowWindowShowsThePanelThatWasUsedLast) {
     EditorScreen screen(crossingMap(), {900, 600});
     Editor& editor = screen.editor;
-    const auto shown = [&] { return std::pair(editor.screen->sidePanels.leftShown, editor.screen->sidePanels.rightShown); };
-    EXPECT_EQ(std::pair(true, false), shown());
+    const SidePanels& panels = editor.screen->sidePanels;
+    const float free = freeView(editor).min.x;
+    EXPECT_TRUE(panels.leftShown && !panels.inspectorLeft && !panels.rightShown);
     editor.sel = {SelKind::Road, editor.network.roads.front().id};
     screen.frame();
-    EXPECT_EQ(std::pair(false, true), shown());
+    EXPECT_TRUE(panels.inspectorLeft && !panels.rightShown);
+    EXPECT_EQ(free, freeView(editor).min.x) << "what was clicked stays in sight";
     editor.tool = Tool::Terrain;  // works on the selected road
     screen.frame();
-    EXPECT_EQ(std::pair(true, false), shown());
+    EXPECT_FALSE(panels.inspectorLeft);
     ImGui::GetIO().DisplaySize.x = 1600;
     screen.frame();
-    EXPECT_EQ(std::pair(true, true), shown());
+    EXPECT_TRUE(panels.leftShown && panels.rightShown);
 }
 
 // ImGui ends the program when a screen does not close what it opened.
@@ -174,4 +178,21 @@ TEST(Screen, AMapGrowsAndShrinksAroundItsCentre) {
     EXPECT_FLOAT_EQ(12, terrain.heightAt(88, -112));
     editor.undo();
     EXPECT_EQ(513, editor.network.terrain.resX);
+}
+
+// Also when it was opened before there was a window.
+TEST(Screen, AllRoadsAreFramedBetweenThePanels) {
+    for (const bool above : {false, true}) {
+        EditorScreen screen(crossingMap());
+        set2D(screen.editor, above);
+        screen.editor.viewportSize = glm::vec2(1);
+        frameSelection(screen.editor);
+        screen.frame();
+        const Extent free = freeView(screen.editor);
+        for (const Node& node : screen.editor.network.nodes) {
+            glm::vec2 px;
+            ASSERT_TRUE(screen.editor.project(node.pos, px));
+            EXPECT_EQ(px, glm::clamp(px, free.min, free.max)) << above;
+        }
+    }
 }

@@ -97,6 +97,25 @@ TEST_F(TheRoadTool, CancellingLeavesOnlyWhatIsFinished) {
     }
 }
 
+// With a whole map in view roads are a few pixels wide. An end that only seems to meet a road leads nowhere.
+TEST_F(TheRoadTool, AThinRoadIsMetFromSomePixelsBeside) {
+    const struct {
+        float beside;  // px
+        size_t roads;
+    } cases[] = {{4, 3}, {8, 2}};
+    editor.camera.halfHeight = 600;  // 2 m a pixel
+    for (const auto& c : cases) {
+        Network map;
+        map.addRoad(map.addNode({-250, 0, 0}), map.addNode({250, 0, 0}), lanesProfile({-1, 1}));
+        const float edge = map.roads[0].profile.width() / 2;
+        use(std::move(map));
+        pointer.click({0, 0, 250});
+        pointer.click({0, 0, edge + 2 * c.beside});
+        endDraw(editor);
+        EXPECT_EQ(c.roads, editor.network.roads.size()) << c.beside;
+    }
+}
+
 // Near its end a road is joined at its node, elsewhere it is divided.
 TEST_F(TheRoadTool, EndingOnARoadMakesAJunctionThereAndStops) {
     const struct {

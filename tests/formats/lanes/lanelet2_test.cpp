@@ -178,6 +178,20 @@ TEST_F(Lanelet2Export, ReadersFindTheWayOnALaneThatOpensLate) {
     EXPECT_EQ(successions(write(map)), 2u);
 }
 
+TEST_F(Lanelet2Export, ReadersFindTheWayOnARoadThatPassesOverItself) {
+    for (const float straight : {284, 296}) {  // the road crosses its own middle
+        Network map;
+        const uint32_t from = map.addNode({-60, 0, 0}), start = map.addNode({-30, 0, 0});
+        const uint32_t end = map.addNode({0, 12, -straight}), to = map.addNode({0, 12, -straight - 30});
+        map.addRoad(from, start, lanesProfile({1}));
+        map.addRoad(start, end, lanesProfile({1}));
+        map.addRoad(end, to, lanesProfile({1}));
+        map.roads[1].ctrl = {{0, 0, 0}, {60, 2, 10}, {80, 4, 50}, {50, 6, 80}, {10, 8, 60}, {0, 10, 0}};
+        const Lanelet2File file = write(map);
+        EXPECT_EQ(successions(file) + 1, file.lanelets.size()) << straight;
+    }
+}
+
 TEST_F(Lanelet2Export, SignalsHaveALightForEachApproach) {
     Network map = crossingMap();
     EXPECT_TRUE(write(map).elements.empty());

@@ -141,10 +141,12 @@ TEST(OdrImport, BringsExportedMapsBack) {
             }
         }
         for (const Node& node : each.map.nodes) {
-            if (node.split || !node.isIntersection(each.map)) continue;
-            float nearest = 1e9f;
-            for (const Node& other : back.nodes) nearest = std::min(nearest, glm::distance(node.pos, other.pos));
-            EXPECT_LT(nearest, 0.5) << "node " << node.id;
+            if (!node.split && !node.isIntersection(each.map)) continue;
+            const auto away = [&](const Node& other) { return glm::distance(node.pos, other.pos); };
+            const auto nearest = std::min_element(back.nodes.begin(), back.nodes.end(),
+                                                  [&](const Node& a, const Node& b) { return away(a) < away(b); });
+            EXPECT_LT(away(*nearest), 0.5) << "node " << node.id;
+            EXPECT_EQ(node.split, nearest->split) << "node " << node.id;
         }
         for (const Sign& sign : each.map.signs) {
             const glm::vec3 place = cache.road(sign.road)->curve.pointAt(sign.s, sign.lateral, 0);
@@ -155,6 +157,17 @@ TEST(OdrImport, BringsExportedMapsBack) {
             }));
         }
     }
+}
+
+// An approach divides into the ring's two directions, but traffic on the ring passes it.
+TEST(OdrImport, RingsAreNoLaneSplits) {
+    const Network map = roundaboutMap();
+    ASSERT_TRUE(exportOpenDrive(map, builtFrom(map), testFile(), nullptr, nullptr));
+    Network back;
+    ASSERT_TRUE(importOpenDrive(back, testFile(), nullptr, nullptr));
+    std::filesystem::remove(testFile());
+    EXPECT_GT(back.nodes.size(), 4u);
+    for (const Node& node : back.nodes) EXPECT_FALSE(node.split) << node.id;
 }
 
 TEST(OdrImport, SaysWhyAFileCannotBeUsedAndKeepsTheMap) {
@@ -247,7 +260,46 @@ TEST(OdrImport, JoinsRoadsAtDirectJunctions) {
     EXPECT_TRUE(fork.split);
     const Road& branch = map.roads[2];
     const Curve curve = map.roadCurve(branch);
-    EXPECT_NEAR(4.5, curve.pointAt(0, branch.profile.edge(0, 0) + 1.5f, 0).z, 0.05) << "its lane goes on from the second one";
+    for (const float s : {0, 5, 10, 20})  // its lane goes on from the second one, straight
+        EXPECT_NEAR(4.5 + 0.2 * s, curve.pointAt(s, branch.profile.edge(0, s) + 1.5f, 0).z, 0.3) << s;
+}
+
+TEST(OdrImport, PaintsCrosswalksWhereTheFileHasThem) {
+    const std::string out = linkTo("successor", "junction", "j");
+    const auto crosswalkOn = [&](const std::string& lane, const std::string& more) {
+        const std::string lanes =
+            "<laneSection s='0'><right><lane id='-1' type='driving'><width sOffset='0' a='3'/></lane>"
+            "<lane id='-2' type='" +
+            lane + "'><width sOffset='0' a='2'/></lane></right></laneSection>";
+        return Imported(fileOf({{.id = "1", .link = out, .lanes = lanes},
+                                {.id = "2", .x = 100, .length = 20, .junction = "j"},
+                                {.id = "3", .x = 200, .more = more}}))
+            .map.roads[0]
+            .crosswalkB;
+    };
+    EXPECT_TRUE(crosswalkOn("sidewalk", ""));
+    EXPECT_FALSE(crosswalkOn("shoulder", "")) << "nobody walks there";
+    EXPECT_FALSE(crosswalkOn("sidewalk", "<objects><object id='1' type='crosswalk' s='5' t='0'/></objects>")) << "only elsewhere";
+}
+
+TEST(OdrImport, SignsSayWhoGivesWay) {
+    const auto rulesWith = [](const char* type, const char* orientation, int s) {
+        const std::string sign = std::string("<signals><signal id='1' type='") + type + "' subtype='-1' orientation='" +
+                                 orientation + "' s='" + std::to_string(s) + "' t='-4'/></signals>";
+        return Imported(fileOf({{.id = "1", .link = linkTo("successor", "junction", "j"), .more = sign},
+                                {.id = "2", .x = 100, .length = 20, .junction = "j"},
+                                {.id = "3", .x = 120, .link = linkTo("predecessor", "junction", "j")}}))
+            .map.nodes[0]
+            .rules;
+    };
+    using Rule = Node::Rule;
+    const auto rules = rulesWith("205", "+", 95);
+    ASSERT_EQ(2u, rules.size());
+    EXPECT_EQ(Rule::GiveWay, rules[0].second);
+    EXPECT_EQ(Rule::Priority, rules[1].second);
+    EXPECT_EQ(Rule::Stop, rulesWith("206", "+", 95)[0].second);
+    EXPECT_TRUE(rulesWith("205", "-", 95).empty()) << "for those who leave";
+    EXPECT_TRUE(rulesWith("205", "+", 30).empty()) << "far from the junction";
 }
 
 // Between junctions that lead straight into one another there is no road for the map.

@@ -54,15 +54,18 @@ TEST(OsmProfiles, LinesFollowTheClass) {
     using enum Marking;
     const struct {
         const char* highway;
+        bool oneway;
         std::vector<Marking> marks;
     } cases[] = {
-        {"residential", {None, SolidWhite, DashedWhite, None, None}},
-        {"primary", {None, SolidWhite, DoubleWhite, None, None}},
-        {"living_street", {None, DashedWhite, None}},
-        {"trunk", {None, SolidWhite, DashedWhite, SolidWhite, SolidWhite, DashedWhite, SolidWhite, None}},
+        {"residential", false, {None, None, DashedWhite, None, None}},
+        {"residential", true, {None, None, None, None}},
+        {"primary", false, {None, None, DoubleWhite, None, None}},
+        {"living_street", false, {None, DashedWhite, None}},
+        {"motorway", true, {None, SolidWhite, DashedWhite, SolidWhite, None}},
+        {"trunk", false, {None, SolidWhite, DashedWhite, SolidWhite, SolidWhite, DashedWhite, SolidWhite, None}},
     };
     for (const auto& c : cases)
-        EXPECT_EQ(makeProfile(tagged(c.highway), *classOf(c.highway, true), false).marks, c.marks) << c.highway;
+        EXPECT_EQ(makeProfile(tagged(c.highway), *classOf(c.highway, true), c.oneway).marks, c.marks) << c.highway;
 }
 
 TEST(OsmProfiles, OnlyCarsMakeRoads) {

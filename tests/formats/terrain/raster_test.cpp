@@ -4,6 +4,7 @@
 
 #include <filesystem>
 
+#include "formats/terrain/shrink.h"
 #include "formats/terrain/wkt.h"
 #include "render/image.h"
 #include "services/files.h"
@@ -47,6 +48,19 @@ TEST_F(Rasters, PicturesGiveColoursOrHeights) {
     const Raster heights = read("a.png", true);
     EXPECT_EQ(200 * 257, heights.heights[1]);
     EXPECT_FALSE(heights.elevation || heights.georeferenced);
+}
+
+TEST_F(Rasters, APictureThatIsReadInBandsIsWhole) {
+    constexpr int kWidth = 1601, kHeight = 1207, kMostSide = 200;
+    Image image(kWidth, kHeight);
+    for (size_t i = 0; i < image.rgba.size(); ++i) image.rgba[i] = uint8_t(i * i / 977);
+    file("large.png", encodePng(image));
+    Raster read;
+    ASSERT_TRUE(readRaster(folder + "/large.png", false, read, nullptr, kMostSide));
+    EXPECT_EQ(9, read.shrink);
+    std::vector<uint8_t> expected(4 * 177 * 134);
+    shrinkPixels(kWidth, kHeight, 9, pixelsOf(image.rgba.data(), kWidth), expected.data());
+    EXPECT_TRUE(expected == read.rgba);
 }
 
 TEST_F(Rasters, WorldFilesAreFoundBesideThePicture) {

@@ -1,0 +1,279 @@
+#include "formats/openstreetmap/osm_abreast.h"
+
+#include <algorithm>
+#include <cmath>
+#include <glm/geometric.hpp>
+#include <unordered_map>
+#include <utility>
+
+#include "formats/centreline.h"
+#include "model/carriageway.h"
+#include "model/grid_cell.h"
+#include "model/plane.h"
+
+namespace {
+
+constexpr float kStep = 5;         // m between the places of a road that are looked at
+constexpr float kBetween = 0.6f;   // m between two carriageways: junctions take less for one
+constexpr float kSlope = 0.2f;     // m aside for each along the road, where it begins to give way
+constexpr float kUnmoved = 0.05f;  // m
+constexpr int kRounds = 6;         // a street that gives way can come near to the next one
+
+// A place on a road, and how far it moves to its right.
+struct Place {
+    size_t road;
+    float s;
+    glm::vec2 pos, dir, side;
+    float left, right;  // edges of the carriageway
+    bool onRing;        // of a roundabout, or inside it
+    float moved = 0;
+};
+
+// Another road beside a place.
+struct Contact {
+    size_t place, other;  // both are places
+    float apart;          // m to the right
+    bool turned;          // the other road runs the other way
+    float side = 0;       // on which it belongs: 1 right, -1 left
+};
+
+uint64_t cellAt(int x, int z) { return uint64_t(uint32_t(x)) << 32 | uint32_t(z); }
+int cellOf(float v) { return gridCell(v, 20); }  // m, more than two roads side by side need
+
+class Parting {
+public:
+    // No place moves by more than `most`.
+    Parting(Network& map, const std::vector<OsmStretch>& stretches, float most) : map_(map), stretches_(stretches), most_(most) {}
+    void run();
+
+private:
+    void addPlaces();
+    bool insideRoundabout(uint32_t node, const glm::vec3& pos) const;
+    void findContacts(size_t place);
+    bool abreast(const Place& a, const Place& b) const;
+    void chooseSides();
+    void giveWay();
+    void moveNodes();
+    void smooth(size_t road);
+    void shape(size_t road);
+    uint64_t pairOf(size_t a, size_t b) const {
+        const auto [first, second] = std::minmax(places_[a].road, places_[b].road);
+        return uint64_t(first) << 32 | second;
+    }
+    // Turns what lies right of a place into what lies right of the road that comes first in the map, and back.
+    float seen(size_t place, size_t other, bool turned) const {
+        return places_[place].road < places_[other].road || turned ? 1 : -1;
+    }
+    size_t count(size_t road) const { return first_[road + 1] - first_[road]; }
+
+    Network& map_;
+    const std::vector<OsmStretch>& stretches_;
+    const float most_;  // m
+    std::vector<Curve> curves_;
+    std::vector<Place> places_;
+    std::vector<size_t> first_;  // place of each road, and the end
+    std::unordered_map<uint64_t, std::vector<size_t>> cells_;
+    std::vector<Contact> contacts_;
+    std::unordered_map<uint64_t, float> order_;  // by pair of roads: positive where the second runs right of the first
+    std::unordered_map<uint32_t, glm::vec2> nodeMoves_;
+};
+
+void Parting::run() {
+    addPlaces();
+    for (size_t i = 0; i < places_.size(); ++i)
+        if (!places_[i].onRing) findContacts(i);
+    if (contacts_.empty()) return;
+    chooseSides();
+    for (int round = 0; round < kRounds; ++round) giveWay();
+    moveNodes();
+    for (size_t road = 0; road < map_.roads.size(); ++road) {
+        smooth(road);
+        shape(road);
+    }
+    for (const auto& [id, move] : nodeMoves_) map_.node(id)->pos += glm::vec3(move.x, 0, move.y);
+}
+
+// Approaches end in the middle of a roundabout, and are drawn up to its ring.
+bool Parting::insideRoundabout(uint32_t id, const glm::vec3& pos) const {
+    const Node& node = *map_.node(id);
+    return node.control == JunctionControl::Roundabout && glm::distance(inPlan(node.pos), inPlan(pos)) < node.roundaboutRadius;
+}
+
+void Parting::addPlaces() {
+    for (size_t i = 0; i < map_.roads.size(); ++i) {
+        const Road& road = map_.roads[i];
+        curves_.push_back(map_.roadCurve(road));
+        const Curve& curve = curves_.back();
+        first_.push_back(places_.size());
+        const LaneRange paved = carriagewayLanes(road.profile.lanes);
+        const int steps = std::max(1, static_cast<int>(std::ceil(curve.length / kStep)));
+        for (int k = 0; k <= steps; ++k) {
+            const float s = curve.length * k / steps;
+            const CurveSample sample = curve.at(s);
+            const bool onRing = insideRoundabout(road.a, sample.pos) || insideRoundabout(road.b, sample.pos);
+            const std::vector<float> edges = edgesAt(road.profile, s);
+            if (!onRing) cells_[cellAt(cellOf(sample.pos.x), cellOf(sample.pos.z))].push_back(places_.size());
+            places_.push_back({i, s, inPlan(sample.pos), inPlan(sample.dir), inPlan(sample.side), edges[paved.first],
+                               edges[paved.last], onRing});
+        }
+    }
+    first_.push_back(places_.size());
+}
+
+// Whether two roads run side by side there, and not on from one another. The branches of a lane split begin side by side, at
+// whatever angle they part.
+bool Parting::abreast(const Place& a, const Place& b) const {
+    constexpr float kAlongside = 0.94f;  // cosine of 20 degrees
+    constexpr float kNearNode = 40;      // m
+    if (stretches_[a.road].level != stretches_[b.road].level) return false;
+    const Road &one = map_.roads[a.road], &two = map_.roads[b.road];
+    bool branches = false;
+    for (const uint32_t node : {one.a, one.b}) {
+        if (node != two.a && node != two.b) continue;
+        const bool fromA = one.a == node, fromB = two.a == node;
+        const float alongA = fromA ? a.s : curves_[a.road].length - a.s, alongB = fromB ? b.s : curves_[b.road].length - b.s;
+        if (std::max(alongA, alongB) > kNearNode) continue;
+        if ((glm::dot(a.dir, b.dir) > 0) != (fromA == fromB)) return false;
+        branches |= map_.node(node)->split;
+    }
+    return branches || std::abs(glm::dot(a.dir, b.dir)) > kAlongside;
+}
+
+void Parting::findContacts(size_t index) {
+    constexpr float kSomeWay = 0.5f;  // cosine of 60 degrees
+    const Place& place = places_[index];
+    for (const int dx : {-1, 0, 1})
+        for (const int dz : {-1, 0, 1}) {
+            const auto cell = cells_.find(cellAt(cellOf(place.pos.x) + dx, cellOf(place.pos.y) + dz));
+            if (cell == cells_.end()) continue;
+            for (const size_t other : cell->second) {
+                const Place& near = places_[other];
+                if (near.road == place.road) continue;
+                const glm::vec2 between = near.pos - place.pos;
+                const float together = glm::dot(near.dir, place.dir);
+                const float on = -glm::dot(between, place.dir) / (std::abs(together) > 0.5f ? together : 1);
+                if (std::abs(on) > 0.6f * kStep) continue;
+                const float apart = glm::dot(between + on * near.dir, place.side);
+                const float reach = std::max(-place.left, place.right) + std::max(-near.left, near.right) + kBetween + 2 * most_;
+                if (std::abs(apart) > reach) continue;
+                if (std::abs(together) > kSomeWay) order_[pairOf(index, other)] += seen(index, other, together < 0) * apart;
+                if (abreast(place, near)) contacts_.push_back({index, other, apart, together < 0});
+            }
+        }
+}
+
+// Lines that lie nearly on each other say little of their order: that is taken where they are apart.
+void Parting::chooseSides() {
+    constexpr float kSure = 1.5f;  // m
+    for (Contact& contact : contacts_) {
+        const float order = order_.at(pairOf(contact.place, contact.other)) * seen(contact.place, contact.other, contact.turned);
+        const float side = std::abs(contact.apart) > kSure ? contact.apart : order;
+        contact.side = side < 0 ? -1.f : 1.f;
+    }
+}
+
+// Each of two roads that overlap takes half the way.
+void Parting::giveWay() {
+    std::vector<glm::vec2> push(places_.size(), glm::vec2(0));  // to the left and right
+    for (const Contact& contact : contacts_) {
+        const Place &place = places_[contact.place], &other = places_[contact.other];
+        const bool right = contact.side > 0;
+        const float own = right ? place.right : -place.left;
+        const float facing = right != contact.turned ? -other.left : other.right;
+        const float now = contact.side * (contact.apart + (contact.turned ? -other.moved : other.moved) - place.moved);
+        float& pushed = push[contact.place][right ? 0 : 1];
+        pushed = std::max(pushed, (own + facing + kBetween - now) / 2);
+    }
+    for (size_t i = 0; i < places_.size(); ++i)
+        places_[i].moved = std::clamp(places_[i].moved + push[i].y - push[i].x, -most_, most_);
+}
+
+// Junctions go along with the streets on which they lie. Where the streets that part begin, their node stays.
+void Parting::moveNodes() {
+    constexpr float kEdge = 1;  // m
+    struct Sum {
+        glm::vec2 move{0};
+        int ends = 0;
+    };
+    std::unordered_map<uint32_t, Sum> sums;
+    for (size_t i = 0; i < map_.roads.size(); ++i)
+        for (const bool atEnd : {false, true}) {
+            const Place& end = places_[atEnd ? first_[i + 1] - 1 : first_[i]];
+            if (std::abs(end.moved) < kUnmoved) continue;
+            Sum& sum = sums[atEnd ? map_.roads[i].b : map_.roads[i].a];
+            sum.move += end.moved * end.side;
+            ++sum.ends;
+        }
+    const Terrain& terrain = map_.terrain;
+    const auto onEdge = [](float at, float from, float size) {
+        return std::abs(at - from) < kEdge || std::abs(at - from - size) < kEdge;
+    };
+    for (const auto& [id, sum] : sums) {
+        const Node& node = *map_.node(id);
+        if (node.split || node.control == JunctionControl::Roundabout) continue;
+        glm::vec2 move = sum.move / float(sum.ends);
+        if (onEdge(node.pos.x, terrain.originX, (terrain.resX - 1) * terrain.cell)) move.x = 0;
+        if (onEdge(node.pos.z, terrain.originZ, (terrain.resZ - 1) * terrain.cell)) move.y = 0;
+        if (glm::length(move) > kUnmoved) nodeMoves_[id] = move;
+    }
+}
+
+// A road gives way over some length, and ends at its nodes.
+void Parting::smooth(size_t road) {
+    Place* places = &places_[first_[road]];
+    const size_t last = count(road) - 1;
+    const auto soften = [&](size_t from, size_t to) {
+        const float step = kSlope * std::abs(places[from].s - places[to].s);
+        const float before = places[from].moved;
+        float& moved = places[to].moved;
+        if (std::abs(before) - step > std::abs(moved)) moved = std::copysign(std::abs(before) - step, before);
+    };
+    for (size_t k = 1; k <= last; ++k) soften(k - 1, k);
+    for (size_t k = last; k > 0; --k) soften(k, k - 1);
+
+    const auto endMove = [&](uint32_t node, const Place& end) {
+        const auto move = nodeMoves_.find(node);
+        return move == nodeMoves_.end() ? 0 : glm::dot(move->second, end.side);
+    };
+    const float length = curves_[road].length;
+    const float a = endMove(map_.roads[road].a, places[0]), b = endMove(map_.roads[road].b, places[last]);
+    for (size_t k = 0; k <= last; ++k) {
+        const float fromA = kSlope * places[k].s, fromB = kSlope * (length - places[k].s);
+        places[k].moved = std::clamp(std::clamp(places[k].moved, a - fromA, a + fromA), b - fromB, b + fromB);
+    }
+}
+
+// Moves the road's points, and adds some where it begins and ends to give way.
+void Parting::shape(size_t index) {
+    constexpr float kTolerance = 0.1f, kClosest = 5;  // m
+    std::vector<glm::vec2> moves;                     // by station
+    bool moved = false;
+    for (size_t i = first_[index]; i < first_[index + 1]; ++i) {
+        moves.emplace_back(places_[i].s, places_[i].moved);
+        moved |= std::abs(places_[i].moved) > kUnmoved;
+    }
+    if (!moved) return;
+    Road& road = map_.roads[index];
+    const Curve& curve = curves_[index];
+    std::vector<float> stations = curve.stationsOf(road.ctrl);
+    const size_t own = stations.size();
+    for (const glm::vec2& change : simplify(moves, kTolerance)) {
+        const auto near = [&](float s) { return std::abs(s - change.x) < kClosest; };
+        if (change.x < kClosest || change.x > curve.length - kClosest) continue;
+        if (std::none_of(stations.begin(), stations.begin() + own, near)) stations.push_back(change.x);
+    }
+    std::sort(stations.begin(), stations.end());
+    road.ctrl.clear();
+    for (const float s : stations) {
+        const auto next = std::find_if(moves.begin() + 1, moves.end() - 1, [s](const glm::vec2& at) { return at.x >= s; });
+        const float t = (s - next[-1].x) / std::max(next->x - next[-1].x, 1e-3f);
+        road.ctrl.push_back(curve.pointAt(s, glm::mix(next[-1].y, next->y, std::clamp(t, 0.f, 1.f)), 0));
+    }
+}
+
+}  // namespace
+
+void partStreets(Network& map, const std::vector<OsmStretch>& stretches) {
+    // Smooth lines through the new points can still come too near to each other.
+    for (const float most : {2.f, 0.7f, 0.3f}) Parting(map, stretches, most).run();
+}
