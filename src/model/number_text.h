@@ -24,8 +24,10 @@ inline void appendScaled(std::string& text, double value, int significant, int d
     appendGeneral(text, value, significant);
 }
 
+// For people: a little less than nothing is "0.00", not "-0.00".
 inline std::string fixedNumber(double value, int decimals) {
     std::string text;
     appendFixed(text, value, decimals);
+    if (text[0] == '-' && text.find_first_not_of("-0.") == std::string::npos) text.erase(0, 1);
     return text;
 }

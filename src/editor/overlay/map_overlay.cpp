@@ -124,12 +124,12 @@ void decalsAndSigns(Editor& editor, const ScreenView& view, ImDrawList* list) {
 void Editor::overlay() {
     const Network::IndexScope index(network);
     ImDrawList* list = ImGui::GetBackgroundDrawList();
-    otherOverlays(*this, list);
     const ScreenView view(*this);
-    selectedLaneArrows(*this, view, list);
+    selectedLaneArrows(*this, view, list);  // below the names of the lanes
+    if (mode == EditorMode::Edit) selectedRoadLines(*this, view, list);
+    otherOverlays(*this, list);
     if (mode != EditorMode::Edit) return;
 
-    selectedRoadLines(*this, view, list);
     if (work->select->boxSelecting) rubberBand(*this, list);
     drawRoadPoints(*this, view, list);
     decalsAndSigns(*this, view, list);

@@ -136,10 +136,14 @@ void MapPen::drawLabel(const ImVec2& at, ImU32 colour, const std::string& text) 
     if (middle > free.min.x && middle < free.max.x)  // rather aside than cut off by a panel
         left = std::max(std::min(left, free.max.x - width), free.min.x);
     ImVec4 box(left, at.y - padY, left + width, at.y + size.y + padY);
-    if (labels) findRoom(*labels, box);
+    if (labels) {
+        findRoom(labels->boxes, box);
+        list->ChannelsSetCurrent(1);
+    }
     list->AddRectFilled(ImVec2(box.x, box.y), ImVec2(box.z, box.w), kLabelBox, 4 * ui::dpi());
     list->AddText(ImGui::GetFont(), ImGui::GetFontSize(), ImVec2(box.x + padX, box.y + padY), colour, text.c_str(), nullptr,
                   labelWrap());
+    if (labels) list->ChannelsSetCurrent(0);
 }
 
 void MapPen::labelAbove(const glm::vec3& place, ImU32 colour, const std::string& text) const {
@@ -149,13 +153,16 @@ void MapPen::labelAbove(const glm::vec3& place, ImU32 colour, const std::string&
     drawLabel(ImVec2(px.x - size.x / 2, px.y - size.y - kLabelPadY * ui::dpi()), colour, text);
 }
 
+float textStart(const Editor& editor, float px, float gap, float width) {
+    const Extent free = freeView(editor);
+    const bool shown = px > free.min.x && px < free.max.x;
+    if (!shown || px + gap + width <= free.max.x) return px + gap;
+    return std::max(px - std::abs(gap) - width, free.min.x + kLabelPadX * ui::dpi());
+}
+
 void MapPen::labelBeside(const glm::vec3& place, const ImVec2& offset, ImU32 colour, const std::string& text) const {
     glm::vec2 px;
     if (text.empty() || !editor.project(place, px)) return;
-    const Extent free = freeView(editor);
-    const float gap = offset.x * ui::dpi(), width = labelSize(text).x, edge = kLabelPadX * ui::dpi();
-    const bool shown = px.x > free.min.x && px.x < free.max.x;
-    float x = px.x + gap;
-    if (shown && x + width > free.max.x) x = std::max(px.x - std::abs(gap) - width, free.min.x + edge);  // on the other side
+    const float x = textStart(editor, px.x, offset.x * ui::dpi(), labelSize(text).x);
     drawLabel(ImVec2(x, px.y + offset.y * ui::dpi()), colour, text);
 }

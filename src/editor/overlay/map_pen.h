@@ -27,10 +27,21 @@ struct Stroke {
     float width;
 };
 
+// Labels that keep apart, above every mark that is drawn while this lives.
+struct LabelLayer {
+    explicit LabelLayer(ImDrawList* marks) : list(marks) { list->ChannelsSplit(2); }
+    ~LabelLayer() { list->ChannelsMerge(); }
+    LabelLayer(const LabelLayer&) = delete;
+    LabelLayer& operator=(const LabelLayer&) = delete;
+
+    ImDrawList* list;
+    std::vector<ImVec4> boxes;  // px, where labels stand: the next one rises above those that it would lie on
+};
+
 struct MapPen {
     const Editor& editor;
     ImDrawList* list;
-    std::vector<ImVec4>* labels = nullptr;  // px, where labels stand: the next one rises above those that it would lie on
+    LabelLayer* labels = nullptr;
 
     // A line along a road at a lateral offset that may change with the station; where that is no number, the line has a gap.
     // `profile` gives the surface's height where it is not the road's own.
@@ -55,3 +66,6 @@ glm::vec3 surfacePlace(const RoadGeo& geo, const Profile& profile, float s, floa
 
 // The marks of the Piers, Barriers, Tunnels and Traffic tools.
 void drawStructureMarks(const MapPen& pen);
+
+// Where a text beside a mark begins, in pixels: on the mark's other side where a panel would cut it off.
+float textStart(const Editor& editor, float px, float gap, float width);

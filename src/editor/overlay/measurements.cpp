@@ -10,6 +10,7 @@
 
 #include "editor/editor.h"
 #include "editor/overlay/map_overlay.h"
+#include "editor/overlay/map_pen.h"
 #include "editor/overlay/screen_view.h"
 #include "editor/tools/measure_tool.h"
 #include "model/country.h"
@@ -30,6 +31,9 @@ constexpr ImU32 kHintInk = IM_COL32(180, 180, 180, 255);
 constexpr ImU32 kEnough = IM_COL32(120, 230, 140, 255), kTooShort = IM_COL32(255, 190, 70, 255);
 
 float plan(const glm::vec3& a, const glm::vec3& b) { return std::hypot(b.x - a.x, b.z - a.z); }
+
+// As it will be written with one digit behind the point: never "-0.0".
+float tenths(float value) { return std::round(10 * value) / 10 + 0.f; }
 
 float gradeOf(const glm::vec3& dir) {
     const float level = std::hypot(dir.x, dir.z);
@@ -115,7 +119,7 @@ public:
                       editor_.work->measured->sightDistance, open ? "+" : "", kmhToShown(editor_.work->measured->sightSpeed),
                       editor_.work->measured->stoppingDistance);
         if (!open || sees >= editor_.work->measured->stoppingDistance) verdict(eye + glm::vec2(16 * unit_, 0), enough);
-        label(eye + unit_ * glm::vec2(26, -8), text, kLabelInk);
+        label(eye, {26, -8}, text, kLabelInk);
     }
 
     // The road under the pointer against the design rules.
@@ -139,11 +143,11 @@ public:
         char text[160];
         if (straight)
             std::snprintf(text, sizeof text, speedFmt("road %u: straight, grade %+.1f%% (%.0f km/h)").c_str(), road->id,
-                          100 * grade, kmhToShown(speed));
+                          tenths(100 * grade), kmhToShown(speed));
         else
             std::snprintf(text, sizeof text, speedFmt("road %u: radius %.0f m, grade %+.1f%% (%.0f km/h)").c_str(), road->id,
-                          radius, 100 * grade, kmhToShown(speed));
-        label(editor_.mousePos + unit_ * glm::vec2(46, 30), text, kLabelInk);
+                          radius, tenths(100 * grade), kmhToShown(speed));
+        label(editor_.mousePos, {46, 30}, text, kLabelInk);
         verdict(editor_.mousePos + unit_ * glm::vec2(34, 38),
                 radius >= design::minRadius(speed, tilt) && std::abs(grade) <= design::maxGrade(speed));
     }
@@ -160,15 +164,16 @@ private:
         list_->AddPolyline(shown.data(), int(shown.size()), colour, 0, width * unit_);
     }
 
-    void label(const glm::vec2& at, const char* text, ImU32 ink) {
+    void label(const glm::vec2& px, const glm::vec2& offset, const char* text, ImU32 ink) {
         const ImVec2 size = ImGui::CalcTextSize(text);
         const glm::vec2 pad = unit_ * glm::vec2(4, 2);
+        const glm::vec2 at(textStart(editor_, px.x, unit_ * offset.x, size.x + pad.x), px.y + unit_ * offset.y);
         list_->AddRectFilled(im(at - pad), im(at + glm::vec2(size.x, size.y) + pad), kLabelBack, 3 * unit_);
         list_->AddText(im(at), ink, text);
     }
     void label(const glm::vec3& at, const glm::vec2& offset, const char* text, ImU32 ink) {
         glm::vec2 px;
-        if (onScreen(at, px)) label(px + unit_ * offset, text, ink);
+        if (onScreen(at, px)) label(px, offset, text, ink);
     }
 
     void verdict(const glm::vec2& at, bool good) {
@@ -184,10 +189,10 @@ private:
         const float length = plan(a, b), rise = b.y - a.y;
         char text[96];
         if (length > 0.05f)
-            std::snprintf(text, sizeof text, "%.1f m  %+.1f m  %+.1f%%", length, rise, 100 * rise / length);
+            std::snprintf(text, sizeof text, "%.1f m  %+.1f m  %+.1f%%", length, tenths(rise), tenths(100 * rise / length));
         else
-            std::snprintf(text, sizeof text, "%+.1f m", rise);
-        label((from + to) / 2.f + unit_ * glm::vec2(6, -18), text, kLabelInk);
+            std::snprintf(text, sizeof text, "%+.1f m", tenths(rise));
+        label((from + to) / 2.f, {6, -18}, text, kLabelInk);
     }
 
     void total(const std::vector<glm::vec3>& points, const glm::vec3& at) {

@@ -326,7 +326,7 @@ void overlayScenario(Editor& editor, ImDrawList* list) {
     const ScenarioRun* run = scenarioRun(editor);
     if (!run || run->frames.empty()) return;
 
-    std::vector<ImVec4> labels;
+    LabelLayer labels(list);
     const Picture picture{editor,
                           editor.network.scenarios[editor.work->scenario->selectedScenario],
                           *run,

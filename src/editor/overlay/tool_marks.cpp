@@ -141,9 +141,10 @@ private:
                       editor_.work->water->fillReachesEdge ? "  |  up to the map edge" : "");
 
         const ImVec2 size = ImGui::CalcTextSize(text);
-        const glm::vec2 corner = at + glm::vec2(12 * px_, -10 * px_ - size.y);
+        const float width = size.x + 8 * px_;
+        const glm::vec2 corner(textStart(editor_, at.x, 12 * px_, width), at.y - 10 * px_ - size.y);
         if (view_.project(seed, from)) list_->AddLine(im(from), im(at), kWaterLine, 1.5f * px_);
-        list_->AddRectFilled(im(corner), im(at + glm::vec2(20 * px_ + size.x, -2 * px_)), kWaterLabel, 3 * px_);
+        list_->AddRectFilled(im(corner), im(corner + glm::vec2(width, size.y + 8 * px_)), kWaterLabel, 3 * px_);
         list_->AddText(im(corner + px_ * glm::vec2(4, 4)), kWhiteMark, text);
         list_->AddCircleFilled(im(at), 4 * px_, kWaterLabel);
     }

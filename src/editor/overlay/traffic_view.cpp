@@ -37,7 +37,7 @@ ImU32 laneColour(const Lane& lane, int alpha) {
 class TrafficView {
 public:
     TrafficView(const Editor& editor, ImDrawList* list)
-        : editor_(editor), map_(editor.network), pen_{editor, list, &labels_}, list_(list) {}
+        : editor_(editor), map_(editor.network), list_(list), labels_(list), pen_{editor, list, &labels_} {}
 
     void everyRoad() {
         const glm::vec3 eye = editor_.camera.eye();
@@ -138,7 +138,7 @@ private:
         const float padX = 8 * unit_, padY = 5 * unit_;
         const ImVec4 box(at[0].x - size.x / 2 - padX, at[0].y - size.y / 2 - padY, at[0].x + size.x / 2 + padX,
                          at[0].y + size.y / 2 + padY);
-        for (const ImVec4& other : labels_)
+        for (const ImVec4& other : labels_.boxes)
             if (box.x < other.z && other.x < box.z && box.y < other.w && other.y < box.w) return false;
         pen_.drawLabel(ImVec2(at[0].x - size.x / 2, at[0].y - size.y / 2), colour, text);
         return true;
@@ -234,10 +234,10 @@ private:
 
     const Editor& editor_;
     const Network& map_;
-    const MapPen pen_;
     ImDrawList* list_;
+    LabelLayer labels_;
+    const MapPen pen_;
     const float unit_ = ui::dpi();
-    std::vector<ImVec4> labels_;  // px, where they stand
 };
 
 }  // namespace

@@ -167,7 +167,7 @@ private:
                                     ImGuiSliderFlags_AlwaysClamp);
         });
         if (!actor_.ego) {
-            ImGui::SameLine();
+            ui::sameLineIfFits("ahead");
             ImGui::TextDisabled("ahead");
             ui::tip("A parameter here sets how far from the ego it starts");
             changed_ |= uiParamField(editor_, scenario_, prefix_ + ".ahead", "aheadp");

@@ -66,6 +66,25 @@ TEST_F(MapOverlay, CrowdedNodesHideUntilTheyAreSelected) {
     EXPECT_FALSE(drawn(kInk, {0, 0, 0}));
 }
 
+// The lines of roads that were picked together crossed out the names of the lanes.
+TEST_F(MapOverlay, NamesOfLanesLieOnTheLinesOfSelectedRoads) {
+    editor.sel = {SelKind::Road, editor.network.roads[0].id};
+    editor.roadSelection = {editor.network.roads[0].id, editor.network.roads[1].id};
+    const ImU32 line = ScreenView(editor).chalk(225), box = IM_COL32(12, 12, 14, 200);
+    int lastLine = -1, firstName = -1;
+    panel.frames.frame([&] {
+        editor.overlay();
+        const ImDrawList& list = *ImGui::GetBackgroundDrawList();
+        for (int i = 0; i < list.IdxBuffer.Size; ++i) {
+            const ImU32 colour = list.VtxBuffer[list.IdxBuffer[i]].col;
+            if (colour == line) lastLine = i;
+            if (colour == box && firstName < 0) firstName = i;
+        }
+    });
+    EXPECT_GE(lastLine, 0);
+    EXPECT_GT(firstName, lastLine);
+}
+
 // On a map far above the sea every point stood on a line across the whole picture.
 TEST_F(MapOverlay, WhatStandsHighHasALineDownToTheGround) {
     constexpr float kGround = 520;
