@@ -1,24 +1,20 @@
 #include "formats/opendrive/odr_import.h"
 
 #include <algorithm>
-#include <cctype>
-#include <charconv>
 #include <cmath>
 #include <glm/common.hpp>
 #include <glm/geometric.hpp>
 #include <glm/mat2x2.hpp>
 #include <glm/matrix.hpp>
-#include <glm/trigonometric.hpp>
 #include <map>
 #include <optional>
 
 #include "formats/centreline.h"
+#include "formats/opendrive/odr_approaches.h"
 #include "formats/opendrive/odr_cross_section.h"
-#include "formats/opendrive/odr_vocabulary.h"
-#include "formats/terrain/placement.h"
-#include "geometry/projection.h"
-#include "model/country.h"
-#include "model/sign_catalogue.h"
+#include "formats/opendrive/odr_exits.h"
+#include "formats/opendrive/odr_made_road.h"
+#include "formats/opendrive/odr_origin.h"
 #include "services/files.h"
 #include "topology/lane_splits.h"
 
@@ -26,12 +22,11 @@ namespace {
 
 constexpr double kShortestRoad = 0.5;                      // m
 constexpr double kLongestRoad = 1e5, kLongestRoads = 1e7;  // m, one and all: longer ones are damage
-constexpr double kFarthest = 1e8;                          // m from the origin
 constexpr float kInLine = 0.05f;                           // m that a node may lie beside the line of its road
 constexpr double kSampleDistance = 12;                     // m
 
 bool sound(const glm::vec3& p) {
-    const auto near = [](float value) { return std::abs(value) <= kFarthest; };  // false for what is no number
+    const auto near = [](float value) { return std::abs(value) <= kFarthestPlace; };  // false for what is no number
     return near(p.x) && near(p.y) && near(p.z);
 }
 
@@ -40,19 +35,6 @@ bool within(const glm::vec3& from, const glm::vec3& to, double metres) {
     constexpr double kSlack = 100, kStretch = 10;
     return glm::distance(from, to) <= kSlack + kStretch * metres;
 }
-
-bool isCrosswalk(const OdrObject& object) { return object.type == "crosswalk"; }
-bool isWaitingLine(const OdrSignal& signal) { return signal.type == kStopLineSignal || signal.type == kGiveWayLineSignal; }
-
-// A road of the file that became one of the map.
-struct Made {
-    const OdrRoad* from;
-    OdrCrossSection lanes;
-    // `s` of the road's points, its nodes included; not a number where it goes on to the middle of a junction.
-    std::vector<double> stations;
-
-    bool inJunction(bool atEnd) const { return std::isnan(atEnd ? stations.back() : stations.front()); }
-};
 
 class Import {
 public:
@@ -67,12 +49,6 @@ private:
         bool inJunction;
     };
 
-    using Connection = std::pair<std::string, std::string>;  // the roads at the ends of a connecting one
-    struct RoadEnd {
-        size_t road;  // in the map's list
-        bool atEnd;
-    };
-
     void setCountry();
     void addJunctions();
     void addDirectJunctions();
@@ -82,29 +58,15 @@ private:
     End endOf(const OdrLink& link, const std::string& own, const glm::vec3& pos);
     uint32_t nodeFor(const std::string& key, const glm::vec3& pos);
     struct Mouth;
-    Mouth mouthOf(const Road& road, const Made& made, bool atEnd) const;
+    Mouth mouthOf(const Road& road, const OdrMadeRoad& made, bool atEnd) const;
     void centreJunctions();
     static glm::vec3 stepToMeeting(const std::vector<Mouth>& roads);
-    bool beginSplit(uint32_t node);
-    bool becomeSplit(uint32_t node, const std::vector<Connection>& connections);
-    bool becomeSplit(uint32_t node, const std::vector<RoadEnd>& ends, const RoadEnd& trunk);
-    static Profile openLanes(const Made& made, bool atEnd);
-    void leadOut(Road& road, Made& made, bool atEnd) const;
-    bool bentTo(const Made& made, double s, const glm::vec3& end) const;
-    void followLine(Road& road, Made& made) const;
-    void finishRoad(Road& road, const Made& made);
-    void addSigns(const Road& road, const Made& made, const OdrStations& stations);
-    void obeySigns();
-    void findCrossings();
-    void crossRoadEnds(Road& road, const Made& made) const;
+    void leadOut(Road& road, OdrMadeRoad& made, bool atEnd) const;
+    bool bentTo(const OdrMadeRoad& made, double s, const glm::vec3& end) const;
+    void followLine(Road& road, OdrMadeRoad& made) const;
+    void finishRoad(Road& road, const OdrMadeRoad& made);
     void openRings();
     void sizeTerrain();
-    void setGeoOrigin();
-    void placeAt(const LatLon& place);
-    void placeInUtm(int zone, bool south);
-    void placeByCode();
-    glm::vec3 onMap(const glm::dvec3& p) const { return {p.x - origin_.x, p.z, -(p.y - origin_.y)}; }
-    glm::vec3 linePoint(const Made& made, double s) const { return onMap(made.from->point(s, made.lanes.middle(s), 0)); }
 
     const OdrMap& file_;
     Network& map_;
@@ -112,16 +74,16 @@ private:
     const glm::dvec2 origin_;                    // of the map, in the file
     std::map<std::string, std::string> joined_;  // junctions that lead straight into one another: each names the next
     std::map<std::string, uint32_t> nodes_;
-    std::map<std::string, std::vector<Connection>> connections_;  // by the junction's key in `nodes_`
-    std::vector<Made> made_;                                      // like the map's roads
-    bool hasCrosswalks_ = false, hasWaitingLines_ = false;        // the file tells where they are
-    double total_ = 0;                                            // m, of all roads so far
+    std::map<std::string, std::vector<OdrConnection>> connections_;  // by the junction's key in `nodes_`
+    std::vector<OdrMadeRoad> made_;                                  // like the map's roads
+    OdrCrossings crossings_;
+    double total_ = 0;  // m, of all roads so far
     glm::vec3 low_{INFINITY}, high_{-INFINITY};
 };
 
 bool Import::run() {
     setCountry();
-    findCrossings();
+    crossings_ = findCrossings(file_);
     joinJunctions();
     addJunctions();
     addDirectJunctions();
@@ -138,7 +100,8 @@ bool Import::run() {
         const Network::IndexScope index(map_);
         centreJunctions();
         for (const auto& [key, node] : nodes_)
-            if (key.starts_with("d:") ? beginSplit(node) : key.starts_with("j:") && becomeSplit(node, connections_[key]))
+            if (key.starts_with("d:") ? beginSplit(map_, made_, node)
+                                      : key.starts_with("j:") && becomeSplit(map_, made_, node, connections_[key]))
                 splits.push_back(node);
         for (size_t i = 0; i < made_.size(); ++i)
             for (const bool atEnd : {false, true}) leadOut(map_.roads[i], made_[i], atEnd);
@@ -146,10 +109,14 @@ bool Import::run() {
         for (size_t i = 0; i < made_.size(); ++i) finishRoad(map_.roads[i], made_[i]);
     }
     for (const uint32_t node : splits) makeLaneSplit(map_, node);
-    obeySigns();
+    obeySigns(map_, made_);
     openRings();
     sizeTerrain();
-    setGeoOrigin();
+    map_.geoOrigin = placeOnEarth(file_.projection, origin_);
+    if (!map_.geoOrigin.set) {
+        stats_.movedX = -origin_.x;
+        stats_.movedY = -origin_.y;
+    }
     addPiers(map_);
     return true;
 }
@@ -187,7 +154,7 @@ void Import::addJunctions() {
     for (const auto& [id, road] : file_.roads) {
         if (road.junction.empty()) continue;
         auto& [sum, ends] = sums[junctionOf(road.junction)];
-        for (const double s : {0.0, road.length}) sum += onMap(road.point(s, 0, 0));
+        for (const double s : {0.0, road.length}) sum += onMap(road.point(s, 0, 0), origin_);
         ends += 2;
         connections_["j:" + junctionOf(road.junction)].emplace_back(road.pred.id, road.succ.id);
     }
@@ -209,7 +176,7 @@ void Import::addDirectJunctions() {
             const OdrCrossSection lanes(road);
             const double s = atEnd ? road.length : 0;
             const std::vector<double> edges = lanes.edges(s);
-            const glm::vec3 pos = onMap(road.point(s, lanes.middle(s), 0));
+            const glm::vec3 pos = onMap(road.point(s, lanes.middle(s), 0), origin_);
             const auto [known, isNew] = widest.try_emplace(link.id, edges.front() - edges.back(), pos);
             if (!isNew && edges.front() - edges.back() > known->second.first) known->second = {edges.front() - edges.back(), pos};
         }
@@ -248,7 +215,7 @@ void Import::addRoad(const OdrRoad& from) {
     if (tiny && !(from.length > 0 && linked && (toJunction(from.pred) || toJunction(from.succ)))) return;
     if (from.length > kLongestRoad || total_ + from.length > kLongestRoads) return;
     if (from.sections.empty() || from.geometry.empty()) return;
-    Made made{&from, OdrCrossSection(from), {}};
+    OdrMadeRoad made{&from, OdrCrossSection(from), {}, origin_};
     const Profile profile = made.lanes.profile();
     if (profile.lanes.empty()) return;
 
@@ -290,7 +257,7 @@ struct Import::Mouth {
     float forward, aside;  // m from there to the node; to the left
 };
 
-Import::Mouth Import::mouthOf(const Road& road, const Made& made, bool atEnd) const {
+Import::Mouth Import::mouthOf(const Road& road, const OdrMadeRoad& made, bool atEnd) const {
     const double s = atEnd ? made.from->length : 0;
     const OdrPose pose = made.from->line(s);
     const glm::vec3 along(std::cos(pose.hdg), 0, -std::sin(pose.hdg));
@@ -340,120 +307,8 @@ glm::vec3 Import::stepToMeeting(const std::vector<Mouth>& roads) {
     return {step.x, 0, step.y};
 }
 
-// Where roads meet without connecting roads, the lanes of the widest one go on in the others. As branches of a lane split
-// these begin where the file has them, instead of coming from the middle of the widest road.
-bool Import::beginSplit(uint32_t nodeId) {
-    constexpr float kAtNode = 0.05f, kOffAxis = 0.3f;  // m
-    Node& node = *map_.node(nodeId);
-    struct Branch {
-        float* shift;
-        glm::vec3 away;
-    };
-    std::vector<Branch> branches;
-    uint32_t trunk = 0;
-    float widest = 0;
-    for (size_t i = 0; i < made_.size(); ++i) {
-        Road& road = map_.roads[i];
-        if (road.a == road.b) continue;
-        for (const bool atEnd : {false, true}) {
-            if ((atEnd ? road.b : road.a) != nodeId) continue;
-            const glm::vec3 away = linePoint(made_[i], atEnd ? made_[i].from->length : 0) - node.pos;
-            branches.push_back({atEnd ? &road.offB : &road.offA, away});
-            if (glm::length(away) > kAtNode || road.profile.width() <= widest) continue;
-            trunk = road.id;
-            widest = road.profile.width();
-        }
-    }
-    node.split = true;
-    node.trunk = trunk;
-    glm::vec3 ahead, side;
-    const bool inLine = map_.splitFrame(node, ahead, side) &&
-                        std::all_of(branches.begin(), branches.end(),
-                                    [&](const Branch& each) { return std::abs(glm::dot(each.away, ahead)) < kOffAxis; });
-    for (const Branch& each : branches) *each.shift = inLine ? glm::dot(each.away, side) : 0;
-    node.split = inLine;
-    node.trunk = inLine ? trunk : 0;
-    return true;  // it may yet become one
-}
-
-// A junction whose roads only lead each lane on, as at most exits and entrances, is one too: nobody crosses or waits there.
-bool Import::becomeSplit(uint32_t nodeId, const std::vector<Connection>& connections) {
-    std::vector<RoadEnd> ends;
-    for (const uint32_t id : map_.roadsAt(nodeId)) {
-        const size_t road = map_.road(id) - map_.roads.data();
-        if (map_.roads[road].a == map_.roads[road].b || ends.size() == 3) return false;
-        ends.push_back({road, map_.roads[road].b == nodeId});
-    }
-    return ends.size() == 3 && std::any_of(ends.begin(), ends.end(), [&](const RoadEnd& trunk) {
-               const std::string& id = made_[trunk.road].from->id;
-               const bool all = std::all_of(connections.begin(), connections.end(),
-                                            [&](const Connection& each) { return each.first == id || each.second == id; });
-               return all && becomeSplit(nodeId, ends, trunk);
-           });
-}
-
-// The cross-section at one end of a road, without the lanes that begin or end before it.
-Profile Import::openLanes(const Made& made, bool atEnd) {
-    constexpr double kOpen = 1, kNarrow = 0.2;  // m; the latter of shoulders and the like
-    const std::vector<double> edges = made.lanes.edges(atEnd ? made.from->length : 0);
-    const Profile whole = made.lanes.profile();
-    Profile open;
-    for (size_t i = 0; i < whole.lanes.size(); ++i)
-        if (edges[i] - edges[i + 1] >= (trafficLane(whole.lanes[i]) ? kOpen : kNarrow)) open.lanes.push_back(whole.lanes[i]);
-    open.fixup();
-    return open;
-}
-
-// Tried on a small map, where the node lies at the end of the trunk.
-bool Import::becomeSplit(uint32_t nodeId, const std::vector<RoadEnd>& ends, const RoadEnd& trunk) {
-    const float kStraightOn = std::cos(glm::radians(35.f));
-    // The last point of a road before the junction, or one farther on.
-    const auto pointOf = [&](const RoadEnd& end, size_t fromEnd) {
-        const std::vector<glm::vec3>& line = map_.roads[end.road].ctrl;
-        return end.atEnd ? line[line.size() - 1 - fromEnd] : line[fromEnd];
-    };
-    for (const RoadEnd& end : ends)
-        if (map_.roads[end.road].ctrl.size() < 2) return false;
-    const glm::vec3 place = pointOf(trunk, 0), ahead = glm::normalize(place - pointOf(trunk, 1));
-
-    Network trial;
-    const uint32_t fork = trial.addNode(place);
-    for (const RoadEnd& end : ends) {
-        const Road& road = map_.roads[end.road];
-        const glm::vec3 away = glm::normalize(pointOf(end, 1) - pointOf(end, 0));
-        if (end.road != trunk.road && glm::dot(away, ahead) < kStraightOn) return false;
-        const uint32_t far = trial.addNode(map_.node(end.atEnd ? road.a : road.b)->pos);
-        trial.addRoad(end.atEnd ? far : fork, end.atEnd ? fork : far, openLanes(made_[end.road], end.atEnd));
-        std::vector<glm::vec3>& own = trial.roads.back().ctrl;
-        own = road.ctrl;
-        if (end.road != trunk.road) continue;
-        own.erase(end.atEnd ? own.end() - 1 : own.begin());
-        trial.node(fork)->split = true;
-        trial.node(fork)->trunk = trial.roads.back().id;
-    }
-    const auto shift = [](Road& road, bool atEnd) -> float& { return atEnd ? road.offB : road.offA; };
-    glm::vec3 dir, side;
-    if (!trial.splitFrame(*trial.node(fork), dir, side)) return false;
-    for (size_t i = 0; i < ends.size(); ++i) shift(trial.roads[i], ends[i].atEnd) = glm::dot(pointOf(ends[i], 0) - place, side);
-    const Road& trialTrunk = *trial.road(trial.node(fork)->trunk);
-    const size_t lanes = trialTrunk.profile.lanes.size();
-    if (!makeLaneSplit(trial, fork) || trialTrunk.profile.lanes.size() != lanes) return false;
-
-    Node& node = *map_.node(nodeId);
-    node.pos = place;
-    node.split = true;
-    node.trunk = map_.roads[trunk.road].id;
-    for (size_t i = 0; i < ends.size(); ++i)
-        shift(map_.roads[ends[i].road], ends[i].atEnd) = shift(trial.roads[i], ends[i].atEnd);
-    std::vector<glm::vec3>& own = map_.roads[trunk.road].ctrl;
-    std::vector<double>& stations = made_[trunk.road].stations;
-    own.erase(trunk.atEnd ? own.end() - 1 : own.begin());
-    stations.erase(trunk.atEnd ? stations.end() - 1 : stations.begin());
-    return true;
-}
-
 // A road turns to the middle of its junction only past its own end.
-void Import::leadOut(Road& road, Made& made, bool atEnd) const {
+void Import::leadOut(Road& road, OdrMadeRoad& made, bool atEnd) const {
     constexpr float kShare = 0.4f, kStraight = 0.02f;
     if (!made.inJunction(atEnd) || map_.node(atEnd ? road.b : road.a)->split) return;
     const Mouth mouth = mouthOf(road, made, atEnd);
@@ -465,7 +320,7 @@ void Import::leadOut(Road& road, Made& made, bool atEnd) const {
 }
 
 // Adds points where the smooth line through the present ones leaves the file's.
-void Import::followLine(Road& road, Made& made) const {
+void Import::followLine(Road& road, OdrMadeRoad& made) const {
     constexpr int kRounds = 4;       // each halves the distances once
     constexpr float kAside = 0.02f;  // m
     std::vector<glm::vec3> points = map_.roadPoints(road);
@@ -500,11 +355,11 @@ void Import::followLine(Road& road, Made& made) const {
     road.ctrl.assign(points.begin() + 1, points.end() - 1);
 }
 
-bool Import::bentTo(const Made& made, double s, const glm::vec3& end) const {
+bool Import::bentTo(const OdrMadeRoad& made, double s, const glm::vec3& end) const {
     return made.from->length >= kShortestRoad && !made.inJunction(s > 0) && glm::distance(linePoint(made, s), end) > kInLine;
 }
 
-void Import::finishRoad(Road& road, const Made& made) {
+void Import::finishRoad(Road& road, const OdrMadeRoad& made) {
     const Curve curve = map_.roadCurve(road);
     const std::vector<glm::vec3> points = map_.roadPoints(road);
     OdrStations stations{{}, curve.length};
@@ -531,74 +386,8 @@ void Import::finishRoad(Road& road, const Made& made) {
     };
     made.lanes.shapeWidths(road.profile, stations, aside, changes);
     made.lanes.paintLaterMarks(road.profile, stations);
-    addSigns(road, made, stations);
-    crossRoadEnds(road, made);
-}
-
-// Who meets a sign before a junction gives way there, as the file has it, and the others need not.
-void Import::obeySigns() {
-    constexpr float kBeforeJunction = 25;  // m
-    const int giveWay = signIndex("give_way"), stop = signIndex("stop");
-    const Network::IndexScope index(map_);
-    for (const Sign& sign : map_.signs) {
-        if (sign.kind != giveWay && sign.kind != stop) continue;
-        const Road& road = *map_.road(sign.road);
-        const bool atEnd = sign.facing > 0;
-        Node& node = *map_.node(atEnd ? road.b : road.a);
-        if (node.split || !made_[&road - map_.roads.data()].inJunction(atEnd)) continue;
-        const float length = map_.roadCurve(road).length, away = atEnd ? length - sign.s : sign.s;
-        const float mouth = glm::distance(node.pos, atEnd ? road.ctrl.back() : road.ctrl.front());
-        if (away > mouth + kBeforeJunction) continue;
-        if (node.rules.empty())
-            for (const uint32_t id : map_.roadsAt(node.id)) node.rules.push_back({id, Node::Rule::Priority});
-        for (auto& [id, rule] : node.rules)
-            if (id == road.id) rule = sign.kind == stop ? Node::Rule::Stop : Node::Rule::GiveWay;
-    }
-}
-
-void Import::findCrossings() {
-    for (const auto& [id, road] : file_.roads) {
-        hasCrosswalks_ |= std::any_of(road.objects.begin(), road.objects.end(), isCrosswalk);
-        hasWaitingLines_ |= std::any_of(road.signals.begin(), road.signals.end(), isWaitingLine);
-    }
-}
-
-// At junctions, crosswalks and waiting lines lie where the file has them. In one that has none, people cross where there are
-// sidewalks: no motorway gets a crosswalk at its exits.
-void Import::crossRoadEnds(Road& road, const Made& made) const {
-    const OdrRoad& from = *made.from;
-    const auto atEnd = [&](const auto& list, const auto& counts, bool end) {
-        constexpr double kNear = 20;  // m
-        return std::any_of(list.begin(), list.end(), [&](const auto& each) {
-            const double away = end ? from.length - each.s : each.s;
-            return counts(each) && away < kNear && away <= from.length / 2;
-        });
-    };
-    const bool sidewalks = std::any_of(road.profile.lanes.begin(), road.profile.lanes.end(),
-                                       [](const Lane& lane) { return lane.type == LaneType::Sidewalk; });
-    for (const bool end : {false, true}) {
-        if (!made.inJunction(end)) continue;
-        (end ? road.crosswalkB : road.crosswalkA) = hasCrosswalks_ ? atEnd(from.objects, isCrosswalk, end) : sidewalks;
-        if (hasWaitingLines_) (end ? road.stopLineB : road.stopLineA) = atEnd(from.signals, isWaitingLine, end);
-    }
-}
-
-void Import::addSigns(const Road& road, const Made& made, const OdrStations& stations) {
-    constexpr float kUsualValue = 50;
-    constexpr double kHighestValue = 1e6;
-    const std::vector<SignDef>& catalogue = signCatalogue();
-    const bool mph = countryProfile(map_.country).mph;  // the unit of the numbers on the map's signs
-    for (const OdrSignal& signal : made.from->signals) {
-        int kind = -1;
-        for (int i = 0; i < int(catalogue.size()); ++i)
-            if (catalogue[i].type == signal.type && (kind < 0 || catalogue[i].subtype == signal.subtype)) kind = i;
-        if (kind < 0) continue;
-        const double lateral = std::max(-kFarthest, std::min(made.lanes.middle(signal.s) - signal.t, kFarthest));
-        float value = signal.value > 0 ? float(std::min(signal.value, kHighestValue)) : kUsualValue;
-        if (!signal.unit.empty()) value = valueInUnit(kind, value, signal.unit == "mph", mph);
-        map_.signs.push_back(
-            {map_.nextId++, road.id, stations.at(signal.s), float(lateral), signal.orientation == "-" ? -1 : 1, kind, value});
-    }
+    addSigns(map_, road, made, stations);
+    crossRoadEnds(road, made, crossings_);
 }
 
 // The map has no use for a road that comes back to its own start: it becomes two.
@@ -627,75 +416,7 @@ void Import::sizeTerrain() {
     terrain.updateBounds();
 }
 
-void Import::setGeoOrigin() {
-    const std::string& projection = file_.projection;
-    const auto given = [&](const char* key, double otherwise) {
-        const double value = proj4Param(projection, key);
-        return std::isnan(value) ? otherwise : value;
-    };
-    const Projected here{origin_.x, origin_.y};
-    const bool moved = origin_.x != 0 || origin_.y != 0;
-    const double zone = given("zone", 0), x0 = given("x_0", 0), y0 = given("y_0", 0);
-    const LatLon centre{given("lat_0", NAN), given("lon_0", NAN)};
-    if (moved && zone >= 1 && zone <= 60)
-        placeInUtm(int(zone), projection.find("+south") != std::string::npos);
-    else if (moved && !std::isnan(centre.lat))
-        placeAt(tmInverse(here, centre.lat, centre.lon, given("k", given("k_0", 1)), x0, y0));
-    else if (moved)
-        placeByCode();
-    else if (x0 == 0 && y0 == 0)  // else the projection's origin lies elsewhere
-        placeAt(centre);
-    if (map_.geoOrigin.set) return;
-    stats_.movedX = -origin_.x;
-    stats_.movedY = -origin_.y;
-}
-
-void Import::placeAt(const LatLon& place) {
-    if (!(std::abs(place.lat) <= 90 && std::abs(place.lon) <= 180)) return;
-    map_.geoOrigin.set = true;
-    map_.geoOrigin.lat = place.lat;
-    map_.geoOrigin.lon = place.lon;
-}
-
-void Import::placeInUtm(int zone, bool south) {
-    map_.geoOrigin.crs = GeoOrigin::Crs::Utm;
-    map_.geoOrigin.utmZone = zone;
-    map_.geoOrigin.utmSouth = south;
-    placeAt(utmInverse({origin_.x, origin_.y}, zone, south));
-}
-
-// Projections written as "epsg:25833".
-void Import::placeByCode() {
-    constexpr std::string_view kName = "epsg:";
-    const std::string& text = file_.projection;
-    const auto at = std::search(text.begin(), text.end(), kName.begin(), kName.end(),
-                                [](char found, char wanted) { return std::tolower(uint8_t(found)) == wanted; });
-    if (at == text.end()) return;
-    int code = 0;
-    std::from_chars(&*at + kName.size(), text.data() + text.size(), code);
-    bool south = false;
-    if (const int zone = utmZoneOfEpsg(code, &south)) return placeInUtm(zone, south);
-    LatLon place{NAN, NAN};
-    epsgToLatLon(code, origin_.x, origin_.y, place);
-    placeAt(place);
-}
-
 }  // namespace
-
-// Files in the coordinates of a whole country keep their roads only when they come nearer: a map counts in single precision.
-glm::dvec2 openDriveOrigin(const OdrMap& file) {
-    constexpr double kFar = 1e5, kRound = 1000;  // m
-    glm::dvec2 sum(0);
-    double count = 0;
-    for (const auto& [id, road] : file.roads) {
-        if (road.geometry.empty()) continue;
-        sum += glm::dvec2(road.geometry[0].x, road.geometry[0].y);
-        ++count;
-    }
-    const double away = count ? glm::length(sum / count) : 0;
-    if (!(away > kFar && away < kFarthest)) return glm::dvec2(0);
-    return glm::round(sum / count / kRound) * kRound;
-}
 
 bool importOpenDrive(Network& map, const std::string& path, std::string* error, OdrImportStats* stats) {
     OdrMap file;

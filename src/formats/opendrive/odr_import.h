@@ -1,12 +1,9 @@
 #pragma once
 // OpenDRIVE: the roads of a file become a new map, with their lanes, markings, speed limits, junctions and signs.
 
-#include <glm/vec2.hpp>
 #include <string>
 
 #include "model/network.h"
-
-struct OdrMap;
 
 struct OdrImportStats {
     int roads = 0, junctions = 0;
@@ -16,6 +13,3 @@ struct OdrImportStats {
 
 // Replaces the map, except for its lane presets. On failure nothing changes and `error` gets one sentence.
 bool importOpenDrive(Network& map, const std::string& path, std::string* error = nullptr, OdrImportStats* stats = nullptr);
-
-// Where in the file the origin of a map made from it lies.
-glm::dvec2 openDriveOrigin(const OdrMap& file);

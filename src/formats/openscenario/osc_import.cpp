@@ -5,7 +5,7 @@
 #include <cmath>
 
 #include "formats/names.h"
-#include "formats/opendrive/odr_import.h"
+#include "formats/opendrive/odr_origin.h"
 #include "formats/openscenario/osc_reader.h"
 #include "model/number_text.h"
 #include "scenario/actor_catalogue.h"

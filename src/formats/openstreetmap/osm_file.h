@@ -20,6 +20,8 @@ struct OsmWay {
     std::vector<int> nodes;  // indices into `OsmFile::nodes`, at least two
 };
 
+inline bool isRoundabout(const OsmWay& way) { return way.junction == "roundabout" || way.junction == "circular"; }
+
 struct OsmFile {
     std::vector<OsmNode> nodes;
     std::vector<OsmWay> ways;

@@ -1,64 +1,34 @@
 #include "formats/openstreetmap/osm_import.h"
 
 #include <algorithm>
-#include <charconv>
 #include <cmath>
 #include <glm/geometric.hpp>
-#include <glm/mat2x2.hpp>
-#include <glm/matrix.hpp>
-#include <map>
 #include <optional>
-#include <unordered_map>
-#include <unordered_set>
 #include <utility>
 #include <vector>
 
 #include "formats/centreline.h"
 #include "formats/openstreetmap/osm_abreast.h"
+#include "formats/openstreetmap/osm_approaches.h"
 #include "formats/openstreetmap/osm_file.h"
 #include "formats/openstreetmap/osm_junctions.h"
 #include "formats/openstreetmap/osm_levels.h"
 #include "formats/openstreetmap/osm_profiles.h"
+#include "formats/openstreetmap/osm_rings.h"
+#include "formats/openstreetmap/osm_speed_signs.h"
 #include "formats/openstreetmap/osm_stretches.h"
-#include "geometry/geo_cache.h"
 #include "geometry/projection.h"
-#include "model/country.h"
 #include "model/plane.h"
-#include "model/sign_catalogue.h"
 #include "services/files.h"
 #include "topology/lane_joins.h"
 #include "topology/lane_splits.h"
-#include "topology/right_of_way.h"
 
 namespace {
 
-constexpr float kAreaMargin = 30;        // m around the area that are imported too
-constexpr float kThinTolerance = 0.4f;   // m by which a road may leave the way it came from
-constexpr int kFewestApproaches = 3;     // of a roundabout
-constexpr float kSignalsReach = 30;      // m from traffic lights to the junction they belong to
-constexpr float kShortestSigned = 25;    // m of road that get a speed sign...
-constexpr float kSignFromEnd = 12;       // ...this far from its start
-constexpr float kSignBesideRoad = 0.6f;  // m
+constexpr float kAreaMargin = 30;       // m around the area that are imported too
+constexpr float kThinTolerance = 0.4f;  // m by which a road may leave the way it came from
 constexpr char kAttribution[] =
     "Map data © OpenStreetMap contributors, licensed under the ODbL (https://www.openstreetmap.org/copyright)";
-
-// What the import knows about a node of the file, beside its record, or about a place where a way crosses the area's border.
-struct Place {
-    glm::vec3 pos{0};
-    int uses = 0;       // by ways; their first and last node count twice
-    int arms = 0;       // of ways that lead away from here
-    int ring = -1;      // the roundabout that holds it
-    int same = -1;      // a junction less than a road's length away, which stands for this one, too
-    uint32_t node = 0;  // made for it
-};
-
-struct Ring {
-    std::vector<int> nodes;  // places
-    float width = 0;         // m, of its widest way
-    float outer = 0;         // m, radius
-    int approaches = 0;
-    uint32_t node = 0;
-};
 
 // What all roads made from one way have in common.
 struct WayRoads {
@@ -67,28 +37,14 @@ struct WayRoads {
     bool lights;
 };
 
-// The reader keeps only ways of a known class.
-const OsmClass& knownClass(const OsmWay& way) { return *classOf(way.highway, true); }
-
-bool isRoundabout(const OsmWay& way) { return way.junction == "roundabout" || way.junction == "circular"; }
-
 bool isOneway(const OsmWay& way, const OsmClass& roadClass) {
     if (way.oneway == "1" || way.oneway == "yes" || way.oneway == "true" || way.oneway == "-1") return true;
     if (way.highway == "motorway" || isRoundabout(way)) return true;
     return way.highway.ends_with("_link") && way.oneway.empty() && roadClass.rank >= 8;
 }
 
-OsmLevel levelOf(const OsmWay& way) {
-    const auto is = [](const std::string& tag) { return !tag.empty() && tag != "no"; };
-    OsmLevel level;
-    std::from_chars(way.layer.data(), way.layer.data() + way.layer.size(), level.layer);
-    if (is(way.bridge)) level.structure = 1;
-    if (is(way.tunnel) && way.tunnel != "building_passage") level.structure = -1;
-    return level;
-}
-
 // Whether a way turns to the right, seen in the direction of its traffic.
-bool runsClockwise(const OsmWay& way, const std::vector<Place>& places) {
+bool runsClockwise(const OsmWay& way, const std::vector<OsmPlace>& places) {
     float turn = 0;
     for (size_t i = 2; i < way.nodes.size(); ++i) {
         const glm::vec2 a = inPlan(places[way.nodes[i - 2]].pos), b = inPlan(places[way.nodes[i - 1]].pos);
@@ -98,48 +54,10 @@ bool runsClockwise(const OsmWay& way, const std::vector<Place>& places) {
     return way.oneway == "-1" ? turn < 0 : turn > 0;
 }
 
-struct Circle {
-    glm::vec3 centre{0};
-    float radius = 0;
-};
-
-// The circle that lies nearest to the points, however unevenly they are spaced. Points in one line have none: then the middle.
-Circle circleThrough(const std::vector<glm::vec3>& points) {
-    glm::dvec2 mean(0);
-    for (const glm::vec3& p : points) mean += glm::dvec2(inPlan(p)) / double(points.size());
-    glm::dmat2 squares(0);
-    glm::dvec2 pull(0);
-    for (const glm::vec3& p : points) {
-        const glm::dvec2 d = glm::dvec2(inPlan(p)) - mean;
-        squares += glm::outerProduct(d, d);
-        pull += 0.5 * glm::dot(d, d) * d;
-    }
-    const double spread = squares[0][0] + squares[1][1];
-    constexpr double kFlat = 0.02;  // of the spread: an arc this flat says little about its centre
-    glm::dvec2 centre = mean;
-    if (glm::determinant(squares) > kFlat * spread * spread) centre += glm::inverse(squares) * pull;
-
-    Circle circle{glm::vec3(centre.x, 0, centre.y)};
-    for (const glm::vec3& p : points) circle.radius += glm::distance(p, circle.centre) / points.size();
-    return circle;
-}
-
-bool inMph(const std::string& maxspeed) { return maxspeed.find("mph") != std::string::npos; }
-
-// The number that signs show, in mph or km/h; 0 without one.
-float signedSpeed(const std::string& maxspeed, bool mph) {
-    double speed = 0;
-    if (maxspeed.empty() || maxspeed[0] < '0' || maxspeed[0] > '9') return 0;
-    std::from_chars(maxspeed.data(), maxspeed.data() + maxspeed.size(), speed);
-    if (mph && inMph(maxspeed)) return static_cast<float>(speed);
-    const double step = mph ? 5 : 10;
-    return static_cast<float>(std::round(speedInUnit(static_cast<float>(speed), inMph(maxspeed), mph) / step) * step);
-}
-
 class Import {
 public:
     Import(const OsmFile& file, const OsmImportOptions& options, Network& map, OsmImportStats& stats)
-        : file_(file), options_(options), map_(map), stats_(stats), places_(file.nodes.size()) {}
+        : file_(file), options_(options), map_(map), stats_(stats), places_(file.nodes.size()), rings_(file, places_, map) {}
 
     bool run();
 
@@ -147,35 +65,19 @@ private:
     void placeOnPlane();
     void sizeTerrain();
     void findDrivingSide();
-    void findRings();
-    void dropOtherRings();
-    Circle circleOf(const Ring& ring) const;
-    void makeRoundabouts();
-    bool inRing(const OsmWay& way) const { return isRoundabout(way) && places_[way.nodes[0]].ring >= 0; }
     void countUses();
-    void joinStreetsToRings();
-    std::map<int, std::vector<std::vector<int>>> nextToRings() const;
-    bool nearRing(int ring, const glm::vec3& pos) const;
     void joinNearJunctions();
     void addWay(const OsmWay& way);
     std::vector<std::vector<int>> insideArea(const std::vector<int>& nodes);
     bool clip(const glm::vec3& from, const glm::vec3& to, float& first, float& last) const;
     void addPiece(const WayRoads& roads, const std::vector<int>& piece, bool& first, bool last);
-    std::vector<glm::vec3> fromMiddle(int place) const;
     void addRoad(const WayRoads& roads, const std::vector<int>& piece, bool first, bool last);
     bool isStub(const OsmWay& way, const std::vector<int>& piece) const;
     size_t loopMiddle(const OsmWay& way, const std::vector<int>& piece) const;
-    void dropFarRoundabouts();
     void joinStreets();
     void followStreets();
-    std::vector<OsmArc> ringArcs() const;
     std::vector<OsmLevel> levels() const;
     void liftBridges();
-    void setSignals();
-    void freeRings();
-    void paintApproaches();
-    void addSpeedSigns();
-    void addSpeedSign(const GeoCache& junctions, const Road& road, float from, float to, int kind, float speed);
     uint32_t nodeFor(int osmNode);
     bool inArea(const glm::vec3& p) const { return std::abs(p.x) <= halfWidth_ && std::abs(p.z) <= halfDepth_; }
 
@@ -183,11 +85,10 @@ private:
     const OsmImportOptions& options_;
     Network& map_;
     OsmImportStats& stats_;
-    std::vector<Place> places_;  // like `OsmFile::nodes`, and the ends of roads at the border
-    std::vector<Ring> rings_;
-    std::vector<OsmStretch> stretches_;                // of the roads, in their order
-    std::unordered_map<int, std::vector<int>> leads_;  // from a ring to the junctions that belong to it: the places between
-    float halfWidth_ = 0, halfDepth_ = 0;              // m
+    std::vector<OsmPlace> places_;  // like `OsmFile::nodes`, and the ends of roads at the border
+    OsmRings rings_;
+    std::vector<OsmStretch> stretches_;    // of the roads, in their order
+    float halfWidth_ = 0, halfDepth_ = 0;  // m
     bool drivesLeft_ = false;
 };
 
@@ -195,26 +96,23 @@ bool Import::run() {
     placeOnPlane();
     sizeTerrain();
     findDrivingSide();
-    if (options_.roundabouts) {
-        findRings();
-        dropOtherRings();
-        makeRoundabouts();
-    }
+    if (options_.roundabouts) rings_.find(drivesLeft_);
     countUses();
-    joinStreetsToRings();
+    rings_.joinStreets();
     joinNearJunctions();
     for (const OsmWay& way : file_.ways)
-        if (!inRing(way)) addWay(way);
+        if (!rings_.inRing(way)) addWay(way);
     if (map_.roads.empty()) return false;
     joinStreets();
     stats_.roads = static_cast<int>(map_.roads.size());
-    dropFarRoundabouts();
+    rings_.dropFar([&](const glm::vec3& pos) { return inArea(pos); });
+    stats_.roundabouts = rings_.count();
 
     const Network::IndexScope index(map_);
     followStreets();
-    setSignals();
-    freeRings();
-    paintApproaches();
+    stats_.signalised = setSignals(map_, file_, places_);
+    freeRings(map_, stretches_);
+    paintApproaches(map_, stretches_);
     makeLaneSplits(map_);
     partStreets(map_, stretches_);
     followStreets();
@@ -223,7 +121,7 @@ bool Import::run() {
     lineUpRoads(map_);
     liftBridges();
     map_.keepJoins();  // the splits shaped roads whose ends then moved, if only up
-    if (options_.speedSigns) addSpeedSigns();
+    if (options_.speedSigns) stats_.speedSigns = addSpeedSigns(map_, stretches_);
     addPiers(map_);
     for (const Node& node : map_.nodes)
         stats_.junctions += node.control != JunctionControl::Roundabout && node.isIntersection(map_);
@@ -281,76 +179,9 @@ void Import::findDrivingSide() {
     if (drivesLeft_) map_.country = 2 * mph > limits ? "GB" : "JP";
 }
 
-// Ways that share a node belong to one roundabout, also when a later way joins two that were apart.
-void Import::findRings() {
-    for (const OsmWay& way : file_.ways) {
-        if (!isRoundabout(way)) continue;
-        int ring = -1;
-        for (const int node : way.nodes)
-            if (places_[node].ring >= 0 && (ring < 0 || places_[node].ring < ring)) ring = places_[node].ring;
-        if (ring < 0) {
-            ring = static_cast<int>(rings_.size());
-            rings_.emplace_back();
-        }
-        const auto enter = [&](int node) {
-            places_[node].ring = ring;
-            rings_[ring].nodes.push_back(node);
-        };
-        for (const int node : way.nodes) {
-            const int other = places_[node].ring;
-            if (other < 0) enter(node);
-            if (other < 0 || other == ring) continue;
-            rings_[ring].width = std::max(rings_[ring].width, rings_[other].width);
-            for (const int moved : std::exchange(rings_[other].nodes, {})) enter(moved);
-        }
-        const Profile profile = makeProfile(way, knownClass(way), true, drivesLeft_);
-        rings_[ring].width = std::max(rings_[ring].width, profile.width());
-    }
-}
-
-// The loop at the end of a street, and a long ring of one-way streets, are streets.
-void Import::dropOtherRings() {
-    constexpr float kFarthestOff = 5;  // m from the circle
-    for (const OsmWay& way : file_.ways) {
-        if (isRoundabout(way)) continue;
-        for (const int& node : way.nodes)
-            if (places_[node].ring >= 0)
-                rings_[places_[node].ring].approaches += &node == &way.nodes.front() || &node == &way.nodes.back() ? 1 : 2;
-    }
-    for (Ring& ring : rings_) {
-        const Circle circle = circleOf(ring);
-        const bool round = std::ranges::all_of(ring.nodes, [&](int node) {
-            return std::abs(glm::distance(places_[node].pos, circle.centre) - circle.radius) < kFarthestOff;
-        });
-        if (round && ring.approaches >= kFewestApproaches) continue;
-        for (const int node : std::exchange(ring.nodes, {})) places_[node].ring = -1;
-    }
-}
-
-Circle Import::circleOf(const Ring& ring) const {
-    std::vector<glm::vec3> points;
-    for (const int node : ring.nodes) points.push_back(places_[node].pos);
-    return circleThrough(points);
-}
-
-void Import::makeRoundabouts() {
-    for (Ring& ring : rings_) {
-        if (ring.nodes.empty()) continue;
-        const auto [centre, radius] = circleOf(ring);
-
-        ring.node = map_.addNode(centre);
-        ring.outer = std::max(radius + ring.width / 2, 10.0f);
-        Node& node = map_.nodes.back();
-        node.control = JunctionControl::Roundabout;
-        node.roundaboutRadius = ring.outer;
-        node.islandRadius = std::max(radius - ring.width / 2 - kRingApron, 2.0f);
-        ++stats_.roundabouts;
-    }
-}
-
 void Import::countUses() {
     for (const OsmWay& way : file_.ways) {
-        if (inRing(way)) continue;
+        if (rings_.inRing(way)) continue;
         for (const int node : way.nodes) {
             ++places_[node].uses;
             places_[node].arms += 2;
@@ -360,57 +191,6 @@ void Import::countUses() {
             --places_[end].arms;
         }
     }
-}
-
-// Where a street divides or changes right before a roundabout, no road has room between the two: there it begins at the ring.
-void Import::joinStreetsToRings() {
-    for (bool joined = !rings_.empty(); joined;) {
-        joined = false;
-        for (auto& [node, leads] : nextToRings()) {
-            const int links = static_cast<int>(leads.size()), others = places_[node].arms - links;
-            const int ring = places_[leads[0][0]].ring;
-            const int left = rings_[ring].approaches - links + others;
-            if (others > 1 || left < kFewestApproaches) continue;
-            rings_[ring].approaches = left;
-            places_[node].ring = ring;
-            // Between the two ways of a divided street lies its middle.
-            if (leads.size() == 1) leads_[node] = std::move(leads[0]);
-            joined = true;
-        }
-    }
-}
-
-// The places where roads would end that are too short to have a surface of their own, and the ways there from the ring.
-std::map<int, std::vector<std::vector<int>>> Import::nextToRings() const {
-    std::map<int, std::vector<std::vector<int>>> found;
-    const auto follow = [&](const std::vector<int>& nodes) {
-        std::vector<int> lead;
-        for (const int node : nodes) {
-            const Place& place = places_[node];
-            if (place.ring >= 0) {
-                const auto known = leads_.find(node);
-                lead = known != leads_.end() ? known->second : std::vector<int>();
-            } else if (lead.empty() || !nearRing(places_[lead[0]].ring, place.pos)) {
-                lead.clear();
-                continue;
-            } else if (place.uses > 1) {
-                found[node].push_back(std::exchange(lead, {}));
-                continue;
-            }
-            lead.push_back(node);
-        }
-    };
-    for (const OsmWay& way : file_.ways) {
-        if (inRing(way)) continue;
-        follow(way.nodes);
-        follow({way.nodes.rbegin(), way.nodes.rend()});
-    }
-    return found;
-}
-
-bool Import::nearRing(int ring, const glm::vec3& pos) const {
-    constexpr float kShortestApproach = 8;  // m outside the ring: its flare, a crosswalk and the corners of a junction
-    return glm::distance(pos, map_.node(rings_[ring].node)->pos) < rings_[ring].outer + kShortestApproach;
 }
 
 // Some streets meet others twice within a metre. There is no road between such junctions.
@@ -428,9 +208,9 @@ void Import::joinNearJunctions() {
 
 // The node of the map for a node of the file: its roundabout's, or one of its own.
 uint32_t Import::nodeFor(int osmNode) {
-    Place& place = places_[osmNode];
+    OsmPlace& place = places_[osmNode];
     if (place.same >= 0) return nodeFor(place.same);
-    if (place.ring >= 0) return rings_[place.ring].node;
+    if (place.ring >= 0) return rings_.nodeOf(place.ring);
     if (!place.node) place.node = map_.addNode(place.pos);
     return place.node;
 }
@@ -531,29 +311,20 @@ bool Import::isStub(const OsmWay& way, const std::vector<int>& piece) const {
 // Where to cut a piece that comes back to its start into two roads. 0 = not at all: it is a loop that nothing leads to, or
 // runs along its roundabout.
 size_t Import::loopMiddle(const OsmWay& way, const std::vector<int>& piece) const {
-    const Place& start = places_[piece.front()];
+    const OsmPlace& start = places_[piece.front()];
     const size_t middle = piece.size() / 2;
     if (start.ring >= 0) {
-        return piece.size() > 2 && !nearRing(start.ring, places_[piece[middle]].pos) ? middle : 0;
+        return piece.size() > 2 && !rings_.nearRing(start.ring, places_[piece[middle]].pos) ? middle : 0;
     }
     constexpr int kUsesOfOneLoop = 4;  // as first and as last node of its way
     const bool alone = piece.size() == way.nodes.size() && start.uses == kUsesOfOneLoop;
     return piece.size() > 3 && !alone ? middle : 0;
 }
 
-// On a roundabout a road ends in its middle, but reaches it through its own point of the ring.
-std::vector<glm::vec3> Import::fromMiddle(int place) const {
-    if (places_[place].ring < 0) return {};
-    std::vector<glm::vec3> points{map_.node(rings_[places_[place].ring].node)->pos};
-    if (const auto lead = leads_.find(place); lead != leads_.end())
-        for (const int between : lead->second) points.push_back(places_[between].pos);
-    return points;
-}
-
 void Import::addRoad(const WayRoads& roads, const std::vector<int>& piece, bool first, bool last) {
-    std::vector<glm::vec3> points = fromMiddle(piece.front());
+    std::vector<glm::vec3> points = rings_.fromMiddle(piece.front());
     for (const int node : piece) points.push_back(places_[node].pos);
-    const std::vector<glm::vec3> end = fromMiddle(piece.back());
+    const std::vector<glm::vec3> end = rings_.fromMiddle(piece.back());
     points.insert(points.end(), end.rbegin(), end.rend());
     points = simplify(points, kThinTolerance);
 
@@ -563,18 +334,6 @@ void Import::addRoad(const WayRoads& roads, const std::vector<int>& piece, bool 
     road.lightsLeft = roads.lights && drivesLeft_;
     road.lightsRight = roads.lights && !drivesLeft_;
     stretches_.push_back({&roads.way, levelOf(roads.way), first, last});
-}
-
-// Extracts hold ways as a whole, and so roundabouts far from the area. Without roads they would only make the map look larger.
-void Import::dropFarRoundabouts() {
-    std::unordered_set<uint32_t> used;
-    for (const Road& road : map_.roads) used.insert({road.a, road.b});
-    for (Ring& ring : rings_) {
-        if (!ring.node || used.contains(ring.node) || inArea(map_.node(ring.node)->pos)) continue;
-        std::erase_if(map_.nodes, [&](const Node& node) { return node.id == ring.node; });
-        ring.node = 0;
-        --stats_.roundabouts;
-    }
 }
 
 // Only the corners of a street are its points by now. Where the smooth line through them would leave a long straight piece,
@@ -607,17 +366,6 @@ void Import::followStreets() {
     for (size_t i = 0; i < lines.size(); ++i) map_.roads[i].ctrl = std::move(lines[i]);
 }
 
-std::vector<OsmArc> Import::ringArcs() const {
-    std::vector<OsmArc> arcs;
-    for (const OsmWay& way : file_.ways) {
-        const int ring = places_[way.nodes[0]].ring;
-        if (!inRing(way) || !rings_[ring].node) continue;
-        OsmArc& arc = arcs.emplace_back(OsmArc{rings_[ring].node, {}, rings_[ring].width, levelOf(way)});
-        for (const int node : way.nodes) arc.points.push_back(places_[node].pos);
-    }
-    return arcs;
-}
-
 std::vector<OsmLevel> Import::levels() const {
     std::vector<OsmLevel> levels;
     for (const OsmStretch& stretch : stretches_) levels.push_back(stretch.level);
@@ -628,7 +376,7 @@ void Import::joinStreets() {
     std::vector<OsmLevel> ofRoads = levels();
     {
         const Network::IndexScope index(map_);
-        groundIdleBridges(map_, ofRoads, ringArcs());
+        groundIdleBridges(map_, ofRoads, rings_.arcs());
     }
     for (size_t i = 0; i < stretches_.size(); ++i) stretches_[i].level = ofRoads[i];
     joinStretches(map_, stretches_);
@@ -637,134 +385,7 @@ void Import::joinStreets() {
     joinTwinJunctions(map_, stretches_);
 }
 
-void Import::liftBridges() { separateLevels(map_, levels(), ringArcs()); }
-
-// Traffic lights stand on the junction's node, or at the stop lines before it. Those on a ring belong to no other junction.
-void Import::setSignals() {
-    std::vector<Node*> junctions;
-    for (Node& node : map_.nodes)
-        if (map_.degree(node.id) >= 3) junctions.push_back(&node);
-    const auto signalise = [&](Node& node) {
-        if (node.control == JunctionControl::Signals) return;
-        node.control = JunctionControl::Signals;
-        ++stats_.signalised;
-    };
-    for (size_t i = 0; i < file_.nodes.size(); ++i)
-        if (file_.nodes[i].signals && map_.degree(places_[i].node) >= 3) signalise(*map_.node(places_[i].node));
-
-    std::stable_sort(junctions.begin(), junctions.end(), [](const Node* a, const Node* b) { return a->pos.x < b->pos.x; });
-    for (size_t i = 0; i < file_.nodes.size(); ++i) {
-        if (!file_.nodes[i].signals || map_.node(places_[i].node) || places_[i].ring >= 0) continue;
-        const glm::vec3& pos = places_[i].pos;
-        std::pair<float, uint32_t> nearest{kSignalsReach, 0};
-        Node* found = nullptr;
-        auto junction = std::lower_bound(junctions.begin(), junctions.end(), pos.x - kSignalsReach,
-                                         [](const Node* node, float x) { return node->pos.x < x; });
-        for (; junction != junctions.end() && (*junction)->pos.x < pos.x + kSignalsReach; ++junction) {
-            const std::pair at{glm::distance((*junction)->pos, pos), (*junction)->id};
-            if ((*junction)->control == JunctionControl::Roundabout || at >= nearest) continue;
-            nearest = at;
-            found = *junction;
-        }
-        if (found) signalise(*found);
-    }
-}
-
-// Crosswalks join sidewalks, and lines stop those who have to wait. Nobody walks across a motorway, its exits or a roundabout's
-// ring, and on motorways traffic stops only at lights.
-void Import::paintApproaches() {
-    std::vector<uint32_t> nodes;
-    for (const Node& node : map_.nodes)
-        if (node.control == JunctionControl::Priority && map_.degree(node.id) >= 3) nodes.push_back(node.id);
-    const GeoCache junctions = junctionsAt(map_, nodes);
-    for (size_t i = 0; i < stretches_.size(); ++i) {
-        const std::string& highway = stretches_[i].way->highway;
-        const bool fast = highway.starts_with("motorway") || highway.starts_with("trunk"),
-                   ring = isRoundabout(*stretches_[i].way);
-        Road& road = map_.roads[i];
-        const bool sidewalk = std::any_of(road.profile.lanes.begin(), road.profile.lanes.end(),
-                                          [](const Lane& lane) { return lane.type == LaneType::Sidewalk; });
-        const auto paint = [&](uint32_t node, bool& crosswalk, bool& stopLine) {
-            const bool lights = map_.node(node)->control == JunctionControl::Signals;
-            crosswalk = lights || (sidewalk && !fast && !ring);
-            stopLine = lights || (!fast && approachRule(map_, junctions, node, road.id) != Node::Rule::Priority);
-        };
-        paint(road.a, road.crosswalkA, road.stopLineA);
-        paint(road.b, road.crosswalkB, road.stopLineB);
-    }
-}
-
-// On a ring that is made of streets traffic has priority.
-void Import::freeRings() {
-    for (size_t i = 0; i < stretches_.size(); ++i) {
-        if (!isRoundabout(*stretches_[i].way)) continue;
-        const Road& road = map_.roads[i];
-        for (const uint32_t end : {road.a, road.b}) {
-            Node& node = *map_.node(end);
-            if (node.control == JunctionControl::Priority && map_.degree(end) >= 3)
-                node.rules.push_back({road.id, Node::Rule::Priority});
-        }
-    }
-}
-
-// One sign where traffic enters a way, in each direction.
-void Import::addSpeedSigns() {
-    const int kind = signIndex("speed_limit");
-    if (kind < 0) return;
-    const bool mph = countryProfile(map_.country).mph;
-    std::vector<size_t> limited;
-    std::vector<uint32_t> nodes;
-    for (size_t i = 0; i < stretches_.size(); ++i) {
-        const OsmStretch& stretch = stretches_[i];
-        if ((!stretch.first && !stretch.last) || signedSpeed(stretch.way->maxspeed, mph) <= 0) continue;
-        limited.push_back(i);
-        nodes.insert(nodes.end(), {map_.roads[i].a, map_.roads[i].b});
-    }
-    const GeoCache junctions = junctionsAt(map_, nodes);
-    for (const size_t i : limited) {
-        const OsmStretch& stretch = stretches_[i];
-        const Road& road = map_.roads[i];
-        const RoadGeo& drawn = *junctions.road(road.id);
-        const float from = drawn.trimStart, to = drawn.curve.length - drawn.trimEnd;
-        if (to - from < kShortestSigned) continue;
-        const auto runs = [&](int dir) {
-            return std::any_of(road.profile.lanes.begin(), road.profile.lanes.end(),
-                               [&](const Lane& lane) { return lane.type == LaneType::Driving && lane.dir == dir; });
-        };
-        const float speed = signedSpeed(stretch.way->maxspeed, mph);
-        if (stretch.first && runs(1)) addSpeedSign(junctions, road, from + kSignFromEnd, to, kind, speed);
-        if (stretch.last && runs(-1)) addSpeedSign(junctions, road, to - kSignFromEnd, from, kind, speed);
-    }
-}
-
-// At the first place on the way from one station to another that is free: beside a road that joins at a small angle, the verge
-// is that road's carriageway for a while.
-void Import::addSpeedSign(const GeoCache& junctions, const Road& road, float from, float to, int kind, float speed) {
-    constexpr float kStep = 2, kFarthest = 60;  // m
-    const int facing = to > from ? 1 : -1;
-    const float lateral = (drivesLeft_ ? -facing : facing) * (road.profile.width() / 2 + kSignBesideRoad);
-    const Curve& curve = junctions.road(road.id)->curve;
-    const auto isFree = [&](const glm::vec3& foot) {
-        for (const uint32_t node : {road.a, road.b}) {
-            const auto junction = junctions.nodes.find(node);
-            if (junction != junctions.nodes.end() && junction->second.covers(foot)) return false;
-            for (const uint32_t id : map_.roadsAt(node)) {
-                const RoadGeo* other = id == road.id ? nullptr : junctions.road(id);
-                float away = INFINITY;
-                if (other) other->curve.closest(foot, &away);
-                if (away < map_.road(id)->profile.width() / 2) return false;
-            }
-        }
-        return true;
-    };
-    for (float gone = 0; gone <= std::min(std::abs(to - from), kFarthest); gone += kStep) {
-        const float s = from + facing * gone;
-        if (!isFree(curve.pointAt(s, lateral, 0))) continue;
-        map_.signs.push_back({map_.nextId++, road.id, s, lateral, facing, kind, speed});
-        ++stats_.speedSigns;
-        return;
-    }
-}
+void Import::liftBridges() { separateLevels(map_, levels(), rings_.arcs()); }
 
 }  // namespace
 

@@ -1,6 +1,7 @@
 #include "formats/openstreetmap/osm_levels.h"
 
 #include <algorithm>
+#include <charconv>
 #include <cmath>
 #include <glm/geometric.hpp>
 #include <unordered_map>
@@ -536,6 +537,15 @@ void Levels::addTunnels() {
 }
 
 }  // namespace
+
+OsmLevel levelOf(const OsmWay& way) {
+    const auto is = [](const std::string& tag) { return !tag.empty() && tag != "no"; };
+    OsmLevel level;
+    std::from_chars(way.layer.data(), way.layer.data() + way.layer.size(), level.layer);
+    if (is(way.bridge)) level.structure = 1;
+    if (is(way.tunnel) && way.tunnel != "building_passage") level.structure = -1;
+    return level;
+}
 
 void groundIdleBridges(Network& map, std::vector<OsmLevel>& levels, const std::vector<OsmArc>& arcs) {
     const std::vector<bool> crossed = Levels(map, levels, arcs).crossedRoads();

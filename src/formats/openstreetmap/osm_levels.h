@@ -5,6 +5,7 @@
 #include <glm/vec3.hpp>
 #include <vector>
 
+#include "formats/openstreetmap/osm_file.h"
 #include "model/network.h"
 
 // Which of two lines passes over the other: the one with the higher layer, else a bridge over the rest, and a tunnel below it.
@@ -15,6 +16,8 @@ struct OsmLevel {
     auto operator<=>(const OsmLevel&) const = default;
     bool below() const { return layer < 0 || (layer == 0 && structure < 0); }
 };
+
+OsmLevel levelOf(const OsmWay& way);
 
 // Part of a roundabout: it rises and sinks with its node.
 struct OsmArc {

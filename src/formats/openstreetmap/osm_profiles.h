@@ -18,5 +18,8 @@ struct OsmClass {
 // Null for ways that no car drives on.
 const OsmClass* classOf(std::string_view highway, bool minorRoads);
 
+// The reader keeps only ways of a known class.
+inline const OsmClass& knownClass(const OsmWay& way) { return *classOf(way.highway, true); }
+
 // The cross-section of every road made from a way.
 Profile makeProfile(const OsmWay& way, const OsmClass& roadClass, bool oneway, bool drivesLeft = false);

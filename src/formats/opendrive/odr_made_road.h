@@ -1,0 +1,29 @@
+#pragma once
+// What the import keeps of a road until it is finished. Private to this folder.
+
+#include <cmath>
+#include <glm/vec2.hpp>
+#include <glm/vec3.hpp>
+#include <vector>
+
+#include "formats/opendrive/odr_cross_section.h"
+#include "formats/opendrive/odr_map.h"
+
+// A road of the file that became one of the map.
+struct OdrMadeRoad {
+    const OdrRoad* from;
+    OdrCrossSection lanes;
+    // `s` of the road's points, its nodes included; not a number where it goes on to the middle of a junction.
+    std::vector<double> stations;
+    glm::dvec2 origin;  // of the map, in the file
+
+    bool inJunction(bool atEnd) const { return std::isnan(atEnd ? stations.back() : stations.front()); }
+};
+
+// A place of the file on a map with such an origin.
+inline glm::vec3 onMap(const glm::dvec3& p, const glm::dvec2& origin) { return {p.x - origin.x, p.z, -(p.y - origin.y)}; }
+
+// Where the map's road runs at `s` of the file's.
+inline glm::vec3 linePoint(const OdrMadeRoad& made, double s) {
+    return onMap(made.from->point(s, made.lanes.middle(s), 0), made.origin);
+}

@@ -1,0 +1,16 @@
+#pragma once
+// Where the map of an OpenDRIVE file lies: in the file, and on the earth.
+
+#include <glm/vec2.hpp>
+#include <string>
+
+#include "formats/opendrive/odr_map.h"
+#include "model/network.h"
+
+inline constexpr double kFarthestPlace = 1e8;  // m from the origin; what lies farther is damage
+
+// Where in the file the origin of a map made from it lies.
+glm::dvec2 openDriveOrigin(const OdrMap& file);
+
+// The place of that origin by the file's projection; not set when nothing tells.
+GeoOrigin placeOnEarth(const std::string& projection, const glm::dvec2& origin);
