@@ -48,7 +48,7 @@ void lookAhead(const AssistWay& way, const AssistTask& task, AssistState& state)
         slowDownTo(state, brakingFrom(limitAt(point), distance, kSpareLimit), Reason::LowerLimit);
         if (distance <= kSight && minds(task, point) &&
             slowDownTo(state, brakingFrom(point.bendSpeed, distance, kSpareBend),
-                       point.junction ? Reason::JunctionBend : Reason::RoadBend))
+                       point.turning ? Reason::JunctionBend : Reason::RoadBend))
             state.curveSpeed = point.bendSpeed;
     }
     if (way.stopAtEnd) slowDownTo(state, brakingFrom(0, distance, kSpareEnd), Reason::WayEnds);

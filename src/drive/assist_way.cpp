@@ -133,7 +133,10 @@ void measureBends(std::vector<WayPoint>& points) {
         if (lengthIn <= kShortestArm || lengthOut <= kShortestArm) continue;
         const float angle = std::acos(std::clamp(glm::dot(in, out) / (lengthIn * lengthOut), -1.f, 1.f));
         const float curvature = angle / ((lengthIn + lengthOut) / 2);
-        if (curvature > kStraight) points[i].bendSpeed = comfortableSpeed(curvature);
+        if (curvature <= kStraight) continue;
+        points[i].bendSpeed = comfortableSpeed(curvature);
+        points[i].turning =
+            std::any_of(&points[behind], &points[ahead] + 1, [](const WayPoint& point) { return point.junction; });
     }
 }
 

@@ -16,7 +16,8 @@ struct WayPoint {
     float limit = 0;             // km/h, 0 = none
     float halfWidth = 1.75f;     // m, of its lane
     float left = 0, right = 0;   // m of other lanes beside that
-    float bendSpeed = INFINITY;  // m/s that is comfortable in the bend here
+    float bendSpeed = INFINITY;  // m/s that is comfortable in the bend here...
+    bool turning = false;        // ...which is, at least in part, a turn in a junction
     int leg = 0;                 // of the route
     uint32_t road = 0;           // either the road...
     uint32_t junction = 0;       // ...or the node that the point lies on

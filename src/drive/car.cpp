@@ -377,9 +377,10 @@ float fullLock(float speed) { return 0.62f * (1 - 0.8f * std::min(speed / 34, 1.
 
 void Car::parkFresh(const World& world, const glm::vec3& at, float towards) {
     constexpr float kAbove = 0.3f;  // m
-    *this = {};
-    heading = towards;
-    pos = {at.x, world.height({at.x, at.z}, at.y + kAbove) + kRideHeight, at.z};
+    Car fresh;                      // `at` may be this car's own place
+    fresh.heading = towards;
+    fresh.pos = {at.x, world.height({at.x, at.z}, at.y + kAbove) + kRideHeight, at.z};
+    *this = fresh;
 }
 
 void Car::step(float dt, const DriveInput& keys, const World& world, Rng& rng, const DriveFx& fx) {

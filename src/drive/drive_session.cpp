@@ -19,6 +19,7 @@ void DriveSession::park(const glm::vec3& at, float heading) {
     car.parkFresh(world, at, heading);
     rules.forgetLane();
     assist = {};
+    if (analyzer) analyzer->forgetMotion();
 }
 
 void DriveSession::setCruise(bool on) {

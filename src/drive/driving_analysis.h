@@ -71,6 +71,7 @@ public:
     explicit ApAnalyzer(AutopilotMode mode) : mode(mode) {}
 
     void add(const ApSample& sample);
+    void forgetMotion() { recent_.clear(); }  // somebody put the car elsewhere: that is no impact
     ApReport report() const;
     const std::vector<ApFinding>& found() const { return findings_; }  // so far, without what still goes on
 

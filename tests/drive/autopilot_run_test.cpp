@@ -113,11 +113,12 @@ TEST(AutopilotRun, TurnsRoundOnTheRoad) {
     Network map;
     const uint32_t west = map.addNode({0, 0, 0}), east = map.addNode({100, 0, 0});
     map.addRoad(west, east, lanesProfile({-1, 1}));
+    for (Lane& lane : map.roads[0].profile.lanes) lane.speed = 80;  // not meant for turning round
     const Stage stage(std::move(map));
     const uint32_t road = stage.map.roads[0].id;
     const AutopilotRun run = runAutopilot(stage.map, stage.geo, {.route = {{road, 1, 50, 0}, {road, 0, 50, 0}}});
     EXPECT_TRUE(run.finished) << run.ending;
-    EXPECT_EQ(0, run.report.warnings());
+    EXPECT_EQ(0, run.report.warnings()) << run.report.findings[0].text;
     for (const AutopilotFrame& frame : run.frames) {
         EXPECT_LT(std::abs(frame.car.pos.z), 5) << frame.time;
         EXPECT_LT(frame.car.pos.x, 108) << frame.time;

@@ -85,6 +85,20 @@ TEST(DriveSession, AnyDrivingKeyTakesOver) {
     EXPECT_EQ("Autopilot off: you took over", session.drive.log.message);
 }
 
+TEST(DriveSession, ACarIsResetWhereItIs) {
+    Session session(longRoad());
+    session.start({session.stage.map.roads[0].id, 1, 50, 0});
+    DriveSession& drive = session.drive;
+    drive.setAutopilot(true);
+    session.advance(5);
+    const glm::vec3 before = drive.car.pos;
+    drive.park(drive.car.pos, drive.car.heading);
+    EXPECT_LT(glm::distance(before, drive.car.pos), 0.3f);
+    EXPECT_EQ(0, drive.car.speed());
+    session.advance(1);
+    EXPECT_TRUE(drive.analyzer->found().empty()) << drive.analyzer->found()[0].text;
+}
+
 TEST(DriveSession, ItDoesNotMatterHowManyPicturesAreDrawn) {
     glm::vec3 end[2];
     for (const int fps : {25, 100}) {
