@@ -18,6 +18,7 @@ constexpr float kGap = 5.5f;                      // m from a road to the one th
 constexpr float kTubeGap = 2;                     // m above half a road's width: so high is its tunnel, with a deck on top
 constexpr float kGrade = 0.06f, kSteep = 0.085f;  // of ramps, and where nothing else fits
 constexpr float kJunctionGrade = 0.024f;          // within a junction
+constexpr float kRingGrade = 0.002f;              // up to a roundabout's ring, which is flat
 constexpr float kJunctionReach = 5;               // m that a junction reaches out beyond the sides of its widest road
 constexpr float kRingReach = 4;                   // m that an approach stays level outside its roundabout
 constexpr float kStep = 10;                       // m between points of a ramp
@@ -359,8 +360,9 @@ void Levels::addRoad(int index) {
     stops.push_back({0, nodePoints_.at(road.a)});
     const auto add = [&](float s, int point) {
         const float step = s - stops.back().s;
-        const bool level = s <= levelA || stops.back().s >= length - levelB;
-        heights_.addSlope(stops.back().point, point, step, level ? kJunctionGrade : kGrade);
+        const uint32_t levelledFor = s <= levelA ? road.a : stops.back().s >= length - levelB ? road.b : 0;
+        const bool onRing = levelledFor && map_.node(levelledFor)->control == JunctionControl::Roundabout;
+        heights_.addSlope(stops.back().point, point, step, onRing ? kRingGrade : levelledFor ? kJunctionGrade : kGrade);
         stops.push_back({s, point});
     };
     const auto addUpTo = [&](float s) {
