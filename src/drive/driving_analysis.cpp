@@ -14,6 +14,7 @@ using Kind = ApFinding::Kind;
 constexpr float kComfortable = 3;        // m/s^2 sideways
 constexpr float kUnsettling = 4.5f;      // m/s^2, where drivers lose confidence
 constexpr float kAroundJunction = 1.5f;  // s in which a careful driver may cut across lines
+constexpr float kSpare = 0.2f;           // m to either side without which nobody keeps within a lane, as where it runs out
 
 // km/h, in whole tens as limits are.
 float fittingLimit(float speed) { return std::max(std::floor(speed / 10 + 0.01f) * 10, 10.f); }
@@ -80,7 +81,8 @@ void ApAnalyzer::add(const ApSample& sample) {
     if (sample.inJunction) lastJunction_ = sample.time;
     const bool turning = sample.time - lastJunction_ < kAroundJunction || sample.toJunction < kAroundJunction;
     const float over = sample.offPath + kHalfBodyWidth - sample.halfWidth;
-    const bool overLine = sample.onRoad && over > 0.15f && !(mode == AutopilotMode::Guided && turning);
+    const bool fits = sample.halfWidth > kHalfBodyWidth + kSpare;
+    const bool overLine = sample.onRoad && fits && over > 0.15f && !(mode == AutopilotMode::Guided && turning);
     follow(Kind::OverLine, overLine, over, 0.3f, sample);
 
     const bool offRoad = !sample.onRoad && !sample.inJunction;

@@ -41,6 +41,10 @@ TEST(DrivingAnalysis, ReportsWhatDriversWouldComplainAbout) {
         over(0.5f)(sample);
         sample.toJunction = 1;
     };
+    const auto runsOut = [](ApSample& sample) {
+        sample.halfWidth = 0.5f;
+        sample.offPath = 0.3f;
+    };
     const auto offRoad = [](ApSample& sample) { sample.onRoad = false; };
     enum Verdict { Nothing, Note, Warning };
     const struct {
@@ -59,6 +63,7 @@ TEST(DrivingAnalysis, ReportsWhatDriversWouldComplainAbout) {
         {"a wheel over the line", 0.6f, over(0.3f), Kind::OverLine, Warning, Warning},
         {"and only just", 0.3f, over(0.3f), Kind::OverLine, Note, Note},
         {"cutting the line into a turn", 0.6f, beforeTurn, Kind::OverLine, Nothing, Warning},
+        {"where the lane runs out", 1, runsOut, Kind::OverLine, Nothing, Nothing},
         {"off the road", 1, offRoad, Kind::OffRoad, Warning, Warning},
     };
     for (const auto& c : cases)
