@@ -44,9 +44,16 @@ std::optional<bool> keepsLeft(const Profile& profile) {
 }
 
 void followDrivingSide(Editor& editor, const std::string& countryBefore) {
-    const bool left = countryProfile(editor.network.country).drivesLeft;
+    if (editor.network.country == countryBefore) return;
+    const CountryProfile &old = countryProfile(countryBefore), &now = countryProfile(editor.network.country);
     Profile& profile = editor.roadTool->drawProfile;
-    if (left != countryProfile(countryBefore).drivesLeft && keepsLeft(profile) == !left) swapSides(profile);
+    for (const Profile& preset : builtinProfiles())
+        if (profile == adaptProfile(preset, old)) {
+            profile = adaptProfile(preset, now);
+            return;
+        }
+    // What the user drew up keeps its widths and colours.
+    if (now.drivesLeft != old.drivesLeft && keepsLeft(profile) == !now.drivesLeft) swapSides(profile);
 }
 
 void setCountry(Editor& editor, const std::string& key) {

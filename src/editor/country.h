@@ -13,7 +13,7 @@ struct Profile;
 
 // Whether its two-way lanes keep left; null when traffic runs one way.
 std::optional<bool> keepsLeft(const Profile& profile);
-// New roads are drawn for the side that the open map drives on. To be called whenever another map, or another state of it, is
-// shown.
+// New roads follow the conventions of the open map: a preset wholly, other lanes in their driving side. To be called whenever
+// another map, or another state of it, is shown.
 void followDrivingSide(Editor& editor, const std::string& countryBefore);
 void setCountry(Editor& editor, const std::string& key);

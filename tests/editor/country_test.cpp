@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 #include "editor/country.h"
 #include "editor/editor.h"
 #include "editor/tools/road_tool.h"
@@ -67,4 +69,19 @@ TEST_F(CountryOfTheMap, RoadsCanChangeSides) {
     editor.undo();
     EXPECT_EQ("", editor.network.country);
     EXPECT_EQ(-1, editor.network.roads[0].profile.lanes[0].dir) << "one step";
+}
+
+// Only its sides were swapped: a street on a British map was as narrow as elsewhere, and no preset was marked as chosen.
+TEST_F(CountryOfTheMap, AChosenPresetFollowsIntoAnotherMap) {
+    const Profile preset = builtinProfiles().front();
+    Profile& drawn = editor.roadTool->drawProfile = adaptProfile(preset, countryProfile(""));
+    editor.network.country = "GB";
+    followDrivingSide(editor, "");
+    EXPECT_EQ(adaptProfile(preset, countryProfile("GB")), drawn);
+
+    const float own = drawn.lanes[1].width = 3.8f;
+    editor.network.country = "";
+    followDrivingSide(editor, "GB");
+    EXPECT_EQ(false, keepsLeft(drawn));
+    EXPECT_TRUE(std::any_of(drawn.lanes.begin(), drawn.lanes.end(), [&](const Lane& lane) { return lane.width == own; }));
 }
