@@ -9,6 +9,7 @@
 
 #include "drive/car_pose.h"
 #include "geometry/tunnel_shape.h"
+#include "model/grid_cell.h"
 #include "model/plane.h"
 
 namespace {
@@ -168,7 +169,7 @@ World::~World() = default;
 const World::Block& World::blockAt(int x, int z) const {
     const glm::vec2 min = kBlock * glm::vec2(x, z);
     if (last_ && last_->min == min) return *last_;
-    std::unique_ptr<Block>& block = blocks_[uint64_t(uint32_t(x)) << 32 | uint32_t(z)];
+    std::unique_ptr<Block>& block = blocks_[gridKey(x, z)];
     if (!block) {
         block = std::make_unique<Block>();
         block->min = min;

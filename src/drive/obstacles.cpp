@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cmath>
 #include <glm/mat4x4.hpp>
-#include <glm/vector_relational.hpp>
 #include <optional>
 #include <string_view>
 
@@ -103,12 +102,6 @@ void addSign(const RoadGeo& geo, const Profile& profile, const Sign& sign, std::
     solids.back().roadside = true;
 }
 
-// Near enough to open into each other.
-bool meets(const TunnelShape& a, const TunnelShape& b) {
-    constexpr float kBeside = 3;  // m
-    return glm::all(glm::lessThan(a.boxMin, b.boxMax + kBeside)) && glm::all(glm::lessThan(b.boxMin, a.boxMax + kBeside));
-}
-
 bool namesAny(const std::string& name, std::initializer_list<std::string_view> words) {
     return std::ranges::any_of(words, [&](std::string_view word) { return name.find(word) != std::string::npos; });
 }
@@ -157,9 +150,10 @@ Obstacles ObstacleMaker::ofTunnel(const TunnelShape& tunnel) const {
         return found ? found->road : 0;
     };
     const uint32_t road = roadOf(tunnel);
+    constexpr float kBeside = 3;  // m; near enough to open into each other
     std::vector<const TunnelShape*> others;
     for (const TunnelShape& other : geo_.tunnels)
-        if (meets(other, tunnel) && roadOf(other) != road) others.push_back(&other);
+        if (touch(other, tunnel.boxMin - kBeside, tunnel.boxMax + kBeside) && roadOf(other) != road) others.push_back(&other);
     const auto inAnotherTube = [&](const glm::vec3& p) {
         return std::ranges::any_of(others, [&](const TunnelShape* other) { return insideTube(*other, p, 0); });
     };

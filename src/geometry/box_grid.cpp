@@ -13,7 +13,6 @@ constexpr float kSlack = 1;          // m by which a pointer may miss a box
 constexpr int kMostCells = 100'000;  // that one box fills, and that one ray is followed through
 
 int cellOf(float v) { return gridCell(v, kCell); }
-uint64_t keyOf(int x, int z) { return uint64_t(uint32_t(x)) << 32 | uint32_t(z); }
 
 }  // namespace
 
@@ -28,7 +27,7 @@ void BoxGrid::set(uint32_t id, const glm::vec3& low, const glm::vec3& high) {
     places_[id] = cells;
     int left = kMostCells;
     for (int x = cells.from.x; x <= cells.to.x; ++x)
-        for (int z = cells.from.y; z <= cells.to.y && left-- > 0; ++z) cells_[keyOf(x, z)].push_back(id);
+        for (int z = cells.from.y; z <= cells.to.y && left-- > 0; ++z) cells_[gridKey(x, z)].push_back(id);
 }
 
 void BoxGrid::erase(uint32_t id) {
@@ -38,7 +37,7 @@ void BoxGrid::erase(uint32_t id) {
     int left = kMostCells;
     for (int x = cells.from.x; x <= cells.to.x; ++x)
         for (int z = cells.from.y; z <= cells.to.y && left-- > 0; ++z) {
-            const auto cell = cells_.find(keyOf(x, z));
+            const auto cell = cells_.find(gridKey(x, z));
             std::erase(cell->second, id);
             if (cell->second.empty()) cells_.erase(cell);
         }
@@ -50,7 +49,7 @@ std::vector<uint32_t> BoxGrid::touching(const glm::vec3& low, const glm::vec3& h
     int left = kMostCells;
     for (int x = cellOf(low.x); x <= cellOf(high.x); ++x)
         for (int z = cellOf(low.z); z <= cellOf(high.z) && left-- > 0; ++z) {
-            const auto cell = cells_.find(keyOf(x, z));
+            const auto cell = cells_.find(gridKey(x, z));
             if (cell != cells_.end()) found.insert(found.end(), cell->second.begin(), cell->second.end());
         }
     std::sort(found.begin(), found.end());
@@ -80,7 +79,7 @@ std::vector<uint32_t> BoxGrid::along(const glm::vec3& origin, const glm::vec3& d
         return std::abs(slope) < 1e-9f ? 1e30f : ((cellIndex + (way > 0)) * kCell - at) / slope;
     };
     for (int i = 0; i < kMostCells; ++i) {
-        const auto entry = cells_.find(keyOf(cell.x, cell.y));
+        const auto entry = cells_.find(gridKey(cell.x, cell.y));
         if (entry != cells_.end()) found.insert(found.end(), entry->second.begin(), entry->second.end());
         if (cell == last || (cell.x - last.x) * step.x > 0 || (cell.y - last.y) * step.y > 0) break;
         const bool alongX = borderAt(cell.x, step.x, origin.x, dir.x) < borderAt(cell.y, step.y, origin.z, dir.z);

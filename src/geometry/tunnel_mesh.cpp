@@ -120,13 +120,6 @@ struct Tube {
     }
 };
 
-// How far a tube goes beyond the node where it bends into another one.
-float reachInto(const glm::vec3& leaving, const glm::vec3& entering, float radius) {
-    const float cosine = glm::dot(leaving, entering);
-    constexpr float kSharpest = 0.5f;  // cosine; sharper bends are crossings, which close themselves
-    return cosine < kSharpest ? 0 : (radius + kWall) * std::sqrt((1 - std::min(cosine, 1.f)) / (1 + cosine));
-}
-
 void joinNeighbours(Tube& tube, const Tunnel& tunnel, bool atA) {
     const Network& map = tube.build.map;
     const Curve& own = tube.build.curve;
@@ -148,7 +141,7 @@ void joinNeighbours(Tube& tube, const Tunnel& tunnel, bool atA) {
             float& widest = atA ? tube.widestA : tube.widestB;
             widest = std::max(widest, tube.neighbours.back().shape.radius);
             float& reach = atA ? tube.reachA : tube.reachB;
-            reach = std::max(reach, reachInto(leaving, entering, tube.radius));
+            reach = std::max(reach, reachRound(leaving, entering, tube.radius + kWall));
         }
     }
 }
@@ -165,10 +158,10 @@ void findBeside(Tube& tube, const Tunnel& tunnel) {
     const auto own = std::ranges::find(shapes, tunnel.id, &TunnelShape::tunnel);
     if (own == shapes.end()) return;
     for (const TunnelShape& shape : shapes) {
+        if (!touch(shape, own->boxMin, own->boxMax) || tube.build.map.tunnel(shape.tunnel)->road == tunnel.road) continue;
         const bool joined = std::ranges::any_of(
             tube.neighbours, [&](const Neighbour& next) { return next.straightOn && next.shape.tunnel == shape.tunnel; });
-        if (!joined && touch(shape, own->boxMin, own->boxMax) && tube.build.map.tunnel(shape.tunnel)->road != tunnel.road)
-            tube.beside.push_back(&shape);
+        if (!joined) tube.beside.push_back(&shape);
     }
 }
 

@@ -113,3 +113,9 @@ bool insideTunnel(const std::vector<TunnelShape>& shapes, const glm::vec3& p) {
 bool touch(const TunnelShape& shape, const glm::vec2& min, const glm::vec2& max) {
     return shape.boxMin.x <= max.x && shape.boxMin.y <= max.y && shape.boxMax.x >= min.x && shape.boxMax.y >= min.y;
 }
+
+float reachRound(const glm::vec3& leaving, const glm::vec3& entering, float radius) {
+    constexpr float kSharpest = 0.5f;  // cosine; sharper bends are crossings, which close themselves
+    const float cosine = glm::dot(leaving, entering);
+    return cosine < kSharpest ? 0 : radius * std::sqrt((1 - std::min(cosine, 1.f)) / (1 + cosine));
+}

@@ -30,5 +30,8 @@ bool insideTunnel(const std::vector<TunnelShape>& shapes, const glm::vec3& p);
 inline constexpr float kBelowAxis = 1.5f;  // m, deeper points lie under the tunnel
 bool insideTube(const TunnelShape& shape, const glm::vec3& p, float margin, float belowAxis = kBelowAxis);
 
+// How far a tube of such a radius goes beyond the point where it bends into the next, to close the outer side. 0 at crossings.
+float reachRound(const glm::vec3& leaving, const glm::vec3& entering, float radius);
+
 // Whether a tube reaches into a rectangle of the plan.
 bool touch(const TunnelShape& shape, const glm::vec2& min, const glm::vec2& max);

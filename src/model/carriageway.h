@@ -1,5 +1,5 @@
 #pragma once
-// What a road is between its kerbs, and below.
+// What a road is between its kerbs, beside them and below.
 
 #include <algorithm>
 #include <vector>
@@ -22,4 +22,9 @@ inline LaneRange carriagewayLanes(const std::vector<Lane>& lanes) {
     if (first == lanes.end()) return {0, 0};
     const auto last = std::find_if(lanes.rbegin(), lanes.rend(), atGrade).base();
     return {static_cast<int>(first - lanes.begin()), static_cast<int>(last - lanes.begin())};
+}
+
+inline bool hasSidewalk(const Profile& profile) {
+    return std::any_of(profile.lanes.begin(), profile.lanes.end(),
+                       [](const Lane& lane) { return lane.type == LaneType::Sidewalk; });
 }

@@ -36,7 +36,7 @@ struct Cells {
     template <class Visit>
     void each(Visit visit) const {
         for (int x = from.x; x <= to.x; ++x)
-            for (int z = from.y; z <= to.y; ++z) visit(uint64_t(uint32_t(x)) << 32 | uint32_t(z));
+            for (int z = from.y; z <= to.y; ++z) visit(gridKey(x, z));
     }
 
     glm::ivec2 from, to;

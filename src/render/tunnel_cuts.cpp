@@ -8,6 +8,7 @@
 #include <numeric>
 
 #include "geometry/geo_cache.h"
+#include "geometry/tunnel_shape.h"
 #include "model/plane.h"
 
 namespace {
@@ -33,13 +34,6 @@ std::vector<glm::vec3> simplified(const std::vector<glm::vec3>& axis) {
         from = i;
     }
     return kept;
-}
-
-// How far a straight piece reaches beyond its end to close the outer side of the bend to the next one.
-float reachRound(const glm::vec3& leaving, const glm::vec3& entering, float radius) {
-    constexpr float kSharpest = 0.5f;  // cosine; sharper ones are crossings
-    const float cosine = glm::dot(leaving, entering);
-    return cosine < kSharpest ? 0 : radius * std::sqrt((1 - std::min(cosine, 1.f)) / (1 + cosine));
 }
 
 struct Tube {

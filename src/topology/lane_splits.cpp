@@ -6,6 +6,7 @@
 #include <glm/trigonometric.hpp>
 #include <optional>
 
+#include "model/carriageway.h"
 #include "model/plane.h"
 #include "topology/branches.h"
 #include "topology/gores.h"
@@ -110,11 +111,6 @@ std::optional<Fork> forkAt(const Network& map, uint32_t nodeId) {
 
 bool sameWay(const std::vector<int>& ways, int way) {
     return std::all_of(ways.begin(), ways.end(), [way](int other) { return other == way; });
-}
-
-bool hasSidewalk(const Profile& profile) {
-    return std::any_of(profile.lanes.begin(), profile.lanes.end(),
-                       [](const Lane& lane) { return lane.type == LaneType::Sidewalk; });
 }
 
 // How many lanes a one-way trunk lacks for both branches to have their own; 0 where it would get none.

@@ -59,7 +59,7 @@ std::map<std::pair<uint32_t, uint32_t>, Crossing> findCrossings(const std::vecto
         const auto [x0, x1] = std::minmax(piece.a.x, piece.b.x);
         const auto [z0, z1] = std::minmax(piece.a.z, piece.b.z);
         for (int32_t x = column(x0); x <= column(x1); ++x)
-            for (int32_t z = column(z0); z <= column(z1); ++z) cells.emplace_back(uint64_t(uint32_t(x)) << 32 | uint32_t(z), i);
+            for (int32_t z = column(z0); z <= column(z1); ++z) cells.emplace_back(gridKey(x, z), i);
     }
     std::sort(cells.begin(), cells.end());
 

@@ -14,28 +14,30 @@ extern "C" Window glfwGetX11Window(GLFWwindow*);
 class InputWindowTests : public testing::Test {
 protected:
     GlWindow window{64, 64};
-};
 
-// Software OpenGL and remote desktops show five pictures a second.
-TEST_F(InputWindowTests, TwoQuickClicksAreADoubleClickHoweverSlowThePictures) {
-    ImGuiFrames frames;
-    int doubleClicks = 0;
-    const auto slowFrames = [&] {
+    // In frames that take so long each, until all that waits was taken.
+    static int doubleClicksIn(float frame) {
+        int doubleClicks = 0;
         do {
-            ImGui::GetIO().DeltaTime = 0.2f;
+            ImGui::GetIO().DeltaTime = frame;
             input::feed();
             ImGui::NewFrame();
             doubleClicks += ImGui::IsMouseDoubleClicked(0);
             ImGui::EndFrame();
         } while (input::waiting());
-    };
+        return doubleClicks;
+    }
+};
+
+// Software OpenGL and remote desktops show five pictures a second.
+TEST_F(InputWindowTests, TwoQuickClicksAreADoubleClickHoweverSlowThePictures) {
+    ImGuiFrames frames;
     input::moveMouse(10, 10);
     for (int click = 0; click < 2; ++click) {
         input::button(0, true);
         input::button(0, false);
     }
-    slowFrames();
-    EXPECT_EQ(1, doubleClicks);
+    EXPECT_EQ(1, doubleClicksIn(0.2f));
 }
 
 // A map that is being rebuilt may hold up the window for a second.
@@ -60,14 +62,6 @@ TEST_F(InputWindowTests, ClicksCountByWhenTheyWereMadeHoweverLateTheyAreTaken) {
         XSync(glfwGetX11Display(), False);
         input::moveMouse(10, 10);
         input::receive(0);
-        int doubleClicks = 0;
-        do {
-            ImGui::GetIO().DeltaTime = 0.02f;
-            input::feed();
-            ImGui::NewFrame();
-            doubleClicks += ImGui::IsMouseDoubleClicked(0);
-            ImGui::EndFrame();
-        } while (input::waiting());
-        EXPECT_EQ(c.doubleClicks, doubleClicks) << c.between << " ms between them";
+        EXPECT_EQ(c.doubleClicks, doubleClicksIn(0.02f)) << c.between << " ms between them";
     }
 }

@@ -5,6 +5,7 @@
 
 #include "formats/opendrive/odr_origin.h"
 #include "formats/opendrive/odr_vocabulary.h"
+#include "model/carriageway.h"
 #include "model/country.h"
 #include "model/sign_catalogue.h"
 
@@ -33,11 +34,10 @@ void crossRoadEnds(Road& road, const OdrMadeRoad& made, const OdrCrossings& inFi
             return counts(each) && away < kNear && away <= from.length / 2;
         });
     };
-    const bool sidewalks = std::any_of(road.profile.lanes.begin(), road.profile.lanes.end(),
-                                       [](const Lane& lane) { return lane.type == LaneType::Sidewalk; });
     for (const bool end : {false, true}) {
         if (!made.inJunction(end)) continue;
-        (end ? road.crosswalkB : road.crosswalkA) = inFile.crosswalks ? atEnd(from.objects, isCrosswalk, end) : sidewalks;
+        (end ? road.crosswalkB : road.crosswalkA) =
+            inFile.crosswalks ? atEnd(from.objects, isCrosswalk, end) : hasSidewalk(road.profile);
         if (inFile.waitingLines) (end ? road.stopLineB : road.stopLineA) = atEnd(from.signals, isWaitingLine, end);
     }
 }

@@ -38,7 +38,6 @@ struct Contact {
     float side = 0;       // on which it belongs: 1 right, -1 left
 };
 
-uint64_t cellAt(int x, int z) { return uint64_t(uint32_t(x)) << 32 | uint32_t(z); }
 int cellOf(float v) { return gridCell(v, 20); }  // m, more than two roads side by side need
 
 class Parting {
@@ -120,7 +119,7 @@ void Parting::addPlaces() {
             const CurveSample sample = curve.at(s);
             const bool onRing = insideRoundabout(road.a, sample.pos) || insideRoundabout(road.b, sample.pos);
             const std::vector<float> edges = edgesAt(road.profile, s);
-            if (!onRing) cells_[cellAt(cellOf(sample.pos.x), cellOf(sample.pos.z))].push_back(places_.size());
+            if (!onRing) cells_[gridKey(cellOf(sample.pos.x), cellOf(sample.pos.z))].push_back(places_.size());
             places_.push_back({i, s, inPlan(sample.pos), inPlan(sample.dir), inPlan(sample.side), edges[paved.first],
                                edges[paved.last], onRing});
         }
@@ -152,7 +151,7 @@ void Parting::findContacts(size_t index) {
     const Place& place = places_[index];
     for (const int dx : {-1, 0, 1})
         for (const int dz : {-1, 0, 1}) {
-            const auto cell = cells_.find(cellAt(cellOf(place.pos.x) + dx, cellOf(place.pos.y) + dz));
+            const auto cell = cells_.find(gridKey(cellOf(place.pos.x) + dx, cellOf(place.pos.y) + dz));
             if (cell == cells_.end()) continue;
             for (const size_t other : cell->second) {
                 const Place& near = places_[other];

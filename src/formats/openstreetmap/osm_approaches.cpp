@@ -7,6 +7,7 @@
 
 #include "formats/centreline.h"
 #include "geometry/geo_cache.h"
+#include "model/carriageway.h"
 #include "topology/right_of_way.h"
 
 namespace {
@@ -68,8 +69,7 @@ void paintApproaches(Network& map, const std::vector<OsmStretch>& stretches) {
         const std::string& highway = stretches[i].way->highway;
         const bool fast = highway.starts_with("motorway") || highway.starts_with("trunk"), ring = isRoundabout(*stretches[i].way);
         Road& road = map.roads[i];
-        const bool sidewalk = std::any_of(road.profile.lanes.begin(), road.profile.lanes.end(),
-                                          [](const Lane& lane) { return lane.type == LaneType::Sidewalk; });
+        const bool sidewalk = hasSidewalk(road.profile);
         const auto paint = [&](uint32_t node, bool& crosswalk, bool& stopLine) {
             const bool lights = map.node(node)->control == JunctionControl::Signals;
             crosswalk = lights || (sidewalk && !fast && !ring);

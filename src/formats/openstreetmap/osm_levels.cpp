@@ -9,6 +9,7 @@
 
 #include "formats/centreline.h"
 #include "formats/openstreetmap/osm_heights.h"
+#include "model/grid_cell.h"
 #include "model/junction_size.h"
 #include "model/plane.h"
 
@@ -248,21 +249,22 @@ void Levels::findAbreast() {
     for (const Crossing& crossing : crossings_)
         for (const int line : {crossing.below, crossing.above}) crossingsOn_[line].push_back(&crossing);
 
-    const auto cellOf = [](const glm::vec2& at) { return glm::ivec2(glm::floor(at / kCell)); };
-    const auto key = [](const glm::ivec2& cell) { return uint64_t(uint32_t(cell.x)) << 32 | uint32_t(cell.y); };
+    const auto keyAt = [](const glm::vec2& at, int x, int z) {
+        return gridKey(gridCell(at.x, kCell) + x, gridCell(at.y, kCell) + z);
+    };
     std::unordered_map<uint64_t, std::vector<Place>> cells;
     const auto forPlaces = [&](const auto& visit) {
         for (size_t i = 0; i < map_.roads.size(); ++i)
             for (float s = kAbreastStep / 2; s < lines_[i].length(); s += kAbreastStep)
                 visit(Place{static_cast<int>(i), s, lines_[i].at(s)});
     };
-    forPlaces([&](const Place& place) { cells[key(cellOf(place.at))].push_back(place); });
+    forPlaces([&](const Place& place) { cells[keyAt(place.at, 0, 0)].push_back(place); });
     forPlaces([&](const Place& place) {
         std::vector<Place> beside;  // the nearest of each road
         const auto away = [&](const Place& other) { return glm::distance(other.at, place.at); };
         for (int x = -1; x <= 1; ++x)
             for (int z = -1; z <= 1; ++z) {
-                const auto cell = cells.find(key(cellOf(place.at) + glm::ivec2(x, z)));
+                const auto cell = cells.find(keyAt(place.at, x, z));
                 if (cell == cells.end()) continue;
                 for (const Place& other : cell->second) {
                     if (other.line <= place.line || !overlap(place, other)) continue;

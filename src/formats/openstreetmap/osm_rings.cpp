@@ -180,11 +180,10 @@ std::vector<glm::vec3> OsmRings::fromMiddle(int place) const {
 void OsmRings::dropFar(const std::function<bool(const glm::vec3&)>& inArea) {
     std::unordered_set<uint32_t> used;
     for (const Road& road : map_.roads) used.insert({road.a, road.b});
-    for (Ring& ring : rings_) {
-        if (!ring.node || used.contains(ring.node) || inArea(map_.node(ring.node)->pos)) continue;
-        std::erase_if(map_.nodes, [&](const Node& node) { return node.id == ring.node; });
-        ring.node = 0;
-    }
+    std::unordered_set<uint32_t> far;
+    for (Ring& ring : rings_)
+        if (ring.node && !used.contains(ring.node) && !inArea(map_.node(ring.node)->pos)) far.insert(std::exchange(ring.node, 0));
+    std::erase_if(map_.nodes, [&](const Node& node) { return far.contains(node.id); });
 }
 
 std::vector<OsmArc> OsmRings::arcs() const {
