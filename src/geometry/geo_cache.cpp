@@ -219,6 +219,52 @@ void addBridges(const Network& map, const std::vector<Extent>& swept, Ids& nodes
     }
 }
 
+constexpr float kBeside = 30;  // m, more than half of any road
+
+void addRoadsIn(const GeoCache& cache, const glm::vec3& low, const glm::vec3& high, Ids& roads) {
+    append(roads, cache.roadBoxes.touching(low - kBeside, high + kBeside));
+}
+
+// Short boxes along a road.
+template <class Visit>
+void alongRoad(const RoadGeo& entry, const Visit& visit) {
+    constexpr float kStep = 50, kFarthest = 1e5f;  // m; a damaged map has roads of any length
+    if (entry.curve.samples.empty()) return;
+    const float length = std::min(entry.curve.length, kFarthest);
+    for (float s = 0; s < length; s += kStep) {
+        const glm::vec3 middle = entry.curve.at(std::min(s + kStep / 2, length)).pos;
+        visit(middle - kStep / 2, middle + kStep / 2);
+    }
+}
+
+// The roads whose surface may lie beside one of the given ones.
+void addRoadsBeside(const GeoCache& cache, const Ids& roads, Ids& beside) {
+    for (const uint32_t id : roads)
+        if (const RoadGeo* entry = cache.road(id))
+            alongRoad(*entry, [&](const glm::vec3& low, const glm::vec3& high) { addRoadsIn(cache, low, high, beside); });
+    tidy(beside);
+}
+
+// The junctions that may have to keep off the given roads, or grow back where roads ran before. Those at which these roads meet
+// are known.
+void addJunctionsBeside(const GeoCache& cache, const Marks& marks, const Ids& roads, Ids& nodes) {
+    if (marks.everything) return;
+    const auto add = [&](const glm::vec3& low, const glm::vec3& high, uint32_t from, uint32_t to) {
+        for (const uint32_t id : cache.nodeBoxes.touching(low - kBeside, high + kBeside)) {
+            const NodeGeo& entry = cache.nodes.at(id);
+            const bool near = entry.boundsMin.x < high.x + kBeside && entry.boundsMin.z < high.z + kBeside &&
+                              entry.boundsMax.x > low.x - kBeside && entry.boundsMax.z > low.z - kBeside;
+            if (near && id != from && id != to) nodes.push_back(id);
+        }
+    };
+    for (const uint32_t id : roads)
+        if (const RoadGeo* entry = cache.road(id))
+            alongRoad(*entry, [&](const glm::vec3& low, const glm::vec3& high) { add(low, high, entry->from, entry->to); });
+    for (const Extent& extent : marks.swept)
+        if (extent.min.x <= extent.max.x) add({extent.min.x, 0, extent.min.y}, {extent.max.x, 0, extent.max.y}, 0, 0);
+    tidy(nodes);
+}
+
 // The nodes of everything that was edited or runs differently. A junction also depends on what a roundabout leaves it of a short
 // road, a roundabout on what the node at the other end of each road needs, and what is built of it on junctions that overlap it.
 Ids junctionsNear(const GeoCache& cache, const Network& map, const Marks& marks, const Ids& changedRoads) {
@@ -267,51 +313,16 @@ void updateArrivals(GeoCache& cache, const Network& map, const Network::IndexSco
     addRoadsAt(map, changed, roads);
 }
 
-constexpr float kBeside = 30;  // m, more than half of any road
-
-void addRoadsIn(const GeoCache& cache, const glm::vec3& low, const glm::vec3& high, Ids& roads) {
-    append(roads, cache.roadBoxes.touching(low - kBeside, high + kBeside));
-}
-
-// The roads whose surface may lie beside one of the given ones.
-void addRoadsBeside(const GeoCache& cache, const Ids& roads, Ids& beside) {
-    constexpr float kStep = 50, kFarthest = 1e5f;  // m; a damaged map has roads of any length
-    for (const uint32_t id : roads) {
-        const RoadGeo* entry = cache.road(id);
-        if (!entry || entry->curve.samples.empty()) continue;
-        const float length = std::min(entry->curve.length, kFarthest);
-        for (float s = 0; s < length; s += kStep) {
-            const glm::vec3 middle = entry->curve.at(std::min(s + kStep / 2, length)).pos;
-            addRoadsIn(cache, middle - kStep / 2, middle + kStep / 2, beside);
-        }
-    }
-    tidy(beside);
-}
-
-// Works out again how much room there is for the sidewalks of the roads and of all that lie beside them or beside where roads
-// ran before. Adds those on which it changed.
-void updateSidewalks(GeoCache& cache, const Network& map, const Network::IndexScope& index, const Marks& marks, Ids& roads) {
-    Ids near = roads, neighbours;
-    if (!marks.everything) {
-        addRoadsBeside(cache, roads, near);
-        for (const Extent& extent : marks.swept)
-            if (extent.min.x <= extent.max.x)
-                addRoadsIn(cache, {extent.min.x, 0, extent.min.y}, {extent.max.x, 0, extent.max.y}, near);
-        tidy(near);
-        neighbours = near;
-        addRoadsBeside(cache, near, neighbours);
-    }
-    const SidewalkFinder finder(cache, map, marks.everything ? near : neighbours);
-    const std::vector<RoadJob> jobs = meshJobs(map, near, cache.roads);
-    std::vector<uint8_t> changed(jobs.size());
-    inParallel(index, cache.threads, jobs.size(), [&](size_t i) {
-        std::vector<SidewalkRoom> room = finder.roomOn(jobs[i].road->id);
-        changed[i] = room != jobs[i].entry->sidewalks;
-        if (changed[i]) jobs[i].entry->sidewalks = std::move(room);
-    });
-    for (size_t i = 0; i < jobs.size(); ++i)
-        if (changed[i]) roads.push_back(jobs[i].road->id);
-    tidy(roads);
+// The roads that lie beside the given ones or beside where roads ran before, and these themselves.
+Ids roadsBeside(const GeoCache& cache, const Marks& marks, const Ids& roads) {
+    Ids near = roads;
+    if (marks.everything) return near;
+    addRoadsBeside(cache, roads, near);
+    for (const Extent& extent : marks.swept)
+        if (extent.min.x <= extent.max.x)
+            addRoadsIn(cache, {extent.min.x, 0, extent.min.y}, {extent.max.x, 0, extent.max.y}, near);
+    tidy(near);
+    return near;
 }
 
 // Tubes follow their road's curve, so those on other roads stay as they are. Adds the roads whose tubes overlap a changed one:
@@ -365,6 +376,54 @@ void setBounds(Entry& entry) {
     if constexpr (std::is_same_v<Entry, RoadGeo>) widen(entry.curve.samples);
 }
 
+SidewalkFinder finderAround(const GeoCache& cache, const Network& map, const Marks& marks, Ids roads,
+                            const std::vector<const Node*>& junctions) {
+    if (marks.everything) return {cache, map, roads};
+    for (const Node* node : junctions) append(roads, map.roadsAt(node->id));
+    tidy(roads);
+    Ids neighbours = roads;
+    addRoadsBeside(cache, roads, neighbours);
+    return {cache, map, neighbours};
+}
+
+void finishJunction(GeoDetail detail, NodeGeo& entry) {
+    setBounds(entry);
+    if (detail < GeoDetail::Everything) entry.mesh = {};
+}
+
+// Builds junctions again whose sidewalks have to keep off a road beside them.
+void keepOffNeighbours(GeoCache& cache, const Network& map, const RoadItemIndex& items, const Network::IndexScope& index,
+                       const SidewalkFinder& neighbours, const std::vector<const Node*>& junctions) {
+    const auto isNarrowed = [&](uint32_t road) { return cache.road(road) && !cache.road(road)->sidewalks.empty(); };
+    inParallel(index, cache.threads, junctions.size(), [&](size_t i) {
+        const Node& node = *junctions[i];
+        NodeGeo& entry = cache.nodes.at(node.id);
+        if (entry.outline.empty()) return;
+        if (!neighbours.isBeside(entry.outline, node.id) && std::ranges::none_of(map.roadsAt(node.id), isNarrowed)) return;
+        makeJunction(cache, map, items, node, &neighbours);
+        finishJunction(cache.detail, entry);
+    });
+}
+
+// Works out again how much room there is for sidewalks: on the given roads and all beside them or beside where roads ran before,
+// and round the junctions. Adds the roads on which it changed.
+void updateSidewalks(GeoCache& cache, const Network& map, const Network::IndexScope& index, const Marks& marks,
+                     const RoadItemIndex& items, const std::vector<const Node*>& junctions, Ids& roads) {
+    const Ids near = roadsBeside(cache, marks, roads);
+    const SidewalkFinder finder = finderAround(cache, map, marks, near, junctions);
+    const std::vector<RoadJob> jobs = meshJobs(map, near, cache.roads);
+    std::vector<uint8_t> changed(jobs.size());
+    inParallel(index, cache.threads, jobs.size(), [&](size_t i) {
+        std::vector<SidewalkRoom> room = finder.roomOn(jobs[i].road->id);
+        changed[i] = room != jobs[i].entry->sidewalks;
+        if (changed[i]) jobs[i].entry->sidewalks = std::move(room);
+    });
+    for (size_t i = 0; i < jobs.size(); ++i)
+        if (changed[i]) roads.push_back(jobs[i].road->id);
+    tidy(roads);
+    keepOffNeighbours(cache, map, items, index, finder, junctions);
+}
+
 // A junction is met at the height of its node.
 void placeJunction(GeoCache& cache, const Node& node) {
     glm::vec3 low(1e30f, node.pos.y, 1e30f), high(-1e30f, node.pos.y, -1e30f);
@@ -393,17 +452,23 @@ std::pair<uint64_t, double> GeoCache::update(const Network& map) {
     Marks marks = takeMarks(*this, map);
     const Ids changedRoads = updateCurves(*this, map, index, roadsNear(map, marks), marks.swept);
     if (detail == GeoDetail::Curves) return {};
-    const Ids nodeIds = junctionsNear(*this, map, marks, changedRoads);
+    Ids nodeIds = junctionsNear(*this, map, marks, changedRoads);
     Ids roadIds = marks.roads;
     addRoadsAt(map, nodeIds, roadIds);
+    addJunctionsBeside(*this, marks, roadIds, nodeIds);
 
-    const auto itemsOn = [&] { return marks.everything ? RoadItemIndex(map) : RoadItemIndex(map, roadIds); };
+    const auto itemsOn = [&] {
+        if (marks.everything) return RoadItemIndex(map);
+        Ids ids = roadIds;
+        addRoadsAt(map, nodeIds, ids);
+        return RoadItemIndex(map, ids);
+    };
     RoadItemIndex items = itemsOn();
     const std::vector<const Node*> junctions = nodeJobs(map, nodeIds, nodes);
     inParallel(index, threads, junctions.size(), [&](size_t i) { buildJunction(map, items, *junctions[i]); });
     const size_t atJunctions = roadIds.size();
     updateArrivals(*this, map, index, roadIds);
-    updateSidewalks(*this, map, index, marks, roadIds);
+    updateSidewalks(*this, map, index, marks, items, junctions, roadIds);
     if (roadIds.size() > atJunctions) items = itemsOn();
     const size_t besideRoads = roadIds.size();
     updateTunnels(*this, map, items, roadIds);
@@ -430,9 +495,7 @@ std::pair<uint64_t, double> GeoCache::update(const Network& map) {
 
 void GeoCache::buildJunction(const Network& map, const RoadItemIndex& items, const Node& node) {
     computeJunction(map, items, node);
-    NodeGeo& entry = nodes.at(node.id);
-    setBounds(entry);
-    if (detail < GeoDetail::Everything) entry.mesh = {};
+    finishJunction(detail, nodes.at(node.id));
 }
 
 void GeoCache::buildRoad(const Network& map, const RoadItemIndex& items, const Road& road, RoadGeo& entry) {

@@ -8,6 +8,7 @@
 
 #include "geometry/junction_mesh.h"
 #include "geometry/lane_connections.h"
+#include "geometry/parallel.h"
 #include "model/junction_size.h"
 
 namespace {
@@ -455,6 +456,14 @@ void joinLinks(const Node& node, std::vector<JunctionEnd>& ends) {
     }
 }
 
+// What neighbours leave of the sidewalks where the road's surface ends.
+void takeRoom(JunctionEnd& end, const std::vector<SidewalkRoom>& sidewalks) {
+    if (sidewalks.empty()) return;
+    const glm::vec2 share = end.atStart ? sidewalks.front().share : sidewalks.back().share;
+    end.roomLeft = end.atStart ? share.x : share.y;
+    end.roomRight = end.atStart ? share.y : share.x;
+}
+
 }  // namespace
 
 CurveSample frameAt(const JunctionEnd& end, float distance) {
@@ -475,15 +484,16 @@ void placeCorners(JunctionEnd& end, float distance) {
     end.cwRightPt = across(end.cwRight);
 }
 
-void GeoCache::computeJunction(const Network& map, const RoadItemIndex& items, const Node& node) {
-    NodeGeo& geo = nodes[node.id];
+void makeJunction(GeoCache& cache, const Network& map, const RoadItemIndex& items, const Node& node,
+                  const SidewalkFinder* neighbours) {
+    NodeGeo& geo = cache.nodes[node.id];
     geo.mesh.clear();
     geo.outline.clear();
     geo.ringRadius = geo.islandRadius = 0;
     geo.ringLanes = 0;
     geo.tooShort.clear();
 
-    std::vector<JunctionEnd> ends = endsAt(*this, map, node, Limits::Final);
+    std::vector<JunctionEnd> ends = endsAt(cache, map, node, Limits::Final);
     if (ends.empty()) return;
     const EndKind kind = kindOf(map, node, ends);
     const RingSize ring = trimEnds(map, node, kind, ends);
@@ -494,11 +504,17 @@ void GeoCache::computeJunction(const Network& map, const RoadItemIndex& items, c
 
     joinLinks(node, ends);
     for (JunctionEnd& end : ends) {
-        finishEnd(end, kind, roads.at(end.road->id));
+        finishEnd(end, kind, cache.roads.at(end.road->id));
+        if (neighbours) takeRoom(end, cache.roads.at(end.road->id).sidewalks);
         if (end.tooShort) geo.tooShort.push_back(end.road->id);
     }
     geo.ringRadius = ring.radius;
     geo.ringLanes = ring.lanes;
     geo.islandRadius = ring.island;
-    if (kind == EndKind::Transition || kind == EndKind::Junction) buildJunctionSurface(map, items, node, ends, ring, geo);
+    if (kind == EndKind::Transition || kind == EndKind::Junction)
+        buildJunctionSurface(map, items, node, ends, ring, neighbours, geo);
+}
+
+void GeoCache::computeJunction(const Network& map, const RoadItemIndex& items, const Node& node) {
+    makeJunction(*this, map, items, node, nullptr);
 }
