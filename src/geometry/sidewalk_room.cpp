@@ -161,15 +161,61 @@ float SidewalkFinder::roomTowards(const glm::vec3& kerb, const glm::vec2& outwar
 // On the right (1) or left (-1) of a road.
 float SidewalkFinder::roomBeside(const Road& road, const CurveSample& frame, float kerb, float outwards, const Street& other,
                                  const Piece& piece) {
-    constexpr float kAlongside = 0.7f;  // cosine; roads that meet at a larger angle have a junction for that
-    constexpr float kGoesOn = 0.3f;     // m
+    constexpr float kAlongside = 0.7f;  // cosine
+    constexpr float kOnSurface = 0.6f;  // m
     const glm::vec3 place = frame.pos + frame.side * kerb;
     const float s = nearest(*other.curve, piece.from, piece.to, inPlan(place));
-    // Neither a road that goes on from the end of this one is beside it, nor the junction that both meet at.
-    const auto meets = [&](uint32_t node) { return node == road.a || node == road.b; };
-    if ((s < other.from + kGoesOn && meets(other.road->a)) || (s > other.to - kGoesOn && meets(other.road->b))) return kAll;
-    if (std::abs(glm::dot(inPlan(other.curve->at(s).side), inPlan(frame.side))) < kAlongside) return kAll;
-    return roomTowards(place, inPlan(frame.side) * outwards, other, s);
+    const CurveSample at = other.curve->at(s);
+    if (isAtJunction(road, frame, other, s, at)) return kAll;
+    const float room = roomTowards(place, inPlan(frame.side) * outwards, other, s);
+    if (std::abs(glm::dot(inPlan(at.side), inPlan(frame.side))) >= kAlongside) return room;
+    // Roads that meet at a larger angle have a junction for that. Where there is none, the sidewalk ends at the carriageway.
+    return room == 0 && std::abs(at.pos.y - place.y) < kOnSurface ? 0 : kAll;
+}
+
+// Whether a place on another road belongs to the junction at which both meet, or to what goes on there from this road.
+bool SidewalkFinder::isAtJunction(const Road& road, const CurveSample& frame, const Street& other, float s,
+                                  const CurveSample& at) {
+    constexpr float kNear = 0.3f, kInside = 1;  // m from the end of its surface
+    const float along = glm::dot(inPlan(frame.dir), inPlan(at.dir));
+    const auto isAt = [&](uint32_t node, float beyond, float away) {  // `away` is the other's direction from the node
+        if (beyond < -kNear || (node != road.a && node != road.b)) return false;
+        const bool sideBySide = along * away * (node == road.a ? 1 : -1) > 0;
+        return !sideBySide || beyond > kInside;
+    };
+    return isAt(other.road->a, other.from - s, 1) || isAt(other.road->b, s - other.to, -1);
+}
+
+SidewalkRoom SidewalkFinder::roomAt(const Street& street, float s, const std::vector<const Piece*>& neighbours) const {
+    SidewalkRoom room{s, glm::vec2(1)};
+    if (neighbours.empty()) return room;
+    const CurveSample frame = street.curve->at(s);
+    const Section section = sectionAt(street, s);
+    for (const int side : {0, 1}) {
+        const float kerb = side ? section.kerbRight : section.kerbLeft;
+        const float width = side ? section.right - kerb : kerb - section.left;
+        if (width < kNoSidewalk) continue;
+        float free = width;
+        for (const Piece* other : neighbours)
+            free = std::min(free, roomBeside(*street.road, frame, kerb, side ? 1.f : -1.f, streets_[other->street], *other));
+        room.share[side] = shareOf(free, width);
+    }
+    return room;
+}
+
+// Adds the room at a station, and before it where it changes much from the last one.
+void SidewalkFinder::addRoom(const Street& street, float s, const std::vector<const Piece*>& neighbours,
+                             std::vector<SidewalkRoom>& rooms) const {
+    constexpr float kFinest = 0.5f;  // m
+    constexpr float kMuch = 0.25f;   // of the sidewalk
+    const SidewalkRoom room = roomAt(street, s, neighbours);
+    const auto changes = [&] {
+        const glm::vec2 step = glm::abs(room.share - rooms.back().share);
+        return std::max(step.x, step.y) > kMuch;
+    };
+    if (!rooms.empty() && s - rooms.back().s > 2 * kFinest && changes())
+        addRoom(street, (rooms.back().s + s) / 2, neighbours, rooms);
+    rooms.push_back(room);
 }
 
 std::vector<SidewalkRoom> SidewalkFinder::roomOn(uint32_t road) const {
@@ -181,7 +227,6 @@ std::vector<SidewalkRoom> SidewalkFinder::roomOn(uint32_t road) const {
 
     std::vector<SidewalkRoom> rooms;
     std::vector<const Piece*> neighbours;
-    bool narrowed = false;
     for (size_t p = 0; p < street->pieces; ++p) {
         const Piece& piece = pieces_[street->firstPiece + p];
         const float from = std::max(piece.from, street->from), to = std::min(piece.to, street->to);
@@ -189,27 +234,9 @@ std::vector<SidewalkRoom> SidewalkFinder::roomOn(uint32_t road) const {
         findPieces(piece.extent, piece.low, piece.high, neighbours);
         std::erase_if(neighbours, [&](const Piece* each) { return each->street == piece.street; });
         const int steps = neighbours.empty() ? 1 : static_cast<int>(std::ceil((to - from) / kStep));
-        for (int k = rooms.empty() ? 0 : 1; k <= steps; ++k) {
-            SidewalkRoom room{from + (to - from) * k / steps, glm::vec2(1)};
-            if (!neighbours.empty()) {
-                const CurveSample frame = street->curve->at(room.s);
-                const Section section = sectionAt(*street, room.s);
-                for (const int side : {0, 1}) {
-                    const float kerb = side ? section.kerbRight : section.kerbLeft;
-                    const float width = side ? section.right - kerb : kerb - section.left;
-                    if (width < kNoSidewalk) continue;
-                    float free = width;
-                    for (const Piece* other : neighbours)
-                        free = std::min(
-                            free, roomBeside(*street->road, frame, kerb, side ? 1.f : -1.f, streets_[other->street], *other));
-                    room.share[side] = shareOf(free, width);
-                    narrowed |= room.share[side] < 1;
-                }
-            }
-            rooms.push_back(room);
-        }
+        for (int k = rooms.empty() ? 0 : 1; k <= steps; ++k) addRoom(*street, from + (to - from) * k / steps, neighbours, rooms);
     }
-    if (!narrowed) return {};
+    if (std::ranges::all_of(rooms, [](const SidewalkRoom& room) { return room.share == glm::vec2(1); })) return {};
     thin(rooms);
     return rooms;
 }

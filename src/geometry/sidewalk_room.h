@@ -49,7 +49,11 @@ private:
     static Section sectionAt(const Street& street, float s);
     static float roomBeside(const Road& road, const CurveSample& frame, float kerb, float outwards, const Street& other,
                             const Piece& piece);
+    static bool isAtJunction(const Road& road, const CurveSample& frame, const Street& other, float s, const CurveSample& at);
     static float roomTowards(const glm::vec3& kerb, const glm::vec2& outwards, const Street& other, float s);
+    SidewalkRoom roomAt(const Street& street, float s, const std::vector<const Piece*>& neighbours) const;
+    void addRoom(const Street& street, float s, const std::vector<const Piece*>& neighbours,
+                 std::vector<SidewalkRoom>& rooms) const;
     void cut(uint32_t street);
     void findPieces(const Extent& extent, float low, float high, std::vector<const Piece*>& found) const;
     void findForeign(const Extent& extent, uint32_t node, float height, std::vector<const Piece*>& found) const;
