@@ -240,6 +240,26 @@ TEST_F(SceneExport, SurfacesFaceTheWayTheirNormalsDo) {
     }
 }
 
+TEST_F(SceneExport, NoSurfaceLiesOnAnother) {
+    const auto paved = [&](const Network& map) {
+        const XScene scene = buildScene(map, builtFrom(map), catalogRoot(), options);
+        XMesh asphalt = meshOf(scene, "Roads");
+        std::erase_if(asphalt.prims, [&](const XPrim& prim) { return scene.materials[prim.material].name != "Asphalt"; });
+        return planArea(asphalt);
+    };
+    Network crossing = bridgeMap();  // without a junction
+    crossing.roads[0].ctrl.clear();
+    Network one = crossing, other = crossing, twice = crossing;
+    one.roads.pop_back();
+    other.roads.erase(other.roads.begin());
+    twice.roads[1].a = twice.roads[0].a;
+    twice.roads[1].b = twice.roads[0].b;
+    float left, right;
+    crossing.roads[0].profile.carriageway(left, right);
+    EXPECT_NEAR(paved(one) + paved(other) - (right - left) * (right - left), paved(crossing), 0.1);
+    EXPECT_NEAR(paved(one), paved(twice), 0.1);
+}
+
 TEST_F(SceneExport, TheGroundOpensForTunnelsAndNoFarther) {
     for (const float cell : {2.f, 16.f}) {  // narrower and wider than the tube
         Network map = tunnelMap();
