@@ -30,6 +30,19 @@ bool insideTunnel(const std::vector<TunnelShape>& shapes, const glm::vec3& p);
 inline constexpr float kBelowAxis = 1.5f;  // m, deeper points lie under the tunnel
 bool insideTube(const TunnelShape& shape, const glm::vec3& p, float margin, float belowAxis = kBelowAxis);
 
+// The stretch of a tube that comes near a place: whoever asks for hundreds of points there looks for it once.
+class TubeNear {
+public:
+    TubeNear(const TunnelShape& shape, const glm::vec3& centre, float reach);  // m from the centre to the points
+
+    // What `insideTube` says of such a point, for margins up to a metre and no deeper than `kBelowAxis`.
+    bool holds(const glm::vec3& p, float margin, float belowAxis = kBelowAxis) const;
+
+private:
+    const TunnelShape* shape_;
+    size_t first_ = 0, end_ = 0;  // segments of the axis
+};
+
 // How far a tube of such a radius goes beyond the point where it bends into the next, to close the outer side. 0 at crossings.
 float reachRound(const glm::vec3& leaving, const glm::vec3& entering, float radius);
 
