@@ -150,7 +150,7 @@ void joinNeighbours(Tube& tube, const Tunnel& tunnel, bool atA) {
         const Curve curve = built ? built->curve : map.roadCurve(road);
         for (const Tunnel* other : tube.build.items.on(id).tunnels) {
             if (other->id == tunnel.id) continue;
-            const auto span = tunnelSpan(map, tube.build.items, *other, curve.length);
+            const auto span = tunnelSpan(map, tube.build.items, *other, curve.length, &tube.build.cache);
             const bool fromA = span && road.a == node && span->startOpen, fromB = span && road.b == node && span->endOpen;
             if (!fromA && !fromB) continue;
             constexpr float kStraightOn = 0.95f;  // cosine
@@ -383,7 +383,7 @@ void dropUnused(MeshData& mesh, size_t firstVertex, size_t firstIndex) {
 void buildTunnelTubes(RoadBuild& build) {
     const size_t firstVertex = build.mesh.surfVerts.size(), firstIndex = build.mesh.surfIndices.size();
     for (const Tunnel* tunnel : build.items.on(build.road.id).tunnels) {
-        const auto span = tunnelSpan(build.map, build.items, *tunnel, build.curve.length);
+        const auto span = tunnelSpan(build.map, build.items, *tunnel, build.curve.length, &build.cache);
         if (!span) continue;
         const float radius = build.map.tunnelDiameter(*tunnel) / 2;
         Tube tube{build, *span, radius};

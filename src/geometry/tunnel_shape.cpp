@@ -14,13 +14,17 @@ constexpr float kShortestTunnel = 0.5f;  // m
 constexpr float kAxisStep = 2;           // m
 
 // Whether another tunnel reaches this node, across which a tunnel on `road` would leave.
-bool goesOnAcross(const Network& map, const RoadItemIndex& items, const Road& road, uint32_t node) {
+bool goesOnAcross(const Network& map, const RoadItemIndex& items, const Road& road, uint32_t node, const GeoCache* built) {
+    const auto lengthOf = [&](const Road& next) {
+        const RoadGeo* geo = built ? built->road(next.id) : nullptr;
+        return geo ? geo->curve.length : map.roadCurve(next).length;
+    };
     for (const uint32_t id : map.roadsAt(node)) {
         if (!continuesAt(road, id)) continue;
         const Road& next = *map.road(id);
         for (const Tunnel* other : items.on(id).tunnels) {
             if (next.a == node && std::min(other->s0, other->s1) < kJoinReach) return true;
-            if (next.b == node && std::max(other->s0, other->s1) > map.roadCurve(next).length - kJoinReach) return true;
+            if (next.b == node && std::max(other->s0, other->s1) > lengthOf(next) - kJoinReach) return true;
         }
     }
     return false;
@@ -89,15 +93,16 @@ bool TunnelShape::operator==(const TunnelShape& other) const {
                       [](const glm::vec3& a, const glm::vec3& b) { return glm::distance(a, b) < 0.001f; });
 }
 
-std::optional<TunnelSpan> tunnelSpan(const Network& map, const RoadItemIndex& items, const Tunnel& tunnel, float length) {
+std::optional<TunnelSpan> tunnelSpan(const Network& map, const RoadItemIndex& items, const Tunnel& tunnel, float length,
+                                     const GeoCache* built) {
     TunnelSpan span;
     span.s0 = std::clamp(std::min(tunnel.s0, tunnel.s1), 0.f, length);
     span.s1 = std::clamp(std::max(tunnel.s0, tunnel.s1), 0.f, length);
     const Road* road = map.road(tunnel.road);
     if (!road || !(span.s1 - span.s0 >= kShortestTunnel)) return std::nullopt;
 
-    span.startOpen = span.s0 < kJoinReach && goesOnAcross(map, items, *road, road->a);
-    span.endOpen = span.s1 > length - kJoinReach && goesOnAcross(map, items, *road, road->b);
+    span.startOpen = span.s0 < kJoinReach && goesOnAcross(map, items, *road, road->a, built);
+    span.endOpen = span.s1 > length - kJoinReach && goesOnAcross(map, items, *road, road->b, built);
     if (span.startOpen) span.s0 = 0;
     if (span.endOpen) span.s1 = length;
     return span;

@@ -13,8 +13,10 @@ struct TunnelSpan {
     bool startOpen = false, endOpen = false;  // goes on into another tunnel across that node of its road
 };
 
-// Nothing when less than half a metre remains on the road, whose curve has this length.
-std::optional<TunnelSpan> tunnelSpan(const Network& map, const RoadItemIndex& items, const Tunnel& tunnel, float length);
+// Nothing when less than half a metre remains on the road, whose curve has this length. `built` saves making the neighbours'
+// curves once more.
+std::optional<TunnelSpan> tunnelSpan(const Network& map, const RoadItemIndex& items, const Tunnel& tunnel, float length,
+                                     const GeoCache* built = nullptr);
 
 // Whether tunnels on the road `next`, met at a node, can go on from one on `road`.
 bool continuesAt(const Road& road, uint32_t next);
