@@ -5,6 +5,7 @@
 #include <imgui_internal.h>
 
 #include <algorithm>
+#include <future>
 #include <string>
 #include <unordered_set>
 #include <utility>
@@ -264,6 +265,7 @@ void Editor::refreshGeometry() {
     keepMapSound(*this);
     trafficChanged(*this);
     ++revision;
+    const std::future<void> learnt = geoCache.allDirty ? copier->learn(network) : std::future<void>();  // waits at its end
     const auto [counts, ms] = geoCache.update(network);
     if (!counts) return;
     lastRebuild = counts;

@@ -347,7 +347,7 @@ void updateTunnels(GeoCache& cache, const Network& map, const RoadItemIndex& ite
         const Road* road = map.road(tunnel.road);
         const RoadGeo* entry = cache.road(tunnel.road);
         if (!road || !entry) continue;
-        if (const auto span = tunnelSpan(map, items, tunnel, entry->curve.length))
+        if (const auto span = tunnelSpan(map, items, tunnel, entry->curve.length, &cache))
             change(shapes.emplace_back(tunnelShapeOf(map, tunnel, *road, entry->curve, span->s0, span->s1)));
     }
     for (const auto& [tunnel, shape] : old) change(*shape);
