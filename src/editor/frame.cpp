@@ -19,6 +19,7 @@
 #include "editor/dialogs.h"
 #include "editor/drive/drive.h"
 #include "editor/edit_points.h"
+#include "editor/file_reading.h"
 #include "editor/framing.h"
 #include "editor/map_copy.h"
 #include "editor/map_save.h"
@@ -212,6 +213,7 @@ void Editor::frame(GLFWwindow*, float dt) {
     // `dt` is capped for movements; a message must not stay longer because the window idles.
     if (toastSeconds > 0) toastSeconds -= std::min(io.DeltaTime, float(kStillInterval));
     pollDialogs(*this);
+    pollReadings(*this);
     pollSave(*this);
     autosaveTick(*this);
     countUse(*this);

@@ -51,8 +51,8 @@ void inParallel(const Network::IndexScope& index, int threads, size_t count, con
 void inParallel(size_t count, const std::function<void(size_t)>& work) {
     const size_t threads = std::min<size_t>(std::max(1u, std::thread::hardware_concurrency()), count);
     std::atomic<size_t> next = 0;
-    const auto takeTurns = [&] {
-        for (size_t i = next++; i < count; i = next++) work(i);
+    const auto takeTurns = [&, stop = stopFlag()] {
+        for (size_t i = next++; i < count && !(stop && *stop); i = next++) work(i);
     };
     std::vector<std::jthread> pool;
     for (size_t i = 1; i < threads; ++i) pool.emplace_back(takeTurns);

@@ -221,6 +221,11 @@ void addSurfaces(XScene& scene, const std::vector<const MeshData*>& meshes) {
             });
 }
 
+size_t surfaceBytes(const MeshData& mesh) {
+    constexpr size_t kVertex = 2 * sizeof(glm::vec3) + sizeof(glm::vec2);  // each corner has its own
+    return mesh.surfIndices.size() / 3 * 3 * (kVertex + sizeof(uint32_t));
+}
+
 void addPaint(XPrim& prim, const MeshData& mesh, uint32_t first, uint32_t end, float entityId) {
     end = std::min<size_t>(end, mesh.markIndices.size());
     for (size_t i = first; i + 2 < end; i += 3) addPaintTriangle(prim, mesh, &mesh.markIndices[i], entityId);

@@ -13,6 +13,7 @@
 
 #include "formats/output_files.h"
 #include "formats/scenes/scene_builder.h"
+#include "formats/scenes/scene_surfaces.h"
 #include "formats/scenes/scene_writers.h"
 #include "geometry/tunnel_shape.h"
 #include "model/catalog.h"
@@ -134,6 +135,22 @@ TEST_F(SceneExport, OtherProgramsSeeTheWholeMap) {
         EXPECT_GT(high.y, 5) << "the street lamps stand upright";
         EXPECT_EQ(6u, model.textures.size()) << name;
     }
+}
+
+// What refuses a city as a .glb before its scene is built.
+TEST_F(SceneExport, TheSizeOfRoadsIsKnownBeforehand) {
+    const Network map = crossingMap();
+    const GeoCache geo = builtFrom(map);
+    size_t foretold = 0, built = 0;
+    for (const auto& [id, road] : geo.roads) foretold += surfaceBytes(road.mesh);
+    for (const auto& [id, node] : geo.nodes) foretold += surfaceBytes(node.mesh);
+    for (const XPrim& prim : meshOf(buildScene(map, geo, catalogRoot(), options), "Roads").prims)
+        built += prim.positions.size() * 32 + prim.indices.size() * 4;
+    EXPECT_EQ(built, foretold);
+
+    EXPECT_TRUE(fitsGlb(foretold, "town.glb", &error));
+    EXPECT_FALSE(fitsGlb(uint64_t(5) << 30, "city.glb", &error));
+    EXPECT_EQ("cannot write city.glb: a .glb file holds at most 4 GB; .gltf has no such limit", error);
 }
 
 TEST_F(SceneExport, PaintCarriesTheNumbersOfTheGroundTruth) {
