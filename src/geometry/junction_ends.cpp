@@ -9,6 +9,7 @@
 #include "geometry/junction_mesh.h"
 #include "geometry/lane_connections.h"
 #include "geometry/parallel.h"
+#include "model/carriageway.h"
 #include "model/junction_size.h"
 
 namespace {
@@ -39,19 +40,18 @@ Verge vergeOf(const Lane& lane) {
 void setSection(JunctionEnd& end, float distance) {
     end.section = end.road->profile.at(end.atStart ? distance : end.curve->length - distance);
     if (!end.atStart) end.section.mirror();
-    end.section.carriageway(end.cwLeft, end.cwRight);
+    kerbsOf(end.section, end.cwLeft, end.cwRight);
     end.left = end.section.laneLeft(0);
     end.right = end.section.laneLeft(static_cast<int>(end.section.lanes.size()));
 
-    // The raised lanes next to the carriageway.
-    end.vergeLeft = end.vergeRight = {};
-    float edge = end.left;
-    for (const Lane& lane : end.section.lanes) {
-        const float centre = edge + lane.width / 2;
-        edge += lane.width;
-        if (centre < end.cwLeft) end.vergeLeft = vergeOf(lane);
-        if (centre > end.cwRight && end.vergeRight.height == 0) end.vergeRight = vergeOf(lane);
-    }
+    // The lanes next to the carriageway.
+    const std::vector<Lane>& lanes = end.section.lanes;
+    const LaneRange paved = pavedLanes(lanes);
+    const auto open = [](const Lane& lane) { return lane.width > 0; };
+    const auto left = std::find_if(lanes.rend() - paved.first, lanes.rend(), open);
+    const auto right = std::find_if(lanes.begin() + paved.last, lanes.end(), open);
+    end.vergeLeft = left != lanes.rend() && !paved.empty() ? vergeOf(*left) : Verge{};
+    end.vergeRight = right != lanes.end() && !paved.empty() ? vergeOf(*right) : Verge{};
 }
 
 uint32_t farNode(const Node& node, const Road& road) { return road.a == node.id ? road.b : road.a; }
@@ -473,6 +473,13 @@ CurveSample frameAt(const JunctionEnd& end, float distance) {
         frame.side = -frame.side;
     }
     return frame;
+}
+
+void kerbsOf(const Profile& section, float& left, float& right) {
+    const LaneRange paved = pavedLanes(section.lanes);
+    if (paved.empty()) return section.carriageway(left, right);
+    left = section.laneLeft(paved.first);
+    right = section.laneLeft(paved.last);
 }
 
 void placeCorners(JunctionEnd& end, float distance) {

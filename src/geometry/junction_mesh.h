@@ -71,6 +71,9 @@ CurveSample frameAt(const JunctionEnd& end, float distance);
 // Takes the corners of the road's surface at a distance from the node.
 void placeCorners(JunctionEnd& end, float distance);
 
+// Where a junction's paving ends beside a road with this cross-section.
+void kerbsOf(const Profile& section, float& left, float& right);
+
 // The lines along a road end, from left to right.
 enum class EndEdge { Left, KerbLeft, KerbRight, Right };
 glm::vec3 edgeAt(const JunctionEnd& end, EndEdge edge, float distance);
