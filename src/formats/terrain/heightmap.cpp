@@ -54,7 +54,7 @@ bool readSamples(const std::string& path, Heightmap& out, std::string* error) {
 void readSideFile(const std::string& heightmap, float& black, float& white) {
     std::string text;
     const std::string path = std::filesystem::path(heightmap).replace_extension(".json").string();
-    if (!FilePieces(path).open() || !readFile(path, text)) return;
+    if (!readPlainFile(path, text)) return;
     const nlohmann::json file = nlohmann::json::parse(text, nullptr, false);
     if (!file.is_object()) return;
     for (const auto& [key, height] : {std::pair("minHeight", &black), std::pair("maxHeight", &white)}) {
