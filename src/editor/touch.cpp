@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
-#include <memory>
 #include <optional>
 
 #include "document/map_diff.h"
@@ -45,14 +44,15 @@ bool sameGrid(const Terrain& a, const Terrain& b) {
 // nothing but `absent`.
 SampleBox differenceOf(const Terrain& grid, const Terrain::Samples& a, const Terrain::Samples& b, float absent) {
     if (a == b) return {};
-    if (!a || !b) {
-        const auto none = std::make_shared<std::vector<float>>(size_t(grid.resX) * grid.resZ, absent);
-        return differenceOf(grid, a ? a : none, b ? b : none, absent);
-    }
-    if (a->size() != b->size()) return {0, 0, grid.resX - 1, grid.resZ - 1};
+    const size_t count = size_t(grid.resX) * grid.resZ;
+    if ((a ? a->size() : count) != (b ? b->size() : count)) return {0, 0, grid.resX - 1, grid.resZ - 1};
+    const std::vector<float> none(grid.resX, absent);
+    const auto rowOf = [&](const Terrain::Samples& samples, int z) {
+        return samples ? samples->data() + size_t(z) * grid.resX : none.data();
+    };
     SampleBox box{grid.resX, grid.resZ, -1, -1};
     for (int z = 0; z < grid.resZ; ++z) {
-        const float *rowA = a->data() + size_t(z) * grid.resX, *rowB = b->data() + size_t(z) * grid.resX;
+        const float *rowA = rowOf(a, z), *rowB = rowOf(b, z);
         if (std::memcmp(rowA, rowB, grid.resX * sizeof(float)) == 0) continue;
         const auto differs = [&](int x) { return std::memcmp(rowA + x, rowB + x, sizeof(float)) != 0; };
         int left = 0, right = grid.resX - 1;

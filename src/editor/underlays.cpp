@@ -18,6 +18,7 @@
 #include "editor/underlays.h"
 #include "formats/terrain/placement.h"
 #include "formats/terrain/shrink.h"
+#include "model/stop.h"
 #include "services/files.h"
 
 namespace fs = std::filesystem;
@@ -37,7 +38,8 @@ bool read(const std::string& path, int kind, UnderlayData& out, std::string& err
     return known;
 }
 
-std::unique_ptr<UnderlayData> readFileOf(const UnderlayRef& layer, const std::string& path) {
+std::unique_ptr<UnderlayData> readFileOf(const UnderlayRef& layer, const std::string& path, const std::atomic<bool>* stop) {
+    const StopScope scope(*stop);
     auto data = std::make_unique<UnderlayData>();
     data->sourcePath = layer.path;
     std::string error;
@@ -47,10 +49,10 @@ std::unique_ptr<UnderlayData> readFileOf(const UnderlayRef& layer, const std::st
 }
 
 // Large pictures take seconds: those go on being read beside the drawing.
-UnderlayData readAgain(const UnderlayRef& layer, const std::string& path) {
+UnderlayData readAgain(const UnderlayRef& layer, const std::string& path, const std::atomic<bool>& stop) {
     constexpr auto kUnnoticed = std::chrono::milliseconds(100);
     UnderlayData data;
-    data.reading = std::async(std::launch::async, readFileOf, layer, path);
+    data.reading = std::async(std::launch::async, readFileOf, layer, path, &stop);
     if (data.reading.wait_for(kUnnoticed) == std::future_status::ready) return std::move(*data.reading.get());
     data.sourcePath = layer.path;
     data.status = "being read";
@@ -93,13 +95,16 @@ void findOnGround(UnderlayGpu& gpu, const Raster& raster, const double a[6]) {
 
 // Makes the relief anew for other slopes. That of a large model takes seconds, which are spent beside the drawing. Returns
 // whether there is another one now.
-bool newRelief(UnderlayData& data, double pixel) {
+bool newRelief(UnderlayData& data, double pixel, const std::atomic<bool>& stop) {
     constexpr size_t kAtOnce = 4'000'000;  // px
     if (!data.shading.valid()) {
         if (data.shadedFor == pixel) return false;
         data.shadedFor = pixel;
         data.shading = std::async(data.raster->heights.size() > kAtOnce ? std::launch::async : std::launch::deferred,
-                                  [raster = data.raster, pixel] { return reliefPicture(*raster, pixel); });
+                                  [raster = data.raster, pixel, &stop] {
+                                      const StopScope scope(stop);
+                                      return reliefPicture(*raster, pixel);
+                                  });
     }
     if (data.shading.wait_for(std::chrono::seconds(0)) == std::future_status::timeout) return false;
     data.relief = data.shading.get();
@@ -110,7 +115,7 @@ void uploadPicture(Editor& editor, const UnderlayRef& layer, UnderlayData& data,
     const Raster& raster = *data.raster;
     if (raster.width <= 0) return;
     const bool isRelief = !raster.heights.empty();
-    const bool changed = isRelief && newRelief(data, std::hypot(layer.affine[1], layer.affine[4]));
+    const bool changed = isRelief && newRelief(data, std::hypot(layer.affine[1], layer.affine[4]), editor.work->underlays->stop);
     if (isRelief && data.relief.rgba.empty()) return;  // not yet
     const bool newPicture = changed || !gpu.texture;
     const std::vector<double> state(layer.affine, layer.affine + 6);
@@ -172,6 +177,7 @@ void addLayer(Editor& editor, NewLayer& added) {
 }  // namespace
 
 Underlays::~Underlays() {
+    stop = true;
     for (UnderlayGpu& gpu : underlayGpu) renderer.destroyUnderlay(gpu);
     renderer.underlays = nullptr;
 }
@@ -197,7 +203,8 @@ void syncUnderlays(Editor& editor) {
     for (const UnderlayRef& layer : layers) {
         const auto known = std::find_if(old.begin(), old.end(), [&](const UnderlayData& data) { return belongs(layer, data); });
         if (known == old.end()) {
-            editor.work->underlays->underlayData.push_back(readAgain(layer, underlayPath(editor, layer)));
+            editor.work->underlays->underlayData.push_back(
+                readAgain(layer, underlayPath(editor, layer), editor.work->underlays->stop));
         } else {
             editor.work->underlays->underlayData.push_back(std::move(*known));
             old.erase(known);

@@ -1,6 +1,7 @@
 #pragma once
 // Images, elevation models and point clouds under the roads.
 
+#include <atomic>
 #include <future>
 #include <memory>
 #include <string>
@@ -33,6 +34,7 @@ struct Underlays {
     explicit Underlays(Renderer& renderer) : renderer(renderer) {}
     ~Underlays();
 
+    std::atomic<bool> stop = false;          // what is being read or shaded
     std::vector<UnderlayData> underlayData;  // one per layer of the map, in their order
     std::vector<UnderlayGpu> underlayGpu;    // likewise; lent to the renderer
     bool underlaysDirty = false;             // the list has changed
