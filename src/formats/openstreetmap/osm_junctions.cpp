@@ -12,7 +12,7 @@
 
 namespace {
 
-constexpr float kNearest = 8.5f;        // m between two junctions; between nearer ones there is no street
+constexpr float kNearest = 9.5f;        // m between two junctions; between nearer ones there is no street
 constexpr float kStraightOn = -0.766f;  // cosine of 140 degrees
 
 // A point of a line, and the direction there.
