@@ -165,6 +165,7 @@ AssistWay assistWay(const Network& map, const LaneRouter& router, const std::vec
         if (turnsBack(legs[i].path))
             uTurns.push_back({builder.way.points.size(), i > 0 && legs[i].way.road == legs[i - 1].way.road});
         builder.addLeg(legs[i], static_cast<int>(i));
+        builder.way.lanes.push_back(legs[i].way);
     }
     for (const auto& [start, sameRoad] : uTurns) builder.markUTurn(start, sameRoad);
     widenHairpins(builder.way.points);

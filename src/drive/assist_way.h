@@ -27,6 +27,7 @@ struct WayPoint {
 
 struct AssistWay {
     std::vector<WayPoint> points;
+    std::vector<LaneWay> lanes;  // by leg
     bool stopAtEnd = false;
 
     float length() const { return points.empty() ? 0 : points.back().at; }

@@ -48,10 +48,12 @@ void TrafficRules::locate(const Car& car, const Navigation& navigation) {
     const auto driveable = [&](uint32_t road) {
         return router_.locateOn(road, car.footing(), heading, fix) && fix.traffic && !fix.wrongWay;
     };
-    if (navigation.guided() && navigation.onWay()) {
-        fix = locateOnWay(router_, navigation.way(), navigation.nearest(), car.footing(), heading);
+    constexpr float kTightBend = 8;  // m/s that is comfortable there
+    const AssistWay& way = navigation.way();
+    if (navigation.onWay() && (navigation.guided() || way.points[navigation.nearest()].bendSpeed < kTightBend)) {
+        fix = locateOnWay(router_, way, navigation.nearest(), car.footing(), heading);
         // In a tight bend a car needs some of the lane beside its own.
-        const LaneWay& lane = navigation.plan().legs[navigation.leg()].way;
+        const LaneWay& lane = way.lanes[way.points[navigation.nearest()].leg];
         if (!fix.wrongWay || fix.road != lane.road) return;
         fix.lane = lane.lane;
         fix.laneDir = fix.travelDir = lane.dir;

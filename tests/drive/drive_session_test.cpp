@@ -147,6 +147,25 @@ TEST(DriveSession, LogsWhatADrivingInstructorWouldSay) {
     }
 }
 
+// No car stays in so narrow a lane there. Nobody is told off for what the autopilot does.
+TEST(DriveSession, CuttingAHairpinIsNotTheWrongWay) {
+    for (const bool back : {false, true}) {
+        Network map;
+        const uint32_t up = map.addNode({0, 0, 0}), down = map.addNode({0, 0, 30});
+        Road& road = *map.road(map.addRoad(up, down, lanesProfile({-1, 1})));
+        road.ctrl = {{60, 0, 10}, {63.5f, 0, 11.5f}, {65, 0, 15}, {63.5f, 0, 18.5f}, {60, 0, 20}};
+        for (Lane& lane : road.profile.lanes) lane.width = 2.5f;
+        const uint32_t id = road.id;
+        Session session(std::move(map));
+        const float length = session.stage.geo.road(id)->curve.length;
+        session.start({id, !back, back ? length - 10 : 10, 0});
+        session.drive.setAutopilot(true);
+        session.advance(18);
+        EXPECT_GT(session.drive.distance, 100);
+        EXPECT_EQ(0, session.breaches()) << session.drive.log.events[0].text;
+    }
+}
+
 TEST(DriveSession, JudgesATurnThatTheJunctionForbids) {
     for (const bool banned : {false, true}) {
         Network map = crossingMap();
