@@ -12,6 +12,7 @@
 #include "document/map_file.h"
 #include "geometry/geo_cache.h"
 #include "model/network.h"
+#include "validate/known_findings.h"
 #include "validate/validator.h"
 
 using nlohmann::json;
@@ -86,7 +87,7 @@ public:
     }
 
 private:
-    ValidationReport validated() const { return validateNetwork(call_.map, call_.cache, false, call_.simulator); }
+    ValidationReport validated() { return validateNetwork(call_.map, call_.cache, false, call_.simulator, nullptr, &known_); }
 
     bool mends(const Diagnostic& finding, const DiagFix& fix) {
         const Network before = call_.map;
@@ -106,6 +107,7 @@ private:
 
     const MapCall& call_;
     const std::string code_;
+    KnownFindings known_;
     ValidationReport report_, next_;
     std::vector<DiagFix> tried_;
 };

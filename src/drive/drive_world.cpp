@@ -8,6 +8,7 @@
 #include <glm/vector_relational.hpp>
 
 #include "drive/car_pose.h"
+#include "geometry/cuttings.h"
 #include "geometry/tunnel_shape.h"
 #include "model/grid_cell.h"
 #include "model/plane.h"
@@ -63,6 +64,7 @@ struct World::Block {
     std::vector<Wall> walls;
     std::vector<Solid> solids;
     std::vector<const TunnelShape*> tunnels;
+    std::vector<const Cutting*> cuttings;
 
     bool holds(const glm::vec2& at) const {
         return at.x >= min.x && at.y >= min.y && at.x < min.x + kBlock && at.y < min.y + kBlock;
@@ -157,6 +159,7 @@ World::World(const Network& map, const GeoCache& geo, ModelSizes sizes)
         add(Part::Kind::Junction, i, extent.min, extent.max);
     }
     for (size_t i = 0; i < geo.tunnels.size(); ++i) add(Part::Kind::Tunnel, i, geo.tunnels[i].boxMin, geo.tunnels[i].boxMax);
+    for (size_t i = 0; i < geo.cuttings.size(); ++i) add(Part::Kind::Cutting, i, geo.cuttings[i].boxMin, geo.cuttings[i].boxMax);
     for (size_t i = 0; i < map.props.size(); ++i) {
         const glm::vec2 at = inPlan(map.props[i].pos);
         const float reach = maker_.reachOf(map.props[i]);
@@ -195,6 +198,8 @@ void World::fill(Block& block) const {
             block.addGround(mesh, mesh.surfIndices.size());
         } else if (part.kind == Part::Kind::Tunnel) {
             block.tunnels.push_back(&geo_.tunnels[part.index]);
+        } else if (part.kind == Part::Kind::Cutting) {
+            block.cuttings.push_back(&geo_.cuttings[part.index]);
         }
     }
     for (const uint32_t i : near) {
@@ -224,6 +229,7 @@ const Obstacles& World::obstaclesOf(uint32_t index) const {
     const Part& part = parts_[index];
     if (part.kind == Part::Kind::Road) entry->second = maker_.ofRoad(map_.roads[part.index]);
     if (part.kind == Part::Kind::Tunnel) entry->second = maker_.ofTunnel(geo_.tunnels[part.index]);
+    if (part.kind == Part::Kind::Cutting) entry->second = maker_.ofCutting(geo_.cuttings[part.index]);
     if (part.kind == Part::Kind::Prop) entry->second = maker_.ofProp(map_.props[part.index]);
     return entry->second;
 }
@@ -261,8 +267,9 @@ std::optional<World::Ground> World::groundAt(const glm::vec2& at) const {
 
 bool World::inTunnel(const glm::vec3& p, float spare) const {
     const glm::ivec2 square = glm::floor(inPlan(p) / kBlock);
-    return std::ranges::any_of(blockAt(square.x, square.y).tunnels,
-                               [&](const TunnelShape* tunnel) { return insideTube(*tunnel, p, spare); });
+    const Block& block = blockAt(square.x, square.y);
+    return std::ranges::any_of(block.tunnels, [&](const TunnelShape* tunnel) { return insideTube(*tunnel, p, spare); }) ||
+           std::ranges::any_of(block.cuttings, [&](const Cutting* cutting) { return insideCutting(*cutting, inPlan(p)); });
 }
 
 std::optional<Surface> World::surface(const glm::vec2& at, float fromY, float firmFrom) const {

@@ -52,7 +52,7 @@ private:
     };
     // Something that has ground or obstacles, and where it lies.
     struct Part {
-        enum class Kind : uint8_t { Road, Junction, Tunnel, Prop } kind;
+        enum class Kind : uint8_t { Road, Junction, Tunnel, Cutting, Prop } kind;
         uint32_t index;  // in its list
         glm::vec2 min, max;
     };
@@ -60,7 +60,7 @@ private:
     const Block& blockAt(int x, int z) const;
     void fill(Block& block) const;
     const Obstacles& obstaclesOf(uint32_t part) const;
-    bool inTunnel(const glm::vec3& p, float spare = 0) const;  // m beside the tube that count, too
+    bool inTunnel(const glm::vec3& p, float spare = 0) const;  // or in a cutting; m beside a tube that count, too
     std::optional<Ground> groundAt(const glm::vec2& at) const;
 
     const Network& map_;

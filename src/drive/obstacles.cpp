@@ -6,10 +6,12 @@
 #include <optional>
 #include <string_view>
 
+#include "geometry/cuttings.h"
 #include "geometry/prop_transform.h"
 #include "geometry/stations.h"
 #include "geometry/tunnel_shape.h"
 #include "model/catalog.h"
+#include "model/plane.h"
 
 namespace {
 
@@ -178,6 +180,17 @@ Obstacles ObstacleMaker::ofTunnel(const TunnelShape& tunnel) const {
             jamb.lineTo(tunnel.axis[end] + hand * (half - 0.05f) * tunnel.side[end]);
             jamb.lineTo(tunnel.axis[end] + hand * (tunnel.radius + kJamb) * tunnel.side[end]);
         }
+    }
+    return made;
+}
+
+Obstacles ObstacleMaker::ofCutting(const Cutting& cutting) const {
+    Obstacles made;
+    for (const Cutting::Wall& wall : cutting.walls) {
+        const glm::vec2 a = inPlan(wall.a), b = inPlan(wall.b), along = glm::normalize(b - a);
+        const glm::vec2 middle = kWallThickness / 2 * glm::vec2(along.y, -along.x);
+        made.walls.push_back(
+            {a + middle, b + middle, std::min(wall.a.y, wall.b.y), std::max(wall.topA, wall.topB), kWallThickness / 2, true});
     }
     return made;
 }

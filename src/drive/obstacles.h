@@ -17,7 +17,7 @@ struct Wall {
     glm::vec2 a{0}, b{0};
     float bottom = 0, top = 0;
     float halfWidth = 0;
-    bool ofTunnel = false;  // whose tube may reach into a road that joins inside
+    bool ofTunnel = false;  // or of a cutting, which may reach into a road that joins inside
 };
 
 // A box, or a round post.
@@ -53,6 +53,7 @@ public:
 
     Obstacles ofRoad(const Road& road);
     Obstacles ofTunnel(const TunnelShape& tunnel) const;
+    Obstacles ofCutting(const Cutting& cutting) const;
     Obstacles ofProp(const Prop& prop);
     float reachOf(const Prop& prop);  // m around its position
 

@@ -20,6 +20,8 @@
 #include "editor/tools/road_tool.h"
 #include "editor/tools/scenario_tool.h"
 #include "editor/tools/tool_preview.h"
+#include "geometry/cuttings.h"
+#include "model/plane.h"
 #include "services/app_context.h"
 #include "services/input.h"
 #include "ui/theme.h"
@@ -61,9 +63,10 @@ Highlight highlightOf(Editor& editor) {
     return highlight;
 }
 
-// Tunnels may be looked at from inside.
+// Tunnels and the cuttings before them may be looked at from inside.
 bool inTunnel(const Editor& editor, const glm::vec3& eye) {
     constexpr float kHeadroom = 8;  // m
+    if (insideCutting(editor.geoCache.cuttings, inPlan(eye))) return true;
     return std::any_of(editor.network.tunnels.begin(), editor.network.tunnels.end(), [&](const Tunnel& tunnel) {
         const RoadGeo* geo = editor.geoCache.road(tunnel.road);
         const Road* road = editor.network.road(tunnel.road);

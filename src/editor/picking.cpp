@@ -15,6 +15,7 @@
 #include "editor/tools/lanes_tool.h"
 #include "editor/tools/road_tool.h"
 #include "editor/tools/structure_picking.h"
+#include "geometry/cuttings.h"
 #include "geometry/decal_mesh.h"
 #include "geometry/prop_transform.h"
 #include "model/catalog.h"
@@ -117,7 +118,8 @@ bool nearestSurface(const Editor& editor, const Ray& ray, uint32_t skipRoad, glm
     const Hit road = pickRoad(editor, ray, skipRoad), junction = pickJunction(editor, ray);
     glm::vec3 ground;
     // A centimetre farther, so that what lies on the ground wins.
-    const float groundDistance = editor.rayTerrain(ray, ground) ? glm::distance(ray.origin, ground) + 0.01f : 1e30f;
+    const bool hitsGround = editor.rayTerrain(ray, ground) && !insideCutting(editor.geoCache.cuttings, inPlan(ground));
+    const float groundDistance = hitsGround ? glm::distance(ray.origin, ground) + 0.01f : 1e30f;
     const bool isRoad = road.kind != SelKind::None && road.dist <= junction.dist && road.dist <= groundDistance;
     const bool isJunction = !isRoad && junction.kind != SelKind::None && junction.dist <= groundDistance;
     if (!isRoad && !isJunction && groundDistance >= 1e30f) return false;

@@ -10,6 +10,7 @@
 #include <type_traits>
 #include <utility>
 
+#include "geometry/cuttings.h"
 #include "geometry/junction_clusters.h"
 #include "geometry/junction_mesh.h"
 #include "geometry/lane_connections.h"
@@ -370,6 +371,18 @@ void updateTunnels(GeoCache& cache, const Network& map, const RoadItemIndex& ite
     tidy(roads);
 }
 
+// The ground and the junctions around them may have changed, too, so all are looked at. Adds the roads that show one that did.
+void updateCuttings(GeoCache& cache, const Network& map, Ids& roads) {
+    std::vector<Cutting> cuttings = findCuttings(cache, map);
+    if (cuttings == cache.cuttings) return;
+    for (const auto& [list, other] : {std::pair(&cuttings, &cache.cuttings), std::pair(&cache.cuttings, &cuttings)})
+        for (const Cutting& cutting : *list)
+            if (std::ranges::find(*other, cutting) == other->end() && map.road(cutting.road)) roads.push_back(cutting.road);
+    tidy(roads);
+    cache.cuttings = std::move(cuttings);
+    ++cache.tunnelVersion;
+}
+
 template <class Entry>
 void setBounds(Entry& entry) {
     entry.boundsMin = glm::vec3(1e30f);
@@ -519,6 +532,7 @@ std::pair<uint64_t, double> GeoCache::update(const Network& map) {
     if (roadIds.size() > atJunctions) items = itemsOn();
     const size_t besideRoads = roadIds.size();
     updateTunnels(*this, map, items, roadIds);
+    updateCuttings(*this, map, roadIds);
     if (roadIds.size() > besideRoads) items = itemsOn();
     const std::vector<const Node*> junctions = nodeJobs(map, nodeIds, nodes);
     const std::vector<RoadJob> meshes = meshJobs(map, roadIds, roads);

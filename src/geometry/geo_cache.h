@@ -5,6 +5,7 @@
 // whole new map set `allDirty` and `terrainDirty`, for another country `allDirty`; after a terrain edit call
 // `invalidateTerrainRect`. Then `update`.
 
+#include <array>
 #include <cstdint>
 #include <glm/vec2.hpp>
 #include <glm/vec3.hpp>
@@ -94,6 +95,32 @@ struct TunnelShape {
     bool operator==(const TunnelShape& other) const;
 };
 
+// Where the ground is open above a road that lies under it: between a tunnel and the place where the road comes out.
+struct Cutting {
+    // A piece of wall that holds the ground. The open side lies to its right, seen from `a` to `b`.
+    struct Wall {
+        glm::vec3 a{0}, b{0};      // its foot
+        float topA = 0, topB = 0;  // heights
+
+        bool operator==(const Wall&) const = default;
+    };
+    // The floor goes on beside the road up to the walls.
+    struct Row {
+        float s = 0, left = 0, right = 0;  // station, and lateral places of the walls
+
+        bool operator==(const Row&) const = default;
+    };
+    using Triangle = std::array<glm::vec2, 3>;  // (x, z)
+
+    uint32_t road = 0;  // whose mesh shows it, also when it lies around a junction
+    std::vector<Row> rows;
+    std::vector<Wall> walls;
+    std::vector<Triangle> open;      // where there is no ground
+    glm::vec2 boxMin{0}, boxMax{0};  // (x, z)
+
+    bool operator==(const Cutting&) const = default;
+};
+
 // Where a decal's paint stands in the mesh of all decals.
 struct PlacedDecal {
     Decal decal;
@@ -123,7 +150,7 @@ struct GeoCache {
     std::unordered_map<uint32_t, RoadGeo> roads;
     std::unordered_map<uint32_t, NodeGeo> nodes;
     std::vector<TunnelShape> tunnels;
-    uint64_t tunnelVersion = 0;  // changes with the tunnels and the layout of the ground's chunks
+    uint64_t tunnelVersion = 0;  // changes with the tunnels, the cuttings and the layout of the ground's chunks
     MeshData decals;
     std::vector<PlacedDecal> placedDecals;  // one for each decal of the map
     GpuMesh decalGpu;
@@ -137,6 +164,7 @@ struct GeoCache {
     std::vector<uint32_t> rebuiltRoads, rebuiltNodes;  // in the last one, with what it removed
     int versionCounter = 0;                            // counts what was built of roads and nodes
     std::vector<uint32_t> knownRoads, knownNodes;      // ids of the map at the last update, ascending
+    std::vector<Cutting> cuttings;                     // on the way down to tunnels
 
     // Returns the rebuilt junctions (high 32 bits) and roads (low), and the milliseconds it took.
     std::pair<uint64_t, double> update(const Network& map);

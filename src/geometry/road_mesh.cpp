@@ -215,6 +215,7 @@ void furnishRoad(RoadBuild& build) {
     buildSigns(build);
     for (const Pier* pier : build.items.on(build.road.id).piers) buildPier(build, *pier);
     buildTunnelTubes(build);
+    buildCuttings(build);
 }
 
 }  // namespace

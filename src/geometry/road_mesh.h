@@ -65,3 +65,4 @@ void placeRoadsideModels(RoadBuild& build);  // street lights and trees: every r
 void buildBarriers(RoadBuild& build);
 void buildSigns(RoadBuild& build);
 void buildTunnelTubes(RoadBuild& build);
+void buildCuttings(RoadBuild& build);  // the walls of those that this road shows, and the floor up to them

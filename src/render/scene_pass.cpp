@@ -141,16 +141,22 @@ uint64_t groundStamp(const Frame& frame) {
     return stamp;
 }
 
-void drawTerrain(Frame& frame) {
+// Without what tunnels and cuttings leave out of it.
+void drawGround(Frame& frame, const Frustum& frustum) {
     GlProgram& program = frame.state.surface;
-    program.set("uGrid", frame.settings.grid ? frame.settings.gridSpacing : 0.f);
-    forGround(frame, frame.frustum, [&](int piece, const GpuMesh& mesh) {
+    forGround(frame, frustum, [&](int piece, const GpuMesh& mesh) {
         const auto [first, count] = frame.scene.tunnels.of(piece);
         program.set("uTubeFirst", first);
         program.set("uTubeCount", count);
         drawMesh(frame, mesh);
     });
     program.set("uTubeCount", 0);
+}
+
+void drawTerrain(Frame& frame) {
+    GlProgram& program = frame.state.surface;
+    program.set("uGrid", frame.settings.grid ? frame.settings.gridSpacing : 0.f);
+    drawGround(frame, frame.frustum);
     program.set("uGrid", 0.f);
 }
 
@@ -353,7 +359,7 @@ void drawShadows(Frame& frame) {
         };
         aim(frame.state.surface);
         frame.scene.tiles.draw(SceneTiles::Surface, frame.geo, seen, frame.renderer.stats);
-        forGround(frame, seen, [&](int, const GpuMesh& mesh) { drawMesh(frame, mesh); });
+        drawGround(frame, seen);
         aim(frame.state.model);
         const ModelPass pass{frame.renderer.models, frame.state.model, seen, frame.camera.target, 1e9f, frame.renderer.stats};
         if (!frame.settings.showProps) continue;

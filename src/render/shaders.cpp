@@ -111,13 +111,25 @@ uniform sampler2D uAsphalt, uConcrete, uSoil;
 uniform float uGrid;            // m between the lines of the ground's grid, 0 = none
 uniform vec4 uEmphasis;         // colour over the surface, with its strength
 uniform float uCategory;        // outline category of the linework look; below 0 = by material
-uniform samplerBuffer uTubes;   // two texels a piece of tunnel: start and radius, end
+// Two texels a piece of tunnel: start and radius, end. Or the three corners of a cutting's triangle, seen from above, and a 1.
+uniform samplerBuffer uTubes;
 uniform int uTubeFirst, uTubeCount;
 
-bool insideTube(vec3 p) {
+float turn(vec2 a, vec2 b, vec2 p) { return (b.x - a.x) * (p.y - a.y) - (b.y - a.y) * (p.x - a.x); }
+
+bool insideTriangle(vec2 a, vec2 b, vec2 c, vec2 p) {
+    vec3 turns = vec3(turn(a, b, p), turn(b, c, p), turn(c, a, p));
+    return all(greaterThanEqual(turns, vec3(0.0))) || all(lessThanEqual(turns, vec3(0.0)));
+}
+
+bool openGround(vec3 p) {
     for (int i = 0; i < uTubeCount; ++i) {
-        vec4 a = texelFetch(uTubes, (uTubeFirst + i) * 2);
-        vec3 b = texelFetch(uTubes, (uTubeFirst + i) * 2 + 1).xyz;
+        vec4 a = texelFetch(uTubes, (uTubeFirst + i) * 2), end = texelFetch(uTubes, (uTubeFirst + i) * 2 + 1);
+        if (end.w > 0.5) {
+            if (insideTriangle(a.xy, a.zw, end.xy, p.xz)) return true;
+            continue;
+        }
+        vec3 b = end.xyz;
         vec3 along = b - a.xyz, to = p - a.xyz;
         float t = dot(to, along) / dot(along, along);
         if (t < 0.0 || t > 1.0) continue;
@@ -197,7 +209,7 @@ vec3 albedo(vec3 n) {
 }
 
 void main() {
-    if (uTubeCount > 0 && insideTube(vPos)) discard;
+    if (uTubeCount > 0 && openGround(vPos)) discard;
     vec3 n = normalize(vNormal);
     if (uLook == 2) { oColour = vec4(semantic(), 1.0); return; }
     if (uLook == 1) {

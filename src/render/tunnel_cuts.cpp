@@ -15,6 +15,7 @@
 namespace {
 
 constexpr float kMargin = 0.3f;    // m around the tube, so that no ground shows through its wall
+constexpr float kOpenAbove = 1;    // marks a triangle of the plan, over which there is no ground at all
 constexpr float kStraight = 0.1f;  // m by which a simplified axis may leave the tube's own
 
 // The axis with the points left out that lie on the straight between their neighbours.
@@ -107,7 +108,7 @@ void TunnelCuts::refresh(const GeoCache& geo) {
     if (geo.tunnelVersion == version_) return;
     version_ = geo.tunnelVersion;
     ranges_.clear();
-    if (geo.tunnels.empty()) return;
+    if (geo.tunnels.empty() && geo.cuttings.empty()) return;
 
     const std::vector<Tube> tubes = tubesOf(geo.tunnels);
     BoxGrid boxes;  // of the tubes, by their place in the list: a city has thousands of them and of chunks
@@ -124,6 +125,12 @@ void TunnelCuts::refresh(const GeoCache& geo) {
                              glm::max(inPlan(a), inPlan(b)) + tube.radius))
                     texels.insert(texels.end(), {glm::vec4(a, tube.radius), glm::vec4(b, 0)});
             }
+        for (const Cutting& cutting : geo.cuttings) {
+            if (!overlaps(geo.terrainMeshes[chunk], cutting.boxMin, cutting.boxMax)) continue;
+            for (const auto& [a, b, c] : cutting.open)
+                if (overlaps(geo.terrainMeshes[chunk], glm::min(glm::min(a, b), c), glm::max(glm::max(a, b), c)))
+                    texels.insert(texels.end(), {glm::vec4(a, b), glm::vec4(c, 0, kOpenAbove)});
+        }
         ranges_[chunk].second = int(texels.size() / 2) - ranges_[chunk].first;
     }
     if (!buffer_) {

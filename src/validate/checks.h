@@ -11,6 +11,7 @@
 #include "topology/traffic_issues.h"
 #include "validate/diagnostic.h"
 
+class KnownFindings;
 struct OdrMap;
 
 using Findings = std::vector<Diagnostic>;
@@ -23,11 +24,11 @@ inline Diagnostic& report(Findings& findings, Severity severity, const char* cod
     return findings.back();
 }
 
-void checkTraffic(const Network& map, const GeoCache& geo, Findings& findings);
-void checkCrossings(const Network& map, const GeoCache& geo, Findings& findings);
-void checkGeometry(const Network& map, const GeoCache& geo, Findings& findings);
+void checkTraffic(const Network& map, const GeoCache& geo, KnownFindings& known, Findings& findings);
+void checkCrossings(const Network& map, const GeoCache& geo, KnownFindings& known, Findings& findings);
+void checkGeometry(const Network& map, const GeoCache& geo, KnownFindings& known, Findings& findings);
 void checkObjects(const Network& map, const GeoCache& geo, Findings& findings);
-void checkJoins(const Network& map, Findings& findings);
+void checkJoins(const Network& map, const GeoCache& geo, KnownFindings& known, Findings& findings);
 void checkScenarios(const Network& map, Findings& findings);
 // Writes the map as OpenDRIVE and reads it back, which takes its time; `checkExport` looks at what was read.
 void checkRoundTrip(const Network& map, const GeoCache& geo, Findings& findings);

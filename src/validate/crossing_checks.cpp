@@ -3,9 +3,13 @@
 #include <algorithm>
 #include <cmath>
 #include <map>
+#include <unordered_map>
+#include <unordered_set>
+#include <utility>
 
 #include "model/grid_cell.h"
 #include "validate/checks.h"
+#include "validate/known_findings.h"
 
 namespace {
 
@@ -112,11 +116,46 @@ void judge(const Crossing& crossing, Findings& findings) {
                              .pos = middle});
 }
 
+// Those that are new, gone or built anew since the crossings were looked for.
+std::unordered_set<uint32_t> changedRoads(const Network& map, const GeoCache& geo, KnownFindings& known) {
+    std::unordered_set<uint32_t> changed;
+    std::unordered_map<uint32_t, int> versions;
+    for (const Road& road : map.roads) {
+        const RoadGeo* entry = geo.road(road.id);
+        const int version = entry ? entry->version : -1;
+        versions.emplace(road.id, version);
+        const auto before = known.crossingVersions.find(road.id);
+        if (before == known.crossingVersions.end() || before->second != version) changed.insert(road.id);
+    }
+    for (const auto& [id, version] : known.crossingVersions)
+        if (!versions.contains(id)) changed.insert(id);
+    known.crossingVersions = std::move(versions);
+    return changed;
+}
+
+// These roads, and all that they may cross.
+std::unordered_set<uint32_t> roadsNear(const GeoCache& geo, const std::unordered_set<uint32_t>& roads) {
+    std::unordered_set<uint32_t> near = roads;
+    for (const uint32_t id : roads)
+        if (const RoadGeo* entry = geo.road(id))
+            for (const uint32_t other : geo.roadBoxes.touching(entry->boundsMin, entry->boundsMax)) near.insert(other);
+    return near;
+}
+
 }  // namespace
 
-void checkCrossings(const Network& map, const GeoCache& geo, Findings& findings) {
+void checkCrossings(const Network& map, const GeoCache& geo, KnownFindings& known, Findings& findings) {
+    const std::unordered_set<uint32_t> changed = changedRoads(map, geo, known);
+    std::erase_if(known.crossings,
+                  [&](const auto& entry) { return changed.contains(entry.first.first) || changed.contains(entry.first.second); });
+    const std::unordered_set<uint32_t> near = roadsNear(geo, changed);
     std::vector<Piece> pieces;
     for (const Road& road : map.roads)
-        if (const RoadGeo* entry = geo.road(road.id)) cutUp(road, *entry, pieces);
-    for (const auto& [roads, crossing] : findCrossings(pieces)) judge(crossing, findings);
+        if (const RoadGeo* entry = geo.road(road.id); entry && near.contains(road.id)) cutUp(road, *entry, pieces);
+    for (const auto& [roads, crossing] : findCrossings(pieces)) {
+        Findings& found = known.crossings[roads];
+        found.clear();
+        judge(crossing, found);
+    }
+    for (const auto& [roads, found] : known.crossings) findings.insert(findings.end(), found.begin(), found.end());
 }

@@ -7,14 +7,16 @@
 #include "geometry/geo_cache.h"
 #include "model/grade.h"
 #include "model/network.h"
+#include "model/plane.h"
 #include "topology/movements.h"
 #include "validate/road_scan.h"
 #include "validate/validator.h"
 
 namespace {
 
-// The road's points with a gentle bend in place of those within reach of a station.
-std::vector<glm::vec3> roundedBend(const Road& road, const Curve& curve, float station, float reach) {
+// The road's points, at these stations, with a gentle bend in place of those within reach of one.
+std::vector<glm::vec3> roundedBend(const Road& road, const std::vector<float>& stations, const Curve& curve, float station,
+                                   float reach) {
     constexpr float kHandle = 0.7f;  // of the way to the corner: the bend starts and ends gently
     constexpr int kPieces = 4;
     const float from = std::max(station - reach, 0.f), to = std::min(station + reach, curve.length);
@@ -26,26 +28,32 @@ std::vector<glm::vec3> roundedBend(const Road& road, const Curve& curve, float s
 
     std::vector<glm::vec3> points;
     size_t next = 0;
-    while (next < road.ctrl.size() && curve.closest(road.ctrl[next]) < from) points.push_back(road.ctrl[next++]);
+    while (next < road.ctrl.size() && stations[next] < from) points.push_back(road.ctrl[next++]);
     for (int i = 0; i <= kPieces; ++i) {
         const float t = float(i) / kPieces, u = 1 - t;
         if ((i == 0 && from == 0) || (i == kPieces && to == curve.length)) continue;  // there lie the nodes
         points.push_back(u * u * u * start.pos + 3 * u * u * t * out + 3 * u * t * t * in + t * t * t * end.pos);
     }
     for (; next < road.ctrl.size(); ++next)
-        if (curve.closest(road.ctrl[next]) > to) points.push_back(road.ctrl[next]);
+        if (stations[next] > to) points.push_back(road.ctrl[next]);
     return points;
 }
 
-float farthestApart(const Curve& from, const Curve& to) {
+// Whether a road leaves its old course by more than `most` metres.
+bool leaves(const Curve& old, const Curve& curve, float most) {
     constexpr float kStep = 4;  // m
-    float most = 0;
-    for (int i = 0; i * kStep < from.length; ++i) {
+    // Before and after the bend that changed, a place has kept its distance from the start or from the end.
+    const float longer = curve.length - old.length;
+    for (int i = 0; i * kStep < old.length; ++i) {
+        const float s = i * kStep;
+        const glm::vec3 place = old.at(s).pos;
+        const auto near = [&](float station) { return glm::distance(inPlan(curve.at(station).pos), inPlan(place)) < most; };
+        if (near(s) || near(s + longer)) continue;
         float away;
-        to.closest(from.at(i * kStep).pos, &away);
-        most = std::max(most, away);
+        curve.closest(place, &away);
+        if (away > most) return true;
     }
-    return most;
+    return false;
 }
 
 class Fixer {
@@ -219,12 +227,14 @@ private:
         const Road old = *road;
         const float from = geo->trimStart, bend = geo->curve.closest(fix_.pos);
         const auto scanned = [&](const Curve& curve) { return scanRoad(curve, from, curve.length - geo->trimEnd); };
+        std::vector<float> stations;
+        for (const glm::vec3& point : old.ctrl) stations.push_back(geo->curve.closest(point));
         float widest = scanned(geo->curve).radius;
         std::vector<glm::vec3> best;
         for (const float reach : {8.f, 12.f, 16.f, 22.f, 30.f, 40.f, 55.f, 75.f}) {
-            road->ctrl = roundedBend(old, geo->curve, bend, reach);
+            road->ctrl = roundedBend(old, stations, geo->curve, bend, reach);
             const Curve curve = map_.roadCurve(*road);
-            if (farthestApart(geo->curve, curve) > kLaneWidth) break;
+            if (leaves(geo->curve, curve, kLaneWidth)) break;
             const RoadScan scan = scanned(curve);
             if (scan.radius > widest) {
                 widest = scan.radius;

@@ -11,6 +11,7 @@
 #include "model/road_length.h"
 #include "topology/movements.h"
 #include "validate/checks.h"
+#include "validate/known_findings.h"
 #include "validate/road_scan.h"
 
 namespace {
@@ -264,7 +265,7 @@ void checkDeadEnds(const Network& map, const GeoCache& geo, Findings& findings) 
 
 }  // namespace
 
-void checkGeometry(const Network& map, const GeoCache& geo, Findings& findings) {
+void checkGeometry(const Network& map, const GeoCache& geo, KnownFindings& known, Findings& findings) {
     std::unordered_set<uint32_t> onPiers;
     for (const Pier& pier : map.piers) onPiers.insert(pier.road);
     std::unordered_multimap<uint32_t, const Tunnel*> tunnels;
@@ -272,12 +273,14 @@ void checkGeometry(const Network& map, const GeoCache& geo, Findings& findings) 
 
     for (const Road& road : map.roads) {
         const RoadGeo* entry = geo.road(road.id);
-        if (!checkPlace(map, road, findings) || !entry) continue;
-        RoadCheck check(map, road, *entry, findings);
-        if (!check.length()) continue;
-        check.bendsAndGrades();
-        check.lanes();
-        if (!onPiers.count(road.id)) check.supports(tunnels);
+        known.add(KnownFindings::Roads, road.id, entry ? entry->version : 0, findings, [&](Findings& found) {
+            if (!checkPlace(map, road, found) || !entry) return;
+            RoadCheck check(map, road, *entry, found);
+            if (!check.length()) return;
+            check.bendsAndGrades();
+            check.lanes();
+            if (!onPiers.count(road.id)) check.supports(tunnels);
+        });
     }
     checkDeadEnds(map, geo, findings);
 }

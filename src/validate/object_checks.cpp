@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "validate/checks.h"
+#include "validate/known_findings.h"
 
 namespace {
 
@@ -95,13 +96,13 @@ void checkSplit(const Network& map, const Node& node, const std::vector<uint32_t
 
 }  // namespace
 
-void checkJoins(const Network& map, Findings& findings) {
+void checkJoins(const Network& map, const GeoCache& geo, KnownFindings& known, Findings& findings) {
     for (const Node& node : map.nodes) {
         const std::vector<uint32_t> roads = map.roadsAt(node.id);
-        if (node.split) {
-            if (roads.size() == 3) checkSplit(map, node, roads, findings);
-        } else if (roads.size() == 2 && map.degree(node.id) == 2) {  // a loop has two ends here
-            checkPlainJoin(map, node, roads[0], roads[1], findings);
-        }
+        const bool isJoin = !node.split && roads.size() == 2 && map.degree(node.id) == 2;  // a loop has two ends here
+        if (!isJoin && !(node.split && roads.size() == 3)) continue;
+        known.add(KnownFindings::Joins, node.id, KnownFindings::stampOf(map, geo, node), findings, [&](Findings& found) {
+            isJoin ? checkPlainJoin(map, node, roads[0], roads[1], found) : checkSplit(map, node, roads, found);
+        });
     }
 }

@@ -11,6 +11,7 @@
 #include "topology/movements.h"
 #include "topology/right_of_way.h"
 #include "validate/checks.h"
+#include "validate/known_findings.h"
 
 namespace {
 
@@ -151,29 +152,33 @@ private:
     const std::vector<LaneMove> moves_;
 };
 
+void checkNode(const Network& map, const GeoCache& geo, const Node& node, Findings& findings) {
+    const std::vector<RoadEnd> ends = roadEnds(map, geo, node.id);
+    if (ends.empty()) return;
+    if (ends.size() > kMostArms) {
+        report(findings, Severity::Error, "too-many-roads",
+               formatted("%zu roads meet at node %u: no lanes are connected where more than %zu do.", ends.size(), node.id,
+                         kMostArms),
+               Diagnostic::Target::Node, node.id, node.pos);
+        return;
+    }
+    for (const TrafficIssue& issue : trafficIssues(map, geo, node.id))
+        findings.push_back(trafficDiagnostic(map, geo, node, issue));
+    if (!node.isIntersection(map)) return;
+
+    JunctionCheck check(map, geo, node, ends, findings);
+    check.lanesNothingDrivesInto();
+    check.staleLinks();
+    if (node.control == JunctionControl::Signals) node.program.enabled ? check.signalProgram() : check.phases();
+    if (node.control == JunctionControl::Priority) check.priority();
+}
+
 }  // namespace
 
-void checkTraffic(const Network& map, const GeoCache& geo, Findings& findings) {
-    for (const Node& node : map.nodes) {
-        const std::vector<RoadEnd> ends = roadEnds(map, geo, node.id);
-        if (ends.empty()) continue;
-        if (ends.size() > kMostArms) {
-            report(findings, Severity::Error, "too-many-roads",
-                   formatted("%zu roads meet at node %u: no lanes are connected where more than %zu do.", ends.size(), node.id,
-                             kMostArms),
-                   Diagnostic::Target::Node, node.id, node.pos);
-            continue;
-        }
-        for (const TrafficIssue& issue : trafficIssues(map, geo, node.id))
-            findings.push_back(trafficDiagnostic(map, geo, node, issue));
-        if (!node.isIntersection(map)) continue;
-
-        JunctionCheck check(map, geo, node, ends, findings);
-        check.lanesNothingDrivesInto();
-        check.staleLinks();
-        if (node.control == JunctionControl::Signals) node.program.enabled ? check.signalProgram() : check.phases();
-        if (node.control == JunctionControl::Priority) check.priority();
-    }
+void checkTraffic(const Network& map, const GeoCache& geo, KnownFindings& known, Findings& findings) {
+    for (const Node& node : map.nodes)
+        known.add(KnownFindings::Traffic, node.id, KnownFindings::stampOf(map, geo, node), findings,
+                  [&](Findings& found) { checkNode(map, geo, node, found); });
 }
 
 namespace {

@@ -6,6 +6,7 @@
 #include <functional>
 
 #include "validate/checks.h"
+#include "validate/known_findings.h"
 #include "validate/sim_profiles.h"
 
 namespace {
@@ -30,22 +31,24 @@ private:
 }  // namespace
 
 ValidationReport validateNetwork(const Network& map, const GeoCache& geo, bool deep, const std::string& simulator,
-                                 const std::atomic<bool>* stop) {
+                                 const std::atomic<bool>* stop, KnownFindings* known) {
     const Clock::time_point start = Clock::now();
     const Network::IndexScope index(map);
     ValidationReport report;
     report.deep = deep;
     Findings& findings = report.findings;
+    KnownFindings none;
+    KnownFindings& kept = known ? *known : none;
 
     const struct {
         const char* name;
         std::function<void()> check;
     } groups[] = {
-        {"traffic", [&] { checkTraffic(map, geo, findings); }},
-        {"crossings", [&] { checkCrossings(map, geo, findings); }},
-        {"geometry", [&] { checkGeometry(map, geo, findings); }},
+        {"traffic", [&] { checkTraffic(map, geo, kept, findings); }},
+        {"crossings", [&] { checkCrossings(map, geo, kept, findings); }},
+        {"geometry", [&] { checkGeometry(map, geo, kept, findings); }},
         {"objects", [&] { checkObjects(map, geo, findings); }},
-        {"joins", [&] { checkJoins(map, findings); }},
+        {"joins", [&] { checkJoins(map, geo, kept, findings); }},
         {"scenarios", [&] { checkScenarios(map, findings); }},
     };
     GroupTimer timer;

@@ -7,6 +7,7 @@
 
 #include "validate/diagnostic.h"
 
+class KnownFindings;
 struct GeoCache;
 struct Network;
 
@@ -19,8 +20,9 @@ struct ValidationReport {
 
 // The geometry must be up to date, as far as `GeoDetail::Paint`. `deep` also reads the map back from its own OpenDRIVE export.
 // `simulator` is a key of `simProfiles`, or empty. Once `stop` is set, nobody waits for the report any more, and it ends early.
+// `known` makes the next validation of the same map quick.
 ValidationReport validateNetwork(const Network& map, const GeoCache& geo, bool deep, const std::string& simulator,
-                                 const std::atomic<bool>* stop = nullptr);
+                                 const std::atomic<bool>* stop = nullptr, KnownFindings* known = nullptr);
 
 // Returns whether the map changed; what must be rebuilt is marked in the cache. `newNode` takes the node made at a crossing.
 bool applyDiagFix(Network& map, GeoCache& geo, const DiagFix& fix, float pierSpacing, uint32_t* newNode = nullptr);

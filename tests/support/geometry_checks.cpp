@@ -160,6 +160,7 @@ std::string firstDifference(const GeoCache& a, const GeoCache& b) {
     if (found.empty()) found = firstDifference("node", a.nodes, b.nodes);
     if (found.empty() && !same(a.decals, b.decals)) found = "decals";
     if (found.empty() && !(a.tunnels == b.tunnels)) found = "tunnels";
+    if (found.empty() && a.cuttings != b.cuttings) found = "cuttings";
     return found;
 }
 

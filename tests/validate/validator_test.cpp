@@ -9,7 +9,9 @@
 #include "geometry/geo_cache.h"
 #include "scenario/signal_templates.h"
 #include "support/maps.h"
+#include "support/random_edits.h"
 #include "topology/movements.h"
+#include "validate/known_findings.h"
 
 namespace {
 
@@ -277,4 +279,29 @@ TEST(Validator, SignalProgramsAreChecked) {
     ASSERT_TRUE(error && warning);
     EXPECT_EQ(Severity::Error, error->severity);
     EXPECT_EQ("Signal program at Junction 1: \"All red\" lasts no time.", warning->message);
+}
+
+TEST(Validator, WhatIsKnownFromBeforeAnEditStaysTrue) {
+    for (uint32_t seed = 1; seed <= 6; ++seed) {
+        Network map = cityMap(4);
+        street(map, {-500, 0, 50}, {500, 0, 50});  // crosses many
+        GeoCache geo = built(map);
+        KnownFindings known;
+        RandomEdits edits(map, seed);
+        for (int step = 0; step < 25; ++step) {
+            const MapEdit edit = edits.next();
+            geo.dirtyRoads.insert(edit.roads.begin(), edit.roads.end());
+            geo.dirtyNodes.insert(edit.nodes.begin(), edit.nodes.end());
+            if (edit.everything()) geo.allDirty = true;
+            geo.update(map);
+            const ValidationReport quick = validateNetwork(map, geo, false, "", nullptr, &known);
+            const ValidationReport whole = validateNetwork(map, geo, false, "");
+            const auto text = [](const ValidationReport& report) {
+                std::string all;
+                for (const Diagnostic& finding : report.findings) all += finding.message + "\n";
+                return all;
+            };
+            ASSERT_EQ(text(whole), text(quick)) << "seed " << seed << ", step " << step << ": " << edit.what;
+        }
+    }
 }

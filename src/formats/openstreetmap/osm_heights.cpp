@@ -79,16 +79,16 @@ bool OsmHeights::addLevel(int a, int b, float tolerance) {
     return false;
 }
 
-bool OsmHeights::addCrossing(const std::vector<int>& below, const std::vector<int>& above, float gap, bool sinks) {
+bool OsmHeights::addCrossing(const std::vector<int>& below, const std::vector<int>& above, float gap, float tunnelDepth) {
     const int middle = addPoint();
     const size_t firstStep = steps_.size();
-    for (const int point : below) addStep(point, middle, 0, sinks);
-    for (const int point : above) addStep(middle, point, gap, sinks);
+    for (const int point : below) addStep(point, middle, 0, tunnelDepth > 0);
+    for (const int point : above) addStep(middle, point, gap, tunnelDepth > 0);
     for (const int point : below) heights_[middle] = std::max(heights_[middle], heights_[point]);
 
     undo_.clear();
     if (settle({middle}, true, middle)) {
-        crossings_.push_back({middle, below});
+        crossings_.push_back({middle, below, tunnelDepth, firstStep, steps_.size()});
         return true;
     }
     takeBack();
@@ -119,8 +119,27 @@ void OsmHeights::steepen(int point, float reach, float steepest) {
     }
 }
 
-// First everything that sinks goes as deep as it must, then the rest rises as high as it must.
 void OsmHeights::solve() {
+    do settleAll();
+    while (raiseShallow());
+    roundOff();
+}
+
+// Under a road that is high above the ground anyway, the lower one would only dip a little. It stays up, and no tunnel is needed.
+bool OsmHeights::raiseShallow() {
+    bool found = false;
+    for (Crossing& crossing : crossings_) {
+        const auto shallow = [&](int point) { return heights_[point] > -crossing.tunnelDepth; };
+        if (crossing.tunnelDepth == 0 || std::ranges::none_of(crossing.below, shallow)) continue;
+        crossing.tunnelDepth = 0;
+        for (size_t i = crossing.firstStep; i < crossing.endStep; ++i) steps_[i].sinks = false;
+        found = true;
+    }
+    return found;
+}
+
+// First everything that sinks goes as deep as it must, then the rest rises as high as it must.
+void OsmHeights::settleAll() {
     std::fill(heights_.begin(), heights_.end(), 0.f);
     std::vector<int> open, middles;
     for (const Step& step : steps_)
@@ -135,18 +154,19 @@ void OsmHeights::solve() {
         middles.push_back(crossing.middle);
     }
     settle(std::move(middles), true, -1);
-    roundOff();
 }
 
 void OsmHeights::levelTunnels() {
+    constexpr float kNearlyCovered = 0.9f;  // of what it takes
     std::vector<int> open;
-    for (const std::vector<int>& tunnel : tunnels_) {
+    for (const auto& [tunnel, cover] : tunnels_) {
         std::vector<float> lowest(tunnel.size());  // from the start up to each point
         for (size_t i = 0; i < tunnel.size(); ++i) lowest[i] = std::min(heights_[tunnel[i]], i > 0 ? lowest[i - 1] : 0.f);
         float after = 0;
         for (size_t i = tunnel.size(); i-- > 0;) {
             after = std::min(after, heights_[tunnel[i]]);
-            push(tunnel[i], std::max(lowest[i], after), false, open);
+            const float level = std::max(lowest[i], after);
+            push(tunnel[i], level < -kNearlyCovered * cover ? std::min(level, -cover) : level, false, open);
         }
     }
     settle(std::move(open), false, -1);

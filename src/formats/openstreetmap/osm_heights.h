@@ -1,6 +1,7 @@
 #pragma once
 // Heights that keep their distance where roads cross, and change no faster than traffic can climb.
 
+#include <cstddef>
 #include <utility>
 #include <vector>
 
@@ -11,16 +12,17 @@ public:
     int addPoint();
     void addSlope(int a, int b, float length, float steepest);  // m, and a fraction
 
-    // Keeps every point of `above` so many metres over all of `below`. `sinks`: the lower road goes down, not the upper one up.
-    // False, and nothing changes, when no ramp fits between them.
-    bool addCrossing(const std::vector<int>& below, const std::vector<int>& above, float gap, bool sinks);
+    // Keeps every point of `above` so many metres over all of `below`. The lower road goes down, not the upper one up, when that
+    // takes it at least `tunnelDepth` under the ground; 0 = never. False, and nothing changes, when no ramp fits between them.
+    bool addCrossing(const std::vector<int>& below, const std::vector<int>& above, float gap, float tunnelDepth);
     // Keeps two points at one height, give or take so many metres. False, and nothing changes, when the crossings forbid it.
     bool addLevel(int a, int b, float tolerance);
     // Allows steeper ramps within so many metres of a point, except where `addSlope` allowed hardly any.
     void steepen(int point, float reach, float steepest);
 
-    // Points in a row under ground: between two low places the road does not come up again.
-    void addTunnel(std::vector<int> points) { tunnels_.push_back(std::move(points)); }
+    // Points in a row under ground: between two low places the road does not come up again, nor into the open when it takes so
+    // many metres of ground to cover it.
+    void addTunnel(std::vector<int> points, float cover) { tunnels_.push_back({std::move(points), cover}); }
 
     void solve();
     float at(int point) const { return heights_[point]; }
@@ -38,10 +40,19 @@ private:
     struct Crossing {
         int middle;  // a point of its own between those below and those above
         std::vector<int> below;
+        float tunnelDepth;
+        size_t firstStep, endStep;
+    };
+
+    struct Tunnel {
+        std::vector<int> points;
+        float cover;
     };
 
     void addStep(int below, int above, float gap, bool sinks);
     bool settle(std::vector<int> open, bool up, int watched);
+    void settleAll();
+    bool raiseShallow();
     void levelTunnels();
     void roundOff();
     bool push(int point, float height, bool up, std::vector<int>& open);
@@ -53,5 +64,5 @@ private:
     std::vector<std::vector<int>> slopesAt_, stepsAt_;  // by point
     std::vector<std::pair<int, float>> undo_;           // heights before the present rule
     std::vector<Crossing> crossings_;
-    std::vector<std::vector<int>> tunnels_;
+    std::vector<Tunnel> tunnels_;
 };

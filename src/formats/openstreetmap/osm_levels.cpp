@@ -9,6 +9,7 @@
 
 #include "formats/centreline.h"
 #include "formats/openstreetmap/osm_heights.h"
+#include "formats/openstreetmap/osm_tunnels.h"
 #include "model/grid_cell.h"
 #include "model/junction_size.h"
 #include "model/plane.h"
@@ -96,13 +97,11 @@ private:
     void addRoad(int line);
     int pointAt(const Place& place) const;
     void addTunnelRows();
-    float levelReach(uint32_t node, float length) const;
     std::vector<int> pointsAround(int line, float station, float reach) const;
     void addCrossings();
     void flattenCrossings();
     void shapeRoads();
     std::vector<glm::vec3> pointsOf(const Road& road, const Line& line) const;
-    void addTunnels();
 
     struct Stop {
         float s;
@@ -151,7 +150,7 @@ void Levels::run() {
     levelAbreast(false);
     heights_.solve();
     shapeRoads();
-    addTunnels();
+    addTunnels(map_);
 }
 
 // Which roads pass over or under others.
@@ -178,7 +177,7 @@ void Levels::findCrossings() {
         auto other = std::lower_bound(pieces.begin(), pieces.end(), piece.minX - longest,
                                       [](const Piece& p, float x) { return p.minX < x; });
         for (; other != pieces.end() && other->minX <= piece.maxX; ++other)
-            if (other->maxX >= piece.minX && lines_[other->line].level != lines_[piece.line].level) cross(piece, *other);
+            if (other->maxX >= piece.minX && other->line != piece.line) cross(piece, *other);
     }
 }
 
@@ -206,7 +205,8 @@ bool Levels::meetAt(const Line& a, float atA, const Line& b, float atB) const {
 void Levels::cross(const Piece& a, const Piece& b) {
     const Line &first = lines_[a.line], &second = lines_[b.line];
     // Two lines off the ground meet twice here.
-    if (second.level != OsmLevel{} && second.level < first.level) return;
+    const bool sameLevel = first.level == second.level;
+    if (second.level != OsmLevel{} && (sameLevel ? b.line < a.line : second.level < first.level)) return;
     const glm::vec2 from = inPlan(first.points[a.segment]), other = inPlan(second.points[b.segment]);
     const glm::vec2 da = inPlan(first.points[a.segment + 1]) - from, db = inPlan(second.points[b.segment + 1]) - other;
     const float area = da.x * db.y - da.y * db.x;
@@ -229,7 +229,9 @@ void Levels::cross(const Piece& a, const Piece& b) {
     if (meetAt(first, atFirst, second, atSecond)) return;
 
     constexpr float kFlattest = 0.35f, kMostReach = 30;  // sine; m
-    const float sine = std::max(std::abs(area) / (glm::length(da) * glm::length(db)), kFlattest);
+    const float sineOf = std::abs(area) / (glm::length(da) * glm::length(db)), sine = std::max(sineOf, kFlattest);
+    // Two tunnels of one depth, too, pass under one another, unless they only graze: such lie side by side.
+    if (sameLevel && sineOf < kFlattest) return;
     const float cosine = std::sqrt(std::max(1 - sine * sine, 0.f));
     const auto reach = [&](const Line& own, const Line& crossed) {
         return std::min((crossed.width + own.width * cosine) / 2 / sine, kMostReach);
@@ -333,26 +335,10 @@ int Levels::pointAt(const Place& place) const {
     return std::ranges::min_element(stops, {}, [&](const Stop& stop) { return std::abs(stop.s - place.s); })->point;
 }
 
-// How far a road stays level from a node.
-float Levels::levelReach(uint32_t id, float length) const {
-    constexpr float kMost = 0.5f;  // of the road
-    const Node& node = *map_.node(id);
-    const std::vector<uint32_t> roads = map_.roadsAt(id);
-    float reach = 0;
-    if (node.control == JunctionControl::Roundabout) {
-        float needed = 0;
-        for (const uint32_t each : roads) needed += map_.road(each)->profile.width() + kBetweenApproaches;
-        reach = std::max(node.roundaboutRadius, ringRadiusFor(needed)) + kRingReach;
-    } else if (roads.size() > 2 && !node.split) {
-        for (const uint32_t each : roads) reach = std::max(reach, map_.road(each)->profile.width() / 2 + kJunctionReach);
-    }
-    return std::min(reach, kMost * length);
-}
-
 void Levels::addRoad(int index) {
     const Road& road = map_.roads[index];
     const float length = lines_[index].length();
-    const float levelA = levelReach(road.a, length), levelB = levelReach(road.b, length);
+    const float levelA = levelReach(map_, road.a, length), levelB = levelReach(map_, road.b, length);
     std::vector<float> stations{levelA, length - levelB};
     for (const float s : wanted_[index])
         if (s > levelA && s < length - levelB) stations.push_back(s);
@@ -384,6 +370,7 @@ void Levels::addRoad(int index) {
 
 // Tunnels are cut into roads where tags change and where others join them under ground.
 void Levels::addTunnelRows() {
+    constexpr float kSpare = 0.2f;                      // m, since heights are rounded off
     std::unordered_map<uint32_t, std::vector<int>> at;  // tunnel roads by node
     for (size_t i = 0; i < map_.roads.size(); ++i) {
         if (!lines_[i].level.below()) continue;
@@ -394,15 +381,17 @@ void Levels::addTunnelRows() {
     const auto goesOn = [&](uint32_t node) { return at[node].size() == 2; };
     const auto follow = [&](int road, uint32_t from) {
         std::vector<int> row{nodePoints_.at(from)};
+        float widest = 0;
         while (!done[road]) {
             done[road] = true;
+            widest = std::max(widest, lines_[road].width);
             const std::vector<Stop>& stops = stops_[road];
             const bool forward = map_.roads[road].a == from;
             for (size_t i = 1; i < stops.size(); ++i) row.push_back(stops[forward ? i : stops.size() - 1 - i].point);
             from = forward ? map_.roads[road].b : map_.roads[road].a;
             if (goesOn(from)) road = at[from][at[from][0] == road];
         }
-        heights_.addTunnel(std::move(row));
+        heights_.addTunnel(std::move(row), coverOf(widest) + kSpare);
     };
     for (const bool ringsToo : {false, true})
         for (size_t i = 0; i < map_.roads.size(); ++i) {
@@ -433,7 +422,8 @@ void Levels::addCrossings() {
         const bool sinks = below.level.below();
         const float gap = sinks ? std::max(kGap, below.width / 2 + kTubeGap) : kGap;
         return heights_.addCrossing(pointsAround(crossing.below, crossing.stationBelow, crossing.reachBelow),
-                                    pointsAround(crossing.above, crossing.stationAbove, crossing.reachAbove), gap, sinks);
+                                    pointsAround(crossing.above, crossing.stationAbove, crossing.reachAbove), gap,
+                                    sinks ? coverOf(below.width) : 0);
     };
     std::vector<const Crossing*> tight;
     for (const Crossing& crossing : crossings_)
@@ -517,29 +507,6 @@ std::vector<glm::vec3> Levels::pointsOf(const Road& road, const Line& line) cons
     return shaped;
 }
 
-// The ground is flat, and hides what lies below it outside a tunnel.
-void Levels::addTunnels() {
-    constexpr float kUnderGround = 0.05f, kStep = 1, kShortest = 1, kBeforeNode = 2;  // m
-    for (const Road& road : map_.roads) {
-        const auto under = [](const glm::vec3& p) { return p.y < -kUnderGround; };
-        const std::vector<glm::vec3> points = map_.roadPoints(road);
-        if (std::none_of(points.begin(), points.end(), under)) continue;
-        const Curve curve = map_.roadCurve(road);
-        const int steps = std::max(1, static_cast<int>(std::ceil(curve.length / kStep)));
-        float from = -1;
-        for (int i = 0; i <= steps + 1; ++i) {
-            const float s = curve.length * i / steps;
-            const bool inside = i <= steps && under(curve.at(s).pos);
-            if (inside && from < 0) from = i == 0 ? 0 : std::max(s, kBeforeNode);
-            if (inside || from < 0) continue;
-            // One that ended just before a junction with open roads would go on into them.
-            const float to = i > steps ? curve.length : std::min(s, curve.length - kBeforeNode);
-            if (to - from >= kShortest) map_.tunnels.push_back({.id = map_.nextId++, .road = road.id, .s0 = from, .s1 = to});
-            from = -1;
-        }
-    }
-}
-
 }  // namespace
 
 OsmLevel levelOf(const OsmWay& way) {
@@ -549,6 +516,21 @@ OsmLevel levelOf(const OsmWay& way) {
     if (is(way.bridge)) level.structure = 1;
     if (is(way.tunnel) && way.tunnel != "building_passage") level.structure = -1;
     return level;
+}
+
+float levelReach(const Network& map, uint32_t id, float length) {
+    constexpr float kMost = 0.5f;  // of the road
+    const Node& node = *map.node(id);
+    const std::vector<uint32_t> roads = map.roadsAt(id);
+    float reach = 0;
+    if (node.control == JunctionControl::Roundabout) {
+        float needed = 0;
+        for (const uint32_t each : roads) needed += map.road(each)->profile.width() + kBetweenApproaches;
+        reach = std::max(node.roundaboutRadius, ringRadiusFor(needed)) + kRingReach;
+    } else if (roads.size() > 2 && !node.split) {
+        for (const uint32_t each : roads) reach = std::max(reach, map.road(each)->profile.width() / 2 + kJunctionReach);
+    }
+    return std::min(reach, kMost * length);
 }
 
 void groundIdleBridges(Network& map, std::vector<OsmLevel>& levels, const std::vector<OsmArc>& arcs) {

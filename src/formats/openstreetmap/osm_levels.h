@@ -27,6 +27,9 @@ struct OsmArc {
     OsmLevel level;
 };
 
+// How far a road of such a length stays level from a node at its end.
+float levelReach(const Network& map, uint32_t node, float length);
+
 // Brings bridges that pass over no road down to the ground, where nothing sets them apart from the rest of their street.
 void groundIdleBridges(Network& map, std::vector<OsmLevel>& levels, const std::vector<OsmArc>& arcs);
 

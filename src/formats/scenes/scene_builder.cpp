@@ -112,7 +112,7 @@ void Builder::addTerrain() {
     XMat ground{.name = "Terrain", .color = {0.46f, 0.70f, 0.32f, 1}};
     ground.texture = scene_.textureFile(sharedTexturePath("T_Dirt_BaseColor.png"));
     const int material = addMaterial("terrain", ground, SemClass::Terrain, SensorMat::Grass);
-    addGround(scene_.staticMesh("Terrain").prim(material), map_.terrain, geo_.tunnels);
+    addGround(scene_.staticMesh("Terrain").prim(material), map_.terrain, geo_);
 }
 
 void Builder::addWater() {

@@ -6,7 +6,9 @@
 #include <iterator>
 
 #include "geometry/box_grid.h"
+#include "geometry/cuttings.h"
 #include "geometry/tunnel_shape.h"
+#include "model/plane.h"
 
 namespace {
 
@@ -36,43 +38,74 @@ bool nearTube(const TunnelShape& tube, const glm::vec3& p, float reach) {
     });
 }
 
+// How far a place lies inside of a triangle of the plan, or, below 0, outside.
+float depthIn(const Cutting::Triangle& t, const glm::vec2& p) {
+    float nearest = 1e9f;
+    for (int i = 0; i < 3; ++i) nearest = std::min(nearest, nearestOnSegment(t[i], t[(i + 1) % 3], p).distance);
+    return insideCutting(t, p) ? nearest : -nearest;
+}
+
+// The deepest of all its triangles.
+float depthIn(const Cutting& cutting, const glm::vec2& p) {
+    float depth = -1e9f;
+    for (const Cutting::Triangle& triangle : cutting.open) depth = std::max(depth, depthIn(triangle, p));
+    return depth;
+}
+
 class Ground {
 public:
-    Ground(XPrim& prim, const std::vector<TunnelShape>& tunnels) : prim_(prim), tunnels_(tunnels) {
-        for (size_t i = 0; i < tunnels.size(); ++i)
-            boxes_.set(uint32_t(i), {tunnels[i].boxMin.x, 0, tunnels[i].boxMin.y}, {tunnels[i].boxMax.x, 0, tunnels[i].boxMax.y});
+    Ground(XPrim& prim, const GeoCache& geo) : prim_(prim), geo_(geo) {
+        uint32_t id = 0;
+        const auto add = [&](const auto& opening) {
+            boxes_.set(id++, {opening.boxMin.x, 0, opening.boxMin.y}, {opening.boxMax.x, 0, opening.boxMax.y});
+        };
+        std::ranges::for_each(geo.tunnels, add);
+        std::ranges::for_each(geo.cuttings, add);
     }
 
     void addTriangle(uint32_t a, uint32_t b, uint32_t c) {
-        if (tunnels_.empty() || cutTriangle({corner(a), corner(b), corner(c)}) == Rest::All)
+        if ((geo_.tunnels.empty() && geo_.cuttings.empty()) || cutTriangle({corner(a), corner(b), corner(c)}) == Rest::All)
             prim_.indices.insert(prim_.indices.end(), {a, b, c});
     }
 
 private:
     enum class Rest { None, Some, All };
-    using Tubes = std::vector<const TunnelShape*>;
+    struct Openings {
+        std::vector<const TunnelShape*> tubes;
+        std::vector<const Cutting*> cuttings;
+    };
 
     Corner corner(uint32_t i) const { return {prim_.positions[i], prim_.normals[i]}; }
 
     Rest cutTriangle(const Triangle& t) {
         const glm::vec3 centre = centreOf(t);
         const float reach = reachOf(t);
-        Tubes tubes;
-        for (const uint32_t i : boxes_.touching(centre - reach, centre + reach)) tubes.push_back(&tunnels_[i]);
-        return cut(t, tubes);
+        Openings openings;
+        for (const uint32_t i : boxes_.touching(centre - reach, centre + reach))
+            if (i < geo_.tunnels.size())
+                openings.tubes.push_back(&geo_.tunnels[i]);
+            else
+                openings.cuttings.push_back(&geo_.cuttings[i - geo_.tunnels.size()]);
+        return cut(t, openings);
     }
 
-    // Adds what lies outside of the tubes, but leaves a triangle that is outside as a whole to the caller.
-    Rest cut(const Triangle& t, const Tubes& around) {
+    // Adds what lies outside of all openings, but leaves a triangle that is outside as a whole to the caller.
+    Rest cut(const Triangle& t, const Openings& around) {
         const glm::vec3 centre = centreOf(t);
         const float reach = reachOf(t);
-        Tubes tubes;
-        std::copy_if(around.begin(), around.end(), std::back_inserter(tubes),
-                     [&](const TunnelShape* tube) { return nearTube(*tube, centre, reach); });
-        if (tubes.empty()) return Rest::All;
+        Openings near;
+        std::ranges::copy_if(around.tubes, std::back_inserter(near.tubes),
+                             [&](const TunnelShape* tube) { return nearTube(*tube, centre, reach); });
+        for (const Cutting* cutting : around.cuttings) {
+            const float depth = depthIn(*cutting, inPlan(centre));
+            if (depth >= reach) return Rest::None;
+            if (depth > -reach) near.cuttings.push_back(cutting);
+        }
+        if (near.tubes.empty() && near.cuttings.empty()) return Rest::All;
         if (reach < kFinest) {
             const auto holds = [&](const TunnelShape* tube) { return insideTube(*tube, centre, 0); };
-            return std::any_of(tubes.begin(), tubes.end(), holds) ? Rest::None : Rest::All;
+            const auto open = [&](const Cutting* cutting) { return insideCutting(*cutting, inPlan(centre)); };
+            return std::ranges::any_of(near.tubes, holds) || std::ranges::any_of(near.cuttings, open) ? Rest::None : Rest::All;
         }
 
         const auto middle = [&](int i, int k) {
@@ -81,7 +114,7 @@ private:
         const Corner ab = middle(0, 1), bc = middle(1, 2), ca = middle(2, 0);
         const Triangle parts[] = {{t[0], ab, ca}, {ab, t[1], bc}, {ca, bc, t[2]}, {ab, bc, ca}};
         Rest rests[4];
-        std::transform(std::begin(parts), std::end(parts), rests, [&](const Triangle& part) { return cut(part, tubes); });
+        std::transform(std::begin(parts), std::end(parts), rests, [&](const Triangle& part) { return cut(part, near); });
         if (std::all_of(rests, rests + 4, [&](Rest rest) { return rest == rests[0]; }) && rests[0] != Rest::Some) return rests[0];
         for (int i = 0; i < 4; ++i)
             if (rests[i] == Rest::All) add(parts[i]);
@@ -93,15 +126,15 @@ private:
     }
 
     XPrim& prim_;
-    const std::vector<TunnelShape>& tunnels_;
-    BoxGrid boxes_;  // of the tunnels, by their place in the list
+    const GeoCache& geo_;
+    BoxGrid boxes_;  // of the tunnels and then the cuttings, by their place in the lists
 };
 
 }  // namespace
 
-void addGround(XPrim& prim, const Terrain& terrain, const std::vector<TunnelShape>& tunnels) {
+void addGround(XPrim& prim, const Terrain& terrain, const GeoCache& geo) {
     if (terrain.resX < 2 || terrain.resZ < 2) return;
-    const bool plane = !terrain.heights && tunnels.empty();
+    const bool plane = !terrain.heights && geo.tunnels.empty() && geo.cuttings.empty();
     const int stepX = plane ? terrain.resX - 1 : 1, stepZ = plane ? terrain.resZ - 1 : 1;
     for (int j = 0; j < terrain.resZ; j += stepZ)
         for (int i = 0; i < terrain.resX; i += stepX) {
@@ -110,7 +143,7 @@ void addGround(XPrim& prim, const Terrain& terrain, const std::vector<TunnelShap
             prim.add({x, height - kDrop, z}, terrain.normalAt(x, z), {x / kRepeat, z / kRepeat});
         }
 
-    Ground ground(prim, tunnels);
+    Ground ground(prim, geo);
     const uint32_t columns = (terrain.resX - 1) / stepX + 1, rows = (terrain.resZ - 1) / stepZ + 1;
     for (uint32_t row = 0; row + 1 < rows; ++row)
         for (uint32_t column = 0; column + 1 < columns; ++column) {

@@ -1,9 +1,7 @@
 #pragma once
 
-#include <vector>
-
 #include "formats/scenes/scene_model.h"
 #include "geometry/geo_cache.h"
 
-// The ground as triangles, open where a tunnel's tube comes through it.
-void addGround(XPrim& prim, const Terrain& terrain, const std::vector<TunnelShape>& tunnels);
+// The ground as triangles, open over cuttings and where a tunnel's tube comes through it.
+void addGround(XPrim& prim, const Terrain& terrain, const GeoCache& geo);

@@ -15,8 +15,10 @@
 #include "formats/scenes/scene_builder.h"
 #include "formats/scenes/scene_surfaces.h"
 #include "formats/scenes/scene_writers.h"
+#include "geometry/cuttings.h"
 #include "geometry/tunnel_shape.h"
 #include "model/catalog.h"
+#include "model/plane.h"
 #include "render/image.h"
 #include "services/files.h"
 #include "support/full_disk.h"
@@ -297,8 +299,9 @@ TEST_F(SceneExport, TheGroundOpensForTunnelsAndNoFarther) {
         for (double x = 50; x < 350; x += kStep)
             for (double z = -30; z < 30; z += kStep) {
                 const glm::vec3 p(x, ground.heightAt(float(x), float(z)), z);
-                inner += insideTube(geo.tunnels[0], p, -kTubeMargin) * kStep * kStep;
-                outer += insideTube(geo.tunnels[0], p, kWall - kTubeMargin) * kStep * kStep;
+                const bool cutting = insideCutting(geo.cuttings, inPlan(p));  // before the mouths
+                inner += (cutting || insideTube(geo.tunnels[0], p, -kTubeMargin)) * kStep * kStep;
+                outer += (cutting || insideTube(geo.tunnels[0], p, kWall - kTubeMargin)) * kStep * kStep;
             }
         const double open = 1024.0 * 1024.0 - planArea(meshOf(scene, "Terrain"));
         EXPECT_GT(inner, 10) << "the tunnel's mouths";

@@ -51,6 +51,32 @@ TEST_F(Heightmaps, StretchOverTheWholeMapNorthUp) {
     EXPECT_FLOAT_EQ(0.05f, map.nodes[1].pos.y) << "beyond the terrain";
 }
 
+TEST_F(Heightmaps, BridgesAndTunnelsKeepTheirHeightOverTheGround) {
+    raw({0, 0, 0, 0});
+    for (const float height : {6.f, -6.f}) {
+        // A ramp, the bridge or tunnel, and a street that was left behind in the air.
+        map = {};
+        const uint32_t end = map.addNode({0, 0, 0}), top = map.addNode({100, height, 0});
+        map.addRoad(end, top, lanesProfile({1}));
+        map.roads[0].ctrl = {{10, 0.1f, 0}, {50, height / 2, 0}};
+        const uint32_t high = map.addRoad(top, map.addNode({200, height, 0}), lanesProfile({1}));
+        map.addRoad(map.addNode({0, height, 90}), map.addNode({90, height, 90}), lanesProfile({1}));
+        if (height > 0)
+            map.piers.push_back({.id = map.nextId++, .road = high, .s = 50});
+        else
+            map.tunnels.push_back({.id = map.nextId++, .road = high, .s0 = 20, .s1 = 80});
+        ASSERT_TRUE(importHeightmap(map, path, {.min = 40, .max = 50, .sidecar = false}, &error)) << error;
+        const float ground = 40.05f;
+        for (const auto& [y, over] : {std::pair(map.nodes[0].pos.y, 0.f),
+                                      {map.roads[0].ctrl[0].y, 0},
+                                      {map.roads[0].ctrl[1].y, height / 2},
+                                      {map.nodes[1].pos.y, height},
+                                      {map.nodes[2].pos.y, height},
+                                      {map.nodes[3].pos.y, 0}})
+            EXPECT_NEAR(ground + over, y, 0.01f) << height;
+    }
+}
+
 TEST_F(Heightmaps, PicturesOfAnyShapeServe) {
     Image picture(5, 2);
     for (int x = 0; x < 5; ++x)

@@ -1,0 +1,460 @@
+#include "geometry/cuttings.h"
+
+#include <algorithm>
+#include <cmath>
+#include <glm/geometric.hpp>
+#include <unordered_map>
+#include <unordered_set>
+#include <utility>
+
+#include "geometry/polygon_mesh.h"
+#include "geometry/road_mesh.h"
+#include "geometry/tunnel_shape.h"
+#include "model/grid_cell.h"
+#include "model/plane.h"
+
+namespace {
+
+using Row = Cutting::Row;
+using Triangle = Cutting::Triangle;
+
+constexpr float kLevel = 0.02f, kDeepest = 15;  // m of ground above a road: less hides nothing, more is a mountain
+constexpr float kStep = 2;                      // m between rows
+constexpr float kBeside = 1, kFullDepth = 1;    // m between the road and the wall, as in a tunnel, once it is that deep
+constexpr float kAtNode = 1.5f;                 // m, a tunnel that ends nearer to its node reaches it
+
+// A stretch of road under the open sky. The radii are those of the tunnels that it leads to, 0 = none.
+struct Stretch {
+    const Road* road;
+    const RoadGeo* geo;
+    float from, to;
+    float tunnelFrom = 0, tunnelTo = 0;
+    bool pitFrom = false, pitTo = false;  // goes on across an open junction
+};
+
+// The floor of a cutting. Where two of them lie side by side, no wall stands between.
+struct Floor {
+    std::vector<Triangle> triangles;
+    std::vector<float> heights;  // of each
+    Extent extent;
+
+    void add(const Triangle& triangle, float height) {
+        triangles.push_back(triangle);
+        heights.push_back(height);
+        for (const glm::vec2& p : triangle) extent = {glm::min(extent.min, p), glm::max(extent.max, p)};
+    }
+    void addQuad(const std::array<glm::vec3, 4>& q) {
+        const float height = (q[0].y + q[1].y + q[2].y + q[3].y) / 4;
+        add({inPlan(q[0]), inPlan(q[1]), inPlan(q[2])}, height);
+        add({inPlan(q[0]), inPlan(q[2]), inPlan(q[3])}, height);
+    }
+    // Nothing where it has no floor.
+    const float* at(const glm::vec2& p) const {
+        if (p.x < extent.min.x || p.y < extent.min.y || p.x > extent.max.x || p.y > extent.max.y) return nullptr;
+        for (size_t i = 0; i < triangles.size(); ++i)
+            if (insideCutting(triangles[i], p)) return &heights[i];
+        return nullptr;
+    }
+};
+
+class CuttingFinder {
+public:
+    CuttingFinder(const GeoCache& cache, const Network& map) : cache_(cache), map_(map) {
+        for (const Tunnel& tunnel : map.tunnels) {
+            const Road* road = map.road(tunnel.road);
+            const RoadGeo* geo = cache.road(tunnel.road);
+            if (!road || !geo) continue;
+            const auto [from, to] = std::minmax(tunnel.s0, tunnel.s1);
+            tunnels_[tunnel.road].push_back(
+                {std::max(from, 0.f), std::min(to, geo->curve.length), map.tunnelDiameter(tunnel) / 2});
+            if (from < kAtNode) ++tunnelsAt_[road->a];
+            if (to > geo->curve.length - kAtNode) ++tunnelsAt_[road->b];
+        }
+    }
+
+    std::vector<Cutting> run() {
+        for (const Tunnel& tunnel : map_.tunnels) leave(tunnel);
+        for (size_t known = 0; known < stretches_.size();) {
+            const size_t first = std::exchange(known, stretches_.size());
+            openBeside(first);
+        }
+        for (Stretch& stretch : stretches_) clip(stretch);
+        std::erase_if(stretches_, [](const Stretch& stretch) { return !(stretch.to - stretch.from > 0.1f); });
+        for (const Stretch& stretch : stretches_) addStretch(stretch);
+        for (const uint32_t node : pits_) addPit(*map_.node(node));
+        for (size_t i = 0; i < cuttings_.size(); ++i) finish(i);
+        return std::move(cuttings_);
+    }
+
+private:
+    struct Tube {
+        float from, to, radius;
+    };
+
+    float depthUnder(const glm::vec3& p) const { return map_.terrain.heightAt(p.x, p.z) - p.y; }
+    float depthAt(const RoadGeo& geo, float s) const { return depthUnder(geo.curve.at(s).pos); }
+    static float halfWidth(const Road& road) { return road.profile.width() / 2; }
+    bool inTunnel(uint32_t road, float s) const {
+        const auto tubes = tunnels_.find(road);
+        return tubes != tunnels_.end() &&
+               std::ranges::any_of(tubes->second, [&](const Tube& tube) { return s >= tube.from && s <= tube.to; });
+    }
+    bool isKnown(const Road& road, float s) const {
+        return std::ranges::any_of(stretches_,
+                                   [&](const Stretch& known) { return known.road == &road && s >= known.from && s <= known.to; });
+    }
+    static bool isOpen(float depth) { return depth > kLevel && depth < kDeepest; }
+
+    void leave(const Tunnel& tunnel) {
+        const Road* road = map_.road(tunnel.road);
+        const RoadGeo* geo = cache_.road(tunnel.road);
+        if (!road || !geo) return;
+        const float radius = map_.tunnelDiameter(tunnel) / 2;
+        const auto [from, to] = std::minmax(tunnel.s0, tunnel.s1);
+        if (from >= kAtNode || tunnelsAt_[road->a] < 2) follow(*road, *geo, std::max(from, 0.f), false, radius);
+        if (to <= geo->curve.length - kAtNode || tunnelsAt_[road->b] < 2)
+            follow(*road, *geo, std::min(to, geo->curve.length), true, radius);
+    }
+
+    // From a tunnel, or from a junction with radius 0, until the road is out of the ground or reaches the next tunnel.
+    void follow(const Road& road, const RoadGeo& geo, float start, bool forward, float radius) {
+        float end = forward ? geo.curve.length : 0, radiusAtEnd = 0;
+        for (const Tube& tube : tunnels_[road.id]) {
+            const float edge = forward ? tube.from : tube.to;
+            if (forward ? edge < start || edge > end : edge > start || edge < end) continue;
+            end = edge;
+            radiusAtEnd = tube.radius;
+        }
+        const float way = forward ? 1.f : -1.f;
+        if (isKnown(road, start + way * 0.05f)) return;
+
+        float last = start;
+        while (last != end && isOpen(depthAt(geo, last))) {
+            const float next = std::abs(end - last) <= kStep ? end : last + way * kStep;
+            if (isOpen(depthAt(geo, next))) {
+                last = next;
+                continue;
+            }
+            float open = last, closed = next;
+            for (int i = 0; i < 6; ++i) (isOpen(depthAt(geo, (open + closed) / 2)) ? open : closed) = (open + closed) / 2;
+            last = open;
+            break;
+        }
+        const bool arrives = last == end;
+        if (!arrives) radiusAtEnd = 0;
+        const uint32_t node = forward ? road.b : road.a;
+        const bool intoNode = arrives && radiusAtEnd == 0 && isOpen(depthAt(geo, last));
+        if (last != start) {
+            Stretch stretch{&road, &geo, std::min(start, last), std::max(start, last)};
+            (forward ? stretch.tunnelFrom : stretch.tunnelTo) = radius;
+            (forward ? stretch.tunnelTo : stretch.tunnelFrom) = radiusAtEnd;
+            stretches_.push_back(stretch);
+        }
+        if (intoNode) enter(node);
+    }
+
+    // An open junction: all its other roads go on from it.
+    void enter(uint32_t id) {
+        if (tunnelsAt_[id] > 1 || !entered_.insert(id).second) return;
+        pits_.push_back(id);
+        for (const uint32_t each : map_.roadsAt(id)) {
+            const Road& road = *map_.road(each);
+            const RoadGeo* geo = cache_.road(each);
+            if (!geo) continue;
+            if (road.a == id) follow(road, *geo, 0, true, 0);
+            if (road.b == id) follow(road, *geo, geo->curve.length, false, 0);
+        }
+    }
+
+    // No ground stands between a cutting and a road that is as deep beside it. `first`: of the stretches that are new.
+    void openBeside(size_t first) {
+        constexpr float kCell = 20, kBetween = 3;                                       // m
+        std::unordered_map<uint64_t, std::vector<std::pair<glm::vec3, float>>> places;  // with half the road's width
+        for (size_t i = first; i < stretches_.size(); ++i) {
+            const Stretch& stretch = stretches_[i];
+            for (float s = stretch.from; s <= stretch.to; s += kStep) {
+                const glm::vec3 at = stretch.geo->curve.at(s).pos;
+                places[gridKey(gridCell(at.x, kCell), gridCell(at.z, kCell))].emplace_back(at, halfWidth(*stretch.road));
+            }
+        }
+        const auto beside = [&](const glm::vec3& p, float half) {
+            for (int x = -1; x <= 1; ++x)
+                for (int z = -1; z <= 1; ++z) {
+                    const auto cell = places.find(gridKey(gridCell(p.x, kCell) + x, gridCell(p.z, kCell) + z));
+                    if (cell == places.end()) continue;
+                    for (const auto& [place, otherHalf] : cell->second)
+                        if (glm::distance(inPlan(place), inPlan(p)) < half + otherHalf + kBetween) return true;
+                }
+            return false;
+        };
+        for (const Road& road : map_.roads) {
+            const RoadGeo* geo = cache_.road(road.id);
+            if (!geo ||
+                std::ranges::none_of(geo->curve.samples, [&](const CurveSample& at) { return isOpen(depthUnder(at.pos)); }))
+                continue;
+            for (float s = 0; s < geo->curve.length; s += 2 * kStep) {
+                const glm::vec3 at = geo->curve.at(s).pos;
+                if (!isOpen(depthUnder(at)) || inTunnel(road.id, s) || isKnown(road, s) || !beside(at, halfWidth(road))) continue;
+                follow(road, *geo, s, true, 0);
+                follow(road, *geo, s, false, 0);
+            }
+        }
+    }
+
+    // The surface of a junction takes the ends of its roads.
+    void clip(Stretch& stretch) const {
+        const float first = stretch.geo->trimStart, last = stretch.geo->curve.length - stretch.geo->trimEnd;
+        const auto isPit = [&](uint32_t node) {
+            const auto entry = cache_.nodes.find(node);
+            return entered_.contains(node) && entry != cache_.nodes.end() && entry->second.outline.size() > 2;
+        };
+        if (stretch.from <= first) stretch.pitFrom = isPit(stretch.road->a);
+        if (stretch.to >= last) stretch.pitTo = isPit(stretch.road->b);
+        stretch.from = std::max(stretch.from, first);
+        stretch.to = std::min(stretch.to, last);
+    }
+
+    void addStretch(const Stretch& stretch) {
+        Cutting& cutting = cuttings_.emplace_back();
+        Floor& floor = floors_.emplace_back();
+        cutting.road = stretch.road->id;
+        const Profile& profile = stretch.road->profile;
+        const int lanes = laneCount(profile), steps = std::max(1, int(std::ceil((stretch.to - stretch.from) / kStep)));
+        // The walls draw in from a tube that is wider than its road.
+        const auto widest = [&](float s) {
+            constexpr float kSplay = 0.4f;  // m per m
+            return std::max(stretch.tunnelFrom - kSplay * (s - stretch.from), stretch.tunnelTo - kSplay * (stretch.to - s));
+        };
+        std::vector<glm::vec3> left, right;
+        for (int i = 0; i <= steps; ++i) {
+            const float s = stretch.from + (stretch.to - stretch.from) * float(i) / float(steps);
+            const float a = profile.edge(0, s), b = profile.edge(lanes, s);
+            const CurveSample at = stretch.geo->curve.at(s);
+            // Where the road comes out of the ground, its edge lies in the grass.
+            const float beside = kBeside * std::clamp(depthUnder(at.pos) / kFullDepth, 0.f, 1.f);
+            const float half = std::max((b - a) / 2 + beside, widest(s));
+            const Row row{s, (a + b) / 2 - half, (a + b) / 2 + half};
+            cutting.rows.push_back(row);
+            left.push_back(at.pos + row.left * at.side);
+            right.push_back(at.pos + row.right * at.side);
+        }
+        for (int i = 0; i < steps; ++i) {
+            floor.addQuad({left[i], left[i + 1], right[i + 1], right[i]});
+            addWall(cutting, left[i], left[i + 1]);
+            addWall(cutting, right[i + 1], right[i]);
+        }
+        addEnd(cutting, stretch, false);
+        addEnd(cutting, stretch, true);
+        openGround(cutting, left, right);
+    }
+
+    // Until all floors are known, the top is the height of the road.
+    static void addWall(Cutting& cutting, const glm::vec3& a, const glm::vec3& b) { cutting.walls.push_back({a, b, a.y, b.y}); }
+
+    // What stands across the road: over a tunnel's mouth, or beside that of a junction.
+    void addEnd(Cutting& cutting, const Stretch& stretch, bool atEnd) const {
+        constexpr float kColumn = 0.5f;  // m
+        const float radius = atEnd ? stretch.tunnelTo : stretch.tunnelFrom;
+        if (radius == 0 && !(atEnd ? stretch.pitTo : stretch.pitFrom)) return;
+        const Row& row = atEnd ? cutting.rows.back() : cutting.rows.front();
+        const CurveSample at = stretch.geo->curve.at(row.s);
+        const Profile& profile = stretch.road->profile;
+        const auto add = [&](float from, float to, float footFrom, float footTo) {
+            const glm::vec3 a = at.pos + from * at.side, b = at.pos + to * at.side;
+            atEnd ? addWall(cutting, a, b) : addWall(cutting, b, a);
+            cutting.walls.back().a.y += atEnd ? footFrom : footTo;
+            cutting.walls.back().b.y += atEnd ? footTo : footFrom;
+        };
+        if (radius == 0) {
+            add(row.left, profile.edge(0, row.s), 0, 0);
+            add(profile.edge(laneCount(profile), row.s), row.right, 0, 0);
+            return;
+        }
+        const float middle = (row.left + row.right) / 2;
+        const auto arch = [&](float lateral) {
+            const float away = lateral - middle;
+            return std::sqrt(std::max(0.f, radius * radius - away * away)) - kTunnelAxisDepth;
+        };
+        const int columns = std::max(2, int(std::ceil((row.right - row.left) / kColumn)));
+        const auto lateral = [&](int i) { return row.left + (row.right - row.left) * float(i) / float(columns); };
+        for (int i = 0; i < columns; ++i) add(lateral(i), lateral(i + 1), arch(lateral(i)), arch(lateral(i + 1)));
+    }
+
+    // Up to the middle of the walls. Straight stretches are two triangles.
+    static void openGround(Cutting& cutting, const std::vector<glm::vec3>& left, const std::vector<glm::vec3>& right) {
+        constexpr float kStraight = 0.05f;  // m
+        const auto widened = [&](size_t i) {
+            const glm::vec2 out = kWallThickness / 2 * glm::normalize(inPlan(right[i] - left[i]) + 1e-6f);
+            return std::pair(inPlan(left[i]) - out, inPlan(right[i]) + out);
+        };
+        for (size_t from = 0; from + 1 < left.size();) {
+            size_t to = from + 1;
+            const auto straight = [&](const std::vector<glm::vec3>& line, size_t end) {
+                for (size_t k = from + 1; k < end; ++k)
+                    if (nearestOnSegment(inPlan(line[from]), inPlan(line[end]), inPlan(line[k])).distance > kStraight)
+                        return false;
+                return true;
+            };
+            while (to + 1 < left.size() && straight(left, to + 1) && straight(right, to + 1)) ++to;
+            const auto [a, b] = widened(from);
+            const auto [d, c] = widened(to);
+            cutting.open.push_back({a, b, c});
+            cutting.open.push_back({a, c, d});
+            from = to;
+        }
+    }
+
+    void addPit(const Node& node) {
+        const auto entry = cache_.nodes.find(node.id);
+        const std::vector<uint32_t> roads = map_.roadsAt(node.id);
+        if (entry == cache_.nodes.end() || entry->second.outline.size() < 3 || roads.empty()) return;
+        std::vector<glm::vec3> outline = entry->second.outline;
+        Cutting& cutting = cuttings_.emplace_back();
+        Floor& floor = floors_.emplace_back();
+        cutting.road = *std::ranges::min_element(roads);
+        for (size_t i = 0; i < outline.size(); ++i) addWall(cutting, outline[i], outline[(i + 1) % outline.size()]);
+
+        const auto fill = [&](const auto& add) {
+            MeshData mesh;
+            fillOutline(mesh, node.pos, outline, kUp, kTunnelTint, kMaterialConcrete);
+            for (size_t i = 0; i + 2 < mesh.surfIndices.size(); i += 3) {
+                const auto corner = [&](size_t k) { return inPlan(mesh.surfVerts[mesh.surfIndices[i + k]].pos); };
+                add(Triangle{corner(0), corner(1), corner(2)});
+            }
+        };
+        fill([&](const Triangle& triangle) { floor.add(triangle, node.pos.y); });
+        addMouths(node, roads, floor);
+        const std::vector<glm::vec3> rim = outline;
+        for (size_t i = 0; i < rim.size(); ++i) {
+            const glm::vec2 along = inPlan(rim[(i + 1) % rim.size()] - rim[(i + rim.size() - 1) % rim.size()]);
+            const glm::vec2 out = kWallThickness / 2 * glm::normalize(glm::vec2(along.y, -along.x) + 1e-6f);
+            outline[i] += glm::vec3(out.x, 0, out.y);
+        }
+        fill([&](const Triangle& triangle) { cutting.open.push_back(triangle); });
+    }
+
+    // No wall stands where roads leave a junction.
+    void addMouths(const Node& node, const std::vector<uint32_t>& roads, Floor& floor) const {
+        constexpr float kAhead = 1, kBack = 0.3f;  // m
+        for (const uint32_t id : roads) {
+            const Road& road = *map_.road(id);
+            const RoadGeo* geo = cache_.road(id);
+            if (!geo) continue;
+            for (const bool atEnd : {false, true}) {
+                if ((atEnd ? road.b : road.a) != node.id) continue;
+                const float s = atEnd ? geo->curve.length - geo->trimEnd : geo->trimStart;
+                const CurveSample at = geo->curve.at(s);
+                const glm::vec3 ahead = atEnd ? -at.dir : at.dir;
+                const glm::vec3 left = at.pos + road.profile.edge(0, s) * at.side;
+                const glm::vec3 right = at.pos + road.profile.edge(laneCount(road.profile), s) * at.side;
+                floor.addQuad({left - kBack * ahead, left + kAhead * ahead, right + kAhead * ahead, right - kBack * ahead});
+            }
+        }
+    }
+
+    // How high each wall is: up to a parapet above the ground, or to the higher floor of a cutting behind it.
+    void finish(size_t index) {
+        constexpr float kBehind = 0.3f, kSameFloor = 0.3f, kLowest = 0.05f, kParapet = 0.9f;  // m
+        Cutting& cutting = cuttings_[index];
+        std::vector<Cutting::Wall> walls;
+        for (Cutting::Wall wall : cutting.walls) {
+            const glm::vec2 a = inPlan(wall.a), b = inPlan(wall.b), along = b - a;
+            if (glm::length(along) < 1e-3f) continue;
+            const glm::vec2 behind = (a + b) / 2.f + kBehind * glm::normalize(glm::vec2(along.y, -along.x));
+            const float foot = (wall.a.y + wall.b.y) / 2;
+            float highest = 1e9f;
+            for (const Floor& floor : floors_)
+                if (const float* height = floor.at(behind)) highest = std::min(highest, *height);
+            if (highest < foot + kSameFloor) continue;
+            const auto top = [&](const glm::vec3& p, float road) {
+                const float ground = map_.terrain.heightAt(p.x, p.z);
+                return std::min(highest, ground + std::clamp((ground - road) / 2, 0.f, kParapet));
+            };
+            wall.topA = top(wall.a, wall.topA);
+            wall.topB = top(wall.b, wall.topB);
+            if (std::max(wall.topA - wall.a.y, wall.topB - wall.b.y) < kLowest) continue;
+            wall.topA = std::max(wall.topA, wall.a.y);
+            wall.topB = std::max(wall.topB, wall.b.y);
+            walls.push_back(wall);
+        }
+        cutting.walls = std::move(walls);
+        Extent extent;
+        for (const Triangle& triangle : cutting.open)
+            for (const glm::vec2& p : triangle) extent = {glm::min(extent.min, p), glm::max(extent.max, p)};
+        cutting.boxMin = extent.min;
+        cutting.boxMax = extent.max;
+    }
+
+    const GeoCache& cache_;
+    const Network& map_;
+    std::unordered_map<uint32_t, std::vector<Tube>> tunnels_;  // by road
+    std::unordered_map<uint32_t, int> tunnelsAt_;              // by node
+    std::vector<Stretch> stretches_;
+    std::vector<uint32_t> pits_;  // open junctions under ground, in the order in which they were found
+    std::unordered_set<uint32_t> entered_;
+    std::vector<Cutting> cuttings_;
+    std::vector<Floor> floors_;  // of the cuttings, in their order
+};
+
+// The face towards the road, the top, and the back above the ground.
+void buildWall(MeshData& mesh, const Cutting::Wall& wall) {
+    constexpr float kFoot = 0.3f, kBack = 0.5f;  // m below the floor, and below the top behind the wall
+    const glm::vec2 along = glm::normalize(inPlan(wall.b - wall.a));
+    const glm::vec3 in(-along.y, 0, along.x), out = -kWallThickness * in;
+    const auto at = [](const glm::vec3& p, float y) { return glm::vec3(p.x, y, p.z); };
+    const glm::vec3 a = at(wall.a, wall.topA), b = at(wall.b, wall.topB);
+    const auto add = [&](const std::array<glm::vec3, 4>& corners, const glm::vec3& normal) {
+        addQuad(mesh, corners, normal, kTunnelTint, kMaterialConcrete);
+    };
+    add({at(wall.a, wall.a.y - kFoot), a, b, at(wall.b, wall.b.y - kFoot)}, in);
+    add({a, a + out, b + out, b}, kUp);
+    add({b + out, a + out, a + out - kBack * kUp, b + out - kBack * kUp}, -in);
+}
+
+void buildFloor(RoadBuild& build, const std::vector<Row>& rows, bool left) {
+    const std::vector<Lane>& lanes = build.road.profile.lanes;
+    const Lane& lane = left ? lanes.front() : lanes.back();
+    const LaneInfo& info = laneInfo(lane.type);
+    const uint32_t first = uint32_t(build.mesh.surfVerts.size());
+    for (const Row& row : rows) {
+        const CurveSample at = build.curve.at(row.s);
+        const float edge = build.road.profile.edge(left ? 0 : build.lanes, row.s), wall = left ? row.left : row.right;
+        for (const float t : {left ? wall : edge, left ? edge : wall})
+            addV(build.mesh, at.pos + t * at.side + lane.height * kUp, kUp, info.tint, info.surface);
+    }
+    joinStrip(build.mesh, first, int(rows.size()) - 1);
+}
+
+}  // namespace
+
+std::vector<Cutting> findCuttings(const GeoCache& cache, const Network& map) {
+    if (map.tunnels.empty()) return {};
+    return CuttingFinder(cache, map).run();
+}
+
+bool insideCutting(const Triangle& t, const glm::vec2& p) {
+    const auto side = [&](int i) {
+        const glm::vec2 along = t[(i + 1) % 3] - t[i], to = p - t[i];
+        return along.x * to.y - along.y * to.x;
+    };
+    const float a = side(0), b = side(1), c = side(2);
+    return (a >= 0 && b >= 0 && c >= 0) || (a <= 0 && b <= 0 && c <= 0);
+}
+
+bool insideCutting(const Cutting& cutting, const glm::vec2& p) {
+    if (p.x < cutting.boxMin.x || p.y < cutting.boxMin.y || p.x > cutting.boxMax.x || p.y > cutting.boxMax.y) return false;
+    return std::ranges::any_of(cutting.open, [&](const Triangle& triangle) { return insideCutting(triangle, p); });
+}
+
+bool insideCutting(const std::vector<Cutting>& cuttings, const glm::vec2& p) {
+    return std::ranges::any_of(cuttings, [&](const Cutting& cutting) { return insideCutting(cutting, p); });
+}
+
+void buildCuttings(RoadBuild& build) {
+    for (const Cutting& cutting : build.cache.cuttings) {
+        if (cutting.road != build.road.id) continue;
+        if (!cutting.rows.empty())
+            for (const bool left : {true, false}) buildFloor(build, cutting.rows, left);
+        for (const Cutting::Wall& wall : cutting.walls) buildWall(build.mesh, wall);
+    }
+}

@@ -1,0 +1,16 @@
+#pragma once
+// Open cuttings: a road that comes up from a tunnel lies between walls until it is level with the ground.
+
+#include <vector>
+
+#include "geometry/geo_cache.h"
+
+std::vector<Cutting> findCuttings(const GeoCache& cache, const Network& map);
+
+// m; a wall's face is towards the road, and the ground ends in its middle.
+inline constexpr float kWallThickness = 0.4f;
+
+// Whether the ground is open at a place of the plan.
+bool insideCutting(const std::vector<Cutting>& cuttings, const glm::vec2& p);
+bool insideCutting(const Cutting& cutting, const glm::vec2& p);
+bool insideCutting(const Cutting::Triangle& triangle, const glm::vec2& p);

@@ -1,0 +1,73 @@
+// The way down to a tunnel lies open between walls.
+
+#include "geometry/cuttings.h"
+
+#include <gtest/gtest.h>
+
+#include <glm/trigonometric.hpp>
+
+#include "drive/autopilot_run.h"
+#include "support/geometry_checks.h"
+#include "support/stage.h"
+
+namespace {
+
+constexpr float kGround = 8;  // m
+
+// From the west a ramp of 100 m comes down from the ground; the second road goes on level, from 40 m on in a tunnel.
+Network rampMap() {
+    Network map;
+    raiseGround(map.terrain, kGround);
+    const uint32_t foot = map.addNode({0, 0, 0});
+    map.addRoad(map.addNode({-100, kGround, 0}), foot, lanesProfile({-1, 1}));
+    const uint32_t level = map.addRoad(foot, map.addNode({200, 0, 0}), lanesProfile({-1, 1}));
+    map.tunnels.push_back({.id = map.nextId++, .road = level, .s0 = 40, .s1 = 200});
+    return map;
+}
+
+}  // namespace
+
+TEST(Cuttings, TheGroundIsOpenFromTheTunnelToWhereTheRoadComesOut) {
+    Network map = rampMap();
+    GeoCache geo = builtFrom(map);
+    const struct {
+        glm::vec2 at;
+        bool open;
+    } cases[] = {{{-99.9f, 0}, false}, {{-95, 0}, true}, {{-1, 3}, true},  {{1, -3}, true},
+                 {{39, 0}, true},      {{45, 0}, false}, {{20, 6}, false}, {{20, -6}, false}};
+    for (const auto& c : cases) EXPECT_EQ(c.open, insideCutting(geo.cuttings, c.at)) << c.at.x << ", " << c.at.y;
+
+    int walls = 0;
+    for (const Cutting& cutting : geo.cuttings)
+        for (const Cutting::Wall& wall : cutting.walls) {
+            ++walls;
+            EXPECT_GE(wall.topA, kGround) << wall.a.x << ", " << wall.a.z;
+            EXPECT_LT(wall.topA, kGround + 1) << wall.a.x << ", " << wall.a.z;
+        }
+    EXPECT_GT(walls, 100);
+
+    // The ground sinks to the road, and the cutting is gone.
+    raiseGround(map.terrain, 0);
+    geo.terrainDirty = true;
+    geo.update(map);
+    EXPECT_FALSE(insideCutting(geo.cuttings, {20, 0}));
+}
+
+TEST(Cuttings, RoadsUnderTheGroundAreHiddenWithoutATunnel) {
+    Network map = rampMap();
+    map.tunnels.clear();
+    EXPECT_TRUE(builtFrom(map).cuttings.empty());
+}
+
+TEST(Cuttings, JunctionsInThemLeaveEveryWayFree) {
+    Network map = rampMap();
+    const uint32_t side = map.addRoad(map.addNode({10, kGround, 100}), map.roads[0].b, lanesProfile({-1, 1}));
+    const uint32_t ramp = map.roads[0].id, level = map.roads[1].id;
+    const Stage stage(std::move(map));
+    for (const std::vector<ScenarioPoint>& route : {std::vector<ScenarioPoint>{{ramp, 1, 20, 0}, {level, 1, 150, 0}},
+                                                    std::vector<ScenarioPoint>{{level, 0, 150, 0}, {side, 0, 20, 0}}}) {
+        const AutopilotRun run = runAutopilot(stage.map, stage.geo, {.route = route});
+        EXPECT_TRUE(run.finished) << run.ending;
+        EXPECT_EQ(0, run.report.warnings()) << run.report.findings[0].text;
+    }
+}
