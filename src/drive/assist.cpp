@@ -85,12 +85,16 @@ void reverse(const Car& car, float angle, DriveInput& keys) {
 
 // The angle to the way some metres ahead, and the steering that leads there.
 float pursue(const Car& car, const AssistWay& way, const AssistTask& task, AssistState& state, float& angle) {
-    const float reach = std::clamp(0.55f * car.speed() + 3, 4.f, 26.f);
+    // The rear wheels cut corners: he steers from behind the middle, and not for far ahead, or they would leave the road. But no
+    // car follows the way through a U-turn, so there he begins early.
+    const bool early = way.points[state.nearest].nearUTurn;
+    const float behind = early ? 0 : 0.7f, ahead = early ? 3 : 1;  // m
+    const float reach = std::clamp(0.55f * car.speed() + ahead, 3.f, 26.f);
     size_t aim = state.nearest;
     while (aim + 1 < way.points.size() && way.points[aim].at - way.points[state.nearest].at < reach) ++aim;
 
     const CarPose pose = car.pose();
-    const glm::vec2 to = inPlan(way.points[aim].pos) - pose.plan();
+    const glm::vec2 to = inPlan(way.points[aim].pos) - pose.at(0, -behind);
     angle = std::atan2(glm::dot(to, pose.right()), glm::dot(to, pose.forward()));
     const float curvature = 2 * std::sin(angle) / std::max(glm::length(to), 1.f);
     const WayPoint& here = way.points[state.nearest];

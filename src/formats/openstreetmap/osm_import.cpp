@@ -10,6 +10,7 @@
 #include "formats/centreline.h"
 #include "formats/openstreetmap/osm_abreast.h"
 #include "formats/openstreetmap/osm_approaches.h"
+#include "formats/openstreetmap/osm_bends.h"
 #include "formats/openstreetmap/osm_file.h"
 #include "formats/openstreetmap/osm_junctions.h"
 #include "formats/openstreetmap/osm_levels.h"
@@ -110,6 +111,7 @@ bool Import::run() {
 
     const Network::IndexScope index(map_);
     followStreets();
+    roundBends(map_);
     stats_.signalised = setSignals(map_, file_, places_);
     freeRings(map_, stretches_);
     paintApproaches(map_, stretches_);

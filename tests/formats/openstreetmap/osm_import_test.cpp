@@ -270,6 +270,36 @@ TEST(OsmImport, ARingOfWaysBecomesOneRoundabout) {
     EXPECT_EQ(Imported(file, plain).map.roads.size(), 7u) << "nothing meets the ring in the north";
 }
 
+// A mapper draws a hairpin with one corner, but cars get round it.
+TEST(OsmImport, HairpinsAreWideEnoughForCars) {
+    const struct {
+        const char* what;
+        std::vector<glm::dvec2> corners;
+    } cases[] = {{"one corner", {{0, 0}}},
+                 {"two corners", {{0, 8}, {0, 0}}},
+                 {"one after the other", {{0, 0}, {-30, -12}, {0, -24}}},
+                 {"a right angle", {{-8, -20}, {-8, 20}}}};
+    for (const auto& c : cases) {
+        OsmText file;
+        file.bounds(-200, -200, 200, 200);
+        std::vector<int> line{file.node(-90, 20)};
+        for (const glm::dvec2& corner : c.corners) line.push_back(file.node(corner.x, corner.y));
+        line.push_back(file.node(-90, -40));
+        file.way(line, kStreet);
+        const Imported result(file);
+        const Curve curve = result.map.roadCurve(result.map.roads[0]);
+        float left = 0, right = 0, widest = -1000;
+        result.map.roads[0].profile.carriageway(left, right);
+        for (float s = 2; s < curve.length - 2; ++s) {
+            const glm::vec3 in = curve.at(s - 2).dir, out = curve.at(s + 2).dir;
+            const float radius = 4 / std::max(std::acos(std::clamp(glm::dot(in, out), -1.f, 1.f)), 1e-3f);
+            EXPECT_GT(radius - right, 2) << c.what << " at " << s << " m";
+            widest = std::max(widest, curve.at(s).pos.x);
+        }
+        EXPECT_NEAR(widest, c.corners[0].x, 7) << c.what << ": it stays where it was mapped";
+    }
+}
+
 // There is no room for a road between the ring and the place where the street divides, grows or ends.
 TEST(OsmImport, StreetsThatChangeRightBeforeARoundaboutBeginThere) {
     OsmText file;
