@@ -84,6 +84,7 @@ ScenarioActor& Recipe::addActor(const char* name, int onLane, float metresAhead,
     actor.lane = onLane;
     actor.s = at(metresAhead);
     actor.speed = speed;
+    secondBest |= type != ActorKind::Pedestrian && !isOpen(onLane, metresAhead);
     return actor;
 }
 

@@ -299,8 +299,9 @@ bool highwayExit(Recipe& recipe) {
         recipe.secondBest |= open + kSpeed * kLaneChangeTime > recipe.ahead;
         recipe.changeLane(kEgo, afterTravelling(open), exitLane, kLaneChangeTime);
     }
-    if (recipe.sameWay(recipe.lane, recipe.lane - side))
-        recipe.addActor("Through", recipe.lane - side, 15, 25);
+    constexpr float kBeside = 15;  // m ahead
+    if (recipe.sameWay(recipe.lane, recipe.lane - side) && recipe.isOpen(recipe.lane - side, kBeside))
+        recipe.addActor("Through", recipe.lane - side, kBeside, 25);
     else
         recipe.addActor("Lead", recipe.lane, 40, 20);
     recipe.scenario.duration = recipe.toNode / 20 + 12;

@@ -34,7 +34,7 @@ std::optional<EndingLane> endingLaneBeside(const Recipe& recipe) {
 void makeWay(Recipe& recipe, float distance, float laneChangeTime, float slowSpeed) {
     const ScenarioCondition close = closerThan(distance, kOther);
     if (const int lane = recipe.towardsKerb(recipe.lane); lane >= 0) return recipe.changeLane(kEgo, close, lane, laneChangeTime);
-    recipe.secondBest = true;
+    recipe.secondBest |= true;
     ScenarioEvent& slow = recipe.addEvent(kEgo, close, Action::ChangeSpeed);
     slow.target = slowSpeed;
     slow.duration = 3;
@@ -51,7 +51,7 @@ void pedestrianWalks(Recipe& recipe, float ahead, float distance, float pace) {
     distance = std::min(distance, kFront + (way + kReach) * kSpeed / pace);
     recipe.addEvent(kOther, closerThan(distance, kEgo), Action::WalkAcross).target = pace;
     recipe.scenario.duration = 20;
-    recipe.secondBest = recipe.sameWay(recipe.lane, recipe.lane + recipe.kerb);  // across another lane first
+    recipe.secondBest |= recipe.sameWay(recipe.lane, recipe.lane + recipe.kerb);  // across another lane first
 }
 
 }  // namespace
@@ -75,7 +75,7 @@ bool cutIn(Recipe& recipe) {
     recipe.addEgo(kEgoSpeed);
     recipe.addActor("Cutter", lane, std::min(40.f, kGap + closingTime * (kEgoSpeed - kSpeed)), kSpeed);
     recipe.changeLane(kOther, closerThan(kGap, kEgo), recipe.lane, kTime);
-    recipe.secondBest = lane == recipe.lane + recipe.kerb;  // from the slower lane
+    recipe.secondBest |= lane == recipe.lane + recipe.kerb;  // from the slower lane
     recipe.scenario.duration = 20;
     return true;
 }
@@ -88,7 +88,7 @@ bool laneChange(Recipe& recipe) {
     recipe.addEgo(22.2f);
     recipe.addActor("Faster", lane, -20, 25);
     recipe.changeLane(kEgo, atTime(3), lane, 4);
-    recipe.secondBest = lane == recipe.lane + recipe.kerb;  // a faster car in the slower lane
+    recipe.secondBest |= lane == recipe.lane + recipe.kerb;  // a faster car in the slower lane
     recipe.scenario.duration = 15;
     return true;
 }
@@ -102,7 +102,7 @@ bool merging(Recipe& recipe) {
     if (!recipe.need(lane >= 0, "Merging needs a second lane in the ego's direction.")) return false;
     if (!recipe.need(!ending || ending->ahead >= 70, "The ending lane needs 70 m before it ends.")) return false;
     if (!ending && !recipe.needAhead(140)) return false;
-    recipe.secondBest = !ending;
+    recipe.secondBest |= !ending;
     recipe.addEgo(kSpeed);
     recipe.addActor("Merger", lane, kLead, kSpeed);
     const float travelled = ending ? ending->ahead - kLead - kOverBeforeTheEnd : 50;

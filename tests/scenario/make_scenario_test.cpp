@@ -222,6 +222,18 @@ TEST(MakeScenario, FindsRoomForAllButStopSignsOnTheSample) {
     EXPECT_TRUE(error.starts_with("No place on this map fits: a junction ahead where a road has a stop sign (")) << error;
 }
 
+TEST(MakeScenario, NobodyStartsOnALaneThatIsNotOpenYet) {
+    Network map = straightRoadMap(lanesProfile({1, 1}), 700);
+    map.roads[0].profile.addRamp(2, 2, 250, 40, -3.5f, 0, TaperShape::Straight);
+    const Stage stage(map);
+    for (const Kind kind : {Kind::CutIn, Kind::LaneChange, Kind::Overtaking}) {
+        Scenario scenario;
+        ASSERT_TRUE(makeScenarioAnywhere(kind, stage.map, stage.geo, scenario)) << info(kind).id;
+        for (const ScenarioActor& actor : scenario.actors)
+            EXPECT_GT(map.roads[0].profile.laneWidthAt(actor.lane, actor.s), 3) << info(kind).id << ": " << actor.name;
+    }
+}
+
 // Without a system that brakes, every variant of a braking test is a crash.
 TEST(MakeScenario, BrakingTestsTestInEveryVariant) {
     const Stage stage(street());

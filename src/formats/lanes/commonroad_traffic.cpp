@@ -143,7 +143,8 @@ void writeLaneProblem(const LaneGraph& graph, int& nextId, Traffic& traffic) {
 
     Xml& xml = traffic.planningProblems;
     xml.begin("planningProblem", "id", nextId++);
-    writeStart(xml, start, next - start, "0");
+    // On the lanelet's edge, rounding would decide whether it stands on it.
+    writeStart(xml, (start + next) / 2.f, next - start, "0");
     xml.begin("goalState");
     xml.begin("position");
     xml.leaf("lanelet", "ref", lanelet);

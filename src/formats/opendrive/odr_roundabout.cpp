@@ -17,7 +17,7 @@ constexpr double kTurn = 2 * std::numbers::pi;
 struct Approach {
     EndRef end;
     double angle = 0;
-    double span = 0;  // half of the angle that it takes up on the ring
+    double before = 0, after = 0;  // of the ring on both sides, where traffic leaves it and joins it
     uint32_t mapRoad = 0;
 };
 
@@ -67,14 +67,14 @@ void shareRing(std::vector<Approach>& approaches) {
     for (size_t i = 0; i < approaches.size(); ++i) {
         Approach &a = approaches[i], &b = approaches[(i + 1) % approaches.size()];
         const double gap = gapAfter(approaches, i);
-        const double share = std::min(1.0, std::max(gap - kRingLeft, gap / 2) / (a.span + b.span));
-        a.span *= share;
-        b.span *= share;
+        const double share = std::min(1.0, std::max(gap - kRingLeft, gap / 2) / (a.after + b.before));
+        a.after *= share;
+        b.before *= share;
     }
 }
 
 std::vector<Approach> approachesOf(const Run& run, const Ring& ring, const std::vector<EndRef>& ends) {
-    constexpr double kRoomBeside = 3;  // m of ring on both sides of an approach
+    constexpr double kRoomBeside = 3, kNoTraffic = 1;  // m of ring beside an approach
     const double middle = ring.radius + ring.width / 2;
     std::vector<Approach> approaches;
     for (const EndRef& end : ends) {
@@ -85,7 +85,12 @@ std::vector<Approach> approachesOf(const Run& run, const Ring& ring, const std::
         for (const std::vector<OLane>* side : {&road.left, &road.right})
             for (const OLane& lane : *side) width += valueAt(lane.widths, s);
         const double angle = ring.hand() * std::atan2(pose.y - ring.y, pose.x - ring.x);
-        approaches.push_back({end, angle, (width / 2 + kRoomBeside) / middle, road.mapRoad});
+        // To the inner lanes the way is longer.
+        const double inner = ring.width * (ring.lanes - 1) / ring.lanes;
+        const auto room = [&](const std::vector<int>& lanes) {
+            return (lanes.empty() ? kNoTraffic : width / 2 + kRoomBeside + inner) / middle;
+        };
+        approaches.push_back({end, angle, room(lanesOutOf(road, end.atStart)), room(lanesInto(road, end.atStart)), road.mapRoad});
     }
     std::sort(approaches.begin(), approaches.end(),
               [](const Approach& a, const Approach& b) { return std::tie(a.angle, a.mapRoad) < std::tie(b.angle, b.mapRoad); });
@@ -156,8 +161,8 @@ std::vector<ORoad> ringBetween(Run& run, const Ring& ring, const std::vector<App
     for (size_t i = 0; i < approaches.size(); ++i) {
         const Approach& here = approaches[i];
         const size_t next = (i + 1) % approaches.size();
-        const double end = here.angle + gapAfter(approaches, i) - approaches[next].span;
-        ORoad& road = between.emplace_back(ringRoad(run, -1, "roundabout ring", ring, here.angle + here.span, end));
+        const double end = here.angle + gapAfter(approaches, i) - approaches[next].before;
+        ORoad& road = between.emplace_back(ringRoad(run, -1, "roundabout ring", ring, here.angle + here.after, end));
         road.pred = junctionLink(entries[i].id);
         road.succ = junctionLink(entries[next].id);
     }
@@ -169,7 +174,7 @@ void joinApproach(Run& run, JunctionText& text, const Ring& ring, const Approach
                   std::vector<ORoad>& connecting) {
     const std::vector<int> ringLanes = laneIdsOf(ring);
     ORoad& through = connecting.emplace_back(
-        ringRoad(run, text.id, "roundabout ring (through)", ring, here.angle - here.span, here.angle + here.span));
+        ringRoad(run, text.id, "roundabout ring (through)", ring, here.angle - here.before, here.angle + here.after));
     through.pred = roadLink(before, "end");
     through.succ = roadLink(after, "start");
     std::vector<std::pair<int, int>> links;
