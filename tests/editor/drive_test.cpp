@@ -61,6 +61,7 @@ TEST(Drive, ACarIsDroppedOntoALaneAndDriven) {
     EXPECT_TRUE(editor.view2D && editor.camera.topDown);
     EXPECT_EQ(before.fov, editor.camera.fov);
     EXPECT_LT(editor.camera.target.x, 140);  // looks where the car stopped
+    EXPECT_LE(editor.toastSeconds, 0);       // nothing asks for a click any more
     EXPECT_FALSE(ImGui::GetIO().ConfigFlags & ImGuiConfigFlags_NoMouse);
 }
 

@@ -110,6 +110,7 @@ void beginDropCar(Editor& editor) {
 void dropCarInput(Editor& editor) {
     if (ImGui::IsKeyPressed(GLFW_KEY_ESCAPE, false)) {
         editor.work->driving->dropping = false;
+        editor.toastSeconds = 0;  // it still asks for a click
         return;
     }
     if (editor.mouseOverUi || editor.spaceHeld) return;
@@ -117,6 +118,7 @@ void dropCarInput(Editor& editor) {
     if (place) showCar(*editor.work->preview, *place);
     if (!ImGui::IsMouseClicked(0)) return;
     if (!place) return editor.toast("Drop the car on the map", 2);
+    editor.toastSeconds = 0;
     startDrive(editor, place->at, place->heading, 0);
 }
 
