@@ -32,29 +32,38 @@ struct Stretch {
     bool pitFrom = false, pitTo = false;  // goes on across an open junction
 };
 
-// The floor of a cutting. Where two of them lie side by side, no wall stands between.
-struct Floor {
-    std::vector<Triangle> triangles;
-    std::vector<float> heights;  // of each
-    Extent extent;
-
+// The floors of all cuttings. Where two of them lie side by side, no wall stands between.
+class Floors {
+public:
     void add(const Triangle& triangle, float height) {
-        triangles.push_back(triangle);
-        heights.push_back(height);
-        for (const glm::vec2& p : triangle) extent = {glm::min(extent.min, p), glm::max(extent.max, p)};
+        const glm::ivec2 from = cellOf(glm::min(glm::min(triangle[0], triangle[1]), triangle[2]));
+        const glm::ivec2 to = cellOf(glm::max(glm::max(triangle[0], triangle[1]), triangle[2]));
+        for (int x = from.x; x <= to.x; ++x)
+            for (int z = from.y; z <= to.y; ++z) cells_[gridKey(x, z)].push_back({triangle, height});
     }
     void addQuad(const std::array<glm::vec3, 4>& q) {
         const float height = (q[0].y + q[1].y + q[2].y + q[3].y) / 4;
         add({inPlan(q[0]), inPlan(q[1]), inPlan(q[2])}, height);
         add({inPlan(q[0]), inPlan(q[2]), inPlan(q[3])}, height);
     }
-    // Nothing where it has no floor.
-    const float* at(const glm::vec2& p) const {
-        if (p.x < extent.min.x || p.y < extent.min.y || p.x > extent.max.x || p.y > extent.max.y) return nullptr;
-        for (size_t i = 0; i < triangles.size(); ++i)
-            if (insideCutting(triangles[i], p)) return &heights[i];
-        return nullptr;
+    // Of the lowest one at a place; far up where there is none.
+    float lowestAt(const glm::vec2& p) const {
+        float lowest = 1e9f;
+        const glm::ivec2 at = cellOf(p);
+        const auto cell = cells_.find(gridKey(at.x, at.y));
+        if (cell == cells_.end()) return lowest;
+        for (const auto& [triangle, height] : cell->second)
+            if (height < lowest && insideCutting(triangle, p)) lowest = height;
+        return lowest;
     }
+
+private:
+    static glm::ivec2 cellOf(const glm::vec2& p) {
+        constexpr float kCell = 8;  // m
+        return {gridCell(p.x, kCell), gridCell(p.y, kCell)};
+    }
+
+    std::unordered_map<uint64_t, std::vector<std::pair<Triangle, float>>> cells_;
 };
 
 class CuttingFinder {
@@ -82,7 +91,7 @@ public:
         std::erase_if(stretches_, [](const Stretch& stretch) { return !(stretch.to - stretch.from > 0.1f); });
         for (const Stretch& stretch : stretches_) addStretch(stretch);
         for (const uint32_t node : pits_) addPit(*map_.node(node));
-        for (size_t i = 0; i < cuttings_.size(); ++i) finish(i);
+        for (Cutting& cutting : cuttings_) finish(cutting);
         return std::move(cuttings_);
     }
 
@@ -216,7 +225,6 @@ private:
 
     void addStretch(const Stretch& stretch) {
         Cutting& cutting = cuttings_.emplace_back();
-        Floor& floor = floors_.emplace_back();
         cutting.road = stretch.road->id;
         const Profile& profile = stretch.road->profile;
         const int lanes = laneCount(profile), steps = std::max(1, int(std::ceil((stretch.to - stretch.from) / kStep)));
@@ -239,7 +247,7 @@ private:
             right.push_back(at.pos + row.right * at.side);
         }
         for (int i = 0; i < steps; ++i) {
-            floor.addQuad({left[i], left[i + 1], right[i + 1], right[i]});
+            floors_.addQuad({left[i], left[i + 1], right[i + 1], right[i]});
             addWall(cutting, left[i], left[i + 1]);
             addWall(cutting, right[i + 1], right[i]);
         }
@@ -310,7 +318,6 @@ private:
         if (entry == cache_.nodes.end() || entry->second.outline.size() < 3 || roads.empty()) return;
         std::vector<glm::vec3> outline = entry->second.outline;
         Cutting& cutting = cuttings_.emplace_back();
-        Floor& floor = floors_.emplace_back();
         cutting.road = *std::ranges::min_element(roads);
         for (size_t i = 0; i < outline.size(); ++i) addWall(cutting, outline[i], outline[(i + 1) % outline.size()]);
 
@@ -322,8 +329,8 @@ private:
                 add(Triangle{corner(0), corner(1), corner(2)});
             }
         };
-        fill([&](const Triangle& triangle) { floor.add(triangle, node.pos.y); });
-        addMouths(node, roads, floor);
+        fill([&](const Triangle& triangle) { floors_.add(triangle, node.pos.y); });
+        addMouths(node, roads);
         const std::vector<glm::vec3> rim = outline;
         for (size_t i = 0; i < rim.size(); ++i) {
             const glm::vec2 along = inPlan(rim[(i + 1) % rim.size()] - rim[(i + rim.size() - 1) % rim.size()]);
@@ -334,7 +341,7 @@ private:
     }
 
     // No wall stands where roads leave a junction.
-    void addMouths(const Node& node, const std::vector<uint32_t>& roads, Floor& floor) const {
+    void addMouths(const Node& node, const std::vector<uint32_t>& roads) {
         constexpr float kAhead = 1, kBack = 0.3f;  // m
         for (const uint32_t id : roads) {
             const Road& road = *map_.road(id);
@@ -347,24 +354,21 @@ private:
                 const glm::vec3 ahead = atEnd ? -at.dir : at.dir;
                 const glm::vec3 left = at.pos + road.profile.edge(0, s) * at.side;
                 const glm::vec3 right = at.pos + road.profile.edge(laneCount(road.profile), s) * at.side;
-                floor.addQuad({left - kBack * ahead, left + kAhead * ahead, right + kAhead * ahead, right - kBack * ahead});
+                floors_.addQuad({left - kBack * ahead, left + kAhead * ahead, right + kAhead * ahead, right - kBack * ahead});
             }
         }
     }
 
     // How high each wall is: up to a parapet above the ground, or to the higher floor of a cutting behind it.
-    void finish(size_t index) {
+    void finish(Cutting& cutting) {
         constexpr float kBehind = 0.3f, kSameFloor = 0.3f, kLowest = 0.05f, kParapet = 0.9f;  // m
-        Cutting& cutting = cuttings_[index];
         std::vector<Cutting::Wall> walls;
         for (Cutting::Wall wall : cutting.walls) {
             const glm::vec2 a = inPlan(wall.a), b = inPlan(wall.b), along = b - a;
             if (glm::length(along) < 1e-3f) continue;
             const glm::vec2 behind = (a + b) / 2.f + kBehind * glm::normalize(glm::vec2(along.y, -along.x));
             const float foot = (wall.a.y + wall.b.y) / 2;
-            float highest = 1e9f;
-            for (const Floor& floor : floors_)
-                if (const float* height = floor.at(behind)) highest = std::min(highest, *height);
+            const float highest = floors_.lowestAt(behind);
             if (highest < foot + kSameFloor) continue;
             const auto top = [&](const glm::vec3& p, float road) {
                 const float ground = map_.terrain.heightAt(p.x, p.z);
@@ -393,7 +397,7 @@ private:
     std::vector<uint32_t> pits_;  // open junctions under ground, in the order in which they were found
     std::unordered_set<uint32_t> entered_;
     std::vector<Cutting> cuttings_;
-    std::vector<Floor> floors_;  // of the cuttings, in their order
+    Floors floors_;
 };
 
 // The face towards the road, the top, and the back above the ground.

@@ -371,8 +371,23 @@ void updateTunnels(GeoCache& cache, const Network& map, const RoadItemIndex& ite
     tidy(roads);
 }
 
-// The ground and the junctions around them may have changed, too, so all are looked at. Adds the roads that show one that did.
+// Whether something changed that lies under the ground, or that has a cutting.
+bool touchesCuttings(const GeoCache& cache, const Network& map, const Ids& roads) {
+    if (cache.terrainDirty || !cache.dirtyChunks.empty()) return true;
+    const auto isIn = [&](const Cutting& cutting) {
+        return std::ranges::binary_search(roads, cutting.road) || !map.road(cutting.road);
+    };
+    if (std::ranges::any_of(cache.cuttings, isIn)) return true;
+    const auto isUnder = [&](const CurveSample& at) { return map.terrain.heightAt(at.pos.x, at.pos.z) > at.pos.y; };
+    return std::ranges::any_of(roads, [&](uint32_t id) {
+        const RoadGeo* entry = cache.road(id);
+        return entry && std::ranges::any_of(entry->curve.samples, isUnder);
+    });
+}
+
+// Adds the roads that show a cutting which changed.
 void updateCuttings(GeoCache& cache, const Network& map, Ids& roads) {
+    if (!touchesCuttings(cache, map, roads)) return;
     std::vector<Cutting> cuttings = findCuttings(cache, map);
     if (cuttings == cache.cuttings) return;
     for (const auto& [list, other] : {std::pair(&cuttings, &cache.cuttings), std::pair(&cache.cuttings, &cuttings)})

@@ -81,6 +81,12 @@ private:
         return glm::distance(inPlan(a.at), inPlan(b.at)) < a.halfWidth + b.halfWidth;
     }
 
+    // Whether a tunnel would stand on the other road, or across it.
+    static bool reaches(const Place& tunnel, const Place& other) {
+        const float cover = coverOf(2 * tunnel.halfWidth);
+        return glm::distance(inPlan(tunnel.at), inPlan(other.at)) < cover + other.halfWidth && other.at.y < tunnel.at.y + cover;
+    }
+
     // The ground holds the road that passes over a tunnel.
     void findRoadsAbove() {
         constexpr float kAbove = 4, kLongStep = 4;  // m
@@ -105,7 +111,7 @@ private:
 
     // No tunnel stands in the open cutting of a road that shares its place.
     void openBeside() {
-        constexpr float kSameLevel = 4, kDeep = 1;  // m
+        constexpr float kDeep = 0.1f;  // m
         std::unordered_map<uint32_t, std::vector<size_t>> atNodes;
         std::vector<size_t> open;
         for (size_t i = 0; i < places_.size(); ++i) {
@@ -123,9 +129,7 @@ private:
                 for (const size_t i : atNodes[place.node]) uncover(i);
             forNear(cells_, place.at, [&](size_t i) {
                 const Place& other = places_[i];
-                if (other.covered && !other.underRoad && other.road != place.road &&
-                    std::abs(other.at.y - place.at.y) < kSameLevel && overlap(other, place))
-                    uncover(i);
+                if (other.covered && !other.underRoad && other.road != place.road && reaches(other, place)) uncover(i);
             });
         }
     }
