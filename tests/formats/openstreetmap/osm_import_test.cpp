@@ -161,7 +161,9 @@ TEST(OsmImport, JunctionsWithoutRoomForAStreetBetweenThemAreOne) {
         file.way({a, b}, kStreet);
         const Imported result(file);
         EXPECT_EQ(result.stats.junctions, c.lines.empty() ? 2 : 1) << c.what;
-        if (!c.lines.empty()) EXPECT_EQ(lines(result.map), c.lines) << c.what;
+        if (!c.lines.empty()) {
+            EXPECT_EQ(lines(result.map), c.lines) << c.what;
+        }
     }
 }
 
