@@ -613,8 +613,9 @@ TEST(OsmImport, TunnelsBeginWhereTheGroundCoversThem) {
     for (const Tunnel& each : map.tunnels) {
         const Curve& curve = geo.road(each.road)->curve;
         for (const CurveSample& at : curve.samples)
-            if (at.pos.y < -0.1f && (at.s < each.s0 || at.s > each.s1))
+            if (at.pos.y < -0.1f && (at.s < each.s0 || at.s > each.s1)) {
                 EXPECT_TRUE(insideCutting(geo.cuttings, inPlan(at.pos))) << at.pos.x << ", " << at.pos.z;
+            }
     }
 }
 
