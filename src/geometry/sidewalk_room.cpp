@@ -169,8 +169,11 @@ float SidewalkFinder::roomBeside(const Road& road, const CurveSample& frame, flo
     if (isAtJunction(road, frame, other, s, at)) return kAll;
     const float room = roomTowards(place, inPlan(frame.side) * outwards, other, s);
     if (std::abs(glm::dot(inPlan(at.side), inPlan(frame.side))) >= kAlongside) return room;
-    // Roads that meet at a larger angle have a junction for that. Where there is none, the sidewalk ends at the carriageway.
-    return room == 0 && std::abs(at.pos.y - place.y) < kOnSurface ? 0 : kAll;
+    // A bridge leaves a road that it crosses its sidewalks. Those of roads that meet at a junction end there, unless one lies on
+    // the other's carriageway.
+    if (std::abs(at.pos.y - place.y) > kOnSurface) return kAll;
+    const auto meets = [&](uint32_t node) { return node == road.a || node == road.b; };
+    return room > 0 && (meets(other.road->a) || meets(other.road->b)) ? kAll : room;
 }
 
 // Whether a place on another road belongs to the junction at which both meet, or to what goes on there from this road.
@@ -206,7 +209,7 @@ SidewalkRoom SidewalkFinder::roomAt(const Street& street, float s, const std::ve
 // Adds the room at a station, and before it where it changes much from the last one.
 void SidewalkFinder::addRoom(const Street& street, float s, const std::vector<const Piece*>& neighbours,
                              std::vector<SidewalkRoom>& rooms) const {
-    constexpr float kFinest = 0.5f;  // m
+    constexpr float kFinest = 0.2f;  // m
     constexpr float kMuch = 0.25f;   // of the sidewalk
     const SidewalkRoom room = roomAt(street, s, neighbours);
     const auto changes = [&] {

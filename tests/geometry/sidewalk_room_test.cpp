@@ -85,3 +85,15 @@ TEST(SidewalkRoom, CornersKeepOffAStreetThatPassesTheJunction) {
     geometry.update(map);
     EXPECT_EQ("", firstDifference(geometry, builtFrom(map)));
 }
+
+// Imported streets can cross where their data has no junction.
+TEST(SidewalkRoom, NoSidewalkLiesAcrossAStreetThatCrosses) {
+    for (const float above : {0.f, 6.f}) {
+        Network map = sideBySide(200);
+        map.addRoad(map.addNode({80, above, -60}), map.addNode({120, above, 60}), builtinProfiles().front());
+        const GeoCache geometry = builtFrom(map);
+        const auto covered = coveredCarriageways(map, geometry);
+        EXPECT_LE(covered.size(), 1u) << summary(covered);  // they end in steps, and the tip of one may reach the kerb
+        EXPECT_EQ(above > 0, geometry.road(map.roads[0].id)->sidewalks.empty()) << "a bridge leaves the street its sidewalks";
+    }
+}
