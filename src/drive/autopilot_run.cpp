@@ -72,8 +72,7 @@ Start startOfEgo(const Network& map, const GeoCache& geo, const LaneRouter& rout
 Car carAt(const World& world, const Start& start) {
     Car car;
     car.parkFresh(world, start.pos, headingAlong(start.dir));
-    const glm::vec2 velocity = start.speed * car.pose().forward();
-    car.vel = {velocity.x, 0, velocity.y};
+    car.roll(start.speed);
     return car;
 }
 

@@ -22,7 +22,8 @@ constexpr float kSpring = 35000, kDamper = 2200;     // N/m, N s/m
 
 constexpr float kGearRatios[] = {3.5f, 0, 3.6f, 2.1f, 1.4f, 1.0f, 0.8f, 0.65f};  // from reverse on
 constexpr float kFinalDrive = 3.7f;
-constexpr float kTorque = 385;                                                     // N m
+constexpr float kTorque = 385;  // N m
+constexpr int kTopGear = 6;
 constexpr float kIdle = 800, kRedLine = 7000, kShiftUp = 6300, kShiftDown = 2600;  // rpm
 constexpr float kWheelBrake = 11000, kWheelHandbrake = 9000;                       // N
 
@@ -96,8 +97,12 @@ void helpOffEdge(Drive& drive, float dt) {
 
 float torqueAt(float rpm) { return kTorque * (0.55f + 0.65f * std::sin(2.6f * std::clamp(rpm / 6500, 0.f, 1.f))); }
 
+float ratioOf(const Car& car) { return kGearRatios[car.gear + 1] * kFinalDrive; }
+// At which the wheels turn the engine.
+float wheelRpm(const Car& car, float speed) { return std::abs(speed) / kWheelRadius * ratioOf(car) * 60 / glm::two_pi<float>(); }
+
 void shift(Car& car) {
-    if (car.gear >= 1 && car.gear <= 5 && car.rpm > kShiftUp) {
+    if (car.gear >= 1 && car.gear < kTopGear && car.rpm > kShiftUp) {
         ++car.gear;
     } else if (car.gear >= 2 && car.rpm < kShiftDown) {
         --car.gear;
@@ -107,16 +112,15 @@ void shift(Car& car) {
 // Runs the engine; returns its force on the road, N, forward.
 float engine(Car& car, bool boost, bool mayShift, float h) {
     const float ahead = glm::dot(planOf(car.vel), car.pose().forward());
-    const auto ratio = [&] { return kGearRatios[car.gear + 1] * kFinalDrive; };
-    const float wheelRpm = std::abs(ahead) / kWheelRadius * ratio() * 60 / glm::two_pi<float>();
-    car.rpm += (900 * car.throttle + std::clamp(wheelRpm, kIdle, kRedLine) - car.rpm) * blend(6, h);
+    const float turning = wheelRpm(car, ahead);
+    car.rpm += (900 * car.throttle + std::clamp(turning, kIdle, kRedLine) - car.rpm) * blend(6, h);
     car.rpm = std::clamp(car.rpm, kIdle, kRedLine);
     if (mayShift) shift(car);
 
-    float force = car.throttle * torqueAt(car.rpm) * (boost ? 1.35f : 1) * ratio() / kWheelRadius;
-    if (car.gear == -1) force *= wheelRpm < kRedLine ? -0.45f : 0;
+    float force = car.throttle * torqueAt(car.rpm) * (boost ? 1.35f : 1) * ratioOf(car) / kWheelRadius;
+    if (car.gear == -1) force *= turning < kRedLine ? -0.45f : 0;
     if (std::abs(ahead) > 0.5f)
-        force -= std::copysign((1 - car.throttle) * 80 * (car.rpm / 6500) * ratio() / kWheelRadius, ahead);
+        force -= std::copysign((1 - car.throttle) * 80 * (car.rpm / 6500) * ratioOf(car) / kWheelRadius, ahead);
     return force;
 }
 
@@ -381,6 +385,15 @@ void Car::parkFresh(const World& world, const glm::vec3& at, float towards) {
     fresh.heading = towards;
     fresh.pos = {at.x, world.height({at.x, at.z}, at.y + kAbove) + kRideHeight, at.z};
     *this = fresh;
+}
+
+void Car::roll(float speed) {
+    const glm::vec2 velocity = speed * pose().forward();
+    vel = {velocity.x, 0, velocity.y};
+    for (gear = 1;; ++gear) {
+        rpm = std::clamp(wheelRpm(*this, speed), kIdle, kRedLine);
+        if (gear == kTopGear || rpm <= kShiftUp) return;
+    }
 }
 
 void Car::step(float dt, const DriveInput& keys, const World& world, Rng& rng, const DriveFx& fx) {

@@ -53,6 +53,8 @@ struct Car {
 
     // Stands the car onto the first surface below a point (the ground above it when there is none), as new.
     void parkFresh(const World& world, const glm::vec3& at, float towards);
+    // Drives on at a speed at once, m/s, in the gear for it.
+    void roll(float speed);
     // At most 1/15 s.
     void step(float dt, const DriveInput& keys, const World& world, Rng& rng, const DriveFx& fx);
 

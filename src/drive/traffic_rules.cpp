@@ -78,8 +78,10 @@ void TrafficRules::locate(const Car& car, const Navigation& navigation) {
 void TrafficRules::look(const Car& car, const Navigation& navigation) {
     locate(car, navigation);
     const Road* road = map_.road(fix.road);
-    // The limit goes on through a junction.
-    if (!fix.node) limit = road && fix.lane >= 0 ? road->profile.lanes[fix.lane].speed : 0;
+    // The limit goes on through a junction, but nobody drives round a roundabout as fast as towards it.
+    const Node* node = map_.node(fix.node);
+    if (!node || node->control == JunctionControl::Roundabout)
+        limit = road && fix.lane >= 0 ? road->profile.lanes[fix.lane].speed : 0;
 }
 
 void TrafficRules::update(const Car& car, const Navigation& navigation, float time, float dt, DriveLog& log) {

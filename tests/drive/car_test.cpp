@@ -29,6 +29,16 @@ TEST(Car, PullsAwayShiftsUpAndStops) {
     EXPECT_LT(test.car.pos.x - from, 80);
 }
 
+TEST(Car, RollsOffInTheRightGear) {
+    for (const auto& [speed, gear] : {std::pair{0.f, 1}, {30 / 3.6f, 1}, {80 / 3.6f, 2}, {130 / 3.6f, 3}}) {
+        TestDrive test(hillside(0), {-400, 0, 0}, kEast);
+        test.car.roll(speed);
+        EXPECT_EQ(gear, test.car.gear) << speed;
+        test.drive(0.5f, {});
+        EXPECT_EQ(gear, test.car.gear) << speed;
+    }
+}
+
 TEST(Car, StandsWhereNobodyDrives) {
     for (const float grade : {0.f, 0.05f, 0.1f, 0.3f})
         for (const float heading : {kEast, kWest, kNorth})

@@ -225,6 +225,24 @@ TEST(DriveSession, CountsTheExitsOfARoundabout) {
     }
 }
 
+TEST(DriveSession, AnApproachsLimitEndsAtTheRoundabout) {
+    for (const bool ring : {false, true}) {
+        Network map = ring ? roundaboutMap() : crossingMap();
+        for (Road& road : map.roads)
+            for (Lane& lane : road.profile.lanes) lane.speed = 80;
+        Session session(std::move(map));
+        const Road& road = session.stage.map.roads[0];
+        session.start({road.id, 2, 20, 0});
+        session.advance(0.1f);
+        EXPECT_EQ(80, session.drive.rules.limit);
+        const glm::vec3 middle = session.stage.map.nodes.front().pos;
+        const float aside = ring ? session.stage.geo.nodes.at(session.stage.map.nodes.front().id).ringRadius - 2 : 0;
+        session.drive.car.parkFresh(session.drive.world, middle + glm::vec3(0.7f * aside, 0, 0.7f * aside), 0);
+        session.advance(0.1f);
+        EXPECT_EQ(ring ? 0 : 80, session.drive.rules.limit);
+    }
+}
+
 TEST(DriveSession, AScenarioIsPassedOnlyWhole) {
     Session session(longRoad());
     Scenario scenario;

@@ -78,8 +78,7 @@ Drive* startDrive(Editor& editor, const glm::vec3& at, float heading, float spee
     work.dropping = false;
     work.drive = std::make_unique<Drive>(editor, at, heading);
     Drive& drive = *work.drive;
-    const glm::vec2 velocity = speed * drive.session.car.pose().forward();
-    drive.session.car.vel = {velocity.x, 0, velocity.y};
+    drive.session.car.roll(speed);
     chooseRoute(editor, drive, work.route);
 
     editor.clearSelection();
