@@ -87,6 +87,20 @@ TEST(OpenDrive, LanesMeetWhereRoadsDo) {
         }
 }
 
+TEST(OpenDrive, CrossesTheLanesOfAWideRoundaboutSlowly) {
+    Network map = roundaboutMap(4);
+    Node& node = map.nodes.front();
+    node.islandRadius = 20;
+    node.roundaboutRadius = 42;
+    const Exported out(map);
+    const NodeGeo& ring = out.cache.nodes.at(node.id);
+    ASSERT_GE(ring.ringLanes, 4);
+    for (const auto& [id, road] : out.file.roads) {
+        if (road.name != "connection") continue;
+        EXPECT_GT(road.length, ring.ringRadius - ring.islandRadius) << "road " << id;
+    }
+}
+
 // A shoulder that begins just where the roads inside the junction end.
 TEST(OpenDrive, NoLaneHasLessThanNoWidth) {
     Network map = splitMap();
