@@ -10,6 +10,7 @@
 #include "formats/terrain/heightmap_export.h"
 #include "model/contract.h"
 #include "model/network.h"
+#include "model/road_length.h"
 
 namespace {
 
@@ -85,5 +86,12 @@ ExportReport runExport(const Exporter& exporter, const ExportRequest& request) {
     EXPECTS(exporter.detail == GeoDetail::Nothing || !request.geometry.dirty());
     ExportReport report;
     if (!exporter.write(request, report) && report.error.empty()) report.error = "the file could not be written";
+    const Network& map = request.map;
+    const Network::IndexScope index(map);
+    const auto left = std::count_if(map.roads.begin(), map.roads.end(), [&](const Road& road) { return tooLong(map, road); });
+    if (left > 0 && exporter.kind != ExportKind::Heightmap)
+        report.lanes.notes.insert(report.lanes.notes.begin(),
+                                  std::to_string(left) + (left == 1 ? " road is" : " roads are") +
+                                      " left out: too long to be real (the validation names the cause)");
     return report;
 }

@@ -116,6 +116,17 @@ TEST(ExportCommand, BuildingLessOfTheGeometryChangesNoFile) {
     }
 }
 
+TEST(ExportCommand, SaysThatARoadIsLeftOut) {
+    const std::string out = (fs::temp_directory_path() / "korvantis_left_out.xodr").string();
+    Network map = crossingMap(3);
+    map.roads[0].ctrl = {{1e6f, 0, 0}};
+    const Result run = runExport({out}, map);
+    EXPECT_EQ(0, run.code);
+    EXPECT_NE(run.output.npos, run.output.find("2 roads, ")) << run.output;
+    EXPECT_NE(run.output.npos, run.output.find("note: 1 road is left out")) << run.output;
+    fs::remove(out);
+}
+
 TEST(ExportCommand, WritesScenariosWithTheirRoads) {
     const fs::path folder = fs::temp_directory_path() / "korvantis_export_test";
     const std::string out = (folder / "run.xosc").string(), draft = (folder / "run.osc").string();

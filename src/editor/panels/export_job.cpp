@@ -17,7 +17,8 @@ std::string contents(ExportKind kind, const ExportReport& report) {
     const OdrStats& roads = report.roads;
     switch (kind) {
         case ExportKind::OpenDrive:
-            return formatted(" (%d roads, %d junctions, %d signals)", roads.roads, roads.junctions, roads.signals);
+            return formatted(" (%d roads, %d junctions, %d signals)", roads.roads, roads.junctions, roads.signals) +
+                   firstNote(report.lanes);
         case ExportKind::OpenScenario:
         case ExportKind::OpenScenario2:
             return " (+ .xodr)" + firstNote(report.lanes);
@@ -27,7 +28,8 @@ std::string contents(ExportKind kind, const ExportReport& report) {
             return formatted(" (%d lanes, %d through junctions)", report.lanes.lanes, report.lanes.junctionLanes) +
                    firstNote(report.lanes);
         case ExportKind::Scene:
-            return formatted(" (%d meshes, %zu triangles)", report.scene.meshCount, report.scene.triangleCount);
+            return formatted(" (%d meshes, %zu triangles)", report.scene.meshCount, report.scene.triangleCount) +
+                   firstNote(report.lanes);
         case ExportKind::Heightmap:
         case ExportKind::GroundTruth:
             return "";

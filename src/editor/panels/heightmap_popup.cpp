@@ -54,8 +54,10 @@ void uiHeightmapPopup(Editor& editor) {
     const bool sideFile = fs::exists(fs::path(editor.heightmap->heightmapPath).replace_extension(".json"), ignored);
     if (sideFile) ImGui::Checkbox("Use the height range stored next to it (.json)", &editor.heightmap->heightmapUseSidecar);
     if (!sideFile || !editor.heightmap->heightmapUseSidecar) {
-        ImGui::DragFloat("Height of black", &editor.heightmap->heightmapBlack, 0.5f, -500, 5000, "%.1f m");
-        ImGui::DragFloat("Height of white", &editor.heightmap->heightmapWhite, 0.5f, -500, 5000, "%.1f m");
+        ImGui::DragFloat("Height of black", &editor.heightmap->heightmapBlack, 0.5f, -500, 5000, "%.1f m",
+                         ImGuiSliderFlags_AlwaysClamp);
+        ImGui::DragFloat("Height of white", &editor.heightmap->heightmapWhite, 0.5f, -500, 5000, "%.1f m",
+                         ImGuiSliderFlags_AlwaysClamp);
     }
     ImGui::Checkbox("Place roads on the new ground", &editor.heightmap->heightmapPlaceRoads);
 

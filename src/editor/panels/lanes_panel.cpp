@@ -127,7 +127,8 @@ void rampSettings(Editor& editor) {
     bool changed = false;
     if (spec.kind != RampSpec::Kind::Split) {
         ImGui::SetNextItemWidth(-FLT_MIN);
-        changed |= ImGui::SliderInt("##lanes", &spec.lanes, 1, 2, spec.lanes == 1 ? "1 lane" : "%d lanes");
+        changed |=
+            ImGui::SliderInt("##lanes", &spec.lanes, 1, 2, spec.lanes == 1 ? "1 lane" : "%d lanes", ImGuiSliderFlags_AlwaysClamp);
         changed |= slider("##aux", spec.auxLength, 0, 400, exit ? "deceleration lane %.0f m" : "acceleration lane %.0f m");
     }
     changed |= slider("##len", spec.length, 40, 600, "ramp length %.0f m");

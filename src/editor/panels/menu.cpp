@@ -145,9 +145,9 @@ void themeItems(AppContext& app) {
 void sunMenu(RenderSettings& view) {
     if (!ImGui::BeginMenu("Sun & fog")) return;
     ImGui::PushItemWidth(160 * ui::dpi());
-    ImGui::SliderFloat("Sun direction", &view.sunAzimuth, 0, 360, "%.0f deg");
-    ImGui::SliderFloat("Sun height", &view.sunElevation, 3, 89, "%.0f deg");
-    ImGui::SliderFloat("Fog", &view.fog, 0, 4, "%.2f");
+    ImGui::SliderFloat("Sun direction", &view.sunAzimuth, 0, 360, "%.0f deg", ImGuiSliderFlags_AlwaysClamp);
+    ImGui::SliderFloat("Sun height", &view.sunElevation, 3, 89, "%.0f deg", ImGuiSliderFlags_AlwaysClamp);
+    ImGui::SliderFloat("Fog", &view.fog, 0, 4, "%.2f", ImGuiSliderFlags_AlwaysClamp);
     ImGui::PopItemWidth();
     ImGui::EndMenu();
 }
@@ -205,7 +205,7 @@ void matchEdgesMenu(Editor& editor) {
     if (alone) ui::tip("Only for maps in a project that have neighbouring maps.");
     if (!open) return;
     ImGui::SetNextItemWidth(150 * ui::dpi());
-    ImGui::SliderFloat("Blend distance", &editor.projects->blendDistance, 4, 200, "%.0f m");
+    ImGui::SliderFloat("Blend distance", &editor.projects->blendDistance, 4, 200, "%.0f m", ImGuiSliderFlags_AlwaysClamp);
     if (item("Blend terrain into the neighbours")) {
         edit(editor,
              [&](Network& map) { matchEdges(map.terrain, editor.work->neighbours->neighbours, editor.projects->blendDistance); });

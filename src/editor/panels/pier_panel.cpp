@@ -28,7 +28,8 @@ void uiPierPanel(Editor& editor) {
         ui::tip("Else under its middle.");
     }
     ImGui::SetNextItemWidth(-FLT_MIN);
-    ImGui::SliderFloat("##spacing", &editor.structureTools->pierSpacing, 6, 120, "fill every %.0f m");
+    ImGui::SliderFloat("##spacing", &editor.structureTools->pierSpacing, 6, 120, "fill every %.0f m",
+                       ImGuiSliderFlags_AlwaysClamp);
     ui::separatorText("Every road");
     if (wideButton("Fill every elevated road")) {
         const int made = fillEveryRoad(

@@ -171,7 +171,6 @@ void scenarioExport(Editor& editor, Scenario& scenario) {
                      sizeof editor.work->scenarioFiles->scenarioExportPath);
 
     const bool busy = editor.exportDialog->exportJob != nullptr;
-    if (busy) note("Exporting...");
     ImGui::BeginDisabled(!problems.empty() || busy);
     if (ImGui::Button("Export OpenSCENARIO", ImVec2(-FLT_MIN, 0))) exportScenarioFiles(editor, scenario);
     ui::tip(
@@ -183,6 +182,7 @@ void scenarioExport(Editor& editor, Scenario& scenario) {
     playerFolder(editor, player);
     playerButtons(editor, scenario, player);
     ImGui::EndDisabled();
+    if (busy) note("Exporting...");  // below the buttons, which stay under the pointer
     if (player.empty()) note("esmini not found: set its folder (from esmini's releases on GitHub).");
     playerReport(editor.work->scenarioFiles->check);
 }

@@ -63,7 +63,7 @@ bool decodePicture(const FilePieces& file, bool heights, int mostSide, Raster& o
     PngRows png(bytes, heights);
     int width = png.width(), height = png.height(), channels = 0;
     if (!png.usable() && !stbi_info_from_memory(bytes.data(), size, &width, &height, &channels))
-        return undecoded(stbi_failure_reason());
+        return undecoded(png.fault().empty() ? stbi_failure_reason() : png.fault().c_str());
     if (width < 1 || height < 1) return undecoded("it has no pixels");
     if (int64_t(width) * height > kMostPixels) return fail(error, "image too large (over 400 megapixels)");
 

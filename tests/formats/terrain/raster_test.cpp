@@ -50,6 +50,26 @@ TEST_F(Rasters, PicturesGiveColoursOrHeights) {
     EXPECT_FALSE(heights.elevation || heights.georeferenced);
 }
 
+TEST_F(Rasters, InterlacedPicturesAreReadInTheirOrder) {
+    static constexpr char kNine[] =
+        "\x89PNG\r\n\x1a\n\0\0\0\rIHDR\0\0\0\3\0\0\0\3\x8\0\0\0\1\x4\x44\xda\xf5\0\0\0\x17IDAT\x78\x9c\x63\xe0\x62\x90\x63\x70"
+        "\x8b\x62\x10\x61\x8"
+        "\x60\xd0\x30\xb2\x1\0\x0b\x1d\x1\xc3\x49\x58\x8c\x88\0\0\0\0IEND\xae\x42\x60\x82";
+    const std::string bytes(kNine, sizeof kNine - 1);
+    file("nine.png", bytes);
+    const Raster colours = read("nine.png"), heights = read("nine.png", true);
+    ASSERT_EQ(9u, heights.heights.size());
+    for (int i = 0; i < 9; ++i) {
+        EXPECT_EQ(10 * (i + 1), colours.rgba[4 * i]);
+        EXPECT_EQ(10 * (i + 1) * 257, heights.heights[i]);
+    }
+
+    Raster cut;
+    std::string error;
+    EXPECT_FALSE(readRaster(file("cut.png", bytes.substr(0, 50)), false, cut, &error));
+    EXPECT_EQ("cannot decode the image: it ends early", error);
+}
+
 TEST_F(Rasters, APictureThatIsReadInBandsIsWhole) {
     constexpr int kWidth = 1601, kHeight = 1207, kMostSide = 200;
     Image image(kWidth, kHeight);
