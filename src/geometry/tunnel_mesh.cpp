@@ -8,6 +8,7 @@
 #include <glm/gtc/constants.hpp>
 #include <vector>
 
+#include "geometry/cuttings.h"
 #include "geometry/road_mesh.h"
 #include "geometry/stations.h"
 #include "geometry/tunnel_shape.h"
@@ -54,12 +55,23 @@ struct Tube {
     std::vector<Ring> rings{};
     std::vector<const NodeGeo*> roundabouts{};  // at the road's ends
     std::vector<const TunnelShape*> beside{};   // of other roads, which may overlap this one
+    std::vector<const Cutting*> cuttings{};     // of other roads
     mutable std::vector<int8_t> known{};        // by vertex: whether it is in the open, 0 = not looked at yet
 
-    // Whether traffic comes by there: in a tube that this one goes on into or lies beside, or on a roundabout. `wall`: m from the
-    // inner shell outwards.
+    bool inCutting(const glm::vec3& p) const {
+        constexpr float kSlack = 0.5f;  // m
+        return std::ranges::any_of(cuttings, [&](const Cutting* cutting) {
+            if (!insideCutting(*cutting, inPlan(p))) return false;
+            const Curve& road = build.cache.road(cutting->road)->curve;
+            return p.y > road.at(road.closest(p)).pos.y - kSlack;
+        });
+    }
+
+    // Whether traffic comes by there: in a tube that this one goes on into or lies beside, in a cutting, or on a roundabout.
+    // `wall`: m from the inner shell outwards.
     bool inTheOpen(const glm::vec3& p, float wall) const {
-        return std::ranges::any_of(roundabouts, [&](const NodeGeo* roundabout) { return roundabout->covers(p); }) ||
+        return inCutting(p) ||
+               std::ranges::any_of(roundabouts, [&](const NodeGeo* roundabout) { return roundabout->covers(p); }) ||
                std::ranges::any_of(neighbours,
                                    [&](const Neighbour& next) {
                                        return !next.straightOn && insideTube(next.shape, p, wall - kTubeMargin - kWithin);
@@ -165,6 +177,13 @@ void findBeside(Tube& tube, const Tunnel& tunnel) {
     }
 }
 
+void findCuttings(Tube& tube, const Tunnel& tunnel) {
+    const auto own = std::ranges::find(tube.build.cache.tunnels, tunnel.id, &TunnelShape::tunnel);
+    if (own == tube.build.cache.tunnels.end()) return;
+    for (const Cutting& cutting : tube.build.cache.cuttings)
+        if (cutting.road != tunnel.road && touch(*own, cutting.boxMin, cutting.boxMax)) tube.cuttings.push_back(&cutting);
+}
+
 void addRings(Tube& tube) {
     const TunnelSpan& span = tube.span;
     const auto addRing = [&](float s) {
@@ -206,6 +225,7 @@ std::vector<bool> hiddenAt(const Tube& tube, const Ring& ring) {
         for (const float wall : {0.f, kWall}) {
             const glm::vec3 p = ring.point(k, tube.radius + wall);
             add(p, wall - kWithin);
+            hidden.push_back(tube.inCutting(p));
             for (const TunnelShape* shape : tube.beside) hidden.push_back(insideTube(*shape, p, -kTubeMargin - kWithin, 0));
         }
     for (const bool left : {true, false})
@@ -369,6 +389,7 @@ void buildTunnelTubes(RoadBuild& build) {
         if (span->endOpen) joinNeighbours(tube, *tunnel, false);
         findRoundabouts(tube);
         findBeside(tube, *tunnel);
+        findCuttings(tube, *tunnel);
         addRings(tube);
         dropNeedlessRings(tube);
 
