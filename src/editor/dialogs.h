@@ -1,8 +1,10 @@
 #pragma once
 // Asking for files: with the desktop's dialogs, or with popups of our own where it has none.
 
+#include <list>
 #include <string>
 
+#include "editor/file_reading.h"
 #include "services/async_dialog.h"
 
 class Editor;
@@ -25,7 +27,8 @@ struct FileDialogs {
     AsyncDialog dialog;
     bool openMapPopupRequest = false, saveMapPopupRequest = false;
     char pathInput[512] = "";
-    std::string importedName;  // of the file that the open, still untitled map was made from
+    std::list<FileReading> readings;  // of chosen files, in their order
+    std::string importedName;         // of the file that the open, still untitled map was made from
 };
 
 void openMapDialog(Editor& editor);

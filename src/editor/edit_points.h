@@ -13,7 +13,8 @@ struct PointEdits {
     float bulkAngle = 15;                   // degrees
     float bulkScale = 1.1f;
     glm::vec3 bulkMove{0};
-    float bulkSpeed = 50;  // as the map's country shows speeds
+    glm::vec3 placeBefore{0};  // of the point whose position field is open
+    float bulkSpeed = 50;      // as the map's country shows speeds
 };
 
 // After points were moved, once, since the last undo step: what stands on their roads keeps its place on the ground.

@@ -5,6 +5,7 @@
 #include <imgui_internal.h>
 
 #include <algorithm>
+#include <future>
 #include <string>
 #include <unordered_set>
 #include <utility>
@@ -18,6 +19,7 @@
 #include "editor/dialogs.h"
 #include "editor/drive/drive.h"
 #include "editor/edit_points.h"
+#include "editor/file_reading.h"
 #include "editor/framing.h"
 #include "editor/map_copy.h"
 #include "editor/map_save.h"
@@ -211,6 +213,7 @@ void Editor::frame(GLFWwindow*, float dt) {
     // `dt` is capped for movements; a message must not stay longer because the window idles.
     if (toastSeconds > 0) toastSeconds -= std::min(io.DeltaTime, float(kStillInterval));
     pollDialogs(*this);
+    pollReadings(*this);
     pollSave(*this);
     autosaveTick(*this);
     countUse(*this);
@@ -264,6 +267,7 @@ void Editor::refreshGeometry() {
     keepMapSound(*this);
     trafficChanged(*this);
     ++revision;
+    const std::future<void> learnt = geoCache.allDirty ? copier->learn(network) : std::future<void>();  // waits at its end
     const auto [counts, ms] = geoCache.update(network);
     if (!counts) return;
     lastRebuild = counts;

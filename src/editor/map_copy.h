@@ -3,17 +3,21 @@
 // by page, so it is made ready beforehand, on another thread.
 
 #include <future>
+#include <memory>
 #include <vector>
 
 #include "model/network.h"
 
 class MapCopier {
 public:
+    // Makes ready for a new map on another thread. Until the future is ready the map stays as it is, and nobody copies it.
+    std::future<void> learn(const Network& map);
     void prepare(const Network& map);  // between edits; does nothing while there is memory for a copy
     Network copy(const Network& map);
     void recycle(Network map);  // one that nobody needs any more gives its memory to the next copy
 
 private:
-    std::future<Network> spare_;  // being made
+    std::shared_ptr<const Network> pattern_;  // the map as it once was; others may read it while the map changes
+    std::future<Network> spare_;              // being made
     std::vector<Network> spares_;
 };

@@ -12,6 +12,7 @@
 #include "document/map_file.h"
 #include "document/underlay_files.h"
 #include "editor/editor.h"
+#include "editor/file_reading.h"
 #include "editor/panels/georeference.h"
 #include "editor/underlay_pictures.h"
 #include "editor/underlays.h"
@@ -30,7 +31,10 @@ constexpr int kByHeight = 0, kOwnColours = 3;
 
 bool read(const std::string& path, int kind, UnderlayData& out, std::string& error) {
     if (kind == kPoints) return readLas(path, kMostPoints, out.cloud, &error);
-    return readRaster(path, kind == kElevation, out.raster, &error, kLargestUnderlayPicture);
+    const auto raster = std::make_shared<Raster>();
+    const bool known = readRaster(path, kind == kElevation, *raster, &error, kLargestUnderlayPicture);
+    out.raster = raster;
+    return known;
 }
 
 std::unique_ptr<UnderlayData> readFileOf(const UnderlayRef& layer, const std::string& path) {
@@ -87,12 +91,28 @@ void findOnGround(UnderlayGpu& gpu, const Raster& raster, const double a[6]) {
     gpu.down = glm::dvec3(-a[4], a[1], a[0] * a[4] - a[3] * a[1]) / height;
 }
 
+// Makes the relief anew for other slopes. That of a large model takes seconds, which are spent beside the drawing. Returns
+// whether there is another one now.
+bool newRelief(UnderlayData& data, double pixel) {
+    constexpr size_t kAtOnce = 4'000'000;  // px
+    if (!data.shading.valid()) {
+        if (data.shadedFor == pixel) return false;
+        data.shadedFor = pixel;
+        data.shading = std::async(data.raster->heights.size() > kAtOnce ? std::launch::async : std::launch::deferred,
+                                  [raster = data.raster, pixel] { return reliefPicture(*raster, pixel); });
+    }
+    if (data.shading.wait_for(std::chrono::seconds(0)) == std::future_status::timeout) return false;
+    data.relief = data.shading.get();
+    return true;
+}
+
 void uploadPicture(Editor& editor, const UnderlayRef& layer, UnderlayData& data, UnderlayGpu& gpu, bool drapeAgain) {
-    const Raster& raster = data.raster;
+    const Raster& raster = *data.raster;
     if (raster.width <= 0) return;
-    const double pixel = std::hypot(layer.affine[1], layer.affine[4]);  // m
-    const bool relief = !raster.heights.empty();
-    const bool newPicture = !gpu.texture || (relief && pixel != data.shadedFor);
+    const bool isRelief = !raster.heights.empty();
+    const bool changed = isRelief && newRelief(data, std::hypot(layer.affine[1], layer.affine[4]));
+    if (isRelief && data.relief.rgba.empty()) return;  // not yet
+    const bool newPicture = changed || !gpu.texture;
     const std::vector<double> state(layer.affine, layer.affine + 6);
     if (!newPicture && !drapeAgain && data.shown == state) return;
     data.shown = state;
@@ -104,52 +124,66 @@ void uploadPicture(Editor& editor, const UnderlayRef& layer, UnderlayData& data,
                                             mesh.texcoords, mesh.indices);
     };
     if (!newPicture) return upload({}, 0, 0);
-    if (!relief) return upload(raster.rgba, shrunk(raster.width, raster.shrink), shrunk(raster.height, raster.shrink));
-    data.shadedFor = pixel;
-    const Image picture = reliefPicture(raster, pixel);
-    upload(picture.rgba, picture.width, picture.height);
+    if (isRelief) return upload(data.relief.rgba, data.relief.width, data.relief.height);
+    upload(raster.rgba, shrunk(raster.width, raster.shrink), shrunk(raster.height, raster.shrink));
+}
+
+struct NewLayer {
+    UnderlayRef layer;
+    UnderlayData data;
+    std::string error;  // why there is none
+};
+
+NewLayer readNewLayer(const std::string& file) {
+    NewLayer added;
+    const std::string extension = lowerExtension(file);
+    UnderlayRef& layer = added.layer;
+    layer.name = fs::path(file).filename().string();
+    std::error_code code;
+    added.data.sourcePath = layer.path = fs::absolute(file, code).string();
+    layer.kind = extension == ".las" || extension == ".laz" ? kPoints : kImage;
+
+    added.data.failed = !read(file, layer.kind, added.data, added.error);
+    if (!added.data.failed && added.data.raster->elevation) {
+        layer.kind = kElevation;
+        added.data.raster.reset();  // both together would take twice the memory
+        added.data.failed = !read(file, layer.kind, added.data, added.error);
+    }
+    return added;
+}
+
+void addLayer(Editor& editor, NewLayer& added) {
+    UnderlayRef& layer = added.layer;
+    if (added.data.failed) return editor.toast("Cannot add " + layer.name + ": " + added.error, kToastSeconds);
+    if (layer.kind == kPoints) {
+        layer.colourBy = added.data.cloud.hasColour ? kOwnColours : kByHeight;
+        layer.opacity = 1;
+    } else {
+        placeRaster(editor.network, *added.data.raster, layer.affine, &layer.note);
+    }
+
+    syncUnderlays(editor);  // so that the new layer's data comes last
+    edit(editor, [&](Network& map) { map.underlays.push_back(layer); });
+    editor.work->underlays->underlayData.push_back(std::move(added.data));
+    editor.work->underlays->underlaysDirty = editor.work->underlays->underlayAdded = editor.geoWindow->showGeoWindow = true;
+    editor.toast(layer.name + " added" + (layer.note.empty() ? "" : ": " + layer.note), kToastSeconds);
 }
 
 }  // namespace
 
-// A map that was moved together with its underlays still finds them.
 Underlays::~Underlays() {
     for (UnderlayGpu& gpu : underlayGpu) renderer.destroyUnderlay(gpu);
     renderer.underlays = nullptr;
 }
 
+// A map that was moved together with its underlays still finds them.
 std::string underlayPath(const Editor& editor, const UnderlayRef& layer) { return underlayFile(layer.path, editor.mapPath); }
 
 void addUnderlay(Editor& editor, const std::string& file) {
-    const std::string extension = lowerExtension(file);
-    UnderlayRef layer;
-    UnderlayData data;
-    layer.name = fs::path(file).filename().string();
-    std::error_code code;
-    layer.path = fs::absolute(file, code).string();
-    layer.kind = extension == ".las" || extension == ".laz" ? kPoints : kImage;
-
-    std::string error;
-    bool known = read(file, layer.kind, data, error);
-    if (known && data.raster.elevation) {
-        layer.kind = kElevation;
-        data.raster = {};
-        known = read(file, layer.kind, data, error);
-    }
-    if (!known) return editor.toast("Cannot add " + layer.name + ": " + error, kToastSeconds);
-    if (layer.kind == kPoints) {
-        layer.colourBy = data.cloud.hasColour ? kOwnColours : kByHeight;
-        layer.opacity = 1;
-    } else {
-        placeRaster(editor.network, data.raster, layer.affine, &layer.note);
-    }
-    data.sourcePath = layer.path;
-
-    syncUnderlays(editor);  // so that the new layer's data comes last
-    edit(editor, [&](Network& map) { map.underlays.push_back(layer); });
-    editor.work->underlays->underlayData.push_back(std::move(data));
-    editor.work->underlays->underlaysDirty = editor.work->underlays->underlayAdded = editor.geoWindow->showGeoWindow = true;
-    editor.toast(layer.name + " added" + (layer.note.empty() ? "" : ": " + layer.note), kToastSeconds);
+    readBeside(editor, file, [file]() -> FileUse {
+        const auto added = std::make_shared<NewLayer>(readNewLayer(file));
+        return [added](Editor& editor) { addLayer(editor, *added); };
+    });
 }
 
 void syncUnderlays(Editor& editor) {
@@ -171,16 +205,24 @@ void syncUnderlays(Editor& editor) {
     }
 }
 
+namespace {
+
+// Layers that stay keep what the graphics card has of them: a large picture would take a second each time.
+void followList(Underlays& underlays) {
+    std::vector<UnderlayGpu> before = std::exchange(underlays.underlayGpu, {});
+    for (const UnderlayData& data : underlays.underlayData) underlays.underlayGpu.push_back(data.gpu);
+    for (UnderlayGpu& gpu : before)
+        if (std::ranges::find(underlays.underlayGpu, gpu.vao, &UnderlayGpu::vao) == underlays.underlayGpu.end())
+            underlays.renderer.destroyUnderlay(gpu);
+}
+
+}  // namespace
+
 // Every frame. Most change nothing but a layer's opacity; pictures are laid on changed ground once the mouse button is free.
 void buildUnderlays(Editor& editor) {
     syncUnderlays(editor);
     if (!editor.geoCache.gpu) return;
-    if (editor.work->underlays->underlaysDirty) {
-        for (UnderlayGpu& gpu : editor.work->underlays->underlayGpu) editor.renderer.destroyUnderlay(gpu);
-        editor.work->underlays->underlayGpu.assign(editor.network.underlays.size(), {});
-        for (UnderlayData& data : editor.work->underlays->underlayData) data.shown.clear();
-        editor.work->underlays->underlaysDirty = false;
-    }
+    if (std::exchange(editor.work->underlays->underlaysDirty, false)) followList(*editor.work->underlays);
     const bool settled = editor.revision != editor.work->underlays->underlayRevision && !ImGui::IsMouseDown(0);
     if (settled) editor.work->underlays->underlayRevision = editor.revision;
     for (size_t i = 0; i < editor.work->underlays->underlayGpu.size(); ++i) {
@@ -196,6 +238,7 @@ void buildUnderlays(Editor& editor) {
             uploadPoints(editor, layer, data, gpu);
         else
             uploadPicture(editor, layer, data, gpu, settled);
+        data.gpu = gpu;
     }
     editor.renderer.underlays = &editor.work->underlays->underlayGpu;
 }

@@ -8,6 +8,7 @@
 
 #include "formats/terrain/point_cloud.h"
 #include "formats/terrain/raster.h"
+#include "render/image.h"
 #include "render/renderer.h"
 
 class Editor;
@@ -18,10 +19,14 @@ struct UnderlayData {                                    // what was read of one
     std::string status;                                  // why it could not be read, or how its points were placed
     bool failed = false;                                 // or not yet read
     std::future<std::unique_ptr<UnderlayData>> reading;  // takes this one's place
-    Raster raster;                                       // with no more colours than the graphics card gets
+    // With no more colours than the graphics card gets. Shared with the thread that makes the relief of an elevation model.
+    std::shared_ptr<const Raster> raster = std::make_shared<Raster>();
     PointCloud cloud;
     std::vector<double> shown;  // all that its mesh or points were made from
-    double shadedFor = 0;       // m per pixel, of a relief
+    double shadedFor = 0;       // m per pixel, of the relief
+    std::future<Image> shading;
+    Image relief;
+    UnderlayGpu gpu;  // as it was last drawn
 };
 
 struct Underlays {

@@ -99,6 +99,7 @@ void Editor::pushStep(Network before) {
 
 void Editor::dropUndo() {
     if (undoStack.empty()) return;
+    stepGoesOn = false;
     undoStack.pop_back();
     redoStack = std::exchange(redoBeforePush, {});
     dirty = dirtyBeforePush;

@@ -1,7 +1,6 @@
 #include "geometry/geo_cache.h"
 
 #include <algorithm>
-#include <array>
 #include <chrono>
 #include <cmath>
 #include <cstring>
@@ -101,6 +100,20 @@ std::vector<const Node*> nodeJobs(const Network& map, const Ids& nodes, std::uno
     return jobs;
 }
 
+// Boxes around short pieces of a road.
+void addPlaces(const Curve& curve, std::vector<Extent>& places) {
+    constexpr float kPiece = 50, kFarthest = 1e5f;  // m; a damaged map has roads of any length
+    float from = -kPiece;
+    for (size_t i = 0; i < curve.samples.size(); ++i) {
+        const CurveSample& sample = curve.samples[i];
+        const glm::vec2 at = inPlan(sample.pos);
+        if (i > 0) places.back() = {glm::min(places.back().min, at), glm::max(places.back().max, at)};
+        if (sample.s < from + kPiece || sample.s > kFarthest) continue;
+        places.push_back({at, at});
+        from = sample.s;
+    }
+}
+
 // Returns the end nodes of the roads that are gone, and adds where they ran.
 Ids forgetRoads(GeoCache& cache, const Ids& gone, std::vector<Extent>& swept) {
     Ids ends;
@@ -108,7 +121,7 @@ Ids forgetRoads(GeoCache& cache, const Ids& gone, std::vector<Extent>& swept) {
         const auto entry = cache.roads.find(id);
         if (entry == cache.roads.end()) continue;
         append(ends, {entry->second.from, entry->second.to});
-        swept.push_back(curveExtent(entry->second.curve));
+        addPlaces(entry->second.curve, swept);
         cache.roadBoxes.erase(id);
         cache.roads.erase(entry);
         cache.decalsDirty = true;
@@ -129,7 +142,7 @@ void forgetNodes(GeoCache& cache, const Ids& gone) {
 struct Marks {
     Ids roads, nodes;
     bool everything = false;
-    std::vector<Extent> swept;  // where roads ran that are gone or run differently now, and where these run
+    std::vector<Extent> swept;  // where roads ran that are gone or run differently now, and where these and the marked ones run
 };
 
 Marks takeMarks(GeoCache& cache, const Network& map) {
@@ -187,12 +200,12 @@ Ids updateCurves(GeoCache& cache, const Network& map, const Network::IndexScope&
     forgetRoads(cache, unreal, swept);
     const std::vector<RoadJob> jobs = curveJobs(map, roads, cache.roads);
     std::vector<uint8_t> changed(jobs.size());
-    std::vector<std::array<Extent, 2>> extents(jobs.size());
+    std::vector<std::vector<Extent>> places(jobs.size());
     inParallel(index, cache.threads, jobs.size(), [&](size_t i) {
         const auto& [road, entry] = jobs[i];
         Curve curve = map.roadCurve(*road);
         changed[i] = entry->from != road->a || entry->to != road->b || !sameCurve(curve, entry->curve);
-        if (changed[i]) extents[i] = {curveExtent(entry->curve), curveExtent(curve)};
+        if (changed[i]) addPlaces(entry->curve, places[i]);
         entry->from = road->a;
         entry->to = road->b;
         entry->curve = std::move(curve);
@@ -201,14 +214,24 @@ Ids updateCurves(GeoCache& cache, const Network& map, const Network::IndexScope&
     for (size_t i = 0; i < jobs.size(); ++i) {
         if (!changed[i]) continue;
         ids.push_back(jobs[i].road->id);
-        swept.insert(swept.end(), extents[i].begin(), extents[i].end());
+        swept.insert(swept.end(), places[i].begin(), places[i].end());
     }
     return ids;
 }
 
+void addNewPlaces(const GeoCache& cache, const Ids& changedRoads, Marks& marks) {
+    if (marks.everything) return;
+    Ids roads = marks.roads;
+    append(roads, changedRoads);
+    tidy(roads);
+    for (const uint32_t id : roads)
+        if (const RoadGeo* entry = cache.road(id)) addPlaces(entry->curve, marks.swept);
+}
+
+constexpr float kBeside = 30;  // m, more than half of any road
+
 // The junctions on a bridge over roads that changed: they stand on a column only where there is room for it.
 void addBridges(const Network& map, const std::vector<Extent>& swept, Ids& nodes) {
-    constexpr float kBeside = 30;  // m, more than half of any road
     for (const Node& node : map.nodes) {
         const glm::vec2 at = inPlan(node.pos);
         const auto near = [&](const Extent& extent) {
@@ -218,6 +241,44 @@ void addBridges(const Network& map, const std::vector<Extent>& swept, Ids& nodes
             std::any_of(swept.begin(), swept.end(), near))
             nodes.push_back(node.id);
     }
+}
+
+std::vector<uint32_t> within(const BoxGrid& boxes, const Extent& place) {
+    return boxes.touching({place.min.x - kBeside, 0, place.min.y - kBeside}, {place.max.x + kBeside, 0, place.max.y + kBeside});
+}
+
+// The roads whose surface may lie beside one of the given ones.
+void addRoadsBeside(const GeoCache& cache, const Ids& roads, Ids& beside) {
+    std::vector<Extent> places;
+    for (const uint32_t id : roads)
+        if (const RoadGeo* entry = cache.road(id)) addPlaces(entry->curve, places);
+    for (const Extent& place : places) append(beside, within(cache.roadBoxes, place));
+    tidy(beside);
+}
+
+// The junctions that have to keep off an edited road now, or no longer.
+void addJunctionsBeside(const GeoCache& cache, const Marks& marks, Ids& nodes) {
+    if (marks.everything) return;
+    for (const Extent& place : marks.swept)
+        for (const uint32_t id : within(cache.nodeBoxes, place)) {
+            const NodeGeo& entry = cache.nodes.at(id);
+            const glm::vec2 low = inPlan(entry.boundsMin), high = inPlan(entry.boundsMax);
+            if (glm::all(glm::lessThan(low, place.max + kBeside)) && glm::all(glm::greaterThan(high, place.min - kBeside)))
+                nodes.push_back(id);
+        }
+    tidy(nodes);
+}
+
+// Where junctions overlap, each is cleared of what would lie on the roads at the others: the junctions and the short roads
+// between them follow all roads at them, however far away these changed.
+void addClusters(const GeoCache& cache, const Network& map, Ids& roads, Ids& nodes) {
+    Ids ends, links;
+    addEnds(map, roads, ends);
+    addRoadsAt(map, ends, links);
+    std::erase_if(links, [&](uint32_t id) { return !cache.road(id) || cache.road(id)->curve.length > kLongestInCluster; });
+    addEnds(map, links, nodes);
+    append(roads, links);
+    tidy(roads);
 }
 
 // The nodes of everything that was edited or runs differently. A junction also depends on what a roundabout leaves it of a short
@@ -238,10 +299,7 @@ Ids junctionsNear(const GeoCache& cache, const Network& map, const Marks& marks,
         if (node && node->control == JunctionControl::Roundabout) nodes.push_back(id);
     }
 
-    std::vector<Extent> swept = marks.swept;
-    for (const uint32_t id : marks.roads)
-        if (const RoadGeo* entry = cache.road(id)) swept.push_back(curveExtent(entry->curve));
-    addBridges(map, swept, nodes);
+    addBridges(map, marks.swept, nodes);
     tidy(nodes);
 
     roads.clear();
@@ -268,51 +326,14 @@ void updateArrivals(GeoCache& cache, const Network& map, const Network::IndexSco
     addRoadsAt(map, changed, roads);
 }
 
-constexpr float kBeside = 30;  // m, more than half of any road
-
-void addRoadsIn(const GeoCache& cache, const glm::vec3& low, const glm::vec3& high, Ids& roads) {
-    append(roads, cache.roadBoxes.touching(low - kBeside, high + kBeside));
-}
-
-// The roads whose surface may lie beside one of the given ones.
-void addRoadsBeside(const GeoCache& cache, const Ids& roads, Ids& beside) {
-    constexpr float kStep = 50, kFarthest = 1e5f;  // m; a damaged map has roads of any length
-    for (const uint32_t id : roads) {
-        const RoadGeo* entry = cache.road(id);
-        if (!entry || entry->curve.samples.empty()) continue;
-        const float length = std::min(entry->curve.length, kFarthest);
-        for (float s = 0; s < length; s += kStep) {
-            const glm::vec3 middle = entry->curve.at(std::min(s + kStep / 2, length)).pos;
-            addRoadsIn(cache, middle - kStep / 2, middle + kStep / 2, beside);
-        }
-    }
-    tidy(beside);
-}
-
-// Works out again how much room there is for the sidewalks of the roads and of all that lie beside them or beside where roads
-// ran before. Adds those on which it changed.
-void updateSidewalks(GeoCache& cache, const Network& map, const Network::IndexScope& index, const Marks& marks, Ids& roads) {
-    Ids near = roads, neighbours;
-    if (!marks.everything) {
-        addRoadsBeside(cache, roads, near);
-        for (const Extent& extent : marks.swept)
-            if (extent.min.x <= extent.max.x)
-                addRoadsIn(cache, {extent.min.x, 0, extent.min.y}, {extent.max.x, 0, extent.max.y}, near);
-        tidy(near);
-        neighbours = near;
-        addRoadsBeside(cache, near, neighbours);
-    }
-    const SidewalkFinder finder(cache, map, marks.everything ? near : neighbours);
-    const std::vector<RoadJob> jobs = meshJobs(map, near, cache.roads);
-    std::vector<uint8_t> changed(jobs.size());
-    inParallel(index, cache.threads, jobs.size(), [&](size_t i) {
-        std::vector<SidewalkRoom> room = finder.roomOn(jobs[i].road->id);
-        changed[i] = room != jobs[i].entry->sidewalks;
-        if (changed[i]) jobs[i].entry->sidewalks = std::move(room);
-    });
-    for (size_t i = 0; i < jobs.size(); ++i)
-        if (changed[i]) roads.push_back(jobs[i].road->id);
-    tidy(roads);
+// The roads that lie beside the given ones or beside where roads ran before, and these themselves.
+Ids roadsBeside(const GeoCache& cache, const Marks& marks, const Ids& roads) {
+    Ids near = roads;
+    if (marks.everything) return near;
+    addRoadsBeside(cache, roads, near);
+    for (const Extent& place : marks.swept) append(near, within(cache.roadBoxes, place));
+    tidy(near);
+    return near;
 }
 
 // Tubes follow their road's curve, so those on other roads stay as they are. Adds the roads whose tubes overlap a changed one:
@@ -337,7 +358,7 @@ void updateTunnels(GeoCache& cache, const Network& map, const RoadItemIndex& ite
         const Road* road = map.road(tunnel.road);
         const RoadGeo* entry = cache.road(tunnel.road);
         if (!road || !entry) continue;
-        if (const auto span = tunnelSpan(map, items, tunnel, entry->curve.length))
+        if (const auto span = tunnelSpan(map, items, tunnel, entry->curve.length, &cache))
             change(shapes.emplace_back(tunnelShapeOf(map, tunnel, *road, entry->curve, span->s0, span->s1)));
     }
     for (const auto& [tunnel, shape] : old) change(*shape);
@@ -397,6 +418,90 @@ void setBounds(Entry& entry) {
     if constexpr (std::is_same_v<Entry, RoadGeo>) widen(entry.curve.samples);
 }
 
+SidewalkFinder finderAround(const GeoCache& cache, const Network& map, const Marks& marks, Ids roads,
+                            const std::vector<const Node*>& junctions) {
+    if (marks.everything) return {cache, map, roads};
+    for (const Node* node : junctions) append(roads, map.roadsAt(node->id));
+    tidy(roads);
+    Ids neighbours = roads;
+    addRoadsBeside(cache, roads, neighbours);
+    return {cache, map, neighbours};
+}
+
+void finishJunction(GeoDetail detail, NodeGeo& entry) {
+    setBounds(entry);
+    if (detail < GeoDetail::Everything) entry.mesh = {};
+}
+
+// Builds junctions again whose sidewalks have to keep off a road beside them.
+void keepOffNeighbours(GeoCache& cache, const Network& map, const RoadItemIndex& items, const Network::IndexScope& index,
+                       const SidewalkFinder& neighbours, const std::vector<const Node*>& junctions) {
+    const auto isNarrowed = [&](uint32_t road) { return cache.road(road) && !cache.road(road)->sidewalks.empty(); };
+    inParallel(index, cache.threads, junctions.size(), [&](size_t i) {
+        const Node& node = *junctions[i];
+        NodeGeo& entry = cache.nodes.at(node.id);
+        if (entry.outline.empty()) return;
+        if (!neighbours.isBeside(entry.outline, node.id) && std::ranges::none_of(map.roadsAt(node.id), isNarrowed)) return;
+        makeJunction(cache, map, items, node, &neighbours);
+        finishJunction(cache.detail, entry);
+    });
+}
+
+void buildJunctions(GeoCache& cache, const Network& map, const RoadItemIndex& items, const Network::IndexScope& index,
+                    const std::vector<const Node*>& junctions) {
+    inParallel(index, cache.threads, junctions.size(), [&](size_t i) { cache.buildJunction(map, items, *junctions[i]); });
+}
+
+// Works out again how much room there is for sidewalks on the given roads and on all beside them or beside where roads ran
+// before. Adds those on which it changed. Returns the nodes that they meet with other sidewalks now.
+Ids updateSidewalks(GeoCache& cache, const Network& map, const Network::IndexScope& index, const SidewalkFinder& finder,
+                    const Ids& near, Ids& roads) {
+    const std::vector<RoadJob> jobs = meshJobs(map, near, cache.roads);
+    enum Change : uint8_t { Start = 1, End = 2, Between = 4 };
+    std::vector<uint8_t> changed(jobs.size());
+    inParallel(index, cache.threads, jobs.size(), [&](size_t i) {
+        std::vector<SidewalkRoom>& known = jobs[i].entry->sidewalks;
+        std::vector<SidewalkRoom> room = finder.roomOn(jobs[i].road->id);
+        if (room == known) return;
+        const auto first = [](const auto& list) { return list.empty() ? glm::vec2(1) : list.front().share; };
+        const auto last = [](const auto& list) { return list.empty() ? glm::vec2(1) : list.back().share; };
+        changed[i] = Between | (first(room) != first(known) ? Start : 0) | (last(room) != last(known) ? End : 0);
+        known = std::move(room);
+    });
+    Ids nodes;
+    for (size_t i = 0; i < jobs.size(); ++i) {
+        if (changed[i]) roads.push_back(jobs[i].road->id);
+        if (changed[i] & Start) nodes.push_back(jobs[i].road->a);
+        if (changed[i] & End) nodes.push_back(jobs[i].road->b);
+    }
+    tidy(roads);
+    tidy(nodes);
+    return nodes;
+}
+
+// Fits the sidewalks of the roads and round the junctions between what lies beside them. Adds the roads and junctions that change
+// with that.
+void fitSidewalks(GeoCache& cache, const Network& map, const Network::IndexScope& index, const Marks& marks,
+                  const RoadItemIndex& items, Ids& nodes, Ids& roads) {
+    const std::vector<const Node*> junctions = nodeJobs(map, nodes, cache.nodes);
+    const Ids near = roadsBeside(cache, marks, roads);
+    const SidewalkFinder finder = finderAround(cache, map, marks, near, junctions);
+    const Ids met = updateSidewalks(cache, map, index, finder, near, roads);
+    keepOffNeighbours(cache, map, items, index, finder, junctions);
+
+    // A junction that takes nearly all of a road can change what lies beside the road's other end.
+    const Ids far = missing(met, nodes);
+    if (far.empty()) return;
+    Ids farRoads;
+    addRoadsAt(map, far, farRoads);
+    const RoadItemIndex farItems(map, farRoads);
+    const std::vector<const Node*> farJunctions = nodeJobs(map, far, cache.nodes);
+    buildJunctions(cache, map, farItems, index, farJunctions);
+    keepOffNeighbours(cache, map, farItems, index, finderAround(cache, map, marks, farRoads, farJunctions), farJunctions);
+    append(nodes, far);
+    tidy(nodes);
+}
+
 // A junction is met at the height of its node.
 void placeJunction(GeoCache& cache, const Node& node) {
     glm::vec3 low(1e30f, node.pos.y, 1e30f), high(-1e30f, node.pos.y, -1e30f);
@@ -424,23 +529,31 @@ std::pair<uint64_t, double> GeoCache::update(const Network& map) {
 
     Marks marks = takeMarks(*this, map);
     const Ids changedRoads = updateCurves(*this, map, index, roadsNear(map, marks), marks.swept);
+    addNewPlaces(*this, changedRoads, marks);
     if (detail == GeoDetail::Curves) return {};
-    const Ids nodeIds = junctionsNear(*this, map, marks, changedRoads);
+    Ids nodeIds = junctionsNear(*this, map, marks, changedRoads);
     Ids roadIds = marks.roads;
     addRoadsAt(map, nodeIds, roadIds);
+    addClusters(*this, map, roadIds, nodeIds);
+    addJunctionsBeside(*this, marks, nodeIds);
 
-    const auto itemsOn = [&] { return marks.everything ? RoadItemIndex(map) : RoadItemIndex(map, roadIds); };
+    const auto itemsOn = [&] {
+        if (marks.everything) return RoadItemIndex(map);
+        Ids ids = roadIds;
+        addRoadsAt(map, nodeIds, ids);
+        return RoadItemIndex(map, ids);
+    };
     RoadItemIndex items = itemsOn();
-    const std::vector<const Node*> junctions = nodeJobs(map, nodeIds, nodes);
-    inParallel(index, threads, junctions.size(), [&](size_t i) { buildJunction(map, items, *junctions[i]); });
+    buildJunctions(*this, map, items, index, nodeJobs(map, nodeIds, nodes));
     const size_t atJunctions = roadIds.size();
     updateArrivals(*this, map, index, roadIds);
-    updateSidewalks(*this, map, index, marks, roadIds);
+    fitSidewalks(*this, map, index, marks, items, nodeIds, roadIds);
     if (roadIds.size() > atJunctions) items = itemsOn();
     const size_t besideRoads = roadIds.size();
     updateTunnels(*this, map, items, roadIds);
     updateCuttings(*this, map, roadIds);
     if (roadIds.size() > besideRoads) items = itemsOn();
+    const std::vector<const Node*> junctions = nodeJobs(map, nodeIds, nodes);
     const std::vector<RoadJob> meshes = meshJobs(map, roadIds, roads);
     inParallel(index, threads, meshes.size(), [&](size_t i) { buildRoad(map, items, *meshes[i].road, *meshes[i].entry); });
 
@@ -463,9 +576,7 @@ std::pair<uint64_t, double> GeoCache::update(const Network& map) {
 
 void GeoCache::buildJunction(const Network& map, const RoadItemIndex& items, const Node& node) {
     computeJunction(map, items, node);
-    NodeGeo& entry = nodes.at(node.id);
-    setBounds(entry);
-    if (detail < GeoDetail::Everything) entry.mesh = {};
+    finishJunction(detail, nodes.at(node.id));
 }
 
 void GeoCache::buildRoad(const Network& map, const RoadItemIndex& items, const Road& road, RoadGeo& entry) {

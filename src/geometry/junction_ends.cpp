@@ -8,6 +8,8 @@
 
 #include "geometry/junction_mesh.h"
 #include "geometry/lane_connections.h"
+#include "geometry/parallel.h"
+#include "model/carriageway.h"
 #include "model/junction_size.h"
 
 namespace {
@@ -38,19 +40,18 @@ Verge vergeOf(const Lane& lane) {
 void setSection(JunctionEnd& end, float distance) {
     end.section = end.road->profile.at(end.atStart ? distance : end.curve->length - distance);
     if (!end.atStart) end.section.mirror();
-    end.section.carriageway(end.cwLeft, end.cwRight);
+    kerbsOf(end.section, end.cwLeft, end.cwRight);
     end.left = end.section.laneLeft(0);
     end.right = end.section.laneLeft(static_cast<int>(end.section.lanes.size()));
 
-    // The raised lanes next to the carriageway.
-    end.vergeLeft = end.vergeRight = {};
-    float edge = end.left;
-    for (const Lane& lane : end.section.lanes) {
-        const float centre = edge + lane.width / 2;
-        edge += lane.width;
-        if (centre < end.cwLeft) end.vergeLeft = vergeOf(lane);
-        if (centre > end.cwRight && end.vergeRight.height == 0) end.vergeRight = vergeOf(lane);
-    }
+    // The lanes next to the carriageway.
+    const std::vector<Lane>& lanes = end.section.lanes;
+    const LaneRange paved = pavedLanes(lanes);
+    const auto open = [](const Lane& lane) { return lane.width > 0; };
+    const auto left = std::find_if(lanes.rend() - paved.first, lanes.rend(), open);
+    const auto right = std::find_if(lanes.begin() + paved.last, lanes.end(), open);
+    end.vergeLeft = left != lanes.rend() && !paved.empty() ? vergeOf(*left) : Verge{};
+    end.vergeRight = right != lanes.end() && !paved.empty() ? vergeOf(*right) : Verge{};
 }
 
 uint32_t farNode(const Node& node, const Road& road) { return road.a == node.id ? road.b : road.a; }
@@ -455,6 +456,14 @@ void joinLinks(const Node& node, std::vector<JunctionEnd>& ends) {
     }
 }
 
+// What neighbours leave of the sidewalks where the road's surface ends.
+void takeRoom(JunctionEnd& end, const std::vector<SidewalkRoom>& sidewalks) {
+    if (sidewalks.empty()) return;
+    const glm::vec2 share = end.atStart ? sidewalks.front().share : sidewalks.back().share;
+    end.roomLeft = end.atStart ? share.x : share.y;
+    end.roomRight = end.atStart ? share.y : share.x;
+}
+
 }  // namespace
 
 CurveSample frameAt(const JunctionEnd& end, float distance) {
@@ -466,6 +475,13 @@ CurveSample frameAt(const JunctionEnd& end, float distance) {
     return frame;
 }
 
+void kerbsOf(const Profile& section, float& left, float& right) {
+    const LaneRange paved = pavedLanes(section.lanes);
+    if (paved.empty()) return section.carriageway(left, right);
+    left = section.laneLeft(paved.first);
+    right = section.laneLeft(paved.last);
+}
+
 void placeCorners(JunctionEnd& end, float distance) {
     end.frame = frameAt(end, distance);
     const auto across = [&](float lateral) { return end.frame.pos + end.frame.side * lateral; };
@@ -475,15 +491,16 @@ void placeCorners(JunctionEnd& end, float distance) {
     end.cwRightPt = across(end.cwRight);
 }
 
-void GeoCache::computeJunction(const Network& map, const RoadItemIndex& items, const Node& node) {
-    NodeGeo& geo = nodes[node.id];
+void makeJunction(GeoCache& cache, const Network& map, const RoadItemIndex& items, const Node& node,
+                  const SidewalkFinder* neighbours) {
+    NodeGeo& geo = cache.nodes[node.id];
     geo.mesh.clear();
     geo.outline.clear();
     geo.ringRadius = geo.islandRadius = 0;
     geo.ringLanes = 0;
     geo.tooShort.clear();
 
-    std::vector<JunctionEnd> ends = endsAt(*this, map, node, Limits::Final);
+    std::vector<JunctionEnd> ends = endsAt(cache, map, node, Limits::Final);
     if (ends.empty()) return;
     const EndKind kind = kindOf(map, node, ends);
     const RingSize ring = trimEnds(map, node, kind, ends);
@@ -494,11 +511,17 @@ void GeoCache::computeJunction(const Network& map, const RoadItemIndex& items, c
 
     joinLinks(node, ends);
     for (JunctionEnd& end : ends) {
-        finishEnd(end, kind, roads.at(end.road->id));
+        finishEnd(end, kind, cache.roads.at(end.road->id));
+        if (neighbours) takeRoom(end, cache.roads.at(end.road->id).sidewalks);
         if (end.tooShort) geo.tooShort.push_back(end.road->id);
     }
     geo.ringRadius = ring.radius;
     geo.ringLanes = ring.lanes;
     geo.islandRadius = ring.island;
-    if (kind == EndKind::Transition || kind == EndKind::Junction) buildJunctionSurface(map, items, node, ends, ring, geo);
+    if (kind == EndKind::Transition || kind == EndKind::Junction)
+        buildJunctionSurface(map, items, node, ends, ring, neighbours, geo);
+}
+
+void GeoCache::computeJunction(const Network& map, const RoadItemIndex& items, const Node& node) {
+    makeJunction(*this, map, items, node, nullptr);
 }

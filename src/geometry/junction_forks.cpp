@@ -23,7 +23,7 @@ float lateralAt(const JunctionEnd& end, EndEdge edge, float distance) {
     Profile section = end.road->profile.at(end.atStart ? distance : end.curve->length - distance);
     if (!end.atStart) section.mirror();
     float kerbLeft, kerbRight;
-    section.carriageway(kerbLeft, kerbRight);
+    kerbsOf(section, kerbLeft, kerbRight);
     return of(section.laneLeft(0), kerbLeft, kerbRight, section.laneLeft(laneCount(section)));
 }
 

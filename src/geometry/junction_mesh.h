@@ -8,6 +8,7 @@
 
 #include "geometry/geo_cache.h"
 #include "geometry/road_items.h"
+#include "geometry/sidewalk_room.h"
 #include "model/network.h"
 #include "model/plane.h"
 
@@ -58,6 +59,7 @@ struct JunctionEnd {
     float shared = 0;                   // m from the node, to where neighbours run into its carriageway
     bool meetsNext = false;             // its carriageway and the next one's run into each other outside the ring
     bool joinedToNext = false;          // both lead to one node, too near to each other for verges between them
+    float roomLeft = 1, roomRight = 1;  // the shares that neighbours leave of its sidewalks
 
     // The corners of the road's surface at the trim.
     CurveSample frame;
@@ -68,6 +70,9 @@ struct JunctionEnd {
 CurveSample frameAt(const JunctionEnd& end, float distance);
 // Takes the corners of the road's surface at a distance from the node.
 void placeCorners(JunctionEnd& end, float distance);
+
+// Where a junction's paving ends beside a road with this cross-section.
+void kerbsOf(const Profile& section, float& left, float& right);
 
 // The lines along a road end, from left to right.
 enum class EndEdge { Left, KerbLeft, KerbRight, Right };
@@ -108,9 +113,14 @@ struct RingSize {
     int lanes = 0;
 };
 
-// Builds the surface between road ends that are trimmed and in the order of their angles.
+// Builds the surface between road ends that are trimmed and in the order of their angles. Its sidewalks keep off the roads that
+// `neighbours` finds beside them.
 void buildJunctionSurface(const Network& map, const RoadItemIndex& items, const Node& node, const std::vector<JunctionEnd>& ends,
-                          const RingSize& ring, NodeGeo& geo);
+                          const RingSize& ring, const SidewalkFinder* neighbours, NodeGeo& geo);
+
+// All of a node: `GeoCache::computeJunction`, once the room for the sidewalks of its roads is known.
+void makeJunction(GeoCache& cache, const Network& map, const RoadItemIndex& items, const Node& node,
+                  const SidewalkFinder* neighbours);
 
 // What a roundabout has in place of a plain surface.
 std::vector<JunctionCorner> roundaboutCorners(const Node& node, const std::vector<JunctionEnd>& ends, float radius);

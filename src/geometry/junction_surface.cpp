@@ -218,20 +218,32 @@ void buildSkirt(const CornerStrip& strip, const Node& node, MeshData& mesh) {
     joinStrip(mesh, first, points - 1);
 }
 
-void buildCorner(const JunctionCorner& corner, const JunctionEnd& i, const JunctionEnd& j, const Node& node, MeshData& mesh) {
+// Draws the strip's outer edge in to where roads beside the junction leave room for it. At both ends it meets their sidewalks.
+// Returns whether there was too little.
+bool narrow(CornerStrip& strip, const JunctionEnd& i, const JunctionEnd& j, const Node& node, const SidewalkFinder& neighbours) {
+    const std::vector<float> room = neighbours.roomRound(strip.kerb, strip.outer, node.id);
+    const size_t last = room.size() - 1;
+    bool narrowed = false;
+    for (size_t k = 0; k <= last; ++k) {
+        const float between = glm::mix(i.roomRight, j.roomLeft, float(k) / last);
+        const float share = k == 0 || k == last ? between : std::min(between, room[k]);
+        if (share >= 1) continue;
+        strip.outer[k] = glm::mix(strip.kerb[k], strip.outer[k], share);
+        narrowed = true;
+    }
+    return narrowed;
+}
+
+void buildCorner(JunctionCorner& corner, const JunctionEnd& i, const JunctionEnd& j, const Node& node,
+                 const SidewalkFinder* neighbours, MeshData& mesh) {
     if (i.fork) return buildForkVerge(i, j, mesh);
     const bool vergeI = i.right - i.cwRight > kNoVerge, vergeJ = j.cwLeft - j.left > kNoVerge;
-    const CornerStrip strip = stripOf(corner, i, j, (vergeI || vergeJ) && !i.joinedToNext);
+    CornerStrip strip = stripOf(corner, i, j, (vergeI || vergeJ) && !i.joinedToNext);
+    if (neighbours && !i.joinedToNext && narrow(strip, i, j, node, *neighbours)) corner.outer = strip.outer;
     const Verge paved{0, kMaterialPaved, glm::vec3(1)};
     if (vergeI || vergeJ) buildVerge(strip, i.joinedToNext ? paved : vergeI ? i.vergeRight : j.vergeLeft, node, mesh);
     buildSkirt(strip, node, mesh);
 }
-
-// Closed lines around what the junction paves, and around all of it.
-struct Outlines {
-    std::vector<std::vector<glm::vec3>> carriageways;
-    std::vector<glm::vec3> slab;
-};
 
 // The ends with the corner that follows each, `line` of it: a corner's last point is the next end's first.
 void appendCorner(std::vector<glm::vec3>& outline, const glm::vec3& endLeft, const std::vector<glm::vec3>& line) {
@@ -239,10 +251,11 @@ void appendCorner(std::vector<glm::vec3>& outline, const glm::vec3& endLeft, con
     outline.insert(outline.end(), line.begin(), line.end() - 1);
 }
 
-// Mouths beside a road that goes straight on have outlines of their own. Past them its corners lead on round them.
-Outlines outlinesOf(const std::vector<JunctionEnd>& ends, std::vector<JunctionCorner>& corners) {
+// Closed lines around what the junction paves. Mouths beside a road that goes straight on have outlines of their own. Past them
+// its corners lead on round them.
+std::vector<std::vector<glm::vec3>> carriagewaysOf(const std::vector<JunctionEnd>& ends, std::vector<JunctionCorner>& corners) {
     const size_t n = ends.size();
-    Outlines outlines{{{}}, {}};
+    std::vector<std::vector<glm::vec3>> outlines(1);
     std::vector<std::vector<glm::vec3>> kerbs(n);  // to the next end that is no such mouth
     std::vector<bool> aside(n, false);
     for (size_t k = 0; k < n; ++k) kerbs[k] = corners[k].kerb;
@@ -255,14 +268,23 @@ Outlines outlinesOf(const std::vector<JunctionEnd>& ends, std::vector<JunctionCo
         corner.kerb = resampled(corner.kerb, corner.strips);
         corner.outer = resampled(corner.outer, corner.strips);
         kerbs[before] = corner.kerb;
-        outlines.carriageways.push_back(mouthOutline(ends, k, *mouth));
+        outlines.push_back(mouthOutline(ends, k, *mouth));
         corners[mouth->onNext ? before : k] = cornerRoundMouth(ends[mouth->onNext ? next : before], ends[k], *mouth, corner);
     }
-    for (size_t k = 0; k < n; ++k) {
-        if (!aside[k]) appendCorner(outlines.carriageways[0], ends[k].cwLeftPt, kerbs[k]);
-        appendCorner(outlines.slab, ends[k].leftPt, corners[k].outer);
-    }
+    for (size_t k = 0; k < n; ++k)
+        if (!aside[k]) appendCorner(outlines[0], ends[k].cwLeftPt, kerbs[k]);
     return outlines;
+}
+
+// Around all of the junction, with whole sidewalks or as far as there is room for them.
+enum class Sidewalks { Whole, AsBuilt };
+std::vector<glm::vec3> slabOf(const std::vector<JunctionEnd>& ends, const std::vector<JunctionCorner>& corners, Sidewalks which) {
+    std::vector<glm::vec3> outline;
+    for (size_t k = 0; k < ends.size(); ++k) {
+        const float room = which == Sidewalks::Whole ? 1 : ends[k].roomLeft;
+        appendCorner(outline, glm::mix(ends[k].cwLeftPt, ends[k].leftPt, room), corners[k].outer);
+    }
+    return outline;
 }
 
 glm::vec3 centreOf(const Node& node, const std::vector<glm::vec3>& outline) {
@@ -289,8 +311,11 @@ float signalPlace(const JunctionEnd& end, bool drivesLeft) {
     const std::vector<Lane>& lanes = end.section.lanes;
     const Lane& outermost = drivesLeft ? lanes.back() : lanes.front();
     const bool free = !laneInfo(outermost.type).traffic && outermost.width > kFromEdge;
-    const float inwards = free ? kFromEdge : -kFromEdge;
-    return drivesLeft ? end.right - inwards : end.left + inwards;
+    const float kerb = drivesLeft ? end.cwRight : end.cwLeft, whole = drivesLeft ? end.right : end.left;
+    const float edge = glm::mix(kerb, whole, drivesLeft ? end.roomRight : end.roomLeft);
+    const float narrowed = edge == whole ? kFromEdge : std::abs(edge - kerb) / 2;
+    const float inwards = free ? std::min(kFromEdge, narrowed) : -kFromEdge;
+    return drivesLeft ? edge - inwards : edge + inwards;
 }
 
 // One for the traffic of each road, on its side behind its stop line. Between the nodes of one large junction nobody waits.
@@ -319,15 +344,17 @@ void quadBezier(const glm::vec3& p0, const glm::vec3& p1, const glm::vec3& p2, i
 }
 
 void buildJunctionSurface(const Network& map, const RoadItemIndex& items, const Node& node, const std::vector<JunctionEnd>& ends,
-                          const RingSize& ring, NodeGeo& geo) {
+                          const RingSize& ring, const SidewalkFinder* neighbours, NodeGeo& geo) {
     const bool roundabout = ring.radius > 0;
     std::vector<JunctionCorner> corners = cornersOf(node, ends, ring.radius);
-    Outlines outlines = outlinesOf(ends, corners);
+    const std::vector<std::vector<glm::vec3>> carriageways = carriagewaysOf(ends, corners);
+    geo.outline = slabOf(ends, corners, Sidewalks::Whole);
 
-    for (size_t k = 0; k < ends.size(); ++k) buildCorner(corners[k], ends[k], ends[(k + 1) % ends.size()], node, geo.mesh);
-    for (const std::vector<glm::vec3>& carriageway : outlines.carriageways)
+    for (size_t k = 0; k < ends.size(); ++k)
+        buildCorner(corners[k], ends[k], ends[(k + 1) % ends.size()], node, neighbours, geo.mesh);
+    for (const std::vector<glm::vec3>& carriageway : carriageways)
         if (!roundabout) fillOutline(geo.mesh, centreOf(node, carriageway), carriageway, kUp, glm::vec3(1), kMaterialPaved);
-    std::vector<glm::vec3> underside = outlines.slab;
+    std::vector<glm::vec3> underside = slabOf(ends, corners, Sidewalks::AsBuilt);
     for (glm::vec3& point : underside) point.y -= kSlabDepth;
     fillOutline(geo.mesh, centreOf(node, underside), underside, -kUp, kUnderTint, kMaterialConcrete);
     for (size_t k = 0; k < ends.size(); ++k) {
@@ -341,7 +368,6 @@ void buildJunctionSurface(const Network& map, const RoadItemIndex& items, const 
         buildRing(node, ends, ring, geo.mesh);
         buildIsland(node, ring, geo.mesh);
     }
-    geo.outline = std::move(outlines.slab);
     dropFolds(geo.mesh, true);
     if (roundabout) buildCavern(map, items, node, ends, geo.outline, geo.mesh);
     buildColumn(map, items, node, ends, geo.mesh);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <chrono>
 #include <thread>
 #include <vector>
 
@@ -9,39 +10,49 @@
 
 namespace {
 
-// Items that a thread must have to do before starting it pays off.
+using Clock = std::chrono::steady_clock;
+
+// Items that a thread must have to do before starting it at once pays off.
 constexpr size_t kWorthAThread = 64;
-// Items that a thread takes at a time.
-constexpr size_t kBatch = 4;
+// For fewer it does as soon as the first ones took that long: some junctions of tunnels take as long as a thousand streets.
+constexpr auto kLongWork = std::chrono::milliseconds(2);
 
 }  // namespace
 
 void inParallel(const Network::IndexScope& index, int threads, size_t count, const std::function<void(size_t)>& work) {
     const size_t wanted = threads > 0 ? threads : std::max(1u, std::thread::hardware_concurrency());
-    const size_t helpers = std::min(wanted, count / kWorthAThread);
+    const bool many = count >= 2 * kWorthAThread;
+    const size_t batch = many ? 4 : 1;  // items that a thread takes at a time
 
     std::atomic<size_t> next = 0;
-    const auto takeBatches = [&, stop = stopFlag()] {
-        for (size_t first = next.fetch_add(kBatch); first < count; first = next.fetch_add(kBatch)) {
-            if (stop && *stop) return;
-            for (size_t i = first; i < std::min(first + kBatch, count); ++i) work(i);
-        }
+    const std::atomic<bool>* const stop = stopFlag();
+    const auto takeBatch = [&] {
+        const size_t first = next.fetch_add(batch);
+        if (first >= count || (stop && *stop)) return false;
+        for (size_t i = first; i < std::min(first + batch, count); ++i) work(i);
+        return true;
     };
     std::vector<std::jthread> pool;
-    for (size_t i = 1; i < helpers; ++i) {
-        pool.emplace_back([&] {
-            const Network::IndexScope shared(index);
-            takeBatches();
-        });
-    }
-    takeBatches();
+    const auto startOthers = [&](size_t helpers) {
+        for (size_t i = 1; i < helpers; ++i)
+            pool.emplace_back([&] {
+                const Network::IndexScope shared(index);
+                while (takeBatch()) {
+                }
+            });
+    };
+    if (many) startOthers(std::min(wanted, count / kWorthAThread));
+    const Clock::time_point start = Clock::now();
+    while (takeBatch())
+        if (pool.empty() && !many && next < count && Clock::now() - start > kLongWork)
+            startOthers(std::min(wanted, count - next + 1));
 }
 
 void inParallel(size_t count, const std::function<void(size_t)>& work) {
     const size_t threads = std::min<size_t>(std::max(1u, std::thread::hardware_concurrency()), count);
     std::atomic<size_t> next = 0;
-    const auto takeTurns = [&] {
-        for (size_t i = next++; i < count; i = next++) work(i);
+    const auto takeTurns = [&, stop = stopFlag()] {
+        for (size_t i = next++; i < count && !(stop && *stop); i = next++) work(i);
     };
     std::vector<std::jthread> pool;
     for (size_t i = 1; i < threads; ++i) pool.emplace_back(takeTurns);

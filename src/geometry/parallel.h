@@ -1,5 +1,5 @@
 #pragma once
-// Work on many roads or junctions at once. A `StopScope` (model/stop.h) ends the first kind early.
+// Work on many roads or junctions at once. A `StopScope` (model/stop.h) ends it early.
 
 #include <cstddef>
 #include <functional>

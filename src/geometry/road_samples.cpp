@@ -61,7 +61,7 @@ void sampleTapers(RoadBuild& build) {
 
 // Draws the edges of the raised lanes beside the carriageway in towards it.
 void narrowSidewalks(const std::vector<Lane>& lanes, const glm::vec2& share, Offsets& edges) {
-    const LaneRange paved = carriagewayLanes(lanes);
+    const LaneRange paved = pavedLanes(lanes);
     if (paved.empty()) return;
     const float left = edges[paved.first], right = edges[paved.last];
     for (int i = 0; i < paved.first; ++i) edges[i] = left + (edges[i] - left) * share.x;

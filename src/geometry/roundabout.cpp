@@ -169,12 +169,13 @@ void addBand(MeshData& mesh, const Node& node, float radius0, float height0, flo
 }
 
 void buildMouth(const Node& node, const JunctionEnd& end, const Flare& flare, float radius, MeshData& mesh) {
+    constexpr float kOntoRing = 0.05f;  // m; the ring's edge has corners of its own, and a gap could show between the two
     const glm::vec2 d = glm::normalize(inPlan(end.frame.dir));
     std::vector<glm::vec3> rim{end.cwLeftPt};
     flareCurve(end.cwRightPt, -d, onRing(node, flare.right, radius), tangent(flare.right), rim);
     const float arc = wrap(flare.right - flare.left);
     const int count = arc < glm::pi<float>() ? arcSegments(arc, radius) : 1;
-    for (int k = 1; k < count; ++k) rim.push_back(onRing(node, flare.right - k * arc / count, radius));
+    for (int k = 1; k < count; ++k) rim.push_back(onRing(node, flare.right - k * arc / count, radius - kOntoRing));
     flareCurve(onRing(node, flare.left, radius), tangent(flare.left), end.cwLeftPt, d, rim);
     rim.pop_back();
 

@@ -15,11 +15,15 @@ constexpr float kPiece = 32;         // m of road
 constexpr float kMostPieces = 1e4f;  // of a road; a damaged map has roads of any length
 constexpr float kHeadroom = 4;       // m; what lies higher or lower is a bridge
 constexpr float kNoSidewalk = 0.01f;
+constexpr float kNarrowest = 0.3f;  // m, of a sidewalk
+constexpr float kAll = 1e9f;        // m, of room
 
 uint64_t cellAt(int x, int z) { return uint64_t(uint32_t(x) ^ 0x80000000u) << 32 | (uint32_t(z) ^ 0x80000000u); }
 
-// Cells as large as pieces can be, so that the neighbours of a piece lie in the cells around its own.
-int cellOf(float v) { return gridCell(v, 96); }
+constexpr float kCell = 96;  // m, as large as pieces can be
+int cellOf(float v) { return gridCell(v, kCell); }
+
+bool isBefore(const CurveSample& sample, float s) { return sample.s < s; }
 
 bool touch(const Extent& a, const Extent& b) {
     return a.min.x <= b.max.x && b.min.x <= a.max.x && a.min.y <= b.max.y && b.min.y <= a.max.y;
@@ -29,8 +33,7 @@ glm::vec2 middle(const Extent& extent) { return (extent.min + extent.max) / 2.f;
 
 // The station between two others that lies nearest to a place.
 float nearest(const Curve& curve, float from, float to, const glm::vec2& place) {
-    const auto after = [](const CurveSample& sample, float s) { return sample.s < s; };
-    auto next = std::lower_bound(curve.samples.begin() + 1, curve.samples.end(), from, after);
+    auto next = std::lower_bound(curve.samples.begin() + 1, curve.samples.end(), from, isBefore);
     float best = 1e30f, station = from;
     for (; next != curve.samples.end(); ++next) {
         const glm::vec2 start = inPlan(next[-1].pos), chord = inPlan(next->pos) - start;
@@ -45,6 +48,8 @@ float nearest(const Curve& curve, float from, float to, const glm::vec2& place) 
     }
     return station;
 }
+
+float shareOf(float free, float width) { return free < std::min(width, kNarrowest) ? 0 : free / width; }
 
 // Leaves out what lies on the line between its neighbours.
 void thin(std::vector<SidewalkRoom>& rooms) {
@@ -76,24 +81,23 @@ SidewalkFinder::SidewalkFinder(const GeoCache& cache, const Network& map, const 
         const Road* road = map.road(id);
         const RoadGeo* geo = cache.road(id);
         if (!road || !geo || geo->curve.samples.size() < 2 || road->profile.lanes.empty()) continue;
-        streets_.push_back({road, geo, sectionOf(road->profile, 0), pieces_.size(), 0});
+        const float length = geo->curve.length, from = std::min(geo->trimStart, length), to = length - geo->trimEnd;
+        streets_.push_back({road, &geo->curve, from, std::max(from, to), sectionOf(road->profile, 0), pieces_.size(), 0});
         cut(static_cast<uint32_t>(streets_.size() - 1));
     }
     std::sort(places_.begin(), places_.end(),
               [](const Place& a, const Place& b) { return a.cell != b.cell ? a.cell < b.cell : a.piece < b.piece; });
 }
 
-// Into pieces of the road's surface.
+// Into pieces that do not depend on where its surface ends: what it leaves others must not change with that.
 void SidewalkFinder::cut(uint32_t index) {
     Street& street = streets_[index];
-    const Curve& curve = street.geo->curve;
-    const float s0 = street.geo->trimStart, s1 = curve.length - street.geo->trimEnd;
-    if (!(s1 > s0)) return;
+    const Curve& curve = *street.curve;
     const float reach = street.road->profile.width() / 2 + std::abs(street.road->profile.offset);
-    const int count = static_cast<int>(std::ceil(std::min((s1 - s0) / kPiece, kMostPieces)));
+    const int count = static_cast<int>(std::ceil(std::min(curve.length / kPiece, kMostPieces)));
     auto sample = curve.samples.begin();
     for (int k = 0; k < count; ++k) {
-        Piece piece{index, s0 + (s1 - s0) * k / count, s0 + (s1 - s0) * (k + 1) / count, {}, 1e30f, -1e30f};
+        Piece piece{index, curve.length * k / count, curve.length * (k + 1) / count, {}, 1e30f, -1e30f};
         const auto add = [&](const glm::vec3& pos) {
             piece.extent = {glm::min(piece.extent.min, inPlan(pos)), glm::max(piece.extent.max, inPlan(pos))};
             piece.low = std::min(piece.low, pos.y);
@@ -108,60 +112,113 @@ void SidewalkFinder::cut(uint32_t index) {
         places_.push_back({cellAt(cellOf(at.x), cellOf(at.y)), static_cast<uint32_t>(pieces_.size())});
         pieces_.push_back(piece);
     }
-    street.pieces = count;
+    street.pieces = pieces_.size() - street.firstPiece;
 }
 
-// On other roads, in their order.
-void SidewalkFinder::neighboursOf(const Piece& piece, std::vector<const Piece*>& found) const {
+// Whose surfaces may come into an extent at these heights, in the order of their roads.
+void SidewalkFinder::findPieces(const Extent& extent, float low, float high, std::vector<const Piece*>& found) const {
+    constexpr float kHalfPiece = kCell / 2;
+    constexpr int kMostColumns = 50;  // a damaged map has roads and junctions of any size
     found.clear();
-    const glm::vec2 at = middle(piece.extent);
-    for (const int dx : {-1, 0, 1}) {
-        const int x = cellOf(at.x) + dx, z = cellOf(at.y);
-        const uint64_t last = cellAt(x, z + 1);
-        auto place = std::lower_bound(places_.begin(), places_.end(), cellAt(x, z - 1),
+    const int firstX = cellOf(extent.min.x - kHalfPiece), lastX = cellOf(extent.max.x + kHalfPiece);
+    const int firstZ = cellOf(extent.min.y - kHalfPiece), lastZ = cellOf(extent.max.y + kHalfPiece);
+    for (int x = firstX; x <= std::min(lastX, firstX + kMostColumns); ++x) {
+        const uint64_t last = cellAt(x, lastZ);
+        auto place = std::lower_bound(places_.begin(), places_.end(), cellAt(x, firstZ),
                                       [](const Place& each, uint64_t cell) { return each.cell < cell; });
         for (; place != places_.end() && place->cell <= last; ++place) {
-            const Piece& other = pieces_[place->piece];
-            if (other.street != piece.street && touch(other.extent, piece.extent) && other.low < piece.high + kHeadroom &&
-                piece.low < other.high + kHeadroom)
-                found.push_back(&other);
+            const Piece& piece = pieces_[place->piece];
+            if (touch(piece.extent, extent) && piece.low < high + kHeadroom && low < piece.high + kHeadroom)
+                found.push_back(&piece);
         }
     }
     std::sort(found.begin(), found.end());
 }
 
-// m from a place at the kerb outwards (to the right: 1, left: -1) that a neighbour leaves free. Between two sidewalks each gets
-// half.
-float SidewalkFinder::roomBeside(const Road& road, const CurveSample& frame, float kerb, float outwards, const Street& other,
-                                 const Piece& piece) {
-    constexpr float kAll = 1e9f;
-    constexpr float kAhead = 0.3f;      // m
-    constexpr float kInside = 0.2f;     // m into a carriageway; less is a neighbour that goes on from this road
-    constexpr float kAlongside = 0.7f;  // cosine; roads that meet at a larger angle have a junction for that
-    const glm::vec3 place = frame.pos + frame.side * kerb;
-    const float s = nearest(other.geo->curve, piece.from, piece.to, inPlan(place));
-    const CurveSample at = other.geo->curve.at(s);
-    // What lies ahead of a road's end, or of the piece, is not beside it, and neither is a road that goes on from its end.
-    const float ahead = std::abs(glm::dot(inPlan(place - at.pos), inPlan(at.dir)));
-    const auto meets = [&](uint32_t node) { return node == road.a || node == road.b; };
-    if (ahead > kAhead || (s < other.geo->trimStart + kAhead && meets(other.road->a)) ||
-        (s > other.geo->curve.length - other.geo->trimEnd - kAhead && meets(other.road->b)))
+// m from a place at a kerb outwards that a neighbour leaves free, `s` being its station beside that place. Between two sidewalks
+// each gets half.
+float SidewalkFinder::roomTowards(const glm::vec3& kerb, const glm::vec2& outwards, const Street& other, float s) {
+    constexpr float kAhead = 0.3f;    // m
+    constexpr float kInside = 0.2f;   // m into a carriageway; less is a neighbour that goes on from this road
+    constexpr float kTowards = 0.1f;  // cosine
+    const CurveSample at = other.curve->at(s);
+    const glm::vec2 side = inPlan(at.side);
+    // What lies ahead of a road's end, or of the piece, is not beside it.
+    if (std::abs(glm::dot(inPlan(kerb - at.pos), inPlan(at.dir))) > kAhead || std::abs(at.pos.y - kerb.y) > kHeadroom)
         return kAll;
-    const float alongside = glm::dot(inPlan(at.side), inPlan(frame.side));
-    if (std::abs(at.pos.y - place.y) > kHeadroom || std::abs(alongside) < kAlongside) return kAll;
 
     const Section section = sectionAt(other, s);
-    const float t = glm::dot(inPlan(place - at.pos), inPlan(at.side));
+    const float t = glm::dot(inPlan(kerb - at.pos), side);
     if (t > section.kerbLeft + kInside && t < section.kerbRight - kInside) return 0;
     const bool onLeft = t < (section.kerbLeft + section.kerbRight) / 2;
-    if (alongside * outwards * (onLeft ? 1 : -1) <= 0) return kAll;  // it lies on the road's other side
+    const float towards = glm::dot(outwards, side) * (onLeft ? 1 : -1);
+    if (towards < kTowards) return kAll;
     const float gap = std::max(0.f, onLeft ? section.kerbLeft - t : t - section.kerbRight);
     const float theirs = onLeft ? section.kerbLeft - section.left : section.right - section.kerbRight;
-    return std::max(gap / 2, gap - theirs);
+    return std::max(gap / 2, gap - theirs) / towards;
+}
+
+// On the right (1) or left (-1) of a road.
+float SidewalkFinder::roomBeside(const Road& road, const CurveSample& frame, float kerb, float outwards, const Street& other,
+                                 const Piece& piece) {
+    constexpr float kAlongside = 0.7f;  // cosine
+    constexpr float kOnSurface = 0.6f;  // m
+    const glm::vec3 place = frame.pos + frame.side * kerb;
+    const float s = nearest(*other.curve, piece.from, piece.to, inPlan(place));
+    const CurveSample at = other.curve->at(s);
+    if (isAtJunction(road, frame, other, s, at)) return kAll;
+    const float room = roomTowards(place, inPlan(frame.side) * outwards, other, s);
+    if (std::abs(glm::dot(inPlan(at.side), inPlan(frame.side))) >= kAlongside) return room;
+    // Roads that meet at a larger angle have a junction for that. Where there is none, the sidewalk ends at the carriageway.
+    return room == 0 && std::abs(at.pos.y - place.y) < kOnSurface ? 0 : kAll;
+}
+
+// Whether a place on another road belongs to the junction at which both meet, or to what goes on there from this road.
+bool SidewalkFinder::isAtJunction(const Road& road, const CurveSample& frame, const Street& other, float s,
+                                  const CurveSample& at) {
+    constexpr float kNear = 0.3f, kInside = 1;  // m from the end of its surface
+    const float along = glm::dot(inPlan(frame.dir), inPlan(at.dir));
+    const auto isAt = [&](uint32_t node, float beyond, float away) {  // `away` is the other's direction from the node
+        if (beyond < -kNear || (node != road.a && node != road.b)) return false;
+        const bool sideBySide = along * away * (node == road.a ? 1 : -1) > 0;
+        return !sideBySide || beyond > kInside;
+    };
+    return isAt(other.road->a, other.from - s, 1) || isAt(other.road->b, s - other.to, -1);
+}
+
+SidewalkRoom SidewalkFinder::roomAt(const Street& street, float s, const std::vector<const Piece*>& neighbours) const {
+    SidewalkRoom room{s, glm::vec2(1)};
+    if (neighbours.empty()) return room;
+    const CurveSample frame = street.curve->at(s);
+    const Section section = sectionAt(street, s);
+    for (const int side : {0, 1}) {
+        const float kerb = side ? section.kerbRight : section.kerbLeft;
+        const float width = side ? section.right - kerb : kerb - section.left;
+        if (width < kNoSidewalk) continue;
+        float free = width;
+        for (const Piece* other : neighbours)
+            free = std::min(free, roomBeside(*street.road, frame, kerb, side ? 1.f : -1.f, streets_[other->street], *other));
+        room.share[side] = shareOf(free, width);
+    }
+    return room;
+}
+
+// Adds the room at a station, and before it where it changes much from the last one.
+void SidewalkFinder::addRoom(const Street& street, float s, const std::vector<const Piece*>& neighbours,
+                             std::vector<SidewalkRoom>& rooms) const {
+    constexpr float kFinest = 0.5f;  // m
+    constexpr float kMuch = 0.25f;   // of the sidewalk
+    const SidewalkRoom room = roomAt(street, s, neighbours);
+    const auto changes = [&] {
+        const glm::vec2 step = glm::abs(room.share - rooms.back().share);
+        return std::max(step.x, step.y) > kMuch;
+    };
+    if (!rooms.empty() && s - rooms.back().s > 2 * kFinest && changes())
+        addRoom(street, (rooms.back().s + s) / 2, neighbours, rooms);
+    rooms.push_back(room);
 }
 
 std::vector<SidewalkRoom> SidewalkFinder::roomOn(uint32_t road) const {
-    constexpr float kNarrowest = 0.3f;  // m, of a sidewalk
     const auto street = std::lower_bound(streets_.begin(), streets_.end(), road,
                                          [](const Street& each, uint32_t id) { return each.road->id < id; });
     if (street == streets_.end() || street->road->id != road) return {};
@@ -170,36 +227,55 @@ std::vector<SidewalkRoom> SidewalkFinder::roomOn(uint32_t road) const {
 
     std::vector<SidewalkRoom> rooms;
     std::vector<const Piece*> neighbours;
-    bool narrowed = false;
     for (size_t p = 0; p < street->pieces; ++p) {
         const Piece& piece = pieces_[street->firstPiece + p];
-        neighboursOf(piece, neighbours);
-        const int steps = neighbours.empty() ? 1 : static_cast<int>(std::ceil((piece.to - piece.from) / kStep));
-        for (int k = p == 0 ? 0 : 1; k <= steps; ++k) {
-            SidewalkRoom room{piece.from + (piece.to - piece.from) * k / steps, glm::vec2(1)};
-            if (!neighbours.empty()) {
-                const CurveSample frame = street->geo->curve.at(room.s);
-                const Section section = sectionAt(*street, room.s);
-                for (const int side : {0, 1}) {
-                    const float kerb = side ? section.kerbRight : section.kerbLeft;
-                    const float width = side ? section.right - kerb : kerb - section.left;
-                    if (width < kNoSidewalk) continue;
-                    float free = width;
-                    for (const Piece* other : neighbours)
-                        free = std::min(
-                            free, roomBeside(*street->road, frame, kerb, side ? 1.f : -1.f, streets_[other->street], *other));
-                    room.share[side] = free < std::min(width, kNarrowest) ? 0 : free / width;
-                    narrowed |= room.share[side] < 1;
-                }
-            }
-            rooms.push_back(room);
-        }
+        const float from = std::max(piece.from, street->from), to = std::min(piece.to, street->to);
+        if (!(to > from)) continue;
+        findPieces(piece.extent, piece.low, piece.high, neighbours);
+        std::erase_if(neighbours, [&](const Piece* each) { return each->street == piece.street; });
+        const int steps = neighbours.empty() ? 1 : static_cast<int>(std::ceil((to - from) / kStep));
+        for (int k = rooms.empty() ? 0 : 1; k <= steps; ++k) addRoom(*street, from + (to - from) * k / steps, neighbours, rooms);
     }
-    if (!narrowed) return {};
-    // The surface of a junction meets whole sidewalks.
-    const auto meetsAll = [](EndKind kind) { return kind == EndKind::Junction || kind == EndKind::Transition; };
-    if (meetsAll(street->geo->kindStart)) rooms.front().share = glm::vec2(1);
-    if (meetsAll(street->geo->kindEnd)) rooms.back().share = glm::vec2(1);
+    if (std::ranges::all_of(rooms, [](const SidewalkRoom& room) { return room.share == glm::vec2(1); })) return {};
     thin(rooms);
     return rooms;
+}
+
+bool SidewalkFinder::isBeside(const std::vector<glm::vec3>& outline, uint32_t node) const {
+    std::vector<const Piece*> found;
+    findForeign(extentOf(outline), node, outline.front().y, found);
+    return !found.empty();
+}
+
+// Pieces of roads that do not meet at a node.
+void SidewalkFinder::findForeign(const Extent& extent, uint32_t node, float height, std::vector<const Piece*>& found) const {
+    findPieces(extent, height, height, found);
+    std::erase_if(found, [&](const Piece* each) {
+        const Road& road = *streets_[each->street].road;
+        return road.a == node || road.b == node;
+    });
+}
+
+float SidewalkFinder::roomAcross(const glm::vec3& kerb, const glm::vec3& outer,
+                                 const std::vector<const Piece*>& neighbours) const {
+    const glm::vec2 across = inPlan(outer - kerb);
+    const float width = glm::length(across);
+    if (!(width > kNoSidewalk)) return 1;
+    float free = width;
+    for (const Piece* each : neighbours) {
+        const Street& other = streets_[each->street];
+        const float s = nearest(*other.curve, each->from, each->to, inPlan(kerb));
+        free = std::min(free, roomTowards(kerb, across / width, other, s));
+    }
+    return shareOf(free, width);
+}
+
+std::vector<float> SidewalkFinder::roomRound(const std::vector<glm::vec3>& kerb, const std::vector<glm::vec3>& outer,
+                                             uint32_t node) const {
+    const Extent inner = extentOf(kerb), outside = extentOf(outer);
+    std::vector<const Piece*> neighbours;
+    findForeign({glm::min(inner.min, outside.min), glm::max(inner.max, outside.max)}, node, kerb.front().y, neighbours);
+    std::vector<float> shares;
+    for (size_t k = 0; k < kerb.size(); ++k) shares.push_back(roomAcross(kerb[k], outer[k], neighbours));
+    return shares;
 }

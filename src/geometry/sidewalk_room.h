@@ -1,6 +1,6 @@
 #pragma once
 // Streets can lie so near to each other that the sidewalk of one would cover the carriageway of the next. Here is how much of its
-// sidewalks each keeps.
+// sidewalks each keeps, and how much of those round its corners a junction.
 
 #include <cstdint>
 #include <vector>
@@ -16,6 +16,12 @@ public:
     // The room for the sidewalks of one of these roads, beside all the others; empty where there is enough.
     std::vector<SidewalkRoom> roomOn(uint32_t road) const;
 
+    // Whether roads that do not meet at a node may come near the outline of its surface.
+    bool isBeside(const std::vector<glm::vec3>& outline, uint32_t node) const;
+
+    // The shares that these roads leave a corner of the node, of the way from each place at its kerb to its outer edge.
+    std::vector<float> roomRound(const std::vector<glm::vec3>& kerb, const std::vector<glm::vec3>& outer, uint32_t node) const;
+
 private:
     // The edges of a road's carriageway and of all of it.
     struct Section {
@@ -23,7 +29,8 @@ private:
     };
     struct Street {
         const Road* road;
-        const RoadGeo* geo;
+        const Curve* curve;
+        float from, to;   // stations between which its surface lies
         Section section;  // unless it changes along the road
         size_t firstPiece, pieces;
     };
@@ -42,8 +49,15 @@ private:
     static Section sectionAt(const Street& street, float s);
     static float roomBeside(const Road& road, const CurveSample& frame, float kerb, float outwards, const Street& other,
                             const Piece& piece);
+    static bool isAtJunction(const Road& road, const CurveSample& frame, const Street& other, float s, const CurveSample& at);
+    static float roomTowards(const glm::vec3& kerb, const glm::vec2& outwards, const Street& other, float s);
+    SidewalkRoom roomAt(const Street& street, float s, const std::vector<const Piece*>& neighbours) const;
+    void addRoom(const Street& street, float s, const std::vector<const Piece*>& neighbours,
+                 std::vector<SidewalkRoom>& rooms) const;
     void cut(uint32_t street);
-    void neighboursOf(const Piece& piece, std::vector<const Piece*>& found) const;
+    void findPieces(const Extent& extent, float low, float high, std::vector<const Piece*>& found) const;
+    void findForeign(const Extent& extent, uint32_t node, float height, std::vector<const Piece*>& found) const;
+    float roomAcross(const glm::vec3& kerb, const glm::vec3& outer, const std::vector<const Piece*>& neighbours) const;
 
     std::vector<Street> streets_;  // by ascending id
     std::vector<Piece> pieces_;

@@ -13,8 +13,10 @@ struct TunnelSpan {
     bool startOpen = false, endOpen = false;  // goes on into another tunnel across that node of its road
 };
 
-// Nothing when less than half a metre remains on the road, whose curve has this length.
-std::optional<TunnelSpan> tunnelSpan(const Network& map, const RoadItemIndex& items, const Tunnel& tunnel, float length);
+// Nothing when less than half a metre remains on the road, whose curve has this length. `built` saves making the neighbours'
+// curves once more.
+std::optional<TunnelSpan> tunnelSpan(const Network& map, const RoadItemIndex& items, const Tunnel& tunnel, float length,
+                                     const GeoCache* built = nullptr);
 
 // Whether tunnels on the road `next`, met at a node, can go on from one on `road`.
 bool continuesAt(const Road& road, uint32_t next);
@@ -29,6 +31,19 @@ inline constexpr float kTubeMargin = 0.3f;  // m
 bool insideTunnel(const std::vector<TunnelShape>& shapes, const glm::vec3& p);
 inline constexpr float kBelowAxis = 1.5f;  // m, deeper points lie under the tunnel
 bool insideTube(const TunnelShape& shape, const glm::vec3& p, float margin, float belowAxis = kBelowAxis);
+
+// The stretch of a tube that comes near a place: whoever asks for hundreds of points there looks for it once.
+class TubeNear {
+public:
+    TubeNear(const TunnelShape& shape, const glm::vec3& centre, float reach);  // m from the centre to the points
+
+    // What `insideTube` says of such a point, for margins up to a metre and no deeper than `kBelowAxis`.
+    bool holds(const glm::vec3& p, float margin, float belowAxis = kBelowAxis) const;
+
+private:
+    const TunnelShape* shape_;
+    size_t first_ = 0, end_ = 0;  // segments of the axis
+};
 
 // How far a tube of such a radius goes beyond the point where it bends into the next, to close the outer side. 0 at crossings.
 float reachRound(const glm::vec3& leaving, const glm::vec3& entering, float radius);

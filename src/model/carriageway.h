@@ -5,7 +5,9 @@
 #include <vector>
 
 #include "model/profile.h"
+#include "model/vocabulary.h"
 
+inline constexpr int kRoadSurface = 0;     // of `LaneInfo::surface`
 inline constexpr float kDeckDepth = 0.8f;  // m, from a road's surface to the underside of its bridge
 
 // The lanes between the kerbs, from `first` up to `last`, which is the first beyond them. Both are equal where every lane is
@@ -22,6 +24,17 @@ inline LaneRange carriagewayLanes(const std::vector<Lane>& lanes) {
     if (first == lanes.end()) return {0, 0};
     const auto last = std::find_if(lanes.rbegin(), lanes.rend(), atGrade).base();
     return {static_cast<int>(first - lanes.begin()), static_cast<int>(last - lanes.begin())};
+}
+
+// Of those, the ones from the first to the last with a road surface: grass and sidewalks without a kerb lie beside them. All of
+// them on a path that has no road surface.
+inline LaneRange pavedLanes(const std::vector<Lane>& lanes) {
+    const LaneRange all = carriagewayLanes(lanes);
+    const auto paved = [&](int lane) { return laneInfo(lanes[lane].type).surface == kRoadSurface; };
+    LaneRange range = all;
+    while (range.first < range.last && !paved(range.first)) ++range.first;
+    while (range.first < range.last && !paved(range.last - 1)) --range.last;
+    return range.empty() ? all : range;
 }
 
 inline bool hasSidewalk(const Profile& profile) {

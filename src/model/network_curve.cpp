@@ -131,9 +131,9 @@ struct Approach {
     }
 };
 
-Approach approachTo(const Meeting& at, const Curve& curve, bool endB) {
-    Approach approach;
-    if (!at.node || at.node->split) return approach;
+// How far from its node a junction reaches into its roads; 0 where roads only go on or end.
+float extentOf(const Meeting& at) {
+    if (!at.node || at.node->split) return 0;
     int count = 0;
     float widest = 0;
     for (const Road* road : at.roads) {
@@ -141,14 +141,23 @@ Approach approachTo(const Meeting& at, const Curve& curve, bool endB) {
         ++count;
         widest = std::max(widest, halfWidth(*road));
     }
-    if (count < 3 && at.node->control != JunctionControl::Roundabout) return approach;
+    const bool roundabout = at.node->control == JunctionControl::Roundabout;
+    if (count < 3 && !roundabout) return 0;
+    return std::max(widest, roundabout ? at.node->roundaboutRadius : 0) + kCornerReach;
+}
 
-    const float length = curve.length;
+Approach approachTo(const Meeting& at, const Meeting& far, const Curve& curve, bool endB) {
+    Approach approach;
+    const float extent = extentOf(at), length = curve.length;
+    if (extent <= 0) return approach;
+
     const bool roundabout = at.node->control == JunctionControl::Roundabout;
     approach.ring = roundabout ? std::min(at.node->roundaboutRadius, 0.5f * length) : 0;
-    approach.distance = std::min(0.5f * length, std::max(widest, approach.ring) + kCornerReach);
+    approach.distance = std::min(0.5f * length, extent);
     const float fullBlend = std::max(6.0f, 1.5f * approach.distance);
-    approach.blend = std::min(std::max(0.45f * length - approach.distance, 2.0f), fullBlend);
+    // A ring gives nothing of its height: a short street climbs to it on all that the other end leaves.
+    const float room = roundabout ? length - std::min(0.5f * length, extentOf(far)) : 0.45f * length;
+    approach.blend = std::min(std::max(room - approach.distance, 2.0f), fullBlend);
     approach.height = at.node->pos.y;
     const float own = curve.at(endB ? length - approach.distance : approach.distance).pos.y;
     const float grade = (own - approach.height) / std::max(approach.distance, 0.001f);
@@ -180,7 +189,7 @@ void restation(Curve& curve) {
 void flatten(Curve& curve, const Meeting& a, const Meeting& b) {
     const float length = curve.length;
     if (curve.samples.size() < 2 || length < 4) return;
-    const Approach atA = approachTo(a, curve, false), atB = approachTo(b, curve, true);
+    const Approach atA = approachTo(a, b, curve, false), atB = approachTo(b, a, curve, true);
     if (!atA.level && !atB.level) return;
 
     std::vector<float> stations = sampleStations(curve);

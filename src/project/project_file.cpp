@@ -79,8 +79,7 @@ bool Project::save(std::string* error) const {
 
 bool Project::load(const std::string& folder, std::string* error) {
     std::string text;
-    if (!FilePieces(folder + kProjectFile).open() || !readFile(folder + kProjectFile, text))
-        return fail(error, "no project.json in " + folder);
+    if (!readPlainFile(folder + kProjectFile, text)) return fail(error, "no project.json in " + folder);
     Project project;
     project.dir = folder;
     std::vector<ProjectWorld> listed;
@@ -168,7 +167,7 @@ int Project::addWorldFile(const std::string& source, const glm::vec2& pos, std::
     if (!here && reason.empty() && settleUnderlays(*world.network, source)) {
         if (!saveNetwork(*world.network, copy, error)) return -1;
     } else if (!here && !fs::copy_file(source, copy, failed)) {
-        const std::string why = failed.message();
+        const std::string why = copyProblem(failed, copy);
         fs::remove(copy, failed);  // half a map
         return fail(error, "copy failed: " + why), -1;
     }

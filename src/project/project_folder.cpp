@@ -24,7 +24,7 @@ bool isProjectFolder(const std::string& folder) {
     if (known != answers.end() && known->second.changed == changed) return known->second.project;
 
     std::string text;
-    readFile(path, text);
+    readPlainFile(path, text);
     const json file = json::parse(text, nullptr, false);
     // A damaged list may well be a project's: opening it says what is wrong.
     const bool project = file.is_discarded() || (file.is_object() && (file.contains("maps") || file.contains("worlds")));

@@ -137,9 +137,6 @@ private:
     std::map<std::string, int> indexOf_;
 };
 
-// A model can come from anybody, and name a device or a pipe as its texture.
-bool readTexture(const std::string& path, std::string& bytes) { return FilePieces(path).open() && readFile(path, bytes); }
-
 }  // namespace
 
 bool loadModelData(const std::string& path, const std::string& textureDir, ModelData& out, std::string* error) {
@@ -163,7 +160,7 @@ bool decodeTexture(const TextureRef& texture, std::vector<uint8_t>& rgba, int& w
     }
     Image image;
     std::string file;
-    const bool decoded = texture.bytes.empty() ? readTexture(texture.path, file) && decodeImage(image, file.data(), file.size())
+    const bool decoded = texture.bytes.empty() ? readPlainFile(texture.path, file) && decodeImage(image, file.data(), file.size())
                                                : decodeImage(image, texture.bytes.data(), texture.bytes.size());
     if (!decoded) return false;
     rgba = std::move(image.rgba);
@@ -186,7 +183,7 @@ bool textureFileBytes(const TextureRef& texture, std::vector<uint8_t>& bytes, st
     if (texture.bytes.empty() && texture.rgba.empty() && extension.size() > 1) kind = kindOf(extension.substr(1));
     std::string file;
     if (!kind.empty()) {
-        if (!readTexture(texture.path, file)) return false;
+        if (!readPlainFile(texture.path, file)) return false;
     } else {
         Image image;
         if (!decodeTexture(texture, image.rgba, image.width, image.height)) return false;

@@ -7,6 +7,7 @@
 #include <glm/geometric.hpp>
 #include <numeric>
 
+#include "geometry/box_grid.h"
 #include "geometry/geo_cache.h"
 #include "geometry/tunnel_shape.h"
 #include "model/plane.h"
@@ -87,6 +88,16 @@ std::vector<Tube> tubesOf(const std::vector<TunnelShape>& tunnels) {
     return tubes;
 }
 
+void addBox(BoxGrid& boxes, uint32_t id, const Tube& tube) {
+    glm::vec3 low(1e30f), high(-1e30f);
+    for (size_t i = 0; i < tube.pieces(); ++i) {
+        const auto [a, b] = tube.piece(i);
+        low = glm::min(low, glm::min(a, b));
+        high = glm::max(high, glm::max(a, b));
+    }
+    boxes.set(id, low - tube.radius, high + tube.radius);
+}
+
 bool overlaps(const GpuMesh& chunk, const glm::vec2& low, const glm::vec2& high) {
     return low.x < chunk.boundsMax.x && high.x > chunk.boundsMin.x && low.y < chunk.boundsMax.z && high.y > chunk.boundsMin.z;
 }
@@ -100,12 +111,15 @@ void TunnelCuts::refresh(const GeoCache& geo) {
     if (geo.tunnels.empty() && geo.cuttings.empty()) return;
 
     const std::vector<Tube> tubes = tubesOf(geo.tunnels);
+    BoxGrid boxes;  // of the tubes, by their place in the list: a city has thousands of them and of chunks
+    for (size_t i = 0; i < tubes.size(); ++i) addBox(boxes, uint32_t(i), tubes[i]);
     std::vector<glm::vec4> texels;
     ranges_.resize(geo.terrainMeshes.size());
     for (size_t chunk = 0; chunk < ranges_.size(); ++chunk) {
         ranges_[chunk].first = int(texels.size() / 2);
-        for (const Tube& tube : tubes)
-            for (size_t i = 0; i < tube.pieces(); ++i) {
+        for (const uint32_t id : boxes.touching(geo.terrainMeshes[chunk].boundsMin, geo.terrainMeshes[chunk].boundsMax))
+            for (size_t i = 0; i < tubes[id].pieces(); ++i) {
+                const Tube& tube = tubes[id];
                 const auto [a, b] = tube.piece(i);
                 if (overlaps(geo.terrainMeshes[chunk], glm::min(inPlan(a), inPlan(b)) - tube.radius,
                              glm::max(inPlan(a), inPlan(b)) + tube.radius))

@@ -45,7 +45,7 @@ std::string freeNameBeside(const std::string& target) {
 
 }  // namespace
 
-bool readFile(const std::string& path, std::string& text) {
+bool readFile(const std::string& path, std::string& text) try {
     std::error_code code;
     std::ifstream in(path, std::ios::binary);
     if (!in || fs::is_directory(path, code)) return false;
@@ -58,7 +58,12 @@ bool readFile(const std::string& path, std::string& text) {
     }
     text.resize(size);
     return !in.bad();
+} catch (const std::exception&) {  // larger than the memory
+    text.clear();
+    return false;
 }
+
+bool readPlainFile(const std::string& path, std::string& text) { return FilePieces(path).open() && readFile(path, text); }
 
 FileWriter::FileWriter(const std::string& path, bool durable) : path_(path), durable_(durable) {
     struct stat old;
@@ -162,6 +167,16 @@ void removeLeftovers(const std::string& folder) {
         const bool over = fs::file_time_type::clock::now() - file->last_write_time(gone) > kSurelyOver;
         if (writer > 0 && kill(writer, 0) != 0 && errno == ESRCH && over && !gone) fs::remove(file->path(), gone);
     }
+}
+
+std::string copyProblem(std::error_code failed, const std::string& copy) {
+    constexpr uintmax_t kFull = 64 << 10;  // bytes left
+    std::error_code unknown;
+    const fs::space_info disk = fs::space(fs::path(copy).parent_path(), unknown);
+    // The library tells of a full disk as if it were broken.
+    if (failed == std::errc::io_error && !unknown && disk.available < kFull)
+        failed = std::make_error_code(std::errc::no_space_on_device);
+    return failed.message();
 }
 
 FilePieces::FilePieces(const std::string& path) {

@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <string>
 #include <string_view>
+#include <system_error>
 
 // For functions that return whether they succeeded: false, with the reason where somebody asked for it.
 inline bool fail(std::string* error, const std::string& sentence) {
@@ -13,6 +14,10 @@ inline bool fail(std::string* error, const std::string& sentence) {
 }
 
 bool readFile(const std::string& path, std::string& text);
+
+// For files that lie in a folder or are named in another file, and so can come from anybody: never a device or pipe, which may
+// have no end.
+bool readPlainFile(const std::string& path, std::string& text);
 
 // For files that need not fit into memory. Several threads may read at once.
 class FilePieces {
@@ -68,6 +73,9 @@ private:
 
 // Removes what programs left beside a folder's files when they were killed in the middle of writing.
 void removeLeftovers(const std::string& folder);
+
+// Why a copy could not be made. Ask before removing what there is of it.
+std::string copyProblem(std::error_code failed, const std::string& copy);
 
 // `base`, or the first of "base 2", "base 3" ... that nothing in the folder is called with that extension.
 std::string uniqueName(const std::string& folder, const std::string& base, const std::string& extension);

@@ -18,7 +18,7 @@ namespace {
 void setProjectName(const fs::path& folder, const std::string& name) {
     const std::string path = (folder / "project.json").string();
     std::string text;
-    if (!FilePieces(path).open() || !readFile(path, text)) return;
+    if (!readPlainFile(path, text)) return;
     auto file = nlohmann::json::parse(text, nullptr, false);
     if (!file.is_object()) return;
     file["name"] = name;
@@ -40,7 +40,7 @@ bool duplicateItem(const StartItem& item, std::string& error, const std::string&
     else
         fs::copy_file(from, to, failed);
     if (failed) {
-        error = failed.message();
+        error = copyProblem(failed, to.string());
         fs::remove_all(to, failed);  // half a copy
         return false;
     }

@@ -29,7 +29,7 @@ double openedTime(const OpenedTimes& times, const std::string& path) {
 std::string projectName(const fs::path& folder) {
     std::string text;
     const std::string path = (folder / kProjectFile).string();
-    if (FilePieces(path).open()) readFile(path, text);  // no pipe, which would block
+    readPlainFile(path, text);
     const auto file = nlohmann::json::parse(text, nullptr, false);
     const auto name = file.is_object() ? file.find("name") : file.end();
     return name != file.end() && name->is_string() ? name->get<std::string>() : folder.filename().string();

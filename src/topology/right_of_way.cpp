@@ -5,6 +5,7 @@
 #include <glm/common.hpp>
 #include <glm/geometric.hpp>
 #include <optional>
+#include <span>
 
 #include "model/plane.h"
 
@@ -14,9 +15,9 @@ bool touch(const Extent& a, const Extent& b) {
     return a.min.x <= b.max.x && b.min.x <= a.max.x && a.min.y <= b.max.y && b.min.y <= a.max.y;
 }
 
-Extent extentOf(const glm::vec3* first, size_t count) {
+Extent extentOf(std::span<const glm::vec3> points) {
     Extent extent;
-    for (size_t i = 0; i < count; ++i) extent = {glm::min(extent.min, inPlan(first[i])), glm::max(extent.max, inPlan(first[i]))};
+    for (const glm::vec3& p : points) extent = {glm::min(extent.min, inPlan(p)), glm::max(extent.max, inPlan(p))};
     return extent;
 }
 
@@ -31,19 +32,33 @@ std::optional<float> crossing(glm::vec2 a0, glm::vec2 a1, glm::vec2 b0, glm::vec
     return t;
 }
 
-// The first and last segments are left out: there the paths only touch the lanes they share an edge with.
-std::optional<glm::vec3> firstCrossing(const std::vector<glm::vec3>& a, const std::vector<glm::vec3>& b, const Extent& extentB) {
-    if (a.size() <= 3 || b.size() <= 3) return {};
-    for (size_t i = 1; i + 2 < a.size(); ++i) {
-        const Extent segment = extentOf(&a[i], 2);
-        if (!touch(segment, extentB)) continue;
-        for (size_t j = 1; j + 2 < b.size(); ++j) {
-            if (!touch(segment, extentOf(&b[j], 2))) continue;
-            if (const auto t = crossing(inPlan(a[i]), inPlan(a[i + 1]), inPlan(b[j]), inPlan(b[j + 1])))
-                return glm::mix(a[i], a[i + 1], *t);
-        }
+struct Crossing {
+    const glm::vec3* segment;  // of the first path
+    float t;
+};
+
+// The first one along a. Ways that run side by side for kilometres are long lists: pieces that lie apart are never looked into.
+std::optional<Crossing> firstCrossing(std::span<const glm::vec3> a, std::span<const glm::vec3> b) {
+    if (!touch(extentOf(a), extentOf(b))) return {};
+    if (a.size() == 2 && b.size() == 2) {
+        const auto t = crossing(inPlan(a[0]), inPlan(a[1]), inPlan(b[0]), inPlan(b[1]));
+        return t ? std::optional(Crossing{a.data(), *t}) : std::nullopt;
     }
-    return {};
+    const size_t half = std::max(a.size(), b.size()) / 2;
+    if (a.size() > b.size()) {
+        const auto before = firstCrossing(a.first(half + 1), b);
+        return before ? before : firstCrossing(a.subspan(half), b);
+    }
+    const auto before = firstCrossing(a, b.first(half + 1)), after = firstCrossing(a, b.subspan(half));
+    return !before || (after && after->segment < before->segment) ? after : before;
+}
+
+// Where the ways through a node cross. At their first and last segments they only touch the lanes they share an edge with.
+std::optional<glm::vec3> crossingPlace(const std::vector<glm::vec3>& a, const std::vector<glm::vec3>& b) {
+    if (a.size() <= 3 || b.size() <= 3) return {};
+    const auto inner = [](std::span<const glm::vec3> path) { return path.subspan(1, path.size() - 2); };
+    const auto found = firstCrossing(inner(a), inner(b));
+    return found ? std::optional(glm::mix(found->segment[0], found->segment[1], found->t)) : std::nullopt;
 }
 
 // Whether a road belongs to the two ends that run most nearly straight through the node. Where roads fork, their surfaces show
@@ -101,9 +116,6 @@ Node::Rule approachRule(const Network& map, const GeoCache& geo, uint32_t node, 
 
 std::vector<ConflictPoint> conflictPoints(const std::vector<LaneMove>& moves) {
     using Kind = ConflictPoint::Kind;
-    std::vector<Extent> extents;
-    for (const LaneMove& move : moves) extents.push_back(extentOf(move.path.data(), move.path.size()));
-
     std::vector<ConflictPoint> points;
     for (int i = 0; i < static_cast<int>(moves.size()); ++i)
         for (int j = i + 1; j < static_cast<int>(moves.size()); ++j) {
@@ -113,8 +125,8 @@ std::vector<ConflictPoint> conflictPoints(const std::vector<LaneMove>& moves) {
                 points.push_back({a.path.front(), i, j, Kind::Diverging});
             else if (a.toRoad == b.toRoad && a.toLane == b.toLane)
                 points.push_back({a.path.back(), i, j, Kind::Merging});
-            else if (a.fromRoad != b.fromRoad && touch(extents[i], extents[j])) {
-                if (const auto p = firstCrossing(a.path, b.path, extents[j])) points.push_back({*p, i, j, Kind::Crossing});
+            else if (a.fromRoad != b.fromRoad) {
+                if (const auto p = crossingPlace(a.path, b.path)) points.push_back({*p, i, j, Kind::Crossing});
             }
         }
     return points;

@@ -38,8 +38,10 @@ bool checkPlace(const Network& map, const Road& road, Findings& findings) {
     }
     if (!tooLong(map, road)) return true;
     add("road-too-long",
-        formatted(" is longer than %.0f km: it is neither drawn nor exported. One of its points lies far away or very high.",
-                  kLongestRoad / 1000),
+        formatted(
+            " is longer than %.0f km or climbs more than %.0f km: it is neither drawn nor exported. One of its points lies far "
+            "away or very high.",
+            kLongestRoad / 1000, kHighestClimb / 1000),
         map.node(road.a)->pos);
     return false;
 }

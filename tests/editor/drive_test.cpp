@@ -4,9 +4,13 @@
 
 #include <gtest/gtest.h>
 
+#include <cstdio>
+
+#include "document/map_file.h"
 #include "editor/camera_input.h"
 #include "editor/routes.h"
 #include "editor/tools/scenario_tool.h"
+#include "geometry/mesh.h"
 #include "geometry/tunnel_shape.h"
 #include "support/editor_screen.h"
 #include "support/test_drive.h"
@@ -105,6 +109,24 @@ TEST(ChaseCamera, StaysInATunnelHoweverFarAway) {
     EXPECT_TRUE(insideTunnel(stage.geo.tunnels, camera.eye())) << camera.eye().y;
 }
 
+TEST(ChaseCamera, FitsUnderALowBridge) {
+    for (const float height : {2.8f, 3.2f, 4.f}) {
+        Network map = bridgeMap();
+        for (glm::vec3& point : map.roads[0].ctrl) point.y = height;
+        const Stage stage(std::move(map));
+        const World world(stage.map, stage.geo);
+        Car car;
+        car.parkFresh(world, {150, 0, -2}, kNorth);
+        ChaseCamera chase;
+        chase.startBehind(car);
+        Camera camera;
+        chase.follow(camera, world, car, {}, 0.02f);
+        EXPECT_LT(camera.eye().y, height - kSlabDepth) << height;
+        EXPECT_GT(camera.eye().y, 0.5f) << height;
+        EXPECT_GT(camera.distance, 3) << height;
+    }
+}
+
 TEST(Drive, EscapePausesAndGivesTheMouseBack) {
     DriveScreen screen{longRoad(300)};
     ASSERT_TRUE(startDrive(screen.editor, {50, 0, 1.75f}, 1.5707963f, 10));
@@ -136,6 +158,38 @@ TEST(Drive, EndsBeforeTheMapChangesUnderTheCar) {
         EXPECT_FALSE(screen.drive()) << what;
         EXPECT_FALSE(screen.editor.renderer.extraInstances) << what;
     }
+}
+
+TEST(Drive, NavigationStaysOffForTheNextDrive) {
+    DriveScreen screen{withRoute()};
+    for (const bool on : {false, true}) {
+        screen.editor.driveSettings->navigate = on;
+        screen.editor.work->driving->route = 0;
+        Drive* drive = startDrive(screen.editor, {20, 0, 1.75f}, kEast, 0);
+        drive->session.setAutopilot(true);
+        for (int i = 0; i < 30; ++i) screen.frame();
+        EXPECT_EQ(on, drive->session.navigation.active());
+    }
+}
+
+TEST(Drive, AnotherMapKnowsNothingOfTheLast) {
+    const std::string file = testing::TempDir() + "other_map.json";
+    ASSERT_TRUE(saveNetwork(withRoute(), file, nullptr));
+    for (const bool opened : {false, true}) {
+        DriveScreen screen{withRoute()};
+        Editor& editor = screen.editor;
+        startRouteDrive(editor, 0);
+        endDrive(editor);
+        runRouteAutopilot(editor, 0);
+        beginDropCar(editor);
+        ASSERT_EQ(0, editor.work->driving->route);
+        opened ? void(editor.openFile(file)) : editor.newScene(false);
+        const DriveWork& work = *editor.work->driving;
+        EXPECT_EQ(opened, !editor.network.routes.empty());
+        EXPECT_EQ(-1, work.route) << opened;  // its own route of that number is not navigated
+        EXPECT_FALSE(work.run || work.dropping) << opened;
+    }
+    std::remove(file.c_str());
 }
 
 TEST(Drive, TheAutopilotDrivesARouteAndReportsIt) {

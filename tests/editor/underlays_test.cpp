@@ -4,6 +4,7 @@
 #include <filesystem>
 
 #include "document/map_file.h"
+#include "editor/dialogs.h"
 #include "editor/panels/georeference.h"
 #include "editor/underlays.h"
 #include "render/image.h"
@@ -37,6 +38,7 @@ struct TheUnderlays : testing::Test {
     }
     Editor& add(const char* name) {
         addUnderlay(panel.editor, folder + "/" + name);
+        while (!panel.editor.dialogs->readings.empty()) pollReadings(panel.editor);
         panel.frame();
         return panel.editor;
     }
@@ -73,12 +75,12 @@ TEST_F(TheUnderlays, DataFollowsTheMapsList) {
     editor.redo();
     panel.frame();
     ASSERT_EQ(2u, editor.work->underlays->underlayData.size());
-    EXPECT_EQ(4, editor.work->underlays->underlayData[1].raster.width);
+    EXPECT_EQ(4, editor.work->underlays->underlayData[1].raster->width);
 
     fs::remove(folder + "/aerial.png");
     std::swap(editor.network.underlays[0], editor.network.underlays[1]);
     panel.frame();
-    EXPECT_EQ(4, editor.work->underlays->underlayData[0].raster.width) << "not read again";
+    EXPECT_EQ(4, editor.work->underlays->underlayData[0].raster->width) << "not read again";
     EXPECT_EQ(2u, editor.work->underlays->underlayData[1].cloud.points.size());
 
     editor.work->underlays->underlayData.clear();

@@ -77,7 +77,7 @@ TEST(GeoCache, ABuildThatIsStoppedEndsSoundly) {
 }
 
 TEST(GeoCache, AnyEditsGiveWhatAFullBuildGives) {
-    for (uint32_t seed = 1; seed <= 12; ++seed) {
+    for (uint32_t seed = 1; seed <= 20; ++seed) {
         Network map = mixedTown();
         GeoCache geometry = builtFrom(map);
         RandomEdits edits(map, seed);

@@ -66,6 +66,21 @@ TEST(Junction, StreetsThatMeetAtASharpAngleHaveARoundCorner) {
     }
 }
 
+TEST(Junction, LowGrassBesideTheStreetIsNotPaved) {
+    Profile street = lanesProfile({-1, 1});
+    const Lane grass{.type = LaneType::Verge, .width = 20, .height = 0};
+    street.insertLane(0, grass, Marking::None);
+    street.insertLane(3, grass, Marking::None);
+    Network map;
+    const uint32_t centre = map.addNode({0, 0, 0});
+    for (const glm::vec3& outer : {glm::vec3(100, 0, 0), glm::vec3(0, 0, 100), glm::vec3(-100, 0, 0)})
+        map.addRoad(centre, map.addNode(outer), street);
+    const GeoCache geometry = builtFrom(map);
+    for (const SurfVtx& v : geometry.nodes.at(centre).mesh.surfVerts)
+        EXPECT_FALSE(v.material == kMaterialPaved && v.pos.z < -3.6f) << "asphalt at " << v.pos.x << ", " << v.pos.z;
+    expectSound(map, "low grass");
+}
+
 // Between two junctions less room is left for the corners than they would like.
 TEST(Junction, CornersBesideAShortRoadAreRound) {
     Network map;

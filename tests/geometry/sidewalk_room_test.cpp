@@ -69,3 +69,19 @@ TEST(SidewalkRoom, StreetsThatGoOnFromEachOtherKeepTheirs) {
         for (const Road& road : map.roads) EXPECT_TRUE(geometry.road(road.id)->sidewalks.empty()) << aside;
     }
 }
+
+// A street passes a junction of others on the side where nothing branches off.
+TEST(SidewalkRoom, CornersKeepOffAStreetThatPassesTheJunction) {
+    Network map = sideBySide(8);
+    const uint32_t passing = map.roads[1].id, node = map.splitRoad(map.roads[0].id, 100);
+    map.addRoad(node, map.addNode({100, 0, -80}), builtinProfiles().front());
+    GeoCache geometry = builtFrom(map);
+    const auto covered = coveredCarriageways(map, geometry);
+    EXPECT_TRUE(covered.empty()) << summary(covered);
+
+    // Without the street it is a junction like any other.
+    map.removeRoad(passing, true);
+    geometry.decalsDirty = true;
+    geometry.update(map);
+    EXPECT_EQ("", firstDifference(geometry, builtFrom(map)));
+}

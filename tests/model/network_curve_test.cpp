@@ -89,6 +89,23 @@ TEST(RoadCurve, CrossingsOnASlopeMakeNoStairs) {
     }
 }
 
+// Streets up a slope of 5 % to a ring of 22 m: a short one climbs to it on all its length.
+TEST(RoadCurve, ShortStreetsMakeNoStepBeforeARoundabout) {
+    for (const float length : {50, 60, 80, 100}) {
+        Network map = roundaboutMap();
+        map.nodes[0].roundaboutRadius = 22;
+        for (Node& node : map.nodes) {
+            node.pos *= length / 100;
+            node.pos.y = 0.05f * node.pos.x;
+        }
+        float steepest = 0;
+        for (const Road& road : map.roads)
+            for (const CurveSample& sample : map.roadCurve(road).samples)
+                steepest = std::max(steepest, std::tan(std::asin(std::abs(sample.dir.y))));
+        EXPECT_LT(steepest, 0.14f) << length;
+    }
+}
+
 TEST(RoadCurve, BankingLowersTheInsideOfABendAndMeetsTheNextRoad) {
     Network map = bentMap();
     for (Road& road : map.roads) road.bankMode = Road::Bank::Automatic;

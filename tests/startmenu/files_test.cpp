@@ -1,6 +1,7 @@
 // What the start screen lists, and what it does with files.
 
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 
 #include <chrono>
 #include <cstdlib>
@@ -51,9 +52,11 @@ TEST_F(StartFiles, ListsMapsAndProjectsButNothingElse) {
     write("/Maps/project.json", R"({"maps": []})");
     write("/Projects/Bay/project.json", R"({"name": "Green Bay", "maps": []})");
     write("/Projects/Odd/project.json", R"({"name": 7, )");
+    fs::create_directories(root + "/Projects/Pipe");
+    ASSERT_EQ(0, mkfifo((root + "/Projects/Pipe/project.json").c_str(), 0600));  // who reads it waits for ever
     const ItemLists lists = findItems(paths, {});
     EXPECT_EQ("a;", names(lists.maps));
-    EXPECT_EQ("Green Bay;Odd;", names(lists.projects));
+    EXPECT_EQ("Green Bay;Odd;Pipe;", names(lists.projects));
     EXPECT_GT(lists.maps[0].modified, nowSeconds() - 60);
 }
 

@@ -8,7 +8,7 @@
 
 struct ImGuiFrames {
     ImGuiFrames() {
-        ImGui::CreateContext();
+        ImGui::SetCurrentContext(context_);
         ImGuiIO& io = ImGui::GetIO();
         io.IniFilename = nullptr;
         io.DisplaySize = ImVec2(800, 600);
@@ -17,11 +17,14 @@ struct ImGuiFrames {
         ImGui::NewFrame();
         ImGui::EndFrame();
     }
-    ~ImGuiFrames() { ImGui::DestroyContext(); }
+    ~ImGuiFrames() { ImGui::DestroyContext(context_); }
+    ImGuiFrames(const ImGuiFrames&) = delete;
+    ImGuiFrames& operator=(const ImGuiFrames&) = delete;
 
     // One frame with the input that is due. `draw` may ask ImGui for what happened.
     template <class Draw>
     void frame(Draw&& draw) {
+        ImGui::SetCurrentContext(context_);
         ImGui::GetIO().DeltaTime = 1 / 60.f;
         input::feed();
         ImGui::NewFrame();
@@ -35,4 +38,7 @@ struct ImGuiFrames {
         do frame(draw);
         while (input::waiting());
     }
+
+private:
+    ImGuiContext* context_ = ImGui::CreateContext();  // its own: there may be several at once
 };

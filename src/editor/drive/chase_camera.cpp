@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <glm/common.hpp>
 #include <glm/geometric.hpp>
 #include <glm/gtc/constants.hpp>
 #include <glm/trigonometric.hpp>
@@ -68,6 +69,25 @@ float clearPart(const World& world, const glm::vec3& from, const glm::vec3& line
     return clear;
 }
 
+float freeDistance(const World& world, const Camera& camera) {
+    return clearPart(world, camera.target, camera.eye() - camera.target) * camera.distance;
+}
+
+// Under a low bridge there is only room behind the car for a lens that looks along the ground. Returns how much.
+float stoop(const World& world, Camera& camera, float level, float wanted) {
+    constexpr float kLower = 0.7f;  // m
+    constexpr int kSteps = 5;
+    const Camera upright = camera;
+    for (int i = 1; i <= kSteps; ++i) {
+        const float share = float(i) / kSteps;
+        camera.target.y = upright.target.y - share * kLower;
+        camera.pitch = glm::mix(upright.pitch, level, share);
+        if (const float free = freeDistance(world, camera); free >= wanted) return free;
+    }
+    camera = upright;
+    return 0;
+}
+
 }  // namespace
 
 void ChaseCamera::look(float dx, float dy) {
@@ -104,8 +124,10 @@ void ChaseCamera::follow(Camera& camera, const World& world, const Car& car, con
 
     // In front of what would hide the car at once, and back again slowly.
     constexpr float kClosest = 3.5f;  // m
-    const glm::vec3 line = camera.eye() - camera.target;
-    const float room = std::max(clearPart(world, camera.target, line) * distance, std::min(kClosest, distance));
+    const float closest = std::min(kClosest, distance);
+    float free = freeDistance(world, camera);
+    if (free < closest) free = stoop(world, camera, -pose.ground.x, closest);
+    const float room = std::max(free, closest);
     near = std::min(room, near + (distance - near) * (1 - std::exp(-2 * dt)));
     camera.distance = near;
 

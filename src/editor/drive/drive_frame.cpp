@@ -68,6 +68,7 @@ bool driveOn(Editor& editor, Drive& drive) {
         return true;
     }
     drive.session.mode = editor.driveSettings->autopilotMode;
+    drive.session.navigation.on = editor.driveSettings->navigate;
     assistKeys(drive);
     drive.session.advance(drivingKeys(), ImGui::GetIO().DeltaTime);
     return true;

@@ -94,10 +94,7 @@ void nextWaypoint(const Navigation& navigation) {
                 navigation.problem().empty() || navigation.guided() ? "" : "  (no legal way from here)");
 }
 
-void navigateRow(Editor& editor, Drive& drive, const char* help) {
-    if (ui::toggleRow("nav", "Navigate", help, editor.driveSettings->navigate))
-        drive.session.navigation.on = editor.driveSettings->navigate;
-}
+void navigateRow(DriveSettings& settings, const char* help) { ui::toggleRow("nav", "Navigate", help, settings.navigate); }
 
 void routeCombo(Editor& editor, Drive& drive) {
     const std::vector<MapRoute>& routes = editor.network.routes;
@@ -110,7 +107,7 @@ void routeCombo(Editor& editor, Drive& drive) {
         ImGui::PushID(i);
         if (ImGui::Selectable(i < 0 ? "No route" : routes[i].name.c_str(), i == chosen)) {
             if (i >= 0) {
-                editor.driveSettings->navigate = drive.session.navigation.on = true;
+                editor.driveSettings->navigate = true;
                 drive.session.setAutopilot(true);
             }
             chooseRoute(editor, drive, i);
@@ -123,7 +120,7 @@ void routeCombo(Editor& editor, Drive& drive) {
 void mapRoute(Editor& editor, Drive& drive) {
     routeCombo(editor, drive);
     navigateRow(
-        editor, drive,
+        *editor.driveSettings,
         "The route's lanes ahead, the next turn, fork or lane change and how far it is; planned again from wherever you are "
         "if you leave it.");
     const int chosen = editor.work->driving->route;
@@ -154,7 +151,7 @@ bool navigationRows(Editor& editor, Drive& drive) {
         needGlyphs(name);
         ImGui::TextWrapped("%s", name.c_str());
         coloured(ui::kTextDim, "The scenario's ego follows this route; it is exported as its OpenSCENARIO route.");
-        navigateRow(editor, drive, "The route's lanes ahead, the next turn, fork or lane change and how far it is.");
+        navigateRow(*editor.driveSettings, "The route's lanes ahead, the next turn, fork or lane change and how far it is.");
         nextWaypoint(drive.session.navigation);
         return false;
     }

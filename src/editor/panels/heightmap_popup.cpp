@@ -4,10 +4,12 @@
 #include <imgui.h>
 
 #include <filesystem>
+#include <memory>
 #include <utility>
 
 #include "editor/camera_input.h"
 #include "editor/editor.h"
+#include "editor/file_reading.h"
 #include "editor/panels/heightmap_popup.h"
 #include "editor/panels/screen.h"
 #include "formats/terrain/heightmap.h"
@@ -19,13 +21,19 @@ namespace fs = std::filesystem;
 namespace {
 
 void importChosen(Editor& editor, bool useSideFile) {
-    std::string error;
     const HeightmapImportOptions options{editor.heightmap->heightmapBlack, editor.heightmap->heightmapWhite, useSideFile,
                                          editor.heightmap->heightmapPlaceRoads};
-    edit(editor, [&](Network& map) { return importHeightmap(map, editor.heightmap->heightmapPath, options, &error); });
-    if (!error.empty()) return editor.toast("Heightmap import failed: " + error, 5);
-    if (editor.view2D) editor.levelCeiling = topLevel(editor);
-    editor.toast("Heightmap imported", 5);
+    readBeside(editor, editor.heightmap->heightmapPath, [path = editor.heightmap->heightmapPath, options]() -> FileUse {
+        const auto heightmap = std::make_shared<Heightmap>();
+        std::string error;
+        if (!readHeightmap(path, options, *heightmap, &error))
+            return [error](Editor& editor) { editor.toast("Heightmap import failed: " + error, 5); };
+        return [heightmap, options](Editor& editor) {
+            edit(editor, [&](Network& map) { applyHeightmap(map, *heightmap, options); });
+            if (editor.view2D) editor.levelCeiling = topLevel(editor);
+            editor.toast("Heightmap imported", 5);
+        };
+    });
 }
 
 }  // namespace

@@ -127,7 +127,7 @@ void LayerRows::look() {
 }
 
 void LayerRows::place() {
-    Placement placement(layer_.affine, data_.raster);
+    Placement placement(layer_.affine, *data_.raster);
     bool moved = false;
     const auto drag = [&](const char* label, double* values, int count, float speed, double least, double most,
                           const char* format) {
@@ -144,12 +144,12 @@ void LayerRows::place() {
     nextWidth(80);
     drag("rotation", &placement.rotation, 1, 0.1f, -180, 180, "%.1f deg");
     if (moved) {
-        placement.store(layer_.affine, data_.raster);
+        placement.store(layer_.affine, *data_.raster);
         layer_.note.clear();
     }
     ImGui::BeginDisabled(data_.failed);
     if (smallButton("Place by its georeference"))
-        edit(editor_, [&](Network& map) { placeRaster(map, data_.raster, layer_.affine, &layer_.note); });
+        edit(editor_, [&](Network& map) { placeRaster(map, *data_.raster, layer_.affine, &layer_.note); });
     ImGui::EndDisabled();
     ui::tip("Back to where the file says it is (when the map and the file are georeferenced).");
 }
@@ -171,7 +171,7 @@ void LayerRows::applyToTerrain() {
     const GeoOrigin& origin = editor_.network.geoOrigin;
     const float offset = layer_.heightOffset - (origin.set ? float(origin.height0) : 0);
     int count = 0;
-    edit(editor_, [&](Network& map) { count = applyElevation(map, data_.raster, layer_.affine, offset); });
+    edit(editor_, [&](Network& map) { count = applyElevation(map, *data_.raster, layer_.affine, offset); });
     editor_.toast(
         std::to_string(count) + " terrain points set from " + layer_.name + " (roads keep their heights; undo to take it back)",
         kToastSeconds);
@@ -180,7 +180,7 @@ void LayerRows::applyToTerrain() {
 void LayerRows::goThere() {
     glm::vec3& target = editor_.camera.target;
     if (layer_.kind != kPoints) {
-        const glm::dvec2 centre = Placement(layer_.affine, data_.raster).centre;
+        const glm::dvec2 centre = Placement(layer_.affine, *data_.raster).centre;
         target = {centre.x, editor_.network.terrain.heightAt(float(centre.x), float(centre.y)), centre.y};
         return;
     }

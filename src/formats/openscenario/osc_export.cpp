@@ -84,7 +84,7 @@ bool isOurDistribution(const std::string& path, const std::string& scenarioFile)
 
 bool isOurCriteria(const std::string& path) {
     std::string text;
-    if (!readFile(path, text)) return false;
+    if (!readPlainFile(path, text)) return false;
     const nlohmann::json root = nlohmann::json::parse(text, nullptr, false);
     return root.is_object() && root.contains("scenario") && root.contains("criteria");
 }

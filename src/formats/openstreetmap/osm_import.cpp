@@ -382,7 +382,7 @@ void Import::joinStreets() {
     joinStretches(map_, stretches_);
     dropStubs(map_, stretches_);
     joinStretches(map_, stretches_);  // past the junctions that the stubs had made
-    joinTwinJunctions(map_, stretches_);
+    joinCloseJunctions(map_, stretches_);
 }
 
 void Import::liftBridges() { separateLevels(map_, levels(), rings_.arcs()); }

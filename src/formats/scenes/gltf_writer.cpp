@@ -76,13 +76,12 @@ public:
         writeDocument([&](std::string_view text) { document.write(text); }, 1);
     }
 
-    // False when it does not fit into a file of this kind.
-    bool writeBinary(FileWriter& file) {
+    bool writeBinary(FileWriter& file, std::string* error) {
         std::string document;
         writeDocument([&](std::string_view text) { document += text; }, -1);
         document.resize(padded(document.size()), ' ');
         const size_t total = 28 + document.size() + size_;
-        if (total > UINT32_MAX) return false;
+        if (!fitsGlb(total, path_, error)) return false;
         write(file, {kMagic, kVersion, uint32_t(total), uint32_t(document.size()), kJsonChunk});
         file.write(document);
         write(file, {uint32_t(size_), kBinChunk});
@@ -214,15 +213,17 @@ private:
 
 }  // namespace
 
+bool fitsGlb(uint64_t bytes, const std::string& path, std::string* error) {
+    if (bytes <= UINT32_MAX) return true;
+    return fail(error, "cannot write " + path + ": a .glb file holds at most 4 GB; .gltf has no such limit");
+}
+
 bool writeGLTF(const XScene& scene, const std::string& path, bool binary, OutputFiles& files, std::string* error) {
     FileWriter& main = files.add(path);
     if (!main.opened()) return true;  // the commit will say so
     GltfWriter writer(scene, path, binary, files);
     writer.build();
-    if (!binary) {
-        writer.writeText(main, files.add(besideFile(path, stemOf(path) + ".bin")));
-    } else if (!writer.writeBinary(main)) {
-        return fail(error, "cannot write " + path + ": a .glb file holds at most 4 GB; .gltf has no such limit");
-    }
+    if (binary) return writer.writeBinary(main, error);
+    writer.writeText(main, files.add(besideFile(path, stemOf(path) + ".bin")));
     return true;
 }

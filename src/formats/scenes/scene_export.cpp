@@ -5,6 +5,7 @@
 
 #include "formats/output_files.h"
 #include "formats/scenes/scene_builder.h"
+#include "formats/scenes/scene_surfaces.h"
 #include "formats/scenes/scene_writers.h"
 #include "formats/scenes/semantics_file.h"
 #include "services/files.h"
@@ -25,6 +26,14 @@ ExportStats count(const XScene& scene) {
     return stats;
 }
 
+// Roads are by far the most of a large scene. A city would take minutes and 12 GB to find out that no .glb holds them.
+bool roadsFitGlb(const GeoCache& geo, const std::string& path, std::string* error) {
+    uint64_t bytes = 0;
+    for (const auto& [id, road] : geo.roads) bytes += surfaceBytes(road.mesh);
+    for (const auto& [id, node] : geo.nodes) bytes += surfaceBytes(node.mesh);
+    return fitsGlb(bytes, path, error);
+}
+
 bool write(const XScene& scene, const std::string& path, const std::string& extension, OutputFiles& files, std::string* error) {
     if (extension == ".glb" || extension == ".gltf") return writeGLTF(scene, path, extension == ".glb", files, error);
     if (extension == ".usda") {
@@ -43,6 +52,7 @@ bool exportScene(const Network& map, const GeoCache& geo, const std::string& ass
                  const ExportOptions& options, std::string* error, ExportStats* stats) {
     const Network::IndexScope index(map);
     const std::string extension = lowerExtension(path);
+    if (extension == ".glb" && !roadsFitGlb(geo, path, error)) return false;
     const XScene scene = buildScene(map, geo, assets, options);
     if (stats) *stats = count(scene);
     OutputFiles files(path);

@@ -10,6 +10,7 @@
 #include <optional>
 
 #include "formats/names.h"
+#include "formats/scenes/uncovered.h"
 #include "geometry/barrier_mesh.h"
 
 namespace {
@@ -184,6 +185,24 @@ void addPaintTriangle(XPrim& prim, const MeshData& mesh, const uint32_t* corners
     }
 }
 
+void addSurface(XPrim& prim, const MeshData& mesh, size_t first, size_t end, float repeat, Uncovered& uncovered) {
+    const auto corner = [&](size_t i) {
+        const SurfVtx& vertex = mesh.surfVerts[mesh.surfIndices[i]];
+        return SurfacePoint{vertex.pos, vertex.normal};
+    };
+    const auto add = [&](const Uncovered::Triangle& triangle) {
+        for (const auto& [pos, normal] : triangle) prim.indices.push_back(prim.add(pos, normal, projected(pos, normal) / repeat));
+    };
+    for (size_t i = first; i < end; i += 3) {
+        const Uncovered::Triangle triangle{corner(i), corner(i + 1), corner(i + 2)};
+        const bool level = std::abs(triangle[0].normal.y) > 0.5f;
+        if (!level)
+            add(triangle);
+        else
+            for (const Uncovered::Triangle& rest : uncovered.take(triangle)) add(rest);
+    }
+}
+
 }  // namespace
 
 void addSurfaces(XScene& scene, const std::vector<const MeshData*>& meshes) {
@@ -192,15 +211,19 @@ void addSurfaces(XScene& scene, const std::vector<const MeshData*>& meshes) {
     for (const MeshData* mesh : meshes)
         forEachSurface(scene, *mesh, [&](int material, size_t first, size_t end) { sizes[material] += end - first; });
     for (const auto& [material, size] : sizes) roads.prim(material).reserve(size);
-    for (const MeshData* mesh : meshes)
-        forEachSurface(scene, *mesh, [&](int material, size_t first, size_t end) {
-            XPrim& prim = roads.prim(material);
-            const float repeat = kSurfaces[surfaceKind(mesh->surfVerts[mesh->surfIndices[first]])].repeat;
-            for (size_t i = first; i < end; ++i) {
-                const SurfVtx& vertex = mesh->surfVerts[mesh->surfIndices[i]];
-                prim.indices.push_back(prim.add(vertex.pos, vertex.normal, projected(vertex.pos, vertex.normal) / repeat));
-            }
-        });
+    Uncovered uncovered;
+    for (const bool paved : {true, false})  // of two surfaces at one place, the carriageway is seen
+        for (const MeshData* mesh : meshes)
+            forEachSurface(scene, *mesh, [&](int material, size_t first, size_t end) {
+                const int kind = surfaceKind(mesh->surfVerts[mesh->surfIndices[first]]);
+                if ((kind == kMaterialPaved) == paved)
+                    addSurface(roads.prim(material), *mesh, first, end, kSurfaces[kind].repeat, uncovered);
+            });
+}
+
+size_t surfaceBytes(const MeshData& mesh) {
+    constexpr size_t kVertex = 2 * sizeof(glm::vec3) + sizeof(glm::vec2);  // each corner has its own
+    return mesh.surfIndices.size() / 3 * 3 * (kVertex + sizeof(uint32_t));
 }
 
 void addPaint(XPrim& prim, const MeshData& mesh, uint32_t first, uint32_t end, float entityId) {

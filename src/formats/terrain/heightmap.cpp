@@ -18,19 +18,15 @@
 
 namespace {
 
+constexpr const char* kNoMemory = "not enough memory for this heightmap";
 constexpr float kAboveGround = 0.05f;  // m, of nodes and control points
-
-struct Heightmap {
-    int width = 0, height = 0;
-    std::vector<float> samples;  // 0 black to 1 white, the northern row first
-};
 
 bool readRaw(const std::string& path, Heightmap& out, std::string* error) {
     std::string bytes;
     readFile(path, bytes);
     const size_t count = bytes.size() / 2, side = size_t(std::lround(std::sqrt(double(count))));
     if (side < 2 || side * side != count) return fail(error, "a RAW heightmap must be square, 16-bit little-endian");
-    out = {int(side), int(side), std::vector<float>(count)};
+    out = {int(side), int(side), std::vector<float>(count), 0, 0};
     for (size_t i = 0; i < count; ++i) out.samples[i] = float(uint8_t(bytes[2 * i]) | uint8_t(bytes[2 * i + 1]) << 8) / 65535;
     return true;
 }
@@ -51,7 +47,7 @@ bool readImage(const std::string& path, Load load, Heightmap& out, std::string* 
     return true;
 }
 
-bool readHeightmap(const std::string& path, Heightmap& out, std::string* error) {
+bool readSamples(const std::string& path, Heightmap& out, std::string* error) {
     const std::string extension = std::filesystem::path(path).extension().string();
     if (extension == ".r16" || extension == ".raw") return readRaw(path, out, error);
     return stbi_is_16_bit(path.c_str()) ? readImage(path, stbi_load_16, out, error) : readImage(path, stbi_load, out, error);
@@ -61,7 +57,7 @@ bool readHeightmap(const std::string& path, Heightmap& out, std::string* error) 
 void readSideFile(const std::string& heightmap, float& black, float& white) {
     std::string text;
     const std::string path = std::filesystem::path(heightmap).replace_extension(".json").string();
-    if (!FilePieces(path).open() || !readFile(path, text)) return;
+    if (!readPlainFile(path, text)) return;
     const nlohmann::json file = nlohmann::json::parse(text, nullptr, false);
     if (!file.is_object()) return;
     for (const auto& [key, height] : {std::pair("minHeight", &black), std::pair("maxHeight", &white)}) {
@@ -84,7 +80,7 @@ struct Between {
     }
 };
 
-void stretchOver(Terrain& terrain, const Heightmap& from, float black, float white) {
+void stretchOver(Terrain& terrain, const Heightmap& from) {
     if (terrain.resX <= 0 || terrain.resZ <= 0) return;
     float* height = terrain.mutableData();
     for (int row = 0; row < terrain.resZ; ++row) {
@@ -93,7 +89,7 @@ void stretchOver(Terrain& terrain, const Heightmap& from, float black, float whi
         for (int column = 0; column < terrain.resX; ++column) {
             const Between x(column, terrain.resX, from.width);
             const auto along = [&](const float* line) { return line[x.first] * (1 - x.t) + line[x.first + 1] * x.t; };
-            *height++ = black + (white - black) * (along(upper) * (1 - z.t) + along(lower) * z.t);
+            *height++ = from.black + (from.white - from.black) * (along(upper) * (1 - z.t) + along(lower) * z.t);
         }
     }
     terrain.updateBounds();
@@ -162,15 +158,27 @@ void setDown(Network& map, const std::vector<Raised>& structures) {
 
 }  // namespace
 
-bool importHeightmap(Network& map, const std::string& path, const HeightmapImportOptions& options, std::string* error) try {
-    Heightmap heightmap;
-    if (!readHeightmap(path, heightmap, error)) return false;
-    float black = options.min, white = options.max;
-    if (options.sidecar) readSideFile(path, black, white);
-    const std::vector<Raised> structures = Structures(map).find();
-    stretchOver(map.terrain, heightmap, black, white);
-    if (options.redrape) setDown(map, structures);
+bool readHeightmap(const std::string& path, const HeightmapImportOptions& options, Heightmap& out, std::string* error) try {
+    if (!readSamples(path, out, error)) return false;
+    out.black = options.min;
+    out.white = options.max;
+    if (options.sidecar) readSideFile(path, out.black, out.white);
     return true;
 } catch (const std::bad_alloc&) {
-    return fail(error, "not enough memory for this heightmap");
+    return fail(error, kNoMemory);
+}
+
+void applyHeightmap(Network& map, const Heightmap& heightmap, const HeightmapImportOptions& options) {
+    const std::vector<Raised> structures = Structures(map).find();
+    stretchOver(map.terrain, heightmap);
+    if (options.redrape) setDown(map, structures);
+}
+
+bool importHeightmap(Network& map, const std::string& path, const HeightmapImportOptions& options, std::string* error) try {
+    Heightmap heightmap;
+    if (!readHeightmap(path, options, heightmap, error)) return false;
+    applyHeightmap(map, heightmap, options);
+    return true;
+} catch (const std::bad_alloc&) {
+    return fail(error, kNoMemory);
 }

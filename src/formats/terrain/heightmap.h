@@ -2,6 +2,7 @@
 // Heightmaps: a greyscale picture or a RAW file gives a map's terrain its heights.
 
 #include <string>
+#include <vector>
 
 #include "model/network.h"
 
@@ -11,7 +12,17 @@ struct HeightmapImportOptions {
     bool redrape = true;       // set nodes and roads down on the new ground
 };
 
+struct Heightmap {
+    int width = 0, height = 0;
+    std::vector<float> samples;  // 0 black to 1 white, the northern row first
+    float black = 0, white = 0;  // m
+};
+
 // Stretches the heightmap over the whole terrain, north up; the grid itself stays. RAW files (".r16", ".raw") are square, 16-bit
 // little-endian. On failure nothing changes and `error` gets one sentence.
 bool importHeightmap(Network& map, const std::string& path, const HeightmapImportOptions& options = {},
                      std::string* error = nullptr);
+
+// Its two steps. A large picture takes seconds to read.
+bool readHeightmap(const std::string& path, const HeightmapImportOptions& options, Heightmap& out, std::string* error);
+void applyHeightmap(Network& map, const Heightmap& heightmap, const HeightmapImportOptions& options);

@@ -14,6 +14,7 @@
 #include "formats/terrain/shrink.h"
 #include "formats/terrain/tiff.h"
 #include "formats/terrain/wkt.h"
+#include "model/stop.h"
 #include "services/files.h"
 
 namespace fs = std::filesystem;
@@ -33,7 +34,7 @@ bool decodeRows(PngRows& png, bool heights, int mostSide, Raster& read) {
         std::vector<uint16_t> row(width);
         read.heights.reserve(size_t(width) * height);
         for (int y = 0; y < height; ++y) {
-            if (!png.read(row.data())) return false;
+            if (stopWanted() || !png.read(row.data())) return false;
             read.heights.insert(read.heights.end(), row.begin(), row.end());
         }
         return true;
@@ -47,7 +48,7 @@ bool decodeRows(PngRows& png, bool heights, int mostSide, Raster& read) {
     for (size_t row = 0; row < rows; row += band) {
         const int top = int(row) * read.shrink, count = std::min(int(std::min(band, rows - row)) * read.shrink, height - top);
         for (int y = 0; y < count; ++y)
-            if (!png.read(&samples[y * stride])) return false;
+            if (stopWanted() || !png.read(&samples[y * stride])) return false;
         shrinkPixels(width, count, read.shrink, pixelsOf(samples.data(), width, png.channels()), &read.rgba[row * columns * 4]);
     }
     return true;

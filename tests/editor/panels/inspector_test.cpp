@@ -181,6 +181,31 @@ TEST_F(Inspector, ARoadInTheMountainsStaysThere) {
     EXPECT_EQ(851, map().node(road.a)->pos.y);
 }
 
+// Each digit moves the point, and the last one would put it where no road leads.
+TEST_F(Inspector, APlaceThatNoRoadReachesIsRefusedWhole) {
+    const uint32_t node = map().roads.front().a;
+    const glm::vec3 before = map().node(node)->pos;
+    editor.sel = {SelKind::Node, node};
+    panel.frame();
+    pressWidget("Inspector", {"##Position", 1, ""});
+    ImGui::GetCurrentContext()->NavNextActivateFlags = ImGuiActivateFlags_PreferInput;  // as Ctrl+click
+    for (int i = 0; i < 3; ++i) panel.frame();
+    for (const float height : {9, 90, 900, 9000}) {
+        input::type(height == 9 ? "9" : "0");
+        panel.frame();
+        EXPECT_EQ(height, map().node(node)->pos.y);
+    }
+    input::type("0");
+    panel.frame();
+    EXPECT_EQ(before, map().node(node)->pos);
+    input::key(GLFW_KEY_ENTER, true);
+    input::key(GLFW_KEY_ENTER, false);
+    for (int i = 0; i < 3; ++i) panel.frame();
+    EXPECT_EQ(before, map().node(node)->pos);
+    EXPECT_TRUE(editor.undoStack.empty());
+    EXPECT_FALSE(editor.dirty);
+}
+
 // "Go there" with the converter's 0, 0 leads thousands of km away, where coordinates no longer tell a lane from the next.
 TEST(GeoWindow, TheOriginStaysNearTheMap) {
     PanelFrames panel(crossingMap(), [](Editor& editor) {

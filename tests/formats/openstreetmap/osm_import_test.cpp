@@ -125,17 +125,43 @@ TEST(OsmImport, AStreetStaysOneRoadUntilItChanges) {
     }
 }
 
-TEST(OsmImport, SideStreetsThatMeetNearlyOppositeMakeOneJunction) {
-    for (const double apart : {4., 12.}) {
+// Two junctions on a link to the east of the first.
+TEST(OsmImport, JunctionsWithoutRoomForAStreetBetweenThemAreOne) {
+    using Far = std::vector<std::pair<double, double>>;  // where the streets from a node lead, in m
+    const struct {
+        const char* what;
+        double apart;
+        Far a, b;
+        Lines lines;  // of the streets, from the junction; empty when it stays two
+    } cases[] = {
+        {"side streets nearly opposite",
+         4,
+         {{-100, 0}, {0, 100}},
+         {{100, 0}, {4, -100}},
+         {"2,0 -100,0", "2,0 0,12 0,100", "2,0 100,0", "2,0 4,-12 4,-100"}},
+        {"side streets that would touch each other",
+         8,
+         {{-100, 0}, {0, 100}},
+         {{100, 0}, {8, -100}},
+         {"4,0 -100,0", "4,0 0,12 0,27 0,100", "4,0 100,0", "4,0 8,-12 8,-27 8,-100"}},
+        {"a fork beside a street, which stays straight",
+         7,
+         {{0, 100}, {0, -100}},
+         {{100, 80}, {100, -80}},
+         {"0,0 0,100", "0,0 0,-100", "0,0 16,8 27,18 100,80", "0,0 16,-8 27,-18 100,-80"}},
+        {"streets side by side", 7, {{0, 100}, {0, -100}}, {{7, 100}, {7, -100}}, {}},
+        {"room for cars between them", 12, {{-100, 0}, {0, 100}}, {{100, 0}, {12, -100}}, {}},
+    };
+    for (const auto& c : cases) {
         OsmText file;
         file.bounds(-200, -200, 200, 200);
-        const int a = file.node(0, 0), b = file.node(apart, 0);
-        file.way({file.node(-100, 0), a, b, file.node(100, 0)}, kStreet);
-        file.way({a, file.node(0, 100)}, kStreet);
-        file.way({b, file.node(apart, -100)}, kStreet);
+        const int a = file.node(0, 0), b = file.node(c.apart, 0);
+        for (const auto& [east, north] : c.a) file.way({a, file.node(east, north)}, kStreet);
+        for (const auto& [east, north] : c.b) file.way({b, file.node(east, north)}, kStreet);
+        file.way({a, b}, kStreet);
         const Imported result(file);
-        EXPECT_EQ(result.stats.junctions, apart < 10 ? 1 : 2);
-        EXPECT_EQ(result.map.roads.size(), apart < 10 ? 4u : 5u);
+        EXPECT_EQ(result.stats.junctions, c.lines.empty() ? 2 : 1) << c.what;
+        if (!c.lines.empty()) EXPECT_EQ(lines(result.map), c.lines) << c.what;
     }
 }
 

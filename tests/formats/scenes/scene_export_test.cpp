@@ -13,6 +13,7 @@
 
 #include "formats/output_files.h"
 #include "formats/scenes/scene_builder.h"
+#include "formats/scenes/scene_surfaces.h"
 #include "formats/scenes/scene_writers.h"
 #include "geometry/cuttings.h"
 #include "geometry/tunnel_shape.h"
@@ -138,6 +139,22 @@ TEST_F(SceneExport, OtherProgramsSeeTheWholeMap) {
     }
 }
 
+// What refuses a city as a .glb before its scene is built.
+TEST_F(SceneExport, TheSizeOfRoadsIsKnownBeforehand) {
+    const Network map = crossingMap();
+    const GeoCache geo = builtFrom(map);
+    size_t foretold = 0, built = 0;
+    for (const auto& [id, road] : geo.roads) foretold += surfaceBytes(road.mesh);
+    for (const auto& [id, node] : geo.nodes) foretold += surfaceBytes(node.mesh);
+    for (const XPrim& prim : meshOf(buildScene(map, geo, catalogRoot(), options), "Roads").prims)
+        built += prim.positions.size() * 32 + prim.indices.size() * 4;
+    EXPECT_EQ(built, foretold);
+
+    EXPECT_TRUE(fitsGlb(foretold, "town.glb", &error));
+    EXPECT_FALSE(fitsGlb(uint64_t(5) << 30, "city.glb", &error));
+    EXPECT_EQ("cannot write city.glb: a .glb file holds at most 4 GB; .gltf has no such limit", error);
+}
+
 TEST_F(SceneExport, PaintCarriesTheNumbersOfTheGroundTruth) {
     ASSERT_TRUE(write(crossingMap(), "town.glb")) << error;
     const Glb scene(text("town.glb"));
@@ -240,6 +257,26 @@ TEST_F(SceneExport, SurfacesFaceTheWayTheirNormalsDo) {
                 ASSERT_GE(glm::dot(normal, glm::cross(prim.positions[t[1]] - a, prim.positions[t[2]] - a)), 0) << node.name;
             }
     }
+}
+
+TEST_F(SceneExport, NoSurfaceLiesOnAnother) {
+    const auto paved = [&](const Network& map) {
+        const XScene scene = buildScene(map, builtFrom(map), catalogRoot(), options);
+        XMesh asphalt = meshOf(scene, "Roads");
+        std::erase_if(asphalt.prims, [&](const XPrim& prim) { return scene.materials[prim.material].name != "Asphalt"; });
+        return planArea(asphalt);
+    };
+    Network crossing = bridgeMap();  // without a junction
+    crossing.roads[0].ctrl.clear();
+    Network one = crossing, other = crossing, twice = crossing;
+    one.roads.pop_back();
+    other.roads.erase(other.roads.begin());
+    twice.roads[1].a = twice.roads[0].a;
+    twice.roads[1].b = twice.roads[0].b;
+    float left, right;
+    crossing.roads[0].profile.carriageway(left, right);
+    EXPECT_NEAR(paved(one) + paved(other) - (right - left) * (right - left), paved(crossing), 0.1);
+    EXPECT_NEAR(paved(one), paved(twice), 0.1);
 }
 
 TEST_F(SceneExport, TheGroundOpensForTunnelsAndNoFarther) {

@@ -1,0 +1,58 @@
+#include "editor/file_reading.h"
+
+#include <imgui.h>
+
+#include <chrono>
+#include <filesystem>
+#include <utility>
+
+#include "editor/dialogs.h"
+#include "editor/drive/drive.h"
+#include "editor/editor.h"
+#include "editor/tools/road_tool.h"
+#include "model/stop.h"
+
+namespace {
+
+bool done(const FileReading& reading, std::chrono::milliseconds patience = {}) {
+    return reading.use.wait_for(patience) == std::future_status::ready;
+}
+
+void takeUp(Editor& editor, std::list<FileReading>& readings, std::list<FileReading>::iterator reading) {
+    const FileUse use = reading->use.get();
+    readings.erase(reading);
+    use(editor);
+}
+
+// An undo step in the middle of another one would tear it apart.
+bool editInHand(const Editor& editor) {
+    return ImGui::IsAnyItemActive() || ImGui::IsAnyMouseDown() || editor.drag.active || editor.work->driving->drive ||
+           editor.mode == EditorMode::Project || (drawingRoad(editor) && editor.stepGoesOn);
+}
+
+}  // namespace
+
+void readBeside(Editor& editor, const std::string& path, std::function<FileUse()> read) {
+    constexpr auto kUnnoticed = std::chrono::milliseconds(100);
+    std::list<FileReading>& readings = editor.dialogs->readings;
+    const auto reading = readings.emplace(readings.end());
+    reading->name = std::filesystem::path(path).filename().string();
+    reading->use = std::async(std::launch::async, [read = std::move(read), stop = &reading->stop] {
+        const StopScope scope(*stop);
+        return read();
+    });
+    if (done(*reading, kUnnoticed)) takeUp(editor, readings, reading);
+}
+
+void pollReadings(Editor& editor) {
+    std::list<FileReading>& readings = editor.dialogs->readings;
+    if (readings.empty()) return;
+    if (done(readings.front())) {
+        if (!editInHand(editor)) takeUp(editor, readings, readings.begin());
+        return;
+    }
+    constexpr float kUntilNextFrame = 1;                                               // s
+    if (editor.toastSeconds > 0 && !editor.toastText.starts_with("Reading ")) return;  // that must be read first
+    const char spinner = "|/-\\"[int(8 * ImGui::GetTime()) % 4];
+    editor.toast("Reading " + readings.front().name + " " + spinner, kUntilNextFrame);
+}

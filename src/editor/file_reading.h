@@ -1,0 +1,25 @@
+#pragma once
+// Files that may take seconds to read, as pictures of hundreds of megapixels. They are read beside the drawing, and used once
+// the user has no edit in hand.
+
+#include <atomic>
+#include <functional>
+#include <future>
+#include <string>
+
+class Editor;
+
+using FileUse = std::function<void(Editor&)>;
+
+struct FileReading {
+    ~FileReading() { stop = true; }
+
+    std::string name;
+    std::atomic<bool> stop = false;
+    std::future<FileUse> use;  // goes first, and waits for its task
+};
+
+// `read` touches nothing of the editor, and returns what to do with what it read. That follows at once for most files; another
+// map in place of the open one drops it.
+void readBeside(Editor& editor, const std::string& path, std::function<FileUse()> read);
+void pollReadings(Editor& editor);  // in every frame
