@@ -385,14 +385,18 @@ bool touchesCuttings(const GeoCache& cache, const Network& map, const Ids& roads
     });
 }
 
-// Adds the roads that show a cutting which changed.
+// Adds the roads that show a cutting which changed, and those whose tubes open into one.
 void updateCuttings(GeoCache& cache, const Network& map, Ids& roads) {
     if (!touchesCuttings(cache, map, roads)) return;
     std::vector<Cutting> cuttings = findCuttings(cache, map);
     if (cuttings == cache.cuttings) return;
     for (const auto& [list, other] : {std::pair(&cuttings, &cache.cuttings), std::pair(&cache.cuttings, &cuttings)})
         for (const Cutting& cutting : *list)
-            if (std::ranges::find(*other, cutting) == other->end() && map.road(cutting.road)) roads.push_back(cutting.road);
+            if (std::ranges::find(*other, cutting) == other->end()) {
+                if (map.road(cutting.road)) roads.push_back(cutting.road);
+                for (const TunnelShape& tube : cache.tunnels)
+                    if (touch(tube, cutting.boxMin, cutting.boxMax)) roads.push_back(map.tunnel(tube.tunnel)->road);
+            }
     tidy(roads);
     cache.cuttings = std::move(cuttings);
     ++cache.tunnelVersion;

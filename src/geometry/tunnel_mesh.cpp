@@ -8,6 +8,7 @@
 #include <glm/gtc/constants.hpp>
 #include <vector>
 
+#include "geometry/cuttings.h"
 #include "geometry/road_mesh.h"
 #include "geometry/stations.h"
 #include "geometry/tunnel_shape.h"
@@ -59,7 +60,17 @@ struct Tube {
     std::vector<Ring> rings{};
     std::vector<const NodeGeo*> roundabouts{};  // at the road's ends
     std::vector<const TunnelShape*> beside{};   // of other roads, which may overlap this one
+    std::vector<const Cutting*> cuttings{};     // of other roads
     mutable std::vector<int8_t> known{};        // by vertex: whether it is in the open, 0 = not looked at yet
+
+    bool inCutting(const glm::vec3& p) const {
+        constexpr float kSlack = 0.5f;  // m
+        return std::ranges::any_of(cuttings, [&](const Cutting* cutting) {
+            if (!insideCutting(*cutting, inPlan(p))) return false;
+            const Curve& road = build.cache.road(cutting->road)->curve;
+            return p.y > road.at(road.closest(p)).pos.y - kSlack;
+        });
+    }
 
     // For the shells between two rings, or at one.
     Surroundings around(const Ring& a, const Ring& b) const {
@@ -75,9 +86,10 @@ struct Tube {
         return near;
     }
 
-    // Whether traffic comes by there: in a tube that this one goes on into or lies beside, or on a roundabout. `wall`: m from the
-    // inner shell outwards.
+    // Whether traffic comes by there: in a tube that this one goes on into or lies beside, in a cutting, or on a roundabout.
+    // `wall`: m from the inner shell outwards.
     bool inTheOpen(const Surroundings& near, const glm::vec3& p, float wall) const {
+        if (inCutting(p)) return true;
         for (const NodeGeo* roundabout : roundabouts)
             if (roundabout->covers(p)) return true;
         for (size_t i = 0; i < neighbours.size(); ++i)
@@ -184,6 +196,13 @@ void findBeside(Tube& tube, const Tunnel& tunnel) {
     }
 }
 
+void findCuttings(Tube& tube, const Tunnel& tunnel) {
+    const auto own = std::ranges::find(tube.build.cache.tunnels, tunnel.id, &TunnelShape::tunnel);
+    if (own == tube.build.cache.tunnels.end()) return;
+    for (const Cutting& cutting : tube.build.cache.cuttings)
+        if (cutting.road != tunnel.road && touch(*own, cutting.boxMin, cutting.boxMax)) tube.cuttings.push_back(&cutting);
+}
+
 void addRings(Tube& tube) {
     const TunnelSpan& span = tube.span;
     const auto addRing = [&](float s) {
@@ -226,6 +245,7 @@ std::vector<bool> hiddenAt(const Tube& tube, const Ring& ring) {
         for (const float wall : {0.f, kWall}) {
             const glm::vec3 p = ring.point(k, tube.radius + wall);
             add(p, wall - kWithin);
+            hidden.push_back(tube.inCutting(p));
             for (const TubeNear& other : near.beside) hidden.push_back(other.holds(p, -kTubeMargin - kWithin, 0));
         }
     for (const bool left : {true, false})
@@ -391,6 +411,7 @@ void buildTunnelTubes(RoadBuild& build) {
         if (span->endOpen) joinNeighbours(tube, *tunnel, false);
         findRoundabouts(tube);
         findBeside(tube, *tunnel);
+        findCuttings(tube, *tunnel);
         addRings(tube);
         dropNeedlessRings(tube);
 
