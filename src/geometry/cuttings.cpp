@@ -7,6 +7,8 @@
 #include <unordered_set>
 #include <utility>
 
+#include "geometry/curve_places.h"
+#include "geometry/parallel.h"
 #include "geometry/polygon_mesh.h"
 #include "geometry/road_mesh.h"
 #include "geometry/tunnel_shape.h"
@@ -68,11 +70,14 @@ private:
 
 class CuttingFinder {
 public:
-    CuttingFinder(const GeoCache& cache, const Network& map) : cache_(cache), map_(map) {
+    // `roads`: of the map, in its order.
+    CuttingFinder(const GeoCache& cache, const Network& map, std::vector<const Road*> roads)
+        : cache_(cache), map_(map), roads_(std::move(roads)) {
         for (const Tunnel& tunnel : map.tunnels) {
             const Road* road = map.road(tunnel.road);
             const RoadGeo* geo = cache.road(tunnel.road);
-            if (!road || !geo) continue;
+            if (!road || !geo || !std::ranges::binary_search(roads_, road)) continue;
+            found_.push_back(&tunnel);
             const auto [from, to] = std::minmax(tunnel.s0, tunnel.s1);
             tunnels_[tunnel.road].push_back(
                 {std::max(from, 0.f), std::min(to, geo->curve.length), map.tunnelDiameter(tunnel) / 2});
@@ -82,7 +87,7 @@ public:
     }
 
     std::vector<Cutting> run() {
-        for (const Tunnel& tunnel : map_.tunnels) leave(tunnel);
+        for (const Tunnel* tunnel : found_) leave(*tunnel);
         for (size_t known = 0; known < stretches_.size();) {
             const size_t first = std::exchange(known, stretches_.size());
             openBeside(first);
@@ -91,7 +96,8 @@ public:
         std::erase_if(stretches_, [](const Stretch& stretch) { return !(stretch.to - stretch.from > 0.1f); });
         for (const Stretch& stretch : stretches_) addStretch(stretch);
         for (const uint32_t node : pits_) addPit(*map_.node(node));
-        for (Cutting& cutting : cuttings_) finish(cutting);
+        inParallel(cuttings_.size(), [&](size_t i) { finish(cuttings_[i]); });
+        std::ranges::stable_sort(cuttings_, {}, &Cutting::road);
         return std::move(cuttings_);
     }
 
@@ -109,8 +115,9 @@ private:
                std::ranges::any_of(tubes->second, [&](const Tube& tube) { return s >= tube.from && s <= tube.to; });
     }
     bool isKnown(const Road& road, float s) const {
-        return std::ranges::any_of(stretches_,
-                                   [&](const Stretch& known) { return known.road == &road && s >= known.from && s <= known.to; });
+        const auto known = known_.find(road.id);
+        return known != known_.end() &&
+               std::ranges::any_of(known->second, [&](const auto& part) { return s >= part.first && s <= part.second; });
     }
     static bool isOpen(float depth) { return depth > kLevel && depth < kDeepest; }
 
@@ -158,6 +165,7 @@ private:
             (forward ? stretch.tunnelFrom : stretch.tunnelTo) = radius;
             (forward ? stretch.tunnelTo : stretch.tunnelFrom) = radiusAtEnd;
             stretches_.push_back(stretch);
+            known_[road.id].emplace_back(stretch.from, stretch.to);
         }
         if (intoNode) enter(node);
     }
@@ -196,7 +204,8 @@ private:
                 }
             return false;
         };
-        for (const Road& road : map_.roads) {
+        for (const Road* each : roads_) {
+            const Road& road = *each;
             const RoadGeo* geo = cache_.road(road.id);
             if (!geo ||
                 std::ranges::none_of(geo->curve.samples, [&](const CurveSample& at) { return isOpen(depthUnder(at.pos)); }))
@@ -360,7 +369,7 @@ private:
     }
 
     // How high each wall is: up to a parapet above the ground, or to the higher floor of a cutting behind it.
-    void finish(Cutting& cutting) {
+    void finish(Cutting& cutting) const {
         constexpr float kBehind = 0.3f, kSameFloor = 0.3f, kLowest = 0.05f, kParapet = 0.9f;  // m
         std::vector<Cutting::Wall> walls;
         for (Cutting::Wall wall : cutting.walls) {
@@ -391,9 +400,12 @@ private:
 
     const GeoCache& cache_;
     const Network& map_;
+    std::vector<const Road*> roads_;
+    std::vector<const Tunnel*> found_;                         // on these roads
     std::unordered_map<uint32_t, std::vector<Tube>> tunnels_;  // by road
     std::unordered_map<uint32_t, int> tunnelsAt_;              // by node
     std::vector<Stretch> stretches_;
+    std::unordered_map<uint32_t, std::vector<std::pair<float, float>>> known_;  // their stations, by road
     std::vector<uint32_t> pits_;  // open junctions under ground, in the order in which they were found
     std::unordered_set<uint32_t> entered_;
     std::vector<Cutting> cuttings_;
@@ -433,7 +445,47 @@ void buildFloor(RoadBuild& build, const std::vector<Row>& rows, bool left) {
 
 std::vector<Cutting> findCuttings(const GeoCache& cache, const Network& map) {
     if (map.tunnels.empty()) return {};
-    return CuttingFinder(cache, map).run();
+    std::vector<const Road*> roads;
+    for (const Road& road : map.roads) roads.push_back(&road);
+    return CuttingFinder(cache, map, std::move(roads)).run();
+}
+
+std::vector<Cutting> findCuttings(const GeoCache& cache, const Network& map, const std::vector<uint32_t>& ids) {
+    std::vector<const Road*> roads;
+    for (const uint32_t id : ids)
+        if (const Road* road = map.road(id)) roads.push_back(road);
+    std::ranges::sort(roads);
+    return CuttingFinder(cache, map, std::move(roads)).run();
+}
+
+std::vector<uint32_t> sunkenWith(const GeoCache& cache, const Network& map, const std::vector<uint32_t>& roads) {
+    constexpr float kNear = 30;  // m, more than any wall or floor reaches
+    std::unordered_set<uint32_t> tunnelled, seen(roads.begin(), roads.end());
+    for (const Tunnel& tunnel : map.tunnels) tunnelled.insert(tunnel.road);
+    const auto isSunken = [&](uint32_t id) {
+        const RoadGeo* geo = cache.road(id);
+        return geo && (tunnelled.contains(id) || std::ranges::any_of(geo->curve.samples, [&](const CurveSample& at) {
+                           return map.terrain.heightAt(at.pos.x, at.pos.z) > at.pos.y;
+                       }));
+    };
+    std::vector<uint32_t> found;
+    for (const uint32_t id : roads)
+        if (isSunken(id)) found.push_back(id);
+    const auto add = [&](const std::vector<uint32_t>& ids) {
+        for (const uint32_t id : ids)
+            if (seen.insert(id).second && isSunken(id)) found.push_back(id);
+    };
+    for (size_t i = 0; i < found.size(); ++i) {
+        const RoadGeo& geo = *cache.road(found[i]);
+        for (const uint32_t node : {geo.from, geo.to}) add(map.roadsAt(node));
+        std::vector<Extent> places;
+        addPlaces(geo.curve, places);
+        for (const Extent& place : places)
+            add(cache.roadBoxes.touching({place.min.x - kNear, 0, place.min.y - kNear},
+                                         {place.max.x + kNear, 0, place.max.y + kNear}));
+    }
+    std::ranges::sort(found);
+    return found;
 }
 
 bool insideCutting(const Triangle& t, const glm::vec2& p) {
@@ -455,8 +507,7 @@ bool insideCutting(const std::vector<Cutting>& cuttings, const glm::vec2& p) {
 }
 
 void buildCuttings(RoadBuild& build) {
-    for (const Cutting& cutting : build.cache.cuttings) {
-        if (cutting.road != build.road.id) continue;
+    for (const Cutting& cutting : std::ranges::equal_range(build.cache.cuttings, build.road.id, {}, &Cutting::road)) {
         if (!cutting.rows.empty())
             for (const bool left : {true, false}) buildFloor(build, cutting.rows, left);
         for (const Cutting::Wall& wall : cutting.walls) buildWall(build.mesh, wall);

@@ -5,7 +5,15 @@
 
 #include "geometry/geo_cache.h"
 
+// All of a map, in the order of their roads' ids.
 std::vector<Cutting> findCuttings(const GeoCache& cache, const Network& map);
+
+// Those of some roads, which `sunkenWith` found.
+std::vector<Cutting> findCuttings(const GeoCache& cache, const Network& map, const std::vector<uint32_t>& roads);
+
+// The roads whose cuttings can depend on the given ones: those under ground that meet them or lie beside them, and so on. In the
+// order of their ids, as the given ones are.
+std::vector<uint32_t> sunkenWith(const GeoCache& cache, const Network& map, const std::vector<uint32_t>& roads);
 
 // m; a wall's face is towards the road, and the ground ends in its middle.
 inline constexpr float kWallThickness = 0.4f;

@@ -10,6 +10,7 @@
 #include <type_traits>
 #include <utility>
 
+#include "geometry/curve_places.h"
 #include "geometry/cuttings.h"
 #include "geometry/junction_clusters.h"
 #include "geometry/junction_mesh.h"
@@ -98,20 +99,6 @@ std::vector<const Node*> nodeJobs(const Network& map, const Ids& nodes, std::uno
         jobs.push_back(node);
     }
     return jobs;
-}
-
-// Boxes around short pieces of a road.
-void addPlaces(const Curve& curve, std::vector<Extent>& places) {
-    constexpr float kPiece = 50, kFarthest = 1e5f;  // m; a damaged map has roads of any length
-    float from = -kPiece;
-    for (size_t i = 0; i < curve.samples.size(); ++i) {
-        const CurveSample& sample = curve.samples[i];
-        const glm::vec2 at = inPlan(sample.pos);
-        if (i > 0) places.back() = {glm::min(places.back().min, at), glm::max(places.back().max, at)};
-        if (sample.s < from + kPiece || sample.s > kFarthest) continue;
-        places.push_back({at, at});
-        from = sample.s;
-    }
 }
 
 // Returns the end nodes of the roads that are gone, and adds where they ran.
@@ -371,35 +358,63 @@ void updateTunnels(GeoCache& cache, const Network& map, const RoadItemIndex& ite
     tidy(roads);
 }
 
-// Whether something changed that lies under the ground, or that has a cutting.
-bool touchesCuttings(const GeoCache& cache, const Network& map, const Ids& roads) {
-    if (cache.terrainDirty || !cache.dirtyChunks.empty()) return true;
-    const auto isIn = [&](const Cutting& cutting) {
-        return std::ranges::binary_search(roads, cutting.road) || !map.road(cutting.road);
-    };
-    if (std::ranges::any_of(cache.cuttings, isIn)) return true;
-    const auto isUnder = [&](const CurveSample& at) { return map.terrain.heightAt(at.pos.x, at.pos.z) > at.pos.y; };
-    return std::ranges::any_of(roads, [&](uint32_t id) {
-        const RoadGeo* entry = cache.road(id);
-        return entry && std::ranges::any_of(entry->curve.samples, isUnder);
-    });
+void addChunkRoads(const GeoCache& cache, const Terrain& terrain, Ids& roads) {
+    const float size = cache.chunkCells * terrain.cell;
+    for (const int chunk : cache.dirtyChunks) {
+        const glm::vec2 low =
+            glm::vec2(terrain.originX, terrain.originZ) + size * glm::vec2(chunk % cache.chunksX, chunk / cache.chunksX);
+        append(roads, within(cache.roadBoxes, {low, low + size}));
+    }
+}
+
+// The roads whose cuttings an edit can have changed.
+Ids roadsOfCuttings(const GeoCache& cache, const Network& map, const Ids& edited) {
+    Ids roads = edited;
+    addChunkRoads(cache, map.terrain, roads);
+    for (const Cutting& cutting : cache.cuttings)
+        if (std::ranges::binary_search(edited, cutting.road) || !map.road(cutting.road))
+            append(roads, within(cache.roadBoxes, {cutting.boxMin, cutting.boxMax}));
+    tidy(roads);
+    append(roads, sunkenWith(cache, map, roads));
+    tidy(roads);
+    return roads;
 }
 
 // Adds the roads that show a cutting which changed, and those whose tubes open into one.
-void updateCuttings(GeoCache& cache, const Network& map, Ids& roads) {
-    if (!touchesCuttings(cache, map, roads)) return;
-    std::vector<Cutting> cuttings = findCuttings(cache, map);
-    if (cuttings == cache.cuttings) return;
-    for (const auto& [list, other] : {std::pair(&cuttings, &cache.cuttings), std::pair(&cache.cuttings, &cuttings)})
-        for (const Cutting& cutting : *list)
-            if (std::ranges::find(*other, cutting) == other->end()) {
-                if (map.road(cutting.road)) roads.push_back(cutting.road);
-                for (const TunnelShape& tube : cache.tunnels)
-                    if (touch(tube, cutting.boxMin, cutting.boxMax)) roads.push_back(map.tunnel(tube.tunnel)->road);
-            }
-    tidy(roads);
-    cache.cuttings = std::move(cuttings);
-    ++cache.tunnelVersion;
+void updateCuttings(GeoCache& cache, const Network& map, const Marks& marks, Ids& roads) {
+    if (map.tunnels.empty() && cache.cuttings.empty()) return;
+    std::vector<Cutting> before, now;
+    if (marks.everything || cache.terrainDirty) {
+        now = findCuttings(cache, map);
+        before = std::exchange(cache.cuttings, {});
+    } else {
+        const Ids around = roadsOfCuttings(cache, map, roads);
+        now = findCuttings(cache, map, around);
+        const auto stays = [&](const Cutting& cutting) {
+            return map.road(cutting.road) && !std::ranges::binary_search(around, cutting.road);
+        };
+        const auto rest = std::stable_partition(cache.cuttings.begin(), cache.cuttings.end(), stays);
+        before.assign(std::move_iterator(rest), std::move_iterator(cache.cuttings.end()));
+        cache.cuttings.erase(rest, cache.cuttings.end());
+    }
+    const auto addChanged = [&](const std::vector<Cutting>& list, const std::vector<Cutting>& other) {
+        for (const Cutting& cutting : list) {
+            const auto same = std::ranges::equal_range(other, cutting.road, {}, &Cutting::road);
+            if (std::ranges::find(same, cutting) != same.end()) continue;
+            if (map.road(cutting.road)) roads.push_back(cutting.road);
+            for (const TunnelShape& tube : cache.tunnels)
+                if (touch(tube, cutting.boxMin, cutting.boxMax)) roads.push_back(map.tunnel(tube.tunnel)->road);
+        }
+    };
+    const size_t edited = roads.size();
+    addChanged(now, before);
+    addChanged(before, now);
+    if (now != before) ++cache.tunnelVersion;
+    if (roads.size() > edited) tidy(roads);
+    const size_t kept = cache.cuttings.size();
+    cache.cuttings.insert(cache.cuttings.end(), std::move_iterator(now.begin()), std::move_iterator(now.end()));
+    std::inplace_merge(cache.cuttings.begin(), cache.cuttings.begin() + kept, cache.cuttings.end(),
+                       [](const Cutting& a, const Cutting& b) { return a.road < b.road; });
 }
 
 template <class Entry>
@@ -551,7 +566,7 @@ std::pair<uint64_t, double> GeoCache::update(const Network& map) {
     if (roadIds.size() > atJunctions) items = itemsOn();
     const size_t besideRoads = roadIds.size();
     updateTunnels(*this, map, items, roadIds);
-    updateCuttings(*this, map, roadIds);
+    updateCuttings(*this, map, marks, roadIds);
     if (roadIds.size() > besideRoads) items = itemsOn();
     const std::vector<const Node*> junctions = nodeJobs(map, nodeIds, nodes);
     const std::vector<RoadJob> meshes = meshJobs(map, roadIds, roads);

@@ -13,6 +13,11 @@ ScenarioCondition condition(ScenarioCondition::Kind kind, float value, int other
     return {.kind = kind, .other = other, .value = value, .at = {}};
 }
 
+bool isOpenAt(const Road& road, int lane, float s) {
+    constexpr float kFullShare = 0.9f;  // of its nominal width
+    return road.profile.laneWidthAt(lane, s) > kFullShare * road.profile.lanes[lane].width;
+}
+
 }  // namespace
 
 ScenarioCondition atTime(float seconds) { return condition(ScenarioCondition::Kind::AtTime, seconds); }
@@ -53,10 +58,7 @@ bool Recipe::sameWay(int from, int to) const {
     return to >= 0 && to < laneCount(road.profile) && trafficLane(lanes[to]) && lanes[to].dir == lanes[from].dir;
 }
 
-bool Recipe::isOpen(int onLane, float metresAhead) const {
-    constexpr float kFullShare = 0.9f;  // of its nominal width
-    return road.profile.laneWidthAt(onLane, at(metresAhead)) > kFullShare * road.profile.lanes[onLane].width;
-}
+bool Recipe::isOpen(int onLane, float metresAhead) const { return isOpenAt(road, onLane, at(metresAhead)); }
 
 int Recipe::neighbour(int from, int side) const {
     for (const int lane : {from + side, from - side})
@@ -77,14 +79,18 @@ int Recipe::oncomingLane() const {
 void Recipe::addEgo(float speed) { addActor("Ego", lane, 0, speed).ego = true; }
 
 ScenarioActor& Recipe::addActor(const char* name, int onLane, float metresAhead, float speed, ActorKind type) {
+    return addActorOn(road, name, onLane, at(metresAhead), speed, type);
+}
+
+ScenarioActor& Recipe::addActorOn(const Road& onRoad, const char* name, int onLane, float station, float speed, ActorKind type) {
     ScenarioActor& actor = scenario.actors.emplace_back();
     actor.name = name;
     actor.kind = type;
-    actor.road = road.id;
+    actor.road = onRoad.id;
     actor.lane = onLane;
-    actor.s = at(metresAhead);
+    actor.s = station;
     actor.speed = speed;
-    secondBest |= type != ActorKind::Pedestrian && !isOpen(onLane, metresAhead);
+    secondBest |= type != ActorKind::Pedestrian && !isOpenAt(onRoad, onLane, station);
     return actor;
 }
 

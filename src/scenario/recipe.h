@@ -66,6 +66,8 @@ struct Recipe {
 
     void addEgo(float speed);
     ScenarioActor& addActor(const char* name, int onLane, float metresAhead, float speed, ActorKind type = ActorKind::Car);
+    ScenarioActor& addActorOn(const Road& onRoad, const char* name, int onLane, float station, float speed,
+                              ActorKind type = ActorKind::Car);
     // Waits beside the road, on the sidewalk if there is one.
     ScenarioActor& addPedestrian(float metresAhead, bool farSide);
     ScenarioEvent& addEvent(int actor, const ScenarioCondition& when, Action action);

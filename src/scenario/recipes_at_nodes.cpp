@@ -38,9 +38,8 @@ void addArrival(Recipe& recipe, const char* name, const RoadEnd& end, float dist
     if (distance > room) speed *= room / distance;
     distance = std::clamp(distance, 0.f, room);
 
-    ScenarioActor& actor = recipe.addActor(name, arrivalLane(recipe, end), 0, speed);
-    actor.road = end.road;
-    actor.s = end.end == 1 ? end.s - distance : end.s + distance;
+    const float station = end.end == 1 ? end.s - distance : end.s + distance;
+    recipe.addActorOn(*recipe.map.road(end.road), name, arrivalLane(recipe, end), station, speed);
 }
 
 // The junction ahead, with the ego's approach to it.

@@ -146,7 +146,8 @@ TEST_F(SceneExport, TheSizeOfRoadsIsKnownBeforehand) {
     size_t foretold = 0, built = 0;
     for (const auto& [id, road] : geo.roads) foretold += surfaceBytes(road.mesh);
     for (const auto& [id, node] : geo.nodes) foretold += surfaceBytes(node.mesh);
-    for (const XPrim& prim : meshOf(buildScene(map, geo, catalogRoot(), options), "Roads").prims)
+    const XScene scene = buildScene(map, geo, catalogRoot(), options);
+    for (const XPrim& prim : meshOf(scene, "Roads").prims)
         built += prim.positions.size() * 32 + prim.indices.size() * 4;
     EXPECT_EQ(built, foretold);
 
