@@ -54,7 +54,7 @@ public:
         for (size_t i = 0; i < places_.size(); ++i) cells_[cellOf(places_[i].at)].push_back(i);
         findRoadsAbove();
         for (Place& place : places_) place.covered = isCovered(place);
-        openBeside();
+        openUp();
         for (const Row& row : rows_) addTunnels(row);
     }
 
@@ -109,15 +109,43 @@ private:
         return -map_.node(place.node)->pos.y > coverOf(widest);
     }
 
-    // No tunnel stands in the open cutting of a road that shares its place.
-    void openBeside() {
+    void openUp() {
         constexpr float kDeep = 0.1f;  // m
-        std::unordered_map<uint32_t, std::vector<size_t>> atNodes;
         std::vector<size_t> open;
-        for (size_t i = 0; i < places_.size(); ++i) {
-            if (places_[i].node) atNodes[places_[i].node].push_back(i);
+        for (size_t i = 0; i < places_.size(); ++i)
             if (!places_[i].covered && places_[i].at.y < -kDeep) open.push_back(i);
+        do openBeside(std::move(open));
+        while (!(open = openShort()).empty());
+    }
+
+    // The places of tunnels too short to be built for a strip of grass, which are open now.
+    std::vector<size_t> openShort() {
+        constexpr float kShort = 20;  // m
+        std::vector<size_t> opened;
+        for (const Row& row : rows_) {
+            const auto begin = places_.begin() + std::ptrdiff_t(row.first), end = begin + std::ptrdiff_t(row.count);
+            for (auto from = begin; from != end;) {
+                from = std::find_if(from, end, [](const Place& place) { return place.covered; });
+                const auto to = std::find_if(from, end, [](const Place& place) { return !place.covered; });
+                // One that reaches the end of its road may go on in the next.
+                const bool whole = from != begin && to != end;
+                if (whole && float(to - from) * kStep < kShort &&
+                    std::none_of(from, to, [](const Place& place) { return place.underRoad; }))
+                    for (auto place = from; place != to; ++place) {
+                        place->covered = false;
+                        opened.push_back(size_t(place - places_.begin()));
+                    }
+                from = to;
+            }
         }
+        return opened;
+    }
+
+    // No tunnel stands in the open cutting of a road that shares its place.
+    void openBeside(std::vector<size_t> open) {
+        std::unordered_map<uint32_t, std::vector<size_t>> atNodes;
+        for (size_t i = 0; i < places_.size(); ++i)
+            if (places_[i].node) atNodes[places_[i].node].push_back(i);
         const auto uncover = [&](size_t i) {
             if (!std::exchange(places_[i].covered, false)) return;
             open.push_back(i);

@@ -619,6 +619,20 @@ TEST(OsmImport, TunnelsBeginWhereTheGroundCoversThem) {
     }
 }
 
+// A narrow street that climbs from the open junction of a wide one would be covered for a few metres behind it.
+TEST(OsmImport, NoTunnelIsBuiltForAStripOfGrass) {
+    OsmText file;
+    file.bounds(-500, -300, 500, 300);
+    const OsmTags wide = {{"highway", "primary"}, {"tunnel", "yes"}, {"layer", "-1"}, {"lanes", "4"}};
+    const int fork = file.node(125, 0);
+    file.way({file.node(-400, 0), fork, file.node(400, 0)}, wide);
+    file.way({fork, file.node(125, 250)}, {{"highway", "residential"}, {"tunnel", "yes"}, {"layer", "-1"}, {"sidewalk", "no"}});
+    file.way({file.node(0, -250), file.node(0, 250)}, kStreet);
+    const Network map = Imported(file).map;
+    EXPECT_FALSE(map.tunnels.empty());
+    for (const Tunnel& each : map.tunnels) EXPECT_GT(each.s1 - each.s0, 20) << "road " << each.road;
+}
+
 // Two tunnels of the same layer that cross.
 TEST(OsmImport, TunnelsThatCrossLieAtDifferentDepths) {
     OsmText file;
