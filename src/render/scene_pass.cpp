@@ -71,14 +71,14 @@ void begin(Frame& frame, GlProgram& program, float pull) {
     program.set("uShadowMap", kShadowUnit);
     program.set("uPicture", kPictureUnit);
     program.set("uAtlas", kPictureUnit);
-    program.set("uTubes", kTubeUnit);
+    program.set("uCuts", kTubeUnit);
     program.set("uAsphalt", kAsphaltUnit);
     program.set("uConcrete", kConcreteUnit);
     program.set("uSoil", kSoilUnit);
     program.set("uEmphasis", glm::vec4(0));
     program.set("uCategory", -1.f);
     program.set("uGrid", 0.f);
-    program.set("uTubeCount", 0);
+    program.set("uCutCells", glm::vec2(0));
     program.set("uInSight", glm::vec4(0));
 }
 
@@ -144,13 +144,10 @@ uint64_t groundStamp(const Frame& frame) {
 // Without what tunnels and cuttings leave out of it.
 void drawGround(Frame& frame, const Frustum& frustum) {
     GlProgram& program = frame.state.surface;
-    forGround(frame, frustum, [&](int piece, const GpuMesh& mesh) {
-        const auto [first, count] = frame.scene.tunnels.of(piece);
-        program.set("uTubeFirst", first);
-        program.set("uTubeCount", count);
-        drawMesh(frame, mesh);
-    });
-    program.set("uTubeCount", 0);
+    program.set("uCutCells", glm::vec2(frame.scene.tunnels.cells()));
+    program.set("uCutPlace", frame.scene.tunnels.place());
+    forGround(frame, frustum, [&](int, const GpuMesh& mesh) { drawMesh(frame, mesh); });
+    program.set("uCutCells", glm::vec2(0));
 }
 
 void drawTerrain(Frame& frame) {

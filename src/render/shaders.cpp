@@ -111,9 +111,11 @@ uniform sampler2D uAsphalt, uConcrete, uSoil;
 uniform float uGrid;            // m between the lines of the ground's grid, 0 = none
 uniform vec4 uEmphasis;         // colour over the surface, with its strength
 uniform float uCategory;        // outline category of the linework look; below 0 = by material
-// Two texels a piece of tunnel: start and radius, end. Or the three corners of a cutting's triangle, seen from above, and a 1.
-uniform samplerBuffer uTubes;
-uniform int uTubeFirst, uTubeCount;
+// What is left out of the ground. First a texel for each cell of a grid: the place and number of its pieces. Then two texels a
+// piece of tunnel: start and radius, end. Or the three corners of a cutting's triangle, seen from above, and a 1.
+uniform samplerBuffer uCuts;
+uniform vec2 uCutCells;         // 0 = nothing
+uniform vec3 uCutPlace;         // the grid's corner, and its cells per m
 
 float turn(vec2 a, vec2 b, vec2 p) { return (b.x - a.x) * (p.y - a.y) - (b.y - a.y) * (p.x - a.x); }
 
@@ -123,8 +125,10 @@ bool insideTriangle(vec2 a, vec2 b, vec2 c, vec2 p) {
 }
 
 bool openGround(vec3 p) {
-    for (int i = 0; i < uTubeCount; ++i) {
-        vec4 a = texelFetch(uTubes, (uTubeFirst + i) * 2), end = texelFetch(uTubes, (uTubeFirst + i) * 2 + 1);
+    vec2 cell = clamp(floor((p.xz - uCutPlace.xy) * uCutPlace.z), vec2(0.0), uCutCells - 1.0);
+    vec2 pieces = texelFetch(uCuts, int(cell.y * uCutCells.x + cell.x)).xy;
+    for (int i = 0; i < int(pieces.y); ++i) {
+        vec4 a = texelFetch(uCuts, int(pieces.x) + i * 2), end = texelFetch(uCuts, int(pieces.x) + i * 2 + 1);
         if (end.w > 0.5) {
             if (insideTriangle(a.xy, a.zw, end.xy, p.xz)) return true;
             continue;
@@ -209,7 +213,7 @@ vec3 albedo(vec3 n) {
 }
 
 void main() {
-    if (uTubeCount > 0 && openGround(vPos)) discard;
+    if (uCutCells.x > 0.0 && openGround(vPos)) discard;
     vec3 n = normalize(vNormal);
     if (uLook == 2) { oColour = vec4(semantic(), 1.0); return; }
     if (uLook == 1) {

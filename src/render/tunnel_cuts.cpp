@@ -3,11 +3,11 @@
 #include <epoxy/gl.h>
 
 #include <algorithm>
+#include <array>
 #include <glm/common.hpp>
 #include <glm/geometric.hpp>
 #include <numeric>
 
-#include "geometry/box_grid.h"
 #include "geometry/geo_cache.h"
 #include "geometry/tunnel_shape.h"
 #include "model/plane.h"
@@ -88,63 +88,81 @@ std::vector<Tube> tubesOf(const std::vector<TunnelShape>& tunnels) {
     return tubes;
 }
 
-void addBox(BoxGrid& boxes, uint32_t id, const Tube& tube) {
-    glm::vec3 low(1e30f), high(-1e30f);
-    for (size_t i = 0; i < tube.pieces(); ++i) {
-        const auto [a, b] = tube.piece(i);
-        low = glm::min(low, glm::min(a, b));
-        high = glm::max(high, glm::max(a, b));
-    }
-    boxes.set(id, low - tube.radius, high + tube.radius);
+// What the shader gets of a straight piece of tunnel or of a cutting's triangle.
+struct Piece {
+    std::array<glm::vec4, 2> texels;
+    glm::vec2 low, high;
+};
+
+std::vector<Piece> piecesOf(const GeoCache& geo) {
+    std::vector<Piece> pieces;
+    for (const Tube& tube : tubesOf(geo.tunnels))
+        for (size_t i = 0; i < tube.pieces(); ++i) {
+            const auto [a, b] = tube.piece(i);
+            pieces.push_back({{glm::vec4(a, tube.radius), glm::vec4(b, 0)},
+                              glm::min(inPlan(a), inPlan(b)) - tube.radius,
+                              glm::max(inPlan(a), inPlan(b)) + tube.radius});
+        }
+    for (const Cutting& cutting : geo.cuttings)
+        for (const auto& [a, b, c] : cutting.open)
+            pieces.push_back(
+                {{glm::vec4(a, b), glm::vec4(c, 0, kOpenAbove)}, glm::min(glm::min(a, b), c), glm::max(glm::max(a, b), c)});
+    return pieces;
 }
 
-bool overlaps(const GpuMesh& chunk, const glm::vec2& low, const glm::vec2& high) {
-    return low.x < chunk.boundsMax.x && high.x > chunk.boundsMin.x && low.y < chunk.boundsMax.z && high.y > chunk.boundsMin.z;
+// Long tunnels that run slantwise come near few of the cells in their box.
+bool reaches(const Piece& piece, const glm::vec2& centre, float halfDiagonal) {
+    const auto& [a, b] = piece.texels;
+    return b.w == kOpenAbove ||
+           nearestOnSegment(inPlan(glm::vec3(a)), inPlan(glm::vec3(b)), centre).distance < a.w + halfDiagonal;
 }
 
 }  // namespace
 
 void TunnelCuts::refresh(const GeoCache& geo) {
+    constexpr int kAcrossChunk = 8;  // cells
     if (geo.tunnelVersion == version_) return;
     version_ = geo.tunnelVersion;
-    ranges_.clear();
-    if (geo.tunnels.empty() && geo.cuttings.empty()) return;
+    cells_ = {0, 0};
+    if ((geo.tunnels.empty() && geo.cuttings.empty()) || geo.terrainMeshes.empty()) return;
 
-    const std::vector<Tube> tubes = tubesOf(geo.tunnels);
-    BoxGrid boxes;  // of the tubes, by their place in the list: a city has thousands of them and of chunks
-    for (size_t i = 0; i < tubes.size(); ++i) addBox(boxes, uint32_t(i), tubes[i]);
-    std::vector<glm::vec4> texels;
-    ranges_.resize(geo.terrainMeshes.size());
-    for (size_t chunk = 0; chunk < ranges_.size(); ++chunk) {
-        ranges_[chunk].first = int(texels.size() / 2);
-        for (const uint32_t id : boxes.touching(geo.terrainMeshes[chunk].boundsMin, geo.terrainMeshes[chunk].boundsMax))
-            for (size_t i = 0; i < tubes[id].pieces(); ++i) {
-                const Tube& tube = tubes[id];
-                const auto [a, b] = tube.piece(i);
-                if (overlaps(geo.terrainMeshes[chunk], glm::min(inPlan(a), inPlan(b)) - tube.radius,
-                             glm::max(inPlan(a), inPlan(b)) + tube.radius))
-                    texels.insert(texels.end(), {glm::vec4(a, tube.radius), glm::vec4(b, 0)});
-            }
-        for (const Cutting& cutting : geo.cuttings) {
-            if (!overlaps(geo.terrainMeshes[chunk], cutting.boxMin, cutting.boxMax)) continue;
-            for (const auto& [a, b, c] : cutting.open)
-                if (overlaps(geo.terrainMeshes[chunk], glm::min(glm::min(a, b), c), glm::max(glm::max(a, b), c)))
-                    texels.insert(texels.end(), {glm::vec4(a, b), glm::vec4(c, 0, kOpenAbove)});
-        }
-        ranges_[chunk].second = int(texels.size() / 2) - ranges_[chunk].first;
+    const GpuMesh& corner = geo.terrainMeshes.front();
+    const glm::vec2 origin = inPlan(corner.boundsMin);
+    const float cell = std::max(corner.boundsMax.x - corner.boundsMin.x, corner.boundsMax.z - corner.boundsMin.z) / kAcrossChunk;
+    if (!(cell > 0)) return;
+    cells_ = kAcrossChunk * glm::ivec2(geo.chunksX, geo.chunksZ);
+    place_ = glm::vec3(origin, 1 / cell);
+
+    const std::vector<Piece> pieces = piecesOf(geo);
+    std::vector<std::pair<int, int>> places;  // cells, and the pieces in them
+    for (size_t i = 0; i < pieces.size(); ++i) {
+        const glm::vec2 last(cells_ - 1);
+        const glm::ivec2 from(glm::clamp(glm::floor((pieces[i].low - origin) / cell), glm::vec2(0), last));
+        const glm::ivec2 to(glm::clamp(glm::floor((pieces[i].high - origin) / cell), glm::vec2(0), last));
+        for (int z = from.y; z <= to.y; ++z)
+            for (int x = from.x; x <= to.x; ++x)
+                if (reaches(pieces[i], origin + cell * (glm::vec2(x, z) + 0.5f), cell * 0.71f))
+                    places.emplace_back(z * cells_.x + x, int(i));
+    }
+    std::ranges::sort(places);
+
+    // First a texel for each cell, with the place and number of its pieces.
+    std::vector<glm::vec4> texels(size_t(cells_.x) * cells_.y, glm::vec4(0));
+    texels.reserve(texels.size() + 2 * places.size());
+    for (const auto& [at, piece] : places) {
+        if (texels[at].y == 0) texels[at].x = float(texels.size());
+        ++texels[at].y;
+        texels.insert(texels.end(), pieces[piece].texels.begin(), pieces[piece].texels.end());
     }
     if (!buffer_) {
         glGenBuffers(1, &buffer_);
         glGenTextures(1, &texture_);
     }
     glBindBuffer(GL_TEXTURE_BUFFER, buffer_);
-    glBufferData(GL_TEXTURE_BUFFER, GLsizeiptr(std::max<size_t>(texels.size(), 1) * sizeof(glm::vec4)),
-                 texels.empty() ? nullptr : texels.data(), GL_STATIC_DRAW);
+    glBufferData(GL_TEXTURE_BUFFER, GLsizeiptr(texels.size() * sizeof(glm::vec4)), texels.data(), GL_STATIC_DRAW);
     glBindTexture(GL_TEXTURE_BUFFER, texture_);
     glTexBuffer(GL_TEXTURE_BUFFER, GL_RGBA32F, buffer_);
 }
-
-std::pair<int, int> TunnelCuts::of(int chunk) const { return chunk < int(ranges_.size()) ? ranges_[chunk] : std::pair(0, 0); }
 
 void TunnelCuts::release() {
     if (buffer_) glDeleteBuffers(1, &buffer_);

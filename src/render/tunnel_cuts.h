@@ -1,9 +1,10 @@
 #pragma once
-// The pieces of tunnel under each terrain chunk, where the ground shader leaves the terrain out.
+// Where tunnels and cuttings leave the terrain out: a grid over the plan, so that the ground shader looks at the few pieces near
+// each pixel.
 
 #include <cstdint>
-#include <utility>
-#include <vector>
+#include <glm/vec2.hpp>
+#include <glm/vec3.hpp>
 
 struct GeoCache;
 
@@ -12,12 +13,13 @@ public:
     void refresh(const GeoCache& geo);
     void release();
 
-    // First piece and number of pieces of a chunk.
-    std::pair<int, int> of(int chunk) const;
+    glm::ivec2 cells() const { return cells_; }  // 0 where nothing is left out
+    glm::vec3 place() const { return place_; }   // (x, z) of the grid's corner, and its cells per m
     uint32_t texture() const { return texture_; }
 
 private:
-    std::vector<std::pair<int, int>> ranges_;
+    glm::ivec2 cells_{0};
+    glm::vec3 place_{0};
     uint64_t version_ = 0;
     uint32_t buffer_ = 0, texture_ = 0;
 };
