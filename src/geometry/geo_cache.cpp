@@ -371,13 +371,20 @@ void updateTunnels(GeoCache& cache, const Network& map, const RoadItemIndex& ite
     tidy(roads);
 }
 
-// Whether something changed that lies under the ground, or that has a cutting.
-bool touchesCuttings(const GeoCache& cache, const Network& map, const Ids& roads) {
+// Whether something changed that lies under the ground, or that has a cutting or passes over one.
+bool touchesCuttings(const GeoCache& cache, const Network& map, const Marks& marks, const Ids& roads) {
     if (cache.terrainDirty || !cache.dirtyChunks.empty()) return true;
     const auto isIn = [&](const Cutting& cutting) {
         return std::ranges::binary_search(roads, cutting.road) || !map.road(cutting.road);
     };
     if (std::ranges::any_of(cache.cuttings, isIn)) return true;
+    const auto isOver = [&](const Cutting& cutting) {
+        return std::ranges::any_of(marks.swept, [&](const Extent& place) {
+            return place.min.x < cutting.boxMax.x + kBeside && place.max.x > cutting.boxMin.x - kBeside &&
+                   place.min.y < cutting.boxMax.y + kBeside && place.max.y > cutting.boxMin.y - kBeside;
+        });
+    };
+    if (std::ranges::any_of(cache.cuttings, isOver)) return true;
     const auto isUnder = [&](const CurveSample& at) { return map.terrain.heightAt(at.pos.x, at.pos.z) > at.pos.y; };
     return std::ranges::any_of(roads, [&](uint32_t id) {
         const RoadGeo* entry = cache.road(id);
@@ -386,8 +393,8 @@ bool touchesCuttings(const GeoCache& cache, const Network& map, const Ids& roads
 }
 
 // Adds the roads that show a cutting which changed, and those whose tubes open into one.
-void updateCuttings(GeoCache& cache, const Network& map, Ids& roads) {
-    if (!touchesCuttings(cache, map, roads)) return;
+void updateCuttings(GeoCache& cache, const Network& map, const Marks& marks, Ids& roads) {
+    if (!touchesCuttings(cache, map, marks, roads)) return;
     std::vector<Cutting> cuttings = findCuttings(cache, map);
     if (cuttings == cache.cuttings) return;
     for (const auto& [list, other] : {std::pair(&cuttings, &cache.cuttings), std::pair(&cache.cuttings, &cuttings)})
@@ -551,7 +558,7 @@ std::pair<uint64_t, double> GeoCache::update(const Network& map) {
     if (roadIds.size() > atJunctions) items = itemsOn();
     const size_t besideRoads = roadIds.size();
     updateTunnels(*this, map, items, roadIds);
-    updateCuttings(*this, map, roadIds);
+    updateCuttings(*this, map, marks, roadIds);
     if (roadIds.size() > besideRoads) items = itemsOn();
     const std::vector<const Node*> junctions = nodeJobs(map, nodeIds, nodes);
     const std::vector<RoadJob> meshes = meshJobs(map, roadIds, roads);
