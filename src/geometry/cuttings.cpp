@@ -362,7 +362,7 @@ private:
 
     // The roads that may pass over a wall.
     void addDecks() {
-        constexpr float kCell = 20;  // m, more than half of nearly any road
+        constexpr float kCell = 20;  // m, more than from a sample to the next and half a road
         std::unordered_set<uint64_t> nearWalls;
         for (const Cutting& cutting : cuttings_)
             for (const Cutting::Wall& wall : cutting.walls)
@@ -376,10 +376,10 @@ private:
             const auto edge = [&](const CurveSample& at, int boundary) {
                 return at.pos + road.profile.edge(boundary, at.s) * at.side;
             };
-            for (float s = 0; s < geo->curve.length; s += kStep) {
-                const CurveSample from = geo->curve.at(s);
+            const std::vector<CurveSample>& samples = geo->curve.samples;
+            for (size_t i = 0; i + 1 < samples.size(); ++i) {
+                const CurveSample &from = samples[i], &to = samples[i + 1];
                 if (!nearWalls.contains(gridKey(gridCell(from.pos.x, kCell), gridCell(from.pos.z, kCell)))) continue;
-                const CurveSample to = geo->curve.at(std::min(s + kStep, geo->curve.length));
                 decks_.addQuad({edge(from, 0), edge(to, 0), edge(to, lanes), edge(from, lanes)});
             }
         }
