@@ -48,14 +48,14 @@ public:
         add({inPlan(q[0]), inPlan(q[1]), inPlan(q[2])}, height);
         add({inPlan(q[0]), inPlan(q[2]), inPlan(q[3])}, height);
     }
-    // Of the lowest one at a place; far up where there is none.
-    float lowestAt(const glm::vec2& p) const {
+    // Of the lowest one at a place that is not under `least`; far up where there is none.
+    float lowestAt(const glm::vec2& p, float least = -1e9f) const {
         float lowest = 1e9f;
         const glm::ivec2 at = cellOf(p);
         const auto cell = cells_.find(gridKey(at.x, at.y));
         if (cell == cells_.end()) return lowest;
         for (const auto& [triangle, height] : cell->second)
-            if (height < lowest && insideCutting(triangle, p)) lowest = height;
+            if (height >= least && height < lowest && insideCutting(triangle, p)) lowest = height;
         return lowest;
     }
 
@@ -96,6 +96,7 @@ public:
         std::erase_if(stretches_, [](const Stretch& stretch) { return !(stretch.to - stretch.from > 0.1f); });
         for (const Stretch& stretch : stretches_) addStretch(stretch);
         for (const uint32_t node : pits_) addPit(*map_.node(node));
+        addDecks();
         inParallel(cuttings_.size(), [&](size_t i) { finish(cuttings_[i]); });
         std::ranges::stable_sort(cuttings_, {}, &Cutting::road);
         return std::move(cuttings_);
@@ -368,9 +369,55 @@ private:
         }
     }
 
-    // How high each wall is: up to a parapet above the ground, or to the higher floor of a cutting behind it.
+    // All that may pass over a wall. The grid doesn't know yet where edited roads run now, but they were asked for.
+    std::vector<const Road*> roadsAround() const {
+        if (roads_.size() == map_.roads.size()) return roads_;
+        constexpr float kNear = 30;  // m, more than half of any road
+        std::vector<const Road*> roads = roads_;
+        for (const Cutting& cutting : cuttings_) {
+            std::vector<glm::vec3> feet;
+            for (const Cutting::Wall& wall : cutting.walls) feet.push_back(wall.a);
+            const Extent place = extentOf(feet);
+            if (feet.empty()) continue;
+            for (const uint32_t id : cache_.roadBoxes.touching({place.min.x - kNear, 0, place.min.y - kNear},
+                                                               {place.max.x + kNear, 0, place.max.y + kNear}))
+                if (const Road* road = map_.road(id)) roads.push_back(road);
+        }
+        std::ranges::sort(roads);
+        roads.erase(std::unique(roads.begin(), roads.end()), roads.end());
+        return roads;
+    }
+
+    void addDecks() {
+        constexpr float kCell = 20;  // m, more than from a sample to the next and half a road
+        std::unordered_set<uint64_t> nearWalls;
+        for (const Cutting& cutting : cuttings_)
+            for (const Cutting::Wall& wall : cutting.walls)
+                for (int x = -1; x <= 1; ++x)
+                    for (int z = -1; z <= 1; ++z)
+                        nearWalls.insert(gridKey(gridCell(wall.a.x, kCell) + x, gridCell(wall.a.z, kCell) + z));
+        for (const Road* each : roadsAround()) {
+            const Road& road = *each;
+            const RoadGeo* geo = cache_.road(road.id);
+            if (!geo) continue;
+            const int lanes = laneCount(road.profile);
+            const auto edge = [&](const CurveSample& at, int boundary) {
+                return at.pos + road.profile.edge(boundary, at.s) * at.side;
+            };
+            const std::vector<CurveSample>& samples = geo->curve.samples;
+            for (size_t i = 0; i + 1 < samples.size(); ++i) {
+                const CurveSample &from = samples[i], &to = samples[i + 1];
+                if (!nearWalls.contains(gridKey(gridCell(from.pos.x, kCell), gridCell(from.pos.z, kCell)))) continue;
+                decks_.addQuad({edge(from, 0), edge(to, 0), edge(to, lanes), edge(from, lanes)});
+            }
+        }
+    }
+
+    // How high each wall is: up to a parapet above the ground, or to the higher floor of a cutting behind it. It ends under a
+    // road that passes over.
     void finish(Cutting& cutting) const {
         constexpr float kBehind = 0.3f, kSameFloor = 0.3f, kLowest = 0.05f, kParapet = 0.9f;  // m
+        constexpr float kRoomBelow = 2, kUnderDeck = 0.1f;                                    // m
         std::vector<Cutting::Wall> walls;
         for (Cutting::Wall wall : cutting.walls) {
             const glm::vec2 a = inPlan(wall.a), b = inPlan(wall.b), along = b - a;
@@ -379,9 +426,13 @@ private:
             const float foot = (wall.a.y + wall.b.y) / 2;
             const float highest = floors_.lowestAt(behind);
             if (highest < foot + kSameFloor) continue;
+            const float room =
+                (wall.topA + wall.topB) / 2 + kRoomBelow;  // the foot over a tunnel's mouth is higher than its road
+            const auto deckAt = [&](const glm::vec2& p) { return decks_.lowestAt(p, room) - kUnderDeck; };
+            const float deck = std::min(highest, deckAt((a + b) / 2.f));
             const auto top = [&](const glm::vec3& p, float road) {
                 const float ground = map_.terrain.heightAt(p.x, p.z);
-                return std::min(highest, ground + std::clamp((ground - road) / 2, 0.f, kParapet));
+                return std::min(std::min(deck, deckAt(inPlan(p))), ground + std::clamp((ground - road) / 2, 0.f, kParapet));
             };
             wall.topA = top(wall.a, wall.topA);
             wall.topB = top(wall.b, wall.topB);
@@ -409,7 +460,7 @@ private:
     std::vector<uint32_t> pits_;  // open junctions under ground, in the order in which they were found
     std::unordered_set<uint32_t> entered_;
     std::vector<Cutting> cuttings_;
-    Floors floors_;
+    Floors floors_, decks_;
 };
 
 // The face towards the road, the top, and the back above the ground.

@@ -368,11 +368,17 @@ void addChunkRoads(const GeoCache& cache, const Terrain& terrain, Ids& roads) {
 }
 
 // The roads whose cuttings an edit can have changed.
-Ids roadsOfCuttings(const GeoCache& cache, const Network& map, const Ids& edited) {
+Ids roadsOfCuttings(const GeoCache& cache, const Network& map, const Marks& marks, const Ids& edited) {
     Ids roads = edited;
     addChunkRoads(cache, map.terrain, roads);
+    const auto isUnder = [&](const Cutting& cutting) {
+        return std::ranges::any_of(marks.swept, [&](const Extent& place) {
+            return glm::all(glm::lessThan(place.min, cutting.boxMax + kBeside)) &&
+                   glm::all(glm::greaterThan(place.max, cutting.boxMin - kBeside));
+        });
+    };
     for (const Cutting& cutting : cache.cuttings)
-        if (std::ranges::binary_search(edited, cutting.road) || !map.road(cutting.road))
+        if (std::ranges::binary_search(edited, cutting.road) || !map.road(cutting.road) || isUnder(cutting))
             append(roads, within(cache.roadBoxes, {cutting.boxMin, cutting.boxMax}));
     tidy(roads);
     append(roads, sunkenWith(cache, map, roads));
@@ -388,7 +394,7 @@ void updateCuttings(GeoCache& cache, const Network& map, const Marks& marks, Ids
         now = findCuttings(cache, map);
         before = std::exchange(cache.cuttings, {});
     } else {
-        const Ids around = roadsOfCuttings(cache, map, roads);
+        const Ids around = roadsOfCuttings(cache, map, marks, roads);
         now = findCuttings(cache, map, around);
         const auto stays = [&](const Cutting& cutting) {
             return map.road(cutting.road) && !std::ranges::binary_search(around, cutting.road);

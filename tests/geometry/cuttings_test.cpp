@@ -59,6 +59,27 @@ TEST(Cuttings, RoadsUnderTheGroundAreHiddenWithoutATunnel) {
     EXPECT_TRUE(builtFrom(map).cuttings.empty());
 }
 
+TEST(Cuttings, NoWallStandsOnARoadThatPassesOver) {
+    Network map = rampMap();
+    GeoCache geo = builtFrom(map);
+    const auto wallsOnRoad = [&] {
+        int count = 0;
+        for (const Cutting& cutting : geo.cuttings)
+            for (const Cutting::Wall& wall : cutting.walls)
+                count += std::abs(wall.a.x - 20) < 3 && std::abs(wall.b.x - 20) < 3 && std::max(wall.topA, wall.topB) > kGround;
+        return count;
+    };
+    EXPECT_GT(wallsOnRoad(), 0);
+    const uint32_t over = map.addRoad(map.addNode({20, kGround, -60}), map.addNode({20, kGround, 60}), lanesProfile({-1, 1}));
+    geo.dirtyRoads.insert(over);
+    geo.update(map);
+    EXPECT_EQ(wallsOnRoad(), 0);
+    map.removeRoad(over, true);
+    geo.dirtyRoads.insert(over);
+    geo.update(map);
+    EXPECT_GT(wallsOnRoad(), 0);
+}
+
 TEST(Cuttings, JunctionsInThemLeaveEveryWayFree) {
     Network map = rampMap();
     const uint32_t side = map.addRoad(map.addNode({10, kGround, 100}), map.roads[0].b, lanesProfile({-1, 1}));
