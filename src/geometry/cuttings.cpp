@@ -417,7 +417,7 @@ private:
     // road that passes over.
     void finish(Cutting& cutting) const {
         constexpr float kBehind = 0.3f, kSameFloor = 0.3f, kLowest = 0.05f, kParapet = 0.9f;  // m
-        constexpr float kRoomBelow = 2, kUnderDeck = 0.1f;                                    // m
+        constexpr float kRoomBelow = 2, kUnderDeck = 0.5f;  // m, also where a steep road is lower than its middle
         std::vector<Cutting::Wall> walls;
         for (Cutting::Wall wall : cutting.walls) {
             const glm::vec2 a = inPlan(wall.a), b = inPlan(wall.b), along = b - a;
