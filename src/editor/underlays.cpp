@@ -38,7 +38,8 @@ bool read(const std::string& path, int kind, UnderlayData& out, std::string& err
     return known;
 }
 
-std::unique_ptr<UnderlayData> readFileOf(const UnderlayRef& layer, const std::string& path, const std::atomic<bool>* stop) {
+std::unique_ptr<UnderlayData> readFileOf(const UnderlayRef& layer, const std::string& path,
+                                         std::shared_ptr<const std::atomic<bool>> stop) {
     const StopScope scope(*stop);
     auto data = std::make_unique<UnderlayData>();
     data->sourcePath = layer.path;
@@ -49,10 +50,10 @@ std::unique_ptr<UnderlayData> readFileOf(const UnderlayRef& layer, const std::st
 }
 
 // Large pictures take seconds: those go on being read beside the drawing.
-UnderlayData readAgain(const UnderlayRef& layer, const std::string& path, const std::atomic<bool>& stop) {
+UnderlayData readAgain(const UnderlayRef& layer, const std::string& path) {
     constexpr auto kUnnoticed = std::chrono::milliseconds(100);
     UnderlayData data;
-    data.reading = std::async(std::launch::async, readFileOf, layer, path, &stop);
+    data.reading = std::async(std::launch::async, readFileOf, layer, path, data.stop.flag);
     if (data.reading.wait_for(kUnnoticed) == std::future_status::ready) return std::move(*data.reading.get());
     data.sourcePath = layer.path;
     data.status = "being read";
@@ -95,14 +96,14 @@ void findOnGround(UnderlayGpu& gpu, const Raster& raster, const double a[6]) {
 
 // Makes the relief anew for other slopes. That of a large model takes seconds, which are spent beside the drawing. Returns
 // whether there is another one now.
-bool newRelief(UnderlayData& data, double pixel, const std::atomic<bool>& stop) {
+bool newRelief(UnderlayData& data, double pixel) {
     constexpr size_t kAtOnce = 4'000'000;  // px
     if (!data.shading.valid()) {
         if (data.shadedFor == pixel) return false;
         data.shadedFor = pixel;
         data.shading = std::async(data.raster->heights.size() > kAtOnce ? std::launch::async : std::launch::deferred,
-                                  [raster = data.raster, pixel, &stop] {
-                                      const StopScope scope(stop);
+                                  [raster = data.raster, pixel, stop = data.stop.flag] {
+                                      const StopScope scope(*stop);
                                       return reliefPicture(*raster, pixel);
                                   });
     }
@@ -115,7 +116,7 @@ void uploadPicture(Editor& editor, const UnderlayRef& layer, UnderlayData& data,
     const Raster& raster = *data.raster;
     if (raster.width <= 0) return;
     const bool isRelief = !raster.heights.empty();
-    const bool changed = isRelief && newRelief(data, std::hypot(layer.affine[1], layer.affine[4]), editor.work->underlays->stop);
+    const bool changed = isRelief && newRelief(data, std::hypot(layer.affine[1], layer.affine[4]));
     if (isRelief && data.relief.rgba.empty()) return;  // not yet
     const bool newPicture = changed || !gpu.texture;
     const std::vector<double> state(layer.affine, layer.affine + 6);
@@ -177,7 +178,6 @@ void addLayer(Editor& editor, NewLayer& added) {
 }  // namespace
 
 Underlays::~Underlays() {
-    stop = true;
     for (UnderlayGpu& gpu : underlayGpu) renderer.destroyUnderlay(gpu);
     renderer.underlays = nullptr;
 }
@@ -192,6 +192,19 @@ void addUnderlay(Editor& editor, const std::string& file) {
     });
 }
 
+namespace {
+
+// Work on a large file takes a moment to end, and whoever removes its layer shall not wait for that.
+void letGo(Underlays& underlays, std::vector<UnderlayData> gone) {
+    if (gone.empty()) return;
+    underlays.leaving = std::async(std::launch::async, [gone = std::move(gone), before = std::move(underlays.leaving)]() mutable {
+        gone.clear();
+        before = {};
+    });
+}
+
+}  // namespace
+
 void syncUnderlays(Editor& editor) {
     const std::vector<UnderlayRef>& layers = editor.network.underlays;
     const auto belongs = [](const UnderlayRef& layer, const UnderlayData& data) { return layer.path == data.sourcePath; };
@@ -203,13 +216,13 @@ void syncUnderlays(Editor& editor) {
     for (const UnderlayRef& layer : layers) {
         const auto known = std::find_if(old.begin(), old.end(), [&](const UnderlayData& data) { return belongs(layer, data); });
         if (known == old.end()) {
-            editor.work->underlays->underlayData.push_back(
-                readAgain(layer, underlayPath(editor, layer), editor.work->underlays->stop));
+            editor.work->underlays->underlayData.push_back(readAgain(layer, underlayPath(editor, layer)));
         } else {
             editor.work->underlays->underlayData.push_back(std::move(*known));
             old.erase(known);
         }
     }
+    letGo(*editor.work->underlays, std::move(old));
 }
 
 namespace {

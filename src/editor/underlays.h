@@ -15,6 +15,18 @@
 class Editor;
 struct UnderlayRef;
 
+// Ends the work on a layer that leaves the map.
+struct StopWithLayer {
+    StopWithLayer() = default;
+    StopWithLayer(StopWithLayer&&) = default;
+    StopWithLayer& operator=(StopWithLayer&&) = default;
+    ~StopWithLayer() {
+        if (flag) *flag = true;
+    }
+
+    std::shared_ptr<std::atomic<bool>> flag = std::make_shared<std::atomic<bool>>(false);
+};
+
 struct UnderlayData {                                    // what was read of one layer's file
     std::string sourcePath;                              // the layer's
     std::string status;                                  // why it could not be read, or how its points were placed
@@ -27,20 +39,21 @@ struct UnderlayData {                                    // what was read of one
     double shadedFor = 0;       // m per pixel, of the relief
     std::future<Image> shading;
     Image relief;
-    UnderlayGpu gpu;  // as it was last drawn
+    UnderlayGpu gpu;     // as it was last drawn
+    StopWithLayer stop;  // goes first, then the futures wait for their tasks
 };
 
 struct Underlays {
     explicit Underlays(Renderer& renderer) : renderer(renderer) {}
     ~Underlays();
 
-    std::atomic<bool> stop = false;          // what is being read or shaded
     std::vector<UnderlayData> underlayData;  // one per layer of the map, in their order
     std::vector<UnderlayGpu> underlayGpu;    // likewise; lent to the renderer
     bool underlaysDirty = false;             // the list has changed
     bool underlayAdded = false;              // the list shall scroll to its end
     int underlayRevision = -1;               // of the ground that the pictures lie on
     Renderer& renderer;
+    std::future<void> leaving;  // waits for the work on layers that are gone
 };
 
 std::string underlayPath(const Editor& editor, const UnderlayRef& layer);

@@ -1,7 +1,10 @@
 #include <gtest/gtest.h>
 
+#include <chrono>
 #include <cmath>
 #include <filesystem>
+#include <future>
+#include <thread>
 
 #include "document/map_file.h"
 #include "editor/dialogs.h"
@@ -87,6 +90,24 @@ TEST_F(TheUnderlays, DataFollowsTheMapsList) {
     panel.frame();
     EXPECT_TRUE(editor.work->underlays->underlayData[0].failed);
     EXPECT_EQ("not found or unreadable: cannot read " + folder + "/aerial.png", editor.work->underlays->underlayData[0].status);
+}
+
+TEST_F(TheUnderlays, ALayerLeavesAtOnceWhileItsFileIsRead) {
+    static constexpr auto kPatience = std::chrono::seconds(5);
+    UnderlayData layer;
+    std::promise<void> removed;
+    layer.reading = std::async(std::launch::async, [&removed, stop = layer.stop.flag]() -> std::unique_ptr<UnderlayData> {
+        EXPECT_EQ(std::future_status::ready, removed.get_future().wait_for(kPatience)) << "the user had to wait";
+        const auto end = std::chrono::steady_clock::now() + kPatience;
+        while (!*stop && std::chrono::steady_clock::now() < end) std::this_thread::yield();
+        EXPECT_TRUE(*stop) << "read to its end for nobody";
+        return nullptr;
+    });
+    panel.editor.work->underlays->underlayData.push_back(std::move(layer));
+    panel.frame();
+    EXPECT_TRUE(panel.editor.work->underlays->underlayData.empty());
+    removed.set_value();
+    panel.editor.work->underlays->leaving.wait();
 }
 
 TEST_F(TheUnderlays, AMovedMapFindsThemBesideIt) {
