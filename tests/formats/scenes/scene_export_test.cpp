@@ -147,8 +147,7 @@ TEST_F(SceneExport, TheSizeOfRoadsIsKnownBeforehand) {
     for (const auto& [id, road] : geo.roads) foretold += surfaceBytes(road.mesh);
     for (const auto& [id, node] : geo.nodes) foretold += surfaceBytes(node.mesh);
     const XScene scene = buildScene(map, geo, catalogRoot(), options);
-    for (const XPrim& prim : meshOf(scene, "Roads").prims)
-        built += prim.positions.size() * 32 + prim.indices.size() * 4;
+    for (const XPrim& prim : meshOf(scene, "Roads").prims) built += prim.positions.size() * 32 + prim.indices.size() * 4;
     EXPECT_EQ(built, foretold);
 
     EXPECT_TRUE(fitsGlb(foretold, "town.glb", &error));
