@@ -390,7 +390,12 @@ Ids roadsOfCuttings(const GeoCache& cache, const Network& map, const Marks& mark
 void updateCuttings(GeoCache& cache, const Network& map, const Marks& marks, Ids& roads) {
     if (map.tunnels.empty() && cache.cuttings.empty()) return;
     std::vector<Cutting> before, now;
-    if (marks.everything || cache.terrainDirty) {
+    if (marks.everything) {  // all roads are built anew as it is
+        cache.cuttings = findCuttings(cache, map);
+        ++cache.tunnelVersion;
+        return;
+    }
+    if (cache.terrainDirty) {
         now = findCuttings(cache, map);
         before = std::exchange(cache.cuttings, {});
     } else {

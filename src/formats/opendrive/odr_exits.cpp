@@ -86,12 +86,13 @@ bool beginSplit(Network& map, const std::vector<OdrMadeRoad>& made, uint32_t nod
     std::vector<Branch> branches;
     uint32_t trunk = 0;
     float widest = 0;
-    for (size_t i = 0; i < made.size(); ++i) {
-        Road& road = map.roads[i];
+    for (const uint32_t id : map.roadsAt(nodeId)) {
+        Road& road = *map.road(id);
+        const OdrMadeRoad& own = made[&road - map.roads.data()];
         if (road.a == road.b) continue;
         for (const bool atEnd : {false, true}) {
             if ((atEnd ? road.b : road.a) != nodeId) continue;
-            const glm::vec3 away = linePoint(made[i], atEnd ? made[i].from->length : 0) - node.pos;
+            const glm::vec3 away = linePoint(own, atEnd ? own.from->length : 0) - node.pos;
             branches.push_back({atEnd ? &road.offB : &road.offA, away});
             if (glm::length(away) > kAtNode || road.profile.width() <= widest) continue;
             trunk = road.id;
