@@ -1,0 +1,29 @@
+#pragma once
+// The ground under roads: just below each open surface, over none of them, and in banks back to its own height.
+//
+// Whatever shapes ground to roads calls this: "Conform", a road that was just drawn, a heightmap, an imported road network,
+// maps that were laid beside each other.
+
+#include <cmath>
+#include <cstdint>
+#include <vector>
+
+#include "geometry/geo_cache.h"
+#include "model/network.h"
+#include "model/terrain_sculpt.h"
+
+inline constexpr float kGroundGap = 0.08f;  // m from a surface down to the ground that carries it
+
+struct GroundShape {
+    float banks = 12;  // m beside a surface over which the ground goes back to its own height
+    // m of ground over a road, and of air below it, that are still dug away and filled: the rest is for tunnels and bridges.
+    float deepestCut = INFINITY, highestFill = INFINITY;
+};
+
+// Lays the ground under the given roads and the junctions at their ends. Where surfaces lie over one another it carries the
+// lowest. It rises over no other road, and fills nothing below a road on piers. `built` holds the map's present surfaces.
+std::vector<TerrainRegion> shapeGround(Network& map, const GeoCache& built, const std::vector<uint32_t>& roads,
+                                       const GroundShape& shape = {});
+
+// Gives a map without ground of its own the land that its roads lie on: theirs beside them, and smooth hills and valleys between.
+void groundFromRoads(Network& map);
