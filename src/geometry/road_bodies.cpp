@@ -60,28 +60,30 @@ glm::vec3 nearestOn(const std::array<glm::vec3, 3>& triangle, const glm::vec2& p
 RoadBodies::RoadBodies(const Network& map, const GeoCache& built, const GroundLimits& limits)
     : map_(map), built_(built), limits_(limits), items_(map) {}
 
-bool RoadBodies::isBuried(const RoadGeo& geo, uint32_t road, float s) const {
-    for (const Tunnel* tunnel : items_.on(road).tunnels)
-        if (s > std::min(tunnel->s0, tunnel->s1) && s < std::max(tunnel->s0, tunnel->s1)) return true;
-    const auto cuttings = std::ranges::equal_range(built_.cuttings, road, {}, &Cutting::road);
-    return std::ranges::any_of(cuttings, [&](const Cutting& cutting) {
-        constexpr float kEnd = 0.1f;  // m
-        return !cutting.rows.empty() && s > cutting.rows.front().s - kEnd && s < cutting.rows.back().s + kEnd &&
-               s >= geo.trimStart - kEnd;
+bool RoadBodies::inTunnel(uint32_t road, float s) const {
+    return std::ranges::any_of(items_.on(road).tunnels, [&](const Tunnel* tunnel) {
+        return s > std::min(tunnel->s0, tunnel->s1) && s < std::max(tunnel->s0, tunnel->s1);
     });
 }
 
-// Under a hill where tunnels lead on through it, or in a cutting.
+bool RoadBodies::inCutting(uint32_t road, float s) const {
+    constexpr float kEnd = 0.1f;  // m
+    return std::ranges::any_of(std::ranges::equal_range(built_.cuttings, road, {}, &Cutting::road), [&](const Cutting& cutting) {
+        return !cutting.rows.empty() && s > cutting.rows.front().s - kEnd && s < cutting.rows.back().s + kEnd;
+    });
+}
+
+// Under a hill where tunnels lead on through it, or in a cutting as soon as a road comes to it in one.
 bool RoadBodies::isBuriedNode(uint32_t id) const {
-    int buried = 0, open = 0;
+    int tunnels = 0;
     for (const uint32_t each : map_.roadsAt(id)) {
         const RoadGeo* geo = built_.road(each);
-        const Road* road = map_.road(each);
-        if (!geo || !road) continue;
-        const float s = road->a == id ? geo->trimStart : geo->curve.length - geo->trimEnd;
-        ++(isBuried(*geo, each, s) ? buried : open);
+        if (!geo) continue;
+        const float s = map_.road(each)->a == id ? geo->trimStart : geo->curve.length - geo->trimEnd;
+        if (inCutting(each, s)) return true;
+        tunnels += inTunnel(each, s);
     }
-    return buried > 1 || (buried == 1 && open == 0);
+    return tunnels > 1;
 }
 
 Lie RoadBodies::lieOf(const glm::vec3& p, bool onPiers) const {
@@ -103,9 +105,17 @@ RoadBody RoadBodies::road(uint32_t id) const {
     sampleRoad(build, *geo);
 
     RoadBody body{sectionsOf(build), {}};
+    // Beyond a dead end the ground still has to lie below its edge.
+    const auto goOn = [&](const RoadSection& end, float way) {
+        RoadSection beyond = end;
+        beyond.middle += way * 2 * map_.terrain.cell * end.ahead();
+        return beyond;
+    };
+    if (geo->kindStart == EndKind::Closed) body.sections.insert(body.sections.begin(), goOn(body.sections.front(), -1));
+    if (geo->kindEnd == EndKind::Closed) body.sections.push_back(goOn(body.sections.back(), 1));
     const bool onPiers = !items_.on(id).piers.empty();
     for (RoadSection& at : body.sections)
-        at.lie = isBuried(*geo, id, at.s) ? Lie::Buried : lieOf({at.middle.x, at.height, at.middle.y}, onPiers);
+        at.lie = inTunnel(id, at.s) || inCutting(id, at.s) ? Lie::Buried : lieOf({at.middle.x, at.height, at.middle.y}, onPiers);
     return body;
 }
 

@@ -60,7 +60,8 @@ public:
     RoadBody node(uint32_t id) const;
 
 private:
-    bool isBuried(const RoadGeo& geo, uint32_t road, float s) const;
+    bool inTunnel(uint32_t road, float s) const;
+    bool inCutting(uint32_t road, float s) const;
     bool isBuriedNode(uint32_t id) const;
     Lie lieOf(const glm::vec3& p, bool onPiers) const;
 
@@ -90,7 +91,8 @@ void forSamplesUnder(const Terrain& terrain, const RoadBody& body, Visit visit) 
                 const glm::vec2 corner = at->middle + lateral * at->right;
                 extent = {glm::min(extent.min, corner), glm::max(extent.max, corner)};
             }
-        forSamples(terrain, samplesIn(terrain, extent.min, extent.max), [&](size_t sample, const glm::vec2& p) {
+        const float cell = terrain.cell;  // none is needed on the edge of the box
+        forSamples(terrain, samplesIn(terrain, extent.min + cell, extent.max - cell), [&](size_t sample, const glm::vec2& p) {
             const float past = glm::dot(p - a.middle, a.ahead()), before = glm::dot(b.middle - p, b.ahead());
             if (past < 0 || before < 0 || !(past + before > 0)) return;
             const RoadSection at = between(a, b, past / (past + before));
@@ -103,7 +105,7 @@ void forSamplesUnder(const Terrain& terrain, const RoadBody& body, Visit visit) 
         const auto& [a, b, c] = triangle.corners;
         const glm::vec2 low = glm::min(glm::min(inPlan(a), inPlan(b)), inPlan(c)),
                         high = glm::max(glm::max(inPlan(a), inPlan(b)), inPlan(c));
-        forSamples(terrain, samplesIn(terrain, low - terrain.cell, high + terrain.cell), [&](size_t sample, const glm::vec2& p) {
+        forSamples(terrain, samplesIn(terrain, low, high), [&](size_t sample, const glm::vec2& p) {
             const glm::vec3 nearest = nearestOn(triangle.corners, p);
             const glm::vec2 away = p - inPlan(nearest);
             const float distance = glm::length(away);
@@ -112,27 +114,27 @@ void forSamplesUnder(const Terrain& terrain, const RoadBody& body, Visit visit) 
     }
 }
 
-// Calls visit(place, lie) for places all over the body, its edges included, at most `step` apart.
+// Calls visit(place, lie) for places along the edges and the middle of the body's pieces, at most `step` apart. Between samples
+// the ground runs so evenly that it rises over a piece only at an edge, if not at a sample.
 template <class Visit>
 void forPlacesOn(const RoadBody& body, float step, Visit visit) {
-    constexpr float kMost = 200;  // along one side: damaged maps have surfaces of any size
+    constexpr float kMost = 1000;  // damaged maps have surfaces of any size
     const auto steps = [&](float length) { return int(std::fmin(kMost, std::fmax(1, std::ceil(length / step)))); };
     for (size_t i = 0; i + 1 < body.sections.size(); ++i) {
         const RoadSection &a = body.sections[i], &b = body.sections[i + 1];
-        const int along = steps(glm::distance(a.middle, b.middle)), across = steps(std::max(a.to - a.from, b.to - b.from));
+        const int along = steps(glm::distance(a.middle, b.middle));
         for (int k = i == 0 ? 0 : 1; k <= along; ++k) {
             const RoadSection at = between(a, b, float(k) / float(along));
-            for (int m = 0; m <= across; ++m) {
-                const float lateral = glm::mix(at.from, at.to, float(m) / float(across));
+            for (const float lateral : {at.from, (at.from + at.to) / 2, at.to}) {
                 const glm::vec2 p = at.middle + lateral * at.right;
                 visit(glm::vec3(p.x, at.heightAt(lateral), p.y), a.lie);
             }
         }
     }
-    for (const SlabTriangle& triangle : body.triangles) {
-        const auto& [a, b, c] = triangle.corners;
-        const int n = steps(std::max({glm::distance(a, b), glm::distance(b, c), glm::distance(c, a)}));
-        for (int i = 0; i <= n; ++i)
-            for (int k = 0; k <= n - i; ++k) visit(a + (float(i) * (b - a) + float(k) * (c - a)) / float(n), triangle.lie);
-    }
+    for (const SlabTriangle& triangle : body.triangles)
+        for (int i = 0; i < 3; ++i) {
+            const glm::vec3 &a = triangle.corners[i], &b = triangle.corners[(i + 1) % 3];
+            const int n = steps(glm::distance(a, b));
+            for (int k = 0; k < n; ++k) visit(glm::mix(a, b, float(k) / float(n)), triangle.lie);
+        }
 }

@@ -92,9 +92,9 @@ public:
             for (int x = row.first; x <= row.last; ++x) before_[row.at(x)] = groundAt(terrain_, size_t(z) * terrain_.resX + x);
         });
         aim();
+        lowerBetweenSamples(asked_, true);
         bank();
-        settle();
-        lowerBetweenSamples();
+        lowerBetweenSamples(guards_, false);
         return write();
     }
 
@@ -205,6 +205,13 @@ private:
                 if (height - before_[i] < kCarried) forbid(i, kNoDig);
             });
         });
+        // No higher than the roads that were not asked for, unless the ground was that already.
+        height_ = before_;
+        eachRow([&](int, const Band::Row& row) {
+            for (int x = row.first; x <= row.last; ++x)
+                if (const size_t i = row.at(x); goal_[i] < INFINITY)
+                    height_[i] = std::min(goal_[i], std::max(ceiling_[i], before_[i]));
+        });
     }
 
     float held(size_t i, float change) const {
@@ -213,10 +220,13 @@ private:
 
     // What surfaces change goes over into the ground around them, so that its own hills and hollows stay.
     void bank() {
-        change_.assign(band_.size(), 0);
+        change_.resize(band_.size());
         eachRow([&](int, const Band::Row& row) {
-            for (int x = row.first; x <= row.last; ++x)
-                if (const size_t i = row.at(x); goal_[i] < INFINITY) change_[i] = goalAt(i) - before_[i];
+            for (int x = row.first; x <= row.last; ++x) {
+                const size_t i = row.at(x);
+                change_[i] = height_[i] - before_[i];
+                if (change_[i] != 0) goal_[i] = height_[i];
+            }
         });
         const float width = std::max(shape_.banks, 0.f);
         const int reach = int(width / terrain_.cell);
@@ -237,6 +247,10 @@ private:
         });
         change_ = std::move(first);
         smoothen(rows, 2 * reach);
+        eachRow([&](int z, const Band::Row&) {
+            for (const auto& [i, x, row] : rows[z])
+                height_[i] = std::min(before_[i] + change_[i], std::max(ceiling_[i], before_[i]));
+        });
     }
 
     // From a sample to another one, in columns and rows.
@@ -292,38 +306,22 @@ private:
         }
     }
 
-    // No higher than the roads that were not asked for, unless the ground was that already.
-    float goalAt(size_t i) const { return std::min(goal_[i], std::max(ceiling_[i], before_[i])); }
-
-    void settle() {
-        height_.resize(band_.size());
+    // Wherever the ground still rises over a surface. Under guards it is not dug: that takes back what was filled.
+    void lowerBetweenSamples(const std::vector<RoadBody>& bodies, bool dig) {
+        if (bodies.empty()) return;
+        excess_.assign(band_.size(), 0);  // below 0 where the ground must go down
+        const float step = std::clamp(terrain_.cell / 4, 0.5f, 2.f);
+        eachBody(bodies, [&](const RoadBody& body) {
+            forPlacesOn(body, step, [&](const glm::vec3& p, Lie lie) {
+                if (lie != Lie::Buried) clear(p);
+            });
+        });
         eachRow([&](int, const Band::Row& row) {
             for (int x = row.first; x <= row.last; ++x) {
                 const size_t i = row.at(x);
-                height_[i] = goal_[i] < INFINITY ? goalAt(i)
-                             : change_[i] == 0   ? before_[i]
-                                                 : std::min(before_[i] + change_[i], std::max(ceiling_[i], before_[i]));
+                height_[i] = std::max(height_[i] + excess_[i], dig ? -INFINITY : std::min(before_[i], height_[i]));
             }
         });
-    }
-
-    void lowerBetweenSamples() {
-        for (const bool asked : {true, false}) {
-            excess_.assign(band_.size(), 0);  // below 0 where the ground must go down
-            eachBody(asked ? asked_ : guards_, [&](const RoadBody& body) {
-                const float step = std::min(terrain_.cell / 2, 1.f);
-                forPlacesOn(body, step, [&](const glm::vec3& p, Lie lie) {
-                    if (lie != Lie::Buried) clear(p);
-                });
-            });
-            eachRow([&](int, const Band::Row& row) {
-                for (int x = row.first; x <= row.last; ++x) {
-                    const size_t i = row.at(x);
-                    const float least = asked ? -INFINITY : std::min(before_[i], height_[i]);
-                    height_[i] = std::max(height_[i] + excess_[i], least);
-                }
-            });
-        }
     }
 
     // Has the corners of a cell go down by as much as the ground lies over this place of a surface.
