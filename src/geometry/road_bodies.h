@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <array>
+#include <atomic>
 #include <cmath>
 #include <cstdint>
 #include <glm/common.hpp>
@@ -77,6 +78,14 @@ glm::vec3 nearestOn(const std::array<glm::vec3, 3>& triangle, const glm::vec2& p
 // A place beside a surface: the samples at the corners of each cell that the surface enters lie this near to its edge.
 inline float cellReach(const Terrain& terrain, const glm::vec2& outwards) {
     return terrain.cell * (std::abs(outwards.x) + std::abs(outwards.y));
+}
+
+// For threads that write into the same samples in any order: the lowest wins.
+inline void lowerTo(float& value, float height) {
+    std::atomic_ref<float> shared(value);
+    float now = shared.load(std::memory_order_relaxed);
+    while (height < now && !shared.compare_exchange_weak(now, height, std::memory_order_relaxed)) {
+    }
 }
 
 // Calls visit(sample, height, lie) for all samples whose height has a say in how the ground runs under the body.

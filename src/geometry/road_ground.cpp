@@ -55,14 +55,6 @@ private:
     size_t size_ = 0;
 };
 
-// Many threads write into the same samples, in any order: the lowest wins.
-void lower(float& value, float to) {
-    std::atomic_ref<float> shared(value);
-    float now = shared.load(std::memory_order_relaxed);
-    while (to < now && !shared.compare_exchange_weak(now, to, std::memory_order_relaxed)) {
-    }
-}
-
 enum : uint8_t { kNoFill = 1, kNoDig = 2, kHill = 4 };
 
 class GroundShaper {
@@ -191,8 +183,8 @@ private:
                 if (i == Band::kNone) return;
                 const float ground = height - kGroundGap;
                 if (lie == Lie::Buried) return forbid(i, kNoFill | kNoDig | kHill);
-                if (lie == Lie::OnGround || before_[i] > ground) return lower(goal_[i], ground);
-                lower(ceiling_[i], ground);
+                if (lie == Lie::OnGround || before_[i] > ground) return lowerTo(goal_[i], ground);
+                lowerTo(ceiling_[i], ground);
                 forbid(i, kNoFill);
             });
         });
@@ -201,7 +193,7 @@ private:
                 const size_t i = band_.at(sample);
                 if (i == Band::kNone) return;
                 if (lie == Lie::Buried) return forbid(i, kNoFill | kNoDig | kHill);
-                lower(ceiling_[i], height - kGroundGap);
+                lowerTo(ceiling_[i], height - kGroundGap);
                 if (height - before_[i] < kCarried) forbid(i, kNoDig);
             });
         });
@@ -339,7 +331,7 @@ private:
         const float drawn = s > t ? a + s * (b - a) + t * (d - b) : a + t * (c - a) + s * (d - c);
         const float over = std::max(smooth, drawn) + kLeastGap - p.y;
         if (over <= 0) return;
-        for (const size_t i : corners) lower(excess_[i], -over);
+        for (const size_t i : corners) lowerTo(excess_[i], -over);
     }
 
     std::vector<TerrainRegion> write() {
