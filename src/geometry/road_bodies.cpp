@@ -58,12 +58,15 @@ glm::vec3 nearestOn(const std::array<glm::vec3, 3>& triangle, const glm::vec2& p
 }
 
 RoadBodies::RoadBodies(const Network& map, const GeoCache& built, const GroundLimits& limits)
-    : map_(map), built_(built), limits_(limits), items_(map) {}
+    : map_(map), built_(built), limits_(limits), noItems_(map, {}) {
+    for (const Tunnel& tunnel : map.tunnels) tunnels_[tunnel.road].push_back(std::minmax(tunnel.s0, tunnel.s1));
+    for (const Pier& pier : map.piers) onPiers_.insert(pier.road);
+}
 
 bool RoadBodies::inTunnel(uint32_t road, float s) const {
-    return std::ranges::any_of(items_.on(road).tunnels, [&](const Tunnel* tunnel) {
-        return s > std::min(tunnel->s0, tunnel->s1) && s < std::max(tunnel->s0, tunnel->s1);
-    });
+    const auto tunnels = tunnels_.find(road);
+    return tunnels != tunnels_.end() &&
+           std::ranges::any_of(tunnels->second, [&](const auto& tunnel) { return s > tunnel.first && s < tunnel.second; });
 }
 
 bool RoadBodies::inCutting(uint32_t road, float s) const {
@@ -97,7 +100,7 @@ RoadBody RoadBodies::road(uint32_t id) const {
     const RoadGeo* geo = built_.road(id);
     if (!road || !geo || road->profile.lanes.empty() || geo->curve.samples.size() < 2) return {};
     MeshData none;
-    RoadBuild build{built_, map_, *road, items_, geo->curve, geo->kindStart, geo->kindEnd, none};
+    RoadBuild build{built_, map_, *road, noItems_, geo->curve, geo->kindStart, geo->kindEnd, none};
     build.lanes = int(road->profile.lanes.size());
     build.s0 = geo->trimStart;
     build.s1 = geo->curve.length - geo->trimEnd;
@@ -113,7 +116,7 @@ RoadBody RoadBodies::road(uint32_t id) const {
     };
     if (geo->kindStart == EndKind::Closed) body.sections.insert(body.sections.begin(), goOn(body.sections.front(), -1));
     if (geo->kindEnd == EndKind::Closed) body.sections.push_back(goOn(body.sections.back(), 1));
-    const bool onPiers = !items_.on(id).piers.empty();
+    const bool onPiers = onPiers_.contains(id);
     for (RoadSection& at : body.sections)
         at.lie = inTunnel(id, at.s) || inCutting(id, at.s) ? Lie::Buried : lieOf({at.middle.x, at.height, at.middle.y}, onPiers);
     return body;
@@ -124,7 +127,7 @@ RoadBody RoadBodies::node(uint32_t id) const {
     if (geo == built_.nodes.end()) return {};
     const std::vector<uint32_t> roads = map_.roadsAt(id);
     const bool buried = isBuriedNode(id),
-               onPiers = std::ranges::any_of(roads, [&](uint32_t road) { return !items_.on(road).piers.empty(); });
+               onPiers = std::ranges::any_of(roads, [&](uint32_t road) { return onPiers_.contains(road); });
     const MeshData& mesh = geo->second.mesh;
     RoadBody body;
     for (size_t i = 0; i + 2 < mesh.surfIndices.size(); i += 3) {

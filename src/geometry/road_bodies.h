@@ -8,6 +8,9 @@
 #include <cstdint>
 #include <glm/common.hpp>
 #include <glm/geometric.hpp>
+#include <unordered_map>
+#include <unordered_set>
+#include <utility>
 #include <vector>
 
 #include "geometry/geo_cache.h"
@@ -69,7 +72,9 @@ private:
     const Network& map_;
     const GeoCache& built_;
     GroundLimits limits_;
-    RoadItemIndex items_;
+    RoadItemIndex noItems_;  // what stands on a road does not change its surface
+    std::unordered_map<uint32_t, std::vector<std::pair<float, float>>> tunnels_;  // by road, from station to station
+    std::unordered_set<uint32_t> onPiers_;
 };
 
 // The point of a triangle that is nearest to a place in plan.
@@ -100,15 +105,16 @@ void forSamplesUnder(const Terrain& terrain, const RoadBody& body, Visit visit) 
                 const glm::vec2 corner = at->middle + lateral * at->right;
                 extent = {glm::min(extent.min, corner), glm::max(extent.max, corner)};
             }
-        const float cell = terrain.cell;  // none is needed on the edge of the box
-        forSamples(terrain, samplesIn(terrain, extent.min + cell, extent.max - cell), [&](size_t sample, const glm::vec2& p) {
-            const float past = glm::dot(p - a.middle, a.ahead()), before = glm::dot(b.middle - p, b.ahead());
-            if (past < 0 || before < 0 || !(past + before > 0)) return;
-            const RoadSection at = between(a, b, past / (past + before));
-            const float lateral = glm::dot(p - at.middle, at.right);
-            if (lateral < at.from - reach || lateral > at.to + reach) return;
-            visit(sample, std::min(at.heightAt(lateral), at.heightAt(std::clamp(lateral, at.from, at.to))), a.lie);
-        });
+        const float inwards = 0.999f * terrain.cell;  // only those in the box, not the next ones around it
+        forSamples(terrain, samplesIn(terrain, extent.min + inwards, extent.max - inwards),
+                   [&](size_t sample, const glm::vec2& p) {
+                       const float past = glm::dot(p - a.middle, a.ahead()), before = glm::dot(b.middle - p, b.ahead());
+                       if (past < 0 || before < 0 || !(past + before > 0)) return;
+                       const RoadSection at = between(a, b, past / (past + before));
+                       const float lateral = glm::dot(p - at.middle, at.right);
+                       if (lateral < at.from - reach || lateral > at.to + reach) return;
+                       visit(sample, std::min(at.heightAt(lateral), at.heightAt(std::clamp(lateral, at.from, at.to))), a.lie);
+                   });
     }
     for (const SlabTriangle& triangle : body.triangles) {
         const auto& [a, b, c] = triangle.corners;
