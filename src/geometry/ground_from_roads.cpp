@@ -26,7 +26,7 @@ Level lowestSurfaces(const Network& map, const GeoCache& built) {
     Level land(terrain.resX, terrain.resZ);
     std::ranges::fill(land.heights, INFINITY);
     const Network::IndexScope index(map);
-    const RoadBodies bodies(map, built, {});
+    const RoadBodies bodies(map, built, built.cuttings);
     inParallel(index, built.threads, map.roads.size() + map.nodes.size(), [&](size_t i) {
         const RoadBody body =
             i < map.roads.size() ? bodies.road(map.roads[i].id) : bodies.node(map.nodes[i - map.roads.size()].id);

@@ -8,6 +8,7 @@
 #include <cstdint>
 #include <glm/common.hpp>
 #include <glm/geometric.hpp>
+#include <optional>
 #include <unordered_map>
 #include <unordered_set>
 #include <utility>
@@ -21,7 +22,8 @@
 
 enum class Lie : uint8_t {
     OnGround,
-    Buried,  // in a tunnel or a cutting, or too deep: its hill stays
+    Buried,  // in a tunnel or too deep: its hill stays
+    Sunken,  // in a cutting, and so does the ground beside it
     High,    // on piers, or too high above the ground to be carried by it
 };
 
@@ -36,7 +38,7 @@ struct RoadSection {
     float from, to;           // the edges
     float s;                  // station
     float height, slope;      // of the line, and the rise per metre to the right
-    Lie lie;
+    Lie lie;                  // up to the next section
 
     glm::vec2 ahead() const { return {right.y, -right.x}; }
     float heightAt(float lateral) const { return height + slope * lateral; }
@@ -58,7 +60,7 @@ struct RoadBody {
 // Makes them from the map's present geometry. May be asked by several threads at once.
 class RoadBodies {
 public:
-    RoadBodies(const Network& map, const GeoCache& built, const GroundLimits& limits);
+    RoadBodies(const Network& map, const GeoCache& built, const std::vector<Cutting>& cuttings, const GroundLimits& limits = {});
 
     RoadBody road(uint32_t id) const;
     RoadBody node(uint32_t id) const;
@@ -66,11 +68,13 @@ public:
 private:
     bool inTunnel(uint32_t road, float s) const;
     bool inCutting(uint32_t road, float s) const;
-    bool isBuriedNode(uint32_t id) const;
+    std::optional<Lie> lieBelowGround(const Node& node, const std::vector<uint32_t>& roads) const;
+    void divideAtMouths(uint32_t road, std::vector<RoadSection>& sections) const;
     Lie lieOf(const glm::vec3& p, bool onPiers) const;
 
     const Network& map_;
     const GeoCache& built_;
+    const std::vector<Cutting>& cuttings_;
     GroundLimits limits_;
     RoadItemIndex noItems_;  // what stands on a road does not change its surface
     std::unordered_map<uint32_t, std::vector<std::pair<float, float>>> tunnels_;  // by road, from station to station

@@ -5,6 +5,7 @@
 #include <glm/vector_relational.hpp>
 #include <utility>
 
+#include "geometry/cuttings.h"
 #include "geometry/parallel.h"
 #include "geometry/road_bodies.h"
 #include "model/terrain_grid.h"
@@ -59,10 +60,11 @@ enum : uint8_t { kNoFill = 1, kNoDig = 2, kHill = 4 };
 
 class GroundShaper {
 public:
-    GroundShaper(Network& map, const GeoCache& built, const std::vector<uint32_t>& roads, const GroundShape& shape)
+    GroundShaper(Network& map, const GeoCache& built, const std::vector<Cutting>& cuttings, const std::vector<uint32_t>& roads,
+                 const GroundShape& shape)
         : terrain_(map.terrain), shape_(shape), band_(map.terrain) {
         const Network::IndexScope index(map);
-        const RoadBodies bodies(map, built, {shape.deepestCut, shape.highestFill});
+        const RoadBodies bodies(map, built, cuttings, {shape.deepestCut, shape.highestFill});
         std::vector<uint32_t> nodes;
         for (const uint32_t id : roads)
             if (const Road* road = map.road(id)) nodes.insert(nodes.end(), {road->a, road->b});
@@ -183,6 +185,7 @@ private:
                 if (i == Band::kNone) return;
                 const float ground = height - kGroundGap;
                 if (lie == Lie::Buried) return forbid(i, kNoFill | kNoDig | kHill);
+                if (lie == Lie::Sunken) return forbid(i, kNoFill | kNoDig);
                 if (lie == Lie::OnGround || before_[i] > ground) return lowerTo(goal_[i], ground);
                 lowerTo(ceiling_[i], ground);
                 forbid(i, kNoFill);
@@ -193,6 +196,7 @@ private:
                 const size_t i = band_.at(sample);
                 if (i == Band::kNone) return;
                 if (lie == Lie::Buried) return forbid(i, kNoFill | kNoDig | kHill);
+                if (lie == Lie::Sunken) return forbid(i, kNoFill | kNoDig);
                 lowerTo(ceiling_[i], height - kGroundGap);
                 if (height - before_[i] < kCarried) forbid(i, kNoDig);
             });
@@ -305,7 +309,7 @@ private:
         const float step = std::clamp(terrain_.cell / 4, 0.5f, 2.f);
         eachBody(bodies, [&](const RoadBody& body) {
             forPlacesOn(body, step, [&](const glm::vec3& p, Lie lie) {
-                if (lie != Lie::Buried) clear(p);
+                if (lie != Lie::Buried && lie != Lie::Sunken) clear(p);
             });
         });
         eachRow([&](int, const Band::Row& row) {
@@ -375,5 +379,15 @@ private:
 
 std::vector<TerrainRegion> shapeGround(Network& map, const GeoCache& built, const std::vector<uint32_t>& roads,
                                        const GroundShape& shape) {
-    return GroundShaper(map, built, roads, shape).run();
+    std::vector<TerrainRegion> changed = GroundShaper(map, built, built.cuttings, roads, shape).run();
+    // A cutting can end earlier now, where the ground came down that its road had to pass. What lies beyond is laid free, too.
+    constexpr int kMostRounds = 4;
+    const auto inCutting = [&](const Cutting& cutting) { return std::ranges::find(roads, cutting.road) != roads.end(); };
+    if (changed.empty() || std::ranges::none_of(built.cuttings, inCutting)) return changed;
+    for (int round = 0; round < kMostRounds; ++round) {
+        const std::vector<TerrainRegion> more = GroundShaper(map, built, findCuttings(built, map), roads, shape).run();
+        if (more.empty()) break;
+        changed.insert(changed.end(), more.begin(), more.end());
+    }
+    return changed;
 }
