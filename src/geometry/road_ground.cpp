@@ -201,7 +201,6 @@ private:
         under(asked_, [&](size_t i, float ground, Lie lie) {
             if (lie == Lie::OnGround || before_[i] > ground) return lowerTo(goal_[i], ground);
             lowerTo(ceiling_[i], ground);
-            forbid(i, kNoFill);
         });
         under(guards_, [&](size_t i, float ground, Lie) {
             lowerTo(ceiling_[i], ground);
