@@ -15,7 +15,7 @@
 inline constexpr float kGroundGap = 0.08f;  // m from a surface down to the ground that carries it
 
 struct GroundShape {
-    float banks = 12;  // m beside a surface over which the ground goes back to its own height
+    float banks = 12;  // m beside a surface over which the ground goes back to its own height; more where that is far
     // m of ground over a road, and of air below it, that are still dug away and filled: the rest is for tunnels and bridges.
     float deepestCut = INFINITY, highestFill = INFINITY;
 };
