@@ -141,14 +141,6 @@ RoadBody RoadBodies::road(uint32_t id) const {
     sampleRoad(build, *geo);
 
     RoadBody body{sectionsOf(build), {}};
-    // Beyond a dead end the ground still has to lie below its edge.
-    const auto goOn = [&](const RoadSection& end, float way) {
-        RoadSection beyond = end;
-        beyond.middle += way * 2 * map_.terrain.cell * end.ahead();
-        return beyond;
-    };
-    if (geo->kindStart == EndKind::Closed) body.sections.insert(body.sections.begin(), goOn(body.sections.front(), -1));
-    if (geo->kindEnd == EndKind::Closed) body.sections.push_back(goOn(body.sections.back(), 1));
     divideAtMouths(id, body.sections);
     for (size_t i = 0; i + 1 < body.sections.size(); ++i) {
         const RoadSection middle = between(body.sections[i], body.sections[i + 1], 0.5f);
@@ -157,6 +149,15 @@ RoadBody RoadBodies::road(uint32_t id) const {
                                    ? Lie::Sunken
                                    : lieOf({middle.middle.x, middle.height, middle.middle.y}, onPiers(id, middle.s));
     }
+    body.sections.back().lie = body.sections[body.sections.size() - 2].lie;
+    // Beyond a dead end the ground still has to lie below its edge.
+    const auto goOn = [&](const RoadSection& end, float way) {
+        RoadSection beyond = end;
+        beyond.middle += way * 2 * map_.terrain.cell * end.ahead();
+        return beyond;
+    };
+    if (geo->kindStart == EndKind::Closed) body.sections.insert(body.sections.begin(), goOn(body.sections.front(), -1));
+    if (geo->kindEnd == EndKind::Closed) body.sections.push_back(goOn(body.sections.back(), 1));
     return body;
 }
 
