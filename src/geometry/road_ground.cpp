@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "geometry/cuttings.h"
+#include "geometry/kept_cuttings.h"
 #include "geometry/parallel.h"
 #include "geometry/road_bodies.h"
 #include "model/terrain_grid.h"
@@ -81,7 +82,12 @@ Extent extentOf(const RoadBody& body) {
 }
 
 // What may not happen to a sample for the sake of banks.
-enum : uint8_t { kNoFill = 1, kNoDig = 2, kHill = 4 };  // a hill over a tunnel is not cut at its foot either
+enum : uint8_t {
+    kNoFill = 1,
+    kNoDig = 2,
+    kHill = 4,  // over a tunnel: it is not cut at its foot either
+    kHangs = 8  // below a bridge: air stays between them, or the next time it would count as a road on the ground
+};
 
 class GroundShaper {
 public:
@@ -212,7 +218,7 @@ private:
                 forSamplesUnder(terrain_, body, [&](size_t sample, float height, Lie lie) {
                     const size_t i = band_.at(sample);
                     if (i == Band::kNone) return;
-                    if (isCovered(lie)) return forbid(i, kNoFill | kNoDig | (lie == Lie::Buried ? kHill : 0));
+                    if (isCovered(lie)) return forbid(i, lie == Lie::Buried ? kNoFill | kNoDig | kHill : kNoFill);
                     visit(i, height - kGroundGap, lie);
                 });
             });
@@ -220,6 +226,7 @@ private:
         under(asked_, [&](size_t i, float ground, Lie lie) {
             if (lie == Lie::OnGround || before_[i] > ground) return lowerTo(goal_[i], ground);
             lowerTo(ceiling_[i], ground);
+            forbid(i, kHangs);
         });
         under(guards_, [&](size_t i, float ground, Lie) {
             lowerTo(ceiling_[i], ground);
@@ -272,7 +279,10 @@ private:
         change_ = std::move(first);
         smoothen(rows, 2 * int(shape_.banks / terrain_.cell));
         eachRow([&](int z, const Band::Row&) {
-            for (const auto& [i, x] : rows[z]) height_[i] = std::min(before_[i] + change_[i], std::max(ceiling_[i], before_[i]));
+            for (const auto& [i, x] : rows[z]) {
+                const float ceiling = ceiling_[i] - (rules_[i] & kHangs ? kCarried : 0);
+                height_[i] = std::min(before_[i] + change_[i], std::max(ceiling, before_[i]));
+            }
         });
     }
 
@@ -430,15 +440,20 @@ private:
 
 std::vector<TerrainRegion> shapeGround(Network& map, const GeoCache& built, const std::vector<uint32_t>& roads,
                                        const GroundShape& shape) {
-    std::vector<TerrainRegion> changed = GroundShaper(map, built, built.cuttings, roads, shape).run();
+    // Where a road was just drawn, the other ones' cuttings stay.
+    const auto round = [&](const std::vector<Cutting>& cuttings) {
+        if (cuttings.empty() || std::isfinite(shape.deepestCut)) return GroundShaper(map, built, cuttings, roads, shape).run();
+        return GroundShaper(map, built, keptCuttings(map, built, cuttings), roads, shape).run();
+    };
+    std::vector<TerrainRegion> changed = round(built.cuttings);
     const std::unordered_set<uint32_t> asked(roads.begin(), roads.end());
     if (changed.empty() ||
         std::ranges::none_of(built.cuttings, [&](const Cutting& cutting) { return asked.contains(cutting.road); }))
         return changed;
     // Where the ground came down, cuttings can end earlier now. What lies beyond is laid free, too.
     constexpr int kMostRounds = 4;
-    for (int round = 0; round < kMostRounds; ++round) {
-        const std::vector<TerrainRegion> more = GroundShaper(map, built, findCuttings(built, map), roads, shape).run();
+    for (int i = 0; i < kMostRounds; ++i) {
+        const std::vector<TerrainRegion> more = round(findCuttings(built, map));
         if (more.empty()) break;
         changed.insert(changed.end(), more.begin(), more.end());
     }

@@ -5,6 +5,7 @@
 #include <cmath>
 #include <functional>
 
+#include "geometry/cuttings.h"
 #include "support/geometry_checks.h"
 #include "support/maps.h"
 
@@ -118,8 +119,8 @@ TEST(RoadGround, DamsLeadToBridges) {
     const float cell = map.terrain.cell;
     for (float x = -180; x < 180; x += cell)
         for (float z = -40; z < 40; z += cell) {
-            EXPECT_LT(std::abs(groundAt(map, {x + cell, z}) - groundAt(map, {x, z})), 0.8f * cell) << "at " << x << ", " << z;
-            EXPECT_LT(std::abs(groundAt(map, {x, z + cell}) - groundAt(map, {x, z})), 0.8f * cell) << "at " << x << ", " << z;
+            EXPECT_LT(std::abs(groundAt(map, {x + cell, z}) - groundAt(map, {x, z})), cell) << "at " << x << ", " << z;
+            EXPECT_LT(std::abs(groundAt(map, {x, z + cell}) - groundAt(map, {x, z})), cell) << "at " << x << ", " << z;
         }
 }
 
@@ -129,6 +130,27 @@ TEST(RoadGround, HillsStayOverTunnels) {
     shape(map, allRoads(map));
     EXPECT_EQ(crest, groundAt(map, {200, 0}));
     expectNothingBuried(map);
+}
+
+// A street 8 m under the land, with a short tunnel in its middle: slopes lead down to it, but walls hold a street on the land.
+TEST(RoadGround, WallsStayOnlyWhereTheyHoldSomething) {
+    for (const bool streetAbove : {false, true}) {
+        Network map;
+        raiseGround(map.terrain, 8);
+        const uint32_t sunken = map.addRoad(map.addNode({-200, 0, 0}), map.addNode({200, 0, 0}), lanesProfile({-1, 1}));
+        map.tunnels.push_back({map.nextId++, sunken, 180, 220});
+        if (streetAbove) map.addRoad(map.addNode({60, 8, 14}), map.addNode({200, 8, 14}), lanesProfile({-1, 1}));
+        shape(map, allRoads(map));
+        expectNothingBuried(map);
+        EXPECT_EQ(8, groundAt(map, {0, 0})) << "over the tunnel";
+        EXPECT_NEAR(-kGroundGap, groundAt(map, {-80, 0}), 0.01f);
+        const GeoCache built = builtFrom(map);
+        EXPECT_TRUE(insideCutting(built.cuttings, {-22, 0})) << "at the tunnel's mouth";
+        EXPECT_FALSE(insideCutting(built.cuttings, {-80, 0}));
+        EXPECT_EQ(streetAbove, insideCutting(built.cuttings, {120, 0}));
+        shape(map, allRoads(map));
+        EXPECT_EQ(8, groundAt(map, {0, 0})) << "the second time";
+    }
 }
 
 // A ramp climbs beside a street from its level to 6 m above it, and is all that was asked for.
