@@ -254,8 +254,7 @@ private:
         eachRow([&](int z, const Band::Row& row) {
             for (int x = row.first; x <= row.last; ++x) {
                 const size_t i = row.at(x);
-                change_[i] = height_[i] - before_[i];
-                if (change_[i] != 0) goal_[i] = height_[i];
+                change_[i] = goal_[i] < INFINITY ? height_[i] - before_[i] : 0;
                 farthest[z] = std::max(farthest[z], std::abs(change_[i]));
             }
         });
@@ -281,7 +280,8 @@ private:
         eachRow([&](int z, const Band::Row&) {
             for (const auto& [i, x] : rows[z]) {
                 const float ceiling = ceiling_[i] - (rules_[i] & kHangs ? kCarried : 0);
-                height_[i] = std::min(before_[i] + change_[i], std::max(ceiling, before_[i]));
+                const bool cleared = height_[i] < before_[i];  // between samples
+                height_[i] = std::min(before_[i] + change_[i], cleared ? height_[i] : std::max(ceiling, before_[i]));
             }
         });
     }
