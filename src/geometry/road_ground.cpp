@@ -85,7 +85,7 @@ Extent extentOf(const RoadBody& body) {
 enum : uint8_t {
     kNoFill = 1,
     kNoDig = 2,
-    kHill = 4,  // over a tunnel: it is not cut at its foot either
+    kHill = 4,  // over a tunnel and beside walls: it is not cut at its foot either
     kHangs = 8  // below a bridge: air stays between them, or the next time it would count as a road on the ground
 };
 
@@ -123,6 +123,7 @@ public:
         aim();
         lowerBetweenSamples(asked_, true);
         bank();
+        lowerBetweenSamples(asked_, true);
         lowerBetweenSamples(guards_, false);
         return write();
     }
@@ -218,7 +219,7 @@ private:
                 forSamplesUnder(terrain_, body, [&](size_t sample, float height, Lie lie) {
                     const size_t i = band_.at(sample);
                     if (i == Band::kNone) return;
-                    if (isCovered(lie)) return forbid(i, lie == Lie::Buried ? kNoFill | kNoDig | kHill : kNoFill);
+                    if (isCovered(lie)) return forbid(i, kHill | (lie == Lie::Buried ? kNoDig : kNoFill));
                     visit(i, height - kGroundGap, lie);
                 });
             });
@@ -254,7 +255,8 @@ private:
         eachRow([&](int z, const Band::Row& row) {
             for (int x = row.first; x <= row.last; ++x) {
                 const size_t i = row.at(x);
-                change_[i] = goal_[i] < INFINITY ? height_[i] - before_[i] : 0;
+                if (!(goal_[i] < INFINITY)) height_[i] = before_[i];
+                change_[i] = height_[i] - before_[i];
                 farthest[z] = std::max(farthest[z], std::abs(change_[i]));
             }
         });
@@ -280,8 +282,7 @@ private:
         eachRow([&](int z, const Band::Row&) {
             for (const auto& [i, x] : rows[z]) {
                 const float ceiling = ceiling_[i] - (rules_[i] & kHangs ? kCarried : 0);
-                const bool cleared = height_[i] < before_[i];  // between samples
-                height_[i] = std::min(before_[i] + change_[i], cleared ? height_[i] : std::max(ceiling, before_[i]));
+                height_[i] = std::min(before_[i] + change_[i], std::max(ceiling, before_[i]));
             }
         });
     }
