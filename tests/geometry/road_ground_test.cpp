@@ -183,6 +183,24 @@ TEST(RoadGround, HighHillsAndDeepValleysCanBeLeft) {
     EXPECT_NEAR(-kGroundGap, groundAt(map, {-4, 0}), 0.01f);
 }
 
+// Ground with samples 12 m apart cannot follow a road on a dam with its edge 1.5 m above it: its sides reach down to the ground.
+TEST(RoadGround, NoGapOpensOverCoarseGround) {
+    for (const float height : {1.5f, 7.f}) {
+        Network map;
+        map.terrain.cell = 12;
+        map.terrain.setSize(600, 600);
+        raiseGround(map.terrain, 1);
+        const uint32_t road =
+            map.addRoad(map.addNode({-60, 1 + height, 0}), map.addNode({60, 1 + height, 0}), lanesProfile({-1, 1}));
+        float lowest = INFINITY;
+        for (const SurfVtx& vertex : builtFrom(map).road(road)->mesh.surfVerts) lowest = std::min(lowest, vertex.pos.y);
+        if (height < 2)
+            EXPECT_LT(lowest, 1);
+        else
+            EXPECT_FLOAT_EQ(1 + height - kSlabDepth, lowest) << "a bridge";
+    }
+}
+
 // A motorway 40 m up and a road that crosses 6 m over it: land carries both, but for the bridge.
 TEST(RoadGround, ComesFromRoadsAlone) {
     Network map;
