@@ -377,13 +377,11 @@ private:
         const float u = (p.x - terrain_.originX) / terrain_.cell, v = (p.z - terrain_.originZ) / terrain_.cell;
         if (!(u >= 0 && v >= 0 && u < float(terrain_.resX - 1) && v < float(terrain_.resZ - 1))) return;
         const int x = int(u), z = int(v);
-        const std::array<size_t, 4> corners{band_.at(x, z), band_.at(x + 1, z), band_.at(x, z + 1), band_.at(x + 1, z + 1)};
-        float highest = -INFINITY;
-        for (const size_t i : corners) {
-            if (i == Band::kNone) return;
-            highest = std::max(highest, height_[i]);
-        }
-        if (highest + kLeastGap <= p.y) return;
+        const Band::Row &upper = band_.rows()[z], &lower = band_.rows()[z + 1];
+        if (!upper.holds(x) || !upper.holds(x + 1) || !lower.holds(x) || !lower.holds(x + 1)) return;
+        const std::array<size_t, 4> corners{upper.at(x), upper.at(x + 1), lower.at(x), lower.at(x + 1)};
+        const auto isBelow = [&](size_t i) { return height_[i] + kLeastGap <= p.y; };
+        if (std::ranges::all_of(corners, isBelow)) return;
         for (const size_t i : corners)
             if ((rules_[i] & kHill) && !(goal_[i] < INFINITY)) return;
         const float s = u - float(x), t = v - float(z);

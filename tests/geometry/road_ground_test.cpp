@@ -193,7 +193,8 @@ TEST(RoadGround, NoGapOpensOverCoarseGround) {
         const uint32_t road =
             map.addRoad(map.addNode({-60, 1 + height, 0}), map.addNode({60, 1 + height, 0}), lanesProfile({-1, 1}));
         float lowest = INFINITY;
-        for (const SurfVtx& vertex : builtFrom(map).road(road)->mesh.surfVerts) lowest = std::min(lowest, vertex.pos.y);
+        const GeoCache built = builtFrom(map);
+        for (const SurfVtx& vertex : built.road(road)->mesh.surfVerts) lowest = std::min(lowest, vertex.pos.y);
         if (height < 2)
             EXPECT_LT(lowest, 1);
         else
