@@ -8,6 +8,7 @@
 #include <utility>
 #include <vector>
 
+#include "geometry/approach_rule.h"
 #include "scenario/recipe.h"
 #include "scenario/signal_steps.h"
 #include "topology/movements.h"
