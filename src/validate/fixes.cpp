@@ -242,8 +242,23 @@ private:
             }
             if (scan.radius >= fix_.value && scan.jump <= kAbruptCurvature) break;
         }
-        road->ctrl = best.empty() ? old.ctrl : best;
-        return !best.empty() && touchRoad(fix_.id);
+        road->ctrl = old.ctrl;
+        if (best.empty()) return false;
+        const uint32_t a = road->a, b = road->b;
+        const float goreA = map_.goreMismatch(a), goreB = map_.goreMismatch(b);
+        road->ctrl = std::move(best);
+        touchRoad(fix_.id);
+        const std::unordered_set<uint32_t> ends{a, b};
+        for (const uint32_t changed : map_.keepJoins(&ends)) touchRoad(changed);
+        keepGore(a, goreA);
+        keepGore(b, goreB);
+        return true;
+    }
+
+    // Shapes the gore at a lane split again whose branches part another way now.
+    void keepGore(uint32_t node, float before) {
+        constexpr float kOpened = 0.01f;  // m
+        if (map_.goreMismatch(node) > before + kOpened && map_.blendGore(node, false)) touchNode(node);
     }
 
     bool evenGrade() {
