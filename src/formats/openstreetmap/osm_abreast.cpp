@@ -4,21 +4,24 @@
 #include <array>
 #include <cmath>
 #include <glm/geometric.hpp>
+#include <optional>
 #include <unordered_map>
 #include <utility>
 
 #include "formats/centreline.h"
+#include "formats/openstreetmap/osm_profiles.h"
 #include "model/carriageway.h"
 #include "model/grid_cell.h"
 #include "model/plane.h"
 
 namespace {
 
-constexpr float kStep = 5;         // m between the places of a road that are looked at
-constexpr float kBetween = 0.6f;   // m between two carriageways: junctions take less for one
-constexpr float kSlope = 0.2f;     // m aside for each along the road, where it begins to give way
-constexpr float kUnmoved = 0.05f;  // m
-constexpr int kRounds = 6;         // a street that gives way can come near to the next one
+constexpr float kStep = 5;           // m between the places of a road that are looked at
+constexpr float kBetween = 0.6f;     // m between two carriageways: junctions take less for one
+constexpr float kSlope = 0.2f;       // m aside for each along the road, where it begins to give way...
+constexpr float kFastSlope = 0.03f;  // ...and on motorways and trunk roads
+constexpr float kUnmoved = 0.05f;    // m
+constexpr int kRounds = 6;           // a street that gives way can come near to the next one
 
 // A place on a road, and how far it moves to its right.
 struct Place {
@@ -35,6 +38,7 @@ struct Contact {
     size_t place, other;  // both are places
     float apart;          // m to the right
     bool turned;          // the other road runs the other way
+    float between;        // m that the two carriageways need there
     float side = 0;       // on which it belongs: 1 right, -1 left
 };
 
@@ -52,7 +56,7 @@ private:
     void addPlaces();
     bool insideRoundabout(uint32_t node, const glm::vec3& pos) const;
     void findContacts(size_t place);
-    bool abreast(const Place& a, const Place& b) const;
+    std::optional<float> needBetween(const Place& a, const Place& b) const;
     void chooseSides();
     float gap(const Contact& contact) const;
     void giveWay();
@@ -66,6 +70,10 @@ private:
     // Turns what lies right of a place into what lies right of the road that comes first in the map, and back.
     float seen(size_t place, size_t other, bool turned) const {
         return places_[place].road < places_[other].road || turned ? 1 : -1;
+    }
+    float slopeOf(size_t road) const {
+        constexpr int kFastRank = 8;
+        return knownClass(*stretches_[road].way).rank >= kFastRank ? kFastSlope : kSlope;
     }
     size_t count(size_t road) const { return first_[road + 1] - first_[road]; }
 
@@ -127,12 +135,12 @@ void Parting::addPlaces() {
     first_.push_back(places_.size());
 }
 
-// Whether two roads run side by side there, and not on from one another. The branches of a lane split begin side by side, at
-// whatever angle they part.
-bool Parting::abreast(const Place& a, const Place& b) const {
+// m between two roads that run side by side there, and not on from one another. The branches of a lane split begin as one
+// surface, at whatever angle they part.
+std::optional<float> Parting::needBetween(const Place& a, const Place& b) const {
     constexpr float kAlongside = 0.94f;  // cosine of 20 degrees
     constexpr float kNearNode = 40;      // m
-    if (stretches_[a.road].level != stretches_[b.road].level) return false;
+    if (stretches_[a.road].level != stretches_[b.road].level) return {};
     const Road &one = map_.roads[a.road], &two = map_.roads[b.road];
     bool branches = false;
     for (const uint32_t node : {one.a, one.b}) {
@@ -140,10 +148,11 @@ bool Parting::abreast(const Place& a, const Place& b) const {
         const bool fromA = one.a == node, fromB = two.a == node;
         const float alongA = fromA ? a.s : curves_[a.road].length - a.s, alongB = fromB ? b.s : curves_[b.road].length - b.s;
         if (std::max(alongA, alongB) > kNearNode) continue;
-        if ((glm::dot(a.dir, b.dir) > 0) != (fromA == fromB)) return false;
+        if ((glm::dot(a.dir, b.dir) > 0) != (fromA == fromB)) return {};
         branches |= map_.node(node)->split;
     }
-    return branches || std::abs(glm::dot(a.dir, b.dir)) > kAlongside;
+    if (branches) return 0;
+    return std::abs(glm::dot(a.dir, b.dir)) > kAlongside ? std::optional(kBetween) : std::nullopt;
 }
 
 void Parting::findContacts(size_t index) {
@@ -164,7 +173,8 @@ void Parting::findContacts(size_t index) {
                 const float reach = std::max(-place.left, place.right) + std::max(-near.left, near.right) + kBetween + 2 * most_;
                 if (std::abs(apart) > reach) continue;
                 if (std::abs(together) > kSomeWay) order_[pairOf(index, other)] += seen(index, other, together < 0) * apart;
-                if (abreast(place, near)) contacts_.push_back({index, other, apart, together < 0});
+                if (const std::optional<float> need = needBetween(place, near))
+                    contacts_.push_back({index, other, apart, together < 0, *need});
             }
         }
 }
@@ -193,13 +203,13 @@ void Parting::giveWay() {
     std::vector<glm::vec2> push(places_.size(), glm::vec2(0));  // to the left and right
     for (const Contact& contact : contacts_) {
         float& pushed = push[contact.place][contact.side > 0 ? 0 : 1];
-        pushed = std::max(pushed, (kBetween - gap(contact)) / 2);
+        pushed = std::max(pushed, (contact.between - gap(contact)) / 2);
     }
     for (size_t i = 0; i < places_.size(); ++i)
         places_[i].moved = std::clamp(places_[i].moved + push[i].y - push[i].x, -most_, most_);
 }
 
-// Junctions go along with the streets on which they lie. Where the streets that part begin, their node stays.
+// Junctions go along with the streets on which they lie, and lane splits with their trunk.
 void Parting::moveNodes() {
     constexpr float kEdge = 1;  // m
     struct Sum {
@@ -210,8 +220,9 @@ void Parting::moveNodes() {
     for (size_t i = 0; i < map_.roads.size(); ++i)
         for (const bool atEnd : {false, true}) {
             const Place& end = places_[atEnd ? first_[i + 1] - 1 : first_[i]];
-            if (std::abs(end.moved) < kUnmoved) continue;
-            Sum& sum = sums[atEnd ? map_.roads[i].b : map_.roads[i].a];
+            const Node& node = *map_.node(atEnd ? map_.roads[i].b : map_.roads[i].a);
+            if (std::abs(end.moved) < kUnmoved || (node.split && node.trunk != map_.roads[i].id)) continue;
+            Sum& sum = sums[node.id];
             sum.move += end.moved * end.side;
             ++sum.ends;
         }
@@ -221,7 +232,7 @@ void Parting::moveNodes() {
     };
     for (const auto& [id, sum] : sums) {
         const Node& node = *map_.node(id);
-        if (node.split || node.control == JunctionControl::Roundabout) continue;
+        if (node.control == JunctionControl::Roundabout) continue;
         glm::vec2 move = sum.move / float(sum.ends);
         if (onEdge(node.pos.x, terrain.originX, (terrain.resX - 1) * terrain.cell)) move.x = 0;
         if (onEdge(node.pos.z, terrain.originZ, (terrain.resZ - 1) * terrain.cell)) move.y = 0;
@@ -231,10 +242,11 @@ void Parting::moveNodes() {
 
 // A road gives way over some length, and ends at its nodes.
 void Parting::smooth(size_t road) {
+    const float slope = slopeOf(road);
     Place* places = &places_[first_[road]];
     const size_t last = count(road) - 1;
     const auto soften = [&](size_t from, size_t to) {
-        const float step = kSlope * std::abs(places[from].s - places[to].s);
+        const float step = slope * std::abs(places[from].s - places[to].s);
         const float before = places[from].moved;
         float& moved = places[to].moved;
         if (std::abs(before) - step > std::abs(moved)) moved = std::copysign(std::abs(before) - step, before);
@@ -249,7 +261,7 @@ void Parting::smooth(size_t road) {
     const float length = curves_[road].length;
     const float a = endMove(map_.roads[road].a, places[0]), b = endMove(map_.roads[road].b, places[last]);
     for (size_t k = 0; k <= last; ++k) {
-        const float fromA = kSlope * places[k].s, fromB = kSlope * (length - places[k].s);
+        const float fromA = slope * places[k].s, fromB = slope * (length - places[k].s);
         places[k].moved = std::clamp(std::clamp(places[k].moved, a - fromA, a + fromA), b - fromB, b + fromB);
     }
 }
