@@ -419,7 +419,9 @@ std::vector<int> Levels::pointsAround(int line, float station, float reach) cons
 void Levels::addCrossings() {
     const auto add = [&](const Crossing& crossing) {
         const Line& below = lines_[crossing.below];
-        const bool sinks = below.level.below();
+        // Under a bridge a street without a tunnel stays on the ground, whatever its layer.
+        const bool bridged = below.level.structure == 0 && lines_[crossing.above].level.structure > 0;
+        const bool sinks = below.level.below() && !bridged;
         const float gap = sinks ? std::max(kGap, below.width / 2 + kTubeGap) : kGap;
         return heights_.addCrossing(pointsAround(crossing.below, crossing.stationBelow, crossing.reachBelow),
                                     pointsAround(crossing.above, crossing.stationAbove, crossing.reachAbove), gap,

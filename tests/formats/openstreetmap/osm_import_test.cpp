@@ -561,6 +561,7 @@ TEST(OsmImport, BridgesPassOverAndTunnelsUnder) {
     } cases[] = {
         {"a bridge", {}, {{"bridge", "yes"}, {"layer", "1"}}, 5.5f},
         {"a bridge without a layer", {{"bridge", "viaduct"}}, {}, -5.5f},
+        {"a bridge over a street of a lower layer", {{"layer", "-1"}}, {{"bridge", "yes"}}, 5.5f},
         {"a tunnel", {}, {{"tunnel", "yes"}, {"layer", "-1"}}, -7},
         {"nothing", {}, {{"bridge", "no"}}, 0},
     };
