@@ -592,6 +592,32 @@ TEST(OsmImport, BridgesPassOverAndTunnelsUnder) {
     }
 }
 
+// A long one crosses two streets. In between it changes its lanes, and an exit leaves it.
+TEST(OsmImport, ABridgeDoesNotComeDownBetweenTheStreetsBelow) {
+    const OsmTags bridge = {{"highway", "trunk"}, {"oneway", "yes"}, {"bridge", "yes"}, {"layer", "1"}};
+    OsmTags wide = bridge;
+    wide["lanes"] = "3";
+    OsmText file;
+    file.bounds(-900, -300, 900, 300);
+    const int west = file.node(-450, 0), widens = file.node(-200, 0), exit = file.node(100, 0), east = file.node(450, 0);
+    file.way({file.node(-900, 0), west}, {{"highway", "trunk"}, {"oneway", "yes"}});
+    file.way({west, widens}, bridge);
+    file.way({widens, exit}, wide);
+    file.way({exit, east}, bridge);
+    file.way({exit, file.node(180, -12), file.node(300, -200)}, {{"highway", "trunk_link"}, {"oneway", "yes"}});
+    file.way({east, file.node(900, 0)}, {{"highway", "trunk"}, {"oneway", "yes"}});
+    for (const double x : {-400., 400.}) file.way({file.node(x, -250), file.node(x, 250)}, kStreet);
+    const Network map = Imported(file).map;
+    int above = 0;
+    for (const Road& road : map.roads)
+        for (const CurveSample& at : map.roadCurve(road).samples) {
+            if (road.profile.name != "OSM trunk" || std::abs(at.pos.x) > 400) continue;
+            EXPECT_GT(at.pos.y, 5.3f) << at.pos.x;
+            ++above;
+        }
+    EXPECT_GT(above, 50);
+}
+
 // On flat ground a tunnel is built only where its vault fits under it. Beside a wide street that needs more depth, a narrow one
 // stays open as long.
 TEST(OsmImport, TunnelsBeginWhereTheGroundCoversThem) {
