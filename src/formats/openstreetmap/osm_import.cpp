@@ -123,6 +123,7 @@ bool Import::run() {
     lineUpRoads(map_);
     liftBridges();
     map_.keepJoins();  // the splits shaped roads whose ends then moved, if only up
+    limitLanes(map_, stretches_);
     if (options_.speedSigns) stats_.speedSigns = addSpeedSigns(map_, stretches_);
     addPiers(map_);
     for (const Node& node : map_.nodes)

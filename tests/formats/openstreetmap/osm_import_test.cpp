@@ -398,9 +398,10 @@ TEST(OsmImport, SpeedSignsStandWhereTrafficEnters) {
     const struct {
         const char* maxspeed;
         double length;
+        float limit;  // of the lanes, km/h
         std::vector<float> values;
     } cases[] = {
-        {"50", 100, {50, 50}}, {"30 mph", 100, {50, 50}}, {"none", 100, {}}, {"50", 20, {}}, {"", 100, {}},
+        {"50", 100, 50, {50, 50}}, {"30 mph", 100, 50, {50, 50}}, {"none", 100, 0, {}}, {"50", 20, 50, {}}, {"", 100, 0, {}},
     };
     for (const auto& c : cases) {
         OsmText file;
@@ -412,6 +413,8 @@ TEST(OsmImport, SpeedSignsStandWhereTrafficEnters) {
         std::vector<float> values;
         for (const Sign& sign : result.map.signs) values.push_back(sign.value);
         EXPECT_EQ(values, c.values) << c.maxspeed;
+        for (const Lane& lane : result.map.roads[0].profile.lanes)
+            EXPECT_EQ(lane.speed, trafficLane(lane) ? c.limit : 0) << c.maxspeed;
         if (values.empty()) continue;
         const Sign &first = result.map.signs[0], &second = result.map.signs[1];
         EXPECT_EQ(std::tuple(first.road, first.s, first.facing), std::tuple(result.map.roads[0].id, 12.0f, 1));
@@ -508,6 +511,7 @@ TEST(OsmImport, ClockwiseRoundaboutsMeanTrafficOnTheLeft) {
         EXPECT_EQ(lanes[1].dir, c.firstDir);
         EXPECT_EQ(map.signs[0].lateral > 0, !c.clockwise);
         EXPECT_EQ(map.signs[0].value, std::stof(c.limit)) << "in the unit of the map";
+        EXPECT_NEAR(lanes[1].speed, std::stof(c.limit) == 30 ? 48.3f : 50, 0.1f) << "in km/h";
     }
 }
 
