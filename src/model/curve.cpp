@@ -45,19 +45,19 @@ Cubic centripetal(const dvec3& p0, const dvec3& p1, const dvec3& p2, const dvec3
 }
 
 struct DensePoint {
-    dvec3 pos, dir;
+    dvec3 pos, slope;  // the latter of any length: few points are asked for their direction
     double s;
+
+    dvec3 dir() const {
+        const double length = glm::length(slope);
+        return length > 1e-9 ? slope / length : dvec3(1, 0, 0);
+    }
 };
 
-dvec3 direction(const dvec3& d) {
-    const double length = glm::length(d);
-    return length > 1e-9 ? d / length : dvec3(1, 0, 0);
-}
-
-void addDense(std::vector<DensePoint>& line, const dvec3& pos, const dvec3& dir) {
+void addDense(std::vector<DensePoint>& line, const dvec3& pos, const dvec3& slope) {
     const double step = line.empty() ? 0 : glm::distance(line.back().pos, pos);
     if (!line.empty() && step < kSamePoint) return;
-    line.push_back({pos, direction(dir), line.empty() ? 0 : line.back().s + step});
+    line.push_back({pos, slope, line.empty() ? 0 : line.back().s + step});
 }
 
 // The points that shape the line. A control point that lies on its road's end gives way to it.
@@ -93,14 +93,20 @@ void denseLine(const std::vector<glm::vec3>& points, const glm::vec3* before, co
     }
 }
 
-CurveSample toSample(const DensePoint& p) {
-    return {glm::vec3(p.pos), glm::vec3(p.dir), sideVector(glm::vec3(p.dir), 0), float(p.s), 0};
+CurveSample toSample(const DensePoint& p, const dvec3& dir) {
+    return {glm::vec3(p.pos), glm::vec3(dir), sideVector(glm::vec3(dir), 0), float(p.s), 0};
 }
 
-bool worthSample(const DensePoint& kept, const DensePoint& p) {
+// Whether a level line surely goes straight on, told without a root.
+bool straightOn(const dvec3& dir, const dvec3& slope) {
+    constexpr double kSure = kSampleTurnCos * kSampleTurnCos * (1 + 1e-9), kLeast = 1e-6;
+    const double along = glm::dot(dir, slope);
+    return dir.y == 0 && slope.y == 0 && along > kLeast && along * along > kSure * glm::dot(slope, slope);
+}
+
+bool turns(const dvec3& from, const dvec3& to) {
     const auto grade = [](const dvec3& dir) { return std::asin(std::clamp(dir.y, -1.0, 1.0)); };
-    return p.s - kept.s > kSampleDistance || glm::dot(kept.dir, p.dir) < kSampleTurnCos ||
-           std::abs(grade(p.dir) - grade(kept.dir)) > kSampleGradeTurn;
+    return glm::dot(from, to) < kSampleTurnCos || std::abs(grade(to) - grade(from)) > kSampleGradeTurn;
 }
 
 }  // namespace
@@ -126,14 +132,18 @@ Curve buildCurve(const std::vector<glm::vec3>& points, const glm::vec3* before, 
         line = {{p, {1, 0, 0}, 0}, {p + dvec3(0.01, 0, 0), {1, 0, 0}, 0.01}};
     }
 
-    const DensePoint* kept = &line.front();
-    curve.samples.push_back(toSample(*kept));
+    dvec3 dir = line.front().dir();  // at the last sample
+    double s = 0;
+    curve.samples.push_back(toSample(line.front(), dir));
     for (size_t i = 1; i + 1 < line.size(); ++i) {
-        if (!worthSample(*kept, line[i])) continue;
-        kept = &line[i];
-        curve.samples.push_back(toSample(*kept));
+        const DensePoint& p = line[i];
+        const bool far = p.s - s > kSampleDistance;
+        if (!far && (straightOn(dir, p.slope) || !turns(dir, p.dir()))) continue;
+        dir = p.dir();
+        s = p.s;
+        curve.samples.push_back(toSample(p, dir));
     }
-    curve.samples.push_back(toSample(line.back()));
+    curve.samples.push_back(toSample(line.back(), line.back().dir()));
     curve.length = curve.samples.back().s;
     return curve;
 }

@@ -4,6 +4,7 @@
 #include <array>
 #include <cmath>
 #include <glm/geometric.hpp>
+#include <iterator>
 #include <optional>
 #include <unordered_map>
 #include <utility>
@@ -11,6 +12,7 @@
 #include "formats/centreline.h"
 #include "formats/openstreetmap/osm_profiles.h"
 #include "model/carriageway.h"
+#include "model/curve_points.h"
 #include "model/grid_cell.h"
 #include "model/plane.h"
 
@@ -43,19 +45,20 @@ struct Contact {
 };
 
 int cellOf(float v) { return gridCell(v, 20); }  // m, more than two roads side by side need
+uint64_t cellAt(const glm::vec2& pos) { return gridKey(cellOf(pos.x), cellOf(pos.y)); }
 
 class Parting {
 public:
-    // No place moves by more than `most`.
-    Parting(Network& map, const std::vector<OsmStretch>& stretches, float most) : map_(map), stretches_(stretches), most_(most) {}
-    void run();
+    Parting(Network& map, const std::vector<OsmStretch>& stretches)
+        : map_(map), stretches_(stretches), lines_(map.roads.size()), curves_(map.roads.size()) {}
+    void run(float most);  // no place moves by more
     void dropSidewalks();
 
 private:
-    void look();
+    void look(float most);
     void addPlaces();
-    bool insideRoundabout(uint32_t node, const glm::vec3& pos) const;
-    void findContacts(size_t place);
+    void placesAround(const Place& place, std::vector<size_t>& around) const;
+    void findContacts(size_t place, const std::vector<size_t>& around);
     std::optional<float> needBetween(const Place& a, const Place& b) const;
     void chooseSides();
     float gap(const Contact& contact) const;
@@ -79,8 +82,9 @@ private:
 
     Network& map_;
     const std::vector<OsmStretch>& stretches_;
-    const float most_;  // m
+    std::vector<CurvePoints> lines_;  // of the roads, as they were when their curves were built
     std::vector<Curve> curves_;
+    float most_ = 0;  // m
     std::vector<Place> places_;
     std::vector<size_t> first_;  // place of each road, and the end
     std::unordered_map<uint64_t, std::vector<size_t>> cells_;
@@ -89,15 +93,30 @@ private:
     std::unordered_map<uint32_t, glm::vec2> nodeMoves_;
 };
 
-void Parting::look() {
+void Parting::look(float most) {
+    most_ = most;
+    places_.clear();
+    first_.clear();
+    cells_.clear();
+    contacts_.clear();
+    order_.clear();
+    nodeMoves_.clear();
     addPlaces();
-    for (size_t i = 0; i < places_.size(); ++i)
-        if (!places_[i].onRing) findContacts(i);
+    std::vector<size_t> around;
+    const Place* last = nullptr;  // whose surroundings these are
+    for (size_t i = 0; i < places_.size(); ++i) {
+        const Place& place = places_[i];
+        if (place.onRing) continue;
+        const bool sameCell = last && last->road == place.road && cellAt(last->pos) == cellAt(place.pos);
+        if (!sameCell) placesAround(place, around);
+        last = &place;
+        findContacts(i, around);
+    }
     chooseSides();
 }
 
-void Parting::run() {
-    look();
+void Parting::run(float most) {
+    look(most);
     if (contacts_.empty()) return;
     for (int round = 0; round < kRounds; ++round) giveWay();
     moveNodes();
@@ -109,25 +128,28 @@ void Parting::run() {
 }
 
 // Approaches end in the middle of a roundabout, and are drawn up to its ring.
-bool Parting::insideRoundabout(uint32_t id, const glm::vec3& pos) const {
-    const Node& node = *map_.node(id);
+bool insideRoundabout(const Node& node, const glm::vec3& pos) {
     return node.control == JunctionControl::Roundabout && glm::distance(inPlan(node.pos), inPlan(pos)) < node.roundaboutRadius;
 }
 
 void Parting::addPlaces() {
     for (size_t i = 0; i < map_.roads.size(); ++i) {
         const Road& road = map_.roads[i];
-        curves_.push_back(map_.roadCurve(road));
-        const Curve& curve = curves_.back();
+        if (CurvePoints line = curvePoints(map_, road); line != lines_[i]) {
+            lines_[i] = std::move(line);
+            curves_[i] = map_.roadCurve(road);
+        }
+        const Curve& curve = curves_[i];
+        const Node &a = *map_.node(road.a), &b = *map_.node(road.b);
         first_.push_back(places_.size());
         const LaneRange paved = carriagewayLanes(road.profile.lanes);
         const int steps = std::max(1, static_cast<int>(std::ceil(curve.length / kStep)));
         for (int k = 0; k <= steps; ++k) {
             const float s = curve.length * k / steps;
             const CurveSample sample = curve.at(s);
-            const bool onRing = insideRoundabout(road.a, sample.pos) || insideRoundabout(road.b, sample.pos);
+            const bool onRing = insideRoundabout(a, sample.pos) || insideRoundabout(b, sample.pos);
             const std::vector<float> edges = edgesAt(road.profile, s);
-            if (!onRing) cells_[gridKey(cellOf(sample.pos.x), cellOf(sample.pos.z))].push_back(places_.size());
+            if (!onRing) cells_[cellAt(inPlan(sample.pos))].push_back(places_.size());
             places_.push_back({i, s, inPlan(sample.pos), inPlan(sample.dir), inPlan(sample.side), edges[paved.first],
                                edges[paved.last], onRing});
         }
@@ -155,28 +177,34 @@ std::optional<float> Parting::needBetween(const Place& a, const Place& b) const 
     return std::abs(glm::dot(a.dir, b.dir)) > kAlongside ? std::optional(kBetween) : std::nullopt;
 }
 
-void Parting::findContacts(size_t index) {
-    constexpr float kSomeWay = 0.5f;  // cosine of 60 degrees
-    const Place& place = places_[index];
+// The places of other roads in the cell of a place and those next to it.
+void Parting::placesAround(const Place& place, std::vector<size_t>& around) const {
+    around.clear();
     for (const int dx : {-1, 0, 1})
         for (const int dz : {-1, 0, 1}) {
             const auto cell = cells_.find(gridKey(cellOf(place.pos.x) + dx, cellOf(place.pos.y) + dz));
             if (cell == cells_.end()) continue;
-            for (const size_t other : cell->second) {
-                const Place& near = places_[other];
-                if (near.road == place.road) continue;
-                const glm::vec2 between = near.pos - place.pos;
-                const float together = glm::dot(near.dir, place.dir);
-                const float on = -glm::dot(between, place.dir) / (std::abs(together) > 0.5f ? together : 1);
-                if (std::abs(on) > 0.6f * kStep) continue;
-                const float apart = glm::dot(between + on * near.dir, place.side);
-                const float reach = std::max(-place.left, place.right) + std::max(-near.left, near.right) + kBetween + 2 * most_;
-                if (std::abs(apart) > reach) continue;
-                if (std::abs(together) > kSomeWay) order_[pairOf(index, other)] += seen(index, other, together < 0) * apart;
-                if (const std::optional<float> need = needBetween(place, near))
-                    contacts_.push_back({index, other, apart, together < 0, *need});
-            }
+            std::ranges::copy_if(cell->second, std::back_inserter(around),
+                                 [&](size_t other) { return places_[other].road != place.road; });
         }
+}
+
+void Parting::findContacts(size_t index, const std::vector<size_t>& around) {
+    constexpr float kSomeWay = 0.5f;  // cosine of 60 degrees
+    const Place& place = places_[index];
+    for (const size_t other : around) {
+        const Place& near = places_[other];
+        const glm::vec2 between = near.pos - place.pos;
+        const float together = glm::dot(near.dir, place.dir);
+        const float on = -glm::dot(between, place.dir) / (std::abs(together) > 0.5f ? together : 1);
+        if (std::abs(on) > 0.6f * kStep) continue;
+        const float apart = glm::dot(between + on * near.dir, place.side);
+        const float reach = std::max(-place.left, place.right) + std::max(-near.left, near.right) + kBetween + 2 * most_;
+        if (std::abs(apart) > reach) continue;
+        if (std::abs(together) > kSomeWay) order_[pairOf(index, other)] += seen(index, other, together < 0) * apart;
+        if (const std::optional<float> need = needBetween(place, near))
+            contacts_.push_back({index, other, apart, together < 0, *need});
+    }
 }
 
 // Lines that lie nearly on each other say little of their order: that is taken where they are apart.
@@ -307,7 +335,8 @@ void dropSidewalk(Road& road, bool right) {
 // Nobody walks between the halves of a street. At a lane split the sidewalks at the gore have a shape of their own.
 void Parting::dropSidewalks() {
     constexpr float kNarrowest = 1.5f, kShare = 0.6f;  // m between two carriageways; of a road's length
-    look();
+    constexpr float kSidewalk = 2;                     // m
+    look(kSidewalk);
     std::vector<std::array<bool, 2>> crowded(places_.size());
     for (const Contact& contact : contacts_)
         if (gap(contact) < kNarrowest) crowded[contact.place][contact.side > 0] = true;
@@ -325,8 +354,8 @@ void Parting::dropSidewalks() {
 }  // namespace
 
 void partStreets(Network& map, const std::vector<OsmStretch>& stretches) {
+    Parting parting(map, stretches);
     // Smooth lines through the new points can still come too near to each other.
-    for (const float most : {2.f, 0.7f, 0.3f}) Parting(map, stretches, most).run();
-    constexpr float kSidewalk = 2;  // m
-    Parting(map, stretches, kSidewalk).dropSidewalks();
+    for (const float most : {2.f, 0.7f, 0.3f}) parting.run(most);
+    parting.dropSidewalks();
 }
