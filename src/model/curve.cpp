@@ -54,12 +54,6 @@ struct DensePoint {
     }
 };
 
-void addDense(std::vector<DensePoint>& line, const dvec3& pos, const dvec3& slope) {
-    const double step = line.empty() ? 0 : glm::distance(line.back().pos, pos);
-    if (!line.empty() && step < kSamePoint) return;
-    line.push_back({pos, slope, line.empty() ? 0 : line.back().s + step});
-}
-
 // The points that shape the line. A control point that lies on its road's end gives way to it.
 std::vector<glm::vec3> distinctPoints(const std::vector<glm::vec3>& points) {
     const auto near = [](const glm::vec3& a, const glm::vec3& b) { return glm::distance(dvec3(a), dvec3(b)) < kNoDirection; };
@@ -69,28 +63,6 @@ std::vector<glm::vec3> distinctPoints(const std::vector<glm::vec3>& points) {
     if (distinct.size() > 1 && near(distinct.back(), points.back())) distinct.pop_back();
     distinct.push_back(points.back());
     return distinct;
-}
-
-// Points every 20 cm along the spline. In double: in float, a few kilometres from the origin, tangents would be degrees off.
-void denseLine(const std::vector<glm::vec3>& points, const glm::vec3* before, const glm::vec3* after,
-               std::vector<DensePoint>& line) {
-    const size_t segments = points.size() - 1;
-    line.clear();
-    for (size_t i = 0; i < segments; ++i) {
-        const dvec3 p1 = points[i], p2 = points[i + 1];
-        dvec3 p0 = i > 0 ? dvec3(points[i - 1]) : before ? dvec3(*before) : 2.0 * p1 - p2;
-        dvec3 p3 = i + 1 < segments ? dvec3(points[i + 2]) : after ? dvec3(*after) : 2.0 * p2 - p1;
-        if (glm::distance(p0, p1) < 0.001) p0 = 2.0 * p1 - p2;
-        if (glm::distance(p3, p2) < 0.001) p3 = 2.0 * p2 - p1;
-
-        const Cubic cubic = centripetal(p0, p1, p2, p3);
-        const double chord = glm::distance(p1, p2);
-        const int steps = int(std::max(kMinSteps, std::min(kMaxSteps, std::ceil(chord / kDenseStep))));  // NaN gives the most
-        for (int j = i == 0 ? 0 : 1; j <= steps; ++j) {
-            const double t = double(j) / steps;
-            addDense(line, cubic.at(t), cubic.slope(t));
-        }
-    }
 }
 
 CurveSample toSample(const DensePoint& p, const dvec3& dir) {
@@ -109,6 +81,65 @@ bool turns(const dvec3& from, const dvec3& to) {
     return glm::dot(from, to) < kSampleTurnCos || std::abs(grade(to) - grade(from)) > kSampleGradeTurn;
 }
 
+// Takes the dense points of a line one after the other, and keeps the first, the last, and those where the line has turned.
+class Sampler {
+public:
+    explicit Sampler(Curve& curve) : curve_(curve) {}
+
+    void add(const dvec3& pos, const dvec3& slope) {
+        if (curve_.samples.empty()) {
+            last_ = {pos, slope, 0};
+            keep();
+            return;
+        }
+        const double step = glm::distance(last_.pos, pos);
+        if (step < kSamePoint) return;
+        const bool far = last_.s - s_ > kSampleDistance;
+        if (far || (!straightOn(dir_, last_.slope) && turns(dir_, last_.dir()))) keep();
+        last_ = {pos, slope, last_.s + step};
+    }
+
+    // False when all points coincide.
+    bool finish() {
+        if (last_.s == 0) return false;
+        keep();
+        curve_.length = curve_.samples.back().s;
+        return true;
+    }
+
+private:
+    void keep() {
+        dir_ = last_.dir();
+        s_ = last_.s;
+        curve_.samples.push_back(toSample(last_, dir_));
+    }
+
+    Curve& curve_;
+    DensePoint last_;
+    dvec3 dir_{0};  // at the last sample
+    double s_ = 0;
+};
+
+// Points every 20 cm along the spline. In double: in float, a few kilometres from the origin, tangents would be degrees off.
+void sampleLine(const std::vector<glm::vec3>& points, const glm::vec3* before, const glm::vec3* after, Sampler& sampler) {
+    const size_t segments = points.size() - 1;
+    for (size_t i = 0; i < segments; ++i) {
+        const dvec3 p1 = points[i], p2 = points[i + 1];
+        dvec3 p0 = i > 0 ? dvec3(points[i - 1]) : before ? dvec3(*before) : 2.0 * p1 - p2;
+        dvec3 p3 = i + 1 < segments ? dvec3(points[i + 2]) : after ? dvec3(*after) : 2.0 * p2 - p1;
+        if (glm::distance(p0, p1) < 0.001) p0 = 2.0 * p1 - p2;
+        if (glm::distance(p3, p2) < 0.001) p3 = 2.0 * p2 - p1;
+
+        const Cubic cubic = centripetal(p0, p1, p2, p3);
+        const double chord = glm::distance(p1, p2);
+        const int steps = int(std::max(kMinSteps, std::min(kMaxSteps, std::ceil(chord / kDenseStep))));  // NaN gives the most
+        for (int j = i == 0 ? 0 : 1; j <= steps; ++j) {
+            const double t = double(j) / steps;
+            sampler.add(cubic.at(t), cubic.slope(t));
+        }
+    }
+}
+
 }  // namespace
 
 glm::vec3 sideVector(const glm::vec3& dir, float roll) {
@@ -125,26 +156,14 @@ glm::vec3 catmullRom(const glm::vec3& p0, const glm::vec3& p1, const glm::vec3& 
 Curve buildCurve(const std::vector<glm::vec3>& points, const glm::vec3* before, const glm::vec3* after) {
     Curve curve;
     if (points.size() < 2) return curve;
-    thread_local std::vector<DensePoint> line;  // to grow it anew for each road would take as long as the rest
-    denseLine(distinctPoints(points), before, after, line);
-    if (line.size() < 2) {  // all points coincide
-        const dvec3 p = points[0];
-        line = {{p, {1, 0, 0}, 0}, {p + dvec3(0.01, 0, 0), {1, 0, 0}, 0.01}};
-    }
+    Sampler sampler(curve);
+    sampleLine(distinctPoints(points), before, after, sampler);
+    if (sampler.finish()) return curve;
 
-    dvec3 dir = line.front().dir();  // at the last sample
-    double s = 0;
-    curve.samples.push_back(toSample(line.front(), dir));
-    for (size_t i = 1; i + 1 < line.size(); ++i) {
-        const DensePoint& p = line[i];
-        const bool far = p.s - s > kSampleDistance;
-        if (!far && (straightOn(dir, p.slope) || !turns(dir, p.dir()))) continue;
-        dir = p.dir();
-        s = p.s;
-        curve.samples.push_back(toSample(p, dir));
-    }
-    curve.samples.push_back(toSample(line.back(), line.back().dir()));
-    curve.length = curve.samples.back().s;
+    const glm::vec3 p = points[0], ahead{1, 0, 0};
+    constexpr float kLength = 0.01f;  // m
+    curve.samples = {{p, ahead, sideVector(ahead, 0), 0, 0}, {p + kLength * ahead, ahead, sideVector(ahead, 0), kLength, 0}};
+    curve.length = kLength;
     return curve;
 }
 

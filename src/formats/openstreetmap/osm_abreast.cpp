@@ -195,9 +195,10 @@ void Parting::findContacts(size_t index, const std::vector<size_t>& around) {
     for (const size_t other : around) {
         const Place& near = places_[other];
         const glm::vec2 between = near.pos - place.pos;
-        const float together = glm::dot(near.dir, place.dir);
-        const float on = -glm::dot(between, place.dir) / (std::abs(together) > 0.5f ? together : 1);
-        if (std::abs(on) > 0.6f * kStep) continue;
+        const float together = glm::dot(near.dir, place.dir), along = -glm::dot(between, place.dir);
+        const float share = std::abs(together) > kSomeWay ? together : 1;
+        if (std::abs(along) > 0.6f * kStep * std::abs(share)) continue;
+        const float on = along / share;
         const float apart = glm::dot(between + on * near.dir, place.side);
         const float reach = std::max(-place.left, place.right) + std::max(-near.left, near.right) + kBetween + 2 * most_;
         if (std::abs(apart) > reach) continue;
