@@ -5,6 +5,8 @@
 #include <glm/common.hpp>
 #include <glm/geometric.hpp>
 
+#include "model/curve_memory.h"
+
 namespace {
 
 using glm::dvec3;
@@ -140,7 +142,37 @@ void sampleLine(const std::vector<glm::vec3>& points, const glm::vec3* before, c
     }
 }
 
+Curve drawCurve(const std::vector<glm::vec3>& points, const glm::vec3* before, const glm::vec3* after) {
+    Curve curve;
+    Sampler sampler(curve);
+    sampleLine(distinctPoints(points), before, after, sampler);
+    if (sampler.finish()) return curve;
+
+    const glm::vec3 p = points[0], ahead{1, 0, 0};
+    constexpr float kLength = 0.01f;  // m
+    curve.samples = {{p, ahead, sideVector(ahead, 0), 0, 0}, {p + kLength * ahead, ahead, sideVector(ahead, 0), kLength, 0}};
+    curve.length = kLength;
+    return curve;
+}
+
+thread_local CurveMemory::Curves* remembered = nullptr;
+
+std::string keyOf(const std::vector<glm::vec3>& points, const glm::vec3* before, const glm::vec3* after) {
+    std::string key(reinterpret_cast<const char*>(points.data()), points.size() * sizeof(glm::vec3));
+    for (const glm::vec3* beyond : {before, after}) {
+        key += beyond ? '+' : '-';
+        if (beyond) key.append(reinterpret_cast<const char*>(beyond), sizeof(glm::vec3));
+    }
+    return key;
+}
+
 }  // namespace
+
+CurveMemory::CurveMemory() : outer_(remembered) {
+    if (!outer_) remembered = &curves_;
+}
+
+CurveMemory::~CurveMemory() { remembered = outer_; }
 
 glm::vec3 sideVector(const glm::vec3& dir, float roll) {
     const float h = std::sqrt(dir.x * dir.x + dir.z * dir.z);
@@ -154,17 +186,11 @@ glm::vec3 catmullRom(const glm::vec3& p0, const glm::vec3& p1, const glm::vec3& 
 }
 
 Curve buildCurve(const std::vector<glm::vec3>& points, const glm::vec3* before, const glm::vec3* after) {
-    Curve curve;
-    if (points.size() < 2) return curve;
-    Sampler sampler(curve);
-    sampleLine(distinctPoints(points), before, after, sampler);
-    if (sampler.finish()) return curve;
-
-    const glm::vec3 p = points[0], ahead{1, 0, 0};
-    constexpr float kLength = 0.01f;  // m
-    curve.samples = {{p, ahead, sideVector(ahead, 0), 0, 0}, {p + kLength * ahead, ahead, sideVector(ahead, 0), kLength, 0}};
-    curve.length = kLength;
-    return curve;
+    if (points.size() < 2) return {};
+    if (!remembered) return drawCurve(points, before, after);
+    const auto [known, isNew] = remembered->try_emplace(keyOf(points, before, after));
+    if (isNew) known->second = drawCurve(points, before, after);
+    return known->second;
 }
 
 CurveSample Curve::at(float s) const {

@@ -5,7 +5,6 @@
 #include <glm/geometric.hpp>
 #include <optional>
 
-#include "model/curve_points.h"
 #include "model/network.h"
 
 namespace {
@@ -92,14 +91,6 @@ std::optional<glm::vec3> splitLeadIn(const Network& map, const Road& road, const
     const float distance = glm::distance(end, next), length = std::min(0.3f * distance, kSplitLeadIn);
     if (length < 0.2f) return {};
     return end + dir * length + glm::vec3(0, length / distance * (next.y - end.y), 0);
-}
-
-CurvePoints pointsBetween(const Network& map, const Road& road, const Meeting& a, const Meeting& b) {
-    CurvePoints line{map.roadPoints(road), phantomPoint(map, road, a), phantomPoint(map, road, b)};
-    std::vector<glm::vec3>& points = line.points;
-    if (const auto lead = splitLeadIn(map, road, a.node, points[0], points[1])) points.insert(points.begin() + 1, *lead);
-    if (const auto lead = splitLeadIn(map, road, b.node, points.back(), points.end()[-2])) points.insert(points.end() - 1, *lead);
-    return line;
 }
 
 // Stations in order without near doubles. The road's end always stays: its neighbour goes.
@@ -314,13 +305,15 @@ std::vector<glm::vec3> Network::roadPoints(const Road& road) const {
     return points;
 }
 
-CurvePoints curvePoints(const Network& map, const Road& road) {
-    return pointsBetween(map, road, meetingAt(map, road.a), meetingAt(map, road.b));
-}
-
 Curve Network::roadCurve(const Road& road) const {
     const Meeting a = meetingAt(*this, road.a), b = meetingAt(*this, road.b);
-    const auto [points, before, after] = pointsBetween(*this, road, a, b);
+    const std::optional<glm::vec3> before = phantomPoint(*this, road, a), after = phantomPoint(*this, road, b);
+
+    std::vector<glm::vec3> points = roadPoints(road);
+    if (const auto lead = splitLeadIn(*this, road, a.node, points[0], points[1])) points.insert(points.begin() + 1, *lead);
+    if (const auto lead = splitLeadIn(*this, road, b.node, points.back(), points.end()[-2]))
+        points.insert(points.end() - 1, *lead);
+
     Curve curve = buildCurve(points, before ? &*before : nullptr, after ? &*after : nullptr);
     flatten(curve, a, b);
     bank(*this, curve, road, a, b);

@@ -12,7 +12,6 @@
 #include "formats/centreline.h"
 #include "formats/openstreetmap/osm_profiles.h"
 #include "model/carriageway.h"
-#include "model/curve_points.h"
 #include "model/grid_cell.h"
 #include "model/plane.h"
 
@@ -49,8 +48,7 @@ uint64_t cellAt(const glm::vec2& pos) { return gridKey(cellOf(pos.x), cellOf(pos
 
 class Parting {
 public:
-    Parting(Network& map, const std::vector<OsmStretch>& stretches)
-        : map_(map), stretches_(stretches), lines_(map.roads.size()), curves_(map.roads.size()) {}
+    Parting(Network& map, const std::vector<OsmStretch>& stretches) : map_(map), stretches_(stretches) {}
     void run(float most);  // no place moves by more
     void dropSidewalks();
 
@@ -82,7 +80,6 @@ private:
 
     Network& map_;
     const std::vector<OsmStretch>& stretches_;
-    std::vector<CurvePoints> lines_;  // of the roads, as they were when their curves were built
     std::vector<Curve> curves_;
     float most_ = 0;  // m
     std::vector<Place> places_;
@@ -95,6 +92,7 @@ private:
 
 void Parting::look(float most) {
     most_ = most;
+    curves_.clear();
     places_.clear();
     first_.clear();
     cells_.clear();
@@ -135,11 +133,7 @@ bool insideRoundabout(const Node& node, const glm::vec3& pos) {
 void Parting::addPlaces() {
     for (size_t i = 0; i < map_.roads.size(); ++i) {
         const Road& road = map_.roads[i];
-        if (CurvePoints line = curvePoints(map_, road); line != lines_[i]) {
-            lines_[i] = std::move(line);
-            curves_[i] = map_.roadCurve(road);
-        }
-        const Curve& curve = curves_[i];
+        const Curve& curve = curves_.emplace_back(map_.roadCurve(road));
         const Node &a = *map_.node(road.a), &b = *map_.node(road.b);
         first_.push_back(places_.size());
         const LaneRange paved = carriagewayLanes(road.profile.lanes);
