@@ -6,11 +6,11 @@
 #include <glm/geometric.hpp>
 #include <iterator>
 #include <optional>
+#include <string>
 #include <unordered_map>
 #include <utility>
 
 #include "formats/centreline.h"
-#include "formats/openstreetmap/osm_profiles.h"
 #include "model/carriageway.h"
 #include "model/grid_cell.h"
 #include "model/plane.h"
@@ -72,9 +72,10 @@ private:
     float seen(size_t place, size_t other, bool turned) const {
         return places_[place].road < places_[other].road || turned ? 1 : -1;
     }
-    float slopeOf(size_t road) const {
-        constexpr int kFastRank = 8;
-        return knownClass(*stretches_[road].way).rank >= kFastRank ? kFastSlope : kSlope;
+    // Motorways, trunk roads and their links.
+    bool isFast(size_t road) const {
+        const std::string& highway = stretches_[road].way->highway;
+        return highway.starts_with("motorway") || highway.starts_with("trunk");
     }
     size_t count(size_t road) const { return first_[road + 1] - first_[road]; }
 
@@ -158,16 +159,16 @@ std::optional<float> Parting::needBetween(const Place& a, const Place& b) const 
     constexpr float kNearNode = 40;      // m
     if (stretches_[a.road].level != stretches_[b.road].level) return {};
     const Road &one = map_.roads[a.road], &two = map_.roads[b.road];
-    bool branches = false;
     for (const uint32_t node : {one.a, one.b}) {
         if (node != two.a && node != two.b) continue;
-        const bool fromA = one.a == node, fromB = two.a == node;
+        const bool fromA = one.a == node, fromB = two.a == node, split = map_.node(node)->split;
+        const bool sameWay = (glm::dot(a.dir, b.dir) > 0) == (fromA == fromB);
         const float alongA = fromA ? a.s : curves_[a.road].length - a.s, alongB = fromB ? b.s : curves_[b.road].length - b.s;
-        if (std::max(alongA, alongB) > kNearNode) continue;
-        if ((glm::dot(a.dir, b.dir) > 0) != (fromA == fromB)) return {};
-        branches |= map_.node(node)->split;
+        const bool near = std::max(alongA, alongB) <= kNearNode;
+        if (near && !sameWay) return {};
+        // An exit may follow its motorway for long, which does not swerve for it.
+        if (split && (near || (sameWay && isFast(a.road)))) return 0;
     }
-    if (branches) return 0;
     return std::abs(glm::dot(a.dir, b.dir)) > kAlongside ? std::optional(kBetween) : std::nullopt;
 }
 
@@ -265,7 +266,7 @@ void Parting::moveNodes() {
 
 // A road gives way over some length, and ends at its nodes.
 void Parting::smooth(size_t road) {
-    const float slope = slopeOf(road);
+    const float slope = isFast(road) ? kFastSlope : kSlope;
     Place* places = &places_[first_[road]];
     const size_t last = count(road) - 1;
     const auto soften = [&](size_t from, size_t to) {
