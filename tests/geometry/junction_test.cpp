@@ -268,7 +268,8 @@ TEST(Junction, OnlyTheRoadThatTurnsAwayIsCut) {
                     const GeoCache geometry = builtFrom(map);
                     const auto covered = coveredCarriageways(map, geometry);
                     EXPECT_TRUE(covered.empty()) << name << ": " << summary(covered);
-                    if (degrees > 20 || std::abs(bend) >= std::abs(bend + degrees)) continue;
+                    const bool straighter = std::abs(bend) >= std::abs(bend + degrees);
+                    if (degrees > 20 || (straighter && laneCount(side) > 1)) continue;
                     EXPECT_LE(geometry.road(in)->trimEnd, 10) << name;
                     EXPECT_LE(geometry.road(on)->trimStart, 10) << name;
                     EXPECT_GT(geometry.road(off)->trimEnd, 10) << name;
