@@ -225,7 +225,7 @@ int lanesOut(const JunctionEnd& end) { return lanesAlong(end, false); }
 // Marks the two ends that run most nearly straight on into each other, if any do. Of equals, the older roads. A road of both
 // directions that bends goes on in one like it, and not in a link that leaves straight ahead.
 void markThrough(std::vector<JunctionEnd>& ends) {
-    constexpr float kStraightOn = -0.7f, kSlightBend = -0.87f, kSame = 0.0001f;  // cosines of their directions
+    constexpr float kStraightOn = -0.7f, kSlightBend = -0.94f, kSame = 0.0001f;  // cosines of their directions
     std::vector<JunctionEnd*> byId;
     for (JunctionEnd& end : ends) byId.push_back(&end);
     std::sort(byId.begin(), byId.end(), [](const auto* a, const auto* b) { return a->road->id < b->road->id; });
