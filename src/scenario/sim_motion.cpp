@@ -112,7 +112,8 @@ int ScenarioSim::Impl::laneNow(const Agent& agent) const {
 
 void ScenarioSim::Impl::blendLanes(Agent& agent, float dt) {
     if (agent.laneT >= 1) return;
-    agent.laneT = std::min(1.f, agent.laneT + dt / agent.laneTime);
+    const float pace = agent.traffic ? std::min(1.f, agent.speed / kDriftSpeed) : 1;  // events take the time that they say
+    agent.laneT = std::min(1.f, agent.laneT + pace * dt / agent.laneTime);
     if (agent.laneT >= 1) endLaneChange(agent);
 }
 
@@ -121,6 +122,7 @@ void ScenarioSim::Impl::endLaneChange(Agent& agent) {
     if (agent.targetLane < 0) return;
     const bool done = agent.laneT >= 1;
     agent.lane = laneNow(agent);
+    if (agent.lane != agent.targetLane) agent.turn = agent.then = {};
     agent.targetLane = -1;
     agent.laneT = 1;
     if (!done) keepPlace(agent, agent.t);
@@ -263,7 +265,7 @@ void ScenarioSim::Impl::enterLane(Agent& agent, float overshoot) {
 
 ScenarioSim::Impl::Turn ScenarioSim::Impl::turnAt(Agent& agent, const Node& node) {
     if (node.split) return turnAtSplit(agent, node);
-    return turnThrough(agent, {agent.road, agent.lane, agent.dirSign > 0 ? 1 : -1}, node);
+    return turnThrough(agent, {agent.road, agent.laneToBe(), agent.dirSign > 0 ? 1 : -1}, node);
 }
 
 ScenarioSim::Impl::Turn ScenarioSim::Impl::turnThrough(Agent& agent, const LaneWay& way, const Node& node) {
@@ -349,7 +351,7 @@ ScenarioSim::Impl::Turn ScenarioSim::Impl::nearestLane(const Agent& agent, const
                                                        const std::vector<uint32_t>& roads) const {
     const RoadSpan span = drivableSpan(*geo.road(agent.road));
     const float end = agent.dirSign > 0 ? span.s1 : span.s0;
-    const float aside = laneCentre(map.road(agent.road)->profile, agent.lane, end) + offset(agent);
+    const float aside = laneCentre(map.road(agent.road)->profile, agent.laneToBe(), end) + offset(agent);
     const glm::vec3 from = geo.road(agent.road)->curve.pointAt(end, aside, 0);
     const glm::vec3 heading = agent.dirSign * geo.road(agent.road)->curve.at(end).dir;
     const bool wrongWay = static_cast<float>(router.laneDir(agent.road, agent.lane)) * agent.dirSign < 0;
