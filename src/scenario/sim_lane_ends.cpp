@@ -15,7 +15,9 @@ constexpr float kEarly = 2;              // times the way of the lane changes: d
 constexpr float kLookForGap = 50;        // m, at least
 constexpr float kNextRoad = 60;          // m behind the node; a lane that ends there is left before
 constexpr float kRoomToChange = 10;      // m that a waiting driver leaves before the lane's end
-constexpr float kLeastGap = 2;           // m to others when moving in between them
+constexpr float kLeastGap = 2;           // m to others when moving in between them...
+constexpr float kTightGap = 1;           // ...and for who pushes in, less than standing drivers leave
+constexpr float kAtItsEnd = 5;           // m to where one has to wait: only the first of a queue is let in
 constexpr float kReaction = 0.5f;        // s that the one behind needs
 constexpr float kOthersBraking = 2;      // m/s^2 that one may ask of him
 constexpr float kPatience = 3;           // s of standing, after which one pushes in
@@ -121,8 +123,8 @@ bool ScenarioSim::Impl::gapBeside(int i, int lane, bool pushes) const {
         }
         const float gap = std::abs(ahead) - agent.halfLength - other.halfLength;
         const float closing = std::max(ahead > 0 ? agent.speed - other.speed : other.speed - agent.speed, 0.f);
-        const float needed = pushes ? 0.f : kReaction * (ahead > 0 ? agent.speed : other.speed);
-        if (gap < kLeastGap + needed + closing * closing / (2 * kOthersBraking)) return false;
+        const float needed = pushes ? kTightGap : kLeastGap + kReaction * (ahead > 0 ? agent.speed : other.speed);
+        if (gap < needed + closing * closing / (2 * kOthersBraking)) return false;
     }
     return true;
 }
@@ -131,7 +133,7 @@ void ScenarioSim::Impl::findComingOver() {
     comingOver.clear();
     for (size_t i = 0; i < agents.size(); ++i) {
         const Agent& agent = agents[i];
-        const bool asks = agent.asksInto >= 0 && agent.stillTime > kPatience;
+        const bool asks = agent.asksInto >= 0 && agent.laneRest < kAtItsEnd && agent.stillTime > kPatience;
         if (agent.present() && agent.onLane() && (agent.targetLane >= 0 || asks)) comingOver.push_back(static_cast<int>(i));
     }
 }
