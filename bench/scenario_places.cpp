@@ -121,7 +121,10 @@ struct Sights {
     std::string text;  // the first of each, for a list
 };
 
-Sights play(const Network& map, const GeoCache& geo, const Watcher& watcher, const Place& place) {
+// Kinds about two who come to a junction at the same time.
+bool meetAtJunction(ScenarioKind kind) { return kind >= ScenarioKind::RedLight && kind <= ScenarioKind::Roundabout; }
+
+Sights play(const Network& map, const GeoCache& geo, const Watcher& watcher, ScenarioKind kind, const Place& place) {
     const Scenario& scenario = place.scenario;
     const ScenarioRun run = runScenario(map, geo, scenario, kRunStep, {});
     Sights sights;
@@ -141,8 +144,9 @@ Sights play(const Network& map, const GeoCache& geo, const Watcher& watcher, con
                 see(sights.vanished, " vanishes at ", i, t);
         }
     if (!run.contacts.empty()) see(sights.egoTouches, " touches somebody at ", 0, run.contacts[0].t);
+    if (!meetAtJunction(kind)) return sights;
     if (nearest > kMeets) sights.text += " they stay " + std::to_string(sights.apart = static_cast<int>(nearest)) + " m apart;";
-    for (const ScenarioActor& actor : scenario.actors) sights.crawls |= actor.kind == ActorKind::Car && actor.speed < kCrawls;
+    for (const ScenarioActor& actor : scenario.actors) sights.crawls |= actor.speed < kCrawls;
     return sights;
 }
 
@@ -155,7 +159,7 @@ void playKind(const Network& map, const GeoCache& geo, ScenarioKind kind, const 
         for (unsigned t = 0; t < kThreads; ++t)
             threads.emplace_back([&] {
                 const Watcher watcher(map, geo);
-                for (size_t i = next++; i < places.size(); i = next++) seen[i] = play(map, geo, watcher, places[i]);
+                for (size_t i = next++; i < places.size(); i = next++) seen[i] = play(map, geo, watcher, kind, places[i]);
             });
     }
     const auto count = [&](int Sights::*sight) {

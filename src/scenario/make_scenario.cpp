@@ -51,13 +51,26 @@ Fit build(ScenarioKind kind, const Network& map, const GeoCache& geo, const Road
     return recipe.secondBest ? Fit::SecondBest : Fit::Best;
 }
 
+// Farm tracks often are the longest roads of a map, but no place to drive fast.
+bool hasNarrowLane(const Road& road) {
+    constexpr float kNarrow = 3;  // m
+    return std::any_of(road.profile.lanes.begin(), road.profile.lanes.end(),
+                       [](const Lane& lane) { return trafficLane(lane) && lane.width < kNarrow; });
+}
+
 std::vector<const Road*> longestFirst(const Network& map, const GeoCache& geo) {
-    std::vector<std::pair<float, const Road*>> byLength;
+    struct Entry {
+        bool narrow;
+        float length;
+        const Road* road;
+    };
+    std::vector<Entry> entries;
     for (const Road& road : map.roads)
-        if (const RoadGeo* entry = geo.road(road.id)) byLength.emplace_back(entry->curve.length, &road);
-    std::stable_sort(byLength.begin(), byLength.end(), [](const auto& a, const auto& b) { return a.first > b.first; });
+        if (const RoadGeo* entry = geo.road(road.id)) entries.push_back({hasNarrowLane(road), entry->curve.length, &road});
+    std::stable_sort(entries.begin(), entries.end(),
+                     [](const Entry& a, const Entry& b) { return a.narrow != b.narrow ? b.narrow : a.length > b.length; });
     std::vector<const Road*> roads;
-    for (const auto& entry : byLength) roads.push_back(entry.second);
+    for (const Entry& entry : entries) roads.push_back(entry.road);
     return roads;
 }
 

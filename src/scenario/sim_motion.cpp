@@ -143,11 +143,18 @@ void ScenarioSim::Impl::park(Agent& agent) {
     end(agent.pathEvent);
 }
 
+// On the waypoint's own road: the other carriageway may be as near.
+bool ScenarioSim::Impl::reaches(const Agent& agent, ScenarioPoint waypoint) const {
+    if (waypoint.road != agent.road) return false;
+    const RoadSpan& span = spanOf(agent);
+    waypoint.s = std::clamp(waypoint.s, span.s0, span.s1);
+    glm::vec3 point;
+    return pointPosition(map, geo, waypoint, point) && glm::distance(inPlan(point), inPlan(agent.pos)) < kWaypointWithin;
+}
+
 void ScenarioSim::Impl::followRoute(Agent& agent) {
     const int waypoints = static_cast<int>(agent.route.size());
-    glm::vec3 point;
-    if (agent.routeNext < waypoints && pointPosition(map, geo, agent.route[agent.routeNext], point) &&
-        glm::distance(inPlan(point), inPlan(agent.pos)) < kWaypointWithin) {
+    if (agent.routeNext < waypoints && reaches(agent, agent.route[agent.routeNext])) {
         ++agent.routeNext;
         agent.planTime = -1;
     }

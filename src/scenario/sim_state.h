@@ -303,6 +303,7 @@ struct ScenarioSim::Impl {
     void walk(Agent& agent, float distance);
     void park(Agent& agent);
     void followRoute(Agent& agent);
+    bool reaches(const Agent& agent, ScenarioPoint waypoint) const;
     bool planIsStale(const Agent& agent, const LaneWay& way) const;
     void changeLaneForRoute(Agent& agent, const RouteLeg& leg);
     void changeLaneForExit(Agent& agent);

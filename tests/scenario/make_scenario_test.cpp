@@ -88,7 +88,7 @@ struct Play {
         const uint32_t node = run.signalNodes.at(0);
         const SignalStep step = signalSteps(stage.map, stage.geo, node).at(run.signalFrames[run.step(t)][0]);
         for (const auto& [road, state] : step.states)
-            if (road == scenario.actors[actor].road) return state;
+            if (road == run.at(actor, t).road) return state;  // also while it crosses the junction
         return SignalState::Off;
     }
 };
@@ -106,7 +106,7 @@ bool runsIntoItFromBehind(const Play& p) {
     return p.touch() && p.ahead(p.touchTime()) > 2 && std::abs(p.aside(p.touchTime())) < 1 && p.heading(p.touchTime()) > 0.9f;
 }
 bool crashAtJunction(const Play& p) {
-    return p.touch() && std::abs(p.heading(0)) < 0.3f && p.run.at(1, p.touchTime()).speed > 13;
+    return p.touch() && std::abs(p.heading(p.touchTime() - 2)) < 0.3f && p.run.at(1, p.touchTime()).speed > 13;
 }
 
 // Nobody drives the ego away from what it meets: where it is to brake or to steer, it crashes.
@@ -300,8 +300,11 @@ TEST(MakeScenario, MergesFromTheLaneThatEnds) {
         ASSERT_EQ(c.sentence, error);
         if (!error.empty()) continue;
         EXPECT_EQ(1, scenario.actors[1].lane);
-        EXPECT_NEAR(c.end - 45, scenario.events[0].when[0].value, 3);
-        EXPECT_GT(runScenario(stage.map, stage.geo, scenario, kRunStep, {}).ended[0], 0) << "it comes over while one watches";
+        const ScenarioRun run = runScenario(stage.map, stage.geo, scenario, kRunStep, {});
+        ASSERT_GT(run.ended[0], 0) << "it comes over while one watches";
+        const float over = run.at(1, run.ended[0]).s - 100;
+        EXPECT_LT(over, c.end) << "and before its lane has ended";
+        EXPECT_GT(over, c.end - 15);
     }
 }
 
