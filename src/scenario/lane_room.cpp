@@ -1,6 +1,9 @@
 #include "scenario/lane_room.h"
 
 #include <algorithm>
+#include <cmath>
+
+#include "geometry/lane_connections.h"
 
 namespace {
 
@@ -35,4 +38,20 @@ int openLaneBeside(const Profile& profile, int lane, int side, float s) {
     const int next = nextOpenLane(profile, lane, side, s);
     const bool sameWay = next >= 0 && trafficLane(profile.lanes[next]) && profile.lanes[next].dir == profile.lanes[lane].dir;
     return sameWay ? next : -1;
+}
+
+float openBeyondNode(const Network& map, const GeoCache& geo, const LaneRouter& router, const LaneWay& way) {
+    constexpr float kSoon = 60;  // m
+    const Road& road = *map.road(way.road);
+    const Node* node = map.node(way.dir > 0 ? road.b : road.a);
+    if (!node || road.profile.lanes[way.lane].dir != way.dir) return INFINITY;
+    const std::vector<LaneNext> ways = router.next(way);
+    float furthest = node->split && ways.empty() ? INFINITY : 0;  // at a split everybody finds a lane
+    for (const LaneNext& next : ways) {
+        const RoadSpan span = drivableSpan(*geo.road(next.way.road));
+        const float reach = std::min(kSoon, span.s1 - span.s0), from = next.way.dir > 0 ? span.s0 : span.s1;
+        const float open = openAhead(map.road(next.way.road)->profile, next.way.lane, from, next.way.dir, reach);
+        furthest = std::max(furthest, open < reach ? open : INFINITY);
+    }
+    return furthest;
 }

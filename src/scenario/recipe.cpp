@@ -1,6 +1,7 @@
 #include "scenario/recipe.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstdlib>
 #include <utility>
 
@@ -64,6 +65,10 @@ float Recipe::openFrom(int onLane, float metresAhead) const {
 bool Recipe::isOpen(int onLane, const Stretch& stretch) const {
     return roomInLane(road.profile, onLane, at(stretch.from)) &&
            openFrom(onLane, stretch.from) >= std::min(stretch.to, toRoadEnd) - stretch.from;
+}
+
+bool Recipe::endsBeyondNode(int onLane) const {
+    return openBeyondNode(map, geo, LaneRouter(map, geo), {road.id, onLane, dir}) < INFINITY;
 }
 
 int Recipe::neighbour(int from, int side, const Stretch& stretch) const {

@@ -69,7 +69,8 @@ struct Recipe {
     int oncomingLane(const Stretch& stretch) const;       // the nearest one open there; -1 = none
     float openFrom(int onLane, float metresAhead) const;  // m that a lane goes on from there; 0 where it is not open
     bool isOpen(int onLane, const Stretch& stretch) const;
-    bool sameWay(int from, int to) const;  // also where it opens or has closed
+    bool endsBeyondNode(int onLane) const;  // soon, or it leads nowhere
+    bool sameWay(int from, int to) const;   // also where it opens or has closed
 
     void addEgo(float speed);
     // Starts the ego in a lane, or in the nearest one that is open already: then it changes over as soon as it can.

@@ -89,7 +89,7 @@ bool addArrival(Recipe& recipe, const Arrival& arrival, float distance, float sp
     std::vector<Stage> stages{{last, drivableSpan(*recipe.geo.road(last.road))}};
     const Start start = findStart(recipe, stages, std::max(distance, 1.f));
     recipe.secondBest |= stages.size() > 1 || start.distance < distance;
-    speed *= start.distance / std::max(distance, 1.f);
+    speed *= (start.distance + arrival.beyond) / (std::max(distance, 1.f) + arrival.beyond);
     if (!recipe.need(speed >= kSlowest, "The crossing road is too short.")) return false;
 
     const Stage& first = stages.back();

@@ -9,7 +9,8 @@ struct Arrival {
     const char* name;
     const RoadEnd& end;  // where it comes from
     int lane;
-    const LaneMove* move;  // what it does at the node; null = whatever
+    const LaneMove* move = nullptr;  // what it does at the node; null = whatever
+    float beyond = 0;                // m that it drives there until it meets the ego
 };
 
 // Starts it so far back that it covers `distance` up to the node at its speed, on the roads that lead there where its own is too

@@ -125,7 +125,8 @@ bool meet(const Junction& junction, const RoadEnd& other, const char* name, cons
     if (conflict.ego) recipe.takeRoad(kEgo, conflict.ego->toRoad);
     recipe.scenario.duration = recipe.toNode / egoSpeed + 15;
     const int lane = conflict.other ? conflict.other->fromLane : arrivalLane(recipe, other);
-    return addArrival(recipe, {name, other, lane, conflict.other}, distanceToMeet(recipe, meeting, egoSpeed), kTownSpeed);
+    return addArrival(recipe, {name, other, lane, conflict.other, meeting.other}, distanceToMeet(recipe, meeting, egoSpeed),
+                      kTownSpeed);
 }
 
 Conflict crossingPaths(const Junction& junction, const RoadEnd& other, const std::vector<LaneMove>& moves) {
@@ -288,7 +289,7 @@ bool highwayMerge(Recipe& recipe) {
     if (!recipe.need(ramp->road == recipe.road.id, notOnRamp)) return false;
     recipe.addEgo(kRampSpeed);
     recipe.scenario.duration = recipe.toNode / 20 + 12;
-    return addArrival(recipe, {"Motorway", *motorway, arrivalLane(recipe, *motorway), nullptr},
+    return addArrival(recipe, {"Motorway", *motorway, arrivalLane(recipe, *motorway)},
                       recipe.toNode / kRampSpeed * kMotorwaySpeed, kMotorwaySpeed);
 }
 

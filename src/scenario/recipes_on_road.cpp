@@ -70,7 +70,7 @@ float swingsOut(const Recipe& recipe, float length, const Recipe::Stretch& stret
     return most;
 }
 
-// How far behind the other vehicle the ego has to begin to change lanes, to be beside its way before it gets there. Middle to
+// How far apart the two have to be when one of them changes lanes, to be out of each other's way before they meet. Middle to
 // middle; `closed` is what the gap loses during the whole change. `INFINITY` where two lanes have no room for both.
 float distanceToPullOut(const Recipe& recipe, int lane, const Recipe::Stretch& sideBySide, float closed) {
     constexpr float kBeside = 0.25f, kStep = 0.01f;  // m, share of the change
@@ -101,7 +101,8 @@ bool cutIn(Recipe& recipe) {
     const int lane = recipe.towardsMiddle(recipe.lane, {kGap, 150});
     if (!recipe.need(lane >= 0, "A cut-in needs a second lane in the ego's direction.")) return false;
     recipe.ahead = std::min(recipe.ahead, kGap + recipe.openFrom(lane, kGap));
-    if (recipe.ahead < recipe.toRoadEnd) recipe.ahead -= kSpeed * kTime;  // to leave a lane that ends
+    if (recipe.ahead < recipe.toRoadEnd || recipe.endsBeyondNode(recipe.lane))
+        recipe.ahead -= kSpeed * kTime;  // to leave a lane that ends
     if (!recipe.needAhead(150)) return false;
     // On a short road the cutter starts nearer, to be across before the road ends.
     const float closingTime = (recipe.ahead - kGap - kSpeed * kTime) / kEgoSpeed;
@@ -182,11 +183,17 @@ bool emergency(Recipe& recipe) {
     if (!recipe.needAhead(150)) return false;
     const int aside = recipe.towardsKerb(recipe.lane, {20, 150}), passing = recipe.oncomingLane({-50, 150});
     if (!recipe.need(aside >= 0 || passing >= 0, "An emergency vehicle needs a second lane to pass in.")) return false;
-    recipe.addEgo(16.7f);
-    recipe.addActor("Ambulance", recipe.lane, -50, 27.8f, ActorKind::Emergency);
-    makeWay(recipe, aside, 35, 3, 4);
+    constexpr float kEgoSpeed = 16.7f, kSpeed = 27.8f, kSlow = 4, kStart = 50, kClose = 35;
+    constexpr float kEgoTime = 3, kTime = 2.5f;                                    // s, of a lane change
+    constexpr float kBraked = (kEgoSpeed - kSlow) / kEgoTime * kTime * kTime / 2;  // m that the ego falls back by then
+    recipe.addEgo(kEgoSpeed);
+    recipe.addActor("Ambulance", recipe.lane, -kStart, kSpeed, ActorKind::Emergency);
+    const float closed = (kSpeed - kEgoSpeed) * (aside >= 0 ? kEgoTime : kTime) + (aside >= 0 ? 0 : kBraked);
+    const float distance = std::max(kClose, distanceToPullOut(recipe, aside >= 0 ? aside : passing, {0, 140}, closed));
+    if (!recipe.need(distance < kStart, "An emergency vehicle needs wider lanes or fewer bends.")) return false;
+    makeWay(recipe, aside, aside >= 0 ? distance : kClose, kEgoTime, kSlow);
     if (aside < 0) {
-        recipe.changeLane(kOther, closerThan(35, kEgo), passing, 2.5f);
+        recipe.changeLane(kOther, closerThan(distance, kEgo), passing, kTime);
         recipe.changeLane(kOther, afterTravelling(140), recipe.lane, 2);
     }
     recipe.scenario.duration = 15;

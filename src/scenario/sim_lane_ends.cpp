@@ -13,7 +13,6 @@ constexpr float kChangeTime = 3;         // s
 constexpr float kShortestChange = 1.5f;  // s, for who has no time left
 constexpr float kEarly = 2;              // times the way of the lane changes: drivers look for a gap from there on...
 constexpr float kLookForGap = 50;        // m, at least
-constexpr float kNextRoad = 60;          // m behind the node; a lane that ends there is left before
 constexpr float kRoomToChange = 10;      // m that a waiting driver leaves before the lane's end
 constexpr float kLeastGap = 2;           // m to others when moving in between them...
 constexpr float kTightGap = 1;           // ...and for who pushes in, less than standing drivers leave
@@ -24,26 +23,11 @@ constexpr float kPatience = 3;           // s of standing, after which one pushe
 
 }  // namespace
 
-float ScenarioSim::Impl::openBeyondNode(const LaneWay& way) const {
-    const Road& road = *map.road(way.road);
-    const Node* node = map.node(way.dir > 0 ? road.b : road.a);
-    if (!node || road.profile.lanes[way.lane].dir != way.dir) return kNever;
-    const std::vector<LaneNext> ways = router.next(way);
-    float furthest = node->split && ways.empty() ? kNever : 0;  // at a split everybody finds a lane
-    for (const LaneNext& next : ways) {
-        const RoadSpan span = drivableSpan(*geo.road(next.way.road));
-        const float reach = std::min(kNextRoad, span.s1 - span.s0), from = next.way.dir > 0 ? span.s0 : span.s1;
-        const float open = openAhead(map.road(next.way.road)->profile, next.way.lane, from, next.way.dir, reach);
-        furthest = std::max(furthest, open < reach ? open : kNever);
-    }
-    return furthest;
-}
-
 float ScenarioSim::Impl::restOfLane(const Agent& agent, int lane) {
     const int dir = agent.dirSign > 0 ? 1 : -1;
     const float rest = std::max(restOfRoad(agent), 0.f);
     const float open = openAhead(map.road(agent.road)->profile, lane, agent.s, dir, rest);
-    return open < rest ? open : rest + openBeyondNode({agent.road, lane, dir});
+    return open < rest ? open : rest + openBeyondNode(map, geo, router, {agent.road, lane, dir});
 }
 
 // The nearest lane that leads on, else the one that goes on the longest; its own when there is none better.

@@ -326,7 +326,6 @@ struct ScenarioSim::Impl {
     void leaveEndingLane(int i);
     int laneToGoOnIn(const Agent& agent);
     float restOfLane(const Agent& agent, int lane);  // m until a lane of its road ends; `kNever` when it goes on
-    float openBeyondNode(const LaneWay& way) const;  // m until the lanes that it leads to end; 0 when there are none
     void findComingOver();
     Leader letIn(const Agent& agent) const;
     bool gapBeside(int i, int lane, bool pushes) const;
