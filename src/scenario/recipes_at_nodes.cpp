@@ -123,7 +123,8 @@ bool meet(const Junction& junction, const RoadEnd& other, const char* name, cons
     recipe.secondBest |= !conflict.at;
     recipe.addEgoFor(conflict.ego ? conflict.ego->fromLane : recipe.lane, egoSpeed);
     if (conflict.ego) recipe.takeRoad(kEgo, conflict.ego->toRoad);
-    recipe.scenario.duration = recipe.toNode / egoSpeed + 15;
+    // On a large ring they meet long after the ego has come to it.
+    recipe.scenario.duration = std::max(recipe.toNode / egoSpeed + 15, (recipe.toRoadEnd + meeting.ego) / egoSpeed + 8);
     const int lane = conflict.other ? conflict.other->fromLane : arrivalLane(recipe, other);
     return addArrival(recipe, {name, other, lane, conflict.other, meeting.other}, distanceToMeet(recipe, meeting, egoSpeed),
                       kTownSpeed);
