@@ -136,9 +136,21 @@ Conflict crossingPaths(const Junction& junction, const RoadEnd& other, const std
                       movesFrom(moves, other, arrivalLane(recipe, other), false));
 }
 
-bool crossPaths(const Junction& junction, const RoadEnd& other, const char* name) {
-    const std::vector<LaneMove> moves = nodeMoves(junction.recipe.map, junction.recipe.geo, junction.node, junction.ends);
-    return meet(junction, other, name, crossingPaths(junction, other, moves), kTownSpeed);
+// The first other approach that suits and whose vehicle can be there in time: its way crosses the ego's.
+template <class Suits>
+const RoadEnd* crossPaths(const Junction& junction, const char* name, bool mustMeet, const Suits& suits) {
+    Recipe& recipe = junction.recipe;
+    const std::vector<LaneMove> moves = nodeMoves(recipe.map, recipe.geo, junction.node, junction.ends);
+    const Scenario empty = recipe.scenario;
+    const bool secondBest = recipe.secondBest;
+    return junction.approach([&](const RoadEnd& end, float cosine) {
+        if (!suits(end, cosine)) return false;
+        const Conflict conflict = crossingPaths(junction, end, moves);
+        if (mustMeet && !conflict.at) return false;
+        recipe.scenario = empty;
+        recipe.secondBest = secondBest;
+        return meet(junction, end, name, conflict, kTownSpeed);
+    });
 }
 
 bool nearJunction(Recipe& recipe) {
@@ -204,9 +216,9 @@ bool redLight(Recipe& recipe) {
         return false;
     Junction junction(recipe, *node);
     if (!nearJunction(recipe) || !junction.reached()) return false;
-    const RoadEnd* other = junction.approach([](const RoadEnd&, float cosine) { return fromTheSide(cosine); });
+    const RoadEnd* other =
+        crossPaths(junction, "RedRunner", false, [](const RoadEnd&, float cosine) { return fromTheSide(cosine); });
     if (!recipe.needWhat(other, "another road arriving at the junction")) return false;
-    if (!crossPaths(junction, *other, "RedRunner")) return false;
     timeSignals(recipe, node->id, other->road, SignalState::Red);
     return true;
 }
@@ -219,11 +231,10 @@ bool stopSign(Recipe& recipe) {
     if (!recipe.need(hasStopSign(*node), noStopSign)) return false;
     Junction junction(recipe, *node);
     if (!nearJunction(recipe) || !junction.reached()) return false;
-    const RoadEnd* other = junction.approach([&](const RoadEnd& end, float cosine) {
+    const RoadEnd* other = crossPaths(junction, "StopRunner", false, [&](const RoadEnd& end, float cosine) {
         return fromTheSide(cosine) && approachRule(recipe.map, recipe.geo, node->id, end.road) == Node::Rule::Stop;
     });
-    if (!recipe.need(other, noStopSign)) return false;
-    return crossPaths(junction, *other, "StopRunner");
+    return recipe.need(other, noStopSign);
 }
 
 bool unprotectedLeft(Recipe& recipe) {
@@ -261,14 +272,8 @@ bool roundabout(Recipe& recipe) {
         return false;
     Junction junction(recipe, *node);
     if (!nearJunction(recipe) || !junction.reached()) return false;
-    const std::vector<LaneMove> moves = nodeMoves(recipe.map, recipe.geo, *node, junction.ends);
-    Conflict conflict;
-    const RoadEnd* other = junction.approach([&](const RoadEnd& end, float) {
-        conflict = crossingPaths(junction, end, moves);
-        return conflict.at.has_value();
-    });
-    return recipe.needWhat(other, "another road whose traffic meets the ego's") &&
-           meet(junction, *other, "Other", conflict, kTownSpeed);
+    const RoadEnd* other = crossPaths(junction, "Other", true, [](const RoadEnd&, float) { return true; });
+    return recipe.needWhat(other, "another road whose traffic meets the ego's");
 }
 
 bool highwayMerge(Recipe& recipe) {
