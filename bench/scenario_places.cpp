@@ -7,15 +7,13 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
-#include <filesystem>
 #include <glm/geometric.hpp>
 #include <random>
 #include <string>
 #include <thread>
 #include <vector>
 
-#include "document/map_file.h"
-#include "model/catalog.h"
+#include "open_map.h"
 #include "scenario/make_scenario.h"
 #include "scenario/scenario_run.h"
 #include "topology/lane_router.h"
@@ -224,17 +222,11 @@ void watchTraffic(const Network& map, const GeoCache& geo, const Options& option
 
 int main(int argc, char** argv) {
     const Options options = optionsFrom(argc, argv);
-    initCatalog((std::filesystem::path(argv[0]).parent_path() / "assets").string());
+    findAssets(argv[0]);
     for (const std::string& path : options.maps) {
         Network map;
-        std::string error;
-        if (!loadNetwork(map, path, &error)) {
-            std::fprintf(stderr, "%s: %s\n", path.c_str(), error.c_str());
-            return 1;
-        }
         GeoCache geo;
-        geo.gpu = false;
-        geo.update(map);
+        if (!openMap(path, map, geo)) return 1;
         std::printf("%s\n  %-20s places  closed lane vanishes ego touches apart>8m <5 m/s\n", path.c_str(), "kind");
         for (int i = 0; i < kScenarioKindCount; ++i) {
             const auto kind = static_cast<ScenarioKind>(i);
