@@ -14,6 +14,7 @@
 #include <vector>
 
 #include "open_map.h"
+#include "scenario/lane_room.h"
 #include "scenario/make_scenario.h"
 #include "scenario/scenario_run.h"
 #include "topology/lane_router.h"
@@ -137,7 +138,9 @@ Sights play(const Network& map, const GeoCache& geo, const Watcher& watcher, Sce
             const float t = static_cast<float>(k) * run.dt;
             if (i > 0 && now.active && run.frames[k][0].active)
                 nearest = std::min(nearest, glm::distance(now.pos, run.frames[k][0].pos));
-            if (!sights.closedLane && watcher.onClosedLane(now)) see(sights.closedLane, " on a closed lane at ", i, t);
+            const bool tooNarrow = k == 0 && !roomInLane(map.road(now.road)->profile, now.lane, now.s);
+            if (!sights.closedLane && (tooNarrow || watcher.onClosedLane(now)))
+                see(sights.closedLane, " on a closed lane at ", i, t);
             if (k > 0 && run.frames[k - 1][i].active && !now.active && watcher.roadGoesOn(run.frames[k - 1][i]))
                 see(sights.vanished, " vanishes at ", i, t);
         }

@@ -5,6 +5,7 @@
 #include <utility>
 #include <vector>
 
+#include "scenario/lane_room.h"
 #include "scenario/recipe.h"
 #include "scenario/scenario_fields.h"
 
@@ -38,6 +39,7 @@ Fit build(ScenarioKind kind, const Network& map, const GeoCache& geo, const Road
         return refuse("Start the ego on a driving lane.");
     const float first = curve->trimStart + 1, last = curve->curve.length - curve->trimEnd - 1;
     s = s < first ? first : std::min(s, last);
+    if (!roomInLane(road->profile, lane, s)) return refuse("Start the ego where its lane is open.");
 
     const ScenarioKindInfo& info = scenarioKindInfo(kind);
     scenario = {};

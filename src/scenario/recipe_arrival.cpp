@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <optional>
+#include <utility>
 #include <vector>
 
 #include "model/plane.h"
@@ -24,31 +25,36 @@ struct Stage {
     float at(float driven) const { return way.dir > 0 ? span.s0 + driven : span.s1 - driven; }
 };
 
-// The lane that leads into another one: the one straight before it, else the longest. Nothing when the way would come by the ego.
+// How a lane leads into the first one of the way so far; nothing when it does not.
+std::optional<LaneNext> leadsInto(const LaneRouter& router, const LaneWay& from, const LaneWay& to) {
+    for (LaneNext& next : router.next(from))
+        if (next.way == to) return std::move(next);
+    return {};
+}
+
+// The lane before the way so far: one that leads straight into it, else the longest. None that would come by the ego.
 std::optional<Stage> stageBefore(const Recipe& recipe, const LaneRouter& router, const std::vector<Stage>& stages) {
     const LaneWay& way = stages.back().way;
     const Road& road = *recipe.map.road(way.road);
     const uint32_t node = way.dir > 0 ? road.a : road.b;
     std::optional<Stage> best;
-    bool bestStraight = false;
+    std::pair<bool, float> bestRank;  // straight on, m
     for (const uint32_t id : recipe.map.roadsAt(node)) {
         const auto isDriven = [&](const Stage& stage) { return stage.way.road == id; };
         const RoadGeo* entry = recipe.geo.road(id);
         if (!entry || id == recipe.road.id || std::any_of(stages.begin(), stages.end(), isDriven)) continue;
-        const Road& from = *recipe.map.road(id);
-        const int dir = from.b == node ? 1 : -1;
-        for (int lane = 0; lane < laneCount(from.profile); ++lane) {
+        const Profile& profile = recipe.map.road(id)->profile;
+        const int dir = recipe.map.road(id)->b == node ? 1 : -1;
+        for (int lane = 0; lane < laneCount(profile); ++lane) {
             Stage stage{{id, lane, dir}, drivableSpan(*entry)};
-            if (from.profile.lanes[lane].dir != dir || !roomInLane(from.profile, lane, stage.at(0))) continue;
-            if (openAhead(from.profile, lane, stage.at(0), dir, stage.length()) < stage.length()) continue;
-            for (const LaneNext& next : router.next(stage.way)) {
-                if (!(next.way == way)) continue;
-                const bool straight = next.kind == kTurnStraight;
-                if (best && (bestStraight > straight || (bestStraight == straight && best->length() >= stage.length()))) continue;
-                stage.toNext = next.path.size() > 1 ? lengthOf(next.path) : 0;
-                best = stage;
-                bestStraight = straight;
-            }
+            if (profile.lanes[lane].dir != dir || !roomInLane(profile, lane, stage.at(0))) continue;
+            if (openAhead(profile, lane, stage.at(0), dir, stage.length()) < stage.length()) continue;
+            const std::optional<LaneNext> next = leadsInto(router, stage.way, way);
+            const std::pair rank(next && next->kind == kTurnStraight, stage.length());
+            if (!next || (best && rank <= bestRank)) continue;
+            stage.toNext = lengthOf(next->path);
+            best = stage;
+            bestRank = rank;
         }
     }
     return best;
@@ -72,7 +78,9 @@ Start findStart(const Recipe& recipe, std::vector<Stage>& stages, float distance
         }
     }
     const Stage& first = stages.back();
-    const float driven = std::max(whole - distance, std::min(kFromNode, first.length() / 2));
+    const Profile& profile = recipe.map.road(first.way.road)->profile;
+    float driven = std::max(whole - distance, std::min(kFromNode, first.length() / 2));
+    while (driven < first.length() && !roomInLane(profile, first.way.lane, first.at(driven))) ++driven;  // its lane opens there
     if (driven <= first.length()) return {driven, whole - driven};
 
     // Nobody can start in the middle of a junction: either before it, or behind it.

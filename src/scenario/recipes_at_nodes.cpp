@@ -324,8 +324,9 @@ bool highwayExit(Recipe& recipe) {
 
     constexpr float kBeside = 15, kAhead = 40;  // m
     const int beside = openLaneBeside(recipe.road.profile, recipe.lane, -side, recipe.at(kBeside));
-    recipe.secondBest |= beside < 0;
-    if (beside >= 0)
+    const bool room = roomInLane(recipe.road.profile, beside, recipe.at(kBeside));
+    recipe.secondBest |= !room;
+    if (room)
         recipe.addActor("Through", beside, kBeside, 25);
     else
         recipe.addActor("Lead", recipe.lane, kAhead, kSpeed);

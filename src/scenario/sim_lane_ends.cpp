@@ -27,7 +27,22 @@ float ScenarioSim::Impl::restOfLane(const Agent& agent, int lane) {
     const int dir = agent.dirSign > 0 ? 1 : -1;
     const float rest = std::max(restOfRoad(agent), 0.f);
     const float open = openAhead(map.road(agent.road)->profile, lane, agent.s, dir, rest);
-    return open < rest ? open : rest + openBeyondNode(map, geo, router, {agent.road, lane, dir});
+    if (open < rest) return open;
+    const float beyond = openBeyondNode(map, geo, router, {agent.road, lane, dir});
+    const bool knowsItsWay = agent.takeRoad || !agent.route.empty();
+    return beyond > 0 && knowsItsWay ? kNever : rest + beyond;
+}
+
+bool ScenarioSim::Impl::laneEndsAhead(Agent& agent) {
+    if (agent.endRoad != agent.road || agent.endLane != agent.lane) {
+        agent.endRoad = agent.road;
+        agent.endLane = agent.lane;
+        const float rest = restOfLane(agent, agent.lane);
+        agent.laneEnds = rest < kNever;
+        agent.laneEnd = agent.s + agent.dirSign * rest;
+        agent.endGoal = -1;
+    }
+    return agent.laneEnds;
 }
 
 // The nearest lane that leads on, else the one that goes on the longest; its own when there is none better.
@@ -56,15 +71,7 @@ void ScenarioSim::Impl::leaveEndingLane(int i) {
     const Road* road = map.road(agent.road);
     if (!road || agent.lane < 0 || agent.lane >= laneCount(road->profile) || !trafficLane(road->profile.lanes[agent.lane]))
         return;
-    if (agent.endRoad != agent.road || agent.endLane != agent.lane) {
-        agent.endRoad = agent.road;
-        agent.endLane = agent.lane;
-        const float rest = restOfLane(agent, agent.lane);
-        agent.laneEnds = rest < kNever;
-        agent.laneEnd = agent.s + agent.dirSign * rest;
-        agent.endGoal = -1;
-    }
-    if (!agent.laneEnds) return;
+    if (!laneEndsAhead(agent)) return;
 
     const float rest = (agent.laneEnd - agent.s) * agent.dirSign, way = kChangeTime * agent.speed;
     if (rest > std::max(kEarly * way * static_cast<float>(laneCount(road->profile)), kLookForGap)) return;
@@ -98,7 +105,7 @@ bool ScenarioSim::Impl::gapBeside(int i, int lane, bool pushes) const {
         if (other.onLane() && other.road == agent.road && (other.lane == lane || other.targetLane == lane)) {
             ahead = (other.s - agent.s) * agent.dirSign;
             const bool behind = ahead < 0 && std::abs(other.t - agent.t) < agent.halfWidth + other.halfWidth;
-            if (behind) continue;  // he changes lanes, too, but is no further with it
+            if (behind && other.targetLane >= 0) continue;  // he is no further with his own change of lanes
         } else if (other.turn.road == agent.road && other.turn.lane == lane && (other.onLane() || other.onJunction)) {
             const Stretch coming = wayAhead(other)[1];
             ahead = (coming.s - agent.s) * agent.dirSign - coming.offset;

@@ -324,6 +324,7 @@ struct ScenarioSim::Impl {
 
     // sim_lane_ends.cpp
     void leaveEndingLane(int i);
+    bool laneEndsAhead(Agent& agent);
     int laneToGoOnIn(const Agent& agent);
     float restOfLane(const Agent& agent, int lane);  // m until a lane of its road ends; `kNever` when it goes on
     void findComingOver();
