@@ -349,8 +349,7 @@ TEST(MakeScenario, TheOtherOneComesFromFurtherBackWhereItsRoadIsShort) {
         const Stage stage(map);
         Scenario scenario;
         std::string error;
-        EXPECT_EQ(leadsThere,
-                  makeScenario(Kind::RedLight, stage.map, stage.geo, map.roads[0].id, 1, 40, scenario, &error));
+        EXPECT_EQ(leadsThere, makeScenario(Kind::RedLight, stage.map, stage.geo, map.roads[0].id, 1, 40, scenario, &error));
         EXPECT_EQ(leadsThere ? "" : "The crossing road is too short.", error);
         if (!leadsThere) continue;
         EXPECT_EQ(map.roads[3].id, scenario.actors[1].road);
