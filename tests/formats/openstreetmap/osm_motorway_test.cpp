@@ -49,7 +49,7 @@ float tightestRadius(const std::vector<glm::vec2>& line) {
 // Its carriageways are drawn nearer to each other than they are wide, and have to part.
 TEST(OsmMotorway, TrafficThatPassesAnExitDrivesStraightOn) {
     for (const char* road : {"motorway", "trunk"})
-        for (const double apart : {5., 8., 12.}) {
+        for (const auto& [apart, beside] : {std::pair{5., 12.}, {8., 12.}, {12., 12.}, {8., 6.}}) {
             OsmText file;
             file.bounds(-900, -300, 900, 300);
             const OsmTags main = {{"highway", road}, {"oneway", "yes"}, {"lanes", "2"}};
@@ -58,15 +58,15 @@ TEST(OsmMotorway, TrafficThatPassesAnExitDrivesStraightOn) {
                 const auto at = [&](double ahead, double right) { return file.node(-side * ahead, side * (apart / 2 + right)); };
                 const int exit = at(-250, 0), entrance = at(250, 0);
                 file.way({at(-900, 0), exit, entrance, at(900, 0)}, main);
-                file.way({exit, at(-150, 12), at(-50, 60), at(0, 150)}, ramp);
-                file.way({at(0, 150), at(50, 60), at(150, 12), entrance}, ramp);
+                file.way({exit, at(-150, beside), at(-50, 60), at(0, 150)}, ramp);
+                file.way({at(0, 150), at(50, 60), at(150, beside), entrance}, ramp);
             }
             const Network map = imported(file);
             EXPECT_EQ(std::ranges::count(map.nodes, true, &Node::split), 4);
             for (const bool eastward : {false, true}) {
                 const std::vector<glm::vec2> lane = innerLane(map, std::string("OSM ") + road, eastward);
                 EXPECT_GT(lane.size(), 1700u);
-                EXPECT_GT(tightestRadius(lane), 100) << road << ", " << apart << " m apart";
+                EXPECT_GT(tightestRadius(lane), 100) << road << ", " << apart << " m apart, ramps " << beside << " m beside it";
             }
         }
 }
