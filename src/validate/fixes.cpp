@@ -58,16 +58,16 @@ bool leaves(const Curve& old, const Curve& curve, float most) {
     return false;
 }
 
-// Whether a one-way street runs straight on through a node, past the road that begins or ends there.
+// Whether a one-way street runs on through a node, past the road that begins or ends there.
 bool oneWayPasses(const Network& map, const GeoCache& geo, uint32_t node, uint32_t road) {
+    constexpr float kAhead = 0.5f;  // cosine of 60 degrees, as far as a street may bend there
     std::vector<RoadEnd> in, out;
     for (const RoadEnd& end : roadEnds(map, geo, node)) {
         if (end.road == road || end.inLanes.empty() == end.outLanes.empty()) continue;
         (end.outLanes.empty() ? in : out).push_back(end);
     }
     return std::any_of(in.begin(), in.end(), [&](const RoadEnd& from) {
-        return std::any_of(out.begin(), out.end(),
-                           [&](const RoadEnd& to) { return turnKind(from.dir, -to.dir, false) == kTurnStraight; });
+        return std::any_of(out.begin(), out.end(), [&](const RoadEnd& to) { return glm::dot(from.dir, -to.dir) > kAhead; });
     });
 }
 

@@ -199,6 +199,15 @@ TEST(Cli, StreetsSurviveEveryRepair) {
     const std::string file = std::string(std::getenv("KORVANTIS_HOME")) + "/streets.json";
     std::filesystem::create_directories(std::getenv("KORVANTIS_HOME"));
     ASSERT_TRUE(saveNetwork(map, file, nullptr));
+    size_t swallowed = 0, offered = 0;
+    const json report = json::parse(korvantis({"--validate", file, "--json"}).output);
+    for (const json& finding : report["findings"]) {
+        if (finding["code"] != "road-swallowed") continue;
+        ++swallowed;
+        offered += finding["fixes"].size();
+    }
+    EXPECT_EQ(3u, swallowed);
+    EXPECT_EQ(1u, offered);
     const std::string said = expectStreetsSurvive(map, file);
     EXPECT_NE(std::string::npos, said.find("road-swallowed")) << said;
     EXPECT_EQ(std::string::npos, said.find("Lower its limit")) << said;
