@@ -165,6 +165,23 @@ TEST(Cli, FixLeavesNothingToComplainAbout) {
     EXPECT_EQ(1, korvantis({"--fix", broken, folder + "/no folder/fixed.json"}).code);
 }
 
+TEST(Cli, FixSaysWhenItStopsBeforeTheEnd) {
+    for (const int faults : {200, 201}) {
+        Network map;
+        for (int i = 0; i < faults; ++i) {
+            const float x = 30.f * i;
+            const uint32_t a = map.addNode({x, 0, 0}), road = map.addRoad(a, map.addNode({x, 0, 50}), lanesProfile({-1, 1}));
+            map.road(road)->profile.lanes[0].width = 2;
+        }
+        const std::string file = std::string(std::getenv("KORVANTIS_HOME")) + "/narrow.json";
+        std::filesystem::create_directories(std::getenv("KORVANTIS_HOME"));
+        ASSERT_TRUE(saveNetwork(map, file, nullptr));
+        const std::string said = korvantis({"--fix", file, file}).output;
+        EXPECT_NE(std::string::npos, said.find("200 fix(es) applied; saved " + file)) << said;
+        EXPECT_EQ(faults > 200, said.find("more are left") != std::string::npos);
+    }
+}
+
 TEST(Cli, StreetsSurviveEveryRepair) {
     Network map;
     const auto node = [&](float x, float z) { return map.addNode({x, 0, z}); };
