@@ -46,7 +46,8 @@ TEST(Neighbours, TheGroundMeetsAtTheSeamOnly) {
     const struct {
         glm::vec2 onPlane;
         float height;
-    } cases[] = {{{100, 50}, 10}, {{80, 50}, 5}, {{60, 50}, 0}, {{100, -50}, 0}, {{-100, 50}, 0}, {{0, 98}, 0}, {{80, 98}, 5}};
+    } cases[] = {{{100, 50}, 10}, {{80, 50}, 5},  {{60, 50}, 0},   {{-100, 50}, 0}, {{0, 98}, 0},
+                 {{80, 98}, 5},   {{100, 0}, 10}, {{100, -20}, 5}, {{100, -50}, 0}};  // it fades out past the neighbour's end
     for (const auto& c : cases) {
         const glm::vec2 own = quarterTurns(-1, c.onPlane);
         EXPECT_NEAR(c.height, terrain.heightAt(own.x, own.y), 1e-4f) << c.onPlane.x << " " << c.onPlane.y;

@@ -95,7 +95,7 @@ void shapeGroundUnder(Editor& editor, const std::vector<uint32_t>& drawn) {
     float buried = 0;  // m
     for (const uint32_t id : drawn) {
         const RoadBed bed = layRoadBed(editor.network, *editor.network.road(id), near, falloff);
-        for (const TerrainRegion& region : bed.changed) applyTerrain(editor, region);
+        for (const TerrainRegion& region : bed.changed) strokeTerrain(editor, region);
         buried = std::max(buried, bed.buried);  // each looks at the other one, too
     }
     if (buried > 0)
