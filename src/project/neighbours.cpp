@@ -29,13 +29,13 @@ std::vector<Seam> seamsOf(const Extent& own, const std::vector<NeighborWorld>& n
         const Extent there = extentOf(next.network->terrain);
         const glm::vec2 a = quarterTurns(next.rotation, there.min) + next.offset;
         const glm::vec2 b = quarterTurns(next.rotation, there.max) + next.offset;
-        const glm::vec2 low = glm::min(a, b) - kSeamGap, high = glm::max(a, b) + kSeamGap;
+        const glm::vec2 low = glm::min(a, b), high = glm::max(a, b);
         for (const MapEdge& edge : edgesFrom(own, own.min)) {
             Seam seam{&next, glm::max(low, own.min), glm::min(high, own.max)};
             seam.from[edge.axis] = seam.to[edge.axis] = edge.at;
             const int along = 1 - edge.axis;
-            if (edge.at >= low[edge.axis] && edge.at <= high[edge.axis] && seam.from[along] <= seam.to[along])
-                seams.push_back(seam);
+            const float away = std::max(low[edge.axis] - edge.at, edge.at - high[edge.axis]);
+            if (std::max(away, seam.from[along] - seam.to[along]) <= kSeamGap) seams.push_back(seam);
         }
     }
     return seams;
@@ -56,18 +56,54 @@ struct Wanted {
 
 Wanted wantedAt(const std::vector<Seam>& seams, const glm::vec2& p, float band) {
     constexpr float kAtSeam = 1e-6f;
-    float sum = 0, shares = 0, weight = 0;
+    double sum = 0, shares = 0;
+    float weight = 0;
     for (const Seam& seam : seams) {
         const SegmentPoint nearest = nearestOnSegment(seam.from, seam.to, p);
         const float w = bankWeight(nearest.distance, band);
         if (!(w > 0)) continue;
         // At a seam its own map decides, however near the next one is.
-        const float share = w / std::max(1 - w, kAtSeam);
+        const double share = w / std::max(1 - w, kAtSeam);
         sum += share * groundOf(*seam.next, glm::mix(seam.from, seam.to, nearest.t));
         shares += share;
         weight = std::max(weight, w);
     }
-    return shares > 0 ? Wanted{sum / shares, weight} : Wanted{};
+    return shares > 0 ? Wanted{float(sum / shares), weight} : Wanted{};
+}
+
+// Wherever roads run, through tunnels and cuttings and under bridges, the ground stays as it was `before`, and goes over into the
+// blended one beside them.
+void keepGroundOfRoads(Terrain& terrain, const Terrain& before, const Network& map, const GeoCache& built,
+                       const TerrainRegion& changed) {
+    constexpr float kBanks = 12;  // m
+    const float verge = 2 * terrain.cell;
+    const glm::vec3 low(changed.minX - kBanks, 0, changed.minZ - kBanks), high(changed.maxX + kBanks, 0, changed.maxZ + kBanks);
+    std::vector<float> kept(terrain.heights->size());  // the share of the ground that stays
+    const auto keep = [&](size_t i, float beside) { kept[i] = std::max(kept[i], bankWeight(beside - verge, kBanks)); };
+
+    for (const uint32_t id : built.roadBoxes.touching(low, high)) {
+        const RoadGeo* geo = built.road(id);
+        const Road* road = map.road(id);
+        if (!geo || !road) continue;
+        std::vector<glm::vec2> line;
+        float widest = 0;
+        for (const CurveSample& at : geo->curve.samples) {
+            line.push_back(inPlan(at.pos));
+            widest = std::max({widest, -road->profile.edge(0, at.s), road->profile.edge(laneCount(road->profile), at.s)});
+        }
+        forSamplesAlong(terrain, line, widest + verge + kBanks,
+                        [&](size_t i, const glm::vec2&, float distance, float) { keep(i, distance - widest); });
+    }
+    for (const uint32_t id : built.nodeBoxes.touching(low, high)) {
+        const NodeGeo& junction = built.nodes.at(id);
+        std::vector<glm::vec2> outline;
+        for (const glm::vec3& corner : junction.outline) outline.push_back(inPlan(corner));
+        const Extent extent = extentOf(outline);
+        const SampleBox box = samplesIn(terrain, extent.min - verge - kBanks, extent.max + verge + kBanks);
+        forSamples(terrain, box, [&](size_t i, const glm::vec2& p) { keep(i, polygonDistance(outline, p)); });
+    }
+    float* heights = terrain.mutableData();
+    for (size_t i = 0; i < kept.size(); ++i) heights[i] = glm::mix(heights[i], groundAt(before, i), kept[i]);
 }
 
 void include(TerrainRegion& region, const glm::vec2& p) {
@@ -133,7 +169,11 @@ void blendEdges(Network& map, const GeoCache& built, const std::vector<NeighborW
         terrain.heights = earlier->heights;
         terrain.updateBounds();
     }
-    matchEdges(terrain, neighbours, band);
+    const Terrain before = terrain;
+    const TerrainRegion changed = matchEdges(terrain, neighbours, band);
+    if (!changed.changed) return;
+    keepGroundOfRoads(terrain, before, map, built, changed);
+    terrain.updateBounds();
 }
 
 bool Project::blendIntoNeighbors(int i, float band, std::string* error, const Terrain* earlier) {
@@ -144,6 +184,7 @@ bool Project::blendIntoNeighbors(int i, float band, std::string* error, const Te
     const auto blended = std::make_shared<Network>(now);
     GeoCache built;
     built.gpu = false;
+    built.detail = GeoDetail::Paint;
     built.update(now);
     blendEdges(*blended, built, neighbours, band, earlier);
     if (sameHeights(blended->terrain, now.terrain)) return false;
