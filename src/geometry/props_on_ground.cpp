@@ -1,5 +1,6 @@
 #include "geometry/props_on_ground.h"
 
+#include <algorithm>
 #include <cmath>
 #include <optional>
 #include <unordered_map>
@@ -25,23 +26,20 @@ public:
     std::optional<float> rise(const glm::vec3& place) {
         std::optional<float> rise;
         float nearest = kOnSurface;
-        const auto carries = [&](float height) {
-            const float away = std::abs(place.y - height);
-            return away < nearest ? (nearest = away, true) : false;
-        };
         for (const uint32_t id : built_.roadBoxes.touching(place - kBeside, place + kBeside)) {
             const Road* road = before_.road(id);  // a road that is just being drawn carries nothing yet
             const RoadGeo* geo = built_.road(id);
             float height = 0;
-            if (road && geo && surfaceAt(geo->curve, road->profile, place, height) && carries(height))
-                rise = riseOf(*road, place, height);
+            if (!road || !geo || !surfaceAt(geo->curve, road->profile, place, height)) continue;
+            if (std::abs(place.y - height) >= nearest) continue;
+            nearest = std::abs(place.y - height);
+            rise = riseOf(*road, place, height);
         }
+        if (rise) return rise;
         for (const Node* ring : rings_)
-            if (glm::distance(inPlan(ring->pos), inPlan(place)) < ring->roundaboutRadius && carries(ring->pos.y)) {
-                const Node* now = map_.node(ring->id);
-                rise = now ? now->pos.y - ring->pos.y : 0;
-            }
-        return rise;
+            if (glm::distance(ring->pos, place) < ring->roundaboutRadius && std::abs(place.y - ring->pos.y) < kOnSurface)
+                if (const Node* now = map_.node(ring->id)) return now->pos.y - ring->pos.y;
+        return {};
     }
 
 private:
@@ -89,12 +87,10 @@ template <class Thing>
 bool follow(std::vector<Thing>& things, const std::vector<Thing>& were, const Terrain& ground, const Terrain& old, Roads& roads,
             const TerrainRegion* within) {
     bool moved = false;
-    auto was = were.begin();  // both lists are in the order of their ids
-    for (Thing& thing : things) {
-        while (was != were.end() && was->id < thing.id) ++was;
-        if (was == were.end()) break;
-        const glm::vec3& place = was->pos;
-        if (was->id != thing.id || !standsFree(thing) || inPlan(thing.pos) != inPlan(place)) continue;
+    for (size_t i = 0; i < std::min(things.size(), were.size()); ++i) {
+        Thing& thing = things[i];
+        const glm::vec3& place = were[i].pos;
+        if (were[i].id != thing.id || !standsFree(thing) || inPlan(thing.pos) != inPlan(place)) continue;
         if (within && !reaches(*within, ground.cell, place)) continue;
         if (!holds(ground, place) || !holds(old, place)) continue;  // the map was made smaller or larger
         const float rose = ground.heightAt(place.x, place.z) - old.heightAt(place.x, place.z);
