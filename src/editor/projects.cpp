@@ -234,7 +234,7 @@ void blendMapEdges(Editor& editor, int i) {
     std::string error;
     const bool open = i == editor.projects->currentWorld;
     const bool changed = open ? blendOpenMap(editor) : blendFile(editor, i, error);
-    if (changed && neighborsOf(project, i, editor.projects->blendDistance).empty())
+    if (changed && neighborsOf(project, i, kSeamGap).empty())
         editor.toast(name + "'s edges are as they were before they were blended", 3);
     else if (changed)
         editor.toast("Blended " + name + "'s edges into its neighbours" + (open ? "" : "; its snapshots keep it as it was"), 3);

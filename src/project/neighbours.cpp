@@ -15,7 +15,6 @@
 namespace {
 
 constexpr float kRounding = 0.01f;  // cells
-constexpr float kSeamGap = 0.25f;   // m between two maps that still count as joined
 
 // A stretch of the own map's edge that another map lies at, in the own map's coordinates.
 struct Seam {

@@ -77,6 +77,8 @@ struct NeighborWorld {
     glm::vec2 offset{0};
 };
 
+inline constexpr float kSeamGap = 0.25f;  // m between two maps that still count as joined
+
 std::vector<NeighborWorld> neighborsOf(const Project& project, int i, float distance);
 
 // The ground goes on with that of the neighbours: at the seams in full, and less and less up to `band` metres from them.
