@@ -1,0 +1,389 @@
+#include "geometry/road_ground.h"
+
+#include <algorithm>
+#include <atomic>
+#include <glm/vector_relational.hpp>
+#include <utility>
+
+#include "geometry/parallel.h"
+#include "geometry/road_bodies.h"
+#include "model/terrain_grid.h"
+
+namespace {
+
+constexpr float kLeastGap = 0.03f;          // m of air between two samples, where the ground runs straight and the road does not
+constexpr float kCarried = kSlabDepth + 1;  // m above the ground up to which a road counts as lying on it
+
+// The samples near the roads, row by row: a long diagonal road has few of them in a box that holds the whole map.
+class Band {
+public:
+    explicit Band(const Terrain& terrain) : terrain_(terrain), rows_(terrain.resZ) {}
+
+    void include(const glm::vec2& min, const glm::vec2& max) {
+        const SampleBox box = samplesIn(terrain_, min, max);
+        if (box.empty()) return;
+        for (int z = box.z0; z <= box.z1; ++z) {
+            Row& row = rows_[z];
+            row.first = row.first > row.last ? box.x0 : std::min(row.first, box.x0);
+            row.last = std::max(row.last, box.x1);
+        }
+    }
+    void close() {
+        for (Row& row : rows_) {
+            row.offset = size_;
+            size_ += size_t(row.last - row.first + 1);
+        }
+    }
+
+    struct Row {
+        int first = 0, last = -1;  // columns
+        size_t offset = 0;         // of the first among the band's samples
+
+        bool holds(int x) const { return x >= first && x <= last; }
+        size_t at(int x) const { return offset + size_t(x - first); }
+    };
+    static constexpr size_t kNone = SIZE_MAX;
+
+    size_t size() const { return size_; }
+    const std::vector<Row>& rows() const { return rows_; }
+    size_t at(int x, int z) const { return z < 0 || z >= int(rows_.size()) || !rows_[z].holds(x) ? kNone : rows_[z].at(x); }
+    size_t at(size_t sample) const { return at(int(sample % terrain_.resX), int(sample / terrain_.resX)); }
+
+private:
+    const Terrain& terrain_;
+    std::vector<Row> rows_;
+    size_t size_ = 0;
+};
+
+// Many threads write into the same samples, in any order: the lowest wins.
+void lower(float& value, float to) {
+    std::atomic_ref<float> shared(value);
+    float now = shared.load(std::memory_order_relaxed);
+    while (to < now && !shared.compare_exchange_weak(now, to, std::memory_order_relaxed)) {
+    }
+}
+
+enum : uint8_t { kNoFill = 1, kNoDig = 2, kHill = 4 };
+
+class GroundShaper {
+public:
+    GroundShaper(Network& map, const GeoCache& built, const std::vector<uint32_t>& roads, const GroundShape& shape)
+        : terrain_(map.terrain), shape_(shape), band_(map.terrain) {
+        const Network::IndexScope index(map);
+        const RoadBodies bodies(map, built, {shape.deepestCut, shape.highestFill});
+        std::vector<uint32_t> nodes;
+        for (const uint32_t id : roads)
+            if (const Road* road = map.road(id)) nodes.insert(nodes.end(), {road->a, road->b});
+        std::ranges::sort(nodes);
+        nodes.erase(std::unique(nodes.begin(), nodes.end()), nodes.end());
+
+        asked_.resize(roads.size() + nodes.size());
+        inParallel(index, built.threads, asked_.size(), [&](size_t i) {
+            asked_[i] = i < roads.size() ? bodies.road(roads[i]) : bodies.node(nodes[i - roads.size()]);
+        });
+        layBand();
+        findGuards(map, built, bodies, index, roads, nodes);
+    }
+
+    std::vector<TerrainRegion> run() {
+        if (band_.size() == 0) return {};
+        before_.resize(band_.size());
+        eachRow([&](int z, const Band::Row& row) {
+            for (int x = row.first; x <= row.last; ++x) before_[row.at(x)] = groundAt(terrain_, size_t(z) * terrain_.resX + x);
+        });
+        aim();
+        bank();
+        settle();
+        lowerBetweenSamples();
+        return write();
+    }
+
+private:
+    template <class Work>
+    void eachRow(const Work& work) const {
+        constexpr size_t kRows = 16, kWorthThreads = 100'000;  // samples
+        const std::vector<Band::Row>& rows = band_.rows();
+        const auto block = [&](size_t i) {
+            for (size_t z = i * kRows; z < std::min(rows.size(), (i + 1) * kRows); ++z)
+                if (rows[z].first <= rows[z].last) work(int(z), rows[z]);
+        };
+        const size_t blocks = (rows.size() + kRows - 1) / kRows;
+        if (band_.size() > kWorthThreads) return inParallel(blocks, block);
+        for (size_t i = 0; i < blocks; ++i) block(i);
+    }
+    template <class Work>
+    static void eachBody(const std::vector<RoadBody>& bodies, const Work& work) {
+        constexpr size_t kAtATime = 32;
+        const auto block = [&](size_t i) {
+            for (size_t k = i * kAtATime; k < std::min(bodies.size(), (i + 1) * kAtATime); ++k) work(bodies[k]);
+        };
+        const size_t blocks = (bodies.size() + kAtATime - 1) / kAtATime;
+        if (blocks > 1) return inParallel(blocks, block);
+        for (size_t i = 0; i < blocks; ++i) block(i);
+    }
+
+    void layBand() {
+        const float room = std::max(shape_.banks, 0.f) + 2 * terrain_.cell;
+        for (const RoadBody& body : asked_) {
+            for (size_t i = 0; i + 1 < body.sections.size(); ++i) {
+                const RoadSection &a = body.sections[i], &b = body.sections[i + 1];
+                const float wide = room + std::max({-a.from, a.to, -b.from, b.to});
+                band_.include(glm::min(a.middle, b.middle) - wide, glm::max(a.middle, b.middle) + wide);
+            }
+            for (const SlabTriangle& triangle : body.triangles)
+                for (const glm::vec3& corner : triangle.corners) band_.include(inPlan(corner) - room, inPlan(corner) + room);
+        }
+        band_.close();
+    }
+
+    // What lies in reach and was not asked for.
+    void findGuards(const Network& map, const GeoCache& built, const RoadBodies& bodies, const Network::IndexScope& index,
+                    const std::vector<uint32_t>& roads, const std::vector<uint32_t>& nodes) {
+        std::vector<uint32_t> otherRoads, otherNodes;
+        if (roads.size() < map.roads.size()) {
+            std::vector<uint32_t> asked = roads;
+            std::ranges::sort(asked);
+            const auto find = [&](const BoxGrid& boxes, const std::vector<uint32_t>& known, std::vector<uint32_t>& found) {
+                for (const RoadBody& body : asked_) {
+                    const Extent place = extentOf(body);
+                    const float room = std::max(shape_.banks, 0.f) + 2 * terrain_.cell;
+                    if (place.min.x > place.max.x) continue;
+                    for (const uint32_t id :
+                         boxes.touching({place.min.x - room, 0, place.min.y - room}, {place.max.x + room, 0, place.max.y + room}))
+                        if (!std::ranges::binary_search(known, id)) found.push_back(id);
+                }
+                std::ranges::sort(found);
+                found.erase(std::unique(found.begin(), found.end()), found.end());
+            };
+            find(built.roadBoxes, asked, otherRoads);
+            find(built.nodeBoxes, nodes, otherNodes);
+        }
+        guards_.resize(otherRoads.size() + otherNodes.size());
+        inParallel(index, built.threads, guards_.size(), [&](size_t i) {
+            guards_[i] = i < otherRoads.size() ? bodies.road(otherRoads[i]) : bodies.node(otherNodes[i - otherRoads.size()]);
+        });
+    }
+
+    static Extent extentOf(const RoadBody& body) {
+        Extent extent;
+        for (const RoadSection& at : body.sections)
+            for (const float lateral : {at.from, at.to}) {
+                const glm::vec2 p = at.middle + lateral * at.right;
+                extent = {glm::min(extent.min, p), glm::max(extent.max, p)};
+            }
+        for (const SlabTriangle& triangle : body.triangles)
+            for (const glm::vec3& corner : triangle.corners)
+                extent = {glm::min(extent.min, inPlan(corner)), glm::max(extent.max, inPlan(corner))};
+        return extent;
+    }
+
+    // Finds how low the ground has to lie at the samples under and next to the surfaces, and where it may not move.
+    void aim() {
+        goal_.assign(band_.size(), INFINITY);
+        ceiling_.assign(band_.size(), INFINITY);
+        rules_.assign(band_.size(), 0);
+        const auto forbid = [&](size_t i, uint8_t rules) {
+            std::atomic_ref<uint8_t>(rules_[i]).fetch_or(rules, std::memory_order_relaxed);
+        };
+        eachBody(asked_, [&](const RoadBody& body) {
+            forSamplesUnder(terrain_, body, [&](size_t sample, float height, Lie lie) {
+                const size_t i = band_.at(sample);
+                if (i == Band::kNone) return;
+                const float ground = height - kGroundGap;
+                if (lie == Lie::Buried) return forbid(i, kNoFill | kNoDig | kHill);
+                if (lie == Lie::OnGround || before_[i] > ground) return lower(goal_[i], ground);
+                lower(ceiling_[i], ground);
+                forbid(i, kNoFill);
+            });
+        });
+        eachBody(guards_, [&](const RoadBody& body) {
+            forSamplesUnder(terrain_, body, [&](size_t sample, float height, Lie lie) {
+                const size_t i = band_.at(sample);
+                if (i == Band::kNone) return;
+                if (lie == Lie::Buried) return forbid(i, kNoFill | kNoDig | kHill);
+                lower(ceiling_[i], height - kGroundGap);
+                if (height - before_[i] < kCarried) forbid(i, kNoDig);
+            });
+        });
+    }
+
+    float held(size_t i, float change) const {
+        return std::clamp(change, rules_[i] & kNoDig ? 0.f : -INFINITY, rules_[i] & kNoFill ? 0.f : INFINITY);
+    }
+
+    // What surfaces change goes over into the ground around them, so that its own hills and hollows stay.
+    void bank() {
+        change_.assign(band_.size(), 0);
+        eachRow([&](int, const Band::Row& row) {
+            for (int x = row.first; x <= row.last; ++x)
+                if (const size_t i = row.at(x); goal_[i] < INFINITY) change_[i] = goalAt(i) - before_[i];
+        });
+        const float width = std::max(shape_.banks, 0.f);
+        const int reach = int(width / terrain_.cell);
+        if (reach < 1) return;
+        const std::vector<Way> nearest = nearestGoals(reach);
+        std::vector<float> first = change_;
+        std::vector<std::vector<Sample>> rows(terrain_.resZ);
+        eachRow([&](int z, const Band::Row& row) {
+            for (int x = row.first; x <= row.last; ++x) {
+                const size_t i = row.at(x);
+                const Way way = nearest[i];
+                if (way.z == kFar || goal_[i] < INFINITY) continue;
+                const float weight = bankWeight(terrain_.cell * std::hypot(float(way.x), float(way.z)), width);
+                if (!(weight > 0)) continue;
+                first[i] = held(i, weight * change_[band_.at(x + way.x, z + way.z)]);
+                if ((rules_[i] & (kNoDig | kNoFill)) != (kNoDig | kNoFill)) rows[z].push_back({i, x, z});
+            }
+        });
+        change_ = std::move(first);
+        smoothen(rows, 2 * reach);
+    }
+
+    // From a sample to another one, in columns and rows.
+    struct Way {
+        int16_t x = 0, z = kFar;
+    };
+    static constexpr int16_t kFar = 1 << 14;
+    struct Sample {
+        size_t i;
+        int x, z;
+    };
+    // For each sample within `reach` of one with a goal, the way to the nearest such one.
+    std::vector<Way> nearestGoals(int reach) const {
+        std::vector<int16_t> along(band_.size(), kFar);  // rows to the nearest in the same column
+        eachRow([&](int z, const Band::Row& row) {
+            for (int x = row.first; x <= row.last; ++x)
+                for (int d = 0; d <= reach; ++d) {
+                    const size_t up = band_.at(x, z - d), down = band_.at(x, z + d);
+                    const bool isUp = up != Band::kNone && goal_[up] < INFINITY;
+                    if (!isUp && (down == Band::kNone || !(goal_[down] < INFINITY))) continue;
+                    along[row.at(x)] = int16_t(isUp ? -d : d);
+                    break;
+                }
+        });
+        std::vector<Way> nearest(band_.size());
+        eachRow([&](int, const Band::Row& row) {
+            for (int x = row.first; x <= row.last; ++x) {
+                int least = reach * reach + 1;
+                for (int other = std::max(row.first, x - reach); other <= std::min(row.last, x + reach); ++other) {
+                    const int dz = along[row.at(other)], dx = other - x;
+                    if (dz == kFar || dx * dx + dz * dz >= least) continue;
+                    least = dx * dx + dz * dz;
+                    nearest[row.at(x)] = {int16_t(dx), int16_t(dz)};
+                }
+            }
+        });
+        return nearest;
+    }
+
+    // Where the banks of two roads meet, and beside an uneven edge.
+    void smoothen(const std::vector<std::vector<Sample>>& rows, int times) {
+        std::vector<float> next = change_;
+        for (int pass = 0; pass < times; ++pass) {
+            eachRow([&](int z, const Band::Row&) {
+                for (const auto& [i, x, row] : rows[z]) {
+                    float sum = 0;
+                    for (const size_t other : {band_.at(x - 1, z), band_.at(x + 1, z), band_.at(x, z - 1), band_.at(x, z + 1)})
+                        if (other != Band::kNone) sum += change_[other];
+                    next[i] = held(i, sum / 4);
+                }
+            });
+            std::swap(change_, next);
+        }
+    }
+
+    // No higher than the roads that were not asked for, unless the ground was that already.
+    float goalAt(size_t i) const { return std::min(goal_[i], std::max(ceiling_[i], before_[i])); }
+
+    void settle() {
+        height_.resize(band_.size());
+        eachRow([&](int, const Band::Row& row) {
+            for (int x = row.first; x <= row.last; ++x) {
+                const size_t i = row.at(x);
+                height_[i] = goal_[i] < INFINITY ? goalAt(i)
+                             : change_[i] == 0   ? before_[i]
+                                                 : std::min(before_[i] + change_[i], std::max(ceiling_[i], before_[i]));
+            }
+        });
+    }
+
+    void lowerBetweenSamples() {
+        for (const bool asked : {true, false}) {
+            excess_.assign(band_.size(), 0);  // below 0 where the ground must go down
+            eachBody(asked ? asked_ : guards_, [&](const RoadBody& body) {
+                const float step = std::min(terrain_.cell / 2, 1.f);
+                forPlacesOn(body, step, [&](const glm::vec3& p, Lie lie) {
+                    if (lie != Lie::Buried) clear(p);
+                });
+            });
+            eachRow([&](int, const Band::Row& row) {
+                for (int x = row.first; x <= row.last; ++x) {
+                    const size_t i = row.at(x);
+                    const float least = asked ? -INFINITY : std::min(before_[i], height_[i]);
+                    height_[i] = std::max(height_[i] + excess_[i], least);
+                }
+            });
+        }
+    }
+
+    // Has the corners of a cell go down by as much as the ground lies over this place of a surface.
+    void clear(const glm::vec3& p) {
+        const float u = (p.x - terrain_.originX) / terrain_.cell, v = (p.z - terrain_.originZ) / terrain_.cell;
+        if (!(u >= 0 && v >= 0 && u < float(terrain_.resX - 1) && v < float(terrain_.resZ - 1))) return;
+        const int x = int(u), z = int(v);
+        const size_t corners[4] = {band_.at(x, z), band_.at(x + 1, z), band_.at(x, z + 1), band_.at(x + 1, z + 1)};
+        for (const size_t i : corners)
+            if (i == Band::kNone || ((rules_[i] & kHill) && !(goal_[i] < INFINITY))) return;
+        const float a = height_[corners[0]], b = height_[corners[1]], c = height_[corners[2]], d = height_[corners[3]];
+        const float s = u - float(x), t = v - float(z);
+        // Cars stand on the one, the other is drawn.
+        const float smooth = glm::mix(glm::mix(a, b, s), glm::mix(c, d, s), t);
+        const float drawn = s > t ? a + s * (b - a) + t * (d - b) : a + t * (c - a) + s * (d - c);
+        const float over = std::max(smooth, drawn) + kLeastGap - p.y;
+        if (over <= 0) return;
+        for (const size_t i : corners) lower(excess_[i], -over);
+    }
+
+    std::vector<TerrainRegion> write() {
+        constexpr int kBlock = 32;  // samples
+        std::vector<TerrainRegion> regions;
+        float* heights = nullptr;
+        const std::vector<Band::Row>& rows = band_.rows();
+        std::vector<SampleBox> changed((terrain_.resX + kBlock - 1) / kBlock);
+        for (int z = 0; z < terrain_.resZ; ++z) {
+            for (int x = rows[z].first; x <= rows[z].last; ++x) {
+                const size_t i = rows[z].at(x);
+                if (!(height_[i] != before_[i]) || !std::isfinite(height_[i])) continue;
+                if (!heights) heights = terrain_.mutableData();
+                heights[size_t(z) * terrain_.resX + x] = height_[i];
+                widenBounds(terrain_, height_[i]);
+                SampleBox& box = changed[x / kBlock];
+                box = box.empty() ? SampleBox{x, z, x, z} : SampleBox{std::min(box.x0, x), box.z0, std::max(box.x1, x), z};
+            }
+            if ((z + 1) % kBlock != 0 && z + 1 < terrain_.resZ) continue;
+            for (SampleBox& box : changed) {
+                if (box.empty()) continue;
+                const auto at = [&](int sample, float origin) { return origin + float(sample) * terrain_.cell; };
+                regions.push_back({true, at(box.x0 - 1, terrain_.originX), at(box.z0 - 1, terrain_.originZ),
+                                   at(box.x1 + 1, terrain_.originX), at(box.z1 + 1, terrain_.originZ)});
+                box = {};
+            }
+        }
+        return regions;
+    }
+
+    Terrain& terrain_;
+    GroundShape shape_;
+    Band band_;
+    std::vector<RoadBody> asked_, guards_;
+    // By sample of the band.
+    std::vector<float> before_, goal_, ceiling_, change_, height_, excess_;
+    std::vector<uint8_t> rules_;
+};
+
+}  // namespace
+
+std::vector<TerrainRegion> shapeGround(Network& map, const GeoCache& built, const std::vector<uint32_t>& roads,
+                                       const GroundShape& shape) {
+    return GroundShaper(map, built, roads, shape).run();
+}
