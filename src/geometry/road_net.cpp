@@ -26,6 +26,19 @@ struct Drawn {
     RoadNet::Line line;
 };
 
+// At both ends, where junctions end, and evenly between.
+std::vector<float> stopsOn(const RoadNet::Line& line) {
+    constexpr float kShortest = 1;  // m
+    std::vector<float> stops{0};
+    for (const float to : {line.levelA, line.length - line.levelB, line.length}) {
+        const float from = stops.back();
+        if (to < from + kShortest && to < line.length) continue;
+        const int pieces = int(std::clamp(std::round((to - from) / kStep), 1.f, float(kMostPlaces)));
+        for (int i = 1; i <= pieces; ++i) stops.push_back(glm::mix(from, to, float(i) / float(pieces)));
+    }
+    return stops;
+}
+
 Drawn draw(const Network& map, const Road& road) {
     if (tooLong(map, road)) {
         Drawn nothing;
@@ -41,14 +54,12 @@ Drawn draw(const Network& map, const Road& road) {
     line.halfWidth = road.profile.width() / 2;
     line.levelA = std::min(junctionExtent(map, road.a), line.length / 2);
     line.levelB = std::min(junctionExtent(map, road.b), line.length / 2);
-    const int pieces = int(std::clamp(std::round(line.length / kStep), 1.f, float(kMostPlaces)));
-    for (int i = 0; i <= pieces; ++i) {
-        line.along.push_back(line.length * float(i) / float(pieces));
-        if (i == 0 || i == pieces) continue;
-        const glm::vec3 pos = curve.at(line.plan.station(line.along.back())).pos;
+    line.along = stopsOn(line);
+    for (size_t i = 1; i + 1 < line.along.size(); ++i) {
+        const glm::vec3 pos = curve.at(line.plan.station(line.along[i])).pos;
         drawn.places.push_back({inPlan(pos), pos.y});
     }
-    line.count = uint32_t(pieces) - 1;
+    line.count = uint32_t(drawn.places.size());
     return drawn;
 }
 

@@ -14,9 +14,12 @@
 #include "geometry/height_fit.h"
 #include "geometry/old_land.h"
 #include "geometry/parallel.h"
+#include "geometry/road_ground.h"
 #include "geometry/road_net.h"
 #include "model/carriageway.h"
+#include "model/move_stations.h"
 #include "model/plane.h"
+#include "model/road_length.h"
 #include "model/terrain_grid.h"
 
 namespace {
@@ -62,6 +65,10 @@ struct Structures {
     std::vector<float> raised;  // m over the level at which the place would be an ordinary street
 };
 
+double mixed(const std::vector<double>& heights, const RoadNet::Beside& b) {
+    return heights[b.from] * (1 - b.share) + heights[b.to] * b.share;
+}
+
 class Fit {
 public:
     Fit(const RoadNet& net, const std::vector<Held>& held, std::vector<double> start)
@@ -81,7 +88,7 @@ public:
     }
 
     void runSmoothly() {
-        static const double kSlope = std::pow(tune("FIT_SLOPE", 10), 2), kBend = std::pow(tune("FIT_BEND", 12), 4), kLevel = std::pow(tune("FIT_LEVEL", 40), 2);
+        static const double kSlope = std::pow(tune("FIT_SLOPE", 15), 2), kBend = std::pow(tune("FIT_BEND", 20), 4), kLevel = std::pow(tune("FIT_LEVEL", 160), 2);
         for (const RoadNet::Line& line : net_.lines) {
             for (uint32_t stop = 0; stop <= line.count; ++stop) {
                 const uint32_t a = line.place(stop), b = line.place(stop + 1);
@@ -135,10 +142,6 @@ std::vector<double> heightsOf(const RoadNet& net) {
     std::vector<double> heights;
     for (const RoadNet::Place& place : net.places) heights.push_back(place.height);
     return heights;
-}
-
-double mixed(const std::vector<double>& heights, const RoadNet::Beside& b) {
-    return heights[b.from] * (1 - b.share) + heights[b.to] * b.share;
 }
 
 // For every pair of roads that share their ground: +1 where the first passes over the other, -1 where it passes under it.
@@ -226,6 +229,77 @@ private:
     const std::vector<int>& order_;
 };
 
+// On other land a bridge may come too near to the road below it, and a tunnel to the ground above. Then the one rises and the other
+// sinks, on long ramps. By how much each place moves:
+std::vector<double> roomForTraffic(const Network& map, const RoadNet& net, const Terrain& land, const std::vector<Held>& held,
+                                   const std::vector<double>& built, const std::vector<double>& heights, const std::vector<int>& order) {
+    constexpr double kRoom = 5.5, kFirmly = 1000;  // m from road to road
+    constexpr float kRamp = 60, kFarthest = 250;   // m
+    const size_t count = heights.size();
+    HeightFit fit(std::vector<double>(count, 0));
+    std::vector<float> away(count, INFINITY);  // from the nearest structure, along the roads
+    bool any = false;
+    const auto wish = [&](std::initializer_list<HeightFit::Term> terms, double missing) {
+        if (missing < -kRoom) return;
+        fit.wish(terms, missing, kFirmly, HeightFit::Kind::AtLeast);
+        any |= missing > 0.01;
+    };
+    for (size_t i = 0; i < order.size(); ++i) {
+        const RoadNet::Beside& b = net.beside[i];
+        if (order[i] == 0) continue;
+        const double over = order[i] * (built[b.place] - mixed(built, b)), now = order[i] * (heights[b.place] - mixed(heights, b));
+        wish({{b.place, double(order[i])}, {b.from, -order[i] * (1 - b.share)}, {b.to, -order[i] * b.share}}, std::min(over, kRoom) - now);
+    }
+    std::unordered_map<uint32_t, float> covers;
+    for (const Tunnel& tunnel : map.tunnels) covers[tunnel.road] = std::max(covers[tunnel.road], map.tunnelDiameter(tunnel) / 2 + 0.2f);
+    for (size_t i = 0; i < net.lines.size(); ++i) {
+        const auto cover = covers.find(map.roads[i].id);
+        if (cover == covers.end()) continue;
+        for (uint32_t stop = 0; stop <= net.lines[i].count + 1; ++stop) {
+            const uint32_t place = net.lines[i].place(stop);
+            if (held[place] != Held::FromAbove) continue;
+            const glm::vec2& at = net.places[place].at;
+            const double was = map.terrain.heightAt(at.x, at.y) - built[place], is = land.heightAt(at.x, at.y) - heights[place];
+            wish({{place, -1}}, std::min<double>(was, cover->second) - is);
+        }
+    }
+    if (!any) return std::vector<double>(count, 0);
+
+    using Far = std::pair<float, uint32_t>;
+    std::priority_queue<Far, std::vector<Far>, std::greater<>> open;
+    for (uint32_t i = 0; i < count; ++i)
+        if (held[i] != Held::Firmly) open.push({away[i] = 0, i});
+    std::vector<std::vector<Far>> next(count);
+    for (const RoadNet::Line& line : net.lines)
+        for (uint32_t stop = 0; stop <= line.count; ++stop) {
+            const uint32_t a = line.place(stop), b = line.place(stop + 1);
+            const float step = std::max(line.along[stop + 1] - line.along[stop], 1.f);
+            next[a].push_back({step, b});
+            next[b].push_back({step, a});
+            fit.wish({{a, 1}, {b, -1}}, 0, kRamp * kRamp / step);
+            if (stop > 0) {
+                const double in = std::max(line.along[stop] - line.along[stop - 1], 1.f);
+                fit.wish({{line.place(stop - 1), 1 / in}, {a, -1 / in - 1 / step}, {b, 1 / step}}, 0, 2 * std::pow(30, 4) / (in + step));
+            }
+        }
+    while (!open.empty()) {
+        const auto [far, here] = open.top();
+        open.pop();
+        if (far > away[here]) continue;
+        for (const auto& [step, place] : next[here])
+            if (far + step < std::min(away[place], kFarthest)) open.push({away[place] = far + step, place});
+    }
+    for (uint32_t i = 0; i < count; ++i) {
+        if (away[i] == INFINITY) fit.fix(i);
+        fit.wish({{i, 1}}, 0, std::max(net.places[i].along, 0.1f));
+    }
+    for (size_t i = 0; i < order.size(); ++i) {
+        const RoadNet::Beside& b = net.beside[i];
+        if (order[i] == 0) fit.wish({{b.place, 1}, {b.from, -(1 - b.share)}, {b.to, -b.share}}, 0, 100 * net.places[b.place].along);
+    }
+    return fit.solve();
+}
+
 // The height of a line between its stops.
 float heightOn(const RoadNet::Line& line, const std::vector<double>& heights, float along) {
     const auto after = std::upper_bound(line.along.begin() + 1, line.along.end() - 1, along);
@@ -300,6 +374,38 @@ void setHeights(Network& map, const RoadNet& net, const std::vector<double>& hei
     for (size_t i = 0; i < map.nodes.size(); ++i) map.nodes[i].pos.y = float(heights[i]);
 }
 
+// What stands on the roads stays where it is in plan.
+void keepInPlan(Network& map, const RoadNet& net) {
+    std::vector<PlanDistance> now(map.roads.size());
+    {
+        const Network::IndexScope index(map);
+        inParallel(index, 0, now.size(), [&](size_t i) {
+            if (!tooLong(map, map.roads[i])) now[i] = PlanDistance(map.roadCurve(map.roads[i]));
+        });
+    }
+    StationMoves moves;
+    for (size_t i = 0; i < now.size(); ++i)
+        moves.emplace(map.roads[i].id, [&was = net.lines[i].plan, &is = now[i]](float s) {
+            return is.station(was.at(s) / was.length() * is.length());
+        });
+    moveStations(map, moves);
+}
+
+// The roads that rise or sink to structures on dams and in cuts of the old ground.
+std::vector<uint32_t> carriedStructures(const Network& map, const RoadNet& net, const std::vector<double>& built, const std::vector<double>& raised) {
+    constexpr double kOnGround = 0.3, kRaised = 0.4;  // m
+    std::vector<uint32_t> roads;
+    for (size_t i = 0; i < net.lines.size(); ++i)
+        for (uint32_t stop = 0; stop <= net.lines[i].count + 1; ++stop) {
+            const uint32_t place = net.lines[i].place(stop);
+            const glm::vec2& at = net.places[place].at;
+            if (std::abs(raised[place]) < kRaised || std::abs(built[place] - map.terrain.heightAt(at.x, at.y)) > kOnGround) continue;
+            roads.push_back(map.roads[i].id);
+            break;
+        }
+    return roads;
+}
+
 struct Timer {
     std::chrono::steady_clock::time_point start = std::chrono::steady_clock::now();
     void operator()(const char* what) {
@@ -321,7 +427,7 @@ void layOnLand(Network& map, Terrain land) {
     std::vector<Held> held(built.size(), Held::Firmly);
     std::vector<double> raised(built.size(), 0);
     if (finder.any()) {
-        const std::vector<float> ground = groundUnder(net, oldLand(map, net, land));
+        const std::vector<float> ground = groundUnder(net, landWithoutRoads(map.terrain, net, land));
         timer("old land");
         const auto fitted = [&](const std::vector<Held>& how, std::vector<double> start) {
             Fit fit(net, how, std::move(start));
@@ -353,8 +459,39 @@ void layOnLand(Network& map, Terrain land) {
     timer("streets");
     level = fitted(held);
     timer("bridges");
-    for (size_t i = 0; i < level.size(); ++i) level[i] += raised[i];
-    setHeights(map, net, level);
+    const auto build = [&](const Network& of, GeoCache& geo) {
+        geo.gpu = false;
+        geo.update(of);
+    };
+    std::vector<uint32_t> roads;
+    for (const Road& road : map.roads) roads.push_back(road.id);
+
+    Network flat = map;  // every road where it would lie as an ordinary street
+    setHeights(flat, net, level);
     timer("points");
-    map.terrain = std::move(land);
+    flat.terrain = std::move(land);
+    GeoCache geo;
+    build(flat, geo);
+    timer("build");
+    geo.cuttings.clear();
+    shapeGround(flat, geo, roads);
+    timer("shape");
+
+    std::vector<double> heights = level;
+    for (size_t i = 0; i < level.size(); ++i) heights[i] += raised[i];
+    const std::vector<double> more = roomForTraffic(map, net, flat.terrain, held, built, heights, order);
+    for (size_t i = 0; i < level.size(); ++i) heights[i] += more[i];
+    for (size_t i = 0; i < level.size(); ++i)
+        if (more[i] > 0) raised[i] += more[i];
+    const std::vector<uint32_t> carried = carriedStructures(map, net, built, raised);
+    timer("room");
+    setHeights(map, net, heights);
+    keepInPlan(map, net);
+    timer("points");
+    map.terrain = std::move(flat.terrain);
+    if (carried.empty()) return;
+    GeoCache now;
+    build(map, now);
+    shapeGround(map, now, carried);
+    timer("dams");
 }
