@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "geometry/cuttings.h"
 #include "geometry/road_mesh.h"
 
 namespace {
@@ -57,31 +58,52 @@ glm::vec3 nearestOn(const std::array<glm::vec3, 3>& triangle, const glm::vec2& p
     return nearest;
 }
 
-RoadBodies::RoadBodies(const Network& map, const GeoCache& built, const GroundLimits& limits)
-    : map_(map), built_(built), limits_(limits), items_(map) {}
+RoadBodies::RoadBodies(const Network& map, const GeoCache& built, const std::vector<Cutting>& cuttings,
+                       const GroundLimits& limits)
+    : map_(map), built_(built), cuttings_(cuttings), limits_(limits), noItems_(map, {}) {
+    for (const Tunnel& tunnel : map.tunnels) tunnels_[tunnel.road].push_back(std::minmax(tunnel.s0, tunnel.s1));
+    for (const Pier& pier : map.piers) onPiers_.insert(pier.road);
+}
 
-bool RoadBodies::isBuried(const RoadGeo& geo, uint32_t road, float s) const {
-    for (const Tunnel* tunnel : items_.on(road).tunnels)
-        if (s > std::min(tunnel->s0, tunnel->s1) && s < std::max(tunnel->s0, tunnel->s1)) return true;
-    const auto cuttings = std::ranges::equal_range(built_.cuttings, road, {}, &Cutting::road);
-    return std::ranges::any_of(cuttings, [&](const Cutting& cutting) {
-        constexpr float kEnd = 0.1f;  // m
-        return !cutting.rows.empty() && s > cutting.rows.front().s - kEnd && s < cutting.rows.back().s + kEnd &&
-               s >= geo.trimStart - kEnd;
+bool RoadBodies::inTunnel(uint32_t road, float s) const {
+    const auto tunnels = tunnels_.find(road);
+    return tunnels != tunnels_.end() &&
+           std::ranges::any_of(tunnels->second, [&](const auto& tunnel) { return s > tunnel.first && s < tunnel.second; });
+}
+
+bool RoadBodies::inCutting(uint32_t road, float s) const {
+    return std::ranges::any_of(std::ranges::equal_range(cuttings_, road, {}, &Cutting::road), [&](const Cutting& cutting) {
+        return !cutting.rows.empty() && s > cutting.rows.front().s && s < cutting.rows.back().s;
     });
 }
 
-// Under a hill where tunnels lead on through it, or in a cutting.
-bool RoadBodies::isBuriedNode(uint32_t id) const {
-    int buried = 0, open = 0;
-    for (const uint32_t each : map_.roadsAt(id)) {
-        const RoadGeo* geo = built_.road(each);
-        const Road* road = map_.road(each);
-        if (!geo || !road) continue;
-        const float s = road->a == id ? geo->trimStart : geo->curve.length - geo->trimEnd;
-        ++(isBuried(*geo, each, s) ? buried : open);
+// Of a junction where tunnels lead on through it, or in a cutting.
+std::optional<Lie> RoadBodies::lieBelowGround(const Node& node, const std::vector<uint32_t>& roads) const {
+    int tunnels = 0;
+    for (const uint32_t road : roads)
+        if (const RoadGeo* geo = built_.road(road))
+            tunnels += inTunnel(road, map_.road(road)->a == node.id ? geo->trimStart : geo->curve.length - geo->trimEnd);
+    if (tunnels > 1) return Lie::Buried;
+    const auto isSunken = [&](uint32_t road) {
+        return std::ranges::any_of(std::ranges::equal_range(cuttings_, road, {}, &Cutting::road), [&](const Cutting& cutting) {
+            return cutting.rows.empty() && insideCutting(cutting, inPlan(node.pos));
+        });
+    };
+    return std::ranges::any_of(roads, isSunken) ? std::optional(Lie::Sunken) : std::nullopt;
+}
+
+// So that each piece of road lies in one way.
+void RoadBodies::divideAtMouths(uint32_t road, std::vector<RoadSection>& sections) const {
+    std::vector<float> stations;
+    if (const auto tunnels = tunnels_.find(road); tunnels != tunnels_.end())
+        for (const auto& [from, to] : tunnels->second) stations.insert(stations.end(), {from, to});
+    for (const Cutting& cutting : std::ranges::equal_range(cuttings_, road, {}, &Cutting::road))
+        if (!cutting.rows.empty()) stations.insert(stations.end(), {cutting.rows.front().s, cutting.rows.back().s});
+    for (const float s : stations) {
+        const auto next = std::ranges::upper_bound(sections, s, {}, &RoadSection::s);
+        if (next == sections.begin() || next == sections.end() || next[-1].s == s) continue;
+        sections.insert(next, between(next[-1], *next, (s - next[-1].s) / (next->s - next[-1].s)));
     }
-    return buried > 1 || (buried == 1 && open == 0);
 }
 
 Lie RoadBodies::lieOf(const glm::vec3& p, bool onPiers) const {
@@ -95,7 +117,7 @@ RoadBody RoadBodies::road(uint32_t id) const {
     const RoadGeo* geo = built_.road(id);
     if (!road || !geo || road->profile.lanes.empty() || geo->curve.samples.size() < 2) return {};
     MeshData none;
-    RoadBuild build{built_, map_, *road, items_, geo->curve, geo->kindStart, geo->kindEnd, none};
+    RoadBuild build{built_, map_, *road, noItems_, geo->curve, geo->kindStart, geo->kindEnd, none};
     build.lanes = int(road->profile.lanes.size());
     build.s0 = geo->trimStart;
     build.s1 = geo->curve.length - geo->trimEnd;
@@ -103,9 +125,22 @@ RoadBody RoadBodies::road(uint32_t id) const {
     sampleRoad(build, *geo);
 
     RoadBody body{sectionsOf(build), {}};
-    const bool onPiers = !items_.on(id).piers.empty();
-    for (RoadSection& at : body.sections)
-        at.lie = isBuried(*geo, id, at.s) ? Lie::Buried : lieOf({at.middle.x, at.height, at.middle.y}, onPiers);
+    // Beyond a dead end the ground still has to lie below its edge.
+    const auto goOn = [&](const RoadSection& end, float way) {
+        RoadSection beyond = end;
+        beyond.middle += way * 2 * map_.terrain.cell * end.ahead();
+        return beyond;
+    };
+    if (geo->kindStart == EndKind::Closed) body.sections.insert(body.sections.begin(), goOn(body.sections.front(), -1));
+    if (geo->kindEnd == EndKind::Closed) body.sections.push_back(goOn(body.sections.back(), 1));
+    divideAtMouths(id, body.sections);
+    const bool onPiers = onPiers_.contains(id);
+    for (size_t i = 0; i + 1 < body.sections.size(); ++i) {
+        const RoadSection middle = between(body.sections[i], body.sections[i + 1], 0.5f);
+        body.sections[i].lie = inTunnel(id, middle.s)    ? Lie::Buried
+                               : inCutting(id, middle.s) ? Lie::Sunken
+                                                         : lieOf({middle.middle.x, middle.height, middle.middle.y}, onPiers);
+    }
     return body;
 }
 
@@ -113,8 +148,8 @@ RoadBody RoadBodies::node(uint32_t id) const {
     const auto geo = built_.nodes.find(id);
     if (geo == built_.nodes.end()) return {};
     const std::vector<uint32_t> roads = map_.roadsAt(id);
-    const bool buried = isBuriedNode(id),
-               onPiers = std::ranges::any_of(roads, [&](uint32_t road) { return !items_.on(road).piers.empty(); });
+    const std::optional<Lie> belowGround = lieBelowGround(*map_.node(id), roads);
+    const bool onPiers = std::ranges::any_of(roads, [&](uint32_t road) { return onPiers_.contains(road); });
     const MeshData& mesh = geo->second.mesh;
     RoadBody body;
     for (size_t i = 0; i + 2 < mesh.surfIndices.size(); i += 3) {
@@ -126,7 +161,7 @@ RoadBody RoadBodies::node(uint32_t id) const {
         std::array<glm::vec3, 3> triangle;
         for (int k = 0; k < 3; ++k) triangle[k] = corners[k]->pos - raised * kUp;
         const glm::vec3 middle = (triangle[0] + triangle[1] + triangle[2]) / 3.f;
-        body.triangles.push_back({triangle, buried ? Lie::Buried : lieOf(middle, onPiers)});
+        body.triangles.push_back({triangle, belowGround ? *belowGround : lieOf(middle, onPiers)});
     }
     return body;
 }

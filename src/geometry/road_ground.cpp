@@ -5,6 +5,7 @@
 #include <glm/vector_relational.hpp>
 #include <utility>
 
+#include "geometry/cuttings.h"
 #include "geometry/parallel.h"
 #include "geometry/road_bodies.h"
 #include "model/terrain_grid.h"
@@ -55,22 +56,15 @@ private:
     size_t size_ = 0;
 };
 
-// Many threads write into the same samples, in any order: the lowest wins.
-void lower(float& value, float to) {
-    std::atomic_ref<float> shared(value);
-    float now = shared.load(std::memory_order_relaxed);
-    while (to < now && !shared.compare_exchange_weak(now, to, std::memory_order_relaxed)) {
-    }
-}
-
 enum : uint8_t { kNoFill = 1, kNoDig = 2, kHill = 4 };
 
 class GroundShaper {
 public:
-    GroundShaper(Network& map, const GeoCache& built, const std::vector<uint32_t>& roads, const GroundShape& shape)
+    GroundShaper(Network& map, const GeoCache& built, const std::vector<Cutting>& cuttings, const std::vector<uint32_t>& roads,
+                 const GroundShape& shape)
         : terrain_(map.terrain), shape_(shape), band_(map.terrain) {
         const Network::IndexScope index(map);
-        const RoadBodies bodies(map, built, {shape.deepestCut, shape.highestFill});
+        const RoadBodies bodies(map, built, cuttings, {shape.deepestCut, shape.highestFill});
         std::vector<uint32_t> nodes;
         for (const uint32_t id : roads)
             if (const Road* road = map.road(id)) nodes.insert(nodes.end(), {road->a, road->b});
@@ -92,9 +86,9 @@ public:
             for (int x = row.first; x <= row.last; ++x) before_[row.at(x)] = groundAt(terrain_, size_t(z) * terrain_.resX + x);
         });
         aim();
+        lowerBetweenSamples(asked_, true);
         bank();
-        settle();
-        lowerBetweenSamples();
+        lowerBetweenSamples(guards_, false);
         return write();
     }
 
@@ -191,8 +185,9 @@ private:
                 if (i == Band::kNone) return;
                 const float ground = height - kGroundGap;
                 if (lie == Lie::Buried) return forbid(i, kNoFill | kNoDig | kHill);
-                if (lie == Lie::OnGround || before_[i] > ground) return lower(goal_[i], ground);
-                lower(ceiling_[i], ground);
+                if (lie == Lie::Sunken) return forbid(i, kNoFill | kNoDig);
+                if (lie == Lie::OnGround || before_[i] > ground) return lowerTo(goal_[i], ground);
+                lowerTo(ceiling_[i], ground);
                 forbid(i, kNoFill);
             });
         });
@@ -201,9 +196,17 @@ private:
                 const size_t i = band_.at(sample);
                 if (i == Band::kNone) return;
                 if (lie == Lie::Buried) return forbid(i, kNoFill | kNoDig | kHill);
-                lower(ceiling_[i], height - kGroundGap);
+                if (lie == Lie::Sunken) return forbid(i, kNoFill | kNoDig);
+                lowerTo(ceiling_[i], height - kGroundGap);
                 if (height - before_[i] < kCarried) forbid(i, kNoDig);
             });
+        });
+        // No higher than the roads that were not asked for, unless the ground was that already.
+        height_ = before_;
+        eachRow([&](int, const Band::Row& row) {
+            for (int x = row.first; x <= row.last; ++x)
+                if (const size_t i = row.at(x); goal_[i] < INFINITY)
+                    height_[i] = std::min(goal_[i], std::max(ceiling_[i], before_[i]));
         });
     }
 
@@ -213,10 +216,13 @@ private:
 
     // What surfaces change goes over into the ground around them, so that its own hills and hollows stay.
     void bank() {
-        change_.assign(band_.size(), 0);
+        change_.resize(band_.size());
         eachRow([&](int, const Band::Row& row) {
-            for (int x = row.first; x <= row.last; ++x)
-                if (const size_t i = row.at(x); goal_[i] < INFINITY) change_[i] = goalAt(i) - before_[i];
+            for (int x = row.first; x <= row.last; ++x) {
+                const size_t i = row.at(x);
+                change_[i] = height_[i] - before_[i];
+                if (change_[i] != 0) goal_[i] = height_[i];
+            }
         });
         const float width = std::max(shape_.banks, 0.f);
         const int reach = int(width / terrain_.cell);
@@ -237,6 +243,10 @@ private:
         });
         change_ = std::move(first);
         smoothen(rows, 2 * reach);
+        eachRow([&](int z, const Band::Row&) {
+            for (const auto& [i, x, row] : rows[z])
+                height_[i] = std::min(before_[i] + change_[i], std::max(ceiling_[i], before_[i]));
+        });
     }
 
     // From a sample to another one, in columns and rows.
@@ -292,38 +302,22 @@ private:
         }
     }
 
-    // No higher than the roads that were not asked for, unless the ground was that already.
-    float goalAt(size_t i) const { return std::min(goal_[i], std::max(ceiling_[i], before_[i])); }
-
-    void settle() {
-        height_.resize(band_.size());
+    // Wherever the ground still rises over a surface. Under guards it is not dug: that takes back what was filled.
+    void lowerBetweenSamples(const std::vector<RoadBody>& bodies, bool dig) {
+        if (bodies.empty()) return;
+        excess_.assign(band_.size(), 0);  // below 0 where the ground must go down
+        const float step = std::clamp(terrain_.cell / 4, 0.5f, 2.f);
+        eachBody(bodies, [&](const RoadBody& body) {
+            forPlacesOn(body, step, [&](const glm::vec3& p, Lie lie) {
+                if (lie != Lie::Buried && lie != Lie::Sunken) clear(p);
+            });
+        });
         eachRow([&](int, const Band::Row& row) {
             for (int x = row.first; x <= row.last; ++x) {
                 const size_t i = row.at(x);
-                height_[i] = goal_[i] < INFINITY ? goalAt(i)
-                             : change_[i] == 0   ? before_[i]
-                                                 : std::min(before_[i] + change_[i], std::max(ceiling_[i], before_[i]));
+                height_[i] = std::max(height_[i] + excess_[i], dig ? -INFINITY : std::min(before_[i], height_[i]));
             }
         });
-    }
-
-    void lowerBetweenSamples() {
-        for (const bool asked : {true, false}) {
-            excess_.assign(band_.size(), 0);  // below 0 where the ground must go down
-            eachBody(asked ? asked_ : guards_, [&](const RoadBody& body) {
-                const float step = std::min(terrain_.cell / 2, 1.f);
-                forPlacesOn(body, step, [&](const glm::vec3& p, Lie lie) {
-                    if (lie != Lie::Buried) clear(p);
-                });
-            });
-            eachRow([&](int, const Band::Row& row) {
-                for (int x = row.first; x <= row.last; ++x) {
-                    const size_t i = row.at(x);
-                    const float least = asked ? -INFINITY : std::min(before_[i], height_[i]);
-                    height_[i] = std::max(height_[i] + excess_[i], least);
-                }
-            });
-        }
     }
 
     // Has the corners of a cell go down by as much as the ground lies over this place of a surface.
@@ -341,7 +335,7 @@ private:
         const float drawn = s > t ? a + s * (b - a) + t * (d - b) : a + t * (c - a) + s * (d - c);
         const float over = std::max(smooth, drawn) + kLeastGap - p.y;
         if (over <= 0) return;
-        for (const size_t i : corners) lower(excess_[i], -over);
+        for (const size_t i : corners) lowerTo(excess_[i], -over);
     }
 
     std::vector<TerrainRegion> write() {
@@ -385,5 +379,15 @@ private:
 
 std::vector<TerrainRegion> shapeGround(Network& map, const GeoCache& built, const std::vector<uint32_t>& roads,
                                        const GroundShape& shape) {
-    return GroundShaper(map, built, roads, shape).run();
+    std::vector<TerrainRegion> changed = GroundShaper(map, built, built.cuttings, roads, shape).run();
+    // A cutting can end earlier now, where the ground came down that its road had to pass. What lies beyond is laid free, too.
+    constexpr int kMostRounds = 4;
+    const auto inCutting = [&](const Cutting& cutting) { return std::ranges::find(roads, cutting.road) != roads.end(); };
+    if (changed.empty() || std::ranges::none_of(built.cuttings, inCutting)) return changed;
+    for (int round = 0; round < kMostRounds; ++round) {
+        const std::vector<TerrainRegion> more = GroundShaper(map, built, findCuttings(built, map), roads, shape).run();
+        if (more.empty()) break;
+        changed.insert(changed.end(), more.begin(), more.end());
+    }
+    return changed;
 }

@@ -3,11 +3,16 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <functional>
 #include <glm/common.hpp>
 #include <glm/geometric.hpp>
 #include <map>
 #include <sstream>
 #include <utility>
+
+#include "geometry/cuttings.h"
+#include "geometry/tunnel_shape.h"
+#include "model/plane.h"
 
 namespace {
 
@@ -279,6 +284,28 @@ std::vector<GeometryFault> strayVertices(const Network& map, const GeoCache& geo
             }
     }
     return strays;
+}
+
+std::vector<GeometryFault> buriedSurfaces(const Network& map, const GeoCache& geometry) {
+    std::vector<GeometryFault> buried;
+    const auto look = [&](const MeshData& mesh, size_t indices, uint32_t road, uint32_t node) {
+        constexpr int kParts = 4;  // of each triangle's sides
+        for (const Triangle& triangle : groundOf(mesh, indices)) {
+            if (triangle.normal.y < 0.5f) continue;
+            const auto& [a, b, c] = triangle.corners;
+            for (int i = 0; i <= kParts; ++i)
+                for (int k = 0; k <= kParts - i; ++k) {
+                    const glm::vec3 p = a + (float(i) * (b - a) + float(k) * (c - a)) / float(kParts);
+                    const float over = map.terrain.heightAt(p.x, p.z) - p.y;
+                    if (over > 0 && !insideTunnel(geometry.tunnels, p) && !insideCutting(geometry.cuttings, inPlan(p)))
+                        buried.push_back({"under the ground", road, node, p, over});
+                }
+        }
+    };
+    for (const auto& [id, entry] : geometry.roads) look(entry.mesh, entry.groundIndexCount, id, 0);
+    for (const auto& [id, entry] : geometry.nodes) look(entry.mesh, SIZE_MAX, 0, id);
+    std::ranges::sort(buried, std::greater(), &GeometryFault::size);
+    return buried;
 }
 
 std::string summary(const std::vector<GeometryFault>& faults) {

@@ -32,6 +32,9 @@ std::vector<GeometryFault> foldedSurfaces(const GeoCache& geometry);
 // Vertices of the ground that are farther from the road or the node than its surface can reach.
 std::vector<GeometryFault> strayVertices(const Network& map, const GeoCache& geometry);
 
+// Places on roads and junctions under the open sky that lie under the ground.
+std::vector<GeometryFault> buriedSurfaces(const Network& map, const GeoCache& geometry);
+
 // The first thing in which two geometries of one map differ; empty when they are the same to the last bit.
 std::string firstDifference(const GeoCache& a, const GeoCache& b);
 

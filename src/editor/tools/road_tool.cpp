@@ -213,7 +213,7 @@ void finishSegment(Editor& editor) {
         if (editor.network.openTunnelJunctions(node) > 0 || editor.network.node(node)->split) touchRoadsAt(editor, node);
     editor.network.validateSplits();  // one more road makes a junction of a lane split
     editor.touchRoad(editor.work->road->drawRoad);
-    if (editor.roadTool->drawOnTerrain && editor.roadTool->drawHeight == 0) shapeGroundUnder(editor, drawn);
+    shapeGroundUnder(editor, drawn);
     selectOnly(editor, {SelKind::Road, editor.work->road->drawRoad, -1});
 
     editor.work->road->drawing = false;

@@ -15,6 +15,7 @@
 #include "formats/opendrive/odr_exits.h"
 #include "formats/opendrive/odr_made_road.h"
 #include "formats/opendrive/odr_origin.h"
+#include "geometry/road_ground.h"
 #include "services/files.h"
 #include "topology/lane_splits.h"
 
@@ -117,6 +118,7 @@ bool Import::run() {
         stats_.movedX = -origin_.x;
         stats_.movedY = -origin_.y;
     }
+    groundFromRoads(map_);
     addPiers(map_);
     return true;
 }
@@ -407,13 +409,6 @@ void Import::sizeTerrain() {
     terrain.originX = low_.x - kMargin;
     terrain.originZ = low_.z - kMargin;
     terrain.setSize(size.x, size.z);
-
-    // Heights above the sea would leave every road hanging in the air, or buried.
-    constexpr float kOffGround = 20;  // m
-    if (low_.y < kOffGround && high_.y > -kOffGround) return;
-    float* heights = terrain.mutableData();
-    std::fill(heights, heights + size_t(terrain.resX) * terrain.resZ, low_.y);
-    terrain.updateBounds();
 }
 
 }  // namespace

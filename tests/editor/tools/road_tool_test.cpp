@@ -10,6 +10,7 @@
 #include "editor/tools/road_tool.h"
 #include "editor/touch.h"
 #include "model/terrain_sculpt.h"
+#include "support/geometry_checks.h"
 #include "support/map_pointer.h"
 #include "support/maps.h"
 
@@ -343,7 +344,8 @@ TEST_F(TheRoadTool, AJunctionOnASlopeShows) {
     pointer.type(GLFW_KEY_ENTER);
     for (const glm::vec3& place : {glm::vec3(0, 0, 100), glm::vec3(0, 0, 0)}) pointer.click(place);
     ASSERT_EQ(3u, editor.network.roads.size());
-    EXPECT_LT(deepestRoad(), 0.05f);
+    const std::vector<GeometryFault> buried = buriedSurfaces(editor.network, builtFrom(editor.network));
+    EXPECT_TRUE(buried.empty()) << summary(buried);
 }
 
 // A ring is two roads: a rise of 2 m under the second one is cut like any other.

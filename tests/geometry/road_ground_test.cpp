@@ -1,0 +1,168 @@
+#include "geometry/road_ground.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <functional>
+
+#include "support/geometry_checks.h"
+#include "support/maps.h"
+
+namespace {
+
+using Height = std::function<float(float x, float z)>;
+
+void setGround(Terrain& terrain, const Height& height) {
+    float* sample = terrain.mutableData();
+    for (int z = 0; z < terrain.resZ; ++z)
+        for (int x = 0; x < terrain.resX; ++x)
+            *sample++ = height(terrain.originX + terrain.cell * float(x), terrain.originZ + terrain.cell * float(z));
+    terrain.updateBounds();
+}
+
+std::vector<TerrainRegion> shape(Network& map, const std::vector<uint32_t>& roads, const GroundShape& how = {}) {
+    return shapeGround(map, builtFrom(map), roads, how);
+}
+
+std::vector<uint32_t> allRoads(const Network& map) {
+    std::vector<uint32_t> ids;
+    for (const Road& road : map.roads) ids.push_back(road.id);
+    return ids;
+}
+
+void expectNothingBuried(const Network& map) {
+    const std::vector<GeometryFault> buried = buriedSurfaces(map, builtFrom(map));
+    EXPECT_TRUE(buried.empty()) << summary(buried);
+}
+
+float groundAt(const Network& map, const glm::vec2& p) { return map.terrain.heightAt(p.x, p.y); }
+
+// Streets on smooth hills, in land that is rougher than they are: cut here, filled there.
+TEST(RoadGround, CarriesAWholeTown) {
+    const Height hills = [](float x, float z) { return 9 * std::sin(x / 70) * std::cos(z / 90); };
+    const Height land = [&](float x, float z) { return hills(x, z) + 3 * std::sin(x / 11) * std::sin(z / 13); };
+    for (const float cell : {2.f, 5.f}) {
+        Network map = cityMap(5);
+        map.nodes[12].control = JunctionControl::Roundabout;
+        for (Node& node : map.nodes) node.pos.y = hills(node.pos.x, node.pos.z);
+        map.terrain.cell = cell;
+        map.terrain.originX = map.terrain.originZ = -100;
+        map.terrain.setSize(600, 600);
+        setGround(map.terrain, land);
+        ASSERT_FALSE(buriedSurfaces(map, builtFrom(map)).empty());
+
+        EXPECT_FALSE(shape(map, allRoads(map)).empty());
+        expectNothingBuried(map);
+        const Curve street = map.roadCurve(map.roads.front());
+        for (float s = 0; s < street.length; s += 3) {
+            const glm::vec3 p = street.at(s).pos;
+            EXPECT_LT(p.y - groundAt(map, {p.x, p.z}), 0.4f) << "it hangs in the air at " << s;
+        }
+        EXPECT_NEAR(land(50, 50), groundAt(map, {50, 50}), 0.01f + 0.2f * (cell > 2)) << "far from all streets";
+        EXPECT_TRUE(shape(map, allRoads(map)).empty()) << "nothing was left to do";
+    }
+}
+
+// Banked, off its line to one side and wider from its middle on: nowhere does the ground cover it, or fall away below it.
+TEST(RoadGround, LiesRightBelowTheWholeRoad) {
+    for (const float banks : {0.f, 10.f}) {
+        Network map;
+        map.terrain.originX = map.terrain.originZ = 0;
+        map.terrain.setSize(200, 200);
+        setGround(map.terrain, [](float, float) { return 12.f; });
+        const uint32_t road = map.addRoad(map.addNode({20, 8, 30}), map.addNode({180, 14, 60}), lanesProfile({1, 1, 1, 1}));
+        map.roads[0].ctrl = {{90, 10, 120}};
+        map.roads[0].bankMode = Road::Bank::Fixed;
+        map.roads[0].bank = -7;
+        map.roads[0].profile.offset = 9;
+        map.roads[0].profile.addRamp(4, 4, 80, 20, 0, 4, TaperShape::Smooth);
+        shape(map, {road}, {.banks = banks});
+        const Curve curve = map.roadCurve(*map.road(road));
+        for (float s = 2; s < curve.length - 2; s += 1) {
+            const std::vector<float> edges = edgesAt(map.roads[0].profile, s);
+            for (float t = edges.front(); t <= edges.back(); t += 0.5f) {
+                const glm::vec3 p = curve.pointAt(s, t, 0);
+                const float air = p.y - groundAt(map, {p.x, p.z});
+                ASSERT_GT(air, 0) << "at " << s << ", " << t;
+                ASSERT_LT(air, 0.25f) << "at " << s << ", " << t;
+            }
+        }
+    }
+}
+
+TEST(RoadGround, FillsNothingUnderPiers) {
+    for (const bool onPiers : {false, true}) {
+        Network map = bridgeMap();
+        const uint32_t bridge = map.roads.front().id;
+        if (onPiers) ASSERT_GT(map.fillPiers(bridge, 24), 0);
+        shape(map, allRoads(map));
+        const glm::vec2 underBridge(120, 0);
+        if (onPiers)
+            EXPECT_EQ(0, groundAt(map, underBridge));
+        else
+            EXPECT_GT(groundAt(map, underBridge), 6) << "a dam carries it";
+        EXPECT_LT(groundAt(map, {150, 0}), 0) << "the road below stays free";
+        expectNothingBuried(map);
+    }
+}
+
+TEST(RoadGround, HillsStayOverTunnels) {
+    Network map = tunnelMap();
+    const float crest = groundAt(map, {200, 0});
+    shape(map, allRoads(map));
+    EXPECT_EQ(crest, groundAt(map, {200, 0}));
+    expectNothingBuried(map);
+}
+
+// A ramp climbs beside a street from its level to 6 m above it, and is all that was asked for.
+TEST(RoadGround, NeverRisesOverAnotherRoad) {
+    Network map;
+    const uint32_t start = map.addNode({0, 0, 0});
+    const uint32_t street = map.addRoad(start, map.addNode({200, 0, 0}), lanesProfile({-1, 1}));
+    const uint32_t ramp = map.addRoad(start, map.addNode({200, 6, 20}), lanesProfile({1}));
+    shape(map, {ramp});
+    EXPECT_GT(groundAt(map, {190, 20}), 5);
+    expectNothingBuried(map);
+    // Nor is it dug away from below one.
+    map.road(ramp)->ctrl = {{100, -4, 14}};
+    const float before = groundAt(map, {100, 0});
+    shape(map, {ramp});
+    expectNothingBuried(map);
+    EXPECT_FLOAT_EQ(before, groundAt(map, {100, 0}));
+    EXPECT_NE(nullptr, map.road(street));
+}
+
+TEST(RoadGround, HighHillsAndDeepValleysCanBeLeft) {
+    Network map;
+    const uint32_t road = map.addRoad(map.addNode({-200, 0, 0}), map.addNode({200, 0, 0}), lanesProfile({-1, 1}));
+    const Height land = [](float x, float) { return 10 * std::sin(x / 40); };
+    setGround(map.terrain, land);
+    shape(map, {road}, {.deepestCut = 3, .highestFill = 1.5f});
+    EXPECT_FLOAT_EQ(land(62, 0), groundAt(map, {62, 0})) << "a hill";
+    EXPECT_FLOAT_EQ(land(-62, 0), groundAt(map, {-62, 0})) << "a valley";
+    EXPECT_NEAR(-kGroundGap, groundAt(map, {4, 0}), 0.01f);
+    EXPECT_NEAR(-kGroundGap, groundAt(map, {-4, 0}), 0.01f);
+}
+
+// A motorway 40 m up and a road that crosses 6 m over it: land carries both, but for the bridge.
+TEST(RoadGround, ComesFromRoadsAlone) {
+    Network map;
+    map.addRoad(map.addNode({-300, 40, 0}), map.addNode({300, 46, 0}), lanesProfile({-1, -1, 1, 1}));
+    const uint32_t over = map.addRoad(map.addNode({0, 43, -200}), map.addNode({0, 43, 200}), lanesProfile({-1, 1}));
+    map.road(over)->ctrl = {{0, 49, -40}, {0, 49, 40}};
+    groundFromRoads(map);
+    expectNothingBuried(map);
+    EXPECT_NEAR(41, groundAt(map, {-200, 0}), 0.2f);
+    EXPECT_NEAR(43, groundAt(map, {0, 0}), 0.2f) << "under the bridge";
+    EXPECT_NEAR(49, groundAt(map, {0, 35}), 0.5f) << "the dam that leads to it";
+    for (float x = -500; x < 500; x += 50) {
+        EXPECT_GT(groundAt(map, {x, 300}), 39);
+        EXPECT_LT(groundAt(map, {x, 300}), 50);
+    }
+
+    Network flat = crossingMap();
+    groundFromRoads(flat);
+    EXPECT_FALSE(flat.terrain.heights) << "a flat map needs none";
+}
+
+}  // namespace
