@@ -94,6 +94,7 @@ Terrain landWithoutRoads(const Terrain& ground, const RoadNet& roads, const Terr
     layer.known.assign(layer.values.size(), 1);
     forgetRoads(ground, roads, layer);
     const float share = shareOf(ground, likely, layer);
+    if (getenv("FIT_TIME")) fprintf(stderr, "share %f\n", share);
     const auto hill = [&](size_t i) { return share > 0 ? share * (*likely.heights)[i] : 0; };
     for (size_t i = 0; i < layer.values.size(); ++i) layer.values[i] = (*ground.heights)[i] - hill(i);
     fill(layer);

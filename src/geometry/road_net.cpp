@@ -184,6 +184,14 @@ RoadNet roadNet(const Network& map) {
             for (const uint32_t place : {line.place(stop), line.place(stop + 1)})
                 net.places[place].along += (line.along[stop + 1] - line.along[stop]) / 2;
     }
+    net.steps.resize(net.places.size());
+    for (const RoadNet::Line& line : net.lines)
+        for (uint32_t stop = 0; stop <= line.count; ++stop) {
+            const uint32_t a = line.place(stop), b = line.place(stop + 1);
+            const float length = line.along[stop + 1] - line.along[stop];
+            net.steps[a].push_back({length, b});
+            net.steps[b].push_back({length, a});
+        }
     findOnward(map, net);
 
     const Neighbours neighbours(map, net);

@@ -2,8 +2,12 @@
 // All roads as one net of places whose heights depend on each other: along a road, where roads meet, and where they lie side by
 // side or over one another.
 
+#include <algorithm>
 #include <cstdint>
+#include <functional>
 #include <glm/vec2.hpp>
+#include <queue>
+#include <utility>
 #include <vector>
 
 #include "geometry/plan_distance.h"
@@ -14,8 +18,6 @@ struct RoadNet {
         glm::vec2 at{0};
         float height = 0;   // of the road there, in the map
         float along = 0;    // m in plan that it stands for
-        int tunnel = -1;    // among the map's
-        float tunnelTop = 0;
     };
     struct Line {
         uint32_t first = 0, last = 0;       // the places of its nodes
@@ -39,10 +41,36 @@ struct RoadNet {
         float in, out;  // m
     };
 
+    struct Step {
+        float length;  // m
+        uint32_t to;
+    };
+    // m along the roads from the nearest of the places that have a start, where `passes` lets one go on. Beyond `farthest` INFINITY.
+    template <class Passes>
+    std::vector<float> ways(std::vector<float> starts, float farthest, const Passes& passes) const;
+
     std::vector<Place> places;  // first the nodes, in the map's order
     std::vector<Line> lines;    // in the order of the map's roads
     std::vector<Beside> beside;
     std::vector<Onward> onward;
+    std::vector<std::vector<Step>> steps;  // to the next places along the roads, by place
 };
+
+template <class Passes>
+std::vector<float> RoadNet::ways(std::vector<float> starts, float farthest, const Passes& passes) const {
+    using Far = std::pair<float, uint32_t>;
+    std::priority_queue<Far, std::vector<Far>, std::greater<>> open;
+    for (uint32_t i = 0; i < starts.size(); ++i)
+        if (starts[i] < farthest) open.push({starts[i], i});
+    while (!open.empty()) {
+        const auto [far, here] = open.top();
+        open.pop();
+        if (far > starts[here]) continue;
+        for (const Step& step : steps[here])
+            if (far + step.length < std::min(starts[step.to], farthest) && passes(step.to))
+                open.push({starts[step.to] = far + step.length, step.to});
+    }
+    return starts;
+}
 
 RoadNet roadNet(const Network& map);
