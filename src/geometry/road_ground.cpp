@@ -2,7 +2,7 @@
 
 #include <algorithm>
 #include <atomic>
-#include <glm/vector_relational.hpp>
+#include <unordered_set>
 #include <utility>
 
 #include "geometry/cuttings.h"
@@ -56,7 +56,31 @@ private:
     size_t size_ = 0;
 };
 
-enum : uint8_t { kNoFill = 1, kNoDig = 2, kHill = 4 };
+// Roads and junctions, each in the order of their ids.
+struct Surfaces {
+    std::vector<uint32_t> roads, nodes;
+};
+
+void tidy(std::vector<uint32_t>& ids) {
+    std::ranges::sort(ids);
+    ids.erase(std::unique(ids.begin(), ids.end()), ids.end());
+}
+
+Extent extentOf(const RoadBody& body) {
+    Extent extent;
+    for (const RoadSection& at : body.sections)
+        for (const float lateral : {at.from, at.to}) {
+            const glm::vec2 p = at.middle + lateral * at.right;
+            extent = {glm::min(extent.min, p), glm::max(extent.max, p)};
+        }
+    for (const SlabTriangle& triangle : body.triangles)
+        for (const glm::vec3& corner : triangle.corners)
+            extent = {glm::min(extent.min, inPlan(corner)), glm::max(extent.max, inPlan(corner))};
+    return extent;
+}
+
+// What may not happen to a sample for the sake of banks.
+enum : uint8_t { kNoFill = 1, kNoDig = 2, kHill = 4 };  // a hill over a tunnel is not cut at its foot either
 
 class GroundShaper {
 public:
@@ -65,18 +89,22 @@ public:
         : terrain_(map.terrain), shape_(shape), band_(map.terrain) {
         const Network::IndexScope index(map);
         const RoadBodies bodies(map, built, cuttings, {shape.deepestCut, shape.highestFill});
-        std::vector<uint32_t> nodes;
+        const auto bodiesOf = [&](const Surfaces& surfaces) {
+            std::vector<RoadBody> list(surfaces.roads.size() + surfaces.nodes.size());
+            inParallel(index, built.threads, list.size(), [&](size_t i) {
+                const size_t roads = surfaces.roads.size();
+                list[i] = i < roads ? bodies.road(surfaces.roads[i]) : bodies.node(surfaces.nodes[i - roads]);
+            });
+            return list;
+        };
+        Surfaces asked{roads, {}};
         for (const uint32_t id : roads)
-            if (const Road* road = map.road(id)) nodes.insert(nodes.end(), {road->a, road->b});
-        std::ranges::sort(nodes);
-        nodes.erase(std::unique(nodes.begin(), nodes.end()), nodes.end());
-
-        asked_.resize(roads.size() + nodes.size());
-        inParallel(index, built.threads, asked_.size(), [&](size_t i) {
-            asked_[i] = i < roads.size() ? bodies.road(roads[i]) : bodies.node(nodes[i - roads.size()]);
-        });
+            if (const Road* road = map.road(id)) asked.nodes.insert(asked.nodes.end(), {road->a, road->b});
+        tidy(asked.roads);
+        tidy(asked.nodes);
+        asked_ = bodiesOf(asked);
         layBand();
-        findGuards(map, built, bodies, index, roads, nodes);
+        if (asked.roads.size() < map.roads.size()) guards_ = bodiesOf(surfacesNear(built, asked));
     }
 
     std::vector<TerrainRegion> run() {
@@ -116,59 +144,39 @@ private:
         for (size_t i = 0; i < blocks; ++i) block(i);
     }
 
+    // m beside a surface up to the last sample that can change.
+    float reach() const { return std::max(shape_.banks, 0.f) + 2 * terrain_.cell; }
+
     void layBand() {
-        const float room = std::max(shape_.banks, 0.f) + 2 * terrain_.cell;
+        const float room = reach();
         for (const RoadBody& body : asked_) {
             for (size_t i = 0; i + 1 < body.sections.size(); ++i) {
                 const RoadSection &a = body.sections[i], &b = body.sections[i + 1];
                 const float wide = room + std::max({-a.from, a.to, -b.from, b.to});
                 band_.include(glm::min(a.middle, b.middle) - wide, glm::max(a.middle, b.middle) + wide);
             }
-            for (const SlabTriangle& triangle : body.triangles)
-                for (const glm::vec3& corner : triangle.corners) band_.include(inPlan(corner) - room, inPlan(corner) + room);
+            if (body.triangles.empty()) continue;
+            const Extent slab = extentOf(body);
+            band_.include(slab.min - room, slab.max + room);
         }
         band_.close();
     }
 
     // What lies in reach and was not asked for.
-    void findGuards(const Network& map, const GeoCache& built, const RoadBodies& bodies, const Network::IndexScope& index,
-                    const std::vector<uint32_t>& roads, const std::vector<uint32_t>& nodes) {
-        std::vector<uint32_t> otherRoads, otherNodes;
-        if (roads.size() < map.roads.size()) {
-            std::vector<uint32_t> asked = roads;
-            std::ranges::sort(asked);
-            const auto find = [&](const BoxGrid& boxes, const std::vector<uint32_t>& known, std::vector<uint32_t>& found) {
-                for (const RoadBody& body : asked_) {
-                    const Extent place = extentOf(body);
-                    const float room = std::max(shape_.banks, 0.f) + 2 * terrain_.cell;
-                    if (place.min.x > place.max.x) continue;
-                    for (const uint32_t id :
-                         boxes.touching({place.min.x - room, 0, place.min.y - room}, {place.max.x + room, 0, place.max.y + room}))
-                        if (!std::ranges::binary_search(known, id)) found.push_back(id);
-                }
-                std::ranges::sort(found);
-                found.erase(std::unique(found.begin(), found.end()), found.end());
-            };
-            find(built.roadBoxes, asked, otherRoads);
-            find(built.nodeBoxes, nodes, otherNodes);
-        }
-        guards_.resize(otherRoads.size() + otherNodes.size());
-        inParallel(index, built.threads, guards_.size(), [&](size_t i) {
-            guards_[i] = i < otherRoads.size() ? bodies.road(otherRoads[i]) : bodies.node(otherNodes[i - otherRoads.size()]);
-        });
-    }
-
-    static Extent extentOf(const RoadBody& body) {
-        Extent extent;
-        for (const RoadSection& at : body.sections)
-            for (const float lateral : {at.from, at.to}) {
-                const glm::vec2 p = at.middle + lateral * at.right;
-                extent = {glm::min(extent.min, p), glm::max(extent.max, p)};
+    Surfaces surfacesNear(const GeoCache& built, const Surfaces& asked) const {
+        const float room = reach();
+        const auto find = [&](const BoxGrid& boxes, const std::vector<uint32_t>& known) {
+            std::vector<uint32_t> found;
+            for (const RoadBody& body : asked_) {
+                const auto [min, max] = extentOf(body);
+                if (min.x > max.x) continue;
+                for (const uint32_t id : boxes.touching({min.x - room, 0, min.y - room}, {max.x + room, 0, max.y + room}))
+                    if (!std::ranges::binary_search(known, id)) found.push_back(id);
             }
-        for (const SlabTriangle& triangle : body.triangles)
-            for (const glm::vec3& corner : triangle.corners)
-                extent = {glm::min(extent.min, inPlan(corner)), glm::max(extent.max, inPlan(corner))};
-        return extent;
+            tidy(found);
+            return found;
+        };
+        return {find(built.roadBoxes, asked.roads), find(built.nodeBoxes, asked.nodes)};
     }
 
     // Finds how low the ground has to lie at the samples under and next to the surfaces, and where it may not move.
@@ -179,27 +187,24 @@ private:
         const auto forbid = [&](size_t i, uint8_t rules) {
             std::atomic_ref<uint8_t>(rules_[i]).fetch_or(rules, std::memory_order_relaxed);
         };
-        eachBody(asked_, [&](const RoadBody& body) {
-            forSamplesUnder(terrain_, body, [&](size_t sample, float height, Lie lie) {
-                const size_t i = band_.at(sample);
-                if (i == Band::kNone) return;
-                const float ground = height - kGroundGap;
-                if (lie == Lie::Buried) return forbid(i, kNoFill | kNoDig | kHill);
-                if (lie == Lie::Sunken) return forbid(i, kNoFill | kNoDig);
-                if (lie == Lie::OnGround || before_[i] > ground) return lowerTo(goal_[i], ground);
-                lowerTo(ceiling_[i], ground);
-                forbid(i, kNoFill);
+        const auto under = [&](const std::vector<RoadBody>& bodies, const auto& visit) {
+            eachBody(bodies, [&](const RoadBody& body) {
+                forSamplesUnder(terrain_, body, [&](size_t sample, float height, Lie lie) {
+                    const size_t i = band_.at(sample);
+                    if (i == Band::kNone) return;
+                    if (isCovered(lie)) return forbid(i, kNoFill | kNoDig | (lie == Lie::Buried ? kHill : 0));
+                    visit(i, height - kGroundGap, lie);
+                });
             });
+        };
+        under(asked_, [&](size_t i, float ground, Lie lie) {
+            if (lie == Lie::OnGround || before_[i] > ground) return lowerTo(goal_[i], ground);
+            lowerTo(ceiling_[i], ground);
+            forbid(i, kNoFill);
         });
-        eachBody(guards_, [&](const RoadBody& body) {
-            forSamplesUnder(terrain_, body, [&](size_t sample, float height, Lie lie) {
-                const size_t i = band_.at(sample);
-                if (i == Band::kNone) return;
-                if (lie == Lie::Buried) return forbid(i, kNoFill | kNoDig | kHill);
-                if (lie == Lie::Sunken) return forbid(i, kNoFill | kNoDig);
-                lowerTo(ceiling_[i], height - kGroundGap);
-                if (height - before_[i] < kCarried) forbid(i, kNoDig);
-            });
+        under(guards_, [&](size_t i, float ground, Lie) {
+            lowerTo(ceiling_[i], ground);
+            if (ground - before_[i] < kCarried) forbid(i, kNoDig);
         });
         // No higher than the roads that were not asked for, unless the ground was that already.
         height_ = before_;
@@ -209,6 +214,8 @@ private:
                     height_[i] = std::min(goal_[i], std::max(ceiling_[i], before_[i]));
         });
     }
+
+    static bool isCovered(Lie lie) { return lie == Lie::Buried || lie == Lie::Sunken; }
 
     float held(size_t i, float change) const {
         return std::clamp(change, rules_[i] & kNoDig ? 0.f : -INFINITY, rules_[i] & kNoFill ? 0.f : INFINITY);
@@ -225,7 +232,7 @@ private:
             }
         });
         const float width = std::max(shape_.banks, 0.f);
-        const int reach = int(width / terrain_.cell);
+        const int reach = int(width / terrain_.cell);  // samples
         if (reach < 1) return;
         const std::vector<Way> nearest = nearestGoals(reach);
         std::vector<float> first = change_;
@@ -238,14 +245,13 @@ private:
                 const float weight = bankWeight(terrain_.cell * std::hypot(float(way.x), float(way.z)), width);
                 if (!(weight > 0)) continue;
                 first[i] = held(i, weight * change_[band_.at(x + way.x, z + way.z)]);
-                if ((rules_[i] & (kNoDig | kNoFill)) != (kNoDig | kNoFill)) rows[z].push_back({i, x, z});
+                if ((rules_[i] & (kNoDig | kNoFill)) != (kNoDig | kNoFill)) rows[z].push_back({i, x});
             }
         });
         change_ = std::move(first);
         smoothen(rows, 2 * reach);
         eachRow([&](int z, const Band::Row&) {
-            for (const auto& [i, x, row] : rows[z])
-                height_[i] = std::min(before_[i] + change_[i], std::max(ceiling_[i], before_[i]));
+            for (const auto& [i, x] : rows[z]) height_[i] = std::min(before_[i] + change_[i], std::max(ceiling_[i], before_[i]));
         });
     }
 
@@ -254,9 +260,10 @@ private:
         int16_t x = 0, z = kFar;
     };
     static constexpr int16_t kFar = 1 << 14;
+    // Of one row.
     struct Sample {
         size_t i;
-        int x, z;
+        int x;
     };
     // For each sample within `reach` of one with a goal, the way to the nearest such one.
     std::vector<Way> nearestGoals(int reach) const {
@@ -291,7 +298,7 @@ private:
         std::vector<float> next = change_;
         for (int pass = 0; pass < times; ++pass) {
             eachRow([&](int z, const Band::Row&) {
-                for (const auto& [i, x, row] : rows[z]) {
+                for (const auto& [i, x] : rows[z]) {
                     float sum = 0;
                     for (const size_t other : {band_.at(x - 1, z), band_.at(x + 1, z), band_.at(x, z - 1), band_.at(x, z + 1)})
                         if (other != Band::kNone) sum += change_[other];
@@ -309,7 +316,7 @@ private:
         const float step = std::clamp(terrain_.cell / 4, 0.5f, 2.f);
         eachBody(bodies, [&](const RoadBody& body) {
             forPlacesOn(body, step, [&](const glm::vec3& p, Lie lie) {
-                if (lie != Lie::Buried && lie != Lie::Sunken) clear(p);
+                if (!isCovered(lie)) clear(p);
             });
         });
         eachRow([&](int, const Band::Row& row) {
@@ -380,10 +387,12 @@ private:
 std::vector<TerrainRegion> shapeGround(Network& map, const GeoCache& built, const std::vector<uint32_t>& roads,
                                        const GroundShape& shape) {
     std::vector<TerrainRegion> changed = GroundShaper(map, built, built.cuttings, roads, shape).run();
-    // A cutting can end earlier now, where the ground came down that its road had to pass. What lies beyond is laid free, too.
+    const std::unordered_set<uint32_t> asked(roads.begin(), roads.end());
+    if (changed.empty() ||
+        std::ranges::none_of(built.cuttings, [&](const Cutting& cutting) { return asked.contains(cutting.road); }))
+        return changed;
+    // Where the ground came down, cuttings can end earlier now. What lies beyond is laid free, too.
     constexpr int kMostRounds = 4;
-    const auto inCutting = [&](const Cutting& cutting) { return std::ranges::find(roads, cutting.road) != roads.end(); };
-    if (changed.empty() || std::ranges::none_of(built.cuttings, inCutting)) return changed;
     for (int round = 0; round < kMostRounds; ++round) {
         const std::vector<TerrainRegion> more = GroundShaper(map, built, findCuttings(built, map), roads, shape).run();
         if (more.empty()) break;

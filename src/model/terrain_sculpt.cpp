@@ -5,9 +5,6 @@
 
 namespace {
 
-constexpr float kRoadClearance = 0.08f;  // m of air between a road and ground that conforms to it
-constexpr float kCellDiagonal = 1.42f;   // cells
-
 // Writes heights and keeps account of where they changed.
 class Sculptor {
 public:
@@ -89,7 +86,6 @@ TerrainRegion sculpt(Terrain& terrain, const SampleBox& box, SculptMode mode, fl
 struct RoadStrip {
     glm::vec2 middle;
     float left, right;
-    float height, slope;  // of the line, and the rise per metre to the right
 };
 
 std::vector<RoadStrip> roadStrips(const Curve& curve, const Profile& profile) {
@@ -102,14 +98,13 @@ std::vector<RoadStrip> roadStrips(const Curve& curve, const Profile& profile) {
         const CurveSample at = curve.at(from + length * i / steps);
         edgesAt(profile, at.s, edges);
         const float level = glm::length(inPlan(at.side));
-        strips.push_back({inPlan(at.pos), edges.front() * level, edges.back() * level, at.pos.y, at.side.y / level});
+        strips.push_back({inPlan(at.pos), edges.front() * level, edges.back() * level});
     }
     return strips;
 }
 
 RoadStrip between(const RoadStrip& a, const RoadStrip& b, float t) {
-    return {glm::mix(a.middle, b.middle, t), glm::mix(a.left, b.left, t), glm::mix(a.right, b.right, t),
-            glm::mix(a.height, b.height, t), glm::mix(a.slope, b.slope, t)};
+    return {glm::mix(a.middle, b.middle, t), glm::mix(a.left, b.left, t), glm::mix(a.right, b.right, t)};
 }
 
 }  // namespace
@@ -141,7 +136,7 @@ TerrainRegion sculptArea(Terrain& terrain, const std::vector<glm::vec2>& polygon
 }
 
 TerrainRegion sculptRoad(Terrain& terrain, const Curve& curve, const Profile& profile, float margin, float falloff,
-                         RoadTerrainOp op, float amount, const GroundChoice& takes) {
+                         float amount) {
     if (curve.samples.size() < 2) return {};
     const std::vector<RoadStrip> road = roadStrips(curve, profile);
     std::vector<glm::vec2> line;
@@ -150,24 +145,16 @@ TerrainRegion sculptRoad(Terrain& terrain, const Curve& curve, const Profile& pr
         line.push_back(at.middle);
         widest = std::max({widest, std::abs(at.left), std::abs(at.right)});
     }
-    // The ground runs straight from sample to sample: one just beyond the verge would lift it over the road's edge.
-    if (op == RoadTerrainOp::Conform) margin = std::max(margin, kCellDiagonal * terrain.cell);
-
-    const float start = curve.samples.front().s, perStrip = (curve.samples.back().s - start) / float(line.size() - 1);
     Sculptor sculptor(terrain);
-    forSamplesAlong(
-        terrain, line, widest + margin + std::max(0.f, falloff),
-        [&](size_t index, const glm::vec2& pos, float distance, float place) {
-            const size_t from = std::min(size_t(place), line.size() - 2);
-            const RoadStrip at = between(road[from], road[from + 1], place - from);
-            const glm::vec2 along = line[from + 1] - line[from], to = pos - line[from];
-            const float lateral = along.x * to.y - along.y * to.x < 0 ? -distance : distance;
-            const float onRoad = std::clamp(lateral, at.left, at.right);
-            const float w = bankWeight(std::abs(lateral - onRoad) - margin, falloff);
-            if (!(w > 0) || (takes && !takes(index, start + place * perStrip))) return;
-            const float h = sculptor.height(index), ground = at.height + at.slope * onRoad - kRoadClearance;
-            const float change = op == RoadTerrainOp::Raise ? amount : op == RoadTerrainOp::Lower ? -amount : ground - h;
-            sculptor.set(index, pos, h + w * change);
-        });
+    forSamplesAlong(terrain, line, widest + margin + std::max(0.f, falloff),
+                    [&](size_t index, const glm::vec2& pos, float distance, float place) {
+                        const size_t from = std::min(size_t(place), line.size() - 2);
+                        const RoadStrip at = between(road[from], road[from + 1], place - from);
+                        const glm::vec2 along = line[from + 1] - line[from], to = pos - line[from];
+                        const float lateral = along.x * to.y - along.y * to.x < 0 ? -distance : distance;
+                        const float onRoad = std::clamp(lateral, at.left, at.right);
+                        const float w = bankWeight(std::abs(lateral - onRoad) - margin, falloff);
+                        if (w > 0) sculptor.set(index, pos, sculptor.height(index) + w * amount);
+                    });
     return sculptor.region();
 }

@@ -2,7 +2,6 @@
 // Shaping the ground: under a brush, inside a drawn area, along a road. Every tool returns what it changed, so that only
 // the meshes and roads there are rebuilt.
 
-#include <functional>
 #include <glm/vec2.hpp>
 #include <vector>
 
@@ -11,12 +10,6 @@
 #include "model/terrain.h"
 
 enum class SculptMode : int { Raise, Lower, Flatten, Smooth };
-
-enum class RoadTerrainOp : int {
-    Raise,
-    Lower,
-    Conform,  // the ground goes to just under the road
-};
 
 // A rectangle of the map; all zero when nothing changed.
 struct TerrainRegion {
@@ -29,11 +22,9 @@ TerrainRegion sculptBrush(Terrain& terrain, const glm::vec2& centre, float radiu
 TerrainRegion sculptArea(Terrain& terrain, const std::vector<glm::vec2>& polygon, float falloff, SculptMode mode, float strength,
                          float target);
 
-// May leave samples out: by their index among the heights, and the station of the road that they belong to.
-using GroundChoice = std::function<bool(size_t sample, float s)>;
-// Between the road's edges, and `margin` metres beyond them, in full; the ground falls off from there.
-TerrainRegion sculptRoad(Terrain& terrain, const Curve& curve, const Profile& profile, float margin, float falloff,
-                         RoadTerrainOp op, float amount, const GroundChoice& takes = {});
+// Raises the ground by `amount` metres, or lowers it: between the road's edges and `margin` metres beyond them in full; it falls
+// off from there.
+TerrainRegion sculptRoad(Terrain& terrain, const Curve& curve, const Profile& profile, float margin, float falloff, float amount);
 
 // Metres to the outline, negative inside; 1e30 for fewer than three points.
 float polygonDistance(const std::vector<glm::vec2>& polygon, const glm::vec2& p);

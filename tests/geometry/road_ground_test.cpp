@@ -94,7 +94,7 @@ TEST(RoadGround, FillsNothingUnderPiers) {
     for (const bool onPiers : {false, true}) {
         Network map = bridgeMap();
         const uint32_t bridge = map.roads.front().id;
-        if (onPiers) ASSERT_GT(map.fillPiers(bridge, 24), 0);
+        EXPECT_EQ(onPiers, onPiers && map.fillPiers(bridge, 24) > 0);
         shape(map, allRoads(map));
         const glm::vec2 underBridge(120, 0);
         if (onPiers)

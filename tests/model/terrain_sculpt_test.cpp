@@ -76,46 +76,10 @@ TEST(TerrainSculpt, AnAreaEndsAtItsOutlineOrFallsOff) {
     EXPECT_FALSE(sculptArea(terrain, {{500, 0}, {600, 0}, {600, 99}}, 5, SculptMode::Raise, 1, 0).changed);
 }
 
-TEST(TerrainSculpt, GroundConformsToTheRoad) {
-    const Curve road = buildCurve({{-50, 10, -50}, {250, 16, 250}}, nullptr, nullptr);
-    Terrain terrain = square();
-    sculptRoad(terrain, road, laneOf(10), 0, 10, RoadTerrainOp::Conform, 0);
-    EXPECT_NEAR(terrain.heightAt(100, 100), 12.92f, 0.001f);
-    EXPECT_NEAR(terrain.heightAt(102, 98), 12.92f, 0.001f) << "one height straight across the road";
-    EXPECT_NEAR(terrain.heightAt(110, 90), 12.92f * 0.32f, 0.6f) << "the embankment";
-    EXPECT_EQ(terrain.heightAt(114, 86), 0);
-    EXPECT_FALSE(sculptRoad(terrain, road, laneOf(10), 0, 0, RoadTerrainOp::Raise, 0).changed);
-}
-
-// Banked, off its line to one side and wider from its middle on: nowhere does the ground cover it, or fall away below it.
-TEST(TerrainSculpt, GroundLiesRightBelowTheWholeRoad) {
-    for (const float falloff : {0.f, 10.f}) {
-        Network map;
-        map.terrain = square(12);
-        const uint32_t road = map.addRoad(map.addNode({20, 8, 30}), map.addNode({180, 14, 60}), lanesProfile({1, 1, 1, 1}));
-        map.roads[0].ctrl = {{90, 10, 120}};
-        map.roads[0].bankMode = Road::Bank::Fixed;
-        map.roads[0].bank = -7;
-        map.roads[0].profile.offset = 9;
-        map.roads[0].profile.addRamp(4, 4, 80, 20, 0, 4, TaperShape::Smooth);
-        const Curve curve = map.roadCurve(*map.road(road));
-        sculptRoad(map.terrain, curve, map.roads[0].profile, 0.5f, falloff, RoadTerrainOp::Conform, 0);
-        for (float s = 2; s < curve.length - 2; s += 1) {
-            const std::vector<float> edges = edgesAt(map.roads[0].profile, s);
-            for (float t = edges.front(); t <= edges.back(); t += 0.5f) {
-                const glm::vec3 p = curve.pointAt(s, t, 0);
-                const float air = p.y - map.terrain.heightAt(p.x, p.z);
-                ASSERT_GT(air, 0) << "at " << s << ", " << t;
-                ASSERT_LT(air, 0.25f) << "at " << s << ", " << t;
-            }
-        }
-    }
-}
-
 TEST(TerrainSculpt, RoadWeightsFollowTheNearestPieceOfABend) {
     const Curve road = buildCurve({{40, 5, 40}, {100, 9, 60}, {90, 3, 120}, {30, 7, 90}}, nullptr, nullptr);
     Terrain terrain = square();
-    sculptRoad(terrain, road, laneOf(8), 0, 25, RoadTerrainOp::Raise, 1);
+    sculptRoad(terrain, road, laneOf(8), 0, 25, 1);
     for (int z = 0; z <= 200; z += 2)
         for (int x = 0; x <= 200; x += 2) {
             float distance;

@@ -117,8 +117,8 @@ void terrainOnRoad(Editor& editor, uint32_t id, RoadTerrainOp op) {
     if (op == RoadTerrainOp::Conform) return conformTerrain(editor, {id});
     edit(editor, [&](Network& map) {
         for (const Curve& piece : openParts(editor, id))
-            sculptRoad(map.terrain, piece, road->profile, kRoadMargin, editor.terrainTool->edgeFalloff, op,
-                       editor.terrainTool->terrainStep);
+            sculptRoad(map.terrain, piece, road->profile, kRoadMargin, editor.terrainTool->edgeFalloff,
+                       op == RoadTerrainOp::Raise ? editor.terrainTool->terrainStep : -editor.terrainTool->terrainStep);
     });
 }
 

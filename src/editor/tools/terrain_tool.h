@@ -10,6 +10,12 @@
 
 class Editor;
 
+enum class RoadTerrainOp : int {
+    Raise,
+    Lower,
+    Conform,  // the ground goes to just under the road
+};
+
 enum class TerrainTarget : int { Spot, Area, Road };
 
 struct TerrainTool {

@@ -159,6 +159,24 @@ TEST(OdrImport, BringsExportedMapsBack) {
     }
 }
 
+// 100 m above the sea, with a ramp on either side of a bridge: land carries all but the bridge itself.
+TEST(OdrImport, RoadsLieOnLand) {
+    Network map = bridgeMap();
+    map.translate({0, 100, 0});
+    ASSERT_TRUE(exportOpenDrive(map, builtFrom(map), testFile(), nullptr, nullptr));
+    Network back;
+    ASSERT_TRUE(importOpenDrive(back, testFile()));
+    std::filesystem::remove(testFile());
+    const std::vector<GeometryFault> buried = buriedSurfaces(back, builtFrom(back));
+    EXPECT_TRUE(buried.empty()) << summary(buried);
+    EXPECT_NEAR(100, back.terrain.heightAt(150, 0), 0.2f) << "under the bridge";
+    EXPECT_NEAR(108, back.terrain.heightAt(115, 0), 0.5f) << "before it";
+    for (const Pier& pier : back.piers) {
+        const float x = back.roadCurve(*back.road(pier.road)).at(pier.s).pos.x;
+        EXPECT_NEAR(150, x, 20) << "a pier on land";
+    }
+}
+
 // An approach divides into the ring's two directions, but traffic on the ring passes it.
 TEST(OdrImport, RingsAreNoLaneSplits) {
     const Network map = roundaboutMap();
