@@ -121,6 +121,12 @@ std::vector<float> edgesAt(const Profile& profile, float s) {
 
 float Profile::edge(int boundary, float s) const { return edgesAt(*this, s)[std::clamp(boundary, 0, laneCount(*this))]; }
 
+int nextOpenLane(const Profile& profile, int lane, int side, float s) {
+    for (int next = lane + side; next >= 0 && next < laneCount(profile); next += side)
+        if (laneOpen(profile.laneWidthAt(next, s))) return next;
+    return -1;
+}
+
 float Profile::laneWidthAt(int lane, float s) const {
     if (lane < 0 || lane >= laneCount(*this)) return 0;
     const std::vector<float> edges = edgesAt(*this, s);

@@ -140,6 +140,10 @@ struct Profile {
 
 inline int laneCount(const Profile& profile) { return static_cast<int>(profile.lanes.size()); }
 
+// The nearest open lane to a side at a station, -1 to the left and +1 to the right, or -1 when there is none. A lane that has
+// closed, or has not opened yet, lies between its neighbours with no width: whoever changes lanes steps over it.
+int nextOpenLane(const Profile& profile, int lane, int side, float s);
+
 // The lateral positions of all boundaries at a station, never decreasing. A loop over many stations keeps one list to fill
 // again.
 std::vector<float> edgesAt(const Profile& profile, float s);
