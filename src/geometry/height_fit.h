@@ -12,23 +12,23 @@ public:
         uint32_t point;
         double factor;
     };
-    enum class Kind : uint8_t { Exactly, AtLeast };
 
     // Starts from these heights: the nearer they are, the sooner it is done.
     explicit HeightFit(std::vector<double> heights) : heights_(std::move(heights)), fixed_(heights_.size(), false) {}
 
     void fix(uint32_t point) { fixed_[point] = true; }
-    // The sum of the terms should be `wanted`.
-    void wish(std::initializer_list<Term> terms, double wanted, double weight, Kind kind = Kind::Exactly);
+    // The sum of the terms should be so many metres...
+    void wish(std::initializer_list<Term> terms, double wanted, double weight);
+    void wishAtLeast(std::initializer_list<Term> terms, double wanted, double weight);  // ...or more
 
-    const std::vector<double>& solve();
+    std::vector<double> solve();
 
 private:
     struct Wish {
         size_t end;  // of its terms
         double wanted, weight;
-        Kind kind;
-        bool active;
+        bool orMore;
+        bool active;  // of those for more only the unsatisfied ones
     };
 
     template <class Visit>

@@ -17,9 +17,9 @@ namespace {
 
 // Goes on evenly past the ends.
 template <class Mark>
-float translated(const std::vector<Mark>& marks, float value, float Mark::* from, float Mark::* to) {
-    const auto next = std::upper_bound(marks.begin() + 1, marks.end() - 1, value,
-                                       [&](float at, const Mark& mark) { return at < mark.*from; });
+float translated(const std::vector<Mark>& marks, float value, float Mark::*from, float Mark::*to) {
+    const auto next =
+        std::upper_bound(marks.begin() + 1, marks.end() - 1, value, [&](float at, const Mark& mark) { return at < mark.*from; });
     const Mark &a = next[-1], &b = *next;
     const float step = b.*from - a.*from;
     return a.*to + (step > 1e-6f ? (value - a.*from) / step * (b.*to - a.*to) : 0);
