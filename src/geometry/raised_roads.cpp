@@ -78,7 +78,7 @@ private:
     // of its height each place keeps, for ramps begin on the ground.
     std::vector<float> markRamps(const std::vector<double>& level) {
         constexpr double kOff = 0.05, kHigh = 2;  // m
-        constexpr float kFoot = 70, kFade = 20;   // m
+        constexpr float kFoot = 100, kFade = 60;  // m
         const auto off = [&](uint32_t place) { return std::abs(net_.places[place].height - level[place]); };
         std::vector<float> ways(held_.size(), INFINITY);
         const auto start = [&](uint32_t place) {

@@ -51,12 +51,25 @@ Terrain shapedToStreets(Network map, const RoadNet& net, const std::vector<doubl
     return std::move(map.terrain);
 }
 
+// Whether the streets belong to the ground. Heights can have been imported without them.
+bool lieOnGround(const RoadNet& net, const Terrain& ground) {
+    constexpr float kOff = 1.5f;  // m
+    float on = 0, off = 0;
+    for (const auto& [at, height, length] : net.places)
+        (std::abs(height - ground.heightAt(at.x, at.y)) < kOff ? on : off) += length;
+    return on >= off;
+}
+
 }  // namespace
 
 void layOnLand(Network& map, Terrain land) {
     Timer timer;
     const RoadNet net = roadNet(map);
     timer("net");
+    if (!lieOnGround(net, map.terrain)) {
+        map.terrain.heights.reset();
+        groundFromRoads(map);
+    }
     const RaisedRoads raised = findRaisedRoads(map, net, land);
     timer("raised");
     const std::vector<double> ground = groundAlong(net, land);
