@@ -7,9 +7,6 @@
 #include <algorithm>
 #include <future>
 #include <string>
-#include <unordered_set>
-#include <utility>
-#include <vector>
 
 #include "editor/autosave.h"
 #include "editor/camera_input.h"
@@ -45,15 +42,14 @@
 #include "editor/tools/road_tool.h"
 #include "editor/tools/scenario_tool.h"
 #include "editor/tools/select_tool.h"
-#include "editor/tools/structure_tools.h"
 #include "editor/tools/terrain_tool.h"
 #include "editor/tools/tool_preview.h"
 #include "editor/tools/traffic_tool.h"
 #include "editor/tools/water_tool.h"
 #include "editor/traffic_findings.h"
 #include "editor/underlays.h"
+#include "editor/upkeep.h"
 #include "model/country.h"
-#include "model/tunnels_near.h"
 #include "services/telemetry.h"
 #include "ui/keys.h"
 
@@ -166,39 +162,6 @@ void pointerInput(Editor& editor, float dt) {
     // Several roads stay selected until something else is.
     if (!editor.roadSelection.empty() && editor.sel != Sel{SelKind::Road, editor.roadSelection.back(), -1})
         editor.roadSelection.clear();
-}
-
-// The end nodes of the edited roads, also of those that are gone, and all edited nodes.
-void noteMoved(const Editor& editor, std::unordered_set<uint32_t>& nodes) {
-    nodes.insert(editor.geoCache.dirtyNodes.begin(), editor.geoCache.dirtyNodes.end());
-    for (const uint32_t id : editor.geoCache.dirtyRoads) {
-        if (const Road* road = editor.network.road(id)) nodes.insert({road->a, road->b});
-        if (const RoadGeo* built = editor.geoCache.road(id)) nodes.insert({built->from, built->to});
-    }
-}
-
-// Returns the roads on which it changed something.
-std::vector<uint32_t> keepTunnelsSound(Editor& editor) {
-    StructureWork& work = *editor.work->structure;
-    work.allMoved |= editor.geoCache.allDirty;
-    noteMoved(editor, work.movedNodes);
-    if (ImGui::IsMouseDown(0)) return {};
-    const std::unordered_set<uint32_t> moved = std::exchange(work.movedNodes, {});
-    return std::exchange(work.allMoved, false) ? editor.network.normalizeTunnels() : normalizeTunnelsNear(editor.network, moved);
-}
-
-// What follows from an edit by itself: tunnels go on through the junctions they reach, and lanes stay in line where roads join.
-void keepMapSound(Editor& editor) {
-    const std::vector<uint32_t> tunnelRoads = keepTunnelsSound(editor);
-    if (!tunnelRoads.empty()) {
-        const Network::IndexScope index(editor.network);
-        for (const uint32_t id : tunnelRoads)
-            if (const Road* road = editor.network.road(id))
-                for (const uint32_t node : {road->a, road->b})
-                    for (const uint32_t neighbour : editor.network.roadsAt(node)) editor.touchRoad(neighbour);
-    }
-    const bool wholeMap = editor.geoCache.allDirty;
-    for (const uint32_t id : editor.network.keepJoins(wholeMap ? nullptr : &editor.geoCache.dirtyNodes)) editor.touchRoad(id);
 }
 
 }  // namespace

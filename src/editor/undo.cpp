@@ -14,8 +14,10 @@
 #include "editor/panels/signal_views.h"
 #include "editor/tool_table.h"
 #include "editor/tools/road_tool.h"
+#include "editor/tools/structure_tools.h"
 #include "editor/touch.h"
 #include "editor/undo.h"
+#include "editor/upkeep.h"
 #include "services/platform.h"
 
 namespace {
@@ -69,6 +71,7 @@ void exchange(Editor& editor, Network& other) {
     editor.network.library = other.library;  // saving a preset is no edit: it stays
     followDrivingSide(editor, other.country);
     touchDifferences(editor, other);
+    skipUpkeep(editor);
     followGround(editor, other.terrain);
     followLists(editor, other);
     editor.geoCache.decalsDirty = true;
@@ -86,6 +89,7 @@ void Editor::pushUndo() {
 
 void Editor::pushStep(Network before) {
     stepGoesOn = false;
+    work->structure->restored = false;
     UndoStep& step = undoStack.emplace_back(UndoStep{std::move(before), nowSeconds(), "", -1});
     leaveOutDrawing(*this, step.map);  // taking a step back never brings a half-drawn road
     while (undoStack.size() > kMostSteps || (undoStack.size() > kFewestSteps && historyBytes(undoStack, network) > kMostBytes)) {
@@ -113,7 +117,8 @@ void Editor::undo() {
     drag = {};
     stepGoesOn = false;
     if (undoStack.empty() || undoStack.size() < steps) return;  // a road that had only begun is all that is taken back
-    historyLabel(*this, undoStack.size() - 1);                  // while what the step led to is still here
+    finishUpkeep(*this);
+    historyLabel(*this, undoStack.size() - 1);  // while what the step led to is still here
     redoStack.push_back(std::move(undoStack.back()));
     undoStack.pop_back();
     exchange(*this, redoStack.back().map);

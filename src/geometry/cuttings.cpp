@@ -24,6 +24,8 @@ constexpr float kLevel = 0.02f, kDeepest = 15;  // m of ground above a road: les
 constexpr float kStep = 2;                      // m between rows
 constexpr float kBeside = 1, kFullDepth = 1;    // m between the road and the wall, as in a tunnel, once it is that deep
 constexpr float kAtNode = 1.5f;                 // m, a tunnel that ends nearer to its node reaches it
+constexpr float kColumn = 0.5f;                 // m, of a wall with an arched edge
+constexpr float kParapet = 0.9f;                // m, how far walls rise above the ground
 
 // A stretch of road under the open sky. The radii are those of the tunnels that it leads to, 0 = none.
 struct Stretch {
@@ -31,7 +33,8 @@ struct Stretch {
     const RoadGeo* geo;
     float from, to;
     float tunnelFrom = 0, tunnelTo = 0;
-    bool pitFrom = false, pitTo = false;  // goes on across an open junction
+    bool pitFrom = false, pitTo = false;    // goes on across an open junction
+    bool deadFrom = false, deadTo = false;  // the road ends here, below the ground
 };
 
 // The floors of all cuttings. Where two of them lie side by side, no wall stands between.
@@ -98,6 +101,7 @@ public:
         for (const uint32_t node : pits_) addPit(*map_.node(node));
         addDecks();
         inParallel(cuttings_.size(), [&](size_t i) { finish(cuttings_[i]); });
+        cuttings_.insert(cuttings_.end(), std::move_iterator(tubeEnds_.begin()), std::move_iterator(tubeEnds_.end()));
         std::ranges::stable_sort(cuttings_, {}, &Cutting::road);
         return std::move(cuttings_);
     }
@@ -128,9 +132,15 @@ private:
         if (!road || !geo) return;
         const float radius = map_.tunnelDiameter(tunnel) / 2;
         const auto [from, to] = std::minmax(tunnel.s0, tunnel.s1);
-        if (from >= kAtNode || tunnelsAt_[road->a] < 2) follow(*road, *geo, std::max(from, 0.f), false, radius);
-        if (to <= geo->curve.length - kAtNode || tunnelsAt_[road->b] < 2)
-            follow(*road, *geo, std::min(to, geo->curve.length), true, radius);
+        for (const bool atEnd : {false, true}) {
+            const float s = atEnd ? std::min(to, geo->curve.length) : std::max(from, 0.f);
+            const uint32_t node = atEnd ? road->b : road->a;
+            const bool reachesNode = atEnd ? s > geo->curve.length - kAtNode : s < kAtNode;
+            if (reachesNode && map_.degree(node) == 1)
+                closeTube(*road, *geo, s, atEnd, radius);
+            else if (!reachesNode || tunnelsAt_[node] < 2)
+                follow(*road, *geo, s, atEnd, radius);
+        }
     }
 
     // From a tunnel, or from a junction with radius 0, until the road is out of the ground or reaches the next tunnel.
@@ -229,6 +239,8 @@ private:
         };
         if (stretch.from <= first) stretch.pitFrom = isPit(stretch.road->a);
         if (stretch.to >= last) stretch.pitTo = isPit(stretch.road->b);
+        stretch.deadFrom = stretch.from <= first && !stretch.pitFrom && map_.degree(stretch.road->a) == 1;
+        stretch.deadTo = stretch.to >= last && !stretch.pitTo && map_.degree(stretch.road->b) == 1;
         stretch.from = std::max(stretch.from, first);
         stretch.to = std::min(stretch.to, last);
     }
@@ -266,14 +278,43 @@ private:
         openGround(cutting, left, right);
     }
 
+    // Above the road, inside a tube.
+    static float archAt(float radius, float fromMiddle) {
+        return std::sqrt(std::max(0.f, radius * radius - fromMiddle * fromMiddle)) - kTunnelAxisDepth;
+    }
+
+    // A tunnel that reaches a dead end ends at a wall, as far as there is ground behind it.
+    void closeTube(const Road& road, const RoadGeo& geo, float s, bool atEnd, float radius) {
+        const CurveSample at = geo.curve.at(s);
+        if (depthUnder(at.pos) <= kLevel) return;
+        const float middle = (road.profile.edge(0, s) + road.profile.edge(laneCount(road.profile), s)) / 2;
+        const int columns = std::max(2, int(std::ceil(2 * radius / kColumn)));
+        Cutting& wall = tubeEnds_.emplace_back();
+        wall.road = road.id;
+        const auto corner = [&](int i) {
+            const float away = radius * (2 * float(i) / float(columns) - 1);
+            const glm::vec3 foot = at.pos + (middle + away) * at.side;
+            const float top = std::min(foot.y + archAt(radius + kTubeWall / 2, away), map_.terrain.heightAt(foot.x, foot.z));
+            return std::pair(foot, std::max(top, foot.y));
+        };
+        for (int i = 0; i < columns; ++i) {
+            const auto [a, topA] = corner(atEnd ? i : i + 1);
+            const auto [b, topB] = corner(atEnd ? i + 1 : i);
+            if (std::max(topA - a.y, topB - b.y) > 0) wall.walls.push_back({a, b, topA, topB});
+        }
+        const glm::vec2 left = inPlan(corner(0).first), right = inPlan(corner(columns).first);
+        wall.boxMin = glm::min(left, right);
+        wall.boxMax = glm::max(left, right);
+    }
+
     // Until all floors are known, the top is the height of the road.
     static void addWall(Cutting& cutting, const glm::vec3& a, const glm::vec3& b) { cutting.walls.push_back({a, b, a.y, b.y}); }
 
-    // What stands across the road: over a tunnel's mouth, or beside that of a junction.
+    // What stands across the road: at a dead end, over a tunnel's mouth, or beside that of a junction.
     void addEnd(Cutting& cutting, const Stretch& stretch, bool atEnd) const {
-        constexpr float kColumn = 0.5f;  // m
         const float radius = atEnd ? stretch.tunnelTo : stretch.tunnelFrom;
-        if (radius == 0 && !(atEnd ? stretch.pitTo : stretch.pitFrom)) return;
+        const bool dead = radius == 0 && (atEnd ? stretch.deadTo : stretch.deadFrom);
+        if (radius == 0 && !dead && !(atEnd ? stretch.pitTo : stretch.pitFrom)) return;
         const Row& row = atEnd ? cutting.rows.back() : cutting.rows.front();
         const CurveSample at = stretch.geo->curve.at(row.s);
         const Profile& profile = stretch.road->profile;
@@ -283,18 +324,22 @@ private:
             cutting.walls.back().a.y += atEnd ? footFrom : footTo;
             cutting.walls.back().b.y += atEnd ? footTo : footFrom;
         };
-        if (radius == 0) {
+        if (radius == 0 && !dead) {
             add(row.left, profile.edge(0, row.s), 0, 0);
             add(profile.edge(laneCount(profile), row.s), row.right, 0, 0);
             return;
         }
         const float middle = (row.left + row.right) / 2;
-        const auto arch = [&](float lateral) {
-            const float away = lateral - middle;
-            return std::sqrt(std::max(0.f, radius * radius - away * away)) - kTunnelAxisDepth;
-        };
-        const int columns = std::max(2, int(std::ceil((row.right - row.left) / kColumn)));
-        const auto lateral = [&](int i) { return row.left + (row.right - row.left) * float(i) / float(columns); };
+        const auto arch = [&](float lateral) { return dead ? 0 : archAt(radius, lateral - middle); };
+        const float beyond = dead ? kWallThickness : 0;
+        if (dead) {  // the walls beside the road reach as far, or the corners would be open
+            const glm::vec3 l = at.pos + row.left * at.side, r = at.pos + row.right * at.side, on = beyond * at.dir;
+            atEnd ? addWall(cutting, l, l + on) : addWall(cutting, l - on, l);
+            atEnd ? addWall(cutting, r + on, r) : addWall(cutting, r, r - on);
+        }
+        const float left = row.left - beyond, width = row.right + beyond - left;
+        const int columns = std::max(2, int(std::ceil(width / kColumn)));
+        const auto lateral = [&](int i) { return left + width * float(i) / float(columns); };
         for (int i = 0; i < columns; ++i) add(lateral(i), lateral(i + 1), arch(lateral(i)), arch(lateral(i + 1)));
     }
 
@@ -416,7 +461,7 @@ private:
     // How high each wall is: up to a parapet above the ground, or to the higher floor of a cutting behind it. It ends under a
     // road that passes over.
     void finish(Cutting& cutting) const {
-        constexpr float kBehind = 0.3f, kSameFloor = 0.3f, kLowest = 0.05f, kParapet = 0.9f;  // m
+        constexpr float kBehind = 0.3f, kSameFloor = 0.3f, kLowest = 0.05f;  // m
         constexpr float kRoomBelow = 2, kUnderDeck = 0.5f;  // m, also where a steep road is lower than its middle
         std::vector<Cutting::Wall> walls;
         for (Cutting::Wall wall : cutting.walls) {
@@ -459,13 +504,13 @@ private:
     std::unordered_map<uint32_t, std::vector<std::pair<float, float>>> known_;  // their stations, by road
     std::vector<uint32_t> pits_;  // open junctions under ground, in the order in which they were found
     std::unordered_set<uint32_t> entered_;
-    std::vector<Cutting> cuttings_;
+    std::vector<Cutting> cuttings_, tubeEnds_;
     Floors floors_, decks_;
 };
 
 // The face towards the road, the top, and the back above the ground.
 void buildWall(MeshData& mesh, const Cutting::Wall& wall) {
-    constexpr float kFoot = 0.3f, kBack = 0.5f;  // m below the floor, and below the top behind the wall
+    constexpr float kFoot = 0.3f, kBack = kParapet + 0.3f;  // m below the floor, and below the top behind the wall
     const glm::vec2 along = glm::normalize(inPlan(wall.b - wall.a));
     const glm::vec3 in(-along.y, 0, along.x), out = -kWallThickness * in;
     const auto at = [](const glm::vec3& p, float y) { return glm::vec3(p.x, y, p.z); };

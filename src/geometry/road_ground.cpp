@@ -1,6 +1,7 @@
 #include "geometry/road_ground.h"
 
 #include <algorithm>
+#include <array>
 #include <atomic>
 #include <unordered_set>
 #include <utility>
@@ -327,22 +328,26 @@ private:
         });
     }
 
-    // Has the corners of a cell go down by as much as the ground lies over this place of a surface.
+    // Has the corners of a cell go down as far as the ground lies over this place of a surface, the nearest ones most.
     void clear(const glm::vec3& p) {
         const float u = (p.x - terrain_.originX) / terrain_.cell, v = (p.z - terrain_.originZ) / terrain_.cell;
         if (!(u >= 0 && v >= 0 && u < float(terrain_.resX - 1) && v < float(terrain_.resZ - 1))) return;
         const int x = int(u), z = int(v);
-        const size_t corners[4] = {band_.at(x, z), band_.at(x + 1, z), band_.at(x, z + 1), band_.at(x + 1, z + 1)};
+        const std::array<size_t, 4> corners{band_.at(x, z), band_.at(x + 1, z), band_.at(x, z + 1), band_.at(x + 1, z + 1)};
         for (const size_t i : corners)
             if (i == Band::kNone || ((rules_[i] & kHill) && !(goal_[i] < INFINITY))) return;
-        const float a = height_[corners[0]], b = height_[corners[1]], c = height_[corners[2]], d = height_[corners[3]];
         const float s = u - float(x), t = v - float(z);
-        // Cars stand on the one, the other is drawn.
-        const float smooth = glm::mix(glm::mix(a, b, s), glm::mix(c, d, s), t);
-        const float drawn = s > t ? a + s * (b - a) + t * (d - b) : a + t * (c - a) + s * (d - c);
-        const float over = std::max(smooth, drawn) + kLeastGap - p.y;
-        if (over <= 0) return;
-        for (const size_t i : corners) lowerTo(excess_[i], -over);
+        const std::array<float, 4> smooth{(1 - s) * (1 - t), s * (1 - t), (1 - s) * t, s * t},
+            drawn{1 - std::max(s, t), std::max(s - t, 0.f), std::max(t - s, 0.f), std::min(s, t)};
+        for (const std::array<float, 4>& weights : {smooth, drawn}) {  // cars stand on the one
+            float over = kLeastGap - p.y, squares = 0;
+            for (int k = 0; k < 4; ++k) {
+                over += weights[k] * height_[corners[k]];
+                squares += weights[k] * weights[k];
+            }
+            if (over <= 0) continue;
+            for (int k = 0; k < 4; ++k) lowerTo(excess_[corners[k]], -over * weights[k] / squares);
+        }
     }
 
     std::vector<TerrainRegion> write() {

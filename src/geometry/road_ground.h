@@ -21,7 +21,8 @@ struct GroundShape {
 };
 
 // Lays the ground under the given roads and the junctions at their ends. Where surfaces lie over one another it carries the
-// lowest. It rises over no other road, and fills nothing below a road on piers. `built` holds the map's present surfaces.
+// lowest. It rises over no other road, and fills nothing below a road on piers; hills stay over tunnels and beside cuttings.
+// `built` holds all of the map's present surfaces.
 std::vector<TerrainRegion> shapeGround(Network& map, const GeoCache& built, const std::vector<uint32_t>& roads,
                                        const GroundShape& shape = {});
 

@@ -17,7 +17,6 @@
 namespace {
 
 constexpr int kSegments = 16;        // of a half circle
-constexpr float kWall = 0.6f;        // m
 constexpr float kStep = 2;           // m between rings
 constexpr float kFineStep = 0.5f;    // m, where a hole into another tube is cut
 constexpr float kFineReach = 2.5f;   // in radii from an open end
@@ -76,8 +75,8 @@ struct Tube {
     Surroundings around(const Ring& a, const Ring& b) const {
         const auto centreOf = [](const Ring& ring) { return ring.at.pos + ring.middle() * ring.at.side; };
         const glm::vec3 from = centreOf(a), to = centreOf(b), centre = (from + to) / 2.f;
-        const float reach =
-            glm::distance(from, to) / 2 + std::max({radius, a.right - a.left, b.right - b.left}) + kWall + 2 * kTunnelAxisDepth;
+        const float reach = glm::distance(from, to) / 2 + std::max({radius, a.right - a.left, b.right - b.left}) + kTubeWall +
+                            2 * kTunnelAxisDepth;
         Surroundings near;
         near.neighbours.reserve(neighbours.size());
         near.beside.reserve(beside.size());
@@ -172,7 +171,7 @@ void joinNeighbours(Tube& tube, const Tunnel& tunnel, bool atA) {
             float& widest = atA ? tube.widestA : tube.widestB;
             widest = std::max(widest, tube.neighbours.back().shape.radius);
             float& reach = atA ? tube.reachA : tube.reachB;
-            reach = std::max(reach, reachRound(leaving, entering, tube.radius + kWall));
+            reach = std::max(reach, reachRound(leaving, entering, tube.radius + kTubeWall));
         }
     }
 }
@@ -242,7 +241,7 @@ std::vector<bool> hiddenAt(const Tube& tube, const Ring& ring) {
         for (const TubeNear& next : near.neighbours) hidden.push_back(next.holds(p, reach - kTubeMargin));
     };
     for (int k = 0; k <= kSegments; ++k)
-        for (const float wall : {0.f, kWall}) {
+        for (const float wall : {0.f, kTubeWall}) {
             const glm::vec3 p = ring.point(k, tube.radius + wall);
             add(p, wall - kWithin);
             hidden.push_back(tube.inCutting(p));
@@ -293,7 +292,7 @@ void buildShell(const Tube& tube, float radius, bool inner) {
             if (inner) {
                 tube.quad(near, {p, next, next + 1, p + 1}, 0);
             } else {
-                tube.quad(near, {p, p + 1, next + 1, next}, kWall);
+                tube.quad(near, {p, p + 1, next + 1, next}, kTubeWall);
             }
         }
     }
@@ -327,7 +326,7 @@ void buildPortal(const Tube& tube, bool atStart) {
     MeshData& mesh = tube.build.mesh;
     const Ring& ring = atStart ? tube.rings.front() : tube.rings.back();
     const glm::vec3 normal = atStart ? -ring.at.dir : ring.at.dir;
-    const float outer = tube.radius + kWall;
+    const float outer = tube.radius + kTubeWall;
     const Surroundings near = tube.around(ring, ring);
     for (int k = 0; k < kSegments; ++k) {
         const uint32_t a = static_cast<uint32_t>(mesh.surfVerts.size());
@@ -335,9 +334,9 @@ void buildPortal(const Tube& tube, bool atStart) {
              {ring.point(k, tube.radius), ring.point(k + 1, tube.radius), ring.point(k + 1, outer), ring.point(k, outer)})
             addV(mesh, corner, normal, kTunnelTint, kMaterialConcrete);
         if (atStart) {
-            tube.quad(near, {a, a + 3, a + 2, a + 1}, kWall);
+            tube.quad(near, {a, a + 3, a + 2, a + 1}, kTubeWall);
         } else {
-            tube.quad(near, {a, a + 1, a + 2, a + 3}, kWall);
+            tube.quad(near, {a, a + 1, a + 2, a + 3}, kTubeWall);
         }
     }
 }
@@ -416,7 +415,7 @@ void buildTunnelTubes(RoadBuild& build) {
         dropNeedlessRings(tube);
 
         buildShell(tube, radius, true);
-        buildShell(tube, radius + kWall, false);
+        buildShell(tube, radius + kTubeWall, false);
         buildFloor(tube, true);
         buildFloor(tube, false);
         span->startOpen ? buildEndWall(tube, true) : buildPortal(tube, true);

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <cmath>
 
 #include "editor/panels/command_palette.h"
 #include "editor/panels/junction_editor.h"
@@ -10,6 +11,7 @@
 #include "editor/tool_table.h"
 #include "editor/tools/measure_tool.h"
 #include "editor/tools/road_tool.h"
+#include "editor/undo.h"
 #include "support/editor_screen.h"
 #include "support/maps.h"
 #include "support/press_widget.h"
@@ -102,4 +104,45 @@ TEST(Frame, SeveralRoadsAreForgottenWhenSomethingElseIsSelected) {
         screen.frame();
         EXPECT_TRUE(editor.roadSelection.empty()) << int(other.kind);
     }
+}
+
+// The hill over a tunnel's continuations is smaller, and the next edit beside it finds out.
+TEST(Frame, AStepTakenBackOrReplayedLeavesTunnelsAsTheyWere) {
+    Network map = crossingMap();
+    const auto shapeHill = [](Terrain& terrain, float reach) {  // 20 m high
+        float* heights = terrain.mutableData();
+        for (int z = 0; z < terrain.resZ; ++z)
+            for (int x = 0; x < terrain.resX; ++x)
+                heights[z * terrain.resX + x] =
+                    std::hypot(terrain.originX + x * terrain.cell, terrain.originZ + z * terrain.cell) < reach ? 20 : 0;
+        terrain.updateBounds();
+    };
+    shapeHill(map.terrain, 70);
+    map.tunnels.push_back({map.nextId++, map.roads[0].id, 40, 99.5f});
+    EditorScreen screen{std::move(map)};
+    Editor& editor = screen.editor;
+    screen.frame();
+    ASSERT_EQ(4u, editor.network.tunnels.size());
+    shapeHill(editor.network.terrain, 40);
+    screen.frame();
+    const std::vector<Tunnel> before = editor.network.tunnels;
+    edit(editor, [](Network& map) { map.roads[1].lightSpacing = 30; });
+    screen.frame();
+    const std::vector<Tunnel> after = editor.network.tunnels;
+    ASSERT_NE(before, after);
+    for (int i = 0; i < 2; ++i) {
+        editor.undo();
+        screen.frame();
+        EXPECT_EQ(before, editor.network.tunnels);
+        editor.redo();
+        screen.frame();
+        EXPECT_EQ(after, editor.network.tunnels);
+    }
+
+    // What follows from an edit is not lost when it is taken back at once.
+    edit(editor, [](Network& map) { map.tunnels.resize(1); });
+    editor.undo();
+    editor.redo();
+    screen.frame();
+    EXPECT_EQ(4u, editor.network.tunnels.size());
 }

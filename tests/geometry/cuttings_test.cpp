@@ -40,6 +40,7 @@ TEST(Cuttings, TheGroundIsOpenFromTheTunnelToWhereTheRoadComesOut) {
     int walls = 0;
     for (const Cutting& cutting : geo.cuttings)
         for (const Cutting::Wall& wall : cutting.walls) {
+            if (wall.a.x > 199) continue;  // the end of the tunnel
             ++walls;
             EXPECT_GE(wall.topA, kGround) << wall.a.x << ", " << wall.a.z;
             EXPECT_LT(wall.topA, kGround + 1) << wall.a.x << ", " << wall.a.z;
@@ -51,6 +52,26 @@ TEST(Cuttings, TheGroundIsOpenFromTheTunnelToWhereTheRoadComesOut) {
     geo.terrainDirty = true;
     geo.update(map);
     EXPECT_FALSE(insideCutting(geo.cuttings, {20, 0}));
+}
+
+// Or one would see the sky below the grass: from the open road up to the ground, and inside a tunnel up to its crown.
+TEST(Cuttings, AWallClosesARoadThatEndsBelowTheGround) {
+    const struct { float tunnelEnd, height; } cases[] = {{120, kGround}, {200, 3.6f}};
+    for (const auto& c : cases) {
+        Network map = rampMap();
+        map.tunnels[0].s1 = c.tunnelEnd;
+        float width = 0, foot = -1e9f, top = 0;
+        for (const Cutting& cutting : builtFrom(map).cuttings)
+            for (const Cutting::Wall& wall : cutting.walls) {
+                if (std::min(wall.a.x, wall.b.x) < 199.9f) continue;
+                width += std::abs(wall.b.z - wall.a.z);
+                foot = std::max({foot, wall.a.y, wall.b.y});
+                top = std::max({top, wall.topA, wall.topB});
+            }
+        EXPECT_GE(width, map.roads[1].profile.width()) << c.tunnelEnd;
+        EXPECT_LE(foot, 0) << c.tunnelEnd;
+        EXPECT_GE(top, c.height) << c.tunnelEnd;
+    }
 }
 
 TEST(Cuttings, RoadsUnderTheGroundAreHiddenWithoutATunnel) {

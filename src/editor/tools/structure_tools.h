@@ -27,6 +27,7 @@ struct StructureWork {
     float infraPendingS = 0, infraPendingT = 0;
     std::unordered_set<uint32_t> movedNodes;  // whose tunnels must be looked at once the mouse button is free
     bool allMoved = false;                    // the same for the whole map
+    bool restored = false;  // what was marked since comes from an undo or redo, which brings back a map that was in order
 };
 
 void startSpan(Editor& editor, const Hit& road, const char* message);
