@@ -4,6 +4,7 @@
 #include <cmath>
 #include <cstdio>
 #include <cstdlib>
+#include <unordered_set>
 
 #include "geometry/raised_roads.h"
 #include "geometry/road_ground.h"
@@ -51,12 +52,19 @@ Terrain shapedToStreets(Network map, const RoadNet& net, const std::vector<doubl
     return std::move(map.terrain);
 }
 
-// Whether the streets belong to the ground. Heights can have been imported without them.
-bool lieOnGround(const RoadNet& net, const Terrain& ground) {
+// Whether the streets belong to the ground. Hills can have been imported without them.
+bool lieOnGround(const Network& map, const RoadNet& net) {
     constexpr float kOff = 1.5f;  // m
-    float on = 0, off = 0;
-    for (const auto& [at, height, length] : net.places)
-        (std::abs(height - ground.heightAt(at.x, at.y)) < kOff ? on : off) += length;
+    if (map.terrain.minH == map.terrain.maxH) return true;
+    std::unordered_set<uint32_t> structures;
+    for (const Pier& pier : map.piers) structures.insert(pier.road);
+    for (const Tunnel& tunnel : map.tunnels) structures.insert(tunnel.road);
+    int on = 0, off = 0;
+    for (size_t i = 0; i < net.lines.size(); ++i)
+        for (size_t stop = 0; !structures.contains(map.roads[i].id) && stop < net.lines[i].stops(); ++stop) {
+            const RoadNet::Place& place = net.places[net.lines[i].place(stop)];
+            ++(std::abs(place.height - map.terrain.heightAt(place.at.x, place.at.y)) < kOff ? on : off);
+        }
     return on >= off;
 }
 
@@ -66,7 +74,7 @@ void layOnLand(Network& map, Terrain land) {
     Timer timer;
     const RoadNet net = roadNet(map);
     timer("net");
-    if (!lieOnGround(net, map.terrain)) {
+    if (!lieOnGround(map, net)) {
         map.terrain.heights.reset();
         groundFromRoads(map);
     }

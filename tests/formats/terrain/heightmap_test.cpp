@@ -34,10 +34,8 @@ struct Heightmaps : testing::Test {
 
 TEST_F(Heightmaps, StretchOverTheWholeMapNorthUp) {
     raw({0, 65535, 13107, 26214});
-    map.roads[0].ctrl = {{40, 90, 30}};
-    map.nodes[1].pos = {9000, 5, 0};
     const Terrain before = map.terrain;
-    ASSERT_TRUE(importHeightmap(map, path, {.min = 100, .max = 0, .sidecar = false}, &error)) << error;
+    ASSERT_TRUE(importHeightmap(map, path, {.min = 100, .max = 0, .sidecar = false, .redrape = false}, &error)) << error;
     EXPECT_FLOAT_EQ(100, corner(0, 0));
     EXPECT_FLOAT_EQ(0, corner(1, 0));
     EXPECT_FLOAT_EQ(80, corner(0, 1));
@@ -45,10 +43,18 @@ TEST_F(Heightmaps, StretchOverTheWholeMapNorthUp) {
     EXPECT_NEAR(60, map.terrain.heightAt(0, 0), 0.5f);
     EXPECT_FLOAT_EQ(100, map.terrain.maxH);
     EXPECT_EQ(before.resX, map.terrain.resX);
+}
 
-    EXPECT_FLOAT_EQ(map.terrain.heightAt(0, 0) + 0.05f, map.nodes[0].pos.y);
-    EXPECT_FLOAT_EQ(map.terrain.heightAt(40, 30) + 0.05f, map.roads[0].ctrl[0].y);
-    EXPECT_FLOAT_EQ(0.05f, map.nodes[1].pos.y) << "beyond the terrain";
+TEST_F(Heightmaps, TakeTheRoadsAlong) {
+    raw({0, 65535, 0, 65535});
+    map.roads[0].ctrl = {{-40, 90, 0}};  // left behind in the air
+    map.nodes[3].pos = {9000, 5, 0};
+    ASSERT_TRUE(importHeightmap(map, path, {.min = 0, .max = 100, .sidecar = false}, &error)) << error;
+    EXPECT_NEAR(50, map.nodes[0].pos.y, 1);
+    EXPECT_NEAR(46, map.roads[0].ctrl[0].y, 2);
+    EXPECT_NEAR(100, map.nodes[3].pos.y, 1) << "beyond the terrain it is as high as at its border";
+    for (const CurveSample& at : map.roadCurve(map.roads[0]).samples)
+        EXPECT_NEAR(map.terrain.heightAt(at.pos.x, at.pos.z), at.pos.y, 0.3f) << at.s;
 }
 
 TEST_F(Heightmaps, BridgesAndTunnelsKeepTheirHeightOverTheGround) {
