@@ -95,6 +95,23 @@ TEST(RoadGround, FillsNothingUnderPiers) {
     }
 }
 
+// A road 12 m up whose piers stand in its middle only: dams carry the rest, and are nowhere steep.
+TEST(RoadGround, DamsLeadToBridges) {
+    Network map;
+    const uint32_t road = map.addRoad(map.addNode({-150, 12, 0}), map.addNode({150, 12, 0}), lanesProfile({-1, 1}));
+    map.piers.push_back({map.nextId++, road, 138, 0, 0});
+    map.piers.push_back({map.nextId++, road, 162, 0, 0});
+    shape(map, {road});
+    EXPECT_FLOAT_EQ(0, groundAt(map, {0, 0}));
+    for (const float end : {-1.f, 1.f}) EXPECT_NEAR(12 - kGroundGap, groundAt(map, {100 * end, 0}), 0.01f);
+    const float cell = map.terrain.cell;
+    for (float x = -180; x < 180; x += cell)
+        for (float z = -40; z < 40; z += cell) {
+            EXPECT_LT(std::abs(groundAt(map, {x + cell, z}) - groundAt(map, {x, z})), 0.8f * cell) << "at " << x << ", " << z;
+            EXPECT_LT(std::abs(groundAt(map, {x, z + cell}) - groundAt(map, {x, z})), 0.8f * cell) << "at " << x << ", " << z;
+        }
+}
+
 TEST(RoadGround, HillsStayOverTunnels) {
     Network map = tunnelMap();
     const float crest = groundAt(map, {200, 0});
