@@ -57,8 +57,8 @@ std::vector<double> HeightFit::solve() {
 
 // Conjugate gradients on the normal equations.
 void HeightFit::descend() {
-    constexpr int kMostSteps = 400;
-    constexpr double kExact = 0.001;  // m that a point would still move
+    constexpr int kMostSteps = 2000;
+    constexpr double kExact = 0.0001;  // m that a point would still move
     const size_t count = heights_.size();
     std::vector<double> stiffness(count, 0), pull(count, 0), way(count, 0), answer(count), moved(count, 0);
     eachActive([&](const Wish& wish, size_t from) {

@@ -22,11 +22,12 @@ public:
         const bool crossing = std::ranges::any_of(net_.beside, [](const RoadNet::Beside& beside) { return beside.over != 0; });
         if (map_.piers.empty() && map_.tunnels.empty() && !crossing) return roads;
 
-        const std::vector<double> ground = groundAlong(net_, landWithoutRoads(map_, net_, likely));
+        const OldLand old = landWithoutRoads(map_, net_, likely);
+        const std::vector<double> ground = groundAlong(net_, old.land);
         std::vector<double> level = streetLevels(net_, ground);
         markTunnels();
         markBridges();
-        const std::vector<float> share = markRamps(level);
+        const std::vector<float> share = markRamps(level, old.guessed);
         level = roadLevels(net_, ground, held_, std::move(level));
         for (uint32_t i = 0; i < held_.size(); ++i)
             if (held_[i] != Held::Still) roads.height[i] = share[i] * (net_.places[i].height - level[i]);
@@ -74,11 +75,12 @@ private:
         return -groundOver(map_.terrain, net_.places[place].at, net_.places[place].height) > kDeckDepth + kUnderDeck;
     }
 
-    // The old land under the roads is a guess: what lies a little off it belongs to a structure only near that. Returns how much
-    // of its height each place keeps, for ramps begin on the ground.
-    std::vector<float> markRamps(const std::vector<double>& level) {
+    // Returns how much of its height each place keeps. Where the old land is a guess, what lies a little off it belongs to a
+    // structure only near that.
+    std::vector<float> markRamps(const std::vector<double>& level, bool guessed) {
         constexpr double kOff = 0.05, kHigh = 2;  // m
-        constexpr float kFoot = 100, kFade = 60;  // m
+        constexpr float kFade = 60;               // m
+        const float foot = guessed ? 100 : INFINITY;
         const auto off = [&](uint32_t place) { return std::abs(net_.places[place].height - level[place]); };
         std::vector<float> ways(held_.size(), INFINITY);
         const auto start = [&](uint32_t place) {
@@ -93,13 +95,13 @@ private:
         net_.spread(ways, INFINITY, [&](uint32_t place) { return off(place) > kHigh; });
         for (float& way : ways)
             if (way < INFINITY) way = 0;
-        net_.spread(ways, kFoot, [&](uint32_t place) { return off(place) > kOff; });
+        net_.spread(ways, foot, [&](uint32_t place) { return off(place) > kOff; });
 
         std::vector<float> share(held_.size(), 1);
         for (uint32_t i = 0; i < held_.size(); ++i) {
             if (held_[i] != Held::Still || ways[i] == INFINITY) continue;
             held_[i] = inTheAir(i) ? Held::FromBelow : Held::ByGround;
-            share[i] = std::min(1.f, (kFoot - ways[i]) / kFade);
+            share[i] = std::min(1.f, (foot - ways[i]) / kFade);
         }
         return share;
     }
@@ -137,7 +139,7 @@ private:
         std::vector<double> before;
         for (const RoadNet::Place& place : net_.places) before.push_back(place.height);
         for (const RoadNet::Beside& beside : net_.beside) {
-            const auto& [place, from, to, share, over] = beside;
+            const auto& [place, from, to, share, over, alike] = beside;
             if (over == 0) continue;
             want({{place, double(over)}, {from, -over * (1 - share)}, {to, -over * share}},
                  std::min(over * beside.gap(before), kHeadroom) - over * beside.gap(heights));
@@ -176,8 +178,9 @@ private:
                 moves_.wish({{line.place(stop - 2), 1 / last}, {here, -1 / last - 1 / step}, {next, 1 / step}}, 0,
                             2 * std::pow(kBend, 4) / (last + step));
             }
-        for (const auto& [place, from, to, share, over] : net_.beside)
-            if (over == 0) moves_.wish({{place, 1}, {from, -(1 - share)}, {to, -share}}, 0, 100 * net_.places[place].length);
+        for (const auto& [place, from, to, share, over, alike] : net_.beside)
+            if (over == 0 && alike)
+                moves_.wish({{place, 1}, {from, -(1 - share)}, {to, -share}}, 0, 100 * net_.places[place].length);
 
         const std::vector<float> toStructures = waysFrom([&](uint32_t place) { return held_[place] != Held::Still; }, kLongest);
         const std::vector<float> toTunnels = waysFrom([&](uint32_t place) { return held_[place] == Held::FromAbove; }, 2 * kRamp);

@@ -12,6 +12,8 @@
 
 namespace {
 
+constexpr float kStep = 8;  // m between places
+
 // What a road gives to the net.
 struct Drawn {
     RoadNet::Line line;
@@ -20,8 +22,8 @@ struct Drawn {
 
 // At both ends, where junctions end, and evenly between.
 std::vector<float> stopsOn(float length, float levelA, float levelB) {
-    constexpr float kStep = 8, kShortest = 1;  // m
-    constexpr float kMost = 30'000;            // damaged coordinates must not fill the memory
+    constexpr float kShortest = 1;   // m
+    constexpr float kMost = 30'000;  // damaged coordinates must not fill the memory
     std::vector<float> stops{0};
     for (const float to : {levelA, length - levelB, length}) {
         const float from = stops.back();
@@ -45,9 +47,13 @@ Drawn draw(const Network& map, const Road& road) {
     line.levelA = std::min(junctionExtent(map, road.a), length / 2);
     line.levelB = std::min(junctionExtent(map, road.b), length / 2);
     line.along = stopsOn(length, line.levelA, line.levelB);
+    // As the road's points have them: junctions level the curve, and would do it again the next time.
+    const Curve plain = buildCurve(map.roadPoints(road), nullptr, nullptr);
+    const PlanDistance plainPlan(plain);
     for (size_t stop = 1; stop + 1 < line.along.size(); ++stop) {
-        const glm::vec3 pos = curve.at(line.plan.station(line.along[stop])).pos;
-        drawn.places.push_back({inPlan(pos), pos.y});
+        const float along = line.along[stop];
+        const float height = plain.at(plainPlan.station(along / length * plainPlan.length())).pos.y;
+        drawn.places.push_back({inPlan(curve.at(line.plan.station(along)).pos), height});
     }
     return drawn;
 }
@@ -83,6 +89,11 @@ public:
                 const float over = net_.places[found.place].height -
                                    glm::mix(net_.places[found.from].height, net_.places[found.to].height, other.share);
                 found.over = over > kApart ? 1 : over < -kApart ? -1 : 0;
+                const glm::vec2 way = at(line, stop + 1) - at(line, stop - 1),
+                                otherWay = at(other.line, other.stop) - at(other.line, other.stop - 1);
+                constexpr float kAlong = 0.8f;  // cosine
+                found.alike = other.distance < kStep / 2 ||
+                              std::abs(glm::dot(way, otherWay)) > kAlong * glm::length(way) * glm::length(otherWay);
             }
         }
         return beside;
