@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "geometry/cuttings.h"
+#include "geometry/kept_cuttings.h"
 #include "geometry/parallel.h"
 #include "geometry/road_bodies.h"
 #include "model/terrain_grid.h"
@@ -81,7 +82,12 @@ Extent extentOf(const RoadBody& body) {
 }
 
 // What may not happen to a sample for the sake of banks.
-enum : uint8_t { kNoFill = 1, kNoDig = 2, kHill = 4 };  // a hill over a tunnel is not cut at its foot either
+enum : uint8_t {
+    kNoFill = 1,
+    kNoDig = 2,
+    kHill = 4,  // over a tunnel and beside walls: it is not cut at its foot either
+    kHangs = 8  // below a bridge: air stays between them, or the next time it would count as a road on the ground
+};
 
 class GroundShaper {
 public:
@@ -117,6 +123,7 @@ public:
         aim();
         lowerBetweenSamples(asked_, true);
         bank();
+        lowerBetweenSamples(asked_, true);
         lowerBetweenSamples(guards_, false);
         return write();
     }
@@ -212,7 +219,7 @@ private:
                 forSamplesUnder(terrain_, body, [&](size_t sample, float height, Lie lie) {
                     const size_t i = band_.at(sample);
                     if (i == Band::kNone) return;
-                    if (isCovered(lie)) return forbid(i, kNoFill | kNoDig | (lie == Lie::Buried ? kHill : 0));
+                    if (isCovered(lie)) return forbid(i, kHill | (lie == Lie::Buried ? kNoDig : kNoFill));
                     visit(i, height - kGroundGap, lie);
                 });
             });
@@ -220,6 +227,7 @@ private:
         under(asked_, [&](size_t i, float ground, Lie lie) {
             if (lie == Lie::OnGround || before_[i] > ground) return lowerTo(goal_[i], ground);
             lowerTo(ceiling_[i], ground);
+            forbid(i, kHangs);
         });
         under(guards_, [&](size_t i, float ground, Lie) {
             lowerTo(ceiling_[i], ground);
@@ -247,8 +255,8 @@ private:
         eachRow([&](int z, const Band::Row& row) {
             for (int x = row.first; x <= row.last; ++x) {
                 const size_t i = row.at(x);
+                if (!(goal_[i] < INFINITY)) height_[i] = before_[i];
                 change_[i] = height_[i] - before_[i];
-                if (change_[i] != 0) goal_[i] = height_[i];
                 farthest[z] = std::max(farthest[z], std::abs(change_[i]));
             }
         });
@@ -272,7 +280,10 @@ private:
         change_ = std::move(first);
         smoothen(rows, 2 * int(shape_.banks / terrain_.cell));
         eachRow([&](int z, const Band::Row&) {
-            for (const auto& [i, x] : rows[z]) height_[i] = std::min(before_[i] + change_[i], std::max(ceiling_[i], before_[i]));
+            for (const auto& [i, x] : rows[z]) {
+                const float ceiling = ceiling_[i] - (rules_[i] & kHangs ? kCarried : 0);
+                height_[i] = std::min(before_[i] + change_[i], std::max(ceiling, before_[i]));
+            }
         });
     }
 
@@ -366,13 +377,11 @@ private:
         const float u = (p.x - terrain_.originX) / terrain_.cell, v = (p.z - terrain_.originZ) / terrain_.cell;
         if (!(u >= 0 && v >= 0 && u < float(terrain_.resX - 1) && v < float(terrain_.resZ - 1))) return;
         const int x = int(u), z = int(v);
-        const std::array<size_t, 4> corners{band_.at(x, z), band_.at(x + 1, z), band_.at(x, z + 1), band_.at(x + 1, z + 1)};
-        float highest = -INFINITY;
-        for (const size_t i : corners) {
-            if (i == Band::kNone) return;
-            highest = std::max(highest, height_[i]);
-        }
-        if (highest + kLeastGap <= p.y) return;
+        const Band::Row &upper = band_.rows()[z], &lower = band_.rows()[z + 1];
+        if (!upper.holds(x) || !upper.holds(x + 1) || !lower.holds(x) || !lower.holds(x + 1)) return;
+        const std::array<size_t, 4> corners{upper.at(x), upper.at(x + 1), lower.at(x), lower.at(x + 1)};
+        const auto isBelow = [&](size_t i) { return height_[i] + kLeastGap <= p.y; };
+        if (std::ranges::all_of(corners, isBelow)) return;
         for (const size_t i : corners)
             if ((rules_[i] & kHill) && !(goal_[i] < INFINITY)) return;
         const float s = u - float(x), t = v - float(z);
@@ -430,15 +439,20 @@ private:
 
 std::vector<TerrainRegion> shapeGround(Network& map, const GeoCache& built, const std::vector<uint32_t>& roads,
                                        const GroundShape& shape) {
-    std::vector<TerrainRegion> changed = GroundShaper(map, built, built.cuttings, roads, shape).run();
+    // Where a road was just drawn, the other ones' cuttings stay.
+    const auto round = [&](const std::vector<Cutting>& cuttings) {
+        if (cuttings.empty() || std::isfinite(shape.deepestCut)) return GroundShaper(map, built, cuttings, roads, shape).run();
+        return GroundShaper(map, built, keptCuttings(map, built, cuttings), roads, shape).run();
+    };
+    std::vector<TerrainRegion> changed = round(built.cuttings);
     const std::unordered_set<uint32_t> asked(roads.begin(), roads.end());
     if (changed.empty() ||
         std::ranges::none_of(built.cuttings, [&](const Cutting& cutting) { return asked.contains(cutting.road); }))
         return changed;
     // Where the ground came down, cuttings can end earlier now. What lies beyond is laid free, too.
     constexpr int kMostRounds = 4;
-    for (int round = 0; round < kMostRounds; ++round) {
-        const std::vector<TerrainRegion> more = GroundShaper(map, built, findCuttings(built, map), roads, shape).run();
+    for (int i = 0; i < kMostRounds; ++i) {
+        const std::vector<TerrainRegion> more = round(findCuttings(built, map));
         if (more.empty()) break;
         changed.insert(changed.end(), more.begin(), more.end());
     }
