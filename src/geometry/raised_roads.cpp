@@ -139,7 +139,7 @@ private:
         std::vector<double> before;
         for (const RoadNet::Place& place : net_.places) before.push_back(place.height);
         for (const RoadNet::Beside& beside : net_.beside) {
-            const auto& [place, from, to, share, over, alike] = beside;
+            const auto& [place, from, to, share, over, level] = beside;
             if (over == 0) continue;
             want({{place, double(over)}, {from, -over * (1 - share)}, {to, -over * share}},
                  std::min(over * beside.gap(before), kHeadroom) - over * beside.gap(heights));
@@ -178,8 +178,8 @@ private:
                 moves_.wish({{line.place(stop - 2), 1 / last}, {here, -1 / last - 1 / step}, {next, 1 / step}}, 0,
                             2 * std::pow(kBend, 4) / (last + step));
             }
-        for (const auto& [place, from, to, share, over, alike] : net_.beside)
-            if (over == 0 && alike)
+        for (const auto& [place, from, to, share, over, level] : net_.beside)
+            if (over == 0)
                 moves_.wish({{place, 1}, {from, -(1 - share)}, {to, -share}}, 0, 100 * net_.places[place].length);
 
         const std::vector<float> toStructures = waysFrom([&](uint32_t place) { return held_[place] != Held::Still; }, kLongest);

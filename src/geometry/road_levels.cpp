@@ -58,8 +58,8 @@ public:
     void stayTogether() {
         constexpr double kFirmly = 100;
         for (const RoadNet::Beside& beside : net_.beside) {
-            const auto& [place, from, to, share, over, alike] = beside;
-            if (!alike || (isStill(place) && isStill(from) && isStill(to))) continue;
+            const auto& [place, from, to, share, over, level] = beside;
+            if (!level || (isStill(place) && isStill(from) && isStill(to))) continue;
             const double weight = kFirmly * net_.places[place].length;
             if (over != 0 && (spans(place) || spans(from) || spans(to)))
                 fit_.wishAtLeast({{place, double(over)}, {from, -over * (1 - share)}, {to, -over * share}}, 0, weight);

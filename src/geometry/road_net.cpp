@@ -92,7 +92,7 @@ public:
                 const glm::vec2 way = at(line, stop + 1) - at(line, stop - 1),
                                 otherWay = at(other.line, other.stop) - at(other.line, other.stop - 1);
                 constexpr float kAlong = 0.8f;  // cosine
-                found.alike = other.distance < kStep / 2 ||
+                found.level = found.over == 0 || other.distance < kStep / 2 ||
                               std::abs(glm::dot(way, otherWay)) > kAlong * glm::length(way) * glm::length(otherWay);
             }
         }

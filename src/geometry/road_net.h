@@ -38,8 +38,8 @@ struct RoadNet {
         uint32_t place, from, to;
         float share;   // of the way from the one to the other
         int over = 0;  // +1 the place passes over the other road, -1 under it
-        // Whether slopes can be the same there: side by side, and in the middle of where they cross.
-        bool alike = true;
+        // Whether they would be level with each other as two streets. Of roads that cross above one another only the middle would.
+        bool level = true;
 
         template <class Heights>
         double gap(const Heights& heights) const {
