@@ -156,8 +156,8 @@ RoadBody RoadBodies::road(uint32_t id) const {
         beyond.middle += way * 2 * map_.terrain.cell * end.ahead();
         return beyond;
     };
-    if (geo->kindStart == EndKind::Closed) body.sections.insert(body.sections.begin(), goOn(body.sections.front(), -1));
-    if (geo->kindEnd == EndKind::Closed) body.sections.push_back(goOn(body.sections.back(), 1));
+    if (map_.degree(road->a) == 1) body.sections.insert(body.sections.begin(), goOn(body.sections.front(), -1));
+    if (map_.degree(road->b) == 1) body.sections.push_back(goOn(body.sections.back(), 1));
     return body;
 }
 
