@@ -41,11 +41,8 @@ TEST(Validator, RoadsThatCrossNeedAJunctionOrRoomForLorries) {
         float height;
         const char* code;
         const char* room;
-    } cases[] = {{0, "crossing-no-junction", ""},
-                 {1, "crossing-no-junction", ""},
-                 {2, "low-clearance", "1.2 m"},
-                 {5, "low-clearance", "4.2 m"},
-                 {6, "", ""}};
+    } cases[] = {{0, "crossing-no-junction", ""}, {1, "crossing-no-junction", ""},   {2, "low-clearance", "1.2 m"},
+                 {5, "low-clearance", "4.2 m"},   {5.26f, "low-clearance", "4.4 m"}, {6, "", ""}};
     for (const auto& c : cases) {
         Network map;
         street(map, {-100, 0, 0}, {100, 0, 0});
