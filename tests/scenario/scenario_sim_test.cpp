@@ -77,8 +77,7 @@ TEST(ScenarioSim, GapsCanBeAwaitedToGrow) {
         {away, false, false, 2},
     };
     for (const auto& c : cases) {
-        ScenarioCondition& condition = addEvent(scenario, 0, Action::TakeRoad).when[0];
-        condition = c.condition;
+        ScenarioCondition& condition = addEvent(scenario, 0, Action::TakeRoad).when.emplace_back(c.condition);
         condition.greater = true;
         condition.rising = c.rising;
         condition.centres = c.centres;
