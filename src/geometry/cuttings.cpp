@@ -113,6 +113,12 @@ private:
 
     float depthUnder(const glm::vec3& p) const { return map_.terrain.heightAt(p.x, p.z) - p.y; }
     float depthAt(const RoadGeo& geo, float s) const { return depthUnder(geo.curve.at(s).pos); }
+    bool isPartlyCovered(const Road& road, const RoadGeo& geo, float s) const {
+        const CurveSample at = geo.curve.at(s);
+        const float left = road.profile.edge(0, s), right = road.profile.edge(laneCount(road.profile), s);
+        const auto covered = [&](float across) { return isOpen(depthUnder(at.pos + glm::mix(left, right, across) * at.side)); };
+        return std::ranges::any_of(std::array{0.f, 0.15f, 0.3f, 0.5f, 0.7f, 0.85f, 1.f}, covered);
+    }
     static float halfWidth(const Road& road) { return road.profile.width() / 2; }
     bool inTunnel(uint32_t road, float s) const {
         const auto tubes = tunnels_.find(road);
@@ -167,10 +173,15 @@ private:
             last = open;
             break;
         }
+        // Where the road's middle is out of the ground, grass can still lie over its edges.
+        constexpr float kLongestWedge = 12, kFineStep = 1, kBeyond = 0.05f;  // m
+        const float level = last;
+        while (last != end && std::abs(last - level) < kLongestWedge && isPartlyCovered(road, geo, last + way * kBeyond))
+            last = std::abs(end - last) <= kFineStep ? end : last + way * kFineStep;
         const bool arrives = last == end;
         if (!arrives) radiusAtEnd = 0;
         const uint32_t node = forward ? road.b : road.a;
-        const bool intoNode = arrives && radiusAtEnd == 0 && isOpen(depthAt(geo, last));
+        const bool intoNode = arrives && radiusAtEnd == 0 && isPartlyCovered(road, geo, last);
         if (last != start) {
             Stretch stretch{&road, &geo, std::min(start, last), std::max(start, last)};
             (forward ? stretch.tunnelFrom : stretch.tunnelTo) = radius;

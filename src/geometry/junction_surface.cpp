@@ -7,6 +7,7 @@
 
 #include "geometry/junction_mesh.h"
 #include "geometry/polygon_mesh.h"
+#include "geometry/road_mesh.h"
 #include "model/catalog.h"
 #include "model/country.h"
 #include "model/roads_below.h"
@@ -207,13 +208,13 @@ void buildVerge(const CornerStrip& strip, const Verge& look, const Node& node, M
     joinStrip(mesh, face, points - 1);
 }
 
-void buildSkirt(const CornerStrip& strip, const Node& node, MeshData& mesh) {
+void buildSkirt(const CornerStrip& strip, const Node& node, const Terrain& ground, MeshData& mesh) {
     const int points = static_cast<int>(strip.outer.size());
     const uint32_t first = static_cast<uint32_t>(mesh.surfVerts.size());
     for (int k = 0; k < points; ++k) {
         const glm::vec3 normal = acrossLine(strip.outer, k, node.pos, false);
         addV(mesh, strip.outer[k] + kUp * strip.height[k], normal, kSideTint, kMaterialConcrete);
-        addV(mesh, strip.outer[k] - kUp * kSlabDepth, normal, kSideTint, kMaterialConcrete);
+        addV(mesh, strip.outer[k] - kUp * sideDepth(ground, strip.outer[k]), normal, kSideTint, kMaterialConcrete);
     }
     joinStrip(mesh, first, points - 1);
 }
@@ -235,14 +236,14 @@ bool narrow(CornerStrip& strip, const JunctionEnd& i, const JunctionEnd& j, cons
 }
 
 void buildCorner(JunctionCorner& corner, const JunctionEnd& i, const JunctionEnd& j, const Node& node,
-                 const SidewalkFinder* neighbours, MeshData& mesh) {
+                 const SidewalkFinder* neighbours, const Terrain& ground, MeshData& mesh) {
     if (i.fork) return buildForkVerge(i, j, mesh);
     const bool vergeI = i.right - i.cwRight > kNoVerge, vergeJ = j.cwLeft - j.left > kNoVerge;
     CornerStrip strip = stripOf(corner, i, j, (vergeI || vergeJ) && !i.joinedToNext);
     if (neighbours && !i.joinedToNext && narrow(strip, i, j, node, *neighbours)) corner.outer = strip.outer;
     const Verge paved{0, kMaterialPaved, glm::vec3(1)};
     if (vergeI || vergeJ) buildVerge(strip, i.joinedToNext ? paved : vergeI ? i.vergeRight : j.vergeLeft, node, mesh);
-    buildSkirt(strip, node, mesh);
+    buildSkirt(strip, node, ground, mesh);
 }
 
 // The ends with the corner that follows each, `line` of it: a corner's last point is the next end's first.
@@ -351,7 +352,7 @@ void buildJunctionSurface(const Network& map, const RoadItemIndex& items, const 
     geo.outline = slabOf(ends, corners, Sidewalks::Whole);
 
     for (size_t k = 0; k < ends.size(); ++k)
-        buildCorner(corners[k], ends[k], ends[(k + 1) % ends.size()], node, neighbours, geo.mesh);
+        buildCorner(corners[k], ends[k], ends[(k + 1) % ends.size()], node, neighbours, map.terrain, geo.mesh);
     for (const std::vector<glm::vec3>& carriageway : carriageways)
         if (!roundabout) fillOutline(geo.mesh, centreOf(node, carriageway), carriageway, kUp, glm::vec3(1), kMaterialPaved);
     std::vector<glm::vec3> underside = slabOf(ends, corners, Sidewalks::AsBuilt);

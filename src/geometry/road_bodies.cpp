@@ -62,7 +62,24 @@ RoadBodies::RoadBodies(const Network& map, const GeoCache& built, const std::vec
                        const GroundLimits& limits)
     : map_(map), built_(built), cuttings_(cuttings), limits_(limits), noItems_(map, {}) {
     for (const Tunnel& tunnel : map.tunnels) tunnels_[tunnel.road].push_back(std::minmax(tunnel.s0, tunnel.s1));
-    for (const Pier& pier : map.piers) onPiers_.insert(pier.road);
+    // A slope carries the road up to the bridge.
+    constexpr float kBeyond = 1.5f * kUsualPierSpacing;
+    for (const Pier& pier : map.piers) {
+        auto& [from, to] = onPiers_.try_emplace(pier.road, INFINITY, -INFINITY).first->second;
+        from = std::min(from, pier.s - kBeyond);
+        to = std::max(to, pier.s + kBeyond);
+    }
+}
+
+// Where the surface of the road's junction begins.
+float RoadBodies::mouth(uint32_t road, uint32_t node) const {
+    const RoadGeo& geo = *built_.road(road);
+    return map_.road(road)->a == node ? geo.trimStart : geo.curve.length - geo.trimEnd;
+}
+
+bool RoadBodies::onPiers(uint32_t road, float s) const {
+    const auto piers = onPiers_.find(road);
+    return piers != onPiers_.end() && s > piers->second.first && s < piers->second.second;
 }
 
 bool RoadBodies::inTunnel(uint32_t road, float s) const {
@@ -81,8 +98,7 @@ bool RoadBodies::inCutting(uint32_t road, float s) const {
 std::optional<Lie> RoadBodies::lieBelowGround(const Node& node, const std::vector<uint32_t>& roads) const {
     int tunnels = 0;
     for (const uint32_t road : roads)
-        if (const RoadGeo* geo = built_.road(road))
-            tunnels += inTunnel(road, map_.road(road)->a == node.id ? geo->trimStart : geo->curve.length - geo->trimEnd);
+        if (built_.road(road)) tunnels += inTunnel(road, mouth(road, node.id));
     if (tunnels > 1) return Lie::Buried;
     const auto isSunken = [&](uint32_t road) {
         return std::ranges::any_of(std::ranges::equal_range(cuttings_, road, {}, &Cutting::road), [&](const Cutting& cutting) {
@@ -125,22 +141,23 @@ RoadBody RoadBodies::road(uint32_t id) const {
     sampleRoad(build, *geo);
 
     RoadBody body{sectionsOf(build), {}};
+    divideAtMouths(id, body.sections);
+    for (size_t i = 0; i + 1 < body.sections.size(); ++i) {
+        const RoadSection middle = between(body.sections[i], body.sections[i + 1], 0.5f);
+        body.sections[i].lie = inTunnel(id, middle.s) ? Lie::Buried
+                               : inCutting(id, middle.s)
+                                   ? Lie::Sunken
+                                   : lieOf({middle.middle.x, middle.height, middle.middle.y}, onPiers(id, middle.s));
+    }
+    body.sections.back().lie = body.sections[body.sections.size() - 2].lie;
     // Beyond a dead end the ground still has to lie below its edge.
     const auto goOn = [&](const RoadSection& end, float way) {
         RoadSection beyond = end;
         beyond.middle += way * 2 * map_.terrain.cell * end.ahead();
         return beyond;
     };
-    if (geo->kindStart == EndKind::Closed) body.sections.insert(body.sections.begin(), goOn(body.sections.front(), -1));
-    if (geo->kindEnd == EndKind::Closed) body.sections.push_back(goOn(body.sections.back(), 1));
-    divideAtMouths(id, body.sections);
-    const bool onPiers = onPiers_.contains(id);
-    for (size_t i = 0; i + 1 < body.sections.size(); ++i) {
-        const RoadSection middle = between(body.sections[i], body.sections[i + 1], 0.5f);
-        body.sections[i].lie = inTunnel(id, middle.s)    ? Lie::Buried
-                               : inCutting(id, middle.s) ? Lie::Sunken
-                                                         : lieOf({middle.middle.x, middle.height, middle.middle.y}, onPiers);
-    }
+    if (map_.degree(road->a) == 1) body.sections.insert(body.sections.begin(), goOn(body.sections.front(), -1));
+    if (map_.degree(road->b) == 1) body.sections.push_back(goOn(body.sections.back(), 1));
     return body;
 }
 
@@ -149,7 +166,8 @@ RoadBody RoadBodies::node(uint32_t id) const {
     if (geo == built_.nodes.end()) return {};
     const std::vector<uint32_t> roads = map_.roadsAt(id);
     const std::optional<Lie> belowGround = lieBelowGround(*map_.node(id), roads);
-    const bool onPiers = std::ranges::any_of(roads, [&](uint32_t road) { return onPiers_.contains(road); });
+    const bool hangs =
+        std::ranges::any_of(roads, [&](uint32_t road) { return built_.road(road) && onPiers(road, mouth(road, id)); });
     const MeshData& mesh = geo->second.mesh;
     RoadBody body;
     for (size_t i = 0; i + 2 < mesh.surfIndices.size(); i += 3) {
@@ -161,7 +179,7 @@ RoadBody RoadBodies::node(uint32_t id) const {
         std::array<glm::vec3, 3> triangle;
         for (int k = 0; k < 3; ++k) triangle[k] = corners[k]->pos - raised * kUp;
         const glm::vec3 middle = (triangle[0] + triangle[1] + triangle[2]) / 3.f;
-        body.triangles.push_back({triangle, belowGround ? *belowGround : lieOf(middle, onPiers)});
+        body.triangles.push_back({triangle, belowGround ? *belowGround : lieOf(middle, hangs)});
     }
     return body;
 }

@@ -10,7 +10,6 @@
 #include <glm/geometric.hpp>
 #include <optional>
 #include <unordered_map>
-#include <unordered_set>
 #include <utility>
 #include <vector>
 
@@ -66,8 +65,10 @@ public:
     RoadBody node(uint32_t id) const;
 
 private:
+    float mouth(uint32_t road, uint32_t node) const;
     bool inTunnel(uint32_t road, float s) const;
     bool inCutting(uint32_t road, float s) const;
+    bool onPiers(uint32_t road, float s) const;
     std::optional<Lie> lieBelowGround(const Node& node, const std::vector<uint32_t>& roads) const;
     void divideAtMouths(uint32_t road, std::vector<RoadSection>& sections) const;
     Lie lieOf(const glm::vec3& p, bool onPiers) const;
@@ -77,8 +78,9 @@ private:
     const std::vector<Cutting>& cuttings_;
     GroundLimits limits_;
     RoadItemIndex noItems_;  // what stands on a road does not change its surface
-    std::unordered_map<uint32_t, std::vector<std::pair<float, float>>> tunnels_;  // by road, from station to station
-    std::unordered_set<uint32_t> onPiers_;
+    // By road, from station to station.
+    std::unordered_map<uint32_t, std::vector<std::pair<float, float>>> tunnels_;
+    std::unordered_map<uint32_t, std::pair<float, float>> onPiers_;
 };
 
 // The point of a triangle that is nearest to a place in plan.

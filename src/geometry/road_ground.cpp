@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "geometry/cuttings.h"
+#include "geometry/kept_cuttings.h"
 #include "geometry/parallel.h"
 #include "geometry/road_bodies.h"
 #include "model/terrain_grid.h"
@@ -81,7 +82,12 @@ Extent extentOf(const RoadBody& body) {
 }
 
 // What may not happen to a sample for the sake of banks.
-enum : uint8_t { kNoFill = 1, kNoDig = 2, kHill = 4 };  // a hill over a tunnel is not cut at its foot either
+enum : uint8_t {
+    kNoFill = 1,
+    kNoDig = 2,
+    kHill = 4,  // over a tunnel and beside walls: it is not cut at its foot either
+    kHangs = 8  // below a bridge: air stays between them, or the next time it would count as a road on the ground
+};
 
 class GroundShaper {
 public:
@@ -117,6 +123,7 @@ public:
         aim();
         lowerBetweenSamples(asked_, true);
         bank();
+        lowerBetweenSamples(asked_, true);
         lowerBetweenSamples(guards_, false);
         return write();
     }
@@ -145,12 +152,31 @@ private:
         for (size_t i = 0; i < blocks; ++i) block(i);
     }
 
-    // m beside a surface up to the last sample that can change.
-    float reach() const { return std::max(shape_.banks, 0.f) + 2 * terrain_.cell; }
+    // m beside a surface over which the ground goes back to its own height, once it was moved that far.
+    float bankWidth(float climb) const {
+        constexpr float kRun = 2.5f, kWidest = 60;  // m per m, at least; m, beyond which a wall is no bank any more
+        if (!(shape_.banks > 0)) return 0;
+        return std::max(shape_.banks, std::min(kRun * std::abs(climb), kWidest));
+    }
+
+    // m beside a body up to the last sample that can change.
+    float roomBeside(const RoadBody& body) const {
+        float climb = 0;
+        const auto reach = [&](const glm::vec3& p, Lie lie) {
+            if (lie == Lie::OnGround) climb = std::max(climb, std::abs(p.y - terrain_.heightAt(p.x, p.z)));
+        };
+        for (const RoadSection& at : body.sections)
+            for (const float lateral : {at.from, at.to}) {
+                const glm::vec2 p = at.middle + lateral * at.right;
+                reach({p.x, at.heightAt(lateral), p.y}, at.lie);
+            }
+        for (const SlabTriangle& triangle : body.triangles) reach(triangle.corners[0], triangle.lie);
+        return bankWidth(climb + kGroundGap) + 2 * terrain_.cell;
+    }
 
     void layBand() {
-        const float room = reach();
         for (const RoadBody& body : asked_) {
+            const float room = roomBeside(body);
             for (size_t i = 0; i + 1 < body.sections.size(); ++i) {
                 const RoadSection &a = body.sections[i], &b = body.sections[i + 1];
                 const float wide = room + std::max({-a.from, a.to, -b.from, b.to});
@@ -165,12 +191,12 @@ private:
 
     // What lies in reach and was not asked for.
     Surfaces surfacesNear(const GeoCache& built, const Surfaces& asked) const {
-        const float room = reach();
         const auto find = [&](const BoxGrid& boxes, const std::vector<uint32_t>& known) {
             std::vector<uint32_t> found;
             for (const RoadBody& body : asked_) {
                 const auto [min, max] = extentOf(body);
                 if (min.x > max.x) continue;
+                const float room = roomBeside(body);
                 for (const uint32_t id : boxes.touching({min.x - room, 0, min.y - room}, {max.x + room, 0, max.y + room}))
                     if (!std::ranges::binary_search(known, id)) found.push_back(id);
             }
@@ -193,7 +219,7 @@ private:
                 forSamplesUnder(terrain_, body, [&](size_t sample, float height, Lie lie) {
                     const size_t i = band_.at(sample);
                     if (i == Band::kNone) return;
-                    if (isCovered(lie)) return forbid(i, kNoFill | kNoDig | (lie == Lie::Buried ? kHill : 0));
+                    if (isCovered(lie)) return forbid(i, kHill | (lie == Lie::Buried ? kNoDig : kNoFill));
                     visit(i, height - kGroundGap, lie);
                 });
             });
@@ -201,7 +227,7 @@ private:
         under(asked_, [&](size_t i, float ground, Lie lie) {
             if (lie == Lie::OnGround || before_[i] > ground) return lowerTo(goal_[i], ground);
             lowerTo(ceiling_[i], ground);
-            forbid(i, kNoFill);
+            forbid(i, kHangs);
         });
         under(guards_, [&](size_t i, float ground, Lie) {
             lowerTo(ceiling_[i], ground);
@@ -225,17 +251,18 @@ private:
     // What surfaces change goes over into the ground around them, so that its own hills and hollows stay.
     void bank() {
         change_.resize(band_.size());
-        eachRow([&](int, const Band::Row& row) {
+        std::vector<float> farthest(terrain_.resZ, 0.f);  // m, by row
+        eachRow([&](int z, const Band::Row& row) {
             for (int x = row.first; x <= row.last; ++x) {
                 const size_t i = row.at(x);
+                if (!(goal_[i] < INFINITY)) height_[i] = before_[i];
                 change_[i] = height_[i] - before_[i];
-                if (change_[i] != 0) goal_[i] = height_[i];
+                farthest[z] = std::max(farthest[z], std::abs(change_[i]));
             }
         });
-        const float width = std::max(shape_.banks, 0.f);
-        const int reach = int(width / terrain_.cell);  // samples
-        if (reach < 1) return;
-        const std::vector<Way> nearest = nearestGoals(reach);
+        const float widest = bankWidth(*std::ranges::max_element(farthest));
+        if (widest < terrain_.cell) return;
+        const std::vector<Way> nearest = nearestGoals(int(widest / terrain_.cell));
         std::vector<float> first = change_;
         std::vector<std::vector<Sample>> rows(terrain_.resZ);
         eachRow([&](int z, const Band::Row& row) {
@@ -243,16 +270,20 @@ private:
                 const size_t i = row.at(x);
                 const Way way = nearest[i];
                 if (way.z == kFar || goal_[i] < INFINITY) continue;
-                const float weight = bankWeight(terrain_.cell * std::hypot(float(way.x), float(way.z)), width);
+                const float change = change_[band_.at(x + way.x, z + way.z)];
+                const float weight = bankWeight(terrain_.cell * std::hypot(float(way.x), float(way.z)), bankWidth(change));
                 if (!(weight > 0)) continue;
-                first[i] = held(i, weight * change_[band_.at(x + way.x, z + way.z)]);
+                first[i] = held(i, weight * change);
                 if ((rules_[i] & (kNoDig | kNoFill)) != (kNoDig | kNoFill)) rows[z].push_back({i, x});
             }
         });
         change_ = std::move(first);
-        smoothen(rows, 2 * reach);
+        smoothen(rows, 2 * int(shape_.banks / terrain_.cell));
         eachRow([&](int z, const Band::Row&) {
-            for (const auto& [i, x] : rows[z]) height_[i] = std::min(before_[i] + change_[i], std::max(ceiling_[i], before_[i]));
+            for (const auto& [i, x] : rows[z]) {
+                const float ceiling = ceiling_[i] - (rules_[i] & kHangs ? kCarried : 0);
+                height_[i] = std::min(before_[i] + change_[i], std::max(ceiling, before_[i]));
+            }
         });
     }
 
@@ -266,27 +297,40 @@ private:
         size_t i;
         int x;
     };
-    // For each sample within `reach` of one with a goal, the way to the nearest such one.
+    // For each sample within `reach` of one with a goal, the way to the one whose bank it is: the nearest, in widths of the
+    // banks.
     std::vector<Way> nearestGoals(int reach) const {
-        std::vector<int16_t> along(band_.size(), kFar);  // rows to the nearest in the same column
+        struct Goal {
+            int16_t rows = kFar;
+            float perWidth = 0;  // of its bank, a cell
+        };
+        std::vector<Goal> along(band_.size());  // in the same column
         eachRow([&](int z, const Band::Row& row) {
-            for (int x = row.first; x <= row.last; ++x)
-                for (int d = 0; d <= reach; ++d) {
-                    const size_t up = band_.at(x, z - d), down = band_.at(x, z + d);
-                    const bool isUp = up != Band::kNone && goal_[up] < INFINITY;
-                    if (!isUp && (down == Band::kNone || !(goal_[down] < INFINITY))) continue;
-                    along[row.at(x)] = int16_t(isUp ? -d : d);
-                    break;
-                }
+            for (int x = row.first; x <= row.last; ++x) {
+                Goal& best = along[row.at(x)];
+                float nearest = 1;
+                for (int d = 0; d <= reach; ++d)
+                    for (const int dz : {-d, d}) {
+                        const size_t i = band_.at(x, z + dz);
+                        if (i == Band::kNone || !(goal_[i] < INFINITY)) continue;
+                        const float perWidth = terrain_.cell / bankWidth(change_[i]);
+                        if (float(d) * perWidth >= nearest) continue;
+                        nearest = float(d) * perWidth;
+                        best = {int16_t(dz), perWidth};
+                    }
+            }
         });
         std::vector<Way> nearest(band_.size());
         eachRow([&](int, const Band::Row& row) {
             for (int x = row.first; x <= row.last; ++x) {
-                int least = reach * reach + 1;
+                float least = 1;
                 for (int other = std::max(row.first, x - reach); other <= std::min(row.last, x + reach); ++other) {
-                    const int dz = along[row.at(other)], dx = other - x;
-                    if (dz == kFar || dx * dx + dz * dz >= least) continue;
-                    least = dx * dx + dz * dz;
+                    const Goal& goal = along[row.at(other)];
+                    if (goal.rows == kFar) continue;
+                    const int dx = other - x, dz = goal.rows;
+                    const float away = float(dx * dx + dz * dz) * goal.perWidth * goal.perWidth;
+                    if (away >= least) continue;
+                    least = away;
                     nearest[row.at(x)] = {int16_t(dx), int16_t(dz)};
                 }
             }
@@ -333,9 +377,13 @@ private:
         const float u = (p.x - terrain_.originX) / terrain_.cell, v = (p.z - terrain_.originZ) / terrain_.cell;
         if (!(u >= 0 && v >= 0 && u < float(terrain_.resX - 1) && v < float(terrain_.resZ - 1))) return;
         const int x = int(u), z = int(v);
-        const std::array<size_t, 4> corners{band_.at(x, z), band_.at(x + 1, z), band_.at(x, z + 1), band_.at(x + 1, z + 1)};
+        const Band::Row &upper = band_.rows()[z], &lower = band_.rows()[z + 1];
+        if (!upper.holds(x) || !upper.holds(x + 1) || !lower.holds(x) || !lower.holds(x + 1)) return;
+        const std::array<size_t, 4> corners{upper.at(x), upper.at(x + 1), lower.at(x), lower.at(x + 1)};
+        const auto isBelow = [&](size_t i) { return height_[i] + kLeastGap <= p.y; };
+        if (std::ranges::all_of(corners, isBelow)) return;
         for (const size_t i : corners)
-            if (i == Band::kNone || ((rules_[i] & kHill) && !(goal_[i] < INFINITY))) return;
+            if ((rules_[i] & kHill) && !(goal_[i] < INFINITY)) return;
         const float s = u - float(x), t = v - float(z);
         const std::array<float, 4> smooth{(1 - s) * (1 - t), s * (1 - t), (1 - s) * t, s * t},
             drawn{1 - std::max(s, t), std::max(s - t, 0.f), std::max(t - s, 0.f), std::min(s, t)};
@@ -391,15 +439,20 @@ private:
 
 std::vector<TerrainRegion> shapeGround(Network& map, const GeoCache& built, const std::vector<uint32_t>& roads,
                                        const GroundShape& shape) {
-    std::vector<TerrainRegion> changed = GroundShaper(map, built, built.cuttings, roads, shape).run();
+    // Where a road was just drawn, the other ones' cuttings stay.
+    const auto round = [&](const std::vector<Cutting>& cuttings) {
+        if (cuttings.empty() || std::isfinite(shape.deepestCut)) return GroundShaper(map, built, cuttings, roads, shape).run();
+        return GroundShaper(map, built, keptCuttings(map, built, cuttings), roads, shape).run();
+    };
+    std::vector<TerrainRegion> changed = round(built.cuttings);
     const std::unordered_set<uint32_t> asked(roads.begin(), roads.end());
     if (changed.empty() ||
         std::ranges::none_of(built.cuttings, [&](const Cutting& cutting) { return asked.contains(cutting.road); }))
         return changed;
     // Where the ground came down, cuttings can end earlier now. What lies beyond is laid free, too.
     constexpr int kMostRounds = 4;
-    for (int round = 0; round < kMostRounds; ++round) {
-        const std::vector<TerrainRegion> more = GroundShaper(map, built, findCuttings(built, map), roads, shape).run();
+    for (int i = 0; i < kMostRounds; ++i) {
+        const std::vector<TerrainRegion> more = round(findCuttings(built, map));
         if (more.empty()) break;
         changed.insert(changed.end(), more.begin(), more.end());
     }

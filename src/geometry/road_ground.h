@@ -15,13 +15,13 @@
 inline constexpr float kGroundGap = 0.08f;  // m from a surface down to the ground that carries it
 
 struct GroundShape {
-    float banks = 12;  // m beside a surface over which the ground goes back to its own height
+    float banks = 12;  // m beside a surface over which the ground goes back to its own height; more where that is far
     // m of ground over a road, and of air below it, that are still dug away and filled: the rest is for tunnels and bridges.
     float deepestCut = INFINITY, highestFill = INFINITY;
 };
 
 // Lays the ground under the given roads and the junctions at their ends. Where surfaces lie over one another it carries the
-// lowest. It rises over no other road, and fills nothing below a road on piers; hills stay over tunnels and beside cuttings.
+// lowest. It rises over no other road, and no dam fills the room between piers; hills stay over tunnels and beside cuttings.
 // `built` holds all of the map's present surfaces.
 std::vector<TerrainRegion> shapeGround(Network& map, const GeoCache& built, const std::vector<uint32_t>& roads,
                                        const GroundShape& shape = {});

@@ -94,6 +94,14 @@ void wallStrip(RoadBuild& build, const Line& line, float bottom, int raisedLane,
     joinStrip(build.mesh, first, static_cast<int>(build.samples.size()) - 1);
 }
 
+// The outer side of the slab, down to the ground where that lies a little lower.
+void sideStrip(RoadBuild& build, const Line& line, int outermost, float facing) {
+    const size_t first = build.mesh.surfVerts.size();
+    wallStrip(build, line, -kSlabDepth, outermost, facing, kSideTint);
+    for (size_t k = 0; k < line.size(); ++k)
+        build.mesh.surfVerts[first + 2 * k].pos.y = line[k].y - sideDepth(build.map.terrain, line[k]);
+}
+
 // Upright, across the road.
 void endFace(MeshData& mesh, const CurveSample& sample, float left, float right, float bottom, float top, float facing,
              const glm::vec3& tint) {
@@ -126,8 +134,8 @@ void buildKerbs(RoadBuild& build, const std::vector<Line>& lines) {
 }
 
 void buildSlab(RoadBuild& build, const std::vector<Line>& lines) {
-    wallStrip(build, lines.front(), -kSlabDepth, 0, -1, kSideTint);
-    wallStrip(build, lines.back(), -kSlabDepth, build.lanes - 1, 1, kSideTint);
+    sideStrip(build, lines.front(), 0, -1);
+    sideStrip(build, lines.back(), build.lanes - 1, 1);
     levelStrip(build, lines.front(), lines.back(), -kSlabDepth, kUnderTint, kMaterialConcrete, true);
 }
 
@@ -219,6 +227,13 @@ void furnishRoad(RoadBuild& build) {
 }
 
 }  // namespace
+
+float sideDepth(const Terrain& ground, const glm::vec3& edge) {
+    constexpr float kHighest = 3, kFooting = 0.2f;  // m of air, from where on it is a bridge; m below the ground
+    if (!isCoarse(ground)) return kSlabDepth;
+    const float air = edge.y - ground.heightAt(edge.x, edge.z);
+    return air > kSlabDepth - kFooting && air < kHighest ? air + kFooting : kSlabDepth;
+}
 
 void GeoCache::buildRoadMesh(const Network& map, const RoadItemIndex& items, const Road& road, RoadGeo& entry) {
     gTagRoad = road.id;

@@ -53,6 +53,12 @@ struct RoadBuild {
 // The curve's samples between two stations, with exact ones at both; closer where the cross-section changes.
 std::vector<CurveSample> roadSamples(const Curve& curve, const Profile& profile, float s0, float s1);
 
+// Whether the samples lie too far apart to follow every road: the sides of the slabs reach down to such ground.
+inline bool isCoarse(const Terrain& ground) { return ground.heights && ground.cell > 4; }
+
+// m from the edge of a road or a junction down to the foot of its side.
+float sideDepth(const Terrain& ground, const glm::vec3& edge);
+
 // The phases that have files of their own, in the order they run.
 void sampleRoad(RoadBuild& build, const RoadGeo& entry);  // fills `samples`, `edges` and both sections
 void buildIslands(RoadBuild& build);

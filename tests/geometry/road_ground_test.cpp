@@ -5,6 +5,7 @@
 #include <cmath>
 #include <functional>
 
+#include "geometry/cuttings.h"
 #include "support/geometry_checks.h"
 #include "support/maps.h"
 
@@ -106,12 +107,50 @@ TEST(RoadGround, FillsNothingUnderPiers) {
     }
 }
 
+// A road 12 m up whose piers stand in its middle only: dams carry the rest, and are nowhere steep.
+TEST(RoadGround, DamsLeadToBridges) {
+    Network map;
+    const uint32_t road = map.addRoad(map.addNode({-150, 12, 0}), map.addNode({150, 12, 0}), lanesProfile({-1, 1}));
+    map.piers.push_back({map.nextId++, road, 138, 0, 0});
+    map.piers.push_back({map.nextId++, road, 162, 0, 0});
+    shape(map, {road});
+    EXPECT_FLOAT_EQ(0, groundAt(map, {0, 0}));
+    for (const float end : {-1.f, 1.f}) EXPECT_NEAR(12 - kGroundGap, groundAt(map, {100 * end, 0}), 0.01f);
+    const float cell = map.terrain.cell;
+    for (float x = -180; x < 180; x += cell)
+        for (float z = -40; z < 40; z += cell) {
+            EXPECT_LT(std::abs(groundAt(map, {x + cell, z}) - groundAt(map, {x, z})), cell) << "at " << x << ", " << z;
+            EXPECT_LT(std::abs(groundAt(map, {x, z + cell}) - groundAt(map, {x, z})), cell) << "at " << x << ", " << z;
+        }
+}
+
 TEST(RoadGround, HillsStayOverTunnels) {
     Network map = tunnelMap();
     const float crest = groundAt(map, {200, 0});
     shape(map, allRoads(map));
     EXPECT_EQ(crest, groundAt(map, {200, 0}));
     expectNothingBuried(map);
+}
+
+// A street 8 m under the land, with a short tunnel in its middle: slopes lead down to it, but walls hold a street on the land.
+TEST(RoadGround, WallsStayOnlyWhereTheyHoldSomething) {
+    for (const bool streetAbove : {false, true}) {
+        Network map;
+        raiseGround(map.terrain, 8);
+        const uint32_t sunken = map.addRoad(map.addNode({-200, 0, 0}), map.addNode({200, 0, 0}), lanesProfile({-1, 1}));
+        map.tunnels.push_back({map.nextId++, sunken, 180, 220});
+        if (streetAbove) map.addRoad(map.addNode({60, 8, 14}), map.addNode({200, 8, 14}), lanesProfile({-1, 1}));
+        shape(map, allRoads(map));
+        expectNothingBuried(map);
+        EXPECT_EQ(8, groundAt(map, {0, 0})) << "over the tunnel";
+        EXPECT_NEAR(-kGroundGap, groundAt(map, {-80, 0}), 0.01f);
+        const GeoCache built = builtFrom(map);
+        EXPECT_TRUE(insideCutting(built.cuttings, {-22, 0})) << "at the tunnel's mouth";
+        EXPECT_FALSE(insideCutting(built.cuttings, {-80, 0}));
+        EXPECT_EQ(streetAbove, insideCutting(built.cuttings, {120, 0}));
+        shape(map, allRoads(map));
+        EXPECT_EQ(8, groundAt(map, {0, 0})) << "the second time";
+    }
 }
 
 // A ramp climbs beside a street from its level to 6 m above it, and is all that was asked for.
@@ -142,6 +181,25 @@ TEST(RoadGround, HighHillsAndDeepValleysCanBeLeft) {
     EXPECT_FLOAT_EQ(land(-62, 0), groundAt(map, {-62, 0})) << "a valley";
     EXPECT_NEAR(-kGroundGap, groundAt(map, {4, 0}), 0.01f);
     EXPECT_NEAR(-kGroundGap, groundAt(map, {-4, 0}), 0.01f);
+}
+
+// Ground with samples 12 m apart cannot follow a road on a dam with its edge 1.5 m above it: its sides reach down to the ground.
+TEST(RoadGround, NoGapOpensOverCoarseGround) {
+    for (const float height : {1.5f, 7.f}) {
+        Network map;
+        map.terrain.cell = 12;
+        map.terrain.setSize(600, 600);
+        raiseGround(map.terrain, 1);
+        const uint32_t road =
+            map.addRoad(map.addNode({-60, 1 + height, 0}), map.addNode({60, 1 + height, 0}), lanesProfile({-1, 1}));
+        float lowest = INFINITY;
+        const GeoCache built = builtFrom(map);
+        for (const SurfVtx& vertex : built.road(road)->mesh.surfVerts) lowest = std::min(lowest, vertex.pos.y);
+        if (height < 2)
+            EXPECT_LT(lowest, 1);
+        else
+            EXPECT_FLOAT_EQ(1 + height - kSlabDepth, lowest) << "a bridge";
+    }
 }
 
 // A motorway 40 m up and a road that crosses 6 m over it: land carries both, but for the bridge.

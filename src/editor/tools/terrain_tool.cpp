@@ -13,6 +13,7 @@
 #include "editor/tools/terrain_tool.h"
 #include "editor/tools/tunnel_tool.h"
 #include "editor/touch.h"
+#include "geometry/road_mesh.h"
 #include "model/plane.h"
 
 namespace {
@@ -154,6 +155,10 @@ void applyTerrain(Editor& editor, const TerrainRegion& changed) {
         if (std::any_of(samples.begin(), samples.end(), [&](const CurveSample& at) { return holds(changed, at.pos, margin); }))
             editor.touchRoad(id);
     }
+    if (isCoarse(editor.network.terrain))
+        for (const uint32_t id :
+             editor.geoCache.roadBoxes.touching({changed.minX, 0, changed.minZ}, {changed.maxX, 0, changed.maxZ}))
+            editor.touchRoad(id);
     for (const Node& node : editor.network.nodes)
         if (holds(changed, node.pos, kJunctionMargin)) editor.touchNode(node.id);
     editor.dirty = true;
