@@ -125,17 +125,19 @@ TEST(AutopilotRun, TurnsRoundOnTheRoad) {
     }
 }
 
-// Between walls that leave hardly more room than the car is long.
-TEST(AutopilotRun, TurnsRoundAtTheEndOfATunnel) {
-    Network map;
-    raiseGround(map.terrain, 5.5f);
-    Road& road = *map.road(map.addRoad(map.addNode({0, 0, 0}), map.addNode({100, 0, 0}), lanesProfile({-1, 1})));
-    for (Lane& lane : road.profile.lanes) lane.width = 2.75f;
-    map.tunnels.push_back({map.nextId++, road.id, 0, 1000});
-    const uint32_t id = road.id;
-    const Stage stage(std::move(map));
-    const AutopilotRun run = runAutopilot(stage.map, stage.geo, {.route = {{id, 1, 50, 0}, {id, 0, 50, 0}}});
-    EXPECT_TRUE(run.finished) << run.ending;
+// Between walls that leave hardly more room than the car is long, in the tunnel or in the open behind it.
+TEST(AutopilotRun, TurnsRoundWhereARoadEndsUnderGround) {
+    for (const float tunnelEnd : {1000.f, 60.f}) {
+        Network map;
+        raiseGround(map.terrain, 5.5f);
+        Road& road = *map.road(map.addRoad(map.addNode({0, 0, 0}), map.addNode({100, 0, 0}), lanesProfile({-1, 1})));
+        for (Lane& lane : road.profile.lanes) lane.width = 2.75f;
+        map.tunnels.push_back({map.nextId++, road.id, 0, tunnelEnd});
+        const uint32_t id = road.id;
+        const Stage stage(std::move(map));
+        const AutopilotRun run = runAutopilot(stage.map, stage.geo, {.route = {{id, 1, 50, 0}, {id, 0, 50, 0}}});
+        EXPECT_TRUE(run.finished) << tunnelEnd << ": " << run.ending;
+    }
 }
 
 // Cars cut the corner when they turn right.
