@@ -114,6 +114,7 @@ bool Editor::recover(const std::string& recoveryPath, const std::string& documen
     frameSelection(*this);
     // As after a crash in the middle of tidying up, or when another program wrote the file since.
     const bool outdated = opened && younger(documentPath, recoveryPath);
+    if (outdated || !opened) mapSave->known = {};  // saving asks before it replaces what is there
     if (app) keepRestored(recoveryPath, filesFor(*this));
     if (!error.empty()) return toast("Restored unsaved changes, but " + error, 12), true;
     toast(outdated ? "Restored changes that are older than the saved file - compare them before you save"

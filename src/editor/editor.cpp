@@ -98,6 +98,7 @@ void Editor::setMap(Network map) {
     // The answer would put the new map where the old one was to be saved.
     if (dialogs->dialog.kind == kSaveAsDialog) dialogs->dialog.kind = 0;
     dialogs->readings.clear();
+    mapSave->changed = {};
     palette->paletteOpen = false;  // it lists the old map's findings, scenarios and routes
     const std::string country = std::exchange(network, std::move(map)).country;
     followDrivingSide(*this, country);
