@@ -8,6 +8,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <filesystem>
+#include <limits>
 #include <utility>
 
 #include "editor/autosave.h"
@@ -141,4 +142,10 @@ void Editor::touchNode(uint32_t id) {
 void Editor::toast(std::string text, float seconds) {
     toastText = shortLine(std::move(text));
     toastSeconds = seconds;
+    alarmed = false;
+}
+
+void Editor::alarm(std::string text) {
+    toast(std::move(text), std::numeric_limits<float>::infinity());
+    alarmed = true;
 }

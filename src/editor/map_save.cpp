@@ -94,7 +94,7 @@ bool finishSave(Editor& editor) {
         save.known = stamp;
         noteSaved(editor, save.path, saved);
     } else
-        editor.toast("Save failed: " + error, 4);
+        editor.alarm("Save failed: " + error);
     save.freed = std::async(std::launch::async, [saved = std::move(saved)]() mutable { saved.reset(); });
     return error.empty();
 }

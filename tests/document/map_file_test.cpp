@@ -161,7 +161,8 @@ TEST(MapText, RefusesWhatItCannotReadAndLeavesTheMapAlone) {
     const struct {
         std::string document, error;
     } cases[] = {
-        {"{", "parse error"},
+        {"{", "the file is damaged or incomplete: "},
+        {R"({"format":"korvantis-project","version":1,"maps":[]})", "it holds no Korvantis map"},
         {ground, "parse error"},  // cut off while it was copied
         {"[]", "cannot use value() with array"},
         {R"({"nodes":[{"pos":[0,0,0]}]})", "type must be number, but is null"},

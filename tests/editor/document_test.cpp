@@ -240,6 +240,9 @@ TEST_F(Document, OneMapNeverLiesUnderTheNameOfAnother) {
     }
     EXPECT_EQ(4u, roadsIn(app.autosaveFile()));
     EXPECT_EQ("(none)", text(app.autosaveInfo()));
+    autosaveTick(editor);
+    EXPECT_EQ(0u, editor.toastText.find("Your changes can't be autosaved: ")) << editor.toastText;
+    EXPECT_TRUE(editor.alarmed);
     autosave();
     EXPECT_EQ(60u, roadsIn(app.autosaveFile()));
     EXPECT_EQ(folder + "/City.json\n", text(app.autosaveInfo()));
