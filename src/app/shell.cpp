@@ -226,7 +226,7 @@ private:
             return;
         }
         if (editing_) leaveEditor(MenuPage::Home);
-        diag::log("%s", editor_->lastError().c_str());
+        diag::log("A document could not be opened or saved.");  // crash reports hold the log, and never names of files
         menu_->message(editor_->lastError(), true);
         menu_->refresh();
     }

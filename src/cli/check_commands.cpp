@@ -130,16 +130,20 @@ int validateCommand(const MapCall& call) {
 }
 
 int fixCommand(const MapCall& call) {
+    const std::string out = call.argv[3];
+    if (out.starts_with("--")) {
+        std::fprintf(stderr, "--fix needs a file to save to before %s\n", out.c_str());
+        return 2;
+    }
     Mender mender(call, flag(call.argc, call.argv, 4, "--code", ""));
     int made = 0;
     while (made < kMostFixes && mender.fixOne()) ++made;
 
-    const char* out = call.argv[3];
     std::string error;
     if (!saveNetwork(call.map, out, &error)) {
-        std::fprintf(stderr, "cannot save %s: %s\n", out, error.c_str());
+        std::fprintf(stderr, "cannot save %s: %s\n", out.c_str(), error.c_str());
         return 1;
     }
-    std::printf("%d fix(es) applied; saved %s\n", made, out);
+    std::printf("%d fix(es) applied; saved %s\n", made, out.c_str());
     return 0;
 }

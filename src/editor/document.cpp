@@ -177,7 +177,8 @@ bool Editor::openFile(const std::string& path) {
         return refuse(*this, "\"" + folder + "\" is not a Korvantis project (it has no project.json).");
     }
     const std::string extension = fs::path(path).extension().string();
-    if (extension == ".osm" || extension == kOpenDriveFile) return openImported(*this, path);
+    if (extension == ".osm" || path.ends_with(".osm.gz") || path.ends_with(".osm.bz2") || extension == kOpenDriveFile)
+        return openImported(*this, path);
     if (!fs::exists(path, ignored)) return refuse(*this, "\"" + fileName(path) + "\" no longer exists.");
 
     // Read first: a map that can't be opened leaves the open project alone.
