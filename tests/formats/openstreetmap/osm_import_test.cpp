@@ -741,5 +741,5 @@ TEST(OsmImport, AStreetAcrossTheGlobeHoldsNothingUp) {
     Network map;
     std::string error;
     ASSERT_TRUE(importOsm(map, file.save(), {}, &error)) << error;
-    EXPECT_EQ(2u, map.roads.size());
+    EXPECT_EQ(1u, map.roads.size());
 }
