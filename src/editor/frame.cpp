@@ -181,6 +181,7 @@ void Editor::frame(GLFWwindow*, float dt) {
     assetBrowser->thumbnailBudget = kThumbnailsPerFrame;
     // `dt` is capped for movements; a message must not stay longer because the window idles.
     if (toastSeconds > 0) toastSeconds -= std::min(io.DeltaTime, float(kStillInterval));
+    if (alarmed && (ImGui::IsMouseClicked(0) || ImGui::IsMouseClicked(1))) toast("", 0);
     pollDialogs(*this);
     pollReadings(*this);
     pollSave(*this);

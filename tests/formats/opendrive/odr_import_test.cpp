@@ -389,6 +389,15 @@ TEST(OdrImport, FollowsTheMiddleLanesThroughOtherSections) {
 }
 
 // A sidewalk that ends at its full width moves the road's outer edge, not its other lanes.
+TEST(OdrImport, LeavesOutLanesWithImpossibleNumbers) {
+    const std::string width = " type='driving'><width sOffset='0' a='3'/></lane>";
+    const Imported file(fileOf({{.id = "1",
+                                 .lanes = "<laneSection s='0'><center><lane id='0'/></center><right><lane id='-1'" + width +
+                                          "<lane id='-2147483648'" + width + "</right></laneSection>"}}));
+    ASSERT_TRUE(file.done) << file.error;
+    EXPECT_EQ(1u, file.map.roads.at(0).profile.lanes.size());
+}
+
 TEST(OdrImport, LanesRunOnWhereAnOuterOneEnds) {
     const std::string road =
         "<left><lane id='1' type='driving'><width sOffset='0' a='3'/></lane></left>"
