@@ -14,8 +14,7 @@ void forgetRoads(const Terrain& ground, const RoadNet& roads, float banks, Parti
         for (size_t stop = 1; stop < line.stops(); ++stop) {
             const glm::vec2 &a = roads.places[line.place(stop - 1)].at, &b = roads.places[line.place(stop)].at;
             const bool junction = line.along[stop - 1] < line.levelA || line.along[stop] > line.length() - line.levelB;
-            const float reach =
-                banks + ground.cell + std::max(line.halfWidth, junction ? std::max(line.levelA, line.levelB) : 0);
+            const float reach = banks + ground.cell + std::max(line.halfWidth, junction ? std::max(line.levelA, line.levelB) : 0);
             forSamples(ground, samplesIn(ground, glm::min(a, b) - reach, glm::max(a, b) + reach),
                        [&](size_t i, const glm::vec2& p) {
                            if (nearestOnSegment(a, b, p).distance < reach) land.known[i] = 0;
