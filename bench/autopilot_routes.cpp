@@ -9,7 +9,6 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
-#include <filesystem>
 #include <glm/geometric.hpp>
 #include <mutex>
 #include <random>
@@ -17,12 +16,11 @@
 #include <thread>
 #include <vector>
 
-#include "document/map_file.h"
 #include "drive/autopilot_run.h"
 #include "drive/drive_session.h"
-#include "model/catalog.h"
 #include "model/plane.h"
 #include "model/text.h"
+#include "open_map.h"
 #include "scenario/scenario_points.h"
 
 namespace {
@@ -238,17 +236,11 @@ void driveLive(const Network& map, const GeoCache& geo, const std::vector<TestRo
 
 int main(int argc, char** argv) {
     const Options options = optionsFrom(argc, argv);
-    initCatalog((std::filesystem::path(argv[0]).parent_path() / "assets").string());
+    findAssets(argv[0]);
     for (const std::string& path : options.maps) {
         Network map;
-        std::string error;
-        if (!loadNetwork(map, path, &error)) {
-            std::fprintf(stderr, "%s: %s\n", path.c_str(), error.c_str());
-            return 1;
-        }
         GeoCache geo;
-        geo.gpu = false;
-        geo.update(map);
+        if (!openMap(path, map, geo)) return 1;
         const auto routes = randomRoutes(map, geo, options);
         std::printf("%s: %zu roads\n", path.c_str(), map.roads.size());
         for (int mode = 0; mode < kAutopilotModeCount; ++mode)

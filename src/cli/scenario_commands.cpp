@@ -1,6 +1,7 @@
 #include "cli/scenario_commands.h"
 
 #include <algorithm>
+#include <climits>
 #include <cmath>
 #include <cstdio>
 #include <cstdlib>
@@ -10,6 +11,8 @@
 #include "cli/map_commands.h"
 #include "render/sight_blockers.h"
 #include "scenario/make_scenario.h"
+#include "scenario/scenario_check.h"
+#include "scenario/scenario_fields.h"
 #include "scenario/variant_runs.h"
 #include "scenario/variants.h"
 #include "services/files.h"
@@ -21,12 +24,16 @@ namespace {
 constexpr int kMostRuns = 40;
 constexpr int kRangeSteps = 200;  // the critical value is searched to within one of them
 
-// Complains on standard error.
+// One that can be played, or complains on standard error: a run without its road would pass.
 bool pickNamed(const MapCall& call, Scenario& scenario) {
     std::string error;
-    if (pickScenario(call, call.argv[3], scenario, &error)) return true;
-    std::fprintf(stderr, "%s\n", error.c_str());
-    return false;
+    if (!pickScenario(call, call.argv[3], scenario, &error)) {
+        std::fprintf(stderr, "%s\n", error.c_str());
+        return false;
+    }
+    const std::vector<std::string> problems = checkScenario(call.map, scenario, CheckFor::Run);
+    for (const std::string& problem : problems) std::fprintf(stderr, "%s\n", problem.c_str());
+    return problems.empty();
 }
 
 json runJson(const Scenario& scenario, const ScenarioRun& run) {
@@ -75,6 +82,7 @@ bool pickScenario(const MapCall& call, const std::string& name, Scenario& scenar
     for (const Scenario& stored : call.map.scenarios) {
         if (stored.name != name) continue;
         scenario = stored;
+        applyParams(scenario);  // a script may have set a value in the file only
         return true;
     }
     ScenarioKind kind{};
@@ -100,19 +108,22 @@ int runScenarioCommand(const MapCall& call) {
 int variantsCommand(const MapCall& call) {
     Scenario scenario;
     if (!pickNamed(call, scenario)) return 1;
-    const long samples = std::strtol(flag(call.argc, call.argv, 4, "--samples", "3").c_str(), nullptr, 10);
+    const long wanted = std::strtol(flag(call.argc, call.argv, 4, "--samples", "3").c_str(), nullptr, 10);
+    const int samples = static_cast<int>(std::clamp<long>(wanted, 1, INT_MAX));
     const std::vector<VariantResult> results =
-        runVariants(call.map, call.cache, scenario, static_cast<int>(std::clamp<long>(samples, 1, kMostVariants)), 1,
-                    kMostVariants, sightBlockers(call.map));
+        runVariants(call.map, call.cache, scenario, std::min(samples, kMostVariants), 1, kMostVariants, sightBlockers(call.map));
+    const uint64_t all = variantCount(scenario, samples);
+    const bool asJson = has(call.argc, call.argv, 4, "--json");
     const auto passed = std::count_if(results.begin(), results.end(), [](const VariantResult& result) { return result.passed; });
-    if (has(call.argc, call.argv, 4, "--json")) {
+    if (asJson) {
         json variants = json::array();
         for (const VariantResult& result : results) variants.push_back(variantJson(result));
         printJson({{"scenario", scenario.name}, {"variants", variants}, {"passed", passed}});
     } else {
         std::printf("%s: %d of %zu variants pass\n", scenario.name.c_str(), static_cast<int>(passed), results.size());
     }
-    return passed == static_cast<int>(results.size()) ? 0 : 1;
+    if (results.size() < all) std::fprintf(asJson ? stderr : stdout, "%s variants tried\n", triedOf(results.size(), all).c_str());
+    return static_cast<uint64_t>(passed) == all ? 0 : 1;
 }
 
 int criticalCommand(const MapCall& call) {

@@ -188,7 +188,7 @@ Obstacles ObstacleMaker::ofCutting(const Cutting& cutting) const {
     Obstacles made;
     constexpr float kLowest = 0.5f;  // m; lower ones are climbed, as kerbs are
     for (const Cutting::Wall& wall : cutting.walls) {
-        if (std::max(wall.topA - wall.a.y, wall.topB - wall.b.y) < kLowest) continue;
+        if (wall.deadEnd || std::max(wall.topA - wall.a.y, wall.topB - wall.b.y) < kLowest) continue;
         const glm::vec2 a = inPlan(wall.a), b = inPlan(wall.b), along = glm::normalize(b - a);
         const glm::vec2 middle = kWallThickness / 2 * glm::vec2(along.y, -along.x);
         made.walls.push_back(

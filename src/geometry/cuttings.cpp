@@ -311,7 +311,7 @@ private:
         for (int i = 0; i < columns; ++i) {
             const auto [a, topA] = corner(atEnd ? i : i + 1);
             const auto [b, topB] = corner(atEnd ? i + 1 : i);
-            if (std::max(topA - a.y, topB - b.y) > 0) wall.walls.push_back({a, b, topA, topB});
+            if (std::max(topA - a.y, topB - b.y) > 0) wall.walls.push_back({a, b, topA, topB, true});
         }
         const glm::vec2 left = inPlan(corner(0).first), right = inPlan(corner(columns).first);
         wall.boxMin = glm::min(left, right);
@@ -334,6 +334,7 @@ private:
             atEnd ? addWall(cutting, a, b) : addWall(cutting, b, a);
             cutting.walls.back().a.y += atEnd ? footFrom : footTo;
             cutting.walls.back().b.y += atEnd ? footTo : footFrom;
+            cutting.walls.back().deadEnd = dead;
         };
         if (radius == 0 && !dead) {
             add(row.left, profile.edge(0, row.s), 0, 0);

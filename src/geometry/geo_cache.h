@@ -101,6 +101,7 @@ struct Cutting {
     struct Wall {
         glm::vec3 a{0}, b{0};      // its foot
         float topA = 0, topB = 0;  // heights
+        bool deadEnd = false;      // across a road that ends here; cars are held by the hill behind it, which lets them turn
 
         bool operator==(const Wall&) const = default;
     };

@@ -219,7 +219,9 @@ void main() {
     if (uLook == 1) {
         oColour = drawn(n);
     } else {
-        if (dot(n, uEye - vPos) < 0.0 && vMaterial != 2) n = -n;
+        // By the face itself: the level normal of a junction on a slope points away from who stands further down.
+        vec3 face = cross(dFdx(vPos), dFdy(vPos));
+        if (dot(n, face) * dot(face, uEye - vPos) < 0.0 && vMaterial != 2) n = -n;
         oColour = vec4(shown(hazed(lit(albedo(n), vPos, n), vPos)), 1.0);
     }
     if (uGrid > 0.0 && vMaterial == 2) {

@@ -5,6 +5,7 @@
 #include <utility>
 #include <vector>
 
+#include "scenario/lane_room.h"
 #include "scenario/recipe.h"
 #include "scenario/scenario_fields.h"
 
@@ -38,6 +39,7 @@ Fit build(ScenarioKind kind, const Network& map, const GeoCache& geo, const Road
         return refuse("Start the ego on a driving lane.");
     const float first = curve->trimStart + 1, last = curve->curve.length - curve->trimEnd - 1;
     s = s < first ? first : std::min(s, last);
+    if (!roomInLane(road->profile, lane, s)) return refuse("Start the ego where its lane is open.");
 
     const ScenarioKindInfo& info = scenarioKindInfo(kind);
     scenario = {};
@@ -51,13 +53,26 @@ Fit build(ScenarioKind kind, const Network& map, const GeoCache& geo, const Road
     return recipe.secondBest ? Fit::SecondBest : Fit::Best;
 }
 
+// Farm tracks often are the longest roads of a map, but no place to drive fast.
+bool hasNarrowLane(const Road& road) {
+    constexpr float kNarrow = 3;  // m
+    return std::any_of(road.profile.lanes.begin(), road.profile.lanes.end(),
+                       [](const Lane& lane) { return trafficLane(lane) && lane.width < kNarrow; });
+}
+
 std::vector<const Road*> longestFirst(const Network& map, const GeoCache& geo) {
-    std::vector<std::pair<float, const Road*>> byLength;
+    struct Entry {
+        bool narrow;
+        float length;
+        const Road* road;
+    };
+    std::vector<Entry> entries;
     for (const Road& road : map.roads)
-        if (const RoadGeo* entry = geo.road(road.id)) byLength.emplace_back(entry->curve.length, &road);
-    std::stable_sort(byLength.begin(), byLength.end(), [](const auto& a, const auto& b) { return a.first > b.first; });
+        if (const RoadGeo* entry = geo.road(road.id)) entries.push_back({hasNarrowLane(road), entry->curve.length, &road});
+    std::stable_sort(entries.begin(), entries.end(),
+                     [](const Entry& a, const Entry& b) { return a.narrow != b.narrow ? b.narrow : a.length > b.length; });
     std::vector<const Road*> roads;
-    for (const auto& entry : byLength) roads.push_back(entry.second);
+    for (const Entry& entry : entries) roads.push_back(entry.road);
     return roads;
 }
 

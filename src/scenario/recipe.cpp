@@ -1,9 +1,12 @@
 #include "scenario/recipe.h"
 
+#include <algorithm>
+#include <cmath>
 #include <cstdlib>
 #include <utility>
 
 #include "model/country.h"
+#include "scenario/lane_room.h"
 
 namespace {
 
@@ -11,11 +14,6 @@ constexpr float kBesideRoad = 1;  // m beyond its edge
 
 ScenarioCondition condition(ScenarioCondition::Kind kind, float value, int other = kEgo) {
     return {.kind = kind, .other = other, .value = value, .at = {}};
-}
-
-bool isOpenAt(const Road& road, int lane, float s) {
-    constexpr float kFullShare = 0.9f;  // of its nominal width
-    return road.profile.laneWidthAt(lane, s) > kFullShare * road.profile.lanes[lane].width;
 }
 
 }  // namespace
@@ -31,10 +29,11 @@ Recipe::Recipe(const Network& map, const GeoCache& geo, const ScenarioKindInfo& 
     dir = road.profile.lanes[lane].dir < 0 ? -1 : 1;
     kerb = drivesLeft ? -dir : dir;
     const float before = s - roadGeo.trimStart, after = roadGeo.curve.length - roadGeo.trimEnd - s;
-    ahead = dir > 0 ? after : before;
-    behind = dir > 0 ? before : after;
+    toRoadEnd = dir > 0 ? after : before;
+    ahead = openAhead(road.profile, lane, s, dir, toRoadEnd);
+    behind = openAhead(road.profile, lane, s, -dir, dir > 0 ? before : after);
     node = dir > 0 ? road.b : road.a;
-    toNode = ahead + (dir > 0 ? roadGeo.trimEnd : roadGeo.trimStart);
+    toNode = toRoadEnd + (dir > 0 ? roadGeo.trimEnd : roadGeo.trimStart);
 }
 
 bool Recipe::need(bool there, const char* elseSentence) {
@@ -58,25 +57,55 @@ bool Recipe::sameWay(int from, int to) const {
     return to >= 0 && to < laneCount(road.profile) && trafficLane(lanes[to]) && lanes[to].dir == lanes[from].dir;
 }
 
-bool Recipe::isOpen(int onLane, float metresAhead) const { return isOpenAt(road, onLane, at(metresAhead)); }
+float Recipe::openFrom(int onLane, float metresAhead) const {
+    if (!roomInLane(road.profile, onLane, at(metresAhead))) return 0;
+    return openAhead(road.profile, onLane, at(metresAhead), dir, std::max(toRoadEnd - metresAhead, 0.f));
+}
 
-int Recipe::neighbour(int from, int side) const {
-    for (const int lane : {from + side, from - side})
-        if (sameWay(from, lane)) return lane;
+bool Recipe::isOpen(int onLane, const Stretch& stretch) const {
+    return roomInLane(road.profile, onLane, at(stretch.from)) &&
+           openFrom(onLane, stretch.from) >= std::min(stretch.to, toRoadEnd) - stretch.from;
+}
+
+bool Recipe::endsBeyondNode(int onLane) const {
+    return openBeyondNode(map, geo, LaneRouter(map, geo), {road.id, onLane, dir}) < INFINITY;
+}
+
+int Recipe::neighbour(int from, int side, const Stretch& stretch) const {
+    for (const int towards : {side, -side}) {
+        const int next = openLaneBeside(road.profile, from, towards, at(stretch.from));
+        if (next >= 0 && isOpen(next, stretch)) return next;
+    }
     return -1;
 }
 
-int Recipe::oncomingLane() const {
+int Recipe::oncomingLane(const Stretch& stretch) const {
     int found = -1;
     for (int i = 0; i < laneCount(road.profile); ++i) {
         const Lane& other = road.profile.lanes[i];
-        if (!trafficLane(other) || other.dir != -road.profile.lanes[lane].dir) continue;
+        if (!trafficLane(other) || other.dir != -road.profile.lanes[lane].dir || !isOpen(i, stretch)) continue;
         if (found < 0 || std::abs(i - lane) < std::abs(found - lane)) found = i;
     }
     return found;
 }
 
 void Recipe::addEgo(float speed) { addActor("Ego", lane, 0, speed).ego = true; }
+
+void Recipe::addEgoFor(int goal, float speed) {
+    constexpr float kChangeTime = 3;  // s
+    int start = goal;
+    for (int away = 1; away < laneCount(road.profile) && !isOpen(start, {}); ++away)
+        for (const int side : {-kerb, kerb})
+            if (const int other = goal + side * away; !isOpen(start, {}) && sameWay(goal, other) && isOpen(other, {}))
+                start = other;
+    lane = start;
+    addEgo(speed);
+    if (start == goal) return;
+    float open = 0;
+    while (open < toRoadEnd && !isOpen(goal, {open, open})) ++open;
+    secondBest |= open + speed * kChangeTime > toRoadEnd;
+    changeLane(kEgo, afterTravelling(open), goal, kChangeTime);
+}
 
 ScenarioActor& Recipe::addActor(const char* name, int onLane, float metresAhead, float speed, ActorKind type) {
     return addActorOn(road, name, onLane, at(metresAhead), speed, type);
@@ -90,7 +119,7 @@ ScenarioActor& Recipe::addActorOn(const Road& onRoad, const char* name, int onLa
     actor.lane = onLane;
     actor.s = station;
     actor.speed = speed;
-    secondBest |= type != ActorKind::Pedestrian && !isOpenAt(onRoad, onLane, station);
+    secondBest |= type != ActorKind::Pedestrian && !roomInLane(onRoad.profile, onLane, station);
     return actor;
 }
 

@@ -41,7 +41,8 @@ struct Recipe {
     bool drivesLeft = false;
     int dir = 1;                  // the way the ego drives the road
     int kerb = 1;                 // from a lane to the next one towards the ego's kerb, and the sign of an offset that way
-    float ahead = 0, behind = 0;  // m of lane
+    float ahead = 0, behind = 0;  // m of lane, as far as it is open
+    float toRoadEnd = 0;          // m to where the lane's node begins, whatever becomes of the lane
     uint32_t node = 0;            // that the lane leads to...
     float toNode = 0;             // ...and the m to its middle
     bool secondBest = false;      // the place will do, but the kind shows better elsewhere
@@ -57,14 +58,23 @@ struct Recipe {
     float at(float metresAhead) const { return s + dir * metresAhead; }
     ScenarioPoint pointAhead(float metresAhead) const { return {road.id, lane, at(metresAhead), 0}; }
 
-    // Lanes beside the given one that traffic drives the same way, on the wanted side if there is one; -1 = none.
-    int towardsKerb(int from) const { return neighbour(from, kerb); }
-    int towardsMiddle(int from) const { return neighbour(from, -kerb); }
-    bool sameWay(int from, int to) const;
-    bool isOpen(int onLane, float metresAhead) const;  // about as wide as it gets
-    int oncomingLane() const;                          // the nearest; -1 = none
+    // m ahead of the ego, from where to where.
+    struct Stretch {
+        float from = 0, to = 0;
+    };
+    // The lanes beside the given one that traffic drives the same way and that are open on the stretch, on the wanted side if
+    // there is one; -1 = none.
+    int towardsKerb(int from, const Stretch& stretch) const { return neighbour(from, kerb, stretch); }
+    int towardsMiddle(int from, const Stretch& stretch) const { return neighbour(from, -kerb, stretch); }
+    int oncomingLane(const Stretch& stretch) const;       // the nearest one open there; -1 = none
+    float openFrom(int onLane, float metresAhead) const;  // m that a lane goes on from there; 0 where it is not open
+    bool isOpen(int onLane, const Stretch& stretch) const;
+    bool endsBeyondNode(int onLane) const;  // soon, or it leads nowhere
+    bool sameWay(int from, int to) const;   // also where it opens or has closed
 
     void addEgo(float speed);
+    // Starts the ego in a lane, or in the nearest one that is open already: then it changes over as soon as it can.
+    void addEgoFor(int goal, float speed);
     ScenarioActor& addActor(const char* name, int onLane, float metresAhead, float speed, ActorKind type = ActorKind::Car);
     ScenarioActor& addActorOn(const Road& onRoad, const char* name, int onLane, float station, float speed,
                               ActorKind type = ActorKind::Car);
@@ -76,7 +86,7 @@ struct Recipe {
     void addParam(ScenarioParam param, const char* field);
 
 private:
-    int neighbour(int from, int side) const;
+    int neighbour(int from, int side, const Stretch& stretch) const;
 };
 
 // One for each kind, on the ego's road (recipes_on_road.cpp)...

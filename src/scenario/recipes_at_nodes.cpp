@@ -8,7 +8,8 @@
 #include <utility>
 #include <vector>
 
-#include "scenario/recipe.h"
+#include "scenario/lane_room.h"
+#include "scenario/recipe_arrival.h"
 #include "scenario/signal_steps.h"
 #include "topology/movements.h"
 #include "topology/right_of_way.h"
@@ -28,20 +29,6 @@ const LaneMove* findMove(const std::vector<LaneMove>& moves, const RoadEnd& from
 // The lane next to the kerb.
 int arrivalLane(const Recipe& recipe, const RoadEnd& end) { return recipe.drivesLeft ? end.inLanes.front() : end.inLanes.back(); }
 
-// Puts the other vehicle on an approach, so far from the node that it covers `distance` at its speed. A road that is too short
-// makes it slower.
-void addArrival(Recipe& recipe, const char* name, const RoadEnd& end, float distance, float speed) {
-    constexpr float kFromNode = 3;  // m that it starts after the node before
-    const RoadSpan span = drivableSpan(*recipe.geo.road(end.road));
-    const float room = std::max(span.s1 - span.s0 - kFromNode, 1.f);
-    recipe.secondBest |= distance > room;
-    if (distance > room) speed *= room / distance;
-    distance = std::clamp(distance, 0.f, room);
-
-    const float station = end.end == 1 ? end.s - distance : end.s + distance;
-    recipe.addActorOn(*recipe.map.road(end.road), name, arrivalLane(recipe, end), station, speed);
-}
-
 // The junction ahead, with the ego's approach to it.
 struct Junction {
     Recipe& recipe;
@@ -51,11 +38,13 @@ struct Junction {
 
     Junction(Recipe& recipe, const Node& node) : recipe(recipe), node(node) {}
 
-    bool reached() {
+    // `onItsLane`: else the ego changes to one that does.
+    bool reached(bool onItsLane = true) {
         ends = roadEnds(recipe.map, recipe.geo, node.id);
         for (const RoadEnd& end : ends)
             if (!ego && end.road == recipe.road.id && (end.end == 1) == (recipe.dir > 0)) ego = &end;
-        return recipe.need(ego, "The ego's lane does not reach the junction.");
+        return recipe.need(ego && (!onItsLane || recipe.ahead >= recipe.toRoadEnd),
+                           "The ego's lane does not reach the junction.");
     }
 
     // The first other approach whose direction suits: its cosine with the ego's is -1 straight across and 0 from the side.
@@ -93,30 +82,75 @@ std::optional<MeetingPoint> meetingPoint(const LaneMove* ego, const LaneMove* ot
     return MeetingPoint{lengthUpTo(ego->path, conflicts[0].pos), lengthUpTo(other->path, conflicts[0].pos)};
 }
 
-// Both vehicles are where their paths meet at the same time. Returns what the other one does at the junction.
-const LaneMove* meet(const Junction& junction, const RoadEnd& other, const char* name, const std::vector<LaneMove>& moves,
-                     const LaneMove* egoMove, float egoSpeed) {
-    Recipe& recipe = junction.recipe;
-    const LaneMove* otherMove = findMove(moves, other, arrivalLane(recipe, other), kTurnStraight);
-    if (!otherMove) otherMove = findMove(moves, other, -1, kAnyTurn);
-    const std::optional<MeetingPoint> found = meetingPoint(egoMove, otherMove);
-    const MeetingPoint meeting = found.value_or(MeetingPoint{});
-    recipe.secondBest |= !found;
+// What the two do at the junction.
+struct Conflict {
+    const LaneMove* ego = nullptr;
+    const LaneMove* other = nullptr;
+    std::optional<MeetingPoint> at;
+};
 
-    recipe.addEgo(egoSpeed);
-    addArrival(recipe, name, other, (recipe.ahead + meeting.ego) / egoSpeed * kTownSpeed - meeting.other, kTownSpeed);
-    if (egoMove) recipe.takeRoad(kEgo, egoMove->toRoad);
-    if (otherMove) recipe.takeRoad(kOther, otherMove->toRoad);
-    recipe.scenario.duration = recipe.toNode / egoSpeed + 15;
-    return otherMove;
+// Moves from a road's end, best from the lane, straight ones first.
+std::vector<const LaneMove*> movesFrom(const std::vector<LaneMove>& moves, const RoadEnd& from, int lane, bool onlyThere) {
+    std::vector<const LaneMove*> found;
+    for (const uint8_t turns : {uint8_t(kTurnStraight), uint8_t(kAnyTurn & ~kTurnStraight)})
+        for (const bool there : {true, false})
+            for (const LaneMove& move : moves)
+                if (move.fromRoad == from.road && move.fromEnd == from.end && (move.kind & turns) &&
+                    (move.fromLane == lane) == there && (there || !onlyThere))
+                    found.push_back(&move);
+    return found;
 }
 
-void crossPaths(const Junction& junction, const RoadEnd& other, const char* name) {
+// m to the node from where the other vehicle has to start, to be at the meeting point with the ego.
+float distanceToMeet(const Recipe& recipe, const MeetingPoint& at, float egoSpeed) {
+    return (recipe.toRoadEnd + at.ego) / egoSpeed * kTownSpeed - at.other;
+}
+
+// The first of their moves that bring the two together; without any just the first ones.
+Conflict conflictOf(const Recipe& recipe, float egoSpeed, const std::vector<const LaneMove*>& ego,
+                    const std::vector<const LaneMove*>& other) {
+    for (const LaneMove* mine : ego)
+        for (const LaneMove* theirs : other)
+            if (const auto at = meetingPoint(mine, theirs); at && distanceToMeet(recipe, *at, egoSpeed) > 0)
+                return {mine, theirs, at};
+    return {ego.empty() ? nullptr : ego.front(), other.empty() ? nullptr : other.front(), {}};
+}
+
+// Both vehicles are where their paths meet at the same time.
+bool meet(const Junction& junction, const RoadEnd& other, const char* name, const Conflict& conflict, float egoSpeed) {
+    Recipe& recipe = junction.recipe;
+    const MeetingPoint meeting = conflict.at.value_or(MeetingPoint{});
+    recipe.secondBest |= !conflict.at;
+    recipe.addEgoFor(conflict.ego ? conflict.ego->fromLane : recipe.lane, egoSpeed);
+    if (conflict.ego) recipe.takeRoad(kEgo, conflict.ego->toRoad);
+    // On a large ring they meet long after the ego has come to it.
+    recipe.scenario.duration = std::max(recipe.toNode / egoSpeed + 15, (recipe.toRoadEnd + meeting.ego) / egoSpeed + 8);
+    const int lane = conflict.other ? conflict.other->fromLane : arrivalLane(recipe, other);
+    return addArrival(recipe, {name, other, lane, conflict.other, meeting.other}, distanceToMeet(recipe, meeting, egoSpeed),
+                      kTownSpeed);
+}
+
+Conflict crossingPaths(const Junction& junction, const RoadEnd& other, const std::vector<LaneMove>& moves) {
     const Recipe& recipe = junction.recipe;
+    return conflictOf(recipe, kTownSpeed, movesFrom(moves, *junction.ego, recipe.lane, true),
+                      movesFrom(moves, other, arrivalLane(recipe, other), false));
+}
+
+// The first other approach that suits and whose vehicle can be there in time: its way crosses the ego's.
+template <class Suits>
+const RoadEnd* crossPaths(const Junction& junction, const char* name, bool mustMeet, const Suits& suits) {
+    Recipe& recipe = junction.recipe;
     const std::vector<LaneMove> moves = nodeMoves(recipe.map, recipe.geo, junction.node, junction.ends);
-    const LaneMove* move = findMove(moves, *junction.ego, recipe.lane, kTurnStraight);
-    if (!move) move = findMove(moves, *junction.ego, recipe.lane, kAnyTurn);
-    meet(junction, other, name, moves, move, kTownSpeed);
+    const Scenario empty = recipe.scenario;
+    const bool secondBest = recipe.secondBest;
+    return junction.approach([&](const RoadEnd& end, float cosine) {
+        if (!suits(end, cosine)) return false;
+        const Conflict conflict = crossingPaths(junction, end, moves);
+        if (mustMeet && !conflict.at) return false;
+        recipe.scenario = empty;
+        recipe.secondBest = secondBest;
+        return meet(junction, end, name, conflict, kTownSpeed);
+    });
 }
 
 bool nearJunction(Recipe& recipe) {
@@ -182,9 +216,9 @@ bool redLight(Recipe& recipe) {
         return false;
     Junction junction(recipe, *node);
     if (!nearJunction(recipe) || !junction.reached()) return false;
-    const RoadEnd* other = junction.approach([](const RoadEnd&, float cosine) { return fromTheSide(cosine); });
+    const RoadEnd* other =
+        crossPaths(junction, "RedRunner", false, [](const RoadEnd&, float cosine) { return fromTheSide(cosine); });
     if (!recipe.needWhat(other, "another road arriving at the junction")) return false;
-    crossPaths(junction, *other, "RedRunner");
     timeSignals(recipe, node->id, other->road, SignalState::Red);
     return true;
 }
@@ -197,12 +231,10 @@ bool stopSign(Recipe& recipe) {
     if (!recipe.need(hasStopSign(*node), noStopSign)) return false;
     Junction junction(recipe, *node);
     if (!nearJunction(recipe) || !junction.reached()) return false;
-    const RoadEnd* other = junction.approach([&](const RoadEnd& end, float cosine) {
+    const RoadEnd* other = crossPaths(junction, "StopRunner", false, [&](const RoadEnd& end, float cosine) {
         return fromTheSide(cosine) && approachRule(recipe.map, recipe.geo, node->id, end.road) == Node::Rule::Stop;
     });
-    if (!recipe.need(other, noStopSign)) return false;
-    crossPaths(junction, *other, "StopRunner");
-    return true;
+    return recipe.need(other, noStopSign);
 }
 
 bool unprotectedLeft(Recipe& recipe) {
@@ -211,7 +243,7 @@ bool unprotectedLeft(Recipe& recipe) {
     if (!node) return false;
     Junction junction(recipe, *node);
     if (!recipe.need(node->control != JunctionControl::Roundabout, "At a roundabout nobody turns across oncoming traffic.") ||
-        !nearJunction(recipe) || !junction.reached())
+        !nearJunction(recipe) || !junction.reached(false))
         return false;
     const RoadEnd* other = junction.approach([](const RoadEnd&, float cosine) { return cosine < -0.7f; });
     if (!recipe.need(other, "An unprotected left turn needs a road opposite the ego's at the junction.")) return false;
@@ -223,8 +255,10 @@ bool unprotectedLeft(Recipe& recipe) {
                                              : "The ego's road has no left turn at that junction."))
         return false;
     if (recipe.drivesLeft) recipe.scenario.name = "Unprotected right turn";
-    recipe.lane = turn->fromLane;
-    const LaneMove* otherMove = meet(junction, *other, "Other", moves, turn, kTurningSpeed);
+    const Conflict conflict =
+        conflictOf(recipe, kTurningSpeed, {turn}, movesFrom(moves, *other, arrivalLane(recipe, *other), false));
+    if (!meet(junction, *other, "Other", conflict, kTurningSpeed)) return false;
+    const LaneMove* otherMove = conflict.other;
     recipe.secondBest |= !otherMove || otherMove->kind != kTurnStraight || otherMove->toRoad == turn->toRoad;
     if (!signalSteps(recipe.map, recipe.geo, node->id).empty())
         recipe.secondBest |= !timeSignals(recipe, node->id, other->road, SignalState::Green);
@@ -238,10 +272,8 @@ bool roundabout(Recipe& recipe) {
         return false;
     Junction junction(recipe, *node);
     if (!nearJunction(recipe) || !junction.reached()) return false;
-    const RoadEnd* other = junction.approach([](const RoadEnd&, float) { return true; });
-    if (!recipe.needWhat(other, "another road arriving at the junction")) return false;
-    crossPaths(junction, *other, "Other");
-    return true;
+    const RoadEnd* other = crossPaths(junction, "Other", true, [](const RoadEnd&, float) { return true; });
+    return recipe.needWhat(other, "another road whose traffic meets the ego's");
 }
 
 bool highwayMerge(Recipe& recipe) {
@@ -262,13 +294,13 @@ bool highwayMerge(Recipe& recipe) {
     if (!recipe.need(ramp != motorway, "No motorway lanes arrive beside the ramp.")) return false;
     if (!recipe.need(ramp->road == recipe.road.id, notOnRamp)) return false;
     recipe.addEgo(kRampSpeed);
-    addArrival(recipe, "Motorway", *motorway, recipe.toNode / kRampSpeed * kMotorwaySpeed, kMotorwaySpeed);
     recipe.scenario.duration = recipe.toNode / 20 + 12;
-    return true;
+    return addArrival(recipe, {"Motorway", *motorway, arrivalLane(recipe, *motorway)},
+                      recipe.toNode / kRampSpeed * kMotorwaySpeed, kMotorwaySpeed);
 }
 
 bool highwayExit(Recipe& recipe) {
-    constexpr float kSpeed = 22.2f, kLaneChangeTime = 3;  // m/s, s
+    constexpr float kSpeed = 22.2f;  // m/s
     const Node* node = goreAhead(recipe);
     if (!node) return false;
     if (!recipe.need(node->trunk == recipe.road.id, "Start the ego on the motorway before the exit.")) return false;
@@ -287,22 +319,17 @@ bool highwayExit(Recipe& recipe) {
     const int side = exitSide(recipe, *exit, *through);
     int exitLane = recipe.lane;
     while (recipe.sameWay(exitLane, exitLane + side)) exitLane += side;
-    recipe.lane = exitLane;
-    while (!recipe.isOpen(recipe.lane, 0) && recipe.sameWay(recipe.lane, recipe.lane - side)) recipe.lane -= side;
-
-    recipe.addEgo(kSpeed);
+    recipe.addEgoFor(exitLane, kSpeed);
     recipe.takeRoad(kEgo, exit->road);
-    if (recipe.lane != exitLane) {
-        float open = 0;
-        while (open < recipe.ahead && !recipe.isOpen(exitLane, open)) ++open;
-        recipe.secondBest |= open + kSpeed * kLaneChangeTime > recipe.ahead;
-        recipe.changeLane(kEgo, afterTravelling(open), exitLane, kLaneChangeTime);
-    }
-    constexpr float kBeside = 15;  // m ahead
-    if (recipe.sameWay(recipe.lane, recipe.lane - side) && recipe.isOpen(recipe.lane - side, kBeside))
-        recipe.addActor("Through", recipe.lane - side, kBeside, 25);
+
+    constexpr float kBeside = 15, kAhead = 40;  // m
+    const int beside = openLaneBeside(recipe.road.profile, recipe.lane, -side, recipe.at(kBeside));
+    const bool room = roomInLane(recipe.road.profile, beside, recipe.at(kBeside));
+    recipe.secondBest |= !room;
+    if (room)
+        recipe.addActor("Through", beside, kBeside, 25);
     else
-        recipe.addActor("Lead", recipe.lane, 40, 20);
+        recipe.addActor("Lead", recipe.lane, kAhead, kSpeed);
     recipe.scenario.duration = recipe.toNode / 20 + 12;
     return true;
 }

@@ -4,6 +4,7 @@
 #include <map>
 
 #include "scenario/scenario_edit.h"
+#include "scenario/scenario_fields.h"
 #include "scenario/signal_steps.h"
 
 namespace {
@@ -13,12 +14,12 @@ using Event = ScenarioEvent;
 
 class Check {
 public:
-    Check(const Network& map, const Scenario& scenario) : map_(map), scenario_(scenario) {}
+    Check(const Network& map, const Scenario& scenario, CheckFor use) : map_(map), scenario_(scenario), use_(use) {}
 
     std::vector<std::string> run() {
         std::map<std::string, int> names;
         for (const ScenarioActor& actor : scenario_.actors) {
-            if (++names[actor.name] == 2) say("Two actors are called " + actor.name + ".");
+            if (++names[actor.name] == 2) sayOfName("Two actors are called " + actor.name + ".");
             checkActor(actor);
         }
         const auto isEgo = [](const ScenarioActor& actor) { return actor.ego; };
@@ -30,6 +31,9 @@ public:
 
 private:
     void say(std::string problem) { problems_.push_back(std::move(problem)); }
+    void sayOfName(std::string problem) {
+        if (use_ == CheckFor::Export) say(std::move(problem));
+    }
     bool isActor(int i) const { return i >= 0 && i < static_cast<int>(scenario_.actors.size()); }
     bool isEvent(int i) const { return i >= 0 && i < static_cast<int>(scenario_.events.size()); }
     bool hasLane(uint32_t id, int lane) const {
@@ -45,6 +49,7 @@ private:
 
     const Network& map_;
     const Scenario& scenario_;
+    CheckFor use_;
     std::vector<std::string> problems_;
 };
 
@@ -107,14 +112,18 @@ void Check::checkParams() {
     };
     std::map<std::string, int> names;
     for (const ScenarioParam& param : scenario_.params) {
-        if (!startsWell(param.name)) say("A parameter's name must start with a letter.");
-        if (++names[param.name] == 2) say("Two parameters are called " + param.name + ".");
+        if (!startsWell(param.name)) sayOfName("A parameter's name must start with a letter.");
+        if (++names[param.name] == 2) sayOfName("Two parameters are called " + param.name + ".");
     }
     for (const ScenarioBinding& binding : scenario_.bindings)
         if (binding.param < 0 || binding.param >= static_cast<int>(scenario_.params.size()))
             say("A field is bound to a parameter that does not exist.");
+        else if (!hasScenarioField(scenario_, binding.field))
+            say("Parameter " + scenario_.params[binding.param].name + " sets a field that does not exist.");
 }
 
 }  // namespace
 
-std::vector<std::string> checkScenario(const Network& map, const Scenario& scenario) { return Check(map, scenario).run(); }
+std::vector<std::string> checkScenario(const Network& map, const Scenario& scenario, CheckFor use) {
+    return Check(map, scenario, use).run();
+}

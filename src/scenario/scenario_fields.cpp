@@ -83,12 +83,21 @@ void brakeAt(Scenario& scenario, ScenarioEvent& event, float decel) {
     event.duration = std::max(scenario.actors[event.actor].speed / decel, kLeastDuration);
 }
 
+enum class Derived { None, Ahead, Decel };
+
+// `found` gets the actor's or the event's index.
+Derived derivedField(const Scenario& scenario, const Pieces& pieces, int& found) {
+    if (pieces.size() != 3) return Derived::None;
+    if (pieces[0] == "actor" && pieces[2] == "ahead" && index(pieces[1], scenario.actors, found)) return Derived::Ahead;
+    if (pieces[0] == "event" && pieces[2] == "decel" && index(pieces[1], scenario.events, found)) return Derived::Decel;
+    return Derived::None;
+}
+
 void setDerived(Scenario& scenario, const Pieces& pieces, float value) {
     int i = 0;
-    if (pieces.size() != 3) return;
-    if (pieces[0] == "actor" && pieces[2] == "ahead" && index(pieces[1], scenario.actors, i)) placeFromEgo(scenario, i, value);
-    if (pieces[0] == "event" && pieces[2] == "decel" && index(pieces[1], scenario.events, i))
-        brakeAt(scenario, scenario.events[i], value);
+    const Derived field = derivedField(scenario, pieces, i);
+    if (field == Derived::Ahead) placeFromEgo(scenario, i, value);
+    if (field == Derived::Decel) brakeAt(scenario, scenario.events[i], value);
 }
 
 }  // namespace
@@ -101,6 +110,12 @@ float* scenarioField(Scenario& scenario, const std::string& path) {
     if (pieces[0] == "actor" && pieces.size() == 3 && index(pieces[1], scenario.actors, i))
         return fieldOf(scenario.actors[i], kActorFields, pieces[2]);
     return nullptr;
+}
+
+bool hasScenarioField(const Scenario& scenario, const std::string& path) {
+    int i = 0;
+    // Asking for the field changes nothing.
+    return scenarioField(const_cast<Scenario&>(scenario), path) || derivedField(scenario, splitPath(path), i) != Derived::None;
 }
 
 ScenarioParam::Unit fieldUnit(const std::string& path) {

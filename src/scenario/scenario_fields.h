@@ -8,7 +8,8 @@
 
 #include "model/scenario.h"
 
-float* scenarioField(Scenario& scenario, const std::string& path);  // null when the path names no number
+float* scenarioField(Scenario& scenario, const std::string& path);         // null when the path names no number
+bool hasScenarioField(const Scenario& scenario, const std::string& path);  // of either kind
 ScenarioParam::Unit fieldUnit(const std::string& path);
 int bindingOf(const Scenario& scenario, const std::string& path);  // the parameter that drives the field, or -1
 

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "geometry/lane_connections.h"
+
 float laneCentre(const Profile& profile, int lane, float s) {
     const std::vector<float> edges = edgesAt(profile, s);
     const int last = laneCount(profile);
@@ -19,4 +21,15 @@ bool pointPosition(const Network& map, const GeoCache& geo, const ScenarioPoint&
     pos.y += road->profile.heightAt(s, lateral);
     if (dir) *dir = entry->curve.at(s).dir * (road->profile.lanes[lane].dir < 0 ? -1.f : 1.f);
     return true;
+}
+
+ScenarioPoint pointAhead(const Network& map, const GeoCache& geo, const ScenarioActor& actor, float metres) {
+    ScenarioPoint point{actor.road, actor.lane, actor.s, 0};
+    const Road* road = map.road(actor.road);
+    const RoadGeo* entry = geo.road(actor.road);
+    if (!road || !entry || actor.lane < 0 || actor.lane >= laneCount(road->profile)) return point;
+    const bool againstRoad = (road->profile.lanes[actor.lane].dir < 0) != actor.reverse;
+    const RoadSpan span = drivableSpan(*entry);
+    point.s = std::clamp(actor.s + (againstRoad ? -metres : metres), span.s0, span.s1);
+    return point;
 }

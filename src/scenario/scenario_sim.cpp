@@ -141,8 +141,10 @@ void ScenarioSim::Impl::step(float dt, const std::vector<std::pair<int, ActorFra
     }
     std::sort(fromWest.begin(), fromWest.end());
     findArrivals();
+    findComingOver();
     for (size_t i = 0; i < agents.size(); ++i) {
         if (driven[i]) continue;
+        leaveEndingLane(static_cast<int>(i));
         longitudinal(static_cast<int>(i), dt);
         move(agents[i], dt);
         see(i);

@@ -7,6 +7,7 @@
 #include "model/plane.h"
 #include "scenario/actor_catalogue.h"
 #include "scenario/lane_changes.h"
+#include "scenario/lane_room.h"
 #include "scenario/scenario_points.h"
 #include "scenario/sim_state.h"
 
@@ -157,22 +158,21 @@ void ScenarioSim::Impl::changeLane(Agent& agent, int e) {
     agent.laneEvent = e;
 }
 
-// The event names a lane of the road that its actor starts on. On any other road it goes as many lanes to the side, but not
-// into oncoming traffic; -1 when there are not that many.
+// The event names a lane of the road that its actor starts on. On any other road it goes as many open lanes to the side, but not
+// into oncoming traffic; -1 when there are not that many, or the lane is closed where the actor would be in it.
 int ScenarioSim::Impl::laneToChangeTo(const Agent& agent, int e) const {
     const ScenarioEvent& event = scenario.events[e];
-    const std::vector<Lane>& lanes = map.road(agent.road)->profile.lanes;
-    const auto exists = [&](int lane) { return lane >= 0 && lane < static_cast<int>(lanes.size()); };
-    if (event.lane < 0 || agent.road == scenario.actors[event.actor].road) return exists(event.lane) ? event.lane : -1;
-
-    const int from = laneNow(agent), toLeft = lanesToLeft(map, scenario, e);
-    const int side = (toLeft > 0) == (agent.dirSign > 0) ? -1 : 1;
-    int lane = from;
-    for (int i = 0; i < std::abs(toLeft); ++i) {
-        lane += side;
-        if (!exists(lane) || !trafficLane(lanes[lane]) || lanes[lane].dir != lanes[from].dir) return -1;
+    const Profile& profile = map.road(agent.road)->profile;
+    int lane = event.lane;
+    if (lane >= 0 && agent.road != scenario.actors[event.actor].road) {
+        const int toLeft = lanesToLeft(map, scenario, e), side = (toLeft > 0) == (agent.dirSign > 0) ? -1 : 1;
+        lane = laneNow(agent);
+        for (int i = 0; i < std::abs(toLeft) && lane >= 0; ++i) lane = openLaneBeside(profile, lane, side, agent.s);
     }
-    return lane;
+    if (lane >= laneCount(profile)) return -1;
+    const RoadSpan& span = spanOf(agent);
+    const float across = agent.s + agent.dirSign * agent.speed * event.duration;
+    return laneOpen(profile.laneWidthAt(lane, std::clamp(across, span.s0, span.s1))) ? lane : -1;
 }
 
 void ScenarioSim::Impl::moveSideways(Agent& agent, int e) {

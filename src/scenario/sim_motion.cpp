@@ -112,7 +112,8 @@ int ScenarioSim::Impl::laneNow(const Agent& agent) const {
 
 void ScenarioSim::Impl::blendLanes(Agent& agent, float dt) {
     if (agent.laneT >= 1) return;
-    agent.laneT = std::min(1.f, agent.laneT + dt / agent.laneTime);
+    const float pace = agent.traffic ? std::min(1.f, agent.speed / kDriftSpeed) : 1;  // events take the time that they say
+    agent.laneT = std::min(1.f, agent.laneT + pace * dt / agent.laneTime);
     if (agent.laneT >= 1) endLaneChange(agent);
 }
 
@@ -121,6 +122,7 @@ void ScenarioSim::Impl::endLaneChange(Agent& agent) {
     if (agent.targetLane < 0) return;
     const bool done = agent.laneT >= 1;
     agent.lane = laneNow(agent);
+    if (agent.lane != agent.targetLane) agent.turn = agent.then = {};
     agent.targetLane = -1;
     agent.laneT = 1;
     if (!done) keepPlace(agent, agent.t);
@@ -141,11 +143,18 @@ void ScenarioSim::Impl::park(Agent& agent) {
     end(agent.pathEvent);
 }
 
+// On the waypoint's own road: the other carriageway may be as near.
+bool ScenarioSim::Impl::reaches(const Agent& agent, ScenarioPoint waypoint) const {
+    if (waypoint.road != agent.road) return false;
+    const RoadSpan& span = spanOf(agent);
+    waypoint.s = std::clamp(waypoint.s, span.s0, span.s1);
+    glm::vec3 point;
+    return pointPosition(map, geo, waypoint, point) && glm::distance(inPlan(point), inPlan(agent.pos)) < kWaypointWithin;
+}
+
 void ScenarioSim::Impl::followRoute(Agent& agent) {
     const int waypoints = static_cast<int>(agent.route.size());
-    glm::vec3 point;
-    if (agent.routeNext < waypoints && pointPosition(map, geo, agent.route[agent.routeNext], point) &&
-        glm::distance(inPlan(point), inPlan(agent.pos)) < kWaypointWithin) {
+    if (agent.routeNext < waypoints && reaches(agent, agent.route[agent.routeNext])) {
         ++agent.routeNext;
         agent.planTime = -1;
     }
@@ -187,7 +196,7 @@ void ScenarioSim::Impl::changeLaneForExit(Agent& agent) {
     const int lane = laneOnto(agent, agent.takeRoad), lanes = std::abs(lane - agent.lane);
     if (lane < 0 || lanes == 0) return;
     if (restOfRoad(agent) > kExitNotice * static_cast<float>(lanes) * kLaneChangeTime * agent.speed) return;
-    const int next = agent.lane + (lane > agent.lane ? 1 : -1);
+    const int next = nextOpenLane(map.road(agent.road)->profile, agent.lane, lane > agent.lane ? 1 : -1, agent.s);
     if (router.mayChangeLane(agent.road, agent.lane, next, agent.s)) startLaneChange(agent, next, kLaneChangeTime);
 }
 
@@ -263,7 +272,7 @@ void ScenarioSim::Impl::enterLane(Agent& agent, float overshoot) {
 
 ScenarioSim::Impl::Turn ScenarioSim::Impl::turnAt(Agent& agent, const Node& node) {
     if (node.split) return turnAtSplit(agent, node);
-    return turnThrough(agent, {agent.road, agent.lane, agent.dirSign > 0 ? 1 : -1}, node);
+    return turnThrough(agent, {agent.road, agent.laneToBe(), agent.dirSign > 0 ? 1 : -1}, node);
 }
 
 ScenarioSim::Impl::Turn ScenarioSim::Impl::turnThrough(Agent& agent, const LaneWay& way, const Node& node) {
@@ -349,7 +358,7 @@ ScenarioSim::Impl::Turn ScenarioSim::Impl::nearestLane(const Agent& agent, const
                                                        const std::vector<uint32_t>& roads) const {
     const RoadSpan span = drivableSpan(*geo.road(agent.road));
     const float end = agent.dirSign > 0 ? span.s1 : span.s0;
-    const float aside = laneCentre(map.road(agent.road)->profile, agent.lane, end) + offset(agent);
+    const float aside = laneCentre(map.road(agent.road)->profile, agent.laneToBe(), end) + offset(agent);
     const glm::vec3 from = geo.road(agent.road)->curve.pointAt(end, aside, 0);
     const glm::vec3 heading = agent.dirSign * geo.road(agent.road)->curve.at(end).dir;
     const bool wrongWay = static_cast<float>(router.laneDir(agent.road, agent.lane)) * agent.dirSign < 0;

@@ -59,6 +59,8 @@ void ScenarioSim::Impl::followTraffic(int i, float dt) {
     Leader next = leader(i);
     if (const Leader first = giveWay(i, dt); first.gap < next.gap) next = first;
     if (const float light = stopLineGap(agent); light < next.gap) next = {light, 0, -1};
+    if (const Leader asking = letIn(agent); asking.gap < next.gap) next = asking;
+    if (agent.laneRest < next.gap) next = {agent.laneRest, 0, -1};
     agent.waitsFor = agent.speed < kStanding ? next.who : -1;
     agent.wait = next.wait;
     endStandstill(i);

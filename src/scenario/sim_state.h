@@ -6,6 +6,7 @@
 //   sim_ahead.cpp     whom a background vehicle follows, and how it takes the next turn
 //   sim_priority.cpp  who lets whom go first at a junction
 //   sim_motion.cpp    along lanes, paths and through junctions
+//   sim_lane_ends.cpp out of lanes that end before their road
 //   sim_traffic.cpp   background vehicles come onto the map
 //   sim_places.cpp    from lane to map position and back
 
@@ -79,6 +80,16 @@ struct ScenarioSim::Impl {
         // m right of where lane and offset put it: from a lane that it was not quite in, or that ended. Fades from 0 to 1.
         float drift = 0, driftT = 1;
 
+        // The lane `endLane` of the road `endRoad` ends at a station; asked for all the time.
+        uint32_t endRoad = 0;
+        int endLane = -1;
+        bool laneEnds = false;
+        float laneEnd = 0;
+        int endGoal = -1;         // the lane to go on in; -1 = not looked for yet
+        float laneRest = kNever;  // m to where a background vehicle waits for a gap beside it
+
+        int asksInto = -1;  // the lane that it waits for
+
         // Background vehicles: for whom it stands and why; whom it no longer lets go first, because all wait for each other; and
         // whom it even drives through, because there is no other way.
         int waitsFor = -1;
@@ -125,6 +136,7 @@ struct ScenarioSim::Impl {
         std::mt19937 rng;
 
         bool present() const { return active && shown; }
+        int laneToBe() const { return targetLane >= 0 ? targetLane : lane; }
         bool onLane() const { return !onJunction && !walking && !parked && !offLanes; }
         // On a shorter road it would stand on the junction before.
         bool tooShort(float room) const { return room < 2 * halfLength + 2; }
@@ -201,6 +213,7 @@ struct ScenarioSim::Impl {
     std::vector<Body> bodies;                           // of the same agents
     std::vector<std::pair<float, int>> fromWest;        // their x and index, sorted once in a step
     std::vector<std::pair<uint32_t, int>> atJunctions;  // who is on a junction or soon will be: its node and their index, sorted
+    std::vector<int> comingOver;                        // who changes lanes, or has long waited for it
     std::unordered_map<uint32_t, Priorities> priorities;  // by node, made when first needed
     int actorCount = 0;
     std::vector<float> fired, ended, triggered;  // per event, s; -1 = not yet
@@ -290,6 +303,7 @@ struct ScenarioSim::Impl {
     void walk(Agent& agent, float distance);
     void park(Agent& agent);
     void followRoute(Agent& agent);
+    bool reaches(const Agent& agent, ScenarioPoint waypoint) const;
     bool planIsStale(const Agent& agent, const LaneWay& way) const;
     void changeLaneForRoute(Agent& agent, const RouteLeg& leg);
     void changeLaneForExit(Agent& agent);
@@ -308,8 +322,18 @@ struct ScenarioSim::Impl {
     Turn turnAtSplit(const Agent& agent, const Node& node) const;
     Turn nearestLane(const Agent& agent, const Node& node, const std::vector<uint32_t>& roads) const;
 
+    // sim_lane_ends.cpp
+    void leaveEndingLane(int i);
+    bool laneEndsAhead(Agent& agent);
+    int laneToGoOnIn(const Agent& agent);
+    float restOfLane(const Agent& agent, int lane);  // m until a lane of its road ends; `kNever` when it goes on
+    void findComingOver();
+    Leader letIn(const Agent& agent) const;
+    bool gapBeside(int i, int lane, bool pushes) const;
+
     // sim_traffic.cpp
     void spawnTraffic();
+    bool hasRoom(const Agent& agent) const;
     float speedLimit(uint32_t road, int lane) const;  // m/s
     void respawn(Agent& agent);
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <glm/geometric.hpp>
 
+#include "scenario/lane_room.h"
 #include "scenario/random_float.h"
 #include "scenario/sim_state.h"
 
@@ -14,6 +15,7 @@ constexpr int kRespawnAttempts = 30;
 constexpr float kRoomToTraffic = 12;  // m between vehicles at the start...
 constexpr float kRoomToActors = 30;   // ...and to the actors of the scenario
 constexpr float kRoomToRespawn = 15;  // m
+constexpr float kOpenAhead = 60;      // m that their lane does not end in
 constexpr float kRoomAtEnds = 3;      // m of a lane
 
 struct LaneSlot {
@@ -44,6 +46,14 @@ float ScenarioSim::Impl::speedLimit(uint32_t road, int lane) const {
     return limit > 0 ? limit / 3.6f : scenario.traffic.speed;
 }
 
+// In a lane that is open, and stays so for a while.
+bool ScenarioSim::Impl::hasRoom(const Agent& agent) const {
+    const Profile& profile = map.road(agent.road)->profile;
+    const float reach = std::min(kOpenAhead, restOfRoad(agent));
+    return roomInLane(profile, agent.lane, agent.s) &&
+           openAhead(profile, agent.lane, agent.s, agent.dirSign > 0 ? 1 : -1, reach) >= reach;
+}
+
 void ScenarioSim::Impl::spawnTraffic() {
     const int wanted = std::clamp(scenario.traffic.vehicles, 0, kMostVehicles);
     if (wanted == 0) return;
@@ -64,6 +74,7 @@ void ScenarioSim::Impl::spawnTraffic() {
         agent.lane = slot.lane;
         agent.s = slot.span.s0 + kRoomAtEnds + randomFloat(random) * std::max(0.f, slot.span.s1 - slot.span.s0 - 2 * kRoomAtEnds);
         agent.dirSign = static_cast<float>(lane.dir);
+        if (!hasRoom(agent)) continue;
         agent.speed = agent.targetSpeed = agent.prevSpeed = speedLimit(agent.road, agent.lane);
         agent.rng.seed(random());
         place(agent);
@@ -93,6 +104,7 @@ void ScenarioSim::Impl::respawn(Agent& agent) {
         moved.lane = lanes[agent.rng() % lanes.size()];
         moved.dirSign = static_cast<float>(road.profile.lanes[moved.lane].dir);
         moved.s = moved.dirSign > 0 ? span.s0 + 2 : span.s1 - 2;
+        if (!hasRoom(moved)) continue;
         moved.active = true;
         moved.turn = moved.then = {};
         moved.left = {};

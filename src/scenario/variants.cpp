@@ -83,6 +83,23 @@ std::vector<std::vector<float>> scenarioVariants(const Scenario& scenario, int s
     return variants;
 }
 
+uint64_t variantCount(const Scenario& scenario, int samples) {
+    constexpr uint64_t kMost = 1'000'000'000'000'000;
+    uint64_t count = 1;
+    bool random = false;
+    for (const ScenarioParam& param : scenario.params) {
+        if (param.dist == Dist::Uniform)
+            random = true;
+        else
+            count = std::min(kMost, count * paramValues(param, samples, 0).size());
+    }
+    return random ? count * static_cast<uint64_t>(std::max(samples, 1)) : count;
+}
+
+std::string triedOf(size_t tried, uint64_t all) {
+    return std::to_string(tried) + (tried < all ? " of " + std::to_string(all) : "");
+}
+
 Scenario scenarioVariant(const Scenario& scenario, const std::vector<float>& values) {
     Scenario variant = scenario;
     for (size_t i = 0; i < std::min(values.size(), variant.params.size()); ++i) variant.params[i].value = values[i];

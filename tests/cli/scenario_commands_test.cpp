@@ -89,6 +89,53 @@ TEST(ScenarioCommands, WriteJsonForScripts) {
     EXPECT_EQ(critical["runs"], critical["samples"].size());
 }
 
+// A pipeline must not go on with a run that meant nothing.
+TEST(ScenarioCommands, RefuseWhatCannotBePlayed) {
+    const struct {
+        void (*harm)(Scenario&);
+        int code;
+        const char* errors;
+    } cases[] = {
+        {[](Scenario&) {}, 0, ""},
+        {[](Scenario& s) { s.actors[1].road = 4711; }, 1, "NPC starts on a road that no longer exists.\n"},
+        {[](Scenario& s) { s.actors.clear(), s.events.clear(), s.bindings.clear(); }, 1, "A scenario has exactly one ego.\n"},
+        {[](Scenario& s) { s.bindings[0].field = "event.7.duration"; }, 1,
+         "Parameter seconds sets a field that does not exist.\n"},
+        {[](Scenario& s) { s.actors[1].name = "Ego", s.params[0].name = "2s"; }, 0, ""},  // wrong in exported files only
+        {[](Scenario& s) { s.events[0].duration = 14; }, 0, ""},                          // the parameter says 8
+        {[](Scenario& s) { s.params[0].value = 14; }, 1, ""},
+    };
+    const std::string file = std::string(std::getenv("KORVANTIS_HOME")) + "/harmed.json";
+    for (const auto& c : cases) {
+        Network map;
+        ASSERT_TRUE(loadNetwork(map, brakingMap(), nullptr));
+        c.harm(map.scenarios[0]);
+        ASSERT_TRUE(saveNetwork(map, file, nullptr));
+        const ProcessResult run = korvantis({"--run-scenario", file, "Late braking"});
+        EXPECT_EQ(c.code, run.code) << run.output;
+        EXPECT_EQ(c.errors, run.errors);
+    }
+}
+
+TEST(ScenarioCommands, SayWhenVariantsAreLeftOut) {
+    Network map;
+    ASSERT_TRUE(loadNetwork(map, brakingMap(), nullptr));
+    Scenario& scenario = map.scenarios[0];
+    scenario.duration = 0.1f;
+    scenario.params[0].dist = ScenarioParam::Dist::Range;
+    scenario.params[0].lo = 1;
+    scenario.params[0].hi = 910;
+    const std::string file = std::string(std::getenv("KORVANTIS_HOME")) + "/many.json";
+    ASSERT_TRUE(saveNetwork(map, file, nullptr));
+    const ProcessResult text = korvantis({"--variants", file, "Late braking"});
+    EXPECT_EQ(1, text.code);
+    EXPECT_EQ("Late braking: 500 of 500 variants pass\n500 of 910 variants tried\n", text.output);
+    const ProcessResult script = korvantis({"--variants", file, "Late braking", "--json"});
+    EXPECT_EQ(1, script.code);
+    EXPECT_EQ("500 of 910 variants tried\n", script.errors);
+    EXPECT_EQ(500, json::parse(script.output)["passed"]);
+}
+
 // What hides actors in the window hides them here.
 TEST(ScenarioCommands, PropsHideTraffic) {
     for (const bool box : {false, true}) {

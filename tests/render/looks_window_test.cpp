@@ -1,6 +1,7 @@
 #include <epoxy/gl.h>
 #include <gtest/gtest.h>
 
+#include <glm/gtc/constants.hpp>
 #include <set>
 
 #include "cli/test_town.h"
@@ -10,6 +11,7 @@
 #include "render/renderer.h"
 #include "services/app_context.h"
 #include "support/gl_window.h"
+#include "support/maps.h"
 
 namespace {
 
@@ -142,4 +144,27 @@ TEST_F(Town, NothingAboveTheCeilingIsDrawnIn2D) {
         return middle[0] << 16 | middle[1] << 8 | middle[2];
     };
     EXPECT_NE(colourAbove(100), colourAbove(10)) << "the hill's top is 30 m high";
+}
+
+// The ground beside a ramp that comes up from a tunnel, seen by somebody who stands at its foot.
+TEST_F(Town, ASlopeIsAsBrightFromBelowAsFromAbove) {
+    map = Network();
+    raiseGround(map.terrain, 8);
+    const uint32_t foot = map.addNode({0, 0, 0});
+    const uint32_t ramp = map.addRoad(map.addNode({-100, 8, 0}), foot, lanesProfile({-1, 1}));
+    const uint32_t level = map.addRoad(foot, map.addNode({200, 0, 0}), lanesProfile({-1, 1}));
+    map.tunnels.push_back({.id = map.nextId++, .road = level, .s0 = 40, .s1 = 200});
+    geo.allDirty = geo.terrainDirty = true;
+    geo.update(map);
+    const auto brightness = [&](float pitch, float distance) {
+        Camera camera;
+        camera.target = geo.road(ramp)->curve.at(50).pos - glm::vec3(0, 0, 4);
+        camera.yaw = glm::half_pi<float>();
+        camera.pitch = pitch;
+        camera.distance = distance;
+        draw(camera, {.shadows = false, .grid = false});
+        const Image picture = window.picture();
+        return int(*picture.pixel(picture.width / 2, picture.height / 2));
+    };
+    EXPECT_NEAR(brightness(1.2f, 10), brightness(-0.04f, 40), 30);
 }

@@ -28,6 +28,13 @@ Network narrowStreet() {
     return map;
 }
 
+Network narrow(Network map) {
+    for (Lane& lane : map.roads[0].profile.lanes) lane.width = 2.5f;
+    return map;
+}
+Network narrowAvenue() { return narrow(avenue()); }
+Network oneWay() { return straightRoadMap(lanesProfile({1}), 700); }
+
 Network junction(JunctionControl control) {
     Network map = crossingMap();
     map.nodes.front().control = control;
@@ -88,7 +95,7 @@ struct Play {
         const uint32_t node = run.signalNodes.at(0);
         const SignalStep step = signalSteps(stage.map, stage.geo, node).at(run.signalFrames[run.step(t)][0]);
         for (const auto& [road, state] : step.states)
-            if (road == scenario.actors[actor].road) return state;
+            if (road == run.at(actor, t).road) return state;  // also while it crosses the junction
         return SignalState::Off;
     }
 };
@@ -106,7 +113,7 @@ bool runsIntoItFromBehind(const Play& p) {
     return p.touch() && p.ahead(p.touchTime()) > 2 && std::abs(p.aside(p.touchTime())) < 1 && p.heading(p.touchTime()) > 0.9f;
 }
 bool crashAtJunction(const Play& p) {
-    return p.touch() && std::abs(p.heading(0)) < 0.3f && p.run.at(1, p.touchTime()).speed > 13;
+    return p.touch() && std::abs(p.heading(p.touchTime() - 2)) < 0.3f && p.run.at(1, p.touchTime()).speed > 13;
 }
 
 // Nobody drives the ego away from what it meets: where it is to brake or to steer, it crashes.
@@ -167,6 +174,7 @@ const Case kCases[] = {
      [](const Play& p) {
          return p.ahead(0) > 40 && p.ahead(p.run.ended[1]) < -15 && std::abs(p.aside(p.run.ended[1])) < 0.3f && !p.touch();
      }},
+    {Kind::Overtaking, narrowAvenue, [](const Play& p) { return p.ahead(p.end()) < -15 && !p.touch(); }},
     {Kind::FollowLead, street,
      [](const Play& p) { return std::abs((p.ahead(p.end()) - 4.6f) / p.run.at(0, p.end()).speed - 2) < 0.2f && !p.touch(); }},
     {Kind::Ccrs, street, runsIntoItFromBehind},
@@ -259,6 +267,7 @@ TEST(MakeScenario, SaysWhyAPlaceWillNotDo) {
         {Kind::CutIn, street, 0, 2, 300, "A cut-in needs a second lane in the ego's direction."},
         {Kind::LaneChange, avenue, 0, 4, 20, "A lane change needs 150 m ahead and 25 m behind the ego."},
         {Kind::Emergency, street, 0, 2, 54, "An emergency vehicle needs 55 m of lane behind the ego."},
+        {Kind::Emergency, oneWay, 0, 0, 100, "An emergency vehicle needs a second lane to pass in."},
         {Kind::RedLight, street, 0, 2, 600, "Traffic-light violation needs a signal-controlled junction ahead."},
         {Kind::RedLight, priority, 0, 2, 30, "A traffic-light violation needs a signal-controlled junction ahead of the ego."},
         {Kind::RedLight, signals, 0, 2, 80, "Start the ego 25 - 400 m before the junction."},
@@ -300,8 +309,11 @@ TEST(MakeScenario, MergesFromTheLaneThatEnds) {
         ASSERT_EQ(c.sentence, error);
         if (!error.empty()) continue;
         EXPECT_EQ(1, scenario.actors[1].lane);
-        EXPECT_NEAR(c.end - 45, scenario.events[0].when[0].value, 3);
-        EXPECT_GT(runScenario(stage.map, stage.geo, scenario, kRunStep, {}).ended[0], 0) << "it comes over while one watches";
+        const ScenarioRun run = runScenario(stage.map, stage.geo, scenario, kRunStep, {});
+        ASSERT_GT(run.ended[0], 0) << "it comes over while one watches";
+        const float over = run.at(1, run.ended[0]).s - 100;
+        EXPECT_LT(over, c.end) << "and before its lane has ended";
+        EXPECT_GT(over, c.end - 15);
     }
 }
 
@@ -313,4 +325,36 @@ TEST(MakeScenario, LooksForALaneThatEndsBeforeItTakesAnother) {
     Scenario scenario;
     ASSERT_TRUE(makeScenarioAnywhere(Kind::Merging, stage.map, stage.geo, scenario));
     EXPECT_EQ(map.roads[1].id, scenario.actors[1].road);
+}
+
+TEST(MakeScenario, LeavesFarmTracksForLast) {
+    Network map = narrow(straightRoadMap(lanesProfile({-1, 1}), 900));
+    map.addRoad(map.addNode({0, 0, 500}), map.addNode({500, 0, 500}), lanesProfile({-1, 1}));
+    const Stage stage(map);
+    Scenario scenario;
+    ASSERT_TRUE(makeScenarioAnywhere(Kind::RearEnd, stage.map, stage.geo, scenario));
+    EXPECT_EQ(map.roads[1].id, scenario.actors[0].road);
+}
+
+// The crossing road is 30 m long, the ego's way 150.
+TEST(MakeScenario, TheOtherOneComesFromFurtherBackWhereItsRoadIsShort) {
+    for (const bool leadsThere : {true, false}) {
+        Network map;
+        const uint32_t middle = map.addNode({0, 0, 0}), north = map.addNode({0, 0, -30});
+        map.addRoad(map.addNode({-200, 0, 0}), middle, lanesProfile({-1, 1}));
+        map.addRoad(north, middle, lanesProfile({-1, 1}));
+        map.addRoad(map.addNode({200, 0, 0}), middle, lanesProfile({-1, 1}));
+        if (leadsThere) map.addRoad(map.addNode({0, 0, -300}), north, lanesProfile({-1, 1}));
+        map.node(middle)->control = JunctionControl::Signals;
+        const Stage stage(map);
+        Scenario scenario;
+        std::string error;
+        EXPECT_EQ(leadsThere, makeScenario(Kind::RedLight, stage.map, stage.geo, map.roads[0].id, 1, 40, scenario, &error));
+        EXPECT_EQ(leadsThere ? "" : "The crossing road is too short.", error);
+        if (!leadsThere) continue;
+        EXPECT_EQ(map.roads[3].id, scenario.actors[1].road);
+        const ScenarioRun run = runScenario(stage.map, stage.geo, scenario, kRunStep, {});
+        ASSERT_FALSE(run.contacts.empty());
+        EXPECT_GT(run.at(1, run.contacts[0].t).speed, 13);
+    }
 }

@@ -72,6 +72,10 @@ TEST(ScenarioCheck, FindsWhatAScenarioLost) {
              s.bindings = {{"actor.0.s", 1}};
          },
          {"A field is bound to a parameter that does not exist."}},
+        {[](Scenario& s) {
+             s.bindings = {{"event.0.decel", 0}, {"actor.1.ahead", 0}, {"event.1.duration", 0}, {"actor.0.colour", 0}};
+         },
+         {"Parameter p sets a field that does not exist.", "Parameter p sets a field that does not exist."}},
     };
     for (const auto& c : cases) {
         Scenario harmed = sound;

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 namespace {
 
 using Dist = ScenarioParam::Dist;
@@ -105,5 +107,19 @@ TEST(Variants, TheCriticalValueIsLookedForAmongTheOnesToTry) {
         param.hi = 5;
         param.list = c.list;
         EXPECT_EQ(c.range, searchRange(param));
+    }
+}
+
+TEST(Variants, AreCountedBeyondWhatIsTried) {
+    const ScenarioParam range = param(Dist::Range, 1, 100), random = param(Dist::Uniform, 0, 1);
+    const struct {
+        std::vector<ScenarioParam> params;
+        uint64_t count;
+    } cases[] = {{{}, 1}, {{range}, 100}, {{range, random, random}, 300}, {{range, range, range}, 1'000'000}};
+    for (const auto& c : cases) {
+        Scenario scenario;
+        scenario.params = c.params;
+        EXPECT_EQ(c.count, variantCount(scenario, 3));
+        EXPECT_EQ(std::min<uint64_t>(c.count, 500), scenarioVariants(scenario, 3, 1, 500).size());
     }
 }

@@ -1,6 +1,7 @@
 // One event of a scenario: who does what, with the numbers of that action, and the conditions that start it.
 
 #include <algorithm>
+#include <cmath>
 #include <string>
 
 #include "editor/panels/scenario_fields.h"
@@ -9,6 +10,7 @@
 #include "editor/tools/scenario_tool.h"
 #include "model/country.h"
 #include "scenario/scenario_edit.h"
+#include "scenario/scenario_points.h"
 #include "ui/theme.h"
 #include "ui/widgets.h"
 
@@ -75,7 +77,7 @@ private:
         const auto& actors = rows_.scenario.actors;
         if (action == Action::ArriveInSync && from && !event_.syncAt.road) {
             constexpr float kAhead = 40;  // m
-            event_.syncAt = event_.masterAt = {from->road, from->lane, from->s + kAhead, 0};
+            event_.syncAt = event_.masterAt = pointAhead(rows_.editor.network, rows_.editor.geoCache, *from, kAhead);
             for (int i = 0; i < int(actors.size()); ++i)
                 if (actors[i].ego && i != event_.actor) event_.other = i;
         }
@@ -116,6 +118,17 @@ private:
         }
     }
 
+    // Whether the actor comes to where the lane is open.
+    bool opensAhead(const Road& road, int lane) const {
+        constexpr float kStep = 5;  // m
+        if (!trafficLane(road.profile.lanes[lane])) return false;
+        const float end = pointAhead(rows_.editor.network, rows_.editor.geoCache, *actor(), 1e6f).s;
+        const float way = std::abs(end - actor()->s), dir = end < actor()->s ? -1.f : 1.f;
+        for (float ahead = 0; ahead <= way; ahead += kStep)
+            if (laneOpen(road.profile.laneWidthAt(lane, actor()->s + dir * ahead))) return true;
+        return false;
+    }
+
     void laneList() {
         const Road* road = actor() ? rows_.editor.network.road(actor()->road) : nullptr;
         if (!road) return;
@@ -123,7 +136,7 @@ private:
         rows_.pickInto("##lane", kField, event_.lane < 0 ? "to lane ?" : "to " + name(event_.lane), event_.lane, [&] {
             std::vector<Choice> choices;
             for (int i = 0; i < laneCount(road->profile); ++i)
-                if (trafficLane(road->profile.lanes[i])) choices.push_back({i, name(i)});
+                if (opensAhead(*road, i)) choices.push_back({i, name(i)});
             return choices;
         });
     }

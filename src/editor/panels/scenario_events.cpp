@@ -11,6 +11,7 @@
 #include "editor/tools/scenario_tool.h"
 #include "model/country.h"
 #include "scenario/scenario_edit.h"
+#include "scenario/scenario_points.h"
 #include "ui/fonts.h"
 #include "ui/theme.h"
 #include "ui/widgets.h"
@@ -54,13 +55,13 @@ constexpr LimitField kLimits[kCriterionKindCount] = {
 };
 
 // Fills in what the kind cannot do without.
-void startCriterion(const Scenario& scenario, ScenarioCriterion& criterion, Kind kind) {
+void startCriterion(const Editor& editor, const Scenario& scenario, ScenarioCriterion& criterion, Kind kind) {
     constexpr float kAhead = 60, kSeenFor = 3;  // m, s
     const std::vector<ScenarioActor>& actors = scenario.actors;
     criterion.kind = kind;
     if ((kind == Kind::StopsBefore || kind == Kind::Reaches) && !criterion.at.road)
         for (const ScenarioActor& actor : actors)
-            if (actor.ego) criterion.at = {actor.road, actor.lane, actor.s + kAhead, 0};
+            if (actor.ego) criterion.at = pointAhead(editor.network, editor.geoCache, actor, kAhead);
     if (kind != Kind::SeenInTime) return;
     criterion.value = kSeenFor;
     const bool named = criterion.actor >= 0 && criterion.actor < int(actors.size());
@@ -100,7 +101,7 @@ bool criterionRows(ScenarioRows& rows, int index) {
         for (int i = 0; i < kCriterionKindCount; ++i) choices.push_back({i, criterionName(Kind(i))});
         return choices;
     });
-    if (kind) rows.edit([&] { startCriterion(scenario, criterion, Kind(*kind)); });
+    if (kind) rows.edit([&] { startCriterion(rows.editor, scenario, criterion, Kind(*kind)); });
     ImGui::SameLine();
     if (criterion.kind == Kind::SeenInTime) {
         ImGui::TextDisabled("of");

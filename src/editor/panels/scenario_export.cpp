@@ -24,6 +24,7 @@
 #include "formats/names.h"
 #include "formats/openscenario/openscenario.h"
 #include "scenario/scenario_check.h"
+#include "scenario/variants.h"
 #include "services/app_context.h"
 #include "services/telemetry.h"
 #include "ui/fonts.h"
@@ -101,7 +102,7 @@ ExportResult writeVariants(ExportJobData& job, int samples, uint32_t seed) {
     int count = 0;
     std::string error;
     const bool done = exportVariants(job.network, job.geometry, scenario, folder, samples, seed, &count, &error);
-    return {done, done ? "Exported " + std::to_string(count) + " variants to " + folder : error};
+    return {done, done ? "Exported " + triedOf(count, variantCount(scenario, samples)) + " variants to " + folder : error};
 }
 
 void exportEveryVariant(Editor& editor, const Scenario& scenario) {

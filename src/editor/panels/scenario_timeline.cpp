@@ -6,6 +6,8 @@
 #include <cmath>
 #include <cstdio>
 #include <string>
+#include <utility>
+#include <vector>
 
 #include "editor/editor.h"
 #include "editor/layout.h"
@@ -99,7 +101,7 @@ public:
         criteriaRow();
         for (int j = 0; j < std::min(int(run_.signalNodes.size()), kMostJunctions); ++j) signalRow(j);
         cursor();
-        for (const Block& block : blocks_) useBlock(block);
+        for (size_t i = blocks_.size(); i-- > 0;) useBlock(blocks_[i]);  // the pointer is for the first of several
         ImGui::SetCursorScreenPos(ImVec2(origin_.x, y_));
         ImGui::Dummy(ImVec2(1, 1));
     }
@@ -174,8 +176,7 @@ private:
         label(actor.name.c_str(), actorTextColour(actor));
         speedCurve(i);
         if (!actor.ego && !run_.sight.empty()) sightBars(i);
-        for (int e = 0; e < int(scenario_.events.size()); ++e)
-            if (scenario_.events[e].actor == i) eventBlock(e);
+        eventBlocks(i);
         y_ += kRow * unit_;
     }
 
@@ -211,8 +212,19 @@ private:
         tipAround(eye, "The ego first sees " + name + when);
     }
 
+    // Events may overlap in time: the shorter lie on top.
+    void eventBlocks(int actor) {
+        const size_t first = blocks_.size();
+        for (int e = 0; e < int(scenario_.events.size()); ++e)
+            if (scenario_.events[e].actor == actor) blocks_.push_back(blockOf(e));
+        const auto width = [](const Block& block) { return block.max.x - block.min.x; };
+        std::stable_sort(blocks_.begin() + first, blocks_.end(),
+                         [&](const Block& a, const Block& b) { return width(a) > width(b); });
+        for (size_t i = first; i < blocks_.size(); ++i) drawBlock(i);
+    }
+
     // One that never started stands where its time condition would have put it.
-    void eventBlock(int e) {
+    Block blockOf(int e) const {
         const ScenarioEvent& event = scenario_.events[e];
         const float fired = run_.fired[e], ended = run_.ended[e];
         float from = length_;
@@ -222,10 +234,25 @@ private:
         if (starts) from = fired;
         const float left = starts ? x(from) : std::min(x(from), x(length_) - 60 * unit_);
         const float right = starts ? std::max(x(ended < 0 ? length_ : ended), left + 8 * unit_) : left + 60 * unit_;
-        const Block block{e, ImVec2(left, y_ + 3 * unit_), ImVec2(right, y_ + 17 * unit_)};
-        blocks_.push_back(block);
+        return {e, ImVec2(left, y_ + 3 * unit_), ImVec2(right, y_ + 17 * unit_)};
+    }
 
-        const bool selected = e == editor_.work->scenario->selectedEvent;
+    // What of a block the ones on top leave free for its label.
+    std::pair<float, float> freePart(size_t i) const {
+        std::vector<Block> onTop(blocks_.begin() + i + 1, blocks_.end());
+        std::sort(onTop.begin(), onTop.end(), [](const Block& a, const Block& b) { return a.min.x < b.min.x; });
+        float from = blocks_[i].min.x;
+        for (const Block& block : onTop) {
+            if (block.min.x > from) return {from, std::min(block.min.x, blocks_[i].max.x)};
+            from = std::max(from, block.max.x);
+        }
+        return {from, blocks_[i].max.x};
+    }
+
+    void drawBlock(size_t i) const {
+        const Block& block = blocks_[i];
+        const ScenarioEvent& event = scenario_.events[block.event];
+        const bool starts = run_.fired[block.event] >= 0, selected = block.event == editor_.work->scenario->selectedEvent;
         const ScenarioActor& actor = scenario_.actors[event.actor];
         const ImU32 never = onPanel(IM_COL32(255, 120, 100, 230));
         if (starts) list_->AddRectFilled(block.min, block.max, actorColour(actor, selected ? 220 : 140), 3 * unit_);
@@ -235,9 +262,10 @@ private:
                                 : never,
                        3 * unit_, 0, (selected ? 2 : 1) * unit_);
         ImFont* font = fontAt(uiFonts().body, 12);
-        list_->PushClipRect(block.min, block.max, true);
+        const auto [from, to] = freePart(i);
+        list_->PushClipRect(ImVec2(from, block.min.y), ImVec2(to, block.max.y), true);
         list_->AddText(font, font->FontSize,
-                       ImVec2(block.min.x + 4 * unit_, std::round((block.min.y + block.max.y - font->FontSize) / 2)),
+                       ImVec2(from + 4 * unit_, std::round((block.min.y + block.max.y - font->FontSize) / 2)),
                        starts ? IM_COL32(12, 12, 14, 255) : never, starts ? actionName(event.action) : "never");
         list_->PopClipRect();
     }

@@ -186,10 +186,9 @@ void runControls(Editor& editor, const Scenario& scenario) {
     if (ImGui::InputInt("##variantseed", &editor.variantSettings->variantSeed))
         editor.variantSettings->variantSeed = std::max(editor.variantSettings->variantSeed, 0);
     ui::tip("The seed of the random draws");
-    const size_t count = scenarioVariants(scenario, editor.variantSettings->variantSamples,
-                                          uint32_t(editor.variantSettings->variantSeed), kMostVariants)
-                             .size();
-    const std::string caption = "Run all " + std::to_string(count) + " variants###run";
+    const uint64_t all = variantCount(scenario, editor.variantSettings->variantSamples);
+    const std::string caption =
+        (all > kMostVariants ? "Run " : "Run all ") + triedOf(std::min<uint64_t>(all, kMostVariants), all) + " variants###run";
     if (ImGui::Button(caption.c_str(), ImVec2(-FLT_MIN, 0))) runAll(editor, scenario);
 }
 

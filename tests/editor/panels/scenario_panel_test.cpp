@@ -170,6 +170,33 @@ TEST(ScenarioTimeline, ATimedEventIsDraggedToAnotherTime) {
     EXPECT_EQ(5, editor.network.scenarios[0].events[0].when[0].value);
 }
 
+TEST(ScenarioTimeline, AShortEventLiesOnTopOfALongOne) {
+    Network map = withScenario();
+    Scenario& scenario = map.scenarios[0];
+    ScenarioEvent whole = scenario.events[0];
+    scenario.events[0].action = ScenarioEvent::Action::MoveSideways;
+    scenario.events[0].duration = 2;
+    whole.action = ScenarioEvent::Action::ChangeSpeed;
+    whole.when[0].value = 0;
+    whole.duration = 15;
+    scenario.events.push_back(whole);
+    EditorScreen screen(std::move(map));
+    Editor& editor = screen.editor;
+    editor.tool = Tool::Scenarios;
+    editor.work->scenario->selectedScenario = 0;
+    screen.frame();
+    screen.frame();
+    const float bottom = 800 - editorStatusHeight(), left = editorRailWidth() + editorSideWidth() + 118;
+    const float right = 1280 - editorSideWidth() - 34;
+    for (const auto& [share, event] : {std::pair(0.1f, 1), {0.27f, 0}, {0.5f, 1}}) {
+        editor.work->scenario->selectedEvent = -1;
+        for (float y = bottom - editor.screen->sidePanels.timeline + 4; y < bottom && editor.work->scenario->selectedEvent < 0;
+             y += 4)
+            screen.click(left + share * (right - left), y);
+        EXPECT_EQ(event, editor.work->scenario->selectedEvent) << share;
+    }
+}
+
 TEST(ScenarioPanel, EveryScenarioIsExportedToItsOwnFile) {
     PanelFrames files(withScenario());
     Editor& editor = files.editor;

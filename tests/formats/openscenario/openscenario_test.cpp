@@ -245,6 +245,7 @@ TEST_F(OpenScenario, ParametersStayParameters) {
 
     // References are letters, digits and "_".
     scenario.events[0].when.clear();
+    scenario.bindings.pop_back();
     for (const char* name : {"Länge", "L-nge", "L_nge"}) bind(scenario, name, "event.0.delay");
     scenario.params.back().dist = ScenarioParam::Dist::Range;
     EXPECT_EQ("$L__nge", written(stage, scenario).value("//Event//Condition/@delay"));

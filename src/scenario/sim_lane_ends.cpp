@@ -1,0 +1,145 @@
+// Lanes that end before their road does: they close, or only their neighbours lead on at the node. Whoever is still in one
+// changes lanes in time.
+
+#include <algorithm>
+#include <cmath>
+
+#include "scenario/lane_room.h"
+#include "scenario/sim_state.h"
+
+namespace {
+
+constexpr float kChangeTime = 3;         // s
+constexpr float kShortestChange = 1.5f;  // s, for who has no time left
+constexpr float kEarly = 2;              // times the way of the lane changes: drivers look for a gap from there on...
+constexpr float kLookForGap = 50;        // m, at least
+constexpr float kRoomToChange = 10;      // m that a waiting driver leaves before the lane's end
+constexpr float kLeastGap = 2;           // m to others when moving in between them...
+constexpr float kTightGap = 1;           // ...and for who pushes in, less than standing drivers leave
+constexpr float kAtItsEnd = 5;           // m to where one has to wait: only the first of a queue is let in
+constexpr float kReaction = 0.5f;        // s that the one behind needs
+constexpr float kOthersBraking = 2;      // m/s^2 that one may ask of him
+constexpr float kPatience = 3;           // s of standing, after which one pushes in
+
+}  // namespace
+
+float ScenarioSim::Impl::restOfLane(const Agent& agent, int lane) {
+    const int dir = agent.dirSign > 0 ? 1 : -1;
+    const float rest = std::max(restOfRoad(agent), 0.f);
+    const float open = openAhead(map.road(agent.road)->profile, lane, agent.s, dir, rest);
+    if (open < rest) return open;
+    const float beyond = openBeyondNode(map, geo, router, {agent.road, lane, dir});
+    const bool knowsItsWay = agent.takeRoad || !agent.route.empty();
+    return beyond > 0 && knowsItsWay ? kNever : rest + beyond;
+}
+
+bool ScenarioSim::Impl::laneEndsAhead(Agent& agent) {
+    if (agent.endRoad != agent.road || agent.endLane != agent.lane) {
+        agent.endRoad = agent.road;
+        agent.endLane = agent.lane;
+        const float rest = restOfLane(agent, agent.lane);
+        agent.laneEnds = rest < kNever;
+        agent.laneEnd = agent.s + agent.dirSign * rest;
+        agent.endGoal = -1;
+    }
+    return agent.laneEnds;
+}
+
+// The nearest lane that leads on, else the one that goes on the longest; its own when there is none better.
+int ScenarioSim::Impl::laneToGoOnIn(const Agent& agent) {
+    const Profile& profile = map.road(agent.road)->profile;
+    int best = agent.lane;
+    float furthest = restOfLane(agent, agent.lane);
+    const auto nearer = [&](int lane) { return std::abs(lane - agent.lane) < std::abs(best - agent.lane); };
+    for (const int side : {-1, 1})
+        for (int lane = openLaneBeside(profile, agent.lane, side, agent.s); lane >= 0;
+             lane = openLaneBeside(profile, lane, side, agent.s)) {
+            const float rest = restOfLane(agent, lane);
+            if (rest < furthest || (rest == furthest && !nearer(lane))) continue;
+            furthest = rest;
+            best = lane;
+        }
+    return best;
+}
+
+// Scenario actors wait with it as long as they can, for their events may have other plans.
+void ScenarioSim::Impl::leaveEndingLane(int i) {
+    Agent& agent = agents[i];
+    agent.laneRest = kNever;
+    agent.asksInto = -1;
+    if (!agent.active || agent.pedestrian || agent.object || !agent.onLane() || agent.targetLane >= 0) return;
+    const Road* road = map.road(agent.road);
+    if (!road || agent.lane < 0 || agent.lane >= laneCount(road->profile) || !trafficLane(road->profile.lanes[agent.lane]))
+        return;
+    if (!laneEndsAhead(agent)) return;
+
+    const float rest = (agent.laneEnd - agent.s) * agent.dirSign, way = kChangeTime * agent.speed;
+    if (rest > std::max(kEarly * way * static_cast<float>(laneCount(road->profile)), kLookForGap)) return;
+    if (agent.endGoal < 0) agent.endGoal = laneToGoOnIn(agent);
+    const int goal = agent.endGoal, side = goal < agent.lane ? -1 : 1;
+    if (goal == agent.lane) return;
+    int lanes = 0;
+    for (int lane = agent.lane; lane >= 0 && lane != goal; lane = openLaneBeside(road->profile, lane, side, agent.s)) ++lanes;
+    const int next = openLaneBeside(road->profile, agent.lane, side, agent.s);
+    if (next < 0) return;
+    const float needed = static_cast<float>(lanes) * way;
+    if (rest > (agent.traffic ? std::max(kEarly * needed, kLookForGap) : needed)) return;
+
+    const bool last = !agent.traffic && rest < needed / 2;
+    if (last || gapBeside(i, next, rest < way || agent.stillTime > kPatience))
+        startLaneChange(agent, next, std::clamp(rest / std::max(agent.speed, 1.f), kShortestChange, kChangeTime));
+    else if (agent.traffic) {
+        agent.laneRest = std::max(rest - agent.halfLength - kRoomToChange, 0.f);
+        agent.asksInto = next;
+    }
+    if (agent.targetLane >= 0) agent.turn = agent.then = {};
+}
+
+// Whether somebody can move over without making others brake hard. Who has no way left, or has waited long, is let in.
+bool ScenarioSim::Impl::gapBeside(int i, int lane, bool pushes) const {
+    const Agent& agent = agents[i];
+    for (size_t j = 0; j < agents.size(); ++j) {
+        const Agent& other = agents[j];
+        if (static_cast<int>(j) == i || !bodies[j].present) continue;
+        float ahead = 0;  // m along the road
+        if (other.onLane() && other.road == agent.road && (other.lane == lane || other.targetLane == lane)) {
+            ahead = (other.s - agent.s) * agent.dirSign;
+            const bool behind = ahead < 0 && std::abs(other.t - agent.t) < agent.halfWidth + other.halfWidth;
+            if (behind && other.targetLane >= 0) continue;  // he is no further with his own change of lanes
+        } else if (other.turn.road == agent.road && other.turn.lane == lane && (other.onLane() || other.onJunction)) {
+            const Stretch coming = wayAhead(other)[1];
+            ahead = (coming.s - agent.s) * agent.dirSign - coming.offset;
+        } else {
+            continue;
+        }
+        const float gap = std::abs(ahead) - agent.halfLength - other.halfLength;
+        const float closing = std::max(ahead > 0 ? agent.speed - other.speed : other.speed - agent.speed, 0.f);
+        const float needed = pushes ? kTightGap : kLeastGap + kReaction * (ahead > 0 ? agent.speed : other.speed);
+        if (gap < needed + closing * closing / (2 * kOthersBraking)) return false;
+    }
+    return true;
+}
+
+void ScenarioSim::Impl::findComingOver() {
+    comingOver.clear();
+    for (size_t i = 0; i < agents.size(); ++i) {
+        const Agent& agent = agents[i];
+        const bool asks = agent.asksInto >= 0 && agent.laneRest < kAtItsEnd && agent.stillTime > kPatience;
+        if (agent.present() && agent.onLane() && (agent.targetLane >= 0 || asks)) comingOver.push_back(static_cast<int>(i));
+    }
+}
+
+// Drivers keep behind who is on his way into their lane. Where lanes merge in a queue, each lets one in.
+ScenarioSim::Impl::Leader ScenarioSim::Impl::letIn(const Agent& agent) const {
+    Leader next;
+    if (!agent.onLane()) return next;
+    for (const int j : comingOver) {
+        const Agent& other = agents[j];
+        const bool changes = other.targetLane >= 0;
+        if (other.road != agent.road || (changes ? other.targetLane : other.asksInto) != agent.laneToBe()) continue;
+        const float gap = (other.s - agent.s) * agent.dirSign - agent.halfLength - other.halfLength;
+        const float stops = changes ? 0 : agent.speed * agent.speed / (2 * kOthersBraking);
+        if (gap > stops && gap < next.gap) next = {gap, other.speed, j, Wait::GivesWay};
+    }
+    return next;
+}

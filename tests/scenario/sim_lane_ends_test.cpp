@@ -1,0 +1,114 @@
+// Lanes that end before their road: everybody leaves them in time.
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+
+#include "scenario/plan_box.h"
+#include "scenario/scenario_sim.h"
+#include "support/stage.h"
+
+namespace {
+
+using Action = ScenarioEvent::Action;
+
+constexpr float kStep = 0.05f;
+
+// Two lanes eastwards, of which the right one closes between 300 and 340 m. A pocket to the left of both opens from 440 on.
+Network closingLane() {
+    Network map;
+    const uint32_t west = map.addNode({0, 0, 0}), east = map.addNode({500, 0, 0});
+    map.addRoad(west, east, lanesProfile({1, 1, 1}));
+    map.roads[0].profile.addRamp(3, 3, 300, 40, 0, -3.5f, TaperShape::Smooth);
+    map.roads[0].profile.addRamp(0, 0, 400, 40, 3.5f, 0, TaperShape::Smooth);
+    return map;
+}
+
+bool onClosedLane(const Stage& stage, const ActorFrame& frame) {
+    const Road* road = stage.map.road(frame.road);
+    return frame.active && road && !laneOpen(road->profile.laneWidthAt(frame.lane, frame.s));
+}
+
+}  // namespace
+
+TEST(SimLaneEnds, TrafficMergesWithoutTouching) {
+    const Stage stage(closingLane());
+    for (const int vehicles : {8, 25}) {
+        Scenario scenario;
+        scenario.traffic.vehicles = vehicles;
+        ScenarioSim sim(stage.map, stage.geo, scenario);
+        ASSERT_GT(sim.traffic().size(), 7);
+        int passed = 0;
+        std::vector<ActorFrame> last = sim.traffic();
+        while (sim.time() < 300) {
+            sim.step(kStep);
+            const std::vector<ActorFrame>& all = sim.traffic();
+            for (size_t i = 0; i < all.size(); ++i) {
+                ASSERT_FALSE(onClosedLane(stage, all[i])) << i << " at " << sim.time() << " s, " << all[i].s << " m";
+                passed += last[i].s < 340 && all[i].s >= 340;
+                for (size_t j = 0; j < i; ++j)
+                    ASSERT_FALSE(all[i].active && all[j].active &&
+                                 overlap(boxAt(all[i].pos, all[i].dir, 2.3f, 0.95f), boxAt(all[j].pos, all[j].dir, 2.3f, 0.95f)))
+                        << i << " and " << j << " at " << sim.time() << " s, " << all[i].s << " m";
+            }
+            last = all;
+        }
+        EXPECT_GT(passed, 50) << vehicles;
+    }
+}
+
+TEST(SimLaneEnds, ActorsLeaveThemUnlessTheirEventsDo) {
+    const Stage stage(closingLane());
+    const struct {
+        float eventAt;  // s; 0 = none
+        int lane;
+        int expected;  // at 350 m
+        float from;    // s, when it has left its lane
+        float until;
+    } cases[] = {
+        {0, 0, 1, 9, 15.6f},  // it drives 20 m/s from 0 on, and the lane is too narrow from about 315 m
+        {5, 1, 1, 7, 9},
+        {5, 0, 1, 9, 15.6f},  // the pocket is closed there
+    };
+    for (const auto& c : cases) {
+        Scenario scenario;
+        scenario.actors = {actorAt(stage.map.roads[0], 2, 10, 20)};
+        if (c.eventAt > 0) addEvent(scenario, 0, Action::ChangeLane, c.eventAt).lane = c.lane;
+        ScenarioSim sim(stage.map, stage.geo, scenario);
+        float left = 0;
+        while (sim.actors()[0].s < 350) {
+            sim.step(kStep);
+            ASSERT_FALSE(onClosedLane(stage, sim.actors()[0])) << sim.actors()[0].s;
+            if (left == 0 && sim.actors()[0].lane != 2) left = sim.time();
+        }
+        EXPECT_EQ(c.expected, sim.actors()[0].lane);
+        EXPECT_GT(left, c.from - 0.1f);
+        EXPECT_LT(left, c.until);
+    }
+}
+
+// Only the left one of two lanes leads on.
+TEST(SimLaneEnds, ALaneWithoutAWayOnIsLeftBeforeTheNode) {
+    Network map;
+    const uint32_t west = map.addNode({0, 0, 0}), middle = map.addNode({300, 0, 0}), east = map.addNode({600, 0, 0});
+    const uint32_t first = map.addRoad(west, middle, lanesProfile({1, 1})),
+                   second = map.addRoad(middle, east, lanesProfile({1, 1}));
+    map.node(middle)->manualLinks = true;
+    map.node(middle)->links = {{first, second, 0, 0}};
+    const Stage stage(std::move(map));
+    Scenario scenario;
+    scenario.traffic.vehicles = 6;
+    scenario.actors = {actorAt(stage.map.roads[0], 1, 10, 15)};
+    ScenarioSim sim(stage.map, stage.geo, scenario);
+    std::vector<ActorFrame> last = sim.traffic();
+    while (sim.time() < 120) {
+        sim.step(kStep);
+        for (size_t i = 0; i < last.size(); ++i)
+            EXPECT_FALSE(last[i].road == first && last[i].s > 250 && sim.traffic()[i].road == first && sim.traffic()[i].s < 200)
+                << i << " vanishes at " << sim.time() << " s";
+        last = sim.traffic();
+        if (sim.time() > 22 && sim.time() < 25) {
+            EXPECT_EQ(second, sim.actors()[0].road);
+        }
+    }
+}
