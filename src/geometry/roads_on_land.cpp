@@ -74,6 +74,18 @@ std::vector<uint32_t> carriedRoads(const Network& map, const RoadNet& net, const
     });
 }
 
+// The roads that lie otherwise now than the land was shaped for, and those they cross.
+std::vector<uint32_t> changedRoads(const Network& map, const RoadNet& net, const RaisedRoads& raised,
+                                   const std::vector<double>& moves) {
+    std::vector<bool> crossed(net.places.size(), false);
+    for (const RoadNet::Beside& beside : net.beside)
+        if (beside.over != 0) crossed[beside.place] = true;
+    return roadsWith(map, net, [&](uint32_t place) {
+        constexpr double kMoved = 0.01;  // m
+        return crossed[place] || raised.height[place] != 0 || std::abs(moves[place]) > kMoved;
+    });
+}
+
 }  // namespace
 
 void layOnLand(Network& map, Terrain land) {
@@ -90,17 +102,13 @@ void layOnLand(Network& map, Terrain land) {
 
     const std::vector<double> heights = sum(levels, raised.height), moves = roomOnLand(map, net, raised.held, land, heights);
     if (stopWanted()) return;
-    const std::vector<uint32_t> carried = carriedRoads(map, net, raised, moves),
-                                off = roadsWith(map, net, [&](uint32_t place) {
-                                    constexpr double kMoved = 0.01;  // m
-                                    return raised.height[place] != 0 || std::abs(moves[place]) > kMoved;
-                                });
+    const std::vector<uint32_t> carried = carriedRoads(map, net, raised, moves), changed = changedRoads(map, net, raised, moves);
     setHeights(map, net, sum(heights, moves));
     keepInPlan(map, net);
     map.terrain = std::move(land);
-    if (off.empty()) return;
+    if (changed.empty()) return;
     const GeoCache geo = built(map);
     shapeGround(map, geo, carried);
     // Where a ramp sank only a little, no cutting holds the ground.
-    shapeGround(map, geo, off, {.banks = 4, .deepestCut = 0.5f, .highestFill = 0});
+    shapeGround(map, geo, changed, {.banks = 4, .deepestCut = 0.5f, .highestFill = 0});
 }
