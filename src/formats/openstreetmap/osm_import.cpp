@@ -20,6 +20,7 @@
 #include "formats/openstreetmap/osm_speed_signs.h"
 #include "formats/openstreetmap/osm_stretches.h"
 #include "geometry/projection.h"
+#include "model/curve_memory.h"
 #include "model/plane.h"
 #include "services/files.h"
 #include "topology/lane_joins.h"
@@ -124,6 +125,7 @@ bool Import::run() {
     lineUpRoads(map_);
     liftBridges();
     map_.keepJoins();  // the splits shaped roads whose ends then moved, if only up
+    limitLanes(map_, stretches_);
     if (options_.speedSigns) stats_.speedSigns = addSpeedSigns(map_, stretches_);
     addPiers(map_);
     addIdlePiers(map_, file_, places_);
@@ -402,6 +404,7 @@ bool importOsm(Network& map, const std::string& path, const OsmImportOptions& op
     Network made;
     made.attribution = kAttribution;
     OsmImportStats counts;
+    const CurveMemory memory;
     if (!Import(file, options, made, counts).run()) return fail(error, "no roads inside the area of this OpenStreetMap file");
     made.library = map.library;
     map = std::move(made);

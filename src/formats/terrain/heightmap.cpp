@@ -13,6 +13,7 @@
 #include <vector>
 
 #include "formats/terrain/raster.h"
+#include "geometry/props_on_ground.h"
 #include "geometry/roads_on_land.h"
 #include "services/files.h"
 
@@ -118,7 +119,9 @@ void applyHeightmap(Network& map, const Heightmap& heightmap, const HeightmapImp
 bool importHeightmap(Network& map, const std::string& path, const HeightmapImportOptions& options, std::string* error) try {
     Heightmap heightmap;
     if (!readHeightmap(path, options, heightmap, error)) return false;
+    const Network before = map;
     applyHeightmap(map, heightmap, options);
+    keepPropsOnGround(map, before);
     return true;
 } catch (const std::bad_alloc&) {
     return fail(error, kNoMemory);
