@@ -4,12 +4,15 @@
 
 #include <chrono>
 #include <filesystem>
+#include <memory>
 #include <utility>
 
 #include "editor/dialogs.h"
 #include "editor/drive/drive.h"
 #include "editor/editor.h"
 #include "editor/tools/road_tool.h"
+#include "editor/touch.h"
+#include "editor/undo.h"
 #include "model/stop.h"
 
 namespace {
@@ -42,6 +45,30 @@ void readBeside(Editor& editor, const std::string& path, std::function<FileUse()
         return read();
     });
     if (done(*reading, kUnnoticed)) takeUp(editor, readings, reading);
+}
+
+void editBeside(Editor& editor, const std::string& path, std::function<std::string(Network&)> change,
+                std::function<void(Editor&, const std::string& error)> done) {
+    struct Trial {
+        Network before, after;
+        std::string error;
+    };
+    const auto trial = std::make_shared<Trial>(Trial{editor.network, {}, {}});
+    readBeside(editor, path, [trial, change = std::move(change), done = std::move(done)]() -> FileUse {
+        trial->after = trial->before;
+        trial->error = change(trial->after);
+        return [trial, change, done](Editor& editor) {
+            if (trial->error.empty())
+                edit(editor, [&](Network& map) {
+                    if (sameMap(trial->before, map))
+                        map = std::move(trial->after);
+                    else
+                        trial->error = change(map);
+                    return trial->error.empty();
+                });
+            done(editor, trial->error);
+        };
+    });
 }
 
 void pollReadings(Editor& editor) {

@@ -28,16 +28,19 @@ PartialHeights coarser(const PartialHeights& fine) {
 
 // Draws what is not known tight between the rest, like a skin.
 void smoothen(PartialHeights& land) {
-    constexpr int kTimes = 16;  // the coarser levels have done the rest
+    constexpr int kTimes = 16;             // the coarser levels have done the rest
+    constexpr size_t kWorthAThread = 1e5;  // samples
+    const size_t size = land.heights.size(), parts = 1 + size / kWorthAThread;
     std::vector<float> next = land.heights;
     for (int pass = 0; pass < kTimes; ++pass) {
-        inParallel(size_t(land.rows), [&](size_t row) {
-            for (int x = 0, z = int(row); x < land.columns; ++x) {
-                const size_t i = land.at(x, z);
-                if (land.known[i]) continue;
-                const std::vector<float>& h = land.heights;
-                next[i] = (h[land.at(x - 1, z)] + h[land.at(x + 1, z)] + h[land.at(x, z - 1)] + h[land.at(x, z + 1)]) / 4;
-            }
+        inParallel(parts, [&](size_t part) {
+            for (int z = int(land.rows * part / parts); z < int(land.rows * (part + 1) / parts); ++z)
+                for (int x = 0; x < land.columns; ++x) {
+                    const size_t i = land.at(x, z);
+                    if (land.known[i]) continue;
+                    const std::vector<float>& h = land.heights;
+                    next[i] = (h[land.at(x - 1, z)] + h[land.at(x + 1, z)] + h[land.at(x, z - 1)] + h[land.at(x, z + 1)]) / 4;
+                }
         });
         std::swap(land.heights, next);
     }

@@ -1,6 +1,9 @@
 #include "geometry/height_fit.h"
 
+#include <algorithm>
 #include <cmath>
+
+#include "model/stop.h"
 
 void HeightFit::wish(std::initializer_list<Term> terms, double wanted, double weight) {
     terms_.insert(terms_.end(), terms);
@@ -70,7 +73,7 @@ void HeightFit::descend() {
         }
     });
     double before = 0;
-    for (int step = 0; step < kMostSteps; ++step) {
+    for (int step = 0; step < kMostSteps && !stopWanted(); ++step) {
         double now = 0, farthest = 0;
         for (size_t i = 0; i < count; ++i) {
             if (fixed_[i] || stiffness[i] == 0) continue;

@@ -367,7 +367,9 @@ void buildJunctionSurface(const Network& map, const RoadItemIndex& items, const 
     for (const std::vector<glm::vec3>& carriageway : carriageways)
         if (!roundabout) fillOutline(geo.mesh, centreOf(node, carriageway), carriageway, kUp, glm::vec3(1), kMaterialPaved);
     std::vector<glm::vec3> underside = slabOf(ends, corners, Sidewalks::AsBuilt);
-    for (glm::vec3& point : underside) point.y -= kSlabDepth;
+    // It runs straight across, and from an approach that comes down to a wide ring it would come out of the carriageway.
+    constexpr float kLevel = 0.3f;  // m above the node
+    for (glm::vec3& point : underside) point.y = std::min(point.y, node.pos.y + kLevel) - kSlabDepth;
     fillOutline(geo.mesh, centreOf(node, underside), underside, -kUp, kUnderTint, kMaterialConcrete);
     for (size_t k = 0; k < ends.size(); ++k) {
         const JunctionEnd &i = ends[k], &j = ends[(k + 1) % ends.size()];

@@ -179,8 +179,7 @@ private:
                             2 * std::pow(kBend, 4) / (last + step));
             }
         for (const auto& [place, from, to, share, over, level] : net_.beside)
-            if (over == 0)
-                moves_.wish({{place, 1}, {from, -(1 - share)}, {to, -share}}, 0, 100 * net_.places[place].length);
+            if (over == 0) moves_.wish({{place, 1}, {from, -(1 - share)}, {to, -share}}, 0, 100 * net_.places[place].length);
 
         const std::vector<float> toStructures = waysFrom([&](uint32_t place) { return held_[place] != Held::Still; }, kLongest);
         const std::vector<float> toTunnels = waysFrom([&](uint32_t place) { return held_[place] == Held::FromAbove; }, 2 * kRamp);

@@ -41,7 +41,7 @@ public:
 
     // Gentle slopes that change gently, and hardly any in junctions.
     void runSmoothly() {
-        constexpr double kSlope = 15, kLevel = 160;  // m over which a road leaves the ground rather than its slope
+        constexpr double kSlope = 8, kLevel = 160;  // m over which a road leaves the ground rather than its slope
         for (const RoadNet::Line& line : net_.lines)
             for (size_t stop = 1; stop < line.stops(); ++stop) {
                 const uint32_t here = line.place(stop - 1), next = line.place(stop);

@@ -21,10 +21,10 @@ struct RoadNet {
     };
     // A road from its node `a` to its node `b`. Both are among its stops.
     struct Line {
-        uint32_t a = 0, b = 0;          // their places
-        uint32_t first = 0, count = 0;  // the places between them follow each other
-        std::vector<float> along;       // by stop: m in plan from the road's start
-        float levelA = 0, levelB = 0;   // m at its ends that belong to junctions
+        uint32_t a = 0, b = 0;           // their places
+        uint32_t first = 0, count = 0;   // the places between them follow each other
+        std::vector<float> along{0, 1};  // by stop: m in plan from the road's start
+        float levelA = 0, levelB = 0;    // m at its ends that belong to junctions
         float halfWidth = 0;
         PlanDistance plan;
 
@@ -38,7 +38,8 @@ struct RoadNet {
         uint32_t place, from, to;
         float share;   // of the way from the one to the other
         int over = 0;  // +1 the place passes over the other road, -1 under it
-        // Whether they would be level with each other as two streets. Of roads that cross above one another only the middle would.
+        // Whether they would be level with each other as two streets. Of roads that cross above one another only the middle
+        // would.
         bool level = true;
 
         template <class Heights>

@@ -72,6 +72,8 @@ void expectSameHeights(const Network& a, const Network& b, float tolerance, cons
 // A bridge on piers, or on dams that the ground makes for it.
 Network bridgeOn(bool piers) {
     Network map = bridgeMap();
+    map.terrain.originX = map.terrain.originZ = -150;
+    map.terrain.setSize(600, 300);
     if (piers)
         map.fillPiers(map.roads[0].id, kUsualPierSpacing);
     else

@@ -4,7 +4,6 @@
 #include <imgui.h>
 
 #include <filesystem>
-#include <memory>
 #include <utility>
 
 #include "editor/camera_input.h"
@@ -23,17 +22,19 @@ namespace {
 void importChosen(Editor& editor, bool useSideFile) {
     const HeightmapImportOptions options{editor.heightmap->heightmapBlack, editor.heightmap->heightmapWhite, useSideFile,
                                          editor.heightmap->heightmapPlaceRoads};
-    readBeside(editor, editor.heightmap->heightmapPath, [path = editor.heightmap->heightmapPath, options]() -> FileUse {
-        const auto heightmap = std::make_shared<Heightmap>();
-        std::string error;
-        if (!readHeightmap(path, options, *heightmap, &error))
-            return [error](Editor& editor) { editor.toast("Heightmap import failed: " + error, 5); };
-        return [heightmap, options](Editor& editor) {
-            edit(editor, [&](Network& map) { applyHeightmap(map, *heightmap, options); });
+    editBeside(
+        editor, editor.heightmap->heightmapPath,
+        [path = editor.heightmap->heightmapPath, options](Network& map) {
+            Heightmap heightmap;
+            std::string error;
+            if (readHeightmap(path, options, heightmap, &error)) applyHeightmap(map, heightmap, options);
+            return error;
+        },
+        [](Editor& editor, const std::string& error) {
+            if (!error.empty()) return editor.toast("Heightmap import failed: " + error, 5);
             if (editor.view2D) editor.levelCeiling = topLevel(editor);
             editor.toast("Heightmap imported", 5);
-        };
-    });
+        });
 }
 
 }  // namespace

@@ -9,7 +9,7 @@
 struct HeightmapImportOptions {
     float min = 0, max = 100;  // m, height of black and of white; black may be the higher one
     bool sidecar = true;       // a ".json" file beside the heightmap with "minHeight" and "maxHeight" takes their place
-    bool redrape = true;       // set nodes and roads down on the new ground
+    bool redrape = true;       // lay the roads on the new ground (geometry/roads_on_land.h)
 };
 
 struct Heightmap {
