@@ -58,6 +58,35 @@ TEST(ScenarioSim, EventsWaitForTheirTriggerAndDelay) {
     EXPECT_EQ(-1, sim.ended(-1));
 }
 
+TEST(ScenarioSim, GapsCanBeAwaitedToGrow) {
+    const Stage stage(longRoad());
+    Scenario scenario;
+    scenario.actors = {actorAt(stage.map.roads[0], 1, 50, 10), actorAt(stage.map.roads[0], 2, 20, 20)};  // level after 3 s
+    ScenarioCondition away = when(Kind::ReachesPoint, 20);
+    away.at = {stage.map.roads[0].id, 1, 50, 0};
+    const struct {
+        ScenarioCondition condition;
+        bool rising, centres;
+        float fired;
+    } cases[] = {
+        {when(Kind::TimeGap, 1, 1), false, true, 4},  // 10 m ahead, though in another lane
+        {when(Kind::TimeGap, 1, 1), false, false, 4.46f},
+        {when(Kind::CloserThan, 15, 1), false, false, 0},
+        {when(Kind::CloserThan, 15, 1), true, false, 4.45f},
+        {when(Kind::TimeToCollision, 1, 1), false, false, -1},  // they never meet
+        {away, false, false, 2},
+    };
+    for (const auto& c : cases) {
+        ScenarioCondition& condition = addEvent(scenario, 0, Action::TakeRoad).when.emplace_back(c.condition);
+        condition.greater = true;
+        condition.rising = c.rising;
+        condition.centres = c.centres;
+    }
+    ScenarioSim sim(stage.map, stage.geo, scenario);
+    play(sim, 6);
+    for (int e = 0; e < int(std::size(cases)); ++e) EXPECT_NEAR(cases[e].fired, sim.fired(e), 0.11f) << e;
+}
+
 TEST(ScenarioSim, ActorsBrakeAndSpeedUpAsTold) {
     const Stage stage(longRoad());
     Scenario scenario;
