@@ -104,9 +104,9 @@ TEST(OpenDrive, CrossesTheLanesOfAWideRoundaboutSlowly) {
 // Many lanes side by side that turn off a small ring at once.
 TEST(OpenDrive, NoLaneRunsBackwardsOffARing) {
     Network map = roundaboutMap(5);
-    for (Road& road : map.roads) road.profile = lanesProfile({-1, -1, -1, 1, 1, 1});
+    for (Road& road : map.roads) road.profile = lanesProfile({-1, -1, -1, -1, 1, 1, 1});
     Node& node = map.nodes.front();
-    node.islandRadius = 4;
+    node.islandRadius = 2;
     node.roundaboutRadius = 24;
     const Exported out(map);
     for (const auto& [id, road] : out.file.roads)
