@@ -128,10 +128,17 @@ void pressPedals(const Car& car, float target, DriveInput& keys) {
     }
 }
 
+// A car that turns round on a road stands as near to the lane that it came by as to the one back. Once it is halfway, the
+// former no longer counts.
+size_t nearestOnWay(const Car& car, const AssistWay& way, size_t last) {
+    const size_t nearest = nearestPoint(way, car.footing(), last);
+    return last < way.points.size() && way.points[last].turnsRound ? std::max(nearest, last) : nearest;
+}
+
 }  // namespace
 
 DriveInput assistInput(const Car& car, const AssistWay& way, const AssistTask& task, float dt, AssistState& state) {
-    state = {.nearest = nearestPoint(way, car.footing(), state.nearest),
+    state = {.nearest = nearestOnWay(car, way, state.nearest),
              .steerCarry = state.steerCarry,
              .stuck = state.stuck,
              .backing = state.backing};

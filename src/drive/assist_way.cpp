@@ -148,6 +148,17 @@ bool turnsBack(const std::vector<glm::vec3>& path) {
     return glm::dot(in, out) < kBack * glm::length(in) * glm::length(out);
 }
 
+// Where a road ends, a car turns round before the end: beyond it may be a wall, or the edge of the map. `way` leads back.
+void turnEarlier(const LaneRouter& router, RouteLeg& before, RouteLeg& way) {
+    constexpr float kBeforeEnd = 10;  // m
+    const float early = std::min({kBeforeEnd, std::abs(before.s1 - before.s0), std::abs(way.s1 - way.s0)});
+    const float turn = before.s1 - before.way.dir * early;
+    const glm::vec3 back = router.lanePoints(before.way, turn, turn, 1, 0).front() -
+                           router.lanePoints(before.way, before.s1, before.s1, 1, 0).front();
+    for (glm::vec3& point : way.path) point += back;
+    before.s1 = way.s0 = turn;
+}
+
 }  // namespace
 
 float comfortableSpeed(float curvature) {
@@ -158,12 +169,14 @@ float comfortableSpeed(float curvature) {
     return std::sqrt((kWhenSlow + fast * (kWhenFast - kWhenSlow)) / curvature);
 }
 
-AssistWay assistWay(const Network& map, const LaneRouter& router, const std::vector<RouteLeg>& legs) {
+AssistWay assistWay(const Network& map, const LaneRouter& router, std::vector<RouteLeg> legs) {
     Builder builder{map, router};
     std::vector<std::pair<size_t, bool>> uTurns;  // first point, and whether it leads back along the same road
+    const auto leadsBack = [&](size_t i) { return i > 0 && legs[i].way.road == legs[i - 1].way.road && turnsBack(legs[i].path); };
+    for (size_t i = 1; i < legs.size(); ++i)
+        if (leadsBack(i) && map.degree(legs[i].node) == 1) turnEarlier(router, legs[i - 1], legs[i]);
     for (size_t i = 0; i < legs.size(); ++i) {
-        if (turnsBack(legs[i].path))
-            uTurns.push_back({builder.way.points.size(), i > 0 && legs[i].way.road == legs[i - 1].way.road});
+        if (turnsBack(legs[i].path)) uTurns.push_back({builder.way.points.size(), leadsBack(i)});
         builder.addLeg(legs[i], static_cast<int>(i));
         builder.way.lanes.push_back(legs[i].way);
     }

@@ -34,7 +34,7 @@ struct AssistWay {
 };
 
 // The way along the legs of a route. It ends where they end, and a car stops there.
-AssistWay assistWay(const Network& map, const LaneRouter& router, const std::vector<RouteLeg>& legs);
+AssistWay assistWay(const Network& map, const LaneRouter& router, std::vector<RouteLeg> legs);
 
 // On from a leg to the end of its lane and straight through junctions, for at least `length` metres: a car stops at its end only
 // where the road does.

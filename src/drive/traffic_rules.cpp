@@ -150,15 +150,16 @@ void TrafficRules::checkLane(const Car& car, const Navigation& navigation, float
 // Whether traffic gets from a lane onto another road, after a legal lane change, too, and across roads too short to settle on.
 bool TrafficRules::leadsTo(const LaneWay& from, const LaneWay& to, int throughShort) const {
     constexpr float kShort = 30, kLaneChange = 60, kStep = 10;  // m
+    const Road* road = map_.road(from.road);
     float s0 = 0, s1 = 0;
-    if (!router_.span(from.road, s0, s1)) return false;
+    if (!road || !router_.span(from.road, s0, s1)) return false;
     const auto mayLeaveFrom = [&](int lane) {
         if (lane == from.lane) return true;
         for (float back = 0; back < std::min(kLaneChange, s1 - s0); back += kStep)
             if (router_.mayChangeLane(from.road, from.lane, lane, from.dir > 0 ? s1 - back : s0 + back)) return true;
         return false;
     };
-    for (int lane = from.lane - 1; lane <= from.lane + 1; ++lane) {
+    for (int lane = 0; lane < laneCount(road->profile); ++lane) {
         if (!mayLeaveFrom(lane)) continue;
         for (const LaneNext& next : router_.next({from.road, lane, from.dir})) {
             if (next.way.road == to.road && next.way.dir == to.dir) return true;
@@ -206,8 +207,8 @@ void TrafficRules::lookForLaneEnd() {
         if (profile.laneWidthAt(fix.lane, s) >= kClosed) continue;
         laneEndsIn = ahead;
         for (const int side : {-1, 1}) {
-            const int lane = fix.lane + side;
-            if (lane < 0 || lane >= laneCount(profile)) continue;
+            const int lane = nextOpenLane(profile, fix.lane, side, s);
+            if (lane < 0) continue;
             const Lane& beside = profile.lanes[lane];
             if (trafficLane(beside) && beside.dir == fix.laneDir && profile.laneWidthAt(lane, s) > kWideEnough)
                 moveOver = side * fix.travelDir;

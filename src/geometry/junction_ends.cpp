@@ -213,17 +213,29 @@ bool straightCorner(float radius, const JunctionEnd& i, const JunctionEnd& j, fl
     return true;
 }
 
-// Marks the two ends that run most nearly straight on into each other, if any do. Of equals, the older roads.
+// How many lanes of traffic a road brings to the node, and how many lead away.
+int lanesAlong(const JunctionEnd& end, bool inwards) {
+    const std::vector<Lane>& lanes = end.section.lanes;
+    return int(std::ranges::count_if(
+        lanes, [&](const Lane& lane) { return trafficLane(lane) && (lane.dir < 0) == (end.atStart == inwards); }));
+}
+int lanesInto(const JunctionEnd& end) { return lanesAlong(end, true); }
+int lanesOut(const JunctionEnd& end) { return lanesAlong(end, false); }
+
+// Marks the two ends that run most nearly straight on into each other, if any do. Of equals, the older roads. A road of both
+// directions that bends goes on in one like it, and not in a link that leaves straight ahead.
 void markThrough(std::vector<JunctionEnd>& ends) {
-    constexpr float kStraightOn = -0.7f, kSame = 0.0001f;  // cosines of their directions
+    constexpr float kStraightOn = -0.7f, kSlightBend = -0.94f, kSame = 0.0001f;  // cosines of their directions
     std::vector<JunctionEnd*> byId;
     for (JunctionEnd& end : ends) byId.push_back(&end);
     std::sort(byId.begin(), byId.end(), [](const auto* a, const auto* b) { return a->road->id < b->road->id; });
+    const auto bothWays = [](const JunctionEnd& end) { return lanesInto(end) > 0 && lanesOut(end) > 0; };
     float best = kStraightOn;
     JunctionEnd *first = nullptr, *second = nullptr;
     for (size_t i = 0; i < byId.size(); ++i)
         for (size_t j = i + 1; j < byId.size(); ++j) {
-            const float together = glm::dot(byId[i]->dir, byId[j]->dir);
+            float together = glm::dot(byId[i]->dir, byId[j]->dir);
+            if (together < kSlightBend && bothWays(*byId[i]) && bothWays(*byId[j])) together -= 1;
             if (!(together < best - kSame)) continue;
             best = together;
             first = byId[i];
@@ -236,8 +248,10 @@ void markThrough(std::vector<JunctionEnd>& ends) {
 // where they have parted.
 void trimFork(const Node& node, JunctionEnd& i, JunctionEnd& j, float gap) {
     const Fork& fork = *i.fork;
+    constexpr float kFarFromNode = 25;  // m; nobody waits there for the lights at the node
     // Who waits or turns there needs room on both.
-    const bool both = node.control == JunctionControl::Signals || gap > kPi - kTurnsBackBeyond;
+    const bool waits = node.control == JunctionControl::Signals && std::max(fork.kerbs.i, fork.kerbs.j) < kFarFromNode;
+    const bool both = waits || gap > kPi - kTurnsBackBeyond;
     if (both || !i.through) i.needRight = fork.kerbs.i;
     if (both || !j.through) j.needLeft = fork.kerbs.j;
     i.kerbRight = fork.slabs.i - kSidewalkTaper;
@@ -317,15 +331,6 @@ void trimJunction(const Node& node, std::vector<JunctionEnd>& ends) {
     for (JunctionEnd& end : ends) end.trim = std::max({end.needLeft, end.needRight, kShortestTrim});
     smoothThrough(ends);
 }
-
-// How many lanes of traffic a road brings to the node, and how many lead away.
-int lanesAlong(const JunctionEnd& end, bool inwards) {
-    const std::vector<Lane>& lanes = end.section.lanes;
-    return int(std::ranges::count_if(
-        lanes, [&](const Lane& lane) { return trafficLane(lane) && (lane.dir < 0) == (end.atStart == inwards); }));
-}
-int lanesInto(const JunctionEnd& end) { return lanesAlong(end, true); }
-int lanesOut(const JunctionEnd& end) { return lanesAlong(end, false); }
 
 // Where two lanes arrive side by side, both find a lane on the ring if it has any room for them.
 int ringLanes(float width, const std::vector<JunctionEnd>& ends) {

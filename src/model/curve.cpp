@@ -5,6 +5,8 @@
 #include <glm/common.hpp>
 #include <glm/geometric.hpp>
 
+#include "model/curve_memory.h"
+
 namespace {
 
 using glm::dvec3;
@@ -45,20 +47,14 @@ Cubic centripetal(const dvec3& p0, const dvec3& p1, const dvec3& p2, const dvec3
 }
 
 struct DensePoint {
-    dvec3 pos, dir;
+    dvec3 pos, slope;  // the latter of any length: few points are asked for their direction
     double s;
+
+    dvec3 dir() const {
+        const double length = glm::length(slope);
+        return length > 1e-9 ? slope / length : dvec3(1, 0, 0);
+    }
 };
-
-dvec3 direction(const dvec3& d) {
-    const double length = glm::length(d);
-    return length > 1e-9 ? d / length : dvec3(1, 0, 0);
-}
-
-void addDense(std::vector<DensePoint>& line, const dvec3& pos, const dvec3& dir) {
-    const double step = line.empty() ? 0 : glm::distance(line.back().pos, pos);
-    if (!line.empty() && step < kSamePoint) return;
-    line.push_back({pos, direction(dir), line.empty() ? 0 : line.back().s + step});
-}
 
 // The points that shape the line. A control point that lies on its road's end gives way to it.
 std::vector<glm::vec3> distinctPoints(const std::vector<glm::vec3>& points) {
@@ -71,11 +67,64 @@ std::vector<glm::vec3> distinctPoints(const std::vector<glm::vec3>& points) {
     return distinct;
 }
 
+CurveSample toSample(const DensePoint& p, const dvec3& dir) {
+    return {glm::vec3(p.pos), glm::vec3(dir), sideVector(glm::vec3(dir), 0), float(p.s), 0};
+}
+
+// Whether a level line surely goes straight on, told without a root.
+bool straightOn(const dvec3& dir, const dvec3& slope) {
+    constexpr double kSure = kSampleTurnCos * kSampleTurnCos * (1 + 1e-9), kLeast = 1e-6;
+    const double along = glm::dot(dir, slope);
+    return dir.y == 0 && slope.y == 0 && along > kLeast && along * along > kSure * glm::dot(slope, slope);
+}
+
+bool turns(const dvec3& from, const dvec3& to) {
+    const auto grade = [](const dvec3& dir) { return std::asin(std::clamp(dir.y, -1.0, 1.0)); };
+    return glm::dot(from, to) < kSampleTurnCos || std::abs(grade(to) - grade(from)) > kSampleGradeTurn;
+}
+
+// Takes the dense points of a line one after the other, and keeps the first, the last, and those where the line has turned.
+class Sampler {
+public:
+    explicit Sampler(Curve& curve) : curve_(curve) {}
+
+    void add(const dvec3& pos, const dvec3& slope) {
+        if (curve_.samples.empty()) {
+            last_ = {pos, slope, 0};
+            keep();
+            return;
+        }
+        const double step = glm::distance(last_.pos, pos);
+        if (step < kSamePoint) return;
+        const bool far = last_.s - s_ > kSampleDistance;
+        if (far || (!straightOn(dir_, last_.slope) && turns(dir_, last_.dir()))) keep();
+        last_ = {pos, slope, last_.s + step};
+    }
+
+    // False when all points coincide.
+    bool finish() {
+        if (last_.s == 0) return false;
+        keep();
+        curve_.length = curve_.samples.back().s;
+        return true;
+    }
+
+private:
+    void keep() {
+        dir_ = last_.dir();
+        s_ = last_.s;
+        curve_.samples.push_back(toSample(last_, dir_));
+    }
+
+    Curve& curve_;
+    DensePoint last_;
+    dvec3 dir_{0};  // at the last sample
+    double s_ = 0;
+};
+
 // Points every 20 cm along the spline. In double: in float, a few kilometres from the origin, tangents would be degrees off.
-void denseLine(const std::vector<glm::vec3>& points, const glm::vec3* before, const glm::vec3* after,
-               std::vector<DensePoint>& line) {
+void sampleLine(const std::vector<glm::vec3>& points, const glm::vec3* before, const glm::vec3* after, Sampler& sampler) {
     const size_t segments = points.size() - 1;
-    line.clear();
     for (size_t i = 0; i < segments; ++i) {
         const dvec3 p1 = points[i], p2 = points[i + 1];
         dvec3 p0 = i > 0 ? dvec3(points[i - 1]) : before ? dvec3(*before) : 2.0 * p1 - p2;
@@ -88,22 +137,42 @@ void denseLine(const std::vector<glm::vec3>& points, const glm::vec3* before, co
         const int steps = int(std::max(kMinSteps, std::min(kMaxSteps, std::ceil(chord / kDenseStep))));  // NaN gives the most
         for (int j = i == 0 ? 0 : 1; j <= steps; ++j) {
             const double t = double(j) / steps;
-            addDense(line, cubic.at(t), cubic.slope(t));
+            sampler.add(cubic.at(t), cubic.slope(t));
         }
     }
 }
 
-CurveSample toSample(const DensePoint& p) {
-    return {glm::vec3(p.pos), glm::vec3(p.dir), sideVector(glm::vec3(p.dir), 0), float(p.s), 0};
+Curve drawCurve(const std::vector<glm::vec3>& points, const glm::vec3* before, const glm::vec3* after) {
+    Curve curve;
+    Sampler sampler(curve);
+    sampleLine(distinctPoints(points), before, after, sampler);
+    if (sampler.finish()) return curve;
+
+    const glm::vec3 p = points[0], ahead{1, 0, 0};
+    constexpr float kLength = 0.01f;  // m
+    curve.samples = {{p, ahead, sideVector(ahead, 0), 0, 0}, {p + kLength * ahead, ahead, sideVector(ahead, 0), kLength, 0}};
+    curve.length = kLength;
+    return curve;
 }
 
-bool worthSample(const DensePoint& kept, const DensePoint& p) {
-    const auto grade = [](const dvec3& dir) { return std::asin(std::clamp(dir.y, -1.0, 1.0)); };
-    return p.s - kept.s > kSampleDistance || glm::dot(kept.dir, p.dir) < kSampleTurnCos ||
-           std::abs(grade(p.dir) - grade(kept.dir)) > kSampleGradeTurn;
+thread_local CurveMemory::Curves* remembered = nullptr;
+
+std::string keyOf(const std::vector<glm::vec3>& points, const glm::vec3* before, const glm::vec3* after) {
+    std::string key(reinterpret_cast<const char*>(points.data()), points.size() * sizeof(glm::vec3));
+    for (const glm::vec3* beyond : {before, after}) {
+        key += beyond ? '+' : '-';
+        if (beyond) key.append(reinterpret_cast<const char*>(beyond), sizeof(glm::vec3));
+    }
+    return key;
 }
 
 }  // namespace
+
+CurveMemory::CurveMemory() : outer_(remembered) {
+    if (!outer_) remembered = &curves_;
+}
+
+CurveMemory::~CurveMemory() { remembered = outer_; }
 
 glm::vec3 sideVector(const glm::vec3& dir, float roll) {
     const float h = std::sqrt(dir.x * dir.x + dir.z * dir.z);
@@ -117,25 +186,11 @@ glm::vec3 catmullRom(const glm::vec3& p0, const glm::vec3& p1, const glm::vec3& 
 }
 
 Curve buildCurve(const std::vector<glm::vec3>& points, const glm::vec3* before, const glm::vec3* after) {
-    Curve curve;
-    if (points.size() < 2) return curve;
-    thread_local std::vector<DensePoint> line;  // to grow it anew for each road would take as long as the rest
-    denseLine(distinctPoints(points), before, after, line);
-    if (line.size() < 2) {  // all points coincide
-        const dvec3 p = points[0];
-        line = {{p, {1, 0, 0}, 0}, {p + dvec3(0.01, 0, 0), {1, 0, 0}, 0.01}};
-    }
-
-    const DensePoint* kept = &line.front();
-    curve.samples.push_back(toSample(*kept));
-    for (size_t i = 1; i + 1 < line.size(); ++i) {
-        if (!worthSample(*kept, line[i])) continue;
-        kept = &line[i];
-        curve.samples.push_back(toSample(*kept));
-    }
-    curve.samples.push_back(toSample(line.back()));
-    curve.length = curve.samples.back().s;
-    return curve;
+    if (points.size() < 2) return {};
+    if (!remembered) return drawCurve(points, before, after);
+    const auto [known, isNew] = remembered->try_emplace(keyOf(points, before, after));
+    if (isNew) known->second = drawCurve(points, before, after);
+    return known->second;
 }
 
 CurveSample Curve::at(float s) const {

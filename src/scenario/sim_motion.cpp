@@ -196,7 +196,7 @@ void ScenarioSim::Impl::changeLaneForExit(Agent& agent) {
     const int lane = laneOnto(agent, agent.takeRoad), lanes = std::abs(lane - agent.lane);
     if (lane < 0 || lanes == 0) return;
     if (restOfRoad(agent) > kExitNotice * static_cast<float>(lanes) * kLaneChangeTime * agent.speed) return;
-    const int next = agent.lane + (lane > agent.lane ? 1 : -1);
+    const int next = nextOpenLane(map.road(agent.road)->profile, agent.lane, lane > agent.lane ? 1 : -1, agent.s);
     if (router.mayChangeLane(agent.road, agent.lane, next, agent.s)) startLaneChange(agent, next, kLaneChangeTime);
 }
 

@@ -90,6 +90,7 @@ public:
     LaneWay wayOf(const ScenarioPoint& point) const;
     const std::vector<LaneMove>& moves(uint32_t node) const;  // legal ones; valid while the router lives
     std::vector<LaneNext> next(const LaneWay& way) const;
+    // Into the next open lane to a side. Each line on the way there counts, also those of lanes that are closed here.
     bool mayChangeLane(uint32_t road, int from, int to, float s) const;
     // Along the middle of a lane, from `s0` to `s1`, `lift` above its surface.
     std::vector<glm::vec3> lanePoints(const LaneWay& way, float s0, float s1, float step, float lift) const;

@@ -67,7 +67,7 @@ private:
     bool beaten(const State& state, int newest, int self) const;
     void offer(State state);
     void expand(int index);
-    void offerChange(int index, int to, float end);
+    void offerChanges(int index, int side, float end);
     bool mayChange(uint32_t road, int from, int to, float s) const {
         return router_.mayChangeLane(road, from, to, s) && router_.laneWidth(road, from, s) >= kLaneEnds;
     }
@@ -134,7 +134,7 @@ void LaneRouter::Search::expand(int index) {
     }
     const RoadSpan span = drivableSpan(*geo);
     const float end = way.dir > 0 ? span.s1 : span.s0;
-    for (const int neighbour : {way.lane - 1, way.lane + 1}) offerChange(index, neighbour, end);
+    for (const int side : {-1, 1}) offerChanges(index, side, end);
 
     const float rest = std::max(0.0f, sign(way) * (end - state.s));
     router_.exits(way, exits_);
@@ -147,12 +147,22 @@ void LaneRouter::Search::expand(int index) {
     }
 }
 
-void LaneRouter::Search::offerChange(int index, int to, float end) {
-    const State& state = states_[index];
-    const auto at = firstChange(state.way.road, state.way.lane, to, state.s, end);
-    if (!at) return;
-    const float cost = state.cost + std::abs(*at - state.s) + changeCost(state.cost);
-    offer({{state.way.road, to, state.way.dir}, *at, cost, index, true});
+// Into each lane to a side that is the next open one anywhere ahead: those between close before it, or open later.
+void LaneRouter::Search::offerChanges(int index, int side, float end) {
+    const State state = states_[index];
+    const Road* road = router_.map_.road(state.way.road);
+    if (!road) return;
+    const auto closes = [&](int lane) {
+        return std::ranges::any_of(road->profile.shapeStations(),
+                                   [&](float s) { return !laneOpen(road->profile.laneWidthAt(lane, s)); });
+    };
+    for (int to = state.way.lane + side; to >= 0 && to < laneCount(road->profile); to += side) {
+        if (const auto at = firstChange(state.way.road, state.way.lane, to, state.s, end)) {
+            const float cost = state.cost + std::abs(*at - state.s) + changeCost(state.cost);
+            offer({{state.way.road, to, state.way.dir}, *at, cost, index, true});
+        }
+        if (!closes(to)) return;
+    }
 }
 
 // The first station between s and the lane's end, as driven, where traffic may change.

@@ -83,7 +83,7 @@ TEST(ExportCommand, WritesTheFormatsOfPlannersAndTrafficSimulators) {
         {"town.cr.xml", "", ": CommonRoad 2020a, 12 lanelets (+ 6 in junctions), 0 obstacles\n  note: "},
         {"town.xml", "commonroad", ": CommonRoad 2020a, "},
         {"town.netccfg", "",
-         " (+ .nod.xml, .edg.xml, .con.xml): 4 nodes, 12 lanes, 6 connections; run netconvert -c town.netccfg\n"},
+         " (+ .nod.xml, .edg.xml, .con.xml): 4 nodes, 12 lanes, 9 connections; run netconvert -c town.netccfg\n"},
     };
     for (const auto& each : cases) {
         const std::string out = (folder / each.name).string();

@@ -125,18 +125,30 @@ TEST(AutopilotRun, TurnsRoundOnTheRoad) {
     }
 }
 
+// Imported roads end exactly there, and no car gets over the edge.
+TEST(AutopilotRun, TurnsRoundAtTheEdgeOfTheMap) {
+    Network map;
+    const float edge = map.terrain.originX + (map.terrain.resX - 1) * map.terrain.cell;
+    const uint32_t road = map.addRoad(map.addNode({edge - 100, 0, 0}), map.addNode({edge, 0, 20}), lanesProfile({-1, 1}));
+    const Stage stage(std::move(map));
+    const AutopilotRun run = runAutopilot(stage.map, stage.geo, {.route = {{road, 1, 30, 0}, {road, 0, 50, 0}}});
+    EXPECT_TRUE(run.finished) << run.ending;
+    EXPECT_EQ(0, run.report.warnings()) << run.report.findings[0].text;
+}
+
 // Between walls that leave hardly more room than the car is long, in the tunnel or in the open behind it.
 TEST(AutopilotRun, TurnsRoundWhereARoadEndsUnderGround) {
-    for (const float tunnelEnd : {1000.f, 60.f}) {
+    const struct { float laneWidth, tunnelEnd; } cases[] = {{2.75f, 1000}, {3.5f, 1000}, {2.75f, 60}};
+    for (const auto& [width, tunnelEnd] : cases) {
         Network map;
         raiseGround(map.terrain, 5.5f);
         Road& road = *map.road(map.addRoad(map.addNode({0, 0, 0}), map.addNode({100, 0, 0}), lanesProfile({-1, 1})));
-        for (Lane& lane : road.profile.lanes) lane.width = 2.75f;
+        for (Lane& lane : road.profile.lanes) lane.width = width;
         map.tunnels.push_back({map.nextId++, road.id, 0, tunnelEnd});
         const uint32_t id = road.id;
         const Stage stage(std::move(map));
         const AutopilotRun run = runAutopilot(stage.map, stage.geo, {.route = {{id, 1, 50, 0}, {id, 0, 50, 0}}});
-        EXPECT_TRUE(run.finished) << tunnelEnd << ": " << run.ending;
+        EXPECT_TRUE(run.finished) << width << " m, " << tunnelEnd << " m: " << run.ending;
     }
 }
 

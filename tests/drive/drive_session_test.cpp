@@ -147,6 +147,20 @@ TEST(DriveSession, LogsWhatADrivingInstructorWouldSay) {
     }
 }
 
+TEST(DriveSession, ChangingLanesAcrossAClosedOneIsAllowed) {
+    Network map;
+    map.addRoad(map.addNode({0, 0, 0}), map.addNode({400, 0, 0}), lanesProfile({1, 1}));
+    map.roads[0].profile.marks[1] = Marking::DashedWhite;
+    addClosedLane(map.roads[0].profile, 1);
+    Session session(std::move(map));
+    session.start({session.stage.map.roads[0].id, 0, 100, 0});
+    session.drive.car.heading += 0.1f;
+    session.drive.car.roll(13);
+    session.advance(3);
+    EXPECT_EQ(2, session.drive.rules.fix.lane);
+    EXPECT_EQ(0, session.breaches());
+}
+
 // No car stays in so narrow a lane there. Nobody is told off for what the autopilot does.
 TEST(DriveSession, CuttingAHairpinIsNotTheWrongWay) {
     for (const bool back : {false, true}) {

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <glm/geometric.hpp>
 #include <glm/trigonometric.hpp>
@@ -193,6 +194,35 @@ TEST(Junction, SignalsStandBesideTheTraffic) {
     }
 }
 
+// Two divided streets cross at four nodes.
+TEST(Junction, SignalsStandAtTheOuterEdgeOfALargeCrossing) {
+    for (const float apart : {8.f, 16.f, 22.f}) {
+        Network map;
+        std::array<uint32_t, 4> corners;
+        for (int i = 0; i < 4; ++i) {
+            corners[i] = map.addNode({i % 2 * apart, 0, i / 2 * apart});
+            map.node(corners[i])->control = JunctionControl::Signals;
+        }
+        const Profile carriageway = lanesProfile({1, 1});
+        for (int i = 0; i < 4; ++i) {
+            const glm::vec3 at = map.node(corners[i])->pos;
+            map.addRoad(map.addNode({i % 2 ? 150 : -150, 0, at.z}), corners[i], carriageway);
+            map.addRoad(map.addNode({at.x, 0, i / 2 ? 150 : -150}), corners[i], carriageway);
+        }
+        for (const auto& [from, to] : {std::pair(0, 1), {2, 3}, {0, 2}, {1, 3}})
+            map.addRoad(corners[from], corners[to], carriageway);
+        const GeoCache geometry = builtFrom(map);
+        for (const uint32_t corner : corners) {
+            const std::vector<Instance>& heads = geometry.nodes.at(corner).mesh.instances;
+            EXPECT_EQ(2, heads.size()) << apart;
+            for (const Instance& head : heads) {
+                const float x = head.transform[3].x, z = head.transform[3].z;
+                EXPECT_TRUE(std::min(x, z) < 0 || std::max(x, z) > apart) << apart << ": " << x << ", " << z;
+            }
+        }
+    }
+}
+
 TEST(Junction, StandsOnAColumnWhereItsRoadsStandOnPiers) {
     for (const float height : {1.5f, 5.f}) {
         Network map = crossingMap(3);
@@ -268,7 +298,8 @@ TEST(Junction, OnlyTheRoadThatTurnsAwayIsCut) {
                     const GeoCache geometry = builtFrom(map);
                     const auto covered = coveredCarriageways(map, geometry);
                     EXPECT_TRUE(covered.empty()) << name << ": " << summary(covered);
-                    if (degrees > 20 || std::abs(bend) >= std::abs(bend + degrees)) continue;
+                    const bool straighter = std::abs(bend) >= std::abs(bend + degrees);
+                    if (degrees > 20 || (straighter && laneCount(side) > 1)) continue;
                     EXPECT_LE(geometry.road(in)->trimEnd, 10) << name;
                     EXPECT_LE(geometry.road(on)->trimStart, 10) << name;
                     EXPECT_GT(geometry.road(off)->trimEnd, 10) << name;

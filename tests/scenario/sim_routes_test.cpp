@@ -58,6 +58,16 @@ TEST(SimRoutes, AcrossASplitEveryLaneGoesOn) {
     EXPECT_EQ((std::vector{roads[0].id, roads[2].id}), drive(stage, oneActor(roads[0], 1), 25));
 }
 
+TEST(SimRoutes, AClosedLaneIsNotInTheWayToAnExit) {
+    Network map = splitMap();
+    addClosedLane(map.roads[0].profile, 1);
+    const Stage stage(std::move(map));
+    const std::vector<Road>& roads = stage.map.roads;
+    Scenario scenario = oneActor(roads[0], 0);
+    addEvent(scenario, 0, Action::TakeRoad).road = roads[2].id;
+    EXPECT_EQ((std::vector{roads[0].id, roads[2].id}), drive(stage, scenario, 25));
+}
+
 // The exit leaves the other carriageway, in the direction that the actor comes from.
 TEST(SimRoutes, NobodyTurnsRoundAtASplit) {
     Network map = splitMap();

@@ -49,6 +49,13 @@ Profile lanesProfile(const std::vector<int>& dirs) {
     return profile;
 }
 
+void addClosedLane(Profile& profile, int at) {
+    const float half = profile.lanes[at].width / 2;
+    profile.insertLane(at, profile.lanes[at], Marking::DashedWhite);
+    profile.shape.clear();
+    for (int i = 0; i <= laneCount(profile); ++i) profile.shape.push_back({{0, i <= at ? half : -half}});
+}
+
 Network crossingMap(int arms) {
     Network map;
     const uint32_t centre = map.addNode({0, 0, 0});

@@ -9,6 +9,9 @@
 // Plain driving lanes of 3.5 m at grade, left to right: -1 against the road, +1 with it.
 Profile lanesProfile(const std::vector<int>& dirs);
 
+// Puts a lane between others that has no width anywhere, as an exit's has before it opens. The others stay where they are.
+void addClosedLane(Profile& profile, int at);
+
 // Two-way streets of 100 m from the outer nodes into one junction, the first from the west, then clockwise.
 Network crossingMap(int arms = 4);
 Network roundaboutMap(int arms = 4);

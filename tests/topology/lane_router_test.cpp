@@ -120,6 +120,25 @@ TEST(LaneRouter, LaneChangesWaitForTheMarkingAndTheLane) {
     EXPECT_LT(changesOf(router.plan({{road, 1, 10, 0}, {road, 0, 550, 0}})).at(0), 335);
 }
 
+// The lane of an entrance closes before that of the next exit opens beside it.
+TEST(LaneRouter, LaneChangesStepOverClosedLanes) {
+    Network map = motorway(3);
+    Profile& profile = map.roads[0].profile;
+    const uint32_t road = map.roads[0].id;
+    profile.shape = {{}, {}, {{200, 0}, {240, -3.5f}}, {{200, -3.5f}, {240, -7}, {400, -7}, {440, -3.5f}}};
+    const GeoCache geo = laneGeometry(map);
+    const LaneRouter router(map, geo);
+    for (const int from : {0, 1}) {
+        const RoutePlan plan = router.plan({{road, from, 10, 0}, {road, 2, 590, 0}});
+        expectLegal(router, plan);
+        EXPECT_EQ(from + 1, changesOf(plan).size());
+        EXPECT_GT(changesOf(plan).back(), 400);
+    }
+    EXPECT_FALSE(router.mayChangeLane(road, 0, 2, 100)) << "there is an open lane between them";
+    profile.marks[1] = Marking::SolidWhite;
+    EXPECT_FALSE(router.plan({{road, 0, 10, 0}, {road, 2, 590, 0}}).complete);
+}
+
 TEST(LaneRouter, LinesBetweenLanesSayWhoMayCross) {
     using enum Marking;
     const struct {

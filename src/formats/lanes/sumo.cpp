@@ -131,7 +131,9 @@ private:
     const Edge* edgeAt(uint32_t road, bool endB, bool arriving) const;
     void connectLanes();
     void connectSplit(const Node& node, const LaneRouter& router);
+    void connectPieces(const Road& road);
     void connect(const LaneWay& from, const LaneWay& to);
+    void connect(const Edge& from, int fromLane, const Edge& to, int toLane);
 
     const Network& map_;
     const GeoCache& geo_;
@@ -259,13 +261,29 @@ const Edge* Sumo::edgeAt(uint32_t road, bool endB, bool arriving) const {
     return endB ? &found->second.back() : &found->second.front();
 }
 
+void Sumo::connect(const Edge& from, int fromLane, const Edge& to, int toLane) {
+    const int arriving = placeIn(from.lanes, fromLane), leaving = placeIn(to.lanes, toLane);
+    if (arriving < 0 || leaving < 0) return;
+    connections.leaf("connection", "from", from.id, "to", to.id, "fromLane", arriving, "toLane", leaving);
+    ++stats.junctionLanes;
+}
+
 void Sumo::connect(const LaneWay& from, const LaneWay& to) {
     const Edge *arriving = edgeAt(from.road, from.dir > 0, true), *leaving = edgeAt(to.road, to.dir < 0, false);
-    if (!arriving || !leaving) return;
-    const int fromLane = placeIn(arriving->lanes, from.lane), toLane = placeIn(leaving->lanes, to.lane);
-    if (fromLane < 0 || toLane < 0) return;
-    connections.leaf("connection", "from", arriving->id, "to", leaving->id, "fromLane", fromLane, "toLane", toLane);
-    ++stats.junctionLanes;
+    if (arriving && leaving) connect(*arriving, from.lane, *leaving, to.lane);
+}
+
+// Netconvert counts lanes from the side. Where a lane begins or ends beside a pavement, it would find no way on.
+void Sumo::connectPieces(const Road& road) {
+    for (const bool forward : {true, false}) {
+        const std::vector<Edge>& pieces = (forward ? forward_ : backward_)[road.id];
+        for (size_t i = 1; i < pieces.size(); ++i) {
+            const Edge &from = pieces[forward ? i - 1 : i], &to = pieces[forward ? i : i - 1];
+            for (const int lane : from.lanes)
+                if (trafficLane(road.profile.lanes[lane]) && open(road.profile.lanes[lane], forward))
+                    connect(from, lane, to, lane);
+        }
+    }
 }
 
 // Left to itself, netconvert would lead traffic from a ramp back along the road that it joins.
@@ -283,9 +301,9 @@ void Sumo::connectSplit(const Node& node, const LaneRouter& router) {
 
 void Sumo::connectLanes() {
     const LaneRouter router(map_, geo_);
+    for (const Road& road : map_.roads) connectPieces(road);
     for (const Node& node : map_.nodes) {
         if (node.split) connectSplit(node, router);
-        if (!node.isIntersection(map_)) continue;
         for (const LaneMove& move : nodeMoves(map_, geo_, node.id))
             connect({move.fromRoad, move.fromLane, move.fromEnd ? 1 : -1}, {move.toRoad, move.toLane, move.toEnd ? -1 : 1});
     }
@@ -327,7 +345,7 @@ std::string configuration(const std::string& name, const std::string& stem, bool
     xml.end();
     xml.begin("junctions");
     value("no-internal-links", "false");
-    value("no-turnarounds", "true");
+    value("no-turnarounds.except-deadend", "true");
     xml.end();
     xml.end();
     return "<!-- netconvert -c " + commentText(name) + " writes " + commentText(stem + ".net.xml") + " -->\n" + xml.text;

@@ -4,6 +4,9 @@
 #include <array>
 #include <cmath>
 #include <glm/geometric.hpp>
+#include <iterator>
+#include <optional>
+#include <string>
 #include <unordered_map>
 #include <utility>
 
@@ -14,11 +17,12 @@
 
 namespace {
 
-constexpr float kStep = 5;         // m between the places of a road that are looked at
-constexpr float kBetween = 0.6f;   // m between two carriageways: junctions take less for one
-constexpr float kSlope = 0.2f;     // m aside for each along the road, where it begins to give way
-constexpr float kUnmoved = 0.05f;  // m
-constexpr int kRounds = 6;         // a street that gives way can come near to the next one
+constexpr float kStep = 5;           // m between the places of a road that are looked at
+constexpr float kBetween = 0.6f;     // m between two carriageways: junctions take less for one
+constexpr float kSlope = 0.2f;       // m aside for each along the road, where it begins to give way...
+constexpr float kFastSlope = 0.03f;  // ...and on motorways and trunk roads
+constexpr float kUnmoved = 0.05f;    // m
+constexpr int kRounds = 6;           // a street that gives way can come near to the next one
 
 // A place on a road, and how far it moves to its right.
 struct Place {
@@ -35,24 +39,25 @@ struct Contact {
     size_t place, other;  // both are places
     float apart;          // m to the right
     bool turned;          // the other road runs the other way
+    float between;        // m that the two carriageways need there
     float side = 0;       // on which it belongs: 1 right, -1 left
 };
 
 int cellOf(float v) { return gridCell(v, 20); }  // m, more than two roads side by side need
+uint64_t cellAt(const glm::vec2& pos) { return gridKey(cellOf(pos.x), cellOf(pos.y)); }
 
 class Parting {
 public:
-    // No place moves by more than `most`.
-    Parting(Network& map, const std::vector<OsmStretch>& stretches, float most) : map_(map), stretches_(stretches), most_(most) {}
-    void run();
+    Parting(Network& map, const std::vector<OsmStretch>& stretches) : map_(map), stretches_(stretches) {}
+    void run(float most);  // no place moves by more
     void dropSidewalks();
 
 private:
-    void look();
+    void look(float most);
     void addPlaces();
-    bool insideRoundabout(uint32_t node, const glm::vec3& pos) const;
-    void findContacts(size_t place);
-    bool abreast(const Place& a, const Place& b) const;
+    void placesAround(const Place& place, std::vector<size_t>& around) const;
+    void findContacts(size_t place, const std::vector<size_t>& around);
+    std::optional<float> needBetween(const Place& a, const Place& b) const;
     void chooseSides();
     float gap(const Contact& contact) const;
     void giveWay();
@@ -67,12 +72,17 @@ private:
     float seen(size_t place, size_t other, bool turned) const {
         return places_[place].road < places_[other].road || turned ? 1 : -1;
     }
+    // Motorways, trunk roads and their links.
+    bool isFast(size_t road) const {
+        const std::string& highway = stretches_[road].way->highway;
+        return highway.starts_with("motorway") || highway.starts_with("trunk");
+    }
     size_t count(size_t road) const { return first_[road + 1] - first_[road]; }
 
     Network& map_;
     const std::vector<OsmStretch>& stretches_;
-    const float most_;  // m
     std::vector<Curve> curves_;
+    float most_ = 0;  // m
     std::vector<Place> places_;
     std::vector<size_t> first_;  // place of each road, and the end
     std::unordered_map<uint64_t, std::vector<size_t>> cells_;
@@ -81,15 +91,31 @@ private:
     std::unordered_map<uint32_t, glm::vec2> nodeMoves_;
 };
 
-void Parting::look() {
+void Parting::look(float most) {
+    most_ = most;
+    curves_.clear();
+    places_.clear();
+    first_.clear();
+    cells_.clear();
+    contacts_.clear();
+    order_.clear();
+    nodeMoves_.clear();
     addPlaces();
-    for (size_t i = 0; i < places_.size(); ++i)
-        if (!places_[i].onRing) findContacts(i);
+    std::vector<size_t> around;
+    const Place* last = nullptr;  // whose surroundings these are
+    for (size_t i = 0; i < places_.size(); ++i) {
+        const Place& place = places_[i];
+        if (place.onRing) continue;
+        const bool sameCell = last && last->road == place.road && cellAt(last->pos) == cellAt(place.pos);
+        if (!sameCell) placesAround(place, around);
+        last = &place;
+        findContacts(i, around);
+    }
     chooseSides();
 }
 
-void Parting::run() {
-    look();
+void Parting::run(float most) {
+    look(most);
     if (contacts_.empty()) return;
     for (int round = 0; round < kRounds; ++round) giveWay();
     moveNodes();
@@ -101,25 +127,24 @@ void Parting::run() {
 }
 
 // Approaches end in the middle of a roundabout, and are drawn up to its ring.
-bool Parting::insideRoundabout(uint32_t id, const glm::vec3& pos) const {
-    const Node& node = *map_.node(id);
+bool insideRoundabout(const Node& node, const glm::vec3& pos) {
     return node.control == JunctionControl::Roundabout && glm::distance(inPlan(node.pos), inPlan(pos)) < node.roundaboutRadius;
 }
 
 void Parting::addPlaces() {
     for (size_t i = 0; i < map_.roads.size(); ++i) {
         const Road& road = map_.roads[i];
-        curves_.push_back(map_.roadCurve(road));
-        const Curve& curve = curves_.back();
+        const Curve& curve = curves_.emplace_back(map_.roadCurve(road));
+        const Node &a = *map_.node(road.a), &b = *map_.node(road.b);
         first_.push_back(places_.size());
         const LaneRange paved = carriagewayLanes(road.profile.lanes);
         const int steps = std::max(1, static_cast<int>(std::ceil(curve.length / kStep)));
         for (int k = 0; k <= steps; ++k) {
             const float s = curve.length * k / steps;
             const CurveSample sample = curve.at(s);
-            const bool onRing = insideRoundabout(road.a, sample.pos) || insideRoundabout(road.b, sample.pos);
+            const bool onRing = insideRoundabout(a, sample.pos) || insideRoundabout(b, sample.pos);
             const std::vector<float> edges = edgesAt(road.profile, s);
-            if (!onRing) cells_[gridKey(cellOf(sample.pos.x), cellOf(sample.pos.z))].push_back(places_.size());
+            if (!onRing) cells_[cellAt(inPlan(sample.pos))].push_back(places_.size());
             places_.push_back({i, s, inPlan(sample.pos), inPlan(sample.dir), inPlan(sample.side), edges[paved.first],
                                edges[paved.last], onRing});
         }
@@ -127,46 +152,55 @@ void Parting::addPlaces() {
     first_.push_back(places_.size());
 }
 
-// Whether two roads run side by side there, and not on from one another. The branches of a lane split begin side by side, at
-// whatever angle they part.
-bool Parting::abreast(const Place& a, const Place& b) const {
+// m between two roads that run side by side there, and not on from one another. The branches of a lane split begin as one
+// surface, at whatever angle they part.
+std::optional<float> Parting::needBetween(const Place& a, const Place& b) const {
     constexpr float kAlongside = 0.94f;  // cosine of 20 degrees
     constexpr float kNearNode = 40;      // m
-    if (stretches_[a.road].level != stretches_[b.road].level) return false;
+    if (stretches_[a.road].level != stretches_[b.road].level) return {};
     const Road &one = map_.roads[a.road], &two = map_.roads[b.road];
-    bool branches = false;
     for (const uint32_t node : {one.a, one.b}) {
         if (node != two.a && node != two.b) continue;
-        const bool fromA = one.a == node, fromB = two.a == node;
+        const bool fromA = one.a == node, fromB = two.a == node, split = map_.node(node)->split;
+        const bool sameWay = (glm::dot(a.dir, b.dir) > 0) == (fromA == fromB);
         const float alongA = fromA ? a.s : curves_[a.road].length - a.s, alongB = fromB ? b.s : curves_[b.road].length - b.s;
-        if (std::max(alongA, alongB) > kNearNode) continue;
-        if ((glm::dot(a.dir, b.dir) > 0) != (fromA == fromB)) return false;
-        branches |= map_.node(node)->split;
+        const bool near = std::max(alongA, alongB) <= kNearNode;
+        if (near && !sameWay) return {};
+        // An exit may follow its motorway for long, which does not swerve for it.
+        if (split && (near || (sameWay && isFast(a.road)))) return 0;
     }
-    return branches || std::abs(glm::dot(a.dir, b.dir)) > kAlongside;
+    return std::abs(glm::dot(a.dir, b.dir)) > kAlongside ? std::optional(kBetween) : std::nullopt;
 }
 
-void Parting::findContacts(size_t index) {
-    constexpr float kSomeWay = 0.5f;  // cosine of 60 degrees
-    const Place& place = places_[index];
+// The places of other roads in the cell of a place and those next to it.
+void Parting::placesAround(const Place& place, std::vector<size_t>& around) const {
+    around.clear();
     for (const int dx : {-1, 0, 1})
         for (const int dz : {-1, 0, 1}) {
             const auto cell = cells_.find(gridKey(cellOf(place.pos.x) + dx, cellOf(place.pos.y) + dz));
             if (cell == cells_.end()) continue;
-            for (const size_t other : cell->second) {
-                const Place& near = places_[other];
-                if (near.road == place.road) continue;
-                const glm::vec2 between = near.pos - place.pos;
-                const float together = glm::dot(near.dir, place.dir);
-                const float on = -glm::dot(between, place.dir) / (std::abs(together) > 0.5f ? together : 1);
-                if (std::abs(on) > 0.6f * kStep) continue;
-                const float apart = glm::dot(between + on * near.dir, place.side);
-                const float reach = std::max(-place.left, place.right) + std::max(-near.left, near.right) + kBetween + 2 * most_;
-                if (std::abs(apart) > reach) continue;
-                if (std::abs(together) > kSomeWay) order_[pairOf(index, other)] += seen(index, other, together < 0) * apart;
-                if (abreast(place, near)) contacts_.push_back({index, other, apart, together < 0});
-            }
+            std::ranges::copy_if(cell->second, std::back_inserter(around),
+                                 [&](size_t other) { return places_[other].road != place.road; });
         }
+}
+
+void Parting::findContacts(size_t index, const std::vector<size_t>& around) {
+    constexpr float kSomeWay = 0.5f;  // cosine of 60 degrees
+    const Place& place = places_[index];
+    for (const size_t other : around) {
+        const Place& near = places_[other];
+        const glm::vec2 between = near.pos - place.pos;
+        const float together = glm::dot(near.dir, place.dir), along = -glm::dot(between, place.dir);
+        const float share = std::abs(together) > kSomeWay ? together : 1;
+        if (std::abs(along) > 0.6f * kStep * std::abs(share)) continue;
+        const float on = along / share;
+        const float apart = glm::dot(between + on * near.dir, place.side);
+        const float reach = std::max(-place.left, place.right) + std::max(-near.left, near.right) + kBetween + 2 * most_;
+        if (std::abs(apart) > reach) continue;
+        if (std::abs(together) > kSomeWay) order_[pairOf(index, other)] += seen(index, other, together < 0) * apart;
+        if (const std::optional<float> need = needBetween(place, near))
+            contacts_.push_back({index, other, apart, together < 0, *need});
+    }
 }
 
 // Lines that lie nearly on each other say little of their order: that is taken where they are apart.
@@ -193,13 +227,13 @@ void Parting::giveWay() {
     std::vector<glm::vec2> push(places_.size(), glm::vec2(0));  // to the left and right
     for (const Contact& contact : contacts_) {
         float& pushed = push[contact.place][contact.side > 0 ? 0 : 1];
-        pushed = std::max(pushed, (kBetween - gap(contact)) / 2);
+        pushed = std::max(pushed, (contact.between - gap(contact)) / 2);
     }
     for (size_t i = 0; i < places_.size(); ++i)
         places_[i].moved = std::clamp(places_[i].moved + push[i].y - push[i].x, -most_, most_);
 }
 
-// Junctions go along with the streets on which they lie. Where the streets that part begin, their node stays.
+// Junctions go along with the streets on which they lie, and lane splits with their trunk.
 void Parting::moveNodes() {
     constexpr float kEdge = 1;  // m
     struct Sum {
@@ -210,8 +244,9 @@ void Parting::moveNodes() {
     for (size_t i = 0; i < map_.roads.size(); ++i)
         for (const bool atEnd : {false, true}) {
             const Place& end = places_[atEnd ? first_[i + 1] - 1 : first_[i]];
-            if (std::abs(end.moved) < kUnmoved) continue;
-            Sum& sum = sums[atEnd ? map_.roads[i].b : map_.roads[i].a];
+            const Node& node = *map_.node(atEnd ? map_.roads[i].b : map_.roads[i].a);
+            if (std::abs(end.moved) < kUnmoved || (node.split && node.trunk != map_.roads[i].id)) continue;
+            Sum& sum = sums[node.id];
             sum.move += end.moved * end.side;
             ++sum.ends;
         }
@@ -221,7 +256,7 @@ void Parting::moveNodes() {
     };
     for (const auto& [id, sum] : sums) {
         const Node& node = *map_.node(id);
-        if (node.split || node.control == JunctionControl::Roundabout) continue;
+        if (node.control == JunctionControl::Roundabout) continue;
         glm::vec2 move = sum.move / float(sum.ends);
         if (onEdge(node.pos.x, terrain.originX, (terrain.resX - 1) * terrain.cell)) move.x = 0;
         if (onEdge(node.pos.z, terrain.originZ, (terrain.resZ - 1) * terrain.cell)) move.y = 0;
@@ -231,10 +266,11 @@ void Parting::moveNodes() {
 
 // A road gives way over some length, and ends at its nodes.
 void Parting::smooth(size_t road) {
+    const float slope = isFast(road) ? kFastSlope : kSlope;
     Place* places = &places_[first_[road]];
     const size_t last = count(road) - 1;
     const auto soften = [&](size_t from, size_t to) {
-        const float step = kSlope * std::abs(places[from].s - places[to].s);
+        const float step = slope * std::abs(places[from].s - places[to].s);
         const float before = places[from].moved;
         float& moved = places[to].moved;
         if (std::abs(before) - step > std::abs(moved)) moved = std::copysign(std::abs(before) - step, before);
@@ -249,7 +285,7 @@ void Parting::smooth(size_t road) {
     const float length = curves_[road].length;
     const float a = endMove(map_.roads[road].a, places[0]), b = endMove(map_.roads[road].b, places[last]);
     for (size_t k = 0; k <= last; ++k) {
-        const float fromA = kSlope * places[k].s, fromB = kSlope * (length - places[k].s);
+        const float fromA = slope * places[k].s, fromB = slope * (length - places[k].s);
         places[k].moved = std::clamp(std::clamp(places[k].moved, a - fromA, a + fromA), b - fromB, b + fromB);
     }
 }
@@ -295,7 +331,8 @@ void dropSidewalk(Road& road, bool right) {
 // Nobody walks between the halves of a street. At a lane split the sidewalks at the gore have a shape of their own.
 void Parting::dropSidewalks() {
     constexpr float kNarrowest = 1.5f, kShare = 0.6f;  // m between two carriageways; of a road's length
-    look();
+    constexpr float kSidewalk = 2;                     // m
+    look(kSidewalk);
     std::vector<std::array<bool, 2>> crowded(places_.size());
     for (const Contact& contact : contacts_)
         if (gap(contact) < kNarrowest) crowded[contact.place][contact.side > 0] = true;
@@ -313,8 +350,8 @@ void Parting::dropSidewalks() {
 }  // namespace
 
 void partStreets(Network& map, const std::vector<OsmStretch>& stretches) {
+    Parting parting(map, stretches);
     // Smooth lines through the new points can still come too near to each other.
-    for (const float most : {2.f, 0.7f, 0.3f}) Parting(map, stretches, most).run();
-    constexpr float kSidewalk = 2;  // m
-    Parting(map, stretches, kSidewalk).dropSidewalks();
+    for (const float most : {2.f, 0.7f, 0.3f}) parting.run(most);
+    parting.dropSidewalks();
 }

@@ -29,7 +29,7 @@ float leastChord(float radius, float along) {
 // A line like a wire: it is drawn to where it was mapped and straightens itself, but never bends tighter than the radius. Where a
 // hairpin's arms lie too near to each other, it makes a loop that is wide enough. Its ends stay, and their directions.
 void bend(std::vector<glm::vec3>& line, float radius) {
-    constexpr int kRounds = 400, kFirmRounds = 80;  // in the last ones only the radius counts
+    constexpr int kRounds = 140, kFirmRounds = 40;  // in the last ones only the radius counts
     constexpr float kMapped = 0.005f, kStraight = 0.5f, kPush = 0.3f;
     constexpr size_t kFixed = 2;  // points at each end
     const std::vector<glm::vec3> mapped = line;
@@ -49,8 +49,8 @@ void bend(std::vector<glm::vec3>& line, float radius) {
             const float least = apart == 1 ? step : leastChord(radius, step * float(apart));
             for (size_t i = 0; i + apart < count; ++i) {
                 const glm::vec2 chord = inPlan(line[i + apart] - line[i]);
+                if (apart > 1 && glm::dot(chord, chord) >= least * least) continue;
                 const float length = glm::length(chord);
-                if (apart > 1 && length >= least) continue;
                 const glm::vec2 push = (apart == 1 ? 1 : kPush) * (least - length) / std::max(length, 0.01f) / 2 * chord;
                 move(i, -push);
                 move(i + apart, push);
@@ -82,7 +82,10 @@ std::vector<Stretch> tightStretches(const Curve& curve, const Stretch& within, f
     constexpr float kArm = 2, kSlack = 0.9f;  // m; of the radius
     const float around = 4 * radius, least = leastChord(kSlack * radius, 2 * kArm);
     std::vector<Stretch> stretches;
+    auto next = curve.samples.begin();  // between two samples a curve is straight
     for (float s = within.from + radius; s < within.to - radius; s += kStep) {
+        while (next->s < s - kArm) ++next;
+        if (next->s > s + kArm) continue;
         if (glm::distance(inPlan(curve.at(s - kArm).pos), inPlan(curve.at(s + kArm).pos)) >= least) continue;
         const Stretch here{std::max(s - around, within.from), std::min(s + around, within.to)};
         if (!stretches.empty() && here.from <= stretches.back().to)

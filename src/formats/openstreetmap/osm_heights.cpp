@@ -154,22 +154,39 @@ void OsmHeights::settleAll() {
         middles.push_back(crossing.middle);
     }
     settle(std::move(middles), true, -1);
+    levelDecks();
+}
+
+// The heights of points in a row if it did not turn back between two high places, or low ones for a `side` of -1.
+std::vector<float> OsmHeights::held(const std::vector<int>& row, float side) const {
+    std::vector<float> heights(row.size());
+    float before = 0, after = 0;
+    for (size_t i = 0; i < row.size(); ++i) heights[i] = before = std::max(before, side * heights_[row[i]]);
+    for (size_t i = row.size(); i-- > 0;) {
+        after = std::max(after, side * heights_[row[i]]);
+        heights[i] = side * std::min(heights[i], after);
+    }
+    return heights;
 }
 
 void OsmHeights::levelTunnels() {
     constexpr float kNearlyCovered = 0.9f;  // of what it takes
     std::vector<int> open;
     for (const auto& [tunnel, cover] : tunnels_) {
-        std::vector<float> lowest(tunnel.size());  // from the start up to each point
-        for (size_t i = 0; i < tunnel.size(); ++i) lowest[i] = std::min(heights_[tunnel[i]], i > 0 ? lowest[i - 1] : 0.f);
-        float after = 0;
-        for (size_t i = tunnel.size(); i-- > 0;) {
-            after = std::min(after, heights_[tunnel[i]]);
-            const float level = std::max(lowest[i], after);
-            push(tunnel[i], level < -kNearlyCovered * cover ? std::min(level, -cover) : level, false, open);
-        }
+        const std::vector<float> level = held(tunnel, -1);
+        for (size_t i = 0; i < tunnel.size(); ++i)
+            push(tunnel[i], level[i] < -kNearlyCovered * cover ? std::min(level[i], -cover) : level[i], false, open);
     }
     settle(std::move(open), false, -1);
+}
+
+void OsmHeights::levelDecks() {
+    std::vector<int> open;
+    for (const std::vector<int>& deck : decks_) {
+        const std::vector<float> level = held(deck, 1);
+        for (size_t i = 0; i < deck.size(); ++i) push(deck[i], level[i], true, open);
+    }
+    settle(std::move(open), true, -1);
 }
 
 // Grades change gently: half-way to the straight line between a point's neighbours.

@@ -24,6 +24,9 @@ public:
     // many metres of ground to cover it.
     void addTunnel(std::vector<int> points, float cover) { tunnels_.push_back({std::move(points), cover}); }
 
+    // Points in a row on a bridge: between two high places the deck does not come down again.
+    void addDeck(std::vector<int> points) { decks_.push_back(std::move(points)); }
+
     void solve();
     float at(int point) const { return heights_[point]; }
 
@@ -53,7 +56,9 @@ private:
     bool settle(std::vector<int> open, bool up, int watched);
     void settleAll();
     bool raiseShallow();
+    std::vector<float> held(const std::vector<int>& row, float side) const;
     void levelTunnels();
+    void levelDecks();
     void roundOff();
     bool push(int point, float height, bool up, std::vector<int>& open);
     void takeBack();
@@ -65,4 +70,5 @@ private:
     std::vector<std::pair<int, float>> undo_;           // heights before the present rule
     std::vector<Crossing> crossings_;
     std::vector<Tunnel> tunnels_;
+    std::vector<std::vector<int>> decks_;
 };

@@ -19,6 +19,7 @@
 #include "formats/openstreetmap/osm_speed_signs.h"
 #include "formats/openstreetmap/osm_stretches.h"
 #include "geometry/projection.h"
+#include "model/curve_memory.h"
 #include "model/plane.h"
 #include "services/files.h"
 #include "topology/lane_joins.h"
@@ -123,6 +124,7 @@ bool Import::run() {
     lineUpRoads(map_);
     liftBridges();
     map_.keepJoins();  // the splits shaped roads whose ends then moved, if only up
+    limitLanes(map_, stretches_);
     if (options_.speedSigns) stats_.speedSigns = addSpeedSigns(map_, stretches_);
     addPiers(map_);
     for (const Node& node : map_.nodes)
@@ -400,6 +402,7 @@ bool importOsm(Network& map, const std::string& path, const OsmImportOptions& op
     Network made;
     made.attribution = kAttribution;
     OsmImportStats counts;
+    const CurveMemory memory;
     if (!Import(file, options, made, counts).run()) return fail(error, "no roads inside the area of this OpenStreetMap file");
     made.library = map.library;
     map = std::move(made);

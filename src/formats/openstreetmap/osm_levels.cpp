@@ -62,6 +62,8 @@ Line lineThrough(std::vector<glm::vec3> points, float width, const OsmLevel& lev
     return line;
 }
 
+bool isBridge(const OsmLevel& level) { return level.structure > 0; }
+
 struct Piece {
     int line, segment;
     float minX, maxX;
@@ -86,6 +88,12 @@ private:
         glm::vec2 at;
     };
 
+    struct RowRoad {
+        int road;
+        bool forward;
+    };
+    using Row = std::vector<RowRoad>;  // roads that go on from each other
+
     void findCrossings();
     void cross(const Piece& a, const Piece& b);
     std::vector<uint32_t> junctionsNear(const Line& line, float s) const;
@@ -96,7 +104,11 @@ private:
     void levelAbreast(bool atForks);
     void addRoad(int line);
     int pointAt(const Place& place) const;
-    void addTunnelRows();
+    int onwards(int road, uint32_t node, const std::vector<int>& there) const;
+    template <class Belongs>
+    std::vector<Row> rowsOf(const Belongs& belongs) const;
+    std::vector<int> pointsOf(const Row& row) const;
+    void addRows();
     std::vector<int> pointsAround(int line, float station, float reach) const;
     void addCrossings();
     void flattenCrossings();
@@ -143,7 +155,7 @@ void Levels::run() {
     if (crossings_.empty()) return;
     findAbreast();
     addPoints();
-    addTunnelRows();
+    addRows();
     levelAbreast(true);
     addCrossings();
     flattenCrossings();
@@ -153,11 +165,17 @@ void Levels::run() {
     addTunnels(map_);
 }
 
-// Which roads pass over or under others.
+// Which roads pass over or under others, or carry a bridge on from one that does to the next.
 std::vector<bool> Levels::crossedRoads() {
     findCrossings();
     std::vector<bool> crossed(lines_.size(), false);
     for (const Crossing& crossing : crossings_) crossed[crossing.above] = crossed[crossing.below] = true;
+    for (const Row& row : rowsOf(isBridge)) {
+        const auto isCrossed = [&](const RowRoad& each) { return crossed[each.road]; };
+        const auto first = std::ranges::find_if(row, isCrossed);
+        const auto last = std::find_if(row.rbegin(), std::make_reverse_iterator(first), isCrossed).base();
+        for (auto each = first; each < last; ++each) crossed[each->road] = true;
+    }
     return crossed;
 }
 
@@ -368,40 +386,79 @@ void Levels::addRoad(int index) {
     add(length, nodePoints_.at(road.b));
 }
 
-// Tunnels are cut into roads where tags change and where others join them under ground.
-void Levels::addTunnelRows() {
-    constexpr float kSpare = 0.2f;                      // m, since heights are rounded off
-    std::unordered_map<uint32_t, std::vector<int>> at;  // tunnel roads by node
+// The road of a row that goes on from another one beyond a node: the only one there, or the one straight ahead.
+int Levels::onwards(int road, uint32_t node, const std::vector<int>& there) const {
+    constexpr float kStraightOn = -0.82f;  // cosine of 145 degrees
+    const auto leaving = [&](int each) {
+        const Line& line = lines_[each];
+        return map_.roads[each].a == node ? line.dir(0) : -line.dir(line.length());
+    };
+    int best = -1;
+    float least = there.size() == 2 ? 2 : kStraightOn;
+    for (const int other : there) {
+        if (other == road) continue;
+        const float cosine = glm::dot(leaving(road), leaving(other));
+        if (cosine >= least) continue;
+        best = other;
+        least = cosine;
+    }
+    return best;
+}
+
+// Bridges and tunnels are cut into roads where tags change and where others join them. Each row of these is seen as one again.
+template <class Belongs>
+std::vector<Levels::Row> Levels::rowsOf(const Belongs& belongs) const {
+    std::unordered_map<uint32_t, std::vector<int>> at;  // such roads by node
     for (size_t i = 0; i < map_.roads.size(); ++i) {
-        if (!lines_[i].level.below()) continue;
+        if (!belongs(lines_[i].level)) continue;
         at[map_.roads[i].a].push_back(static_cast<int>(i));
         at[map_.roads[i].b].push_back(static_cast<int>(i));
     }
+    const auto next = [&](int road, uint32_t node) {
+        const int other = onwards(road, node, at[node]);
+        return other >= 0 && onwards(other, node, at[node]) == road ? other : -1;
+    };
     std::vector<bool> done(map_.roads.size(), false);
-    const auto goesOn = [&](uint32_t node) { return at[node].size() == 2; };
+    std::vector<Row> rows;
     const auto follow = [&](int road, uint32_t from) {
-        std::vector<int> row{nodePoints_.at(from)};
-        float widest = 0;
-        while (!done[road]) {
+        Row& row = rows.emplace_back();
+        while (road >= 0 && !done[road]) {
             done[road] = true;
-            widest = std::max(widest, lines_[road].width);
-            const std::vector<Stop>& stops = stops_[road];
-            const bool forward = map_.roads[road].a == from;
-            for (size_t i = 1; i < stops.size(); ++i) row.push_back(stops[forward ? i : stops.size() - 1 - i].point);
-            from = forward ? map_.roads[road].b : map_.roads[road].a;
-            if (goesOn(from)) road = at[from][at[from][0] == road];
+            row.push_back({road, map_.roads[road].a == from});
+            from = row.back().forward ? map_.roads[road].b : map_.roads[road].a;
+            road = next(road, from);
         }
-        heights_.addTunnel(std::move(row), coverOf(widest) + kSpare);
     };
     for (const bool ringsToo : {false, true})
-        for (size_t i = 0; i < map_.roads.size(); ++i) {
+        for (int i = 0; i < static_cast<int>(map_.roads.size()); ++i) {
+            if (!belongs(lines_[i].level) || done[i]) continue;
             const Road& road = map_.roads[i];
-            if (!lines_[i].level.below() || done[i]) continue;
-            if (!goesOn(road.a) || ringsToo)
-                follow(static_cast<int>(i), road.a);
-            else if (!goesOn(road.b))
-                follow(static_cast<int>(i), road.b);
+            if (ringsToo || next(i, road.a) < 0)
+                follow(i, road.a);
+            else if (next(i, road.b) < 0)
+                follow(i, road.b);
         }
+    return rows;
+}
+
+std::vector<int> Levels::pointsOf(const Row& row) const {
+    std::vector<int> points;
+    for (const auto& [road, forward] : row) {
+        const std::vector<Stop>& stops = stops_[road];
+        for (size_t i = points.empty() ? 0 : 1; i < stops.size(); ++i)
+            points.push_back(stops[forward ? i : stops.size() - 1 - i].point);
+    }
+    return points;
+}
+
+void Levels::addRows() {
+    constexpr float kSpare = 0.2f;  // m, since heights are rounded off
+    for (const Row& row : rowsOf([](const OsmLevel& level) { return level.below(); })) {
+        float widest = 0;
+        for (const RowRoad& each : row) widest = std::max(widest, lines_[each.road].width);
+        heights_.addTunnel(pointsOf(row), coverOf(widest) + kSpare);
+    }
+    for (const Row& row : rowsOf(isBridge)) heights_.addDeck(pointsOf(row));
 }
 
 // Those between two stations, and the next ones beyond.
@@ -419,7 +476,9 @@ std::vector<int> Levels::pointsAround(int line, float station, float reach) cons
 void Levels::addCrossings() {
     const auto add = [&](const Crossing& crossing) {
         const Line& below = lines_[crossing.below];
-        const bool sinks = below.level.below();
+        // Under a bridge a street without a tunnel stays on the ground, whatever its layer.
+        const bool bridged = below.level.structure == 0 && lines_[crossing.above].level.structure > 0;
+        const bool sinks = below.level.below() && !bridged;
         const float gap = sinks ? std::max(kGap, below.width / 2 + kTubeGap) : kGap;
         return heights_.addCrossing(pointsAround(crossing.below, crossing.stationBelow, crossing.reachBelow),
                                     pointsAround(crossing.above, crossing.stationAbove, crossing.reachAbove), gap,

@@ -58,6 +58,15 @@ float signedSpeed(const std::string& maxspeed, bool mph) {
     return static_cast<float>(std::round(speedInUnit(static_cast<float>(speed), inMph(maxspeed), mph) / step) * step);
 }
 
+void limitLanes(Network& map, const std::vector<OsmStretch>& stretches) {
+    const CountryProfile& country = countryProfile(map.country);
+    for (size_t i = 0; i < stretches.size(); ++i) {
+        const float limit = speedFromShown(signedSpeed(stretches[i].way->maxspeed, country.mph), country);
+        for (Lane& lane : map.roads[i].profile.lanes)
+            if (trafficLane(lane)) lane.speed = limit;
+    }
+}
+
 int addSpeedSigns(Network& map, const std::vector<OsmStretch>& stretches) {
     const int kind = signIndex("speed_limit");
     if (kind < 0) return 0;

@@ -57,7 +57,7 @@ std::set<RoadWay> waysOf(const Network& map) {
     for (const Road& road : map.roads)
         for (int i = 0; i < laneCount(road.profile); ++i) {
             const LaneWay from{road.id, i, road.profile.lanes[i].dir};
-            if (!trafficLane(road.profile.lanes[i]) || map.degree(from.dir > 0 ? road.b : road.a) < 2) continue;
+            if (!trafficLane(road.profile.lanes[i])) continue;
             for (const LaneNext& next : router.next(from)) ways.insert({edge(from), edge(next.way)});
         }
     return ways;
@@ -83,8 +83,36 @@ TEST_F(SumoExport, NetconvertFindsTheWaysOfTheMap) {
         write(map);
         const std::string command = "netconvert -c '" + (folder / "map.netccfg").string() + "' > /dev/null 2>&1";
         ASSERT_EQ(std::system(command.c_str()), 0) << command;
-        EXPECT_EQ(waysIn(read("map.net.xml")), waysOf(map));
+        // Netconvert also turns cars round at the ends of roads with several lanes, where the map has no way back.
+        std::set<RoadWay> ways = waysIn(read("map.net.xml"));
+        const std::set<RoadWay> expected = waysOf(map);
+        std::erase_if(ways, [&](const RoadWay& way) {
+            return !expected.contains(way) && (way.first == "-" + way.second || way.second == "-" + way.first);
+        });
+        EXPECT_EQ(ways, expected);
     }
+}
+
+// A lane that begins beside a pavement changes the numbers of the others.
+TEST_F(SumoExport, LanesGoOnAcrossEachCut) {
+    setenv("SUMO_HOME", "/usr/share/sumo", 0);
+    if (std::system("netconvert --version > /dev/null 2>&1") != 0) GTEST_SKIP() << "netconvert is not installed";
+    Network map;
+    Profile profile = lanesProfile({1, 1, 0});
+    profile.lanes[2].type = LaneType::Sidewalk;
+    profile.shape = {{}, {{60, -3.5f}, {90, 0}}, {}, {}};
+    const uint32_t road = map.addRoad(map.addNode({0, 0, 0}), map.addNode({200, 0, 0}), profile);
+    write(map);
+    const std::string command = "netconvert -c '" + (folder / "map.netccfg").string() + "' > /dev/null 2>&1";
+    ASSERT_EQ(std::system(command.c_str()), 0) << command;
+    std::set<std::string> reached{"e" + std::to_string(road) + ".0"};
+    const pugi::xml_document net = read("map.net.xml");
+    for (const pugi::xml_node& connection : net.child("net").children("connection"))
+        if (reached.contains(connection.attribute("from").value())) reached.insert(connection.attribute("to").value());
+    const size_t edges = std::ranges::count_if(net.child("net").children("edge"),
+                                               [](const pugi::xml_node& edge) { return !edge.attribute("function"); });
+    EXPECT_GT(edges, 2);
+    EXPECT_EQ(reached.size(), edges);
 }
 
 TEST_F(SumoExport, TrafficOnTheLeftIsTheMirrorImage) {

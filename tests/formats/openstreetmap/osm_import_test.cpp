@@ -398,9 +398,10 @@ TEST(OsmImport, SpeedSignsStandWhereTrafficEnters) {
     const struct {
         const char* maxspeed;
         double length;
+        float limit;  // of the lanes, km/h
         std::vector<float> values;
     } cases[] = {
-        {"50", 100, {50, 50}}, {"30 mph", 100, {50, 50}}, {"none", 100, {}}, {"50", 20, {}}, {"", 100, {}},
+        {"50", 100, 50, {50, 50}}, {"30 mph", 100, 50, {50, 50}}, {"none", 100, 0, {}}, {"50", 20, 50, {}}, {"", 100, 0, {}},
     };
     for (const auto& c : cases) {
         OsmText file;
@@ -412,6 +413,8 @@ TEST(OsmImport, SpeedSignsStandWhereTrafficEnters) {
         std::vector<float> values;
         for (const Sign& sign : result.map.signs) values.push_back(sign.value);
         EXPECT_EQ(values, c.values) << c.maxspeed;
+        for (const Lane& lane : result.map.roads[0].profile.lanes)
+            EXPECT_EQ(lane.speed, trafficLane(lane) ? c.limit : 0) << c.maxspeed;
         if (values.empty()) continue;
         const Sign &first = result.map.signs[0], &second = result.map.signs[1];
         EXPECT_EQ(std::tuple(first.road, first.s, first.facing), std::tuple(result.map.roads[0].id, 12.0f, 1));
@@ -508,6 +511,7 @@ TEST(OsmImport, ClockwiseRoundaboutsMeanTrafficOnTheLeft) {
         EXPECT_EQ(lanes[1].dir, c.firstDir);
         EXPECT_EQ(map.signs[0].lateral > 0, !c.clockwise);
         EXPECT_EQ(map.signs[0].value, std::stof(c.limit)) << "in the unit of the map";
+        EXPECT_NEAR(lanes[1].speed, std::stof(c.limit) == 30 ? 48.3f : 50, 0.1f) << "in km/h";
     }
 }
 
@@ -561,6 +565,7 @@ TEST(OsmImport, BridgesPassOverAndTunnelsUnder) {
     } cases[] = {
         {"a bridge", {}, {{"bridge", "yes"}, {"layer", "1"}}, 5.5f},
         {"a bridge without a layer", {{"bridge", "viaduct"}}, {}, -5.5f},
+        {"a bridge over a street of a lower layer", {{"layer", "-1"}}, {{"bridge", "yes"}}, 5.5f},
         {"a tunnel", {}, {{"tunnel", "yes"}, {"layer", "-1"}}, -7},
         {"nothing", {}, {{"bridge", "no"}}, 0},
     };
@@ -589,6 +594,32 @@ TEST(OsmImport, BridgesPassOverAndTunnelsUnder) {
             EXPECT_LT(steepest, 0.07) << c.what << ", road " << road.id;
         }
     }
+}
+
+// A long one crosses two streets. In between it changes its lanes, and an exit leaves it.
+TEST(OsmImport, ABridgeDoesNotComeDownBetweenTheStreetsBelow) {
+    const OsmTags bridge = {{"highway", "trunk"}, {"oneway", "yes"}, {"bridge", "yes"}, {"layer", "1"}};
+    OsmTags wide = bridge;
+    wide["lanes"] = "3";
+    OsmText file;
+    file.bounds(-900, -300, 900, 300);
+    const int west = file.node(-450, 0), widens = file.node(-200, 0), exit = file.node(100, 0), east = file.node(450, 0);
+    file.way({file.node(-900, 0), west}, {{"highway", "trunk"}, {"oneway", "yes"}});
+    file.way({west, widens}, bridge);
+    file.way({widens, exit}, wide);
+    file.way({exit, east}, bridge);
+    file.way({exit, file.node(180, -12), file.node(300, -200)}, {{"highway", "trunk_link"}, {"oneway", "yes"}});
+    file.way({east, file.node(900, 0)}, {{"highway", "trunk"}, {"oneway", "yes"}});
+    for (const double x : {-400., 400.}) file.way({file.node(x, -250), file.node(x, 250)}, kStreet);
+    const Network map = Imported(file).map;
+    int above = 0;
+    for (const Road& road : map.roads)
+        for (const CurveSample& at : map.roadCurve(road).samples) {
+            if (road.profile.name != "OSM trunk" || std::abs(at.pos.x) > 400) continue;
+            EXPECT_GT(at.pos.y, 5.3f) << at.pos.x;
+            ++above;
+        }
+    EXPECT_GT(above, 50);
 }
 
 // On flat ground a tunnel is built only where its vault fits under it. Beside a wide street that needs more depth, a narrow one
