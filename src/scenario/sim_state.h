@@ -295,6 +295,7 @@ struct ScenarioSim::Impl {
 
     // sim_motion.cpp
     void move(Agent& agent, float dt);
+    float stretch(const Agent& agent) const;
     void blendSideways(Agent& agent, float dt);
     float offset(const Agent& agent) const;       // m right of its lane's centre
     void keepPlace(Agent& agent, float t) const;  // m right of the road's line; from there it drifts into its lane

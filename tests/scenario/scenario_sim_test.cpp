@@ -113,6 +113,23 @@ TEST(ScenarioSim, ActorsBrakeAndSpeedUpAsTold) {
     EXPECT_NEAR(20 - 4.5f, wet.actors()[1].speed, 0.3f) << "a car brakes with 9 m/s^2 at best, here with half of it";
 }
 
+TEST(ScenarioSim, TheOuterLaneOfABendIsNoFaster) {
+    Network map;
+    map.addRoad(map.addNode({0, 0, 0}), map.addNode({60, 0, -60}), lanesProfile({1, 1, 1, 1}));
+    map.roads[0].ctrl = {{0, 0, -33}, {27, 0, -60}};  // a quarter circle
+    const Stage stage(std::move(map));
+    Scenario scenario;
+    for (const int lane : {0, 3}) scenario.actors.push_back(actorAt(stage.map.roads[0], lane, 5, 10));
+    ScenarioSim sim(stage.map, stage.geo, scenario);
+    float driven[] = {0, 0};
+    while (sim.time() < 6) {
+        const std::vector<ActorFrame> before = sim.actors();
+        sim.step(kStep);
+        for (int i : {0, 1}) driven[i] += glm::distance(before[i].pos, sim.actors()[i].pos);
+    }
+    for (const float way : driven) EXPECT_NEAR(10 * sim.time(), way, 0.3f);
+}
+
 TEST(ScenarioSim, LaneChangesAreSmoothAndEndInTheirLane) {
     const Stage stage(longRoad());
     Scenario scenario;
