@@ -139,13 +139,14 @@ void connectLanes(Run& run, JunctionText& text, const Port& from, const std::vec
             bands.emplace_back();
         bands.back().push_back(pair);
     }
-    for (const std::vector<LanePair>& band : bands) {
-        const ORoad& road = connecting.emplace_back(connectingRoad(run, text.id, from, to, band));
-        std::vector<std::pair<int, int>> links;
-        for (const std::vector<OLane>* side : {&road.left, &road.right})
-            for (const OLane& lane : *side) links.push_back({lane.pred, lane.id});
-        text.connect(from.road.id, road, "start", links);
-    }
+    for (const std::vector<LanePair>& band : bands)
+        for (ORoad& road : connectingRoads(run, text.id, from, to, band)) {
+            std::vector<std::pair<int, int>> links;
+            for (const std::vector<OLane>* side : {&road.left, &road.right})
+                for (const OLane& lane : *side) links.push_back({lane.pred, lane.id});
+            text.connect(from.road.id, road, "start", links);
+            connecting.push_back(std::move(road));
+        }
 }
 
 std::vector<int> laneIdsOf(const Ring& ring) {

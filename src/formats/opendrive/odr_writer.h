@@ -100,8 +100,8 @@ struct ORoad {
     uint32_t mapRoad = 0;             // 0 for the roads inside junctions
     double mapStart = 0, mapEnd = 0;  // stations on the map road's curve
 
-    // Everything that the map gives by station comes through here: map stations count metres on the slope, `s` in plan.
-    double sOf(double station) const;  // never beyond the road's ends
+    OdrPlan plan;
+    double sOf(double station) const { return plan.sOf(station); }  // everything that the map gives by station comes through here
     bool covers(double station) const { return station >= mapStart && station <= mapEnd; }
 
     const OLane* lane(int id) const;
