@@ -120,6 +120,9 @@ void showLoaded(Editor& editor, Network map, const std::string& path, const std:
     editor.dirty = damaged;
     if (damaged)
         editor.toast("Opened " + fileName(path) + ", but " + lost + ". Save it under another name to keep what is left.", 12);
+    else if (const std::string missing = missingUnderlays(editor.network, path); !missing.empty())
+        editor.toast("Opened " + fileName(path) + ". Not found: " + missing + ". Pictures are also found beside the map's file.",
+                     12);
     else
         editor.toast("Opened " + fileName(path), 4);
     editor.projects->currentWorld = editor.projects->currentProject ? editor.projects->currentProject->find(path) : -1;
