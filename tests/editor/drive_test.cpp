@@ -4,6 +4,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cstdio>
 
 #include "document/map_file.h"
@@ -108,6 +109,24 @@ TEST(ChaseCamera, StaysInATunnelHoweverFarAway) {
     Camera camera;
     chase.follow(camera, world, car, {}, 0.02f);
     EXPECT_TRUE(insideTunnel(stage.geo.tunnels, camera.eye())) << camera.eye().y;
+}
+
+// Who looks at the wall from behind it sees nothing else.
+TEST(ChaseCamera, StaysInsideTheWallsOfATunnel) {
+    const Stage stage(tunnelMap());
+    const World world(stage.map, stage.geo);
+    for (float yaw = -2; yaw <= 2; yaw += 0.25f) {
+        Car car;
+        car.parkFresh(world, {200, 0, 1.75f}, kEast);
+        ChaseCamera chase;
+        chase.startBehind(car);
+        chase.lookYaw = yaw;
+        Camera camera;
+        chase.follow(camera, world, car, {}, 0.02f);
+        EXPECT_TRUE(std::ranges::any_of(stage.geo.tunnels, [&](const TunnelShape& tube) {
+            return insideTube(tube, camera.eye(), -kTubeMargin - 0.2f);
+        })) << yaw;
+    }
 }
 
 TEST(ChaseCamera, FitsUnderALowBridge) {

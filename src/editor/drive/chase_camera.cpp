@@ -7,6 +7,7 @@
 #include <glm/gtc/constants.hpp>
 #include <glm/trigonometric.hpp>
 
+#include "geometry/tunnel_shape.h"
 #include "model/plane.h"
 
 namespace {
@@ -42,10 +43,10 @@ float entry(const Solid& solid, const glm::vec3& from, const glm::vec3& line) {
 // The share of a line of sight that no house, wall, hill or bridge cuts off. Slim things only pass through the picture, and the
 // renderer fades them.
 float clearPart(const World& world, const glm::vec3& from, const glm::vec3& line) {
-    constexpr float kSlim = 1.5f;  // m, half of what is wide enough to hide a car
-    constexpr float kStep = 0.5f;  // m between places that are looked at
-    constexpr float kDeck = 1.3f;  // m from a bridge's surface down to where the lens is clear of it
-    constexpr float kVault = 0.8f;
+    constexpr float kSlim = 1.5f;    // m, half of what is wide enough to hide a car
+    constexpr float kStep = 0.5f;    // m between places that are looked at
+    constexpr float kDeck = 1.3f;    // m from a bridge's surface down to where the lens is clear of it
+    constexpr float kInside = 0.4f;  // m from the wall of a tunnel
     float clear = 1;
     const glm::vec2 middle = inPlan(from + line / 2.f);
     const Obstacles& around = world.around(middle, glm::length(inPlan(line)) / 2);
@@ -62,9 +63,7 @@ float clearPart(const World& world, const glm::vec3& from, const glm::vec3& line
     for (int i = 1; i < steps && i < clear * steps; ++i) {
         const glm::vec3 p = from + line * (float(i) / steps);
         const auto deck = world.surface(inPlan(p), p.y + kDeck);
-        // Under a hill the lens stays below the vault of its tunnel.
-        if (world.inHill(inPlan(p), p.y) || world.inHill(inPlan(p), p.y + kVault) || (deck && deck->height > p.y))
-            return float(i - 1) / steps;
+        if (world.inHill(inPlan(p), p.y, -kTubeMargin - kInside) || (deck && deck->height > p.y)) return float(i - 1) / steps;
     }
     return clear;
 }
