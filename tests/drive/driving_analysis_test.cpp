@@ -94,16 +94,16 @@ TEST(DrivingAnalysis, SpeaksInTheMapsUnit) {
     const ApReport report = drive(
         AutopilotMode::Guided, 2,
         [](ApSample& sample) {
-            sample.limit = 60 * kMile;
+            sample.limit = 50 * kMile;
             sample.reason = Reason::RoadBend;
-            sample.speed = sample.curveSpeed = 39 * kMile / 3.6f;
+            sample.speed = sample.curveSpeed = 29 * kMile / 3.6f;
         },
         "GB");
     ASSERT_EQ(1, report.findings.size());
-    EXPECT_NEAR(35 * kMile, report.findings[0].suggestion, 0.01f) << "stored in km/h";
+    EXPECT_NEAR(25 * kMile, report.findings[0].suggestion, 0.01f) << "stored in km/h";
     const std::string& text = report.findings[0].text;
-    EXPECT_NE(text.npos, text.find("about 39 mph under a 60 limit")) << text;
-    EXPECT_NE(text.npos, text.find("A limit of 35 ")) << text;
+    EXPECT_NE(text.npos, text.find("about 29 mph under a 50 limit")) << text;
+    EXPECT_NE(text.npos, text.find("A limit of 25 ")) << text;
 }
 
 TEST(DrivingAnalysis, TellsImpactsFromBraking) {

@@ -4,7 +4,6 @@
 
 #include <gtest/gtest.h>
 
-#include <algorithm>
 #include <cstdio>
 
 #include "document/map_file.h"
@@ -113,19 +112,21 @@ TEST(ChaseCamera, StaysInATunnelHoweverFarAway) {
 
 // Who looks at the wall from behind it sees nothing else.
 TEST(ChaseCamera, StaysInsideTheWallsOfATunnel) {
-    const Stage stage(tunnelMap());
-    const World world(stage.map, stage.geo);
-    for (float yaw = -2; yaw <= 2; yaw += 0.25f) {
+    for (const float diameter : {0.f, 9.f}) {  // as wide as the road, and narrower
+        Network map = tunnelMap();
+        map.tunnels[0].diameter = diameter;
+        const Stage stage(std::move(map));
+        const World world(stage.map, stage.geo);
         Car car;
         car.parkFresh(world, {200, 0, 1.75f}, kEast);
-        ChaseCamera chase;
-        chase.startBehind(car);
-        chase.lookYaw = yaw;
-        Camera camera;
-        chase.follow(camera, world, car, {}, 0.02f);
-        EXPECT_TRUE(std::ranges::any_of(stage.geo.tunnels, [&](const TunnelShape& tube) {
-            return insideTube(tube, camera.eye(), -kTubeMargin - 0.2f);
-        })) << yaw;
+        for (float yaw = -2; yaw <= 2; yaw += 0.25f) {
+            ChaseCamera chase;
+            chase.startBehind(car);
+            chase.lookYaw = yaw;
+            Camera camera;
+            chase.follow(camera, world, car, {}, 0.02f);
+            EXPECT_TRUE(insideTube(stage.geo.tunnels[0], camera.eye(), -kTubeMargin - 0.2f)) << diameter << " m, " << yaw;
+        }
     }
 }
 
