@@ -4,6 +4,7 @@
 #include <cstdio>
 #include <glm/geometric.hpp>
 #include <nlohmann/json.hpp>
+#include <unordered_map>
 #include <unordered_set>
 #include <utility>
 
@@ -12,6 +13,8 @@
 #include "document/map_file.h"
 #include "geometry/geo_cache.h"
 #include "model/network.h"
+#include "model/plane.h"
+#include "model/text.h"
 #include "validate/known_findings.h"
 #include "validate/validator.h"
 
@@ -42,8 +45,15 @@ json findingJson(const Diagnostic& finding) {
     return entry;
 }
 
-// Which way a street runs and where roads meet is for the user to say: such a fix is made only when asked for by its code.
-bool decides(const DiagFix& fix) { return fix.type == DiagFix::kTurnRound || fix.type == DiagFix::kJoinCrossing; }
+// Which way a street runs, how fast, and where roads meet is for the user to say: such a fix is made only when asked for by its
+// code. So is one that cuts a street in two.
+bool decides(const Network& map, const DiagFix& fix) {
+    if (fix.type == DiagFix::kDeleteRoad) {
+        const Road* road = map.road(fix.id);
+        return road && map.degree(road->a) > 1 && map.degree(road->b) > 1;
+    }
+    return fix.type == DiagFix::kTurnRound || fix.type == DiagFix::kLowerLimit || fix.type == DiagFix::kJoinCrossing;
+}
 
 bool samePlace(const Diagnostic& a, const Diagnostic& b) {
     constexpr float kNear = 10;  // m; the next fault of its kind on the same road is another one
@@ -66,24 +76,72 @@ struct Marks {
     std::unordered_set<uint32_t> roads, nodes;
 };
 
+// How far a place lies beside a street, in m. Where the street ends, it counts as going straight on.
+float beside(const Curve& street, const glm::vec3& place) {
+    float away;
+    const float s = street.closest(place, &away);
+    if (s > 0 && s < street.length) return away;
+    const CurveSample end = street.at(s);
+    const glm::vec2 along(end.dir.x, end.dir.z), to = inPlan(place - end.pos);
+    const float length = glm::length(along);
+    return length > 0 ? std::abs(along.x * to.y - along.y * to.x) / length : away;
+}
+
+// The streets of the loaded map. Without being asked for by its code, no fix may cost one that it does not name, or move one to
+// another place, however many fixes share the way there.
+class LoadedStreets {
+public:
+    explicit LoadedStreets(const GeoCache& cache) {
+        for (const auto& [id, road] : cache.roads) courses_.emplace(id, road.curve);
+    }
+
+    // After a fix, with the geometry up to date.
+    bool keptBy(const DiagFix& fix, const Network& before, const Network& map, const GeoCache& cache) const {
+        const Network::IndexScope index(map);
+        return std::all_of(before.roads.begin(), before.roads.end(),
+                           [&](const Road& road) { return road.id == fix.id || map.road(road.id); }) &&
+               std::all_of(cache.rebuiltRoads.begin(), cache.rebuiltRoads.end(), [&](uint32_t id) {
+                   const RoadGeo* road = cache.road(id);
+                   const auto loaded = courses_.find(id);
+                   return !road || loaded == courses_.end() || sameCourse(loaded->second, road->curve);
+               });
+    }
+
+private:
+    static bool sameCourse(const Curve& loaded, const Curve& now) {
+        constexpr float kMost = 3.5f;  // m, a lane's width: as far as one smoothing may move a street
+        const auto same = [](const CurveSample& a, const CurveSample& b) { return inPlan(a.pos) == inPlan(b.pos); };
+        if (std::equal(loaded.samples.begin(), loaded.samples.end(), now.samples.begin(), now.samples.end(), same)) return true;
+        const auto along = [](const Curve& street, const Curve& other) {
+            return std::all_of(other.samples.begin(), other.samples.end(),
+                               [&](const CurveSample& place) { return beside(street, place.pos) <= kMost; });
+        };
+        return along(loaded, now) && along(now, loaded);
+    }
+
+    std::unordered_map<uint32_t, Curve> courses_;
+};
+
 class Mender {
 public:
-    Mender(const MapCall& call, std::string code) : call_(call), code_(std::move(code)), report_(validated()) {}
+    Mender(const MapCall& call, std::string code)
+        : call_(call), code_(std::move(code)), streets_(call.cache), report_(validated()) {}
 
-    // Makes the first fix that mends its finding and adds no error. One that did not is taken back, and not tried again.
-    bool fixOne() {
+    // Makes the first fix that mends its finding and does no harm. One that did not is taken back, and not tried again.
+    // Returns what was fixed and how, or nothing.
+    std::string fixOne() {
         for (const Diagnostic& finding : report_.findings) {
             if (code_.empty() ? finding.severity == Severity::Note : finding.code != code_) continue;
             for (const DiagFix& fix : finding.fixes) {
-                if (!oneClick(fix) || (code_.empty() && decides(fix))) continue;
+                if (!oneClick(fix) || (code_.empty() && decides(call_.map, fix))) continue;
                 if (std::find(tried_.begin(), tried_.end(), fix) != tried_.end()) continue;
                 if (!mends(finding, fix)) continue;
-                std::printf("fixed  %-24s %s\n", finding.code.c_str(), fix.label.c_str());
+                const std::string made = formatted("%-24s %s", finding.code.c_str(), fix.label.c_str());
                 report_ = std::move(next_);
-                return true;
+                return made;
             }
         }
-        return false;
+        return "";
     }
 
 private:
@@ -95,18 +153,23 @@ private:
         tried_.push_back(fix);
         const Marks marks(call_.cache);
         call_.cache.update(call_.map);
-        next_ = validated();
-        const bool stays = std::any_of(next_.findings.begin(), next_.findings.end(),
-                                       [&](const Diagnostic& other) { return samePlace(other, finding); });
-        if (!stays && next_.errors <= report_.errors) return true;
+        if ((!code_.empty() || streets_.keptBy(fix, before, call_.map, call_.cache)) && improves(finding)) return true;
         call_.map = before;
         marks.putBack(call_.cache);
         call_.cache.update(call_.map);
         return false;
     }
 
+    bool improves(const Diagnostic& finding) {
+        next_ = validated();
+        const bool stays = std::any_of(next_.findings.begin(), next_.findings.end(),
+                                       [&](const Diagnostic& other) { return samePlace(other, finding); });
+        return !stays && next_.errors <= report_.errors;
+    }
+
     const MapCall& call_;
     const std::string code_;
+    const LoadedStreets streets_;
     KnownFindings known_;
     ValidationReport report_, next_;
     std::vector<DiagFix> tried_;
@@ -132,7 +195,8 @@ int validateCommand(const MapCall& call) {
 int fixCommand(const MapCall& call) {
     Mender mender(call, flag(call.argc, call.argv, 4, "--code", ""));
     int made = 0;
-    while (made < kMostFixes && mender.fixOne()) ++made;
+    for (std::string fixed; made < kMostFixes && !(fixed = mender.fixOne()).empty(); ++made)
+        std::printf("fixed  %s\n", fixed.c_str());
 
     const char* out = call.argv[3];
     std::string error;
@@ -140,6 +204,8 @@ int fixCommand(const MapCall& call) {
         std::fprintf(stderr, "cannot save %s: %s\n", out, error.c_str());
         return 1;
     }
-    std::printf("%d fix(es) applied; saved %s\n", made, out);
+    // The map is saved: one more fix only tells whether there is one.
+    const bool more = made == kMostFixes && !mender.fixOne().empty();
+    std::printf("%d fix(es) applied; saved %s%s\n", made, out, more ? "; more are left: fix the saved map to go on" : "");
     return 0;
 }

@@ -160,6 +160,12 @@ glm::vec3 pieceCentre(const Network& piece) {
 
 std::vector<uint32_t> insertPiece(Network& target, const Network& piece, const glm::vec3& offset,
                                   std::map<uint32_t, uint32_t>* idMap) {
+    if (countryProfile(piece.country).drivesLeft != countryProfile(target.country).drivesLeft) {
+        Network swapped = piece;
+        swapped.setCountry(target.country);
+        swapped.swapDrivingSide();
+        return insertPiece(target, swapped, offset, idMap);
+    }
     NewIds renamed;
     handOutIds(piece.nodes, target.nextId, renamed);
     handOutIds(piece.roads, target.nextId, renamed);

@@ -15,6 +15,7 @@ Network extractRoads(const Network& source, const std::vector<uint32_t>& roadIds
 glm::vec3 pieceCentre(const Network& piece);
 
 // Adds the piece, moved by `offset`, under new ids; returns those of its roads. `idMap` takes old to new for nodes and roads.
+// What comes from a country with other units or another driving side follows those of `target`.
 std::vector<uint32_t> insertPiece(Network& target, const Network& piece, const glm::vec3& offset,
                                   std::map<uint32_t, uint32_t>* idMap = nullptr);
 

@@ -77,6 +77,8 @@ constexpr std::tuple kCondition{
     Field{"other", &Condition::other},
     Field{"value", &Condition::value},
     Field{"greater", &Condition::greater, Written::IfSet},
+    Field{"rising", &Condition::rising, Written::IfSet},
+    Field{"centres", &Condition::centres, Written::IfSet},
 };
 constexpr std::tuple kSignalStep{
     Field{"node", &Condition::node},

@@ -4,6 +4,7 @@
 
 #include "editor/demo_map.h"
 #include "editor/editor.h"
+#include "model/country.h"
 
 namespace {
 
@@ -12,7 +13,7 @@ struct Furniture {
 };
 
 uint32_t addRoad(Network& map, uint32_t a, uint32_t b, const char* profile, Furniture furniture = {}) {
-    const uint32_t id = map.addRoad(a, b, builtinProfile(profile));
+    const uint32_t id = map.addRoad(a, b, adaptProfile(builtinProfile(profile), countryProfile(map.country)));
     Road& road = *map.road(id);
     road.lightsLeft = furniture.lightsLeft;
     road.lightsRight = furniture.lightsRight;

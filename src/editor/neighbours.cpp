@@ -45,15 +45,17 @@ SurfVtx groundVertex(const NeighborWorld& next, int column, int row) {
 // As far as it can be seen from the open map, and not where that lies.
 void addGround(const NeighborWorld& next, const Rect2& own, std::vector<SurfVtx>& vertices, std::vector<uint32_t>& indices) {
     const Terrain& terrain = next.network->terrain;
-    const int columns = (terrain.resX - 1) / kStep + 1, rows = (terrain.resZ - 1) / kStep + 1;
+    const int lastColumn = terrain.resX - 1, lastRow = terrain.resZ - 1;
+    // The last sample always has a vertex: the ground goes up to the seam.
+    const int columns = (lastColumn + kStep - 1) / kStep + 1, rows = (lastRow + kStep - 1) / kStep + 1;
     std::vector<uint32_t> grid(size_t(columns) * rows, kLeftOut);
     for (int row = 0; row < rows; ++row)
         for (int column = 0; column < columns; ++column) {
-            const glm::vec2 corner(terrain.originX, terrain.originZ);
-            const glm::vec2 there = corner + terrain.cell * kStep * glm::vec2(column, row);
+            const int x = std::min(kStep * column, lastColumn), z = std::min(kStep * row, lastRow);
+            const glm::vec2 there = glm::vec2(terrain.originX, terrain.originZ) + terrain.cell * glm::vec2(x, z);
             if (own.distance(quarterTurns(next.rotation, there) + next.offset) > kReach + kStep * terrain.cell) continue;
             grid[size_t(row) * columns + column] = uint32_t(vertices.size());
-            vertices.push_back(groundVertex(next, kStep * column, kStep * row));
+            vertices.push_back(groundVertex(next, x, z));
         }
     for (int row = 0; row + 1 < rows; ++row)
         for (int column = 0; column + 1 < columns; ++column) {

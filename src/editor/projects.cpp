@@ -15,6 +15,7 @@
 #include "editor/neighbours.h"
 #include "editor/tools/road_tool.h"
 #include "editor/touch.h"
+#include "model/terrain_grid.h"
 #include "model/terrain_templates.h"
 #include "project/pictures.h"
 #include "render/texture.h"
@@ -165,18 +166,22 @@ void createFromProposal(Editor& editor) {
     buildContext(editor);
 }
 
-namespace {
-
-// The open map is blended in memory, as one step that can be undone; saving it is the user's to say.
-bool blendOpenMap(Editor& editor, int i) {
-    const float band = editor.projects->blendDistance;
+bool blendOpenMap(Editor& editor) {
+    Projects& projects = *editor.projects;
+    const std::vector<NeighborWorld> neighbours =
+        neighborsOf(*projects.currentProject, projects.currentWorld, projects.blendDistance);
     const auto blend = [&](Network& map) {
-        matchEdges(map.terrain, neighborsOf(*editor.projects->currentProject, i, band), band);
+        const Terrain earlier = sameHeights(map.terrain, projects.blended) ? projects.unblended : map.terrain;
+        blendEdges(map, editor.geoCache, neighbours, projects.blendDistance, &earlier);
+        projects.unblended = earlier;
+        projects.blended = map.terrain;
     };
     if (!edit(editor, blend)) return false;
     showOpenMap(editor);
     return true;
 }
+
+namespace {
 
 // Maps as they were before earlier blendings, the oldest first.
 std::vector<fs::path> keptMaps(const fs::path& folder) {
@@ -206,7 +211,10 @@ bool blendFile(Editor& editor, int i, std::string& error) {
         fs::copy_file(map, kept.back(), failed);
         if (failed) return error = "cannot keep the map as it was: " + failed.message(), false;
     }
-    if (project.blendIntoNeighbors(i, editor.projects->blendDistance, &error)) {
+    Network earlier;
+    std::string lost;
+    const bool known = untouched && loadNetwork(earlier, kept.back().string(), &lost) && lost.empty();
+    if (project.blendIntoNeighbors(i, editor.projects->blendDistance, &error, known ? &earlier.terrain : nullptr)) {
         fs::last_write_time(kept.back(), changed(map), failed);
         for (size_t old = 0; old + kMostKept < kept.size(); ++old) fs::remove(kept[old], failed);
         return true;
@@ -225,7 +233,10 @@ void blendMapEdges(Editor& editor, int i) {
         return editor.toast(name + " lies over another map: its ground stays as it is until they lie side by side", 5);
     std::string error;
     const bool open = i == editor.projects->currentWorld;
-    if (open ? blendOpenMap(editor, i) : blendFile(editor, i, error))
+    const bool changed = open ? blendOpenMap(editor) : blendFile(editor, i, error);
+    if (changed && neighborsOf(project, i, kSeamGap).empty())
+        editor.toast(name + "'s edges are as they were before they were blended", 3);
+    else if (changed)
         editor.toast("Blended " + name + "'s edges into its neighbours" + (open ? "" : "; its snapshots keep it as it was"), 3);
     else if (!error.empty())
         editor.toast("Blending failed: " + error, 5);

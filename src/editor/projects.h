@@ -51,6 +51,7 @@ struct Projects {
     EditorMode prevMode = EditorMode::Edit;  // outside the project view
     float blendDistance = 40;                // m
     bool blendOnMove = true;
+    Terrain unblended, blended;  // the open map's ground before and after its edges were last blended
     bool showOpenProject = false, showAddWorld = false;
     char openProjectPath[512] = "", addWorldPath[512] = "";
 };
@@ -67,6 +68,7 @@ void showOpenMap(Editor& editor);  // in the project view as it is now, also whe
 void releaseMinimaps(Projects& projects);
 
 void createFromProposal(Editor& editor);
+bool blendOpenMap(Editor& editor);          // the open one, in memory: one step that can be undone. False when nothing changed
 void blendMapEdges(Editor& editor, int i);  // its ground goes on with that of its neighbours
 void worldPlaced(Editor& editor, int i);    // after a map was moved or turned
 void removeWorld(Editor& editor, int i);    // its file stays

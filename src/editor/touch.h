@@ -12,5 +12,8 @@ bool touchDifferences(Editor& editor, const Network& shown);
 
 void applyTerrain(Editor& editor, const TerrainRegion& changed);
 
+// The same within a stroke or drag, which has pushed its undo step by hand: what stands on the ground goes along, as in `edit`.
+void strokeTerrain(Editor& editor, const TerrainRegion& changed);
+
 // Whether two versions of the map are equal in all that can be edited.
 bool sameMap(const Network& a, const Network& b);

@@ -18,6 +18,7 @@
 #include "editor/touch.h"
 #include "editor/undo.h"
 #include "editor/upkeep.h"
+#include "geometry/props_on_ground.h"
 #include "services/platform.h"
 
 namespace {
@@ -143,6 +144,7 @@ bool edit(Editor& editor, const std::function<bool(Network&)>& change) {
         editor.network = std::move(before);
         return false;
     }
+    keepPropsOnGround(editor.network, before, editor.geoCache);
     // What must be rebuilt is a difference, and soon found; only without any the rest is compared, too.
     if (!touchDifferences(editor, before) && sameMap(before, editor.network)) {
         editor.copier->recycle(std::move(before));

@@ -21,8 +21,8 @@ std::string historyLabel(Editor& editor, size_t step);
 void goToHistory(Editor& editor, int steps);
 
 // One edit of the map as one undo step. It marks what must be rebuilt, and leaves no trace when nothing changed; a change that
-// returns false is taken back whole. Returns whether the map is another one. Drags and brushes, where every frame counts, push
-// their step by hand.
+// returns false is taken back whole. What stands on ground that moves goes along. Returns whether the map is another one. Drags
+// and brushes, where every frame counts, push their step by hand.
 bool edit(Editor& editor, const std::function<bool(Network&)>& change);
 
 // At the end of such a drag or stroke: takes back its step when nothing has changed.

@@ -556,7 +556,15 @@ std::pair<uint64_t, double> GeoCache::update(const Network& map) {
     Marks marks = takeMarks(*this, map);
     const Ids changedRoads = updateCurves(*this, map, index, roadsNear(map, marks), marks.swept);
     addNewPlaces(*this, changedRoads, marks);
-    if (detail == GeoDetail::Curves) return {};
+    if (detail == GeoDetail::Curves) {
+        for (const uint32_t id : changedRoads) {
+            const auto entry = roads.find(id);
+            if (entry == roads.end()) continue;
+            setBounds(entry->second);
+            roadBoxes.set(id, entry->second.boundsMin, entry->second.boundsMax);
+        }
+        return {};
+    }
     Ids nodeIds = junctionsNear(*this, map, marks, changedRoads);
     Ids roadIds = marks.roads;
     addRoadsAt(map, nodeIds, roadIds);

@@ -63,9 +63,10 @@ inline constexpr float kRingApron = 1.5f;  // m
 // A lane that brings traffic to a node, and what it does there.
 struct ArrivingLane {
     uint32_t road = 0;
-    uint8_t end = 0;  // of the road at the node: 0 = `a`, 1 = `b`
-    int lane = 0;
+    uint8_t end = 0;    // of the road at the node: 0 = `a`, 1 = `b`
     uint8_t turns = 0;  // `Turn` bits
+    int lane = 0;
+    Node::Rule rule = Node::Rule::None;  // of its road
 
     bool operator==(const ArrivingLane&) const = default;
 };

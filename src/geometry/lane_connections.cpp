@@ -6,6 +6,7 @@
 #include <glm/trigonometric.hpp>
 #include <numbers>
 
+#include "geometry/approach_rule.h"
 #include "model/country.h"
 #include "model/junction_size.h"
 
@@ -332,12 +333,14 @@ std::vector<ArrivingLane> arrivingLanes(const Network& map, const GeoCache& geo,
     const std::vector<RoadEnd> ends = roadEnds(map, geo, node.id);
     const std::vector<LaneConnection> connections = laneConnections(map, node, ends);
     std::vector<ArrivingLane> lanes;
-    for (size_t k = 0; k < ends.size(); ++k)
+    for (size_t k = 0; k < ends.size(); ++k) {
+        const Node::Rule rule = ends[k].inLanes.empty() ? Node::Rule::None : approachRule(geo, node, ends, ends[k].road);
         for (const int lane : ends[k].inLanes) {
             uint8_t turns = 0;
             for (const LaneConnection& each : connections)
                 if (each.from == k && each.fromLane == lane) turns |= each.kind;
-            lanes.push_back({ends[k].road, ends[k].end, lane, turns});
+            lanes.push_back({ends[k].road, ends[k].end, turns, lane, rule});
         }
+    }
     return lanes;
 }

@@ -71,18 +71,6 @@ MarkKind lineKind(const std::vector<Lane>& lanes, int boundary) {
     return edges(left) || edges(right) ? MarkKind::EdgeLine : MarkKind::LaneSeparator;
 }
 
-// Whether the lanes between the boundary and the edge of the carriageway have run out: there is nothing to separate.
-bool runOut(const Profile& profile, int boundary, float s) {
-    const int count = laneCount(profile);
-    const auto driven = [&](int lane) { return lane >= 0 && lane < count && laneInfo(profile.lanes[lane].type).traffic; };
-    const auto closed = [&](int lane, int outwards) {
-        if (!driven(lane)) return false;
-        while (driven(lane) && !laneOpen(profile.laneWidthAt(lane, s))) lane += outwards;
-        return !driven(lane);
-    };
-    return driven(boundary - 1) && driven(boundary) && (closed(boundary - 1, -1) || closed(boundary, 1));
-}
-
 // The station of a dash, so that whole dashes lie evenly between the ends of the road's lines. They go on at a like distance
 // on the road behind a node.
 float firstDash(const RoadBuild& build, const Stroke& stroke) {
@@ -107,7 +95,7 @@ void paintStroke(RoadBuild& build, const std::vector<CurveSample>& samples, int 
         addM(mesh, base + (t + kLineWidth / 2) * at.side, normal, {at.s - start, 1}, rect, params);
     }
     for (size_t k = 1; k < samples.size(); ++k, left += 2)
-        if (!profile.shaped() || !runOut(profile, boundary, samples[k].s))
+        if (profile.hasLine(boundary, samples[k].s))
             mesh.markIndices.insert(mesh.markIndices.end(), {left, left + 1, left + 3, left, left + 3, left + 2});
 }
 

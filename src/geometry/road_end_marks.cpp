@@ -4,6 +4,7 @@
 #include <array>
 #include <cmath>
 #include <optional>
+#include <tuple>
 #include <utility>
 #include <vector>
 
@@ -32,7 +33,19 @@ constexpr ControlMarks kControlMarks[kJunctionControlCount] = {
     {true, true, false, false},    // Roundabout
 };
 
-RoadEndLayout layoutOf(const Network& map, EndKind kind, uint32_t nodeId, bool crosswalk, bool stopLine) {
+// The rule for what arrives at one end of the road; `None` where nothing does.
+Node::Rule ruleAt(const RoadBuild& build, bool atA) {
+    const auto node = build.cache.nodes.find(atA ? build.road.a : build.road.b);
+    if (node == build.cache.nodes.end()) return Node::Rule::None;
+    for (const ArrivingLane& each : node->second.arriving)
+        if (each.road == build.road.id && each.end == (atA ? 0 : 1)) return each.rule;
+    return Node::Rule::None;
+}
+
+RoadEndLayout layoutOf(const RoadBuild& build, bool atA) {
+    const auto [kind, nodeId, crosswalk, stopLine] =
+        atA ? std::tuple(build.kindStart, build.road.a, build.road.crosswalkA, build.road.stopLineA)
+            : std::tuple(build.kindEnd, build.road.b, build.road.crosswalkB, build.road.stopLineB);
     // m from the end of the surface, but for `kBehindLine`
     constexpr float kCrosswalk = 0.6f, kLine = 0.9f, kLineBehindCrosswalk = 4.2f;
     constexpr float kSetback = 0.5f, kSetbackBehindCrosswalk = 3.9f, kPlainSetback = 0.3f, kBehindLine = 0.35f;
@@ -40,9 +53,14 @@ RoadEndLayout layoutOf(const Network& map, EndKind kind, uint32_t nodeId, bool c
     if (kind == EndKind::Closed || kind == EndKind::Transition) layout.setback = kPlainSetback;
     if (kind != EndKind::Junction) return layout;
 
-    const Node* node = map.node(nodeId);
+    const Node* node = build.map.node(nodeId);
     const int control = node ? static_cast<int>(node->control) : 0;
-    const ControlMarks& marks = kControlMarks[std::clamp(control, 0, kJunctionControlCount - 1)];
+    ControlMarks marks = kControlMarks[std::clamp(control, 0, kJunctionControlCount - 1)];
+    if (control == static_cast<int>(JunctionControl::Priority)) {  // each approach has a rule of its own
+        const Node::Rule rule = ruleAt(build, atA);
+        marks.line = rule != Node::Rule::Priority;
+        marks.giveWay = rule == Node::Rule::GiveWay;
+    }
     layout.crosswalk = crosswalk;
     layout.transverseLine = marks.line && stopLine;
     layout.giveWay = marks.giveWay && stopLine;
@@ -229,9 +247,8 @@ void paintArrows(const EndPainter& end, uint32_t nodeId) {
 }  // namespace
 
 void layOutRoadEnds(RoadBuild& build, const RoadGeo& entry) {
-    const Road& road = build.road;
-    build.endA = layoutOf(build.map, build.kindStart, road.a, road.crosswalkA, road.stopLineA);
-    build.endB = layoutOf(build.map, build.kindEnd, road.b, road.crosswalkB, road.stopLineB);
+    build.endA = layoutOf(build, true);
+    build.endB = layoutOf(build, false);
     movePast(build.endA, entry.sharedStart, entry.throughStart, entry.bareStart);
     movePast(build.endB, entry.sharedEnd, entry.throughEnd, entry.bareEnd);
     const float length = build.s1 - build.s0;

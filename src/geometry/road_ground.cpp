@@ -372,7 +372,7 @@ private:
         });
     }
 
-    // Has the corners of a cell go down as far as the ground lies over this place of a surface, the nearest ones most.
+    // Has the corners of a cell that stand over this place of a surface go down until the ground between them clears it.
     void clear(const glm::vec3& p) {
         const float u = (p.x - terrain_.originX) / terrain_.cell, v = (p.z - terrain_.originZ) / terrain_.cell;
         if (!(u >= 0 && v >= 0 && u < float(terrain_.resX - 1) && v < float(terrain_.resZ - 1))) return;
@@ -388,13 +388,16 @@ private:
         const std::array<float, 4> smooth{(1 - s) * (1 - t), s * (1 - t), (1 - s) * t, s * t},
             drawn{1 - std::max(s, t), std::max(s - t, 0.f), std::max(t - s, 0.f), std::min(s, t)};
         for (const std::array<float, 4>& weights : {smooth, drawn}) {  // cars stand on the one
-            float over = kLeastGap - p.y, squares = 0;
+            std::array<float, 4> over;
+            float sum = 0, above = 0;
             for (int k = 0; k < 4; ++k) {
-                over += weights[k] * height_[corners[k]];
-                squares += weights[k] * weights[k];
+                over[k] = height_[corners[k]] + kLeastGap - p.y;
+                sum += weights[k] * over[k];
+                above += weights[k] * std::max(over[k], 0.f);
             }
-            if (over <= 0) continue;
-            for (int k = 0; k < 4; ++k) lowerTo(excess_[corners[k]], -over * weights[k] / squares);
+            if (sum <= 0) continue;
+            for (int k = 0; k < 4; ++k)
+                if (weights[k] > 0 && over[k] > 0) lowerTo(excess_[corners[k]], -over[k] * sum / above);
         }
     }
 

@@ -1,8 +1,7 @@
 #pragma once
 // The ground under roads: just below each open surface, over none of them, and in banks back to its own height.
 //
-// Whatever shapes ground to roads calls this: "Conform", a road that was just drawn, a heightmap, an imported road network,
-// maps that were laid beside each other.
+// Whatever shapes ground to roads calls this: "Conform", a road that was just drawn, a heightmap, an imported road network.
 
 #include <cmath>
 #include <cstdint>

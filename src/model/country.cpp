@@ -31,6 +31,23 @@ Marking yellowTwin(Marking marking) {
     }
 }
 
+Marking whiteTwin(Marking marking) {
+    switch (marking) {
+        case Marking::SolidYellow:
+            return Marking::SolidWhite;
+        case Marking::DashedYellow:
+            return Marking::DashedWhite;
+        case Marking::DoubleYellow:
+            return Marking::DoubleWhite;
+        case Marking::SolidDashedYellow:
+            return Marking::SolidDashedWhite;
+        case Marking::DashedSolidYellow:
+            return Marking::DashedSolidWhite;
+        default:
+            return marking;
+    }
+}
+
 void paintCentreYellow(Profile& profile) {
     for (size_t i = 1; i < profile.lanes.size() && i < profile.marks.size(); ++i) {
         const Lane &left = profile.lanes[i - 1], &right = profile.lanes[i];
@@ -76,7 +93,10 @@ Profile adaptProfile(const Profile& profile, const CountryProfile& country) {
     for (Lane& lane : adapted.lanes)
         if (lane.type == LaneType::Driving && lane.width >= kNarrowLane && lane.width <= kWideLane)
             lane.width = country.laneWidth;
-    if (country.yellowCentre) paintCentreYellow(adapted);
+    if (country.yellowCentre)
+        paintCentreYellow(adapted);
+    else
+        std::transform(adapted.marks.begin(), adapted.marks.end(), adapted.marks.begin(), whiteTwin);
     adapted.fixup();
     return adapted;
 }

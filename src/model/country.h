@@ -14,13 +14,13 @@ struct CountryProfile {
     bool drivesLeft;
     bool mph;
     float laneWidth;    // m, of a standard driving lane
-    bool yellowCentre;  // lines between opposing traffic are yellow
+    bool yellowCentre;  // lines between opposing traffic are yellow; elsewhere all are white
 };
 
 const std::vector<CountryProfile>& countryProfiles();
 const CountryProfile& countryProfile(std::string_view key);  // the first one for an unknown key
 
-// The cross-section as the country would build it.
+// A built-in cross-section as the country would build it.
 Profile adaptProfile(const Profile& profile, const CountryProfile& country);
 
 // The side that traffic keeps to on such a road; where it runs one way only, that of the country.

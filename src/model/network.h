@@ -299,7 +299,10 @@ struct Network {
     // The conventions of another country (network_country.cpp). Speed signs show the same limit in its unit; roads stay as they
     // are, until they are told to change sides.
     void setCountry(const std::string& key);
-    void swapDrivingSide();  // with everything that stands on a lane or names one
+    // Moves all traffic to the other side of the road, with everything that stands on a lane or names one. One-way roads and
+    // those at a lane split stay as they lie, and traffic runs the other way on their lanes. Returns the one-way roads among them
+    // (network_driving_side.cpp).
+    std::vector<uint32_t> swapDrivingSide();
     // Call it after moving nodes or control points: where a road starts or bends elsewhere, what stands on it keeps its place on
     // the ground. `before` is the map before the move. Returns the roads concerned (network_stations.cpp).
     std::vector<uint32_t> keepPlaces(const Network& before);

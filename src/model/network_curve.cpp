@@ -5,6 +5,7 @@
 #include <glm/geometric.hpp>
 #include <optional>
 
+#include "model/junction_size.h"
 #include "model/network.h"
 
 namespace {
@@ -145,6 +146,12 @@ float extentOf(const Meeting& at) {
     if (count < 3 && !roundabout) return 0;
     return std::max(widest, roundabout ? at.node->roundaboutRadius : 0) + kCornerReach;
 }
+
+}  // namespace
+
+float junctionExtent(const Network& map, uint32_t node) { return extentOf(meetingAt(map, node)); }
+
+namespace {
 
 Approach approachTo(const Meeting& at, const Meeting& far, const Curve& curve, bool endB) {
     Approach approach;

@@ -5,6 +5,7 @@
 #include <glm/geometric.hpp>
 
 #include "model/network.h"
+#include "model/node_merge.h"
 #include "model/references.h"
 
 namespace {
@@ -214,22 +215,29 @@ void Network::openRings(uint32_t a, uint32_t b) {
     for (const uint32_t ring : rings) splitRoad(ring, roadCurve(*road(ring)).length / 2);
 }
 
+std::vector<uint32_t> needlessOnceMerged(const Network& map, uint32_t keep, uint32_t drop) {
+    const auto there = [&](uint32_t end) { return end == keep || end == drop; };
+    std::vector<const Road*> here;
+    for (const Road& road : map.roads)
+        if (there(road.a) || there(road.b)) here.push_back(&road);
+
+    std::vector<uint32_t> needless;
+    for (const Road* road : here)
+        if (there(road->a) && there(road->b)) needless.push_back(road->id);
+    for (size_t j = 0; j < here.size(); ++j) {
+        const auto farEnd = [&](const Road* road) { return !there(road->a) ? road->a : there(road->b) ? keep : road->b; };
+        const auto twin = [&](const Road* road) { return road->ctrl.empty() && farEnd(road) == farEnd(here[j]); };
+        if (here[j]->ctrl.empty() && std::any_of(here.begin(), here.begin() + j, twin)) needless.push_back(here[j]->id);
+    }
+    return needless;
+}
+
 void Network::mergeNodes(uint32_t keep, uint32_t drop) {
     if (keep == drop || !node(keep) || !node(drop)) return;
-    std::vector<const Road*> here;
+    const std::vector<uint32_t> needless = needlessOnceMerged(*this, keep, drop);
     for (Road& road : roads) {
         if (road.a == drop) road.a = keep;
         if (road.b == drop) road.b = keep;
-        if (road.a == keep || road.b == keep) here.push_back(&road);
-    }
-
-    std::vector<uint32_t> needless;  // loops, and straight roads that now join the same two nodes as an earlier one
-    for (const Road* road : here)
-        if (road->a == road->b) needless.push_back(road->id);
-    for (size_t j = 0; j < here.size(); ++j) {
-        const auto farEnd = [&](const Road* road) { return road->a == keep ? road->b : road->a; };
-        const auto twin = [&](const Road* road) { return road->ctrl.empty() && farEnd(road) == farEnd(here[j]); };
-        if (here[j]->ctrl.empty() && std::any_of(here.begin(), here.begin() + j, twin)) needless.push_back(here[j]->id);
     }
     for (uint32_t id : needless) removeRoad(id, false);
 

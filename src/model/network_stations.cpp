@@ -6,6 +6,7 @@
 #include <optional>
 #include <unordered_map>
 
+#include "model/move_stations.h"
 #include "model/network.h"
 #include "model/references.h"
 
@@ -157,41 +158,53 @@ std::optional<MovedBend> movedBend(const Network& before, const Network& map, co
     return std::min(room, room + bend.by) > kShortest ? std::optional(bend) : std::nullopt;
 }
 
-void follow(const MovedBend& bend, const Profile& before, Profile& profile) {
-    profile = before;  // as in `shiftProfile`
-    for (auto& keys : profile.shape)
-        for (EdgeKey& key : keys) key.s = bend(key.s);
-    for (auto& spans : profile.spans)
-        for (MarkSpan& span : spans) span = {bend(span.from), bend(span.to), span.marking};
-    profile.easeB.a += bend.by;
-}
-void follow(const MovedBend& bend, Area& area) {
-    for (glm::vec2& p : area.pts) p.x = bend(p.x);
-}
-template <class Element>
-void follow(const MovedBend& bend, Element& element) {
-    if constexpr (requires { element.s0; }) {
-        element.s0 = bend(element.s0);
-        element.s1 = bend(element.s1);
-    } else {
-        element.s = bend(element.s);
-    }
-}
-
 // What stands beyond a bend stays where it is, too.
 std::vector<uint32_t> keepBeyondBends(const Network& before, Network& map) {
-    std::unordered_map<uint32_t, MovedBend> bends;
+    StationMoves bends;
     std::vector<uint32_t> changed;
     for (const Road& road : map.roads)
         if (const auto bend = movedBend(before, map, road)) {
             bends.emplace(road.id, *bend);
             changed.push_back(road.id);
         }
-    if (bends.empty()) return changed;
-    for (const auto& [id, bend] : bends) follow(bend, before.road(id)->profile, map.road(id)->profile);
+    for (const uint32_t id : changed) map.road(id)->profile = before.road(id)->profile;  // as in `shiftProfile`
+    moveStations(map, bends);
+    return changed;
+}
+
+using StationMove = StationMoves::mapped_type;
+
+void follow(const StationMove& move, Profile& profile) {
+    for (auto& keys : profile.shape)
+        for (EdgeKey& key : keys) key.s = move(key.s);
+    for (auto& spans : profile.spans)
+        for (MarkSpan& span : spans) span = {move(span.from), move(span.to), span.marking};
+    profile.easeA.gore = move(profile.easeA.gore);
+    profile.easeB.a = move(profile.easeB.a + profile.easeB.len) - profile.easeB.len;  // it ends with the road
+}
+void follow(const StationMove& move, Area& area) {
+    for (glm::vec2& p : area.pts) p.x = move(p.x);
+}
+template <class Element>
+void follow(const StationMove& move, Element& element) {
+    if constexpr (requires { element.s0; }) {
+        element.s0 = move(element.s0);
+        element.s1 = move(element.s1);
+    } else {
+        element.s = move(element.s);
+    }
+}
+
+}  // namespace
+
+void moveStations(Network& map, const StationMoves& moves) {
+    if (moves.empty()) return;
+    const auto with = [&](uint32_t road, const auto& work) {
+        if (const auto move = moves.find(road); move != moves.end()) work(move->second);
+    };
+    for (Road& road : map.roads) with(road.id, [&](const StationMove& move) { follow(move, road.profile); });
     const auto keep = [&](auto& elements) {
-        for (auto& element : elements)
-            if (const auto bend = bends.find(element.road); bend != bends.end()) follow(bend->second, element);
+        for (auto& element : elements) with(element.road, [&](const StationMove& move) { follow(move, element); });
     };
     keep(map.decals);
     keep(map.signs);
@@ -199,13 +212,8 @@ std::vector<uint32_t> keepBeyondBends(const Network& before, Network& map) {
     keep(map.tunnels);
     keep(map.barriers);
     keep(map.areas);
-    eachPosition(map, [&](const PositionRef& position) {
-        if (const auto bend = bends.find(position.road); bend != bends.end()) position.s = bend->second(position.s);
-    });
-    return changed;
+    eachPosition(map, [&](const PositionRef& at) { with(at.road, [&](const StationMove& move) { at.s = move(at.s); }); });
 }
-
-}  // namespace
 
 std::vector<uint32_t> Network::keepPlaces(const Network& before) {
     std::vector<uint32_t> changed = keepBeyondBends(before, *this);

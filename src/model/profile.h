@@ -134,6 +134,9 @@ struct Profile {
     // Markings that change along the road (profile_marks.cpp).
     bool spanned() const;
     std::vector<MarkSpan> markRuns(int boundary, float s0, float s1) const;  // without gaps, painted or not
+    // False where all lanes from the boundary to the oncoming ones, or to the edge of the carriageway, have closed: there its
+    // line would lie on theirs.
+    bool hasLine(int boundary, float s) const;
     void paintMark(int boundary, float s0, float s1, Marking marking);
     void clearSpans();
 };

@@ -47,6 +47,22 @@ std::vector<MarkSpan> Profile::markRuns(int boundary, float s0, float s1) const 
     return runs;
 }
 
+bool Profile::hasLine(int boundary, float s) const {
+    if (!shaped()) return true;
+    const auto driven = [&](int lane) { return lane >= 0 && lane < laneCount(*this) && laneInfo(lanes[lane].type).traffic; };
+    if (!driven(boundary - 1) || !driven(boundary)) return true;
+    const bool oneWay = lanes[boundary - 1].dir == lanes[boundary].dir;
+    const auto closed = [&](int lane, int step) {
+        const int dir = lanes[lane].dir;
+        while (driven(lane) && !laneOpen(laneWidthAt(lane, s))) {
+            lane += step;
+            if (oneWay && driven(lane) && lanes[lane].dir != dir) return true;
+        }
+        return !driven(lane);
+    };
+    return !closed(boundary - 1, -1) && !closed(boundary, 1);
+}
+
 void Profile::paintMark(int boundary, float s0, float s1, Marking marking) {
     if (boundary < 0 || boundary >= static_cast<int>(marks.size())) return;
     const auto [from, to] = std::minmax(s0, s1);

@@ -11,24 +11,28 @@ struct PositionRef {
     float& lateral;
 };
 
-// Calls `visit(PositionRef)` for each start, waypoint and trigger point of all scenarios and routes.
+// Calls `visit(PositionRef)` for each start, waypoint and trigger point of a scenario...
+template <class Visit>
+void eachPosition(Scenario& scenario, const Visit& visit) {
+    const auto point = [&](ScenarioPoint& p) { visit(PositionRef{p.road, p.lane, p.s, p.lateral}); };
+    for (ScenarioActor& actor : scenario.actors) {
+        visit(PositionRef{actor.road, actor.lane, actor.s, actor.lateral});
+        for (ScenarioPoint& p : actor.route) point(p);
+    }
+    for (ScenarioEvent& event : scenario.events) {
+        for (ScenarioCondition& condition : event.when) point(condition.at);
+        point(event.syncAt);
+        point(event.masterAt);
+    }
+    for (ScenarioCriterion& criterion : scenario.criteria) point(criterion.at);
+}
+
+// ...and of all scenarios and routes.
 template <class Visit>
 void eachPosition(Network& map, const Visit& visit) {
-    const auto point = [&](ScenarioPoint& p) { visit(PositionRef{p.road, p.lane, p.s, p.lateral}); };
     for (MapRoute& route : map.routes)
-        for (ScenarioPoint& p : route.points) point(p);
-    for (Scenario& scenario : map.scenarios) {
-        for (ScenarioActor& actor : scenario.actors) {
-            visit(PositionRef{actor.road, actor.lane, actor.s, actor.lateral});
-            for (ScenarioPoint& p : actor.route) point(p);
-        }
-        for (ScenarioEvent& event : scenario.events) {
-            for (ScenarioCondition& condition : event.when) point(condition.at);
-            point(event.syncAt);
-            point(event.masterAt);
-        }
-        for (ScenarioCriterion& criterion : scenario.criteria) point(criterion.at);
-    }
+        for (ScenarioPoint& p : route.points) visit(PositionRef{p.road, p.lane, p.s, p.lateral});
+    for (Scenario& scenario : map.scenarios) eachPosition(scenario, visit);
 }
 
 // Calls `visit(road id, lane or null)` for what a node's bans, lane links, rules and signals say about the roads there.

@@ -61,6 +61,8 @@ struct ScenarioCondition {
     int other = 0;         // second actor
     float value = 2;       // the threshold, in the unit of its kind
     bool greater = false;  // holds above the value instead of below it
+    bool rising = false;   // counts only once it has not held before
+    bool centres = false;  // a time gap is that between centres, not bodies
     ScenarioPoint at;
     uint32_t node = 0;  // junction whose signals are watched
     uint32_t road = 0;
@@ -72,7 +74,7 @@ struct ScenarioCondition {
     bool operator==(const ScenarioCondition&) const = default;
 };
 inline constexpr int kConditionKindCount = 13;
-const char* conditionName(ScenarioCondition::Kind kind);
+const char* conditionName(ScenarioCondition::Kind kind, bool greater = false);
 
 struct ScenarioEvent {
     enum class Action : int {

@@ -17,6 +17,10 @@ inline Extent extentOf(const Terrain& terrain) {
 
 inline float groundAt(const Terrain& terrain, size_t sample) { return terrain.heights ? (*terrain.heights)[sample] : 0; }
 
+inline bool sameHeights(const Terrain& a, const Terrain& b) {
+    return a.heights == b.heights || (a.heights && b.heights && *a.heights == *b.heights);
+}
+
 // Columns x0..x1 and rows z0..z1, both ends included.
 struct SampleBox {
     int x0 = 0, z0 = 0, x1 = -1, z1 = -1;

@@ -84,6 +84,17 @@ constexpr const char* kConditionNames[] = {
 };
 static_assert(std::size(kConditionNames) == kConditionKindCount);
 
+// Of those whose name says "below".
+constexpr struct {
+    ScenarioCondition::Kind kind;
+    const char* name;
+} kAboveNames[] = {
+    {ScenarioCondition::Kind::CloserThan, "Farther than"},
+    {ScenarioCondition::Kind::TimeToCollision, "Time to collision above"},
+    {ScenarioCondition::Kind::TimeGap, "Time gap above"},
+    {ScenarioCondition::Kind::ReachesPoint, "Is away from a point"},
+};
+
 constexpr const char* kActionNames[] = {
     "Change speed",  "Change lane",    "Stop",          "Walk across", "Take road", "Keep a gap",
     "Move sideways", "Arrive in sync", "Follow a path", "Set signal",  "Disappear", "Appear",
@@ -117,9 +128,14 @@ const char* signalStateName(SignalState state) { return row(kSignalStateNames, s
 const char* actorKindName(ActorKind kind) { return row(kActorNames, kind); }
 const char* bankModeName(Road::Bank mode) { return row(kBankNames, mode); }
 const char* areaKindName(Area::Kind kind) { return row(kAreaNames, kind); }
-const char* conditionName(ScenarioCondition::Kind kind) { return row(kConditionNames, kind); }
 const char* actionName(ScenarioEvent::Action action) { return row(kActionNames, action); }
 const char* criterionName(ScenarioCriterion::Kind kind) { return row(kCriterionNames, kind); }
+
+const char* conditionName(ScenarioCondition::Kind kind, bool greater) {
+    for (const auto& above : kAboveNames)
+        if (greater && above.kind == kind) return above.name;
+    return row(kConditionNames, kind);
+}
 
 const char* const kLightModels[kLightModelCount] = {"light-square", "light-curved", "light-square-double", "light-curved-double"};
 const char* const kTreeModels[kTreeModelCount] = {"tree_default", "tree_oak",      "tree_detailed",   "tree_cone",

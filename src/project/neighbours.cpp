@@ -5,6 +5,7 @@
 #include <glm/common.hpp>
 
 #include "document/map_file.h"
+#include "geometry/props_on_ground.h"
 #include "model/network.h"
 #include "model/terrain_grid.h"
 #include "model/terrain_templates.h"
@@ -14,18 +15,94 @@
 namespace {
 
 constexpr float kRounding = 0.01f;  // cells
-constexpr float kSeamGap = 0.25f;   // m between two maps that still count as joined
 
-// The neighbour's ground at a point of the own map. False where that neighbour does not reach.
-bool groundOf(const NeighborWorld& next, const glm::vec2& point, float& height) {
+// A stretch of the own map's edge that another map lies at, in the own map's coordinates.
+struct Seam {
+    const NeighborWorld* next;
+    glm::vec2 from, to;
+};
+
+std::vector<Seam> seamsOf(const Extent& own, const std::vector<NeighborWorld>& neighbours) {
+    std::vector<Seam> seams;
+    for (const NeighborWorld& next : neighbours) {
+        const Extent there = extentOf(next.network->terrain);
+        const glm::vec2 a = quarterTurns(next.rotation, there.min) + next.offset;
+        const glm::vec2 b = quarterTurns(next.rotation, there.max) + next.offset;
+        const glm::vec2 low = glm::min(a, b), high = glm::max(a, b);
+        for (const MapEdge& edge : edgesFrom(own, own.min)) {
+            Seam seam{&next, glm::max(low, own.min), glm::min(high, own.max)};
+            seam.from[edge.axis] = seam.to[edge.axis] = edge.at;
+            const int along = 1 - edge.axis;
+            const float away = std::max(low[edge.axis] - edge.at, edge.at - high[edge.axis]);
+            if (std::max(away, seam.from[along] - seam.to[along]) <= kSeamGap) seams.push_back(seam);
+        }
+    }
+    return seams;
+}
+
+float groundOf(const NeighborWorld& next, const glm::vec2& point) {
     const Terrain& terrain = next.network->terrain;
     const Extent extent = extentOf(terrain);
-    const glm::vec2 there = quarterTurns(-next.rotation, point - next.offset);
-    const glm::vec2 inside = glm::clamp(there, extent.min, extent.max);
-    const glm::vec2 beyond = glm::abs(there - inside);
-    if (std::max(beyond.x, beyond.y) > kSeamGap) return false;
-    height = terrain.heightAt(inside.x, inside.y);
-    return true;
+    const glm::vec2 there = glm::clamp(quarterTurns(-next.rotation, point - next.offset), extent.min, extent.max);
+    return terrain.heightAt(there.x, there.y);
+}
+
+// What the maps around ask of the ground at a point, and how much it counts: all of it at a seam, nothing from `band` metres on,
+// also past the seam's end.
+struct Wanted {
+    float height = 0, weight = 0;
+};
+
+Wanted wantedAt(const std::vector<Seam>& seams, const glm::vec2& p, float band) {
+    constexpr float kAtSeam = 1e-6f;
+    double sum = 0, shares = 0;
+    float weight = 0;
+    for (const Seam& seam : seams) {
+        const SegmentPoint nearest = nearestOnSegment(seam.from, seam.to, p);
+        const float w = bankWeight(nearest.distance, band);
+        if (!(w > 0)) continue;
+        // At a seam its own map decides, however near the next one is.
+        const double share = w / std::max(1 - w, kAtSeam);
+        sum += share * groundOf(*seam.next, glm::mix(seam.from, seam.to, nearest.t));
+        shares += share;
+        weight = std::max(weight, w);
+    }
+    return shares > 0 ? Wanted{float(sum / shares), weight} : Wanted{};
+}
+
+// Wherever roads run, through tunnels and cuttings and under bridges, the ground stays as it was `before`, and goes over into the
+// blended one beside them.
+void keepGroundOfRoads(Terrain& terrain, const Terrain& before, const Network& map, const GeoCache& built,
+                       const TerrainRegion& changed) {
+    constexpr float kBanks = 12;  // m
+    const float verge = 2 * terrain.cell;
+    const glm::vec3 low(changed.minX - kBanks, 0, changed.minZ - kBanks), high(changed.maxX + kBanks, 0, changed.maxZ + kBanks);
+    std::vector<float> kept(terrain.heights->size());  // the share of the ground that stays
+    const auto keep = [&](size_t i, float beside) { kept[i] = std::max(kept[i], bankWeight(beside - verge, kBanks)); };
+
+    for (const uint32_t id : built.roadBoxes.touching(low, high)) {
+        const RoadGeo* geo = built.road(id);
+        const Road* road = map.road(id);
+        if (!geo || !road) continue;
+        std::vector<glm::vec2> line;
+        float widest = 0;
+        for (const CurveSample& at : geo->curve.samples) {
+            line.push_back(inPlan(at.pos));
+            widest = std::max({widest, -road->profile.edge(0, at.s), road->profile.edge(laneCount(road->profile), at.s)});
+        }
+        forSamplesAlong(terrain, line, widest + verge + kBanks,
+                        [&](size_t i, const glm::vec2&, float distance, float) { keep(i, distance - widest); });
+    }
+    for (const uint32_t id : built.nodeBoxes.touching(low, high)) {
+        const NodeGeo& junction = built.nodes.at(id);
+        std::vector<glm::vec2> outline;
+        for (const glm::vec3& corner : junction.outline) outline.push_back(inPlan(corner));
+        const Extent extent = extentOf(outline);
+        const SampleBox box = samplesIn(terrain, extent.min - verge - kBanks, extent.max + verge + kBanks);
+        forSamples(terrain, box, [&](size_t i, const glm::vec2& p) { keep(i, polygonDistance(outline, p)); });
+    }
+    float* heights = terrain.mutableData();
+    for (size_t i = 0; i < kept.size(); ++i) heights[i] = glm::mix(heights[i], groundAt(before, i), kept[i]);
 }
 
 void include(TerrainRegion& region, const glm::vec2& p) {
@@ -69,32 +146,48 @@ TerrainRegion matchEdges(Terrain& terrain, const std::vector<NeighborWorld>& nei
     TerrainRegion changed;
     if (!(band > 0) || neighbours.empty()) return changed;
     const Extent extent = extentOf(terrain);
+    const std::vector<Seam> seams = seamsOf(extent, neighbours);
+    if (seams.empty()) return changed;
     float* heights = terrain.mutableData();
     forSamples(terrain, {0, 0, terrain.resX - 1, terrain.resZ - 1}, [&](size_t index, const glm::vec2& p) {
         const glm::vec2 inside = glm::min(p - extent.min, extent.max - p);
         if (std::min(inside.x, inside.y) > band) return;
-        // The nearest edge that a neighbour lies at. In a corner that need not be the nearest one: the ground would have a
-        // step along the diagonal.
-        for (const MapEdge& edge : edgesFrom(extent, p)) {
-            glm::vec2 seam = p;
-            seam[edge.axis] = edge.at;
-            float target = 0;
-            const auto reaches = [&](const NeighborWorld& next) { return groundOf(next, seam, target); };
-            if (edge.distance > band || std::none_of(neighbours.begin(), neighbours.end(), reaches)) continue;
-            heights[index] = glm::mix(heights[index], target, bankWeight(edge.distance, band));
-            widenBounds(terrain, heights[index]);
-            return include(changed, p);
-        }
+        const Wanted wanted = wantedAt(seams, p, band);
+        if (!(wanted.weight > 0)) return;
+        heights[index] = glm::mix(heights[index], wanted.height, wanted.weight);
+        widenBounds(terrain, heights[index]);
+        include(changed, p);
     });
     return changed;
 }
 
-bool Project::blendIntoNeighbors(int i, float band, std::string* error) {
+void blendEdges(Network& map, const GeoCache& built, const std::vector<NeighborWorld>& neighbours, float band,
+                const Terrain* earlier) {
+    Terrain& terrain = map.terrain;
+    if (earlier && earlier->resX == terrain.resX && earlier->resZ == terrain.resZ) {
+        terrain.heights = earlier->heights;
+        terrain.updateBounds();
+    }
+    const Terrain before = terrain;
+    const TerrainRegion changed = matchEdges(terrain, neighbours, band);
+    if (!changed.changed) return;
+    keepGroundOfRoads(terrain, before, map, built, changed);
+    terrain.updateBounds();
+}
+
+bool Project::blendIntoNeighbors(int i, float band, std::string* error, const Terrain* earlier) {
     const std::vector<NeighborWorld> neighbours = soundNeighbours(*this, i, band);
     // Another window may have saved the map since.
-    if (neighbours.empty() || !reload(i, error)) return false;
-    const auto blended = std::make_shared<Network>(*worlds[i].network);
-    if (!matchEdges(blended->terrain, neighbours, band).changed) return false;
+    if ((neighbours.empty() && !earlier) || !reload(i, error)) return false;
+    const Network& now = *worlds[i].network;
+    const auto blended = std::make_shared<Network>(now);
+    GeoCache built;
+    built.gpu = false;
+    built.detail = GeoDetail::Paint;
+    built.update(now);
+    blendEdges(*blended, built, neighbours, band, earlier);
+    if (sameHeights(blended->terrain, now.terrain)) return false;
+    keepPropsOnGround(*blended, now, built);
     if (!saveNetwork(*blended, path(worlds[i]), error)) return false;
     worlds[i].network = blended;
     return true;

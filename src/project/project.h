@@ -14,6 +14,7 @@
 #include "model/terrain_sculpt.h"
 
 enum class MapTemplate : int;
+struct GeoCache;
 struct Network;
 
 struct Rect2 {
@@ -64,7 +65,8 @@ struct Project {
     glm::vec2 snapOffset(int i, const glm::vec2& offset, float tolerance) const;
     glm::vec2 snapCorner(const glm::vec2& p, float tolerance) const;  // of a new map, in line with the others
     void rotate(int i, bool clockwise);
-    bool blendIntoNeighbors(int i, float band, std::string* error = nullptr);
+    // Saves the map when that changes it. `earlier` as for `blendEdges`.
+    bool blendIntoNeighbors(int i, float band, std::string* error = nullptr, const Terrain* earlier = nullptr);
 };
 
 // Another map of the project, as it lies in the own map's coordinates.
@@ -75,8 +77,17 @@ struct NeighborWorld {
     glm::vec2 offset{0};
 };
 
+inline constexpr float kSeamGap = 0.25f;  // m between two maps that still count as joined
+
 std::vector<NeighborWorld> neighborsOf(const Project& project, int i, float distance);
+
+// The ground goes on with that of the neighbours: at the seams in full, and less and less up to `band` metres from them.
 TerrainRegion matchEdges(Terrain& terrain, const std::vector<NeighborWorld>& neighbours, float band);
+
+// The same for a map with roads, which stay free; `built` holds their surfaces. A map that was blended before begins from its
+// `earlier` ground, or each place that is tried would leave its mark.
+void blendEdges(Network& map, const GeoCache& built, const std::vector<NeighborWorld>& neighbours, float band,
+                const Terrain* earlier = nullptr);
 
 inline constexpr float kOnEdge = 1;  // m from the edge that still count as on it
 

@@ -32,30 +32,35 @@ bool buildPrograms(Renderer::State& s, std::string* error) {
 
 void mix(uint64_t& stamp, uint64_t value) { stamp = (stamp ^ value) * 0x9e3779b97f4a7c15ull + (stamp >> 29); }
 
-// Props can change without a word to the geometry cache, so their values are compared in every frame.
-uint64_t stampOf(const std::vector<Prop>& props) {
-    uint64_t stamp = props.size() + 1;
-    for (const Prop& prop : props) {
-        uint32_t bits[5];
-        const float values[] = {prop.pos.x, prop.pos.y, prop.pos.z, prop.yaw, prop.scale};
-        std::copy_n(reinterpret_cast<const uint32_t*>(values), 5, bits);
-        mix(stamp, std::hash<std::string>()(prop.model));
-        mix(stamp, uint64_t(bits[0]) << 32 | bits[1]);
-        mix(stamp, uint64_t(bits[2]) << 32 | bits[3]);
-        mix(stamp, bits[4]);
-    }
-    return stamp;
+void mix(uint64_t& stamp, const Prop& prop) {
+    uint32_t bits[5];
+    const float values[] = {prop.pos.x, prop.pos.y, prop.pos.z, prop.yaw, prop.scale};
+    std::copy_n(reinterpret_cast<const uint32_t*>(values), 5, bits);
+    mix(stamp, std::hash<std::string>()(prop.model));
+    mix(stamp, uint64_t(bits[0]) << 32 | bits[1]);
+    mix(stamp, uint64_t(bits[2]) << 32 | bits[3]);
+    mix(stamp, bits[4]);
 }
 
+// Props can change without a word to the geometry cache, so their values are compared in every frame. A brush that shapes the
+// ground moves a few of them again and again: only their tiles are made anew.
 void refreshProps(MapScene& scene, const Network& map) {
-    const uint64_t stamp = stampOf(map.props);
+    uint64_t stamp = map.props.size() + 1;
+    for (const Prop& prop : map.props) mix(stamp, prop);
     if (stamp == scene.propStamp) return;
     scene.propStamp = stamp;
-    scene.props.clear();
-    std::unordered_map<uint64_t, std::vector<Instance>> byTile;
-    for (const Prop& prop : map.props)
-        byTile[tileKey(prop.pos.x, prop.pos.z)].push_back({catalogIndex(prop.model), propTransform(prop)});
-    for (auto& [tile, instances] : byTile) scene.props.set(tile, std::move(instances));
+
+    std::unordered_map<uint64_t, std::vector<const Prop*>> byTile;
+    for (const auto& [tile, old] : scene.propTiles) byTile[tile];  // one that has lost its last prop, too
+    for (const Prop& prop : map.props) byTile[tileKey(prop.pos.x, prop.pos.z)].push_back(&prop);
+    for (const auto& [tile, props] : byTile) {
+        uint64_t now = props.size() + 1;
+        for (const Prop* prop : props) mix(now, *prop);
+        if (std::exchange(scene.propTiles[tile], now) == now) continue;
+        std::vector<Instance> instances;
+        for (const Prop* prop : props) instances.push_back({catalogIndex(prop->model), propTransform(*prop)});
+        scene.props.set(tile, std::move(instances));
+    }
 }
 
 template <class... T>

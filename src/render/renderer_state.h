@@ -22,6 +22,7 @@ struct MapScene {
     InstanceTiles props;
     TunnelCuts tunnels;
     uint64_t propStamp = 0;
+    std::unordered_map<uint64_t, uint64_t> propTiles;  // the stamp of each one's props
     uint64_t shadowStamp = 0;
 
     void release() {

@@ -8,6 +8,7 @@
 #include <utility>
 #include <vector>
 
+#include "geometry/approach_rule.h"
 #include "scenario/lane_room.h"
 #include "scenario/recipe_arrival.h"
 #include "scenario/signal_steps.h"

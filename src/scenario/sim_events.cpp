@@ -38,7 +38,11 @@ void ScenarioSim::Impl::runEvents() {
         if (fired[e] >= 0) continue;
         const ScenarioEvent& event = scenario.events[e];
         if (triggered[e] < 0) {
-            const auto met = [&](const ScenarioCondition& condition) { return holds(event, condition); };
+            for (const ScenarioCondition& condition : event.when)
+                if (condition.rising && !holds(event, condition)) unmet.insert(&condition);
+            const auto met = [&](const ScenarioCondition& condition) {
+                return (!condition.rising || unmet.contains(&condition)) && holds(event, condition);
+            };
             const auto first = event.when.begin(), last = event.when.end();
             if (event.any && first != last ? std::any_of(first, last, met) : std::all_of(first, last, met)) triggered[e] = now();
         }
@@ -53,25 +57,26 @@ bool ScenarioSim::Impl::holds(const ScenarioEvent& event, const ScenarioConditio
     const Agent& a = agents[subject];
     const Agent* b = isActor(condition.other) ? &agents[condition.other] : nullptr;
     const auto compare = [&](float value) { return condition.greater ? value > condition.value : value < condition.value; };
+    const auto meets = [&](float time) { return time < kNever && compare(time); };
     glm::vec3 point;
     switch (condition.kind) {
         case Kind::AtTime:
             return clock >= condition.value - kTimeTolerance;
         case Kind::CloserThan:
-            return b && glm::distance(a.pos, b->pos) < condition.value;
+            return b && compare(glm::distance(a.pos, b->pos));
         case Kind::AfterTravelling:
             return a.odometer >= condition.value;
         case Kind::TimeToCollision:
-            return b && ttc(a, *b) < condition.value;
+            return b && meets(ttc(a, *b));
         case Kind::TimeGap:
-            return b && headway(a, *b) < condition.value;
+            return b && meets(timeGap(a, *b, condition));
         case Kind::RelativeSpeed:
             return b && compare(a.speed - b->speed);
         case Kind::Speed:
             return compare(a.speed);
         case Kind::ReachesPoint:
             return pointPosition(map, geo, condition.at, point) &&
-                   glm::distance(inPlan(point), inPlan(a.pos)) < std::max(condition.value, kReachedWithin);
+                   (glm::distance(inPlan(point), inPlan(a.pos)) < std::max(condition.value, kReachedWithin)) != condition.greater;
         case Kind::Collides:
             return std::any_of(touching.begin(), touching.end(), [&](const std::pair<int, int>& pair) {
                 const auto involves = [&](int party) { return pair.first == party || pair.second == party; };

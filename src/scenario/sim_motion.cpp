@@ -67,11 +67,20 @@ void ScenarioSim::Impl::move(Agent& agent, float dt) {
     if (!agent.route.empty()) followRoute(agent);
     if (agent.takeRoad) changeLaneForExit(agent);
 
-    agent.s += distance * agent.dirSign;
+    agent.s += distance * agent.dirSign / (agent.traffic ? 1 : stretch(agent));
     const float rest = restOfRoad(agent);
     if (rest < 0) nextRoad(agent, -rest);
     if (!agent.active && agent.traffic) respawn(agent);
     if (agent.active) place(agent);
+}
+
+// How much longer its way is than the road's line: more outside in a bend, less inside.
+float ScenarioSim::Impl::stretch(const Agent& agent) const {
+    constexpr float kAhead = 1, kLeast = 0.2f;  // m; the tightest bend
+    const Curve& curve = geo.road(agent.road)->curve;
+    const float s = std::clamp(agent.s, 0.f, std::max(curve.length - kAhead, 0.f));
+    const glm::vec3 way = curve.pointAt(s + kAhead, agent.t, 0) - curve.pointAt(s, agent.t, 0);
+    return std::max(glm::length(way) / kAhead, kLeast);
 }
 
 void ScenarioSim::Impl::blendSideways(Agent& agent, float dt) {

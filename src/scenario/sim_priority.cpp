@@ -4,10 +4,10 @@
 #include <cmath>
 #include <glm/geometric.hpp>
 
+#include "geometry/approach_rule.h"
 #include "model/plane.h"
 #include "scenario/signal_templates.h"
 #include "scenario/sim_state.h"
-#include "topology/right_of_way.h"
 
 namespace {
 

@@ -150,10 +150,10 @@ float ScenarioSim::Impl::ttc(const Agent& a, const Agent& b) const {
     return closest.ttc;
 }
 
-float ScenarioSim::Impl::headway(const Agent& a, const Agent& b) const {
+float ScenarioSim::Impl::timeGap(const Agent& a, const Agent& b, const ScenarioCondition& condition) const {
     const glm::vec2 to = inPlan(b.pos - a.pos), dir = inPlan(a.dir);
-    const float ahead = glm::dot(to, dir);
-    if (ahead <= 0 || std::abs(cross(dir, to)) > a.halfWidth + b.halfWidth + 0.5f) return kNever;
-    if (!onOneLevel(geo, a.frame(), b.frame())) return kNever;
-    return std::max(ahead - a.halfLength - b.halfLength, 0.f) / std::max(a.speed, 0.1f);
+    const float ahead = glm::dot(to, dir), bodies = condition.centres ? 0 : a.halfLength + b.halfLength;
+    const bool inLane = std::abs(cross(dir, to)) <= a.halfWidth + b.halfWidth + 0.5f;
+    if (ahead <= 0 || !(inLane || condition.greater) || !onOneLevel(geo, a.frame(), b.frame())) return kNever;
+    return std::max(ahead - bodies, 0.f) / std::max(a.speed, 0.1f);
 }

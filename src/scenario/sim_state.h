@@ -217,6 +217,7 @@ struct ScenarioSim::Impl {
     std::unordered_map<uint32_t, Priorities> priorities;  // by node, made when first needed
     int actorCount = 0;
     std::vector<float> fired, ended, triggered;  // per event, s; -1 = not yet
+    std::set<const ScenarioCondition*> unmet;    // of those that have to rise, the ones that did not hold at some time
     std::vector<Contact> contacts;
     std::vector<std::pair<int, int>> touching;  // in the latest step, as in `Contact`
     std::set<std::pair<int, int>> touched;      // ever
@@ -273,7 +274,8 @@ struct ScenarioSim::Impl {
     void endSpeedAction(Agent& agent);
     float stopLineGap(const Agent& agent) const;  // to where a light asks to stop; `kNever` when it does not
     float ttc(const Agent& a, const Agent& b) const;
-    float headway(const Agent& a, const Agent& b) const;
+    // To who is ahead, else `kNever`: in its own lane, or in any when the condition is that the gap is large.
+    float timeGap(const Agent& a, const Agent& b, const ScenarioCondition& condition) const;
 
     // sim_ahead.cpp
     Leader leader(int i);
@@ -293,6 +295,7 @@ struct ScenarioSim::Impl {
 
     // sim_motion.cpp
     void move(Agent& agent, float dt);
+    float stretch(const Agent& agent) const;
     void blendSideways(Agent& agent, float dt);
     float offset(const Agent& agent) const;       // m right of its lane's centre
     void keepPlace(Agent& agent, float t) const;  // m right of the road's line; from there it drifts into its lane

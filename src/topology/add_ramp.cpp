@@ -1,5 +1,6 @@
 // Builds a ramp into the map: its auxiliary lane along the road, the ramp road, and the gore between them.
 #include <algorithm>
+#include <cmath>
 #include <cstdio>
 #include <glm/geometric.hpp>
 #include <utility>
@@ -56,6 +57,27 @@ bool fitAuxLane(Ramp& ramp, AuxLane& aux, float room, const char* kind) {
     std::snprintf(text, sizeof text, "%s lane shortened to %.0f m (+ %.0f m taper) to fit", kind, aux.full, aux.taper);
     ramp.notes = text;
     return true;
+}
+
+// Gores on both sides of a road share the room that its edges need to come back. This many metres apart they never meet.
+constexpr float kGoresApart = 70;
+
+// Whether the auxiliary lane has the road for itself. Else `overlaps` or how far to move is the error.
+bool hasRoom(Ramp& ramp, float from, float to, const char* overlaps) {
+    const Profile& profile = ramp.profile();
+    if (!laneChangeBetween(profile, from, to)) return true;
+    if (laneChangeBeside(profile, ramp.place.lane, ramp.place.side, from, to)) return refuse(&ramp.error, overlaps);
+
+    const Road& road = *ramp.map.road(ramp.road);
+    const auto atSplit = [&](uint32_t node) { return ramp.map.node(node)->split; };
+    float apart = kGoresApart;
+    if (atSplit(road.a)) apart = std::min(apart, ramp.s);
+    if (atSplit(road.b)) apart = std::min(apart, ramp.roadLength - ramp.s);
+    const int missing = static_cast<int>(std::ceil(kGoresApart - apart));
+    if (missing <= 0) return true;
+    ramp.error = "The gore on the other side of the road is too near: move this one " + std::to_string(missing) +
+                 " m further away from it.";
+    return false;
 }
 
 // New lanes beside the one that the ramp attaches to, there for one side of a taper.
@@ -119,8 +141,7 @@ uint32_t addExit(Ramp& ramp) {
     if (!fitAuxLane(ramp, aux, ramp.s - fullWidthStart(ramp.profile(), place.lane, ramp.s), "Deceleration"))
         return ramp.fail("There is no room for a deceleration lane before this gore: move it along the road.");
     const float start = ramp.s - aux.length();
-    if (laneChangeBetween(ramp.profile(), start, ramp.s))
-        return ramp.fail("Another lane change overlaps the deceleration lane: move the gore along.");
+    if (!hasRoom(ramp, start, ramp.s, "Another lane change overlaps the deceleration lane: move the gore along.")) return 0;
 
     AuxLanes added;
     map.editLanes(ramp.road, [&](Profile& lanes) { added = addAuxLanes(ramp, lanes, start, aux.taper, true); });
@@ -195,8 +216,8 @@ uint32_t addEntrance(Ramp& ramp) {
         return ramp.fail("There is no room for an acceleration lane after this gore: move it back along the road.");
     const float end = ramp.s + aux.length();
     const float edgesRunOut = std::min(ramp.s - 2, edgeTaper(edgeWidth));
-    if (laneChangeBetween(ramp.profile(), ramp.s - edgesRunOut, end))
-        return ramp.fail("Another lane change overlaps the acceleration lane: move the gore along.");
+    if (!hasRoom(ramp, ramp.s - edgesRunOut, end, "Another lane change overlaps the acceleration lane: move the gore along."))
+        return 0;
     if (!fullWidth(ramp.profile(), place.lane, ramp.s, end))
         return ramp.fail("The outer lane is not at full width along the acceleration lane.");
 

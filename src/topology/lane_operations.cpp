@@ -88,9 +88,15 @@ int laneOutside(const Profile& profile, int lane) {
     return centre < (left + right) / 2 - 0.01f ? -1 : 1;
 }
 
-bool laneChangeBetween(const Profile& profile, float from, float to) {
+bool laneChangeBetween(const Profile& profile, float from, float to) { return laneChangeBeside(profile, 0, 1, from, to); }
+
+bool laneChangeBeside(const Profile& profile, int lane, int side, float from, float to) {
     constexpr float kTouch = 0.5f;  // m by which two of them may overlap
-    return std::any_of(profile.shape.begin(), profile.shape.end(), [&](const auto& keys) {
+    const int boundaries = static_cast<int>(profile.shape.size());
+    const auto begin = profile.shape.begin();
+    const auto first = begin + (side > 0 ? std::min(lane, boundaries) : 0);
+    const auto last = begin + (side > 0 ? boundaries : std::min(lane + 2, boundaries));
+    return std::any_of(first, last, [&](const auto& keys) {
         return std::any_of(keys.begin(), keys.end(),
                            [&](const EdgeKey& key) { return key.s > from + kTouch && key.s < to - kTouch; });
     });
@@ -180,10 +186,10 @@ bool laneOperation(Profile& profile, const LaneChange& change, float roadLength,
     if (roadLength < 4) return refuse(error, "The road is too short for a lane change.");
 
     TaperPlace taper = fitTaper(s, length > 0 ? length : standardTaper(width), roadLength);
-    if (laneChangeBetween(profile, taper.start, taper.end()))
+    const int direction = side < 0 ? -1 : 1;
+    if (laneChangeBeside(profile, lane, direction, taper.start, taper.end()))
         return refuse(error, "Another lane change overlaps this one: move it along the road.");
 
-    const int direction = side < 0 ? -1 : 1;
     if (op == LaneOp::AddAfter || op == LaneOp::AddBefore) {
         if (!fullWidth(profile, lane, taper.start, taper.end()))
             return refuse(error, "The lane is not at full width where the new lane would open beside it.");

@@ -45,6 +45,8 @@ int carveProfile(Profile& profile, int lane, int side, std::vector<glm::vec2> pa
 
 // Whether another lane change has begun or ended between two stations.
 bool laneChangeBetween(const Profile& profile, float from, float to);
+// The same for a lane and all beyond it on one side: the other carriageway does not move with them.
+bool laneChangeBeside(const Profile& profile, int lane, int side, float from, float to);
 
 // Narrows a run of lanes to nothing over the taper, or opens it from nothing. What lies beyond them on `side` moves along.
 void collapseLanes(Profile& profile, int first, int last, int side, float s, float length, bool opens,

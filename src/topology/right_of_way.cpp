@@ -61,58 +61,7 @@ std::optional<glm::vec3> crossingPlace(const std::vector<glm::vec3>& a, const st
     return found ? std::optional(glm::mix(found->segment[0], found->segment[1], found->t)) : std::nullopt;
 }
 
-// Whether a road belongs to the two ends that run most nearly straight through the node. Where roads fork, their surfaces show
-// which those are.
-bool onStraightestPair(const GeoCache& geo, const std::vector<RoadEnd>& ends, uint32_t road) {
-    const auto through = [&](const RoadEnd& end) {
-        const RoadGeo& entry = *geo.road(end.road);
-        return end.end == 1 ? entry.throughEnd : entry.throughStart;
-    };
-    if (std::any_of(ends.begin(), ends.end(), through))
-        return std::any_of(ends.begin(), ends.end(), [&](const RoadEnd& end) { return end.road == road && through(end); });
-
-    float best = -2;
-    uint32_t first = 0, second = 0;
-    for (size_t i = 0; i < ends.size(); ++i)
-        for (size_t j = i + 1; j < ends.size(); ++j) {
-            const float straight = -glm::dot(ends[i].dir, ends[j].dir);
-            if (straight <= best) continue;
-            best = straight;
-            first = ends[i].road;
-            second = ends[j].road;
-        }
-    return road == first || road == second;
-}
-
-Node::Rule priorityRule(const Network& map, const GeoCache& geo, const Node& node, uint32_t road) {
-    const std::vector<RoadEnd> ends = roadEnds(map, geo, node.id);
-    if (ends.size() < 3) return Node::Rule::Priority;
-    const bool chosenByHand =
-        std::any_of(node.rules.begin(), node.rules.end(), [](const auto& rule) { return rule.second == Node::Rule::Priority; });
-    return !chosenByHand && onStraightestPair(geo, ends, road) ? Node::Rule::Priority : Node::Rule::GiveWay;
-}
-
 }  // namespace
-
-Node::Rule approachRule(const Network& map, const GeoCache& geo, uint32_t node, uint32_t road) {
-    const Node* at = map.node(node);
-    if (!at) return Node::Rule::None;
-    const auto own = std::find_if(at->rules.begin(), at->rules.end(), [&](const auto& rule) { return rule.first == road; });
-    if (own != at->rules.end() && own->second != Node::Rule::None) return own->second;
-    switch (at->control) {
-        case JunctionControl::Priority:
-            return priorityRule(map, geo, *at, road);
-        case JunctionControl::AllWayStop:
-            return Node::Rule::Stop;
-        case JunctionControl::Yield:
-        case JunctionControl::Roundabout:
-            return Node::Rule::GiveWay;
-        case JunctionControl::Signals:
-        case JunctionControl::Uncontrolled:
-            break;
-    }
-    return Node::Rule::None;
-}
 
 std::vector<ConflictPoint> conflictPoints(const std::vector<LaneMove>& moves) {
     using Kind = ConflictPoint::Kind;

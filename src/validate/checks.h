@@ -24,6 +24,10 @@ inline Diagnostic& report(Findings& findings, Severity severity, const char* cod
     return findings.back();
 }
 
+// Whether the junctions at a short road's ends can become one with no other street lost: none that joins the two as well or runs
+// beside one that does, and no halves of a divided street pulled onto one another.
+bool endsCanJoin(const Network& map, const GeoCache& geo, const Road& road);
+
 void checkTraffic(const Network& map, const GeoCache& geo, KnownFindings& known, Findings& findings);
 void checkCrossings(const Network& map, const GeoCache& geo, KnownFindings& known, Findings& findings);
 void checkGeometry(const Network& map, const GeoCache& geo, KnownFindings& known, Findings& findings);

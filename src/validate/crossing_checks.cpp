@@ -98,8 +98,10 @@ void judge(const Crossing& crossing, Findings& findings) {
     const glm::vec3 middle = (a + b) / 2.f;
     if (height >= kSameLevel) {
         const uint32_t above = a.y > b.y ? first : second, below = a.y > b.y ? second : first;
+        constexpr float kShown = 0.1f, kNoise = 1e-3f;  // m; rounded down, for 4.46 m are not "4.5 m: below the 4.5 m clearance"
+        const float shown = std::min(std::floor((room + kNoise) / kShown) * kShown, kClearance - kShown);
         report(findings, Severity::Error, "low-clearance",
-               formatted("Road %u passes %.1f m over road %u: below the 4.5 m clearance vehicles need.", above, room, below),
+               formatted("Road %u passes %.1f m over road %u: below the 4.5 m clearance vehicles need.", above, shown, below),
                Diagnostic::Target::Road, first, middle, -1, station);
         return;
     }

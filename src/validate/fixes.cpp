@@ -7,8 +7,10 @@
 #include "geometry/geo_cache.h"
 #include "model/grade.h"
 #include "model/network.h"
+#include "model/node_merge.h"
 #include "model/plane.h"
 #include "topology/movements.h"
+#include "validate/checks.h"
 #include "validate/road_scan.h"
 #include "validate/validator.h"
 
@@ -54,6 +56,19 @@ bool leaves(const Curve& old, const Curve& curve, float most) {
         if (away > most) return true;
     }
     return false;
+}
+
+// Whether a one-way street runs on through a node, past the road that begins or ends there.
+bool oneWayPasses(const Network& map, const GeoCache& geo, uint32_t node, uint32_t road) {
+    constexpr float kAhead = 0.5f;  // cosine of 60 degrees, as far as a street may bend there
+    std::vector<RoadEnd> in, out;
+    for (const RoadEnd& end : roadEnds(map, geo, node)) {
+        if (end.road == road || end.inLanes.empty() == end.outLanes.empty()) continue;
+        (end.outLanes.empty() ? in : out).push_back(end);
+    }
+    return std::any_of(in.begin(), in.end(), [&](const RoadEnd& from) {
+        return std::any_of(out.begin(), out.end(), [&](const RoadEnd& to) { return glm::dot(from.dir, -to.dir) > kAhead; });
+    });
 }
 
 class Fixer {
@@ -196,7 +211,7 @@ private:
     // A roundabout stays where it is. Other junctions meet half-way, and signals stay.
     bool joinEnds() {
         const Road* road = map_.road(fix_.id);
-        if (!road) return false;
+        if (!road || !endsCanJoin(map_, geo_, *road)) return false;
         Node *keep = map_.node(road->a), *drop = map_.node(road->b);
         map_.removeRoad(fix_.id, false);
         if (!keep || !drop || keep == drop) return touchEverything();
@@ -242,8 +257,23 @@ private:
             }
             if (scan.radius >= fix_.value && scan.jump <= kAbruptCurvature) break;
         }
-        road->ctrl = best.empty() ? old.ctrl : best;
-        return !best.empty() && touchRoad(fix_.id);
+        road->ctrl = old.ctrl;
+        if (best.empty()) return false;
+        const uint32_t a = road->a, b = road->b;
+        const float goreA = map_.goreMismatch(a), goreB = map_.goreMismatch(b);
+        road->ctrl = std::move(best);
+        touchRoad(fix_.id);
+        const std::unordered_set<uint32_t> ends{a, b};
+        for (const uint32_t changed : map_.keepJoins(&ends)) touchRoad(changed);
+        keepGore(a, goreA);
+        keepGore(b, goreB);
+        return true;
+    }
+
+    // Shapes the gore at a lane split again whose branches part another way now.
+    void keepGore(uint32_t node, float before) {
+        constexpr float kOpened = 0.01f;  // m
+        if (map_.goreMismatch(node) > before + kOpened && map_.blendGore(node, false)) touchNode(node);
     }
 
     bool evenGrade() {
@@ -317,6 +347,13 @@ private:
 };
 
 }  // namespace
+
+bool endsCanJoin(const Network& map, const GeoCache& geo, const Road& road) {
+    if (road.a == road.b) return true;
+    if (oneWayPasses(map, geo, road.a, road.id) && oneWayPasses(map, geo, road.b, road.id)) return false;
+    const std::vector<uint32_t> needless = needlessOnceMerged(map, road.a, road.b);
+    return std::all_of(needless.begin(), needless.end(), [&](uint32_t id) { return id == road.id; });
+}
 
 bool applyDiagFix(Network& map, GeoCache& geo, const DiagFix& fix, float pierSpacing, uint32_t* newNode) {
     if (!Fixer(map, geo, fix, pierSpacing, newNode).apply()) return false;

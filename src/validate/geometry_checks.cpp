@@ -48,8 +48,8 @@ bool checkPlace(const Network& map, const Road& road, Findings& findings) {
 
 class RoadCheck {
 public:
-    RoadCheck(const Network& map, const Road& road, const RoadGeo& geo, Findings& findings)
-        : map_(map), road_(road), geo_(geo), findings_(findings), name_("Road " + std::to_string(road.id)) {}
+    RoadCheck(const Network& map, const GeoCache& cache, const Road& road, const RoadGeo& geo, Findings& findings)
+        : map_(map), cache_(cache), road_(road), geo_(geo), findings_(findings), name_("Road " + std::to_string(road.id)) {}
 
     // False when the road is too short to examine further.
     bool length() {
@@ -57,7 +57,7 @@ public:
         if (length < 1) {
             Diagnostic& finding = add(Severity::Error, "degenerate-road", name_ + " is shorter than 1 m.", 0);
             finding.param = -1;
-            offer(finding, DiagFix::kJoinEnds, "Remove it (join its ends)");
+            if (endsCanJoin(map_, cache_, road_)) offer(finding, DiagFix::kJoinEnds, "Remove it (join its ends)");
             offer(finding, DiagFix::kDeleteRoad, "Delete it");
             return false;
         }
@@ -66,7 +66,8 @@ public:
             Diagnostic& finding =
                 add(Severity::Warning, "road-swallowed",
                     name_ + " is covered entirely by the junctions at its ends: move its nodes apart.", length / 2);
-            if (length < kOneJunction) offer(finding, DiagFix::kJoinEnds, "Join its two junctions into one");
+            if (length < kOneJunction && endsCanJoin(map_, cache_, road_))
+                offer(finding, DiagFix::kJoinEnds, "Join its two junctions into one");
         } else if (length < 3) {
             add(Severity::Warning, "short-road", formatted("%s is only %.0f m long.", name_.c_str(), std::round(length)), 0)
                 .param = -1;
@@ -245,6 +246,7 @@ private:
     }
 
     const Network& map_;
+    const GeoCache& cache_;
     const Road& road_;
     const RoadGeo& geo_;
     Findings& findings_;
@@ -275,7 +277,7 @@ void checkGeometry(const Network& map, const GeoCache& geo, KnownFindings& known
         const RoadGeo* entry = geo.road(road.id);
         known.add(KnownFindings::Roads, road.id, entry ? entry->version : 0, findings, [&](Findings& found) {
             if (!checkPlace(map, road, found) || !entry) return;
-            RoadCheck check(map, road, *entry, found);
+            RoadCheck check(map, geo, road, *entry, found);
             if (!check.length()) return;
             check.bendsAndGrades();
             check.lanes();

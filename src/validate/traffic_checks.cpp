@@ -4,6 +4,7 @@
 #include <glm/common.hpp>
 #include <map>
 
+#include "geometry/approach_rule.h"
 #include "model/junction_size.h"
 #include "model/terrain_grid.h"
 #include "scenario/signal_check.h"

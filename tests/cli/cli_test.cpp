@@ -7,6 +7,7 @@
 #include <nlohmann/json.hpp>
 
 #include "document/map_file.h"
+#include "geometry/geo_cache.h"
 #include "model/network.h"
 #include "services/platform.h"
 #include "services/process.h"
@@ -20,6 +21,50 @@ namespace {
 ProcessResult korvantis(std::vector<std::string> arguments) {
     arguments.insert(arguments.begin(), {"env", "-u", "DISPLAY", "-u", "WAYLAND_DISPLAY", executableFolder() + "/korvantis"});
     return runProcess(arguments);
+}
+
+// m to the nearest street, the road's own if that is near enough.
+float awayFrom(const Network& map, const GeoCache& geo, uint32_t road, const glm::vec3& place, float enough) {
+    float nearest;
+    geo.road(road)->curve.closest(place, &nearest);
+    for (size_t i = 0; nearest > enough && i < map.roads.size(); ++i) {
+        float away;
+        geo.road(map.roads[i].id)->curve.closest(place, &away);
+        nearest = std::min(nearest, away);
+    }
+    return nearest;
+}
+
+// Repairs a map and returns what the program said. No road may go but those that a fix named, and no street may move away.
+std::string expectStreetsSurvive(const Network& map, const std::string& file) {
+    const std::string fixed = std::string(std::getenv("KORVANTIS_HOME")) + "/repaired.json";
+    const ProcessResult run = korvantis({"--fix", file, fixed});
+    EXPECT_EQ(0, run.code) << run.errors;
+    Network after;
+    EXPECT_TRUE(loadNetwork(after, fixed, nullptr));
+
+    size_t joined = 0;
+    for (size_t at = 0; (at = run.output.find(" (join its ends)\n", at)) != std::string::npos; ++at) ++joined;
+    for (size_t at = 0; (at = run.output.find("Join its two junctions into one\n", at)) != std::string::npos; ++at) ++joined;
+    EXPECT_EQ(map.roads.size(), after.roads.size() + joined) << file;
+
+    GeoCache geos[2];
+    const Network* maps[] = {&map, &after};
+    for (const int i : {0, 1}) {
+        geos[i].gpu = false;
+        geos[i].detail = GeoDetail::Curves;
+        geos[i].update(*maps[i]);
+    }
+    constexpr float kMost = 3.5f, kStep = 2;  // m
+    for (const Road& road : after.roads)
+        for (const int i : {0, 1}) {
+            const Curve& curve = geos[i].road(road.id)->curve;
+            float worst = 0;
+            for (int k = 0; k * kStep < curve.length; ++k)
+                worst = std::max(worst, awayFrom(*maps[1 - i], geos[1 - i], road.id, curve.at(k * kStep).pos, kMost));
+            EXPECT_LE(worst, kMost + 0.01f) << file << ": road " << road.id << (i ? " after" : " before");
+        }
+    return run.output;
 }
 
 }  // namespace
@@ -118,4 +163,79 @@ TEST(Cli, FixLeavesNothingToComplainAbout) {
     EXPECT_NE(std::string::npos, fix.output.find("1 fix(es) applied; saved " + fixed)) << fix.output;
     EXPECT_EQ(0, korvantis({"--validate", fixed}).code);
     EXPECT_EQ(1, korvantis({"--fix", broken, folder + "/no folder/fixed.json"}).code);
+}
+
+TEST(Cli, FixSaysWhenItStopsBeforeTheEnd) {
+    for (const int faults : {200, 201}) {
+        Network map;
+        for (int i = 0; i < faults; ++i) {
+            const float x = 30.f * i;
+            const uint32_t a = map.addNode({x, 0, 0}), road = map.addRoad(a, map.addNode({x, 0, 50}), lanesProfile({-1, 1}));
+            map.road(road)->profile.lanes[0].width = 2;
+        }
+        const std::string file = std::string(std::getenv("KORVANTIS_HOME")) + "/narrow.json";
+        std::filesystem::create_directories(std::getenv("KORVANTIS_HOME"));
+        ASSERT_TRUE(saveNetwork(map, file, nullptr));
+        const std::string said = korvantis({"--fix", file, file}).output;
+        EXPECT_NE(std::string::npos, said.find("200 fix(es) applied; saved " + file)) << said;
+        EXPECT_EQ(faults > 200, said.find("more are left") != std::string::npos);
+    }
+}
+
+TEST(Cli, StreetsSurviveEveryRepair) {
+    Network map;
+    const auto node = [&](float x, float z) { return map.addNode({x, 0, z}); };
+    const auto road = [&](uint32_t a, uint32_t b, const std::vector<int>& dirs, const std::vector<glm::vec3>& ctrl = {}) {
+        const uint32_t id = map.addRoad(a, b, lanesProfile(dirs));
+        map.road(id)->ctrl = ctrl;
+        return id;
+    };
+    // A turning circle: a long way round, and a short one.
+    const uint32_t in = node(0, 0), out = node(5, 0);
+    road(node(-100, 0), in, {-1, 1});
+    road(in, out, {1});
+    road(out, in, {1}, {{25, 0, 10}, {20, 0, 30}, {-15, 0, 30}, {-20, 0, 10}});
+    // An avenue of two halves, with a short road between them.
+    const uint32_t south = node(300, 0), north = node(300, -9);
+    road(node(200, 0), south, {1});
+    road(south, node(400, 0), {1});
+    road(node(400, -9), north, {1});
+    road(north, node(200, -9), {1});
+    road(south, north, {-1, 1});
+    // A bend far too tight for its limit.
+    const uint32_t bend = road(node(0, 300), node(200, 400), {-1, 1}, {{100, 0, 300}, {150, 0, 320}});
+    for (Lane& lane : map.road(bend)->profile.lanes) lane.speed = 130;
+    // Two junctions that are one, and may become it.
+    const uint32_t left = node(600, 0), right = node(604, 0);
+    road(node(500, 0), left, {-1, 1});
+    road(left, right, {-1, 1});
+    road(right, node(700, 0), {-1, 1});
+    road(node(600, 100), left, {-1, 1});
+    road(node(604, -100), right, {-1, 1});
+
+    const std::string file = std::string(std::getenv("KORVANTIS_HOME")) + "/streets.json";
+    std::filesystem::create_directories(std::getenv("KORVANTIS_HOME"));
+    ASSERT_TRUE(saveNetwork(map, file, nullptr));
+    size_t swallowed = 0, offered = 0;
+    const json report = json::parse(korvantis({"--validate", file, "--json"}).output);
+    for (const json& finding : report["findings"]) {
+        if (finding["code"] != "road-swallowed") continue;
+        ++swallowed;
+        offered += finding["fixes"].size();
+    }
+    EXPECT_EQ(3u, swallowed);
+    EXPECT_EQ(1u, offered);
+    const std::string said = expectStreetsSurvive(map, file);
+    EXPECT_NE(std::string::npos, said.find("road-swallowed")) << said;
+    EXPECT_EQ(std::string::npos, said.find("Lower its limit")) << said;
+
+    // And real places, where a folder of them is given.
+    const char* given = std::getenv("KORVANTIS_MAPS");
+    if (!given) return;
+    for (const std::filesystem::directory_entry& entry : std::filesystem::directory_iterator(given)) {
+        Network place;
+        if (entry.path().extension() != ".json") continue;
+        ASSERT_TRUE(loadNetwork(place, entry.path().string(), nullptr)) << entry.path();
+        expectStreetsSurvive(place, entry.path().string());
+    }
 }

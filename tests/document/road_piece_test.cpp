@@ -101,3 +101,15 @@ TEST(RoadPiece, TakesTheLanesOfTheRoadThatGoesOn) {
     EXPECT_EQ(-1, found.lanes[0].dir);
     EXPECT_EQ(-1, found.lanes[1].dir);
 }
+
+TEST(RoadPiece, DrivesOnTheSideOfItsNewMap) {
+    const Network source = crossingMap();
+    Network british, german;
+    british.country = "GB";
+    for (Network* target : {&british, &german}) {
+        insertPiece(*target, source, {});
+        const std::vector<Lane>& lanes = target->roads[0].profile.lanes;
+        EXPECT_EQ(lanes[1].dir, target == &british ? 1 : -1);
+        EXPECT_EQ(lanes[2].dir, target == &british ? -1 : 1);
+    }
+}

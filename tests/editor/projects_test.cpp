@@ -274,6 +274,31 @@ TEST_F(TheProjects, MovingAMapKeepsTheGroundThatItsUserMade) {
     EXPECT_EQ(30, editor.network.terrain.heightAt(editor.network.terrain.originX, 0));
 }
 
+TEST_F(TheProjects, TryingPlacesForAMapLeavesNoMark) {
+    create({{-400, -200}, {0, 200}});
+    create({{0, -200}, {400, 200}});
+    raiseGround(editor.projects->currentProject->worlds[0].network->terrain, 20);
+    // Once as a file, once as the map being edited.
+    for (const bool open : {false, true}) {
+        if (open) openProjectWorld(editor, 1);
+        ProjectWorld& moved = editor.projects->currentProject->worlds[1];
+        const auto heights = [&](float x, float z) {
+            const Terrain& terrain = open ? editor.network.terrain : moved.network->terrain;
+            return glm::round(glm::vec2(terrain.heightAt(-200, 100), terrain.heightAt(x, z)));
+        };
+        worldPlaced(editor, 1);
+        EXPECT_EQ(glm::vec2(20), heights(-200, -100));
+        moved.offset.y += 200;
+        worldPlaced(editor, 1);
+        EXPECT_EQ(glm::vec2(0, 20), heights(-200, -100)) << "only half of its edge lies at the other map now";
+        moved.offset.y -= 200;
+        moved.offset.x += 500;
+        worldPlaced(editor, 1);
+        EXPECT_EQ(glm::vec2(0), heights(-200, -100)) << editor.toastText;
+        moved.offset.x -= 500;
+    }
+}
+
 // A gap of some metres would look closed on the plane, and the map being edited shows what it holds, saved or not.
 TEST_F(TheProjects, ThePlaneShowsMapsAsTheyAre) {
     layOut({0, 0}, {400, 400});

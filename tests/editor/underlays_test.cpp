@@ -135,11 +135,16 @@ TEST_F(TheUnderlays, AnElevationModelShapesTheGround) {
     editor.network.geoOrigin.set = true;
     editor.network.geoOrigin.height0 = 100;
     editor.network.underlays[0].heightOffset = 5;
-    panel.press({0, "Apply to the terrain"});
-    EXPECT_FLOAT_EQ(55, editor.network.terrain.heightAt(0, 0));
-    EXPECT_FLOAT_EQ(0, editor.network.terrain.heightAt(200, 0)) << "the model ends before";
-    editor.undo();
-    EXPECT_FLOAT_EQ(0, editor.network.terrain.heightAt(0, 0));
+    for (const bool placesRoads : {true, false}) {
+        panel.press({0, "Apply to the terrain"});
+        EXPECT_NEAR(55, editor.network.terrain.heightAt(0, 0), 0.1f);
+        EXPECT_NEAR(placesRoads ? 55 : 0, editor.network.nodes[0].pos.y, 0.1f);
+        EXPECT_FLOAT_EQ(0, editor.network.terrain.heightAt(200, 0)) << "the model ends before";
+        editor.undo();
+        EXPECT_FLOAT_EQ(0, editor.network.terrain.heightAt(0, 0));
+        EXPECT_EQ(0, editor.network.nodes[0].pos.y);
+        panel.press({0, "Place roads on the new ground"});
+    }
 }
 
 TEST_F(TheUnderlays, ButtonsHidePlaceFindAndRemove) {

@@ -58,7 +58,7 @@ void tryImage(const std::vector<uint8_t>& bytes) {
         double affine[6];
         placeRaster(map, raster, affine);
         for (const double value : affine) mustBeSomewhere(value);
-        applyElevation(map, raster, affine, 0);
+        applyElevation(map.terrain, raster, affine, 0);
         mustBeSomewhere(map.terrain.maxH - map.terrain.minH);
     }
 }

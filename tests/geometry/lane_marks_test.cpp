@@ -5,6 +5,7 @@
 
 #include "support/maps.h"
 #include "support/road_build.h"
+#include "topology/lane_operations.h"
 
 namespace {
 
@@ -144,4 +145,14 @@ TEST(LaneMarks, SymbolsAvoidIslands) {
     island.pts = {{10, -5}, {15, -5}, {15, 5}, {10, 5}};
     map.areas.push_back(island);
     EXPECT_EQ(buildPhases(map, {decorateLanes}, kClosedEnds).tags.size(), all - 1);
+}
+
+// White dashes ran inside the double line up to where a pocket opens.
+TEST(LaneMarks, APocketHasItsLineWhereItIsOpen) {
+    Profile profile = withMark(lanesProfile({-1, 1, 1}), 2, Marking::SolidWhite);
+    collapseLanes(profile, 1, 1, 1, 50, 20, true);
+    const MeshData mesh = buildPhases(straightRoadMap(profile), {paintLaneLines}, kClosedEnds);
+    ASSERT_EQ(mesh.tags.size(), 1u);
+    EXPECT_GT(boundsOf(mesh, mesh.tags[0]).lo.x, 50);
+    EXPECT_GT(boundsOf(mesh, mesh.tags[0]).hi.x, 99);
 }

@@ -41,6 +41,34 @@ TEST(RoadEndMarks, FollowTheJunctionsControl) {
     }
 }
 
+// They stood across the priority road, too, and a rule that the user chose changed nothing on the road.
+TEST(RoadEndMarks, LinesStopWhoHasToWait) {
+    Network map = crossingMap(4);
+    map.removeRoad(map.roads[0].id, true);  // north, east, south
+    GeoCache geometry = builtFrom(map);
+    const auto lines = [&] {
+        std::string found;
+        for (const Road& road : map.roads) {
+            const MeshData& mesh = geometry.road(road.id)->mesh;
+            found += !tagsOf(mesh, MarkKind::StopLine).empty() ? 's' : !tagsOf(mesh, MarkKind::YieldLine).empty() ? 'y' : '-';
+        }
+        return found;
+    };
+    EXPECT_EQ(lines(), "-y-");
+    map.nodes[0].rules = {{map.roads[1].id, Node::Rule::Stop}};
+    geometry.dirtyNodes.insert(map.nodes[0].id);
+    geometry.update(map);
+    EXPECT_EQ(lines(), "-s-");
+    map.nodes[0].rules = {{map.roads[1].id, Node::Rule::Priority}};
+    geometry.dirtyNodes.insert(map.nodes[0].id);
+    geometry.update(map);
+    EXPECT_EQ(lines(), "y-y") << "the other roads follow";
+    for (Road& road : map.roads) road.stopLineA = road.stopLineB = false;
+    geometry.allDirty = true;
+    geometry.update(map);
+    EXPECT_EQ(lines(), "---");
+}
+
 TEST(RoadEndMarks, LieOnTheLanesThatArrive) {
     const Network map = straightRoadMap(lanesProfile({-1, 1}));
     const MeshData mesh = buildPhases(map, {paintStart, paintEnd});

@@ -3,23 +3,12 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
-#include <functional>
 
 #include "geometry/cuttings.h"
 #include "support/geometry_checks.h"
 #include "support/maps.h"
 
 namespace {
-
-using Height = std::function<float(float x, float z)>;
-
-void setGround(Terrain& terrain, const Height& height) {
-    float* sample = terrain.mutableData();
-    for (int z = 0; z < terrain.resZ; ++z)
-        for (int x = 0; x < terrain.resX; ++x)
-            *sample++ = height(terrain.originX + terrain.cell * float(x), terrain.originZ + terrain.cell * float(z));
-    terrain.updateBounds();
-}
 
 std::vector<TerrainRegion> shape(Network& map, const std::vector<uint32_t>& roads, const GroundShape& how = {}) {
     return shapeGround(map, builtFrom(map), roads, how);

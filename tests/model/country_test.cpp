@@ -2,9 +2,12 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 #include "model/profile.h"
 #include "model/sign_catalogue.h"
 #include "support/maps.h"
+#include "topology/ramps.h"
 
 namespace {
 
@@ -106,4 +109,70 @@ TEST(Country, WhatStandsOnALaneChangesSidesWithIt) {
     map.swapDrivingSide();
     EXPECT_EQ(map.decals, before.decals);
     EXPECT_EQ(map.routes[0].points, before.routes[0].points);
+}
+
+// Mirrored like a street, a motorway left its ramps on the other carriageway.
+TEST(Country, LanesStayInPlaceWhereTheyPart) {
+    Network map;
+    const uint32_t west = map.addNode({0, 0, 0}), east = map.addNode({800, 0, 0});
+    const uint32_t road = map.addRoad(west, east, builtinProfile("Highway 3+3"));
+    const uint32_t ramp = map.addRampRoad(road, 9, 400, {});
+    ASSERT_TRUE(ramp);
+    const uint32_t split = map.road(ramp)->a;
+    const Network before = map;
+    const auto laneOf = [&](const Road& on, int lane, float s) {
+        const CurveSample at = map.roadCurve(on).at(s);
+        return at.pos + at.side * ((on.profile.edge(lane, s) + on.profile.edge(lane + 1, s)) / 2);
+    };
+
+    EXPECT_EQ(map.swapDrivingSide(), std::vector<uint32_t>{ramp});
+    for (size_t i = 0; i < map.roads.size(); ++i) {
+        const Road &was = before.roads[i], &is = map.roads[i];
+        EXPECT_LT(map.joinMismatch(split, is.id), 0.02f) << is.profile.name;
+        for (int lane = 0; lane < laneCount(is.profile); ++lane) {
+            EXPECT_EQ(is.profile.lanes[lane].dir, -was.profile.lanes[lane].dir);
+            EXPECT_EQ(laneOf(was, lane, 20), laneOf(is, lane, 20));
+        }
+    }
+    map.swapDrivingSide();
+    for (size_t i = 0; i < map.roads.size(); ++i) EXPECT_EQ(map.roads[i].profile.lanes, before.roads[i].profile.lanes);
+}
+
+TEST(Country, WhatStandsOnAOneWayStreetFollowsItsTraffic) {
+    Network map;  // through a junction from west to east, past a street from the north
+    const uint32_t middle = map.addNode({0, 0, 0}), west = map.addNode({-100, 0, 0}), east = map.addNode({200, 0, 0});
+    const uint32_t in = map.addRoad(west, middle, lanesProfile({1, 1})), out = map.addRoad(middle, east, lanesProfile({1, 1}));
+    map.addRoad(map.addNode({0, 0, -100}), middle, lanesProfile({-1, 1}));
+    map.signs = {{.id = map.nextId++, .road = in, .s = 90, .lateral = 4}};
+    map.decals = {{.id = map.nextId++, .kind = DecalKind::ArrowLeft, .road = in, .s = 80, .t = -1.75f}};
+    Node& node = map.nodes[0];
+    node.phases = {{.roads = {in}}};
+    node.program.detectors = {{.road = in, .lane = 0}};
+    const Network before = map;
+
+    EXPECT_EQ(map.swapDrivingSide(), (std::vector<uint32_t>{in, out}));
+    EXPECT_NEAR(map.signs[0].s, 10, 0.01f) << "ten metres before the end, as its traffic sees it";
+    EXPECT_EQ(map.signs[0].facing, -1);
+    EXPECT_EQ(map.signs[0].lateral, 4);
+    EXPECT_NEAR(map.decals[0].s, 20, 0.01f);
+    EXPECT_EQ(map.decals[0].kind, DecalKind::ArrowRight);
+    EXPECT_EQ(map.decals[0].rot, 180);
+    EXPECT_EQ(map.decals[0].t, -1.75f);
+    EXPECT_EQ(node.phases[0].roads, std::vector<uint32_t>{out}) << "green is for who arrives now";
+    EXPECT_EQ(node.program.detectors[0].road, out);
+    map.swapDrivingSide();
+    EXPECT_EQ(map.nodes, before.nodes);
+    EXPECT_EQ(map.decals, before.decals);
+}
+
+TEST(Country, PresetsHaveItsColours) {
+    const auto yellow = [](Marking marking) { return marking >= Marking::SolidYellow; };
+    for (const Profile& preset : builtinProfiles()) {
+        for (const char* key : {"", "GB", "JP"}) {
+            const Profile adapted = adaptProfile(preset, countryProfile(key));
+            EXPECT_TRUE(std::none_of(adapted.marks.begin(), adapted.marks.end(), yellow)) << preset.name << " in " << key;
+        }
+    }
+    const Profile highway = adaptProfile(builtinProfile("Highway 3+3"), countryProfile("US"));
+    EXPECT_EQ(std::count_if(highway.marks.begin(), highway.marks.end(), yellow), 2);
 }

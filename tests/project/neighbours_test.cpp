@@ -7,9 +7,12 @@
 #include <filesystem>
 
 #include "document/map_file.h"
+#include "geometry/geo_cache.h"
 #include "model/network.h"
+#include "model/terrain_grid.h"
 #include "model/terrain_templates.h"
 #include "project/project.h"
+#include "support/maps.h"
 
 namespace {
 
@@ -46,7 +49,8 @@ TEST(Neighbours, TheGroundMeetsAtTheSeamOnly) {
     const struct {
         glm::vec2 onPlane;
         float height;
-    } cases[] = {{{100, 50}, 10}, {{80, 50}, 5}, {{60, 50}, 0}, {{100, -50}, 0}, {{-100, 50}, 0}, {{0, 98}, 0}, {{80, 98}, 5}};
+    } cases[] = {{{100, 50}, 10}, {{80, 50}, 5},  {{60, 50}, 0},   {{-100, 50}, 0}, {{0, 98}, 0},
+                 {{80, 98}, 5},   {{100, 0}, 10}, {{100, -20}, 5}, {{100, -50}, 0}};  // it fades out past the neighbour's end
     for (const auto& c : cases) {
         const glm::vec2 own = quarterTurns(-1, c.onPlane);
         EXPECT_NEAR(c.height, terrain.heightAt(own.x, own.y), 1e-4f) << c.onPlane.x << " " << c.onPlane.y;
@@ -54,6 +58,27 @@ TEST(Neighbours, TheGroundMeetsAtTheSeamOnly) {
     EXPECT_EQ(10, terrain.maxH);
     EXPECT_EQ(0, project.worlds[0].network->terrain.maxH) << "the project's own copy stays";
     EXPECT_FALSE(matchEdges(terrain, neighborsOf(project, 0, 40), 0).changed);
+}
+
+TEST(Neighbours, RoadsAndTunnelsAtTheSeamKeepTheirGround) {
+    for (const float next : {-20.f, 30.f}) {
+        Network map = tunnelMap();  // a road from x = 0 to 400 through a ridge
+        Terrain& terrain = map.terrain;
+        terrain.setSize(512 + 250, 1024);  // which the map's edge cuts
+        const Terrain before = terrain;
+        Project project;
+        project.worlds = {{"own.json", "", {0, 0}, 0, std::make_shared<Network>(map)}, plateau(next, {350, 0})};
+        GeoCache built;
+        built.gpu = false;
+        built.update(map);
+        blendEdges(map, built, neighborsOf(project, 0, 40), 40);
+        for (float x = 200; x <= 250; x += 1)
+            for (const float z : {-3.f, 0.f, 3.f})
+                ASSERT_NEAR(before.heightAt(x, z), terrain.heightAt(x, z), 1e-3f) << next << ": " << x << " " << z;
+        EXPECT_NEAR(next, terrain.heightAt(250, 60), 1e-3f);
+        blendEdges(map, built, {}, 40, &before);
+        EXPECT_TRUE(sameHeights(before, terrain)) << "moved away, it is as it was";
+    }
 }
 
 TEST(Neighbours, ANewMapFillsItsPlaceAndGoesOnWithTheGround) {

@@ -58,6 +58,35 @@ TEST(ScenarioSim, EventsWaitForTheirTriggerAndDelay) {
     EXPECT_EQ(-1, sim.ended(-1));
 }
 
+TEST(ScenarioSim, GapsCanBeAwaitedToGrow) {
+    const Stage stage(longRoad());
+    Scenario scenario;
+    scenario.actors = {actorAt(stage.map.roads[0], 1, 50, 10), actorAt(stage.map.roads[0], 2, 20, 20)};  // level after 3 s
+    ScenarioCondition away = when(Kind::ReachesPoint, 20);
+    away.at = {stage.map.roads[0].id, 1, 50, 0};
+    const struct {
+        ScenarioCondition condition;
+        bool rising, centres;
+        float fired;
+    } cases[] = {
+        {when(Kind::TimeGap, 1, 1), false, true, 4},  // 10 m ahead, though in another lane
+        {when(Kind::TimeGap, 1, 1), false, false, 4.46f},
+        {when(Kind::CloserThan, 15, 1), false, false, 0},
+        {when(Kind::CloserThan, 15, 1), true, false, 4.45f},
+        {when(Kind::TimeToCollision, 1, 1), false, false, -1},  // they never meet
+        {away, false, false, 2},
+    };
+    for (const auto& c : cases) {
+        ScenarioCondition& condition = addEvent(scenario, 0, Action::TakeRoad).when.emplace_back(c.condition);
+        condition.greater = true;
+        condition.rising = c.rising;
+        condition.centres = c.centres;
+    }
+    ScenarioSim sim(stage.map, stage.geo, scenario);
+    play(sim, 6);
+    for (int e = 0; e < int(std::size(cases)); ++e) EXPECT_NEAR(cases[e].fired, sim.fired(e), 0.11f) << e;
+}
+
 TEST(ScenarioSim, ActorsBrakeAndSpeedUpAsTold) {
     const Stage stage(longRoad());
     Scenario scenario;
@@ -82,6 +111,23 @@ TEST(ScenarioSim, ActorsBrakeAndSpeedUpAsTold) {
     ScenarioSim wet(stage.map, stage.geo, scenario);
     play(wet, 2);
     EXPECT_NEAR(20 - 4.5f, wet.actors()[1].speed, 0.3f) << "a car brakes with 9 m/s^2 at best, here with half of it";
+}
+
+TEST(ScenarioSim, TheOuterLaneOfABendIsNoFaster) {
+    Network map;
+    map.addRoad(map.addNode({0, 0, 0}), map.addNode({60, 0, -60}), lanesProfile({1, 1, 1, 1}));
+    map.roads[0].ctrl = {{0, 0, -33}, {27, 0, -60}};  // a quarter circle
+    const Stage stage(std::move(map));
+    Scenario scenario;
+    for (const int lane : {0, 3}) scenario.actors.push_back(actorAt(stage.map.roads[0], lane, 5, 10));
+    ScenarioSim sim(stage.map, stage.geo, scenario);
+    float driven[] = {0, 0};
+    while (sim.time() < 6) {
+        const std::vector<ActorFrame> before = sim.actors();
+        sim.step(kStep);
+        for (int i : {0, 1}) driven[i] += glm::distance(before[i].pos, sim.actors()[i].pos);
+    }
+    for (const float way : driven) EXPECT_NEAR(10 * sim.time(), way, 0.3f);
 }
 
 TEST(ScenarioSim, LaneChangesAreSmoothAndEndInTheirLane) {

@@ -9,13 +9,10 @@ Profile street() { return builtinProfiles().front(); }
 
 // A ridge from north to south, `height` at its crest.
 void raiseRidge(Terrain& terrain, float crestX, float height, float halfWidth) {
-    float* heights = terrain.mutableData();
-    for (int z = 0; z < terrain.resZ; ++z)
-        for (int x = 0; x < terrain.resX; ++x) {
-            const float away = (terrain.originX + x * terrain.cell - crestX) / halfWidth;
-            heights[size_t(z) * terrain.resX + x] = height * std::max(0.0f, 1 - away * away);
-        }
-    terrain.updateBounds();
+    setGround(terrain, [=](float x, float) {
+        const float away = (x - crestX) / halfWidth;
+        return height * std::max(0.0f, 1 - away * away);
+    });
 }
 
 template <class Element>
@@ -95,10 +92,16 @@ Network bridgeMap() {
     return map;
 }
 
-void raiseGround(Terrain& terrain, float height) {
-    float* heights = terrain.mutableData();
-    std::fill(heights, heights + size_t(terrain.resX) * terrain.resZ, height);
+void setGround(Terrain& terrain, const Height& height) {
+    float* sample = terrain.mutableData();
+    for (int z = 0; z < terrain.resZ; ++z)
+        for (int x = 0; x < terrain.resX; ++x)
+            *sample++ = height(terrain.originX + terrain.cell * float(x), terrain.originZ + terrain.cell * float(z));
     terrain.updateBounds();
+}
+
+void raiseGround(Terrain& terrain, float height) {
+    setGround(terrain, [height](float, float) { return height; });
 }
 
 Network tunnelMap() {

@@ -2,6 +2,7 @@
 // Small maps that each show one thing. The node that matters is the first one and lies at the origin; roads are in the
 // order told, each from its node `a` to its node `b`.
 
+#include <functional>
 #include <vector>
 
 #include "model/network.h"
@@ -22,8 +23,9 @@ Network splitMap();
 // A road from west to east crosses over another one, 8 m above flat ground.
 Network bridgeMap();
 
-// Makes flat land of it.
-void raiseGround(Terrain& terrain, float height);
+using Height = std::function<float(float x, float z)>;
+void setGround(Terrain& terrain, const Height& height);
+void raiseGround(Terrain& terrain, float height);  // makes flat land of it
 
 // A level road of 400 m from west to east through a ridge of 30 m, with a tunnel from 100 to 300.
 Network tunnelMap();

@@ -28,7 +28,7 @@ MeshData buildPhases(const Network& map, const std::vector<void (*)(RoadBuild&)>
     gTagLane = -1;
     for (int lane = 0; lane < build.lanes; ++lane)
         for (const uint8_t end : {0, 1})
-            cache.nodes[end ? road.b : road.a].arriving.push_back({road.id, end, lane, kTurnStraight});
+            cache.nodes[end ? road.b : road.a].arriving.push_back({road.id, end, kTurnStraight, lane});
     layOutRoadEnds(build, geo);
     for (const auto phase : phases) phase(build);
     return mesh;

@@ -163,3 +163,27 @@ TEST(Branches, OnlyFreeEndsMerge) {
         EXPECT_EQ(error, c.error);
     }
 }
+
+// They turned into line over their last few metres, on 14 m radius at 20 degrees and on 6 m at 45.
+TEST(Branches, MergedRoadsComeInOnAWideBend) {
+    for (const float degrees : {10.f, 20.f, 45.f})
+        for (const bool drawnAway : {false, true}) {
+            SCOPED_TRACE(degrees);
+            Network map = wideRoad();
+            const uint32_t main = map.roads[0].id;
+            const float angle = degrees / 57.29578f;
+            const glm::vec3 tip{150, 0, 14};
+            const uint32_t end = map.addNode(tip);
+            const uint32_t far = map.addNode(tip + 200.f * glm::vec3(-std::cos(angle), 0, std::sin(angle)));
+            const uint32_t road = map.addRoad(far, end, lanesProfile({1}));
+            if (drawnAway) map.reverseRoad(road);
+            const uint32_t split = map.mergeRoadInto(road, !drawnAway, main, 150);
+            ASSERT_TRUE(split);
+            expectSeamless(map, split);
+            const Curve curve = map.roadCurve(*map.road(road));
+            float tightest = INFINITY;
+            for (int s = 0; s + 4 < curve.length; ++s)
+                tightest = std::min(tightest, 4 / std::acos(std::min(1.f, glm::dot(curve.at(s).dir, curve.at(s + 4).dir))));
+            EXPECT_GT(tightest, degrees > 30 ? 35 : 80);
+        }
+}

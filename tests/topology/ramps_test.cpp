@@ -222,7 +222,6 @@ TEST(Ramps, FailuresRestoreTheMap) {
         {Kind::Entrance, 5, 300, "Another lane change overlaps the acceleration lane: move the gore along."},
         // These run against the road, which is turned round first.
         {Kind::Exit, 1, 3, "Place the gore at least 4 m before the road's end."},
-        {Kind::Entrance, 1, 500, "Another lane change overlaps the acceleration lane: move the gore along."},
     };
     const std::string before = profileToString(map.roads[0].profile);
     for (const auto& c : cases) {
@@ -285,4 +284,31 @@ TEST(Ramps, WhoeverIsOnALaneStaysOnIt) {
                 EXPECT_LT(glm::distance(place, before[i].second), moved) << "point " << i << ", lane " << clicked;
             }
         }
+}
+
+// No ordinary interchange could be built: the lanes of one carriageway barred the other.
+TEST(Ramps, StandOppositeEachOther) {
+    for (const float apart : {10.f, 40.f, 70.f, 120.f}) {
+        SCOPED_TRACE(apart);
+        Network map;
+        const uint32_t road = map.addRoad(map.addNode({0, 0, 0}), map.addNode({1000, 0, 0}), builtinProfile("Highway 3+3"));
+        const uint32_t entrance = map.addRampRoad(road, 9, 500, {.kind = Kind::Entrance});
+        ASSERT_TRUE(entrance);
+        // The exit of the other direction lies beside the acceleration lane.
+        const Road& after = *map.road(map.node(map.road(entrance)->b)->trunk);
+        std::string error;
+        const uint32_t exit = map.addRampRoad(after.id, 1, apart, {}, &error);
+        if (apart < 70) {
+            EXPECT_FALSE(exit);
+            EXPECT_TRUE(error.find(" m further away from it.") != std::string::npos) << error;
+            continue;
+        }
+        ASSERT_TRUE(exit) << error;
+        map.keepJoins();
+        for (const Node& node : map.nodes) {
+            if (!node.split) continue;
+            EXPECT_LT(map.goreMismatch(node.id), 0.05f);
+            for (const uint32_t id : map.roadsAt(node.id)) EXPECT_LT(map.joinMismatch(node.id, id), 0.05f);
+        }
+    }
 }

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <glm/geometric.hpp>
 
+#include "geometry/approach_rule.h"
 #include "support/lane_geometry.h"
 #include "support/maps.h"
 

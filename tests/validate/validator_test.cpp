@@ -11,6 +11,7 @@
 #include "support/maps.h"
 #include "support/random_edits.h"
 #include "topology/movements.h"
+#include "topology/ramps.h"
 #include "validate/known_findings.h"
 
 namespace {
@@ -40,11 +41,8 @@ TEST(Validator, RoadsThatCrossNeedAJunctionOrRoomForLorries) {
         float height;
         const char* code;
         const char* room;
-    } cases[] = {{0, "crossing-no-junction", ""},
-                 {1, "crossing-no-junction", ""},
-                 {2, "low-clearance", "1.2 m"},
-                 {5, "low-clearance", "4.2 m"},
-                 {6, "", ""}};
+    } cases[] = {{0, "crossing-no-junction", ""}, {1, "crossing-no-junction", ""},   {2, "low-clearance", "1.2 m"},
+                 {5, "low-clearance", "4.2 m"},   {5.26f, "low-clearance", "4.4 m"}, {6, "", ""}};
     for (const auto& c : cases) {
         Network map;
         street(map, {-100, 0, 0}, {100, 0, 0});
@@ -207,6 +205,25 @@ TEST(Validator, ATightBendIsRoundedWhereItIs) {
         geo.road(road)->curve.closest(sample.pos, &away);
         EXPECT_LT(away, glm::length(sample.pos) < 30 ? 3.5f : 0.3f) << sample.s;
     }
+}
+
+TEST(Validator, ARoundedRampKeepsItsGoreClosed) {
+    Network map;
+    const uint32_t road = map.addRoad(map.addNode({0, 0, 0}), map.addNode({800, 0, 0}), builtinProfile("Highway 3+3"));
+    const uint32_t id = map.addRampRoad(road, 9, 400, {});
+    ASSERT_TRUE(id);
+    Road& ramp = *map.road(id);
+    const glm::vec3 start = map.roadPoints(ramp).front();
+    ramp.ctrl = {start + glm::vec3(18, 0, 2), start + glm::vec3(22, 0, 5), start + glm::vec3(60, 0, 70)};
+    map.node(ramp.b)->pos = start + glm::vec3(80, 0, 110);
+    map.blendGore(ramp.a, false);
+    ASSERT_LT(map.goreMismatch(ramp.a), 0.05f);
+    GeoCache geo = built(map);
+    const ValidationReport report = validateNetwork(map, geo, false, "");
+    const Diagnostic* finding = find(report, "tight-curve");
+    ASSERT_NE(nullptr, finding);
+    ASSERT_TRUE(applyDiagFix(map, geo, finding->fixes.front(), 24));
+    EXPECT_LT(map.goreMismatch(ramp.a), 0.05f);
 }
 
 // Two places far apart are no single junction, and a roundabout does not make way for the street beside it.

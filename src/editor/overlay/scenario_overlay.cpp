@@ -97,7 +97,7 @@ void drawRing(const Picture& p, const ScenarioEvent& event, const ScenarioCondit
     for (int k = 0; k < kCorners; k += 2) p.pen.polyline({corner(k), corner(k + 1)}, {colour, hovered ? 3 : 1.5f});
     p.pen.dot(corner(0), hovered ? 7 : 5, colour);
     char distance[32];
-    std::snprintf(distance, sizeof distance, " is within %.0f m: ", condition.value);
+    std::snprintf(distance, sizeof distance, condition.greater ? " is beyond %.0f m: " : " is within %.0f m: ", condition.value);
     p.label(corner(0), kBeside, colour,
             std::string(p.nameOf(event.actor)) + ": when " + p.nameOf(condition.other) + distance + actionName(event.action));
 }

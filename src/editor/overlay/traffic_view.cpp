@@ -12,6 +12,7 @@
 #include "editor/overlay/screen_lines.h"
 #include "editor/overlay/screen_view.h"
 #include "editor/tools/traffic_tool.h"
+#include "geometry/approach_rule.h"
 #include "topology/right_of_way.h"
 #include "ui/theme.h"
 

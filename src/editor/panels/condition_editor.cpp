@@ -20,21 +20,22 @@ using Kind = Condition::Kind;
 
 // What a kind is asked with.
 struct Form {
-    bool subject;        // whose state is tested
-    const char* other;   // the word before the second actor, null for none
-    DragRange range;     // of the value; a typed one may lie outside
-    const char* format;  // null for no value
-    bool speed = false;  // the value is one, and its rule can be turned round
+    bool subject;                 // whose state is tested
+    const char* other;            // the word before the second actor, null for none
+    DragRange range;              // of the value; a typed one may lie outside
+    const char* format;           // null for no value
+    const char* above = nullptr;  // the same where the value is to be passed, which only imported scenarios ask for
+    bool speed = false;           // the value is one, and its rule can be turned round
 };
 constexpr Form kForms[kConditionKindCount] = {
     {false, nullptr, {0.1f, 0, 3600}, "at %.1f s"},
-    {true, "to", {0.5f, 0.5f, 2000}, "within %.0f m"},
+    {true, "to", {0.5f, 0.5f, 2000}, "within %.0f m", "beyond %.0f m"},
     {true, nullptr, {1, 0, 100000}, "after %.0f m"},
-    {true, "to", {0.02f, 0.1f, 30}, "below %.2f s"},
-    {true, "to", {0.02f, 0.1f, 30}, "below %.2f s"},
-    {true, "to", {0.5f, -300, 300}, "%.0f km/h", true},  // a relative speed may be negative
-    {true, nullptr, {0.5f, 0, 300}, "%.0f km/h", true},
-    {true, nullptr, {0.1f, 0.5f, 50}, "within %.1f m"},
+    {true, "to", {0.02f, 0.1f, 30}, "below %.2f s", "above %.2f s"},
+    {true, "to", {0.02f, 0.1f, 30}, "below %.2f s", "above %.2f s"},
+    {true, "to", {0.5f, -300, 300}, "%.0f km/h", nullptr, true},  // a relative speed may be negative
+    {true, nullptr, {0.5f, 0, 300}, "%.0f km/h", nullptr, true},
+    {true, nullptr, {0.1f, 0.5f, 50}, "within %.1f m", "beyond %.1f m"},
     {true, "with", {}, nullptr},
     {true, nullptr, {0.1f, 0, 600}, "for %.1f s"},
     {true, nullptr, {0.1f, 0, 600}, "for %.1f s"},
@@ -64,6 +65,8 @@ public:
         const Form& form = kForms[int(condition_.kind)];
         if (form.subject) actors(form);
         if (form.format) value(form);
+        if (condition_.centres) note("Counted between the vehicles' centres.");
+        if (condition_.rising) note("Counts once it turns so, not when it is so from the start.");
         if (condition_.kind == Kind::ReachesPoint)
             scenarioPointPicker(rows_.editor, "point", {ScHandle::ConditionPoint, -1, eventIndex_, index_}, condition_.at);
         if (condition_.kind == Kind::SignalStep) signalStep();
@@ -89,10 +92,12 @@ private:
             for (int i = 0; i < kConditionKindCount; ++i) choices.push_back({i, conditionName(Kind(i))});
             return choices;
         };
-        const auto picked = rows_.pick("##kind", 190, conditionName(condition_.kind), int(condition_.kind), kinds);
+        const auto picked =
+            rows_.pick("##kind", 190, conditionName(condition_.kind, condition_.greater), int(condition_.kind), kinds);
         if (!picked) return;
         rows_.edit([&] {
             condition_.kind = Kind(*picked);
+            condition_.greater = condition_.rising = condition_.centres = false;
             const ScenarioActor* from = actor();
             if (condition_.kind == Kind::ReachesPoint && !condition_.at.road && from)
                 condition_.at = {from->road, from->lane, from->s, 0};
@@ -128,7 +133,9 @@ private:
             ImGui::SameLine();
         }
         const std::string field = "event." + std::to_string(eventIndex_) + ".when." + std::to_string(index_) + ".value";
-        const std::string format = form.speed ? speedFmt(form.format) : form.format;
+        const std::string format = form.speed                         ? speedFmt(form.format)
+                                   : condition_.greater && form.above ? form.above
+                                                                      : form.format;
         rows_.number("##value", 110, field, condition_.value, form.range, format.c_str(), form.speed ? shownPerMs() : 1, 0);
     }
 

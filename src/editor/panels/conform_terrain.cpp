@@ -56,7 +56,7 @@ void shapeGroundUnder(Editor& editor, const std::vector<uint32_t>& drawn) {
 
     // Higher hills and deeper valleys stay for tunnels and bridges.
     const GroundShape shape{.banks = editor.terrainTool->edgeFalloff, .deepestCut = 3, .highestFill = 1.5f};
-    for (const TerrainRegion& region : shapeGround(editor.network, editor.geoCache, roads, shape)) applyTerrain(editor, region);
+    for (const TerrainRegion& region : shapeGround(editor.network, editor.geoCache, roads, shape)) strokeTerrain(editor, region);
     float buried = 0;  // m
     for (const uint32_t id : drawn) buried = std::max(buried, buriedLength(editor, id));
     if (buried > 0)

@@ -8,6 +8,7 @@
 #include "editor/panels/screen.h"
 #include "editor/panels/signal_views.h"
 #include "editor/traffic_findings.h"
+#include "geometry/approach_rule.h"
 #include "ui/theme.h"
 #include "ui/widgets.h"
 

@@ -207,8 +207,7 @@ void matchEdgesMenu(Editor& editor) {
     ImGui::SetNextItemWidth(150 * ui::dpi());
     ImGui::SliderFloat("Blend distance", &editor.projects->blendDistance, 4, 200, "%.0f m", ImGuiSliderFlags_AlwaysClamp);
     if (item("Blend terrain into the neighbours")) {
-        edit(editor,
-             [&](Network& map) { matchEdges(map.terrain, editor.work->neighbours->neighbours, editor.projects->blendDistance); });
+        blendOpenMap(editor);
         editor.toast("Terrain edges blended into the neighbouring maps", 3);
     }
     ImGui::EndMenu();

@@ -62,7 +62,7 @@ bool presetRow(Editor& editor, const Profile& preset, int index, bool own) {
     const ImVec2 size(std::max(1.f, ImGui::GetContentRegionAvail().x - (own ? kButtonRoom * scale : 0)),
                       ImGui::GetTextLineHeight());
     const ImVec2 from = ImGui::GetCursorScreenPos();
-    drawSection(preset, from, ImVec2(from.x + size.x, from.y + size.y));
+    drawSection(drawn, from, ImVec2(from.x + size.x, from.y + size.y));
     ImGui::Dummy(size);
 
     bool removed = false;

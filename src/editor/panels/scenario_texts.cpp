@@ -26,24 +26,25 @@ std::string actionDetail(const Scenario& scenario, const ScenarioEvent& event) {
 std::string conditionText(const Scenario& scenario, const ScenarioCondition& condition) {
     using Kind = ScenarioCondition::Kind;
     constexpr const char* kLights[] = {"green", "amber", "red"};
+    const char sign = condition.greater ? '>' : '<';
     switch (condition.kind) {
         case Kind::AtTime:
             return formatted("at %.1f s", condition.value);
         case Kind::CloserThan:
-            return formatted("within %.0f m", condition.value);
+            return formatted(condition.greater ? "beyond %.0f m" : "within %.0f m", condition.value);
         case Kind::AfterTravelling:
             return formatted("after %.0f m", condition.value);
         case Kind::TimeToCollision:
-            return formatted("TTC < %.1f s", condition.value);
+            return formatted("TTC %c %.1f s", sign, condition.value);
         case Kind::TimeGap:
-            return formatted("gap < %.1f s", condition.value);
+            return formatted("gap %c %.1f s", sign, condition.value);
         case Kind::SignalStep:
             return formatted("light on road %u %s", condition.road,
                              kLights[condition.state == 0 || condition.state == 1 ? condition.state : 2]);
         case Kind::AfterEvent:
             return "after " + eventName(scenario, condition.event) + (condition.end ? " ends" : " starts");
         default:
-            return conditionName(condition.kind);
+            return conditionName(condition.kind, condition.greater);
     }
 }
 

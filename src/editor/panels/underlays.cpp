@@ -10,8 +10,10 @@
 #include "editor/dialogs.h"
 #include "editor/editor.h"
 #include "editor/panels/fields.h"
+#include "editor/panels/heightmap_popup.h"
 #include "editor/underlays.h"
 #include "formats/terrain/placement.h"
+#include "geometry/roads_on_land.h"
 #include "services/app_context.h"
 #include "services/platform.h"
 #include "ui/fonts.h"
@@ -164,17 +166,28 @@ void LayerRows::ground() {
     ImGui::BeginDisabled(data_.failed);
     if (ImGui::Button("Apply to the terrain")) applyToTerrain();
     ImGui::EndDisabled();
-    ui::tip("The ground takes the model's heights where it covers the map. Roads keep their own heights.");
+    ui::tip("The ground takes the model's heights where it covers the map.");
+    ImGui::Checkbox("Place roads on the new ground", &editor_.heightmap->heightmapPlaceRoads);
+    ui::tip("Otherwise roads keep their own heights.");
 }
 
 void LayerRows::applyToTerrain() {
     const GeoOrigin& origin = editor_.network.geoOrigin;
     const float offset = layer_.heightOffset - (origin.set ? float(origin.height0) : 0);
     int count = 0;
-    edit(editor_, [&](Network& map) { count = applyElevation(map, *data_.raster, layer_.affine, offset); });
-    editor_.toast(
-        std::to_string(count) + " terrain points set from " + layer_.name + " (roads keep their heights; undo to take it back)",
-        kToastSeconds);
+    const bool placeRoads = editor_.heightmap->heightmapPlaceRoads;
+    edit(editor_, [&](Network& map) {
+        Terrain land = map.terrain;
+        count = applyElevation(land, *data_.raster, layer_.affine, offset);
+        if (placeRoads && count > 0)
+            layOnLand(map, land);
+        else
+            map.terrain = land;
+    });
+    editor_.toast(std::to_string(count) + " terrain points set from " + layer_.name +
+                      (placeRoads ? " (with the roads on them; undo to take it back)"
+                                  : " (roads keep their heights; undo to take it back)"),
+                  kToastSeconds);
 }
 
 void LayerRows::goThere() {

@@ -54,17 +54,20 @@ bool pointerFree(Editor& editor) {
     return false;
 }
 
-// +1 is read by traffic from the road's start to its end: the way that most lanes on this side of the line run.
-int facingAt(const Profile& profile, bool right) {
-    int along = 0, against = 0;
-    for (size_t i = 0; i < profile.lanes.size(); ++i) {
+// +1 is read by traffic from the road's start to its end: the way that most lanes on this side of the line run, else the
+// outermost.
+int facingAt(const Profile& profile, float s, bool right) {
+    const std::vector<float> edges = edgesAt(profile, s);
+    const int lanes = laneCount(profile);
+    int sum = 0, outermost = 0;
+    for (int k = 0; k < lanes; ++k) {
+        const int i = right ? lanes - 1 - k : k;  // from this edge inwards
         const Lane& lane = profile.lanes[i];
-        const bool onRight = profile.laneLeft(int(i)) + lane.width / 2 > 0;
-        if (onRight != right || !laneInfo(lane.type).traffic) continue;
-        along += lane.dir == 1;
-        against += lane.dir == -1;
+        if (!laneInfo(lane.type).traffic || !laneOpen(edges[i + 1] - edges[i])) continue;
+        if (outermost == 0) outermost = lane.dir;
+        if ((edges[i] + edges[i + 1] > 0) == right) sum += lane.dir;
     }
-    return along >= against ? 1 : -1;
+    return (sum ? sum : outermost) < 0 ? -1 : 1;
 }
 
 // A sign beside the road, on the side of the hit.
@@ -79,10 +82,18 @@ Sign signAt(const Editor& editor, const Hit& hit, const Profile& profile) {
     sign.road = hit.id;
     sign.s = hit.s;
     sign.lateral = right ? profile.edge(int(profile.lanes.size()), hit.s) + margin : profile.edge(0, hit.s) - margin;
-    sign.facing = facingAt(profile, right) * (editor.placing->signFlip ? -1 : 1);
+    sign.facing = facingAt(profile, hit.s, right) * (editor.placing->signFlip ? -1 : 1);
     sign.kind = editor.placing->signKind;
     sign.value = nearestOffered(sign.kind, countryProfile(editor.network.country).mph, editor.placing->signValue);
     return sign;
+}
+
+// The lane at a place on the road; -1 beside it.
+int laneUnder(const Profile& profile, float s, float t) {
+    int found = -1;
+    for (int i = 0; i < laneCount(profile); ++i)
+        if (profile.edge(i, s) <= t && t <= profile.edge(i + 1, s)) found = i;
+    return found;
 }
 
 // False when the pointer is over neither a road nor the ground.
@@ -93,6 +104,9 @@ bool decalUnderPointer(const Editor& editor, Decal& decal) {
         decal.road = road->id;
         decal.s = hit.s;
         decal.t = ImGui::GetIO().KeyAlt ? hit.t : laneMiddle(road->profile, hit.s, hit.t);
+        const int lane = laneUnder(road->profile, hit.s, hit.t);
+        if (lane >= 0 && road->profile.lanes[lane].dir < 0)
+            decal.rot = std::fmod(decal.rot + 180, 360.f);  // for who drives there
         return true;
     }
     if (!editor.rayTerrain(ray, decal.pos)) return false;
@@ -129,12 +143,8 @@ void turnSign(Editor& editor) {
 }  // namespace
 
 float laneMiddle(const Profile& profile, float s, float t) {
-    float middle = t;
-    for (int i = 0; i < int(profile.lanes.size()); ++i) {
-        const float left = profile.edge(i, s), right = profile.edge(i + 1, s);
-        if (left <= t && t <= right) middle = (left + right) / 2;
-    }
-    return middle;
+    const int lane = laneUnder(profile, s, t);
+    return lane < 0 ? t : (profile.edge(lane, s) + profile.edge(lane + 1, s)) / 2;
 }
 
 void signToolInput(Editor& editor) {

@@ -9,6 +9,7 @@
 #include "editor/picking.h"
 #include "editor/tools/lanes_modes.h"
 #include "editor/tools/lanes_tool.h"
+#include "model/number_text.h"
 
 namespace {
 
@@ -26,6 +27,15 @@ void chooseEnd(Editor& editor, bool clicked) {
     editor.work->lanes->joinEndB = editor.network.road(editor.work->lanes->joinRoad)->b == handle.id;
 }
 
+// The joined lanes run to the end of the road. Where it divides there, nothing goes on from them.
+std::string joined(const Network& map, uint32_t split) {
+    const std::string done = "The road now joins as lanes";
+    const Road* trunk = map.road(map.node(split)->trunk);
+    const Node* far = trunk ? map.node(trunk->a == split ? trunk->b : trunk->a) : nullptr;
+    if (!far || !far->split) return done;
+    return done + ": they end at the lane split " + fixedNumber(map.roadCurve(*trunk).length, 0) + " m further on";
+}
+
 void joinRoads(Editor& editor, const Hit& target) {
     const LanesWork& work = *editor.work->lanes;
     uint32_t node = 0;
@@ -35,7 +45,7 @@ void joinRoads(Editor& editor, const Hit& target) {
         if (node) map.openTunnelJunctions(node);
         return node != 0;
     });
-    editor.toast(node ? "The road now joins as lanes" : error, 3);
+    editor.toast(node ? joined(editor.network, node) : error, 5);
     forgetEnd(editor);
 }
 

@@ -13,6 +13,7 @@
 #include "editor/tools/terrain_tool.h"
 #include "editor/tools/tunnel_tool.h"
 #include "editor/touch.h"
+#include "geometry/props_on_ground.h"
 #include "geometry/road_mesh.h"
 #include "model/plane.h"
 
@@ -47,10 +48,10 @@ void brushInput(Editor& editor, float dt) {
     const bool blends =
         editor.terrainTool->sculptMode == SculptMode::Flatten || editor.terrainTool->sculptMode == SculptMode::Smooth;
     const float metres = dt * editor.terrainTool->brushRate;
-    applyTerrain(editor,
-                 sculptBrush(editor.network.terrain, inPlan(editor.work->terrain->groundCursor), editor.terrainTool->brushRadius,
-                             shiftHeld() ? exchanged(editor.terrainTool->sculptMode) : editor.terrainTool->sculptMode,
-                             blends ? std::min(kBlendRate * metres, 1.f) : metres, editor.work->terrain->strokeHeight));
+    strokeTerrain(editor,
+                  sculptBrush(editor.network.terrain, inPlan(editor.work->terrain->groundCursor), editor.terrainTool->brushRadius,
+                              shiftHeld() ? exchanged(editor.terrainTool->sculptMode) : editor.terrainTool->sculptMode,
+                              blends ? std::min(kBlendRate * metres, 1.f) : metres, editor.work->terrain->strokeHeight));
 }
 
 // A click inside the outline works on it, one outside drops it.
@@ -162,6 +163,12 @@ void applyTerrain(Editor& editor, const TerrainRegion& changed) {
     for (const Node& node : editor.network.nodes)
         if (holds(changed, node.pos, kJunctionMargin)) editor.touchNode(node.id);
     editor.dirty = true;
+}
+
+void strokeTerrain(Editor& editor, const TerrainRegion& changed) {
+    applyTerrain(editor, changed);
+    if (changed.changed && keepPropsOnGround(editor.network, editor.undoStack.back().map, editor.geoCache, &changed))
+        editor.geoCache.decalsDirty = true;
 }
 
 const char* terrainHint(const Editor& editor) {

@@ -155,9 +155,9 @@ void brushInput(Editor& editor) {
         finishStroke(editor);
     }
     if (!editor.work->water->waterBrushActive || !editor.work->water->waterCursorValid) return;
-    applyTerrain(editor,
-                 waterBrush(editor.network.terrain, inPlan(editor.work->water->waterCursor), editor.waterTool->waterBrushRadius,
-                            editor.work->water->waterBrushLevel, shiftHeld(), editor.waterTool->bedDepth));
+    strokeTerrain(editor,
+                  waterBrush(editor.network.terrain, inPlan(editor.work->water->waterCursor), editor.waterTool->waterBrushRadius,
+                             editor.work->water->waterBrushLevel, shiftHeld(), editor.waterTool->bedDepth));
 }
 
 void makePond(Editor& editor) {

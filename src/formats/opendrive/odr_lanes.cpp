@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <utility>
 
 #include "formats/opendrive/odr_cubics.h"
 #include "formats/opendrive/odr_writer.h"
@@ -77,12 +78,38 @@ struct LaneMaker {
         return polys;
     }
 
+    // Adds the places where the boundary's line begins or ends because lanes open or close.
+    void addLineEnds(int boundary, std::vector<float>& changes) const {
+        constexpr float kExact = 0.05f;  // m
+        float before = float(road.mapStart);
+        for (size_t i = 0; i < cuts.size(); ++i)
+            for (int k = 1; k <= 3; ++k) {
+                const float next = float(stations[i] + (stations[i + 1] - stations[i]) * k / 3);
+                float from = std::exchange(before, next), to = next;
+                const bool drawn = profile.hasLine(boundary, from);
+                if (profile.hasLine(boundary, to) == drawn) continue;
+                while (to - from > kExact) {
+                    const float middle = (from + to) / 2;
+                    (profile.hasLine(boundary, middle) == drawn ? from : to) = middle;
+                }
+                changes.push_back(to);
+            }
+    }
+
     std::vector<std::pair<double, Marking>> marksOf(int boundary) const {
-        std::vector<std::pair<double, Marking>> marks{{0, profile.markAt(boundary, float(road.mapStart))}};
-        if (!profile.spanned()) return marks;
-        for (const MarkSpan& run : profile.markRuns(boundary, float(road.mapStart), float(road.mapEnd))) {
-            const double s = road.sOf(run.from);
-            if (s < road.length - kSameStation && run.marking != marks.back().second) marks.push_back({s, run.marking});
+        std::vector<float> changes;
+        if (profile.spanned())
+            for (const MarkSpan& run : profile.markRuns(boundary, float(road.mapStart), float(road.mapEnd)))
+                changes.push_back(run.from);
+        if (profile.shaped()) addLineEnds(boundary, changes);
+        std::sort(changes.begin(), changes.end());
+
+        const auto markAt = [&](float s) { return profile.hasLine(boundary, s) ? profile.markAt(boundary, s) : Marking::None; };
+        std::vector<std::pair<double, Marking>> marks{{0, markAt(float(road.mapStart))}};
+        for (const float station : changes) {
+            const double s = road.sOf(station);
+            const Marking marking = markAt(station);
+            if (s < road.length - kSameStation && marking != marks.back().second) marks.push_back({s, marking});
         }
         return marks;
     }

@@ -6,10 +6,10 @@
 #include "formats/opendrive/odr_paint.h"
 #include "formats/opendrive/odr_vocabulary.h"
 #include "formats/opendrive/odr_writer.h"
+#include "geometry/approach_rule.h"
 #include "model/country.h"
 #include "model/sign_catalogue.h"
 #include "topology/movements.h"
-#include "topology/right_of_way.h"
 
 namespace odr {
 namespace {

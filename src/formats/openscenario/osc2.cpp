@@ -142,7 +142,7 @@ void Osc2Writer::waitFor(const ScenarioEvent& event) {
 
 std::string Osc2Writer::conditionText(const ScenarioEvent& event, const ScenarioCondition& when, std::string& remark) {
     const std::string subject = actorRef(when.subject, event.actor), other = actorRef(when.other, event.actor);
-    const std::string pair = "(" + subject + ", " + other + ") < ";
+    const std::string pair = "(" + subject + ", " + other + ")" + (when.greater ? " > " : " < ");
     const std::string speedRule = (when.greater ? " > " : " < ") + kph(when.value);
     switch (when.kind) {
         case Kind::AtTime:

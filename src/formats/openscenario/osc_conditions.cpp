@@ -16,7 +16,7 @@ void Writer::condition(Xml& xml, int event, int index) {
     const ScenarioEvent& e = scenario.events[event];
     const ScenarioCondition& when = e.when[index];
     const Nested element(xml, "Condition", "name", eventName(scenario, event) + "_c" + std::to_string(index), "delay",
-                         val(eventField(event, "delay"), e.delay), "conditionEdge", "none");
+                         val(eventField(event, "delay"), e.delay), "conditionEdge", when.rising ? "rising" : "none");
 
     // Nobody enters a circle without a radius.
     const float value = when.kind == Kind::ReachesPoint ? std::max(when.value, 0.5f) : when.value;
@@ -48,30 +48,31 @@ void Writer::valueCondition(Xml& xml, int event, const ScenarioCondition& when, 
 
 void Writer::entityCondition(Xml& xml, int event, const ScenarioCondition& when, const std::string& value) {
     const std::string other = nameOf(when.other);
-    const char* speedRule = when.greater ? "greaterThan" : "lessThan";
+    const char* rule = when.greater ? "greaterThan" : "lessThan";
     switch (when.kind) {
         case Kind::CloserThan:
             return xml.leaf("RelativeDistanceCondition", "entityRef", other, "relativeDistanceType", "euclidianDistance", "value",
-                            value, "freespace", "false", "rule", "lessThan", "coordinateSystem", "entity");
+                            value, "freespace", "false", "rule", rule, "coordinateSystem", "entity");
         case Kind::AfterTravelling:
             return xml.leaf("TraveledDistanceCondition", "value", value);
         case Kind::TimeToCollision: {
-            Nested condition(xml, "TimeToCollisionCondition", "value", value, "freespace", "true", "rule", "lessThan",
+            Nested condition(xml, "TimeToCollisionCondition", "value", value, "freespace", "true", "rule", rule,
                              "relativeDistanceType", "euclidianDistance", "coordinateSystem", "entity");
             condition.in("TimeToCollisionConditionTarget");
             return xml.leaf("EntityRef", "entityRef", other);
         }
         case Kind::TimeGap:
-            return xml.leaf("TimeHeadwayCondition", "entityRef", other, "value", value, "freespace", "true", "rule", "lessThan",
-                            "coordinateSystem", "entity", "relativeDistanceType", "longitudinal");
+            return xml.leaf("TimeHeadwayCondition", "entityRef", other, "value", value, "freespace",
+                            when.centres ? "false" : "true", "rule", rule, "coordinateSystem", "entity", "relativeDistanceType",
+                            "longitudinal");
         case Kind::RelativeSpeed:
-            return xml.leaf("RelativeSpeedCondition", "entityRef", other, "value", value, "rule", speedRule);
+            return xml.leaf("RelativeSpeedCondition", "entityRef", other, "value", value, "rule", rule);
         case Kind::Speed:
-            return xml.leaf("SpeedCondition", "value", value, "rule", speedRule);
+            return xml.leaf("SpeedCondition", "value", value, "rule", rule);
         case Kind::ReachesPoint: {
             const std::optional<LanePlace> place = lanePlace(when.at);
             if (!place) return fail(eventName(scenario, event) + ": its point is not on an exported lane");
-            const Nested condition(xml, "DistanceCondition", "value", value, "freespace", "false", "rule", "lessThan",
+            const Nested condition(xml, "DistanceCondition", "value", value, "freespace", "false", "rule", rule,
                                    "relativeDistanceType", "euclidianDistance", "coordinateSystem", "entity");
             return writePlace(xml, *place);
         }

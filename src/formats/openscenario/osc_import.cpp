@@ -180,6 +180,7 @@ bool Reader::read(const pugi::xml_document& document, const fs::path& folder, st
     readInit(storyboard.child("Init").child("Actions"));
     if (!leaveOutUnplaced(error)) return false;
     chooseEgo();
+    goOn();
     readStories(storyboard);
     readDuration(storyboard);
     applyParams(scenario);
@@ -198,6 +199,7 @@ void Reader::readHeader(const Node& root) {
     }
     scenario.name = name.empty() ? "Imported" : name;
     scenario.kind = "imported";
+    ours_ = root.child("FileHeader").attribute("author").value() == std::string_view("Korvantis");
 }
 
 void Reader::readParameters(Node root) {
@@ -256,20 +258,33 @@ void Reader::readActors(const Node& root) {
         } else if (object.child("MiscObject")) {
             actor.kind = ActorKind::Object;
         }
-        if (actor.kind == ActorKind::Pedestrian || actor.kind == ActorKind::Object) actor.speed = 0;
+        actor.speed = 0;
+        noteController(object.child("ObjectController"), actor.name);
     }
+}
+
+void Reader::noteController(const Node& holder, const std::string& actor) {
+    constexpr std::string_view kNobody = "external";  // what our own files call whoever drives from outside
+    const Node own = holder.child("Controller"), entry = holder.child("CatalogReference");
+    const std::string name = own ? text(own, "name") : text(entry, "entryName");
+    if ((own || entry) && name != kNobody)
+        note(actor + "'s controller " + name + " was left out: only its events drive it here.");
 }
 
 // What the storyboard then says of those who are gone is left out like what it says of nobody.
 bool Reader::leaveOutUnplaced(std::string& error) {
-    const auto placed = [](const Entity& entity) { return entity.placed; };
-    if (std::none_of(entities_.begin(), entities_.end(), placed)) {
-        error = scenario.actors.front().name + " has no start on this map's lanes";
+    const auto missing = [&](int i) {
+        const std::string& kind = entities_[i].unread;
+        return scenario.actors[i].name +
+               (kind.empty() ? " has no start on this map's lanes" : "'s start is given as a " + kind + ", which is not read");
+    };
+    if (std::none_of(entities_.begin(), entities_.end(), [](const Entity& entity) { return entity.start.has_value(); })) {
+        error = missing(0);
         return false;
     }
     for (int i = int(entities_.size()) - 1; i >= 0; --i) {
-        if (entities_[i].placed) continue;
-        note(scenario.actors[i].name + " has no start on this map's lanes: left out with its events.");
+        if (entities_[i].start) continue;
+        note(missing(i) + ": left out with its events.");
         eraseScenarioActor(scenario, i);
         entities_.erase(entities_.begin() + i);
     }

@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <cmath>
 #include <glm/geometric.hpp>
+#include <glm/gtc/constants.hpp>
 
 #include "formats/openscenario/osc_reader.h"
 #include "scenario/actor_catalogue.h"
@@ -13,6 +14,12 @@ namespace {
 
 using Action = ScenarioEvent::Action;
 
+// How much steeper a change is in its middle than on average.
+float steepness(const pugi::xml_node& dynamics) {
+    const std::string_view shape = dynamics.attribute("dynamicsShape").value();
+    return shape == "cubic" ? 1.5f : shape == "sinusoidal" ? glm::half_pi<float>() : 1;
+}
+
 }  // namespace
 
 bool Reader::readAction(const Node& action, const Company& company, Event& event) {
@@ -20,20 +27,22 @@ bool Reader::readAction(const Node& action, const Company& company, Event& event
         const char* path;
         bool (Reader::*read)(const Node&, Event&);
     } kActions[] = {
-        {"PrivateAction/LongitudinalAction/SpeedAction", &Reader::changeSpeed},
-        {"PrivateAction/LongitudinalAction/LongitudinalDistanceAction", &Reader::keepGap},
-        {"PrivateAction/LateralAction/LaneChangeAction", &Reader::changeLane},
-        {"PrivateAction/LateralAction/LaneOffsetAction", &Reader::moveSideways},
-        {"PrivateAction/RoutingAction/FollowTrajectoryAction", &Reader::followTrajectory},
-        {"PrivateAction/RoutingAction/AssignRouteAction", &Reader::takeRoad},
-        {"PrivateAction/SynchronizeAction", &Reader::arriveInSync},
-        {"PrivateAction/VisibilityAction", &Reader::showOrHide},
-        {"GlobalAction/InfrastructureAction/TrafficSignalAction/TrafficSignalControllerAction", &Reader::setSignal},
+        {"LongitudinalAction/SpeedAction", &Reader::changeSpeed},
+        {"LongitudinalAction/LongitudinalDistanceAction", &Reader::keepGap},
+        {"LateralAction/LaneChangeAction", &Reader::changeLane},
+        {"LateralAction/LaneOffsetAction", &Reader::moveSideways},
+        {"RoutingAction/FollowTrajectoryAction", &Reader::followTrajectory},
+        {"RoutingAction/AssignRouteAction", &Reader::takeRoad},
+        {"SynchronizeAction", &Reader::arriveInSync},
+        {"VisibilityAction", &Reader::showOrHide},
+        {"InfrastructureAction/TrafficSignalAction/TrafficSignalControllerAction", &Reader::setSignal},
     };
-    const Node speed = action.first_element_by_path(kActions[0].path);
+    const std::string_view name = action.name();
+    const Node own = name == "PrivateAction" ? action : action.child("PrivateAction"), global = action.child("GlobalAction");
+    const Node does = own ? own : global, speed = does.first_element_by_path(kActions[0].path);
     if (company.trajectory && speed) return false;  // the trajectory's own
     for (const auto& known : kActions) {
-        const Node found = action.first_element_by_path(known.path);
+        const Node found = does.first_element_by_path(known.path);
         if (!found) continue;
         if (!(this->*known.read)(found, event)) return false;
         const bool walks = event.is.action == Action::WalkAcross || event.is.action == Action::FollowPath;
@@ -43,11 +52,11 @@ bool Reader::readAction(const Node& action, const Company& company, Event& event
         }
         return true;
     }
-    if (action.first_element_by_path("GlobalAction/InfrastructureAction/TrafficSignalAction/TrafficSignalStateAction")) {
+    if (global.first_element_by_path("InfrastructureAction/TrafficSignalAction/TrafficSignalStateAction")) {
         if (!company.controller) note("Traffic lights set one by one were left out (set a junction's plan step instead).");
-    } else if (const Node own = action.child("PrivateAction")) {
+    } else if (own) {
         leftOut(own.first_child());
-    } else if (const Node global = action.child("GlobalAction")) {
+    } else if (global) {
         leftOut(global.first_child(), "global ");
     } else {
         note("A user-defined action was left out.");
@@ -63,6 +72,27 @@ float Reader::driving(const Node& node, const char* name, double otherwise, cons
     return float(value);
 }
 
+// When the event starts; infinite where that is not known.
+float Reader::startOf(const Event& event) {
+    float time = event.earliest;
+    for (const Condition& when : event.starts.when) {
+        if (when.is.kind != ScenarioCondition::Kind::AtTime) return INFINITY;
+        time = std::max(time, when.is.value);
+    }
+    return time + event.starts.delay;
+}
+
+// As the actor's events so far leave it at that time.
+float Reader::speedOf(int actor, float time) const {
+    float speed = scenario.actors[actor].speed;
+    for (const Event& event : events_) {
+        if (event.is.actor != actor || (event.is.action != Action::ChangeSpeed && event.is.action != Action::Stop)) continue;
+        const float start = startOf(event), past = std::isinf(start) || std::isinf(time) ? INFINITY : time - start;
+        if (past >= 0) speed += (event.is.target - speed) * (past < event.is.duration ? past / event.is.duration : 1);
+    }
+    return speed;
+}
+
 // How long a change takes: the file gives its time, the way meanwhile, or by how much a second brings it on.
 float Reader::timeOf(const Node& dynamics, float speed, float change, double otherwise, Event& event) {
     constexpr float kSlowest = 0.5f;  // m/s
@@ -72,24 +102,31 @@ float Reader::timeOf(const Node& dynamics, float speed, float change, double oth
     if (step || !byTime) event.drive("duration", -1);
     if (step) return 0;
     if (byTime || value <= 0) return value;
-    return dimension == "distance" ? value / std::max(speed, kSlowest) : std::abs(change) / value;
+    return dimension == "distance" ? value / std::max(speed, kSlowest) : steepness(dynamics) * std::abs(change) / value;
 }
 
 bool Reader::changeSpeed(const Node& action, Event& event) {
     constexpr float kStands = 0.05f;  // m/s
-    const float speed = scenario.actors[event.is.actor].speed;
+    const float speed = speedOf(event.is.actor, startOf(event));
     const Node target = action.child("SpeedActionTarget"), absolute = target.child("AbsoluteTargetSpeed");
     if (absolute) {
         event.is.target = driving(absolute, "value", -1, "target", event);
     } else {
-        const std::optional<float> relative = relativeSpeed(target.child("RelativeTargetSpeed"));
+        const std::optional<float> relative = relativeSpeed(target.child("RelativeTargetSpeed"), startOf(event));
         if (!relative) return false;
         event.is.target = *relative;
     }
     if (event.is.target < 0) return leftOut(action), false;
     event.is.action = event.is.target < kStands ? Action::Stop : Action::ChangeSpeed;
-    event.is.duration =
-        timeOf(action.child("SpeedActionDynamics"), (speed + event.is.target) / 2, speed - event.is.target, 0, event);
+    const Node dynamics = action.child("SpeedActionDynamics");
+    const float change = event.is.target - speed;
+    event.is.duration = timeOf(dynamics, (speed + event.is.target) / 2, change, 0, event);
+
+    // Simulators keep to what the vehicle can do. Our own files say what it did.
+    const ActorEntry& vehicle = catalogEntry(scenario.actors[event.is.actor]);
+    const float limit = change > 0 ? vehicle.maxAccel : vehicle.maxDecel;
+    if (!ours_ && event.is.duration > 0 && limit > 0)
+        event.is.duration = std::max(event.is.duration, steepness(dynamics) * std::abs(change) / limit);
     return true;
 }
 
@@ -99,6 +136,7 @@ bool Reader::keepGap(const Node& action, Event& event) {
     event.is.other = actorNamed(text(action, "entityRef"));
     event.is.timeGap = bool(action.attribute("timeGap"));
     event.is.gap = driving(action, event.is.timeGap ? "timeGap" : "distance", kUsual, "gap", event);
+    if (action.child("DynamicConstraints")) note("How hard " + scenario.actors[event.is.actor].name + " may brake was left out.");
     return meetsSomebody(action, event);
 }
 
@@ -121,7 +159,8 @@ bool Reader::changeLane(const Node& action, Event& event) {
     }
     event.is.action = Action::ChangeLane;
     event.is.lane = lane;
-    event.is.duration = timeOf(action.child("LaneChangeActionDynamics"), actor.speed, kLaneWidth, 2, event);
+    event.is.duration =
+        timeOf(action.child("LaneChangeActionDynamics"), speedOf(event.is.actor, startOf(event)), kLaneWidth, 2, event);
     return true;
 }
 
@@ -143,9 +182,9 @@ int Reader::relativeLane(const Node& target, int index) {
 
 // The file's own number of a lane, where the actor starts.
 int Reader::absoluteLane(const Node& target, int index) {
-    const Entity& entity = entities_[index];
+    const Spot& start = *entities_[index].start;
     const std::optional<Spot> spot =
-        entity.road ? laneSpot(*entity.road, entity.s, int(number(target, "value", 0)), 0) : std::nullopt;
+        start.road ? laneSpot(*start.road, start.s, int(number(target, "value", 0)), 0) : std::nullopt;
     const std::optional<LaneSpot> lane = spot ? laneAt(*spot, false) : std::nullopt;
     return lane && lane->at.road == scenario.actors[index].road ? lane->at.lane : -1;
 }
@@ -176,6 +215,7 @@ bool Reader::followTrajectory(const Node& action, Event& event) {
         note("A trajectory whose points are not on this map was left out.");
         return false;
     }
+    if (driven(scenario.actors[event.is.actor])) note("A vehicle stops here where its trajectory ends.");
     event.is.action = Action::FollowPath;
     if (leadsAcross(scenario.actors[event.is.actor], event.is.path)) {
         event.is.action = Action::WalkAcross;

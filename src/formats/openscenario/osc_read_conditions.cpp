@@ -1,7 +1,9 @@
 #include <algorithm>
+#include <cmath>
 #include <iterator>
 
 #include "formats/openscenario/osc_reader.h"
+#include "scenario/actor_catalogue.h"
 
 namespace osc {
 
@@ -15,20 +17,20 @@ struct EntityKind {
     const char* value;
     double otherwise = 0;
     bool measures = false;  // to another actor
-    bool above = false;     // can hold above its value as well as below
+    bool above = false;     // can hold above its value as well as below, and then mostly does so at some time only
 };
 constexpr EntityKind kEntityKinds[] = {
-    {"TimeHeadwayCondition", Kind::TimeGap, "value", 0, true},
-    {"TimeToCollisionCondition", Kind::TimeToCollision, "value", 0, true},
-    {"RelativeDistanceCondition", Kind::CloserThan, "value", 0, true},
+    {"TimeHeadwayCondition", Kind::TimeGap, "value", 0, true, true},
+    {"TimeToCollisionCondition", Kind::TimeToCollision, "value", 0, true, true},
+    {"RelativeDistanceCondition", Kind::CloserThan, "value", 0, true, true},
     {"RelativeSpeedCondition", Kind::RelativeSpeed, "value", 0, true, true},
     {"SpeedCondition", Kind::Speed, "value", 0, false, true},
     {"TraveledDistanceCondition", Kind::AfterTravelling, "value"},
     {"StandStillCondition", Kind::StandsStill, "duration"},
     {"OffroadCondition", Kind::OffRoad, "duration"},
     {"CollisionCondition", Kind::Collides, "value"},
-    {"DistanceCondition", Kind::ReachesPoint, "value"},
-    {"ReachPositionCondition", Kind::ReachesPoint, "tolerance", 2},
+    {"DistanceCondition", Kind::ReachesPoint, "value", 0, false, true},
+    {"ReachPositionCondition", Kind::ReachesPoint, "tolerance", 2, false, true},
 };
 
 int stateOf(std::string state) {
@@ -48,7 +50,18 @@ int stateOf(std::string state) {
 std::optional<Reader::Condition> Reader::readCondition(const Node& node) {
     const Node value = node.child("ByValueCondition").first_child(), entity = node.child("ByEntityCondition");
     std::optional<Condition> read = value ? valueCondition(value) : entity ? entityCondition(entity) : std::nullopt;
-    if (read) read->is.value = std::max(read->is.value, 0.f);
+    if (!read) return read;
+    read->is.value = std::max(read->is.value, 0.f);
+    const auto kind = std::find_if(std::begin(kEntityKinds), std::end(kEntityKinds),
+                                   [&](const EntityKind& row) { return row.kind == read->is.kind; });
+    const std::string edge = text(node, "conditionEdge");
+    const bool above = kind != std::end(kEntityKinds) && kind->above, falls = edge == "falling";
+    if (falls && !above) {
+        note("A condition that waits for the end of something was left out.");
+        return {};
+    }
+    read->is.greater = read->is.greater != falls;
+    read->is.rising = above && !edge.empty() && edge != "none";
     return read;
 }
 
@@ -88,8 +101,13 @@ std::optional<Reader::Condition> Reader::entityCondition(const Node& node) {
         leftOut(what);
         return {};
     }
+    if (text(what, "relativeDistanceType") == "lateral") {
+        note("A sideways distance in a " + name + " was left out.");
+        return {};
+    }
     const bool above = rule.starts_with("greater");
-    if (!rule.empty() && !rule.starts_with("less") && !(above && kind->above)) {
+    const bool equalSpeed = rule == "equalTo" && kind->kind == Kind::Speed;
+    if (!rule.empty() && !rule.starts_with("less") && !(above && kind->above) && !equalSpeed) {
         note("A " + name + " with the rule " + rule + " was left out.");
         return {};
     }
@@ -102,6 +120,7 @@ std::optional<Reader::Condition> Reader::entityCondition(const Node& node) {
     Condition condition;
     condition.is.kind = kind->kind;
     condition.is.greater = above;
+    condition.is.centres = kind->kind == Kind::TimeGap && text(what, "freespace") != "true";
     condition.is.subject = actorAt(subject);
     condition.is.value = float(number(what, kind->value, kind->otherwise, condition.param));
     if (kind->measures || kind->kind == Kind::Collides) condition.is.other = actorAt(other);
@@ -109,6 +128,9 @@ std::optional<Reader::Condition> Reader::entityCondition(const Node& node) {
         note("A " + name + " about somebody who is not here was left out.");
         return {};
     }
+    if (node.child("TriggeringEntities").select_nodes("EntityRef").size() > 1)
+        note("A condition on several entities was read for the first of them.");
+    if (condition.param < 0 && condition.is.subject >= 0) measureAsHere(what, condition.is);
     if (kind->kind == Kind::ReachesPoint) {
         const std::optional<LaneSpot> lane = laneOf(what.child("Position"), true);
         if (!lane) {
@@ -118,6 +140,24 @@ std::optional<Reader::Condition> Reader::entityCondition(const Node& node) {
         condition.is.at = lane->at;
     }
     return condition;
+}
+
+// Files count distances in several ways, between bodies or centres, straight or along the road. And a speed that is held is never
+// above itself.
+void Reader::measureAsHere(const Node& what, ScenarioCondition& condition) const {
+    constexpr float kHeld = 0.001f;  // m/s
+    const std::string rule = text(what, "rule");
+    if (condition.kind == Kind::Speed) {
+        if (rule == "equalTo") condition.greater = speedOf(condition.subject, INFINITY) < condition.value;
+        if (rule.starts_with("equal") || rule.ends_with("Equal")) condition.value += condition.greater ? -kHeld : kHeld;
+    }
+    if (condition.kind != Kind::CloserThan) return;
+    if (text(what, "freespace") == "true")
+        for (const int actor : {condition.subject, condition.other})
+            condition.value += catalogEntry(scenario.actors[actor]).length / 2;
+    const Spot &from = *entities_[condition.subject].start, &to = *entities_[condition.other].start;
+    if (text(what, "relativeDistanceType") == "longitudinal" && from.road && from.road == to.road)
+        condition.value = std::hypot(condition.value, float(from.t - to.t));
 }
 
 }  // namespace osc

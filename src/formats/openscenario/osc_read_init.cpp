@@ -26,6 +26,12 @@ constexpr Word kCloudStates[] = {{"free", 0}, {"cloudy", 5}, {"overcast", 8}, {"
 constexpr Word kPrecipitation[] = {{"rain", 1}, {"snow", 2}};
 constexpr Word kWetness[] = {{"dry", 0}, {"moist", 1}, {"wetWithPuddles", 2}, {"lowFlooded", 3}, {"highFlooded", 4}};
 
+bool takesTime(const pugi::xml_node& speedAction) {
+    const pugi::xml_node dynamics = speedAction.child("SpeedActionDynamics");
+    return dynamics && dynamics.attribute("dynamicsShape").value() != std::string_view("step") &&
+           dynamics.attribute("value").as_double(1) != 0;  // a parameter counts, too
+}
+
 }  // namespace
 
 void Reader::readInit(const Node& actions) {
@@ -35,18 +41,25 @@ void Reader::readInit(const Node& actions) {
         else
             leftOut(action.first_child(), "global ");
     }
-    std::vector<std::pair<int, Node>> relative;  // the speeds that wait for those of others
+    std::vector<std::pair<int, Node>> positions, relative;  // the latter are speeds that wait for those of others
     for (const Node& actor : actions.children("Private")) {
         const int index = actorNamed(text(actor, "entityRef"));
         if (index < 0) continue;
         for (const Node& action : actor.children("PrivateAction")) {
-            startActor(action, index);
-            const Node target = action.child("LongitudinalAction").child("SpeedAction").child("SpeedActionTarget");
-            if (const Node speed = target.child("RelativeTargetSpeed")) relative.push_back({index, speed});
+            const Node speed = action.child("LongitudinalAction").child("SpeedAction");
+            if (const Node teleport = action.child("TeleportAction"))
+                positions.push_back({index, teleport.child("Position")});
+            else if (takesTime(speed))
+                goingOn_.push_back(action);
+            else if (const Node target = speed.child("SpeedActionTarget").child("RelativeTargetSpeed"))
+                relative.push_back({index, target});
+            else
+                startActor(action, index);
         }
     }
+    placeActors(std::move(positions));
     for (const auto& [actor, target] : relative)
-        if (const std::optional<float> speed = relativeSpeed(target)) scenario.actors[actor].speed = *speed;
+        if (const std::optional<float> speed = relativeSpeed(target, 0)) scenario.actors[actor].speed = *speed;
 
     constexpr float kAtStart = 3;  // m; routes begin where their actor stands
     for (ScenarioActor& actor : scenario.actors)
@@ -54,13 +67,13 @@ void Reader::readInit(const Node& actions) {
             actor.route.erase(actor.route.begin());
 }
 
-std::optional<float> Reader::relativeSpeed(const Node& target) {
+std::optional<float> Reader::relativeSpeed(const Node& target, float time) {
     const int other = actorNamed(text(target, "entityRef"));
     if (other < 0) {
         note("A relative speed change was left out.");
         return {};
     }
-    const float speed = scenario.actors[other].speed, value = float(number(target, "value", 0));
+    const float speed = speedOf(other, time), value = float(number(target, "value", 0));
     return std::max(text(target, "speedTargetValueType") == "factor" ? speed * value : speed + value, 0.f);
 }
 
@@ -105,9 +118,7 @@ void Reader::readWeather(const Node& weather) {
 
 void Reader::startActor(const Node& action, int index) {
     ScenarioActor& actor = scenario.actors[index];
-    if (const Node teleport = action.child("TeleportAction")) {
-        place(teleport.child("Position"), index);
-    } else if (const Node speed = action.child("LongitudinalAction").child("SpeedAction")) {
+    if (const Node speed = action.child("LongitudinalAction").child("SpeedAction")) {
         const Node target = speed.child("SpeedActionTarget").child("AbsoluteTargetSpeed");
         int param = -1;
         if (target) actor.speed = float(std::max(number(target, "value", actor.speed, param), 0.0));
@@ -118,11 +129,33 @@ void Reader::startActor(const Node& action, int index) {
         startRoute(route, index);
     } else if (action.child("ControllerAction") || action.child("ActivateControllerAction")) {
         actor.control = 1;
+        noteController(action.child("ControllerAction").child("AssignControllerAction"), actor.name);
     } else if (const Node visibility = action.child("VisibilityAction")) {
         std::erase(scenario.hidden, index);
         if (text(visibility, "graphics") == "false") scenario.hidden.push_back(index);
     } else {
-        leftOut(action.first_child());
+        goingOn_.push_back(action);
+    }
+}
+
+// Some stand beside others whose own place comes later in the file, and some at the beginning of the line they follow.
+void Reader::placeActors(std::vector<std::pair<int, Node>> positions) {
+    const auto ready = [&] {
+        return std::find_if(positions.begin(), positions.end(), [this](const std::pair<int, Node>& start) {
+            const int other = actorNamed(text(start.second.first_child(), "entityRef"));
+            return other < 0 || entities_[other].start;
+        });
+    };
+    for (auto next = ready(); next != positions.end(); next = ready()) {
+        place(next->second, next->first);
+        positions.erase(next);
+    }
+    for (const auto& [actor, position] : positions) place(position, actor);
+    for (const Node& action : goingOn_) {
+        const int actor = actorNamed(text(action.parent(), "entityRef"));
+        const Node line = action.child("RoutingAction").child("FollowTrajectoryAction");
+        const Node start = line.find_node([](const Node& node) { return node.name() == std::string_view("Position"); });
+        if (start && !entities_[actor].start) place(start, actor);
     }
 }
 
@@ -130,15 +163,17 @@ void Reader::place(const Node& position, int index) {
     constexpr float kInMiddle = 0.15f;  // m
     ScenarioActor& actor = scenario.actors[index];
     Entity& entity = entities_[index];
-    const std::optional<Spot> spot = spotOf(position);
+    std::optional<Spot> spot = spotOf(position);
+    if (!spot) spot = besideActor(position);
     const std::optional<LaneSpot> lane = spot ? laneAt(*spot, !driven(actor)) : std::nullopt;
     if (!lane) {
-        if (entity.placed) note(actor.name + "'s start is not on this map's lanes.");
+        if (entity.start) note(actor.name + "'s start is not on this map's lanes.");
+        constexpr std::string_view kRead[] = {"", "WorldPosition", "LanePosition", "RoadPosition"};
+        const std::string_view kind = position.first_child().name();
+        if (!spot && std::find(std::begin(kRead), std::end(kRead), kind) == std::end(kRead)) entity.unread = kind;
         return;
     }
-    entity.placed = true;
-    entity.road = spot->road;
-    entity.s = spot->s;
+    entity.start = spot;
     actor.road = lane->at.road;
     actor.lane = lane->at.lane;
     actor.s = lane->at.s;
@@ -165,6 +200,16 @@ void Reader::startRoute(const Node& action, int index) {
     if (const int lost = waypoints - int(actor.route.size()))
         note(actor.name + "'s route: " + std::to_string(lost) + " of " + std::to_string(waypoints) +
              " waypoints are not on this map's lanes.");
+}
+
+// What begins with the scenario and takes its time is an event like others.
+void Reader::goOn() {
+    for (const Node& action : goingOn_) {
+        Event event;
+        event.id = int(events_.size());
+        event.is.actor = actorNamed(text(action.parent(), "entityRef"));
+        if (event.is.actor >= 0 && readAction(action, {}, event)) events_.push_back(std::move(event));
+    }
 }
 
 }  // namespace osc

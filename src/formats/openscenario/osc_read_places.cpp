@@ -11,12 +11,23 @@ namespace osc {
 
 namespace {
 
-constexpr float kNearRoad = 40;  // m
+constexpr float kNearRoad = 40;     // m
+constexpr double kMostLanes = 100;  // of any road
 
 // Spares a look along every road of a city for each point of a path.
 bool farFrom(const RoadGeo& road, const glm::vec3& point) {
     const glm::vec3 beyond = glm::max(road.boundsMin - point, point - road.boundsMax);
     return std::max(beyond.x, beyond.z) > kNearRoad;
+}
+
+// The way the road counts.
+bool drivenAlong(const OdrRoad& road, int lane) { return lane == 0 || (lane < 0) != road.leftHand; }
+
+// No traffic has the number 0, which lies between both ways.
+int lanesAside(int lane, int count) {
+    const int aside = lane + count;
+    if (lane < 0 && aside >= 0) return aside + 1;
+    return lane > 0 && aside <= 0 ? aside - 1 : aside;
 }
 
 }  // namespace
@@ -30,24 +41,72 @@ std::optional<Reader::Spot> Reader::spotOf(const Node& position) {
     const OdrRoad* road = place && roads_ ? roads_->road(text(place, "roadId")) : nullptr;
     if (!road) return {};
     const double s = std::clamp(number(place, "s", 0), 0.0, std::max(road->length, 0.0));
-    std::optional<Spot> spot =
-        lane ? laneSpot(*road, s, int(number(lane, "laneId", -1)), number(lane, "offset", 0))
-             : Spot{.point = onMap(road->point(s, number(place, "t", 0), 0)), .heading = float(road->line(s).hdg)};
-    if (!spot) return {};
-    const Node orientation = place.child("Orientation");
-    if (text(orientation, "type") == "relative") spot->turned = float(number(orientation, "h", 0));
-    spot->heading += spot->turned;
-    spot->road = road;
-    spot->s = s;
+    std::optional<Spot> spot = lane ? laneSpot(*road, s, int(number(lane, "laneId", -1)), number(lane, "offset", 0))
+                                    : roadSpot(*road, s, number(place, "t", 0));
+    if (spot) turn(*spot, place.child("Orientation"));
+    return spot;
+}
+
+void Reader::turn(Spot& spot, const Node& orientation) {
+    if (!orientation.attribute("h")) return;
+    const float heading = float(number(orientation, "h", 0));
+    spot.turned = text(orientation, "type") == "relative" ? heading : heading - spot.heading;
+    spot.heading += spot.turned;
+}
+
+// A place that counts from where somebody else starts.
+std::optional<Reader::Spot> Reader::besideActor(const Node& position) {
+    const Node place = position.first_child();
+    const std::string_view kind = place.name();
+    const int actor = actorNamed(text(place, "entityRef"));
+    if (actor < 0 || !entities_[actor].start) return {};
+    const Spot& from = *entities_[actor].start;
+    const glm::vec3 aside(number(place, "dx", 0), number(place, "dz", 0), -number(place, "dy", 0));
+    std::optional<Spot> spot;
+    if (kind == "RelativeWorldPosition") {
+        spot = Spot{.point = from.point + aside, .heading = from.heading};
+    } else if (kind == "RelativeObjectPosition") {
+        const float c = std::cos(from.heading), s = std::sin(from.heading);
+        spot = Spot{.point = from.point + glm::vec3(c * aside.x + s * aside.z, aside.y, c * aside.z - s * aside.x),
+                    .heading = from.heading};
+    } else if (from.road && (kind == "RelativeLanePosition" || kind == "RelativeRoadPosition")) {
+        const OdrRoad& road = *from.road;
+        const int lanes = int(std::clamp(number(place, "dLane", 0), -kMostLanes, kMostLanes));
+        const double ahead = number(place, "dsLane", 0) * (drivenAlong(road, from.lane) ? 1 : -1);
+        const double s = from.s + number(place, "ds", ahead);
+        if (s < 0 || s > road.length) note("A start beyond the end of its road was moved to that end.");
+        const double onRoad = std::clamp(s, 0.0, road.length);
+        spot = kind == "RelativeRoadPosition" ? roadSpot(road, onRoad, from.t + number(place, "dt", 0))
+                                              : laneSpot(road, onRoad, lanesAside(from.lane, lanes), number(place, "offset", 0));
+    }
+    if (spot) turn(*spot, place.child("Orientation"));
+    return spot;
+}
+
+Reader::Spot Reader::roadSpot(const OdrRoad& road, double s, double t) const {
+    Spot spot{.point = onMap(road.point(s, t, 0)), .heading = float(road.line(s).hdg), .road = &road, .s = s, .t = t};
+    const OdrLaneSection* section = road.section(s);
+    if (!section) return spot;
+    double least = INFINITY;
+    for (const OdrLane& lane : section->lanes) {
+        const double away = lane.id ? std::abs(road.laneMiddle(*section, lane.id, s) - t) : INFINITY;
+        if (away >= least) continue;
+        least = away;
+        spot.lane = lane.id;
+    }
     return spot;
 }
 
 std::optional<Reader::Spot> Reader::laneSpot(const OdrRoad& road, double s, int lane, double offset) const {
     const OdrLaneSection* section = road.section(s);
     if (!section || !section->lane(lane)) return {};
-    const bool driven = lane == 0 || (lane < 0) != road.leftHand;  // the way the road counts
-    return Spot{.point = onMap(road.point(s, road.laneMiddle(*section, lane, s) + offset, 0)),
-                .heading = float(road.line(s).hdg + (driven ? 0 : glm::pi<double>()))};
+    const double t = road.laneMiddle(*section, lane, s) + offset;
+    return Spot{.point = onMap(road.point(s, t, 0)),
+                .heading = float(road.line(s).hdg + (drivenAlong(road, lane) ? 0 : glm::pi<double>())),
+                .road = &road,
+                .s = s,
+                .t = t,
+                .lane = lane};
 }
 
 std::optional<Reader::LaneSpot> Reader::laneOf(const Node& position, bool anyLane) {

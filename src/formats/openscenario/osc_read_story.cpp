@@ -25,39 +25,59 @@ void startWithAct(ScenarioEvent& event, float start) {
     if (!timed) event.when.push_back({.value = start, .at = {}});
 }
 
+// Whether all that an event does is done as soon as it starts.
+bool isInstant(const pugi::xml_node& event) {
+    constexpr const char* kLasting[] = {"LongitudinalAction", "LateralAction", "RoutingAction", "SynchronizeAction"};
+    return std::none_of(std::begin(kLasting), std::end(kLasting), [&](const char* kind) {
+        return event.find_node([kind](const pugi::xml_node& node) { return node.name() == std::string_view(kind); });
+    });
+}
+
 }  // namespace
 
 void Reader::readStories(const Node& storyboard) {
     for (const Node& story : storyboard.children("Story"))
-        for (const Node& act : story.children("Act")) {
-            const float start = startOf(act);
-            elements_.try_emplace("story/" + text(story, "name"), Element{.start = start});
-            elements_["act/" + text(act, "name")] = {.start = start};
-            for (const Node& group : act.children("ManeuverGroup")) readGroup(group, start);
-        }
+        for (const Node& act : story.children("Act")) readAct(act);
 
     std::set<int> needless;
     for (const Event& event : events_)
         if (goesWithoutSaying(event)) needless.insert(event.id);
     std::erase_if(events_, [&](const Event& event) { return needless.contains(event.id); });
+    leaveOutStranded();
     restoreOrder();
     storeEvents();
 }
 
-float Reader::startOf(const Node& act) {
-    float start = 0;
-    for (const Node& group : act.child("StartTrigger").children("ConditionGroup"))
-        for (const Node& condition : group.children("Condition")) {
-            if (const Node time = condition.child("ByValueCondition").child("SimulationTimeCondition"))
-                start = std::max(start, float(number(time, "value", 0)));
-            else
-                note("What the act " + text(act, "name") + " waits for was left out.");
-        }
-    return start;
+void Reader::readAct(const Node& node) {
+    const std::string name = text(node, "name");
+    Element act{.starts = readTrigger(node.child("StartTrigger")), .frame = true};
+    if (act.starts.lost()) return note("The act " + name + " was left out: nothing that it waits for could be read.");
+    if (node.child("StopTrigger").child("ConditionGroup")) note("What ends the act " + name + " was left out.");
+
+    // Most wait for a time only.
+    Trigger& starts = act.starts;
+    const auto isTime = [](const Condition& when) { return when.is.kind == Kind::AtTime; };
+    if (std::all_of(starts.when.begin(), starts.when.end(), isTime)) {
+        const auto sooner = [](const Condition& a, const Condition& b) { return a.is.value < b.is.value; };
+        const auto [first, last] = std::minmax_element(starts.when.begin(), starts.when.end(), sooner);
+        if (first != starts.when.end()) act.earliest = (starts.any ? first : last)->is.value + starts.delay;
+        starts = {};
+    }
+
+    const size_t before = events_.size();
+    for (const Node& group : node.children("ManeuverGroup")) readGroup(group, act);
+    for (size_t i = before; i < events_.size(); ++i) act.events.push_back(events_[i].id);
+    const auto [story, first] = elements_.try_emplace("story/" + text(node.parent(), "name"), act);
+    if (!first) story->second.events.insert(story->second.events.end(), act.events.begin(), act.events.end());
+    elements_["act/" + name] = std::move(act);
 }
 
-void Reader::readGroup(const Node& group, float start) {
-    elements_["maneuverGroup/" + text(group, "name")] = {.start = start};
+void Reader::noteRepeats(const Node& element) {
+    const int times = int(number(element, "maximumExecutionCount", 1));
+    if (times > 1) note(text(element, "name") + " happens once here, not up to " + std::to_string(times) + " times.");
+}
+
+void Reader::readGroup(const Node& group, const Element& act) {
     std::vector<int> actors;
     bool strangers = false;
     for (const Node& reference : group.child("Actors").children("EntityRef")) {
@@ -72,8 +92,15 @@ void Reader::readGroup(const Node& group, float start) {
         note("A maneuver group for several actors (or none) was left out.");
     if (actors.empty()) return;
     if (group.child("CatalogReference")) note("A maneuver from a catalogue was left out.");
+    noteRepeats(group);
+    Element all = act;
     for (const Node& maneuver : group.children("Maneuver"))
-        for (const Node& event : maneuver.children("Event")) readEvent(event, actors, start);
+        for (const Node& event : maneuver.children("Event")) {
+            const size_t before = events_.size();
+            readEvent(event, actors, act);
+            for (size_t i = before; i < events_.size(); ++i) all.events.push_back(events_[i].id);
+        }
+    elements_["maneuverGroup/" + text(group, "name")] = std::move(all);
 }
 
 Reader::Company Reader::companyIn(const Node& event) {
@@ -89,65 +116,85 @@ Reader::Company Reader::companyIn(const Node& event) {
     return company;
 }
 
-void Reader::readEvent(const Node& node, const std::vector<int>& actors, float start) {
-    const Company company = companyIn(node);
-    Event event;
-    event.start = start;
-    readTrigger(node.child("StartTrigger"), event);
-
+void Reader::readEvent(const Node& node, const std::vector<int>& actors, const Element& act) {
     const std::string name = text(node, "name");
-    Element all;
+    const Company company = companyIn(node);
+    Element all{.starts = readTrigger(node.child("StartTrigger")), .earliest = act.earliest};
+    waitForAct(all.starts, act.starts, name);
+    noteRepeats(node);
     for (const int actor : actors)
         for (const Node& action : node.children("Action")) {
-            Event made = event;
+            Event made;
             made.id = int(events_.size());
+            made.starts = all.starts;
+            made.earliest = act.earliest;
             made.is.actor = actor;
             if (!readAction(action, company, made)) continue;
-            made.is.name = all.first < 0 ? name : name + "_" + std::to_string(made.id - all.first);
+            made.is.name = all.events.empty() ? name : name + "_" + std::to_string(all.events.size());
+            made.drive("delay", made.starts.delayParam);
+            all.events.push_back(made.id);
+            elements_["action/" + text(action, "name")] = {.events = {made.id}};
             events_.push_back(std::move(made));
-            all = {.first = all.first < 0 ? events_.back().id : all.first, .last = events_.back().id};
-            elements_["action/" + text(action, "name")] = {.first = all.last, .last = all.last};
         }
-    if (all.first < 0) return;
-    elements_["event/" + name] = {.first = all.first, .last = all.first};
     Element& maneuver = elements_["maneuver/" + text(node.parent(), "name")];
-    maneuver = {.first = maneuver.first < 0 ? all.first : maneuver.first, .last = all.last};
+    maneuver.events.insert(maneuver.events.end(), all.events.begin(), all.events.end());
+    all.instant = all.events.empty() && isInstant(node);
+    elements_["event/" + name] = std::move(all);
 }
 
-void Reader::readTrigger(const Node& trigger, Event& event) {
-    const auto groups = trigger.children("ConditionGroup");
-    event.is.any = std::distance(groups.begin(), groups.end()) > 1;
+Reader::Trigger Reader::readTrigger(const Node& node) {
+    const auto groups = node.children("ConditionGroup");
+    Trigger trigger;
+    trigger.any = std::distance(groups.begin(), groups.end()) > 1;
     for (const Node& group : groups)
-        for (const Node& node : group.children("Condition")) {
-            event.triggered = true;
-            if (event.is.any && node.previous_sibling("Condition")) {
+        for (const Node& child : group.children("Condition")) {
+            trigger.named = true;
+            if (trigger.any && child.previous_sibling("Condition")) {
                 note("A trigger with several groups of several conditions was simplified to one condition per group.");
                 break;
             }
-            std::optional<Condition> condition = readCondition(node);
+            std::optional<Condition> condition = readCondition(child);
             if (!condition) continue;
-            event.when.push_back(std::move(*condition));
+            trigger.when.push_back(std::move(*condition));
             int param = -1;
-            const float delay = float(number(node, "delay", 0, param));
-            if (delay < event.is.delay) continue;
-            event.is.delay = delay;
-            event.drive("delay", param);
+            const float delay = float(number(child, "delay", 0, param));
+            if (delay < trigger.delay) continue;
+            trigger.delay = delay;
+            trigger.delayParam = param;
         }
+    return trigger;
+}
+
+// An event starts in its act only, whatever else it waits for.
+void Reader::waitForAct(Trigger& event, const Trigger& act, const std::string& name) {
+    if (act.when.empty() || event.lost()) return;
+    const bool atOnce = std::all_of(event.when.begin(), event.when.end(),
+                                    [](const Condition& when) { return when.is.kind == Kind::AtTime && when.is.value <= 0; });
+    if (atOnce) {
+        const float delay = event.delay;
+        event = act;
+        event.delay += delay;
+    } else if (event.any || act.any) {
+        note("What the act of " + name + " waits for was left out.");
+    } else {
+        event.when.insert(event.when.end(), act.when.begin(), act.when.end());
+    }
 }
 
 // What a file must say, but a scenario need not: that somebody drives on as before, and that who has crossed the road stands.
 bool Reader::goesWithoutSaying(const Event& event) const {
     const ScenarioActor& actor = scenario.actors[event.is.actor];
     const bool changesSpeed = event.is.action == Action::ChangeSpeed || event.is.action == Action::Stop;
-    if (!changesSpeed || event.when.size() != 1) return false;
-    const Condition& when = event.when.front();
+    if (!changesSpeed || event.starts.when.size() != 1) return false;
+    const Condition& when = event.starts.when.front();
     if (when.is.kind == Kind::AtTime)
-        return events_.size() == 1 && when.is.value + event.is.delay + event.is.duration <= 0 && event.is.target == actor.speed;
+        return events_.size() == 1 && when.is.value + event.starts.delay + event.is.duration <= 0 &&
+               event.is.target == actor.speed;
 
     const auto awaited = elements_.find(when.awaited);
     if (actor.kind != ActorKind::Pedestrian || event.is.action != Action::Stop || !when.is.end) return false;
-    if (awaited == elements_.end() || awaited->second.last < 0) return false;
-    const ScenarioEvent& before = events_[awaited->second.last].is;
+    if (awaited == elements_.end() || awaited->second.events.empty()) return false;
+    const ScenarioEvent& before = events_[awaited->second.events.back()].is;
     return before.actor == event.is.actor && (before.action == Action::WalkAcross || before.action == Action::FollowPath);
 }
 
@@ -170,46 +217,90 @@ void Reader::restoreOrder() {
     }
 }
 
+// What waits for something that never happens here never happens either.
+void Reader::leaveOutStranded() {
+    for (const Event& event : events_) kept_.insert(event.id);
+    const auto stranded = [this] {
+        return std::find_if(events_.begin(), events_.end(), [this](const Event& event) { return neverStarts(event); });
+    };
+    for (auto event = stranded(); event != events_.end(); event = stranded()) {
+        note((event->is.name.empty() ? "An event" : event->is.name) + " was left out: what it waits for could not be read.");
+        kept_.erase(event->id);
+        events_.erase(event);
+    }
+}
+
+bool Reader::neverStarts(const Event& event) const {
+    const auto missing = [&](const Condition& when) {
+        float delay = 0;
+        return resolved(when, event.id, delay).empty();
+    };
+    const std::vector<Condition>& when = event.starts.when;
+    if (event.starts.any) return std::all_of(when.begin(), when.end(), missing) && event.starts.named;
+    return event.starts.lost() || std::any_of(when.begin(), when.end(), missing);
+}
+
+std::vector<Reader::Condition> Reader::resolved(const Condition& condition, int event, float& delay) const {
+    int steps = 200;  // parts can wait for each other
+    return resolved(condition, event, delay, steps);
+}
+
+// A condition on a part of the storyboard in terms of the events here; empty when that part never gets so far.
+std::vector<Reader::Condition> Reader::resolved(const Condition& condition, int event, float& delay, int& steps) const {
+    if (condition.is.kind != Kind::AfterEvent) return {condition};
+    const auto found = elements_.find(condition.awaited);
+    if (found == elements_.end() || --steps < 0) return {};
+
+    const Element& element = found->second;
+    std::vector<Condition> all;
+    if (condition.is.end || !element.frame)
+        for (const int id : element.events) {
+            if (id == event || !kept_.contains(id)) continue;
+            all.push_back(condition);
+            all.back().is.event = id;
+            if (!condition.is.end) break;
+        }
+    if (!all.empty() || (condition.is.end && !element.instant) || (!element.frame && !element.events.empty())) return all;
+
+    if (element.starts.any && element.starts.when.size() > 1) return {};
+    delay += element.starts.delay;
+    for (const Condition& when : element.starts.when) {
+        const std::vector<Condition> more = resolved(when, event, delay, steps);
+        if (more.empty()) return {};
+        all.insert(all.end(), more.begin(), more.end());
+    }
+    if (all.empty() && !element.starts.lost()) all.push_back({.is = {.value = element.earliest, .at = {}}, .awaited = {}});
+    return all;
+}
+
 void Reader::storeEvents() {
     std::map<int, int> places;  // by id
     for (const Event& event : events_) places.try_emplace(event.id, int(places.size()));
     for (Event& event : events_) {
-        const int index = int(scenario.events.size());
-        const std::string fields = "event." + std::to_string(index) + ".";
+        storeTrigger(event, places);
+        const std::string fields = "event." + std::to_string(scenario.events.size()) + ".";
         for (const ScenarioBinding& binding : event.drives) scenario.bindings.push_back({fields + binding.field, binding.param});
-        for (Condition& condition : event.when) {
-            if (condition.is.kind == Kind::AfterEvent && !resolve(condition, index, places)) continue;
-            if (condition.param >= 0)
-                scenario.bindings.push_back(
-                    {fields + "when." + std::to_string(event.is.when.size()) + ".value", condition.param});
-            event.is.when.push_back(condition.is);
-        }
-        const bool lost = event.is.when.empty();
-        startWithAct(event.is, event.start);
+        startWithAct(event.is, event.earliest);
         scenario.events.push_back(std::move(event.is));
-        if (lost && event.triggered)
-            note(eventName(scenario, index) + " starts at once: nothing that it waits for could be read.");
     }
 }
 
-// From the name of what the event at `index` waits for to an event, or to the time when acts start.
-bool Reader::resolve(Condition& condition, int index, const std::map<int, int>& places) {
-    const auto found = elements_.find(condition.awaited);
-    if (found != elements_.end()) {
-        const Element& element = found->second;
-        const auto event = places.find(condition.is.end ? element.last : element.first);
-        if (event != places.end() && event->second != index) {
-            condition.is.event = event->second;
-            return true;
-        }
-        if (element.first < 0 && !condition.is.end) {
-            condition.is = {.value = element.start, .at = {}};
-            return true;
+void Reader::storeTrigger(Event& event, const std::map<int, int>& places) {
+    event.is.any = event.starts.any;
+    event.is.delay = event.starts.delay;
+    for (const Condition& condition : event.starts.when) {
+        std::vector<Condition> all = resolved(condition, event.id, event.is.delay);
+        if (all.empty())
+            note("A condition waiting for " + condition.awaited.substr(condition.awaited.find('/') + 1) +
+                 " (not an event here) was left out.");
+        if (event.is.any && all.size() > 1) all.erase(all.begin(), all.end() - 1);
+        for (Condition& when : all) {
+            if (when.is.kind == Kind::AfterEvent) when.is.event = places.at(when.is.event);
+            if (std::find(event.is.when.begin(), event.is.when.end(), when.is) != event.is.when.end()) continue;
+            if (when.param >= 0) event.drive("when." + std::to_string(event.is.when.size()) + ".value", when.param);
+            event.is.when.push_back(when.is);
         }
     }
-    note("A condition waiting for " + condition.awaited.substr(condition.awaited.find('/') + 1) +
-         " (not an event here) was left out.");
-    return false;
 }
 
 }  // namespace osc

@@ -16,6 +16,7 @@
 #include <map>
 #include <optional>
 #include <pugixml.hpp>
+#include <set>
 #include <string>
 #include <utility>
 #include <vector>
@@ -44,21 +45,21 @@ public:
 private:
     using Node = pugi::xml_node;
 
-    // What the file says of an actor beyond what the scenario keeps.
-    struct Entity {
-        std::string name;
-        bool placed = false;
-        const OdrRoad* road = nullptr;  // of the file, where the actor starts; null where the file says it in another way
-        double s = 0;
-    };
-
     struct Spot {
         glm::vec3 point;                // on the map
         float heading;                  // rad, counter-clockwise from east
         float turned = 0;               // rad, from the way its lane leads in the file
         bool onGround = false;          // the file gives no height
         const OdrRoad* road = nullptr;  // of the file, where it names one
-        double s = 0;
+        double s = 0, t = 0;
+        int lane = 0;  // in the file, 0 = none
+    };
+
+    // What the file says of an actor beyond what the scenario keeps.
+    struct Entity {
+        std::string name;
+        std::optional<Spot> start = {};
+        std::string unread = {};  // the kind of position that gives its start, when that is why it has none
     };
     struct LaneSpot {
         ScenarioPoint at;
@@ -71,12 +72,20 @@ private:
         int param = -1;       // drives its value
         std::string awaited;  // the part of the storyboard that an `AfterEvent` waits for
     };
+    struct Trigger {
+        std::vector<Condition> when;
+        bool any = false;
+        float delay = 0;
+        int delayParam = -1;
+        bool named = false;  // the file names conditions
+
+        bool lost() const { return named && when.empty(); }  // none of them could be read
+    };
     struct Event {
         ScenarioEvent is;
-        std::vector<Condition> when;
+        Trigger starts;
         std::vector<ScenarioBinding> drives;  // by names of the event's own numbers, such as "target"
-        bool triggered = false;               // the file names conditions
-        float start = 0;                      // s, of its act
+        float earliest = 0;                   // s, when its act starts
         int id = 0;                           // in the order of the file
 
         void drive(const std::string& field, int param) {
@@ -86,8 +95,11 @@ private:
     };
     // A part of the storyboard that conditions wait for.
     struct Element {
-        int first = -1, last = -1;  // the events made from it; -1 = it only starts...
-        float start = 0;
+        std::vector<int> events = {};  // made from it, by id
+        Trigger starts = {};
+        float earliest = 0;    // s
+        bool frame = false;    // around maneuvers: starts before any of its events
+        bool instant = false;  // is over as soon as it starts
     };
     // What the actions of one event have to know of each other.
     struct Company {
@@ -117,6 +129,7 @@ private:
     void readRoads(const Node& root, const std::filesystem::path& folder);
     void readActors(const Node& root);
     bool leaveOutUnplaced(std::string& error);
+    void noteController(const Node& holder, const std::string& actor);
     void chooseEgo();
     void readDuration(const Node& storyboard);
 
@@ -125,25 +138,35 @@ private:
     void readEnvironment(const Node& environment);
     void readWeather(const Node& weather);
     void startActor(const Node& action, int actor);
+    void placeActors(std::vector<std::pair<int, Node>> positions);
     void place(const Node& position, int actor);
     void startRoute(const Node& action, int actor);
-    std::optional<float> relativeSpeed(const Node& target);
+    std::optional<float> relativeSpeed(const Node& target, float time);
+    void goOn();
 
     // osc_read_story.cpp
     void readStories(const Node& storyboard);
-    float startOf(const Node& act);
-    void readGroup(const Node& group, float start);
+    void readAct(const Node& act);
+    void readGroup(const Node& group, const Element& act);
     Company companyIn(const Node& event);
-    void readEvent(const Node& event, const std::vector<int>& actors, float start);
-    void readTrigger(const Node& trigger, Event& event);
+    void readEvent(const Node& event, const std::vector<int>& actors, const Element& act);
+    Trigger readTrigger(const Node& trigger);
+    void waitForAct(Trigger& event, const Trigger& act, const std::string& name);
+    void noteRepeats(const Node& element);
     bool goesWithoutSaying(const Event& event) const;
     void restoreOrder();
+    void leaveOutStranded();
+    bool neverStarts(const Event& event) const;
+    std::vector<Condition> resolved(const Condition& condition, int event, float& delay) const;
+    std::vector<Condition> resolved(const Condition& condition, int event, float& delay, int& steps) const;
     void storeEvents();
-    bool resolve(Condition& condition, int index, const std::map<int, int>& places);
+    void storeTrigger(Event& event, const std::map<int, int>& places);
 
     // osc_read_actions.cpp
     bool readAction(const Node& action, const Company& company, Event& event);
     float driving(const Node& node, const char* name, double otherwise, const char* field, Event& event);
+    static float startOf(const Event& event);
+    float speedOf(int actor, float time) const;
     float timeOf(const Node& dynamics, float speed, float change, double otherwise, Event& event);
     bool changeSpeed(const Node& action, Event& event);
     bool keepGap(const Node& action, Event& event);
@@ -164,9 +187,13 @@ private:
     std::optional<Condition> readCondition(const Node& condition);
     std::optional<Condition> valueCondition(const Node& what);
     std::optional<Condition> entityCondition(const Node& who);
+    void measureAsHere(const Node& what, ScenarioCondition& condition) const;
 
     // osc_read_places.cpp
     std::optional<Spot> spotOf(const Node& position);
+    std::optional<Spot> besideActor(const Node& position);
+    void turn(Spot& spot, const Node& orientation);
+    Spot roadSpot(const OdrRoad& road, double s, double t) const;
     std::optional<Spot> laneSpot(const OdrRoad& road, double s, int lane, double offset) const;
     std::optional<LaneSpot> laneAt(const Spot& spot, bool anyLane) const;
     std::optional<LaneSpot> laneOf(const Node& position, bool anyLane);
@@ -177,11 +204,14 @@ private:
     const Light* lightNamed(const std::string& id);
 
     std::map<std::string, int, std::less<>> params_;  // by name
+    bool ours_ = false;                               // an export of this program
     Texts values_;                                    // of those parameters
     std::optional<OdrMap> roads_;
     glm::dvec2 origin_{0};          // of the map, in the file
     std::vector<Entity> entities_;  // like the scenario's actors
+    std::vector<Node> goingOn_;     // actions that begin with the scenario and take their time
     std::vector<Event> events_;
+    std::set<int> kept_;  // the events that are still there, by id
     std::map<std::string, Element> elements_;
     std::optional<std::vector<Light>> lights_;
     Node controllers_;  // of the file's traffic lights

@@ -5,10 +5,7 @@
 #include <string>
 #include <utility>
 
-#include "formats/centreline.h"
-#include "geometry/geo_cache.h"
 #include "model/carriageway.h"
-#include "topology/right_of_way.h"
 
 namespace {
 
@@ -61,10 +58,6 @@ void freeRings(Network& map, const std::vector<OsmStretch>& stretches) {
 }
 
 void paintApproaches(Network& map, const std::vector<OsmStretch>& stretches) {
-    std::vector<uint32_t> nodes;
-    for (const Node& node : map.nodes)
-        if (node.control == JunctionControl::Priority && map.degree(node.id) >= 3) nodes.push_back(node.id);
-    const GeoCache junctions = junctionsAt(map, nodes);
     for (size_t i = 0; i < stretches.size(); ++i) {
         const std::string& highway = stretches[i].way->highway;
         const bool fast = highway.starts_with("motorway") || highway.starts_with("trunk"), ring = isRoundabout(*stretches[i].way);
@@ -73,7 +66,7 @@ void paintApproaches(Network& map, const std::vector<OsmStretch>& stretches) {
         const auto paint = [&](uint32_t node, bool& crosswalk, bool& stopLine) {
             const bool lights = map.node(node)->control == JunctionControl::Signals;
             crosswalk = lights || (sidewalk && !fast && !ring);
-            stopLine = lights || (!fast && approachRule(map, junctions, node, road.id) != Node::Rule::Priority);
+            stopLine = lights || (!fast && !ring);  // elsewhere the right of way decides
         };
         paint(road.a, road.crosswalkA, road.stopLineA);
         paint(road.b, road.crosswalkB, road.stopLineB);

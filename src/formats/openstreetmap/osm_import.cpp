@@ -12,6 +12,7 @@
 #include "formats/openstreetmap/osm_approaches.h"
 #include "formats/openstreetmap/osm_bends.h"
 #include "formats/openstreetmap/osm_file.h"
+#include "formats/openstreetmap/osm_idle_bridges.h"
 #include "formats/openstreetmap/osm_junctions.h"
 #include "formats/openstreetmap/osm_levels.h"
 #include "formats/openstreetmap/osm_profiles.h"
@@ -127,6 +128,7 @@ bool Import::run() {
     limitLanes(map_, stretches_);
     if (options_.speedSigns) stats_.speedSigns = addSpeedSigns(map_, stretches_);
     addPiers(map_);
+    addIdlePiers(map_, file_, places_);
     for (const Node& node : map_.nodes)
         stats_.junctions += node.control != JunctionControl::Roundabout && node.isIntersection(map_);
     return true;

@@ -198,10 +198,9 @@ void placeRaster(const Network& map, const Raster& raster, double affine[6], std
     if (note) *note = whyCentred(map, raster);
 }
 
-int applyElevation(Network& map, const Raster& raster, const double a[6], float heightOffset) {
+int applyElevation(Terrain& terrain, const Raster& raster, const double a[6], float heightOffset) {
     const double det = a[1] * a[5] - a[4] * a[2];
     if (raster.heights.empty() || !(std::abs(det) >= 1e-12)) return 0;
-    Terrain& terrain = map.terrain;
     float* ground = terrain.mutableData();
     int written = 0;
     for (int i = 0; i < terrain.resZ; ++i)

@@ -22,7 +22,7 @@ bool epsgToMap(const Network& map, int epsg, double x, double y, glm::vec3& out)
 void placeRaster(const Network& map, const Raster& raster, double affine[6], std::string* note = nullptr);
 
 // The ground takes the model's heights where it has any; returns the number of samples that did.
-int applyElevation(Network& map, const Raster& raster, const double affine[6], float heightOffset);
+int applyElevation(Terrain& terrain, const Raster& raster, const double affine[6], float heightOffset);
 
 void pointsToMap(const Network& map, const PointCloud& cloud, std::vector<glm::vec3>& out, std::string* note = nullptr);
 

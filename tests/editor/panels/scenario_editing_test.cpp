@@ -111,8 +111,11 @@ TEST_F(ScenarioEditing, AConditionTakesItsBindingsAlong) {
     panel.press({1000, 2000, "+ condition"});
     panel.press({1000, 2000, "+ condition"});
     ASSERT_EQ(3, event(0).when.size());
+    event(0).when[2].greater = event(0).when[2].rising = event(0).when[2].centres = true;  // of an imported one
     pickKind(0, 2, Condition::Kind::ReachesPoint);
-    EXPECT_EQ((ScenarioPoint{scenario().actors[0].road, 1, 10, 0}), event(0).when[2].at);
+    const Condition& reaches = event(0).when[2];
+    EXPECT_EQ((ScenarioPoint{scenario().actors[0].road, 1, 10, 0}), reaches.at);
+    EXPECT_FALSE(reaches.greater || reaches.rising || reaches.centres);
 
     scenario().params.resize(1);
     scenario().params[0].value = 7;
@@ -288,6 +291,8 @@ TEST_F(ScenarioEditing, SummariesSayWhoDoesWhatAndWhen) {
     after.event = 0;
     after.end = true;
     EXPECT_EQ("Ego: Change speed to 50 km/h (at 2.0 s and within 30 m)", eventSummary(s, 1));
+    s.events[1].when.back().greater = true;
+    EXPECT_EQ("Ego: Change speed to 50 km/h (at 2.0 s and beyond 30 m)", eventSummary(s, 1));
     EXPECT_EQ("Other: Keep a gap 1.5 s behind ?", eventSummary(s, 2));
     EXPECT_EQ("?: Change lane to lane 0 (after Ego_e0 ends)", eventSummary(s, 3));
 }

@@ -7,6 +7,7 @@
 #include "editor/tools/tool_preview.h"
 #include "support/map_pointer.h"
 #include "support/maps.h"
+#include "topology/lane_operations.h"
 
 namespace {
 
@@ -33,6 +34,9 @@ TEST(SignTool, SignsStandBesideTheRoadAndFaceItsTraffic) {
     withSidewalk.insertLane(2, sidewalk(), Marking::None);
     Profile shifted = lanesProfile({-1, 1});
     shifted.offset = 2;
+    Profile pocket = lanesProfile({-1, 1, 1});  // its middle lane opens further on
+    pocket.offset = -1.75f;
+    collapseLanes(pocket, 1, 1, -1, 150, 20, true);
     const struct {
         const char* name;
         Profile profile;
@@ -42,7 +46,8 @@ TEST(SignTool, SignsStandBesideTheRoadAndFaceItsTraffic) {
                  {"left", lanesProfile({-1, 1}), -2, -4.1f, -1},
                  {"on the grass", lanesProfile({-1, 1}), 8, 4.1f, 1},
                  {"sidewalk", withSidewalk, 4, 4.05f, 1},
-                 {"shifted", shifted, 2, 6.1f, 1}};
+                 {"shifted", shifted, 2, 6.1f, 1},
+                 {"closed pocket", pocket, -2, -4.1f, -1}};
     MapPointer pointer([](Editor& editor) { signToolInput(editor); });
     Editor& editor = pointer.editor;
     for (const auto& c : cases) {
@@ -88,6 +93,17 @@ TEST(DecalTool, SymbolsLieInTheMiddleOfALaneOrWhereAltPutsThem) {
     EXPECT_NEAR(1, decals[1].t, 0.1f);
     EXPECT_EQ(0u, decals[2].road);
     EXPECT_EQ(glm::vec3(10, 0, 20), decals[2].pos);
+}
+
+TEST(DecalTool, ArrowsPointTheWayThatTheirLaneIsDriven) {
+    MapPointer pointer([](Editor& editor) { decalToolInput(editor); });
+    useRoad(pointer.editor, lanesProfile({-1, 1}));
+    pointer.editor.placing->decalRotation = 270;
+    pointer.click({10, 0, 1});
+    pointer.click({30, 0, -1});
+    ASSERT_EQ(2u, pointer.editor.network.decals.size());
+    EXPECT_FLOAT_EQ(270, pointer.editor.network.decals[0].rot);
+    EXPECT_FLOAT_EQ(90, pointer.editor.network.decals[1].rot);
 }
 
 TEST(DecalTool, RTurnsByQuartersAndFinerWithShift) {

@@ -348,12 +348,14 @@ TEST_F(TheRoadTool, AJunctionOnASlopeShows) {
     EXPECT_TRUE(buried.empty()) << summary(buried);
 }
 
-// A ring is two roads: a rise of 2 m under the second one is cut like any other.
+// A ring is two roads: a rise of 2 m under the second one is cut like any other, and a tree beside it sinks with the ground.
 TEST_F(TheRoadTool, ARingOverHillsShows) {
     Network map;
     map.terrain.originX = map.terrain.originZ = -150;
     map.terrain.setSize(300, 300);
     sculptBrush(map.terrain, {0, 56}, 20, SculptMode::Raise, 2, 0);
+    const float hill = map.terrain.heightAt(0, 66);
+    map.props.push_back({map.nextId++, "tree_oak", {0, hill, 66}, 0, 1});
     use(std::move(map));
     editor.roadTool->drawOnTerrain = true;
     pointer.click({-60, 0, 0});
@@ -366,6 +368,8 @@ TEST_F(TheRoadTool, ARingOverHillsShows) {
     for (const Road& road : editor.network.roads)
         for (const CurveSample& at : editor.network.roadCurve(road).samples)
             EXPECT_LT(editor.network.terrain.heightAt(at.pos.x, at.pos.z), at.pos.y + 0.01f) << at.pos.x << ", " << at.pos.z;
+    EXPECT_LT(editor.network.props[0].pos.y, hill - 0.1f);
+    EXPECT_NEAR(editor.network.terrain.heightAt(0, 66), editor.network.props[0].pos.y, 0.001f);
 }
 
 TEST_F(TheRoadTool, GroundUnderAnotherRoadIsLeftAlone) {

@@ -39,6 +39,22 @@ TEST_F(TheTerrainTool, TheBrushRaisesBySecondsHeldAndShiftLowers) {
     EXPECT_NEAR(-1.5f, ground(60, 0), 0.05f);
 }
 
+TEST_F(TheTerrainTool, TreesRiseWithTheGroundDuringTheStroke) {
+    editor.network.props = {{1, "tree_oak", {3, 0, 0}, 0, 1}, {2, "tree_oak", {40, 0, 0}, 0, 1}};
+    const auto height = [&](int i) { return editor.network.props[i].pos.y; };
+    pointer.moveTo({0, 0, 0});
+    pointer.button(0, true);
+    for (int i = 0; i < 30; ++i) pointer.frame();
+    EXPECT_GT(height(0), 1);
+    EXPECT_FLOAT_EQ(ground(3, 0), height(0));
+    EXPECT_EQ(0, height(1));
+    pointer.button(0, false);
+    editor.undo();
+    EXPECT_EQ(0, height(0));
+    editor.redo();
+    EXPECT_FLOAT_EQ(ground(3, 0), height(0));
+}
+
 TEST_F(TheTerrainTool, FlatteningKeepsTheHeightWhereTheStrokeBegan) {
     float* height = editor.network.terrain.mutableData();
     for (int i = 0; i < 513 * 513; ++i) height[i] = i % 513 < 256 ? 0 : 5;  // a step at x = 0

@@ -146,6 +146,7 @@ TEST(OdrSignals, SpeedSignsShowTheirLimit) {
 TEST(OdrSignals, PaintAtTheEndOfARoadIsReadOnTheWayOut) {
     Network map = crossingMap();
     map.reverseRoad(map.roads[1].id);
+    for (const Road& road : map.roads) map.nodes[0].rules.push_back({road.id, Node::Rule::Stop});
     map.roads[0].profile.lanes[2].turns = kTurnStraight | kTurnRight;
     const OdrDocument document(map);
     EXPECT_EQ(document.values("//signal[@name='Stop line']/@orientation"), (std::vector<std::string>{"+", "-", "+", "+"}));

@@ -9,8 +9,10 @@
 #include "services/files.h"
 #include "support/geometry_checks.h"
 #include "support/maps.h"
+#include "support/odr_document.h"
 #include "support/odr_gaps.h"
 #include "support/random_edits.h"
+#include "topology/lane_operations.h"
 
 namespace {
 
@@ -300,4 +302,19 @@ TEST(OpenDrive, StaysWholeThroughRandomEdits) {
             EXPECT_LE(out.stats.maxDeviation, 0.02) << "seed " << seed << ", " << last;
         }
     }
+}
+
+// White dashes ran inside the centre line up to where a pocket opens.
+TEST(OpenDrive, APocketHasItsLineWhereItIsOpen) {
+    Network map;
+    Profile profile = lanesProfile({-1, 1, 1});
+    profile.marks = {Marking::None, Marking::DoubleWhite, Marking::DashedWhite, Marking::SolidWhite};
+    collapseLanes(profile, 1, 1, 1, 50, 20, true);
+    map.addRoad(map.addNode({0, 0, 0}), map.addNode({100, 0, 0}), profile);
+    const OdrDocument document(map);
+    EXPECT_EQ(document.values("//lane[@id='-1']/roadMark/@type"), (std::vector<std::string>{"none", "broken"}));
+    EXPECT_EQ(document.values("//lane[@id='-2']/roadMark/@type"), std::vector<std::string>{"solid"});
+    const float from = std::stof(document.values("//lane[@id='-1']/roadMark/@sOffset").back());
+    EXPECT_GT(from, 50);
+    EXPECT_LT(from, 60);
 }

@@ -39,8 +39,9 @@ std::string line(const Scenario& scenario, int index) {
     text << " to " << std::round(event.target * 10) / 10 << " in " << std::round(event.duration * 10) / 10;
     for (const ScenarioCondition& when : event.when) {
         text << (&when == &event.when.front() ? " when " : event.any ? " or " : " and ");
-        text << scenario.actors[when.subject < 0 ? event.actor : when.subject].name << " " << conditionName(when.kind)
-             << (when.greater ? " >" : " ") << std::round(when.value * 10) / 10;
+        text << scenario.actors[when.subject < 0 ? event.actor : when.subject].name << " "
+             << conditionName(when.kind, when.greater) << (when.greater && when.kind == Kind::Speed ? " >" : " ")
+             << std::round(when.value * 10) / 10 << (when.rising ? " once" : "");
         if (when.kind == Kind::AfterEvent) text << " " << when.event << (when.end ? " end" : " start");
         if (when.kind == Kind::SignalStep) text << " " << when.node << "/" << when.road << "/" << when.state;
     }
@@ -204,26 +205,35 @@ TEST_F(OscImport, OtherPeoplesTriggersHoldWhenTheyShould) {
         return std::string("<ByValueCondition><StoryboardElementStateCondition storyboardElementType=\"") + type +
                "\" storyboardElementRef=\"" + name + "\" state=\"" + state + "\"/></ByValueCondition>";
     };
-    const std::string atOnce = "Lead At time 0";
+    const auto edge = [](const char* edge, const std::string& condition) {
+        return std::string("conditionEdge=\"") + edge + "\">" + condition;
+    };
     const struct {
-        std::string condition, when, note;
+        std::string condition, when, note;  // without the former the event never starts
     } cases[] = {
         {of(R"(<TimeHeadwayCondition entityRef="$owner" value="1.5" rule="lessThan"/>)"), "Ego_car Time gap below 1.5", ""},
-        {of(R"(<TimeHeadwayCondition entityRef="$owner" value="1.5" rule="greaterThan"/>)"), atOnce,
-         "A TimeHeadwayCondition with the rule greaterThan was left out."},
+        {edge("rising", of(R"(<TimeHeadwayCondition entityRef="$owner" value="1.5" rule="greaterThan"/>)")),
+         "Ego_car Time gap above 1.5 once", ""},
+        {edge("falling", of(R"(<SpeedCondition value="5" rule="greaterOrEqual"/>)")), "Ego_car Speed 5 once", ""},
         {of(R"(<SpeedCondition value="5" rule="greaterOrEqual"/>)"), "Ego_car Speed >5", ""},
-        {of(R"(<RelativeDistanceCondition entityRef="Nobody" value="5" rule="lessThan"/>)"), atOnce,
+        {of(R"(<RelativeDistanceCondition entityRef="$owner" value="20" rule="greaterThan"/>)"), "Ego_car Farther than 20", ""},
+        {of(R"(<RelativeDistanceCondition entityRef="$owner" value="2" rule="lessThan" relativeDistanceType="longitudinal"/>)"),
+         "Ego_car Closer than 4", ""},  // in the next lane
+        {of(R"(<RelativeDistanceCondition entityRef="$owner" value="2" rule="lessThan" relativeDistanceType="lateral"/>)"), "",
+         "A sideways distance in a RelativeDistanceCondition was left out."},
+        {of(R"(<RelativeDistanceCondition entityRef="Nobody" value="5" rule="lessThan"/>)"), "",
          "A RelativeDistanceCondition about somebody who is not here was left out."},
         {of(R"(<TimeToCollisionCondition value="5" rule="lessThan"><TimeToCollisionConditionTarget><Position/>
                </TimeToCollisionConditionTarget></TimeToCollisionCondition>)"),
-         atOnce, "A TimeToCollisionCondition about somebody who is not here was left out."},
+         "", "A TimeToCollisionCondition about somebody who is not here was left out."},
         {of(R"(<ReachPositionCondition><Position><RoadPosition roadId="1" s="90" t="-2"/></Position></ReachPositionCondition>)"),
          "Ego_car Reaches a point 2", ""},
         {of(R"(<CollisionCondition><ByType type="vehicle"/></CollisionCondition>)"), "Ego_car Collides 0", ""},
         {after("act", "act", "startTransition"), "Lead At time 4", ""},
         {after("maneuver", "maneuver", "startTransition"), "Lead After event 2 0 start", ""},
         {after("action", "brakes", "endTransition"), "Lead After event 2 0 end", ""},
-        {after("act", "act", "endTransition"), "Lead At time 4", "A condition waiting for act (not an event here) was left out."},
+        {after("act", "act", "endTransition"), "Lead After event 2 0 end and Lead After event 2 2 end", ""},
+        {after("event", "nothing", "endTransition"), "", ""},
     };
     const auto stop = [](const std::string& name) {
         return "<Action name=\"" + name + R"("><PrivateAction><LongitudinalAction><SpeedAction><SpeedActionTarget>
@@ -234,18 +244,101 @@ TEST_F(OscImport, OtherPeoplesTriggersHoldWhenTheyShould) {
     for (const auto& c : cases) {
         SCOPED_TRACE(c.condition);
         const bool late = c.condition.find("Storyboard") != std::string::npos;
-        write(act(event("first", stop("brakes")) + event("second", stop("stands"), "<Condition>" + c.condition + "</Condition>"),
+        const std::string condition = "<Condition " + (c.condition[0] == '<' ? ">" + c.condition : c.condition) + "</Condition>";
+        const std::string afterSecond = "<Condition>" + after("event", "second", "endTransition") + "</Condition>";
+        write(act(event("first", stop("brakes")) + event("second", stop("stands"), condition) +
+                      event("third", stop("rests"), afterSecond),
                   late ? atFour : ""));
-        Notes notes;
+        Notes notes, expected;
         const Scenario scenario = read(stage, &notes);
-        ASSERT_EQ(2u, scenario.events.size());
-        EXPECT_EQ("second: Lead Stop to 0 in 0 when " + c.when, line(scenario, 1));
-        Notes expected;
-        if (!c.note.empty()) {
-            expected.push_back(c.note);
-            expected.push_back("second starts at once: nothing that it waits for could be read.");
+        if (!c.note.empty()) expected.push_back(c.note);
+        if (c.when.empty()) {  // nor does what waits for it
+            ASSERT_EQ(1u, scenario.events.size());
+            expected.push_back("second was left out: what it waits for could not be read.");
+            expected.push_back("third was left out: what it waits for could not be read.");
+        } else {
+            ASSERT_EQ(3u, scenario.events.size());
+            EXPECT_EQ("second: Lead Stop to 0 in 0 when " + c.when, line(scenario, 1));
         }
         EXPECT_EQ(expected, notes);
+    }
+}
+
+TEST_F(OscImport, ActsWaitForMoreThanTimes) {
+    const Stage stage(longRoad());
+    ASSERT_TRUE(exportOpenDrive(stage.map, stage.geo, (folder / "roads.xodr").string(), nullptr, nullptr));
+    const std::string stop = R"(<Action><PrivateAction><LongitudinalAction><SpeedAction><SpeedActionTarget>
+        <AbsoluteTargetSpeed value="0"/></SpeedActionTarget></SpeedAction></LongitudinalAction></PrivateAction></Action>)";
+    const auto trigger = [](const std::string& condition) {
+        return "<StartTrigger><ConditionGroup><Condition><ByEntityCondition><TriggeringEntities><EntityRef entityRef=\"Lead\"/>"
+               "</TriggeringEntities><EntityCondition>" +
+               condition + "</EntityCondition></ByEntityCondition></Condition></ConditionGroup></StartTrigger>";
+    };
+    write(act(event("stops", stop), trigger("<TraveledDistanceCondition value=\"30\"/>")));
+    EXPECT_EQ("stops: Lead Stop to 0 in 0 when Lead After travelling 30", line(read(stage), 0));
+
+    write(act(event("stops", stop), trigger("<EndOfRoadCondition duration=\"2\"/>")));
+    Notes notes;
+    EXPECT_TRUE(read(stage, &notes).events.empty());
+    EXPECT_EQ((Notes{"A EndOfRoadCondition was left out.", "The act act was left out: nothing that it waits for could be read."}),
+              notes);
+}
+
+TEST_F(OscImport, SpeedsFollowOnEachOther) {
+    const Stage stage(longRoad());
+    ASSERT_TRUE(exportOpenDrive(stage.map, stage.geo, (folder / "roads.xodr").string(), nullptr, nullptr));
+    const auto speed = [](const std::string& dynamics, int target) {
+        return "<PrivateAction><LongitudinalAction><SpeedAction><SpeedActionDynamics " + dynamics +
+               "/><SpeedActionTarget><AbsoluteTargetSpeed value=\"" + std::to_string(target) +
+               "\"/></SpeedActionTarget></SpeedAction></LongitudinalAction></PrivateAction>";
+    };
+    const auto at = [](int time) {
+        return "<Condition><ByValueCondition><SimulationTimeCondition value=\"" + std::to_string(time) +
+               "\"/></ByValueCondition></Condition>";
+    };
+    const std::string rate = R"(dynamicsShape="linear" dynamicsDimension="rate" value="4")";
+    write(act(event("faster", "<Action>" + speed(rate, 28) + "</Action>", at(10)) +
+              event("brakes", "<Action>" + speed(rate, 0) + "</Action>", at(12))),
+          "<Private entityRef=\"Lead\">" + speed(R"(dynamicsShape="linear" value="5")", 20) + "</Private>");
+    const Scenario scenario = read(stage);
+    ASSERT_EQ(3u, scenario.events.size());
+    EXPECT_EQ("Lead_e0: Lead Change speed to 20 in 5 when Lead At time 0", line(scenario, 0));
+    EXPECT_EQ("faster: Lead Change speed to 28 in 2 when Lead At time 10", line(scenario, 1));
+    EXPECT_EQ("brakes: Lead Stop to 0 in 7 when Lead At time 12", line(scenario, 2));
+}
+
+TEST_F(OscImport, StartsCanCountFromSomebodyElse) {
+    const Stage stage(longRoad());
+    ASSERT_TRUE(exportOpenDrive(stage.map, stage.geo, (folder / "roads.xodr").string(), nullptr, nullptr));
+    const struct {
+        const char *position, *lead;  // the other one starts at 40 m in lane 1
+    } cases[] = {
+        {R"(<RelativeLanePosition entityRef="Ego car" dLane="-1" ds="-15"/>)", "lane 2 at 25"},
+        {R"(<RelativeLanePosition entityRef="Ego car" dLane="1" dsLane="15"/>)", "lane 0 at 55"},
+        {R"(<RelativeRoadPosition entityRef="Ego car" ds="15" dt="-3.5"/>)", "lane 2 at 55"},
+        {R"(<RelativeObjectPosition entityRef="Ego car" dx="15" dy="-3.5"/>)", "lane 2 at 55"},
+        {R"(<RelativeWorldPosition entityRef="Ego car" dx="15" dy="-3.5"/>)", "lane 2 at 55"},
+        {R"(<RoutePosition/>)", nullptr},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.position);
+        const std::string lead = std::string("<Private entityRef=\"Lead\"><PrivateAction><TeleportAction><Position>") +
+                                 c.position + "</Position></TeleportAction></PrivateAction></Private>";
+        write("", lead);
+        std::string text;
+        ASSERT_TRUE(readFile(path, text));
+        const size_t usual = text.find("<Private entityRef=\"Lead\">"), init = text.find("<Actions>") + 9;
+        text.erase(usual, text.find("</Private>", usual) + 10 - usual);
+        const size_t own = text.find(lead);
+        text.erase(own, lead.size()).insert(init, lead);  // before the one that it counts from
+        ASSERT_TRUE(replaceFile(path, text));
+        Notes notes;
+        const Scenario scenario = read(stage, &notes);
+        ASSERT_EQ(c.lead ? 2u : 1u, scenario.actors.size());
+        if (c.lead)
+            EXPECT_NE(std::string::npos, line(scenario.actors[1]).find(c.lead)) << line(scenario.actors[1]);
+        else
+            EXPECT_EQ(Notes{"Lead's start is given as a RoutePosition, which is not read: left out with its events."}, notes);
     }
 }
 

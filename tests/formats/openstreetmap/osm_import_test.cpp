@@ -11,6 +11,7 @@
 #include "model/plane.h"
 #include "support/geometry_checks.h"
 #include "support/osm_text.h"
+#include "support/road_build.h"
 
 namespace {
 
@@ -551,9 +552,10 @@ TEST(OsmImport, CrosswalksJoinSidewalksAndLinesStopWhoWaits) {
     const Network map = Imported(file).map;
     ASSERT_EQ(map.roads.size(), 3u);
     EXPECT_TRUE(map.roads[0].crosswalkB && map.roads[1].crosswalkA);
-    EXPECT_FALSE(map.roads[0].stopLineB || map.roads[1].stopLineA);
     EXPECT_FALSE(map.roads[2].crosswalkA);
-    EXPECT_TRUE(map.roads[2].stopLineA);
+    const GeoCache geometry = builtFrom(map);
+    for (const Road& road : map.roads)
+        EXPECT_EQ(tagsOf(geometry.road(road.id)->mesh, MarkKind::YieldLine).size(), &road == &map.roads[2]) << road.id;
 }
 
 // What the data says of bridges and tunnels becomes room for traffic where streets cross.

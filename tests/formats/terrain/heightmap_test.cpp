@@ -34,10 +34,8 @@ struct Heightmaps : testing::Test {
 
 TEST_F(Heightmaps, StretchOverTheWholeMapNorthUp) {
     raw({0, 65535, 13107, 26214});
-    map.roads[0].ctrl = {{40, 90, 30}};
-    map.nodes[1].pos = {9000, 5, 0};
     const Terrain before = map.terrain;
-    ASSERT_TRUE(importHeightmap(map, path, {.min = 100, .max = 0, .sidecar = false}, &error)) << error;
+    ASSERT_TRUE(importHeightmap(map, path, {.min = 100, .max = 0, .sidecar = false, .redrape = false}, &error)) << error;
     EXPECT_FLOAT_EQ(100, corner(0, 0));
     EXPECT_FLOAT_EQ(0, corner(1, 0));
     EXPECT_FLOAT_EQ(80, corner(0, 1));
@@ -45,10 +43,17 @@ TEST_F(Heightmaps, StretchOverTheWholeMapNorthUp) {
     EXPECT_NEAR(60, map.terrain.heightAt(0, 0), 0.5f);
     EXPECT_FLOAT_EQ(100, map.terrain.maxH);
     EXPECT_EQ(before.resX, map.terrain.resX);
+}
 
-    EXPECT_FLOAT_EQ(map.terrain.heightAt(0, 0) + 0.05f, map.nodes[0].pos.y);
-    EXPECT_FLOAT_EQ(map.terrain.heightAt(40, 30) + 0.05f, map.roads[0].ctrl[0].y);
-    EXPECT_FLOAT_EQ(0.05f, map.nodes[1].pos.y) << "beyond the terrain";
+TEST_F(Heightmaps, TakeTheRoadsAlong) {
+    raw({0, 65535, 0, 65535});
+    map.roads[0].ctrl = {{-40, 90, 0}};  // left behind in the air
+    map.nodes[3].pos = {9000, 5, 0};
+    ASSERT_TRUE(importHeightmap(map, path, {.min = 0, .max = 100, .sidecar = false}, &error)) << error;
+    EXPECT_NEAR(50, map.nodes[0].pos.y, 1);
+    EXPECT_NEAR(100, map.nodes[3].pos.y, 1) << "beyond the terrain it is as high as at its border";
+    for (const CurveSample& at : map.roadCurve(map.roads[0]).samples)
+        EXPECT_NEAR(map.terrain.heightAt(at.pos.x, at.pos.z), at.pos.y, 0.3f) << at.s;
 }
 
 TEST_F(Heightmaps, BridgesAndTunnelsKeepTheirHeightOverTheGround) {
@@ -66,14 +71,17 @@ TEST_F(Heightmaps, BridgesAndTunnelsKeepTheirHeightOverTheGround) {
         else
             map.tunnels.push_back({.id = map.nextId++, .road = high, .s0 = 20, .s1 = 80});
         ASSERT_TRUE(importHeightmap(map, path, {.min = 40, .max = 50, .sidecar = false}, &error)) << error;
-        const float ground = 40.05f;
-        for (const auto& [y, over] : {std::pair(map.nodes[0].pos.y, 0.f),
-                                      {map.roads[0].ctrl[0].y, 0},
-                                      {map.roads[0].ctrl[1].y, height / 2},
-                                      {map.nodes[1].pos.y, height},
-                                      {map.nodes[2].pos.y, height},
-                                      {map.nodes[3].pos.y, 0}})
-            EXPECT_NEAR(ground + over, y, 0.01f) << height;
+        const auto heightAt = [&](size_t road, float x) {
+            const Curve curve = map.roadCurve(map.roads[road]);
+            return curve.at(curve.closest({x, 0, 0})).pos.y;
+        };
+        for (const auto& [y, over] : {std::pair(heightAt(0, 0), 0.f),
+                                      {heightAt(0, 10), 0},
+                                      {heightAt(0, 50), height / 2},
+                                      {heightAt(0, 100), height},
+                                      {heightAt(1, 200), height},
+                                      {heightAt(2, 0), 0}})
+            EXPECT_NEAR(40 + over, y, 0.15f) << height;
     }
 }
 

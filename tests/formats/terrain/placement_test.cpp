@@ -170,7 +170,7 @@ TEST(Placement, TheGroundTakesTheHeightsItIsGiven) {
     model.heights[0] = NAN;
     const double a[] = {-5, 2, 0, -3, 0, 2};  // the middles of its pixels are at (-4, -2) to (16, 8)
     const Terrain before = map.terrain;
-    EXPECT_EQ(11 * 6 - 1, applyElevation(map, model, a, 100));
+    EXPECT_EQ(11 * 6 - 1, applyElevation(map.terrain, model, a, 100));
     EXPECT_FLOAT_EQ(124, map.terrain.heightAt(4, -2));
     EXPECT_FLOAT_EQ(120 + 10 - 10, map.terrain.heightAt(16, 8));
     EXPECT_FLOAT_EQ(0, map.terrain.heightAt(-4, -2)) << "no data";
@@ -179,12 +179,12 @@ TEST(Placement, TheGroundTakesTheHeightsItIsGiven) {
     EXPECT_FALSE(before.heights);
 
     const double turned[] = {100, 0, -4, 100, 4, 0};  // a quarter turn, at twice the size
-    applyElevation(map, model, turned, 0);
+    applyElevation(map.terrain, model, turned, 0);
     EXPECT_FLOAT_EQ(20 + 5 - 4, map.terrain.heightAt(100 - 4 * 2.5f, 100 + 4 * 5.5f));
 
     const double flat[] = {0, 1, 1, 0, 1, 1};
-    EXPECT_EQ(0, applyElevation(map, model, flat, 0));
-    EXPECT_EQ(0, applyElevation(map, Raster(), a, 0));
+    EXPECT_EQ(0, applyElevation(map.terrain, model, flat, 0));
+    EXPECT_EQ(0, applyElevation(map.terrain, Raster(), a, 0));
 }
 
 TEST(Placement, PointCloudsStandOnTheMapsHeight) {

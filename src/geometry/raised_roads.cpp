@@ -1,0 +1,221 @@
+#include "geometry/raised_roads.h"
+
+#include <cmath>
+#include <unordered_map>
+
+#include "geometry/height_fit.h"
+#include "geometry/old_land.h"
+#include "model/carriageway.h"
+
+namespace {
+
+bool everywhere(uint32_t) { return true; }
+
+double groundOver(const Terrain& terrain, const glm::vec2& at, double height) { return terrain.heightAt(at.x, at.y) - height; }
+
+class Finder {
+public:
+    Finder(const Network& map, const RoadNet& net) : map_(map), net_(net), held_(net.places.size(), Held::Still) {}
+
+    RaisedRoads find(const Terrain& likely) {
+        RaisedRoads roads{held_, std::vector<double>(held_.size(), 0)};
+        const bool crossing = std::ranges::any_of(net_.beside, [](const RoadNet::Beside& beside) { return beside.over != 0; });
+        if (map_.piers.empty() && map_.tunnels.empty() && !crossing) return roads;
+
+        const OldLand old = landWithoutRoads(map_, net_, likely);
+        const std::vector<double> ground = groundAlong(net_, old.land);
+        std::vector<double> level = streetLevels(net_, ground);
+        markTunnels();
+        markBridges();
+        const std::vector<float> share = markRamps(level, old.guessed);
+        level = roadLevels(net_, ground, held_, std::move(level));
+        for (uint32_t i = 0; i < held_.size(); ++i)
+            if (held_[i] != Held::Still) roads.height[i] = share[i] * (net_.places[i].height - level[i]);
+        roads.held = std::move(held_);
+        return roads;
+    }
+
+private:
+    // Calls visit(place, station, elements) for each place of a road on which there are some.
+    template <class Element, class Visit>
+    void eachPlaceWith(const std::vector<Element>& elements, const Visit& visit) const {
+        std::unordered_map<uint32_t, std::vector<const Element*>> on;
+        for (const Element& element : elements) on[element.road].push_back(&element);
+        for (size_t i = 0; i < net_.lines.size(); ++i) {
+            const auto here = on.find(map_.roads[i].id);
+            if (here == on.end()) continue;
+            const RoadNet::Line& line = net_.lines[i];
+            for (size_t stop = 0; stop < line.stops(); ++stop)
+                visit(line.place(stop), line.plan.station(line.along[stop]), here->second);
+        }
+    }
+
+    void markTunnels() {
+        constexpr float kAtNode = 1.5f;  // m; it leads on through that
+        eachPlaceWith(map_.tunnels, [&](uint32_t place, float s, const std::vector<const Tunnel*>& tunnels) {
+            for (const Tunnel* tunnel : tunnels)
+                if (s > std::min(tunnel->s0, tunnel->s1) - kAtNode && s < std::max(tunnel->s0, tunnel->s1) + kAtNode)
+                    held_[place] = Held::FromAbove;
+        });
+    }
+
+    // A long bridge may come down between two of its piers.
+    void markBridges() {
+        constexpr float kLongestSpan = 120;  // m
+        eachPlaceWith(map_.piers, [&](uint32_t place, float s, const std::vector<const Pier*>& piers) {
+            float last = -INFINITY, next = INFINITY;
+            for (const Pier* pier : piers)
+                (pier->s < s ? last : next) = pier->s < s ? std::max(last, pier->s) : std::min(next, pier->s);
+            if (held_[place] == Held::Still && (inTheAir(place) || next - last < kLongestSpan)) held_[place] = Held::FromBelow;
+        });
+    }
+
+    bool inTheAir(uint32_t place) const {
+        constexpr float kUnderDeck = 1;  // m
+        return -groundOver(map_.terrain, net_.places[place].at, net_.places[place].height) > kDeckDepth + kUnderDeck;
+    }
+
+    // Returns how much of its height each place keeps. Where the old land is a guess, what lies a little off it belongs to a
+    // structure only near that.
+    std::vector<float> markRamps(const std::vector<double>& level, bool guessed) {
+        constexpr double kOff = 0.05, kHigh = 2;  // m
+        constexpr float kFade = 60;               // m
+        const float foot = guessed ? 100 : INFINITY;
+        const auto off = [&](uint32_t place) { return std::abs(net_.places[place].height - level[place]); };
+        std::vector<float> ways(held_.size(), INFINITY);
+        const auto start = [&](uint32_t place) {
+            if (off(place) > kOff) ways[place] = 0;
+        };
+        for (uint32_t i = 0; i < held_.size(); ++i)
+            for (const RoadNet::Step& step : net_.steps[i])
+                if (held_[i] != Held::Still) start(step.to);
+        for (const RoadNet::Beside& beside : net_.beside)
+            if (beside.over != 0)
+                for (const uint32_t place : {beside.place, beside.from, beside.to}) start(place);
+        net_.spread(ways, INFINITY, [&](uint32_t place) { return off(place) > kHigh; });
+        for (float& way : ways)
+            if (way < INFINITY) way = 0;
+        net_.spread(ways, foot, [&](uint32_t place) { return off(place) > kOff; });
+
+        std::vector<float> share(held_.size(), 1);
+        for (uint32_t i = 0; i < held_.size(); ++i) {
+            if (held_[i] != Held::Still || ways[i] == INFINITY) continue;
+            held_[i] = inTheAir(i) ? Held::FromBelow : Held::ByGround;
+            share[i] = std::min(1.f, (foot - ways[i]) / kFade);
+        }
+        return share;
+    }
+
+    const Network& map_;
+    const RoadNet& net_;
+    std::vector<Held> held_;
+};
+
+// How far what should stay apart is from that, and the moves that mend it.
+class Room {
+public:
+    Room(const Network& map, const RoadNet& net, const std::vector<Held>& held)
+        : map_(map), net_(net), held_(held), count_(held.size()), moves_(std::vector<double>(count_, 0)) {}
+
+    std::vector<double> find(const Terrain& land, const std::vector<double>& heights) {
+        keepHeadroom(heights);
+        keepCover(land, heights);
+        if (!missing_) return std::vector<double>(count_, 0);
+        moveOnRamps();
+        return moves_.solve();
+    }
+
+private:
+    static constexpr double kFirmly = 1000;
+
+    void want(std::initializer_list<HeightFit::Term> terms, double missing) {
+        constexpr double kEnough = -10;  // m: no ramp comes so far
+        if (missing > kEnough) moves_.wishAtLeast(terms, missing, kFirmly);
+        missing_ |= missing > 0.01;
+    }
+
+    void keepHeadroom(const std::vector<double>& heights) {
+        constexpr double kHeadroom = 5.5;  // m from road to road
+        std::vector<double> before;
+        for (const RoadNet::Place& place : net_.places) before.push_back(place.height);
+        for (const RoadNet::Beside& beside : net_.beside) {
+            const auto& [place, from, to, share, over, level] = beside;
+            if (over == 0) continue;
+            want({{place, double(over)}, {from, -over * (1 - share)}, {to, -over * share}},
+                 std::min(over * beside.gap(before), kHeadroom) - over * beside.gap(heights));
+        }
+    }
+
+    void keepCover(const Terrain& land, const std::vector<double>& heights) {
+        constexpr float kVault = 0.2f;  // m from half a tunnel's diameter to the ground that hides it
+        std::unordered_map<uint32_t, double> covers;
+        for (const Tunnel& tunnel : map_.tunnels) {
+            double& cover = covers[tunnel.road];
+            cover = std::max<double>(cover, map_.tunnelDiameter(tunnel) / 2 + kVault);
+        }
+        for (size_t i = 0; i < net_.lines.size(); ++i) {
+            const auto cover = covers.find(map_.roads[i].id);
+            for (size_t stop = 0; cover != covers.end() && stop < net_.lines[i].stops(); ++stop) {
+                const uint32_t place = net_.lines[i].place(stop);
+                if (held_[place] != Held::FromAbove) continue;
+                const glm::vec2& at = net_.places[place].at;
+                const double before = groundOver(map_.terrain, at, net_.places[place].height);
+                want({{place, -1}}, std::min(before, cover->second) - groundOver(land, at, heights[place]));
+            }
+        }
+    }
+
+    void moveOnRamps() {
+        constexpr double kRamp = 60, kBend = 30;  // m
+        constexpr float kLongest = 250;           // m
+        for (const RoadNet::Line& line : net_.lines)
+            for (size_t stop = 1; stop < line.stops(); ++stop) {
+                const uint32_t here = line.place(stop - 1), next = line.place(stop);
+                const double step = std::max(line.step(stop), 1.f);
+                moves_.wish({{here, 1}, {next, -1}}, 0, kRamp * kRamp / step);
+                if (stop == 1) continue;
+                const double last = std::max(line.step(stop - 1), 1.f);
+                moves_.wish({{line.place(stop - 2), 1 / last}, {here, -1 / last - 1 / step}, {next, 1 / step}}, 0,
+                            2 * std::pow(kBend, 4) / (last + step));
+            }
+        for (const auto& [place, from, to, share, over, level] : net_.beside)
+            if (over == 0)
+                moves_.wish({{place, 1}, {from, -(1 - share)}, {to, -share}}, 0, 100 * net_.places[place].length);
+
+        const std::vector<float> toStructures = waysFrom([&](uint32_t place) { return held_[place] != Held::Still; }, kLongest);
+        const std::vector<float> toTunnels = waysFrom([&](uint32_t place) { return held_[place] == Held::FromAbove; }, 2 * kRamp);
+        for (uint32_t i = 0; i < count_; ++i) {
+            moves_.wish({{i, 1}}, 0, std::max(net_.places[i].length, 0.1f));
+            if (toStructures[i] == INFINITY) moves_.fix(i);
+            // Only before a tunnel a street may sink: there it lies in a cutting.
+            if (toTunnels[i] == INFINITY) moves_.wishAtLeast({{i, 1}}, 0, kFirmly);
+        }
+    }
+
+    template <class Starts>
+    std::vector<float> waysFrom(const Starts& starts, float farthest) const {
+        std::vector<float> ways(count_, INFINITY);
+        for (uint32_t i = 0; i < count_; ++i)
+            if (starts(i)) ways[i] = 0;
+        net_.spread(ways, farthest, everywhere);
+        return ways;
+    }
+
+    const Network& map_;
+    const RoadNet& net_;
+    const std::vector<Held>& held_;
+    size_t count_;
+    HeightFit moves_;
+    bool missing_ = false;
+};
+
+}  // namespace
+
+RaisedRoads findRaisedRoads(const Network& map, const RoadNet& net, const Terrain& likely) {
+    return Finder(map, net).find(likely);
+}
+
+std::vector<double> roomOnLand(const Network& map, const RoadNet& net, const std::vector<Held>& held, const Terrain& land,
+                               const std::vector<double>& heights) {
+    return Room(map, net, held).find(land, heights);
+}

@@ -1,0 +1,17 @@
+#pragma once
+// Bridges, tunnels and the ramps to them, as they stand out from the land of a map.
+
+#include "geometry/road_levels.h"
+
+struct RaisedRoads {
+    std::vector<Held> held;      // by place of the net; streets are held still
+    std::vector<double> height;  // m over the level that a street would have there
+};
+
+// `likely` is land whose hills the map may have had before its roads were laid.
+RaisedRoads findRaisedRoads(const Network& map, const RoadNet& net, const Terrain& likely);
+
+// On other land a bridge may come too near to a road below it, and a tunnel to the ground above. Then the one rises and the other
+// sinks, on long ramps. Returns by how much each place moves. `heights` are those that the roads would have on `land`.
+std::vector<double> roomOnLand(const Network& map, const RoadNet& net, const std::vector<Held>& held, const Terrain& land,
+                               const std::vector<double>& heights);

@@ -1,0 +1,23 @@
+#pragma once
+// How high streets lie on land: near the ground, on slopes that can be driven, and level with each other where they touch.
+
+#include <vector>
+
+#include "geometry/road_net.h"
+#include "model/terrain.h"
+
+// What keeps a place at its height.
+enum class Held : uint8_t {
+    Still,  // it has its height already
+    ByGround,
+    FromBelow,  // a bridge: ground and roads under it only push it up
+    FromAbove,  // a tunnel: what lies over it only presses it down
+};
+
+// The ground at each place, without the bumps that no road follows. Beyond the map it goes on as at its border.
+std::vector<double> groundAlong(const RoadNet& net, const Terrain& terrain);
+
+// `heights`: those of the places that are held still, and a guess for the others.
+std::vector<double> roadLevels(const RoadNet& net, const std::vector<double>& ground, const std::vector<Held>& held,
+                               std::vector<double> heights);
+std::vector<double> streetLevels(const RoadNet& net, const std::vector<double>& ground);  // as if there were only streets
