@@ -65,12 +65,14 @@ bool refuse(Editor& editor, std::string sentence) {
 // `counts` says what was found.
 bool importMap(Network& map, const std::string& path, std::string& counts, std::string& error) {
     char text[200];
+    std::string plain;
     if (fs::path(path).extension() == kOpenDriveFile) {
         OdrImportStats stats;
         if (!importOpenDrive(map, path, &error, &stats)) return false;
         const int end = std::snprintf(text, sizeof text, "%d roads, %d junctions", stats.roads, stats.junctions);
         if (stats.movedX != 0 || stats.movedY != 0)
             std::snprintf(text + end, sizeof text - end, ", moved by %.0f m east and %.0f m north", stats.movedX, stats.movedY);
+        plain = plainJunctions(stats);
     } else {
         OsmImportStats stats;
         if (!importOsm(map, path, {}, &error, &stats)) return false;
@@ -78,6 +80,7 @@ bool importMap(Network& map, const std::string& path, std::string& counts, std::
                       stats.roundabouts, stats.speedSigns);
     }
     counts = text;
+    if (!plain.empty()) counts += "; " + plain;
     return true;
 }
 
@@ -125,6 +128,9 @@ void showLoaded(Editor& editor, MapOnDisk file, const std::string& path) {
     editor.dirty = damaged;
     if (damaged)
         editor.toast("Opened " + fileName(path) + ", but " + lost + ". Save it under another name to keep what is left.", 12);
+    else if (const std::string missing = missingUnderlays(editor.network, path); !missing.empty())
+        editor.toast("Opened " + fileName(path) + ". Not found: " + missing + ". Pictures are also found beside the map's file.",
+                     12);
     else
         editor.toast("Opened " + fileName(path), 4);
     editor.projects->currentWorld = editor.projects->currentProject ? editor.projects->currentProject->find(path) : -1;

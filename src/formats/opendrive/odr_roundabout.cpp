@@ -203,11 +203,16 @@ void writeRoundabout(Run& run, const Node& node, const std::vector<EndRef>& ends
     for (size_t i = 0; i < count; ++i) entries.emplace_back(run, i ? name + " entry " + std::to_string(i) : name);
 
     std::vector<ORoad> between = ringBetween(run, ring, approaches, entries), connecting;
+    Xml group(1);
+    group.begin("junctionGroup", "id", run.junctionGroups.size(), "name", name, "type", "roundabout");
     for (size_t i = 0; i < count; ++i) {
+        group.leaf("junctionReference", "junction", entries[i].id);
         joinApproach(run, entries[i], ring, approaches[i], between[(i + count - 1) % count], between[i], connecting);
         entries[i].xml.end();
         run.junctions.push_back(std::move(entries[i].xml.text));
     }
+    group.end();
+    run.junctionGroups.push_back(std::move(group.text));
     run.stats.roads += int(count);
     run.stats.connectingRoads += int(connecting.size());
     std::move(between.begin(), between.end(), std::back_inserter(run.roads));

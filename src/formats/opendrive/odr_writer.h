@@ -126,7 +126,7 @@ struct Run {
     const GeoCache& cache;
     std::vector<ORoad> roads = {};  // those of the map, then those inside junctions
     int nextRoad = 1, nextJunction = 1, nextController = 1, nextSignal = 1;
-    std::vector<std::string> controllers = {}, junctions = {};  // finished elements
+    std::vector<std::string> controllers = {}, junctions = {}, junctionGroups = {};  // finished elements
     OdrStats stats = {};
 
     const ORoad& road(const EndRef& end) const { return roads[end.road]; }

@@ -146,6 +146,7 @@ std::vector<std::string> documentText(Run& run, const Network::IndexScope& index
     parts.insert(parts.begin(), start + "<OpenDRIVE>\n" + head.text);
     std::move(run.controllers.begin(), run.controllers.end(), std::back_inserter(parts));
     std::move(run.junctions.begin(), run.junctions.end(), std::back_inserter(parts));
+    std::move(run.junctionGroups.begin(), run.junctionGroups.end(), std::back_inserter(parts));
     parts.push_back("</OpenDRIVE>\n");
     return parts;
 }
