@@ -45,8 +45,7 @@ const std::vector<SurfaceLook>& surfaceLooks() {
 
 const SurfaceLook* surfaceLook(int material, const glm::vec3& tint) {
     const std::vector<SurfaceLook>& looks = surfaceLooks();
-    const auto found = std::ranges::find_if(looks, [&](const SurfaceLook& look) {
-        return look.material == material && glm::distance(look.tint, tint) < kSameTint;
-    });
+    const auto found = std::ranges::find_if(
+        looks, [&](const SurfaceLook& look) { return look.material == material && glm::distance(look.tint, tint) < kSameTint; });
     return found == looks.end() ? nullptr : &*found;
 }
