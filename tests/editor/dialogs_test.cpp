@@ -108,6 +108,7 @@ TEST_F(Dialogs, AHeightmapIsOneStep) {
         answer(kImportHeightmapDialog, file);
         frame();
         press("Import heightmap", "Import");
+        while (!editor.dialogs->readings.empty()) pollReadings(editor);
         EXPECT_EQ(good ? "Heightmap imported" : "Heightmap import failed: a RAW heightmap must be square, 16-bit little-endian",
                   editor.toastText);
         EXPECT_EQ(good, before != networkToString(editor.network, -1, true));

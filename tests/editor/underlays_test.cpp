@@ -137,6 +137,7 @@ TEST_F(TheUnderlays, AnElevationModelShapesTheGround) {
     editor.network.underlays[0].heightOffset = 5;
     for (const bool placesRoads : {true, false}) {
         panel.press({0, "Apply to the terrain"});
+        while (!editor.dialogs->readings.empty()) pollReadings(editor);
         EXPECT_NEAR(55, editor.network.terrain.heightAt(0, 0), 0.1f);
         EXPECT_NEAR(placesRoads ? 55 : 0, editor.network.nodes[0].pos.y, 0.1f);
         EXPECT_FLOAT_EQ(0, editor.network.terrain.heightAt(200, 0)) << "the model ends before";

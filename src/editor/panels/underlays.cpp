@@ -3,12 +3,16 @@
 #include <imgui.h>
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <glm/trigonometric.hpp>
 #include <glm/vec2.hpp>
+#include <memory>
+#include <string>
 
 #include "editor/dialogs.h"
 #include "editor/editor.h"
+#include "editor/file_reading.h"
 #include "editor/panels/fields.h"
 #include "editor/panels/heightmap_popup.h"
 #include "editor/underlays.h"
@@ -174,20 +178,25 @@ void LayerRows::ground() {
 void LayerRows::applyToTerrain() {
     const GeoOrigin& origin = editor_.network.geoOrigin;
     const float offset = layer_.heightOffset - (origin.set ? float(origin.height0) : 0);
-    int count = 0;
     const bool placeRoads = editor_.heightmap->heightmapPlaceRoads;
-    edit(editor_, [&](Network& map) {
-        Terrain land = map.terrain;
-        count = applyElevation(land, *data_.raster, layer_.affine, offset);
-        if (placeRoads && count > 0)
-            layOnLand(map, land);
-        else
-            map.terrain = land;
-    });
-    editor_.toast(std::to_string(count) + " terrain points set from " + layer_.name +
-                      (placeRoads ? " (with the roads on them; undo to take it back)"
-                                  : " (roads keep their heights; undo to take it back)"),
-                  kToastSeconds);
+    const auto count = std::make_shared<int>(0);
+    editBeside(
+        editor_, layer_.path,
+        [=, raster = data_.raster, placement = std::to_array(layer_.affine)](Network& map) {
+            Terrain land = map.terrain;
+            *count = applyElevation(land, *raster, placement.data(), offset);
+            if (placeRoads && *count > 0)
+                layOnLand(map, std::move(land));
+            else
+                map.terrain = std::move(land);
+            return std::string();
+        },
+        [=, name = layer_.name](Editor& editor, const std::string&) {
+            editor.toast(std::to_string(*count) + " terrain points set from " + name +
+                             (placeRoads ? " (with the roads on them; undo to take it back)"
+                                         : " (roads keep their heights; undo to take it back)"),
+                         kToastSeconds);
+        });
 }
 
 void LayerRows::goThere() {

@@ -624,6 +624,28 @@ TEST(OsmImport, ABridgeDoesNotComeDownBetweenTheStreetsBelow) {
     EXPECT_GT(above, 50);
 }
 
+// The hills that are imported later may have a valley there.
+TEST(OsmImport, PiersTellWhereABridgeCrossesWater) {
+    OsmText file;
+    file.bounds(-300, -100, 300, 100);
+    const int west = file.node(-60, 0), east = file.node(60, 0);
+    file.way({file.node(-250, 0), west}, kStreet);
+    file.way({west, east}, {{"highway", "residential"}, {"bridge", "yes"}, {"layer", "1"}});
+    file.way({east, file.node(250, 0)}, kStreet);
+    const Network map = Imported(file).map;
+    ASSERT_EQ(1, map.roads.size());
+    const Curve curve = map.roadCurve(map.roads[0]);
+    float first = INFINITY, last = -INFINITY;
+    for (const Pier& pier : map.piers) {
+        const glm::vec3 at = curve.at(pier.s).pos;
+        EXPECT_EQ(0, at.y);
+        first = std::min(first, at.x);
+        last = std::max(last, at.x);
+    }
+    EXPECT_NEAR(-58, first, 1);
+    EXPECT_NEAR(58, last, 1);
+}
+
 // On flat ground a tunnel is built only where its vault fits under it. Beside a wide street that needs more depth, a narrow one
 // stays open as long.
 TEST(OsmImport, TunnelsBeginWhereTheGroundCoversThem) {
