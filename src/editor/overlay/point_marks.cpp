@@ -139,13 +139,13 @@ private:
         const bool multi = selected_.contains(keyOf(self));
         const bool far = crowded(node.pos, px);
         // From far away thousands of selected nodes lie side by side: one mark for each place is enough.
-        const bool wanted = multi || (choosingRoadEnd(editor_) && map_.degree(node.id) == 1);
+        const bool toJoin = choosingRoadEnd(editor_) && map_.degree(node.id) == 1, wanted = multi || toJoin;
         if (far && !look.strong() && (!wanted || !takePlace(px))) return;
         look.selected |= multi;
         look.degree = map_.degree(node.id);
         plumbLine(node.pos, px, 90);
         const ImU32 base = look.degree == 1 ? kDeadEnd : kThrough;
-        if (!far && !look.target && handle(self, look.selected, look.hovered, base)) return;
+        if (!far && !look.target && !toJoin && handle(self, look.selected, look.hovered, base)) return;
         marker(node, look, px);
     }
 
