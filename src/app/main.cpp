@@ -36,7 +36,7 @@ int run(int argc, char** argv) {
 
     // A misspelt command must not open a window in the middle of somebody's script.
     std::error_code code;
-    if (first.starts_with("--") && !std::filesystem::exists(first, code)) return cliUsage();
+    if (first.starts_with("-") && !std::filesystem::exists(first, code)) return cliUsage();
     useLargePages(argv);
     return runWindow(root, first);
 }

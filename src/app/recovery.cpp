@@ -3,6 +3,7 @@
 #include <signal.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <cstdlib>
 #include <filesystem>
@@ -50,17 +51,29 @@ void setAside(const AppContext& app, const std::string& name) {
     rename(app, name, uniqueName(app.paths.autosave, kWaiting, ".json"));
 }
 
+std::string offeredName(const AppContext& app) { return fs::path(app.recoveryFile()).stem().string(); }
+
+fs::file_time_type timeOf(const AppContext& app, const std::string& name) {
+    std::error_code failed;
+    return fs::last_write_time(fs::path(app.paths.autosave) / (name + ".json"), failed);
+}
+
+std::string latestOf(const AppContext& app, const std::vector<std::string>& names) {
+    const auto earlier = [&](const std::string& a, const std::string& b) { return timeOf(app, a) < timeOf(app, b); };
+    const auto latest = std::max_element(names.begin(), names.end(), earlier);
+    return latest == names.end() ? "" : *latest;
+}
+
 void offerLatest(const AppContext& app) {
-    std::string latest;
-    fs::file_time_type latestTime;
-    for (const std::string& name : namesLike(app, kWaiting)) {
-        std::error_code failed;
-        const auto time = fs::last_write_time(fs::path(app.paths.autosave) / (name + ".json"), failed);
-        if (!latest.empty() && time <= latestTime) continue;
-        latest = name;
-        latestTime = time;
-    }
-    if (!latest.empty()) rename(app, latest, fs::path(app.recoveryFile()).stem().string());
+    if (const std::string latest = latestOf(app, namesLike(app, kWaiting)); !latest.empty())
+        rename(app, latest, offeredName(app));
+}
+
+bool belongsTo(const AppContext& app, const std::string& name, const std::string& document) {
+    std::string path;
+    if (!readFile(app.paths.autosave + "/" + name + ".txt", path)) return false;
+    std::error_code missing;
+    return fs::equivalent(path.substr(0, path.find('\n')), document, missing);
 }
 
 }  // namespace
@@ -73,7 +86,7 @@ void takeOverAutosaves(AppContext& app) {
     for (const std::string& name : namesLike(app, kAutosave))
         if (leftOver(name)) setAside(app, name);
     std::error_code failed;
-    if (fs::exists(app.recoveryFile(), failed)) setAside(app, fs::path(app.recoveryFile()).stem().string());
+    if (fs::exists(app.recoveryFile(), failed)) setAside(app, offeredName(app));
     offerLatest(app);
 }
 
@@ -82,4 +95,17 @@ void dropRecovery(const AppContext& app) {
     fs::remove(app.recoveryFile(), ignored);
     fs::remove(app.recoveryInfo(), ignored);
     if (!fs::exists(app.recoveryFile(), ignored)) offerLatest(app);
+}
+
+bool offerRecoveryOf(const AppContext& app, const std::string& document) {
+    std::vector<std::string> names = namesLike(app, kWaiting);
+    names.push_back(offeredName(app));
+    std::erase_if(names, [&](const std::string& name) { return !belongsTo(app, name, document); });
+    const std::string latest = latestOf(app, names);
+    std::error_code missing;
+    if (latest.empty() || timeOf(app, latest) <= fs::last_write_time(document, missing)) return false;
+    if (latest == offeredName(app)) return true;
+    setAside(app, offeredName(app));
+    rename(app, latest, offeredName(app));
+    return true;
 }

@@ -1,6 +1,8 @@
 #pragma once
 // What autosaves left behind when the program ended badly. The start screen offers the latest work; earlier work waits its turn.
 
+#include <string>
+
 struct AppContext;
 
 // Once at the start: autosaves of sessions that are gone become recoveries. Beside another window of the program, this one then
@@ -9,3 +11,6 @@ void takeOverAutosaves(AppContext& app);
 
 // The offered work was restored, or is not wanted. What waits is offered next.
 void dropRecovery(const AppContext& app);
+
+// Whether a document was being edited when the program ended badly, and has changes that its file lacks. They are offered next.
+bool offerRecoveryOf(const AppContext& app, const std::string& document);

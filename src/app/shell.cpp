@@ -15,9 +15,9 @@
 #include <utility>
 
 #include "app/main_window.h"
+#include "app/questions.h"
 #include "app/recovery.h"
 #include "app/script_runner.h"
-#include "app/unsaved_dialog.h"
 #include "editor/autosave.h"
 #include "editor/dialogs.h"
 #include "editor/drive/drive.h"
@@ -144,6 +144,8 @@ private:
             request(MenuAction::Quit);
         }
         answerAboutChanges();
+        answerAboutChangedFile();
+        offerRecovery();
         refreshTitle();
         ImGui::Render();
         paint(editing, waited);
@@ -224,7 +226,7 @@ private:
             return;
         }
         if (editing_) leaveEditor(MenuPage::Home);
-        diag::log("%s", editor_->lastError().c_str());
+        diag::log("A document could not be opened or saved.");  // crash reports hold the log, and never names of files
         menu_->message(editor_->lastError(), true);
         menu_->refresh();
     }
@@ -248,14 +250,54 @@ private:
     }
 
     void answerAboutChanges() {
-        const UnsavedAnswer answer = unsavedDialog(editor_->documentName());
-        if (answer == UnsavedAnswer::None) return;
-        if (answer == UnsavedAnswer::Discard) {
+        const ui::Answer answer = unsavedDialog(editor_->documentName());
+        if (answer == ui::Answer::Other) {
             clearAutosave(*editor_);
             editor_->closeDocument();
+        } else if (answer != ui::Answer::Confirm) {
+            return;
         } else if (!editor_->saveCurrent()) {
-            return show(false);
+            ChangedFile& changed = editor_->mapSave->changed;
+            if (changed.path.empty()) return show(false);
+            changed.then = [this] { performPending(); };
+            return;
         }
+        performPending();
+    }
+
+    // Saving waits for the answer, and what it was for.
+    void answerAboutChangedFile() {
+        ChangedFile& changed = editor_->mapSave->changed;
+        if (changed.path.empty()) return;
+        pauseDrive(*editor_, true);
+        const ui::Answer answer = changedFileDialog(changed.path);
+        if (answer == ui::Answer::None) return;
+        if (answer == ui::Answer::Other) {
+            replaceChanged(*editor_);
+            if (!editing_ && editor_->dirty) menu_->message(editor_->toastText, true);
+            return;
+        }
+        changed = {};
+        if (answer != ui::Answer::Confirm) return;
+        show(true);
+        saveAsDialog(*editor_);
+    }
+
+    // Whoever opens a map by its name after a crash does not see the start screen, which offers the changes too.
+    void offerRecovery() {
+        if (editing_ && editor_->mapPath != lookedFor_) {
+            lookedFor_ = editor_->mapPath;
+            offers_ = !lookedFor_.empty() && !editor_->dirty && offerRecoveryOf(app_, lookedFor_);
+        }
+        if (!offers_) return;
+        const ui::Answer answer = restoreDialog(editor_->documentName(), changeTime(app_.recoveryFile()));
+        if (answer == ui::Answer::None) return;
+        offers_ = false;
+        if (answer == ui::Answer::Confirm) recover();
+        if (answer == ui::Answer::Other) dropRecovery(app_);
+    }
+
+    void performPending() {
         if (pending_.kind == MenuAction::NewMap) keepClearOfSavedMap(pending_);
         perform(pending_);
     }
@@ -304,6 +346,7 @@ private:
         editor_->closeDocument();
         const bool recovered = editor_->recover(app_.recoveryFile(), document);
         if (recovered) dropRecovery(app_);
+        lookedFor_ = editor_->mapPath;
         show(recovered);
     }
 
@@ -322,7 +365,9 @@ private:
     std::unique_ptr<StartMenu> menu_;
     bool editing_ = false;  // the editor is in front
     bool done_ = false;
-    MenuAction pending_;  // waits for an answer about unsaved changes
+    MenuAction pending_;     // waits for an answer about unsaved changes
+    std::string lookedFor_;  // the open map, whose autosaves were looked for
+    bool offers_ = false;    // to restore one
     std::string title_;
     WindowFrame frame_;
     size_t shownStamp_ = 0;

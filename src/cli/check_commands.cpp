@@ -193,19 +193,23 @@ int validateCommand(const MapCall& call) {
 }
 
 int fixCommand(const MapCall& call) {
+    const std::string out = call.argv[3];
+    if (out.starts_with("--")) {
+        std::fprintf(stderr, "--fix needs a file to save to before %s\n", out.c_str());
+        return 2;
+    }
     Mender mender(call, flag(call.argc, call.argv, 4, "--code", ""));
     int made = 0;
     for (std::string fixed; made < kMostFixes && !(fixed = mender.fixOne()).empty(); ++made)
         std::printf("fixed  %s\n", fixed.c_str());
 
-    const char* out = call.argv[3];
     std::string error;
     if (!saveNetwork(call.map, out, &error)) {
-        std::fprintf(stderr, "cannot save %s: %s\n", out, error.c_str());
+        std::fprintf(stderr, "cannot save %s: %s\n", out.c_str(), error.c_str());
         return 1;
     }
     // The map is saved: one more fix only tells whether there is one.
     const bool more = made == kMostFixes && !mender.fixOne().empty();
-    std::printf("%d fix(es) applied; saved %s%s\n", made, out, more ? "; more are left: fix the saved map to go on" : "");
+    std::printf("%d fix(es) applied; saved %s%s\n", made, out.c_str(), more ? "; more are left: fix the saved map to go on" : "");
     return 0;
 }

@@ -29,6 +29,9 @@ constexpr char kHelp[] =
   --critical <map.json> <NAME|TEMPLATE> <PARAM> [--lo X --hi Y] [--json]   where the outcome flips (SI units)
   --info <map.json>   the map as JSON: roads, junctions, scenarios, georeference
   --presets   the built-in lane presets as JSON
+  --import-osm <file.osm> <out.json>   --import-xodr <file.xodr> <out.json>   a new map from other programs' files
+  --import-heightmap <map.json> <heightmap> [<height of black> <height of white>]   new ground for a map
+  --list-assets   the 3D models that maps can use   --self-test [--auto] [--out FILE]   checks this installation
 )";
 
 struct Command {

@@ -24,6 +24,12 @@ namespace {
 constexpr int kMostRuns = 40;
 constexpr int kRangeSteps = 200;  // the critical value is searched to within one of them
 
+std::string listed(const std::vector<std::string>& names) {
+    std::string all;
+    for (const std::string& name : names) all += (all.empty() ? "" : ", ") + name;
+    return all.empty() ? "none" : all;
+}
+
 // One that can be played, or complains on standard error: a run without its road would pass.
 bool pickNamed(const MapCall& call, Scenario& scenario) {
     std::string error;
@@ -87,7 +93,11 @@ bool pickScenario(const MapCall& call, const std::string& name, Scenario& scenar
     }
     ScenarioKind kind{};
     if (scenarioKindFromId(name, kind)) return makeScenarioAnywhere(kind, call.map, call.cache, scenario, error);
-    return fail(error, "no scenario called \"" + name + "\" on this map (and no template with that id)");
+    std::vector<std::string> stored, templates;
+    for (const Scenario& known : call.map.scenarios) stored.push_back("\"" + known.name + "\"");
+    for (int i = 0; i < kScenarioKindCount; ++i) templates.push_back(scenarioKindInfo(ScenarioKind(i)).id);
+    return fail(error, "no scenario called \"" + name + "\" on this map (and no template with that id)\n  on this map: " +
+                           listed(stored) + "\n  templates: " + listed(templates));
 }
 
 int runScenarioCommand(const MapCall& call) {
@@ -133,7 +143,9 @@ int criticalCommand(const MapCall& call) {
     int param = static_cast<int>(scenario.params.size()) - 1;
     while (param >= 0 && scenario.params[param].name != name) --param;
     if (param < 0) {
-        std::fprintf(stderr, "the scenario has no parameter called %s\n", name.c_str());
+        std::vector<std::string> names;
+        for (const ScenarioParam& known : scenario.params) names.push_back(known.name);
+        std::fprintf(stderr, "the scenario has no parameter called %s; it has: %s\n", name.c_str(), listed(names).c_str());
         return 1;
     }
     auto [lo, hi] = searchRange(scenario.params[param]);

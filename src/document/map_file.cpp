@@ -143,6 +143,8 @@ bool networkFromString(Network& map, const std::string& text, std::string* error
         const bool read = networkFromJson(map, parseDocument(text), &message);
         if (error && !message.empty()) *error = shortLine(message);
         return read;
+    } catch (const json::parse_error& failure) {
+        return unreadable(error, std::string("the file is damaged or incomplete: ") + failure.what());
     } catch (const std::exception& failure) {
         return unreadable(error, failure.what());
     }
@@ -160,4 +162,14 @@ bool loadNetwork(Network& map, const std::string& path, std::string* error) {
     std::string text;
     if (!readFile(path, text)) return unreadable(error, "cannot open " + path);
     return networkFromString(map, text, error);
+}
+
+bool mayHoldMap(const std::string& path) {
+    constexpr uint64_t kQuicklyRead = 64 << 10;  // bytes
+    const FilePieces file(path);
+    if (!file.open() || file.size() > kQuicklyRead) return true;
+    std::string text(file.size(), '\0');
+    if (!file.read(0, text.data(), text.size()) || nestsTooDeep(text)) return true;
+    const json document = json::parse(text, nullptr, false);
+    return document.is_discarded() || mayBeMap(document);
 }

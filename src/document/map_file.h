@@ -9,6 +9,9 @@
 bool saveNetwork(const Network& map, const std::string& path, std::string* error);
 bool loadNetwork(Network& map, const std::string& path, std::string* error);
 
+// A quick look for lists of files. When in doubt it may: opening it says what is wrong.
+bool mayHoldMap(const std::string& path);
+
 // The same document as text: `indent` -1 is compact, from 0 on it has one line per value. Without the terrain's height and
 // water arrays it is small enough for comparisons and the clipboard.
 std::string networkToString(const Network& map, int indent, bool withTerrainArrays);

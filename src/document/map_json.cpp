@@ -40,6 +40,10 @@ constexpr std::tuple kNetwork{
     Field{"country", &Network::country, Written::IfSet},
 };
 
+constexpr const char* kMapKeys[] = {"areas",   "attribution", "barriers", "country", "decals",  "geoOrigin",
+                                    "library", "nextId",      "nodes",    "piers",   "props",   "roads",
+                                    "routes",  "scenarios",   "signs",    "terrain", "tunnels", "underlays"};
+
 GeoOrigin geoOriginFromJson(const json& in) {
     GeoOrigin origin = fromObject<kGeoOrigin, GeoOrigin>(in);
     origin.set = true;
@@ -158,6 +162,13 @@ Network readNetwork(const json& document) {
 
 }  // namespace
 
+bool mayBeMap(const json& document) {
+    if (!document.is_object() || document.empty()) return document.is_object();
+    const json* format = find(document, "format");
+    return (format && *format == "korvantis") ||
+           std::any_of(std::begin(kMapKeys), std::end(kMapKeys), [&](const char* key) { return document.contains(key); });
+}
+
 json networkToJson(const Network& map, bool withTerrainArrays) {
     json out{{"format", "korvantis"}, {"version", kVersion}};
     writeFields(out, map, kNetwork);
@@ -173,6 +184,7 @@ json networkToJson(const Network& map, bool withTerrainArrays) {
 }
 
 bool networkFromJson(Network& target, const json& document, std::string* error) {
+    if (document.is_object() && !mayBeMap(document)) return fail(error, "it holds no Korvantis map");
     try {
         target = readNetwork(document);
         if (const json* terrain = find(document, "terrain"); error && terrain)

@@ -8,6 +8,9 @@
 
 #include "model/network.h"
 
+// Whether it has any of a map's keys, or none at all. "version" and the names of other formats stand in other files, too.
+bool mayBeMap(const nlohmann::json& document);
+
 // The whole document. The terrain's height and water arrays are most of a map's size and can be left out.
 nlohmann::json networkToJson(const Network& map, bool withTerrainArrays);
 // Leaves `target` on failure. On success `error` is set only where the terrain's arrays are damaged, and left out.

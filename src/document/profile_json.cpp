@@ -5,6 +5,8 @@
 
 namespace {
 
+constexpr float kHighestLane = 100;  // m above or below its road
+
 constexpr std::tuple kLane{
     Field{"width", &Lane::width},
     Field{"dir", &Lane::dir},
@@ -46,6 +48,7 @@ Lane laneFromJson(const json& in) {
         if (type == laneInfo(LaneType(i)).name) lane.type = LaneType(i);
     readFields(in, lane, kLane);
     lane.dir = std::clamp(lane.dir, -1, 1);
+    lane.height = std::clamp(lane.height, -kHighestLane, kHighestLane);
     return lane;
 }
 

@@ -23,3 +23,13 @@ bool settleUnderlays(Network& map, const std::string& mapPath) {
     }
     return changed;
 }
+
+std::string missingUnderlays(const Network& map, const std::string& mapPath) {
+    std::string names;
+    for (const UnderlayRef& layer : map.underlays) {
+        std::error_code unreadable;
+        if (fs::exists(underlayFile(layer.path, mapPath), unreadable)) continue;
+        names += (names.empty() ? "" : ", ") + fs::path(layer.path).filename().string();
+    }
+    return names;
+}

@@ -203,7 +203,7 @@ AutopilotRun runAutopilot(const Network& map, const GeoCache& geo, const Autopil
 
     run.driven = true;
     run.frames.push_back({0, car});
-    ApAnalyzer analyzer(job.mode);
+    ApAnalyzer analyzer(job.mode, countryProfile(map.country));
     AssistState state;
     Patience patience;
     Rng rng;

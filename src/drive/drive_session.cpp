@@ -13,7 +13,11 @@ bool takesOver(const DriveInput& keys) { return keys.throttle || keys.brake || k
 }  // namespace
 
 DriveSession::DriveSession(const Network& map, const GeoCache& geo, const LaneRouter& router, ModelSizes sizes)
-    : world(map, geo, std::move(sizes)), navigation(map, geo, router), rules(map, geo, router), router_(router) {}
+    : world(map, geo, std::move(sizes)),
+      navigation(map, geo, router),
+      rules(map, geo, router),
+      router_(router),
+      country_(countryProfile(map.country)) {}
 
 void DriveSession::park(const glm::vec3& at, float heading) {
     car.parkFresh(world, at, heading);
@@ -76,7 +80,7 @@ void DriveSession::think(const DriveInput& keys, float dt) {
 void DriveSession::analyze(const DriveInput& keys) {
     if (navigation.way().points.size() < 2) return;
     if (!analyzer || analyzer->mode != mode) {
-        analyzer.emplace(mode);
+        analyzer.emplace(mode, country_);
         analyzedFrom_ = time;
         analyzedDistance_ = distance;
         shown_ = 0;

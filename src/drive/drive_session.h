@@ -45,6 +45,7 @@ private:
     void analyze(const DriveInput& keys);
 
     const LaneRouter& router_;
+    const CountryProfile& country_;  // of the map
     Rng rng_;
     DriveInput pressed_;  // by whoever drives
     float owed_ = 0;      // s, less than a step

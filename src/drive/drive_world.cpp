@@ -301,10 +301,9 @@ Surface World::under(const glm::vec2& at, float fromY) const {
     return {std::min(map_.terrain.heightAt(at.x, at.y), fromY - kRideHeight)};
 }
 
-bool World::inHill(const glm::vec2& at, float y) const {
-    constexpr float kSpare = 1;  // m beside a tube, where cars cut the corners of its junctions
+bool World::inHill(const glm::vec2& at, float y, float besideTube) const {
     const auto ground = groundAt(at);
-    return ground && ground->height > y && !inTunnel({at.x, y, at.y}, kSpare);
+    return ground && ground->height > y && !inTunnel({at.x, y, at.y}, besideTube);
 }
 
 glm::vec3 World::keepOnLand(const glm::vec3& to, const glm::vec3& before) const {

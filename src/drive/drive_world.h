@@ -35,8 +35,9 @@ public:
     float height(const glm::vec2& at, float fromY) const;
     // For what moves: it may fall, but never rises to what lies above it.
     Surface under(const glm::vec2& at, float fromY) const;
-    // Inside a hill, and not in a tunnel.
-    bool inHill(const glm::vec2& at, float y) const;
+    // Inside a hill, and not in a tunnel. Cars cut the corners of junctions under ground, so some m beside a tube count as
+    // inside.
+    bool inHill(const glm::vec2& at, float y, float besideTube = 1) const;
 
     // Where a car gets that wants to go from `before` to `to`: not beyond the map's edge, nor into deep water.
     glm::vec3 keepOnLand(const glm::vec3& to, const glm::vec3& before) const;

@@ -16,9 +16,6 @@ constexpr float kUnsettling = 4.5f;      // m/s^2, where drivers lose confidence
 constexpr float kAroundJunction = 1.5f;  // s in which a careful driver may cut across lines
 constexpr float kSpare = 0.2f;           // m to either side without which nobody keeps within a lane, as where it runs out
 
-// km/h, in whole tens as limits are.
-float fittingLimit(float speed) { return std::max(std::floor(speed / 10 + 0.01f) * 10, 10.f); }
-
 std::string placeOf(const ApFinding& finding) { return formatted("Road %u at %.0f m: ", finding.road, finding.s); }
 
 }  // namespace
@@ -133,6 +130,12 @@ void ApAnalyzer::followBend(const ApSample& sample, float dt) {
     if (bend) bendDeficit_ += std::max(1 - sample.speed / limit, 0.f) * dt;
 }
 
+// In whole steps of the country's unit, as limits are.
+float ApAnalyzer::fittingLimit(float kmh) const {
+    const float step = country_.mph ? 5 : 10;
+    return speedFromShown(std::max(std::floor(shown(kmh) / step + 0.01f) * step, step), country_);
+}
+
 float ApAnalyzer::meanSideways() const {
     float sum = 0;
     for (const Moment& moment : recent_) sum += moment.sideAccel;
@@ -153,8 +156,8 @@ void ApAnalyzer::findImpact(const ApSample& sample) {
     const std::string where = sample.road ? " on road " + std::to_string(sample.road) : "";
     findings_.push_back({Kind::Impact, true, sample.time, sample.time, sample.pos, sample.road, sample.s, sample.limit,
                          3.6f * before, 0,
-                         formatted("Hit something at %.0f km/h (down to %.0f within 0.3 s, no brake)%s.", 3.6f * before,
-                                   3.6f * sample.speed, where.c_str())});
+                         formatted("Hit something at %.0f %s (down to %.0f within 0.3 s, no brake)%s.", shown(3.6f * before),
+                                   speedUnit(country_), shown(3.6f * sample.speed), where.c_str())});
 }
 
 // Adds what a stretch is worth saying, if anything.
@@ -174,7 +177,8 @@ void ApAnalyzer::close(Kind kind, const Stretch& stretch, std::vector<ApFinding>
             break;
         default:
             if (stretch.lasted() >= 0.3f) verdict = Verdict::Warning;
-            finding.text = formatted("Left the road at %.0f km/h (%.1f s off it).", 3.6f * worst.speed, stretch.lasted());
+            finding.text = formatted("Left the road at %.0f %s (%.1f s off it).", shown(3.6f * worst.speed), speedUnit(country_),
+                                     stretch.lasted());
     }
     if (verdict == Verdict::Nothing) return;
     finding.warning = verdict == Verdict::Warning;
@@ -187,14 +191,15 @@ ApAnalyzer::Verdict ApAnalyzer::judgeBend(const Stretch& stretch, ApFinding& fin
     finding.suggestion = fittingLimit(comfortable);
     if (stretch.worst >= 15 && stretch.slow15 >= 1.5f) {
         finding.text = placeOf(finding) + formatted(
-                                              "a bend comfortable at about %.0f km/h under a %.0f limit (%.1f s well below it). "
+                                              "a bend comfortable at about %.0f %s under a %.0f limit (%.1f s well below it). "
                                               "A limit of %.0f (or an advisory speed) would fit it.",
-                                              comfortable, finding.limit, stretch.slow15, finding.suggestion);
+                                              shown(comfortable), speedUnit(country_), shown(finding.limit), stretch.slow15,
+                                              shown(finding.suggestion));
         return Verdict::Warning;
     }
     if (stretch.worst < 8 || stretch.slow8 < 1) return Verdict::Nothing;
-    finding.text = placeOf(finding) + formatted("slows to about %.0f km/h for a bend under a %.0f limit (%.1f s).", comfortable,
-                                                finding.limit, stretch.slow8);
+    finding.text = placeOf(finding) + formatted("slows to about %.0f %s for a bend under a %.0f limit (%.1f s).",
+                                                shown(comfortable), speedUnit(country_), shown(finding.limit), stretch.slow8);
     return Verdict::Note;
 }
 
@@ -204,16 +209,16 @@ ApAnalyzer::Verdict ApAnalyzer::judgePull(const Stretch& stretch, ApFinding& fin
     finding.suggestion = fittingLimit(std::sqrt(kComfortable / stretch.worst) * speed);
     finding.text =
         placeOf(finding) +
-        formatted(
-            "the bend at %.0f km/h takes %.1f m/s^2 sideways (comfortable up to %.0f%s). About %.0f km/h would be comfortable.",
-            speed, stretch.worst, kComfortable, hard ? "; above 4.5 drivers lose confidence" : "", finding.suggestion);
+        formatted("the bend at %.0f %s takes %.1f m/s^2 sideways (comfortable up to %.0f%s). About %.0f %s would be comfortable.",
+                  shown(speed), speedUnit(country_), stretch.worst, kComfortable,
+                  hard ? "; above 4.5 drivers lose confidence" : "", shown(finding.suggestion), speedUnit(country_));
     if (hard) return Verdict::Warning;
     return mode == AutopilotMode::AtLimit && stretch.lasted() >= 0.8f ? Verdict::Note : Verdict::Nothing;
 }
 
 ApAnalyzer::Verdict ApAnalyzer::judgeLine(const Stretch& stretch, ApFinding& finding) const {
-    finding.text = placeOf(finding) + formatted("a wheel %.2f m over the lane's line for %.1f s at %.0f km/h.", stretch.worst,
-                                                stretch.lasted(), 3.6f * stretch.worstSample.speed);
+    finding.text = placeOf(finding) + formatted("a wheel %.2f m over the lane's line for %.1f s at %.0f %s.", stretch.worst,
+                                                stretch.lasted(), shown(3.6f * stretch.worstSample.speed), speedUnit(country_));
     if (stretch.lasted() >= 0.5f || stretch.worst >= 0.4f) return Verdict::Warning;
     return stretch.lasted() >= 0.2f ? Verdict::Note : Verdict::Nothing;
 }

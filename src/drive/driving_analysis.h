@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "drive/assist.h"
+#include "model/country.h"
 
 enum class AutopilotMode : int {
     Guided,   // slows for bends: where does a limit promise more than the road holds?
@@ -68,7 +69,8 @@ ApSample sampleOf(const Car& car, const AssistWay& way, const AssistState& state
 // Takes the samples of a drive as they come; a report can be had at any time.
 class ApAnalyzer {
 public:
-    explicit ApAnalyzer(AutopilotMode mode) : mode(mode) {}
+    // The country's unit is the one that the findings speak in.
+    explicit ApAnalyzer(AutopilotMode mode, const CountryProfile& country) : mode(mode), country_(country) {}
 
     void add(const ApSample& sample);
     void forgetMotion() { recent_.clear(); }  // somebody put the car elsewhere: that is no impact
@@ -105,6 +107,10 @@ private:
     Verdict judgePull(const Stretch& stretch, ApFinding& finding) const;
     Verdict judgeLine(const Stretch& stretch, ApFinding& finding) const;
 
+    float shown(float kmh) const { return speedShown(kmh, country_); }
+    float fittingLimit(float kmh) const;
+
+    const CountryProfile& country_;
     std::vector<ApFinding> findings_;
     Stretch stretches_[4];  // of the first four kinds
     ApSample last_;

@@ -9,7 +9,22 @@
 
 namespace {
 
-constexpr float kMoving = 1;  // m/s; who is slower parks or turns round
+constexpr float kMoving = 1;     // m/s; who is slower parks or turns round
+constexpr float kInside = 0.4f;  // m beyond an edge, from where on a car counts as in the next lane
+
+// On a narrow road one passes others with some of the car beyond the middle: until it is well inside the oncoming lane, it counts
+// as in its own.
+void stayInOwnLane(const Profile& profile, LaneFix& fix) {
+    for (const int side : {-1, 1}) {
+        const int own = nextOpenLane(profile, fix.lane, side, fix.s);
+        if (own < 0 || !trafficLane(profile.lanes[own]) || profile.lanes[own].dir != fix.travelDir) continue;
+        if (side * (profile.edge(side < 0 ? fix.lane : fix.lane + 1, fix.s) - fix.t) >= kInside) continue;
+        fix.lane = own;
+        fix.laneDir = fix.travelDir;
+        fix.wrongWay = false;
+        return;
+    }
+}
 
 const char* turnVerb(uint8_t kind) {
     switch (kind) {
@@ -78,6 +93,7 @@ void TrafficRules::locate(const Car& car, const Navigation& navigation) {
 void TrafficRules::look(const Car& car, const Navigation& navigation) {
     locate(car, navigation);
     const Road* road = map_.road(fix.road);
+    if (road && fix.wrongWay) stayInOwnLane(road->profile, fix);
     // The limit goes on through a junction, but nobody drives round a roundabout as fast as towards it.
     const Node* node = map_.node(fix.node);
     if (!node || node->control == JunctionControl::Roundabout)
@@ -118,7 +134,6 @@ void TrafficRules::checkSpeed(const Car& car, float dt, float time, DriveLog& lo
 }
 
 void TrafficRules::checkLane(const Car& car, const Navigation& navigation, float dt, float time, DriveLog& log) {
-    constexpr float kInside = 0.4f;   // m from both edges of the lane
     constexpr float kSettledFor = 5;  // m, before another road is judged: roads cross and run side by side
     const Road* road = map_.road(fix.road);
     if (!road || !fix.traffic || fix.wrongWay) return;

@@ -39,11 +39,12 @@ void dropOtherName(const AutosaveFiles& files) {
     if (readFile(files.info, line) && line != files.document + "\n") fs::remove(files.info, ignored);
 }
 
-void writeAutosave(const Network& map, const AutosaveFiles& files) {
+std::string writeAutosave(const Network& map, const AutosaveFiles& files) {
     dropOtherName(files);
     std::string error;
-    if (saveNetwork(map, files.map, &error) && replaceFile(files.info, files.document + "\n", &error)) return;
-    diag::log("autosave: %s", error.c_str());
+    if (saveNetwork(map, files.map, &error) && replaceFile(files.info, files.document + "\n", &error)) return "";
+    diag::log("An autosave failed.");
+    return error.empty() ? "the file could not be written" : error;
 }
 
 // A second crash must not lose what was just restored: it counts as autosaved from the start. Moving a file needs no free disk.
@@ -63,10 +64,11 @@ bool younger(const std::string& path, const std::string& other) {
 }  // namespace
 
 void autosaveTick(Editor& editor) {
+    if (std::future<std::string>& job = editor.autosave->autosaveJob; job.valid()) {
+        if (job.wait_for(std::chrono::seconds(0)) != std::future_status::ready) return;
+        if (const std::string error = job.get(); !error.empty()) editor.alarm("Your changes can't be autosaved: " + error);
+    }
     if (!editor.app || !editor.app->settings.autosave || !editor.dirty || !editor.documentOpen) return;
-    if (editor.autosave->autosaveJob.valid() &&
-        editor.autosave->autosaveJob.wait_for(std::chrono::seconds(0)) != std::future_status::ready)
-        return;
     const bool due = glfwGetTime() - editor.autosave->autosaveTime >= kAutosaveInterval;
     if (!due || editor.drag.active || editor.mapSave->job.valid()) return;
 
@@ -77,13 +79,13 @@ void autosaveTick(Editor& editor) {
     editor.autosave->autosaveJob = std::async(std::launch::async, [copy = std::move(copy), files = filesFor(editor)]() mutable {
         // Out of the task, which lives on until the next one: freeing a city takes a while too.
         const std::unique_ptr<Network> map = std::move(copy);
-        writeAutosave(*map, files);
+        return writeAutosave(*map, files);
     });
 }
 
 void clearAutosave(Editor& editor) {
     if (!editor.app) return;
-    if (editor.autosave->autosaveJob.valid()) editor.autosave->autosaveJob.wait();
+    editor.autosave->autosaveJob = {};  // waits for it
     std::error_code ignored;
     fs::remove(editor.app->autosaveFile(), ignored);
     fs::remove(editor.app->autosaveInfo(), ignored);
@@ -114,6 +116,7 @@ bool Editor::recover(const std::string& recoveryPath, const std::string& documen
     frameSelection(*this);
     // As after a crash in the middle of tidying up, or when another program wrote the file since.
     const bool outdated = opened && younger(documentPath, recoveryPath);
+    if (outdated || !opened) mapSave->known = {};  // saving asks before it replaces what is there
     if (app) keepRestored(recoveryPath, filesFor(*this));
     if (!error.empty()) return toast("Restored unsaved changes, but " + error, 12), true;
     toast(outdated ? "Restored changes that are older than the saved file - compare them before you save"

@@ -2,12 +2,13 @@
 // Saves the edited map beside the user's file from time to time, for the day on which the program ends badly.
 
 #include <future>
+#include <string>
 
 class Editor;
 
 struct Autosave {
-    std::future<void> autosaveJob;
-    double autosaveTime = 0;  // s of GLFW's clock
+    std::future<std::string> autosaveJob;  // gives what went wrong
+    double autosaveTime = 0;               // s of GLFW's clock
     bool recovering = false;
 };
 

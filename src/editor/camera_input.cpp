@@ -28,8 +28,8 @@
 
 namespace {
 
-constexpr float kMinDistance = 2;                           // m
-constexpr float kMinHalfHeight = 3, kMaxHalfHeight = 3000;  // m
+constexpr float kMinDistance = 2;    // m
+constexpr float kMinHalfHeight = 3;  // m
 constexpr float kMinPitch = 0.034906585f, kMaxPitch = 1.553343f;
 constexpr float kDragThreshold = 3;       // px before a press becomes a drag
 constexpr float kOrbitPerPixel = 0.006f;  // rad
@@ -174,6 +174,12 @@ void dragCamera(Editor& editor, bool leftOrbits) {
     }
 }
 
+// Who sees all levels goes on seeing them while something higher is built.
+void keepAllLevels(Editor& editor) {
+    const float before = std::exchange(editor.cameraDrag->topLevel, topLevel(editor));
+    if (before <= editor.levelCeiling) editor.levelCeiling = std::max(editor.levelCeiling, editor.cameraDrag->topLevel);
+}
+
 void cameraKeys(Editor& editor, float dt) {
     const ImGuiIO& io = ImGui::GetIO();
     // Where the arrows move through panels, they are not the camera's.
@@ -243,6 +249,7 @@ void cameraInput(Editor& editor, float dt) {
         editor.cameraDrag->camDrag = -1;
     }
     const ImGuiIO& io = ImGui::GetIO();
+    if (editor.view2D) keepAllLevels(editor);
     if (!editor.typing && !io.KeyCtrl && !io.KeySuper) cameraKeys(editor, dt);
 
     const bool turns = editor.cameraDrag->camDrag == (leftOrbits ? 0 : 1);
@@ -279,7 +286,7 @@ void set2D(Editor& editor, bool on) {
         editor.cameraDrag->savedPitch = editor.camera.pitch;
         editor.camera.halfHeight = std::max(10.f, slope * editor.camera.distance);
         editor.camera.yaw = 0;
-        editor.levelCeiling = topLevel(editor);
+        editor.levelCeiling = editor.cameraDrag->topLevel = topLevel(editor);
         editor.toast("2D view: WASD pans, Up/Down arrows change the level (5 m), B returns to 3D", 4);
     } else {
         editor.camera.yaw = editor.cameraDrag->savedYaw;

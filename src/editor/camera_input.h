@@ -5,7 +5,8 @@
 
 class Editor;
 
-inline constexpr float kFarthestView = 3000;  // m between the eye and what it looks at
+inline constexpr float kFarthestView = 3000;   // m between the eye and what it looks at
+inline constexpr float kMaxHalfHeight = 3000;  // m above and below the middle of the 2-D view
 
 struct CameraDrag {
     int camDrag = -1;  // the button that moves the camera: 0 left, 1 right, 2 middle
@@ -16,6 +17,7 @@ struct CameraDrag {
     bool strayed = false;                   // the middle of the view may have left the ground
     bool unframed = false;                  // the next frame brings the map into view between its panels
     float savedYaw = 0, savedPitch = 0.6f;  // of the 3-D view while the 2-D view is on
+    float topLevel = 0;                     // m, of the map in the last frame
 };
 
 void cameraInput(Editor& editor, float dt);

@@ -19,7 +19,25 @@ void openScenario(Editor& editor, int scenario) {
     selectScenario(editor, scenario);
 }
 
+namespace {
+
+// Without an open map the editor would show ground that belongs to none, and what is drawn there would be in no map of the
+// project.
+void leaveProjectView(Editor& editor) {
+    const Projects& projects = *editor.projects;
+    if (projects.currentWorld >= 0 || !editor.mapPath.empty() || editor.dirty) {
+        editor.mode = projects.prevMode;
+        return;
+    }
+    const int world = projects.currentProject->worlds.size() == 1 ? 0 : projects.selectedWorld;
+    if (world < 0) return editor.toast("Double-click a map to edit it", 4);
+    openProjectWorld(editor, world);
+}
+
+}  // namespace
+
 void toggleEditing(Editor& editor) {
+    if (editor.mode == EditorMode::Project) return leaveProjectView(editor);
     editor.mode = editor.mode == EditorMode::Edit ? EditorMode::View : EditorMode::Edit;
     stopTool(editor);
     editor.drag = {};
@@ -28,10 +46,7 @@ void toggleEditing(Editor& editor) {
 void toggleProjectView(Editor& editor) {
     if (!editor.projects->currentProject) return;
     stopTool(editor);
-    if (editor.mode == EditorMode::Project) {
-        editor.mode = editor.projects->prevMode;
-        return;
-    }
+    if (editor.mode == EditorMode::Project) return leaveProjectView(editor);
     finishSave(editor);  // the project view, too, writes maps
     editor.projects->prevMode = editor.mode;
     editor.mode = EditorMode::Project;

@@ -65,12 +65,14 @@ bool refuse(Editor& editor, std::string sentence) {
 // `counts` says what was found.
 bool importMap(Network& map, const std::string& path, std::string& counts, std::string& error) {
     char text[200];
+    std::string plain;
     if (fs::path(path).extension() == kOpenDriveFile) {
         OdrImportStats stats;
         if (!importOpenDrive(map, path, &error, &stats)) return false;
         const int end = std::snprintf(text, sizeof text, "%d roads, %d junctions", stats.roads, stats.junctions);
         if (stats.movedX != 0 || stats.movedY != 0)
             std::snprintf(text + end, sizeof text - end, ", moved by %.0f m east and %.0f m north", stats.movedX, stats.movedY);
+        plain = plainJunctions(stats);
     } else {
         OsmImportStats stats;
         if (!importOsm(map, path, {}, &error, &stats)) return false;
@@ -78,6 +80,7 @@ bool importMap(Network& map, const std::string& path, std::string& counts, std::
                       stats.roundabouts, stats.speedSigns);
     }
     counts = text;
+    if (!plain.empty()) counts += "; " + plain;
     return true;
 }
 
@@ -99,24 +102,35 @@ bool openImported(Editor& editor, const std::string& path) {
     return true;
 }
 
-// `lost` says what a damaged file no longer holds.
-bool readMap(Editor& editor, const std::string& path, Network& map, std::string& lost) {
+struct MapOnDisk {
+    Network map;
+    std::string lost;  // what a damaged file no longer holds
+    FileStamp stamp;
+};
+
+bool readMap(Editor& editor, const std::string& path, MapOnDisk& file) {
     endDraw(editor);
     std::string error;
-    if (loadNetwork(map, path, &error)) return lost = error, true;
+    file.stamp = stampOf(path);  // first: what is written while it is read counts as a change
+    if (loadNetwork(file.map, path, &error)) return file.lost = error, true;
     editor.lastErrorText = "Couldn't open " + fileName(path) + ": " + error;
     editor.toast(editor.lastErrorText, 6);
     return false;
 }
 
-void showLoaded(Editor& editor, Network map, const std::string& path, const std::string& lost) {
-    editor.setMap(std::move(map));
+void showLoaded(Editor& editor, MapOnDisk file, const std::string& path) {
+    const std::string& lost = file.lost;
+    editor.setMap(std::move(file.map));
+    editor.mapSave->known = file.stamp;
     // What a damaged file lost must not become final with the next save: that one asks for a place.
     const bool damaged = !lost.empty();
     editor.mapPath = damaged ? "" : path;
     editor.dirty = damaged;
     if (damaged)
         editor.toast("Opened " + fileName(path) + ", but " + lost + ". Save it under another name to keep what is left.", 12);
+    else if (const std::string missing = missingUnderlays(editor.network, path); !missing.empty())
+        editor.toast("Opened " + fileName(path) + ". Not found: " + missing + ". Pictures are also found beside the map's file.",
+                     12);
     else
         editor.toast("Opened " + fileName(path), 4);
     editor.projects->currentWorld = editor.projects->currentProject ? editor.projects->currentProject->find(path) : -1;
@@ -169,13 +183,13 @@ bool Editor::openFile(const std::string& path) {
         return refuse(*this, "\"" + folder + "\" is not a Korvantis project (it has no project.json).");
     }
     const std::string extension = fs::path(path).extension().string();
-    if (extension == ".osm" || extension == kOpenDriveFile) return openImported(*this, path);
+    if (extension == ".osm" || path.ends_with(".osm.gz") || path.ends_with(".osm.bz2") || extension == kOpenDriveFile)
+        return openImported(*this, path);
     if (!fs::exists(path, ignored)) return refuse(*this, "\"" + fileName(path) + "\" no longer exists.");
 
     // Read first: a map that can't be opened leaves the open project alone.
-    Network loaded;
-    std::string lost;
-    if (!readMap(*this, canonical.string(), loaded, lost)) return false;
+    MapOnDisk loaded;
+    if (!readMap(*this, canonical.string(), loaded)) return false;
     if (isProject) {
         const std::string folder = canonical.parent_path().string();
         const bool isOpen = projects->currentProject && fs::equivalent(projects->currentProject->dir, folder, ignored);
@@ -184,16 +198,15 @@ bool Editor::openFile(const std::string& path) {
             return openProjectWorld(*this, world), true;
     }
     closeProject(*this);
-    showLoaded(*this, std::move(loaded), canonical.string(), lost);
+    showLoaded(*this, std::move(loaded), canonical.string());
     mode = EditorMode::Edit;
     return true;
 }
 
 bool Editor::load(const std::string& path) {
-    Network loaded;
-    std::string lost;
-    if (!readMap(*this, path, loaded, lost)) return false;
-    showLoaded(*this, std::move(loaded), path, lost);
+    MapOnDisk loaded;
+    if (!readMap(*this, path, loaded)) return false;
+    showLoaded(*this, std::move(loaded), path);
     return true;
 }
 

@@ -8,6 +8,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <filesystem>
+#include <limits>
 #include <utility>
 
 #include "editor/autosave.h"
@@ -98,6 +99,7 @@ void Editor::setMap(Network map) {
     // The answer would put the new map where the old one was to be saved.
     if (dialogs->dialog.kind == kSaveAsDialog) dialogs->dialog.kind = 0;
     dialogs->readings.clear();
+    mapSave->changed = {};
     palette->paletteOpen = false;  // it lists the old map's findings, scenarios and routes
     const std::string country = std::exchange(network, std::move(map)).country;
     followDrivingSide(*this, country);
@@ -140,4 +142,10 @@ void Editor::touchNode(uint32_t id) {
 void Editor::toast(std::string text, float seconds) {
     toastText = shortLine(std::move(text));
     toastSeconds = seconds;
+    alarmed = false;
+}
+
+void Editor::alarm(std::string text) {
+    toast(std::move(text), std::numeric_limits<float>::infinity());
+    alarmed = true;
 }

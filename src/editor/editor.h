@@ -227,7 +227,9 @@ public:
     // Messages and statistics.
     std::string toastText;
     float toastSeconds = 0;
+    bool alarmed = false;  // the message tells of work in danger, and stays until the next save or click
     void toast(std::string text, float seconds);
+    void alarm(std::string text);
     uint64_t lastRebuild = 0;  // junctions in the high half, roads in the low one
     double lastRebuildMs = 0;
     float frameRate = 0;

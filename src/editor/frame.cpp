@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <future>
 #include <string>
+#include <utility>
 
 #include "editor/autosave.h"
 #include "editor/camera_input.h"
@@ -30,6 +31,7 @@
 #include "editor/panels/junction_editor.h"
 #include "editor/panels/screen.h"
 #include "editor/panels/signal_views.h"
+#include "editor/panels/tour.h"
 #include "editor/panels/validation.h"
 #include "editor/picking.h"
 #include "editor/scenario_preview.h"
@@ -95,8 +97,12 @@ void toolKeys(Editor& editor) {
     const bool remove = pressed(GLFW_KEY_DELETE) || pressed(GLFW_KEY_BACKSPACE);
     const bool onJunction = junctionEditorFocused();  // the key is meant for what is selected there
     if (remove && editing && !kept.remove && !onJunction && !editor.measureTool->measuring) deleteSelection(editor);
-    if (pressed(GLFW_KEY_ESCAPE) && !ImGui::IsPopupOpen("", ImGuiPopupFlags_AnyPopup))
-        kept.escape ? stopTool(editor) : editor.clearSelection();
+    if (pressed(GLFW_KEY_ESCAPE) && !ImGui::IsPopupOpen("", ImGuiPopupFlags_AnyPopup)) {
+        if (kept.escape)
+            stopTool(editor);
+        else if (!std::exchange(editor.tour->tourActive, false))
+            editor.clearSelection();
+    }
     if (pressed(GLFW_KEY_PAGE_UP, true)) editor.roadTool->drawHeight += kHeightStep;
     if (pressed(GLFW_KEY_PAGE_DOWN, true)) editor.roadTool->drawHeight -= kHeightStep;
 }
@@ -175,6 +181,7 @@ void Editor::frame(GLFWwindow*, float dt) {
     assetBrowser->thumbnailBudget = kThumbnailsPerFrame;
     // `dt` is capped for movements; a message must not stay longer because the window idles.
     if (toastSeconds > 0) toastSeconds -= std::min(io.DeltaTime, float(kStillInterval));
+    if (alarmed && (ImGui::IsMouseClicked(0) || ImGui::IsMouseClicked(1))) toast("", 0);
     pollDialogs(*this);
     pollReadings(*this);
     pollSave(*this);

@@ -115,8 +115,9 @@ void fitBetweenPanels(Editor& editor, const Framing& framing) {
     const float fit = editor.viewportSize.y / std::min(room.x, room.y);
     camera.halfHeight = std::max(10.f, std::tan(camera.fov / 2) * camera.distance) * fit;
     showAt(editor, framing.target, (free.min + free.max) / 2.f);
-    while (!editor.view2D && camera.distance < kFarthestView && !seenIn(editor, free, framing.all)) {
-        camera.distance *= kStep;
+    float& reach = editor.view2D ? camera.halfHeight : camera.distance;
+    while (reach < (editor.view2D ? kMaxHalfHeight : kFarthestView) && !seenIn(editor, free, framing.all)) {
+        reach *= kStep;
         camera.target = framing.target;
         showAt(editor, framing.target, (free.min + free.max) / 2.f);
     }

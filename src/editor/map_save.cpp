@@ -2,6 +2,7 @@
 
 #include <chrono>
 #include <filesystem>
+#include <utility>
 
 #include "document/map_file.h"
 #include "document/underlay_files.h"
@@ -32,6 +33,11 @@ void noteSavedWorld(Editor& editor, const std::shared_ptr<Network>& saved) {
     if (projects.currentWorld != before) buildContext(editor);
 }
 
+bool changedElsewhere(const Editor& editor, const std::string& path) {
+    std::error_code missing;
+    return fs::equivalent(path, editor.mapPath, missing) && stampOf(path) != editor.mapSave->known;
+}
+
 void noteSaved(Editor& editor, const std::string& path, const std::shared_ptr<Network>& saved) {
     // Younger than the file, an autosave would be offered as work that was never saved.
     clearAutosave(editor);
@@ -59,6 +65,10 @@ void startSave(Editor& editor, const std::string& path) {
         editor.toast("The samples stay as they are: choose a place for your own copy", 6);
         return saveAsDialog(editor);
     }
+    if (changedElsewhere(editor, path)) {
+        editor.mapSave->changed = {path, {}};
+        return editor.toast("Not saved yet: another program changed " + fs::path(path).filename().string(), 4);
+    }
     endDraw(editor);
     if (fs::path(path).parent_path() != fs::path(editor.mapPath).parent_path()) settleUnderlays(editor.network, editor.mapPath);
     MapSave& save = *editor.mapSave;
@@ -66,22 +76,25 @@ void startSave(Editor& editor, const std::string& path) {
     save.again = false;
     save.map = std::make_shared<Network>(editor.copier->copy(editor.network));
     save.job = std::async(std::launch::async, [map = save.map, path]() mutable {
-        std::string error;
-        const bool whole = saveNetwork(*map, path, &error);
+        SavedFile file;
+        const bool whole = saveNetwork(*map, path, &file.error);
+        file.stamp = stampOf(path);
         map.reset();
-        return whole ? "" : error.empty() ? "the file could not be written" : error;
+        if (!whole && file.error.empty()) file.error = "the file could not be written";
+        return file;
     });
 }
 
 bool finishSave(Editor& editor) {
     MapSave& save = *editor.mapSave;
     if (!save.job.valid()) return false;
-    const std::string error = save.job.get();
+    const auto [error, stamp] = save.job.get();
     std::shared_ptr<Network> saved = std::move(save.map);
-    if (error.empty())
+    if (error.empty()) {
+        save.known = stamp;
         noteSaved(editor, save.path, saved);
-    else
-        editor.toast("Save failed: " + error, 4);
+    } else
+        editor.alarm("Save failed: " + error);
     save.freed = std::async(std::launch::async, [saved = std::move(saved)]() mutable { saved.reset(); });
     return error.empty();
 }
@@ -90,4 +103,12 @@ void pollSave(Editor& editor) {
     MapSave& save = *editor.mapSave;
     if (!save.job.valid() || !ready(save.job) || !ready(editor.autosave->autosaveJob)) return;
     if (finishSave(editor) && save.again && editor.dirty) startSave(editor, editor.mapPath);
+}
+
+void replaceChanged(Editor& editor) {
+    const ChangedFile changed = std::exchange(editor.mapSave->changed, {});
+    editor.mapSave->known = stampOf(changed.path);
+    if (!changed.then) return saveSoon(editor, changed.path);
+    editor.save(changed.path);
+    if (!editor.dirty) changed.then();
 }

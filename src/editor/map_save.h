@@ -1,16 +1,31 @@
 #pragma once
 // Saves a copy of the map on another thread while the user goes on. The map counts as saved when the file is whole.
 
+#include <functional>
 #include <future>
 #include <memory>
 #include <string>
 
 #include "model/network.h"
+#include "services/files.h"
 
 class Editor;
 
+struct SavedFile {
+    std::string error;  // what went wrong
+    FileStamp stamp;
+};
+
+// Another program, or another window of this one, wrote the file that was to be saved: the user says what becomes of it.
+struct ChangedFile {
+    std::string path;            // empty while there is nothing to ask
+    std::function<void()> then;  // what the save was for
+};
+
 struct MapSave {
-    std::future<std::string> job;  // gives what went wrong
+    std::future<SavedFile> job;
+    FileStamp known;  // the open map's file as it was last read or written here
+    ChangedFile changed;
     std::string path;
     std::shared_ptr<Network> map;  // as it was when the save began
     bool again = false;            // asked for once more meanwhile
@@ -21,3 +36,4 @@ void saveSoon(Editor& editor, const std::string& path);   // beside the drawing,
 void startSave(Editor& editor, const std::string& path);  // after the one that runs
 bool finishSave(Editor& editor);                          // waits for it; false when none ran or it failed
 void pollSave(Editor& editor);                            // in every frame
+void replaceChanged(Editor& editor);                      // the answer to `changed`

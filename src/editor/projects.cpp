@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <cstdio>
 #include <filesystem>
+#include <utility>
 
 #include "document/map_file.h"
 #include "document/underlay_files.h"
@@ -98,6 +99,8 @@ void openProjectWorld(Editor& editor, int i) {
         // Where an untitled map shall go is the user's to say.
         if (editor.dirty && editor.mapPath.empty()) return ask(editor, Editor::kOpenPath, path);
         if (editor.dirty) editor.save(editor.mapPath);
+        if (ChangedFile& changed = editor.mapSave->changed; editor.dirty && !changed.path.empty())
+            changed.then = [&editor, i] { openProjectWorld(editor, i); };
         if (editor.dirty || !editor.load(path)) return;
     }
     editor.projects->selectedWorld = editor.projects->currentWorld;
@@ -121,6 +124,7 @@ void addCurrentWorldToProject(Editor& editor) {
     if (i < 0) return editor.toast("Add to project failed: " + error, 5);
     settleUnderlays(editor.network, editor.mapPath);
     editor.mapPath = editor.projects->currentProject->path(editor.projects->currentProject->worlds[i]);
+    editor.mapSave->known = stampOf(editor.mapPath);
     editor.projects->currentWorld = editor.projects->selectedWorld = i;
     buildContext(editor);
     editor.toast("Added to project " + editor.projects->currentProject->name, 4);
@@ -245,6 +249,23 @@ void blendMapEdges(Editor& editor, int i) {
 void saveProject(Editor& editor) {
     std::string error;
     if (!editor.projects->currentProject->save(&error)) editor.toast("Saving the project failed: " + error, 5);
+}
+
+void showOthersChanges(Editor& editor) {
+    Projects& projects = *editor.projects;
+    Project& shown = *projects.currentProject;
+    if (!std::exchange(shown.outdated, false)) return;
+    Project fresh;
+    if (!fresh.load(shown.dir)) return;
+    const bool any = projects.selectedWorld >= 0 && projects.selectedWorld < int(shown.worlds.size());
+    const std::string selected = any ? shown.worlds[projects.selectedWorld].file : "";
+    shown = std::move(fresh);
+    releaseMinimaps(projects);
+    projects.currentWorld = editor.mapPath.empty() ? -1 : shown.find(editor.mapPath);
+    projects.selectedWorld = any ? shown.find(selected) : -1;
+    showOpenMap(editor);
+    buildContext(editor);
+    editor.toast("Another window changed this project, too: you see its maps as they are now", 6);
 }
 
 void worldPlaced(Editor& editor, int i) {

@@ -73,4 +73,5 @@ void blendMapEdges(Editor& editor, int i);  // its ground goes on with that of i
 void worldPlaced(Editor& editor, int i);    // after a map was moved or turned
 void removeWorld(Editor& editor, int i);    // its file stays
 void saveProject(Editor& editor);           // says so when it fails
+void showOthersChanges(Editor& editor);     // that a save found in the project's file
 void askForWorldFile(Editor& editor);       // opens "Add map to project"

@@ -46,6 +46,8 @@ std::unique_ptr<UnderlayData> readFileOf(const UnderlayRef& layer, const std::st
     std::string error;
     data->failed = !read(path, layer.kind, *data, error);
     if (data->failed) data->status = "not found or unreadable: " + error;
+    std::error_code ignored;
+    if (!fs::exists(path, ignored)) data->status += " (it may also lie beside the map's file)";
     return data;
 }
 
@@ -82,6 +84,7 @@ void uploadPoints(Editor& editor, const UnderlayRef& layer, UnderlayData& data, 
     std::vector<glm::vec3> positions;
     pointsToMap(editor.network, data.cloud, positions, &data.status);
     for (glm::vec3& p : positions) p.y += layer.heightOffset;
+    if (const std::string far = farFromGround(terrain, positions); !far.empty()) data.status += "; " + far;
     editor.renderer.uploadUnderlayPoints(gpu, positions, pointColours(data.cloud, positions, layer.colourBy));
 }
 

@@ -6,6 +6,7 @@
 
 #include "geometry/junction_mesh.h"
 #include "geometry/polygon_mesh.h"
+#include "geometry/road_mesh.h"
 
 namespace {
 
@@ -120,7 +121,7 @@ void addKerb(const Line& line, float height, MeshData& mesh) {
 }
 
 // The sidewalk round the corner between a road's end and the tip of the fork. Both lines run as the corner does.
-void addStrip(const Line& kerb, const Line& outer, const Verge& verge, MeshData& mesh) {
+void addStrip(const Line& kerb, const Line& outer, const Verge& verge, const Terrain& ground, MeshData& mesh) {
     // Looks up, or with `aside` away from the carriageway (1) or towards it (-1).
     const auto band = [&](const Line& a, float riseA, const Line& b, float riseB, float aside, const glm::vec3& tint,
                           int material) {
@@ -134,7 +135,9 @@ void addStrip(const Line& kerb, const Line& outer, const Verge& verge, MeshData&
     };
     band(kerb, verge.height, outer, verge.height, 0, verge.tint, verge.material);
     band(kerb, 0, kerb, verge.height, -1, kCurbTint, kMaterialConcrete);
-    band(outer, verge.height, outer, -kSlabDepth, 1, kSideTint, kMaterialConcrete);
+    const bool stands = std::ranges::all_of(outer, [&](const glm::vec3& p) { return sideStands(ground, p); });
+    band(outer, verge.height, outer, -kSlabDepth, 1, stands ? verge.tint : kSideTint,
+         stands ? verge.material : kMaterialConcrete);
 }
 
 }  // namespace
@@ -159,7 +162,7 @@ JunctionCorner forkCorner(const JunctionEnd& i, const JunctionEnd& j) {
     return corner;
 }
 
-void buildForkVerge(const JunctionEnd& i, const JunctionEnd& j, MeshData& mesh) {
+void buildForkVerge(const JunctionEnd& i, const JunctionEnd& j, const Terrain& ground, MeshData& mesh) {
     if (!hasVerge(i, j)) return;
     const Fork& fork = *i.fork;
     const Verge& verge = i.right - i.cwRight > kNoVerge ? i.vergeRight : j.vergeLeft;
@@ -175,7 +178,7 @@ void buildForkVerge(const JunctionEnd& i, const JunctionEnd& j, MeshData& mesh) 
     addKerb({right.back(), left.front()}, verge.height, mesh);
 
     const auto strip = [&](const JunctionEnd& end, EndEdge kerb, EndEdge outer, float from, float to) {
-        if (from != to) addStrip(edgeLine(end, kerb, from, to), edgeLine(end, outer, from, to), verge, mesh);
+        if (from != to) addStrip(edgeLine(end, kerb, from, to), edgeLine(end, outer, from, to), verge, ground, mesh);
     };
     strip(i, EndEdge::KerbRight, EndEdge::Right, i.trim, std::min(i.trim, fork.slabs.i));
     strip(j, EndEdge::KerbLeft, EndEdge::Left, std::min(j.trim, fork.slabs.j), j.trim);

@@ -94,7 +94,7 @@ struct JunctionCorner {
 
 // Between two ends that fork: out along the one to where they part, and back along the other.
 JunctionCorner forkCorner(const JunctionEnd& i, const JunctionEnd& j);
-void buildForkVerge(const JunctionEnd& i, const JunctionEnd& j, MeshData& mesh);
+void buildForkVerge(const JunctionEnd& i, const JunctionEnd& j, const Terrain& ground, MeshData& mesh);
 
 // The surface of an end that forks from a road going straight on can lie wholly beside that road, beyond where it begins.
 struct SideMouth {

@@ -208,15 +208,20 @@ void buildVerge(const CornerStrip& strip, const Verge& look, const Node& node, M
     joinStrip(mesh, face, points - 1);
 }
 
-void buildSkirt(const CornerStrip& strip, const Node& node, const Terrain& ground, MeshData& mesh) {
-    const int points = static_cast<int>(strip.outer.size());
-    const uint32_t first = static_cast<uint32_t>(mesh.surfVerts.size());
-    for (int k = 0; k < points; ++k) {
-        const glm::vec3 normal = acrossLine(strip.outer, k, node.pos, false);
-        addV(mesh, strip.outer[k] + kUp * strip.height[k], normal, kSideTint, kMaterialConcrete);
-        addV(mesh, strip.outer[k] - kUp * sideDepth(ground, strip.outer[k]), normal, kSideTint, kMaterialConcrete);
-    }
-    joinStrip(mesh, first, points - 1);
+void buildSkirt(const CornerStrip& strip, const Verge& beside, const Node& node, const Terrain& ground, MeshData& mesh) {
+    const std::vector<glm::vec3>& line = strip.outer;
+    const auto stands = [&](size_t k) { return sideStands(ground, line[k]) && sideStands(ground, line[k + 1]); };
+    eachStretch(line.size(), stands, [&](size_t from, size_t to, bool onGround) {
+        const uint32_t first = static_cast<uint32_t>(mesh.surfVerts.size());
+        const glm::vec3 tint = onGround ? beside.tint : kSideTint;
+        const int material = onGround ? beside.material : kMaterialConcrete;
+        for (size_t k = from; k <= to; ++k) {
+            const glm::vec3 normal = acrossLine(line, static_cast<int>(k), node.pos, false);
+            addV(mesh, line[k] + kUp * strip.height[k], normal, tint, material);
+            addV(mesh, line[k] - kUp * sideDepth(ground, line[k]), normal, tint, material);
+        }
+        joinStrip(mesh, first, static_cast<int>(to - from));
+    });
 }
 
 // Draws the strip's outer edge in to where roads beside the junction leave room for it. At both ends it meets their sidewalks.
@@ -237,13 +242,15 @@ bool narrow(CornerStrip& strip, const JunctionEnd& i, const JunctionEnd& j, cons
 
 void buildCorner(JunctionCorner& corner, const JunctionEnd& i, const JunctionEnd& j, const Node& node,
                  const SidewalkFinder* neighbours, const Terrain& ground, MeshData& mesh) {
-    if (i.fork) return buildForkVerge(i, j, mesh);
+    if (i.fork) return buildForkVerge(i, j, ground, mesh);
     const bool vergeI = i.right - i.cwRight > kNoVerge, vergeJ = j.cwLeft - j.left > kNoVerge;
     CornerStrip strip = stripOf(corner, i, j, (vergeI || vergeJ) && !i.joinedToNext);
     if (neighbours && !i.joinedToNext && narrow(strip, i, j, node, *neighbours)) corner.outer = strip.outer;
     const Verge paved{0, kMaterialPaved, glm::vec3(1)};
-    if (vergeI || vergeJ) buildVerge(strip, i.joinedToNext ? paved : vergeI ? i.vergeRight : j.vergeLeft, node, mesh);
-    buildSkirt(strip, node, ground, mesh);
+    const bool hasVerge = vergeI || vergeJ;
+    const Verge& look = !hasVerge || i.joinedToNext ? paved : vergeI ? i.vergeRight : j.vergeLeft;
+    if (hasVerge) buildVerge(strip, look, node, mesh);
+    buildSkirt(strip, look, node, ground, mesh);
 }
 
 // The ends with the corner that follows each, `line` of it: a corner's last point is the next end's first.

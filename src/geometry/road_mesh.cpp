@@ -84,30 +84,44 @@ void levelStrip(RoadBuild& build, const Line& left, const Line& right, float hei
 
 // An upright strip along the road that looks to its right (1) or left (-1). There is none beside a raised lane that has given
 // way.
-void wallStrip(RoadBuild& build, const Line& line, float bottom, int raisedLane, float facing, const glm::vec3& tint) {
+void wallStrip(RoadBuild& build, const Line& line, float bottom, int raisedLane, float facing, const glm::vec3& tint,
+               int material, size_t from, size_t to) {
     const uint32_t first = static_cast<uint32_t>(build.mesh.surfVerts.size());
     const Offsets &left = build.edges[raisedLane], &right = build.edges[raisedLane + 1];
     const float top = build.road.profile.lanes[raisedLane].height;
-    for (size_t k = 0; k < build.samples.size(); ++k)
+    for (size_t k = from; k <= to; ++k)
         for (const float height : {bottom, right[k] - left[k] > kNoLane ? top : std::max(bottom, std::min(top, 0.f))})
-            addV(build.mesh, line[k] + kUp * height, build.samples[k].side * facing, tint, kMaterialConcrete);
-    joinStrip(build.mesh, first, static_cast<int>(build.samples.size()) - 1);
+            addV(build.mesh, line[k] + kUp * height, build.samples[k].side * facing, tint, material);
+    joinStrip(build.mesh, first, static_cast<int>(to - from));
 }
 
 // The outer side of the slab, down to the ground where that lies a little lower.
 void sideStrip(RoadBuild& build, const Line& line, int outermost, float facing) {
-    const size_t first = build.mesh.surfVerts.size();
-    wallStrip(build, line, -kSlabDepth, outermost, facing, kSideTint);
-    for (size_t k = 0; k < line.size(); ++k)
-        build.mesh.surfVerts[first + 2 * k].pos.y = line[k].y - sideDepth(build.map.terrain, line[k]);
+    constexpr int kInAir = -1;
+    const Terrain& ground = build.map.terrain;
+    const auto laneBeside = [&](size_t k) {
+        if (!sideStands(ground, line[k]) || !sideStands(ground, line[k + 1])) return kInAir;
+        int lane = outermost;
+        const auto closed = [&] { return build.edges[lane + 1][k] - build.edges[lane][k] <= kNoLane; };
+        while (closed() && lane - int(facing) >= 0 && lane - int(facing) < build.lanes) lane -= int(facing);
+        return lane;
+    };
+    eachStretch(line.size(), laneBeside, [&](size_t from, size_t to, int lane) {
+        const size_t first = build.mesh.surfVerts.size();
+        const LaneInfo* beside = lane == kInAir ? nullptr : &laneInfo(build.road.profile.lanes[lane].type);
+        wallStrip(build, line, -kSlabDepth, outermost, facing, beside ? beside->tint : kSideTint,
+                  beside ? beside->surface : kMaterialConcrete, from, to);
+        for (size_t k = from; k <= to; ++k)
+            build.mesh.surfVerts[first + 2 * (k - from)].pos.y = line[k].y - sideDepth(ground, line[k]);
+    });
 }
 
 // Upright, across the road.
 void endFace(MeshData& mesh, const CurveSample& sample, float left, float right, float bottom, float top, float facing,
-             const glm::vec3& tint) {
+             const glm::vec3& tint, int material = kMaterialConcrete) {
     addQuad(mesh,
             {across(sample, left, bottom), across(sample, right, bottom), across(sample, right, top), across(sample, left, top)},
-            sample.dir * facing, tint, kMaterialConcrete);
+            sample.dir * facing, tint, material);
 }
 
 bool visible(const RoadBuild& build, int lane) {
@@ -129,7 +143,8 @@ void buildKerbs(RoadBuild& build, const std::vector<Line>& lines) {
     for (int i = 1; i < build.lanes; ++i) {
         const float left = build.road.profile.lanes[i - 1].height, right = build.road.profile.lanes[i].height;
         if (std::abs(left - right) < kNoStep) continue;
-        wallStrip(build, lines[i], std::min(left, right), left > right ? i - 1 : i, left > right ? 1.f : -1.f, kCurbTint);
+        wallStrip(build, lines[i], std::min(left, right), left > right ? i - 1 : i, left > right ? 1.f : -1.f, kCurbTint,
+                  kMaterialConcrete, 0, lines[i].size() - 1);
     }
 }
 
@@ -158,15 +173,22 @@ void buildRails(RoadBuild& build) {
     }
 }
 
-void buildEndCap(MeshData& mesh, const CurveSample& sample, const Profile& section, EndKind kind, float facing) {
+void buildEndCap(MeshData& mesh, const Terrain& ground, const CurveSample& sample, const Profile& section, EndKind kind,
+                 float facing) {
     if (kind == EndKind::Open) return;
     const int lanes = static_cast<int>(section.lanes.size());
     for (int i = 0; i < lanes; ++i) {
         const float height = section.lanes[i].height;
         if (height > kNoStep) endFace(mesh, sample, section.laneLeft(i), section.laneLeft(i + 1), 0, height, facing, kCurbTint);
     }
-    if (kind == EndKind::Closed)
-        endFace(mesh, sample, section.laneLeft(0), section.laneLeft(lanes), -kSlabDepth, 0, facing, kSideTint);
+    if (kind != EndKind::Closed) return;
+    if (!sideStands(ground, sample.pos))
+        return endFace(mesh, sample, section.laneLeft(0), section.laneLeft(lanes), -kSlabDepth, 0, facing, kSideTint);
+    for (int i = 0; i < lanes; ++i) {
+        const LaneInfo& lane = laneInfo(section.lanes[i].type);
+        const float left = section.laneLeft(i), right = section.laneLeft(i + 1);
+        if (right - left > kNoLane) endFace(mesh, sample, left, right, -kSlabDepth, 0, facing, lane.tint, lane.surface);
+    }
 }
 
 // A column and the beam on it that carries the deck.
@@ -204,8 +226,8 @@ void buildBody(RoadBuild& build) {
     buildSlab(build, lines);
     buildRails(build);
     buildIslands(build);
-    buildEndCap(build.mesh, build.samples.front(), build.sectionA, build.kindStart, -1);
-    buildEndCap(build.mesh, build.samples.back(), build.sectionB, build.kindEnd, 1);
+    buildEndCap(build.mesh, build.map.terrain, build.samples.front(), build.sectionA, build.kindStart, -1);
+    buildEndCap(build.mesh, build.map.terrain, build.samples.back(), build.sectionB, build.kindEnd, 1);
     dropFolds(build.mesh, false);
 }
 
@@ -233,6 +255,10 @@ float sideDepth(const Terrain& ground, const glm::vec3& edge) {
     if (!isCoarse(ground)) return kSlabDepth;
     const float air = edge.y - ground.heightAt(edge.x, edge.z);
     return air > kSlabDepth - kFooting && air < kHighest ? air + kFooting : kSlabDepth;
+}
+
+bool sideStands(const Terrain& ground, const glm::vec3& edge) {
+    return edge.y - ground.heightAt(edge.x, edge.z) <= sideDepth(ground, edge);
 }
 
 void GeoCache::buildRoadMesh(const Network& map, const RoadItemIndex& items, const Road& road, RoadGeo& entry) {

@@ -59,6 +59,19 @@ inline bool isCoarse(const Terrain& ground) { return ground.heights && ground.ce
 // m from the edge of a road or a junction down to the foot of its side.
 float sideDepth(const Terrain& ground, const glm::vec3& edge);
 
+// Whether that foot stands in the ground. Such a side looks like what lies beside it, and one in the air like a bridge.
+bool sideStands(const Terrain& ground, const glm::vec3& edge);
+
+// Calls `build` with the first and last point of each stretch of a line on which `kindOf` says the same of every piece.
+template <class KindOf, class Build>
+void eachStretch(size_t points, const KindOf& kindOf, const Build& build) {
+    for (size_t from = 0, to; from + 1 < points; from = to) {
+        const auto kind = kindOf(from);
+        for (to = from + 1; to + 1 < points && kindOf(to) == kind;) ++to;
+        build(from, to, kind);
+    }
+}
+
 // The phases that have files of their own, in the order they run.
 void sampleRoad(RoadBuild& build, const RoadGeo& entry);  // fills `samples`, `edges` and both sections
 void buildIslands(RoadBuild& build);

@@ -26,18 +26,18 @@ constexpr LaneInfo kLaneInfo[] = {
 static_assert(std::size(kLaneInfo) == kLaneTypeCount);
 
 constexpr DecalInfo kDecals[] = {
-    // name, place in the atlas, mirrored, rotated
-    {"Arrow straight", {356, 582, 104, 236}, false, false},
-    {"Arrow right", {482, 578, 200, 246}, false, false},
-    {"Arrow left", {482, 578, 200, 246}, true, false},
-    {"Arrow straight+right", {612, 812, 296, 202}, true, true},
-    {"Arrow straight+left", {612, 812, 296, 202}, false, true},
-    {"STOP", {34, 578, 300, 160}, false, false},
-    {"SLOW", {688, 578, 322, 156}, false, false},
-    {"ONLY", {298, 832, 306, 172}, false, false},
-    {"Bike", {32, 742, 236, 228}, false, false},
-    {"Stop bar", {342, 88, 342, 54}, false, false},
-    {"Crosswalk", {18, 150, 986, 318}, false, false},
+    // name, place in the atlas, mirrored, rotated, length
+    {"Arrow straight", {356, 582, 104, 236}, false, false, 5},
+    {"Arrow right", {482, 578, 200, 246}, false, false, 5},
+    {"Arrow left", {482, 578, 200, 246}, true, false, 5},
+    {"Arrow straight+right", {612, 812, 296, 202}, true, true, 5},
+    {"Arrow straight+left", {612, 812, 296, 202}, false, true, 5},
+    {"STOP", {34, 578, 300, 160}, false, false, 2.4f},
+    {"SLOW", {688, 578, 322, 156}, false, false, 2.4f},
+    {"ONLY", {298, 832, 306, 172}, false, false, 2.4f},
+    {"Bike", {32, 742, 236, 228}, false, false, 1.6f},
+    {"Stop bar", {342, 88, 342, 54}, false, false, 0.4f},
+    {"Crosswalk", {18, 150, 986, 318}, false, false, 3},
 };
 static_assert(std::size(kDecals) == kDecalKindCount);
 

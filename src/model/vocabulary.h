@@ -75,6 +75,7 @@ struct DecalInfo {
     glm::vec4 rect;  // x, y, width, height in pixels of the 1024 x 1024 road-marking atlas
     bool mirrored;   // drawn mirrored across the road
     bool rotated;    // the picture lies in the atlas: its length runs along the atlas x axis
+    float length;    // m along the road, of a new one
 };
 const DecalInfo& decalInfo(DecalKind kind);
 

@@ -45,9 +45,12 @@ struct Project {
     std::string name;
     std::vector<ProjectWorld> worlds;
     std::vector<ProjectWorld> unreadable;  // listed maps whose files cannot be read now; they stay in the list
+    std::vector<ProjectWorld> known;       // both as they were when the file was last read or written, without the maps
+    bool outdated = false;                 // the last save found another window's changes in the file
 
     static bool create(const std::string& dir, const std::string& name, std::string* error = nullptr);
-    bool save(std::string* error = nullptr) const;
+    // Another window may have changed the list since: only what was added, changed or removed here is carried over into it.
+    bool save(std::string* error = nullptr);
     bool load(const std::string& dir, std::string* error = nullptr);  // true also when single maps are `unreadable`
     std::string path(const ProjectWorld& world) const { return dir + "/" + world.file; }
     int find(const std::string& file) const;  // -1 when no map has it

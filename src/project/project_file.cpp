@@ -50,6 +50,49 @@ bool readMap(const std::string& path, Network& map, std::string* error) {
     return loadNetwork(map, path, error);
 }
 
+struct MapList {
+    std::string name;
+    std::vector<ProjectWorld> maps;
+};
+
+// Throws what is wrong with it.
+MapList parseList(const std::string& text, const std::string& folder) {
+    const json file = json::parse(text);
+    MapList list{file.value("name", fs::path(folder).filename().string()), {}};
+    // Older files call the list "worlds".
+    for (const json& entry : file.at(file.contains("maps") ? "maps" : "worlds").get_ref<const json::array_t&>())
+        list.maps.push_back(fromJson(entry));
+    return list;
+}
+
+const ProjectWorld* entryOf(const std::vector<ProjectWorld>& list, const std::string& file) {
+    const auto found = std::find_if(list.begin(), list.end(), [&](const ProjectWorld& world) { return world.file == file; });
+    return found == list.end() ? nullptr : &*found;
+}
+
+bool sameEntry(const ProjectWorld& a, const ProjectWorld& b) { return toJson(a) == toJson(b); }
+
+std::vector<ProjectWorld> entriesOf(const Project& project) {
+    std::vector<ProjectWorld> entries = project.worlds;
+    entries.insert(entries.end(), project.unreadable.begin(), project.unreadable.end());
+    for (ProjectWorld& entry : entries) entry.network.reset();
+    return entries;
+}
+
+// What was changed here since `known` wins, everything else stays as the file has it.
+std::vector<ProjectWorld> merged(const std::vector<ProjectWorld>& own, const std::vector<ProjectWorld>& known,
+                                 const std::vector<ProjectWorld>& onDisk) {
+    std::vector<ProjectWorld> list;
+    for (const ProjectWorld& entry : own) {
+        const ProjectWorld *before = entryOf(known, entry.file), *theirs = entryOf(onDisk, entry.file);
+        const bool changed = !before || !sameEntry(entry, *before);
+        if (changed || theirs) list.push_back(changed ? entry : *theirs);
+    }
+    for (const ProjectWorld& entry : onDisk)
+        if (!entryOf(own, entry.file) && !entryOf(known, entry.file)) list.push_back(entry);
+    return list;
+}
+
 bool sameFile(const fs::path& a, const fs::path& b) {
     std::error_code unreadable;
     return fs::equivalent(a, b, unreadable);
@@ -67,14 +110,25 @@ bool Project::create(const std::string& dir, const std::string& name, std::strin
     return project.save(error);
 }
 
-bool Project::save(std::string* error) const {
+bool Project::save(std::string* error) {
+    const std::vector<ProjectWorld> own = entriesOf(*this);
+    MapList list{name, own};
+    std::string text;
+    if (readPlainFile(dir + kProjectFile, text) && !text.empty()) try {
+            const MapList onDisk = parseList(text, dir);
+            list = {onDisk.name, merged(own, known, onDisk.maps)};
+        } catch (const std::exception& failure) {
+            return fail(error, "project.json in " + dir + " is damaged and stays as it is: " + failure.what());
+        }
     json maps = json::array();
-    for (const auto* list : {&worlds, &unreadable})
-        for (const ProjectWorld& world : *list) maps.push_back(toJson(world));
-    const json file = {{"format", "korvantis-project"}, {"version", 1}, {"name", name}, {"maps", std::move(maps)}};
+    for (const ProjectWorld& entry : list.maps) maps.push_back(toJson(entry));
+    const json file = {{"format", "korvantis-project"}, {"version", 1}, {"name", list.name}, {"maps", std::move(maps)}};
     // Names in another encoding must not keep the project from being saved.
-    return replaceFile(dir + kProjectFile, file.dump(2, ' ', false, json::error_handler_t::replace)) ||
-           fail(error, "cannot write project.json in " + dir);
+    if (!replaceFile(dir + kProjectFile, file.dump(2, ' ', false, json::error_handler_t::replace)))
+        return fail(error, "cannot write project.json in " + dir);
+    outdated = list.name != name || !std::equal(own.begin(), own.end(), list.maps.begin(), list.maps.end(), sameEntry);
+    known = own;
+    return true;
 }
 
 bool Project::load(const std::string& folder, std::string* error) {
@@ -82,17 +136,14 @@ bool Project::load(const std::string& folder, std::string* error) {
     if (!readPlainFile(folder + kProjectFile, text)) return fail(error, "no project.json in " + folder);
     Project project;
     project.dir = folder;
-    std::vector<ProjectWorld> listed;
     try {
-        const json file = json::parse(text);
-        project.name = file.value("name", fs::path(folder).filename().string());
-        // Older files call the list "worlds".
-        for (const json& entry : file.at(file.contains("maps") ? "maps" : "worlds").get_ref<const json::array_t&>())
-            listed.push_back(fromJson(entry));
+        MapList list = parseList(text, folder);
+        project.name = std::move(list.name);
+        project.known = std::move(list.maps);
     } catch (const std::exception& failure) {
         return fail(error, failure.what());
     }
-    for (ProjectWorld& world : listed) {
+    for (ProjectWorld world : project.known) {
         std::string reason;
         const auto network = std::make_shared<Network>();
         if (readMap(project.path(world), *network, &reason)) {

@@ -8,8 +8,12 @@
 #include "services/files.h"
 
 bool decodeImage(Image& image, const void* bytes, size_t size) {
+    const auto* file = static_cast<const stbi_uc*>(bytes);
+    // The decoder reads past the end of PPM pictures of 16 bits, and never ends in a Radiance picture that was cut off.
+    const bool deepPnm = size > 0 && file[0] == 'P' && stbi_is_16_bit_from_memory(file, int(size));
+    if (deepPnm || stbi_is_hdr_from_memory(file, int(size))) return false;
     int width = 0, height = 0, channels = 0;
-    stbi_uc* pixels = stbi_load_from_memory(static_cast<const stbi_uc*>(bytes), int(size), &width, &height, &channels, 4);
+    stbi_uc* pixels = stbi_load_from_memory(file, int(size), &width, &height, &channels, 4);
     if (!pixels) return false;
     image = Image(width, height);
     std::copy(pixels, pixels + image.rgba.size(), image.rgba.begin());

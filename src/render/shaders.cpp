@@ -1,5 +1,9 @@
 #include "render/shaders.h"
 
+#include "geometry/mesh.h"
+#include "geometry/surface_look.h"
+#include "model/number_text.h"
+
 namespace {
 
 const char* const kHeader = "#version 410 core\n";
@@ -78,6 +82,23 @@ float noise(vec2 p) {
     return mix(mix(h.x, h.y, f.x), mix(h.z, h.w, f.x), f.y);
 }
 )";
+
+std::string glsl(const glm::vec3& v) {
+    return "vec3(" + fixedNumber(v.x, 4) + ", " + fixedNumber(v.y, 4) + ", " + fixedNumber(v.z, 4) + ")";
+}
+
+std::string classColour(SemClass value) { return glsl(glm::vec3(semClass(value).color) / 255.f); }
+
+// The colour of what a surface is to a sensor: what exports say of it, too.
+std::string semanticFunction() {
+    std::string text = "vec3 semantic() {\n";
+    for (const SurfaceLook& look : surfaceLooks())
+        text += "    if (vMaterial == " + std::to_string(look.material) + " && distance(vTint, " + glsl(look.tint) + ") < " +
+                fixedNumber(kSameTint, 4) + ") return " + classColour(look.semantic) + ";\n";
+    for (const int material : {kMaterialPaved, kMaterialConcrete})
+        text += "    if (vMaterial == " + std::to_string(material) + ") return " + classColour(surfaceSemClass(material)) + ";\n";
+    return text + "    return " + classColour(SemClass::Terrain) + ";\n}\n";
+}
 
 }  // namespace
 
@@ -161,13 +182,8 @@ float contour(float y, float step) {
     return clamp(1.0 - abs(fract(at - 0.5) - 0.5) / width, 0.0, 1.0) * clamp(1.5 - 4.0 * width, 0.0, 1.0);
 }
 
-vec3 semantic() {
-    if (vMaterial == 0) return vec3(128, 64, 128) / 255.0;
-    if (vMaterial != 1) return vec3(152, 251, 152) / 255.0;
-    bool structure = distance(vTint, vec3(0.78, 0.78, 0.76)) < 0.01 || distance(vTint, vec3(0.55)) < 0.01;
-    return (structure ? vec3(150, 100, 100) : vec3(244, 35, 232)) / 255.0;
-}
-
+)" + semanticFunction() +
+           R"(
 vec4 drawn(vec3 n) {
     bool dark = uDarkPaper == 1;
     vec3 fill = dark ? vec3(0.055, 0.065, 0.085) : vec3(0.985, 0.99, 1.0);
@@ -326,9 +342,16 @@ void main() {
     } else {
         u = clamp(vUv.x, 0.0, 1.0);
     }
+    if (uLook == 2 && uSigns == 0) { gx *= 0.35; gy *= 0.35; }  // labels have an edge, and do not blend
+    if (vParams.x > 0.0 || vParams.z > 0.0) {
+        // Of a line, only so small a picture that its strip of the atlas does not run into the next.
+        float most = vRect.w / 8.0, size = max(length(gx * vRect.zw), length(gy * vRect.zw));
+        float less = min(1.0, most / max(size, 1e-9));
+        gx *= less; gy *= less;
+    }
     vec4 texel = textureGrad(uAtlas, vRect.xy + vec2(u, clamp(vUv.y, 0.0, 1.0)) * vRect.zw, gx * vRect.zw, gy * vRect.zw);
     float cover = texel.a * vTint.a;
-    if (cover < (uSigns == 1 ? 0.5 : 0.08)) discard;
+    if (cover < (uSigns == 1 || uLook == 2 ? 0.5 : 0.08)) discard;
     bool back = vParams.w > 0.5;
     vec3 paint = back ? vec3(0.42, 0.43, 0.45) : texel.rgb * vTint.rgb;
     if (uLook == 2) { oColour = vec4((uSigns == 1 ? vec3(220, 220, 0) : vec3(157, 234, 50)) / 255.0, 1.0); return; }

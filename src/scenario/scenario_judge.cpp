@@ -5,6 +5,7 @@
 #include <cstdio>
 #include <glm/geometric.hpp>
 
+#include "model/country.h"
 #include "model/plane.h"
 #include "scenario/actor_catalogue.h"
 #include "scenario/encounter.h"
@@ -197,6 +198,7 @@ Result Judge::seenInTime() const {
 
 Result Judge::judge() const {
     using Kind = ScenarioCriterion::Kind;
+    const CountryProfile& country = countryProfile(map.country);
     const float limit = criterion.value, brake = measures.maxBrake, speed = measures.maxSpeed;
     switch (criterion.kind) {
         case Kind::NoCollision:
@@ -210,7 +212,8 @@ Result Judge::judge() const {
                     sentence("%s: brakes at most %.1f m/s^2 (limit %.1f)", name, brake, limit)};
         case Kind::SpeedAtMost:
             return {speed <= limit + kTolerance, speed, -1,
-                    sentence("%s: at most %.0f km/h (limit %.0f)", name, speed * kKmh, limit * kKmh)};
+                    sentence("%s: at most %.0f %s (limit %.0f)", name, speedShown(speed * kKmh, country), speedUnit(country),
+                             speedShown(limit * kKmh, country))};
         case Kind::StopsBefore:
         case Kind::Reaches:
             return atPoint();

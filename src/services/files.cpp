@@ -227,3 +227,10 @@ double changeTime(const std::string& path) {
     if (unreadable) return 0;
     return std::chrono::duration<double>(std::chrono::file_clock::to_sys(time).time_since_epoch()).count();
 }
+
+FileStamp stampOf(const std::string& path) {
+    std::error_code failed;
+    const fs::file_time_type time = fs::last_write_time(path, failed);
+    const uint64_t size = failed ? 0 : fs::file_size(path, failed);
+    return failed ? FileStamp() : FileStamp{time.time_since_epoch().count(), size};
+}

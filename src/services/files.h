@@ -83,3 +83,13 @@ std::string uniqueName(const std::string& folder, const std::string& base, const
 std::string lowerExtension(const std::string& path);  // ".tif" of "Scan.TIF"
 
 double changeTime(const std::string& path);  // s since 1970, 0 = unknown
+
+// Tells whether somebody has written a file since. All zero where there is none.
+struct FileStamp {
+    int64_t time = 0;  // in ticks of the file system's clock
+    uint64_t size = 0;
+
+    bool operator==(const FileStamp&) const = default;
+};
+
+FileStamp stampOf(const std::string& path);

@@ -91,12 +91,12 @@ void Settings::load(const std::string& file) {
     if (!readFile(file, text)) return;
     try {
         *this = parse(text);
-    } catch (const std::exception& problem) {
+    } catch (const std::exception&) {
         std::filesystem::path aside = file;
         aside.replace_extension(".damaged.json");
         std::error_code code;
         std::filesystem::rename(file, aside, code);
-        diag::log("settings: %s; starting with the defaults, the old file is kept as %s", problem.what(), aside.c_str());
+        diag::log("settings: damaged; starting with the defaults, the old file is kept beside it");  // its text may name maps
     }
 }
 

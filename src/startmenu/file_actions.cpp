@@ -29,7 +29,7 @@ fs::path snapshotFolder(const fs::path& map) { return fs::path(map).replace_exte
 
 }  // namespace
 
-bool duplicateItem(const StartItem& item, std::string& error, const std::string& into) {
+bool duplicateItem(const StartItem& item, std::string& error, const std::string& into, std::string* made) {
     const fs::path from = item.path, folder = into.empty() ? from.parent_path() : fs::path(into);
     const std::string extension = item.project ? "" : ".json";
     const std::string base = (item.project ? from.filename() : from.stem()).string() + " copy";
@@ -45,6 +45,7 @@ bool duplicateItem(const StartItem& item, std::string& error, const std::string&
         return false;
     }
     if (item.project) setProjectName(to, item.name + " copy");
+    if (made) *made = to.string();
     return true;
 }
 

@@ -6,7 +6,7 @@
 struct StartItem;
 
 // "Town copy" beside "Town", or in the folder `into`. Never overwrites anything.
-bool duplicateItem(const StartItem& item, std::string& error, const std::string& into = "");
+bool duplicateItem(const StartItem& item, std::string& error, const std::string& into = "", std::string* made = nullptr);
 
 std::string renamedPath(const std::string& path, bool project, const std::string& name);
 // Copies the map beside the project's other maps. The map file itself goes to the Trash, so that there is only one; when it

@@ -7,6 +7,7 @@
 #include <unordered_map>
 #include <unordered_set>
 
+#include "document/map_file.h"
 #include "project/project.h"
 #include "project/project_folder.h"
 #include "services/app_context.h"
@@ -33,6 +34,19 @@ std::string projectName(const fs::path& folder) {
     const auto file = nlohmann::json::parse(text, nullptr, false);
     const auto name = file.is_object() ? file.find("name") : file.end();
     return name != file.end() && name->is_string() ? name->get<std::string>() : folder.filename().string();
+}
+
+// The start screen asks again every few seconds.
+bool listedAsMap(const std::string& path) {
+    struct Answer {
+        FileStamp stamp;
+        bool map;
+    };
+    thread_local std::unordered_map<std::string, Answer> answers;
+    const FileStamp stamp = stampOf(path);
+    const auto [known, fresh] = answers.try_emplace(path);
+    if (fresh || known->second.stamp != stamp) known->second = {stamp, mayHoldMap(path)};
+    return known->second.map;
 }
 
 StartItem mapItem(const std::string& path, const OpenedTimes& times) {
@@ -62,7 +76,7 @@ std::vector<StartItem> findMaps(const std::vector<std::string>& folders, const O
             const bool ofProject = name == kProjectFile && isProjectFolder(entry.path().parent_path().string());
             const bool groundTruth = name.string().ends_with(".semantics.json");  // exported beside the maps
             const bool shown = name.extension() == ".json" && !ofProject && !groundTruth && !name.string().starts_with('.');
-            if (!shown || !entry.is_regular_file(unreadable)) return;
+            if (!shown || !entry.is_regular_file(unreadable) || !listedAsMap(path)) return;
             maps.push_back(mapItem(path, times));
             maps.back().name = name.stem().string();  // of the link, where it is one
         });

@@ -52,11 +52,17 @@ void StartMenu::beginItemDialog(const StartItem& item, bool& request) {
 }
 
 void StartMenu::duplicate(const StartItem& item) {
-    std::string error;
+    std::string error, made;
     const bool sample = isSample(app.paths.root, item.path);
-    if (duplicateItem(item, error, sample ? item.project ? app.paths.projects : app.paths.maps : ""))
+    const std::string& folder = item.project ? app.paths.projects : app.paths.maps;
+    if (duplicateItem(item, error, sample ? folder : "", &made)) {
+        // Whatever lies elsewhere is listed only as a recent item.
+        if (canon(std::filesystem::path(made).parent_path().string()) != canon(folder)) {
+            app.settings.touchRecent(made, item.project);
+            app.saveSettings();
+        }
         message("Duplicated \"" + item.name + "\"", false);
-    else
+    } else
         message("Couldn't duplicate: " + error, true);
     refresh();
 }

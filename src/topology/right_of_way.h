@@ -1,10 +1,11 @@
 #pragma once
-// Where the movements at a node get in each other's way.
+// Where the movements at a node get in each other's way. Who then waits stands in `approach_rule.h`, which comes along.
 
 #include <cstdint>
 #include <glm/vec3.hpp>
 #include <vector>
 
+#include "geometry/approach_rule.h"
 #include "topology/movements.h"
 
 struct ConflictPoint {

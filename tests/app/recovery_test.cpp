@@ -58,3 +58,21 @@ TEST_F(Recovery, NothingThatCrashedIsLostAndTheLatestComesFirst) {
     EXPECT_EQ(", ", offered());
     EXPECT_TRUE(fs::exists(app.paths.autosave + "/" + running + ".json"));
 }
+
+TEST_F(Recovery, AnOpenedDocumentFindsItsOwnChanges) {
+    const std::string town = app.paths.autosave + "/Town";  // beside them, for want of another folder
+    left("autosave", "latest", 1);
+    left("autosave-999999999", "changes", 5);
+    replaceFile(app.paths.autosave + "/autosave-999999999.txt", town + "\n");
+    replaceFile(town, "saved");
+    takeOverAutosaves(app);
+    EXPECT_FALSE(offerRecoveryOf(app, town)) << "saved since";
+
+    fs::last_write_time(town, fs::file_time_type::clock::now() - std::chrono::minutes(9));
+    EXPECT_TRUE(offerRecoveryOf(app, town));
+    EXPECT_EQ("changes, " + town + "\n", offered());
+    EXPECT_TRUE(offerRecoveryOf(app, town));
+    dropRecovery(app);
+    EXPECT_EQ("latest, path of latest", offered());
+    EXPECT_FALSE(offerRecoveryOf(app, town));
+}

@@ -71,7 +71,8 @@ std::string expectStreetsSurvive(const Network& map, const std::string& file) {
 
 TEST(Cli, WrongUsageShowsTheCommandsAndEndsWithTwo) {
     const std::vector<std::vector<std::string>> cases = {
-        {"--help-cli", "more"}, {"--info"}, {"--fix"}, {"--critical"}, {"--exprot", "town.json", "town.xodr"}, {"--HELP-CLI"},
+        {"--help-cli", "more"}, {"--info"}, {"--fix"}, {"--critical"}, {"--exprot", "town.json", "town.xodr"},
+        {"--HELP-CLI"},         {"-h"},
     };
     for (const auto& arguments : cases) {
         const ProcessResult run = korvantis(arguments);
@@ -163,6 +164,13 @@ TEST(Cli, FixLeavesNothingToComplainAbout) {
     EXPECT_NE(std::string::npos, fix.output.find("1 fix(es) applied; saved " + fixed)) << fix.output;
     EXPECT_EQ(0, korvantis({"--validate", fixed}).code);
     EXPECT_EQ(1, korvantis({"--fix", broken, folder + "/no folder/fixed.json"}).code);
+}
+
+TEST(Cli, AForgottenOutputIsNoFileCalledCode) {
+    const std::string file = std::string(std::getenv("KORVANTIS_HOME")) + "/fixed.json";
+    ASSERT_TRUE(saveNetwork(crossingMap(), file, nullptr));
+    EXPECT_EQ(2, korvantis({"--fix", file, "--code", "join"}).code);
+    EXPECT_FALSE(std::filesystem::exists("--code"));
 }
 
 TEST(Cli, FixSaysWhenItStopsBeforeTheEnd) {

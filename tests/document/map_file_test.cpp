@@ -131,6 +131,7 @@ TEST(MapText, TakesDefaultsAndRepairsWhatItCan) {
          R"("lightSpacing":24.0,"lightsLeft":false,"lightsRight":true,"profile":{"marks":[0],"name":"Custom"},"stopLineA":true,)"
          R"("stopLineB":true,"treeModel":0,"treeSpacing":12.0,"treesLeft":false,"treesRight":false})"},
 
+        {R"({"library":[{"lanes":[{"height":1e7}]}]})", "/library/0/lanes/0/height", "100.0"},
         {R"({"library":[{"lanes":[{"type":"Bike"},{"type":"bike"}]}]})", "/library/0/lanes",
          R"([{"dir":0,"height":0.0,"type":"Bike","width":3.5},{"dir":0,"height":0.0,"type":"Driving","width":3.5}])"},
         {profile(R"("marks":[14,-3])"), "/library/0/marks", "[11,0,0,0]"},
@@ -161,7 +162,8 @@ TEST(MapText, RefusesWhatItCannotReadAndLeavesTheMapAlone) {
     const struct {
         std::string document, error;
     } cases[] = {
-        {"{", "parse error"},
+        {"{", "the file is damaged or incomplete: "},
+        {R"({"format":"korvantis-project","version":1,"maps":[]})", "it holds no Korvantis map"},
         {ground, "parse error"},  // cut off while it was copied
         {"[]", "cannot use value() with array"},
         {R"({"nodes":[{"pos":[0,0,0]}]})", "type must be number, but is null"},

@@ -147,6 +147,23 @@ TEST(DriveSession, LogsWhatADrivingInstructorWouldSay) {
     }
 }
 
+TEST(DriveSession, OnANarrowRoadTheMiddleMayBeTouched) {
+    for (const float beyond : {0.3f, 0.6f}) {  // m of the car's middle in the oncoming lane
+        Network map = longRoad(400);
+        for (Lane& lane : map.roads[0].profile.lanes)
+            if (trafficLane(lane)) lane.width = 2.5f;
+        Session session(std::move(map));
+        const Road& road = session.stage.map.roads[0];
+        int lane = 0;
+        while (road.profile.lanes[lane].dir != 1) ++lane;
+        session.start({road.id, lane, 100, 0});
+        session.drive.car.pos.z = road.profile.edge(lane, 100) - beyond;
+        session.drive.car.roll(10);
+        session.advance(3);
+        EXPECT_EQ(beyond > 0.4f, session.breaches() > 0) << beyond;
+    }
+}
+
 TEST(DriveSession, ChangingLanesAcrossAClosedOneIsAllowed) {
     Network map;
     map.addRoad(map.addNode({0, 0, 0}), map.addNode({400, 0, 0}), lanesProfile({1, 1}));

@@ -10,8 +10,8 @@ using Kind = ApFinding::Kind;
 using Reason = AssistState::Reason;
 
 // Drives at 60 samples a second on a road with a limit of 50, changed by `during` from second 2 for a while.
-ApReport drive(AutopilotMode mode, float lasts, const std::function<void(ApSample&)>& during) {
-    ApAnalyzer analyzer(mode);
+ApReport drive(AutopilotMode mode, float lasts, const std::function<void(ApSample&)>& during, const char* country = "DE") {
+    ApAnalyzer analyzer(mode, countryProfile(country));
     for (int tick = 0; tick < 600; ++tick) {
         ApSample sample;
         sample.time = tick / 60.f;
@@ -87,6 +87,23 @@ TEST(DrivingAnalysis, SuggestsALimitInWholeTens) {
     ASSERT_EQ(1, report.findings.size());
     EXPECT_EQ(40, report.findings[0].suggestion);
     EXPECT_NEAR(47, report.findings[0].value, 0.1f);
+}
+
+TEST(DrivingAnalysis, SpeaksInTheMapsUnit) {
+    constexpr float kMile = 1.609344f;  // km
+    const ApReport report = drive(
+        AutopilotMode::Guided, 2,
+        [](ApSample& sample) {
+            sample.limit = 50 * kMile;
+            sample.reason = Reason::RoadBend;
+            sample.speed = sample.curveSpeed = 29 * kMile / 3.6f;
+        },
+        "GB");
+    ASSERT_EQ(1, report.findings.size());
+    EXPECT_NEAR(25 * kMile, report.findings[0].suggestion, 0.01f) << "stored in km/h";
+    const std::string& text = report.findings[0].text;
+    EXPECT_NE(text.npos, text.find("about 29 mph under a 50 limit")) << text;
+    EXPECT_NE(text.npos, text.find("A limit of 25 ")) << text;
 }
 
 TEST(DrivingAnalysis, TellsImpactsFromBraking) {

@@ -240,6 +240,9 @@ TEST_F(Document, OneMapNeverLiesUnderTheNameOfAnother) {
     }
     EXPECT_EQ(4u, roadsIn(app.autosaveFile()));
     EXPECT_EQ("(none)", text(app.autosaveInfo()));
+    autosaveTick(editor);
+    EXPECT_EQ(0u, editor.toastText.find("Your changes can't be autosaved: ")) << editor.toastText;
+    EXPECT_TRUE(editor.alarmed);
     autosave();
     EXPECT_EQ(60u, roadsIn(app.autosaveFile()));
     EXPECT_EQ(folder + "/City.json\n", text(app.autosaveInfo()));
@@ -313,6 +316,42 @@ TEST_F(Document, ASaveLeavesNoAutosaveBehind) {
     autosaveTick(editor);  // still running when the save begins
     editor.save(town);
     EXPECT_TRUE(fs::is_empty(app.paths.autosave));
+}
+
+TEST_F(Document, WhatAnotherProgramSavedIsReplacedOnlyWhenAsked) {
+    const auto another = [&](int blocks) {
+        ASSERT_TRUE(saveNetwork(cityMap(blocks), town, nullptr));
+        fs::last_write_time(town, fs::last_write_time(town) + std::chrono::seconds(blocks));
+    };
+    const std::string& asked = editor.mapSave->changed.path;
+    draw(crossingMap());
+    editor.save(town);
+    editor.dirty = true;
+    editor.save(town);
+    EXPECT_EQ("", asked) << "its own saves are no change";
+
+    another(3);
+    editor.dirty = true;
+    EXPECT_FALSE(editor.saveCurrent());
+    EXPECT_EQ(town, asked);
+    EXPECT_EQ(12u, roadsIn(town));
+    editor.save(folder + "/Maps/Mine.json");
+    EXPECT_EQ(4u, roadsIn(folder + "/Maps/Mine.json"));
+
+    ASSERT_TRUE(editor.openFile(town));
+    another(2);
+    editor.network = crossingMap();
+    editor.dirty = true;
+    editor.save(town);
+    bool wentOn = false;
+    editor.mapSave->changed.then = [&] { wentOn = true; };
+    replaceChanged(editor);
+    EXPECT_TRUE(wentOn && !editor.dirty && asked.empty());
+    EXPECT_EQ(4u, roadsIn(town));
+
+    fs::remove(town);
+    editor.dirty = true;
+    EXPECT_TRUE(editor.saveCurrent()) << "there is nothing to lose";
 }
 
 TEST_F(Document, SamplesStayAsTheyAre) {

@@ -110,6 +110,26 @@ TEST(ChaseCamera, StaysInATunnelHoweverFarAway) {
     EXPECT_TRUE(insideTunnel(stage.geo.tunnels, camera.eye())) << camera.eye().y;
 }
 
+// Who looks at the wall from behind it sees nothing else.
+TEST(ChaseCamera, StaysInsideTheWallsOfATunnel) {
+    for (const float diameter : {0.f, 9.f}) {  // as wide as the road, and narrower
+        Network map = tunnelMap();
+        map.tunnels[0].diameter = diameter;
+        const Stage stage(std::move(map));
+        const World world(stage.map, stage.geo);
+        Car car;
+        car.parkFresh(world, {200, 0, 1.75f}, kEast);
+        for (float yaw = -2; yaw <= 2; yaw += 0.25f) {
+            ChaseCamera chase;
+            chase.startBehind(car);
+            chase.lookYaw = yaw;
+            Camera camera;
+            chase.follow(camera, world, car, {}, 0.02f);
+            EXPECT_TRUE(insideTube(stage.geo.tunnels[0], camera.eye(), -kTubeMargin - 0.2f)) << diameter << " m, " << yaw;
+        }
+    }
+}
+
 TEST(ChaseCamera, FitsUnderALowBridge) {
     for (const float height : {2.8f, 3.2f, 4.f}) {
         Network map = bridgeMap();

@@ -7,7 +7,9 @@
 #include <filesystem>
 
 #include "document/map_file.h"
+#include "editor/commands.h"
 #include "editor/layout.h"
+#include "editor/map_save.h"
 #include "editor/neighbours.h"
 #include "editor/projects.h"
 #include "services/files.h"
@@ -121,6 +123,38 @@ TEST_F(TheProjects, ADoubleClickOpensAMapAndPLeadsBack) {
     EXPECT_EQ(1u, editor.undoStack.size()) << "the open map goes on where it was";
     ASSERT_TRUE(editor.saveCurrent());
     EXPECT_EQ(1u, world(0).network->roads.size()) << "its neighbours see what was saved";
+}
+
+// There is ground in the editor before any map is open, and it belongs to no map of the project.
+TEST_F(TheProjects, TheViewIsLeftForAMapOrNotAtAll) {
+    const auto leaves = [&](void (*toggle)(Editor&)) {
+        toggle(editor);
+        return editor.mode != EditorMode::Project;
+    };
+    EXPECT_FALSE(leaves(toggleProjectView)) << "no maps yet";
+    create({{-400, -200}, {0, 200}});
+    create({{0, -200}, {400, 200}});
+    editor.projects->selectedWorld = -1;
+    EXPECT_FALSE(leaves(toggleProjectView) || leaves(toggleEditing));
+    EXPECT_EQ("Double-click a map to edit it", editor.toastText);
+    editor.projects->selectedWorld = 1;
+    EXPECT_TRUE(leaves(toggleEditing));
+    EXPECT_EQ("Bay / world 2 — Korvantis", editor.windowTitle());
+}
+
+TEST_F(TheProjects, AChangedFileIsAskedAboutBeforeTheNextMapOpens) {
+    create({{-400, -200}, {0, 200}});
+    create({{0, -200}, {400, 200}});
+    openProjectWorld(editor, 0);
+    editor.network = crossingMap();
+    editor.dirty = true;
+    ASSERT_TRUE(saveNetwork(cityMap(2), editor.mapPath, nullptr));
+    openProjectWorld(editor, 1);
+    EXPECT_EQ(0, editor.projects->currentWorld);
+    ASSERT_EQ(editor.mapPath, editor.mapSave->changed.path);
+    replaceChanged(editor);
+    EXPECT_EQ(1, editor.projects->currentWorld);
+    EXPECT_EQ(4u, onDisk().worlds[0].network->roads.size());
 }
 
 TEST_F(TheProjects, RoadsGoOnAcrossTheSeam) {

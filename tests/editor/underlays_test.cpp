@@ -7,6 +7,7 @@
 #include <thread>
 
 #include "document/map_file.h"
+#include "document/underlay_files.h"
 #include "editor/dialogs.h"
 #include "editor/panels/georeference.h"
 #include "editor/underlays.h"
@@ -89,7 +90,8 @@ TEST_F(TheUnderlays, DataFollowsTheMapsList) {
     editor.work->underlays->underlayData.clear();
     panel.frame();
     EXPECT_TRUE(editor.work->underlays->underlayData[0].failed);
-    EXPECT_EQ("not found or unreadable: cannot read " + folder + "/aerial.png", editor.work->underlays->underlayData[0].status);
+    EXPECT_EQ("not found or unreadable: cannot read " + folder + "/aerial.png (it may also lie beside the map's file)",
+              editor.work->underlays->underlayData[0].status);
 }
 
 TEST_F(TheUnderlays, ALayerLeavesAtOnceWhileItsFileIsRead) {
@@ -115,7 +117,14 @@ TEST_F(TheUnderlays, AMovedMapFindsThemBesideIt) {
     fs::create_directories(folder + "/new");
     fs::rename(folder + "/aerial.png", folder + "/new/aerial.png");
     editor.work->underlays->underlayData.clear();
+    editor.mapPath = folder + "/map.json";
+    panel.frame();
+    EXPECT_TRUE(editor.work->underlays->underlayData[0].failed);
+    EXPECT_EQ("aerial.png", missingUnderlays(editor.network, editor.mapPath));
+
+    editor.work->underlays->underlayData.clear();
     editor.mapPath = folder + "/new/map.json";
+    EXPECT_EQ("", missingUnderlays(editor.network, editor.mapPath));
     panel.frame();
     EXPECT_FALSE(editor.work->underlays->underlayData[0].failed);
     EXPECT_EQ(folder + "/aerial.png", editor.network.underlays[0].path);

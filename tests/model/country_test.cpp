@@ -147,7 +147,7 @@ TEST(Country, WhatStandsOnAOneWayStreetFollowsItsTraffic) {
     map.decals = {{.id = map.nextId++, .kind = DecalKind::ArrowLeft, .road = in, .s = 80, .t = -1.75f}};
     Node& node = map.nodes[0];
     node.phases = {{.roads = {in}}};
-    node.program.detectors = {{.road = in, .lane = 0}};
+    node.program.detectors = {{.name = "D1", .road = in, .lane = 0}};
     const Network before = map;
 
     EXPECT_EQ(map.swapDrivingSide(), (std::vector<uint32_t>{in, out}));

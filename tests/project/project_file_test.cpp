@@ -143,3 +143,30 @@ TEST_F(ProjectFolder, WhatFailsLeavesNoTrace) {
     EXPECT_TRUE(project.worlds.empty());
     EXPECT_EQ(1, std::distance(fs::directory_iterator(dir), {}));
 }
+
+TEST_F(ProjectFolder, TwoWindowsKeepEachOthersChanges) {
+    Project first = made();
+    for (const char* name : {"Bay/a.json", "Bay/b.json", "Bay/c.json"}) ASSERT_GE(first.addWorldFile(saveMap(name), {0, 0}), 0);
+    Project second;
+    ASSERT_TRUE(second.load(dir));
+
+    first.worlds[0].offset = {100, 0};
+    first.remove(2);
+    ASSERT_GE(first.addWorldFile(saveMap("Bay/d.json"), {0, 0}), 0);
+    EXPECT_FALSE(first.outdated);
+    second.worlds[1].offset = {0, 200};
+    ASSERT_TRUE(second.save());
+    EXPECT_TRUE(second.outdated);
+    ASSERT_TRUE(second.save()) << "once more, without having read what the other one did";
+
+    Project both;
+    ASSERT_TRUE(both.load(dir));
+    ASSERT_EQ(3u, both.worlds.size());
+    EXPECT_EQ(glm::vec2(100, 0), both.worlds[0].offset);
+    EXPECT_EQ(glm::vec2(0, 200), both.worlds[1].offset);
+    EXPECT_EQ("d.json", both.worlds[2].file);
+
+    replaceFile(dir + "/project.json", "{ \"maps\": [ half a line");
+    EXPECT_FALSE(second.save(&error));
+    EXPECT_EQ("{ \"maps\": [ half a line", text()) << "somebody is mending it by hand";
+}

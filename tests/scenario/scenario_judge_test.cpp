@@ -93,6 +93,9 @@ TEST(ScenarioJudge, TellsWhatHappened) {
         EXPECT_EQ(c.pass, result.pass) << c.what;
         EXPECT_EQ(c.what, result.what);
     }
+    Stage british(stage.map);
+    british.map.country = "GB";
+    EXPECT_EQ("Ego: at most 22 mph (limit 22)", judged(british, brake, criterion(Kind::SpeedAtMost, 10)).what);
     EXPECT_NEAR(8.55f, judged(stage, crash, criterion(Kind::TimeToCollision, 1)).at, 0.06f);
 }
 

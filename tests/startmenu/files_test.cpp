@@ -49,6 +49,7 @@ struct StartFiles : testing::Test {
 
 TEST_F(StartFiles, ListsMapsAndProjectsButNothingElse) {
     for (const char* name : {"/Maps/a.json", "/Maps/.hidden.json", "/Maps/b.JSON", "/Maps/notes.txt"}) write(name);
+    write("/Maps/heights.json", R"({"format": "heightmap", "version": 2, "minHeight": 3})");
     write("/Maps/project.json", R"({"maps": []})");
     write("/Projects/Bay/project.json", R"({"name": "Green Bay", "maps": []})");
     write("/Projects/Odd/project.json", R"({"name": 7, )");

@@ -7,6 +7,7 @@
 #include <glm/gtc/constants.hpp>
 #include <glm/trigonometric.hpp>
 
+#include "geometry/tunnel_shape.h"
 #include "model/plane.h"
 
 namespace {
@@ -39,13 +40,18 @@ float entry(const Solid& solid, const glm::vec3& from, const glm::vec3& line) {
     return enters < leaves ? enters : 1;
 }
 
+// Behind the wall of a tunnel, or hardly before it.
+bool inRock(const World& world, const glm::vec3& lens) {
+    constexpr float kInside = 0.4f;  // m from the wall
+    return world.inHill(inPlan(lens), lens.y, -kTubeMargin - kInside);
+}
+
 // The share of a line of sight that no house, wall, hill or bridge cuts off. Slim things only pass through the picture, and the
 // renderer fades them.
 float clearPart(const World& world, const glm::vec3& from, const glm::vec3& line) {
     constexpr float kSlim = 1.5f;  // m, half of what is wide enough to hide a car
     constexpr float kStep = 0.5f;  // m between places that are looked at
     constexpr float kDeck = 1.3f;  // m from a bridge's surface down to where the lens is clear of it
-    constexpr float kVault = 0.8f;
     float clear = 1;
     const glm::vec2 middle = inPlan(from + line / 2.f);
     const Obstacles& around = world.around(middle, glm::length(inPlan(line)) / 2);
@@ -62,9 +68,7 @@ float clearPart(const World& world, const glm::vec3& from, const glm::vec3& line
     for (int i = 1; i < steps && i < clear * steps; ++i) {
         const glm::vec3 p = from + line * (float(i) / steps);
         const auto deck = world.surface(inPlan(p), p.y + kDeck);
-        // Under a hill the lens stays below the vault of its tunnel.
-        if (world.inHill(inPlan(p), p.y) || world.inHill(inPlan(p), p.y + kVault) || (deck && deck->height > p.y))
-            return float(i - 1) / steps;
+        if (inRock(world, p) || (deck && deck->height > p.y)) return float(i - 1) / steps;
     }
     return clear;
 }
@@ -123,11 +127,13 @@ void ChaseCamera::follow(Camera& camera, const World& world, const Car& car, con
     camera.fov = fov + glm::radians(10.f) * std::min(car.speed() / 40, 1.f);
 
     // In front of what would hide the car at once, and back again slowly.
-    constexpr float kClosest = 3.5f;  // m
+    constexpr float kClosest = 3.5f, kNearest = 1;  // m
     const float closest = std::min(kClosest, distance);
     float free = freeDistance(world, camera);
     if (free < closest) free = stoop(world, camera, -pose.ground.x, closest);
-    const float room = std::max(free, closest);
+    camera.distance = closest;
+    // Too near to the car one sees more than from within the rock.
+    const float room = std::max(free, inRock(world, camera.eye()) ? std::min(kNearest, closest) : closest);
     near = std::min(room, near + (distance - near) * (1 - std::exp(-2 * dt)));
     camera.distance = near;
 

@@ -27,7 +27,7 @@ void drawNorth(ImDrawList* list, const glm::vec2& centre, const glm::vec2& north
     list->AddTriangleFilled(im(centre - tip), im(centre + wing), im(centre - wing), IM_COL32(230, 230, 235, 220));
     const ImVec2 size = ImGui::CalcTextSize("N");
     const glm::vec2 letter = centre + 30 * unit * north - glm::vec2(size.x, size.y) / 2.f;
-    list->AddText(im(letter + unit), kBack, "N");
+    list->AddCircleFilled(im(letter + glm::vec2(size.x, size.y) / 2.f), 9 * unit, kBack);
     list->AddText(im(letter), kInk, "N");
 }
 

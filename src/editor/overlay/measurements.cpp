@@ -226,7 +226,7 @@ private:
         char text[96];
         std::snprintf(text, sizeof text, speedFmt("radius %.0f m: about %.0f km/h on the flat").c_str(), circle.radius,
                       kmhToShown(design::speedForRadius(circle.radius, 0)));
-        label(b, {12, 10}, text, kLabelInk);
+        label(b, {12, -38}, text, kLabelInk);
     }
 
     const Editor& editor_;

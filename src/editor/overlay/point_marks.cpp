@@ -8,6 +8,7 @@
 
 #include "editor/overlay/map_pen.h"
 #include "editor/selection.h"
+#include "editor/tools/lanes_tool.h"
 #include "editor/tools/road_tool.h"
 #include "editor/tools/select_tool.h"
 #include "ui/theme.h"
@@ -138,7 +139,8 @@ private:
         const bool multi = selected_.contains(keyOf(self));
         const bool far = crowded(node.pos, px);
         // From far away thousands of selected nodes lie side by side: one mark for each place is enough.
-        if (far && !look.strong() && (!multi || !takePlace(px))) return;
+        const bool wanted = multi || (choosingRoadEnd(editor_) && map_.degree(node.id) == 1);
+        if (far && !look.strong() && (!wanted || !takePlace(px))) return;
         look.selected |= multi;
         look.degree = map_.degree(node.id);
         plumbLine(node.pos, px, 90);

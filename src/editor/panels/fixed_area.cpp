@@ -17,6 +17,12 @@ void beginFixedArea(const FixedArea& area) {
     ImGui::PopStyleVar(4);
 }
 
+void startAtTop(int contents) {
+    int* shown = ImGui::GetStateStorage()->GetIntRef(ImGui::GetID("##contents"), contents);
+    if (*shown != contents) ImGui::SetScrollY(0);
+    *shown = contents;
+}
+
 void edgeLine(ImVec2 from, ImVec2 to) {
     ImDrawList* list = ImGui::GetWindowDrawList();
     list->PushClipRectFullScreen();  // the window's own leaves out its padding

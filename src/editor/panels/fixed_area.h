@@ -15,4 +15,5 @@ struct FixedArea {
     bool* open = nullptr;  // with a title: what its close box clears
 };
 void beginFixedArea(const FixedArea& area);  // `ImGui::End` follows
+void startAtTop(int contents);               // of the panel just begun, when it shows something else than before
 void edgeLine(ImVec2 from, ImVec2 to);       // between the area and its neighbour

@@ -9,6 +9,7 @@
 #include <glm/geometric.hpp>
 
 #include "editor/editor.h"
+#include "editor/framing.h"
 #include "editor/panels/fields.h"
 #include "editor/panels/georeference.h"
 #include "editor/panels/screen.h"
@@ -236,6 +237,8 @@ void originMover(Editor& editor) {
 void uiGeoWindow(Editor& editor) {
     if (!editor.geoWindow->showGeoWindow) return;
     ImGui::SetNextWindowSize(ImVec2(520 * ui::dpi(), 640 * ui::dpi()), ImGuiCond_FirstUseEver);
+    const glm::vec2 corner = freeView(editor).min + 8 * ui::dpi();
+    ImGui::SetNextWindowPos(ImVec2(corner.x, corner.y), ImGuiCond_FirstUseEver);
     if (ui::beginFloating("Georeference", &editor.geoWindow->showGeoWindow)) {
         OriginFields(editor).draw();
         ImGui::BeginDisabled(!editor.network.geoOrigin.set);

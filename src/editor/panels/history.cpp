@@ -130,8 +130,7 @@ bool snapshotRow(Editor& editor, size_t i) {
 void snapshotSection(Editor& editor) {
     ui::separatorText("Snapshots");
     const char* const caption = "Take snapshot";
-    const float button = ImGui::CalcTextSize(caption).x + std::round(ImGui::GetFontSize() * 1.05f) + 8 + 24;
-    ImGui::SetNextItemWidth(ImGui::GetContentRegionAvail().x - button - ImGui::GetStyle().ItemSpacing.x);
+    ImGui::SetNextItemWidth(ImGui::GetContentRegionAvail().x - ui::iconButtonWidth(caption) - ImGui::GetStyle().ItemSpacing.x);
     const bool entered =
         ImGui::InputTextWithHint("##snapname", "Name (e.g. before the roundabout)", editor.historyWindow->snapshotName,
                                  sizeof editor.historyWindow->snapshotName, ImGuiInputTextFlags_EnterReturnsTrue);

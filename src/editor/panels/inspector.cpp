@@ -31,7 +31,11 @@ void inspectDecal(Editor& editor, Decal& decal) {
     ImGui::Text("Decal #%u", decal.id);
     bool changed = false;
     const int kind = choiceRow("Kind", int(decal.kind), kDecalKindCount, [](int i) { return decalInfo(DecalKind(i)).name; });
-    if (kind >= 0) edit(editor, [&](Network&) { decal.kind = DecalKind(kind); });
+    if (kind >= 0)
+        edit(editor, [&](Network&) {
+            decal.kind = DecalKind(kind);
+            decal.length = decalInfo(decal.kind).length;
+        });
     changed |= dragRow(&editor, "Size", decal.length, {0.02f, 0.2f, 40}, "%.2f m");
     changed |= dragRow(&editor, "Rotation", decal.rot, {0.5f, -kFullTurns, kFullTurns}, "%.1f deg");
     if (decal.road) {
@@ -136,6 +140,8 @@ void uiInspector(Editor& editor) {
                     .background = ui::kBg,
                     .flags = 0,
                     .open = &editor.screen->showInspector});
+    const bool several = editor.selectedPoints.size() >= 2 || editor.roadSelection.size() >= 2;
+    startAtTop(int(editor.tool == Tool::Traffic) << 9 | int(several) << 8 | int(editor.sel.kind));
     ImGui::PushTextWrapPos(0);
     inspectSelection(editor);
     ImGui::PopTextWrapPos();

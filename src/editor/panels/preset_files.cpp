@@ -32,9 +32,11 @@ void presetFileButtons(Editor& editor) {
         editor.dialogs->dialog.start(kImportPresetsDialog,
                                      [folder = editor.mapsDir] { return openFileDialog("Lane presets (.json)", folder); });
     else
-        editor.dialogs->dialog.start(kSharePresetsDialog, [folder = editor.mapsDir] {
-            return saveFileDialog("Save the lane presets", folder, "lane-presets.json", ".json");
-        });
+        // Among the maps the file would stand as one.
+        editor.dialogs->dialog.start(kSharePresetsDialog,
+                                     [folder = std::filesystem::path(editor.mapsDir).parent_path().string()] {
+                                         return saveFileDialog("Save the lane presets", folder, "lane-presets.json", ".json");
+                                     });
 }
 
 void exportPresets(Editor& editor, const std::string& path) {

@@ -327,6 +327,7 @@ void ProjectView::proposal() const {
 
 void uiProjectView(Editor& editor) {
     if (!editor.projects->currentProject) return;
+    if (!editor.projects->canvas.moving) showOthersChanges(editor);
     const ImVec2 display = ImGui::GetIO().DisplaySize;
     const float left = editor.screen->showUi && editor.screen->showToolPanel ? editorSideWidth() : 0;
     const float top = ImGui::GetFrameHeight() + (editor.screen->showUi ? editorToolbarHeight() : 0);

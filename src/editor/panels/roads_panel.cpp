@@ -93,24 +93,6 @@ void newRoadSection(Editor& editor) {
     }
 }
 
-// m, of a new decal.
-float usualLength(DecalKind kind) {
-    switch (kind) {
-        case DecalKind::Stop:
-        case DecalKind::Slow:
-        case DecalKind::Only:
-            return 2.4f;
-        case DecalKind::Bike:
-            return 1.6f;
-        case DecalKind::StopBar:
-            return 0.4f;
-        case DecalKind::Crosswalk:
-            return 3;
-        default:
-            return 5;
-    }
-}
-
 // The decal's picture in the middle of a square, upright.
 void drawDecal(const Renderer& renderer, const DecalInfo& info, ImVec2 from, float side) {
     constexpr float kAtlas = 1024;  // px
@@ -146,7 +128,7 @@ void decalTile(Editor& editor, DecalKind kind, float side) {
     ImGui::BeginGroup();
     if (ImGui::InvisibleButton("##d", ImVec2(side, side))) {
         editor.placing->decalKind = kind;
-        editor.placing->decalSize = usualLength(kind);
+        editor.placing->decalSize = decalInfo(kind).length;
     }
     const ImVec2 from = ImGui::GetItemRectMin(), to = ImGui::GetItemRectMax();
     ImDrawList* list = ImGui::GetWindowDrawList();

@@ -121,6 +121,13 @@ void playerFolder(Editor& editor, const std::string& found) {
     editor.app->saveSettings();
 }
 
+std::string undrivenActors(const Scenario& scenario) {
+    std::string names;
+    for (const ScenarioActor& actor : scenario.actors)
+        if (actor.control == 1) names += (names.empty() ? "" : ", ") + actor.name;
+    return names;
+}
+
 void playerButtons(Editor& editor, const Scenario& scenario, const std::string& player) {
     EsminiCheck& check = editor.work->scenarioFiles->check;
     ImGui::BeginDisabled(player.empty() || check.running.valid());
@@ -131,7 +138,8 @@ void playerButtons(Editor& editor, const Scenario& scenario, const std::string& 
         });
     ImGui::SameLine();
     if (ImGui::Button("Check in esmini", ImVec2(-FLT_MIN, 0)))
-        exportScenarioFiles(editor, scenario, [player, &check](const std::string& path) {
+        exportScenarioFiles(editor, scenario, [player, &check, undriven = undrivenActors(scenario)](const std::string& path) {
+            check.undriven = undriven;
             check.running = std::async(std::launch::async, &checkInEsmini, player, path, check.stop.get_token());
             return "";
         });
@@ -147,8 +155,12 @@ void playerReport(EsminiCheck& check) {
             note("esmini is running the scenario...");
     }
     if (!check.report) return;
-    ImGui::TextColored(passColour(check.report->sound), "esmini: %d errors, %d warnings", check.report->errors,
+    const bool half = check.report->sound && !check.undriven.empty();
+    ImGui::TextColored(half ? ui::kWarn : passColour(check.report->sound), "esmini: %d errors, %d warnings", check.report->errors,
                        check.report->warnings);
+    if (!check.undriven.empty())
+        ImGui::TextWrapped("Driven from outside, so nobody drove it in esmini: %s. What depends on that was not checked.",
+                           check.undriven.c_str());
     if (ImGui::BeginChild("##eslog", ImVec2(0, kLogHeight * ui::dpi()), true)) {
         if (check.report->lines.empty()) ImGui::TextUnformatted("(nothing to report)");
         for (const std::string& line : check.report->lines) ImGui::TextWrapped("%s", line.c_str());

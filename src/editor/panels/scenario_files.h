@@ -14,6 +14,7 @@ struct EsminiCheck {
     std::stop_source stop;
     std::future<EsminiReport> running;
     std::optional<EsminiReport> report;  // of the last one
+    std::string undriven;                // who is driven from outside, and stands still there
 
     ~EsminiCheck() { stop.request_stop(); }
 };

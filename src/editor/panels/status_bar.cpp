@@ -108,7 +108,8 @@ void uiStatus(Editor& editor) {
     }
     coloured(ui::kText, fitting(ui::sc(hint(editor)), rightEdge - rightWidth - 20 * s - ImGui::GetCursorPosX()));
     ImGui::SetCursorPosX(std::max(rightEdge - rightWidth, ImGui::GetCursorPosX()));
-    coloured(editor.toastSeconds > 0 ? ui::kText : ui::kTextDim, right);
+    const ImVec4 alarm = ImGui::ColorConvertU32ToFloat4(ui::badColour(1));
+    coloured(editor.toastSeconds <= 0 ? ui::kTextDim : editor.alarmed ? alarm : ui::kText, right);
     if (ImGui::GetItemRectMax().x > display.x) ui::tip(right.c_str());
     ImGui::End();
     if (editor.screen->showStats) statisticsWindow(editor);

@@ -73,6 +73,7 @@ void uiToolPanel(Editor& editor) {
                     .background = ui::kBg,
                     .flags = 0,
                     .open = &editor.screen->showToolPanel});
+    startAtTop(int(editor.mode) << 8 | int(editor.tool));
     ImGui::PushTextWrapPos(0);
     if (editor.mode == EditorMode::View) {
         ImGui::TextWrapped(

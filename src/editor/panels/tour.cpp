@@ -174,6 +174,7 @@ void startTour(Editor& editor) {
 }
 
 void uiTour(Editor& editor) {
+    if (!editor.screen->showUi) return;
     const bool busy = editor.mode == EditorMode::Project || editor.measureTool->measuring;  // whose bar stands in its place
     if (!editor.tour->tourActive && editor.app && !editor.app->settings.tourOffered && editor.documentOpen && !busy)
         offerTour(editor);

@@ -78,6 +78,12 @@ bool turnButtons(Editor& editor) {
 
 bool phaseButtons(Editor& editor) {
     bool changed = false;
+    const auto programmed = [&](uint32_t id) {
+        const Node* node = editor.network.node(id);
+        return !node || node->program.enabled;
+    };
+    // A program has stages of its own.
+    ImGui::BeginDisabled(std::ranges::all_of(editor.trafficJunctions, programmed));
     if (ImGui::Button("One phase per approach"))
         changed =
             editJunctions(editor, [&](Node& node) { node.phases = phasePerApproach(editor.network, editor.geoCache, node.id); });
@@ -85,6 +91,7 @@ bool phaseButtons(Editor& editor) {
     if (ImGui::Button("Opposite approaches together"))
         changed =
             editJunctions(editor, [&](Node& node) { node.phases = phasePerPair(editor.network, editor.geoCache, node.id); });
+    ImGui::EndDisabled();
     return changed;
 }
 

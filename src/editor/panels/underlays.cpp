@@ -65,7 +65,7 @@ public:
         title();
         const float indent = ImGui::GetFrameHeight() + 6 * ui::dpi();
         ImGui::Indent(indent);
-        const std::string& how = layer_.note.empty() ? data_.status : layer_.note;
+        const std::string& how = data_.failed || layer_.note.empty() ? data_.status : layer_.note;
         if (!how.empty()) note("%s", how.c_str());
         look();
         if (layer_.kind != kPoints) place();
@@ -133,6 +133,7 @@ void LayerRows::look() {
 }
 
 void LayerRows::place() {
+    ImGui::BeginDisabled(data_.failed);  // where its middle is follows from the picture's size
     Placement placement(layer_.affine, *data_.raster);
     bool moved = false;
     const auto drag = [&](const char* label, double* values, int count, float speed, double least, double most,
@@ -153,7 +154,6 @@ void LayerRows::place() {
         placement.store(layer_.affine, *data_.raster);
         layer_.note.clear();
     }
-    ImGui::BeginDisabled(data_.failed);
     if (smallButton("Place by its georeference"))
         edit(editor_, [&](Network& map) { placeRaster(map, *data_.raster, layer_.affine, &layer_.note); });
     ImGui::EndDisabled();

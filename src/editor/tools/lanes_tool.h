@@ -77,6 +77,7 @@ struct LanesWork {
     bool joinEndB = true;
 };
 
+bool choosingRoadEnd(const Editor& editor);   // the next click takes a free end
 bool laneUnderPointer(const Editor& editor);  // that the tool would take
 void lanesToolInput(Editor& editor);
 KeptKeys keptWhileOutlining(const Editor& editor);

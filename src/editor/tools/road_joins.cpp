@@ -51,6 +51,10 @@ void joinRoads(Editor& editor, const Hit& target) {
 
 }  // namespace
 
+bool choosingRoadEnd(const Editor& editor) {
+    return editor.tool == Tool::Lanes && editor.lanesTool->lanesMode == LanesMode::Join && !editor.work->lanes->joinRoad;
+}
+
 void roadJoinInput(Editor& editor, const Ray& ray) {
     if (ImGui::IsKeyPressed(GLFW_KEY_ESCAPE, false)) forgetEnd(editor);
     if (editor.mouseOverUi) return;

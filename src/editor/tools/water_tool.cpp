@@ -5,7 +5,10 @@
 
 #include <algorithm>
 #include <cmath>
+#include <glm/common.hpp>
+#include <glm/geometric.hpp>
 #include <string>
+#include <utility>
 
 #include "editor/editor.h"
 #include "editor/neighbours.h"
@@ -140,6 +143,17 @@ void fillInput(Editor& editor) {
     }
 }
 
+// All the way since the last frame: a quick pointer leaves no gaps.
+void stampAlong(Editor& editor) {
+    WaterWork& water = *editor.work->water;
+    const float radius = editor.waterTool->waterBrushRadius;
+    const glm::vec2 from = std::exchange(water.stampedAt, inPlan(water.waterCursor));
+    const int steps = std::max(1, int(std::ceil(glm::distance(from, water.stampedAt) / std::max(radius / 2, 0.5f))));
+    for (int i = 1; i <= steps; ++i)
+        strokeTerrain(editor, waterBrush(editor.network.terrain, glm::mix(from, water.stampedAt, float(i) / float(steps)), radius,
+                                         water.waterBrushLevel, shiftHeld(), editor.waterTool->bedDepth));
+}
+
 // A stroke that starts on water goes on at its level; on dry ground the setting counts as it does for a pond.
 void brushInput(Editor& editor) {
     if (ImGui::IsMouseClicked(0) && editor.work->water->waterCursorValid) {
@@ -149,15 +163,14 @@ void brushInput(Editor& editor) {
         editor.work->water->waterBrushLevel = editor.waterTool->waterRelative
                                                   ? levelUnder(editor.network.terrain, editor.work->water->waterCursor, dry)
                                                   : editor.waterTool->waterLevel;
+        editor.work->water->stampedAt = inPlan(editor.work->water->waterCursor);
     }
     if (editor.work->water->waterBrushActive && !ImGui::IsMouseDown(0)) {
         editor.work->water->waterBrushActive = false;
         finishStroke(editor);
     }
     if (!editor.work->water->waterBrushActive || !editor.work->water->waterCursorValid) return;
-    strokeTerrain(editor,
-                  waterBrush(editor.network.terrain, inPlan(editor.work->water->waterCursor), editor.waterTool->waterBrushRadius,
-                             editor.work->water->waterBrushLevel, shiftHeld(), editor.waterTool->bedDepth));
+    stampAlong(editor);
 }
 
 void makePond(Editor& editor) {

@@ -30,6 +30,7 @@ struct WaterWork {
     bool waterCursorValid = false;
     bool waterBrushActive = false;
     float waterBrushLevel = 0;
+    glm::vec2 stampedAt{0};  // where the stroke was in the last frame
     bool waterDragging = false;
     glm::vec2 waterPressPos{0};
     glm::vec3 waterPressPoint{0};

@@ -114,6 +114,33 @@ ORoad connectingRoad(Run& run, int junction, const Port& from, const Port& to, c
     return road;
 }
 
+namespace {
+
+// Whether a lane beside the reference line would stand still or run backwards on the inside of the bend.
+bool tooTight(const ORoad& road) {
+    constexpr double kSlowest = 0.1;  // m of lane for each metre of the road
+    constexpr int kSteps = 32;
+    for (const std::vector<OLane>* side : {&road.left, &road.right})
+        for (const OLane& lane : *side)
+            for (int i = 0; i <= kSteps; ++i) {
+                const double p = double(i) / kSteps;
+                const LaneSpan span = laneSpan(road, lane.id, p * road.length);
+                if (1 - curvatureAt(road.geoms.front(), p) * (span.left + span.right) / 2 < kSlowest) return true;
+            }
+    return false;
+}
+
+}  // namespace
+
+std::vector<ORoad> connectingRoads(Run& run, int junction, const Port& from, const Port& to, const std::vector<LanePair>& lanes) {
+    std::vector<ORoad> roads{connectingRoad(run, junction, from, to, lanes)};
+    if (lanes.size() == 1 || !tooTight(roads.front())) return roads;
+    run.nextRoad = roads.front().id;
+    roads.clear();
+    for (const LanePair& pair : lanes) roads.push_back(connectingRoad(run, junction, from, to, {pair}));
+    return roads;
+}
+
 Link& linkAt(Run& run, const EndRef& end) { return end.atStart ? run.road(end).pred : run.road(end).succ; }
 Link junctionLink(int id) { return {"junction", id, ""}; }
 Link roadLink(const ORoad& road, const char* contact) { return {"road", road.id, contact}; }

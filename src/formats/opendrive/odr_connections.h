@@ -48,6 +48,9 @@ struct LanePair {
 // A road through a junction from neighbouring lanes to neighbouring lanes, both listed from the inside out.
 ORoad connectingRoad(Run& run, int junction, const Port& from, const Port& to, const std::vector<LanePair>& lanes);
 
+// The same as one road, or as a road for each lane where the bend is too tight for lanes beside the reference line.
+std::vector<ORoad> connectingRoads(Run& run, int junction, const Port& from, const Port& to, const std::vector<LanePair>& lanes);
+
 Link& linkAt(Run& run, const EndRef& end);
 Link junctionLink(int id);
 Link roadLink(const ORoad& road, const char* contact);

@@ -1,5 +1,6 @@
 #include "formats/opendrive/odr_cubics.h"
 
+#include <algorithm>
 #include <cmath>
 #include <numbers>
 
@@ -46,6 +47,12 @@ glm::dvec2 pointAt(const Geom& geom, double p) {
     const double u = p * (geom.bU + p * (geom.cU + p * geom.dU)), v = p * (geom.bV + p * (geom.cV + p * geom.dV));
     const double c = std::cos(geom.hdg), s = std::sin(geom.hdg);
     return {geom.x + c * u - s * v, geom.y + s * u + c * v};
+}
+
+double curvatureAt(const Geom& geom, double p) {
+    const double u = geom.bU + p * (2 * geom.cU + p * 3 * geom.dU), v = geom.bV + p * (2 * geom.cV + p * 3 * geom.dV);
+    const double du = 2 * geom.cU + 6 * p * geom.dU, dv = 2 * geom.cV + 6 * p * geom.dV;
+    return (u * dv - v * du) / std::max(std::pow(u * u + v * v, 1.5), 1e-9);
 }
 
 double lengthOf(const Geom& geom) {

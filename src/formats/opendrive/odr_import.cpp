@@ -50,6 +50,7 @@ private:
         bool inJunction;
     };
 
+    void countControls();
     void setCountry();
     void addJunctions();
     void addDirectJunctions();
@@ -82,7 +83,13 @@ private:
     glm::vec3 low_{INFINITY}, high_{-INFINITY};
 };
 
+void Import::countControls() {
+    for (const auto& [id, junction] : file_.junctions) stats_.lights += !junction.controllers.empty();
+    stats_.roundabouts = file_.roundabouts;
+}
+
 bool Import::run() {
+    countControls();
     setCountry();
     crossings_ = findCrossings(file_);
     joinJunctions();
@@ -113,7 +120,7 @@ bool Import::run() {
     obeySigns(map_, made_);
     openRings();
     sizeTerrain();
-    map_.geoOrigin = placeOnEarth(file_.projection, origin_);
+    map_.geoOrigin = placeOnEarth(file_, origin_);
     if (!map_.geoOrigin.set) {
         stats_.movedX = -origin_.x;
         stats_.movedY = -origin_.y;
@@ -412,6 +419,17 @@ void Import::sizeTerrain() {
 }
 
 }  // namespace
+
+std::string plainJunctions(const OdrImportStats& stats) {
+    const auto counted = [](int count, const char* one, const char* more) {
+        return count ? std::to_string(count) + (count == 1 ? one : more) : "";
+    };
+    const std::string lights = counted(stats.lights, " junction with traffic lights", " junctions with traffic lights");
+    const std::string rings = counted(stats.roundabouts, " roundabout", " roundabouts");
+    if (lights.empty() && rings.empty()) return "";
+    const char* became = stats.lights + stats.roundabouts == 1 ? " became a plain junction" : " became plain junctions";
+    return lights + (lights.empty() || rings.empty() ? "" : " and ") + rings + became;
+}
 
 bool importOpenDrive(Network& map, const std::string& path, std::string* error, OdrImportStats* stats) {
     OdrMap file;

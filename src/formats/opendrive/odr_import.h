@@ -7,9 +7,13 @@
 
 struct OdrImportStats {
     int roads = 0, junctions = 0;
-    int skipped = 0;                // roads of the file that are none on the map
-    double movedX = 0, movedY = 0;  // m east and north that the map was moved by, when nothing on it tells
+    int skipped = 0;                  // roads of the file that are none on the map
+    int lights = 0, roundabouts = 0;  // junctions of the file that lost this control
+    double movedX = 0, movedY = 0;    // m east and north that the map was moved by, when nothing on it tells
 };
+
+// "2 roundabouts became plain junctions"; empty when none did.
+std::string plainJunctions(const OdrImportStats& stats);
 
 // Replaces the map, except for its lane presets. On failure nothing changes and `error` gets one sentence.
 bool importOpenDrive(Network& map, const std::string& path, std::string* error = nullptr, OdrImportStats* stats = nullptr);

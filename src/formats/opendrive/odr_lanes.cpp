@@ -61,8 +61,13 @@ struct LaneMaker {
         }
         cuts.resize(stations.size() - 1);
         for (size_t i = 0; i < cuts.size(); ++i)
-            for (int k = 0; k < 4; ++k)
-                edgesAt(profile, float(stations[i] + (stations[i + 1] - stations[i]) * k / 3), cuts[i][k]);
+            for (int k = 0; k < 4; ++k) edgesAt(profile, float(stationAt(i, k / 3.0)), cuts[i][k]);
+    }
+
+    // A share of the way through an interval, in plan.
+    double stationAt(size_t interval, double share) const {
+        const double from = road.sOf(stations[interval]), to = road.sOf(stations[interval + 1]);
+        return std::clamp(road.plan.stationOf(from + (to - from) * share), stations[interval], stations[interval + 1]);
     }
 
     // What `value` makes of the boundaries, along the road.
@@ -164,11 +169,6 @@ const OLane* ORoad::lane(int id) const {
     const std::vector<OLane>& side = id > 0 ? left : right;
     const size_t i = size_t(std::abs(id)) - 1;
     return i < side.size() ? &side[i] : nullptr;
-}
-
-double ORoad::sOf(double station) const {
-    const double share = mapEnd > mapStart ? (station - mapStart) / (mapEnd - mapStart) : 0;
-    return length * std::clamp(share, 0.0, 1.0);
 }
 
 LaneSpan laneSpan(const ORoad& road, int id, double s) {

@@ -125,6 +125,7 @@ struct OdrMap {
     double offsetX = 0, offsetY = 0, offsetZ = 0, offsetHdg = 0;  // of the file's coordinates on the projected plane
     std::map<std::string, OdrRoad> roads;
     std::map<std::string, OdrJunction> junctions;
+    int roundabouts = 0;  // groups of these junctions
 
     const OdrRoad* road(const std::string& id) const;
 };

@@ -4,43 +4,91 @@
 #include <cctype>
 #include <charconv>
 #include <cmath>
+#include <functional>
 #include <glm/common.hpp>
 #include <glm/geometric.hpp>
+#include <glm/trigonometric.hpp>
 #include <string_view>
 
 #include "formats/opendrive/odr_vocabulary.h"
 #include "formats/terrain/placement.h"
-#include "geometry/projection.h"
+#include "geometry/geo_frame.h"
 
 namespace {
 
-void placeAt(GeoOrigin& found, const LatLon& place) {
-    if (!(std::abs(place.lat) <= 90 && std::abs(place.lon) <= 180)) return;
-    found.set = true;
-    found.lat = place.lat;
-    found.lon = place.lon;
-}
+// The plane that a file counts on: between its points and places on the earth.
+struct FilePlane {
+    GeoOrigin::Crs crs = GeoOrigin::Crs::Local;  // which of ours it is, or the nearest
+    int utmZone = 0;
+    bool utmSouth = false;
+    std::function<LatLon(const Projected&)> toLatLon;  // empty when the projection is not known here
+    bool centred = false;                              // its origin is a place that was chosen for the file
+};
 
-void placeInUtm(GeoOrigin& found, const glm::dvec2& origin, int zone, bool south) {
-    found.crs = GeoOrigin::Crs::Utm;
-    found.utmZone = zone;
-    found.utmSouth = south;
-    placeAt(found, utmInverse({origin.x, origin.y}, zone, south));
+FilePlane utmPlane(int zone, bool south, double unit) {
+    return {GeoOrigin::Crs::Utm, zone, south, [=](const Projected& p) {
+                return utmInverse({p.easting * unit, p.northing * unit}, zone, south);
+            }};
 }
 
 // Projections written as "epsg:25833".
-void placeByCode(GeoOrigin& found, const glm::dvec2& origin, const std::string& text) {
+FilePlane planeOfCode(const std::string& text) {
     constexpr std::string_view kName = "epsg:";
     const auto at = std::search(text.begin(), text.end(), kName.begin(), kName.end(),
                                 [](char found, char wanted) { return std::tolower(uint8_t(found)) == wanted; });
-    if (at == text.end()) return;
+    if (at == text.end()) return {};
     int code = 0;
     std::from_chars(&*at + kName.size(), text.data() + text.size(), code);
     bool south = false;
-    if (const int zone = utmZoneOfEpsg(code, &south)) return placeInUtm(found, origin, zone, south);
-    LatLon place{NAN, NAN};
-    epsgToLatLon(code, origin.x, origin.y, place);
-    placeAt(found, place);
+    if (const int zone = utmZoneOfEpsg(code, &south)) return utmPlane(zone, south, 1);
+    if (code == 3857 || code == 900913) return {GeoOrigin::Crs::WebMercator, 0, false, webMercatorInverse};
+    return {};
+}
+
+FilePlane planeOf(const std::string& projection) {
+    const auto given = [&](const char* key, double otherwise) {
+        const double value = proj4Param(projection, key);
+        return std::isnan(value) ? otherwise : value;
+    };
+    const double zone = given("zone", 0);
+    if (zone >= 1 && zone <= 60) return utmPlane(int(zone), projection.find("+south") != std::string::npos, 1);
+
+    const double k = given("k", given("k_0", 1)), x0 = given("x_0", 0), y0 = given("y_0", 0);
+    if (!(k > 0)) return {};
+    if (projection.find("+proj=merc") != std::string::npos) {
+        // On a sphere only: on the ellipsoid, latitudes lie up to 30 km apart.
+        if (given("a", 0) != given("b", 1) || given("lat_ts", 0) != 0) return {};
+        const double lon0 = given("lon_0", 0);
+        return {GeoOrigin::Crs::WebMercator, 0, false, [=](const Projected& p) {
+                    LatLon place = webMercatorInverse({(p.easting - x0) / k, (p.northing - y0) / k});
+                    place.lon += lon0;
+                    return place;
+                }};
+    }
+
+    const double lat0 = given("lat_0", NAN), lon0 = given("lon_0", NAN);
+    if (std::isnan(lat0) || std::isnan(lon0)) return planeOfCode(projection);
+    const double unit = kUtmScale / k, meridianZone = (lon0 + 183) / 6;
+    if (lat0 == 0 && std::abs(x0 * unit - kUtmFalseEasting) < 0.01 && meridianZone == std::round(meridianZone)) {
+        const bool south = y0 * unit > utmFalseNorthing(true) / 2;
+        if (std::abs(y0 * unit - utmFalseNorthing(south)) < 0.01) return utmPlane(int(meridianZone), south, unit);
+    }
+    return {GeoOrigin::Crs::Local, 0, false, [=](const Projected& p) { return tmInverse(p, lat0, lon0, k, x0, y0); },
+            x0 == 0 && y0 == 0};
+}
+
+double rounded(double value) {
+    constexpr double kSteps = 1e8;                     // to the nearest; finer differences come from reckoning
+    return std::round(value * kSteps) / kSteps + 0.0;  // no -0
+}
+
+// Turns and scales the map so that a point north of its origin lies where the file has it.
+void turnToMeet(GeoOrigin& origin, const LatLon& place, double distance) {
+    const GeoFrame frame(origin);
+    const Projected at = frame.project(place);
+    const double east = at.easting - frame.originE, north = at.northing - frame.originN;
+    origin.north = rounded(glm::degrees(std::atan2(east, north)));
+    origin.scale = rounded(std::hypot(east, north) / distance);
 }
 
 }  // namespace
@@ -60,23 +108,28 @@ glm::dvec2 openDriveOrigin(const OdrMap& file) {
     return glm::round(sum / count / kRound) * kRound;
 }
 
-GeoOrigin placeOnEarth(const std::string& projection, const glm::dvec2& origin) {
-    GeoOrigin found;
-    const auto given = [&](const char* key, double otherwise) {
-        const double value = proj4Param(projection, key);
-        return std::isnan(value) ? otherwise : value;
+GeoOrigin placeOnEarth(const OdrMap& file, const glm::dvec2& origin) {
+    const FilePlane plane = planeOf(file.projection);
+    if (!plane.toLatLon) return {};
+    const double c = std::cos(file.offsetHdg), s = std::sin(file.offsetHdg);
+    const auto placeOf = [&](const glm::dvec2& p) {
+        return plane.toLatLon({p.x * c - p.y * s + file.offsetX, p.x * s + p.y * c + file.offsetY});
     };
-    const Projected here{origin.x, origin.y};
-    const bool moved = origin.x != 0 || origin.y != 0;
-    const double zone = given("zone", 0), x0 = given("x_0", 0), y0 = given("y_0", 0);
-    const LatLon centre{given("lat_0", NAN), given("lon_0", NAN)};
-    if (moved && zone >= 1 && zone <= 60)
-        placeInUtm(found, origin, int(zone), projection.find("+south") != std::string::npos);
-    else if (moved && !std::isnan(centre.lat))
-        placeAt(found, tmInverse(here, centre.lat, centre.lon, given("k", given("k_0", 1)), x0, y0));
-    else if (moved)
-        placeByCode(found, origin, projection);
-    else if (x0 == 0 && y0 == 0)  // else the projection's origin lies elsewhere
-        placeAt(found, centre);
+    // Nobody's roads lie at the origin of a whole country's coordinates: such a file keeps its place to itself.
+    const bool moved = origin != glm::dvec2(0) || file.offsetX != 0 || file.offsetY != 0;
+    if (!moved && !plane.centred) return {};
+
+    const LatLon place = placeOf(origin);
+    if (!(std::abs(place.lat) <= 90 && std::abs(place.lon) <= 180)) return {};
+    GeoOrigin found;
+    found.set = true;
+    found.lat = place.lat;
+    found.lon = place.lon;
+    found.crs = plane.crs;
+    found.utmZone = plane.utmZone;
+    found.utmSouth = plane.utmSouth;
+    found.height0 = file.offsetZ;
+    constexpr double kAway = 1000;  // m
+    turnToMeet(found, placeOf(origin + glm::dvec2(0, kAway)), kAway);
     return found;
 }

@@ -2,7 +2,6 @@
 // Where the map of an OpenDRIVE file lies: in the file, and on the earth.
 
 #include <glm/vec2.hpp>
-#include <string>
 
 #include "formats/opendrive/odr_map.h"
 #include "model/network.h"
@@ -12,5 +11,5 @@ inline constexpr double kFarthestPlace = 1e8;  // m from the origin; what lies f
 // Where in the file the origin of a map made from it lies.
 glm::dvec2 openDriveOrigin(const OdrMap& file);
 
-// The place of that origin by the file's projection; not set when nothing tells.
-GeoOrigin placeOnEarth(const std::string& projection, const glm::dvec2& origin);
+// The place of that origin by the file's projection and offset; not set when nothing tells.
+GeoOrigin placeOnEarth(const OdrMap& file, const glm::dvec2& origin);

@@ -82,13 +82,20 @@ OdrGeometry readGeometry(const xml_node& node) {
     return g;
 }
 
+// 0, as where there is none, for numbers that no lane has.
+int laneId(const pugi::xml_attribute& attribute) {
+    constexpr int kMostLanes = 1000;  // on one side
+    const int id = attribute.as_int();
+    return id < -kMostLanes || id > kMostLanes ? 0 : id;
+}
+
 OdrLane readLane(const xml_node& node, double section) {
     OdrLane lane;
-    lane.id = node.attribute("id").as_int();
+    lane.id = laneId(node.attribute("id"));
     lane.type = text(node, "type");
     lane.level = says(node, "level", "true");
-    lane.pred = node.child("link").child("predecessor").attribute("id").as_int();
-    lane.succ = node.child("link").child("successor").attribute("id").as_int();
+    lane.pred = laneId(node.child("link").child("predecessor").attribute("id"));
+    lane.succ = laneId(node.child("link").child("successor").attribute("id"));
     lane.widths = polys(node, "width", section, "sOffset");
     for (const xml_node& mark : node.children("roadMark"))
         lane.marks.push_back({section + number(mark, "sOffset"), text(mark, "type"), text(mark, "color")});
@@ -108,7 +115,9 @@ void readSections(const xml_node& lanes, OdrRoad& road) {
         OdrLaneSection& section = road.sections.emplace_back();
         section.s = number(node, "s");
         for (const char* side : {"left", "center", "right"})
-            for (const xml_node& lane : node.child(side).children("lane")) section.lanes.push_back(readLane(lane, section.s));
+            for (const xml_node& lane : node.child(side).children("lane"))
+                if (laneId(lane.attribute("id")) == lane.attribute("id").as_int())
+                    section.lanes.push_back(readLane(lane, section.s));
         std::stable_sort(section.lanes.begin(), section.lanes.end(),
                          [](const OdrLane& a, const OdrLane& b) { return a.id > b.id; });
     }
@@ -170,7 +179,7 @@ OdrJunction readJunction(const xml_node& node) {
         OdrJunction::Connection connection{
             text(each, "id"), text(each, "incomingRoad"), text(each, "connectingRoad"), text(each, "contactPoint"), {}};
         for (const xml_node& link : each.children("laneLink"))
-            connection.lanes.push_back({link.attribute("from").as_int(), link.attribute("to").as_int()});
+            connection.lanes.push_back({laneId(link.attribute("from")), laneId(link.attribute("to"))});
         std::sort(connection.lanes.begin(), connection.lanes.end());
         junction.connections.push_back(std::move(connection));
     }
@@ -195,6 +204,7 @@ bool readDocument(const pugi::xml_document& document, const pugi::xml_parse_resu
     map.offsetHdg = number(offset, "hdg");
     for (const xml_node& node : root.children("road")) map.roads.try_emplace(text(node, "id"), readRoad(node));
     for (const xml_node& node : root.children("junction")) map.junctions.try_emplace(text(node, "id"), readJunction(node));
+    for (const xml_node& node : root.children("junctionGroup")) map.roundabouts += says(node, "type", "roundabout");
     return true;
 }
 

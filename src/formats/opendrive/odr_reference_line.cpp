@@ -175,10 +175,15 @@ struct Fitter {
         }
         deviation = std::max(deviation, off);
         geom.length = lengthOf(geom);
+        for (size_t i = line.sampleAfter(from); i < curve.samples.size() && line.planOf(i) < to; ++i)
+            knot(curve.samples[i].s, road.length + geom.length * (line.planOf(i) - from) / (to - from));
         road.elevation.push_back(blendPoly(road.length, geom.length, {a.z, a.slope, b.z, b.slope}));
         road.length += geom.length;
         road.geoms.push_back(geom);
+        knot(line.stationAt(to), road.length);
     }
+
+    void knot(double station, double s) { road.plan.knots.push_back({station, s}); }
 
     // The curve is farthest off at its corners and between them.
     double strayOf(const Geom& geom, double from, const Pose& a, double to, const Pose& b) const {
@@ -199,6 +204,27 @@ struct Fitter {
         return farthest;
     }
 };
+
+// Leaves out what lies between the others anyway.
+void thinOut(std::vector<OdrPlan::Knot>& knots) {
+    constexpr double kSame = 0.001;  // m
+    std::vector<OdrPlan::Knot> kept{knots.front()};
+    double least = -INFINITY, most = INFINITY;  // slopes from the last one kept that pass all since
+    for (size_t i = 1; i < knots.size(); ++i) {
+        const auto slopeTo = [&](double off) {
+            return (knots[i].s + off - kept.back().s) / std::max(knots[i].station - kept.back().station, 1e-9);
+        };
+        if (slopeTo(0) < least || slopeTo(0) > most) {
+            kept.push_back(knots[i - 1]);
+            least = -INFINITY;
+            most = INFINITY;
+        }
+        least = std::max(least, slopeTo(-kSame));
+        most = std::min(most, slopeTo(kSame));
+    }
+    kept.push_back(knots.back());
+    knots = std::move(kept);
+}
 
 void addBanking(const Curve& curve, ORoad& road) {
     const auto banked = [](const CurveSample& sample) { return sample.roll != 0; };
@@ -233,6 +259,7 @@ double fitReferenceLine(const Curve& curve, double turnStart, double turnEnd, OR
     road.endPose.hdg += turnEnd;
 
     Fitter fitter{curve, line, road};
+    fitter.knot(road.mapStart, 0);
     Pose a = road.startPose;
     for (int i = 0; i < pieces; ++i) {
         const double begin = from + i * (to - from) / pieces, end = from + (i + 1) * (to - from) / pieces;
@@ -240,8 +267,24 @@ double fitReferenceLine(const Curve& curve, double turnStart, double turnEnd, OR
         fitter.fit(begin, a, end, b);
         a = b;
     }
+    road.plan.knots.back().station = road.mapEnd;
+    thinOut(road.plan.knots);
     addBanking(curve, road);
     return fitter.deviation;
 }
 
 }  // namespace odr
+
+double OdrPlan::sOf(double station) const {
+    if (knots.empty()) return 0;
+    return odr::carry(
+        knots.size(), std::clamp(station, knots.front().station, knots.back().station),
+        [&](size_t i) { return knots[i].station; }, [&](size_t i) { return knots[i].s; });
+}
+
+double OdrPlan::stationOf(double s) const {
+    if (knots.empty()) return 0;
+    return odr::carry(
+        knots.size(), std::clamp(s, knots.front().s, knots.back().s), [&](size_t i) { return knots[i].s; },
+        [&](size_t i) { return knots[i].station; });
+}

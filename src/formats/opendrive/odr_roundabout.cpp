@@ -139,13 +139,14 @@ void connectLanes(Run& run, JunctionText& text, const Port& from, const std::vec
             bands.emplace_back();
         bands.back().push_back(pair);
     }
-    for (const std::vector<LanePair>& band : bands) {
-        const ORoad& road = connecting.emplace_back(connectingRoad(run, text.id, from, to, band));
-        std::vector<std::pair<int, int>> links;
-        for (const std::vector<OLane>* side : {&road.left, &road.right})
-            for (const OLane& lane : *side) links.push_back({lane.pred, lane.id});
-        text.connect(from.road.id, road, "start", links);
-    }
+    for (const std::vector<LanePair>& band : bands)
+        for (ORoad& road : connectingRoads(run, text.id, from, to, band)) {
+            std::vector<std::pair<int, int>> links;
+            for (const std::vector<OLane>* side : {&road.left, &road.right})
+                for (const OLane& lane : *side) links.push_back({lane.pred, lane.id});
+            text.connect(from.road.id, road, "start", links);
+            connecting.push_back(std::move(road));
+        }
 }
 
 std::vector<int> laneIdsOf(const Ring& ring) {
@@ -202,11 +203,16 @@ void writeRoundabout(Run& run, const Node& node, const std::vector<EndRef>& ends
     for (size_t i = 0; i < count; ++i) entries.emplace_back(run, i ? name + " entry " + std::to_string(i) : name);
 
     std::vector<ORoad> between = ringBetween(run, ring, approaches, entries), connecting;
+    Xml group(1);
+    group.begin("junctionGroup", "id", run.junctionGroups.size(), "name", name, "type", "roundabout");
     for (size_t i = 0; i < count; ++i) {
+        group.leaf("junctionReference", "junction", entries[i].id);
         joinApproach(run, entries[i], ring, approaches[i], between[(i + count - 1) % count], between[i], connecting);
         entries[i].xml.end();
         run.junctions.push_back(std::move(entries[i].xml.text));
     }
+    group.end();
+    run.junctionGroups.push_back(std::move(group.text));
     run.stats.roads += int(count);
     run.stats.connectingRoads += int(connecting.size());
     std::move(between.begin(), between.end(), std::back_inserter(run.roads));

@@ -100,8 +100,8 @@ struct ORoad {
     uint32_t mapRoad = 0;             // 0 for the roads inside junctions
     double mapStart = 0, mapEnd = 0;  // stations on the map road's curve
 
-    // Everything that the map gives by station comes through here: map stations count metres on the slope, `s` in plan.
-    double sOf(double station) const;  // never beyond the road's ends
+    OdrPlan plan;
+    double sOf(double station) const { return plan.sOf(station); }  // everything that the map gives by station comes through here
     bool covers(double station) const { return station >= mapStart && station <= mapEnd; }
 
     const OLane* lane(int id) const;
@@ -126,7 +126,7 @@ struct Run {
     const GeoCache& cache;
     std::vector<ORoad> roads = {};  // those of the map, then those inside junctions
     int nextRoad = 1, nextJunction = 1, nextController = 1, nextSignal = 1;
-    std::vector<std::string> controllers = {}, junctions = {};  // finished elements
+    std::vector<std::string> controllers = {}, junctions = {}, junctionGroups = {};  // finished elements
     OdrStats stats = {};
 
     const ORoad& road(const EndRef& end) const { return roads[end.road]; }

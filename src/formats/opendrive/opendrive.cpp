@@ -114,7 +114,7 @@ void buildRoads(Run& run, const Network::IndexScope& index, const std::vector<St
 
     for (const double deviation : deviations) run.stats.maxDeviation = std::max(run.stats.maxDeviation, deviation);
     for (ORoad& road : run.roads) {
-        run.stats.roadRefs[road.mapRoad] = {road.id, road.mapStart, road.mapEnd, road.length, road.laneIds};
+        run.stats.roadRefs[road.mapRoad] = {road.id, road.mapStart, road.mapEnd, road.length, road.laneIds, road.plan};
         for (size_t i = 0; i < road.painted; ++i) road.signals[i].id = run.nextSignal++;
     }
     run.stats.roads = int(run.roads.size());
@@ -146,6 +146,7 @@ std::vector<std::string> documentText(Run& run, const Network::IndexScope& index
     parts.insert(parts.begin(), start + "<OpenDRIVE>\n" + head.text);
     std::move(run.controllers.begin(), run.controllers.end(), std::back_inserter(parts));
     std::move(run.junctions.begin(), run.junctions.end(), std::back_inserter(parts));
+    std::move(run.junctionGroups.begin(), run.junctionGroups.end(), std::back_inserter(parts));
     parts.push_back("</OpenDRIVE>\n");
     return parts;
 }
@@ -183,8 +184,4 @@ bool exportOpenDrive(const Network& map, const GeoCache& cache, const std::strin
     if (!file.commit(error)) return false;
     if (stats) *stats = std::move(written);
     return true;
-}
-
-double OdrStats::RoadRef::sOf(double station) const {
-    return s1 > s0 ? length * std::clamp((station - s0) / (s1 - s0), 0.0, 1.0) : 0;
 }

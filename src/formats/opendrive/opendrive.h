@@ -33,6 +33,17 @@ struct OdrOptions {
     std::string simulator;  // the target's key; the file is the same for all
 };
 
+// Map stations count metres on the slope, `s` of an OpenDRIVE road counts them in plan.
+struct OdrPlan {
+    struct Knot {
+        double station, s;
+    };
+    std::vector<Knot> knots;  // ascending; in between, both grow evenly
+
+    double sOf(double station) const;  // never beyond the road's ends
+    double stationOf(double s) const;
+};
+
 struct OdrStats {
     // Where a map road went.
     struct RoadRef {
@@ -40,8 +51,9 @@ struct OdrStats {
         double s0 = 0, s1 = 0;     // stations on the map road's curve where the OpenDRIVE road begins and ends
         double length = 0;         // m in plan
         std::vector<int> laneIds;  // by lane of the profile
+        OdrPlan plan;
 
-        double sOf(double station) const;  // on the OpenDRIVE road, never beyond its ends
+        double sOf(double station) const { return plan.sOf(station); }
     };
 
     int minor = 0;  // of the OpenDRIVE version that was written

@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "formats/openscenario/osc_axles.h"
 #include "formats/openscenario/osc_writer.h"
 #include "scenario/actor_catalogue.h"
 #include "scenario/lane_changes.h"
@@ -123,7 +124,7 @@ void Writer::stop(Xml& xml, int event) const {
     changeSpeed(xml, event, "0", std::max(duration, 0.1f), time);
 }
 
-void Writer::trajectory(Xml& xml, const std::string& name, const std::string& line, const std::vector<WorldPlace>& points,
+void Writer::trajectory(Xml& xml, const std::string& name, const std::string& line, const std::vector<Place>& points,
                         const char* mode) const {
     Nested action(xml, "Action", "name", name);
     action.in("PrivateAction").in("RoutingAction").in("FollowTrajectoryAction");
@@ -132,7 +133,7 @@ void Writer::trajectory(Xml& xml, const std::string& name, const std::string& li
         element.in("Trajectory", "name", line, "closed", "false");
         xml.leaf("ParameterDeclarations");
         element.in("Shape").in("Polyline");
-        for (const WorldPlace& point : points) {
+        for (const Place& point : points) {
             const Nested vertex(xml, "Vertex");
             writePlace(xml, point);
         }
@@ -147,29 +148,42 @@ void Writer::trajectory(Xml& xml, const std::string& name, const std::string& li
 void Writer::followPath(Xml& xml, int event) {
     const ScenarioEvent& e = scenario.events[event];
     if (e.path.empty()) return fail(nameOf(e.actor) + ": a path with no points");
-    std::vector<WorldPlace> points;
-    for (size_t k = 0; k < e.path.size(); ++k) {
-        const bool last = k + 1 == e.path.size();
-        points.push_back({e.path[k], last ? 0 : headingTo(e.path[k], e.path[k + 1])});
-        if (last && k > 0) points[k].heading = points[k - 1].heading;
+    const std::vector<glm::vec3> path = movedOn(e.path, -axleToMiddle(catalogEntry(*actor(e.actor))));
+    std::vector<Place> points;
+    float heading = 0;
+    for (size_t k = 0; k < path.size(); ++k) {
+        if (k + 1 < path.size()) heading = headingTo(path[k], path[k + 1]);
+        points.push_back(WorldPlace{path[k], heading});
     }
     if (e.target > 0) startWalking(xml, event, 0.5);
     const std::string name = "path" + std::to_string(event);
     trajectory(xml, name, name, points, "follow");
 }
 
-void Writer::walk(Xml& xml, int event, double speedUp, const std::vector<glm::vec3>& way) const {
-    std::vector<WorldPlace> points;
-    for (const glm::vec3& point : way) points.push_back({point, headingTo(way.front(), way.back())});
+void Writer::walk(Xml& xml, int event, double speedUp, const std::vector<Place>& way) const {
     startWalking(xml, event, speedUp);
-    trajectory(xml, "cross" + std::to_string(event), "crossing" + std::to_string(event), points, "position");
+    trajectory(xml, "cross" + std::to_string(event), "crossing" + std::to_string(event), way, "position");
+}
+
+// Where a pedestrian starts whom parameters move along the road; its way has to go with it. Empty for all others.
+std::optional<LanePlace> Writer::movingStart(int walker) {
+    if (!paramOf(actorField(walker, "s")) && !paramOf(actorField(walker, "ahead"))) return {};
+    const std::optional<Place> start = startPlace(walker);
+    const LanePlace* lane = start ? std::get_if<LanePlace>(&*start) : nullptr;
+    return lane ? std::optional(*lane) : std::nullopt;
 }
 
 void Writer::walkAcross(Xml& xml, int event) {
     const int walker = scenario.events[event].actor;
     const std::optional<Crossing> crossed = crossing(*actor(walker));
     if (!crossed) return fail(nameOf(walker) + ": no such road");
-    walk(xml, event, 0.5, {crossed->from, crossed->to});
+    if (const std::optional<LanePlace> from = movingStart(walker)) {
+        LanePlace to = *from;
+        to.offset = number(-crossed->lateral);
+        return walk(xml, event, 0.5, {*from, to});
+    }
+    const float heading = headingTo(crossed->from, crossed->to);
+    walk(xml, event, 0.5, {WorldPlace{crossed->from, heading}, WorldPlace{crossed->to, heading}});
 }
 
 void Writer::walkToMeet(Xml& xml, int event) {
@@ -180,6 +194,15 @@ void Writer::walkToMeet(Xml& xml, int event) {
     if (!crossed || !pointPosition(map, geo, e.syncAt, meeting))
         return fail(nameOf(e.actor) + ": its meeting point is not on the map");
 
+    const std::optional<LanePlace> from = movingStart(e.actor), over = lanePlace(e.syncAt, nullptr, eventField(event, "syncat."));
+    if (from && over && e.syncAt.road == actor(e.actor)->road) {
+        LanePlace to = *over;
+        const Profile& profile = map.road(e.syncAt.road)->profile;
+        to.offset = number(-(crossed->lateral + laneCentre(profile, actor(e.actor)->lane, e.syncAt.s) -
+                             laneCentre(profile, std::max(e.syncAt.lane, 0), e.syncAt.s)));
+        return walk(xml, event, 0, {*from, *over, to});
+    }
+
     // Straight on past the meeting point, as far as the other side is.
     constexpr float kNear = 0.1f;  // m
     const glm::vec2 way(meeting.x - crossed->from.x, meeting.z - crossed->from.z);
@@ -188,7 +211,8 @@ void Writer::walkToMeet(Xml& xml, int event) {
         const float beyond = std::max(std::hypot(crossed->to.x - meeting.x, crossed->to.z - meeting.z), 1.f) / length;
         end = meeting + glm::vec3(way.x, 0, way.y) * beyond;
     }
-    walk(xml, event, 0, {crossed->from, meeting, end});
+    const float heading = headingTo(crossed->from, end);
+    walk(xml, event, 0, {WorldPlace{crossed->from, heading}, WorldPlace{meeting, heading}, WorldPlace{end, heading}});
 }
 
 void Writer::takeRoad(Xml& xml, int event) {
@@ -277,8 +301,8 @@ void Writer::moveSideways(Xml& xml, int event) const {
 void Writer::arriveInSync(Xml& xml, int event) {
     const ScenarioEvent& e = scenario.events[event];
     if (!actor(e.other)) return fail(nameOf(e.actor) + ": arrives in sync with nobody");
-    const std::optional<LanePlace> ours = lanePlace(e.syncAt, eventField(event, "syncat."));
-    const std::optional<LanePlace> theirs = lanePlace(e.masterAt, eventField(event, "masterat."));
+    const std::optional<LanePlace> ours = lanePlace(e.syncAt, actor(e.actor), eventField(event, "syncat."));
+    const std::optional<LanePlace> theirs = lanePlace(e.masterAt, actor(e.other), eventField(event, "masterat."));
     if (!ours || !theirs) return fail(nameOf(e.actor) + ": its meeting points are not on exported lanes");
 
     Nested action(xml, "Action", "name", "sync" + std::to_string(event));

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <string_view>
 
+#include "formats/openscenario/osc_axles.h"
 #include "formats/openscenario/osc_writer.h"
 #include "scenario/actor_catalogue.h"
 
@@ -11,11 +12,9 @@ namespace osc {
 namespace {
 
 void writeBody(Xml& xml, const ActorEntry& entry) {
-    constexpr float kCentreOfVehicle = 0.3f;  // of its length before the rear axle
-    const bool wheels = entry.kind != ActorKind::Pedestrian && entry.kind != ActorKind::Object;
     xml.leaf("ParameterDeclarations");
     const Nested box(xml, "BoundingBox");
-    xml.leaf("Center", "x", number(wheels ? kCentreOfVehicle * entry.length : 0), "y", 0, "z", number(entry.height / 2));
+    xml.leaf("Center", "x", number(axleToMiddle(entry)), "y", 0, "z", number(entry.height / 2));
     xml.leaf("Dimensions", "width", number(entry.width), "length", number(entry.length), "height", number(entry.height));
 }
 

@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "formats/openscenario/osc_axles.h"
 #include "formats/openscenario/osc_writer.h"
 #include "scenario/scenario_edit.h"
 
@@ -20,13 +21,16 @@ void Writer::condition(Xml& xml, int event, int index) {
 
     // Nobody enters a circle without a radius.
     const float value = when.kind == Kind::ReachesPoint ? std::max(when.value, 0.5f) : when.value;
-    const std::string valueText = val(eventField(event, "when." + std::to_string(index) + ".value"), value);
+    const int subject = actor(when.subject) ? when.subject : e.actor;
+    const bool apart = when.kind == Kind::CloserThan && actor(subject) && actor(when.other);
+    const std::string valueText = val(eventField(event, "when." + std::to_string(index) + ".value"), value, 1,
+                                      apart ? axlesFurtherApart(map, geo, *actor(subject), *actor(when.other)) : 0);
     if (when.kind == Kind::AtTime || when.kind == Kind::SignalStep || when.kind == Kind::AfterEvent) {
         const Nested byValue(xml, "ByValueCondition");
         return valueCondition(xml, event, when, valueText);
     }
     const Nested byEntity(xml, "ByEntityCondition");
-    writeTrigger(xml, nameOf(actor(when.subject) ? when.subject : e.actor));
+    writeTrigger(xml, nameOf(subject));
     const Nested entity(xml, "EntityCondition");
     entityCondition(xml, event, when, valueText);
 }
@@ -70,7 +74,8 @@ void Writer::entityCondition(Xml& xml, int event, const ScenarioCondition& when,
         case Kind::Speed:
             return xml.leaf("SpeedCondition", "value", value, "rule", rule);
         case Kind::ReachesPoint: {
-            const std::optional<LanePlace> place = lanePlace(when.at);
+            const std::optional<Place> place =
+                placeOf(when.at, *actor(actor(when.subject) ? when.subject : scenario.events[event].actor));
             if (!place) return fail(eventName(scenario, event) + ": its point is not on an exported lane");
             const Nested condition(xml, "DistanceCondition", "value", value, "freespace", "false", "rule", rule,
                                    "relativeDistanceType", "euclidianDistance", "coordinateSystem", "entity");

@@ -10,8 +10,9 @@ namespace {
 
 using Dist = ScenarioParam::Dist;
 
-void writeRange(Xml& xml, const ScenarioParam& param) {
-    xml.leaf("Range", "lowerLimit", number(std::min(param.lo, param.hi)), "upperLimit", number(std::max(param.lo, param.hi)));
+void writeRange(Xml& xml, const ScenarioParam& param, double beyond = 0) {
+    xml.leaf("Range", "lowerLimit", number(std::min(param.lo, param.hi)), "upperLimit",
+             number(std::max(param.lo, param.hi) + beyond));
 }
 
 // Drawn at random, by the simulator.
@@ -25,12 +26,20 @@ void writeStochastic(Xml& xml, const ScenarioParam& param) {
     for (const float value : paramValues(param, 1, 0)) xml.leaf("Element", "value", number(value), "weight", 1);
 }
 
+// Numbers are rounded, and simulators would find a last value that lies just on the limit beyond it.
+bool endsOnStep(const ScenarioParam& param, float step) {
+    constexpr double kClose = 1e-3;  // steps
+    const double steps = std::abs(double(param.hi) - param.lo) / step;
+    return std::abs(steps - std::round(steps)) < kClose;
+}
+
 void writeDeterministic(Xml& xml, const ScenarioParam& param) {
     const Nested distribution(xml, "DeterministicSingleParameterDistribution", "parameterName", param.name);
     if (param.dist == Dist::Range) {
         constexpr float kLeastStep = 0.0001f;  // without a step nobody would get to the end
-        const Nested range(xml, "DistributionRange", "stepWidth", number(std::max(std::abs(param.step), kLeastStep)));
-        return writeRange(xml, param);
+        const float step = std::max(std::abs(param.step), kLeastStep);
+        const Nested range(xml, "DistributionRange", "stepWidth", number(step));
+        return writeRange(xml, param, endsOnStep(param, step) ? step / 1000 : 0);
     }
     const Nested set(xml, "DistributionSet");
     for (const float value : paramValues(param, 1, 0)) xml.leaf("Element", "value", number(value));

@@ -174,7 +174,7 @@ void Writer::startConditions(Xml& xml, int index) {
 // during the walk.
 void Writer::otherComesNear(Xml& xml, int index) {
     const ScenarioEvent& event = scenario.events[index];
-    const std::optional<LanePlace> theirs = lanePlace(event.masterAt);
+    const std::optional<LanePlace> theirs = lanePlace(event.masterAt, actor(event.other));
     const std::string distance = distanceDuringWalk(index);
     if (!theirs || distance.empty()) return fail(nameOf(event.actor) + ": its meeting points are not on the map");
 

@@ -115,21 +115,19 @@ std::optional<Place> Writer::startPlace(int i) {
         fail(actor.name + ": no such road");
         return {};
     }
-    std::optional<LanePlace> place = lanePlace({actor.road, actor.lane, actor.s, actor.lateral}, actorField(i, ""));
+    const ScenarioPoint at{actor.road, actor.lane, actor.s, actor.lateral};
+    std::optional<Place> place = placeOf(at, actor, actorField(i, ""));
     if (!place) {
         if (walk) return WorldPlace{walk->from, headingTo(walk->from, walk->to)};
         fail(actor.name + " is not on an exported lane");
         return {};
     }
-    place->turned = actor.reverse && !besideLane;
-
-    // A parameter may set how far ahead of the ego the actor stands.
-    const ScenarioActor& from = scenario.actors[ego()];
     const ScenarioParam* ahead = paramOf(actorField(i, "ahead"));
-    if (ahead && from.road == actor.road) {
-        const double egoS = from.s - roads.roadRefs.at(from.road).s0;
-        place->s = "${" + number(egoS) + (actor.s < from.s ? " - $" : " + $") + ahead->name + "}";
+    if (ahead && scenario.actors[ego()].road == actor.road) {
+        place = lanePlace(at, &actor, actorField(i, ""));
+        std::get<LanePlace>(*place).s = besideEgo(i, *ahead);
     }
+    if (LanePlace* lane = std::get_if<LanePlace>(&*place); lane && actor.reverse && !besideLane) lane->turned = "3.14159265";
     return place;
 }
 
@@ -139,7 +137,7 @@ void Writer::startSpeed(Xml& xml, int i) const {
 
 void Writer::startRoute(Xml& xml, const ScenarioActor& actor) {
     std::vector<LanePlace> waypoints;
-    if (const auto start = lanePlace({actor.road, actor.lane, actor.s, actor.lateral})) waypoints.push_back(*start);
+    if (const auto start = lanePlace({actor.road, actor.lane, actor.s, actor.lateral}, &actor)) waypoints.push_back(*start);
     for (size_t k = 0; k < actor.route.size(); ++k) {
         if (const auto place = lanePlace(actor.route[k]))
             waypoints.push_back(*place);

@@ -1,12 +1,40 @@
 #include <algorithm>
 #include <cmath>
 
+#include "formats/openscenario/osc_axles.h"
 #include "formats/openscenario/osc_writer.h"
 #include "model/number_text.h"
 #include "scenario/scenario_fields.h"
 #include "scenario/scenario_points.h"
+#include "scenario/variants.h"
 
 namespace osc {
+
+namespace {
+
+std::pair<float, float> valuesOf(const ScenarioParam& param) {
+    if (param.dist == ScenarioParam::Dist::Fixed) return {param.value, param.value};
+    const auto [a, b] = searchRange(param);
+    return {std::min({a, b, param.value}), std::max({a, b, param.value})};
+}
+
+// Expressions know no hills: over a stretch of a road's stations, `s` is station * scale + add.
+struct Slope {
+    double scale, add;
+};
+
+Slope slopeOver(const OdrStats::RoadRef& road, double a, double b) {
+    constexpr double kShortest = 1, kExact = 0.01;  // m
+    const double more = std::max(kShortest - std::abs(b - a), 0.0) / 2;
+    const double from = std::clamp(std::min(a, b) - more, road.s0, road.s1 - kExact);
+    const double to = std::clamp(std::max(a, b) + more, from + kExact, road.s1);
+    const double scale = (road.sOf(to) - road.sOf(from)) / (to - from);
+    const bool level = std::abs(scale - 1) * (to - from) < kExact;
+    const double add = road.sOf(from) - from * (level ? 1 : scale);
+    return {level ? 1 : scale, std::round(add * 1000) / 1000};
+}
+
+}  // namespace
 
 std::string number(double value) {
     constexpr double kNothing = 1e-9;
@@ -32,20 +60,50 @@ std::string Writer::val(const std::string& field, double value, double scale, do
     return sum == reference ? reference : "${" + sum + "}";
 }
 
-std::optional<LanePlace> Writer::lanePlace(const ScenarioPoint& point, const std::string& fields) const {
+std::optional<LanePlace> Writer::lanePlace(const ScenarioPoint& point, const ScenarioActor* who,
+                                           const std::string& fields) const {
     constexpr double kFromEnds = 0.5;  // m; simulators lose who starts at the very end of a road
     const auto found = roads.roadRefs.find(point.road);
     const int lane = std::max(point.lane, 0);
     if (found == roads.roadRefs.end() || lane >= int(found->second.laneIds.size())) return {};
     const OdrStats::RoadRef& road = found->second;
 
-    const std::string sField = fields + "s";
-    const double fromEnds = std::min(kFromEnds, road.length / 2);
-    const double s = std::clamp(road.sOf(point.s), fromEnds, road.length - fromEnds);
-    return LanePlace{.road = road.id,
-                     .lane = road.laneIds[lane],
-                     .offset = val(fields + "lateral", point.lateral, -1),
-                     .s = paramOf(sField) ? val(sField, point.s, 1, -road.s0) : number(s)};
+    LanePlace place{.road = road.id, .lane = road.laneIds[lane], .offset = val(fields + "lateral", point.lateral, -1), .s = {}};
+    const double back = who ? axleToMiddle(map, *who, point) : 0;
+    if (const ScenarioParam* param = paramOf(fields + "s")) {
+        const auto [from, to] = valuesOf(*param);
+        const Slope slope = slopeOver(road, from, to);
+        place.s = val(fields + "s", point.s, slope.scale, slope.add - back);
+    } else {
+        const double fromEnds = std::min(kFromEnds, road.length / 2);
+        place.s = number(std::clamp(road.sOf(point.s) - back, fromEnds, road.length - fromEnds));
+    }
+    return place;
+}
+
+std::optional<Place> Writer::placeOf(const ScenarioPoint& point, const ScenarioActor& who, const std::string& fields) const {
+    constexpr double kFarOff = 2;  // m
+    const std::optional<LanePlace> lane = lanePlace(point, &who, fields);
+    if (!lane) return {};
+    const OdrStats::RoadRef& road = roads.roadRefs.at(point.road);
+    const float station = std::clamp(point.s, 0.f, geo.road(point.road)->curve.length);
+    const double beyond = std::max(road.s0 - station, station - road.s1);
+    glm::vec3 at, ahead;
+    if (beyond < kFarOff || paramOf(fields + "s") || !pointPosition(map, geo, point, at, &ahead)) return *lane;
+    if (who.reverse) ahead = -ahead;
+    return WorldPlace{at - ahead * axleToMiddle(catalogEntry(who)), std::atan2(-ahead.z, ahead.x)};
+}
+
+// A parameter may set how far ahead of the ego an actor stands.
+std::string Writer::besideEgo(int i, const ScenarioParam& ahead) const {
+    const ScenarioActor &actor = scenario.actors[i], &from = scenario.actors[ego()];
+    const OdrStats::RoadRef& road = roads.roadRefs.at(actor.road);
+    const double side = actor.s < from.s ? -1 : 1;
+    const auto [least, most] = valuesOf(ahead);
+    const Slope slope = slopeOver(road, from.s + side * least, from.s + side * most);
+    const double back = axleToMiddle(map, actor, {actor.road, actor.lane, actor.s, 0});
+    const std::string scale = slope.scale == 1 ? "" : " * " + number(slope.scale);
+    return "${" + number(slope.scale * from.s + slope.add - back) + (side < 0 ? " - $" : " + $") + ahead.name + scale + "}";
 }
 
 void writePlace(Xml& xml, const Place& place, const char* element) {
@@ -57,7 +115,7 @@ void writePlace(Xml& xml, const Place& place, const char* element) {
     }
     const LanePlace& lane = std::get<LanePlace>(place);
     const Nested at(xml, "LanePosition", "roadId", lane.road, "laneId", lane.lane, "offset", lane.offset, "s", lane.s);
-    if (lane.turned) xml.leaf("Orientation", "type", "relative", "h", "3.14159265", "p", 0, "r", 0);
+    if (!lane.turned.empty()) xml.leaf("Orientation", "type", "relative", "h", lane.turned, "p", 0, "r", 0);
 }
 
 float headingTo(const glm::vec3& from, const glm::vec3& to) { return std::atan2(-(to.z - from.z), to.x - from.x); }
@@ -74,7 +132,7 @@ std::optional<Writer::Crossing> Writer::crossing(const ScenarioActor& actor) con
     const auto pointAt = [&](float t) { return at.pos + at.side * t + glm::vec3(0, profile.heightAt(s, t), 0); };
     const float here = laneCentre(profile, actor.lane, s) + actor.lateral;
     const float there = here > 0 ? profile.edge(0, s) - kBeyond : profile.edge(laneCount(profile), s) + kBeyond;
-    return Crossing{pointAt(here), pointAt(there)};
+    return Crossing{pointAt(here), pointAt(there), there - laneCentre(profile, actor.lane, s)};
 }
 
 }  // namespace osc

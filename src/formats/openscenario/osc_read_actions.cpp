@@ -3,6 +3,7 @@
 #include <glm/geometric.hpp>
 #include <glm/gtc/constants.hpp>
 
+#include "formats/openscenario/osc_axles.h"
 #include "formats/openscenario/osc_reader.h"
 #include "scenario/actor_catalogue.h"
 #include "scenario/scenario_points.h"
@@ -215,6 +216,7 @@ bool Reader::followTrajectory(const Node& action, Event& event) {
         note("A trajectory whose points are not on this map was left out.");
         return false;
     }
+    event.is.path = movedOn(std::move(event.is.path), axleToMiddle(catalogEntry(scenario.actors[event.is.actor])));
     if (driven(scenario.actors[event.is.actor])) note("A vehicle stops here where its trajectory ends.");
     event.is.action = Action::FollowPath;
     if (leadsAcross(scenario.actors[event.is.actor], event.is.path)) {
@@ -277,8 +279,8 @@ bool Reader::arriveInSync(const Node& action, Event& event) {
         return false;
     }
     event.is.action = Action::ArriveInSync;
-    event.is.syncAt = ours->at;
-    event.is.masterAt = theirs->at;
+    event.is.syncAt = middleAt(ours->at, scenario.actors[event.is.actor]);
+    event.is.masterAt = middleAt(theirs->at, scenario.actors[event.is.other]);
     event.is.target = driving(action.child("FinalSpeed").child("AbsoluteSpeed"), "value", 0, "target", event);
     return true;
 }

@@ -2,6 +2,7 @@
 #include <cmath>
 #include <iterator>
 
+#include "formats/openscenario/osc_axles.h"
 #include "formats/openscenario/osc_reader.h"
 #include "scenario/actor_catalogue.h"
 
@@ -137,7 +138,7 @@ std::optional<Reader::Condition> Reader::entityCondition(const Node& node) {
             note("A condition's position is not on this map: left out.");
             return {};
         }
-        condition.is.at = lane->at;
+        condition.is.at = condition.is.subject < 0 ? lane->at : middleAt(lane->at, scenario.actors[condition.is.subject]);
     }
     return condition;
 }
@@ -155,6 +156,8 @@ void Reader::measureAsHere(const Node& what, ScenarioCondition& condition) const
     if (text(what, "freespace") == "true")
         for (const int actor : {condition.subject, condition.other})
             condition.value += catalogEntry(scenario.actors[actor]).length / 2;
+    else
+        condition.value -= axlesFurtherApart(map, geo, scenario.actors[condition.subject], scenario.actors[condition.other]);
     const Spot &from = *entities_[condition.subject].start, &to = *entities_[condition.other].start;
     if (text(what, "relativeDistanceType") == "longitudinal" && from.road && from.road == to.road)
         condition.value = std::hypot(condition.value, float(from.t - to.t));

@@ -3,6 +3,7 @@
 #include <cstdio>
 #include <glm/trigonometric.hpp>
 
+#include "formats/openscenario/osc_axles.h"
 #include "formats/openscenario/osc_reader.h"
 
 namespace osc {
@@ -63,7 +64,8 @@ void Reader::readInit(const Node& actions) {
 
     constexpr float kAtStart = 3;  // m; routes begin where their actor stands
     for (ScenarioActor& actor : scenario.actors)
-        if (!actor.route.empty() && actor.route[0].road == actor.road && std::abs(actor.route[0].s - actor.s) < kAtStart)
+        if (!actor.route.empty() && actor.route[0].road == actor.road &&
+            std::abs(middleAt(actor.route[0], actor).s - actor.s) < kAtStart)
             actor.route.erase(actor.route.begin());
 }
 
@@ -176,9 +178,9 @@ void Reader::place(const Node& position, int index) {
     entity.start = spot;
     actor.road = lane->at.road;
     actor.lane = lane->at.lane;
-    actor.s = lane->at.s;
-    actor.lateral = std::abs(lane->at.lateral) < kInMiddle ? 0 : lane->at.lateral;
     actor.reverse = lane->reversed && driven(actor);
+    actor.s = middleAt(lane->at, actor).s;
+    actor.lateral = std::abs(lane->at.lateral) < kInMiddle ? 0 : lane->at.lateral;
 
     const Node named = position.first_child();
     if (const std::string_view param = parameterIn(named.attribute("s").value()); paramNamed(param) >= 0)

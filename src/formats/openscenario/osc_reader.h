@@ -197,6 +197,7 @@ private:
     std::optional<Spot> laneSpot(const OdrRoad& road, double s, int lane, double offset) const;
     std::optional<LaneSpot> laneAt(const Spot& spot, bool anyLane) const;
     std::optional<LaneSpot> laneOf(const Node& position, bool anyLane);
+    ScenarioPoint middleAt(ScenarioPoint axle, const ScenarioActor& actor) const;  // of who has its reference point there
     glm::vec3 onMap(const glm::dvec3& p) const { return {p.x - origin_.x, p.z, -(p.y - origin_.y)}; }
 
     // osc_read_signals.cpp

@@ -70,7 +70,7 @@ std::string criteriaText(const Network& map, const GeoCache& geo, const Scenario
 struct LanePlace {
     int road, lane;  // in the OpenDRIVE file
     std::string offset, s;
-    bool turned = false;  // against the way the lane is driven
+    std::string turned = {};  // rad to the left of the way the lane is driven
 };
 struct WorldPlace {
     glm::vec3 point;  // on the map
@@ -103,6 +103,7 @@ struct Writer {
 private:
     struct Crossing {
         glm::vec3 from, to;
+        float lateral;  // of `to`, from the middle of the pedestrian's lane
     };
     struct LaneTurn {
         int from, to;  // lanes of the road that is left and of the one that is taken
@@ -141,10 +142,11 @@ private:
     void startWalking(Xml& xml, int event, double time) const;
     void changeLane(Xml& xml, int event);
     void stop(Xml& xml, int event) const;
-    void trajectory(Xml& xml, const std::string& name, const std::string& line, const std::vector<WorldPlace>& points,
+    void trajectory(Xml& xml, const std::string& name, const std::string& line, const std::vector<Place>& points,
                     const char* mode) const;
     void followPath(Xml& xml, int event);
-    void walk(Xml& xml, int event, double speedUp, const std::vector<glm::vec3>& way) const;
+    void walk(Xml& xml, int event, double speedUp, const std::vector<Place>& way) const;
+    std::optional<LanePlace> movingStart(int actor);
     void walkAcross(Xml& xml, int event);
     void walkToMeet(Xml& xml, int event);
     void takeRoad(Xml& xml, int event);
@@ -164,8 +166,13 @@ private:
     const ScenarioParam* paramOf(const std::string& field) const;  // null when no parameter drives the field
     // The field's value times `scale` plus `add`, or the same of the parameter that drives it.
     std::string val(const std::string& field, double value, double scale = 1, double add = 0) const;
-    // Empty beside the exported roads. Parameters may drive the place's numbers, whose names begin with `fields`.
-    std::optional<LanePlace> lanePlace(const ScenarioPoint& point, const std::string& fields = "") const;
+    // Where somebody's reference point is when his middle is at the point; without anybody, the point itself. Empty beside the
+    // exported roads. Parameters may drive the place's numbers, whose names begin with `fields`.
+    std::optional<LanePlace> lanePlace(const ScenarioPoint& point, const ScenarioActor* who = nullptr,
+                                       const std::string& fields = "") const;
+    // The same, also between the roads' ends.
+    std::optional<Place> placeOf(const ScenarioPoint& point, const ScenarioActor& who, const std::string& fields = "") const;
+    std::string besideEgo(int actor, const ScenarioParam& ahead) const;  // `s`
     std::optional<Crossing> crossing(const ScenarioActor& actor) const;  // from a pedestrian's place to beyond the road
 };
 

@@ -4,6 +4,7 @@
 #include <charconv>
 #include <cmath>
 #include <cstring>
+#include <fstream>
 #include <pugixml.hpp>
 #include <string_view>
 #include <unordered_map>
@@ -106,11 +107,23 @@ void findArea(const pugi::xml_node& osm, OsmFile& file) {
         for (const int node : way.nodes) include(file, file.nodes[node].lat, file.nodes[node].lon);
 }
 
+// With gzip or bzip2, as extracts are offered for download.
+bool packed(const std::string& path) {
+    char start[2] = {};
+    std::ifstream(path, std::ios::binary).read(start, 2);
+    const std::string_view two(start, 2);
+    return two == "\x1f\x8b" || two == "BZ";
+}
+
 }  // namespace
 
 bool readOsmFile(const std::string& path, bool minorRoads, OsmFile& file, std::string& error) {
     pugi::xml_document document;
     const pugi::xml_parse_result parsed = document.load_file(path.c_str());
+    if (!parsed && packed(path)) {
+        error = "the file is packed: unpack it first";
+        return false;
+    }
     if (!parsed) {
         error = std::string("not a readable OpenStreetMap file: ") + parsed.description();
         return false;

@@ -1,6 +1,11 @@
+#include <array>
+#include <cmath>
+#include <glm/common.hpp>
 #include <glm/geometric.hpp>
 #include <glm/mat3x3.hpp>
 #include <glm/matrix.hpp>
+#include <map>
+#include <tuple>
 
 #include "formats/item_text.h"
 #include "formats/names.h"
@@ -18,6 +23,48 @@ std::vector<std::string> materialNames(const XScene& scene) {
     UniqueNames unique;
     for (const XMat& material : scene.materials) names.push_back(unique.take(material.name));
     return names;
+}
+
+// What a colour makes of a byte of a picture, each in the way that it is stored.
+std::array<uint8_t, 256> tinted(float tint) {
+    constexpr float kGamma = 2.2f;
+    std::array<uint8_t, 256> out;
+    for (int i = 0; i < 256; ++i) {
+        const float light = std::pow(float(i) / 255, kGamma) * tint;
+        out[i] = uint8_t(std::lround(255 * std::pow(glm::clamp(light, 0.f, 1.f), 1 / kGamma)));
+    }
+    return out;
+}
+
+TextureRef tinted(const TextureRef& texture, const glm::vec3& tint) {
+    TextureRef out;
+    if (!decodeTexture(texture, out.rgba, out.width, out.height)) return texture;
+    out.path = texture.path;
+    const std::array<uint8_t, 256> red = tinted(tint.r), green = tinted(tint.g), blue = tinted(tint.b);
+    for (size_t i = 0; i + 3 < out.rgba.size(); i += 4) {
+        out.rgba[i] = red[out.rgba[i]];
+        out.rgba[i + 1] = green[out.rgba[i + 1]];
+        out.rgba[i + 2] = blue[out.rgba[i + 2]];
+    }
+    return out;
+}
+
+// The same looks without colours beside pictures: programs that read the format show one or the other. The scene's meshes stay
+// where they are.
+XScene paintedInto(const XScene& scene) {
+    XScene looks;
+    looks.materials = scene.materials;
+    std::map<std::tuple<int, float, float, float>, int> known;
+    for (XMat& material : looks.materials) {
+        if (material.texture < 0) continue;
+        const glm::vec3 tint(material.color);
+        const auto [place, isNew] = known.try_emplace({material.texture, tint.r, tint.g, tint.b}, int(looks.textures.size()));
+        const TextureRef& texture = scene.textures[material.texture];
+        if (isNew) looks.textures.push_back(tint == glm::vec3(1) ? texture : tinted(texture, tint));
+        material.texture = place->second;
+        material.color = glm::vec4(1, 1, 1, material.color.a);
+    }
+    return looks;
 }
 
 std::string materialLibrary(const XScene& scene, const std::vector<std::string>& names,
@@ -75,7 +122,8 @@ void writeOBJ(const XScene& scene, const std::string& path, OutputFiles& files) 
     FileWriter& file = files.add(path);
     const std::string library = stemOf(path) + ".mtl";
     const std::vector<std::string> names = materialNames(scene);
-    files.add(besideFile(path, library), materialLibrary(scene, names, copyTextures(scene, path, files)));
+    const XScene looks = paintedInto(scene);
+    files.add(besideFile(path, library), materialLibrary(looks, names, copyTextures(looks, path, files)));
     if (!files.opened()) return;
 
     file.write("# Korvantis export (Y up, metres)\nmtllib " + library + "\n");

@@ -6,11 +6,14 @@
 #include "formats/output_files.h"
 #include "formats/scenes/scene_builder.h"
 #include "formats/scenes/scene_surfaces.h"
+#include "formats/scenes/scene_terrain.h"
 #include "formats/scenes/scene_writers.h"
 #include "formats/scenes/semantics_file.h"
 #include "services/files.h"
 
 namespace {
+
+constexpr uint64_t kMostOfCell = 100;  // bytes that a cell of the ground takes: a vertex and two triangles, and what openings add
 
 ExportStats count(const XScene& scene) {
     ExportStats stats;
@@ -26,11 +29,30 @@ ExportStats count(const XScene& scene) {
     return stats;
 }
 
-// Roads are by far the most of a large scene. A city would take minutes and 12 GB to find out that no .glb holds them.
-bool roadsFitGlb(const GeoCache& geo, const std::string& path, std::string* error) {
+// A city would take minutes and 12 GB to find out that no .glb holds it. Models are few, for each stands in the file once.
+bool sceneFitsGlb(const Network& map, const GeoCache& geo, const ExportOptions& options, const std::string& path,
+                  std::string* error) {
     uint64_t bytes = 0;
-    for (const auto& [id, road] : geo.roads) bytes += surfaceBytes(road.mesh);
-    for (const auto& [id, node] : geo.nodes) bytes += surfaceBytes(node.mesh);
+    XPrim part;  // made, measured and forgotten
+    const auto measure = [&] {
+        bytes += bytesOf(part);
+        part.positions.clear(), part.normals.clear(), part.uvs.clear(), part.entityIds.clear(), part.indices.clear();
+    };
+    const auto add = [&](const MeshData& mesh) {
+        bytes += surfaceBytes(mesh);
+        if (!options.markings) return;
+        addPaint(part, mesh, 0, uint32_t(mesh.markIndices.size()), 0);
+        measure();
+    };
+    for (const auto& [id, road] : geo.roads) add(road.mesh);
+    for (const auto& [id, node] : geo.nodes) add(node.mesh);
+    // The ground takes longer to make, and seldom decides.
+    const uint64_t most = uint64_t(map.terrain.resX) * map.terrain.resZ * kMostOfCell;
+    std::string ignored;
+    if (options.terrain && fitsGlb(bytes, path, &ignored) && !fitsGlb(bytes + most, path, &ignored)) {
+        addGround(part, map.terrain, geo);
+        measure();
+    }
     return fitsGlb(bytes, path, error);
 }
 
@@ -52,7 +74,7 @@ bool exportScene(const Network& map, const GeoCache& geo, const std::string& ass
                  const ExportOptions& options, std::string* error, ExportStats* stats) {
     const Network::IndexScope index(map);
     const std::string extension = lowerExtension(path);
-    if (extension == ".glb" && !roadsFitGlb(geo, path, error)) return false;
+    if (extension == ".glb" && !sceneFitsGlb(map, geo, options, path, error)) return false;
     const XScene scene = buildScene(map, geo, assets, options);
     if (stats) *stats = count(scene);
     OutputFiles files(path);

@@ -7,11 +7,9 @@
 #include <glm/geometric.hpp>
 #include <map>
 #include <nlohmann/json.hpp>
-#include <optional>
 
-#include "formats/names.h"
 #include "formats/scenes/uncovered.h"
-#include "geometry/barrier_mesh.h"
+#include "geometry/surface_look.h"
 
 namespace {
 
@@ -29,75 +27,20 @@ constexpr SurfaceKind kSurfaces[] = {{"Asphalt", "T_Concrete_Asphalt_BaseColor.p
 
 int surfaceKind(const SurfVtx& vertex) { return std::clamp(int(vertex.material + 0.5f), 0, 2); }
 
-bool matches(const glm::vec3& tint, const glm::vec3& colour) { return glm::distance(tint, colour) < 0.01f; }
-
-// The lane type that is built with this surface; null when none is.
-const LaneInfo* laneOf(int kind, const glm::vec3& tint, LaneType& type) {
-    for (int i = 0; i < kLaneTypeCount; ++i) {
-        type = LaneType(i);
-        const LaneInfo& lane = laneInfo(type);
-        if (lane.surface == kind && matches(tint, lane.tint)) return &lane;
-    }
-    return nullptr;
-}
-
-struct SurfaceLook {
-    std::string name;
-    SemClass semantic;
-    SensorMat sensor;
-};
-
-// Concrete and steel that are no lane, by their colours.
-constexpr struct {
-    glm::vec3 tint;
-    const char* name;
-    SemClass semantic;
-    SensorMat sensor;
-} kStructures[] = {
-    {kCurbTint, "Curb", SemClass::Sidewalk, SensorMat::Concrete},
-    {kSideTint, "Structure", SemClass::Bridge, SensorMat::Concrete},
-    {kUnderTint, "Underside", SemClass::Bridge, SensorMat::Concrete},
-    {kTunnelTint, "Tunnel", SemClass::Wall, SensorMat::Concrete},
-    {kRailTint, "Rail", SemClass::RailTrack, SensorMat::GalvanizedSteel},
-    {kSignPostTint, "Sign_post", SemClass::Pole, SensorMat::GalvanizedSteel},
-};
-
-std::optional<SurfaceLook> structureLook(const glm::vec3& tint) {
-    for (const auto& row : kStructures)
-        if (matches(tint, row.tint)) return SurfaceLook{row.name, row.semantic, row.sensor};
-    for (int i = 0; i < kBarrierKindCount; ++i) {
-        const BarrierKind kind = BarrierKind(i);
-        const BarrierTints tints = barrierTints(kind);
-        if (matches(tint, tints.body) || matches(tint, tints.post))
-            return SurfaceLook{plainName(barrierInfo(kind).name), barrierSemClass(kind), barrierSensorMat(kind)};
-    }
-    return std::nullopt;
-}
-
-SurfaceLook surfaceLook(int kind, const glm::vec3& tint) {
-    if (kind == kMaterialConcrete)
-        if (const auto structure = structureLook(tint)) return *structure;
-    LaneType type;
-    const LaneInfo* lane = laneOf(kind, tint, type);
-    if (!lane) return {kSurfaces[kind].name, surfaceSemClass(kind), surfaceSensorMat(kind)};
-    std::string name = lane->name;
-    if (kind == kMaterialPaved) name = matches(tint, glm::vec3(1)) ? kSurfaces[kind].name : name + "_lane";
-    return {name, laneSemClass(type), surfaceSensorMat(kind)};
-}
-
 int surfaceMaterial(XScene& scene, int kind, const glm::vec3& tint) {
     char key[96];
     std::snprintf(key, sizeof key, "%d_%.2f_%.2f_%.2f", kind, tint.r, tint.g, tint.b);
     if (const auto known = scene.materialByName.find(key); known != scene.materialByName.end()) return known->second;
 
-    const SurfaceLook look = surfaceLook(kind, tint);
+    const SurfaceLook* look = surfaceLook(kind, tint);
     XMat material;
-    material.name = look.name;
+    material.name = look ? look->name : kSurfaces[kind].name;
     for (const XMat& other : scene.materials)
         if (other.name == material.name) material.name += "_" + std::to_string(scene.materials.size());
     material.color = glm::vec4(tint / std::max({tint.r, tint.g, tint.b, 1.f}), 1);
     material.texture = scene.textureFile(sharedTexturePath(kSurfaces[kind].texture));
-    material.extras = semanticExtras(look.semantic, look.sensor);
+    material.extras =
+        look ? semanticExtras(look->semantic, look->sensor) : semanticExtras(surfaceSemClass(kind), surfaceSensorMat(kind));
     return scene.mat(key, material);
 }
 
@@ -221,9 +164,14 @@ void addSurfaces(XScene& scene, const std::vector<const MeshData*>& meshes) {
             });
 }
 
+constexpr size_t kVertexBytes = 2 * sizeof(glm::vec3) + sizeof(glm::vec2);
+
 size_t surfaceBytes(const MeshData& mesh) {
-    constexpr size_t kVertex = 2 * sizeof(glm::vec3) + sizeof(glm::vec2);  // each corner has its own
-    return mesh.surfIndices.size() / 3 * 3 * (kVertex + sizeof(uint32_t));
+    return mesh.surfIndices.size() / 3 * 3 * (kVertexBytes + sizeof(uint32_t));  // each corner has a vertex of its own
+}
+
+size_t bytesOf(const XPrim& prim) {
+    return prim.positions.size() * kVertexBytes + (prim.entityIds.size() + prim.indices.size()) * sizeof(uint32_t);
 }
 
 void addPaint(XPrim& prim, const MeshData& mesh, uint32_t first, uint32_t end, float entityId) {

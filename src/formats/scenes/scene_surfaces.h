@@ -8,6 +8,7 @@
 // Puts the surfaces of all meshes into the scene's "Roads", with a material for each kind and colour of surface.
 void addSurfaces(XScene& scene, const std::vector<const MeshData*>& meshes);
 size_t surfaceBytes(const MeshData& mesh);  // that its surfaces take there
+size_t bytesOf(const XPrim& prim);
 
 // Appends the paint between two positions in `markIndices`. What the renderer does for each pixel becomes geometry here: dashes
 // are cut out, and each piece gets its place in the road-marking atlas.

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <glm/geometric.hpp>
 #include <iterator>
 
@@ -54,7 +55,8 @@ float depthIn(const Cutting& cutting, const glm::vec2& p) {
 
 class Ground {
 public:
-    Ground(XPrim& prim, const GeoCache& geo) : prim_(prim), geo_(geo) {
+    Ground(XPrim& prim, const Terrain& terrain, const GeoCache& geo)
+        : prim_(prim), geo_(geo), terrain_(terrain), vertices_(size_t(terrain.resX) * terrain.resZ, kNoVertex) {
         uint32_t id = 0;
         const auto add = [&](const auto& opening) {
             boxes_.set(id++, {opening.boxMin.x, 0, opening.boxMin.y}, {opening.boxMax.x, 0, opening.boxMax.y});
@@ -63,12 +65,87 @@ public:
         std::ranges::for_each(geo.cuttings, add);
     }
 
-    void addTriangle(uint32_t a, uint32_t b, uint32_t c) {
-        if ((geo_.tunnels.empty() && geo_.cuttings.empty()) || cutTriangle({corner(a), corner(b), corner(c)}) == Rest::All)
-            prim_.indices.insert(prim_.indices.end(), {a, b, c});
+    // Cells of one height become rectangles as large as they go.
+    void build() {
+        const int columns = terrain_.resX - 1, rows = terrain_.resZ - 1;
+        std::vector<float> level = levels();
+        const auto at = [&](int i, int j) -> float& { return level[size_t(j) * columns + i]; };
+        for (int j = 0; j < rows; ++j)
+            for (int i = 0; i < columns; ++i) {
+                const float height = at(i, j);
+                if (height == kDone) continue;
+                if (std::isnan(height)) {
+                    addCells(i, j, i + 1, j + 1, true);
+                    continue;
+                }
+                int right = i + 1, below = j + 1;
+                while (right < columns && at(right, j) == height) ++right;
+                const auto sameRow = [&](int row) {
+                    return std::all_of(&at(i, row), &at(i, row) + (right - i), [&](float h) { return h == height; });
+                };
+                while (below < rows && sameRow(below)) ++below;
+                for (int row = j; row < below; ++row) std::fill_n(&at(i, row), right - i, kDone);
+                addCells(i, j, right, below, false);
+            }
     }
 
 private:
+    static constexpr uint32_t kNoVertex = UINT32_MAX;
+    static constexpr float kDone = INFINITY;
+
+    float height(int i, int j) const { return terrain_.heights ? (*terrain_.heights)[size_t(j) * terrain_.resX + i] : 0; }
+    glm::vec2 place(int i, int j) const { return {terrain_.originX + i * terrain_.cell, terrain_.originZ + j * terrain_.cell}; }
+
+    glm::vec3 normal(int i, int j) const {
+        const int left = std::max(i - 1, 0), right = std::min(i + 1, terrain_.resX - 1);
+        const int above = std::max(j - 1, 0), below = std::min(j + 1, terrain_.resZ - 1);
+        const float x = (height(right, j) - height(left, j)) / (right - left),
+                    z = (height(i, below) - height(i, above)) / (below - above);
+        return glm::normalize(glm::vec3(-x, terrain_.cell, -z));
+    }
+
+    // The height of each cell that is level, looks straight up at all corners and has no opening; of others no number.
+    std::vector<float> levels() const {
+        const int columns = terrain_.resX - 1, rows = terrain_.resZ - 1;
+        std::vector<float> level(size_t(columns) * rows, NAN);
+        const auto looksUp = [&](int i, int j) { return normal(i, j).y == 1; };
+        for (int j = 0; j < rows; ++j)
+            for (int i = 0; i < columns; ++i) {
+                const float h = height(i, j);
+                if (height(i + 1, j) != h || height(i, j + 1) != h || height(i + 1, j + 1) != h) continue;
+                if (terrain_.heights && !(looksUp(i, j) && looksUp(i + 1, j) && looksUp(i, j + 1) && looksUp(i + 1, j + 1)))
+                    continue;
+                if (!opens(i, j, h)) level[size_t(j) * columns + i] = h;
+            }
+        return level;
+    }
+
+    bool opens(int i, int j, float h) const {
+        if (geo_.tunnels.empty() && geo_.cuttings.empty()) return false;
+        const glm::vec2 middle = place(i, j) + terrain_.cell / 2;
+        const glm::vec3 centre(middle.x, h - kDrop, middle.y);
+        const Openings near = openingsNear(centre, terrain_.cell);
+        return std::ranges::any_of(near.tubes, [&](const TunnelShape* tube) { return nearTube(*tube, centre, terrain_.cell); }) ||
+               std::ranges::any_of(near.cuttings,
+                                   [&](const Cutting* cutting) { return depthIn(*cutting, middle) > -terrain_.cell; });
+    }
+
+    // Two triangles between these lines of the grid.
+    void addCells(int left, int above, int right, int below, bool mayOpen) {
+        const uint32_t a = vertex(left, above), b = vertex(left, below), c = vertex(right, below), d = vertex(right, above);
+        for (const auto& t : {std::array{a, b, c}, std::array{a, c, d}})
+            if (!mayOpen || (geo_.tunnels.empty() && geo_.cuttings.empty()) ||
+                cutTriangle({corner(t[0]), corner(t[1]), corner(t[2])}) == Rest::All)
+                prim_.indices.insert(prim_.indices.end(), t.begin(), t.end());
+    }
+
+    uint32_t vertex(int i, int j) {
+        uint32_t& known = vertices_[size_t(j) * terrain_.resX + i];
+        if (known != kNoVertex) return known;
+        const glm::vec2 at = place(i, j);
+        return known = prim_.add({at.x, height(i, j) - kDrop, at.y}, normal(i, j), at / kRepeat);
+    }
+
     enum class Rest { None, Some, All };
     struct Openings {
         std::vector<const TunnelShape*> tubes;
@@ -77,16 +154,16 @@ private:
 
     Corner corner(uint32_t i) const { return {prim_.positions[i], prim_.normals[i]}; }
 
-    Rest cutTriangle(const Triangle& t) {
-        const glm::vec3 centre = centreOf(t);
-        const float reach = reachOf(t);
+    Rest cutTriangle(const Triangle& t) { return cut(t, openingsNear(centreOf(t), reachOf(t))); }
+
+    Openings openingsNear(const glm::vec3& centre, float reach) const {
         Openings openings;
         for (const uint32_t i : boxes_.touching(centre - reach, centre + reach))
             if (i < geo_.tunnels.size())
                 openings.tubes.push_back(&geo_.tunnels[i]);
             else
                 openings.cuttings.push_back(&geo_.cuttings[i - geo_.tunnels.size()]);
-        return cut(t, openings);
+        return openings;
     }
 
     // Adds what lies outside of all openings, but leaves a triangle that is outside as a whole to the caller.
@@ -127,28 +204,13 @@ private:
 
     XPrim& prim_;
     const GeoCache& geo_;
-    BoxGrid boxes_;  // of the tunnels and then the cuttings, by their place in the lists
+    const Terrain& terrain_;
+    std::vector<uint32_t> vertices_;  // of the grid's points, where one was needed
+    BoxGrid boxes_;                   // of the tunnels and then the cuttings, by their place in the lists
 };
 
 }  // namespace
 
 void addGround(XPrim& prim, const Terrain& terrain, const GeoCache& geo) {
-    if (terrain.resX < 2 || terrain.resZ < 2) return;
-    const bool plane = !terrain.heights && geo.tunnels.empty() && geo.cuttings.empty();
-    const int stepX = plane ? terrain.resX - 1 : 1, stepZ = plane ? terrain.resZ - 1 : 1;
-    for (int j = 0; j < terrain.resZ; j += stepZ)
-        for (int i = 0; i < terrain.resX; i += stepX) {
-            const float height = terrain.heights ? (*terrain.heights)[size_t(j) * terrain.resX + i] : 0;
-            const float x = terrain.originX + i * terrain.cell, z = terrain.originZ + j * terrain.cell;
-            prim.add({x, height - kDrop, z}, terrain.normalAt(x, z), {x / kRepeat, z / kRepeat});
-        }
-
-    Ground ground(prim, geo);
-    const uint32_t columns = (terrain.resX - 1) / stepX + 1, rows = (terrain.resZ - 1) / stepZ + 1;
-    for (uint32_t row = 0; row + 1 < rows; ++row)
-        for (uint32_t column = 0; column + 1 < columns; ++column) {
-            const uint32_t a = row * columns + column, b = a + columns;
-            ground.addTriangle(a, b, b + 1);
-            ground.addTriangle(a, b + 1, a + 1);
-        }
+    if (terrain.resX >= 2 && terrain.resZ >= 2) Ground(prim, terrain, geo).build();
 }

@@ -12,6 +12,7 @@
 #include <utility>
 #include <vector>
 
+#include "formats/terrain/picture.h"
 #include "formats/terrain/raster.h"
 #include "geometry/props_on_ground.h"
 #include "geometry/roads_on_land.h"
@@ -31,26 +32,28 @@ bool readRaw(const std::string& path, Heightmap& out, std::string* error) {
     return true;
 }
 
-// The grey channel of a picture; `load` is the decoder for samples of 8 or of 16 bits.
-template <class Load>
-bool readImage(const std::string& path, Load load, Heightmap& out, std::string* error) {
+bool readImage(const std::string& path, Heightmap& out, std::string* error) {
+    const auto unreadable = [&](const std::string& reason) { return fail(error, "cannot read image: " + reason); };
+    const FilePieces file(path);
+    std::vector<uint8_t> bytes(file.size());
+    if (!file.open() || !file.read(0, bytes.data(), bytes.size())) return unreadable("can't fopen");
+    if (const std::string fault = preparePicture(bytes); !fault.empty()) return unreadable(fault);
     int channels = 0;
-    if (stbi_info(path.c_str(), &out.width, &out.height, &channels) && int64_t(out.width) * out.height > kMostPixels)
+    if (stbi_info_from_memory(bytes.data(), int(bytes.size()), &out.width, &out.height, &channels) &&
+        int64_t(out.width) * out.height > kMostPixels)
         return fail(error, "image too large (over 400 megapixels)");
-    const auto pixels = load(path.c_str(), &out.width, &out.height, &channels, 1);
-    const std::unique_ptr<void, void (*)(void*)> owner(pixels, stbi_image_free);
-    if (!pixels) return fail(error, std::string("cannot read image: ") + stbi_failure_reason());
+    std::vector<uint16_t> grey;
+    if (!decodeGrey(bytes, out.width, out.height, grey)) return unreadable(stbi_failure_reason());
     if (out.width < 2 || out.height < 2) return fail(error, "a heightmap must have at least 2 x 2 pixels");
-    const float white = std::numeric_limits<std::remove_pointer_t<decltype(pixels)>>::max();
-    out.samples.resize(size_t(out.width) * out.height);
-    std::transform(pixels, pixels + out.samples.size(), out.samples.begin(), [white](auto value) { return value / white; });
+    out.samples.resize(grey.size());
+    std::transform(grey.begin(), grey.end(), out.samples.begin(), [](uint16_t value) { return value / 65535.f; });
     return true;
 }
 
 bool readSamples(const std::string& path, Heightmap& out, std::string* error) {
     const std::string extension = std::filesystem::path(path).extension().string();
     if (extension == ".r16" || extension == ".raw") return readRaw(path, out, error);
-    return stbi_is_16_bit(path.c_str()) ? readImage(path, stbi_load_16, out, error) : readImage(path, stbi_load, out, error);
+    return readImage(path, out, error);
 }
 
 // What can't be read of the side file leaves the heights as they are.

@@ -2,9 +2,11 @@
 
 #include <algorithm>
 #include <cmath>
+#include <glm/common.hpp>
 #include <glm/vec2.hpp>
 
 #include "geometry/geo_frame.h"
+#include "model/text.h"
 
 namespace {
 
@@ -47,15 +49,58 @@ glm::vec2 middleOf(const Terrain& terrain) {
             (terrain.resZ - 1) * terrain.cell * 0.5f + terrain.originZ};
 }
 
-bool placeByCode(const Network& map, const Raster& raster, double a[6]) {
+// Columns and rows of a raster.
+struct PixelBox {
+    double left, top, right, bottom;
+};
+
+// Lays a raster so that the middle of a box and its sides lie where its corners are on the map.
+bool fitTo(const PixelBox& box, const Network& map, const Raster& raster, double a[6]) {
     const double* t = raster.transform;
-    const auto corner = [&](double column, double row, glm::vec3& out) {
-        return epsgToMap(map, raster.epsg, t[0] + t[1] * column + t[2] * row, t[3] + t[4] * column + t[5] * row, out);
+    const auto corner = [&](double column, double row, glm::dvec2& out) {
+        glm::vec3 found;
+        if (!epsgToMap(map, raster.epsg, t[0] + t[1] * column + t[2] * row, t[3] + t[4] * column + t[5] * row, found))
+            return false;
+        out = {found.x, found.z};
+        return true;
     };
-    glm::vec3 first, right, below;
-    if (!corner(0, 0, first) || !corner(raster.width, 0, right) || !corner(0, raster.height, below)) return false;
-    const glm::vec3 column = (right - first) / float(raster.width), row = (below - first) / float(raster.height);
-    const double placed[] = {first.x, column.x, row.x, first.z, column.z, row.z};
+    glm::dvec2 p[4];  // upper left, upper right, lower left, lower right
+    if (!corner(box.left, box.top, p[0]) || !corner(box.right, box.top, p[1]) || !corner(box.left, box.bottom, p[2]) ||
+        !corner(box.right, box.bottom, p[3]))
+        return false;
+    const glm::dvec2 column = (p[1] + p[3] - p[0] - p[2]) / (2 * (box.right - box.left)),
+                     row = (p[2] + p[3] - p[0] - p[1]) / (2 * (box.bottom - box.top));
+    const glm::dvec2 first =
+        (p[0] + p[1] + p[2] + p[3]) / 4.0 - column * ((box.left + box.right) / 2) - row * ((box.top + box.bottom) / 2);
+    const double placed[] = {first.x, column.x, row.x, first.y, column.y, row.y};
+    std::copy_n(placed, 6, a);
+    return true;
+}
+
+// The part of a raster, placed by `a`, that covers the map; all of it when it lies elsewhere.
+PixelBox partOnMap(const Terrain& terrain, const Raster& raster, const double a[6]) {
+    const PixelBox whole{0, 0, double(raster.width), double(raster.height)};
+    const double det = a[1] * a[5] - a[4] * a[2];
+    if (!(std::abs(det) >= 1e-12)) return whole;
+    PixelBox box{INFINITY, INFINITY, -INFINITY, -INFINITY};
+    for (const int i : {0, terrain.resX - 1})
+        for (const int j : {0, terrain.resZ - 1}) {
+            const double dx = terrain.originX + i * terrain.cell - a[0], dz = terrain.originZ + j * terrain.cell - a[3];
+            const double column = (dx * a[5] - dz * a[2]) / det, row = (dz * a[1] - dx * a[4]) / det;
+            box = {std::min(box.left, column), std::min(box.top, row), std::max(box.right, column), std::max(box.bottom, row)};
+        }
+    box = {std::max(box.left, 0.0), std::max(box.top, 0.0), std::min(box.right, whole.right), std::min(box.bottom, whole.bottom)};
+    constexpr double kSmallest = 1;  // px
+    return box.right - box.left >= kSmallest && box.bottom - box.top >= kSmallest ? box : whole;
+}
+
+// Straight lines of one projection are bent in another, by metres over a town: what counts is that the picture fits on the map.
+bool placeByCode(const Network& map, const Raster& raster, double a[6]) {
+    constexpr int kRounds = 3;  // a large picture's first placing finds the part only roughly
+    double placed[6];
+    if (!fitTo({0, 0, double(raster.width), double(raster.height)}, map, raster, placed)) return false;
+    for (int i = 0; i < kRounds; ++i)
+        if (!fitTo(partOnMap(map.terrain, raster, placed), map, raster, placed)) return false;
     std::copy_n(placed, 6, a);
     return true;
 }
@@ -76,25 +121,36 @@ std::string whyCentred(const Network& map, const PointCloud& cloud) {
     return codeName(cloud.epsg) + " cannot be converted here: centred on the map";
 }
 
-// From the plan of a cloud to the map's: x = at.x + east.x u + north.x v, and z likewise.
-struct CloudPlace {
-    glm::dvec2 at, east, north;
-};
+// From the plan of a cloud to the map's. Converting each of millions of points would take seconds, so those of a fine net are,
+// and the others lie between them: within a millimetre in a cloud of 10 km.
+class CloudNet {
+public:
+    bool build(const Network& map, const PointCloud& cloud) {
+        constexpr double kSmallest = 1e-6;  // of an extent: all points may lie on a line
+        from_ = glm::dvec2(cloud.boundsMin);
+        mesh_ = glm::max(glm::dvec2(cloud.boundsMax) - from_, kSmallest) / double(kMeshes);
+        for (int j = 0; j <= kMeshes; ++j)
+            for (int i = 0; i <= kMeshes; ++i) {
+                glm::vec3 knot;
+                if (!epsgToMap(map, cloud.epsg, from_.x + i * mesh_.x, from_.y + j * mesh_.y, knot)) return false;
+                knots_[j][i] = {knot.x, knot.z};
+            }
+        return true;
+    }
 
-// Three corners stand for all points: one conversion each would take long, and over a cloud's extent the difference is small.
-bool placeByCode(const Network& map, const PointCloud& cloud, CloudPlace& out) {
-    const glm::dvec3 &min = cloud.boundsMin, &max = cloud.boundsMax;
-    glm::vec3 a, b, c;
-    if (!epsgToMap(map, cloud.epsg, min.x, min.y, a) || !epsgToMap(map, cloud.epsg, max.x, min.y, b) ||
-        !epsgToMap(map, cloud.epsg, min.x, max.y, c))
-        return false;
-    constexpr double kSmallest = 1e-6;  // of an extent: all points may lie on a line
-    const glm::vec3 east = b - a, north = c - a;
-    out.at = {a.x, a.z};
-    out.east = glm::dvec2(east.x, east.z) / std::max(max.x - min.x, kSmallest);
-    out.north = glm::dvec2(north.x, north.z) / std::max(max.y - min.y, kSmallest);
-    return true;
-}
+    glm::dvec2 at(const glm::dvec2& p) const {
+        const glm::dvec2 place = (p - from_) / mesh_;
+        const glm::ivec2 cell = glm::clamp(glm::ivec2(glm::floor(place)), 0, kMeshes - 1);
+        const glm::dvec2 in = place - glm::dvec2(cell);
+        const glm::dvec2 *below = &knots_[cell.y][cell.x], *above = &knots_[cell.y + 1][cell.x];
+        return glm::mix(glm::mix(below[0], below[1], in.x), glm::mix(above[0], above[1], in.x), in.y);
+    }
+
+private:
+    static constexpr int kMeshes = 64;  // to each side
+    glm::dvec2 from_{0}, mesh_{1};
+    glm::dvec2 knots_[kMeshes + 1][kMeshes + 1];
+};
 
 }  // namespace
 
@@ -169,18 +225,27 @@ int applyElevation(Terrain& terrain, const Raster& raster, const double a[6], fl
 
 void pointsToMap(const Network& map, const PointCloud& cloud, std::vector<glm::vec3>& out, std::string* note) {
     const double height0 = map.geoOrigin.set ? map.geoOrigin.height0 : 0;
-    glm::dvec2 from(cloud.boundsMin);
-    CloudPlace place;
-    if (!cloud.points.empty() && cloud.epsg && placeByCode(map, cloud, place)) {
-        if (note) *note = "placed by its coordinate system (" + codeName(cloud.epsg) + ")";
-    } else {
-        from = (glm::dvec2(cloud.boundsMin) + glm::dvec2(cloud.boundsMax)) * 0.5;
-        place = {middleOf(map.terrain), {1, 0}, {0, -1}};  // north up
-        if (note) *note = whyCentred(map, cloud);
-    }
+    CloudNet net;
+    const bool placed = !cloud.points.empty() && cloud.epsg && net.build(map, cloud);
+    if (note) *note = placed ? "placed by its coordinate system (" + codeName(cloud.epsg) + ")" : whyCentred(map, cloud);
+
+    const glm::dvec2 middle = (glm::dvec2(cloud.boundsMin) + glm::dvec2(cloud.boundsMax)) * 0.5, centre = middleOf(map.terrain);
     out.resize(cloud.points.size());
     std::transform(cloud.points.begin(), cloud.points.end(), out.begin(), [&](const glm::dvec3& p) {
-        const glm::dvec2 at = place.at + place.east * (p.x - from.x) + place.north * (p.y - from.y);
+        const glm::dvec2 at = placed ? net.at(glm::dvec2(p)) : centre + glm::dvec2(p.x - middle.x, middle.y - p.y);  // north up
         return glm::vec3(at.x, p.z - height0, at.y);
     });
+}
+
+std::string farFromGround(const Terrain& terrain, const std::vector<glm::vec3>& points) {
+    constexpr size_t kAsked = 1000;
+    constexpr float kFar = 40;  // m; houses and trees are lower
+    std::vector<float> above;
+    for (size_t i = 0; i < points.size(); i += points.size() / kAsked + 1)
+        above.push_back(points[i].y - terrain.heightAt(points[i].x, points[i].z));
+    if (above.empty()) return "";
+    const auto middle = above.begin() + above.size() / 2;
+    std::nth_element(above.begin(), middle, above.end());
+    if (!(std::abs(*middle) > kFar)) return "";
+    return formatted("it lies %.0f m %s the ground: see \"Height of map 0\"", std::abs(*middle), *middle > 0 ? "above" : "below");
 }

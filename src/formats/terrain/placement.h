@@ -25,3 +25,6 @@ void placeRaster(const Network& map, const Raster& raster, double affine[6], std
 int applyElevation(Terrain& terrain, const Raster& raster, const double affine[6], float heightOffset);
 
 void pointsToMap(const Network& map, const PointCloud& cloud, std::vector<glm::vec3>& out, std::string* note = nullptr);
+
+// Of points on the map that lie far above or below the ground: says so, and which field moves them. Else empty.
+std::string farFromGround(const Terrain& terrain, const std::vector<glm::vec3>& points);

@@ -10,6 +10,7 @@
 #include <new>
 #include <sstream>
 
+#include "formats/terrain/picture.h"
 #include "formats/terrain/png_rows.h"
 #include "formats/terrain/shrink.h"
 #include "formats/terrain/tiff.h"
@@ -59,6 +60,7 @@ bool decodePicture(const FilePieces& file, bool heights, int mostSide, Raster& o
     if (file.size() > INT_MAX) return undecoded("too large");
     std::vector<uint8_t> bytes(file.size());
     if (!file.read(0, bytes.data(), bytes.size())) return undecoded("it ends early");
+    if (const std::string fault = preparePicture(bytes); !fault.empty()) return undecoded(fault.c_str());
     const int size = int(bytes.size());
     PngRows png(bytes, heights);
     int width = png.width(), height = png.height(), channels = 0;
@@ -73,10 +75,9 @@ bool decodePicture(const FilePieces& file, bool heights, int mostSide, Raster& o
     if (png.usable()) {
         if (!decodeRows(png, heights, mostSide, read)) return undecoded(png.fault().c_str());
     } else if (heights) {
-        const Pixels<stbi_us> pixels(stbi_load_16_from_memory(bytes.data(), size, &width, &height, &channels, 1),
-                                     stbi_image_free);
-        if (!pixels) return undecoded(stbi_failure_reason());
-        read.heights.assign(pixels.get(), pixels.get() + size_t(width) * height);
+        std::vector<uint16_t> grey;
+        if (!decodeGrey(bytes, width, height, grey)) return undecoded(stbi_failure_reason());
+        read.heights.assign(grey.begin(), grey.end());
     } else {
         // With the channels of the file: four for each pixel of a large grey picture would take gigabytes.
         const Pixels<stbi_uc> pixels(stbi_load_from_memory(bytes.data(), size, &width, &height, &channels, 0), stbi_image_free);

@@ -78,6 +78,7 @@ TEST(ScenarioPanel, ExportsComeBackAndRunInThePlayer) {
     editor.app = &app;
     editor.exportsDir = folder.string();
     editor.work->scenario->selectedScenario = 0;
+    editor.network.scenarios[0].actors[0].control = 1;
     panel.press({"Check in esmini"});
     const EsminiCheck& check = editor.work->scenarioFiles->check;
     EXPECT_TRUE(editor.exportDialog->exportJob) << editor.toastText;
@@ -88,6 +89,7 @@ TEST(ScenarioPanel, ExportsComeBackAndRunInThePlayer) {
     }));
     EXPECT_FALSE(check.report->sound);
     EXPECT_EQ("[warn] slow", check.report->lines.at(0));
+    EXPECT_EQ("Ego", check.undriven);
 
     const std::string path = editor.work->scenarioFiles->scenarioExportPath;
     panel.press({"Import OpenSCENARIO"});
@@ -97,7 +99,7 @@ TEST(ScenarioPanel, ExportsComeBackAndRunInThePlayer) {
     panel.press({"Import onto this map"});
     ASSERT_EQ(2u, editor.network.scenarios.size()) << editor.toastText;
     EXPECT_EQ(1, editor.work->scenario->selectedScenario);
-    EXPECT_EQ(40, editor.network.scenarios[1].actors[1].s);
+    EXPECT_NEAR(40, editor.network.scenarios[1].actors[1].s, 0.01);
     editor.undo();
     EXPECT_EQ(1u, editor.network.scenarios.size());
     fs::remove_all(folder);

@@ -9,6 +9,7 @@
 
 #include "formats/opendrive/odr_vocabulary.h"
 #include "formats/opendrive/opendrive.h"
+#include "geometry/geo_frame.h"
 #include "model/sign_catalogue.h"
 #include "services/files.h"
 #include "support/geometry_checks.h"
@@ -389,6 +390,15 @@ TEST(OdrImport, FollowsTheMiddleLanesThroughOtherSections) {
 }
 
 // A sidewalk that ends at its full width moves the road's outer edge, not its other lanes.
+TEST(OdrImport, LeavesOutLanesWithImpossibleNumbers) {
+    const std::string width = " type='driving'><width sOffset='0' a='3'/></lane>";
+    const Imported file(fileOf({{.id = "1",
+                                 .lanes = "<laneSection s='0'><center><lane id='0'/></center><right><lane id='-1'" + width +
+                                          "<lane id='-2147483648'" + width + "</right></laneSection>"}}));
+    ASSERT_TRUE(file.done) << file.error;
+    EXPECT_EQ(1u, file.map.roads.at(0).profile.lanes.size());
+}
+
 TEST(OdrImport, LanesRunOnWhereAnOuterOneEnds) {
     const std::string road =
         "<left><lane id='1' type='driving'><width sOffset='0' a='3'/></lane></left>"
@@ -423,6 +433,7 @@ TEST(OdrImport, KnowsWhereOnEarthItLies) {
         {"+proj=utm +zone=32", 500000, true, 0, 9},  // the roads lie where the projection counts them
         {"epsg:25833", 500000, true, 0, 15},
         {"EPSG:31468", 500000, false, 0, 0},
+        {"+proj=tmerc +lat_0=0 +lon_0=9 +k=1 +x_0=500000", 500000, true, 0, 9},
         {"", 0, false, 0, 0},
     };
     for (const auto& c : cases) {
@@ -433,6 +444,54 @@ TEST(OdrImport, KnowsWhereOnEarthItLies) {
         EXPECT_NEAR(c.lon, result.map.geoOrigin.lon, 1e-9) << c.projection;
         EXPECT_EQ(c.x > 0 && !c.set ? -c.x : 0, result.stats.movedX) << "what the map does not keep is told";
         EXPECT_LT(std::abs(result.map.nodes[0].pos.x), 1000) << "single precision has no centimetres far out";
+    }
+}
+
+TEST(OdrImport, OurOwnMapsComeBackInTheirPlace) {
+    const GeoOrigin cases[] = {
+        {.lat = 52.5, .lon = 13.4, .north = 30, .height0 = 34},
+        {.lat = -33.9, .lon = 151.2, .crs = GeoOrigin::Crs::Utm, .north = 30, .height0 = 5},
+        {.lat = 52.5, .lon = 13.4, .crs = GeoOrigin::Crs::Utm, .utmZone = 32, .north = -100, .scale = 0.9996},
+        {.lat = 52.5, .lon = 13.4, .crs = GeoOrigin::Crs::WebMercator, .north = 30},
+        {.lat = 52.5, .lon = 13.4, .crs = GeoOrigin::Crs::WebMercator, .scale = 1.64},
+    };
+    for (GeoOrigin origin : cases) {
+        Network map = crossingMap(4);
+        origin.set = true;
+        map.geoOrigin = origin;
+        OdrStats stats;
+        std::string text;
+        for (const std::string& part : openDriveText(map, builtFrom(map), stats, {})) text += part;
+        const GeoOrigin back = Imported(text).map.geoOrigin;
+        ASSERT_TRUE(back.set) << crsName(origin.crs);
+        EXPECT_EQ(origin.crs, back.crs);
+        EXPECT_NEAR(origin.height0, back.height0, 1e-3);
+        EXPECT_NEAR(origin.north, back.north, 1e-5) << crsName(origin.crs);
+        for (const glm::vec3 point : {glm::vec3(0), glm::vec3(3000, 0, -2000)}) {
+            const LatLon wanted = GeoFrame(origin).toLatLon(point), found = GeoFrame(back).toLatLon(point);
+            EXPECT_NEAR(wanted.lat, found.lat, 1e-8) << crsName(origin.crs);
+            EXPECT_NEAR(wanted.lon, found.lon, 1e-8) << crsName(origin.crs);
+        }
+    }
+}
+
+TEST(OdrImport, SaysWhichJunctionsLostTheirControl) {
+    Network map = crossingMap(4);
+    const struct {
+        JunctionControl control;
+        const char* message;
+    } cases[] = {
+        {JunctionControl::Signals, "1 junction with traffic lights became a plain junction"},
+        {JunctionControl::Roundabout, "1 roundabout became a plain junction"},
+        {JunctionControl::Priority, ""},
+    };
+    for (const auto& c : cases) {
+        for (Node& node : map.nodes)
+            if (map.roadsAt(node.id).size() == 4) node.control = c.control;
+        OdrStats stats;
+        std::string text;
+        for (const std::string& part : openDriveText(map, builtFrom(map), stats, {})) text += part;
+        EXPECT_EQ(c.message, plainJunctions(Imported(text).stats));
     }
 }
 

@@ -103,6 +103,27 @@ TEST(OpenDrive, CrossesTheLanesOfAWideRoundaboutSlowly) {
     }
 }
 
+// Many lanes side by side that turn off a small ring at once.
+TEST(OpenDrive, NoLaneRunsBackwardsOffARing) {
+    Network map = roundaboutMap(5);
+    for (Road& road : map.roads) road.profile = lanesProfile({-1, -1, -1, -1, 1, 1, 1});
+    Node& node = map.nodes.front();
+    node.islandRadius = 2;
+    node.roundaboutRadius = 24;
+    const Exported out(map);
+    for (const auto& [id, road] : out.file.roads)
+        for (const OdrLane& lane : road.sections[0].lanes) {
+            if (lane.id == 0 || road.junction.empty()) continue;
+            double backwards = 0;
+            for (double s = 0.1; s <= road.length; s += 0.1) {
+                const OdrPose a = laneCentre(road, lane.id, s - 0.1), b = laneCentre(road, lane.id, s);
+                const double along = (b.x - a.x) * std::cos(road.line(s).hdg) + (b.y - a.y) * std::sin(road.line(s).hdg);
+                backwards -= std::min(along, 0.0);
+            }
+            EXPECT_LT(backwards, 0.2) << "road " << id << ", lane " << lane.id;
+        }
+}
+
 // A shoulder that begins just where the roads inside the junction end.
 TEST(OpenDrive, NoLaneHasLessThanNoWidth) {
     Network map = splitMap();
@@ -144,6 +165,21 @@ TEST(OpenDrive, ReferenceLinesFollowTheMap) {
             }
         }
     }
+}
+
+// Only the steep parts of a road are longer than on a plan.
+TEST(OpenDrive, StationsKeepTheirPlaceOnHills) {
+    Network map;
+    const uint32_t road = map.addRoad(map.addNode({0, 0, 0}), map.addNode({600, 0, 0}), builtinProfiles().front());
+    map.road(road)->ctrl = {{100, 0, 0}, {200, 25, 0}, {300, 0, 0}, {450, 0, 0}};
+    const Exported out(map);
+    const OdrStats::RoadRef& ref = out.stats.roadRefs.at(road);
+    const Curve& curve = out.cache.road(road)->curve;
+    for (float station = 0; station <= curve.length; station += 10) {
+        const OdrPose there = out.road(road).line(ref.sOf(station));
+        EXPECT_NEAR(curve.at(station).pos.x, there.x, 0.1) << station;
+    }
+    EXPECT_GT(std::abs(ref.length * 300 / curve.length - ref.sOf(300)), 1);  // which it would be if all of it were
 }
 
 TEST(OpenDrive, LeftHandTrafficIsTheMirrorImage) {

@@ -69,23 +69,35 @@ void bind(Scenario& scenario, const char* name, const char* field) {
     scenario.params.emplace_back().name = name;
 }
 
-// How far a document places actors from where they stand on the map.
+// How far a document places the bodies of actors from where they are on the map.
 double worstPlace(const Stage& stage, const Scenario& scenario, const OscDocument& document) {
     OdrMap roads;
     std::string error;
     EXPECT_TRUE(readOpenDrive(fs::path(document.path).replace_extension(".xodr").string(), roads, error)) << error;
     double worst = 0;
     for (const ScenarioActor& actor : scenario.actors) {
-        glm::vec3 at;
-        EXPECT_TRUE(pointPosition(stage.map, stage.geo, {actor.road, actor.lane, actor.s, actor.lateral}, at));
-        const pugi::xml_node place =
-            document.xml.select_node(("//Private[@entityRef='" + actor.name + "']//LanePosition").c_str()).node();
+        glm::vec3 at, ahead;
+        EXPECT_TRUE(pointPosition(stage.map, stage.geo, {actor.road, actor.lane, actor.s, actor.lateral}, at, &ahead));
+        const std::string entity = "[@entityRef='" + actor.name + "']//", of = "//ScenarioObject[@name='" + actor.name + "']//@";
+        const OscDocument catalogue((fs::path(document.path).parent_path() / document.value("//VehicleCatalog/Directory/@path") /
+                                     (document.value(of + "catalogName") + ".xosc"))
+                                        .string());
+        const double body =
+            std::stod(catalogue.value("//*[@name='" + document.value(of + "entryName") + "']/BoundingBox/Center/@x"));
+        const glm::vec3 axle = at - ahead * float(actor.reverse ? -body : body);
+
+        if (const pugi::xml_node place = document.xml.select_node(("//Private" + entity + "WorldPosition").c_str()).node()) {
+            worst =
+                std::max(worst, std::hypot(place.attribute("x").as_double() - axle.x, place.attribute("y").as_double() + axle.z));
+            continue;
+        }
+        const pugi::xml_node place = document.xml.select_node(("//Private" + entity + "LanePosition").c_str()).node();
         const std::string s = place.attribute("s").value();
         if (s == "0.5") continue;  // moved away from the road's end
         const OdrRoad& road = roads.roads.at(place.attribute("roadId").value());
         const OdrPose p = laneCentre(road, place.attribute("laneId").as_int(), std::stod(s));
         const double offset = place.attribute("offset").as_double();
-        worst = std::max(worst, std::hypot(p.x - std::sin(p.hdg) * offset - at.x, p.y + std::cos(p.hdg) * offset + at.z));
+        worst = std::max(worst, std::hypot(p.x - std::sin(p.hdg) * offset - axle.x, p.y + std::cos(p.hdg) * offset + axle.z));
     }
     return worst;
 }
@@ -238,7 +250,7 @@ TEST_F(OpenScenario, ParametersStayParameters) {
 
     const OscDocument document = written(stage, scenario);
     EXPECT_EQ("$v", document.value("//Private[1]//AbsoluteTargetSpeed/@value"));
-    EXPECT_EQ("${40 + $gap}", document.value("//Private[2]//LanePosition/@s"));
+    EXPECT_EQ("${38.62 + $gap}", document.value("//Private[2]//LanePosition/@s"));
     EXPECT_EQ("${8 / $dec}", document.value("//Event//SpeedActionDynamics/@value"));
     EXPECT_EQ("${$side * -1}", document.value("//AbsoluteTargetLaneOffset/@value"));
     EXPECT_EQ("$t", document.value("//Event//SimulationTimeCondition/@value"));
@@ -285,7 +297,7 @@ TEST_F(OpenScenario, PlacesStayOnTheirRoadAndExact) {
     const Stage stage(longRoad());
     scenario = twoCars(stage.map);
     addEvent(scenario, 0, Action::FollowPath).path = {{123456.75f, 0, 0}, {123460, 0, 0}};
-    EXPECT_EQ("123456.75", written(stage, scenario).value("//WorldPosition/@x"));
+    EXPECT_EQ("123455.367", written(stage, scenario).value("//WorldPosition/@x"));
 }
 
 TEST_F(OpenScenario, ChangesLaneFromWhereTheLastChangeLed) {
@@ -317,6 +329,39 @@ TEST_F(OpenScenario, PedestriansSetOffToMeetACar) {
     EXPECT_NEAR(20 * 6.5 / 1.4, osc::numberIn(distance, {{"v", "20"}, {"side", "1"}}).value_or(0), 1e-2) << distance;
 }
 
+// Whoever is moved by a parameter has to cross where it then stands.
+TEST_F(OpenScenario, PedestriansCrossWhereParametersPutThem) {
+    Network map = longRoad();
+    map.roads[0].ctrl = {{100, 0, 0}, {160, 18, 0}, {220, 0, 0}};  // a hill, behind which stations and `s` differ
+    const Stage stage(map);
+    Scenario scenario = walkerAtRoad(stage.map);
+    scenario.actors[1].s = 250;
+    addEvent(scenario, 1, Action::WalkAcross);
+    bind(scenario, "place", "actor.1.s");
+    scenario.params[0] = {.name = "place", .value = 250, .dist = ScenarioParam::Dist::Range, .lo = 240, .hi = 260, .list = {}};
+
+    const OscDocument document = written(stage, scenario);
+    const Values s = document.values("//Vertex//LanePosition/@s");
+    EXPECT_EQ((Values{document.value("//Private[2]//LanePosition/@s"), s.at(0)}), s);
+    for (const float place : {240.f, 260.f}) {
+        const float x = stage.geo.road(stage.map.roads[0].id)->curve.at(place).pos.x;
+        EXPECT_NEAR(x, osc::numberIn(s[0], {{"place", std::to_string(place)}}).value_or(0), 0.1) << s[0];
+    }
+    EXPECT_EQ("-4", document.value("//Vertex[1]//LanePosition/@offset"));
+    EXPECT_EQ("9.75", document.value("//Vertex[2]//LanePosition/@offset"));
+}
+
+TEST_F(OpenScenario, WhoStartsInsideAJunctionStaysThere) {
+    const Stage stage(crossingMap());
+    const Road& road = stage.map.roads[0];
+    Scenario scenario = twoCars(stage.map);
+    for (ScenarioActor& actor : scenario.actors) actor.lane = 1;
+    scenario.actors[1].s = stage.geo.road(road.id)->curve.length - 4;
+    const OscDocument document = written(stage, scenario);
+    EXPECT_NE("-", document.value("//Private[2]//WorldPosition/@x"));
+    EXPECT_LT(worstPlace(stage, scenario, document), 0.1);
+}
+
 TEST_F(OpenScenario, TellsWhichValuesToTry) {
     using Dist = ScenarioParam::Dist;
     const Stage stage(longRoad());
@@ -331,7 +376,7 @@ TEST_F(OpenScenario, TellsWhichValuesToTry) {
     written(stage, scenario);
     const OscDocument every(path);
     EXPECT_EQ("", every.faults());
-    EXPECT_EQ((Values{"2", "10", "20"}), every.values("//DistributionRange/@* | //Range/@*"));
+    EXPECT_EQ((Values{"2", "10", "20.002"}), every.values("//DistributionRange/@* | //Range/@*"));
     EXPECT_EQ((Values{"0.5", "0"}), every.values("//Element/@value"));
 
     scenario.criteria.emplace_back();

@@ -216,9 +216,9 @@ TEST_F(OscImport, OtherPeoplesTriggersHoldWhenTheyShould) {
          "Ego_car Time gap above 1.5 once", ""},
         {edge("falling", of(R"(<SpeedCondition value="5" rule="greaterOrEqual"/>)")), "Ego_car Speed 5 once", ""},
         {of(R"(<SpeedCondition value="5" rule="greaterOrEqual"/>)"), "Ego_car Speed >5", ""},
-        {of(R"(<RelativeDistanceCondition entityRef="$owner" value="20" rule="greaterThan"/>)"), "Ego_car Farther than 20", ""},
+        {of(R"(<RelativeDistanceCondition entityRef="$owner" value="20" rule="greaterThan"/>)"), "Ego_car Farther than 19.3", ""},
         {of(R"(<RelativeDistanceCondition entityRef="$owner" value="2" rule="lessThan" relativeDistanceType="longitudinal"/>)"),
-         "Ego_car Closer than 4", ""},  // in the next lane
+         "Ego_car Closer than 3.7", ""},  // in the next lane
         {of(R"(<RelativeDistanceCondition entityRef="$owner" value="2" rule="lessThan" relativeDistanceType="lateral"/>)"), "",
          "A sideways distance in a RelativeDistanceCondition was left out."},
         {of(R"(<RelativeDistanceCondition entityRef="Nobody" value="5" rule="lessThan"/>)"), "",
@@ -311,13 +311,13 @@ TEST_F(OscImport, StartsCanCountFromSomebodyElse) {
     const Stage stage(longRoad());
     ASSERT_TRUE(exportOpenDrive(stage.map, stage.geo, (folder / "roads.xodr").string(), nullptr, nullptr));
     const struct {
-        const char *position, *lead;  // the other one starts at 40 m in lane 1
+        const char *position, *lead;  // bodies: the rear axle of the other one starts at 40 m in lane 1
     } cases[] = {
-        {R"(<RelativeLanePosition entityRef="Ego car" dLane="-1" ds="-15"/>)", "lane 2 at 25"},
-        {R"(<RelativeLanePosition entityRef="Ego car" dLane="1" dsLane="15"/>)", "lane 0 at 55"},
-        {R"(<RelativeRoadPosition entityRef="Ego car" ds="15" dt="-3.5"/>)", "lane 2 at 55"},
-        {R"(<RelativeObjectPosition entityRef="Ego car" dx="15" dy="-3.5"/>)", "lane 2 at 55"},
-        {R"(<RelativeWorldPosition entityRef="Ego car" dx="15" dy="-3.5"/>)", "lane 2 at 55"},
+        {R"(<RelativeLanePosition entityRef="Ego car" dLane="-1" ds="-15"/>)", "lane 2 at 26"},
+        {R"(<RelativeLanePosition entityRef="Ego car" dLane="1" dsLane="15"/>)", "lane 0 at 54"},
+        {R"(<RelativeRoadPosition entityRef="Ego car" ds="15" dt="-3.5"/>)", "lane 2 at 56"},
+        {R"(<RelativeObjectPosition entityRef="Ego car" dx="15" dy="-3.5"/>)", "lane 2 at 56"},
+        {R"(<RelativeWorldPosition entityRef="Ego car" dx="15" dy="-3.5"/>)", "lane 2 at 56"},
         {R"(<RoutePosition/>)", nullptr},
     };
     for (const auto& c : cases) {
@@ -449,7 +449,7 @@ TEST_F(OscImport, FarCoordinatesFollowTheImportedRoads) {
         <WorldPosition x="600150" y="5299998.25" h="3.14159"/></Position></TeleportAction></PrivateAction></Private>)");
     const Scenario scenario = read(Stage(map));
     ASSERT_EQ(2u, scenario.actors.size());
-    EXPECT_EQ("Lead: Motorbike road 3 lane 0 at 150 reversed 8 m/s, route 0", line(scenario.actors[1]));
+    EXPECT_EQ("Lead: Motorbike road 3 lane 0 at 149 reversed 8 m/s, route 0", line(scenario.actors[1]));
 }
 
 TEST_F(OscImport, SaysWhyNothingCameOfAFile) {

@@ -755,3 +755,15 @@ TEST(OsmImport, ABridgeThatEndsAtARoundaboutStaysAtItsHeight) {
 }
 
 }  // namespace
+
+// A slip of the keyboard: one node lies at 0 degrees north and east.
+TEST(OsmImport, AStreetAcrossTheGlobeHoldsNothingUp) {
+    OsmText file;
+    const int end = file.node(100, 0);
+    file.way({file.node(0, 0), end}, kStreet);
+    file.way({end, file.node(5e6, 5e6)}, kStreet);
+    Network map;
+    std::string error;
+    ASSERT_TRUE(importOsm(map, file.save(), {}, &error)) << error;
+    EXPECT_EQ(1u, map.roads.size());
+}

@@ -4,6 +4,7 @@
 
 #include <gtest/gtest.h>
 
+#include <cmath>
 #include <cstring>
 #include <filesystem>
 #include <glm/common.hpp>
@@ -135,7 +136,7 @@ TEST_F(SceneExport, OtherProgramsSeeTheWholeMap) {
         EXPECT_NEAR(-512, low.x, 0.01f) << name;
         EXPECT_NEAR(512, high.z, 0.01f) << name;
         EXPECT_GT(high.y, 5) << "the street lamps stand upright";
-        EXPECT_EQ(6u, model.textures.size()) << name;
+        EXPECT_LE(6u, model.textures.size()) << name;  // more where they hold the colours, too
     }
 }
 
@@ -217,6 +218,19 @@ TEST_F(SceneExport, SurfacesAreWhatTheyAreCalledInTheGroundTruth) {
     EXPECT_EQ(looks["Tunnel"], "wall concrete, ");
     EXPECT_EQ(looks["Asphalt"], "road asphalt, ");
     EXPECT_EQ(looks.count("Concrete"), 0u);
+}
+
+TEST_F(SceneExport, OnlyWhatStandsInTheAirIsABridge) {
+    const auto bridges = [&](const Network& map) {
+        const XScene scene = buildScene(map, builtFrom(map), catalogRoot(), options);
+        size_t upright = 0;
+        for (const XPrim& prim : meshOf(scene, "Roads").prims)
+            if ((*scene.materials[prim.material].extras)["semantic"]["class"] == "bridge")
+                upright += std::ranges::count_if(prim.normals, [](const glm::vec3& n) { return std::abs(n.y) < 0.5f; });
+        return upright;
+    };
+    EXPECT_EQ(0, bridges(crossingMap(4)));
+    EXPECT_GT(bridges(bridgeMap()), 0);
 }
 
 TEST_F(SceneExport, SignsHavePlainBacks) {
@@ -304,6 +318,8 @@ TEST_F(SceneExport, TheGroundOpensForTunnelsAndNoFarther) {
                 outer += (cutting || insideTube(geo.tunnels[0], p, kWall - kTubeMargin)) * kStep * kStep;
             }
         const double open = 1024.0 * 1024.0 - planArea(meshOf(scene, "Terrain"));
+        const XPrim& terrain = meshOf(scene, "Terrain").prims[0];
+        EXPECT_LT(terrain.triangles(), size_t(ground.resX) * ground.resZ) << "level ground takes few";
         EXPECT_GT(inner, 10) << "the tunnel's mouths";
         EXPECT_GT(open, inner) << cell;
         EXPECT_LT(open, outer) << cell;
@@ -371,4 +387,14 @@ TEST_F(SceneExport, NamesAndNumbersStayUniqueAndExact) {
         {"a.mtl", "\n\nnewmtl Road_2_2\n"},
     };
     for (const auto& each : cases) EXPECT_NE(std::string::npos, text(each.file).find(each.part)) << each.part;
+
+    // Readers of .mtl show the picture or the colour, so the one holds the other.
+    EXPECT_NE(std::string::npos,
+              text("a.mtl").find("Kd 1 1 1\nKs 0.05 0.05 0.05\nNs 16\nillum 2\nd 1\nmap_Kd a_textures/T_Dirt_BaseColor.png"));
+    Image plain, tinted;
+    ASSERT_TRUE(loadPng(plain, sharedTexturePath("T_Dirt_BaseColor.png")) &&
+                loadPng(tinted, folder + "/a_textures/T_Dirt_BaseColor.png"));
+    const auto light = [](uint8_t byte) { return std::pow(byte / 255.0, 2.2); };
+    EXPECT_NEAR(light(plain.pixel(7, 9)[0]) / 2, light(tinted.pixel(7, 9)[0]), 0.005);
+    EXPECT_EQ(plain.pixel(7, 9)[2], tinted.pixel(7, 9)[2]);
 }

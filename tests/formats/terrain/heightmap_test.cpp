@@ -85,6 +85,23 @@ TEST_F(Heightmaps, BridgesAndTunnelsKeepTheirHeightOverTheGround) {
     }
 }
 
+// Grey and colours of 16 bits, the high byte first, with a comment in the way.
+TEST_F(Heightmaps, DeepPnmPicturesKeepTheirValues) {
+    const struct { const char *kind, *pixel; } cases[] = {{"P5", "\x12\x34"}, {"P6", "\x12\x34\x12\x34\x12\x34"}};
+    for (const auto& c : cases) {
+        std::string file = std::string(c.kind) + "\n# 65535 m\n2 2\n65535\n";
+        for (int i = 0; i < 4; ++i) file += c.pixel;
+        const std::string picture = folder + "/deep.pnm";
+        replaceFile(picture, file);
+        ASSERT_TRUE(importHeightmap(map, picture, {.min = 0, .max = 65535}, &error)) << error;
+        EXPECT_NEAR(0x1234, corner(0, 0), 0.1f) << c.kind;
+        EXPECT_NEAR(0x1234, corner(1, 1), 0.1f) << c.kind;
+    }
+    replaceFile(folder + "/cut.hdr", "#?RADIANCE\nFORMAT=32-bit_rle_rgbe\n\n-Y 600 +X 600\n\x02\x02");
+    EXPECT_FALSE(importHeightmap(map, folder + "/cut.hdr", {}, &error));
+    EXPECT_EQ("cannot read image: Radiance pictures are not supported", error);
+}
+
 TEST_F(Heightmaps, PicturesOfAnyShapeServe) {
     Image picture(5, 2);
     for (int x = 0; x < 5; ++x)

@@ -6,6 +6,7 @@
 #include <glm/geometric.hpp>
 
 #include "geometry/geo_frame.h"
+#include "model/plane.h"
 
 namespace {
 
@@ -72,6 +73,57 @@ TEST(Placement, RastersLieWhereTheirPixelsAreOnEarth) {
         EXPECT_NEAR(there.x, a[0] + a[1] * pixel.x + a[2] * pixel.y, 0.005);
         EXPECT_NEAR(there.z, a[3] + a[4] * pixel.x + a[5] * pixel.y, 0.005);
     }
+}
+
+// A town in the middle of pictures that reach far beyond it.
+TEST(Placement, BentProjectionsFitOnTheMap) {
+    Network map = mapNearKarlsruhe();
+    constexpr float kTown = 3000;  // m
+    map.terrain.originX = map.terrain.originZ = -kTown / 2;
+    map.terrain.setSize(kTown, kTown);
+    const LatLon corner{49.1, 8.2};
+    const Projected web = webMercatorForward(corner);
+    const struct {
+        int epsg;
+        double x, y, pixel;
+    } cases[] = {{3857, web.easting, web.northing, 1}, {4326, corner.lon, corner.lat, 1e-5}};
+    for (const auto& c : cases) {
+        Raster raster;
+        raster.width = raster.height = 40000;
+        raster.georeferenced = true;
+        raster.epsg = c.epsg;
+        const double t[] = {c.x, c.pixel, 0, c.y, 0, -c.pixel};
+        std::copy_n(t, 6, raster.transform);
+        double a[6];
+        placeRaster(map, raster, a);
+
+        PointCloud cloud;
+        cloud.epsg = c.epsg;
+        cloud.boundsMin = {c.x, c.y - 40000 * c.pixel, 0};
+        cloud.boundsMax = {c.x + 40000 * c.pixel, c.y, 0};
+        std::vector<glm::vec3> wanted, points;
+        for (const glm::vec3 place :
+             {glm::vec3(0), glm::vec3(1400, 0, 1400), glm::vec3(-1400, 0, 1400), glm::vec3(0, 0, -1400)}) {
+            const LatLon at = GeoFrame(map.geoOrigin).toLatLon(place);
+            const Projected p = c.epsg == 3857 ? webMercatorForward(at) : Projected{at.lon, at.lat};
+            const double column = (p.easting - c.x) / c.pixel, row = (c.y - p.northing) / c.pixel;
+            EXPECT_NEAR(place.x, a[0] + a[1] * column + a[2] * row, 0.4) << c.epsg;
+            EXPECT_NEAR(place.z, a[3] + a[4] * column + a[5] * row, 0.4) << c.epsg;
+            cloud.points.push_back({p.easting, p.northing, 0});
+            wanted.push_back(place);
+        }
+        pointsToMap(map, cloud, points);
+        for (size_t i = 0; i < wanted.size(); ++i) EXPECT_NEAR(0, glm::distance(inPlan(wanted[i]), inPlan(points[i])), 0.03) << c.epsg;
+    }
+}
+
+TEST(Placement, CloudsFarFromTheGroundNameTheFieldThatMovesThem) {
+    const Terrain flat;
+    EXPECT_EQ("", farFromGround(flat, {{0, 15, 0}, {5, 90, 0}, {9, 0, 0}}));
+    EXPECT_EQ("it lies 115 m above the ground: see \"Height of map 0\"",
+              farFromGround(flat, {{0, 115, 0}, {5, 110, 0}, {9, 140, 0}}));
+    EXPECT_EQ("it lies 60 m below the ground: see \"Height of map 0\"", farFromGround(flat, {{0, -60, 0}}));
+    EXPECT_EQ("", farFromGround(flat, {}));
 }
 
 TEST(Placement, UnplacedRastersLieInTheMiddle) {
