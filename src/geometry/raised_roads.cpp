@@ -166,7 +166,8 @@ private:
     }
 
     void moveOnRamps() {
-        constexpr double kRamp = 60, kBend = 30;  // m
+        constexpr double kRamp = 60, kBend = 30;  // m that a road moves along with a place, and that its slope does
+        constexpr double kTogether = 100;         // as firmly go roads that touch
         constexpr float kLongest = 250;           // m
         for (const RoadNet::Line& line : net_.lines)
             for (size_t stop = 1; stop < line.stops(); ++stop) {
@@ -179,7 +180,8 @@ private:
                             2 * std::pow(kBend, 4) / (last + step));
             }
         for (const auto& [place, from, to, share, over, level] : net_.beside)
-            if (over == 0) moves_.wish({{place, 1}, {from, -(1 - share)}, {to, -share}}, 0, 100 * net_.places[place].length);
+            if (over == 0)
+                moves_.wish({{place, 1}, {from, -(1 - share)}, {to, -share}}, 0, kTogether * net_.places[place].length);
 
         const std::vector<float> toStructures = waysFrom([&](uint32_t place) { return held_[place] != Held::Still; }, kLongest);
         const std::vector<float> toTunnels = waysFrom([&](uint32_t place) { return held_[place] == Held::FromAbove; }, 2 * kRamp);

@@ -113,10 +113,12 @@ bool readHeightmap(const std::string& path, const HeightmapImportOptions& option
 void applyHeightmap(Network& map, const Heightmap& heightmap, const HeightmapImportOptions& options) {
     Terrain land = map.terrain;
     stretchOver(land, heightmap);
-    if (options.redrape)
-        layOnLand(map, std::move(land));
-    else
+    if (!options.redrape) {
         map.terrain = std::move(land);
+        return;
+    }
+    layOnLand(map, std::move(land));
+    map.keepJoins();  // the ends of roads turned a little with their slopes
 }
 
 bool importHeightmap(Network& map, const std::string& path, const HeightmapImportOptions& options, std::string* error) try {
