@@ -113,7 +113,8 @@ TEST(Placement, BentProjectionsFitOnTheMap) {
             wanted.push_back(place);
         }
         pointsToMap(map, cloud, points);
-        for (size_t i = 0; i < wanted.size(); ++i) EXPECT_NEAR(0, glm::distance(inPlan(wanted[i]), inPlan(points[i])), 0.03) << c.epsg;
+        for (size_t i = 0; i < wanted.size(); ++i)
+            EXPECT_NEAR(0, glm::distance(inPlan(wanted[i]), inPlan(points[i])), 0.03) << c.epsg;
     }
 }
 
