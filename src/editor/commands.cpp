@@ -5,13 +5,13 @@
 #include "editor/command_table.h"
 #include "editor/dialogs.h"
 #include "editor/drive/drive.h"
+#include "editor/export_job.h"
 #include "editor/fixes.h"
 #include "editor/framing.h"
 #include "editor/list_places.h"
 #include "editor/map_save.h"
-#include "editor/panels/export_dialog.h"
-#include "editor/panels/export_job.h"
-#include "editor/panels/validation.h"
+#include "editor/panels/windows/export_dialog.h"
+#include "editor/panels/windows/validation.h"
 #include "editor/projects.h"
 
 void openScenario(Editor& editor, int scenario) {

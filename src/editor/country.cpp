@@ -10,7 +10,7 @@
 #include "editor/country.h"
 #include "editor/editor.h"
 #include "editor/panels/screen.h"
-#include "editor/panels/validation.h"
+#include "editor/panels/windows/validation.h"
 #include "editor/routes.h"
 #include "editor/tools/road_tool.h"
 #include "editor/traffic_findings.h"

@@ -7,8 +7,8 @@
 
 #include "editor/drive/drive.h"
 #include "editor/editor.h"
-#include "editor/panels/critical_case.h"
-#include "editor/panels/scenario_variants.h"
+#include "editor/panels/scenario/critical_case.h"
+#include "editor/panels/scenario/scenario_variants.h"
 #include "editor/routes.h"
 #include "editor/scenario_preview.h"
 #include "editor/tools/scenario_tool.h"

@@ -11,7 +11,7 @@
 #include "editor/editor.h"
 #include "editor/map_copy.h"
 #include "editor/neighbours.h"
-#include "editor/panels/history.h"
+#include "editor/panels/windows/history.h"
 #include "editor/projects.h"
 #include "editor/side_geometry.h"
 #include "editor/tools/road_tool.h"

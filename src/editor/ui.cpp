@@ -5,9 +5,9 @@
 #include "editor/drive/drive.h"
 #include "editor/editor.h"
 #include "editor/layout.h"
-#include "editor/panels/export_dialog.h"
 #include "editor/panels/screen.h"
-#include "editor/panels/semantics_window.h"
+#include "editor/panels/windows/export_dialog.h"
+#include "editor/panels/windows/semantics_window.h"
 #include "ui/theme.h"
 
 namespace {

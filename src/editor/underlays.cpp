@@ -13,7 +13,7 @@
 #include "document/underlay_files.h"
 #include "editor/editor.h"
 #include "editor/file_reading.h"
-#include "editor/panels/georeference.h"
+#include "editor/panels/windows/georeference.h"
 #include "editor/underlay_pictures.h"
 #include "editor/underlays.h"
 #include "formats/terrain/placement.h"

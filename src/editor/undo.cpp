@@ -11,7 +11,7 @@
 #include "editor/list_places.h"
 #include "editor/map_copy.h"
 #include "editor/neighbours.h"
-#include "editor/panels/signal_views.h"
+#include "editor/panels/junction/signal_views.h"
 #include "editor/tool_table.h"
 #include "editor/tools/road_tool.h"
 #include "editor/tools/structure_tools.h"

@@ -13,8 +13,8 @@
 
 #include "document/map_file.h"
 #include "editor/editor.h"
+#include "editor/export_job.h"
 #include "editor/layout.h"
-#include "editor/panels/export_job.h"
 #include "editor/panels/screen.h"
 #include "formats/opendrive/odr_import.h"
 #include "model/catalog.h"

@@ -5,8 +5,8 @@
 #include <algorithm>
 #include <cmath>
 
-#include "editor/panels/command_palette.h"
-#include "editor/panels/junction_editor.h"
+#include "editor/panels/junction/junction_editor.h"
+#include "editor/panels/windows/command_palette.h"
 #include "editor/selection.h"
 #include "editor/tool_table.h"
 #include "editor/tools/measure_tool.h"

@@ -9,7 +9,7 @@
 #include "document/map_file.h"
 #include "document/underlay_files.h"
 #include "editor/dialogs.h"
-#include "editor/panels/georeference.h"
+#include "editor/panels/windows/georeference.h"
 #include "editor/underlays.h"
 #include "render/image.h"
 #include "services/files.h"

@@ -10,7 +10,7 @@
 #include "editor/editor.h"
 #include "editor/overlay/affordance.h"
 #include "editor/overlay/callouts.h"
-#include "editor/panels/junction_editor.h"
+#include "editor/panels/junction/junction_editor.h"
 #include "editor/picking.h"
 #include "editor/tools/lanes_tool.h"
 #include "ui/icons.h"

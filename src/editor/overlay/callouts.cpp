@@ -13,7 +13,7 @@
 #include "editor/framing.h"
 #include "editor/overlay/affordance.h"
 #include "editor/overlay/callouts.h"
-#include "editor/panels/junction_editor.h"
+#include "editor/panels/junction/junction_editor.h"
 #include "ui/fonts.h"
 #include "ui/icons.h"
 #include "ui/theme.h"

@@ -8,7 +8,7 @@
 #include "editor/editor.h"
 #include "editor/overlay/callouts.h"
 #include "editor/overlay/map_overlay.h"
-#include "editor/panels/validation.h"
+#include "editor/panels/windows/validation.h"
 #include "ui/icons.h"
 #include "ui/theme.h"
 

@@ -8,7 +8,7 @@
 #include "editor/overlay/callouts.h"
 #include "editor/overlay/map_overlay.h"
 #include "editor/overlay/screen_lines.h"
-#include "editor/panels/junction_editor.h"
+#include "editor/panels/junction/junction_editor.h"
 #include "editor/tools/lane_directions.h"
 #include "editor/tools/traffic_tool.h"
 #include "editor/traffic_findings.h"

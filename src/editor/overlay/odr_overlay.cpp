@@ -4,7 +4,7 @@
 
 #include "editor/overlay/map_overlay.h"
 #include "editor/overlay/map_pen.h"
-#include "editor/panels/odr_inspector.h"
+#include "editor/panels/windows/odr_inspector.h"
 
 namespace {
 

@@ -10,7 +10,7 @@
 #include "editor/overlay/affordance.h"
 #include "editor/panels/fixed_area.h"
 #include "editor/panels/screen.h"
-#include "editor/panels/tour.h"
+#include "editor/panels/windows/tour.h"
 #include "editor/tool_table.h"
 #include "ui/theme.h"
 #include "ui/widgets.h"

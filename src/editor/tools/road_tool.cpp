@@ -13,9 +13,9 @@
 #include <utility>
 
 #include "document/map_diff.h"
+#include "editor/conform_terrain.h"
 #include "editor/editor.h"
 #include "editor/neighbours.h"
-#include "editor/panels/conform_terrain.h"
 #include "editor/picking.h"
 #include "editor/selection.h"
 #include "editor/tools/placing_tools.h"

@@ -15,7 +15,7 @@
 #include "editor/delete.h"
 #include "editor/drag.h"
 #include "editor/editor.h"
-#include "editor/panels/junction_editor.h"
+#include "editor/panels/junction/junction_editor.h"
 #include "editor/picking.h"
 #include "editor/selection.h"
 #include "editor/tools/select_tool.h"

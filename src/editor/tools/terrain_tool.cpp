@@ -5,8 +5,8 @@
 #include <algorithm>
 #include <unordered_set>
 
+#include "editor/conform_terrain.h"
 #include "editor/editor.h"
-#include "editor/panels/conform_terrain.h"
 #include "editor/picking.h"
 #include "editor/selection.h"
 #include "editor/tools/outline.h"

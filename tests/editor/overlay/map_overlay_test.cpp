@@ -7,7 +7,7 @@
 
 #include "editor/camera_input.h"
 #include "editor/overlay/screen_view.h"
-#include "editor/panels/semantics_window.h"
+#include "editor/panels/windows/semantics_window.h"
 #include "editor/tools/foliage_tool.h"
 #include "editor/tools/road_tool.h"
 #include "editor/tools/terrain_tool.h"

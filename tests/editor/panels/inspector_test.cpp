@@ -3,9 +3,9 @@
 #include <cmath>
 
 #include "editor/neighbours.h"
-#include "editor/panels/georeference.h"
-#include "editor/panels/inspectors.h"
+#include "editor/panels/inspectors/inspectors.h"
 #include "editor/panels/screen.h"
+#include "editor/panels/windows/georeference.h"
 #include "editor/selection.h"
 #include "model/sign_catalogue.h"
 #include "support/maps.h"

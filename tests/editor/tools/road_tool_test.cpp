@@ -5,8 +5,8 @@
 #include <cmath>
 #include <glm/geometric.hpp>
 
-#include "editor/panels/validation.h"
-#include "editor/panels/validation_due.h"
+#include "editor/panels/windows/validation.h"
+#include "editor/panels/windows/validation_due.h"
 #include "editor/tools/road_tool.h"
 #include "editor/touch.h"
 #include "model/terrain_sculpt.h"

@@ -1,0 +1,111 @@
+// A point of a road: an end, or where one road goes on as another.
+
+#include <imgui.h>
+
+#include <glm/geometric.hpp>
+
+#include "editor/delete.h"
+#include "editor/edit_points.h"
+#include "editor/neighbours.h"
+#include "editor/panels/fields.h"
+#include "editor/panels/inspectors/inspectors.h"
+#include "editor/panels/inspectors/road_point_row.h"
+#include "model/plane.h"
+#include "topology/junction_edits.h"
+#include "ui/fonts.h"
+#include "ui/theme.h"
+#include "ui/widgets.h"
+
+namespace {
+
+constexpr float kEdgeTolerance = 1;  // m between a point and the map's edge
+constexpr float kGhostReach = 25;    // m in plan to a neighbour's road end
+constexpr float kJoined = 0.5f;      // m
+
+int nearestGhost(const Editor& editor, const glm::vec3& pos) {
+    int best = -1;
+    float nearest = 1e30f;
+    for (size_t i = 0; i < editor.work->neighbours->ghosts.size(); ++i) {
+        const glm::vec3& ghost = editor.work->neighbours->ghosts[i].pos;
+        if (glm::distance(inPlan(ghost), inPlan(pos)) > kGhostReach) continue;
+        const float distance = glm::distance(ghost, pos);
+        if (distance >= nearest) continue;
+        nearest = distance;
+        best = int(i);
+    }
+    return best;
+}
+
+void bindingState(const Editor& editor, const Node& node, int ghost) {
+    if (node.bindWorld.empty()) {
+        ImGui::TextWrapped(
+            "This road continues into the neighbouring map. Drag it onto a neighbour's binding point (cyan) to join them.");
+        return;
+    }
+    needGlyphs(node.bindWorld);
+    const bool joined = ghost >= 0 && glm::distance(editor.work->neighbours->ghosts[ghost].pos, node.pos) < kJoined;
+    ImGui::PushStyleColor(ImGuiCol_Text, joined ? ui::kGood : ui::kBad);
+    ImGui::TextWrapped("%s %s (#%u)", joined ? "Joined to" : "Bound to (moved?)", node.bindWorld.c_str(), node.bindNode);
+    ImGui::PopStyleColor();
+}
+
+void matchProfile(Editor& editor, uint32_t node, const BindingPoint& end) {
+    edit(editor, [&](Network& map) {
+        for (const uint32_t id : map.roadsAt(node)) {
+            Road& road = *map.road(id);
+            road.profile = continuationProfile(end, road.a == node);
+        }
+    });
+}
+
+void edgeBinding(Editor& editor, uint32_t id) {
+    ui::separatorText("Edge binding point");
+    const Node* node = editor.network.node(id);
+    const int ghost = nearestGhost(editor, node->pos);
+    bindingState(editor, *node, ghost);
+    if (ghost >= 0) {
+        const BindingPoint end = editor.work->neighbours->ghosts[ghost].point;
+        if (ImGui::Button("Snap to nearest neighbour end") && edit(editor, [&](Network&) { bindNode(editor, id, ghost); }))
+            keepPlaces(editor);
+        ui::sameLineIfFits("Match its profile");
+        if (ImGui::Button("Match its profile")) matchProfile(editor, id, end);
+    }
+    if (Node* bound = editor.network.node(id); bound && !bound->bindWorld.empty() && ImGui::Button("Unbind"))
+        edit(editor, [&](Network&) {
+            bound->bindWorld.clear();
+            bound->bindNode = 0;
+        });
+}
+
+// Returns whether the point is still there.
+bool joinButtons(Editor& editor, uint32_t node) {
+    if (ImGui::Button("Dissolve")) {
+        edit(editor, [&](Network& map) { return map.dissolveNode(node) != 0; });
+        editor.clearSelection();
+        return false;
+    }
+    ui::tip("Join the two roads into one; this point becomes a curve point.");
+    ui::sameLineIfFits("Detach roads");
+    if (ImGui::Button("Detach roads")) edit(editor, [&](Network& map) { detachRoads(map, node); });
+    return editor.network.node(node);
+}
+
+}  // namespace
+
+void inspectRoadPoint(Editor& editor, uint32_t id) {
+    const char* const kStates[] = {"not connected", "end of a road", "joins 2 roads"};
+    const int degree = editor.network.degree(id);
+    Node& node = *editor.network.node(id);
+    ImGui::Text("Road point #%u", id);
+    note("%s", kStates[degree]);
+    if (roadPointRow(editor, "Position", node.pos, editor.network.roadsAt(id))) editor.touchNode(id);
+    if (ImGui::Button("Snap to terrain")) snapToTerrain(editor, id);
+    if (degree == 2 && !joinButtons(editor, id)) return;
+    ui::sameLineIfFits("Delete");
+    if (ImGui::Button("Delete")) return deleteSelection(editor);
+
+    if (degree == 2) uiJoinSection(editor, id);
+    const Node* now = editor.network.node(id);
+    if (now && degree == 1 && onBoundary(editor.network.terrain, inPlan(now->pos), kEdgeTolerance)) edgeBinding(editor, id);
+    note("%s", ui::sc("Cmd+click adds points, Shift+click selects a range,\ndrag on empty ground to box-select."));
+}

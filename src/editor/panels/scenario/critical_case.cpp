@@ -1,0 +1,312 @@
+// Where a scenario's outcome turns: along one parameter by search, over two as a map that fills in while one works on.
+
+#include <algorithm>
+#include <chrono>
+#include <cstdio>
+#include <string>
+
+#include "editor/panels/scenario/critical_case.h"
+#include "editor/panels/scenario/scenario_rows.h"
+#include "editor/panels/scenario/scenario_texts.h"
+#include "editor/scenario_colours.h"
+#include "editor/scenario_preview.h"
+#include "editor/tools/scenario_tool.h"
+#include "scenario/scenario_fields.h"
+#include "scenario/variants.h"
+#include "ui/theme.h"
+#include "ui/widgets.h"
+
+namespace {
+
+constexpr float kNoTtc = 1e8f;  // s; above it nobody came near
+
+struct Range {
+    float lo, hi;
+};
+
+Range rangeOf(const ScenarioParam& param) {
+    const auto [lo, hi] = searchRange(param);
+    Range range{lo, hi};
+    if (!(range.hi > range.lo)) range.hi = range.lo + 1;
+    return range;
+}
+
+void forgetResults(Editor& editor) {
+    editor.work->criticalCase->boundaryValid = false;
+    editor.work->criticalCase->boundaryParam = 0;
+    editor.work->criticalCase->boundaryLo = 0;
+    editor.work->criticalCase->boundaryHi = 1;
+    editor.work->criticalCase->boundaryResult = {};
+    editor.work->criticalCase->outcomeMap = {};
+}
+
+void paramList(ScenarioRows& rows, const char* id, int& param) {
+    const std::vector<ScenarioParam>& params = rows.scenario.params;
+    param = std::clamp(param, 0, int(params.size()) - 1);
+    const auto picked = rows.pick(id, 0, params[param].name, param, [&] {
+        std::vector<ScenarioRows::Choice> choices;
+        for (int i = 0; i < int(params.size()); ++i) choices.push_back({i, params[i].name});
+        return choices;
+    });
+    if (!picked) return;
+    param = *picked;
+    forgetResults(rows.editor);
+}
+
+// Parameters take a value that is worth a look, and the preview starts over with it.
+template <class Set>
+void preview(ScenarioRows& rows, const Set& set) {
+    rows.edit([&] {
+        set();
+        applyParams(rows.scenario);
+    });
+    rows.editor.work->scenarioPreview->timelineTime = 0;
+}
+
+// --- Along one parameter ----------------------------------------------------------------------------------------------------
+
+void search(Editor& editor, const Scenario& scenario, const Range& range) {
+    constexpr int kSteps = 200, kRuns = 30;
+    updateSightBlockers(editor);
+    editor.work->criticalCase->boundaryResult =
+        findBoundary(editor.network, editor.geoCache, scenario, editor.work->criticalCase->criticalParam, range.lo, range.hi,
+                     (range.hi - range.lo) / kSteps, kRuns, editor.work->scenarioPreview->sightBlockers);
+    editor.work->criticalCase->boundaryParam = editor.work->criticalCase->criticalParam;
+    editor.work->criticalCase->boundaryLo = range.lo;
+    editor.work->criticalCase->boundaryHi = range.hi;
+    editor.work->criticalCase->boundaryValid = true;
+}
+
+void searchControls(ScenarioRows& rows) {
+    Editor& editor = rows.editor;
+    paramList(rows, "##critical", editor.work->criticalCase->criticalParam);
+    const ScenarioParam& param = rows.scenario.params[editor.work->criticalCase->criticalParam];
+    const Range range = rangeOf(param);
+    if (ImGui::Button("Find where it flips")) search(editor, rows.scenario, range);
+    ui::tip("Bisection on this parameter (the others as they are) to the value where the outcome turns: the critical case.");
+    ImGui::SameLine();
+    note("from %s to %s", fmtUnit(param.unit, range.lo).c_str(), fmtUnit(param.unit, range.hi).c_str());
+}
+
+void drawCross(ImDrawList* list, const ImVec2& centre, float half, ImU32 colour, float width) {
+    list->AddLine(ImVec2(centre.x - half, centre.y - half), ImVec2(centre.x + half, centre.y + half), colour, width);
+    list->AddLine(ImVec2(centre.x - half, centre.y + half), ImVec2(centre.x + half, centre.y - half), colour, width);
+}
+
+// Every value that the search tried, on a line from the lowest to the highest.
+void sampleStrip(const Editor& editor) {
+    const BoundaryResult& result = editor.work->criticalCase->boundaryResult;
+    const float s = ui::dpi(), width = ImGui::GetContentRegionAvail().x - 16 * s;
+    const ImVec2 corner = ImGui::GetCursorScreenPos(), from(corner.x + 8 * s, corner.y + 14 * s);
+    const auto place = [&](float value) {
+        return ImVec2(from.x + (value - editor.work->criticalCase->boundaryLo) /
+                                   (editor.work->criticalCase->boundaryHi - editor.work->criticalCase->boundaryLo) * width,
+                      from.y);
+    };
+    ImDrawList* list = ImGui::GetWindowDrawList();
+    list->AddLine(from, ImVec2(from.x + width, from.y), ui::packed(ui::kTextFaint), 1.5f * s);
+    for (const auto& [value, passes] : result.samples) {
+        if (passes)
+            ui::drawIcon(list, ui::Icon::Tick, place(value), 9 * s, onPanel(passMark(true)), 1.6f * s);
+        else
+            drawCross(list, place(value), 3.5f * s, onPanel(passMark(false)), 1.8f * s);
+    }
+    if (result.found) {
+        const ImVec2 flip = place((result.passAt + result.failAt) / 2);
+        list->AddLine(ImVec2(flip.x, flip.y - 10 * s), ImVec2(flip.x, flip.y + 10 * s), ui::packed(ui::kAccent), 2.5f * s);
+    }
+    ImGui::Dummy(ImVec2(width + 16 * s, 26 * s));
+}
+
+void searchResult(ScenarioRows& rows) {
+    const BoundaryResult& result = rows.editor.work->criticalCase->boundaryResult;
+    ScenarioParam& param = rows.scenario.params[rows.editor.work->criticalCase->boundaryParam];
+    sampleStrip(rows.editor);
+    if (!result.found)
+        return ImGui::TextWrapped("It %s for every value tried (%d runs): no critical case in this range.",
+                                  result.lowPass ? "passes" : "fails", result.runs);
+
+    const std::string pass = fmtUnit(param.unit, result.passAt), fail = fmtUnit(param.unit, result.failAt);
+    char ttc[32] = "never short";
+    if (result.ttc <= kNoTtc) std::snprintf(ttc, sizeof ttc, "%.2f s", result.ttc);
+    const std::string turns =
+        result.lowPass ? "Passes up to " + pass + ", fails from " + fail : "Fails up to " + fail + ", passes from " + pass;
+    ImGui::TextWrapped("%s (%d runs). Just over it the ego's time to collision is %s.", turns.c_str(), result.runs, ttc);
+    if (ImGui::Button("Preview the critical case")) preview(rows, [&] { param.value = result.failAt; });
+    ui::sameLineIfFits("Add it as a variant list");
+    if (ImGui::Button("Add it as a variant list"))
+        rows.edit([&] {
+            // The two values around the flip, and one well on either side of it.
+            const float d = result.passAt - result.failAt;
+            param.dist = ScenarioParam::Dist::List;
+            param.list = {result.passAt + 4 * d, result.passAt, result.failAt, result.failAt - 4 * d};
+        });
+}
+
+// --- Over two parameters ----------------------------------------------------------------------------------------------------
+
+void startMap(Editor& editor, const Scenario& scenario) {
+    const Range a = rangeOf(scenario.params[editor.work->criticalCase->mapParamA]),
+                b = rangeOf(scenario.params[editor.work->criticalCase->mapParamB]);
+    OutcomeMap map;
+    map.paramA = editor.work->criticalCase->mapParamA;
+    map.paramB = editor.work->criticalCase->mapParamB;
+    map.size = editor.work->criticalCase->mapSize;
+    map.revision = editor.revision;
+    map.loA = a.lo;
+    map.hiA = a.hi;
+    map.loB = b.lo;
+    map.hiB = b.hi;
+    map.cells.resize(size_t(map.size) * map.size);
+    map.scenario = scenario;
+    editor.work->criticalCase->outcomeMap = std::move(map);
+}
+
+void mapControls(ScenarioRows& rows) {
+    Editor& editor = rows.editor;
+    const int count = int(rows.scenario.params.size());
+    ImGui::Spacing();
+    const float fields = ImGui::GetCursorPosX() + ImGui::CalcTextSize("Map over").x + ImGui::GetStyle().ItemSpacing.x;
+    const auto axis = [&](const char* word, const char* id, int& param) {
+        ImGui::AlignTextToFramePadding();
+        ImGui::TextUnformatted(word);
+        ImGui::SameLine(fields);
+        paramList(rows, id, param);
+    };
+    axis("Map over", "##across", editor.work->criticalCase->mapParamA);
+    if (editor.work->criticalCase->mapParamB == editor.work->criticalCase->mapParamA)
+        editor.work->criticalCase->mapParamB = (editor.work->criticalCase->mapParamB + 1) % count;
+    axis("and", "##up", editor.work->criticalCase->mapParamB);
+
+    const std::string sides = "%d x " + std::to_string(editor.work->criticalCase->mapSize);
+    ImGui::SetNextItemWidth(110 * ui::dpi());
+    ImGui::SliderInt("##size", &editor.work->criticalCase->mapSize, 4, 24, sides.c_str(), ImGuiSliderFlags_AlwaysClamp);
+    ImGui::SameLine();
+    OutcomeMap& map = editor.work->criticalCase->outcomeMap;
+    const bool running = map.next < int(map.cells.size());
+    if (!ImGui::Button(running ? "Stop###map" : "Make the map###map")) return;
+    if (running)
+        map.cells.resize(map.next);
+    else
+        startMap(editor, rows.scenario);
+}
+
+struct CellValues {
+    float a, b;
+};
+CellValues valuesOf(const OutcomeMap& map, int cell) {
+    return {map.loA + (float(cell % map.size) + 0.5f) * (map.hiA - map.loA) / float(map.size),
+            map.loB + (float(cell / map.size) + 0.5f) * (map.hiB - map.loB) / float(map.size)};
+}
+
+// A slice of the map's runs in every frame, so that the window stays in use.
+void computeCells(Editor& editor) {
+    constexpr double kSlice = 0.03;  // s
+    OutcomeMap& map = editor.work->criticalCase->outcomeMap;
+    if (map.next >= int(map.cells.size()) || map.revision != editor.revision) return;
+    updateSightBlockers(editor);
+    const auto end = std::chrono::steady_clock::now() + std::chrono::duration<double>(kSlice);
+    do {
+        const CellValues values = valuesOf(map, map.next);
+        map.cells[map.next++] = runCell(editor.network, editor.geoCache, map.scenario, map.paramA, values.a, map.paramB, values.b,
+                                        editor.work->scenarioPreview->sightBlockers);
+    } while (map.next < int(map.cells.size()) && std::chrono::steady_clock::now() < end);
+}
+
+void drawCell(ImDrawList* list, const OutcomeMap& map, int cell, const ImVec2& corner, float side) {
+    const ImVec2 end(corner.x + side - 1, corner.y + side - 1);
+    if (cell >= map.next) return list->AddRect(corner, end, ui::packed(ui::kLine));
+    const OutcomeCell& outcome = map.cells[cell];
+    const ImU32 fill = outcome.pass ? ui::goodColour(0.55f) : ui::badColour(outcome.collision ? 0.85f : 0.5f);
+    list->AddRectFilled(corner, end, fill);
+    if (!outcome.pass && side >= 7 * ui::dpi())
+        drawCross(list, ImVec2(corner.x + side / 2, corner.y + side / 2), std::min(4 * ui::dpi(), side / 4),
+                  IM_COL32(12, 12, 14, 200), 1.4f * ui::dpi());
+}
+
+const ScenarioParam& axisParam(const Scenario& scenario, int param) {
+    return scenario.params[std::clamp(param, 0, int(scenario.params.size()) - 1)];
+}
+
+void axisLabels(const Scenario& scenario, const OutcomeMap& map, const ImVec2& grid, float side) {
+    const ScenarioParam &a = axisParam(scenario, map.paramA), &b = axisParam(scenario, map.paramB);
+    const float s = ui::dpi();
+    const ImU32 dim = ui::packed(ui::kTextDim), faint = ui::packed(ui::kTextFaint);
+    ImDrawList* list = ImGui::GetWindowDrawList();
+    const std::string across = a.name + " " + fmtUnit(a.unit, map.loA) + " .. " + fmtUnit(a.unit, map.hiA);
+    list->AddText(ImVec2(grid.x, grid.y + side + 4 * s), dim, across.c_str());
+    list->AddText(ImVec2(grid.x, grid.y - 2 * s - ImGui::GetTextLineHeight()), dim, b.name.c_str());
+    list->AddText(ImVec2(grid.x - 46 * s, grid.y - 2 * s), faint, fmtUnit(b.unit, map.hiB).c_str());
+    list->AddText(ImVec2(grid.x - 46 * s, grid.y + side - 14 * s), faint, fmtUnit(b.unit, map.loB).c_str());
+}
+
+void cellTip(const Scenario& scenario, const OutcomeMap& map, int cell) {
+    const ScenarioParam &a = axisParam(scenario, map.paramA), &b = axisParam(scenario, map.paramB);
+    const CellValues values = valuesOf(map, cell);
+    const OutcomeCell& outcome = map.cells[cell];
+    char ttc[48] = "";
+    if (outcome.ttc < kNoTtc) std::snprintf(ttc, sizeof ttc, ", time to collision %.2f s", outcome.ttc);
+    ImGui::SetTooltip("%s %s, %s %s: %s%s\nClick to preview it", a.name.c_str(), fmtUnit(a.unit, values.a).c_str(),
+                      b.name.c_str(), fmtUnit(b.unit, values.b).c_str(),
+                      outcome.collision ? "collision"
+                      : outcome.pass    ? "passes"
+                                        : "fails",
+                      ttc);
+}
+
+void previewCell(ScenarioRows& rows, const OutcomeMap& map, int cell) {
+    const CellValues values = valuesOf(map, cell);
+    std::vector<ScenarioParam>& params = rows.scenario.params;
+    preview(rows, [&] {
+        if (map.paramA < int(params.size())) params[map.paramA].value = values.a;
+        if (map.paramB < int(params.size())) params[map.paramB].value = values.b;
+    });
+}
+
+// The lowest values stand at the bottom left.
+void drawMap(ScenarioRows& rows) {
+    const OutcomeMap& map = rows.editor.work->criticalCase->outcomeMap;
+    const float s = ui::dpi();
+    const float side = std::min(ImGui::GetContentRegionAvail().x - 60 * s, 260 * s), cellSide = side / float(map.size);
+    const ImVec2 corner = ImGui::GetCursorScreenPos(), grid(corner.x + 50 * s, corner.y + 4 * s + ImGui::GetTextLineHeight());
+    const ImVec2 mouse = ImGui::GetIO().MousePos;
+    int hovered = -1;
+    for (int i = 0; i < int(map.cells.size()); ++i) {
+        const ImVec2 at(grid.x + float(i % map.size) * cellSide, grid.y + float(map.size - 1 - i / map.size) * cellSide);
+        drawCell(ImGui::GetWindowDrawList(), map, i, at, cellSide);
+        if (i < map.next && mouse.x >= at.x && mouse.x < at.x + cellSide && mouse.y >= at.y && mouse.y < at.y + cellSide)
+            hovered = i;
+    }
+    axisLabels(rows.scenario, map, grid, side);
+    const bool clicked = ImGui::InvisibleButton("##map", ImVec2(side + 50 * s, grid.y - corner.y + side + 22 * s));
+    if (hovered < 0 || !ImGui::IsItemHovered()) return;
+    cellTip(rows.scenario, map, hovered);
+    if (clicked) previewCell(rows, map, hovered);
+}
+
+void mapProgress(const OutcomeMap& map) {
+    const int count = int(map.cells.size());
+    if (map.next < count) return ImGui::ProgressBar(float(map.next) / float(count), ImVec2(-FLT_MIN, 0));
+    const auto passed = std::count_if(map.cells.begin(), map.cells.end(), [](const OutcomeCell& cell) { return cell.pass; });
+    note("%d of %d pass. Click a cell to preview it.", int(passed), count);
+}
+
+}  // namespace
+
+void uiCriticalCase(Editor& editor, Scenario& scenario, bool& changed) {
+    if (editor.work->criticalCase->criticalScenario != editor.work->scenario->selectedScenario) forgetResults(editor);
+    editor.work->criticalCase->criticalScenario = editor.work->scenario->selectedScenario;
+    ScenarioRows rows{editor, scenario, changed};
+    ui::separatorText("The critical case");
+    note(scenario.criteria.empty() ? "Outcome: the ego touches nobody (add criteria for a stricter one)."
+                                   : "Outcome: every criterion passes.");
+    searchControls(rows);
+    if (editor.work->criticalCase->boundaryValid && editor.work->criticalCase->boundaryParam < int(scenario.params.size()))
+        searchResult(rows);
+    if (scenario.params.size() < 2) return note("With two parameters: a map of the outcome over both.");
+    mapControls(rows);
+    if (editor.work->criticalCase->outcomeMap.cells.empty()) return;
+    computeCells(editor);
+    drawMap(rows);
+    mapProgress(editor.work->criticalCase->outcomeMap);
+}

@@ -1,0 +1,85 @@
+#include <imgui.h>
+
+#include <algorithm>
+#include <string_view>
+
+#include "editor/editor.h"
+#include "editor/panels/fields.h"
+#include "editor/panels/windows/asset_browser.h"
+#include "editor/tools/foliage_tool.h"
+#include "model/catalog.h"
+#include "ui/theme.h"
+#include "ui/widgets.h"
+
+namespace {
+
+constexpr char kTropicalPack[] = "Tropical_Environment_Pack_v2.0_Ready";
+const char* const kPresets[] = {"Deciduous", "Pines", "Palms", "Bushes & rocks", "Autumn", "Tropical"};
+
+// The last preset needs a pack that not everybody has.
+int presetCount() {
+    const auto tropical = [](const CatalogEntry& entry) { return entry.pack == kTropicalPack; };
+    const bool there = allowUnverifiedAssets() && std::any_of(catalog().begin(), catalog().end(), tropical);
+    return int(std::size(kPresets)) - !there;
+}
+
+void presets(Editor& editor) {
+    ui::separatorText("Presets");
+    constexpr int kPerRow = 3;
+    const float gap = ImGui::GetStyle().ItemSpacing.x;
+    const float width = std::floor((ImGui::GetContentRegionAvail().x - (kPerRow - 1) * gap) / kPerRow);
+    ImGui::PushStyleVar(ImGuiStyleVar_FramePadding, ImVec2(0, ImGui::GetStyle().FramePadding.y));
+    for (int i = 0; i < presetCount(); ++i) {
+        if (i % kPerRow) ImGui::SameLine();
+        if (ImGui::Button(kPresets[i], ImVec2(width, 0))) setFoliagePreset(editor, i);
+    }
+    ImGui::PopStyleVar();
+}
+
+void scatterSet(Editor& editor) {
+    ui::separatorText("Scatter set");
+    note("Add models from the browser below.");
+    std::vector<int>& set = editor.foliageTool->foliageSet;
+    const int perRow = std::max(1, int(ImGui::GetContentRegionAvail().x / (58 * ui::dpi())));
+    int removed = -1;
+    ImGui::PushStyleVar(ImGuiStyleVar_FramePadding, ImVec2(3 * ui::dpi(), 3 * ui::dpi()));
+    for (int i = 0; i < int(set.size()); ++i) {
+        if (i % perRow) ImGui::SameLine();
+        ImGui::PushID(i);
+        assetThumb(editor, set[i], 44 * ui::dpi(), false);
+        if (ImGui::IsItemHovered() && (ImGui::IsMouseClicked(1) || ImGui::IsMouseDoubleClicked(0))) removed = i;
+        ImGui::PopID();
+    }
+    ImGui::PopStyleVar();
+    if (removed >= 0) set.erase(set.begin() + removed);
+    if (set.empty())
+        warning("Empty: pick a preset or add assets.");
+    else
+        note("%zu model(s). Right-click one to remove it.", set.size());
+    if (smallButton("Clear set")) set.clear();
+}
+
+void brush(Editor& editor) {
+    ui::separatorText("Brush");
+    sliderRow(nullptr, "Radius", editor.foliageTool->foliageRadius, 1, 150, "%.0f m", true);
+    sliderRow(nullptr, "Density", editor.foliageTool->foliageDensity, 0.05f, 60, "%.1f per 100 m2", true);
+    sliderRow(nullptr, "Min spacing", editor.foliageTool->foliageSpacing, 0.2f, 30, "%.1f m", true);
+    rowCaption("Scale");
+    ImGui::DragFloatRange2("##scale", &editor.foliageTool->foliageScaleMin, &editor.foliageTool->foliageScaleMax, 0.01f, 0.05f,
+                           10, "%.2f", nullptr, ImGuiSliderFlags_AlwaysClamp);
+    ImGui::Checkbox("Avoid roads", &editor.foliageTool->avoidRoads);
+    ui::sameLineIfFits("Avoid water", true);
+    ImGui::Checkbox("Avoid water", &editor.foliageTool->avoidWater);
+    ImGui::Checkbox("Shift-erase any prop (not only the set)", &editor.foliageTool->eraseAllProps);
+    note("%zu props on the map (rendered instanced).", editor.network.props.size());
+}
+
+}  // namespace
+
+void uiFoliagePanel(Editor& editor) {
+    presets(editor);
+    scatterSet(editor);
+    brush(editor);
+    ui::separatorText("Add models");
+    uiAssetBrowser(editor, true);
+}

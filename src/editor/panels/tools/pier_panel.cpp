@@ -1,0 +1,57 @@
+// The Piers tool's panel, and what the Inspector shows of a pier.
+
+#include <imgui.h>
+
+#include <algorithm>
+#include <string>
+
+#include "editor/editor.h"
+#include "editor/panels/fields.h"
+#include "editor/panels/inspectors/inspectors.h"
+#include "editor/panels/tools/structure_rows.h"
+#include "editor/tools/pier_tool.h"
+#include "editor/tools/structure_picking.h"
+#include "editor/tools/structure_tools.h"
+#include "ui/theme.h"
+#include "ui/widgets.h"
+
+void uiPierPanel(Editor& editor) {
+    ui::separatorText("A click on a road");
+    if (ui::optionRow("one", "Places a pier", "One pier under the road where you click. Click a pier to select it.",
+                      !editor.structureTools->pierFill))
+        editor.structureTools->pierFill = false;
+    if (ui::optionRow("fill", "Fills the road", "Piers at even spacing wherever the road stands at least 1 m above the ground.",
+                      editor.structureTools->pierFill))
+        editor.structureTools->pierFill = true;
+    if (!editor.structureTools->pierFill) {
+        ImGui::Checkbox("Where clicked across the road", &editor.structureTools->pierAtClick);
+        ui::tip("Else under its middle.");
+    }
+    ImGui::SetNextItemWidth(-FLT_MIN);
+    ImGui::SliderFloat("##spacing", &editor.structureTools->pierSpacing, 6, 120, "fill every %.0f m",
+                       ImGuiSliderFlags_AlwaysClamp);
+    ui::separatorText("Every road");
+    if (wideButton("Fill every elevated road")) {
+        const int made = fillEveryRoad(
+            editor, [&](uint32_t road) { return editor.network.fillPiers(road, editor.structureTools->pierSpacing); });
+        editor.toast(std::to_string(made) + " piers placed", 3);
+    }
+    removeFromRoad(editor, "Remove the selected road's piers", &Network::piers);
+    note("%zu piers on this map", editor.network.piers.size());
+}
+
+void uiPierInspector(Editor& editor, Pier& pier) {
+    constexpr float kAnyLength = 1000;  // m, of a road without geometry
+    ImGui::Text("Pier #%u", pier.id);
+    note("under road #%u", pier.road);
+    const RoadGeo* geo = editor.geoCache.road(pier.road);
+    const float length = geo ? geo->curve.length : kAnyLength;
+    bool changed = dragRow(&editor, "Along the road", pier.s, {0.1f, 0, length}, "%.1f m");
+    changed |= dragRow(&editor, "Lateral", pier.lateral, {0.05f, -30, 30}, "%.2f m");
+    changed |= dragRow(&editor, "Cross-head width", pier.width, {0.05f, 0, 60}, pier.width <= 0 ? "automatic" : "%.2f m");
+    glm::vec3 top, foot, dir, side;
+    float halfWidth;
+    if (pierFrame(editor, pier, top, foot, dir, side, halfWidth)) note("height %.1f m", std::max(top.y - foot.y, 0.f));
+    if (changed) editor.touchRoad(pier.road);
+    elementButtons(editor, pier.road);
+}

@@ -1,0 +1,74 @@
+// The traffic signs to place, by category, and how they are placed.
+
+#include <imgui.h>
+
+#include <cmath>
+#include <string>
+
+#include "editor/editor.h"
+#include "editor/panels/fields.h"
+#include "editor/panels/tools/sign_tile.h"
+#include "editor/tools/placing_tools.h"
+#include "model/country.h"
+#include "model/sign_catalogue.h"
+#include "ui/theme.h"
+#include "ui/widgets.h"
+
+namespace {
+
+constexpr int kTilesPerRow = 6, kValuesPerRow = 7;
+const char* const kCategories[] = {"Priority", "Speed", "Prohibition", "Instruction", "Information", "Warning", "Signals"};
+
+std::string tooltipOf(const SignDef& def) {
+    const std::string subtype = def.subtype == "-1" ? "" : ", subtype " + def.subtype;
+    return def.label + "\nOpenDRIVE: country DE, type " + def.type + subtype;
+}
+
+void category(Editor& editor, const char* name, float tile) {
+    ui::separatorText(name);
+    int column = 0;
+    const std::vector<SignDef>& signs = signCatalogue();
+    for (int kind = 0; kind < int(signs.size()); ++kind) {
+        if (signs[kind].category != name) continue;
+        if (column++ % kTilesPerRow) ImGui::SameLine(0, 4 * ui::dpi());
+        if (signTile(editor.renderer.signAtlas, kind, editor.placing->signValue, tile, kind == editor.placing->signKind,
+                     tooltipOf(signs[kind]).c_str()))
+            editor.placing->signKind = kind;
+    }
+}
+
+void limits(const Editor& editor, float& value) {
+    const CountryProfile& country = countryProfile(editor.network.country);
+    const int kind = editor.placing->signKind;
+    value = nearestOffered(kind, country.mph, value);
+    ui::separatorText("Limit");
+    int column = 0;
+    for (const int limit : offeredSpeeds(kind, country.mph)) {
+        if (column++ % kValuesPerRow) ImGui::SameLine(0, 3 * ui::dpi());
+        const bool chosen = std::abs(value - limit) < 0.5f;
+        ImGui::PushStyleColor(ImGuiCol_Button, ImGui::GetStyleColorVec4(chosen ? ImGuiCol_ButtonHovered : ImGuiCol_Button));
+        ImGui::PushStyleVar(ImGuiStyleVar_FramePadding, ImVec2(0, ImGui::GetStyle().FramePadding.y));
+        if (ImGui::Button(std::to_string(limit).c_str(), ImVec2(38 * ui::dpi(), 0))) value = float(limit);
+        ImGui::PopStyleVar();
+        ImGui::PopStyleColor();
+    }
+    ImGui::SameLine();
+    note("%s", speedUnit(country));
+}
+
+}  // namespace
+
+void uiSignPalette(Editor& editor) {
+    const float tile = std::floor((ImGui::GetContentRegionAvail().x - 20 * ui::dpi()) / kTilesPerRow);
+    ImGui::PushStyleVar(ImGuiStyleVar_ItemSpacing, ImVec2(ImGui::GetStyle().ItemSpacing.x, 4 * ui::dpi()));
+    for (const char* name : kCategories) category(editor, name, tile);
+    if (editor.placing->signKind >= 0 && editor.placing->signKind < int(signCatalogue().size()) &&
+        signCatalogue()[editor.placing->signKind].hasValue)
+        limits(editor, editor.placing->signValue);
+    ImGui::PopStyleVar();
+
+    ui::separatorText("Placing");
+    ImGui::TextWrapped("Click beside a road. The sign stands on the side you click and faces the traffic driving on that side.");
+    ImGui::Checkbox("Face the other direction (R)", &editor.placing->signFlip);
+    note("Signs are exported to OpenDRIVE as signals (country DE).");
+}

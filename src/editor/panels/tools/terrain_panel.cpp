@@ -1,0 +1,116 @@
+#include <imgui.h>
+
+#include <cmath>
+
+#include "editor/conform_terrain.h"
+#include "editor/editor.h"
+#include "editor/panels/fields.h"
+#include "editor/panels/height_range.h"
+#include "editor/tools/terrain_tool.h"
+#include "editor/touch.h"
+#include "model/plane.h"
+#include "ui/theme.h"
+#include "ui/widgets.h"
+
+namespace {
+
+void operation(Editor& editor) {
+    ui::separatorText("Operation");
+    int mode = int(editor.terrainTool->sculptMode);
+    const bool clicked = editor.terrainTool->terrainTarget == TerrainTarget::Road
+                             ? radioButtons(mode, {"Raise", "Lower"})
+                             : radioButtons(mode, {"Raise", "Lower", "Flatten", "Smooth"});
+    if (clicked) editor.terrainTool->sculptMode = SculptMode(mode);
+    note("Shift inverts raise/lower.");
+}
+
+void brush(Editor& editor) {
+    ui::separatorText("Brush");
+    sliderRow(nullptr, "Radius", editor.terrainTool->brushRadius, 2, 150, "%.0f m", true);
+    sliderRow(nullptr, "Rate", editor.terrainTool->brushRate, 0.1f, 30, "%.1f m/s", true);
+    ImGui::TextWrapped(
+        "Click and hold on the map to edit the spot under the cursor. The effect fades smoothly towards the edge of the radius. "
+        "Flatten levels to the height where the stroke started.");
+}
+
+void stepRows(Editor& editor) {
+    sliderRow(nullptr, "Step", editor.terrainTool->terrainStep, 0.05f, 20, "%.2f m", true);
+    sliderRow(nullptr, "Edge falloff", editor.terrainTool->edgeFalloff, 0, 80, "%.0f m");
+}
+
+void area(Editor& editor) {
+    ui::separatorText("Area");
+    int lasso = editor.terrainTool->terrainLasso;
+    if (radioButtons(lasso, {"Rectangle", "Freehand lasso"})) editor.terrainTool->terrainLasso = lasso;
+    stepRows(editor);
+    dragRow(nullptr, "Flatten height", editor.terrainTool->flattenHeight, {0.05f, kLowestPlace, kHighestPlace}, "%.2f m");
+    ImGui::TextWrapped(
+        "Drag on the map to draw an area. Click inside it to apply the operation (Shift = opposite), click outside to clear.");
+
+    std::vector<glm::vec2>& outline = editor.work->terrain->terrainArea;
+    ImGui::BeginDisabled(outline.size() < 3);
+    const char* const operations[] = {"Raise", "Lower", "Flatten", "Smooth"};
+    ImGui::PushID("apply");  // the radio buttons have the same names
+    for (int i = 0; i < 4; ++i) {
+        if (i) ui::sameLineIfFits(operations[i]);
+        if (ImGui::Button(operations[i])) terrainOnArea(editor, SculptMode(i), false);
+    }
+    ui::sameLineIfFits("Clear");
+    if (ImGui::Button("Clear")) outline.clear();
+    ImGui::PopID();
+    ImGui::EndDisabled();
+    if (outline.size() < 3) return;
+    const Extent extent = extentOf(outline);
+    note("Area %.0f x %.0f m, %zu points", extent.max.x - extent.min.x, extent.max.y - extent.min.y, outline.size());
+}
+
+void alongRoad(Editor& editor) {
+    ui::separatorText("Along a road");
+    stepRows(editor);
+    ImGui::TextWrapped(
+        "Click a road to raise the ground under it (Shift: lower, Alt: conform the ground to the road). The road itself never "
+        "moves.");
+    const bool selected =
+        (editor.sel.kind == SelKind::Road || editor.sel.kind == SelKind::CurvePoint) && editor.network.road(editor.sel.id);
+    ImGui::BeginDisabled(!selected);
+    const char* const operations[] = {"Raise under road", "Lower", "Conform"};
+    ImGui::PushID("apply");
+    for (int i = 0; i < 3; ++i) {
+        if (i) ui::sameLineIfFits(operations[i]);
+        if (ImGui::Button(operations[i])) terrainOnRoad(editor, editor.sel.id, RoadTerrainOp(i));
+    }
+    ImGui::PopID();
+    ImGui::EndDisabled();
+    if (!ImGui::Button("Conform terrain to ALL roads", ImVec2(-FLT_MIN, 0))) return;
+    std::vector<uint32_t> roads;
+    for (const Road& road : editor.network.roads) roads.push_back(road.id);
+    conformTerrain(editor, roads);
+}
+
+void wholeTerrain(Editor& editor) {
+    ui::separatorText("Whole terrain");
+    const Terrain& terrain = editor.network.terrain;
+    const glm::vec2 size(float(terrain.resX - 1) * terrain.cell, float(terrain.resZ - 1) * terrain.cell);
+    note("%.0f x %.0f m, %d x %d samples (%.1f m)", size.x, size.y, terrain.resX, terrain.resZ, terrain.cell);
+    note("Height range %.2f .. %.2f m", terrain.minH, terrain.maxH);
+    if (ImGui::Button("Reset to flat"))
+        edit(editor, [](Network& map) {
+            map.terrain.heights.reset();
+            map.terrain.updateBounds();
+        });
+}
+
+}  // namespace
+
+void uiTerrainPanel(Editor& editor) {
+    ui::separatorText("Target");
+    radioButtons(editor.terrainTool->terrainTarget, {"Brush (spot)", "Area", "Road"});
+    operation(editor);
+    if (editor.terrainTool->terrainTarget == TerrainTarget::Spot)
+        brush(editor);
+    else if (editor.terrainTool->terrainTarget == TerrainTarget::Area)
+        area(editor);
+    else
+        alongRoad(editor);
+    wholeTerrain(editor);
+}

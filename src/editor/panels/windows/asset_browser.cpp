@@ -1,0 +1,132 @@
+// Every model of the catalogue as a grid of pictures, by pack, with a search.
+
+#include <epoxy/gl.h>
+#include <imgui.h>
+
+#include <algorithm>
+#include <cctype>
+#include <string>
+
+#include "editor/editor.h"
+#include "editor/panels/fields.h"
+#include "editor/panels/windows/asset_browser.h"
+#include "editor/tools/foliage_tool.h"
+#include "model/catalog.h"
+#include "ui/fonts.h"
+#include "ui/theme.h"
+#include "ui/widgets.h"
+
+namespace {
+
+std::string lowerCase(std::string text) {
+    std::transform(text.begin(), text.end(), text.begin(), [](unsigned char c) { return char(std::tolower(c)); });
+    return text;
+}
+
+// Models of one pack that the search found.
+struct Group {
+    const std::string& pack;
+    std::vector<int> models;
+};
+
+std::vector<Group> matchingGroups(const std::string& query) {
+    std::vector<Group> groups;
+    const std::vector<CatalogEntry>& entries = catalog();
+    for (int i = 0; i < int(entries.size()); ++i) {
+        const CatalogEntry& entry = entries[i];
+        if (!query.empty() && lowerCase(entry.name + " " + entry.category).find(query) == std::string::npos) continue;
+        if (groups.empty() || groups.back().pack != entry.category) groups.push_back({entry.category, {}});
+        groups.back().models.push_back(i);
+    }
+    return groups;
+}
+
+void toggle(std::vector<int>& set, int model) {
+    if (!std::erase(set, model)) set.push_back(model);
+}
+
+void tooltip(Editor& editor, int id) {
+    const CatalogEntry& entry = catalog()[id];
+    ImGui::BeginTooltip();
+    ImGui::TextUnformatted(entry.name.c_str());
+    ImGui::PushStyleColor(ImGuiCol_Text, ui::kTextDim);
+    ImGui::TextUnformatted(entry.category.c_str());
+    if (const Model* model = editor.renderer.models.get(id)) {
+        const glm::vec3 size = (model->boundsMax - model->boundsMin) * entry.scale;
+        ImGui::Text("%.1f x %.1f x %.1f m, %d triangles", size.x, size.y, size.z, model->triangles);
+    }
+    ImGui::TextUnformatted(entry.key.c_str());
+    ImGui::PopStyleColor();
+    ImGui::EndTooltip();
+}
+
+// The pack's own picture of a model; 0 when it has none.
+uint32_t previewOf(Editor& editor, int id) {
+    const CatalogEntry& entry = catalog()[id];
+    if (entry.preview.empty()) return 0;
+    const auto [known, isNew] = editor.assetBrowser->previewTextures.try_emplace(id, 0);
+    if (isNew) known->second = loadTextureFile(catalogRoot() + "/" + entry.preview, false);
+    return known->second;
+}
+
+}  // namespace
+
+AssetBrowser::~AssetBrowser() {
+    for (const auto& [model, texture] : previewTextures)
+        if (texture) glDeleteTextures(1, &texture);
+}
+
+void uiAssetBrowser(Editor& editor, bool pick) {
+    ImGui::SetNextItemWidth(-FLT_MIN);
+    ImGui::InputTextWithHint("##filter", "Search assets...", editor.assetBrowser->assetFilter,
+                             sizeof editor.assetBrowser->assetFilter);
+    note("%zu models from assets/. %s", catalog().size(), pick ? "Click to add/remove from the set." : "");
+    ImGui::Separator();
+
+    const std::string query = lowerCase(editor.assetBrowser->assetFilter);
+    const float px = ui::dpi();
+    constexpr float kLeastHeight = 220;  // px; the panel scrolls when its other sections fill it
+    const float height = std::max(ImGui::GetContentRegionAvail().y, kLeastHeight * px);
+    ImGui::BeginChild("assetgrid", ImVec2(0, height));
+    ImGui::PushStyleVar(ImGuiStyleVar_FramePadding, ImVec2(2 * px, 2 * px));
+    ImGui::PushStyleVar(ImGuiStyleVar_ItemSpacing, ImVec2(5 * px, 5 * px));
+    const int columns = std::max(1, int(ImGui::GetContentRegionAvail().x / (68 * px)));
+    for (const Group& group : matchingGroups(query)) {
+        needGlyphs(group.pack);
+        if (!query.empty()) ImGui::SetNextItemOpen(true);
+        const std::string title = group.pack + "  (" + std::to_string(group.models.size()) + ")###" + group.pack;
+        if (!ImGui::CollapsingHeader(title.c_str())) continue;
+        for (size_t i = 0; i < group.models.size(); ++i) {
+            const int model = group.models[i];
+            if (i % columns) ImGui::SameLine();
+            const bool chosen =
+                std::count(editor.foliageTool->foliageSet.begin(), editor.foliageTool->foliageSet.end(), model) > 0;
+            if (assetThumb(editor, model, 58 * px, chosen) && pick) toggle(editor.foliageTool->foliageSet, model);
+        }
+    }
+    ImGui::PopStyleVar(2);
+    ImGui::EndChild();
+}
+
+bool assetThumb(Editor& editor, int model, float size, bool selected) {
+    if (model < 0 || model >= int(catalog().size())) return false;
+    const ImVec2 pad = ImGui::GetStyle().FramePadding;
+    const ImVec2 whole(size + 2 * pad.x, size + 2 * pad.y);
+    if (!ImGui::IsRectVisible(whole)) {
+        ImGui::Dummy(whole);
+        return false;
+    }
+    ImGui::PushID(model);
+    const uint32_t preview = previewOf(editor, model);
+    const uint32_t texture = preview ? preview : editor.renderer.thumbnail(model, editor.assetBrowser->thumbnailBudget);
+    if (selected) ImGui::PushStyleColor(ImGuiCol_Button, ui::kAccent);
+    // What the renderer drew stands upside down.
+    const float top = preview ? 0 : 1;
+    const bool clicked =
+        texture ? ui::imageButton("##t", ImTextureID(intptr_t(texture)), ImVec2(size, size), ImVec2(0, top), ImVec2(1, 1 - top))
+                : ImGui::Button("...", whole);
+    if (selected) ImGui::PopStyleColor();
+    if (ImGui::IsItemHovered()) tooltip(editor, model);
+    ImGui::PopID();
+    return clicked;
+}

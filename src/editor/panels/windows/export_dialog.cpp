@@ -1,0 +1,298 @@
+// Where, in what format and for which simulator the map is exported; and the export while it runs.
+
+#include <GLFW/glfw3.h>
+#include <imgui.h>
+
+#include <algorithm>
+#include <chrono>
+#include <cstdio>
+#include <filesystem>
+#include <memory>
+#include <utility>
+
+#include "editor/dialogs.h"
+#include "editor/editor.h"
+#include "editor/export_job.h"
+#include "editor/map_copy.h"
+#include "editor/panels/fields.h"
+#include "editor/panels/screen.h"
+#include "editor/panels/windows/export_dialog.h"
+#include "editor/panels/windows/validation.h"
+#include "editor/tools/road_tool.h"
+#include "formats/exports.h"
+#include "scenario/scenario_kinds.h"
+#include "services/app_context.h"
+#include "services/platform.h"
+#include "services/telemetry.h"
+#include "ui/fonts.h"
+#include "ui/theme.h"
+#include "ui/widgets.h"
+#include "validate/sim_profiles.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr float kUntilReplaced = 1e9f;  // s, of a message that a result follows
+
+const ExportFormat& formatOf(const Editor& editor) {
+    return exportFormats()[std::clamp(editor.exportDialog->exportFormat, 0, int(exportFormats().size()) - 1)];
+}
+
+std::string simulatorOf(const Editor& editor) { return editor.app ? editor.app->settings.simulator : ""; }
+
+void setPath(Editor& editor, const std::string& path) {
+    std::snprintf(editor.exportDialog->exportPath, sizeof editor.exportDialog->exportPath, "%s", path.c_str());
+}
+
+void openDialog(Editor& editor) {
+    const std::string stem = fileStem(editor, "untitled");
+    setPath(editor, editor.exportsDir + "/" + stem + formatOf(editor).suffix + formatOf(editor).extension);
+    editor.exportDialog->exportScenario = ScenarioKind(0);
+    if (!editor.network.scenarios.empty()) editor.exportDialog->exportScenario = size_t(0);
+    endDraw(editor);  // a half-drawn road is not exported
+    ImGui::OpenPopup("Export");
+}
+
+void formatRow(Editor& editor) {
+    rowCaption("Format");
+    if (!ImGui::BeginCombo("##fmt", formatOf(editor).label)) return;
+    for (int i = 0; i < int(exportFormats().size()); ++i) {
+        const ExportFormat& format = exportFormats()[i];
+        if (!ImGui::Selectable(format.label, i == editor.exportDialog->exportFormat)) continue;
+        setPath(editor, withExtension(editor.exportDialog->exportPath, format.extension));
+        editor.exportDialog->exportFormat = i;
+    }
+    ImGui::EndCombo();
+}
+
+void pathRow(Editor& editor) {
+    const bool browse = nativeDialogsAvailable();
+    needGlyphs(editor.exportDialog->exportPath);
+    ImGui::SetNextItemWidth(browse ? -90 * ui::dpi() - ImGui::GetStyle().ItemSpacing.x : -FLT_MIN);
+    ImGui::InputText("##exportpath", editor.exportDialog->exportPath, sizeof editor.exportDialog->exportPath);
+    if (!browse) return;
+    ImGui::SameLine();
+    if (!ImGui::Button("Browse...", ImVec2(-FLT_MIN, 0))) return;
+    const fs::path path = editor.exportDialog->exportPath;
+    editor.dialogs->dialog.start(kExportPathDialog, [path, extension = std::string(formatOf(editor).extension)] {
+        return saveFileDialog("Export to", path.parent_path().string(), path.filename().string(), extension);
+    });
+}
+
+void simulatorRows(Editor& editor) {
+    const SimProfile& current = simProfile(simulatorOf(editor));
+    if (editor.app) {
+        rowCaption("For");
+        if (ImGui::BeginCombo("##for", current.label)) {
+            for (const SimProfile& profile : simProfiles())
+                if (ImGui::Selectable(profile.label, &profile == &current)) {
+                    editor.app->settings.simulator = profile.id;
+                    editor.app->saveSettings();
+                    editor.exportDialog->exportOdrMinor = profile.odrMinor;
+                    editor.exportDialog->exportOscMinor = profile.oscMinor;
+                    editor.work->findings->revalidate = true;
+                }
+            ImGui::EndCombo();
+        }
+        ui::tip(current.description);
+    }
+    constexpr int kFirstMinor = 6;
+    const auto version = [](int i) {
+        static const char* const names[] = {"OpenDRIVE 1.6", "OpenDRIVE 1.7", "OpenDRIVE 1.8"};
+        return names[i];
+    };
+    const int chosen = choiceRow("Version", std::clamp(editor.exportDialog->exportOdrMinor - kFirstMinor, 0, 2), 3, version);
+    if (chosen >= 0) editor.exportDialog->exportOdrMinor = kFirstMinor + chosen;
+    ui::tip("1.6 reads in the most tools; 1.7 and 1.8 carry the same content under the newer schemas.");
+}
+
+void scenarioVersionRow(Editor& editor) {
+    constexpr int kFirstMinor = 2;
+    const auto version = [](int i) { return i ? "OpenSCENARIO 1.3" : "OpenSCENARIO 1.2"; };
+    const int chosen =
+        choiceRow("Scenario version", std::clamp(editor.exportDialog->exportOscMinor - kFirstMinor, 0, 1), 2, version);
+    if (chosen >= 0) editor.exportDialog->exportOscMinor = kFirstMinor + chosen;
+}
+
+std::string descriptionOf(const Editor& editor, const ExportFormat& format) {
+    std::string text = format.description;
+    const std::string any = "1.x";
+    if (const size_t at = text.find(any); format.scenarioVersion && at != text.npos)
+        text.replace(at, any.size(), "1." + std::to_string(editor.exportDialog->exportOscMinor));
+    return text;
+}
+
+void sceneRows(Editor& editor, const ExportFormat& format) {
+    ExportOptions& options = editor.exportDialog->exportOptions;
+    ImGui::Checkbox("Terrain", &options.terrain);
+    ImGui::SameLine();
+    ImGui::Checkbox("Water", &options.water);
+    ImGui::SameLine();
+    ImGui::Checkbox("Markings & decals", &options.markings);
+    ImGui::SameLine();
+    ImGui::Checkbox("Street furniture", &options.furniture);
+    ImGui::SameLine();
+    ImGui::Checkbox("Props", &options.props);
+    if (!format.groundTruth) return;
+    ImGui::Checkbox("Perception ground truth beside it (.semantics.json)", &options.semantics);
+    ui::tip(
+        "Semantic classes, sensor materials and every road marking as an entity; the markings' triangles carry the same ids "
+        "(_ENTITY_ID).");
+}
+
+// The map's own scenarios come first, then the ready-made ones.
+void scenarioRow(Editor& editor) {
+    const std::vector<Scenario>& own = editor.network.scenarios;
+    ScenarioChoice& chosen = editor.exportDialog->exportScenario;
+    const auto name = [&](const ScenarioChoice& choice) {
+        if (const auto* kind = std::get_if<ScenarioKind>(&choice))
+            return std::string("Template: ") + scenarioKindInfo(*kind).name;
+        return own[std::get<size_t>(choice)].name;
+    };
+    rowCaption("Scenario");
+    needGlyphs(name(chosen));
+    if (!ImGui::BeginCombo("##scenario", name(chosen).c_str())) return;
+    int row = 0;
+    const auto offer = [&](const ScenarioChoice& choice) {
+        ImGui::PushID(row++);
+        needGlyphs(name(choice));
+        if (ImGui::Selectable(name(choice).c_str(), choice == chosen)) chosen = choice;
+        ImGui::PopID();
+    };
+    for (size_t i = 0; i < own.size(); ++i) offer(i);
+    for (int i = 0; i < kScenarioKindCount; ++i) offer(ScenarioKind(i));
+    ImGui::EndCombo();
+}
+
+void colouredText(const ImVec4& colour, const char* format, int count, const char* ending) {
+    ImGui::PushStyleColor(ImGuiCol_Text, colour);
+    ImGui::Text(format, count, ending);
+    ImGui::PopStyleColor();
+}
+
+// Returns whether the network has errors.
+bool validationState(Editor& editor) {
+    const auto stale = [&] {
+        return editor.work->findings->validatedRevision != editor.revision || editor.work->findings->revalidate;
+    };
+    if (stale()) validateSoon(editor);
+    if (stale()) {
+        ImGui::TextDisabled("Validation: checking...");
+        return false;
+    }
+    const int errors = editor.work->findings->errorCount, warnings = editor.work->findings->warningCount;
+    if (!errors) {
+        ImGui::PushStyleColor(ImGuiCol_Text, ui::kGood);
+        ImGui::TextUnformatted(warnings ? "Validation: no errors" : "Validation: no errors, no warnings");
+        ImGui::PopStyleColor();
+        if (!warnings) return false;
+        ImGui::SameLine();
+        colouredText(ui::kTextDim, "(%d warning%s)", warnings, warnings == 1 ? "" : "s");
+        return false;
+    }
+    colouredText(ui::kBad, "%d error%s in the network", errors, errors == 1 ? "" : "s");
+    const auto worst = std::find_if(editor.work->findings->findings.begin(), editor.work->findings->findings.end(),
+                                    [](const Diagnostic& finding) { return finding.severity == Severity::Error; });
+    if (worst != editor.work->findings->findings.end()) ImGui::TextWrapped("%s", worst->message.c_str());
+    if (ImGui::Button("Show in Validation")) {
+        editor.validationWindow->showValidation = true;
+        ImGui::CloseCurrentPopup();
+    }
+    return true;
+}
+
+void exportAsChosen(Editor& editor) {
+    const ExportFormat& format = formatOf(editor);
+    telemetry::count(std::string("export") + format.extension);
+    const auto data = std::make_shared<ExportJobData>();
+    data->network = editor.copier->copy(editor.network);
+    data->path = withExtension(editor.exportDialog->exportPath, format.extension);
+    data->simulator = simulatorOf(editor);
+    data->assetsRoot = editor.rootDir + "/assets";
+    data->format = int(&format - exportFormats().data());
+    data->scenario = editor.exportDialog->exportScenario;
+    data->odrMinor = editor.exportDialog->exportOdrMinor;
+    data->oscMinor = editor.exportDialog->exportOscMinor;
+    data->options = editor.exportDialog->exportOptions;
+
+    startExport(editor, data->path, [data] { return runExportJob(*data); });
+}
+
+void dialogButtons(Editor& editor, bool errors) {
+    const bool busy = editor.exportDialog->exportJob != nullptr, ready = !busy && *editor.exportDialog->exportPath;
+    const bool enter = ready && !errors && !ImGui::IsAnyItemActive() && ImGui::IsKeyPressed(GLFW_KEY_ENTER, false);
+    ImGui::BeginDisabled(!ready);
+    if (ui::iconButton("export", ui::Icon::Tick, errors ? "Export anyway" : "Export", ImVec2(0, 0), true) || enter) {
+        exportAsChosen(editor);
+        ImGui::CloseCurrentPopup();
+    }
+    ImGui::EndDisabled();
+    if (busy) ui::tip("Another export is still running");
+    ImGui::SameLine();
+    if (ui::iconButton("cancel", ui::Icon::Leave, "Cancel") || ImGui::IsKeyPressed(GLFW_KEY_ESCAPE, false))
+        ImGui::CloseCurrentPopup();
+}
+
+void finishExport(ExportDialog& dialog) {
+    const auto [done, message] = dialog.exportJob->result.get();
+    char time[32] = "";
+    if (done) std::snprintf(time, sizeof time, " in %.1f s", ImGui::GetTime() - dialog.exportJob->started);
+    const std::string more = done && dialog.exportJob->then ? dialog.exportJob->then() : "";
+    dialog.exportResult = message + time + more;
+    dialog.exportJob.reset();
+}
+
+}  // namespace
+
+void startExport(Editor& editor, const std::string& path, std::function<ExportResult()> work, std::function<std::string()> then) {
+    auto job = std::make_unique<ExportJob>();
+    job->name = fs::path(path).filename().string();
+    job->started = ImGui::GetTime();
+    job->result = std::async(std::launch::async, std::move(work));
+    job->then = std::move(then);
+    editor.toast("Exporting " + job->name + "...", kUntilReplaced);
+    editor.exportDialog->exportJob = std::move(job);
+}
+
+const char* exportFormatName(int format) {
+    return format >= 0 && format < int(exportFormats().size()) ? exportFormats()[format].menu : "";
+}
+
+void uiExportPopup(Editor& editor) {
+    const SimProfile& target = simProfile(simulatorOf(editor));
+    if (editor.exportDialog->exportOdrMinor < 0) editor.exportDialog->exportOdrMinor = target.odrMinor;
+    if (editor.exportDialog->exportOscMinor < 0) editor.exportDialog->exportOscMinor = target.oscMinor;
+    if (editor.exportDialog->exportPopupRequest) {
+        editor.exportDialog->exportPopupRequest = false;
+        openDialog(editor);
+    }
+    ImGui::SetNextWindowSize(ImVec2(600 * ui::dpi(), 0));
+    if (!ImGui::BeginPopupModal("Export", nullptr, ImGuiWindowFlags_NoResize | ImGuiWindowFlags_NoSavedSettings)) return;
+    formatRow(editor);
+    pathRow(editor);
+    const ExportFormat& format = formatOf(editor);
+    if (format.simulator) simulatorRows(editor);
+    if (format.scenarioVersion) scenarioVersionRow(editor);
+    if (format.scene) sceneRows(editor, format);
+    if (takesScenario(exporterFor(format.extension), editor.network)) scenarioRow(editor);
+    ImGui::Spacing();
+    note("%s", descriptionOf(editor, format).c_str());
+    ImGui::Spacing();
+    const bool errors = format.soundNetwork && validationState(editor);
+    ImGui::Spacing();
+    dialogButtons(editor, errors);
+    ImGui::EndPopup();
+}
+
+void pollExportJob(Editor& editor) {
+    ExportDialog& dialog = *editor.exportDialog;
+    if (dialog.exportJob && dialog.exportJob->result.wait_for(std::chrono::seconds(0)) == std::future_status::ready)
+        finishExport(dialog);
+    // Other messages, such as that a save failed, must be read first.
+    if (editor.toastSeconds > 0 && !editor.toastText.starts_with("Exporting ")) return;
+    if (!dialog.exportResult.empty()) return editor.toast(std::exchange(dialog.exportResult, {}), 6);
+    if (!dialog.exportJob) return;
+    const char spinner = "|/-\\"[int(8 * ImGui::GetTime()) % 4];
+    editor.toast("Exporting " + dialog.exportJob->name + " " + spinner, kUntilReplaced);
+}

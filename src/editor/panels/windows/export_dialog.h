@@ -1,0 +1,29 @@
+#pragma once
+// The Export dialog, and the export that runs beside the drawing.
+
+#include <functional>
+#include <memory>
+#include <string>
+
+#include "editor/export_job.h"
+#include "formats/export_options.h"
+
+class Editor;
+
+struct ExportDialog {
+    bool exportPopupRequest = false;
+    int exportFormat = 0;
+    char exportPath[512] = "";
+    ExportOptions exportOptions;
+    int exportOdrMinor = -1, exportOscMinor = -1;  // -1 = as the target simulator wants
+    ScenarioChoice exportScenario = ScenarioKind(0);
+    std::unique_ptr<ExportJob> exportJob;
+    std::string exportResult;  // waits until the message before it was read
+};
+
+// Runs `work` beside the drawing and tells its result. There is one export at a time: callers ask `exportJob` before.
+void startExport(Editor& editor, const std::string& path, std::function<ExportResult()> work,
+                 std::function<std::string()> then = {});
+
+const char* exportFormatName(int format);
+void pollExportJob(Editor& editor);

@@ -1,0 +1,73 @@
+// The popup "Import heightmap": how high its black and white are.
+
+#include <GLFW/glfw3.h>
+#include <imgui.h>
+
+#include <filesystem>
+#include <utility>
+
+#include "editor/camera_input.h"
+#include "editor/editor.h"
+#include "editor/file_reading.h"
+#include "editor/panels/screen.h"
+#include "editor/panels/windows/heightmap_popup.h"
+#include "formats/terrain/heightmap.h"
+#include "ui/fonts.h"
+#include "ui/theme.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+void importChosen(Editor& editor, bool useSideFile) {
+    const HeightmapImportOptions options{editor.heightmap->heightmapBlack, editor.heightmap->heightmapWhite, useSideFile,
+                                         editor.heightmap->heightmapPlaceRoads};
+    editBeside(
+        editor, editor.heightmap->heightmapPath,
+        [path = editor.heightmap->heightmapPath, options](Network& map) {
+            Heightmap heightmap;
+            std::string error;
+            if (readHeightmap(path, options, heightmap, &error)) applyHeightmap(map, heightmap, options);
+            return error;
+        },
+        [](Editor& editor, const std::string& error) {
+            if (!error.empty()) return editor.toast("Heightmap import failed: " + error, 5);
+            if (editor.view2D) editor.levelCeiling = topLevel(editor);
+            editor.toast("Heightmap imported", 5);
+        });
+}
+
+}  // namespace
+
+void uiHeightmapPopup(Editor& editor) {
+    if (std::exchange(editor.heightmap->heightmapPopupRequest, false)) ImGui::OpenPopup("Import heightmap");
+    const float scale = ui::dpi();
+    ImGui::SetNextWindowSize(ImVec2(460 * scale, 0));  // as high as it needs to be
+    if (!ImGui::BeginPopupModal("Import heightmap", nullptr, ImGuiWindowFlags_NoResize)) return;
+
+    const std::string name = fs::path(editor.heightmap->heightmapPath).filename().string();
+    needGlyphs(name);
+    ImGui::TextWrapped("%s", name.c_str());
+    const Terrain& terrain = editor.network.terrain;
+    ImGui::TextDisabled("Stretched over the whole map (%.0f x %.0f m).", (terrain.resX - 1) * terrain.cell,
+                        (terrain.resZ - 1) * terrain.cell);
+    std::error_code ignored;
+    const bool sideFile = fs::exists(fs::path(editor.heightmap->heightmapPath).replace_extension(".json"), ignored);
+    if (sideFile) ImGui::Checkbox("Use the height range stored next to it (.json)", &editor.heightmap->heightmapUseSidecar);
+    if (!sideFile || !editor.heightmap->heightmapUseSidecar) {
+        ImGui::DragFloat("Height of black", &editor.heightmap->heightmapBlack, 0.5f, -500, 5000, "%.1f m",
+                         ImGuiSliderFlags_AlwaysClamp);
+        ImGui::DragFloat("Height of white", &editor.heightmap->heightmapWhite, 0.5f, -500, 5000, "%.1f m",
+                         ImGuiSliderFlags_AlwaysClamp);
+    }
+    ImGui::Checkbox("Place roads on the new ground", &editor.heightmap->heightmapPlaceRoads);
+
+    const ImVec2 size(110 * scale, 0);
+    if (ImGui::Button("Import", size)) {
+        importChosen(editor, sideFile && editor.heightmap->heightmapUseSidecar);
+        ImGui::CloseCurrentPopup();
+    }
+    ImGui::SameLine();
+    if (ImGui::Button("Cancel", size) || ImGui::IsKeyPressed(GLFW_KEY_ESCAPE, false)) ImGui::CloseCurrentPopup();
+    ImGui::EndPopup();
+}

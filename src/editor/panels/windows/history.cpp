@@ -1,0 +1,288 @@
+// The window "History and snapshots": named copies of the map, and every step to go back to.
+
+#include <imgui.h>
+
+#include <algorithm>
+#include <chrono>
+#include <cmath>
+#include <ctime>
+#include <filesystem>
+
+#include "document/map_file.h"
+#include "editor/editor.h"
+#include "editor/layout.h"
+#include "editor/panels/screen.h"
+#include "editor/panels/windows/compare.h"
+#include "editor/panels/windows/history.h"
+#include "editor/tools/road_tool.h"
+#include "editor/undo.h"
+#include "services/app_context.h"
+#include "services/files.h"
+#include "services/platform.h"
+#include "services/samples.h"
+#include "ui/fonts.h"
+#include "ui/theme.h"
+#include "ui/widgets.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr int kUndoneRows = 100000;  // their ids start here
+constexpr float kLeastRows = 6;      // of the history that stay in view
+
+std::string clockTime(double seconds) {
+    const std::time_t time = std::time_t(seconds);
+    std::tm local{};
+    char text[16];
+    std::strftime(text, sizeof text, "%H:%M:%S", localtime_r(&time, &local));
+    return text;
+}
+
+void setChangeTime(const fs::path& file, double seconds) {
+    using Clock = std::chrono::file_clock;
+    const std::chrono::sys_time<std::chrono::microseconds> time{std::chrono::microseconds(int64_t(seconds * 1e6))};
+    std::error_code ignored;
+    fs::last_write_time(file, std::chrono::time_point_cast<Clock::duration>(Clock::from_sys(time)), ignored);
+}
+
+std::vector<Snapshot> snapshotsIn(const std::string& folder) {
+    std::vector<Snapshot> found;
+    std::error_code failed;
+    for (fs::directory_iterator entry(folder, failed), end; !failed && entry != end; entry.increment(failed))
+        if (entry->path().extension() == ".json")
+            found.push_back({entry->path().stem().string(), entry->path().string(), "", changeTime(entry->path().string())});
+    return found;
+}
+
+// Snapshots of a map that was untitled until now get their files. One that can't be written stays in memory.
+void storeInFiles(std::vector<Snapshot>& inMemory, const std::string& folder) {
+    std::error_code ignored;
+    fs::create_directories(folder, ignored);
+    std::erase_if(inMemory, [&](const Snapshot& snapshot) {
+        const std::string path = folder + "/" + uniqueName(folder, snapshot.name, ".json") + ".json";
+        if (!replaceFile(path, snapshot.json)) return false;
+        setChangeTime(path, snapshot.time);
+        return true;
+    });
+}
+
+void dim(const char* text) {
+    ImGui::PushStyleColor(ImGuiCol_Text, ImGui::GetStyleColorVec4(ImGuiCol_TextDisabled));
+    ImGui::TextWrapped("%s", text);
+    ImGui::PopStyleColor();
+}
+
+void goBackTo(Editor& editor, const Snapshot& snapshot) {
+    Network map;
+    if (!readSnapshot(editor, snapshot, map)) return;
+    endDraw(editor);
+    map.library = editor.network.library;  // presets saved since then belong to the user, not to the map's state
+    edit(editor, [&](Network& open) { open = std::move(map); });
+    editor.toast("Back to snapshot \"" + snapshot.name + "\" (undo to return)", 4);
+}
+
+void compareWith(Editor& editor, const Snapshot& snapshot) {
+    Network map;
+    if (readSnapshot(editor, snapshot, map)) setCompareBase(editor, std::move(map), "snapshot \"" + snapshot.name + "\"");
+}
+
+void deleteSnapshot(Editor& editor, size_t i) {
+    const std::string& path = editor.work->snapshots->snapshots[i].path;
+    std::string error;
+    std::error_code ignored;
+    if (!path.empty() && !moveToTrash(path, error)) fs::remove(path, ignored);
+    editor.work->snapshots->snapshots.erase(editor.work->snapshots->snapshots.begin() + i);
+}
+
+// False when the list has changed.
+bool snapshotRow(Editor& editor, size_t i) {
+    const Snapshot& snapshot = editor.work->snapshots->snapshots[i];
+    const float height = ImGui::GetFrameHeight(), width = height + 8, gap = 4;
+    const float buttons = ImGui::GetWindowContentRegionMax().x - 3 * width - 2 * gap;
+    needGlyphs(snapshot.name);
+    const std::string time = clockTime(snapshot.time);
+    const float left = ImGui::GetCursorPosX(), spacing = ImGui::GetStyle().ItemSpacing.x;
+    const float timeAt = buttons - spacing - ImGui::CalcTextSize(time.c_str()).x;
+    ImGui::AlignTextToFramePadding();
+    const ImVec2 corner = ImGui::GetCursorScreenPos();
+    ImGui::PushClipRect(corner, ImVec2(corner.x + timeAt - left - spacing, corner.y + height), true);
+    ImGui::TextUnformatted(snapshot.name.c_str());
+    const bool cut = ImGui::GetItemRectSize().x > timeAt - left - spacing;
+    if (cut && ImGui::IsItemHovered()) ImGui::SetTooltip("%s", snapshot.name.c_str());
+    ImGui::PopClipRect();
+    ImGui::SameLine(timeAt);
+    ImGui::TextDisabled("%s", time.c_str());
+
+    const ImVec2 size(width, height);
+    ImGui::SameLine(buttons);
+    if (ui::iconButton("restore", ui::Icon::Undo, nullptr, size, false, "Go back to this snapshot (Undo brings the map back)"))
+        goBackTo(editor, snapshot);
+    ImGui::SameLine(0, gap);
+    if (ui::iconButton("cmp", ui::Icon::Compare, nullptr, size, false, "Compare the map with this snapshot"))
+        compareWith(editor, snapshot);
+    ImGui::SameLine(0, gap);
+    if (!ui::iconButton("del", ui::Icon::Delete, nullptr, size, false, "Delete this snapshot")) return true;
+    deleteSnapshot(editor, i);
+    return false;
+}
+
+void snapshotSection(Editor& editor) {
+    ui::separatorText("Snapshots");
+    const char* const caption = "Take snapshot";
+    ImGui::SetNextItemWidth(ImGui::GetContentRegionAvail().x - ui::iconButtonWidth(caption) - ImGui::GetStyle().ItemSpacing.x);
+    const bool entered =
+        ImGui::InputTextWithHint("##snapname", "Name (e.g. before the roundabout)", editor.historyWindow->snapshotName,
+                                 sizeof editor.historyWindow->snapshotName, ImGuiInputTextFlags_EnterReturnsTrue);
+    ImGui::SameLine();
+    const bool clicked = ui::iconButton("snap", ui::Icon::Plus, caption, ImVec2(0, ImGui::GetFrameHeight()));
+    if ((entered || clicked) && takeSnapshot(editor, editor.historyWindow->snapshotName))
+        editor.historyWindow->snapshotName[0] = 0;
+
+    if (editor.mapPath.empty()) dim("Save the map to keep its snapshots next to it; until then they last this session.");
+    if (editor.work->snapshots->snapshots.empty())
+        dim("None yet: a snapshot is a named copy of the map to go back to or compare with.");
+    for (size_t i = 0; i < editor.work->snapshots->snapshots.size(); ++i) {
+        ImGui::PushID(int(i));
+        const bool unchanged = snapshotRow(editor, i);
+        ImGui::PopID();
+        if (!unchanged) return;
+    }
+}
+
+struct HistoryRow {
+    std::string label;
+    double time = 0;  // s since 1970, 0 = not shown
+    bool current = false, undone = false;
+};
+
+bool historyRow(int id, const HistoryRow& row) {
+    needGlyphs(row.label);
+    const ImVec2 from = ImGui::GetCursorScreenPos();
+    const float width = ImGui::GetContentRegionAvail().x, height = ImGui::GetTextLineHeight() + 8, scale = ui::dpi();
+    ImGui::PushID(id);
+    const bool clicked = ImGui::Selectable("##h", row.current, 0, ImVec2(0, height));
+    ImGui::PopID();
+
+    ImDrawList* list = ImGui::GetWindowDrawList();
+    const ImVec2 dot(from.x + 9 * scale, from.y + height / 2);
+    if (row.undone)
+        list->AddCircle(dot, 4 * scale, ui::packed(ui::kTextFaint), 12, 1.5f * scale);
+    else
+        list->AddCircleFilled(dot, (row.current ? 5.5f : 4) * scale, ui::packed(row.current ? ui::kAccent : ui::kTextDim));
+    float right = from.x + width - 4;
+    if (row.time > 0) {
+        const std::string time = clockTime(row.time);
+        right -= ImGui::CalcTextSize(time.c_str()).x;
+        list->AddText(ImVec2(right, from.y + 4), ui::packed(ui::kTextFaint), time.c_str());
+    }
+    const float left = from.x + 22 * scale;
+    const bool cut = left + ImGui::CalcTextSize(row.label.c_str()).x > right - 8;
+    if (cut && ImGui::IsItemHovered()) ImGui::SetTooltip("%s", row.label.c_str());
+    list->PushClipRect(from, ImVec2(right - 8, from.y + height), true);
+    list->AddText(ImVec2(left, from.y + 4), ui::packed(row.undone ? ui::kTextFaint : ui::kText), row.label.c_str());
+    list->PopClipRect();
+    return clicked && !row.current;
+}
+
+// The step that was clicked, or -1.
+int historyList(Editor& editor) {
+    const int done = int(editor.undoStack.size()), undone = int(editor.redoStack.size());
+    int chosen = -1;
+    if (historyRow(0, {"Opened", 0, done == 0, false})) chosen = 0;
+    for (int i = 0; i < done; ++i) {
+        const double time = editor.undoStack[i].time;
+        if (historyRow(i + 1, {historyLabel(editor, i), time, i + 1 == done, false})) chosen = i + 1;
+    }
+    for (int i = 0; i < undone; ++i) {
+        const int records = int(editor.redoStack.size());
+        HistoryRow row{"undone step", 0, false, true};
+        if (i < records) {
+            const UndoStep& step = editor.redoStack[records - 1 - i];
+            if (!step.label.empty()) row.label = step.label;
+            row.time = step.time;
+        }
+        if (historyRow(kUndoneRows + i, row)) chosen = done + 1 + i;
+    }
+    return chosen;
+}
+
+}  // namespace
+
+std::string snapshotDir(const Editor& editor) {
+    if (editor.mapPath.empty() || isSample(editor.rootDir, editor.mapPath)) return "";
+    const fs::path path = editor.mapPath;
+    return (path.parent_path() / (path.stem().string() + ".snapshots")).string();
+}
+
+void loadSnapshots(Editor& editor) {
+    const std::string folder = snapshotDir(editor);
+    std::erase_if(editor.work->snapshots->snapshots, [](const Snapshot& snapshot) { return !snapshot.path.empty(); });
+    if (!folder.empty()) {
+        if (!editor.work->snapshots->snapshots.empty()) storeInFiles(editor.work->snapshots->snapshots, folder);
+        const std::vector<Snapshot> found = snapshotsIn(folder);
+        editor.work->snapshots->snapshots.insert(editor.work->snapshots->snapshots.end(), found.begin(), found.end());
+    }
+    std::sort(editor.work->snapshots->snapshots.begin(), editor.work->snapshots->snapshots.end(),
+              [](const Snapshot& a, const Snapshot& b) { return a.time > b.time; });
+    editor.work->snapshots->snapshotsFor = editor.mapPath;
+}
+
+bool takeSnapshot(Editor& editor, const std::string& name) {
+    endDraw(editor);
+    Snapshot taken{name, "", "", nowSeconds()};
+    // It becomes a file's name. Letters of every script stay, or names that differ would replace each other.
+    for (char& c : taken.name)
+        if (c == '/' || (c >= 0 && c < ' ') || c == '\x7f') c = '_';
+    if (taken.name.empty()) taken.name = "Snapshot " + clockTime(taken.time);
+
+    if (const std::string folder = snapshotDir(editor); !folder.empty()) {
+        std::error_code ignored;
+        fs::create_directories(folder, ignored);
+        taken.path = (fs::path(folder) / (taken.name + ".json")).string();
+        std::string error;
+        if (!saveNetwork(editor.network, taken.path, &error)) {
+            editor.toast("Snapshot not saved: " + error, 5);
+            return false;
+        }
+    } else {
+        taken.json = networkToString(editor.network, -1, true);
+    }
+    std::erase_if(editor.work->snapshots->snapshots, [&](const Snapshot& old) { return old.name == taken.name; });
+    editor.toast("Snapshot \"" + taken.name + "\" taken", 3);
+    editor.work->snapshots->snapshots.insert(editor.work->snapshots->snapshots.begin(), std::move(taken));
+    return true;
+}
+
+bool readSnapshot(Editor& editor, const Snapshot& snapshot, Network& out) {
+    std::string error;
+    const bool read =
+        snapshot.path.empty() ? networkFromString(out, snapshot.json, &error) : loadNetwork(out, snapshot.path, &error);
+    if (!read)
+        editor.toast("Cannot read the snapshot: " + error, 5);
+    else if (!error.empty())
+        editor.toast("This snapshot is incomplete: " + error, 8);
+    return read;
+}
+
+void uiHistory(Editor& editor) {
+    if (!editor.historyWindow->historyOpen) return;
+    if (editor.work->snapshots->snapshotsFor != editor.mapPath) loadSnapshots(editor);
+    const float scale = ui::dpi();
+    ImGui::SetNextWindowSize(ImVec2(440 * scale, 520 * scale), ImGuiCond_FirstUseEver);
+    ImGui::SetNextWindowPos(ImVec2(ImGui::GetIO().DisplaySize.x - 460 * scale - editorSideWidth(), 120 * scale),
+                            ImGuiCond_FirstUseEver);
+    int chosen = -1;
+    if (ui::beginFloating("History and snapshots", &editor.historyWindow->historyOpen)) {
+        snapshotSection(editor);
+        ui::separatorText("History");
+        dim("Click a step to go back to it; the later ones stay until you change something.");
+        // Below many snapshots the window scrolls.
+        const float least = kLeastRows * ImGui::GetTextLineHeightWithSpacing();
+        ImGui::BeginChild("##hist", ImVec2(0, std::max(least, ImGui::GetContentRegionAvail().y)), true);
+        chosen = historyList(editor);
+        ImGui::EndChild();
+    }
+    ImGui::End();
+    if (chosen >= 0) goToHistory(editor, chosen);
+}

@@ -1,0 +1,256 @@
+// The layers under the roads, in the window that says where the map lies.
+
+#include <imgui.h>
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <glm/trigonometric.hpp>
+#include <glm/vec2.hpp>
+#include <memory>
+#include <string>
+
+#include "editor/dialogs.h"
+#include "editor/editor.h"
+#include "editor/file_reading.h"
+#include "editor/panels/fields.h"
+#include "editor/panels/windows/heightmap_popup.h"
+#include "editor/underlays.h"
+#include "formats/terrain/placement.h"
+#include "geometry/roads_on_land.h"
+#include "services/app_context.h"
+#include "services/platform.h"
+#include "ui/fonts.h"
+#include "ui/theme.h"
+#include "ui/widgets.h"
+
+namespace {
+
+enum Kind : int { kImage, kElevation, kPoints };
+constexpr const char* kKindNames[] = {"image", "elevation", "points"};
+constexpr const char* kColourings[] = {"Colour by height", "Colour by intensity", "Colour by class", "Its own colours"};
+constexpr float kToastSeconds = 5;
+
+void nextWidth(float px) { ImGui::SetNextItemWidth(px * ui::dpi()); }
+
+// How an image lies on the map, in the numbers that people think in.
+struct Placement {
+    glm::dvec2 centre;       // (x, z)
+    double scale, rotation;  // m per pixel, degrees
+
+    Placement(const double a[6], const Raster& raster)
+        : centre(a[0] + (a[1] * raster.width + a[2] * raster.height) / 2,
+                 a[3] + (a[4] * raster.width + a[5] * raster.height) / 2),
+          scale(std::hypot(a[1], a[4])),
+          rotation(glm::degrees(std::atan2(a[4], a[1]))) {}
+
+    void store(double a[6], const Raster& raster) const {
+        const double along = scale * std::cos(glm::radians(rotation)), across = scale * std::sin(glm::radians(rotation));
+        a[1] = a[5] = along;
+        a[4] = across;
+        a[2] = -across;
+        a[0] = centre.x - (a[1] * raster.width + a[2] * raster.height) / 2;
+        a[3] = centre.y - (a[4] * raster.width + a[5] * raster.height) / 2;
+    }
+};
+
+// One layer of the list.
+class LayerRows {
+public:
+    LayerRows(Editor& editor, size_t index)
+        : editor_(editor), layer_(editor.network.underlays[index]), data_(editor.work->underlays->underlayData[index]) {}
+
+    // True when the layer shall go.
+    bool draw() {
+        title();
+        const float indent = ImGui::GetFrameHeight() + 6 * ui::dpi();
+        ImGui::Indent(indent);
+        const std::string& how = data_.failed || layer_.note.empty() ? data_.status : layer_.note;
+        if (!how.empty()) note("%s", how.c_str());
+        look();
+        if (layer_.kind != kPoints) place();
+        if (layer_.kind == kElevation) ground();
+        if (smallButton("Go there")) goThere();
+        ImGui::SameLine();
+        const bool remove = smallButton("Remove");
+        ImGui::Unindent(indent);
+        return remove;
+    }
+
+private:
+    void title();
+    void look();
+    void place();
+    void ground();
+    void applyToTerrain();
+    void goThere();
+    void changed(bool really) { editor_.dirty |= really; }
+
+    Editor& editor_;
+    UnderlayRef& layer_;
+    UnderlayData& data_;
+};
+
+void LayerRows::title() {
+    const float side = ImGui::GetFrameHeight();
+    const ImVec2 corner = ImGui::GetCursorScreenPos();
+    if (ImGui::InvisibleButton("##vis", ImVec2(side, side))) {
+        layer_.visible = !layer_.visible;
+        changed(true);
+    }
+    ui::tip(layer_.visible ? "Hide it" : "Show it");
+    ImDrawList* list = ImGui::GetWindowDrawList();
+    const auto at = [&](float x, float y) { return ImVec2(corner.x + x * side, corner.y + y * side); };
+    const ImU32 colour = ui::packed(layer_.visible ? ui::kText : ui::kTextFaint);
+    ui::drawIcon(list, ui::Icon::Eye, at(0.5f, 0.5f), 0.62f * side, colour, 1.5f * ui::dpi());
+    if (!layer_.visible) list->AddLine(at(0.2f, 0.8f), at(0.8f, 0.2f), colour, 1.5f * ui::dpi());
+
+    ImGui::SameLine();
+    ImGui::AlignTextToFramePadding();
+    needGlyphs(layer_.name);
+    ImGui::TextUnformatted(layer_.name.c_str());
+    ImGui::SameLine();
+    ImGui::TextDisabled("%s", kKindNames[std::clamp(layer_.kind, 0, int(kPoints))]);
+    if (!data_.failed) return;
+    ImGui::SameLine();
+    const ImVec2 mark = ImGui::GetCursorScreenPos();
+    ui::drawSeverityMark(list, ImVec2(mark.x + 7 * ui::dpi(), mark.y + side / 2), 6 * ui::dpi(), 1, 1);
+    ImGui::Dummy(ImVec2(14 * ui::dpi(), side));
+    ui::tip(data_.status.c_str());
+}
+
+void LayerRows::look() {
+    nextWidth(140);
+    changed(ImGui::SliderFloat("##op", &layer_.opacity, 0.05f, 1, "opacity %.2f", ImGuiSliderFlags_AlwaysClamp));
+    if (layer_.kind != kPoints) return;
+    ImGui::SameLine();
+    nextWidth(100);
+    changed(ImGui::SliderFloat("##ps", &layer_.pointSize, 1, 8, "size %.0f px", ImGuiSliderFlags_AlwaysClamp));
+    ImGui::SameLine();
+    nextWidth(160);
+    changed(ImGui::Combo("##cb", &layer_.colourBy, kColourings, data_.cloud.hasColour ? 4 : 3));
+    ImGui::TextDisabled("%zu of %zu points shown", data_.cloud.points.size(), size_t(data_.cloud.total));
+}
+
+void LayerRows::place() {
+    ImGui::BeginDisabled(data_.failed);  // where its middle is follows from the picture's size
+    Placement placement(layer_.affine, *data_.raster);
+    bool moved = false;
+    const auto drag = [&](const char* label, double* values, int count, float speed, double least, double most,
+                          const char* format) {
+        const bool dragged = ImGui::DragScalarN(label, ImGuiDataType_Double, values, count, speed, &least, &most, format,
+                                                ImGuiSliderFlags_AlwaysClamp);
+        fieldStep(editor_, dragged);
+        moved |= dragged;
+    };
+    nextWidth(180);
+    drag("centre", &placement.centre.x, 2, 0.25f, -1e6, 1e6, "%.1f m");
+    nextWidth(90);
+    drag("m / px", &placement.scale, 1, 0.001f, 0.001, 100, "%.3f");
+    ImGui::SameLine();
+    nextWidth(80);
+    drag("rotation", &placement.rotation, 1, 0.1f, -180, 180, "%.1f deg");
+    if (moved) {
+        placement.store(layer_.affine, *data_.raster);
+        layer_.note.clear();
+    }
+    if (smallButton("Place by its georeference"))
+        edit(editor_, [&](Network& map) { placeRaster(map, *data_.raster, layer_.affine, &layer_.note); });
+    ImGui::EndDisabled();
+    ui::tip("Back to where the file says it is (when the map and the file are georeferenced).");
+}
+
+void LayerRows::ground() {
+    nextWidth(90);
+    editInPlace(&editor_, layer_.heightOffset, [](float& offset) {
+        return ImGui::DragFloat("##hoff", &offset, 0.1f, -2000, 2000, "%+.1f m", ImGuiSliderFlags_AlwaysClamp);
+    });
+    ui::tip("Added to its heights (e.g. the map's height 0 above sea level).");
+    ImGui::SameLine();
+    ImGui::BeginDisabled(data_.failed);
+    if (ImGui::Button("Apply to the terrain")) applyToTerrain();
+    ImGui::EndDisabled();
+    ui::tip("The ground takes the model's heights where it covers the map.");
+    ImGui::Checkbox("Place roads on the new ground", &editor_.heightmap->heightmapPlaceRoads);
+    ui::tip("Otherwise roads keep their own heights.");
+}
+
+void LayerRows::applyToTerrain() {
+    const GeoOrigin& origin = editor_.network.geoOrigin;
+    const float offset = layer_.heightOffset - (origin.set ? float(origin.height0) : 0);
+    const bool placeRoads = editor_.heightmap->heightmapPlaceRoads;
+    const auto count = std::make_shared<int>(0);
+    editBeside(
+        editor_, layer_.path,
+        [=, raster = data_.raster, placement = std::to_array(layer_.affine)](Network& map) {
+            Terrain land = map.terrain;
+            *count = applyElevation(land, *raster, placement.data(), offset);
+            if (placeRoads && *count > 0)
+                layOnLand(map, std::move(land));
+            else
+                map.terrain = std::move(land);
+            return std::string();
+        },
+        [=, name = layer_.name](Editor& editor, const std::string&) {
+            editor.toast(std::to_string(*count) + " terrain points set from " + name +
+                             (placeRoads ? " (with the roads on them; undo to take it back)"
+                                         : " (roads keep their heights; undo to take it back)"),
+                         kToastSeconds);
+        });
+}
+
+void LayerRows::goThere() {
+    glm::vec3& target = editor_.camera.target;
+    if (layer_.kind != kPoints) {
+        const glm::dvec2 centre = Placement(layer_.affine, *data_.raster).centre;
+        target = {centre.x, editor_.network.terrain.heightAt(float(centre.x), float(centre.y)), centre.y};
+        return;
+    }
+    if (data_.cloud.points.empty()) return;
+    // Its middle goes the same way as its points.
+    PointCloud middle;
+    middle.points = {(data_.cloud.boundsMin + data_.cloud.boundsMax) * 0.5};
+    middle.epsg = data_.cloud.epsg;
+    middle.boundsMin = middle.boundsMax = middle.points.front();
+    std::vector<glm::vec3> place;
+    pointsToMap(editor_.network, middle, place);
+    target = place.front() + glm::vec3(0, layer_.heightOffset, 0);
+}
+
+void addButton(Editor& editor) {
+    if (ui::iconButton("addunder", ui::Icon::Plus, "Add from a file...")) {
+        if (!nativeDialogsAvailable()) return editor.toast("No program that shows file dialogs was found (zenity).", 5);
+        const std::string folder = editor.app ? editor.app->paths.documents : editor.rootDir;
+        editor.dialogs->dialog.start(kUnderlayDialog, [folder] {
+            return openFileDialog(
+                "An image (GeoTIFF, PNG / JPEG + world file), an elevation model (GeoTIFF) or a point cloud (LAS)", folder);
+        });
+    }
+    ui::tip(
+        "GeoTIFF (uncompressed, LZW, Deflate or PackBits), PNG or JPEG with a world file (.pgw / .jgw / .wld),\n"
+        "elevation models as single-band GeoTIFF, LiDAR as LAS 1.0 - 1.4.\n"
+        "Placed by their coordinate system when the map is georeferenced.");
+}
+
+}  // namespace
+
+void uiUnderlays(Editor& editor) {
+    ui::separatorText("Underlays");
+    note("Reference images, elevation models and point clouds from files, under the roads.");
+    addButton(editor);
+    syncUnderlays(editor);
+    int removed = -1;
+    for (size_t i = 0; i < editor.network.underlays.size(); ++i) {
+        ImGui::PushID(int(i));
+        if (LayerRows(editor, i).draw()) removed = int(i);
+        ImGui::PopID();
+    }
+    // A new layer's rows are complete once it has been built.
+    if (editor.work->underlays->underlayAdded && !editor.work->underlays->underlaysDirty) {
+        ImGui::SetScrollHereY(1);
+        editor.work->underlays->underlayAdded = false;
+    }
+    if (removed < 0) return;
+    edit(editor, [&](Network& map) { map.underlays.erase(map.underlays.begin() + removed); });
+    editor.work->underlays->underlaysDirty = true;
+}

@@ -1,0 +1,280 @@
+// The validation window: what is wrong with the map, each with a way there and its fixes.
+
+#include <imgui.h>
+
+#include <algorithm>
+#include <chrono>
+#include <cstdio>
+#include <glm/common.hpp>
+#include <utility>
+
+#include "editor/editor.h"
+#include "editor/fixes.h"
+#include "editor/framing.h"
+#include "editor/map_copy.h"
+#include "editor/overlay/callouts.h"
+#include "editor/panels/screen.h"
+#include "editor/panels/windows/validation.h"
+#include "editor/panels/windows/validation_due.h"
+#include "editor/selection.h"
+#include "editor/side_geometry.h"
+#include "editor/tools/road_tool.h"
+#include "services/app_context.h"
+#include "ui/fonts.h"
+#include "ui/icons.h"
+#include "ui/theme.h"
+#include "ui/widgets.h"
+#include "validate/validator.h"
+
+namespace {
+
+constexpr double kQuiet = 0.6;                  // s between automatic checks...
+constexpr double kPatience = 10;                // ...or so many times what a check takes, lest a city's checks fill the time
+constexpr float kNearest = 25, kFarthest = 90;  // m from which a finding is looked at
+
+void count(int number, const char* noun, const ImVec4& colour) {
+    ImGui::SameLine(0, 4 * ui::dpi());
+    ImGui::TextColored(colour, "%d %s%s", number, noun, number == 1 ? "" : "s");
+}
+
+void header(Editor& editor) {
+    const auto shown = [](int number, Severity severity) {
+        return number ? ImGui::ColorConvertU32ToFloat4(ui::severityColour(int(severity))) : ui::kTextDim;
+    };
+    ui::text(uiFonts().bold, 0, ui::kText, "Network validation");
+    count(editor.work->findings->errorCount, "error", shown(editor.work->findings->errorCount, Severity::Error));
+    for (const auto& [number, noun, colour] : {std::tuple(editor.work->findings->warningCount, "warning",
+                                                          shown(editor.work->findings->warningCount, Severity::Warning)),
+                                               std::tuple(editor.work->findings->noteCount, "note", ui::kTextDim)}) {
+        ImGui::SameLine(0, 4 * ui::dpi());
+        ImGui::TextDisabled("·");
+        count(number, noun, colour);
+    }
+
+    if (ImGui::Button("Check again")) checkNow(editor, false);
+    ImGui::SameLine();
+    if (ImGui::Button("Deep check (OpenDRIVE)")) checkNow(editor, true);
+    ui::tip(
+        "Also exports the map to OpenDRIVE and reads it back the way a simulator would:\n"
+        "gaps between linked roads, lane links, lane widths, reference-line fit.");
+    ImGui::SameLine();
+    ImGui::Checkbox("Live", &editor.validationWindow->liveValidation);
+    ImGui::TextDisabled("%s check, %.0f ms. Build > Validate > Fix > Export > Simulate.",
+                        editor.work->findings->deepValidation ? "Deep" : "Model", editor.work->findings->validationMs);
+    ImGui::Separator();
+}
+
+std::string findingKey(const Editor& editor, int i) {
+    return "diag" + std::to_string(i) + editor.work->findings->findings[i].code;
+}
+
+// One row with its fixes. Returns whether a fix was made.
+bool findingRow(Editor& editor, int i) {
+    const Diagnostic& finding = editor.work->findings->findings[i];
+    const float unit = ui::dpi(), indent = 18 * unit;
+    const float width = std::max(1.f, ImGui::GetContentRegionAvail().x - indent);
+    const float text = ImGui::CalcTextSize(finding.message.c_str(), nullptr, false, width).y;
+    const ImVec2 at = ImGui::GetCursorScreenPos();
+
+    if (ImGui::Selectable("##d", false, 0, ImVec2(0, text + 18 * unit))) {
+        goTo(editor, finding);
+        editor.work->callouts->expandedCallout = findingKey(editor, i);
+    }
+    if (ImGui::IsItemHovered()) {
+        editor.work->findings->hoveredFinding = i;
+        ImGui::SetTooltip("Click to go there (%s)", finding.code.c_str());
+    }
+    ImDrawList* list = ImGui::GetWindowDrawList();
+    ui::drawSeverityMark(list, ImVec2(at.x + 7 * unit, at.y + 9 * unit), 4.5f * unit, int(finding.severity), 1);
+    list->AddText(ImGui::GetFont(), ImGui::GetFontSize(), ImVec2(at.x + indent, at.y + 2 * unit), ui::packed(ui::kText),
+                  finding.message.c_str(), nullptr, width);
+    list->AddText(ImGui::GetFont(), 0.85f * ImGui::GetFontSize(), ImVec2(at.x + indent, at.y + text + 3 * unit),
+                  ImGui::GetColorU32(ImGuiCol_TextDisabled), finding.code.c_str());
+
+    const std::vector<DiagFix> fixes = finding.fixes;  // a fix may replace the findings
+    bool fixed = false;
+    ImGui::Indent(indent);
+    for (size_t k = 0; k < fixes.size() && !fixed; ++k) {
+        if (k > 0) ui::sameLineIfFits(fixes[k].label.c_str(), true);  // with a picture, as wide as a tick box
+        fixed = fixButton(editor, fixes[k], ("fx" + std::to_string(k)).c_str(), false);
+    }
+    ImGui::Unindent(indent);
+    return fixed;
+}
+
+// Moves on over a row that can't be seen and whose height is known.
+bool passOutOfSight(Editor& editor, int i) {
+    const float height = editor.work->findings->rowHeights[i], y = ImGui::GetCursorPosY(), top = ImGui::GetScrollY();
+    if (height <= 0 || (y + height >= top && y <= top + ImGui::GetWindowHeight())) return false;
+    ImGui::SetCursorPosY(y + height);
+    return true;
+}
+
+void findingList(Editor& editor) {
+    MapFindings& list = *editor.work->findings;
+    if (list.rowHeights.size() != list.findings.size() || list.rowWidth != ImGui::GetContentRegionAvail().x) {
+        list.rowHeights.assign(list.findings.size(), 0);
+        list.rowWidth = ImGui::GetContentRegionAvail().x;
+    }
+    if (editor.work->findings->findings.empty()) ImGui::TextColored(ImVec4(0.5f, 0.9f, 0.55f, 1), "No problems found.");
+    const char* const headings[] = {"Errors", "Warnings", "Notes"};
+    for (int severity = 0; severity < 3; ++severity) {
+        const int number = severity == 0   ? editor.work->findings->errorCount
+                           : severity == 1 ? editor.work->findings->warningCount
+                                           : editor.work->findings->noteCount;
+        if (!number) continue;
+        const std::string title =
+            std::string(headings[severity]) + " (" + std::to_string(number) + ")###sev" + std::to_string(severity);
+        ImGui::PushStyleColor(ImGuiCol_Text, ui::severityColour(severity));
+        const bool open = ImGui::CollapsingHeader(title.c_str(), severity < 2 ? ImGuiTreeNodeFlags_DefaultOpen : 0);
+        ImGui::PopStyleColor();
+        if (!open) continue;
+        for (int i = 0; i < int(editor.work->findings->findings.size()); ++i) {
+            if (int(editor.work->findings->findings[i].severity) != severity || passOutOfSight(editor, i)) continue;
+            const float top = ImGui::GetCursorPosY();
+            ImGui::PushID(i);
+            const bool fixed = findingRow(editor, i);
+            ImGui::PopID();
+            editor.work->findings->rowHeights[i] = ImGui::GetCursorPosY() - top;
+            if (!fixed) continue;
+            checkNow(editor, false);
+            break;
+        }
+    }
+}
+
+std::string simulatorOf(const Editor& editor) { return editor.app ? editor.app->settings.simulator : ""; }
+
+void takeReport(Editor& editor, ValidationReport report, int revision) {
+    MapFindings& findings = *editor.work->findings;
+    findings.findings = std::move(report.findings);
+    findings.rowHeights.clear();
+    findings.errorCount = report.errors;
+    findings.warningCount = report.warnings;
+    findings.noteCount = report.notes;
+    findings.deepValidation = report.deep;
+    findings.validationMs = report.ms;
+    findings.validatedRevision = revision;
+    findings.validationTime = ImGui::GetTime();
+    findings.revalidate = false;
+}
+
+// The map may have changed meanwhile: then the next check tells.
+void pollCheck(Editor& editor) {
+    ValidationWindow& window = *editor.validationWindow;
+    if (!window.check.valid() || window.check.wait_for(std::chrono::seconds(0)) != std::future_status::ready) return;
+    ValidationReport report = window.check.get();
+    if (window.checkedRevision == editor.revision) takeReport(editor, std::move(report), editor.revision);
+}
+
+// The middle of the largest room that the list of findings leaves free.
+glm::vec2 besideWindow(const Editor& editor) {
+    const Extent free = freeView(editor);
+    Extent best = free;
+    if (editor.validationWindow->showValidation) {
+        const Extent& window = editor.validationWindow->place;
+        Extent left = free, right = free, above = free, below = free;
+        left.max.x = window.min.x;
+        right.min.x = window.max.x;
+        above.max.y = window.min.y;
+        below.min.y = window.max.y;
+        const auto area = [&](const Extent& room) {
+            const glm::vec2 size = glm::max(glm::min(room.max, free.max) - glm::max(room.min, free.min), 0.f);
+            return size.x * size.y;
+        };
+        best = std::max({left, right, above, below}, [&](const Extent& a, const Extent& b) { return area(a) < area(b); });
+        if (area(best) <= 0) best = free;
+    }
+    return (glm::max(best.min, free.min) + glm::min(best.max, free.max)) / 2.f;
+}
+
+}  // namespace
+
+bool validationDue(const Editor& editor, double quiet) {
+    if (!editor.validationWindow->liveValidation || editor.work->findings->validatedRevision == editor.revision) return false;
+    const double rest = std::max(quiet, kPatience * editor.work->findings->validationMs / 1000);
+    return ImGui::GetTime() - editor.work->findings->validationTime > rest && !ImGui::IsMouseDown(0) && !drawingRoad(editor);
+}
+
+void runValidation(Editor& editor, bool deep) {
+    if (editor.geoCache.dirty()) editor.refreshGeometry();
+    takeReport(editor, validateNetwork(editor.network, editor.geoCache, deep, simulatorOf(editor)), editor.revision);
+}
+
+void checkNow(Editor& editor, bool deep) {
+    editor.work->findings->revalidate = true;  // by the next check, if one is running
+    editor.validationWindow->deepWanted |= deep;
+    validateSoon(editor);
+}
+
+void validateSoon(Editor& editor) {
+    ValidationWindow& window = *editor.validationWindow;
+    if (window.check.valid()) return;
+    const bool deep = std::exchange(window.deepWanted, false);
+    if (editor.network.roads.size() <= kAtOnce) return runValidation(editor, deep);
+    if (editor.geoCache.dirty()) editor.refreshGeometry();
+    window.checkedRevision = editor.revision;
+    window.check = std::async(std::launch::async, [copy = editor.copier->copy(editor.network), deep,
+                                                   simulator = simulatorOf(editor), stop = &window.stop]() mutable {
+        const Network map = std::move(copy);  // or the frame that takes the answer would free it
+        return validateNetwork(map, sideGeometry(map, *stop), deep, simulator, stop);
+    });
+}
+
+void uiValidation(Editor& editor) {
+    pollCheck(editor);
+    if (!editor.validationWindow->showValidation) return;
+    if (editor.work->findings->revalidate || validationDue(editor, kQuiet)) validateSoon(editor);
+
+    const Extent free = freeView(editor);
+    const float gap = 8 * ui::dpi();
+    ImGui::SetNextWindowSize(ImVec2(460 * ui::dpi(), 520 * ui::dpi()), ImGuiCond_FirstUseEver);
+    ImGui::SetNextWindowPos(ImVec2(free.min.x + gap, free.min.y + gap), ImGuiCond_FirstUseEver);
+    editor.work->findings->hoveredFinding = -1;
+    const bool shown = ui::beginFloating("Validation", &editor.validationWindow->showValidation);
+    const ImVec2 at = ImGui::GetWindowPos(), size = ImGui::GetWindowSize();
+    editor.validationWindow->place = {{at.x, at.y}, {at.x + size.x, at.y + size.y}};
+    if (shown) {
+        header(editor);
+        ImGui::BeginChild("##diag");
+        findingList(editor);
+        ImGui::EndChild();
+    }
+    ImGui::End();
+}
+
+void goTo(Editor& editor, const Diagnostic& finding) {
+    using Target = Diagnostic::Target;
+    const uint32_t id = finding.id;
+    switch (finding.target) {
+        case Target::Road:
+            if (editor.network.road(id)) selectOnly(editor, {SelKind::Road, id});
+            break;
+        case Target::Node:
+            if (!editor.network.node(id)) break;
+            selectOnly(editor, {SelKind::Node, id});
+            if (editor.tool == Tool::Traffic) editor.trafficJunctions = {id};
+            break;
+        case Target::Lane:
+            if (editor.network.road(id)) selectOnly(editor, {SelKind::Lane, id, finding.sub});
+            break;
+        case Target::Tunnel:
+            if (editor.network.tunnel(id)) selectOnly(editor, {SelKind::Tunnel, id});
+            break;
+        case Target::Barrier:
+            if (editor.network.barrier(id)) selectOnly(editor, {SelKind::Barrier, id});
+            break;
+        case Target::Pier:
+            if (editor.network.pier(id)) selectOnly(editor, {SelKind::Pier, id});
+            break;
+        case Target::None:
+            if (finding.pos != glm::vec3(0)) break;
+            editor.selectedPoints.clear();
+            return;
+    }
+    editor.selectedPoints.clear();
+    editor.camera.target = finding.pos;
+    editor.camera.distance = std::clamp(editor.camera.distance, kNearest, kFarthest);
+    showAt(editor, finding.pos, besideWindow(editor));
+    if (editor.mode == EditorMode::Project) editor.mode = EditorMode::Edit;
+}

@@ -1,0 +1,130 @@
+// Exporting beside the drawing.
+
+#include <gtest/gtest.h>
+
+#include <cstdio>
+#include <filesystem>
+
+#include "editor/export_job.h"
+#include "editor/panels/windows/export_dialog.h"
+#include "editor/panels/windows/validation.h"
+#include "services/files.h"
+#include "support/editor_screen.h"
+#include "support/maps.h"
+#include "support/press_widget.h"
+#include "support/stage.h"
+#include "support/wait_until.h"
+
+namespace {
+
+struct Exporting : testing::Test {
+    // Opens the dialog, exports to the path it offers, and returns the last message.
+    std::string exportTo(const std::string& folder, const std::string& extension = ".xodr", const std::string& typed = "") {
+        Editor& editor = screen.editor;
+        for (size_t i = 0; i < exportFormats().size(); ++i)
+            if (exportFormats()[i].extension == extension) editor.exportDialog->exportFormat = int(i);
+        editor.exportsDir = folder;
+        editor.exportDialog->exportPopupRequest = true;
+        screen.frame();
+        screen.frame();
+        if (!typed.empty())
+            std::snprintf(editor.exportDialog->exportPath, sizeof editor.exportDialog->exportPath, "%s", typed.c_str());
+        editor.toastText.clear();
+        pressWidget("Export", {"export"});
+        const auto ended = [&] {
+            screen.frame();
+            return editor.toastText.starts_with("Exported ") || editor.toastText.starts_with("Export failed: ");
+        };
+        EXPECT_TRUE(waitUntil(ended)) << editor.toastText;
+        return editor.toastText;
+    }
+
+    void TearDown() override { std::filesystem::remove_all(folder); }
+
+    EditorScreen screen{crossingMap()};
+    std::string folder = testing::TempDir() + "korvantis_export_" + testing::UnitTest::GetInstance()->current_test_info()->name();
+};
+
+}  // namespace
+
+TEST_F(Exporting, WritesTheMapAndSaysWhatIsInIt) {
+    const std::string message = exportTo(folder + "/new/folder");
+    const std::string file = folder + "/new/folder/untitled.xodr";
+    EXPECT_TRUE(message.starts_with("Exported " + file + " (")) << message;
+    EXPECT_NE(std::string::npos, message.find("1 junctions")) << message;
+    EXPECT_GT(std::filesystem::file_size(file), 1000u);
+}
+
+TEST_F(Exporting, EveryFormatWritesItsFile) {
+    Network& map = screen.editor.network;
+    Scenario& scenario = map.scenarios.emplace_back();
+    scenario.actors = {actorAt(map.roads[0], 1, 50, 10)};
+    scenario.actors[0].ego = true;
+    for (const ExportFormat& format : exportFormats()) {
+        const std::string message = exportTo(folder, format.extension);
+        EXPECT_TRUE(message.starts_with("Exported ")) << message;
+        EXPECT_TRUE(std::filesystem::exists(folder + "/untitled" + format.suffix + format.extension)) << format.label;
+    }
+}
+
+TEST_F(Exporting, EnterAnswersTheDialogAsInOthers) {
+    screen.editor.exportsDir = folder;
+    screen.editor.exportDialog->exportPopupRequest = true;
+    screen.frame();
+    screen.frame();
+    screen.press({GLFW_KEY_ENTER});
+    EXPECT_TRUE(screen.editor.exportDialog->exportJob);
+}
+
+TEST_F(Exporting, SaysWhyItFailed) {
+    const std::string message = exportTo("/dev/null/folder");
+    EXPECT_TRUE(message.starts_with("Export failed: ")) << message;
+}
+
+TEST_F(Exporting, TheEndWaitsUntilAnErrorWasRead) {
+    Editor& editor = screen.editor;
+    editor.exportsDir = folder;
+    editor.exportDialog->exportPopupRequest = true;
+    screen.frame();
+    screen.frame();
+    pressWidget("Export", {"export"});
+    screen.frame();
+    editor.toast("Save failed: the disk is full", 1e6f);
+    EXPECT_TRUE(waitUntil([&] {
+        screen.frame();
+        return !editor.exportDialog->exportJob;
+    }));
+    screen.frame();
+    EXPECT_EQ("Save failed: the disk is full", editor.toastText);
+    editor.toastSeconds = 0;
+    screen.frame();
+    EXPECT_TRUE(editor.toastText.starts_with("Exported ")) << editor.toastText;
+}
+
+TEST_F(Exporting, NoFormatTakesThePlaceOfAMap) {
+    const std::string map = folder + "/town.json";
+    screen.editor.network.scenarios.emplace_back().actors = {actorAt(screen.editor.network.roads[0], 1, 50, 10)};
+    std::filesystem::create_directories(folder);
+    replaceFile(map, "the map");
+    for (const ExportFormat& format : exportFormats()) {
+        exportTo(folder, format.extension, map);
+        std::string text;
+        readFile(map, text);
+        EXPECT_EQ("the map", text) << format.label;
+    }
+    EXPECT_TRUE(std::filesystem::exists(folder + "/town.semantics.json"));
+}
+
+TEST(ExportDialog, ChecksALargeMapWhileItIsOpen) {
+    EditorScreen screen(cityMap(14));
+    Editor& editor = screen.editor;
+    editor.validationWindow->liveValidation = false;
+    editor.exportDialog->exportPopupRequest = true;
+    for (size_t i = 0; i < exportFormats().size(); ++i)
+        if (exportFormats()[i].soundNetwork) editor.exportDialog->exportFormat = int(i);
+    EXPECT_TRUE(waitUntil([&] {
+        screen.frame();
+        return editor.work->findings->validatedRevision == editor.revision;
+    }));
+    EXPECT_TRUE(ImGui::IsPopupOpen("Export", ImGuiPopupFlags_AnyPopupId));
+}

@@ -1,0 +1,170 @@
+// The panel of the Lanes tool, and the Inspectors of lanes, areas and joins.
+
+#include <gtest/gtest.h>
+
+#include "editor/editor.h"
+#include "editor/overlay/join_preview.h"
+#include "editor/panels/inspectors/inspectors.h"
+#include "editor/tools/lanes_tool.h"
+#include "support/maps.h"
+#include "support/panel_frames.h"
+
+namespace {
+
+Network streetMap() {
+    Network map;
+    map.addRoad(map.addNode({0, 0, 0}), map.addNode({300, 0, 0}), lanesProfile({-1, 1, 1}));
+    return map;
+}
+
+struct LaneInspector : testing::Test, PanelFrames {
+    LaneInspector() : PanelFrames(streetMap()) {
+        editor.tool = Tool::Lanes;
+        editor.sel = {SelKind::Lane, road().id, 0};
+        draw = [](Editor& shown) { uiLaneInspector(shown, shown.sel.id, shown.sel.index); };
+        frame();
+    }
+    // Finds a field on its row by its id, and pulls it sideways.
+    void pull(const char* field, float pixels) {
+        const ImGuiID id = ImHashStr(field, 0, ImGui::FindWindowByName("panel")->ID);
+        float y = 0;
+        do {
+            ASSERT_LT(y += 10, 2400) << field;
+            input::moveMouse(300, y);
+            frame();
+            frame();
+        } while (ImGui::GetCurrentContext()->HoveredId != id);
+        input::button(0, true);
+        frame();
+        for (const float part : {0.5f, 1.f}) {
+            input::moveMouse(300 + part * pixels, y);
+            frame();
+        }
+        input::button(0, false);
+        frame();
+    }
+    Road& road() { return editor.network.roads.front(); }
+    Profile& profile() { return road().profile; }
+    Lane& lane(int i) { return profile().lanes[i]; }
+    size_t steps() const { return editor.undoStack.size(); }
+};
+
+}  // namespace
+
+TEST_F(LaneInspector, ALaneKeepsOneTurn) {
+    press({"Automatic turns"});
+    EXPECT_EQ(kTurnStraight, lane(0).turns);
+    press({"Straight"});
+    EXPECT_EQ(kTurnStraight, lane(0).turns) << "the last turn stays";
+    press({"Left"});
+    press({"Straight"});
+    EXPECT_EQ(kTurnLeft, lane(0).turns);
+    press({"Automatic turns"});
+    EXPECT_EQ(kTurnAuto, lane(0).turns);
+    EXPECT_EQ(4u, steps());
+}
+
+TEST_F(LaneInspector, LanesAreAddedBesideAndDeleted) {
+    lane(0).treesLeft = true;
+    lane(0).speed = 50;
+    press({"Add lane right"});
+    ASSERT_EQ(4u, profile().lanes.size());
+    EXPECT_EQ(1, editor.sel.index);
+    EXPECT_EQ(50, lane(1).speed);
+    EXPECT_FALSE(lane(1).treesLeft);
+    editor.sel.index = 3;
+    press({"Delete lane"});
+    EXPECT_EQ(2, editor.sel.index);
+    EXPECT_EQ(3u, profile().lanes.size());
+    EXPECT_EQ(2u, steps());
+}
+
+TEST_F(LaneInspector, APinnedEdgeStaysWhenLanesChange) {
+    profile().pin = 3;
+    const float edge = profile().edge(3, 0);
+    press({"Add lane left"});
+    EXPECT_FLOAT_EQ(edge, profile().edge(4, 0));
+    pull("##Width###Width", 50);
+    EXPECT_GT(lane(0).width, 4);
+    EXPECT_FLOAT_EQ(edge, profile().edge(4, 0));
+    EXPECT_EQ(2u, steps()) << "one drag is one step";
+}
+
+TEST_F(LaneInspector, SeveralLanesChangeTogether) {
+    const uint32_t other =
+        editor.network.addRoad(editor.network.addNode({0, 0, 90}), editor.network.addNode({300, 0, 90}), lanesProfile({1, 1}));
+    editor.selectedLanes = {{SelKind::Lane, road().id, 0}, {SelKind::Lane, other, 1}, {SelKind::Lane, 999, 0}};
+    editor.sel = editor.selectedLanes[1];
+    lane(0).width = 3;
+    draw = [&](Editor&) { uiLanesInspector(editor); };
+    pull("##Width (mixed)###Width", 50);
+    const Lane& second = editor.network.road(other)->profile.lanes[1];
+    EXPECT_GT(second.width, 4);
+    EXPECT_EQ(second.width, lane(0).width);
+    pull("##Speed limit###Speed limit", 30);
+    EXPECT_GT(second.speed, 10);
+    EXPECT_EQ(second.speed, lane(0).speed);
+    EXPECT_EQ(std::round(second.speed), second.speed);
+    press({"Arrows"});
+    EXPECT_FALSE(second.arrows || lane(0).arrows);
+    EXPECT_EQ(0, lane(1).speed) << "not selected";
+    EXPECT_EQ(3u, steps());
+}
+
+TEST_F(LaneInspector, ThePanelChoosesModeAndVariant) {
+    draw = [&](Editor&) { uiLanesPanel(editor); };
+    editor.work->lanes->areaDraft.pts = {{1, 1}};
+    press({"Exit", "##row"});
+    EXPECT_EQ(LanesMode::Ramps, editor.lanesTool->lanesMode);
+    EXPECT_TRUE(editor.work->lanes->areaDraft.pts.empty());
+    press({"Lane split", "##row"});
+    EXPECT_EQ(RampSpec::Kind::Split, editor.lanesTool->rampSpec.kind);
+    press({"Turn pocket", "##row"});
+    EXPECT_EQ(LanesMode::Change, editor.lanesTool->lanesMode);
+    EXPECT_EQ(3, editor.lanesTool->laneChangeKind);
+    press({"Standard taper (8 x the lane width)"});
+    EXPECT_EQ(30, editor.lanesTool->taperLength);
+    press({"##shape"});
+    press({2, "##shape"});
+    EXPECT_EQ(TaperShape::GentleStart, editor.lanesTool->taperShape);
+    for (const char* row : {"Lane ends", "Lane begins", "Add a lane", "Adjust width", "Entrance", "Join a road end",
+                            "Paint lane lines", "Painted area", "Raised island", "Pick lanes"})
+        press({row, "##row"});
+    EXPECT_EQ(LanesMode::Pick, editor.lanesTool->lanesMode);
+    EXPECT_EQ(Area::Kind::Island, editor.lanesTool->areaKind);
+}
+
+TEST_F(LaneInspector, ACrossSectionReturnsToItsLine) {
+    draw = [&](Editor&) { uiRoadLine(editor, road().id); };
+    profile().pin = 0;
+    profile().offset = 2;
+    press({"On the line"});
+    EXPECT_FLOAT_EQ(0, profile().edge(0, 0));
+}
+
+// While the pointer rests on a fix, the map shows the edges that it would move, and nothing else changes.
+TEST_F(LaneInspector, AJoinIsPreviewedWhereItWouldChange) {
+    Network& map = editor.network;
+    const uint32_t wide = map.addRoad(road().b, map.addNode({600, 0, 0}), lanesProfile({-1, 1, 1}));
+    map.road(wide)->profile.lanes[0].width = 5;
+    editor.geoCache.allDirty = true;
+    draw = [&](Editor&) {
+        uiJoinSection(editor, road().b);
+        overlayJoinPreview(editor, ImGui::GetBackgroundDrawList());
+    };
+    editor.work->joinPreview->joinPreviewFix.type = DiagFix::kEaseJoin;
+    editor.work->joinPreview->joinPreviewFix.id = road().b;
+    editor.work->joinPreview->joinPreviewFix.other = wide;
+    const Profile before = map.road(wide)->profile;
+    frames.frame([&] {
+        editor.work->joinPreview->joinPreviewFrame = ImGui::GetFrameCount();
+        overlayJoinPreview(editor, ImGui::GetBackgroundDrawList());
+    });
+    ASSERT_FALSE(editor.work->joinPreview->joinPreviewLines.empty());
+    for (const auto& line : editor.work->joinPreview->joinPreviewLines)
+        for (const glm::vec3& p : line) {
+            EXPECT_GT(p.x, 299);
+            EXPECT_LT(p.x, 500);
+        }
+    EXPECT_TRUE(before.easeA == map.road(wide)->profile.easeA);
+}

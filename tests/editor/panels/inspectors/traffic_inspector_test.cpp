@@ -1,0 +1,100 @@
+#include <gtest/gtest.h>
+
+#include <algorithm>
+
+#include "editor/editor.h"
+#include "editor/panels/inspectors/inspectors.h"
+#include "support/maps.h"
+#include "support/panel_frames.h"
+
+namespace {
+
+struct TrafficInspector : testing::Test, PanelFrames {
+    TrafficInspector() : PanelFrames(crossingMap()) {
+        draw = uiTrafficInspector;
+        show(crossingMap());
+    }
+    void show(Network map) {
+        editor.network = std::move(map);
+        editor.geoCache.allDirty = editor.geoCache.terrainDirty = true;
+        editor.trafficJunctions = {editor.network.nodes.front().id};
+        editor.trafficRoads.clear();
+        frame();
+    }
+    Node& node(int i = 0) { return editor.network.nodes[i]; }
+    Road& road(int i) { return editor.network.roads[i]; }
+    std::vector<int> dirs(int i) {
+        std::vector<int> dirs;
+        for (const Lane& lane : road(i).profile.lanes) dirs.push_back(lane.dir);
+        return dirs;
+    }
+};
+
+Network teeMap() {
+    Network map = crossingMap();
+    map.removeRoad(map.roads.back().id, true);
+    return map;
+}
+
+}  // namespace
+
+TEST_F(TrafficInspector, OppositeApproachesShareTheirGreen) {
+    const struct {
+        const char* name;
+        Network map;
+        std::vector<size_t> roads;  // of each phase
+    } cases[] = {{"crossing", crossingMap(4), {2, 2}}, {"T", teeMap(), {2, 1}}, {"star", crossingMap(3), {1, 1, 1}}};
+    for (const auto& c : cases) {
+        show(c.map);
+        node().control = JunctionControl::Signals;
+        press({"Opposite approaches together"});
+        std::vector<size_t> roads;
+        for (const SignalPhase& phase : node().phases) roads.push_back(phase.roads.size());
+        EXPECT_EQ(c.roads, roads) << c.name;
+    }
+}
+
+TEST_F(TrafficInspector, UTurnsAreBannedOnceAtEverySelectedJunction) {
+    show(cityMap(3));
+    editor.trafficJunctions = {node(1).id, node(4).id};
+    const uint32_t first = editor.network.roadsAt(node(1).id).front();
+    node(1).banned = {{first, first}};
+    press({"No U-turns"});
+    for (const int i : {1, 4}) EXPECT_EQ(editor.network.roadsAt(node(i).id).size(), node(i).banned.size());
+    EXPECT_EQ(1u, editor.undoStack.size());
+}
+
+TEST_F(TrafficInspector, ATickAllowsAMovementForGood) {
+    const int from = int(road(0).id), to = int(road(1).id);
+    node().banned = {{from, to}, {to, from}, {from, to}};
+    press({"moves", from, to, "##m"});
+    EXPECT_TRUE(node().allows(from, to));
+    EXPECT_FALSE(node().allows(to, from));
+    press({"moves", from, to, "##m"});
+    EXPECT_FALSE(node().allows(from, to));
+}
+
+TEST_F(TrafficInspector, DirectionsChangeOnlyWhereVehiclesDrive) {
+    Profile& profile = road(0).profile;
+    profile = lanesProfile({1, 1, 1, 0});
+    profile.lanes.back().type = LaneType::Sidewalk;
+    editor.trafficRoads = {road(0).id};
+    const struct {
+        const char* button;
+        std::vector<int> dirs;
+    } cases[] = {{"Two-way", {-1, -1, 1, 0}}, {"One-way A to B", {1, 1, 1, 0}}, {"Reverse every lane", {-1, -1, -1, 0}}};
+    for (const auto& c : cases) {
+        press({c.button});
+        EXPECT_EQ(c.dirs, dirs(0)) << c.button;
+    }
+}
+
+TEST_F(TrafficInspector, ASpeedLimitHoldsForOneDirection) {
+    road(0).profile = lanesProfile({-1, 1, 1});
+    editor.trafficRoads = {road(0).id};
+    press({1, "70"});
+    const std::vector<Lane>& lanes = road(0).profile.lanes;
+    EXPECT_EQ(0, lanes[0].speed);
+    EXPECT_EQ(70, lanes[1].speed);
+    EXPECT_EQ(70, lanes[2].speed);
+}

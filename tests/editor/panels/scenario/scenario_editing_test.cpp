@@ -1,0 +1,298 @@
+// A scenario's events, criteria and parameters, edited as a user does. The ego drives on lane 1 of a long road, a car stands in
+// its way, and the ego's event brakes.
+
+#include <gtest/gtest.h>
+
+#include "editor/panels/scenario/critical_case.h"
+#include "editor/panels/scenario/scenario_sections.h"
+#include "editor/panels/scenario/scenario_texts.h"
+#include "editor/panels/scenario/scenario_variants.h"
+#include "editor/tools/scenario_tool.h"
+#include "model/country.h"
+#include "support/panel_frames.h"
+#include "support/stage.h"
+
+namespace {
+
+using Action = ScenarioEvent::Action;
+using Condition = ScenarioCondition;
+using Criterion = ScenarioCriterion;
+
+struct ScenarioEditing : testing::Test {
+    ScenarioEditing() : panel(stage()) {
+        editor.work->scenario->selectedScenario = 0;
+        panel.draw = [this](Editor&) {
+            bool changed = false;
+            section(editor, scenario(), changed);
+        };
+        panel.frame();
+    }
+    static Network stage() {
+        Network map = longRoad();
+        Scenario& scenario = map.scenarios.emplace_back();
+        scenario.duration = 20;
+        scenario.actors = {actorAt(map.roads[0], 1, 10, 10), actorAt(map.roads[0], 1, 64.6f, 0),
+                           actorAt(map.roads[0], 2, 100, 10)};
+        scenario.actors[0].ego = true;
+        scenario.actors[0].name = "Ego";
+        scenario.actors[1].name = "Wall";
+        scenario.actors[2].name = "Other";
+        addEvent(scenario, 0, Action::Stop, 0.1f);
+        return map;
+    }
+    Scenario& scenario() { return editor.network.scenarios[0]; }
+    ScenarioEvent& event(int i) { return scenario().events[i]; }
+
+    // Ids down to the widgets of an event and of its conditions.
+    void pick(std::initializer_list<std::variant<const char*, int>> list, int value) { panel.choose(list, value, "###choice"); }
+    void pickAction(int event, Action action) { pick({1000 + event, 2000 + event, "##action"}, int(action)); }
+    void pickKind(int event, int condition, Condition::Kind kind) {
+        pick({1000 + event, 2000 + event, condition, "##kind"}, int(kind));
+    }
+    void openEvent(int i) {
+        editor.work->scenario->selectedEvent = i;
+        panel.frame();
+    }
+    void show(void (*drawn)(Editor&, Scenario&, bool&), const char* header) {
+        section = drawn;
+        panel.press({header});
+    }
+
+    void type(WidgetPath field, const char* text) {
+        panel.pointAt(field);
+        panel.click();
+        input::type(text);
+        panel.frame();
+        panel.frame();
+    }
+
+    void (*section)(Editor&, Scenario&, bool&) = scenarioEvents;
+    PanelFrames panel;
+    Editor& editor = panel.editor;
+};
+
+}  // namespace
+
+TEST_F(ScenarioEditing, ANewEventOpensAndGoesAgain) {
+    panel.press({"Add an event"});
+    ASSERT_EQ(2, scenario().events.size());
+    EXPECT_EQ(1, editor.work->scenario->selectedEvent);
+    EXPECT_EQ(1, event(1).actor);
+    EXPECT_EQ(3, event(1).when.at(0).value);
+    panel.press({1001, "Delete this event"});
+    EXPECT_EQ(1, scenario().events.size());
+    EXPECT_EQ(-1, editor.work->scenario->selectedEvent);
+    editor.undo();
+    EXPECT_EQ(2, scenario().events.size());
+    editor.undo();
+    EXPECT_EQ(1, scenario().events.size());
+}
+
+TEST_F(ScenarioEditing, AnActionStartsWithWhatItNeeds) {
+    openEvent(0);
+    pickAction(0, Action::KeepGap);
+    EXPECT_EQ(1, event(0).other);
+    pickAction(0, Action::FollowPath);
+    EXPECT_EQ(0, editor.work->scenario->pathEvent);
+
+    event(0).actor = 2;
+    pickAction(0, Action::KeepGap);
+    EXPECT_EQ(0, event(0).other);
+    event(0).other = 1;
+    pickAction(0, Action::ArriveInSync);
+    const ScenarioPoint ahead{scenario().actors[2].road, 2, 140, 0};
+    EXPECT_EQ(ahead, event(0).syncAt);
+    EXPECT_EQ(ahead, event(0).masterAt);
+    EXPECT_EQ(0, event(0).other);
+}
+
+TEST_F(ScenarioEditing, AConditionTakesItsBindingsAlong) {
+    openEvent(0);
+    panel.press({1000, 2000, "+ condition"});
+    panel.press({1000, 2000, "+ condition"});
+    ASSERT_EQ(3, event(0).when.size());
+    event(0).when[2].greater = event(0).when[2].rising = event(0).when[2].centres = true;  // of an imported one
+    pickKind(0, 2, Condition::Kind::ReachesPoint);
+    const Condition& reaches = event(0).when[2];
+    EXPECT_EQ((ScenarioPoint{scenario().actors[0].road, 1, 10, 0}), reaches.at);
+    EXPECT_FALSE(reaches.greater || reaches.rising || reaches.centres);
+
+    scenario().params.resize(1);
+    scenario().params[0].value = 7;
+    scenario().bindings = {{"event.0.when.0.value", 0}, {"event.0.when.1.value", 0}, {"event.0.when.2.value", 0}};
+    panel.press({1000, 2000, 1, "x"});
+    ASSERT_EQ(2, event(0).when.size());
+    ASSERT_EQ(2, scenario().bindings.size());
+    EXPECT_EQ("event.0.when.0.value", scenario().bindings[0].field);
+    EXPECT_EQ("event.0.when.1.value", scenario().bindings[1].field);
+}
+
+TEST_F(ScenarioEditing, APointIsPickedOnTheMapOrNotAfterAll) {
+    openEvent(0);
+    event(0).when[0].kind = Condition::Kind::ReachesPoint;
+    panel.press({1000, 2000, 0, "point", "###pick"});
+    EXPECT_TRUE(editor.work->scenario->pickingPoint);
+    EXPECT_EQ(&event(0).when[0].at, handlePoint(scenario(), editor.work->scenario->pickTarget));
+    panel.press({1000, 2000, 0, "point", "###pick"});
+    EXPECT_FALSE(editor.work->scenario->pickingPoint);
+}
+
+TEST_F(ScenarioEditing, ANumberBecomesAParameterAndANumberAgain) {
+    openEvent(0);
+    event(0).duration = 8;
+    panel.press({1000, 2000, "##duration", "###param"});
+    panel.press({"New parameter from this value"}, "##Popup");
+    ASSERT_EQ(1, scenario().params.size());
+    const ScenarioParam& param = scenario().params[0];
+    EXPECT_EQ("P0_event_0_duration", param.name);
+    EXPECT_EQ(ScenarioParam::Unit::Seconds, param.unit);
+    EXPECT_EQ(8, param.value);
+    EXPECT_EQ(4, param.lo);
+    EXPECT_EQ(12, param.hi);
+    EXPECT_EQ(2, param.step);
+    ASSERT_EQ(1, scenario().bindings.size());
+    EXPECT_EQ("event.0.duration", scenario().bindings[0].field);
+
+    panel.press({1000, 2000, "##duration", "###param"});
+    panel.press({"Not a parameter"}, "##Popup");
+    EXPECT_TRUE(scenario().bindings.empty());
+    EXPECT_EQ(8, event(0).duration);
+}
+
+// A template's 20.8 m/s show as 75 km/h.
+TEST_F(ScenarioEditing, ASpeedBecomesARoundParameter) {
+    openEvent(0);
+    event(0).action = ScenarioEvent::Action::ChangeSpeed;
+    event(0).target = 20.8f;
+    panel.press({1000, 2000, "##speed", "###param"});
+    panel.press({"New parameter from this value"}, "##Popup");
+    ASSERT_EQ(1, scenario().params.size());
+    EXPECT_NEAR(75, scenario().params[0].value * 3.6f, 0.001f);
+}
+
+TEST_F(ScenarioEditing, ACriterionStartsWithWhatItNeeds) {
+    show(scenarioCriteria, "Criteria (pass / fail)");
+    panel.press({"Add a criterion"});
+    const auto pickCriterion = [&](Criterion::Kind kind) { pick({3000, "##crit"}, int(kind)); };
+    pickCriterion(Criterion::Kind::Reaches);
+    const ScenarioPoint ahead{scenario().actors[0].road, 1, 70, 0};
+    EXPECT_EQ(ahead, scenario().criteria[0].at);
+    scenario().actors[0].s = 20;
+    pickCriterion(Criterion::Kind::StopsBefore);
+    EXPECT_EQ(ahead, scenario().criteria[0].at);
+    pickCriterion(Criterion::Kind::SeenInTime);
+    EXPECT_EQ(1, scenario().criteria[0].actor);
+    EXPECT_EQ(3, scenario().criteria[0].value);
+    panel.press({3000, "x"});
+    EXPECT_TRUE(scenario().criteria.empty());
+}
+
+// ImGui ends the program when two fields of one window share an identity and one of them is typed into.
+TEST_F(ScenarioEditing, ASeedIsTypedWhileBothSectionsWithOneAreOpen) {
+    show(scenarioParameters, "Parameters and variants");
+    scenario().traffic.vehicles = 5;
+    show(scenarioTraffic, "Background traffic");
+    section = [](Editor& editor, Scenario& scenario, bool& changed) {
+        scenarioParameters(editor, scenario, changed);
+        scenarioTraffic(editor, scenario, changed);
+    };
+    type({"##trafficseed", ""}, "7");
+    EXPECT_EQ(7u, scenario().traffic.seed);
+}
+
+TEST_F(ScenarioEditing, TagsAreWhatStandsBetweenCommas) {
+    section = scenarioSettings;
+    type({"##tags"}, " AEB ,, urban , ");
+    EXPECT_EQ((std::vector<std::string>{"AEB", "urban"}), scenario().tags);
+}
+
+// The ego needs 50 m for a stop within 10 s: that much road is free.
+struct VariantSection : ScenarioEditing {
+    VariantSection() {
+        ScenarioParam time;
+        time.name = "time";
+        time.value = 12;
+        time.dist = ScenarioParam::Dist::Range;
+        time.lo = 6;
+        time.hi = 16;
+        time.step = 5;
+        scenario().params = {time, ScenarioParam{}};
+        scenario().bindings = {{"event.0.duration", 0}};
+        show(scenarioParameters, "Parameters and variants");
+    }
+};
+
+TEST_F(VariantSection, EveryVariantIsJudged) {
+    panel.press({"###run"});
+    ASSERT_EQ(3, editor.work->variants->variantResults.size());
+    EXPECT_TRUE(editor.work->variants->variantResults[0].passed);
+    EXPECT_TRUE(editor.work->variants->variantResults[2].collision);
+    EXPECT_EQ("time", editor.work->variants->variantColumns.at(0));
+}
+
+// The results name parameters by their places, where others may stand by now.
+TEST_F(VariantSection, ResultsEndWithTheirParameters) {
+    panel.press({"###run"});
+    ASSERT_FALSE(editor.work->variants->variantResults.empty());
+    editor.work->criticalCase->boundaryValid = true;
+    scenario().params.erase(scenario().params.begin());
+    panel.frame();
+    EXPECT_TRUE(editor.work->variants->variantResults.empty());
+    EXPECT_FALSE(editor.work->criticalCase->boundaryValid);
+}
+
+TEST_F(VariantSection, AListIsReadFromWhateverHoldsNumbers) {
+    scenario().params[0].dist = ScenarioParam::Dist::List;
+    panel.frame();
+    type({4000, "##list"}, "10, 20,,x30 nan");
+    EXPECT_EQ((std::vector<float>{10, 20, 30}), scenario().params[0].list);
+}
+
+TEST_F(VariantSection, TheCriticalValueIsFoundAndPreviewed) {
+    panel.press({"Find where it flips"});
+    ASSERT_TRUE(editor.work->criticalCase->boundaryValid);
+    ASSERT_TRUE(editor.work->criticalCase->boundaryResult.found);
+    EXPECT_NEAR(10, editor.work->criticalCase->boundaryResult.passAt, 0.3f);
+    panel.press({"Preview the critical case"});
+    EXPECT_EQ(editor.work->criticalCase->boundaryResult.failAt, scenario().params[0].value);
+    EXPECT_EQ(editor.work->criticalCase->boundaryResult.failAt, event(0).duration);
+    panel.press({"Add it as a variant list"});
+    EXPECT_EQ(4, scenario().params[0].list.size());
+}
+
+TEST_F(VariantSection, TheOutcomeMapFillsInUntilTheRoadsChange) {
+    editor.work->criticalCase->mapSize = 4;
+    panel.press({"###map"});
+    for (int i = 0; i < 100 && editor.work->criticalCase->outcomeMap.next < 16; ++i) panel.frame();
+    ASSERT_EQ(16, editor.work->criticalCase->outcomeMap.next);
+    for (int i = 0; i < 16; ++i) EXPECT_EQ(i % 4 < 2, editor.work->criticalCase->outcomeMap.cells[i].pass) << i;
+
+    panel.press({"###map"});
+    editor.work->criticalCase->outcomeMap.next = 3;
+    ++editor.revision;
+    panel.frame();
+    EXPECT_EQ(3, editor.work->criticalCase->outcomeMap.next);
+    panel.press({"###map"});
+    EXPECT_EQ(3, editor.work->criticalCase->outcomeMap.cells.size());
+}
+
+TEST_F(ScenarioEditing, SummariesSayWhoDoesWhatAndWhen) {
+    Scenario& s = scenario();
+    ScenarioEvent& speed = addEvent(s, 0, Action::ChangeSpeed, 2);
+    speed.target = 50 / 3.6f;
+    speed.when.emplace_back().kind = Condition::Kind::CloserThan;
+    speed.when.back().value = 30;
+    ScenarioEvent& gap = addEvent(s, 2, Action::KeepGap);
+    gap.timeGap = true;
+    gap.gap = 1.5f;
+    gap.other = 9;
+    Condition& after = addEvent(s, 7, Action::ChangeLane).when.emplace_back();
+    after.kind = Condition::Kind::AfterEvent;
+    after.event = 0;
+    after.end = true;
+    EXPECT_EQ("Ego: Change speed to 50 km/h (at 2.0 s and within 30 m)", eventSummary(s, 1));
+    s.events[1].when.back().greater = true;
+    EXPECT_EQ("Ego: Change speed to 50 km/h (at 2.0 s and beyond 30 m)", eventSummary(s, 1));
+    EXPECT_EQ("Other: Keep a gap 1.5 s behind ?", eventSummary(s, 2));
+    EXPECT_EQ("?: Change lane to lane 0 (after Ego_e0 ends)", eventSummary(s, 3));
+}

@@ -1,0 +1,260 @@
+// The Scenarios panel and its timeline, used as they stand on the screen.
+
+#include <gtest/gtest.h>
+
+#include <filesystem>
+
+#include "editor/layout.h"
+#include "editor/panels/scenario/scenario_files.h"
+#include "editor/panels/scenario/scenario_sections.h"
+#include "editor/panels/screen.h"
+#include "editor/panels/windows/export_dialog.h"
+#include "editor/tools/scenario_tool.h"
+#include "services/app_context.h"
+#include "services/files.h"
+#include "support/editor_screen.h"
+#include "support/panel_frames.h"
+#include "support/stage.h"
+#include "support/wait_until.h"
+
+namespace {
+
+namespace fs = std::filesystem;
+
+Network withScenario() {
+    Network map = longRoad();
+    const Road& road = map.roads.front();
+    Scenario scenario;
+    scenario.duration = 20;
+    scenario.actors = {actorAt(road, 0, 80, 5), actorAt(road, 0, 40, 5)};
+    scenario.actors[0].name = "Ego";
+    scenario.actors[0].ego = true;
+    addEvent(scenario, 1, ScenarioEvent::Action::Stop, 5);
+    map.scenarios = {scenario};
+    return map;
+}
+
+struct Section : PanelFrames {
+    using Draw = void (*)(Editor&, Scenario&, bool&);
+    explicit Section(Draw section)
+        : PanelFrames(withScenario(), [section](Editor& editor) {
+              bool changed = false;
+              section(editor, editor.network.scenarios[0], changed);
+          }) {}
+    Scenario& scenario() { return editor.network.scenarios[0]; }
+};
+
+}  // namespace
+
+TEST(ScenarioPanel, ATemplateFindsItsPlaceOrSaysWhyNot) {
+    PanelFrames panel(longRoad(), &uiScenarioPanel);
+    Editor& editor = panel.editor;
+    editor.scenarioTool->templateKind = ScenarioKind::Roundabout;
+    panel.press({"Find a place on the map"});
+    EXPECT_TRUE(editor.network.scenarios.empty());
+    EXPECT_FALSE(editor.toastText.empty());
+
+    editor.scenarioTool->templateKind = ScenarioKind::FollowLead;
+    panel.press({"Find a place on the map"});
+    ASSERT_EQ(1u, editor.network.scenarios.size()) << editor.toastText;
+    EXPECT_EQ(0, editor.work->scenario->selectedScenario);
+    panel.press({"Delete this scenario"});
+    EXPECT_TRUE(editor.network.scenarios.empty());
+    editor.undo();
+    EXPECT_EQ(1u, editor.network.scenarios.size());
+}
+
+TEST(ScenarioPanel, ExportsComeBackAndRunInThePlayer) {
+    const fs::path folder = fs::path(testing::TempDir()) / "korvantis_scenario_panel_test";
+    fs::create_directories(folder / "bin");
+    ASSERT_TRUE(replaceFile((folder / "bin/esmini").string(), "#!/bin/sh\nsleep 0.3; echo '[warn] slow'; exit 3\n"));
+    fs::permissions(folder / "bin/esmini", fs::perms::owner_all);
+    AppContext app;
+    app.paths.support = folder.string();
+    app.settings.esmini = folder.string();
+
+    PanelFrames panel(withScenario(), &uiScenarioPanel);
+    Editor& editor = panel.editor;
+    editor.app = &app;
+    editor.exportsDir = folder.string();
+    editor.work->scenario->selectedScenario = 0;
+    editor.network.scenarios[0].actors[0].control = 1;
+    panel.press({"Check in esmini"});
+    const EsminiCheck& check = editor.work->scenarioFiles->check;
+    EXPECT_TRUE(editor.exportDialog->exportJob) << editor.toastText;
+    EXPECT_TRUE(waitUntil([&] {
+        panel.frame();
+        pollExportJob(editor);
+        return check.report.has_value();
+    }));
+    EXPECT_FALSE(check.report->sound);
+    EXPECT_EQ("[warn] slow", check.report->lines.at(0));
+    EXPECT_EQ("Ego", check.undriven);
+
+    const std::string path = editor.work->scenarioFiles->scenarioExportPath;
+    panel.press({"Import OpenSCENARIO"});
+    panel.press({"Import onto this map"});
+    EXPECT_EQ(1u, editor.network.scenarios.size()) << "there is no path yet";
+    path.copy(editor.work->scenarioFiles->importPath, path.size());
+    panel.press({"Import onto this map"});
+    ASSERT_EQ(2u, editor.network.scenarios.size()) << editor.toastText;
+    EXPECT_EQ(1, editor.work->scenario->selectedScenario);
+    EXPECT_NEAR(40, editor.network.scenarios[1].actors[1].s, 0.01);
+    editor.undo();
+    EXPECT_EQ(1u, editor.network.scenarios.size());
+    fs::remove_all(folder);
+}
+
+TEST(ScenarioPanel, OneActorIsTheEgo) {
+    Section actors(&scenarioActors);
+    actors.press({1, "Ego"});
+    EXPECT_FALSE(actors.scenario().actors[0].ego);
+    EXPECT_TRUE(actors.scenario().actors[1].ego);
+    actors.press({1, "Ego"});
+    EXPECT_TRUE(actors.scenario().actors[1].ego) << "somebody has to be";
+}
+
+TEST(ScenarioPanel, NewActorsStandAheadOfTheEgoAndCanGoAgain) {
+    Section actors(&scenarioActors);
+    actors.press({"+ Pedestrian"});
+    ASSERT_EQ(3u, actors.scenario().actors.size());
+    const ScenarioActor& walker = actors.scenario().actors[2];
+    EXPECT_EQ("Pedestrian2", walker.name);
+    EXPECT_EQ(0, walker.lane);
+    EXPECT_EQ(40, walker.s) << "its lane runs against the road";
+    EXPECT_FALSE(walker.ego);
+
+    for (int i = 0; i < 4; ++i) actors.press({0, "x"});
+    EXPECT_EQ(1u, actors.scenario().actors.size()) << "the last one stays";
+}
+
+TEST(ScenarioPanel, RainMakesTheRoadWet) {
+    Section weather(&scenarioWeather);
+    weather.press({"Weather and time of day"});
+    weather.press({"Set the weather and time"});
+    weather.choose({"##Precipitation"}, 1, "rain");
+    const ScenarioEnvironment& rain = weather.scenario().environment;
+    EXPECT_EQ(1, rain.precip);
+    EXPECT_FLOAT_EQ(0.7f, rain.friction);
+    EXPECT_EQ(2, rain.wetness);
+    EXPECT_EQ(4, rain.precipRate);
+    weather.choose({"##Precipitation"}, 0, "dry");
+    EXPECT_EQ(1, weather.scenario().environment.friction);
+}
+
+TEST(ScenarioTimeline, ATimedEventIsDraggedToAnotherTime) {
+    EditorScreen screen(withScenario());
+    Editor& editor = screen.editor;
+    editor.tool = Tool::Scenarios;
+    editor.work->scenario->selectedScenario = 0;
+    screen.frame();
+    screen.frame();
+    ASSERT_GT(editor.screen->sidePanels.timeline, 0);
+
+    // The block begins at a quarter of the track; its row is found by clicking down the timeline.
+    const float bottom = 800 - editorStatusHeight(), left = editorRailWidth() + editorSideWidth() + 118;
+    const float right = 1280 - editorSideWidth() - 34, x = left + 0.25f * (right - left) + 4;
+    float y = bottom - editor.screen->sidePanels.timeline + 4;
+    for (; y < bottom && editor.work->scenario->selectedEvent < 0; y += 4) screen.click(x, y);
+    ASSERT_EQ(0, editor.work->scenario->selectedEvent);
+
+    const float quarter = (right - left) / 4;
+    screen.point(x, y);
+    input::button(0, true);
+    screen.frame();
+    screen.point(x + quarter / 2, y);
+    screen.point(x + quarter, y);
+    input::button(0, false);
+    screen.frame();
+    EXPECT_NEAR(10, editor.network.scenarios[0].events[0].when[0].value, 0.7f);
+    EXPECT_EQ(1u, editor.undoStack.size());
+    editor.undo();
+    EXPECT_EQ(5, editor.network.scenarios[0].events[0].when[0].value);
+}
+
+TEST(ScenarioTimeline, AShortEventLiesOnTopOfALongOne) {
+    Network map = withScenario();
+    Scenario& scenario = map.scenarios[0];
+    ScenarioEvent whole = scenario.events[0];
+    scenario.events[0].action = ScenarioEvent::Action::MoveSideways;
+    scenario.events[0].duration = 2;
+    whole.action = ScenarioEvent::Action::ChangeSpeed;
+    whole.when[0].value = 0;
+    whole.duration = 15;
+    scenario.events.push_back(whole);
+    EditorScreen screen(std::move(map));
+    Editor& editor = screen.editor;
+    editor.tool = Tool::Scenarios;
+    editor.work->scenario->selectedScenario = 0;
+    screen.frame();
+    screen.frame();
+    const float bottom = 800 - editorStatusHeight(), left = editorRailWidth() + editorSideWidth() + 118;
+    const float right = 1280 - editorSideWidth() - 34;
+    for (const auto& [share, event] : {std::pair(0.1f, 1), {0.27f, 0}, {0.5f, 1}}) {
+        editor.work->scenario->selectedEvent = -1;
+        for (float y = bottom - editor.screen->sidePanels.timeline + 4; y < bottom && editor.work->scenario->selectedEvent < 0;
+             y += 4)
+            screen.click(left + share * (right - left), y);
+        EXPECT_EQ(event, editor.work->scenario->selectedEvent) << share;
+    }
+}
+
+TEST(ScenarioPanel, EveryScenarioIsExportedToItsOwnFile) {
+    PanelFrames files(withScenario());
+    Editor& editor = files.editor;
+    const auto proposed = [&](int scenario) {
+        files.draw = [scenario](Editor& e) { scenarioExport(e, e.network.scenarios[scenario]); };
+        files.frame();
+        return std::string(editor.work->scenarioFiles->scenarioExportPath);
+    };
+    editor.network.scenarios = std::vector<Scenario>(3, editor.network.scenarios[0]);
+    editor.network.scenarios[0].name = "Other";
+    editor.network.scenarios[1].name = editor.network.scenarios[2].name = "Cut-in";
+    EXPECT_TRUE(proposed(0).ends_with("/untitled_Other.xosc")) << proposed(0);
+    EXPECT_TRUE(proposed(1).ends_with("/untitled_Cut_in.xosc"));
+    EXPECT_TRUE(proposed(2).ends_with("/untitled_Cut_in_2.xosc"));
+    proposed(0);
+    editor.network.scenarios.erase(editor.network.scenarios.begin());
+    EXPECT_TRUE(proposed(0).ends_with("/untitled_Cut_in.xosc")) << "another one stands in its place now";
+    editor.mapPath = "/maps/town.json";
+    EXPECT_TRUE(proposed(0).ends_with("/town_Cut_in.xosc"));
+}
+
+TEST(ScenarioPanel, NoExportTakesThePlaceOfAMap) {
+    const fs::path folder = fs::path(testing::TempDir()) / "korvantis_scenario_over_map_test";
+    const std::string map = (folder / "town.json").string();
+    fs::create_directories(folder);
+    ASSERT_TRUE(replaceFile(map, "the map"));
+    PanelFrames panel(withScenario(), &uiScenarioPanel);
+    panel.editor.work->scenario->selectedScenario = 0;
+    panel.frame();
+    char* const typed = panel.editor.work->scenarioFiles->scenarioExportPath;
+    typed[map.copy(typed, map.size())] = 0;
+    panel.press({"Export OpenSCENARIO"});
+    EXPECT_TRUE(waitUntil([&] {
+        pollExportJob(panel.editor);
+        return !panel.editor.exportDialog->exportJob;
+    }));
+    std::string text;
+    EXPECT_TRUE(readFile(map, text));
+    EXPECT_EQ("the map", text);
+    EXPECT_TRUE(fs::exists(folder / "town.xosc")) << panel.editor.toastText;
+    fs::remove_all(folder);
+}
+
+// Clicks name their place by its position in lists: they would change another event or scenario.
+TEST(ScenarioPanel, NoClickIsWaitedForAfterWhatItWasForChanged) {
+    using Widget = std::initializer_list<std::variant<const char*, int>>;
+    const Widget changes[] = {{1, "##scenario"}, {"Delete this scenario"}, {0, "x"}};
+    for (const Widget& change : changes) {
+        PanelFrames panel(withScenario(), &uiScenarioPanel);
+        Editor& editor = panel.editor;
+        editor.network.scenarios.push_back(editor.network.scenarios[0]);
+        editor.work->scenario->selectedScenario = 0;
+        editor.work->scenario->pathEvent = 0;
+        editor.work->scenario->pickingPoint = true;
+        panel.press(change);
+        EXPECT_EQ(-1, editor.work->scenario->pathEvent);
+        EXPECT_FALSE(editor.work->scenario->pickingPoint);
+    }
+}

@@ -1,0 +1,139 @@
+// The cross-section, edited with the mouse.
+
+#include <gtest/gtest.h>
+
+#include "editor/panels/tools/profile_editor.h"
+#include "support/maps.h"
+#include "support/panel_frames.h"
+
+namespace {
+
+struct ProfileEditor : testing::Test {
+    ProfileEditor()
+        : panel(crossingMap(), [this](Editor& editor) {
+              strip = ImGui::GetCursorScreenPos();
+              width = ImGui::GetContentRegionAvail().x;
+              changed |= uiProfileEditor(editor, onRoad ? road() : own, "p", onRoad);
+          }) {}
+
+    Profile& road() { return panel.editor.network.roads.front().profile; }
+
+    // Drags the right edge of a lane by a number of metres.
+    void dragEdge(int lane, float metres, bool shift = false) {
+        panel.frame();
+        const Profile& profile = onRoad ? road() : own;
+        const float scale = (width - 20) / profile.width();
+        const float x = strip.x + 10 + (profile.laneLeft(lane + 1) - profile.laneLeft(0)) * scale, y = strip.y + 30;
+        if (shift) input::key(GLFW_KEY_LEFT_SHIFT, true);
+        input::moveMouse(x, y);
+        panel.frame();
+        input::button(0, true);
+        panel.frame();
+        input::moveMouse(x + metres * scale, y);
+        panel.frame();
+        input::button(0, false);
+        input::key(GLFW_KEY_LEFT_SHIFT, false);
+        panel.frame();
+    }
+    std::vector<float> widths() {
+        std::vector<float> widths;
+        for (const Lane& lane : (onRoad ? road() : own).lanes) widths.push_back(lane.width);
+        return widths;
+    }
+
+    bool onRoad = true, changed = false;
+    Profile own = lanesProfile({-1, 1});
+    ImVec2 strip;
+    float width = 0;
+    PanelFrames panel;
+};
+
+void expectNear(const std::vector<float>& expected, const std::vector<float>& got, const char* what) {
+    ASSERT_EQ(expected.size(), got.size());
+    for (size_t i = 0; i < got.size(); ++i) EXPECT_NEAR(expected[i], got[i], 0.05f) << what << ", lane " << i;
+}
+
+}  // namespace
+
+TEST_F(ProfileEditor, ABoundaryBetweenLanesSharesOutTheirWidth) {
+    const struct {
+        const char* what;
+        int lane;
+        float metres;
+        bool shift;
+        std::vector<float> widths;
+    } cases[] = {
+        {"inner edge", 0, 0.5f, false, {4, 3, 3.5f}},
+        {"as far as it goes", 0, 9, false, {6.8f, 0.2f, 3.5f}},
+        {"with Shift the others move along", 0, 0.5f, true, {4, 3.5f, 3.5f}},
+        {"outer edge", 2, 0.5f, false, {3.5f, 3.5f, 4}},
+    };
+    for (const auto& c : cases) {
+        road() = lanesProfile({-1, 1, 1});
+        panel.editor.undoStack.clear();
+        dragEdge(c.lane, c.metres, c.shift);
+        expectNear(c.widths, widths(), c.what);
+        EXPECT_EQ(1u, panel.editor.undoStack.size()) << c.what;
+    }
+}
+
+TEST_F(ProfileEditor, ThePinnedBoundaryStaysInPlace) {
+    road() = lanesProfile({-1, 1, 1});
+    road().pin = 0;
+    const float left = road().laneLeft(0);
+    dragEdge(2, 1);
+    EXPECT_NEAR(left, road().laneLeft(0), 1e-4f);
+}
+
+TEST_F(ProfileEditor, ANewTypeBringsItsHeightAndItsDirection) {
+    const struct {
+        LaneType type;
+        const char* name;
+        int dir;
+    } cases[] = {{LaneType::Sidewalk, "Sidewalk", 0}, {LaneType::Parking, "Parking", 1}, {LaneType::Bus, "Bus", 1}};
+    for (const auto& c : cases) {
+        road() = lanesProfile({-1, 1});
+        panel.press({"p", "lanes", 1, "##t"});
+        panel.press({c.name}, "##Combo_");
+        const Lane& lane = road().lanes[1];
+        EXPECT_EQ(c.type, lane.type) << c.name;
+        EXPECT_EQ(laneInfo(c.type).height, lane.height) << c.name;
+        EXPECT_EQ(c.dir, lane.dir) << c.name;
+    }
+}
+
+TEST_F(ProfileEditor, LanesAreAddedMovedAndDeletedAroundTheSelectedOne) {
+    road() = lanesProfile({-1, 1});
+    road().lanes[1].width = 5;
+    panel.editor.profileEditor->profileLane = 1;
+    panel.press({"p", "+ Left"});
+    expectNear({3.5f, 5, 5}, widths(), "+ Left");
+    panel.press({"p", "<"});
+    EXPECT_EQ(0, panel.editor.profileEditor->profileLane);
+    expectNear({5, 3.5f, 5}, widths(), "<");
+    panel.press({"p", "Delete"});
+    panel.press({"p", "Delete"});
+    expectNear({5}, widths(), "Delete");
+    EXPECT_EQ(4u, panel.editor.undoStack.size());
+}
+
+TEST_F(ProfileEditor, LinesFollowFromTheLanes) {
+    road() = lanesProfile({-1, 1, 1, 0, 0});
+    road().lanes[3].type = LaneType::Shoulder;
+    road().lanes[4].type = LaneType::Sidewalk;
+    road().lanes[4].height = 0.15f;
+    panel.press({"p", "Auto lines"});
+    EXPECT_EQ((std::vector{Marking::None, Marking::DoubleYellow, Marking::DashedWhite, Marking::SolidWhite, Marking::None,
+                           Marking::None}),
+              road().marks);
+}
+
+TEST_F(ProfileEditor, AProfileForNewRoadsIsNoPartOfTheUndoHistory) {
+    onRoad = false;
+    dragEdge(0, 0.5f);
+    panel.press({"p", "Mirror"});
+    expectNear({3, 4}, widths(), "mirrored");
+    EXPECT_TRUE(panel.editor.undoStack.empty());
+    own = {};
+    panel.frame();  // a profile without lanes has nothing to select
+}
