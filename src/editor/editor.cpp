@@ -47,6 +47,7 @@
 #include "editor/projects.h"
 #include "editor/routes.h"
 #include "editor/scenario_preview.h"
+#include "editor/snapshots.h"
 #include "editor/tools/end_handles.h"
 #include "editor/tools/foliage_tool.h"
 #include "editor/tools/lanes_tool.h"

@@ -11,9 +11,9 @@
 #include "editor/editor.h"
 #include "editor/map_copy.h"
 #include "editor/neighbours.h"
-#include "editor/panels/windows/history.h"
 #include "editor/projects.h"
 #include "editor/side_geometry.h"
+#include "editor/snapshots.h"
 #include "editor/tools/road_tool.h"
 #include "editor/touch.h"
 #include "services/samples.h"
@@ -45,7 +45,7 @@ void noteSaved(Editor& editor, const std::string& path, const std::shared_ptr<Ne
     editor.dirty = !sameMap(*saved, editor.network);
     editor.documentOpen = true;
     editor.toast("Saved " + fs::path(path).filename().string(), 4);
-    if (!editor.work->snapshots->snapshots.empty()) loadSnapshots(editor);  // those in memory get their files
+    if (!editor.work->snapshots->list.empty()) loadSnapshots(editor);  // those in memory get their files
     noteSavedWorld(editor, saved);
     touchRecentDocument(editor);
 }

@@ -5,6 +5,7 @@
 #include <chrono>
 #include <cstdio>
 #include <cstdlib>
+#include <ctime>
 #include <filesystem>
 #include <thread>
 
@@ -117,3 +118,11 @@ std::string executableFolder() {
 }
 
 double nowSeconds() { return std::chrono::duration<double>(std::chrono::system_clock::now().time_since_epoch()).count(); }
+
+std::string clockTime(double seconds) {
+    const std::time_t time = std::time_t(seconds);
+    std::tm local{};
+    char text[16];
+    std::strftime(text, sizeof text, "%H:%M:%S", localtime_r(&time, &local));
+    return text;
+}

@@ -29,30 +29,30 @@ struct Screen {
     bool showUi = true, showToolPanel = true, showInspector = true, showHelp = false, showStats = false;
 };
 
-void uiMenu(Editor& editor);
-void uiToolbar(Editor& editor);
-void uiToolRail(Editor& editor);
-void uiToolPanel(Editor& editor);
-void uiInspector(Editor& editor);
-void uiScenarioTimeline(Editor& editor);
-void uiStatus(Editor& editor);
-void uiProjectView(Editor& editor);
-void uiProjectPanel(Editor& editor);
-void uiProjectPopups(Editor& editor);
-void helpWindow(Editor& editor);
-void uiSemanticsWindow(Editor& editor);
-void uiValidation(Editor& editor);
-void uiJunctionEditor(Editor& editor);
-void uiGeoWindow(Editor& editor);
-void uiOdrInspector(Editor& editor);
-void uiHistory(Editor& editor);
-void uiCompare(Editor& editor);
-void uiMeasure(Editor& editor);
-void uiAccessibility(Editor& editor);
-void uiTour(Editor& editor);
-void uiCommandPalette(Editor& editor);
-void uiExportPopup(Editor& editor);
-void uiCountryPopup(Editor& editor);
-void uiMapSizePopup(Editor& editor);
-void uiHeightmapPopup(Editor& editor);
-void uiFilePopups(Editor& editor);  // the program's own, where the desktop has no dialogs
+void uiMenu(Editor& editor);              // menu.cpp
+void uiToolbar(Editor& editor);           // toolbar.cpp
+void uiToolRail(Editor& editor);          // tool_rail.cpp
+void uiToolPanel(Editor& editor);         // tool_panel.cpp
+void uiInspector(Editor& editor);         // inspector.cpp
+void uiScenarioTimeline(Editor& editor);  // scenario/scenario_timeline.cpp
+void uiStatus(Editor& editor);            // status_bar.cpp
+void uiProjectView(Editor& editor);       // project_view.cpp
+void uiProjectPanel(Editor& editor);      // project_panel.cpp
+void uiProjectPopups(Editor& editor);     // windows/project_popups.cpp
+void helpWindow(Editor& editor);          // windows/help.cpp
+void uiSemanticsWindow(Editor& editor);   // windows/semantics_window.cpp
+void uiValidation(Editor& editor);        // windows/validation.cpp
+void uiJunctionEditor(Editor& editor);    // junction/junction_editor.cpp
+void uiGeoWindow(Editor& editor);         // windows/georeference.cpp
+void uiOdrInspector(Editor& editor);      // windows/odr_inspector.cpp
+void uiHistory(Editor& editor);           // windows/history.cpp
+void uiCompare(Editor& editor);           // windows/compare.cpp
+void uiMeasure(Editor& editor);           // editor/tools/measure_tool.cpp
+void uiAccessibility(Editor& editor);     // windows/accessibility.cpp
+void uiTour(Editor& editor);              // windows/tour.cpp
+void uiCommandPalette(Editor& editor);    // windows/command_palette.cpp
+void uiExportPopup(Editor& editor);       // windows/export_dialog.cpp
+void uiCountryPopup(Editor& editor);      // editor/country.cpp
+void uiMapSizePopup(Editor& editor);      // windows/map_size.cpp
+void uiHeightmapPopup(Editor& editor);    // windows/heightmap_popup.cpp
+void uiFilePopups(Editor& editor);        // windows/file_popups.cpp: the program's own, where the desktop has no dialogs

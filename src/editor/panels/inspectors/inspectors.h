@@ -3,20 +3,20 @@
 
 #include "editor/editor.h"
 
-void inspectRoadPoint(Editor& editor, uint32_t node);             // where fewer than three roads meet
-void inspectRoad(Editor& editor, uint32_t road, int curvePoint);  // -1 = none of its points is selected
+void inspectRoadPoint(Editor& editor, uint32_t node);             // point_inspector.cpp: where fewer than three roads meet
+void inspectRoad(Editor& editor, uint32_t road, int curvePoint);  // road_inspector.cpp: -1 = none of its points is selected
 
-void uiBulkInspector(Editor& editor);
-void uiLaneInspector(Editor& editor, uint32_t road, int lane);
-void uiLanesInspector(Editor& editor);
-void uiAreaInspector(Editor& editor, Area& area);
-void uiJoinSection(Editor& editor, uint32_t node);
-void uiSplitInspector(Editor& editor, Node& node);
-void uiRoadLine(Editor& editor, uint32_t road);
-void uiPierInspector(Editor& editor, Pier& pier);
-void uiTunnelInspector(Editor& editor, Tunnel& tunnel);
-void uiBarrierInspector(Editor& editor, Barrier& barrier);
-void uiSignInspector(Editor& editor, Sign& sign);
-void uiIntersectionInspector(Editor& editor, Node& node);
-void uiTrafficInspector(Editor& editor);
-void uiTrafficConflicts(Editor& editor);
+void uiBulkInspector(Editor& editor);                           // bulk_inspector.cpp
+void uiLaneInspector(Editor& editor, uint32_t road, int lane);  // lane_inspector.cpp
+void uiLanesInspector(Editor& editor);                          // lane_inspector.cpp
+void uiAreaInspector(Editor& editor, Area& area);               // area_inspector.cpp
+void uiJoinSection(Editor& editor, uint32_t node);              // join_section.cpp
+void uiSplitInspector(Editor& editor, Node& node);              // join_section.cpp
+void uiRoadLine(Editor& editor, uint32_t road);                 // join_section.cpp
+void uiPierInspector(Editor& editor, Pier& pier);               // editor/panels/tools/pier_panel.cpp
+void uiTunnelInspector(Editor& editor, Tunnel& tunnel);         // editor/panels/tools/tunnel_panel.cpp
+void uiBarrierInspector(Editor& editor, Barrier& barrier);      // editor/panels/tools/barrier_panel.cpp
+void uiSignInspector(Editor& editor, Sign& sign);               // sign_inspector.cpp
+void uiIntersectionInspector(Editor& editor, Node& node);       // intersection_inspector.cpp
+void uiTrafficInspector(Editor& editor);                        // traffic_inspector.cpp
+void uiTrafficConflicts(Editor& editor);                        // traffic_conflicts.cpp

@@ -13,8 +13,8 @@
 #include "editor/overlay/map_overlay.h"
 #include "editor/panels/screen.h"
 #include "editor/panels/windows/compare.h"
-#include "editor/panels/windows/history.h"
 #include "editor/selection.h"
+#include "editor/snapshots.h"
 #include "services/platform.h"
 #include "ui/fonts.h"
 #include "ui/theme.h"
@@ -57,11 +57,11 @@ void askForOtherMap(Editor& editor) {
 }
 
 void chooseSnapshot(Editor& editor) {
-    if (editor.work->snapshots->snapshotsFor != editor.mapPath) loadSnapshots(editor);
+    if (editor.work->snapshots->readFor != editor.mapPath) loadSnapshots(editor);
     ImGui::SetNextItemWidth(ImGui::GetContentRegionAvail().x);
     if (!ImGui::BeginCombo("##snap", "A snapshot...")) return;
-    for (size_t i = 0; i < editor.work->snapshots->snapshots.size(); ++i) {
-        const Snapshot& snapshot = editor.work->snapshots->snapshots[i];
+    for (size_t i = 0; i < editor.work->snapshots->list.size(); ++i) {
+        const Snapshot& snapshot = editor.work->snapshots->list[i];
         needGlyphs(snapshot.name);
         ImGui::PushID(int(i));
         Network map;

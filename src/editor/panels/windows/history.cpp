@@ -3,69 +3,25 @@
 #include <imgui.h>
 
 #include <algorithm>
-#include <chrono>
-#include <cmath>
-#include <ctime>
-#include <filesystem>
 
-#include "document/map_file.h"
 #include "editor/editor.h"
 #include "editor/layout.h"
 #include "editor/panels/screen.h"
 #include "editor/panels/windows/compare.h"
 #include "editor/panels/windows/history.h"
+#include "editor/snapshots.h"
 #include "editor/tools/road_tool.h"
 #include "editor/undo.h"
 #include "services/app_context.h"
-#include "services/files.h"
 #include "services/platform.h"
-#include "services/samples.h"
 #include "ui/fonts.h"
 #include "ui/theme.h"
 #include "ui/widgets.h"
-
-namespace fs = std::filesystem;
 
 namespace {
 
 constexpr int kUndoneRows = 100000;  // their ids start here
 constexpr float kLeastRows = 6;      // of the history that stay in view
-
-std::string clockTime(double seconds) {
-    const std::time_t time = std::time_t(seconds);
-    std::tm local{};
-    char text[16];
-    std::strftime(text, sizeof text, "%H:%M:%S", localtime_r(&time, &local));
-    return text;
-}
-
-void setChangeTime(const fs::path& file, double seconds) {
-    using Clock = std::chrono::file_clock;
-    const std::chrono::sys_time<std::chrono::microseconds> time{std::chrono::microseconds(int64_t(seconds * 1e6))};
-    std::error_code ignored;
-    fs::last_write_time(file, std::chrono::time_point_cast<Clock::duration>(Clock::from_sys(time)), ignored);
-}
-
-std::vector<Snapshot> snapshotsIn(const std::string& folder) {
-    std::vector<Snapshot> found;
-    std::error_code failed;
-    for (fs::directory_iterator entry(folder, failed), end; !failed && entry != end; entry.increment(failed))
-        if (entry->path().extension() == ".json")
-            found.push_back({entry->path().stem().string(), entry->path().string(), "", changeTime(entry->path().string())});
-    return found;
-}
-
-// Snapshots of a map that was untitled until now get their files. One that can't be written stays in memory.
-void storeInFiles(std::vector<Snapshot>& inMemory, const std::string& folder) {
-    std::error_code ignored;
-    fs::create_directories(folder, ignored);
-    std::erase_if(inMemory, [&](const Snapshot& snapshot) {
-        const std::string path = folder + "/" + uniqueName(folder, snapshot.name, ".json") + ".json";
-        if (!replaceFile(path, snapshot.json)) return false;
-        setChangeTime(path, snapshot.time);
-        return true;
-    });
-}
 
 void dim(const char* text) {
     ImGui::PushStyleColor(ImGuiCol_Text, ImGui::GetStyleColorVec4(ImGuiCol_TextDisabled));
@@ -87,17 +43,9 @@ void compareWith(Editor& editor, const Snapshot& snapshot) {
     if (readSnapshot(editor, snapshot, map)) setCompareBase(editor, std::move(map), "snapshot \"" + snapshot.name + "\"");
 }
 
-void deleteSnapshot(Editor& editor, size_t i) {
-    const std::string& path = editor.work->snapshots->snapshots[i].path;
-    std::string error;
-    std::error_code ignored;
-    if (!path.empty() && !moveToTrash(path, error)) fs::remove(path, ignored);
-    editor.work->snapshots->snapshots.erase(editor.work->snapshots->snapshots.begin() + i);
-}
-
 // False when the list has changed.
 bool snapshotRow(Editor& editor, size_t i) {
-    const Snapshot& snapshot = editor.work->snapshots->snapshots[i];
+    const Snapshot& snapshot = editor.work->snapshots->list[i];
     const float height = ImGui::GetFrameHeight(), width = height + 8, gap = 4;
     const float buttons = ImGui::GetWindowContentRegionMax().x - 3 * width - 2 * gap;
     needGlyphs(snapshot.name);
@@ -140,9 +88,9 @@ void snapshotSection(Editor& editor) {
         editor.historyWindow->snapshotName[0] = 0;
 
     if (editor.mapPath.empty()) dim("Save the map to keep its snapshots next to it; until then they last this session.");
-    if (editor.work->snapshots->snapshots.empty())
+    if (editor.work->snapshots->list.empty())
         dim("None yet: a snapshot is a named copy of the map to go back to or compare with.");
-    for (size_t i = 0; i < editor.work->snapshots->snapshots.size(); ++i) {
+    for (size_t i = 0; i < editor.work->snapshots->list.size(); ++i) {
         ImGui::PushID(int(i));
         const bool unchanged = snapshotRow(editor, i);
         ImGui::PopID();
@@ -209,65 +157,9 @@ int historyList(Editor& editor) {
 
 }  // namespace
 
-std::string snapshotDir(const Editor& editor) {
-    if (editor.mapPath.empty() || isSample(editor.rootDir, editor.mapPath)) return "";
-    const fs::path path = editor.mapPath;
-    return (path.parent_path() / (path.stem().string() + ".snapshots")).string();
-}
-
-void loadSnapshots(Editor& editor) {
-    const std::string folder = snapshotDir(editor);
-    std::erase_if(editor.work->snapshots->snapshots, [](const Snapshot& snapshot) { return !snapshot.path.empty(); });
-    if (!folder.empty()) {
-        if (!editor.work->snapshots->snapshots.empty()) storeInFiles(editor.work->snapshots->snapshots, folder);
-        const std::vector<Snapshot> found = snapshotsIn(folder);
-        editor.work->snapshots->snapshots.insert(editor.work->snapshots->snapshots.end(), found.begin(), found.end());
-    }
-    std::sort(editor.work->snapshots->snapshots.begin(), editor.work->snapshots->snapshots.end(),
-              [](const Snapshot& a, const Snapshot& b) { return a.time > b.time; });
-    editor.work->snapshots->snapshotsFor = editor.mapPath;
-}
-
-bool takeSnapshot(Editor& editor, const std::string& name) {
-    endDraw(editor);
-    Snapshot taken{name, "", "", nowSeconds()};
-    // It becomes a file's name. Letters of every script stay, or names that differ would replace each other.
-    for (char& c : taken.name)
-        if (c == '/' || (c >= 0 && c < ' ') || c == '\x7f') c = '_';
-    if (taken.name.empty()) taken.name = "Snapshot " + clockTime(taken.time);
-
-    if (const std::string folder = snapshotDir(editor); !folder.empty()) {
-        std::error_code ignored;
-        fs::create_directories(folder, ignored);
-        taken.path = (fs::path(folder) / (taken.name + ".json")).string();
-        std::string error;
-        if (!saveNetwork(editor.network, taken.path, &error)) {
-            editor.toast("Snapshot not saved: " + error, 5);
-            return false;
-        }
-    } else {
-        taken.json = networkToString(editor.network, -1, true);
-    }
-    std::erase_if(editor.work->snapshots->snapshots, [&](const Snapshot& old) { return old.name == taken.name; });
-    editor.toast("Snapshot \"" + taken.name + "\" taken", 3);
-    editor.work->snapshots->snapshots.insert(editor.work->snapshots->snapshots.begin(), std::move(taken));
-    return true;
-}
-
-bool readSnapshot(Editor& editor, const Snapshot& snapshot, Network& out) {
-    std::string error;
-    const bool read =
-        snapshot.path.empty() ? networkFromString(out, snapshot.json, &error) : loadNetwork(out, snapshot.path, &error);
-    if (!read)
-        editor.toast("Cannot read the snapshot: " + error, 5);
-    else if (!error.empty())
-        editor.toast("This snapshot is incomplete: " + error, 8);
-    return read;
-}
-
 void uiHistory(Editor& editor) {
     if (!editor.historyWindow->historyOpen) return;
-    if (editor.work->snapshots->snapshotsFor != editor.mapPath) loadSnapshots(editor);
+    if (editor.work->snapshots->readFor != editor.mapPath) loadSnapshots(editor);
     const float scale = ui::dpi();
     ImGui::SetNextWindowSize(ImVec2(440 * scale, 520 * scale), ImGuiCond_FirstUseEver);
     ImGui::SetNextWindowPos(ImVec2(ImGui::GetIO().DisplaySize.x - 460 * scale - editorSideWidth(), 120 * scale),

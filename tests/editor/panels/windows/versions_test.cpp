@@ -9,6 +9,7 @@
 #include "editor/editor.h"
 #include "editor/panels/windows/compare.h"
 #include "editor/panels/windows/history.h"
+#include "editor/snapshots.h"
 #include "services/files.h"
 #include "support/full_disk.h"
 #include "support/imgui_frames.h"
@@ -49,7 +50,7 @@ struct Versions : testing::Test {
     }
     std::string names() const {
         std::string all;
-        for (const auto& snapshot : editor.work->snapshots->snapshots) all += snapshot.name + ";";
+        for (const auto& snapshot : editor.work->snapshots->list) all += snapshot.name + ";";
         return all;
     }
 
@@ -84,7 +85,7 @@ TEST_F(Versions, ASnapshotBringsTheMapBackAndUndoReturns) {
     ASSERT_TRUE(takeSnapshot(editor, "a/b.c - 1"));
     EXPECT_EQ("a_b.c - 1;a b;", names()) << "the newer one takes the name";
     Network again;
-    ASSERT_TRUE(readSnapshot(editor, editor.work->snapshots->snapshots[0], again));
+    ASSERT_TRUE(readSnapshot(editor, editor.work->snapshots->list[0], again));
     EXPECT_EQ(3u, again.roads.size());
 }
 
@@ -99,7 +100,7 @@ TEST_F(Versions, SnapshotsOfAnUntitledMapAreSavedWithIt) {
         editor.network = {};
         editor.save(town);
     }
-    EXPECT_EQ(3u, editor.work->snapshots->snapshots.size()) << "those that could not be written are still held";
+    EXPECT_EQ(3u, editor.work->snapshots->list.size()) << "those that could not be written are still held";
     editor.save(town);
     std::string text;
     ASSERT_TRUE(readFile(taken, text));
@@ -107,9 +108,9 @@ TEST_F(Versions, SnapshotsOfAnUntitledMapAreSavedWithIt) {
 
     editor.load(town);
     frame();
-    EXPECT_EQ(3u, editor.work->snapshots->snapshots.size());
+    EXPECT_EQ(3u, editor.work->snapshots->list.size());
     Network map;
-    for (const auto& snapshot : editor.work->snapshots->snapshots)
+    for (const auto& snapshot : editor.work->snapshots->list)
         EXPECT_EQ(snapshot.path != taken, readSnapshot(editor, snapshot, map));
 
     editor.newScene(false);
