@@ -178,7 +178,7 @@ private:
         state.mapPath = editor_->mapPath;
         state.open = editor_->documentOpen;
         state.unsaved = editor_->dirty;
-        state.project = editor_->projects->currentProject != nullptr;
+        state.project = editor_->projects->current != nullptr;
         const MenuAction action = menu_->frame(state);
         if (action.kind != MenuAction::None) request(action);
         pollDialogs(*editor_);  // a name chosen for the map behind this screen is meant now

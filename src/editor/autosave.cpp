@@ -64,19 +64,19 @@ bool younger(const std::string& path, const std::string& other) {
 }  // namespace
 
 void autosaveTick(Editor& editor) {
-    if (std::future<std::string>& job = editor.autosave->autosaveJob; job.valid()) {
+    if (std::future<std::string>& job = editor.autosave->job; job.valid()) {
         if (job.wait_for(std::chrono::seconds(0)) != std::future_status::ready) return;
         if (const std::string error = job.get(); !error.empty()) editor.alarm("Your changes can't be autosaved: " + error);
     }
     if (!editor.app || !editor.app->settings.autosave || !editor.dirty || !editor.documentOpen) return;
-    const bool due = glfwGetTime() - editor.autosave->autosaveTime >= kAutosaveInterval;
+    const bool due = glfwGetTime() - editor.autosave->time >= kAutosaveInterval;
     if (!due || editor.drag.active || editor.mapSave->job.valid()) return;
 
-    editor.autosave->autosaveTime = glfwGetTime();
+    editor.autosave->time = glfwGetTime();
     auto copy = std::make_unique<Network>(editor.copier->copy(editor.network));
     // After every click the next segment has begun: it is left out, or nothing would be kept while somebody draws.
     leaveOutDrawing(editor, *copy);
-    editor.autosave->autosaveJob = std::async(std::launch::async, [copy = std::move(copy), files = filesFor(editor)]() mutable {
+    editor.autosave->job = std::async(std::launch::async, [copy = std::move(copy), files = filesFor(editor)]() mutable {
         // Out of the task, which lives on until the next one: freeing a city takes a while too.
         const std::unique_ptr<Network> map = std::move(copy);
         return writeAutosave(*map, files);
@@ -85,11 +85,11 @@ void autosaveTick(Editor& editor) {
 
 void clearAutosave(Editor& editor) {
     if (!editor.app) return;
-    editor.autosave->autosaveJob = {};  // waits for it
+    editor.autosave->job = {};  // waits for it
     std::error_code ignored;
     fs::remove(editor.app->autosaveFile(), ignored);
     fs::remove(editor.app->autosaveInfo(), ignored);
-    editor.autosave->autosaveTime = glfwGetTime();
+    editor.autosave->time = glfwGetTime();
 }
 
 bool Editor::recover(const std::string& recoveryPath, const std::string& documentPath) {

@@ -7,8 +7,8 @@
 class Editor;
 
 struct Autosave {
-    std::future<std::string> autosaveJob;  // gives what went wrong
-    double autosaveTime = 0;               // s of GLFW's clock
+    std::future<std::string> job;  // gives what went wrong
+    double time = 0;               // s of GLFW's clock
     bool recovering = false;
 };
 

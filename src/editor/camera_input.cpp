@@ -56,7 +56,7 @@ Highlight highlightOf(Editor& editor) {
 
     if (editor.mode != EditorMode::Edit) return highlight;
     const Hit& hover = editor.hover;
-    const bool drawsRoads = editor.tool == Tool::Roads && editor.roadTool->roadsMode == RoadsMode::Roads;
+    const bool drawsRoads = editor.tool == Tool::Roads && editor.roadTool->mode == RoadsMode::Roads;
     if (hover.kind == SelKind::Road) highlight.hoverRoad = hover.id;
     if (hover.kind == SelKind::Node && !drawsRoads) highlight.hoverNode = hover.id;
     if (hover.kind == SelKind::Prop) highlight.hoverProp = hover.id;
@@ -106,12 +106,12 @@ void startCameraDrag(Editor& editor, bool leftOrbits) {
     for (const int button : order) {
         if (button == 0 && !leftOrbits) continue;
         if (!ImGui::IsMouseClicked(button)) continue;
-        editor.cameraDrag->camDrag = button;
-        editor.cameraDrag->camDragMoved = false;
-        editor.cameraDrag->camPressPos = editor.mousePos;
+        editor.cameraDrag->button = button;
+        editor.cameraDrag->moved = false;
+        editor.cameraDrag->pressPos = editor.mousePos;
         glm::vec3 grabbed;
-        editor.cameraDrag->camPivotValid = cursorSurface(editor, editor.mouseRay(), grabbed);
-        if (editor.cameraDrag->camPivotValid) editor.cameraDrag->camPivotY = grabbed.y;
+        editor.cameraDrag->pivotValid = cursorSurface(editor, editor.mouseRay(), grabbed);
+        if (editor.cameraDrag->pivotValid) editor.cameraDrag->pivotY = grabbed.y;
         return;
     }
 }
@@ -144,7 +144,7 @@ void wheelZoom(Editor& editor) {
 // The grabbed ground follows the pointer; near the horizon, where that would jump, the view slides by pixels.
 void panCamera(Editor& editor) {
     const float limit = editor.view2D ? 2 * editor.camera.halfHeight : 0.5f * editor.camera.distance;
-    const float planes[] = {editor.cameraDrag->camPivotValid ? editor.cameraDrag->camPivotY : editor.camera.target.y,
+    const float planes[] = {editor.cameraDrag->pivotValid ? editor.cameraDrag->pivotY : editor.camera.target.y,
                             editor.camera.target.y};
     for (const float y : planes) {
         glm::vec3 from, to;
@@ -162,9 +162,9 @@ void panCamera(Editor& editor) {
 }
 
 void dragCamera(Editor& editor, bool leftOrbits) {
-    if (glm::distance(editor.mousePos, editor.cameraDrag->camPressPos) > kDragThreshold) editor.cameraDrag->camDragMoved = true;
-    if (!editor.cameraDrag->camDragMoved) return;
-    if (editor.cameraDrag->camDrag == (leftOrbits ? 0 : 1) && !editor.view2D) {
+    if (glm::distance(editor.mousePos, editor.cameraDrag->pressPos) > kDragThreshold) editor.cameraDrag->moved = true;
+    if (!editor.cameraDrag->moved) return;
+    if (editor.cameraDrag->button == (leftOrbits ? 0 : 1) && !editor.view2D) {
         editor.camera.yaw -= kOrbitPerPixel * (editor.mousePos.x - editor.prevMousePos.x);
         editor.camera.pitch =
             std::clamp(editor.camera.pitch + kOrbitPerPixel * (editor.mousePos.y - editor.prevMousePos.y), kMinPitch, kMaxPitch);
@@ -230,29 +230,29 @@ void Editor::render(int width, int height) {
     settings.levelCeiling = levelCeiling;
     applyScenarioLight(*this, settings);
     renderer.render(camera, width, height, network, geoCache, settings, highlightOf(*this),
-                    drive                             ? &drive->scene.boxes
-                    : work->preview->toolPreviewShown ? &work->preview->toolPreview
-                                                      : nullptr);
+                    drive                  ? &drive->scene.boxes
+                    : work->preview->shown ? &work->preview->mesh
+                                           : nullptr);
 }
 
 void cameraInput(Editor& editor, float dt) {
     const bool leftOrbits = editor.mode == EditorMode::View || editor.spaceHeld;
     editor.contextClick = false;
-    if (!editor.mouseOverUi && editor.cameraDrag->camDrag < 0 && !editor.drag.active) {
+    if (!editor.mouseOverUi && editor.cameraDrag->button < 0 && !editor.drag.active) {
         startCameraDrag(editor, leftOrbits);
         wheelZoom(editor);
     }
-    if (leftOrbits && ImGui::IsMouseClicked(0)) editor.cameraDrag->camPressPos = editor.mousePos;
-    if (editor.cameraDrag->camDrag >= 0 && ImGui::IsMouseDown(editor.cameraDrag->camDrag)) dragCamera(editor, leftOrbits);
-    if (editor.cameraDrag->camDrag >= 0 && !ImGui::IsMouseDown(editor.cameraDrag->camDrag)) {
-        editor.contextClick = !editor.cameraDrag->camDragMoved && editor.cameraDrag->camDrag == 1 && !leftOrbits;
-        editor.cameraDrag->camDrag = -1;
+    if (leftOrbits && ImGui::IsMouseClicked(0)) editor.cameraDrag->pressPos = editor.mousePos;
+    if (editor.cameraDrag->button >= 0 && ImGui::IsMouseDown(editor.cameraDrag->button)) dragCamera(editor, leftOrbits);
+    if (editor.cameraDrag->button >= 0 && !ImGui::IsMouseDown(editor.cameraDrag->button)) {
+        editor.contextClick = !editor.cameraDrag->moved && editor.cameraDrag->button == 1 && !leftOrbits;
+        editor.cameraDrag->button = -1;
     }
     const ImGuiIO& io = ImGui::GetIO();
     if (editor.view2D) keepAllLevels(editor);
     if (!editor.typing && !io.KeyCtrl && !io.KeySuper) cameraKeys(editor, dt);
 
-    const bool turns = editor.cameraDrag->camDrag == (leftOrbits ? 0 : 1);
+    const bool turns = editor.cameraDrag->button == (leftOrbits ? 0 : 1);
     keepEyeAboveGround(editor, turns ? EyeMove::Turn : EyeMove::Rise);
     if (editor.cameraDrag->strayed && !editor.view2D && !input::held()) settleTarget(editor);
 }
@@ -300,7 +300,7 @@ void set2D(Editor& editor, bool on) {
 
 float topLevel(const Editor& editor) {
     float top = std::max(0.f, editor.network.terrain.maxH);
-    for (const NeighborWorld& next : editor.work->neighbours->neighbours) top = std::max(top, next.network->terrain.maxH);
+    for (const NeighborWorld& next : editor.work->neighbours->list) top = std::max(top, next.network->terrain.maxH);
     for (const Node& node : editor.network.nodes) top = std::max(top, node.pos.y);
     for (const Road& road : editor.network.roads)
         for (const glm::vec3& point : road.ctrl) top = std::max(top, point.y);

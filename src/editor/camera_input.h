@@ -9,11 +9,11 @@ inline constexpr float kFarthestView = 3000;   // m between the eye and what it 
 inline constexpr float kMaxHalfHeight = 3000;  // m above and below the middle of the 2-D view
 
 struct CameraDrag {
-    int camDrag = -1;  // the button that moves the camera: 0 left, 1 right, 2 middle
-    bool camDragMoved = false;
-    glm::vec2 camPressPos{0};
-    float camPivotY = 0;
-    bool camPivotValid = false;
+    int button = -1;  // the button that moves the camera: 0 left, 1 right, 2 middle
+    bool moved = false;
+    glm::vec2 pressPos{0};
+    float pivotY = 0;
+    bool pivotValid = false;
     bool strayed = false;                   // the middle of the view may have left the ground
     bool unframed = false;                  // the next frame brings the map into view between its panels
     float savedYaw = 0, savedPitch = 0.6f;  // of the 3-D view while the 2-D view is on

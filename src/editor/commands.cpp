@@ -29,7 +29,7 @@ void leaveProjectView(Editor& editor) {
         editor.mode = projects.prevMode;
         return;
     }
-    const int world = projects.currentProject->worlds.size() == 1 ? 0 : projects.selectedWorld;
+    const int world = projects.current->worlds.size() == 1 ? 0 : projects.selectedWorld;
     if (world < 0) return editor.toast("Double-click a map to edit it", 4);
     openProjectWorld(editor, world);
 }
@@ -44,7 +44,7 @@ void toggleEditing(Editor& editor) {
 }
 
 void toggleProjectView(Editor& editor) {
-    if (!editor.projects->currentProject) return;
+    if (!editor.projects->current) return;
     stopTool(editor);
     if (editor.mode == EditorMode::Project) return leaveProjectView(editor);
     finishSave(editor);  // the project view, too, writes maps
@@ -55,7 +55,7 @@ void toggleProjectView(Editor& editor) {
 }
 
 void saveMap(Editor& editor) {
-    if (editor.projects->currentProject && editor.mapPath.empty() && !editor.dirty)
+    if (editor.projects->current && editor.mapPath.empty() && !editor.dirty)
         return editor.toast("No map is being edited: the project itself is saved with every change", 4);
     if (editor.mapSave->job.valid())
         editor.mapSave->again = true;
@@ -66,7 +66,7 @@ void saveMap(Editor& editor) {
 }
 
 void showValidationPanel(Editor& editor, bool shown) {
-    editor.validationWindow->showValidation = shown;
+    editor.validationWindow->open = shown;
     editor.work->findings->revalidate = shown;
 }
 
@@ -81,8 +81,8 @@ uint32_t chosenJunction(const Editor& editor) {
 }
 
 void openExport(Editor& editor, int format) {
-    editor.exportDialog->exportFormat = format;
-    editor.exportDialog->exportPopupRequest = true;
+    editor.exportDialog->format = format;
+    editor.exportDialog->popupRequest = true;
 }
 
 void ask(Editor& editor, Editor::Request request, std::string path) {
@@ -134,7 +134,7 @@ void addExports(Commands& rows, Editor& editor, const std::string& noMap) {
 // Fixes that change the map at once, one for each finding.
 void addFixes(Commands& rows, Editor& editor) {
     int count = 0;
-    for (const Diagnostic& finding : editor.work->findings->findings) {
+    for (const Diagnostic& finding : editor.work->findings->list) {
         const auto fix = std::find_if(finding.fixes.begin(), finding.fixes.end(), [](const DiagFix& f) { return !opensTool(f); });
         if (fix == finding.fixes.end()) continue;
         if (++count > kMostFixes) return;

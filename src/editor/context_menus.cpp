@@ -22,7 +22,7 @@ bool item(const char* label, const char* shortcut = nullptr, bool enabled = true
 }
 
 void deleteItem(Editor& editor, const char* label) {
-    if (item(label, "Del")) deleteHit(editor, editor.work->contextMenu->contextHit);
+    if (item(label, "Del")) deleteHit(editor, editor.work->contextMenu->hit);
 }
 
 void pointsMenu(Editor& editor) {
@@ -30,15 +30,15 @@ void pointsMenu(Editor& editor) {
     ImGui::TextDisabled("%d points selected", int(editor.selectedPoints.size()));
     ImGui::Separator();
     char raise[32], lower[32];
-    std::snprintf(raise, sizeof raise, "Raise %.2f m", editor.pointEdits->bulkStep);
-    std::snprintf(lower, sizeof lower, "Lower %.2f m", editor.pointEdits->bulkStep);
+    std::snprintf(raise, sizeof raise, "Raise %.2f m", editor.pointEdits->step);
+    std::snprintf(lower, sizeof lower, "Lower %.2f m", editor.pointEdits->step);
     const struct {
         const char* label;
         Op op;
         float amount = 0;
     } operations[] = {
-        {raise, Op::Raise, editor.pointEdits->bulkStep},
-        {lower, Op::Raise, -editor.pointEdits->bulkStep},
+        {raise, Op::Raise, editor.pointEdits->step},
+        {lower, Op::Raise, -editor.pointEdits->step},
         {"Level to average height", Op::Level},
         {"Even grade (first to last)", Op::EvenGrade},
         {"Smooth heights", Op::Smooth},
@@ -70,7 +70,7 @@ void dissolve(Editor& editor, uint32_t node) {
 }
 
 void nodeMenu(Editor& editor) {
-    Node* node = editor.network.node(editor.work->contextMenu->contextHit.id);
+    Node* node = editor.network.node(editor.work->contextMenu->hit.id);
     if (!node) return ImGui::CloseCurrentPopup();
     const uint32_t id = node->id;
     const int degree = editor.network.degree(id);
@@ -99,7 +99,7 @@ void addCurvePoint(Editor& editor, const Hit& hit) {
 }
 
 void roadMenu(Editor& editor) {
-    const Hit& hit = editor.work->contextMenu->contextHit;
+    const Hit& hit = editor.work->contextMenu->hit;
     Road* road = editor.network.road(hit.id);
     if (!road) return ImGui::CloseCurrentPopup();
     needGlyphs(road->profile.name);
@@ -116,21 +116,21 @@ void roadMenu(Editor& editor) {
 }
 
 void decalMenu(Editor& editor) {
-    Decal* decal = editor.network.decal(editor.work->contextMenu->contextHit.id);
+    Decal* decal = editor.network.decal(editor.work->contextMenu->hit.id);
     if (!decal) return ImGui::CloseCurrentPopup();
     if (item("Rotate 180")) edit(editor, [&](Network&) { decal->rot += 180; });
     deleteItem(editor, "Delete decal");
 }
 
 void propMenu(Editor& editor) {
-    Prop* prop = editor.network.prop(editor.work->contextMenu->contextHit.id);
+    Prop* prop = editor.network.prop(editor.work->contextMenu->hit.id);
     if (!prop) return ImGui::CloseCurrentPopup();
     if (item("Rotate 90")) edit(editor, [&](Network&) { prop->yaw += 90; });
     deleteItem(editor, "Delete prop");
 }
 
 void signMenu(Editor& editor) {
-    Sign* sign = editor.network.sign(editor.work->contextMenu->contextHit.id);
+    Sign* sign = editor.network.sign(editor.work->contextMenu->hit.id);
     if (!sign) return ImGui::CloseCurrentPopup();
     const std::vector<SignDef>& kinds = signCatalogue();
     if (sign->kind >= 0 && sign->kind < int(kinds.size())) ImGui::TextDisabled("%s", kinds[sign->kind].label.c_str());
@@ -145,7 +145,7 @@ void signMenu(Editor& editor) {
 }
 
 void menuFor(Editor& editor) {
-    const Hit& hit = editor.work->contextMenu->contextHit;
+    const Hit& hit = editor.work->contextMenu->hit;
     if (editor.selectedPoints.size() > 1 && pointSelected(editor, hit.sel())) return pointsMenu(editor);
     switch (hit.kind) {
         case SelKind::Node:
@@ -168,8 +168,8 @@ void menuFor(Editor& editor) {
 }  // namespace
 
 void contextMenus(Editor& editor) {
-    if (editor.work->contextMenu->contextPending) ImGui::OpenPopup("##ctx");
-    editor.work->contextMenu->contextPending = false;
+    if (editor.work->contextMenu->pending) ImGui::OpenPopup("##ctx");
+    editor.work->contextMenu->pending = false;
     if (!ImGui::BeginPopup("##ctx")) return;
     if (ImGui::IsKeyPressed(GLFW_KEY_ESCAPE))
         ImGui::CloseCurrentPopup();

@@ -5,8 +5,8 @@
 class Editor;
 
 struct ContextMenu {
-    Hit contextHit;
-    bool contextPending = false;
+    Hit hit;
+    bool pending = false;
 };
 
 void contextMenus(Editor& editor);

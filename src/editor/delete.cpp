@@ -62,7 +62,7 @@ void sortForRemoval(std::vector<Sel>& items) {
 // The route whose waypoint is selected in the Traffic tool, or null.
 std::vector<ScenarioPoint>* chosenWaypoints(Editor& editor) {
     std::vector<MapRoute>& routes = editor.network.routes;
-    const int route = editor.work->routes->selectedRoute, point = editor.work->routes->selectedWaypoint;
+    const int route = editor.work->routes->selected, point = editor.work->routes->selectedWaypoint;
     if (editor.tool != Tool::Traffic || !editor.trafficTool->routesMode || route < 0 || route >= int(routes.size()))
         return nullptr;
     return point >= 0 && point < int(routes[route].points.size()) ? &routes[route].points : nullptr;

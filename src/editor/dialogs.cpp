@@ -106,11 +106,11 @@ void pollDialogs(Editor& editor) {
         case kSaveAsDialog:
             return saveMapAs(editor, path);
         case kExportPathDialog:
-            std::snprintf(editor.exportDialog->exportPath, sizeof editor.exportDialog->exportPath, "%s", path.c_str());
+            std::snprintf(editor.exportDialog->path, sizeof editor.exportDialog->path, "%s", path.c_str());
             return;
         case kImportHeightmapDialog:
-            editor.heightmap->heightmapPath = path;
-            editor.heightmap->heightmapPopupRequest = true;
+            editor.heightmap->path = path;
+            editor.heightmap->popupRequest = true;
             return;
         case kCompareDialog:
             return compareWithFile(editor, path);

@@ -133,12 +133,12 @@ void showLoaded(Editor& editor, MapOnDisk file, const std::string& path) {
                      12);
     else
         editor.toast("Opened " + fileName(path), 4);
-    editor.projects->currentWorld = editor.projects->currentProject ? editor.projects->currentProject->find(path) : -1;
+    editor.projects->currentWorld = editor.projects->current ? editor.projects->current->find(path) : -1;
     buildContext(editor);
     showWholeMap(editor);
     placeCameraFromEnvironment(editor);
     editor.documentOpen = true;
-    editor.autosave->autosaveTime = glfwGetTime();
+    editor.autosave->time = glfwGetTime();
     if (damaged)
         editor.touchRecent(path, false);
     else if (!editor.autosave->recovering)
@@ -148,15 +148,14 @@ void showLoaded(Editor& editor, MapOnDisk file, const std::string& path) {
 }  // namespace
 
 std::string Editor::documentName() const {
-    if (projects->currentProject) {
+    if (projects->current) {
         const bool inside = mode != EditorMode::Project && projects->currentWorld >= 0;
-        return projects->currentProject->name +
-               (inside ? " / " + projects->currentProject->worlds[projects->currentWorld].name : "");
+        return projects->current->name + (inside ? " / " + projects->current->worlds[projects->currentWorld].name : "");
     }
     return mapPath.empty() ? kUntitled : fs::path(mapPath).stem().string();
 }
 
-std::string Editor::documentPath() const { return projects->currentProject ? projects->currentProject->dir : mapPath; }
+std::string Editor::documentPath() const { return projects->current ? projects->current->dir : mapPath; }
 
 std::string Editor::windowTitle() const {
     if (!documentOpen) return kProduct;
@@ -192,9 +191,9 @@ bool Editor::openFile(const std::string& path) {
     if (!readMap(*this, canonical.string(), loaded)) return false;
     if (isProject) {
         const std::string folder = canonical.parent_path().string();
-        const bool isOpen = projects->currentProject && fs::equivalent(projects->currentProject->dir, folder, ignored);
+        const bool isOpen = projects->current && fs::equivalent(projects->current->dir, folder, ignored);
         if (!isOpen && !openProject(*this, folder)) return false;
-        if (const int world = projects->currentProject->find(canonical.string()); world >= 0)
+        if (const int world = projects->current->find(canonical.string()); world >= 0)
             return openProjectWorld(*this, world), true;
     }
     closeProject(*this);

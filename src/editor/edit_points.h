@@ -9,12 +9,12 @@ class Editor;
 enum class BulkOp : int { Raise, SetHeight, Level, OnTerrain, EvenGrade, Smooth, Move, Rotate, Spread, Straighten };
 
 struct PointEdits {
-    float bulkStep = 0.5f, bulkHeight = 0;  // m
-    float bulkAngle = 15;                   // degrees
-    float bulkScale = 1.1f;
-    glm::vec3 bulkMove{0};
+    float step = 0.5f, height = 0;  // m
+    float angle = 15;               // degrees
+    float scale = 1.1f;
+    glm::vec3 move{0};
     glm::vec3 placeBefore{0};  // of the point whose position field is open
-    float bulkSpeed = 50;      // as the map's country shows speeds
+    float speed = 50;          // as the map's country shows speeds
 };
 
 // After points were moved, once, since the last undo step: what stands on their roads keeps its place on the ground.

@@ -48,9 +48,9 @@ bool pictureButton(const char* label, ImVec2& picture) {
 }
 
 void previewJoin(Editor& editor, const DiagFix& fix) {
-    if (!(fix == editor.work->joinPreview->joinPreviewFix)) editor.work->joinPreview->joinPreviewBuilt = false;
-    editor.work->joinPreview->joinPreviewFix = fix;
-    editor.work->joinPreview->joinPreviewFrame = ImGui::GetFrameCount();
+    if (!(fix == editor.work->joinPreview->fix)) editor.work->joinPreview->built = false;
+    editor.work->joinPreview->fix = fix;
+    editor.work->joinPreview->frame = ImGui::GetFrameCount();
 }
 
 }  // namespace
@@ -95,6 +95,6 @@ void applyFix(Editor& editor, const DiagFix& fix) {
     if (node) selectOnly(editor, {SelKind::Node, node, -1});
     editor.work->findings->revalidate = true;
     trafficChanged(editor);
-    editor.work->callouts->expandedCallout.clear();
+    editor.work->callouts->expanded.clear();
     editor.toast(fix.label + ": done (undo to take it back)", 3);
 }

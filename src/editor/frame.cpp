@@ -100,7 +100,7 @@ void toolKeys(Editor& editor) {
     if (pressed(GLFW_KEY_ESCAPE) && !ImGui::IsPopupOpen("", ImGuiPopupFlags_AnyPopup)) {
         if (kept.escape)
             stopTool(editor);
-        else if (!std::exchange(editor.tour->tourActive, false))
+        else if (!std::exchange(editor.tour->active, false))
             editor.clearSelection();
     }
     if (pressed(GLFW_KEY_PAGE_UP, true)) editor.roadTool->drawHeight += kHeightStep;
@@ -122,8 +122,8 @@ void viewClick(Editor& editor) {
     if (editor.mouseOverUi) return;
     editor.hover = pickAny(editor, editor.mousePos);
     constexpr float kStill = 3;  // px
-    if (editor.cameraDrag->camDrag < 0 && ImGui::IsMouseReleased(0) &&
-        glm::distance(editor.mousePos, editor.cameraDrag->camPressPos) < kStill)
+    if (editor.cameraDrag->button < 0 && ImGui::IsMouseReleased(0) &&
+        glm::distance(editor.mousePos, editor.cameraDrag->pressPos) < kStill)
         selectOnly(editor, editor.hover.sel());
 }
 
@@ -142,8 +142,8 @@ void pointerInput(Editor& editor, float dt) {
                               editor.rayTerrain(editor.mouseRay(), ground) &&
                               (ground.x < terrain.originX || ground.x > terrain.originX + (terrain.resX - 1) * terrain.cell ||
                                ground.z < terrain.originZ || ground.z > terrain.originZ + (terrain.resZ - 1) * terrain.cell);
-    editor.work->preview->toolPreviewShown = false;
-    editor.work->preview->toolPreview.clear();
+    editor.work->preview->shown = false;
+    editor.work->preview->mesh.clear();
     if (!editor.drag.active) editor.work->neighbours->hoveredGhost = -1;
 
     const bool onRoad = editor.hover.kind == SelKind::Road || editor.hover.kind == SelKind::CurvePoint;
@@ -155,7 +155,7 @@ void pointerInput(Editor& editor, float dt) {
         dropCarInput(editor);
     else if (editor.measureTool->measuring)
         measureInput(editor);
-    else if (!(editor.validationWindow->showValidation && !editor.drag.active && markerClickInput(editor)))
+    else if (!(editor.validationWindow->open && !editor.drag.active && markerClickInput(editor)))
         activeToolInput(editor, dt);
 
     if (!editor.spaceHeld) affordanceInput(editor);
@@ -197,12 +197,12 @@ void Editor::frame(GLFWwindow*, float dt) {
     }
     if (!ImGui::IsAnyItemActive()) finishMoves(*this);
     if (work->driving->drive) return driveFrame(*this, dt);
-    mouseOverUi = io.WantCaptureMouse && cameraDrag->camDrag < 0 && !drag.active;
+    mouseOverUi = io.WantCaptureMouse && cameraDrag->button < 0 && !drag.active;
     typing = io.WantTextInput;
     setShownCountry(network.country);
     spaceHeld = false;
-    if (palette->paletteOpen) {  // every other key is meant for it
-        if (ui::commandHeld() && pressed(GLFW_KEY_K)) palette->paletteOpen = false;
+    if (palette->open) {  // every other key is meant for it
+        if (ui::commandHeld() && pressed(GLFW_KEY_K)) palette->open = false;
     } else if (!typing && !ImGui::IsPopupOpen("", ImGuiPopupFlags_AnyPopup)) {
         shortcuts(*this);
     }
@@ -214,7 +214,7 @@ void Editor::frame(GLFWwindow*, float dt) {
     cameraInput(*this, dt);
     pointerInput(*this, dt);
     refreshGeometry();
-    if (!network.underlays.empty() || !work->underlays->underlayGpu.empty()) buildUnderlays(*this);
+    if (!network.underlays.empty() || !work->underlays->gpu.empty()) buildUnderlays(*this);
     copier->prepare(network);
     if (screen->showUi) {
         overlay();
@@ -224,8 +224,8 @@ void Editor::frame(GLFWwindow*, float dt) {
 
 double Editor::idleInterval() const {
     if (work->driving->drive && !work->driving->drive->paused) return 0;
-    if (work->scenarioPreview->timelinePlaying && mode == EditorMode::Edit && tool == Tool::Scenarios) return 0;
-    if (work->junctionEditor->junctionEditorNode && work->signals->signalPlaying) return kMovingInterval;
+    if (work->scenarioPreview->playing && mode == EditorMode::Edit && tool == Tool::Scenarios) return 0;
+    if (work->junctionEditor->node && work->signals->playing) return kMovingInterval;
     const OutcomeMap& map = work->criticalCase->outcomeMap;
     if (map.next < int(map.cells.size()) && map.revision == revision) return 0;  // it fills in while one waits
     if (linework || semanticLook) return kStillInterval;

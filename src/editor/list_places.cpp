@@ -47,15 +47,15 @@ void followEvents(Editor& editor, const Scenario& before, const Scenario& now) {
 
 void selectScenario(Editor& editor, int scenario) {
     stopPicking(editor);
-    editor.work->scenario->selectedScenario = scenario;
+    editor.work->scenario->selected = scenario;
     editor.work->scenario->selectedEvent = -1;
-    editor.work->scenarioPreview->timelineTime = 0;
-    editor.work->scenarioPreview->timelinePlaying = false;
-    editor.work->variants->variantResults.clear();
+    editor.work->scenarioPreview->time = 0;
+    editor.work->scenarioPreview->playing = false;
+    editor.work->variants->results.clear();
 }
 
 void selectRoute(Editor& editor, int route) {
-    editor.work->routes->selectedRoute = route;
+    editor.work->routes->selected = route;
     editor.work->routes->selectedWaypoint = -1;
 }
 
@@ -73,24 +73,24 @@ void addRoute(Editor& editor, std::vector<ScenarioPoint> points) {
 
 void followLists(Editor& editor, const Network& before) {
     const Network& now = editor.network;
-    int& critical = editor.work->criticalCase->criticalScenario;
+    int& critical = editor.work->criticalCase->scenario;
     critical = placeNow(before.scenarios, now.scenarios, critical);
-    const int old = editor.work->scenario->selectedScenario, selected = placeNow(before.scenarios, now.scenarios, old);
+    const int old = editor.work->scenario->selected, selected = placeNow(before.scenarios, now.scenarios, old);
     if (selected < 0) {
         if (old >= 0) selectScenario(editor, -1);
     } else {
-        editor.work->scenario->selectedScenario = selected;
+        editor.work->scenario->selected = selected;
         followEvents(editor, before.scenarios[old], now.scenarios[selected]);
     }
 
     Routes& routes = *editor.work->routes;
     int& navigated = editor.work->driving->route;
     navigated = placeNow(before.routes, now.routes, navigated);
-    const int route = placeNow(before.routes, now.routes, routes.selectedRoute);
+    const int route = placeNow(before.routes, now.routes, routes.selected);
     if (route < 0)
         selectRoute(editor, -1);
     else
         routes.selectedWaypoint =
-            placeNow(before.routes[routes.selectedRoute].points, now.routes[route].points, routes.selectedWaypoint);
-    routes.selectedRoute = route;
+            placeNow(before.routes[routes.selected].points, now.routes[route].points, routes.selectedWaypoint);
+    routes.selected = route;
 }

@@ -28,8 +28,8 @@ bool ready(const auto& job) { return !job.valid() || job.wait_for(std::chrono::s
 void noteSavedWorld(Editor& editor, const std::shared_ptr<Network>& saved) {
     Projects& projects = *editor.projects;
     const int before = projects.currentWorld;
-    projects.currentWorld = projects.currentProject ? projects.currentProject->find(editor.mapPath) : -1;
-    if (projects.currentWorld >= 0) projects.currentProject->worlds[projects.currentWorld].network = saved;
+    projects.currentWorld = projects.current ? projects.current->find(editor.mapPath) : -1;
+    if (projects.currentWorld >= 0) projects.current->worlds[projects.currentWorld].network = saved;
     if (projects.currentWorld != before) buildContext(editor);
 }
 
@@ -101,7 +101,7 @@ bool finishSave(Editor& editor) {
 
 void pollSave(Editor& editor) {
     MapSave& save = *editor.mapSave;
-    if (!save.job.valid() || !ready(save.job) || !ready(editor.autosave->autosaveJob)) return;
+    if (!save.job.valid() || !ready(save.job) || !ready(editor.autosave->job)) return;
     if (finishSave(editor) && save.again && editor.dirty) startSave(editor, editor.mapPath);
 }
 

@@ -99,11 +99,11 @@ void releaseContext(Editor& editor) { editor.work->neighbours.renew(editor.rende
 
 void buildContext(Editor& editor) {
     releaseContext(editor);
-    if (!editor.projects->currentProject || editor.projects->currentWorld < 0) return;
-    editor.work->neighbours->neighbours = neighborsOf(*editor.projects->currentProject, editor.projects->currentWorld, kReach);
+    if (!editor.projects->current || editor.projects->currentWorld < 0) return;
+    editor.work->neighbours->list = neighborsOf(*editor.projects->current, editor.projects->currentWorld, kReach);
     const Extent extent = extentOf(editor.network.terrain);
     const Rect2 own{extent.min, extent.max};
-    for (const NeighborWorld& next : editor.work->neighbours->neighbours) {
+    for (const NeighborWorld& next : editor.work->neighbours->list) {
         std::vector<SurfVtx> vertices;
         std::vector<uint32_t> indices;
         addGround(next, own, vertices, indices);

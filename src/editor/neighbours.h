@@ -25,7 +25,7 @@ struct Neighbours {
     explicit Neighbours(Renderer& renderer) : renderer(renderer) {}
     ~Neighbours();
 
-    std::vector<NeighborWorld> neighbours;
+    std::vector<NeighborWorld> list;
     std::vector<GpuMesh> contextMeshes;  // their ground, lent to the renderer
     std::vector<std::pair<std::string, std::vector<glm::vec3>>> contextRoads;
     std::vector<Ghost> ghosts;

@@ -49,9 +49,9 @@ bool openProject(Editor& editor, const std::string& folder) {
     }
     releaseContext(editor);
     releaseMinimaps(*editor.projects);
-    editor.projects->currentProject = std::move(project);
+    editor.projects->current = std::move(project);
     editor.projects->currentWorld = editor.projects->selectedWorld =
-        editor.mapPath.empty() ? -1 : editor.projects->currentProject->find(editor.mapPath);
+        editor.mapPath.empty() ? -1 : editor.projects->current->find(editor.mapPath);
     editor.projects->proposal.shown = false;
     editor.projects->canvas = {};
     if (editor.mode != EditorMode::Project) editor.projects->prevMode = editor.mode;
@@ -59,8 +59,8 @@ bool openProject(Editor& editor, const std::string& folder) {
     buildContext(editor);
     editor.documentOpen = true;
     editor.touchRecent(folder, true);
-    const std::string opened = "Project " + editor.projects->currentProject->name + ": " +
-                               std::to_string(editor.projects->currentProject->worlds.size()) + " map(s)";
+    const std::string opened =
+        "Project " + editor.projects->current->name + ": " + std::to_string(editor.projects->current->worlds.size()) + " map(s)";
     editor.toast(error.empty() ? opened : opened + " - can't read " + error, error.empty() ? 4 : 8);
     return true;
 }
@@ -68,7 +68,7 @@ bool openProject(Editor& editor, const std::string& folder) {
 void closeProject(Editor& editor) {
     releaseContext(editor);
     releaseMinimaps(*editor.projects);
-    editor.projects->currentProject.reset();
+    editor.projects->current.reset();
     editor.projects->currentWorld = editor.projects->selectedWorld = -1;
     if (editor.mode == EditorMode::Project) editor.mode = editor.projects->prevMode;
 }
@@ -88,14 +88,14 @@ bool createProject(Editor& editor, const std::string& folder, const std::string&
 
 void touchRecentDocument(Editor& editor) {
     const bool inside = editor.projects->currentWorld >= 0;
-    editor.touchRecent(inside ? editor.projects->currentProject->dir : editor.mapPath, inside);
+    editor.touchRecent(inside ? editor.projects->current->dir : editor.mapPath, inside);
 }
 
 void openProjectWorld(Editor& editor, int i) {
-    if (!editor.projects->currentProject || i < 0 || i >= int(editor.projects->currentProject->worlds.size())) return;
+    if (!editor.projects->current || i < 0 || i >= int(editor.projects->current->worlds.size())) return;
     finishSave(editor);
     if (i != editor.projects->currentWorld) {
-        const std::string path = editor.projects->currentProject->path(editor.projects->currentProject->worlds[i]);
+        const std::string path = editor.projects->current->path(editor.projects->current->worlds[i]);
         // Where an untitled map shall go is the user's to say.
         if (editor.dirty && editor.mapPath.empty()) return ask(editor, Editor::kOpenPath, path);
         if (editor.dirty) editor.save(editor.mapPath);
@@ -105,33 +105,32 @@ void openProjectWorld(Editor& editor, int i) {
     }
     editor.projects->selectedWorld = editor.projects->currentWorld;
     editor.mode = editor.projects->prevMode;
-    editor.toast(
-        "Editing " + editor.projects->currentProject->worlds[i].name + " (" + editor.projects->currentProject->name + ")", 4);
+    editor.toast("Editing " + editor.projects->current->worlds[i].name + " (" + editor.projects->current->name + ")", 4);
 }
 
 void addCurrentWorldToProject(Editor& editor) {
-    if (!editor.projects->currentProject) return;
+    if (!editor.projects->current) return;
     finishSave(editor);
     if (editor.mapPath.empty())
-        editor.save(editor.projects->currentProject->dir + "/" + editor.projects->currentProject->uniqueFile("map"));
+        editor.save(editor.projects->current->dir + "/" + editor.projects->current->uniqueFile("map"));
     else if (editor.dirty)
         editor.save(editor.mapPath);
     if (editor.dirty || editor.mapPath.empty()) return;
 
     std::string error;
-    const int i = editor.projects->currentProject->addWorldFile(
-        editor.mapPath, editor.projects->currentProject->freeSpotFor(sizeOf(editor.network.terrain)), &error);
+    const int i = editor.projects->current->addWorldFile(
+        editor.mapPath, editor.projects->current->freeSpotFor(sizeOf(editor.network.terrain)), &error);
     if (i < 0) return editor.toast("Add to project failed: " + error, 5);
     settleUnderlays(editor.network, editor.mapPath);
-    editor.mapPath = editor.projects->currentProject->path(editor.projects->currentProject->worlds[i]);
+    editor.mapPath = editor.projects->current->path(editor.projects->current->worlds[i]);
     editor.mapSave->known = stampOf(editor.mapPath);
     editor.projects->currentWorld = editor.projects->selectedWorld = i;
     buildContext(editor);
-    editor.toast("Added to project " + editor.projects->currentProject->name, 4);
+    editor.toast("Added to project " + editor.projects->current->name, 4);
 }
 
 const Minimap& minimap(Editor& editor, int i) {
-    const std::vector<ProjectWorld>& worlds = editor.projects->currentProject->worlds;
+    const std::vector<ProjectWorld>& worlds = editor.projects->current->worlds;
     editor.projects->minimaps.resize(worlds.size());
     Minimap& shown = editor.projects->minimaps[i];
     const std::shared_ptr<Network>& network = worlds[i].network;
@@ -144,7 +143,7 @@ const Minimap& minimap(Editor& editor, int i) {
 
 void showOpenMap(Editor& editor) {
     const int i = editor.projects->currentWorld;
-    if (i >= 0 && editor.dirty) editor.projects->currentProject->worlds[i].network = std::make_shared<Network>(editor.network);
+    if (i >= 0 && editor.dirty) editor.projects->current->worlds[i].network = std::make_shared<Network>(editor.network);
 }
 
 Projects::~Projects() { releaseMinimaps(*this); }
@@ -157,9 +156,9 @@ void releaseMinimaps(Projects& projects) {
 
 void createFromProposal(Editor& editor) {
     NewWorld& wanted = editor.projects->proposal;
-    if (!editor.projects->currentProject || !wanted.shown) return;
+    if (!editor.projects->current || !wanted.shown) return;
     wanted.shown = false;
-    Project& project = *editor.projects->currentProject;
+    Project& project = *editor.projects->current;
     std::string error;
     const int i = project.createWorld(wanted.name, wanted.rect, &error, wanted.kind, wanted.seed, wanted.blends,
                                       editor.projects->blendDistance);
@@ -172,8 +171,7 @@ void createFromProposal(Editor& editor) {
 
 bool blendOpenMap(Editor& editor) {
     Projects& projects = *editor.projects;
-    const std::vector<NeighborWorld> neighbours =
-        neighborsOf(*projects.currentProject, projects.currentWorld, projects.blendDistance);
+    const std::vector<NeighborWorld> neighbours = neighborsOf(*projects.current, projects.currentWorld, projects.blendDistance);
     const auto blend = [&](Network& map) {
         const Terrain earlier = sameHeights(map.terrain, projects.blended) ? projects.unblended : map.terrain;
         blendEdges(map, editor.geoCache, neighbours, projects.blendDistance, &earlier);
@@ -203,7 +201,7 @@ std::vector<fs::path> keptMaps(const fs::path& folder) {
 // Any other one is written to its file. The ground as its user left it stays beside it, among its snapshots.
 bool blendFile(Editor& editor, int i, std::string& error) {
     constexpr size_t kMostKept = 5;
-    Project& project = *editor.projects->currentProject;
+    Project& project = *editor.projects->current;
     const fs::path map = project.path(project.worlds[i]), folder = fs::path(map).replace_extension(".snapshots");
     std::vector<fs::path> kept = keptMaps(folder);
     // A map that still is what the last blending made of it has its copy, which got the same time then.
@@ -231,7 +229,7 @@ bool blendFile(Editor& editor, int i, std::string& error) {
 }  // namespace
 
 void blendMapEdges(Editor& editor, int i) {
-    const Project& project = *editor.projects->currentProject;
+    const Project& project = *editor.projects->current;
     const std::string& name = project.worlds[i].name;
     if (project.overlapsOthers(i))
         return editor.toast(name + " lies over another map: its ground stays as it is until they lie side by side", 5);
@@ -248,12 +246,12 @@ void blendMapEdges(Editor& editor, int i) {
 
 void saveProject(Editor& editor) {
     std::string error;
-    if (!editor.projects->currentProject->save(&error)) editor.toast("Saving the project failed: " + error, 5);
+    if (!editor.projects->current->save(&error)) editor.toast("Saving the project failed: " + error, 5);
 }
 
 void showOthersChanges(Editor& editor) {
     Projects& projects = *editor.projects;
-    Project& shown = *projects.currentProject;
+    Project& shown = *projects.current;
     if (!std::exchange(shown.outdated, false)) return;
     Project fresh;
     if (!fresh.load(shown.dir)) return;
@@ -275,7 +273,7 @@ void worldPlaced(Editor& editor, int i) {
 }
 
 void removeWorld(Editor& editor, int i) {
-    editor.projects->currentProject->remove(i);
+    editor.projects->current->remove(i);
     releaseMinimaps(*editor.projects);  // they stand in the order of the maps
     if (editor.projects->currentWorld >= i)
         editor.projects->currentWorld = editor.projects->currentWorld == i ? -1 : editor.projects->currentWorld - 1;

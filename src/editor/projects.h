@@ -41,7 +41,7 @@ struct NewWorld {
 struct Projects {
     ~Projects();
 
-    std::unique_ptr<Project> currentProject;
+    std::unique_ptr<Project> current;
     std::vector<Minimap> minimaps;  // one per map, in the same order
     ProjectCanvas canvas;
     NewWorld proposal;

@@ -54,12 +54,12 @@ const RoutePlan& routePlan(Editor& editor, int route) {
     if (route < 0 || route >= int(editor.network.routes.size())) return kNone;
     const LaneRouter& way = laneRouter(editor);
     std::string key = planKey(editor.revision, editor.network.routes);
-    if (key != editor.work->routes->routePlansKey || editor.work->routes->routePlans.size() != editor.network.routes.size()) {
-        editor.work->routes->routePlans.clear();
-        for (const MapRoute& planned : editor.network.routes) editor.work->routes->routePlans.push_back(way.plan(planned.points));
-        editor.work->routes->routePlansKey = std::move(key);
+    if (key != editor.work->routes->plansKey || editor.work->routes->plans.size() != editor.network.routes.size()) {
+        editor.work->routes->plans.clear();
+        for (const MapRoute& planned : editor.network.routes) editor.work->routes->plans.push_back(way.plan(planned.points));
+        editor.work->routes->plansKey = std::move(key);
     }
-    return editor.work->routes->routePlans[route];
+    return editor.work->routes->plans[route];
 }
 
 std::vector<glm::vec3> routeLine(Editor& editor, const RoutePlan& plan, int fromLeg, float maxLength, float fromS) {

@@ -14,12 +14,12 @@ class Editor;
 struct Routes {
     std::unique_ptr<LaneRouter> router;
     int routerRevision = -1;
-    std::vector<RoutePlan> routePlans;  // one per route
-    std::string routePlansKey;
-    int selectedRoute = -1, selectedWaypoint = -1;
-    bool routeHover = false;
-    ScenarioPoint routeHoverPoint;
-    int routeHoverWaypoint = -1;
+    std::vector<RoutePlan> plans;  // one per route
+    std::string plansKey;
+    int selected = -1, selectedWaypoint = -1;
+    bool hover = false;
+    ScenarioPoint hoverPoint;
+    int hoverWaypoint = -1;
 };
 
 const LaneRouter& laneRouter(Editor& editor);

@@ -10,8 +10,7 @@ void applyScenarioLight(const Editor& editor, RenderSettings& settings) {
     constexpr float kLowestSun = 2;                  // degrees; a lower one would only make shadows without end
     constexpr float kTwilight = 6, kFullLight = 10;  // degrees below and above the horizon
     const Scenario* selected = selectedScenario(editor);
-    if (!editor.scenarioTool->showScenarioWeather || editor.tool != Tool::Scenarios || editor.mode != EditorMode::Edit ||
-        !selected)
+    if (!editor.scenarioTool->showWeather || editor.tool != Tool::Scenarios || editor.mode != EditorMode::Edit || !selected)
         return;
     const ScenarioEnvironment& weather = selected->environment;
     if (!weather.set) return;

@@ -33,21 +33,21 @@ const ScenarioRun* scenarioRun(Editor& editor) {
     if (editor.geoCache.dirty()) editor.refreshGeometry();
     const Scenario& scenario = *selected;
     std::string key = scenarioFingerprint(scenario);
-    if (editor.work->scenarioPreview->previewRun && editor.work->scenarioPreview->previewRunRevision == editor.revision &&
-        editor.work->scenarioPreview->previewRunKey == key)
-        return editor.work->scenarioPreview->previewRun.get();
+    if (editor.work->scenarioPreview->run && editor.work->scenarioPreview->runRevision == editor.revision &&
+        editor.work->scenarioPreview->runKey == key)
+        return editor.work->scenarioPreview->run.get();
 
-    if (editor.work->scenarioPreview->previewRunRevision != editor.revision) editor.work->scenarioPreview->previewSignals.clear();
+    if (editor.work->scenarioPreview->runRevision != editor.revision) editor.work->scenarioPreview->signals.clear();
     updateSightBlockers(editor);
-    editor.work->scenarioPreview->previewRun = std::make_shared<ScenarioRun>(
+    editor.work->scenarioPreview->run = std::make_shared<ScenarioRun>(
         runScenario(editor.network, editor.geoCache, scenario, kRunStep, editor.work->scenarioPreview->sightBlockers));
-    editor.work->scenarioPreview->previewRunKey = std::move(key);
-    editor.work->scenarioPreview->previewRunRevision = editor.revision;
-    return editor.work->scenarioPreview->previewRun.get();
+    editor.work->scenarioPreview->runKey = std::move(key);
+    editor.work->scenarioPreview->runRevision = editor.revision;
+    return editor.work->scenarioPreview->run.get();
 }
 
 const std::vector<SignalStep>& previewSignalSteps(Editor& editor, uint32_t node) {
-    const auto [entry, isNew] = editor.work->scenarioPreview->previewSignals.try_emplace(node);
+    const auto [entry, isNew] = editor.work->scenarioPreview->signals.try_emplace(node);
     if (isNew) entry->second = signalSteps(editor.network, editor.geoCache, node);
     return entry->second;
 }

@@ -14,7 +14,7 @@
 class Editor;
 
 struct TimelineSettings {
-    float timelineSpeed = 1;
+    float speed = 1;
 };
 
 struct ScenarioPreview {
@@ -23,17 +23,17 @@ struct ScenarioPreview {
         RoutePlan plan;
     };
 
-    std::shared_ptr<const ScenarioRun> previewRun;
-    std::string previewRunKey;
-    int previewRunRevision = -1;
+    std::shared_ptr<const ScenarioRun> run;
+    std::string runKey;
+    int runRevision = -1;
     std::vector<SightBlocker> sightBlockers;  // the map's props
     int sightBlockersRevision = -1;
     size_t sightBlockersPropCount = SIZE_MAX;
-    std::unordered_map<uint32_t, std::vector<SignalStep>> previewSignals;  // of the run, as they were asked for
-    std::vector<ActorRoute> actorRoutes;                                   // of the selected scenario's actors
+    std::unordered_map<uint32_t, std::vector<SignalStep>> signals;  // of the run, as they were asked for
+    std::vector<ActorRoute> actorRoutes;                            // of the selected scenario's actors
 
-    float timelineTime = 0;  // s
-    bool timelinePlaying = false;
+    float time = 0;  // s
+    bool playing = false;
 };
 
 const ScenarioRun* scenarioRun(Editor& editor);  // null without a selected scenario

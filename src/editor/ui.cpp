@@ -58,7 +58,7 @@ void Editor::ui() {
     }
     uiProjectPopups(*this);
     if (screen->showHelp) helpWindow(*this);
-    if (work->semantics->semanticsRoad) uiSemanticsWindow(*this);
+    if (work->semantics->road) uiSemanticsWindow(*this);
     if (!planning) {
         uiValidation(*this);
         uiJunctionEditor(*this);

@@ -173,15 +173,15 @@ void addLayer(Editor& editor, NewLayer& added) {
 
     syncUnderlays(editor);  // so that the new layer's data comes last
     edit(editor, [&](Network& map) { map.underlays.push_back(layer); });
-    editor.work->underlays->underlayData.push_back(std::move(added.data));
-    editor.work->underlays->underlaysDirty = editor.work->underlays->underlayAdded = editor.geoWindow->showGeoWindow = true;
+    editor.work->underlays->data.push_back(std::move(added.data));
+    editor.work->underlays->dirty = editor.work->underlays->added = editor.geoWindow->open = true;
     editor.toast(layer.name + " added" + (layer.note.empty() ? "" : ": " + layer.note), kToastSeconds);
 }
 
 }  // namespace
 
 Underlays::~Underlays() {
-    for (UnderlayGpu& gpu : underlayGpu) renderer.destroyUnderlay(gpu);
+    for (UnderlayGpu& layer : gpu) renderer.destroyUnderlay(layer);
     renderer.underlays = nullptr;
 }
 
@@ -211,17 +211,17 @@ void letGo(Underlays& underlays, std::vector<UnderlayData> gone) {
 void syncUnderlays(Editor& editor) {
     const std::vector<UnderlayRef>& layers = editor.network.underlays;
     const auto belongs = [](const UnderlayRef& layer, const UnderlayData& data) { return layer.path == data.sourcePath; };
-    if (std::equal(layers.begin(), layers.end(), editor.work->underlays->underlayData.begin(),
-                   editor.work->underlays->underlayData.end(), belongs))
+    if (std::equal(layers.begin(), layers.end(), editor.work->underlays->data.begin(), editor.work->underlays->data.end(),
+                   belongs))
         return;
-    editor.work->underlays->underlaysDirty = true;
-    std::vector<UnderlayData> old = std::exchange(editor.work->underlays->underlayData, {});
+    editor.work->underlays->dirty = true;
+    std::vector<UnderlayData> old = std::exchange(editor.work->underlays->data, {});
     for (const UnderlayRef& layer : layers) {
         const auto known = std::find_if(old.begin(), old.end(), [&](const UnderlayData& data) { return belongs(layer, data); });
         if (known == old.end()) {
-            editor.work->underlays->underlayData.push_back(readAgain(layer, underlayPath(editor, layer)));
+            editor.work->underlays->data.push_back(readAgain(layer, underlayPath(editor, layer)));
         } else {
-            editor.work->underlays->underlayData.push_back(std::move(*known));
+            editor.work->underlays->data.push_back(std::move(*known));
             old.erase(known);
         }
     }
@@ -232,10 +232,10 @@ namespace {
 
 // Layers that stay keep what the graphics card has of them: a large picture would take a second each time.
 void followList(Underlays& underlays) {
-    std::vector<UnderlayGpu> before = std::exchange(underlays.underlayGpu, {});
-    for (const UnderlayData& data : underlays.underlayData) underlays.underlayGpu.push_back(data.gpu);
+    std::vector<UnderlayGpu> before = std::exchange(underlays.gpu, {});
+    for (const UnderlayData& data : underlays.data) underlays.gpu.push_back(data.gpu);
     for (UnderlayGpu& gpu : before)
-        if (std::ranges::find(underlays.underlayGpu, gpu.vao, &UnderlayGpu::vao) == underlays.underlayGpu.end())
+        if (std::ranges::find(underlays.gpu, gpu.vao, &UnderlayGpu::vao) == underlays.gpu.end())
             underlays.renderer.destroyUnderlay(gpu);
 }
 
@@ -245,13 +245,13 @@ void followList(Underlays& underlays) {
 void buildUnderlays(Editor& editor) {
     syncUnderlays(editor);
     if (!editor.geoCache.gpu) return;
-    if (std::exchange(editor.work->underlays->underlaysDirty, false)) followList(*editor.work->underlays);
-    const bool settled = editor.revision != editor.work->underlays->underlayRevision && !ImGui::IsMouseDown(0);
-    if (settled) editor.work->underlays->underlayRevision = editor.revision;
-    for (size_t i = 0; i < editor.work->underlays->underlayGpu.size(); ++i) {
+    if (std::exchange(editor.work->underlays->dirty, false)) followList(*editor.work->underlays);
+    const bool settled = editor.revision != editor.work->underlays->revision && !ImGui::IsMouseDown(0);
+    if (settled) editor.work->underlays->revision = editor.revision;
+    for (size_t i = 0; i < editor.work->underlays->gpu.size(); ++i) {
         const UnderlayRef& layer = editor.network.underlays[i];
-        UnderlayData& data = editor.work->underlays->underlayData[i];
-        UnderlayGpu& gpu = editor.work->underlays->underlayGpu[i];
+        UnderlayData& data = editor.work->underlays->data[i];
+        UnderlayGpu& gpu = editor.work->underlays->gpu[i];
         takeWhatWasRead(data);
         gpu.visible = layer.visible && !data.failed;
         gpu.opacity = layer.opacity;
@@ -263,5 +263,5 @@ void buildUnderlays(Editor& editor) {
             uploadPicture(editor, layer, data, gpu, settled);
         data.gpu = gpu;
     }
-    editor.renderer.underlays = &editor.work->underlays->underlayGpu;
+    editor.renderer.underlays = &editor.work->underlays->gpu;
 }

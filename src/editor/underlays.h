@@ -47,11 +47,11 @@ struct Underlays {
     explicit Underlays(Renderer& renderer) : renderer(renderer) {}
     ~Underlays();
 
-    std::vector<UnderlayData> underlayData;  // one per layer of the map, in their order
-    std::vector<UnderlayGpu> underlayGpu;    // likewise; lent to the renderer
-    bool underlaysDirty = false;             // the list has changed
-    bool underlayAdded = false;              // the list shall scroll to its end
-    int underlayRevision = -1;               // of the ground that the pictures lie on
+    std::vector<UnderlayData> data;  // one per layer of the map, in their order
+    std::vector<UnderlayGpu> gpu;    // likewise; lent to the renderer
+    bool dirty = false;              // the list has changed
+    bool added = false;              // the list shall scroll to its end
+    int revision = -1;               // of the ground that the pictures lie on
     Renderer& renderer;
     std::future<void> leaving;  // waits for the work on layers that are gone
 };

@@ -77,7 +77,7 @@ void exchange(Editor& editor, Network& other) {
     followLists(editor, other);
     editor.geoCache.decalsDirty = true;
     editor.validateSelection();
-    editor.work->signals->signalPreviewReady = false;
+    editor.work->signals->previewReady = false;
     editor.dirty = true;
 }
 

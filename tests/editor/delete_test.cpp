@@ -80,7 +80,7 @@ TEST_F(Delete, TheSelectedWaypointOfARouteGoesFirst) {
     map.routes = {{"Route", std::vector<ScenarioPoint>(3)}};
     editor.tool = Tool::Traffic;
     editor.trafficTool->routesMode = true;
-    editor.work->routes->selectedRoute = 0;
+    editor.work->routes->selected = 0;
     editor.work->routes->selectedWaypoint = 2;
     editor.sel = {SelKind::Road, map.roads[0].id, -1};
     for (const int selected : {1, 0, -1}) {

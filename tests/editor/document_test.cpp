@@ -41,9 +41,9 @@ struct Document : testing::Test {
         editor.dirty = editor.documentOpen = true;
     }
     void autosave() {
-        editor.autosave->autosaveTime = -1000;
+        editor.autosave->time = -1000;
         autosaveTick(editor);
-        if (editor.autosave->autosaveJob.valid()) editor.autosave->autosaveJob.wait();
+        if (editor.autosave->job.valid()) editor.autosave->job.wait();
     }
     // What the shell does with an autosave that it finds at its start.
     void crash() {
@@ -312,7 +312,7 @@ TEST_F(Document, OnlyWhatIsInTheFileCountsAsSaved) {
 
 TEST_F(Document, ASaveLeavesNoAutosaveBehind) {
     draw(cityMap(12));
-    editor.autosave->autosaveTime = -1000;
+    editor.autosave->time = -1000;
     autosaveTick(editor);  // still running when the save begins
     editor.save(town);
     EXPECT_TRUE(fs::is_empty(app.paths.autosave));

@@ -22,13 +22,12 @@ struct Exporting : testing::Test {
     std::string exportTo(const std::string& folder, const std::string& extension = ".xodr", const std::string& typed = "") {
         Editor& editor = screen.editor;
         for (size_t i = 0; i < exportFormats().size(); ++i)
-            if (exportFormats()[i].extension == extension) editor.exportDialog->exportFormat = int(i);
+            if (exportFormats()[i].extension == extension) editor.exportDialog->format = int(i);
         editor.exportsDir = folder;
-        editor.exportDialog->exportPopupRequest = true;
+        editor.exportDialog->popupRequest = true;
         screen.frame();
         screen.frame();
-        if (!typed.empty())
-            std::snprintf(editor.exportDialog->exportPath, sizeof editor.exportDialog->exportPath, "%s", typed.c_str());
+        if (!typed.empty()) std::snprintf(editor.exportDialog->path, sizeof editor.exportDialog->path, "%s", typed.c_str());
         editor.toastText.clear();
         pressWidget("Export", {"export"});
         const auto ended = [&] {
@@ -69,11 +68,11 @@ TEST_F(Exporting, EveryFormatWritesItsFile) {
 
 TEST_F(Exporting, EnterAnswersTheDialogAsInOthers) {
     screen.editor.exportsDir = folder;
-    screen.editor.exportDialog->exportPopupRequest = true;
+    screen.editor.exportDialog->popupRequest = true;
     screen.frame();
     screen.frame();
     screen.press({GLFW_KEY_ENTER});
-    EXPECT_TRUE(screen.editor.exportDialog->exportJob);
+    EXPECT_TRUE(screen.editor.exportDialog->job);
 }
 
 TEST_F(Exporting, SaysWhyItFailed) {
@@ -84,7 +83,7 @@ TEST_F(Exporting, SaysWhyItFailed) {
 TEST_F(Exporting, TheEndWaitsUntilAnErrorWasRead) {
     Editor& editor = screen.editor;
     editor.exportsDir = folder;
-    editor.exportDialog->exportPopupRequest = true;
+    editor.exportDialog->popupRequest = true;
     screen.frame();
     screen.frame();
     pressWidget("Export", {"export"});
@@ -92,7 +91,7 @@ TEST_F(Exporting, TheEndWaitsUntilAnErrorWasRead) {
     editor.toast("Save failed: the disk is full", 1e6f);
     EXPECT_TRUE(waitUntil([&] {
         screen.frame();
-        return !editor.exportDialog->exportJob;
+        return !editor.exportDialog->job;
     }));
     screen.frame();
     EXPECT_EQ("Save failed: the disk is full", editor.toastText);
@@ -118,10 +117,10 @@ TEST_F(Exporting, NoFormatTakesThePlaceOfAMap) {
 TEST(ExportDialog, ChecksALargeMapWhileItIsOpen) {
     EditorScreen screen(cityMap(14));
     Editor& editor = screen.editor;
-    editor.validationWindow->liveValidation = false;
-    editor.exportDialog->exportPopupRequest = true;
+    editor.validationWindow->live = false;
+    editor.exportDialog->popupRequest = true;
     for (size_t i = 0; i < exportFormats().size(); ++i)
-        if (exportFormats()[i].soundNetwork) editor.exportDialog->exportFormat = int(i);
+        if (exportFormats()[i].soundNetwork) editor.exportDialog->format = int(i);
     EXPECT_TRUE(waitUntil([&] {
         screen.frame();
         return editor.work->findings->validatedRevision == editor.revision;

@@ -20,9 +20,9 @@ TEST(Frame, BackspaceWhileMeasuringTakesBackAPointAndNoRoad) {
     EditorScreen screen{crossingMap()};
     screen.editor.sel = {SelKind::Road, screen.editor.network.roads[0].id};
     screen.press({GLFW_KEY_M});
-    screen.editor.work->measured->measurePoints = {{0, 0, 0}, {10, 0, 0}};
+    screen.editor.work->measured->points = {{0, 0, 0}, {10, 0, 0}};
     screen.press({GLFW_KEY_BACKSPACE});
-    EXPECT_EQ(1u, screen.editor.work->measured->measurePoints.size());
+    EXPECT_EQ(1u, screen.editor.work->measured->points.size());
     EXPECT_EQ(4u, screen.editor.network.roads.size());
     screen.press({GLFW_KEY_M});
     screen.press({GLFW_KEY_BACKSPACE});
@@ -56,11 +56,11 @@ TEST(Frame, DeleteReachesNoRoadThroughAWindow) {
     screen.frame();
     screen.type("no such command");
     screen.press({GLFW_KEY_ENTER});
-    ASSERT_TRUE(editor.palette->paletteOpen);
+    ASSERT_TRUE(editor.palette->open);
     for (const int key : {GLFW_KEY_BACKSPACE, GLFW_KEY_DELETE}) screen.press({key});
     EXPECT_EQ(4u, editor.network.roads.size());
     screen.press({GLFW_KEY_LEFT_CONTROL, GLFW_KEY_K});
-    EXPECT_FALSE(editor.palette->paletteOpen);
+    EXPECT_FALSE(editor.palette->open);
 
     const auto junction = std::find_if(editor.network.nodes.begin(), editor.network.nodes.end(),
                                        [&](const Node& node) { return node.isIntersection(editor.network); });

@@ -18,7 +18,7 @@ struct ListPlaces : testing::Test {
         }
     }
     std::string selected() const {
-        const int at = editor.work->scenario->selectedScenario;
+        const int at = editor.work->scenario->selected;
         return at < 0 ? "" : editor.network.scenarios.at(at).name;
     }
 
@@ -35,7 +35,7 @@ TEST_F(ListPlaces, WhatIsSelectedStaysSoWhenOthersComeAndGo) {
     editor.work->driving->route = 2;
     const auto check = [&](int at, const char* after) {
         EXPECT_EQ("c", selected()) << after;
-        EXPECT_EQ(at, editor.work->routes->selectedRoute) << after;
+        EXPECT_EQ(at, editor.work->routes->selected) << after;
         EXPECT_EQ(at, editor.work->driving->route) << after;
     };
     edit(editor, [](Network& map) {
@@ -45,14 +45,14 @@ TEST_F(ListPlaces, WhatIsSelectedStaysSoWhenOthersComeAndGo) {
     check(1, "the first went");
     editor.undo();
     EXPECT_EQ("c", selected());
-    EXPECT_EQ(2, editor.work->routes->selectedRoute);
+    EXPECT_EQ(2, editor.work->routes->selected);
     editor.redo();
     edit(editor, [](Network& map) {
         map.scenarios.pop_back();
         map.routes.pop_back();
     });
     EXPECT_EQ("", selected());
-    EXPECT_EQ(-1, editor.work->routes->selectedRoute);
+    EXPECT_EQ(-1, editor.work->routes->selected);
 }
 
 TEST_F(ListPlaces, AClickMeantForAnEventEndsWithIt) {

@@ -63,7 +63,7 @@ struct TheProjects : testing::Test {
         editor.projects->proposal.shown = true;
         createFromProposal(editor);
     }
-    const ProjectWorld& world(int i) const { return editor.projects->currentProject->worlds.at(i); }
+    const ProjectWorld& world(int i) const { return editor.projects->current->worlds.at(i); }
     Project onDisk() const {
         Project project;
         EXPECT_TRUE(project.load(dir));
@@ -160,7 +160,7 @@ TEST_F(TheProjects, AChangedFileIsAskedAboutBeforeTheNextMapOpens) {
 TEST_F(TheProjects, RoadsGoOnAcrossTheSeam) {
     create({{-400, -200}, {0, 200}});
     create({{0, -200}, {400, 200}});
-    ASSERT_EQ(2u, editor.projects->currentProject->worlds.size());
+    ASSERT_EQ(2u, editor.projects->current->worlds.size());
     openProjectWorld(editor, 1);
     Network& map = editor.network;
     const uint32_t end = map.addNode({-200, 0, 30});
@@ -188,7 +188,7 @@ TEST_F(TheProjects, RoadsGoOnAcrossTheSeam) {
     EXPECT_EQ(world(1).file, saved.nodes.at(0).bindWorld);
     EXPECT_EQ(end, saved.nodes.at(0).bindNode);
 
-    editor.projects->currentProject->rotate(1, true);
+    editor.projects->current->rotate(1, true);
     buildContext(editor);
     EXPECT_EQ(glm::vec3(370, 0, -200), editor.work->neighbours->ghosts[0].pos);
     EXPECT_EQ(glm::vec2(0, -1), editor.work->neighbours->ghosts[0].dir);
@@ -263,14 +263,14 @@ TEST_F(TheProjects, MovingAMapKeepsTheGroundThatItsUserMade) {
     raise(high, 20);
     const std::string file = dir + "/" + world(1).file;
     ASSERT_TRUE(saveNetwork(high, file, nullptr));
-    editor.projects->currentProject->reload(1);
+    editor.projects->current->reload(1);
     const auto heightOnDisk = [&](const std::string& path) {
         Network map;
         EXPECT_TRUE(loadNetwork(map, path, nullptr)) << path;
         return map.terrain.heightAt(map.terrain.originX, 0);
     };
 
-    ProjectWorld& moved = editor.projects->currentProject->worlds[1];
+    ProjectWorld& moved = editor.projects->current->worlds[1];
     moved.offset.x -= 150;
     worldPlaced(editor, 1);
     EXPECT_EQ(20, heightOnDisk(file)) << "it lies over its neighbour, as during many a move";
@@ -282,7 +282,7 @@ TEST_F(TheProjects, MovingAMapKeepsTheGroundThatItsUserMade) {
 
     // Blending a map again and again keeps what its user made, and fills no disk.
     const auto blendAgain = [&] {
-        raise(*editor.projects->currentProject->worlds[0].network, heightOnDisk(file) + 1);
+        raise(*editor.projects->current->worlds[0].network, heightOnDisk(file) + 1);
         worldPlaced(editor, 1);
         return std::distance(fs::directory_iterator(kept), {});
     };
@@ -293,7 +293,7 @@ TEST_F(TheProjects, MovingAMapKeepsTheGroundThatItsUserMade) {
         fs::last_write_time(file, fs::last_write_time(file) + std::chrono::seconds(i + 1));
         EXPECT_EQ(std::min(i + 2, 5), blendAgain());
     }
-    raise(*editor.projects->currentProject->worlds[0].network, 0);
+    raise(*editor.projects->current->worlds[0].network, 0);
 
     // The map being edited: one step to undo, and saving stays with the user.
     openProjectWorld(editor, 1);
@@ -311,11 +311,11 @@ TEST_F(TheProjects, MovingAMapKeepsTheGroundThatItsUserMade) {
 TEST_F(TheProjects, TryingPlacesForAMapLeavesNoMark) {
     create({{-400, -200}, {0, 200}});
     create({{0, -200}, {400, 200}});
-    raiseGround(editor.projects->currentProject->worlds[0].network->terrain, 20);
+    raiseGround(editor.projects->current->worlds[0].network->terrain, 20);
     // Once as a file, once as the map being edited.
     for (const bool open : {false, true}) {
         if (open) openProjectWorld(editor, 1);
-        ProjectWorld& moved = editor.projects->currentProject->worlds[1];
+        ProjectWorld& moved = editor.projects->current->worlds[1];
         const auto heights = [&](float x, float z) {
             const Terrain& terrain = open ? editor.network.terrain : moved.network->terrain;
             return glm::round(glm::vec2(terrain.heightAt(-200, 100), terrain.heightAt(x, z)));

@@ -37,10 +37,10 @@ TEST(ScenarioPreview, RunsAgainOnlyAfterAChange) {
     scenario.duration = 2;
     scenario.actors = {actorAt(editor.network.roads.front(), 1, 10, 10)};
     editor.network.scenarios = {scenario};
-    editor.work->scenario->selectedScenario = 0;
+    editor.work->scenario->selected = 0;
     const auto run = [&] {
         scenarioRun(editor);
-        return editor.work->scenarioPreview->previewRun;
+        return editor.work->scenarioPreview->run;
     };
 
     const auto first = run();
@@ -52,7 +52,7 @@ TEST(ScenarioPreview, RunsAgainOnlyAfterAChange) {
     editor.network.nodes.front().pos.y += 0.5f;
     editor.touchNode(editor.network.nodes.front().id);
     EXPECT_NE(slower, run()) << "the road has changed";
-    editor.work->scenario->selectedScenario = 1;
+    editor.work->scenario->selected = 1;
     EXPECT_EQ(nullptr, scenarioRun(editor));
 }
 
@@ -90,7 +90,7 @@ TEST(ScenarioPreview, TheViewTakesTheScenariosLight) {
     scenario.environment.cloud = 4;
     scenario.environment.fog = 300;
     editor.network.scenarios = {scenario};
-    editor.work->scenario->selectedScenario = 0;
+    editor.work->scenario->selected = 0;
     editor.tool = Tool::Scenarios;
     const auto light = [&](float hour) {
         editor.network.scenarios[0].environment.hour = hour;

@@ -62,7 +62,7 @@ TEST_F(TheUnderlays, EachFileBecomesTheLayerItHolds) {
     for (int i = 0; i < 3; ++i) EXPECT_EQ(kinds[i], editor.network.underlays[i].kind);
     EXPECT_EQ(3, editor.network.underlays[2].colourBy) << "its own colours";
     EXPECT_EQ(-2, editor.network.underlays[0].affine[0]) << "in the middle of the map";
-    EXPECT_TRUE(editor.dirty && editor.geoWindow->showGeoWindow);
+    EXPECT_TRUE(editor.dirty && editor.geoWindow->open);
     EXPECT_EQ(3u, editor.undoStack.size());
 
     add("missing.laz");
@@ -75,23 +75,23 @@ TEST_F(TheUnderlays, DataFollowsTheMapsList) {
     add("aerial.png");
     editor.undo();
     panel.frame();
-    ASSERT_EQ(1u, editor.work->underlays->underlayData.size());
+    ASSERT_EQ(1u, editor.work->underlays->data.size());
     editor.redo();
     panel.frame();
-    ASSERT_EQ(2u, editor.work->underlays->underlayData.size());
-    EXPECT_EQ(4, editor.work->underlays->underlayData[1].raster->width);
+    ASSERT_EQ(2u, editor.work->underlays->data.size());
+    EXPECT_EQ(4, editor.work->underlays->data[1].raster->width);
 
     fs::remove(folder + "/aerial.png");
     std::swap(editor.network.underlays[0], editor.network.underlays[1]);
     panel.frame();
-    EXPECT_EQ(4, editor.work->underlays->underlayData[0].raster->width) << "not read again";
-    EXPECT_EQ(2u, editor.work->underlays->underlayData[1].cloud.points.size());
+    EXPECT_EQ(4, editor.work->underlays->data[0].raster->width) << "not read again";
+    EXPECT_EQ(2u, editor.work->underlays->data[1].cloud.points.size());
 
-    editor.work->underlays->underlayData.clear();
+    editor.work->underlays->data.clear();
     panel.frame();
-    EXPECT_TRUE(editor.work->underlays->underlayData[0].failed);
+    EXPECT_TRUE(editor.work->underlays->data[0].failed);
     EXPECT_EQ("not found or unreadable: cannot read " + folder + "/aerial.png (it may also lie beside the map's file)",
-              editor.work->underlays->underlayData[0].status);
+              editor.work->underlays->data[0].status);
 }
 
 TEST_F(TheUnderlays, ALayerLeavesAtOnceWhileItsFileIsRead) {
@@ -105,9 +105,9 @@ TEST_F(TheUnderlays, ALayerLeavesAtOnceWhileItsFileIsRead) {
         EXPECT_TRUE(*stop) << "read to its end for nobody";
         return nullptr;
     });
-    panel.editor.work->underlays->underlayData.push_back(std::move(layer));
+    panel.editor.work->underlays->data.push_back(std::move(layer));
     panel.frame();
-    EXPECT_TRUE(panel.editor.work->underlays->underlayData.empty());
+    EXPECT_TRUE(panel.editor.work->underlays->data.empty());
     removed.set_value();
     panel.editor.work->underlays->leaving.wait();
 }
@@ -116,17 +116,17 @@ TEST_F(TheUnderlays, AMovedMapFindsThemBesideIt) {
     Editor& editor = add("aerial.png");
     fs::create_directories(folder + "/new");
     fs::rename(folder + "/aerial.png", folder + "/new/aerial.png");
-    editor.work->underlays->underlayData.clear();
+    editor.work->underlays->data.clear();
     editor.mapPath = folder + "/map.json";
     panel.frame();
-    EXPECT_TRUE(editor.work->underlays->underlayData[0].failed);
+    EXPECT_TRUE(editor.work->underlays->data[0].failed);
     EXPECT_EQ("aerial.png", missingUnderlays(editor.network, editor.mapPath));
 
-    editor.work->underlays->underlayData.clear();
+    editor.work->underlays->data.clear();
     editor.mapPath = folder + "/new/map.json";
     EXPECT_EQ("", missingUnderlays(editor.network, editor.mapPath));
     panel.frame();
-    EXPECT_FALSE(editor.work->underlays->underlayData[0].failed);
+    EXPECT_FALSE(editor.work->underlays->data[0].failed);
     EXPECT_EQ(folder + "/aerial.png", editor.network.underlays[0].path);
 }
 
@@ -170,5 +170,5 @@ TEST_F(TheUnderlays, ButtonsHidePlaceFindAndRemove) {
     panel.press({0, "Remove"});
     ASSERT_EQ(1u, editor.network.underlays.size());
     EXPECT_EQ("SCAN.LAS", editor.network.underlays[0].name);
-    EXPECT_EQ(1u, editor.work->underlays->underlayData.size());
+    EXPECT_EQ(1u, editor.work->underlays->data.size());
 }

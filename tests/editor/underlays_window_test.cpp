@@ -82,5 +82,5 @@ TEST(UnderlaysInView, PicturesFollowTheGroundUnderTheRoads) {
 
     editor.network.underlays.clear();
     EXPECT_FALSE(view.red(20, 20));
-    EXPECT_TRUE(editor.work->underlays->underlayGpu.empty());
+    EXPECT_TRUE(editor.work->underlays->gpu.empty());
 }

@@ -26,8 +26,8 @@ public:
             editor.prevMousePos = editor.mousePos;
             if (ImGui::IsMousePosValid()) editor.mousePos = {ImGui::GetIO().MousePos.x, ImGui::GetIO().MousePos.y};
             editor.hover = {};
-            editor.work->preview->toolPreview.clear();
-            editor.work->preview->toolPreviewShown = false;
+            editor.work->preview->mesh.clear();
+            editor.work->preview->shown = false;
             cameraInput(editor, kFrame);
             tool_(editor);
             editor.geoCache.update(editor.network);

@@ -85,7 +85,7 @@ Drive* startDrive(Editor& editor, const glm::vec3& at, float heading, float spee
     editor.hover = {};
     editor.view2D = false;
     editor.levelCeiling = 1e9f;
-    editor.work->scenarioPreview->timelinePlaying = false;
+    editor.work->scenarioPreview->playing = false;
     captureMouse(true);
     return &drive;
 }

@@ -93,9 +93,9 @@ void showCar(ToolPreview& preview, const CarPlace& place) {
     pose.ground = glm::atan(place.slope);
     DriveScene scene;
     scene.addCar(findCarModels(), place.slope, car, pose);
-    preview.toolPreview = std::move(scene.boxes);
-    preview.toolPreview.instances = std::move(scene.models);
-    preview.toolPreviewShown = true;
+    preview.mesh = std::move(scene.boxes);
+    preview.mesh.instances = std::move(scene.models);
+    preview.shown = true;
 }
 
 }  // namespace
@@ -125,7 +125,7 @@ void dropCarInput(Editor& editor) {
 void overlayDropCar(Editor& editor, ImDrawList* list) {
     if (!editor.work->driving->dropping || editor.mouseOverUi) return;
     const float s = ui::dpi();
-    const bool fits = editor.work->preview->toolPreviewShown;
+    const bool fits = editor.work->preview->shown;
     MapPen{editor, list}.drawLabel(ImVec2(editor.mousePos.x + 16 * s, editor.mousePos.y + 12 * s), fits ? kGoMark : kStopMark,
                                    fits ? "Click to drop the car (Esc cancels)" : "Drop the car on the map (Esc cancels)");
 }

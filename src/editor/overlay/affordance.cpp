@@ -77,7 +77,7 @@ std::vector<glm::vec2> ringOnScreen(const Editor& editor, const Hit& hit) {
 }
 
 void outlineAffordance(const Editor& editor, ImDrawList* list) {
-    const Hit& hit = editor.work->affordance->affordance;
+    const Hit& hit = editor.work->affordance->hit;
     const float s = ui::dpi();
     const bool onRoad = hit.kind == SelKind::Road || hit.kind == SelKind::CurvePoint;
     const RoadGeo* road = onRoad ? editor.geoCache.road(hit.id) : nullptr;
@@ -134,7 +134,7 @@ Tool toolFor(SelKind kind) {
 }
 
 void affordanceInput(Editor& editor) {
-    editor.work->affordance->affordance = {};
+    editor.work->affordance->hit = {};
     if (editor.mode != EditorMode::Edit || editor.mouseOverUi || editor.drag.active) return;
     uint32_t junction = pickJunction(editor, editor.mouseRay()).id;
     if (!junction && editor.hover.kind == SelKind::Node && isIntersection(editor, editor.hover.id)) junction = editor.hover.id;
@@ -149,9 +149,9 @@ void affordanceInput(Editor& editor) {
     if (hit.kind == SelKind::None || toolActsOn(editor.tool, hit.kind)) return;
     if (editor.tool == Tool::Lanes && laneUnderPointer(editor)) return;
     if (hit.kind == SelKind::Node && !isIntersection(editor, hit.id)) return;
-    editor.work->affordance->affordance = hit;
-    editor.work->affordance->affordanceTool = toolFor(hit.kind);
-    editor.work->affordance->affordanceTime = ImGui::GetTime();
+    editor.work->affordance->hit = hit;
+    editor.work->affordance->tool = toolFor(hit.kind);
+    editor.work->affordance->time = ImGui::GetTime();
     ImGui::SetMouseCursor(ImGuiMouseCursor_NotAllowed);
 }
 
@@ -162,10 +162,9 @@ uint32_t junctionBadgeNode(const Editor& editor) {
 }
 
 void overlayAffordance(Editor& editor, ImDrawList* list) {
-    if (editor.work->affordance->affordance.kind != SelKind::None) outlineAffordance(editor, list);
+    if (editor.work->affordance->hit.kind != SelKind::None) outlineAffordance(editor, list);
     const uint32_t id = junctionBadgeNode(editor);
-    if (editor.mode != EditorMode::Edit || id == editor.work->junctionEditor->junctionEditorNode || !isIntersection(editor, id))
-        return;
+    if (editor.mode != EditorMode::Edit || id == editor.work->junctionEditor->node || !isIntersection(editor, id)) return;
     glm::vec2 px;
     if (!editor.project(editor.network.node(id)->pos + glm::vec3(0, 0.5f, 0), px)) return;
     MapCallout badge;

@@ -9,9 +9,9 @@ class Editor;
 struct ImDrawList;
 
 struct Affordance {
-    Hit affordance;                      // what the active tool does not edit...
-    Tool affordanceTool = Tool::Select;  // ...but this one does
-    double affordanceTime = 0;
+    Hit hit;                   // what the active tool does not edit...
+    Tool tool = Tool::Select;  // ...but this one does
+    double time = 0;
     uint32_t junctionHover = 0;
     double junctionHoverTime = 0;
 };

@@ -72,8 +72,8 @@ struct BoundaryPainter {
     }
 
     std::string mapName() const {
-        if (editor.projects->currentProject && editor.projects->currentWorld >= 0)
-            return editor.projects->currentProject->worlds[editor.projects->currentWorld].name;
+        if (editor.projects->current && editor.projects->currentWorld >= 0)
+            return editor.projects->current->worlds[editor.projects->currentWorld].name;
         return editor.mapPath.empty() ? "untitled map" : std::filesystem::path(editor.mapPath).stem().string();
     }
 
@@ -163,7 +163,7 @@ void overlayBoundary(Editor& editor, ImDrawList* list) {
     painter.edges(editor.network.terrain, {kShadow, 6});
     painter.edges(editor.network.terrain, {kEdge, 3});
     painter.sizeLabel();
-    for (const NeighborWorld& next : editor.work->neighbours->neighbours) painter.neighbour(next);
+    for (const NeighborWorld& next : editor.work->neighbours->list) painter.neighbour(next);
     painter.roads();
     painter.ghosts();
     if (editor.work->neighbours->roadEndsRevision != editor.revision)

@@ -63,7 +63,7 @@ void drawFinding(Editor& editor, const MapCallout& callout, bool held) {
         ImGui::AlignTextToFramePadding();
         wrappedMessage(callout.text);
         ImGui::SameLine();
-        if (ImGui::SmallButton("x")) editor.work->callouts->expandedCallout.clear();
+        if (ImGui::SmallButton("x")) editor.work->callouts->expanded.clear();
         fixButtons(editor, callout, false);
         return;
     }
@@ -71,7 +71,7 @@ void drawFinding(Editor& editor, const MapCallout& callout, bool held) {
     if (held)
         wrappedMessage(callout.text);
     else
-        editor.work->callouts->calloutPlaces[callout.key] = {ImGui::GetWindowPos().x, ImGui::GetWindowPos().y};
+        editor.work->callouts->places[callout.key] = {ImGui::GetWindowPos().x, ImGui::GetWindowPos().y};
 }
 
 // Beside its anchor, on the side that `dir` points to. An open one keeps between the panels, which would cover its buttons.
@@ -91,9 +91,9 @@ void placeBeside(const Editor& editor, const MapCallout& callout, const std::str
 // Returns whether the pointer is on it.
 bool drawCallout(Editor& editor, const MapCallout& callout) {
     const std::string window = "##callout" + callout.key;
-    const auto place = editor.work->callouts->calloutPlaces.find(callout.key);
-    const bool held = !callout.badge && !callout.expanded && callout.key == editor.work->callouts->hoveredCallout &&
-                      place != editor.work->callouts->calloutPlaces.end();
+    const auto place = editor.work->callouts->places.find(callout.key);
+    const bool held = !callout.badge && !callout.expanded && callout.key == editor.work->callouts->hovered &&
+                      place != editor.work->callouts->places.end();
     if (held)
         ImGui::SetNextWindowPos(ImVec2(place->second.x, place->second.y));
     else
@@ -124,23 +124,23 @@ bool drawCallout(Editor& editor, const MapCallout& callout) {
 
 }  // namespace
 
-void addCallout(Editor& editor, MapCallout callout) { editor.work->callouts->callouts.push_back(std::move(callout)); }
+void addCallout(Editor& editor, MapCallout callout) { editor.work->callouts->list.push_back(std::move(callout)); }
 
 void uiMapCallouts(Editor& editor) {
     // A finding that leads into the Junction Editor makes the badge superfluous.
     const uint32_t badge = junctionBadgeNode(editor);
     const auto opensBadge = [&](const DiagFix& fix) { return fix.type == DiagFix::kOpenJunction && fix.id == badge; };
-    const bool noBadge = std::any_of(
-        editor.work->callouts->callouts.begin(), editor.work->callouts->callouts.end(), [&](const MapCallout& callout) {
+    const bool noBadge =
+        std::any_of(editor.work->callouts->list.begin(), editor.work->callouts->list.end(), [&](const MapCallout& callout) {
             return !callout.badge && std::any_of(callout.fixes.begin(), callout.fixes.end(), opensBadge);
         });
 
     std::string hovered;
-    std::vector<MapCallout> drawn = std::move(editor.work->callouts->callouts);
-    editor.work->callouts->callouts.clear();
+    std::vector<MapCallout> drawn = std::move(editor.work->callouts->list);
+    editor.work->callouts->list.clear();
     // Each goes behind those before it, and what is being read must not be covered.
     std::stable_partition(drawn.begin(), drawn.end(), [&](const MapCallout& callout) {
-        return callout.expanded || callout.key == editor.work->callouts->hoveredCallout;
+        return callout.expanded || callout.key == editor.work->callouts->hovered;
     });
     for (const MapCallout& callout : drawn) {
         const glm::vec2& at = callout.anchor;
@@ -150,10 +150,10 @@ void uiMapCallouts(Editor& editor) {
         if (drawCallout(editor, callout)) hovered = callout.key;
     }
     if (!hovered.empty()) {
-        editor.work->callouts->hoveredCallout = hovered;
-        editor.work->callouts->hoveredCalloutTime = ImGui::GetTime();
-    } else if (ImGui::GetTime() - editor.work->callouts->hoveredCalloutTime > kHoldTime) {
-        editor.work->callouts->hoveredCallout.clear();
+        editor.work->callouts->hovered = hovered;
+        editor.work->callouts->hoveredTime = ImGui::GetTime();
+    } else if (ImGui::GetTime() - editor.work->callouts->hoveredTime > kHoldTime) {
+        editor.work->callouts->hovered.clear();
     }
 }
 
@@ -162,12 +162,12 @@ bool markerClickInput(Editor& editor) {
     if (editor.mouseOverUi || !ImGui::IsMouseClicked(0)) return false;
     const std::string* nearest = nullptr;
     float reach = kMarkerReach * ui::dpi();
-    for (const auto& [key, at] : editor.work->callouts->calloutMarkers) {
+    for (const auto& [key, at] : editor.work->callouts->markers) {
         const float distance = glm::distance(at, editor.mousePos);
         if (distance >= reach) continue;
         reach = distance;
         nearest = &key;
     }
-    editor.work->callouts->expandedCallout = nearest && *nearest != editor.work->callouts->expandedCallout ? *nearest : "";
+    editor.work->callouts->expanded = nearest && *nearest != editor.work->callouts->expanded ? *nearest : "";
     return nearest != nullptr;
 }

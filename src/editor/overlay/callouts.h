@@ -25,11 +25,11 @@ struct MapCallout {
 };
 
 struct Callouts {
-    std::vector<MapCallout> callouts;                               // of this frame
-    std::vector<std::pair<std::string, glm::vec2>> calloutMarkers;  // of findings
-    std::string expandedCallout, hoveredCallout;
-    double hoveredCalloutTime = 0;
-    std::map<std::string, glm::vec2> calloutPlaces;
+    std::vector<MapCallout> list;                            // of this frame
+    std::vector<std::pair<std::string, glm::vec2>> markers;  // of findings
+    std::string expanded, hovered;
+    double hoveredTime = 0;
+    std::map<std::string, glm::vec2> places;
 };
 
 void addCallout(Editor& editor, MapCallout callout);

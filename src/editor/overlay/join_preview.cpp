@@ -79,17 +79,17 @@ std::vector<std::vector<glm::vec3>> previewLines(const Network& map, const DiagF
 }  // namespace
 
 void overlayJoinPreview(Editor& editor, ImDrawList* list) {
-    if (editor.work->joinPreview->joinPreviewFrame < ImGui::GetFrameCount() - 1) {
-        editor.work->joinPreview->joinPreviewBuilt = false;
+    if (editor.work->joinPreview->frame < ImGui::GetFrameCount() - 1) {
+        editor.work->joinPreview->built = false;
         return;
     }
-    if (!editor.work->joinPreview->joinPreviewBuilt || editor.work->joinPreview->joinPreviewKey != editor.revision) {
-        editor.work->joinPreview->joinPreviewBuilt = true;
-        editor.work->joinPreview->joinPreviewKey = editor.revision;
-        editor.work->joinPreview->joinPreviewLines = previewLines(editor.network, editor.work->joinPreview->joinPreviewFix);
+    if (!editor.work->joinPreview->built || editor.work->joinPreview->key != editor.revision) {
+        editor.work->joinPreview->built = true;
+        editor.work->joinPreview->key = editor.revision;
+        editor.work->joinPreview->lines = previewLines(editor.network, editor.work->joinPreview->fix);
     }
     const MapPen pen{editor, list};
-    for (const std::vector<glm::vec3>& line : editor.work->joinPreview->joinPreviewLines) {
+    for (const std::vector<glm::vec3>& line : editor.work->joinPreview->lines) {
         pen.polyline(line, {kCasing, 4});
         pen.polyline(line, {kNewEdge, 2});
     }

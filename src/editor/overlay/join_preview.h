@@ -10,11 +10,11 @@ struct ImDrawList;
 
 // How a road end would lie after the join that the pointer rests on.
 struct JoinPreview {
-    DiagFix joinPreviewFix;
-    int joinPreviewFrame = 0;
-    bool joinPreviewBuilt = false;
-    int joinPreviewKey = -1;  // the revision that the lines were made for
-    std::vector<std::vector<glm::vec3>> joinPreviewLines;
+    DiagFix fix;
+    int frame = 0;
+    bool built = false;
+    int key = -1;  // the revision that the lines were made for
+    std::vector<std::vector<glm::vec3>> lines;
 };
 
 void overlayJoinPreview(Editor& editor, ImDrawList* list);

@@ -146,8 +146,8 @@ void drawRampPreview(const MapPen& pen) {
 void drawAreaDraft(const MapPen& pen) {
     const Editor& editor = pen.editor;
     const AreaDraft& draft = editor.work->lanes->areaDraft;
-    if (editor.lanesTool->lanesMode != LanesMode::Areas) return;
-    const uint32_t id = draft.road ? draft.road : editor.work->lanes->laneHover.id;
+    if (editor.lanesTool->mode != LanesMode::Areas) return;
+    const uint32_t id = draft.road ? draft.road : editor.work->lanes->hover.id;
     std::vector<glm::vec2> outline = draft.pts;
     if (draft.hoverValid) outline.push_back(draft.hover);
     if (outline.empty()) return;
@@ -165,12 +165,12 @@ void drawAreaDraft(const MapPen& pen) {
 
 void drawLanePreviews(const MapPen& pen) {
     const Editor& editor = pen.editor;
-    if (editor.work->lanes->laneHover.kind == SelKind::Lane)
-        pen.outlineLane(editor.work->lanes->laneHover.id, editor.work->lanes->laneHover.index, {kNeutralMark, 2});
-    if (editor.lanesTool->lanesMode == LanesMode::Width) drawWidthPreview(pen);
-    if (editor.lanesTool->lanesMode == LanesMode::Paint) drawPaintPreview(pen);
-    if (editor.lanesTool->lanesMode == LanesMode::Change) drawChangePreview(pen);
-    if (editor.lanesTool->lanesMode == LanesMode::Ramps) drawRampPreview(pen);
+    if (editor.work->lanes->hover.kind == SelKind::Lane)
+        pen.outlineLane(editor.work->lanes->hover.id, editor.work->lanes->hover.index, {kNeutralMark, 2});
+    if (editor.lanesTool->mode == LanesMode::Width) drawWidthPreview(pen);
+    if (editor.lanesTool->mode == LanesMode::Paint) drawPaintPreview(pen);
+    if (editor.lanesTool->mode == LanesMode::Change) drawChangePreview(pen);
+    if (editor.lanesTool->mode == LanesMode::Ramps) drawRampPreview(pen);
 }
 
 void drawJoinMark(const MapPen& pen) {

@@ -63,14 +63,14 @@ public:
         const glm::vec2& at = editor_.mousePos;
         for (const glm::vec2& dir : {glm::vec2(1, 0), glm::vec2(-1, 0), glm::vec2(0, 1), glm::vec2(0, -1)})
             list_->AddLine(im(at + 3 * unit_ * dir), im(at + 10 * unit_ * dir), accent_, 1.5f * unit_);
-        const ui::Icon icon = editor_.measureTool->measureMode == MeasureMode::Sight ? ui::Icon::Eye : ui::Icon::Ruler;
+        const ui::Icon icon = editor_.measureTool->mode == MeasureMode::Sight ? ui::Icon::Eye : ui::Icon::Ruler;
         ui::drawIcon(list_, icon, im(at + unit_ * glm::vec2(18, 16)), 14 * unit_, accent_, 1.5f * unit_);
     }
 
     void ruler() {
-        std::vector<glm::vec3> points = editor_.work->measured->measurePoints;
+        std::vector<glm::vec3> points = editor_.work->measured->points;
         const size_t placed = points.size();
-        if (!editor_.mouseOverUi) points.push_back(editor_.work->measured->measureCursor);
+        if (!editor_.mouseOverUi) points.push_back(editor_.work->measured->cursor);
         for (size_t i = 1; i < points.size(); ++i) segment(points[i - 1], points[i], i >= placed);
         for (size_t i = 0; i < placed; ++i) {
             glm::vec2 px;
@@ -80,7 +80,7 @@ public:
         }
         if (points.size() >= 3) {
             total(points, points[placed ? placed - 1 : 0]);
-            radius(placed >= 3 ? editor_.work->measured->measurePoints : points);
+            radius(placed >= 3 ? editor_.work->measured->points : points);
         } else if (placed == 2) {
             label(points.back(), {12, 8}, "add a third point for the radius", kHintInk);
         }
@@ -124,7 +124,7 @@ public:
 
     // The road under the pointer against the design rules.
     void road() {
-        const Hit& hit = editor_.work->measured->measureHover;
+        const Hit& hit = editor_.work->measured->hover;
         const Road* road = hit.kind == SelKind::None ? nullptr : editor_.network.road(hit.id);
         const RoadGeo* geo = road ? editor_.geoCache.road(hit.id) : nullptr;
         if (!geo || editor_.mouseOverUi) return;
@@ -240,7 +240,7 @@ private:
 void overlayMeasure(Editor& editor, ImDrawList* list) {
     if (!editor.measureTool->measuring) return;
     Drawing drawing(editor, list);
-    if (editor.measureTool->measureMode == MeasureMode::Sight)
+    if (editor.measureTool->mode == MeasureMode::Sight)
         drawing.sight();
     else
         drawing.ruler();

@@ -58,7 +58,7 @@ void highlight(const MapPen& pen, const OdrRoad& road, const OdrInspector::Hover
 }  // namespace
 
 void overlayOdr(Editor& editor, ImDrawList* list) {
-    if (!editor.odrWindow->odrInspectorOpen || !editor.work->odrInspector || !editor.work->odrInspector->parsed ||
+    if (!editor.odrWindow->open || !editor.work->odrInspector || !editor.work->odrInspector->parsed ||
         editor.mode == EditorMode::Project)
         return;
     const MapPen pen{editor, list};

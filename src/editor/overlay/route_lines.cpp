@@ -68,7 +68,7 @@ void drawWaypoints(const Editor& editor, ImDrawList* list, const MapRoute& route
         glm::vec2 px;
         if (!routePointPlace(editor, route.points[i], place) || !editor.project(place, px)) continue;
         const bool marked = chosen && (i == editor.work->routes->selectedWaypoint ||
-                                       (editor.work->routes->routeHover && i == editor.work->routes->routeHoverWaypoint));
+                                       (editor.work->routes->hover && i == editor.work->routes->hoverWaypoint));
         const ImVec2 at(px.x, px.y);
         list->AddCircleFilled(at, radius + 2 * unit, kShadow);
         list->AddCircleFilled(at, radius, marked ? kWhite : chosen ? kChosenRoute : kRoute);
@@ -77,11 +77,11 @@ void drawWaypoints(const Editor& editor, ImDrawList* list, const MapRoute& route
 }
 
 void hintAtPointer(const Editor& editor, ImDrawList* list, float unit) {
-    const ScenarioPoint& point = editor.work->routes->routeHoverPoint;
+    const ScenarioPoint& point = editor.work->routes->hoverPoint;
     glm::vec3 place;
     glm::vec2 px;
-    if (!editor.work->routes->routeHover || editor.work->routes->routeHoverWaypoint >= 0 ||
-        !routePointPlace(editor, point, place) || !editor.project(place, px))
+    if (!editor.work->routes->hover || editor.work->routes->hoverWaypoint >= 0 || !routePointPlace(editor, point, place) ||
+        !editor.project(place, px))
         return;
     const bool driven = drivenLane(editor, point);
     list->AddCircle(ImVec2(px.x, px.y), 10 * unit, driven ? kPale : kBroken, 0, 2 * unit);
@@ -89,7 +89,7 @@ void hintAtPointer(const Editor& editor, ImDrawList* list, float unit) {
     const int next = !routeChosen(editor) ? 1
                      : editor.work->routes->selectedWaypoint >= 0
                          ? editor.work->routes->selectedWaypoint + 2
-                         : int(editor.network.routes[editor.work->routes->selectedRoute].points.size()) + 1;
+                         : int(editor.network.routes[editor.work->routes->selected].points.size()) + 1;
     ImGui::SetTooltip("Click: waypoint %d here (road %u, lane %d)", next, point.road, point.lane + 1);
 }
 
@@ -101,7 +101,7 @@ void overlayRoutes(Editor& editor, ImDrawList* list) {
     for (int i = 0; i < int(editor.network.routes.size()); ++i) {
         const MapRoute& route = editor.network.routes[i];
         const RoutePlan& plan = routePlan(editor, i);
-        const bool chosen = i == editor.work->routes->selectedRoute;
+        const bool chosen = i == editor.work->routes->selected;
         const std::vector<ImVec2> line = onScreen(editor, routeLine(editor, plan, 0, 1e9f, NAN));
         strokeLine(list, line, kShadow, (chosen ? 7 : 4.5f) * unit);
         strokeLine(list, line, chosen ? kChosenRoute : kRoute, (chosen ? 4 : 2.5f) * unit);

@@ -48,8 +48,8 @@ struct Picture {
 
     bool hovered(const ScHandle& handle) const {
         const int i = editor.work->scenario->hoveredHandle;
-        if (i < 0 || i >= int(editor.work->scenario->scenarioHandles.size())) return false;
-        const ScHandle& other = editor.work->scenario->scenarioHandles[i];
+        if (i < 0 || i >= int(editor.work->scenario->handles.size())) return false;
+        const ScHandle& other = editor.work->scenario->handles[i];
         return handle.names(other) && (handle.kind != ScHandle::Actor || handle.actor == other.actor);
     }
     bool place(const ScenarioPoint& point, glm::vec3& pos) const {
@@ -328,13 +328,13 @@ void overlayScenario(Editor& editor, ImDrawList* list) {
 
     LabelLayer labels(list);
     const Picture picture{editor,
-                          editor.network.scenarios[editor.work->scenario->selectedScenario],
+                          editor.network.scenarios[editor.work->scenario->selected],
                           *run,
                           run->frames.front(),
                           ScreenView(editor),
                           MapPen{editor, list, &labels},
                           list,
-                          editor.work->scenarioPreview->timelineTime};
+                          editor.work->scenarioPreview->time};
     drawTraces(picture);
     drawEvents(picture);
     drawCriteria(picture);

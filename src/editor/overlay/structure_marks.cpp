@@ -73,9 +73,9 @@ void outlines(const MapPen& pen) {
 void tunnelSpan(const MapPen& pen, const RoadGeo& geo) {
     constexpr float kShortest = 4;  // m
     const Editor& editor = pen.editor;
-    const auto [low, high] = std::minmax(editor.hover.s, editor.work->structure->infraPendingS);
+    const auto [low, high] = std::minmax(editor.hover.s, editor.work->structure->pendingS);
     const ImU32 colour = high - low >= kShortest ? kGoMark : kStopMark;
-    pen.traceRoadLine(editor.work->structure->infraPendingRoad, {low, high}, [](float) { return 0.f; }, {colour, 5});
+    pen.traceRoadLine(editor.work->structure->pendingRoad, {low, high}, [](float) { return 0.f; }, {colour, 5});
     char text[32];
     std::snprintf(text, sizeof text, "tunnel %.0f m", high - low);
     pen.labelBeside(geo.curve.at(editor.hover.s).pos, ImVec2(14, -20), kGoMark, text);
@@ -83,12 +83,11 @@ void tunnelSpan(const MapPen& pen, const RoadGeo& geo) {
 
 void pendingClick(const MapPen& pen) {
     const Editor& editor = pen.editor;
-    const RoadGeo* geo =
-        editor.work->structure->infraPending ? editor.geoCache.road(editor.work->structure->infraPendingRoad) : nullptr;
+    const RoadGeo* geo = editor.work->structure->pending ? editor.geoCache.road(editor.work->structure->pendingRoad) : nullptr;
     if (!geo) return;
-    const CurveSample at = geo->curve.at(editor.work->structure->infraPendingS);
-    pen.dot(at.pos + at.side * editor.work->structure->infraPendingT + kUp * kLift, 6, kGoMark);
-    const bool onRoad = editor.hover.kind == SelKind::Road && editor.hover.id == editor.work->structure->infraPendingRoad;
+    const CurveSample at = geo->curve.at(editor.work->structure->pendingS);
+    pen.dot(at.pos + at.side * editor.work->structure->pendingT + kUp * kLift, 6, kGoMark);
+    const bool onRoad = editor.hover.kind == SelKind::Road && editor.hover.id == editor.work->structure->pendingRoad;
     if (editor.tool == Tool::Tunnels && onRoad) tunnelSpan(pen, *geo);
 }
 
@@ -98,7 +97,7 @@ void endHandles(const MapPen& pen) {
     for (const int end : {0, 1}) {
         glm::vec3 place;
         if (!endHandle(editor, sel.kind, sel.id, end, place)) continue;
-        const EndHandleRef& hovered = editor.work->endHandles->endHover;
+        const EndHandleRef& hovered = editor.work->endHandles->hover;
         pen.handle(place, hovered.kind == sel.kind && hovered.id == sel.id && hovered.end == end, 7);
     }
 }

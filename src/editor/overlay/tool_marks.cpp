@@ -41,12 +41,12 @@ public:
             case Tool::Water:
                 return water();
             case Tool::Foliage:
-                if (editor_.work->foliage->foliageCursorValid)
-                    circle(inPlan(editor_.work->foliage->foliageCursor), editor_.foliageTool->foliageRadius,
+                if (editor_.work->foliage->cursorValid)
+                    circle(inPlan(editor_.work->foliage->cursor), editor_.foliageTool->radius,
                            ImGui::GetIO().KeyShift ? kErase : kScatter);
                 return;
             case Tool::Roads:
-                if (editor_.roadTool->roadsMode == RoadsMode::Roads && !editor_.mouseOverUi) road();
+                if (editor_.roadTool->mode == RoadsMode::Roads && !editor_.mouseOverUi) road();
                 return;
             default:
                 return;
@@ -93,23 +93,23 @@ private:
     }
 
     void sculpting() {
-        groundLine(editor_.work->terrain->terrainArea, true, {view_.chalk(225), 2.5f});
-        groundLine(editor_.work->terrain->terrainStroke, !editor_.terrainTool->terrainLasso, {kOutline, 2});
-        if (editor_.terrainTool->terrainTarget != TerrainTarget::Spot || !editor_.work->terrain->groundCursorValid) return;
+        groundLine(editor_.work->terrain->area, true, {view_.chalk(225), 2.5f});
+        groundLine(editor_.work->terrain->stroke, !editor_.terrainTool->lasso, {kOutline, 2});
+        if (editor_.terrainTool->target != TerrainTarget::Spot || !editor_.work->terrain->groundCursorValid) return;
         const glm::vec2 centre = inPlan(editor_.work->terrain->groundCursor);
         circle(centre, editor_.terrainTool->brushRadius, view_.chalk(220));
         circle(centre, editor_.terrainTool->brushRadius / 2, view_.chalk(90));
     }
 
     void water() {
-        const bool onMap = editor_.work->water->waterCursorValid;
-        if (editor_.waterTool->waterMode == WaterMode::Brush && onMap)
-            circle(inPlan(editor_.work->water->waterCursor), editor_.waterTool->waterBrushRadius, kWater);
-        groundLine(editor_.work->water->waterStroke, !editor_.waterTool->waterLasso, {kWater, 2});
+        const bool onMap = editor_.work->water->cursorValid;
+        if (editor_.waterTool->mode == WaterMode::Brush && onMap)
+            circle(inPlan(editor_.work->water->cursor), editor_.waterTool->brushRadius, kWater);
+        groundLine(editor_.work->water->stroke, !editor_.waterTool->lasso, {kWater, 2});
         if (!editor_.work->water->riverPoints.empty()) river(onMap);
         if (editor_.work->water->fillArmed) return fillLevel();
-        if (!onMap || editor_.waterTool->waterMode == WaterMode::River) return;
-        const glm::vec3& at = editor_.work->water->waterCursor;
+        if (!onMap || editor_.waterTool->mode == WaterMode::River) return;
+        const glm::vec3& at = editor_.work->water->cursor;
         char text[64];
         std::snprintf(text, sizeof text, "ground %.1f m%s", at.y, std::isnan(terrain_.waterAt(at.x, at.z)) ? "" : "  (water)");
         label(editor_.mousePos + px_ * glm::vec2(14, 4), kWhiteMark, text);
@@ -117,7 +117,7 @@ private:
 
     void river(bool toPointer) {
         Outline course = editor_.work->water->riverPoints;
-        if (toPointer) course.push_back(inPlan(editor_.work->water->waterCursor));
+        if (toPointer) course.push_back(inPlan(editor_.work->water->cursor));
         groundLine(riverCourse(course), false, {kWater, 3});
         for (const glm::vec2& p : editor_.work->water->riverPoints)
             dot({p.x, terrain_.heightAt(p.x, p.y) + kGroundLift, p.y}, kWater);

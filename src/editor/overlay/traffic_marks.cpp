@@ -35,7 +35,7 @@ std::optional<End> endOf(const Editor& editor, uint32_t id) {
     const Road* road = editor.network.road(id);
     const RoadGeo* geo = editor.geoCache.road(id);
     if (!road || !geo) return {};
-    return End{*road, *geo, road->b == editor.work->traffic->trafficHover.node};
+    return End{*road, *geo, road->b == editor.work->traffic->hover.node};
 }
 
 bool carries(const Lane& lane, int dir) { return lane.dir == dir && laneInfo(lane.type).traffic; }
@@ -92,7 +92,7 @@ void arrowhead(const MapPen& pen, const ImVec2& before, const ImVec2& end, ImU32
 }
 
 void markMovement(const MapPen& pen, ImU32 colour, bool allowed) {
-    const TrafficHover& row = pen.editor.work->traffic->trafficHover;
+    const TrafficHover& row = pen.editor.work->traffic->hover;
     const auto from = approachEnd(pen.editor, row.from, true), to = approachEnd(pen.editor, row.to, false);
     if (!from || !to) return;
     const std::vector<ImVec2> line = movementLine(pen.editor, *from, *to);
@@ -106,7 +106,7 @@ void markMovement(const MapPen& pen, ImU32 colour, bool allowed) {
 
 void markRow(const MapPen& pen) {
     const Editor& editor = pen.editor;
-    const TrafficHover& row = editor.work->traffic->trafficHover;
+    const TrafficHover& row = editor.work->traffic->hover;
     if (row.kind == TrafficHover::Lane) markLane(pen, row.from, row.lane, kGoMark);
     if (row.kind == TrafficHover::Road)
         if (const Road* road = editor.network.road(row.from))

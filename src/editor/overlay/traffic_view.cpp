@@ -245,7 +245,7 @@ private:
 
 void overlayObservability(Editor& editor, ImDrawList* list) {
     TrafficView view(editor, list);
-    if (editor.trafficTool->trafficOverlay) view.everyRoad();
+    if (editor.trafficTool->overlay) view.everyRoad();
     if (editor.mode != EditorMode::View && !(editor.mode == EditorMode::Edit && editor.tool == Tool::Select)) return;
 
     const bool ofRoad =

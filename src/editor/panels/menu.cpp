@@ -200,7 +200,7 @@ void countryMenu(Editor& editor) {
 }
 
 void matchEdgesMenu(Editor& editor) {
-    const bool alone = editor.work->neighbours->neighbours.empty();
+    const bool alone = editor.work->neighbours->list.empty();
     const bool open = ImGui::BeginMenu("Match edges to neighbouring maps", !alone);
     if (alone) ui::tip("Only for maps in a project that have neighbouring maps.");
     if (!open) return;
@@ -248,7 +248,7 @@ void checkMenu(Editor& editor) {
 
 void projectMenu(Editor& editor) {
     if (!ImGui::BeginMenu("Project")) return;
-    const bool open = editor.projects->currentProject != nullptr;
+    const bool open = editor.projects->current != nullptr;
     if (!open) {
         ImGui::TextDisabled("No project open");
         ImGui::TextDisabled("(File > New project / Open project)");

@@ -41,7 +41,7 @@ void blendDistanceRow(Editor& editor) {
 }
 
 void head(Editor& editor) {
-    const Project& project = *editor.projects->currentProject;
+    const Project& project = *editor.projects->current;
     needGlyphs(project.name);
     needGlyphs(project.dir);
     ImGui::TextWrapped("Project: %s", project.name.c_str());
@@ -57,7 +57,7 @@ void head(Editor& editor) {
 
 // Maps whose files cannot be read stay listed in the project until the user says otherwise.
 void unreadableWorlds(Editor& editor) {
-    std::vector<ProjectWorld>& list = editor.projects->currentProject->unreadable;
+    std::vector<ProjectWorld>& list = editor.projects->current->unreadable;
     for (size_t i = 0; i < list.size(); ++i) {
         ImGui::PushID(int(i));
         needGlyphs(list[i].file);
@@ -74,7 +74,7 @@ void unreadableWorlds(Editor& editor) {
 
 void worldList(Editor& editor) {
     ui::separatorText("Maps");
-    const Project& project = *editor.projects->currentProject;
+    const Project& project = *editor.projects->current;
     if (project.worlds.empty()) note("None yet.");
     int opened = -1;
     for (int i = 0; i < int(project.worlds.size()); ++i) {
@@ -116,7 +116,7 @@ void placeRows(Editor& editor, ProjectWorld& world) {
 }
 
 void chosenWorld(Editor& editor) {
-    Project& project = *editor.projects->currentProject;
+    Project& project = *editor.projects->current;
     const int i = editor.projects->selectedWorld;
     if (i < 0 || i >= int(project.worlds.size())) return;
     ui::separatorText("Selected map");
@@ -206,7 +206,7 @@ void addSection(Editor& editor) {
 }  // namespace
 
 void uiProjectPanel(Editor& editor) {
-    if (!editor.projects->currentProject) return;
+    if (!editor.projects->current) return;
     head(editor);
     if (editor.projects->blendOnMove || (editor.projects->proposal.shown && editor.projects->proposal.blends))
         blendDistanceRow(editor);

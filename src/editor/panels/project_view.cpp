@@ -49,7 +49,7 @@ float gridStep(float scale) {
 
 struct ProjectView {
     Editor& editor;
-    Project& project = *editor.projects->currentProject;
+    Project& project = *editor.projects->current;
     ImDrawList* list = ImGui::GetWindowDrawList();
     glm::vec2 corner{0}, size{1};  // px
     bool hovered = false;
@@ -326,7 +326,7 @@ void ProjectView::proposal() const {
 }  // namespace
 
 void uiProjectView(Editor& editor) {
-    if (!editor.projects->currentProject) return;
+    if (!editor.projects->current) return;
     if (!editor.projects->canvas.moving) showOthersChanges(editor);
     const ImVec2 display = ImGui::GetIO().DisplaySize;
     const float left = editor.screen->showUi && editor.screen->showToolPanel ? editorSideWidth() : 0;

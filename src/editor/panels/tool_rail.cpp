@@ -46,8 +46,7 @@ bool toolRailButton(const Editor& editor, const ToolInfo& info, float side) {
     list->AddRect(from, to, ui::packed(selected ? ui::kTextFaint : ui::kLine));
     ui::drawToolArt(list, info.art, ImVec2((from.x + to.x) / 2, (from.y + to.y) / 2), 0.7f * side, ui::packed(ui::kText),
                     ui::packed(ui::kBgDeep));
-    if (editor.work->affordance->affordanceTool == info.tool && !selected &&
-        ImGui::GetTime() - editor.work->affordance->affordanceTime < kHintTime)
+    if (editor.work->affordance->tool == info.tool && !selected && ImGui::GetTime() - editor.work->affordance->time < kHintTime)
         drawHint(list, from, to);
     if (ImGui::IsItemHovered()) {
         if (*info.key)

@@ -157,7 +157,7 @@ void modeButtons(Editor& editor, Bar& bar) {
                                      "controls).\nClick or press Tab to only view."})) {
         toggleEditing(editor);
     }
-    const bool project = editor.projects->currentProject != nullptr;
+    const bool project = editor.projects->current != nullptr;
     if (bar.button({.id = "##project",
                     .icon = ui::Icon::Project,
                     .label = "Project",
@@ -250,8 +250,8 @@ void undoButtons(Editor& editor, Bar& bar) {
         bar.button({.id = "##history",
                     .icon = ui::Icon::History,
                     .tip = "History and snapshots: every step (click one to go back to it), named copies to compare with",
-                    .selected = editor.historyWindow->historyOpen}))
-        editor.historyWindow->historyOpen = !editor.historyWindow->historyOpen;
+                    .selected = editor.historyWindow->open}))
+        editor.historyWindow->open = !editor.historyWindow->open;
     bar.separator();
 }
 
@@ -272,10 +272,10 @@ void validationButton(Editor& editor, Bar& bar) {
                     .icon = errors ? ui::Icon::Info : ui::Icon::Tick,
                     .label = label,
                     .tip = "Network validation: errors, warnings and notes, each pointing at its place (Check menu)",
-                    .selected = editor.validationWindow->showValidation,
+                    .selected = editor.validationWindow->open,
                     .colour = count ? ui::severityColour(errors ? 0 : 1) : 0,
                     .keepLabel = true}))
-        showValidationPanel(editor, !editor.validationWindow->showValidation);
+        showValidationPanel(editor, !editor.validationWindow->open);
     storeSpan(editor.tour->validateButtonSpan);
     bar.separator();
 }
@@ -297,7 +297,7 @@ void mapButtons(Editor& editor, Bar& bar) {
                     .icon = ui::Icon::Palette,
                     .label = ui::sc("Cmd+K"),
                     .tip = "Every command by name: tools, exports, checks, fixes, scenarios",
-                    .selected = editor.palette->paletteOpen}))
+                    .selected = editor.palette->open}))
         openPalette(editor);
     storeSpan(editor.tour->paletteButtonSpan);
 }
@@ -316,9 +316,9 @@ void uiToolbar(Editor& editor) {
     ToolbarFit& fit = editor.screen->toolbarFit;
     Bar bar(fit);
     modeButtons(editor, bar);
-    if (editor.mode == EditorMode::Project && editor.projects->currentProject) {
-        needGlyphs(editor.projects->currentProject->name);
-        bar.text(ui::kTextDim, editor.projects->currentProject->name.c_str());
+    if (editor.mode == EditorMode::Project && editor.projects->current) {
+        needGlyphs(editor.projects->current->name);
+        bar.text(ui::kTextDim, editor.projects->current->name.c_str());
     } else {
         mapButtons(editor, bar);
     }

@@ -18,18 +18,18 @@ namespace {
 // The runs that a click would place; none while their far end is missing or too near.
 std::vector<Barrier> runsAt(const Editor& editor, const Hit& road, const RoadGeo& geo) {
     if (editor.structureTools->barrierWholeRoad) return planBarriers(editor, road.id, 0, geo.curve.length, road.t);
-    if (!editor.work->structure->infraPending || editor.work->structure->infraPendingRoad != road.id) return {};
-    if (std::abs(road.s - editor.work->structure->infraPendingS) < kShortestBarrier) return {};
-    return planBarriers(editor, road.id, editor.work->structure->infraPendingS, road.s, editor.work->structure->infraPendingT);
+    if (!editor.work->structure->pending || editor.work->structure->pendingRoad != road.id) return {};
+    if (std::abs(road.s - editor.work->structure->pendingS) < kShortestBarrier) return {};
+    return planBarriers(editor, road.id, editor.work->structure->pendingS, road.s, editor.work->structure->pendingT);
 }
 
 void preview(Editor& editor, const std::vector<Barrier>& runs, const RoadGeo& geo) {
     for (const Barrier& run : runs) {
         float from, to;
         if (editor.geoCache.barrierSpan(editor.network, run, from, to))
-            buildBarrierMesh(editor.work->preview->toolPreview, geo.curve, editor.network.road(run.road)->profile, run, from, to);
+            buildBarrierMesh(editor.work->preview->mesh, geo.curve, editor.network.road(run.road)->profile, run, from, to);
     }
-    editor.work->preview->toolPreviewShown = !editor.work->preview->toolPreview.surfIndices.empty();
+    editor.work->preview->shown = !editor.work->preview->mesh.surfIndices.empty();
 }
 
 void addBarriers(Editor& editor, const std::vector<Barrier>& runs) {
@@ -49,8 +49,7 @@ void addBarriers(Editor& editor, const std::vector<Barrier>& runs) {
 void barrierToolInput(Editor& editor) {
     if (spanCancelled(editor) || editor.mouseOverUi) return;
     const Hit barrier = pickBarrier(editor, editor.mouseRay()), road = pickRoadAt(editor, editor.mousePos, 0);
-    const bool onBarrier =
-        barrier.kind != SelKind::None && barrier.dist <= road.dist + 0.5f && !editor.work->structure->infraPending;
+    const bool onBarrier = barrier.kind != SelKind::None && barrier.dist <= road.dist + 0.5f && !editor.work->structure->pending;
     editor.hover = onBarrier ? barrier : road;
     if (editor.hover.kind != SelKind::Road) {
         if (ImGui::IsMouseClicked(0)) selectOnly(editor, editor.hover.sel());
@@ -61,14 +60,14 @@ void barrierToolInput(Editor& editor) {
     const std::vector<Barrier> runs = runsAt(editor, road, *geo);
     preview(editor, runs, *geo);
     if (!ImGui::IsMouseClicked(0)) return;
-    if (!editor.structureTools->barrierWholeRoad && !editor.work->structure->infraPending)
+    if (!editor.structureTools->barrierWholeRoad && !editor.work->structure->pending)
         startSpan(editor, road, "Now click where the barrier ends (Esc cancels)");
-    else if (!runs.empty() && editor.work->preview->toolPreviewShown)
+    else if (!runs.empty() && editor.work->preview->shown)
         addBarriers(editor, runs);
 }
 
 const char* barrierHint(const Editor& editor) {
-    return editor.work->structure->infraPending
+    return editor.work->structure->pending
                ? "BARRIERS  click where it ends | Esc: cancel"
                : "BARRIERS  click a road: place (type and place from the panel) | click a barrier: select, drag its ends";
 }

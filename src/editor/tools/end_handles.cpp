@@ -56,8 +56,8 @@ bool pointedStation(const Editor& editor, const EndHandleRef& handle, const Curv
 
 void grab(Editor& editor, const EndHandleRef& handle) {
     EndHandles& handles = *editor.work->endHandles;
-    handles.endDragging = true;
-    handles.endDrag = handle;
+    handles.dragging = true;
+    handles.drag = handle;
     handles.moved = false;
     handles.pressed = editor.mousePos;
     handles.offset = 0;
@@ -72,14 +72,14 @@ void grab(Editor& editor, const EndHandleRef& handle) {
 void startMoving(Editor& editor) {
     editor.work->endHandles->moved = true;
     editor.pushUndo();
-    const Span span = spanOf(editor.network, editor.work->endHandles->endDrag);
+    const Span span = spanOf(editor.network, editor.work->endHandles->drag);
     if (*span.s0 > *span.s1) std::swap(*span.s0, *span.s1);
-    if (Tunnel* tunnel = editor.network.tunnel(editor.work->endHandles->endDrag.id)) tunnel->automatic = false;
+    if (Tunnel* tunnel = editor.network.tunnel(editor.work->endHandles->drag.id)) tunnel->automatic = false;
 }
 
 void letGo(Editor& editor) {
-    editor.work->endHandles->endDragging = false;
-    editor.work->endHandles->endDrag = {};
+    editor.work->endHandles->dragging = false;
+    editor.work->endHandles->drag = {};
     if (editor.work->endHandles->moved)
         editor.geoCache.decalsDirty = true;  // so that the upkeep that waits for the button runs now
 }
@@ -87,9 +87,9 @@ void letGo(Editor& editor) {
 void moveEnd(Editor& editor, const Span& span, const Curve& curve) {
     float& s0 = *span.s0;
     float& s1 = *span.s1;
-    const bool far = editor.work->endHandles->endDrag.end == 1;
+    const bool far = editor.work->endHandles->drag.end == 1;
     float s = 0;
-    if (pointedStation(editor, editor.work->endHandles->endDrag, curve, s)) {
+    if (pointedStation(editor, editor.work->endHandles->drag, curve, s)) {
         s += editor.work->endHandles->offset;
         if (s < kSnap) s = 0;
         if (s > curve.length - kSnap) s = curve.length;
@@ -104,13 +104,13 @@ void moveEnd(Editor& editor, const Span& span, const Curve& curve) {
     editor.dirty = true;
     char text[64];
     std::snprintf(text, sizeof text, "%s: %.1f - %.1f m",
-                  editor.work->endHandles->endDrag.kind == SelKind::Tunnel ? "Tunnel" : "Barrier", s0, s1);
+                  editor.work->endHandles->drag.kind == SelKind::Tunnel ? "Tunnel" : "Barrier", s0, s1);
     editor.toast(text, 1.5f);
 }
 
 }  // namespace
 
-bool draggingEnd(const Editor& editor) { return editor.work->endHandles->endDragging; }
+bool draggingEnd(const Editor& editor) { return editor.work->endHandles->dragging; }
 
 bool endHandle(const Editor& editor, SelKind kind, uint32_t id, int end, glm::vec3& out) {
     constexpr float kAbove = 0.4f;  // m over a barrier
@@ -137,15 +137,15 @@ bool endHandle(const Editor& editor, SelKind kind, uint32_t id, int end, glm::ve
 }
 
 bool endHandlesInput(Editor& editor) {
-    editor.work->endHandles->endHover = {};
-    if (!editor.work->endHandles->endDragging) {
+    editor.work->endHandles->hover = {};
+    if (!editor.work->endHandles->dragging) {
         if (editor.mouseOverUi || (editor.sel.kind != SelKind::Tunnel && editor.sel.kind != SelKind::Barrier)) return false;
-        editor.work->endHandles->endHover = handleAt(editor);
-        if (editor.work->endHandles->endHover.end < 0) return false;
-        if (ImGui::IsMouseClicked(0)) grab(editor, editor.work->endHandles->endHover);
+        editor.work->endHandles->hover = handleAt(editor);
+        if (editor.work->endHandles->hover.end < 0) return false;
+        if (ImGui::IsMouseClicked(0)) grab(editor, editor.work->endHandles->hover);
         return true;
     }
-    const Span span = spanOf(editor.network, editor.work->endHandles->endDrag);
+    const Span span = spanOf(editor.network, editor.work->endHandles->drag);
     const RoadGeo* geo = span ? editor.geoCache.road(span.road) : nullptr;
     if (!geo || !ImGui::IsMouseDown(0)) {
         letGo(editor);
@@ -154,6 +154,6 @@ bool endHandlesInput(Editor& editor) {
     const bool still = !editor.work->endHandles->moved && editor.mousePos == editor.work->endHandles->pressed;
     if (!still && !editor.work->endHandles->moved) startMoving(editor);
     if (!still) moveEnd(editor, span, geo->curve);
-    editor.work->endHandles->endHover = editor.work->endHandles->endDrag;
+    editor.work->endHandles->hover = editor.work->endHandles->drag;
     return true;
 }

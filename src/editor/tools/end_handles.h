@@ -17,8 +17,8 @@ struct EndHandleRef {
 };
 
 struct EndHandles {
-    bool endDragging = false;
-    EndHandleRef endDrag, endHover;
+    bool dragging = false;
+    EndHandleRef drag, hover;
     bool moved = false;    // since it was grabbed
     glm::vec2 pressed{0};  // px, where it was grabbed
     float offset = 0;      // m along the road from the pointer to the end

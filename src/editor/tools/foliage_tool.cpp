@@ -57,15 +57,15 @@ int64_t cellKey(float cell, const glm::vec2& p, int dx = 0, int dz = 0) {
 }
 
 void addToGrid(Editor& editor, const glm::vec2& p) {
-    editor.work->foliage->foliageGrid[cellKey(editor.work->foliage->foliageCell, p)].push_back(p);
+    editor.work->foliage->grid[cellKey(editor.work->foliage->cell, p)].push_back(p);
 }
 
 bool tooNear(const Editor& editor, const glm::vec2& p) {
-    const auto near = [&](const glm::vec2& other) { return glm::distance(other, p) < editor.foliageTool->foliageSpacing; };
+    const auto near = [&](const glm::vec2& other) { return glm::distance(other, p) < editor.foliageTool->spacing; };
     for (int dz = -1; dz <= 1; ++dz)
         for (int dx = -1; dx <= 1; ++dx) {
-            const auto cell = editor.work->foliage->foliageGrid.find(cellKey(editor.work->foliage->foliageCell, p, dx, dz));
-            if (cell != editor.work->foliage->foliageGrid.end() && std::any_of(cell->second.begin(), cell->second.end(), near))
+            const auto cell = editor.work->foliage->grid.find(cellKey(editor.work->foliage->cell, p, dx, dz));
+            if (cell != editor.work->foliage->grid.end() && std::any_of(cell->second.begin(), cell->second.end(), near))
                 return true;
         }
     return false;
@@ -85,43 +85,41 @@ float clearWidth(const Road& road) { return road.profile.width() / 2 + kBesideRo
 
 // One look at the whole map per frame, instead of one for every tree.
 void findObstacles(Editor& editor, const glm::vec2& centre) {
-    editor.work->foliage->foliageRoads.clear();
-    editor.work->foliage->foliageJunctions.clear();
+    editor.work->foliage->roads.clear();
+    editor.work->foliage->junctions.clear();
     for (const auto& [id, geo] : editor.geoCache.roads) {
         const float distance = distanceToBox(centre, inPlan(geo.boundsMin), inPlan(geo.boundsMax));
-        const Road* road = distance < editor.foliageTool->foliageRadius + kWidestRoad ? editor.network.road(id) : nullptr;
-        if (road && distance < editor.foliageTool->foliageRadius + clearWidth(*road))
-            editor.work->foliage->foliageRoads.push_back(id);
+        const Road* road = distance < editor.foliageTool->radius + kWidestRoad ? editor.network.road(id) : nullptr;
+        if (road && distance < editor.foliageTool->radius + clearWidth(*road)) editor.work->foliage->roads.push_back(id);
     }
     for (const auto& [id, geo] : editor.geoCache.nodes) {
-        const float reach = editor.foliageTool->foliageRadius + kWidestJunction;
+        const float reach = editor.foliageTool->radius + kWidestJunction;
         if (geo.outline.size() < 3 || glm::distance(centre, inPlan(geo.outline.front())) > reach) continue;
         const Extent box = extentOf(geo.outline);
-        if (distanceToBox(centre, box.min, box.max) < editor.foliageTool->foliageRadius)
-            editor.work->foliage->foliageJunctions.push_back(id);
+        if (distanceToBox(centre, box.min, box.max) < editor.foliageTool->radius) editor.work->foliage->junctions.push_back(id);
     }
 }
 
 void startStroke(Editor& editor) {
     editor.pushUndo();
-    editor.work->foliage->foliagePainting = true;
-    editor.work->foliage->foliageCarry = 0;
-    editor.work->foliage->foliageSeed ^= uint32_t(uint64_t(glfwGetTime() * 1000));
-    editor.work->foliage->foliageCell = std::max(kSmallestCell, editor.foliageTool->foliageSpacing);
-    editor.work->foliage->foliageGrid.clear();
+    editor.work->foliage->painting = true;
+    editor.work->foliage->carry = 0;
+    editor.work->foliage->seed ^= uint32_t(uint64_t(glfwGetTime() * 1000));
+    editor.work->foliage->cell = std::max(kSmallestCell, editor.foliageTool->spacing);
+    editor.work->foliage->grid.clear();
     for (const Prop& prop : editor.network.props) addToGrid(editor, inPlan(prop.pos));
 }
 
 void erase(Editor& editor, const glm::vec2& centre) {
-    const auto& set = editor.foliageTool->foliageSet;
+    const auto& set = editor.foliageTool->set;
     const auto meant = [&](const Prop& prop) {
-        if (glm::distance(inPlan(prop.pos), centre) > editor.foliageTool->foliageRadius) return false;
+        if (glm::distance(inPlan(prop.pos), centre) > editor.foliageTool->radius) return false;
         return editor.foliageTool->eraseAllProps || std::find(set.begin(), set.end(), catalogIndex(prop.model)) != set.end();
     };
     const size_t erased = std::erase_if(editor.network.props, [&](const Prop& prop) {
         if (!meant(prop)) return false;
         const glm::vec2 place = inPlan(prop.pos);
-        std::erase(editor.work->foliage->foliageGrid[cellKey(editor.work->foliage->foliageCell, place)], place);
+        std::erase(editor.work->foliage->grid[cellKey(editor.work->foliage->cell, place)], place);
         return true;
     });
     if (erased) editor.validateSelection();
@@ -129,32 +127,31 @@ void erase(Editor& editor, const glm::vec2& centre) {
 
 // One try at a place under the brush, densest in its middle.
 void tryPlace(Editor& editor, const glm::vec2& centre) {
-    uint32_t& seed = editor.work->foliage->foliageSeed;
+    uint32_t& seed = editor.work->foliage->seed;
     const float share = std::sqrt(draw(seed)), angle = draw(seed) * 6.2831853f;
     if (draw(seed) > 1.25f - share * share) return;
-    const glm::vec2 p = centre + share * editor.foliageTool->foliageRadius * glm::vec2(std::cos(angle), std::sin(angle));
+    const glm::vec2 p = centre + share * editor.foliageTool->radius * glm::vec2(std::cos(angle), std::sin(angle));
     const float ground = editor.network.terrain.heightAt(p.x, p.y);
     if (foliageBlocked(editor, p.x, p.y, ground) || tooNear(editor, p)) return;
 
-    const size_t count = editor.foliageTool->foliageSet.size();
+    const size_t count = editor.foliageTool->set.size();
     Prop prop;
     prop.id = editor.network.nextId++;
-    prop.model = catalog()[editor.foliageTool->foliageSet[size_t(draw(seed) * count) % count]].key;
+    prop.model = catalog()[editor.foliageTool->set[size_t(draw(seed) * count) % count]].key;
     prop.pos = {p.x, ground, p.y};
     prop.yaw = draw(seed) * 360;
-    prop.scale = draw(seed) * (editor.foliageTool->foliageScaleMax - editor.foliageTool->foliageScaleMin) +
-                 editor.foliageTool->foliageScaleMin;
+    prop.scale = draw(seed) * (editor.foliageTool->scaleMax - editor.foliageTool->scaleMin) + editor.foliageTool->scaleMin;
     editor.network.props.push_back(std::move(prop));
     addToGrid(editor, p);
 }
 
 void scatter(Editor& editor, const glm::vec2& centre, float dt) {
-    if (editor.foliageTool->foliageSet.empty()) return;
-    const float perSecond = editor.foliageTool->foliageDensity / 100 * 3.1415927f * editor.foliageTool->foliageRadius *
-                            editor.foliageTool->foliageRadius;
-    editor.work->foliage->foliageCarry += kAttemptsPerModel * perSecond * dt;
-    const int attempts = int(std::min(editor.work->foliage->foliageCarry, float(kMostAttempts)));
-    editor.work->foliage->foliageCarry -= attempts;
+    if (editor.foliageTool->set.empty()) return;
+    const float perSecond =
+        editor.foliageTool->density / 100 * 3.1415927f * editor.foliageTool->radius * editor.foliageTool->radius;
+    editor.work->foliage->carry += kAttemptsPerModel * perSecond * dt;
+    const int attempts = int(std::min(editor.work->foliage->carry, float(kMostAttempts)));
+    editor.work->foliage->carry -= attempts;
     findObstacles(editor, centre);
     for (int i = 0; i < attempts; ++i) tryPlace(editor, centre);
     editor.dirty = true;
@@ -163,31 +160,30 @@ void scatter(Editor& editor, const glm::vec2& centre, float dt) {
 }  // namespace
 
 void foliageToolInput(Editor& editor, float dt) {
-    editor.work->foliage->foliageCursorValid =
-        !editor.mouseOverUi && editor.rayTerrain(editor.mouseRay(), editor.work->foliage->foliageCursor);
-    if (ImGui::IsMouseClicked(0) && editor.work->foliage->foliageCursorValid) startStroke(editor);
-    if (editor.work->foliage->foliagePainting && !ImGui::IsMouseDown(0)) {
-        editor.work->foliage->foliagePainting = false;
+    editor.work->foliage->cursorValid = !editor.mouseOverUi && editor.rayTerrain(editor.mouseRay(), editor.work->foliage->cursor);
+    if (ImGui::IsMouseClicked(0) && editor.work->foliage->cursorValid) startStroke(editor);
+    if (editor.work->foliage->painting && !ImGui::IsMouseDown(0)) {
+        editor.work->foliage->painting = false;
         finishStroke(editor);
         editor.geoCache.decalsDirty = true;  // counts as a new revision, which previews and comparisons follow
     }
-    if (!editor.work->foliage->foliagePainting || !editor.work->foliage->foliageCursorValid) return;
+    if (!editor.work->foliage->painting || !editor.work->foliage->cursorValid) return;
     if (ImGui::GetIO().KeyShift)
-        erase(editor, inPlan(editor.work->foliage->foliageCursor));
+        erase(editor, inPlan(editor.work->foliage->cursor));
     else
-        scatter(editor, inPlan(editor.work->foliage->foliageCursor), dt);
+        scatter(editor, inPlan(editor.work->foliage->cursor), dt);
 }
 
 void setFoliagePreset(Editor& editor, int preset) {
-    editor.foliageTool->foliageSet.clear();
+    editor.foliageTool->set.clear();
     if (preset >= 0 && preset < int(std::size(kPresets))) {
         for (const char* name : kPresets[preset])
-            if (const int model = catalogIndex(name); model >= 0) editor.foliageTool->foliageSet.push_back(model);
+            if (const int model = catalogIndex(name); model >= 0) editor.foliageTool->set.push_back(model);
     } else {
         for (size_t i = 0; i < catalog().size(); ++i)
-            if (isTropicalPlant(catalog()[i])) editor.foliageTool->foliageSet.push_back(int(i));
+            if (isTropicalPlant(catalog()[i])) editor.foliageTool->set.push_back(int(i));
     }
-    if (editor.foliageTool->foliageScaleMin <= 0) editor.foliageTool->foliageScaleMin = kDefaultSmallest;
+    if (editor.foliageTool->scaleMin <= 0) editor.foliageTool->scaleMin = kDefaultSmallest;
 }
 
 bool foliageBlocked(const Editor& editor, float x, float z, float ground) {
@@ -208,6 +204,6 @@ bool foliageBlocked(const Editor& editor, float x, float z, float ground) {
         const auto geo = editor.geoCache.nodes.find(id);
         return geo != editor.geoCache.nodes.end() && geo->second.covers(place);
     };
-    return std::any_of(editor.work->foliage->foliageRoads.begin(), editor.work->foliage->foliageRoads.end(), onRoad) ||
-           std::any_of(editor.work->foliage->foliageJunctions.begin(), editor.work->foliage->foliageJunctions.end(), onJunction);
+    return std::any_of(editor.work->foliage->roads.begin(), editor.work->foliage->roads.end(), onRoad) ||
+           std::any_of(editor.work->foliage->junctions.begin(), editor.work->foliage->junctions.end(), onJunction);
 }

@@ -10,23 +10,23 @@
 class Editor;
 
 struct FoliageTool {
-    std::vector<int> foliageSet;  // models of the catalogue
-    float foliageRadius = 15;     // m
-    float foliageDensity = 4;     // models per 100 m2
-    float foliageSpacing = 3;     // m
-    float foliageScaleMin = 0.8f, foliageScaleMax = 1.25f;
+    std::vector<int> set;  // models of the catalogue
+    float radius = 15;     // m
+    float density = 4;     // models per 100 m2
+    float spacing = 3;     // m
+    float scaleMin = 0.8f, scaleMax = 1.25f;
     bool avoidRoads = true, avoidWater = true, eraseAllProps = false;
 };
 
 struct FoliageWork {
-    glm::vec3 foliageCursor{0};
-    bool foliageCursorValid = false;
-    bool foliagePainting = false;
-    float foliageCarry = 0;
-    uint32_t foliageSeed = 12345;
-    std::unordered_map<int64_t, std::vector<glm::vec2>> foliageGrid;
-    float foliageCell = 3;                                 // m
-    std::vector<uint32_t> foliageRoads, foliageJunctions;  // near the brush
+    glm::vec3 cursor{0};
+    bool cursorValid = false;
+    bool painting = false;
+    float carry = 0;
+    uint32_t seed = 12345;
+    std::unordered_map<int64_t, std::vector<glm::vec2>> grid;
+    float cell = 3;                          // m
+    std::vector<uint32_t> roads, junctions;  // near the brush
 };
 
 void foliageToolInput(Editor& editor, float dt);

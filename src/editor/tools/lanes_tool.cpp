@@ -52,8 +52,8 @@ float snappedStation(const Editor& editor, float s) {
 }
 
 void setLanesMode(Editor& editor, LanesMode mode) {
-    if (mode == editor.lanesTool->lanesMode) return;
-    editor.lanesTool->lanesMode = mode;
+    if (mode == editor.lanesTool->mode) return;
+    editor.lanesTool->mode = mode;
     editor.work->lanes->joinRoad = 0;
     editor.work->lanes->joinEndB = true;
     editor.work->lanes->planPreview = {};
@@ -135,38 +135,36 @@ void selectLane(Editor& editor, uint32_t road, int lane) {
     endDraw(editor);
     switchTool(editor, Tool::Lanes);
     editor.mode = EditorMode::Edit;
-    editor.lanesTool->lanesMode = LanesMode::Pick;
+    editor.lanesTool->mode = LanesMode::Pick;
     selectOnly(editor, {SelKind::Lane, road, lane});
     editor.selectedPoints.clear();
 }
 
-bool laneUnderPointer(const Editor& editor) { return editor.work->lanes->laneHover.kind == SelKind::Lane; }
+bool laneUnderPointer(const Editor& editor) { return editor.work->lanes->hover.kind == SelKind::Lane; }
 
 void lanesToolInput(Editor& editor) {
-    editor.work->lanes->laneHover = {};
+    editor.work->lanes->hover = {};
     editor.work->lanes->areaDraft.hoverValid = false;
     const PlanPreview previous = std::exchange(editor.work->lanes->planPreview, {});
     const Ray ray = editor.mouseRay();
-    if (editor.lanesTool->lanesMode == LanesMode::Join) return roadJoinInput(editor, ray);
-    if (editor.lanesTool->lanesMode == LanesMode::Paint && editor.work->lanes->paintStroke.active)
-        return dragLaneLine(editor, ray);
-    if (editor.lanesTool->lanesMode == LanesMode::Width && editor.work->lanes->widthEdit.dragging)
-        return dragLaneWidth(editor, ray);
+    if (editor.lanesTool->mode == LanesMode::Join) return roadJoinInput(editor, ray);
+    if (editor.lanesTool->mode == LanesMode::Paint && editor.work->lanes->paintStroke.active) return dragLaneLine(editor, ray);
+    if (editor.lanesTool->mode == LanesMode::Width && editor.work->lanes->widthEdit.dragging) return dragLaneWidth(editor, ray);
     if (editor.mouseOverUi) return;
 
-    editor.work->lanes->laneHover = pickLane(editor, ray);
+    editor.work->lanes->hover = pickLane(editor, ray);
     const bool clicked = ImGui::IsMouseClicked(0);
-    switch (editor.lanesTool->lanesMode) {
+    switch (editor.lanesTool->mode) {
         case LanesMode::Pick:
-            return lanePickInput(editor, editor.work->lanes->laneHover, clicked);
+            return lanePickInput(editor, editor.work->lanes->hover, clicked);
         case LanesMode::Change:
-            return laneChangeInput(editor, editor.work->lanes->laneHover, clicked);
+            return laneChangeInput(editor, editor.work->lanes->hover, clicked);
         case LanesMode::Ramps:
-            return rampInput(editor, editor.work->lanes->laneHover, clicked, previous);
+            return rampInput(editor, editor.work->lanes->hover, clicked, previous);
         case LanesMode::Width:
-            return laneWidthInput(editor, editor.work->lanes->laneHover, clicked);
+            return laneWidthInput(editor, editor.work->lanes->hover, clicked);
         case LanesMode::Paint:
-            return laneLineInput(editor, editor.work->lanes->laneHover, clicked);
+            return laneLineInput(editor, editor.work->lanes->hover, clicked);
         case LanesMode::Areas:
             return areaInput(editor, ray, clicked);
         case LanesMode::Join:

@@ -54,7 +54,7 @@ struct PlanPreview {
 };
 
 struct LanesTool {
-    LanesMode lanesMode = LanesMode::Pick;
+    LanesMode mode = LanesMode::Pick;
     int laneChangeKind = 0;  // 0 ends, 1 begins, 2 added, 3 turn pocket
     float taperLength = 0;   // m, 0 = standard
     TaperShape taperShape = TaperShape::Smooth;
@@ -68,7 +68,7 @@ struct LanesTool {
 };
 
 struct LanesWork {
-    Hit laneHover;
+    Hit hover;
     WidthEdit widthEdit;
     PaintStroke paintStroke, paintHover;
     AreaDraft areaDraft;

@@ -58,16 +58,16 @@ bool clicked(const Editor& editor) {
     constexpr float kStill = 3;  // px
     if (editor.spaceHeld) return false;
     if (editor.mode != EditorMode::View) return ImGui::IsMouseClicked(0);
-    return editor.cameraDrag->camDrag < 0 && ImGui::IsMouseReleased(0) &&
-           glm::distance(editor.mousePos, editor.cameraDrag->camPressPos) < kStill;
+    return editor.cameraDrag->button < 0 && ImGui::IsMouseReleased(0) &&
+           glm::distance(editor.mousePos, editor.cameraDrag->pressPos) < kStill;
 }
 
 }  // namespace
 
 void startMeasure(Editor& editor) {
     editor.measureTool->measuring = !editor.measureTool->measuring;
-    editor.work->measured->measureStartFrame = ImGui::GetFrameCount();
-    editor.work->measured->measurePoints.clear();
+    editor.work->measured->startFrame = ImGui::GetFrameCount();
+    editor.work->measured->points.clear();
     clearSight(editor);
     if (!editor.measureTool->measuring) return;
     endDraw(editor);
@@ -78,27 +78,27 @@ void measureInput(Editor& editor) {
     const ImGuiIO& io = ImGui::GetIO();
     if (!editor.typing) {
         // The key that started measuring is still down in its own frame.
-        const bool again = ImGui::IsKeyPressed(GLFW_KEY_M, false) && !io.KeyCtrl &&
-                           ImGui::GetFrameCount() != editor.work->measured->measureStartFrame;
+        const bool again =
+            ImGui::IsKeyPressed(GLFW_KEY_M, false) && !io.KeyCtrl && ImGui::GetFrameCount() != editor.work->measured->startFrame;
         if (again || ImGui::IsKeyPressed(GLFW_KEY_ESCAPE)) {
             editor.measureTool->measuring = false;
             return;
         }
-        if (ImGui::IsKeyPressed(GLFW_KEY_BACKSPACE) && !editor.work->measured->measurePoints.empty())
-            editor.work->measured->measurePoints.pop_back();
+        if (ImGui::IsKeyPressed(GLFW_KEY_BACKSPACE) && !editor.work->measured->points.empty())
+            editor.work->measured->points.pop_back();
     }
-    editor.work->measured->measureHover = {};
+    editor.work->measured->hover = {};
     if (editor.mouseOverUi) return;
 
     const Ray ray = editor.mouseRay();
     const Hit lane = pickLane(editor, ray);
-    editor.work->measured->measureHover = lane.kind == SelKind::Lane ? lane : pickRoad(editor, ray, 0);
-    editor.work->measured->measureCursor = surfacePoint(editor, ray, 0);
+    editor.work->measured->hover = lane.kind == SelKind::Lane ? lane : pickRoad(editor, ray, 0);
+    editor.work->measured->cursor = surfacePoint(editor, ray, 0);
     if (!clicked(editor)) return;
-    if (editor.measureTool->measureMode == MeasureMode::Sight)
+    if (editor.measureTool->mode == MeasureMode::Sight)
         lookAlong(editor, lane);
     else
-        editor.work->measured->measurePoints.push_back(editor.work->measured->measureCursor);
+        editor.work->measured->points.push_back(editor.work->measured->cursor);
 }
 
 void uiMeasure(Editor& editor) {
@@ -109,20 +109,20 @@ void uiMeasure(Editor& editor) {
     ImGui::Begin("##measurebar", nullptr,
                  ImGuiWindowFlags_NoDecoration | ImGuiWindowFlags_NoSavedSettings | ImGuiWindowFlags_NoFocusOnAppearing |
                      ImGuiWindowFlags_AlwaysAutoResize);
-    if (ui::iconButton("ruler", ui::Icon::Ruler, "Distance, grade, radius", {},
-                       editor.measureTool->measureMode == MeasureMode::Ruler, "Click points on the map"))
-        editor.measureTool->measureMode = MeasureMode::Ruler;
+    if (ui::iconButton("ruler", ui::Icon::Ruler, "Distance, grade, radius", {}, editor.measureTool->mode == MeasureMode::Ruler,
+                       "Click points on the map"))
+        editor.measureTool->mode = MeasureMode::Ruler;
     ImGui::SameLine();
     if (ui::iconButton(
-            "sight", ui::Icon::Eye, "Sight distance", {}, editor.measureTool->measureMode == MeasureMode::Sight,
+            "sight", ui::Icon::Eye, "Sight distance", {}, editor.measureTool->mode == MeasureMode::Sight,
             "Click a lane: how far a driver there sees along it (eye 1.08 m, an object 0.6 m high), against the stopping "
             "distance its speed needs")) {
-        editor.measureTool->measureMode = MeasureMode::Sight;
-        editor.work->measured->measurePoints.clear();
+        editor.measureTool->mode = MeasureMode::Sight;
+        editor.work->measured->points.clear();
     }
     ImGui::SameLine();
     if (ui::iconButton("clear", ui::Icon::Delete, nullptr, {}, false, "Clear the points")) {
-        editor.work->measured->measurePoints.clear();
+        editor.work->measured->points.clear();
         clearSight(editor);
     }
     ImGui::SameLine();

@@ -40,8 +40,8 @@ bool pickUp(Editor& editor, const Hit& hit) {
         editor.drag.pressPos = editor.mousePos;
     }
     if (editor.contextClick) {
-        editor.work->contextMenu->contextHit = hit;
-        editor.work->contextMenu->contextPending = true;
+        editor.work->contextMenu->hit = hit;
+        editor.work->contextMenu->pending = true;
     }
     return true;
 }
@@ -118,17 +118,17 @@ bool decalUnderPointer(const Editor& editor, Decal& decal) {
 void previewSign(Editor& editor, const Sign& sign) {
     glm::vec3 foot, facing;
     if (!signFrame(editor, sign, foot, facing)) return;
-    editor.work->preview->toolPreview.clear();
-    buildSignGeometry(sign.kind, sign.value, foot, facing, editor.work->preview->toolPreview);
-    editor.work->preview->toolPreviewShown = true;
+    editor.work->preview->mesh.clear();
+    buildSignGeometry(sign.kind, sign.value, foot, facing, editor.work->preview->mesh);
+    editor.work->preview->shown = true;
 }
 
 void previewDecal(Editor& editor, const Decal& decal) {
     const RoadGeo* geo = editor.geoCache.road(decal.road);
     const Road* road = editor.network.road(decal.road);
-    emitDecal(editor.work->preview->toolPreview, geo ? &geo->curve : nullptr, road ? &road->profile : nullptr, decal);
-    for (MarkVtx& vertex : editor.work->preview->toolPreview.markVerts) vertex.tint = kPreviewTint;
-    editor.work->preview->toolPreviewShown = true;
+    emitDecal(editor.work->preview->mesh, geo ? &geo->curve : nullptr, road ? &road->profile : nullptr, decal);
+    for (MarkVtx& vertex : editor.work->preview->mesh.markVerts) vertex.tint = kPreviewTint;
+    editor.work->preview->shown = true;
 }
 
 void turnSign(Editor& editor) {

@@ -52,7 +52,7 @@ void joinRoads(Editor& editor, const Hit& target) {
 }  // namespace
 
 bool choosingRoadEnd(const Editor& editor) {
-    return editor.tool == Tool::Lanes && editor.lanesTool->lanesMode == LanesMode::Join && !editor.work->lanes->joinRoad;
+    return editor.tool == Tool::Lanes && editor.lanesTool->mode == LanesMode::Join && !editor.work->lanes->joinRoad;
 }
 
 void roadJoinInput(Editor& editor, const Ray& ray) {

@@ -272,7 +272,7 @@ void leaveOutDrawing(const Editor& editor, Network& map) {
 }
 
 void roadsToolInput(Editor& editor) {
-    switch (editor.roadTool->roadsMode) {
+    switch (editor.roadTool->mode) {
         case RoadsMode::Roads:
             return drawToolInput(editor);
         case RoadsMode::Decals:
@@ -283,9 +283,9 @@ void roadsToolInput(Editor& editor) {
 }
 
 const char* roadsHint(const Editor& editor) {
-    if (editor.roadTool->roadsMode == RoadsMode::Decals)
+    if (editor.roadTool->mode == RoadsMode::Decals)
         return "ROADS / DECALS  click road to paint | R: rotate 90 (Shift 15) | Alt: no lane snap | drag existing decal to move";
-    if (editor.roadTool->roadsMode == RoadsMode::Signs)
+    if (editor.roadTool->mode == RoadsMode::Signs)
         return "ROADS / SIGNS  click beside a road to place (faces the traffic on that side) | R: face the other way | "
                "drag a sign to move it";
     if (editor.work->road->drawing)

@@ -15,7 +15,7 @@ struct ImDrawList;
 enum class RoadsMode : int { Roads, Decals, Signs };
 
 struct RoadTool {
-    RoadsMode roadsMode = RoadsMode::Roads;
+    RoadsMode mode = RoadsMode::Roads;
     bool drawCurve = false;     // a bend point comes before the end
     float drawHeight = 0;       // m
     bool drawOnTerrain = true;  // `drawHeight` counts from the ground

@@ -20,7 +20,7 @@ constexpr float kMarkerReach = 14;  // px
 
 int waypointUnderPointer(const Editor& editor) {
     if (!routeChosen(editor)) return -1;
-    const std::vector<ScenarioPoint>& points = editor.network.routes[editor.work->routes->selectedRoute].points;
+    const std::vector<ScenarioPoint>& points = editor.network.routes[editor.work->routes->selected].points;
     for (int i = 0; i < int(points.size()); ++i) {
         glm::vec2 px;
         glm::vec3 place;
@@ -43,7 +43,7 @@ void addWaypoint(Editor& editor, const ScenarioPoint& point) {
     Routes& work = *editor.work->routes;
     const int after = work.selectedWaypoint;
     edit(editor, [&](Network& map) {
-        std::vector<ScenarioPoint>& points = map.routes[work.selectedRoute].points;
+        std::vector<ScenarioPoint>& points = map.routes[work.selected].points;
         points.insert(after >= 0 && after < int(points.size()) ? points.begin() + after + 1 : points.end(), point);
     });
     if (after >= 0) work.selectedWaypoint = after + 1;
@@ -52,7 +52,7 @@ void addWaypoint(Editor& editor, const ScenarioPoint& point) {
 }  // namespace
 
 bool routeChosen(const Editor& editor) {
-    return editor.work->routes->selectedRoute >= 0 && editor.work->routes->selectedRoute < int(editor.network.routes.size());
+    return editor.work->routes->selected >= 0 && editor.work->routes->selected < int(editor.network.routes.size());
 }
 
 bool routePointPlace(const Editor& editor, const ScenarioPoint& point, glm::vec3& place) {
@@ -73,19 +73,18 @@ bool drivenLane(const Editor& editor, const ScenarioPoint& point) {
 }
 
 bool routesInput(Editor& editor, const Ray& ray, bool clicked) {
-    editor.work->routes->routeHover = false;
-    editor.work->routes->routeHoverPoint = {};
-    editor.work->routes->routeHoverWaypoint = -1;
+    editor.work->routes->hover = false;
+    editor.work->routes->hoverPoint = {};
+    editor.work->routes->hoverWaypoint = -1;
     if (editor.mouseOverUi) return false;
 
-    editor.work->routes->routeHoverWaypoint = waypointUnderPointer(editor);
-    if (editor.work->routes->routeHoverWaypoint >= 0) {
-        editor.work->routes->routeHover = true;
+    editor.work->routes->hoverWaypoint = waypointUnderPointer(editor);
+    if (editor.work->routes->hoverWaypoint >= 0) {
+        editor.work->routes->hover = true;
         if (clicked)
-            editor.work->routes->selectedWaypoint =
-                editor.work->routes->selectedWaypoint == editor.work->routes->routeHoverWaypoint
-                    ? -1
-                    : editor.work->routes->routeHoverWaypoint;
+            editor.work->routes->selectedWaypoint = editor.work->routes->selectedWaypoint == editor.work->routes->hoverWaypoint
+                                                        ? -1
+                                                        : editor.work->routes->hoverWaypoint;
         return true;
     }
     const Hit hit = pickRoad(editor, ray, 0);
@@ -93,11 +92,11 @@ bool routesInput(Editor& editor, const Ray& ray, bool clicked) {
     const int lane = road ? laneAt(road->profile, hit.s, hit.t) : -1;
     if (lane < 0) return false;
     const int driven = trafficLaneNear(editor, hit.id, lane, hit.s);
-    editor.work->routes->routeHover = true;
-    editor.work->routes->routeHoverPoint = {hit.id, driven >= 0 ? driven : lane, hit.s, 0};
+    editor.work->routes->hover = true;
+    editor.work->routes->hoverPoint = {hit.id, driven >= 0 ? driven : lane, hit.s, 0};
     if (!clicked) return true;
-    if (drivenLane(editor, editor.work->routes->routeHoverPoint))
-        addWaypoint(editor, editor.work->routes->routeHoverPoint);
+    if (drivenLane(editor, editor.work->routes->hoverPoint))
+        addWaypoint(editor, editor.work->routes->hoverPoint);
     else
         editor.toast("Waypoints go on lanes traffic drives in (driving or bus lanes with a direction)", 3);
     return true;

@@ -31,7 +31,7 @@ bool has(const List& list, int index) {
     return index >= 0 && index < int(list.size());
 }
 
-Scenario& selected(Editor& editor) { return editor.network.scenarios[editor.work->scenario->selectedScenario]; }
+Scenario& selected(Editor& editor) { return editor.network.scenarios[editor.work->scenario->selected]; }
 
 bool keyPressed(int key) { return ImGui::IsKeyPressed(key, false); }
 
@@ -49,13 +49,13 @@ void putPoint(const Editor& editor, const Hit& lane, ScenarioPoint& point) {
 // --- Clicks that something waits for ------------------------------------------------------------------------------------------
 
 void playTimeline(Editor& editor, float dt) {
-    if (!has(editor.network.scenarios, editor.work->scenario->selectedScenario)) {
-        editor.work->scenario->selectedScenario = -1;
-        editor.work->scenarioPreview->timelinePlaying = false;
+    if (!has(editor.network.scenarios, editor.work->scenario->selected)) {
+        editor.work->scenario->selected = -1;
+        editor.work->scenarioPreview->playing = false;
     }
-    if (!editor.work->scenarioPreview->timelinePlaying) return;
-    editor.work->scenarioPreview->timelineTime += dt * editor.timeline->timelineSpeed;
-    if (editor.work->scenarioPreview->timelineTime > selected(editor).duration) editor.work->scenarioPreview->timelineTime = 0;
+    if (!editor.work->scenarioPreview->playing) return;
+    editor.work->scenarioPreview->time += dt * editor.timeline->speed;
+    if (editor.work->scenarioPreview->time > selected(editor).duration) editor.work->scenarioPreview->time = 0;
 }
 
 // Whether a key or a right click ended what the next clicks were for.
@@ -150,8 +150,8 @@ int handleUnderPointer(const Editor& editor) {
     constexpr float kReach = 14, kActorRim = 3;  // px
     int nearest = -1;
     float best = kReach * ui::dpi();
-    for (int i = 0; i < int(editor.work->scenario->scenarioHandles.size()); ++i) {
-        const ScHandle& handle = editor.work->scenario->scenarioHandles[i];
+    for (int i = 0; i < int(editor.work->scenario->handles.size()); ++i) {
+        const ScHandle& handle = editor.work->scenario->handles[i];
         glm::vec2 px;
         if (!editor.project(handle.pos + glm::vec3(0, kLift, 0), px)) continue;
         float distance = glm::distance(px, editor.mousePos);
@@ -255,7 +255,7 @@ void changeSpeed(Editor& editor, int index) {
 void useHandle(Editor& editor) {
     editor.work->scenario->hoveredHandle = handleUnderPointer(editor);
     if (editor.work->scenario->hoveredHandle < 0) return;
-    const ScHandle handle = editor.work->scenario->scenarioHandles[editor.work->scenario->hoveredHandle];
+    const ScHandle handle = editor.work->scenario->handles[editor.work->scenario->hoveredHandle];
     if (wheelSetsSpeed(editor)) changeSpeed(editor, handle.actor);
     if (editor.contextClick && handle.kind == ScHandle::PathPoint) {
         std::vector<glm::vec3>& path = selected(editor).events[handle.event].path;
@@ -269,8 +269,8 @@ void useHandle(Editor& editor) {
 
 bool wheelSetsSpeed(const Editor& editor) {
     return editor.mode == EditorMode::Edit && editor.tool == Tool::Scenarios && ImGui::GetIO().KeyShift &&
-           has(editor.work->scenario->scenarioHandles, editor.work->scenario->hoveredHandle) &&
-           editor.work->scenario->scenarioHandles[editor.work->scenario->hoveredHandle].kind == ScHandle::Actor;
+           has(editor.work->scenario->handles, editor.work->scenario->hoveredHandle) &&
+           editor.work->scenario->handles[editor.work->scenario->hoveredHandle].kind == ScHandle::Actor;
 }
 
 ScenarioPoint* handlePoint(Scenario& scenario, const ScHandle& handle) {
@@ -295,14 +295,14 @@ void scenarioToolInput(Editor& editor, float dt) {
     editor.work->scenario->hoveredHandle = -1;
     if (endWaiting(editor) || editor.mouseOverUi) return;
     if (editor.work->scenario->placingTemplate) return placeTemplate(editor);
-    if (editor.work->scenario->selectedScenario < 0) return;
+    if (editor.work->scenario->selected < 0) return;
     if (editor.work->scenario->pickingPoint) return pickPoint(editor);
     if (editor.work->scenario->pathEvent >= 0) return drawPath(editor);
 
     const ScenarioRun* run = scenarioRun(editor);
     if (!run || run->frames.empty()) return;
     const std::vector<ActorFrame>& start = run->frames.front();
-    editor.work->scenario->scenarioHandles = findHandles(editor, selected(editor), start);
+    editor.work->scenario->handles = findHandles(editor, selected(editor), start);
     if (editor.work->scenario->draggingHandle)
         dragSelected(editor, start);
     else
@@ -310,7 +310,7 @@ void scenarioToolInput(Editor& editor, float dt) {
 }
 
 const Scenario* selectedScenario(const Editor& editor) {
-    const int selected = editor.work->scenario->selectedScenario;
+    const int selected = editor.work->scenario->selected;
     return has(editor.network.scenarios, selected) ? &editor.network.scenarios[selected] : nullptr;
 }
 

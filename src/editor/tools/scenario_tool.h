@@ -11,14 +11,14 @@ class Editor;
 
 struct ScenarioTool {
     ScenarioKind templateKind = ScenarioKind::CutIn;
-    bool showScenarioWeather = true;  // the view takes the scenario's light and fog
+    bool showWeather = true;  // the view takes the scenario's light and fog
 };
 
 struct ScenarioWork {
-    int selectedScenario = -1, selectedEvent = -1;
-    bool placingTemplate = false;           // the next click on a lane starts the ego there
-    Hit laneHover;                          // where it would be, while a click is waited for
-    std::vector<ScHandle> scenarioHandles;  // of this frame
+    int selected = -1, selectedEvent = -1;
+    bool placingTemplate = false;   // the next click on a lane starts the ego there
+    Hit laneHover;                  // where it would be, while a click is waited for
+    std::vector<ScHandle> handles;  // of this frame
     int hoveredHandle = -1;
     bool draggingHandle = false, handleMoved = false;
     ScHandle dragHandle;

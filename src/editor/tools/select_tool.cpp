@@ -214,8 +214,8 @@ void openContextMenu(Editor& editor, const Hit& hit) {
         if (isPoint(sel)) editor.selectedPoints = {sel};
     }
     editor.sel = sel;
-    editor.work->contextMenu->contextHit = hit;
-    editor.work->contextMenu->contextPending = true;
+    editor.work->contextMenu->hit = hit;
+    editor.work->contextMenu->pending = true;
 }
 
 }  // namespace
@@ -236,7 +236,7 @@ void selectToolInput(Editor& editor) {
         editor.hover = {editor.sel.kind, editor.sel.id, editor.sel.index, pointPos(editor, editor.sel)};
         ImGui::SetTooltip("%s",
                           editor.work->select->gizmoHover == kMovePart ? "Drag to move" : "Drag up or down to raise or lower");
-    } else if (editor.cameraDrag->camDrag < 0 || !editor.cameraDrag->camDragMoved) {
+    } else if (editor.cameraDrag->button < 0 || !editor.cameraDrag->moved) {
         editor.hover = pickAny(editor, editor.mousePos);
     }
     if (editor.work->select->gizmoHover == kHeightPart && ImGui::IsMouseClicked(0))

@@ -6,15 +6,15 @@
 #include "editor/editor.h"
 
 void startSpan(Editor& editor, const Hit& road, const char* message) {
-    editor.work->structure->infraPending = true;
-    editor.work->structure->infraPendingRoad = road.id;
-    editor.work->structure->infraPendingS = road.s;
-    editor.work->structure->infraPendingT = road.t;
+    editor.work->structure->pending = true;
+    editor.work->structure->pendingRoad = road.id;
+    editor.work->structure->pendingS = road.s;
+    editor.work->structure->pendingT = road.t;
     editor.toast(message, 3);
 }
 
 bool spanCancelled(Editor& editor) {
-    if (!editor.work->structure->infraPending) return false;
+    if (!editor.work->structure->pending) return false;
     if (!ImGui::IsKeyPressed(GLFW_KEY_ESCAPE, false) && !editor.contextClick) return false;
     cancelSpan(editor);
     return true;
@@ -22,4 +22,4 @@ bool spanCancelled(Editor& editor) {
 
 void cancelSpan(Editor& editor) { *editor.work->structure = {}; }
 
-KeptKeys keptWhileSpanning(const Editor& editor) { return {.tools = editor.work->structure->infraPending}; }
+KeptKeys keptWhileSpanning(const Editor& editor) { return {.tools = editor.work->structure->pending}; }

@@ -22,9 +22,9 @@ struct StructureTools {
 };
 
 struct StructureWork {
-    bool infraPending = false;  // the first of two clicks is done
-    uint32_t infraPendingRoad = 0;
-    float infraPendingS = 0, infraPendingT = 0;
+    bool pending = false;  // the first of two clicks is done
+    uint32_t pendingRoad = 0;
+    float pendingS = 0, pendingT = 0;
     std::unordered_set<uint32_t> movedNodes;  // whose tunnels must be looked at once the mouse button is free
     bool allMoved = false;                    // the same for the whole map
     bool restored = false;  // what was marked since comes from an undo or redo, which brings back a map that was in order

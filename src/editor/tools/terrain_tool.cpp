@@ -56,30 +56,29 @@ void brushInput(Editor& editor, float dt) {
 
 // A click inside the outline works on it, one outside drops it.
 void clickArea(Editor& editor) {
-    if (polygonDistance(editor.work->terrain->terrainArea, inPlan(editor.work->terrain->terrainPressPoint)) <= 0)
+    if (polygonDistance(editor.work->terrain->area, inPlan(editor.work->terrain->pressPoint)) <= 0)
         terrainOnArea(editor, editor.terrainTool->sculptMode, shiftHeld());
     else
-        editor.work->terrain->terrainArea.clear();
+        editor.work->terrain->area.clear();
 }
 
 void finishOutline(Editor& editor) {
-    if (editor.work->terrain->terrainStroke.size() < 3) return;
-    editor.work->terrain->terrainArea = editor.work->terrain->terrainStroke;
+    if (editor.work->terrain->stroke.size() < 3) return;
+    editor.work->terrain->area = editor.work->terrain->stroke;
     glm::vec2 middle(0);
-    for (const glm::vec2& corner : editor.work->terrain->terrainArea)
-        middle += corner / float(editor.work->terrain->terrainArea.size());
+    for (const glm::vec2& corner : editor.work->terrain->area) middle += corner / float(editor.work->terrain->area.size());
     editor.terrainTool->flattenHeight = editor.network.terrain.heightAt(middle.x, middle.y);
 }
 
 void areaInput(Editor& editor) {
     const OutlineStep step = drawOutline(editor,
-                                         {editor.work->terrain->terrainDragging, editor.work->terrain->terrainPressPos,
-                                          editor.work->terrain->terrainPressPoint, editor.work->terrain->terrainStroke},
+                                         {editor.work->terrain->dragging, editor.work->terrain->pressPos,
+                                          editor.work->terrain->pressPoint, editor.work->terrain->stroke},
                                          editor.work->terrain->groundCursorValid ? &editor.work->terrain->groundCursor : nullptr,
-                                         editor.terrainTool->terrainLasso);
+                                         editor.terrainTool->lasso);
     if (step == OutlineStep::None) return;
     step == OutlineStep::Clicked ? clickArea(editor) : finishOutline(editor);
-    editor.work->terrain->terrainStroke.clear();
+    editor.work->terrain->stroke.clear();
 }
 
 void roadInput(Editor& editor) {
@@ -103,7 +102,7 @@ bool holds(const TerrainRegion& region, const glm::vec3& p, float margin) {
 void terrainToolInput(Editor& editor, float dt) {
     editor.work->terrain->groundCursorValid =
         !editor.mouseOverUi && editor.rayTerrain(editor.mouseRay(), editor.work->terrain->groundCursor);
-    switch (editor.terrainTool->terrainTarget) {
+    switch (editor.terrainTool->target) {
         case TerrainTarget::Spot:
             return brushInput(editor, dt);
         case TerrainTarget::Area:
@@ -120,19 +119,17 @@ void terrainOnRoad(Editor& editor, uint32_t id, RoadTerrainOp op) {
     edit(editor, [&](Network& map) {
         for (const Curve& piece : openParts(editor, id))
             sculptRoad(map.terrain, piece, road->profile, kRoadMargin, editor.terrainTool->edgeFalloff,
-                       op == RoadTerrainOp::Raise ? editor.terrainTool->terrainStep : -editor.terrainTool->terrainStep);
+                       op == RoadTerrainOp::Raise ? editor.terrainTool->step : -editor.terrainTool->step);
     });
 }
 
 void terrainOnArea(Editor& editor, SculptMode sculpt, bool invert) {
-    const std::vector<glm::vec2>& area = editor.work->terrain->terrainArea;
+    const std::vector<glm::vec2>& area = editor.work->terrain->area;
     if (area.size() < 3) return;
     if (invert) sculpt = exchanged(sculpt);
     const TerrainTool& tool = *editor.terrainTool;
     edit(editor, [&](Network& map) {
-        const float amount = sculpt == SculptMode::Smooth    ? kSmoothStrength
-                             : sculpt == SculptMode::Flatten ? 1
-                                                             : tool.terrainStep;
+        const float amount = sculpt == SculptMode::Smooth ? kSmoothStrength : sculpt == SculptMode::Flatten ? 1 : tool.step;
         for (int i = 0; i < (sculpt == SculptMode::Smooth ? kSmoothPasses : 1); ++i)
             sculptArea(map.terrain, area, tool.edgeFalloff, sculpt, amount, tool.flattenHeight);
     });
@@ -172,9 +169,9 @@ void strokeTerrain(Editor& editor, const TerrainRegion& changed) {
 }
 
 const char* terrainHint(const Editor& editor) {
-    if (editor.terrainTool->terrainTarget == TerrainTarget::Spot)
+    if (editor.terrainTool->target == TerrainTarget::Spot)
         return "TERRAIN brush  hold LMB to sculpt | Shift: invert raise/lower | RMB-drag orbit";
-    if (editor.terrainTool->terrainTarget == TerrainTarget::Area)
+    if (editor.terrainTool->target == TerrainTarget::Area)
         return "TERRAIN area  drag: draw area | click inside: apply (Shift: invert) | click outside: clear";
     return "TERRAIN road  click road: raise ground | Shift: lower | Alt: conform to road";
 }

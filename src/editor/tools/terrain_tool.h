@@ -19,21 +19,21 @@ enum class RoadTerrainOp : int {
 enum class TerrainTarget : int { Spot, Area, Road };
 
 struct TerrainTool {
-    TerrainTarget terrainTarget = TerrainTarget::Spot;
+    TerrainTarget target = TerrainTarget::Spot;
     SculptMode sculptMode = SculptMode::Raise;
     float brushRadius = 14;   // m
     float brushRate = 3;      // m/s
-    float terrainStep = 1;    // m
+    float step = 1;           // m
     float edgeFalloff = 10;   // m
     float flattenHeight = 0;  // m
-    bool terrainLasso = false;
+    bool lasso = false;
 };
 
 struct TerrainWork {
-    std::vector<glm::vec2> terrainArea, terrainStroke;  // (x, z)
-    bool terrainDragging = false;
-    glm::vec2 terrainPressPos{0};
-    glm::vec3 terrainPressPoint{0};
+    std::vector<glm::vec2> area, stroke;  // (x, z)
+    bool dragging = false;
+    glm::vec2 pressPos{0};
+    glm::vec3 pressPoint{0};
     bool brushActive = false;
     float strokeHeight = 0;
     glm::vec3 groundCursor{0};

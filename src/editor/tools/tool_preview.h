@@ -4,6 +4,6 @@
 
 // What a tool shows of its effect in this frame.
 struct ToolPreview {
-    MeshData toolPreview;
-    bool toolPreviewShown = false;
+    MeshData mesh;
+    bool shown = false;
 };

@@ -31,12 +31,12 @@ struct DirectionHover {
 };
 
 struct TrafficTool {
-    bool routesMode = false;      // the tool edits routes
-    bool trafficOverlay = false;  // on every road in view
+    bool routesMode = false;  // the tool edits routes
+    bool overlay = false;     // on every road in view
 };
 
 struct TrafficWork {
-    TrafficHover trafficHover;
+    TrafficHover hover;
     DirectionHover directionHover;
 };
 

@@ -13,8 +13,8 @@
 namespace {
 
 void endTunnel(Editor& editor, const Hit& road) {
-    if (road.id != editor.work->structure->infraPendingRoad) return editor.toast("End the tunnel on the same road", 2);
-    const auto [from, to] = std::minmax({road.s, editor.work->structure->infraPendingS});
+    if (road.id != editor.work->structure->pendingRoad) return editor.toast("End the tunnel on the same road", 2);
+    const auto [from, to] = std::minmax({road.s, editor.work->structure->pendingS});
     if (to - from < kShortestTunnel) return editor.toast("A tunnel is at least 4 m long", 2);
     const uint32_t tunnel = editor.network.nextId;
     edit(editor, [&, from = from, to = to](Network& map) {
@@ -30,21 +30,20 @@ void endTunnel(Editor& editor, const Hit& road) {
 void tunnelToolInput(Editor& editor) {
     if (spanCancelled(editor) || editor.mouseOverUi) return;
     const Hit tunnel = pickTunnel(editor, editor.mouseRay()), road = pickRoadAt(editor, editor.mousePos, 0);
-    const bool onTunnel = tunnel.kind != SelKind::None && tunnel.dist <= road.dist + 1 && !editor.work->structure->infraPending;
+    const bool onTunnel = tunnel.kind != SelKind::None && tunnel.dist <= road.dist + 1 && !editor.work->structure->pending;
     editor.hover = onTunnel ? tunnel : road;
     if (!ImGui::IsMouseClicked(0)) return;
     if (editor.hover.kind != SelKind::Road)
         selectOnly(editor, editor.hover.sel());
-    else if (editor.work->structure->infraPending)
+    else if (editor.work->structure->pending)
         endTunnel(editor, road);
     else
         startSpan(editor, road, "Now click where the tunnel ends (Esc cancels)");
 }
 
 const char* tunnelHint(const Editor& editor) {
-    return editor.work->structure->infraPending
-               ? "TUNNELS  click where it ends | Esc: cancel"
-               : "TUNNELS  click the start on a road, then the end | select one to drag its ends";
+    return editor.work->structure->pending ? "TUNNELS  click where it ends | Esc: cancel"
+                                           : "TUNNELS  click the start on a road, then the end | select one to drag its ends";
 }
 
 // The last metre inside a tunnel still counts as open.

@@ -82,14 +82,14 @@ std::vector<float> levelsAround(const Editor& editor, const glm::vec2& seed) {
             const float level = (*terrain.water)[index];
             if (!std::isnan(level) && glm::distance(pos, seed) <= kOwnReach) levels.add(level);
         });
-    for (const NeighborWorld& next : editor.work->neighbours->neighbours)
+    for (const NeighborWorld& next : editor.work->neighbours->list)
         if (next.network) addNeighbourLevels(terrain, next, seed, levels);
     return levels.take();
 }
 
 void armFill(Editor& editor) {
     const Terrain& terrain = editor.network.terrain;
-    editor.work->water->fillSeed = editor.work->water->waterCursor;
+    editor.work->water->fillSeed = editor.work->water->cursor;
     const glm::vec2 seed = inPlan(editor.work->water->fillSeed);
     editor.work->water->basinRim = basinRimLevel(terrain, seed);
     editor.work->water->fillSnapLevels = levelsAround(editor, seed);
@@ -126,7 +126,7 @@ void chooseLevel(Editor& editor) {
 void fillInput(Editor& editor) {
     const bool clicked = !editor.mouseOverUi && ImGui::IsMouseClicked(0);
     if (!editor.work->water->fillArmed) {
-        if (clicked && editor.work->water->waterCursorValid) armFill(editor);
+        if (clicked && editor.work->water->cursorValid) armFill(editor);
         return;
     }
     chooseLevel(editor);
@@ -146,63 +146,62 @@ void fillInput(Editor& editor) {
 // All the way since the last frame: a quick pointer leaves no gaps.
 void stampAlong(Editor& editor) {
     WaterWork& water = *editor.work->water;
-    const float radius = editor.waterTool->waterBrushRadius;
-    const glm::vec2 from = std::exchange(water.stampedAt, inPlan(water.waterCursor));
+    const float radius = editor.waterTool->brushRadius;
+    const glm::vec2 from = std::exchange(water.stampedAt, inPlan(water.cursor));
     const int steps = std::max(1, int(std::ceil(glm::distance(from, water.stampedAt) / std::max(radius / 2, 0.5f))));
     for (int i = 1; i <= steps; ++i)
         strokeTerrain(editor, waterBrush(editor.network.terrain, glm::mix(from, water.stampedAt, float(i) / float(steps)), radius,
-                                         water.waterBrushLevel, shiftHeld(), editor.waterTool->bedDepth));
+                                         water.brushLevel, shiftHeld(), editor.waterTool->bedDepth));
 }
 
 // A stroke that starts on water goes on at its level; on dry ground the setting counts as it does for a pond.
 void brushInput(Editor& editor) {
-    if (ImGui::IsMouseClicked(0) && editor.work->water->waterCursorValid) {
+    if (ImGui::IsMouseClicked(0) && editor.work->water->cursorValid) {
         editor.pushUndo();
-        editor.work->water->waterBrushActive = true;
-        const float dry = editor.work->water->waterCursor.y + editor.waterTool->waterAboveGround - 1;
-        editor.work->water->waterBrushLevel = editor.waterTool->waterRelative
-                                                  ? levelUnder(editor.network.terrain, editor.work->water->waterCursor, dry)
-                                                  : editor.waterTool->waterLevel;
-        editor.work->water->stampedAt = inPlan(editor.work->water->waterCursor);
+        editor.work->water->brushActive = true;
+        const float dry = editor.work->water->cursor.y + editor.waterTool->aboveGround - 1;
+        editor.work->water->brushLevel = editor.waterTool->relative
+                                             ? levelUnder(editor.network.terrain, editor.work->water->cursor, dry)
+                                             : editor.waterTool->level;
+        editor.work->water->stampedAt = inPlan(editor.work->water->cursor);
     }
-    if (editor.work->water->waterBrushActive && !ImGui::IsMouseDown(0)) {
-        editor.work->water->waterBrushActive = false;
+    if (editor.work->water->brushActive && !ImGui::IsMouseDown(0)) {
+        editor.work->water->brushActive = false;
         finishStroke(editor);
     }
-    if (!editor.work->water->waterBrushActive || !editor.work->water->waterCursorValid) return;
+    if (!editor.work->water->brushActive || !editor.work->water->cursorValid) return;
     stampAlong(editor);
 }
 
 void makePond(Editor& editor) {
-    float level = editor.waterTool->waterLevel;
-    if (editor.waterTool->waterRelative) {
+    float level = editor.waterTool->level;
+    if (editor.waterTool->relative) {
         float lowest = INFINITY;
-        for (const glm::vec2& corner : editor.work->water->waterStroke)
+        for (const glm::vec2& corner : editor.work->water->stroke)
             lowest = std::min(lowest, editor.network.terrain.heightAt(corner.x, corner.y));
-        level = lowest + editor.waterTool->waterAboveGround - 1;
+        level = lowest + editor.waterTool->aboveGround - 1;
     }
     edit(editor, [&](Network& map) {
-        waterArea(map.terrain, editor.work->water->waterStroke, level, shiftHeld(), editor.waterTool->bedDepth,
+        waterArea(map.terrain, editor.work->water->stroke, level, shiftHeld(), editor.waterTool->bedDepth,
                   editor.waterTool->bankWidth);
     });
 }
 
 void areaInput(Editor& editor) {
-    const OutlineStep step = drawOutline(editor,
-                                         {editor.work->water->waterDragging, editor.work->water->waterPressPos,
-                                          editor.work->water->waterPressPoint, editor.work->water->waterStroke},
-                                         editor.work->water->waterCursorValid ? &editor.work->water->waterCursor : nullptr,
-                                         editor.waterTool->waterLasso);
+    const OutlineStep step = drawOutline(
+        editor,
+        {editor.work->water->dragging, editor.work->water->pressPos, editor.work->water->pressPoint, editor.work->water->stroke},
+        editor.work->water->cursorValid ? &editor.work->water->cursor : nullptr, editor.waterTool->lasso);
     if (step == OutlineStep::None) return;
-    if (step == OutlineStep::Drawn && editor.work->water->waterStroke.size() >= 3) makePond(editor);
-    editor.work->water->waterStroke.clear();
+    if (step == OutlineStep::Drawn && editor.work->water->stroke.size() >= 3) makePond(editor);
+    editor.work->water->stroke.clear();
 }
 
 void riverInput(Editor& editor) {
     const bool doubleClicked = !editor.mouseOverUi && ImGui::IsMouseDoubleClicked(0);
     if (doubleClicked || editor.contextClick || pressed(editor, GLFW_KEY_ENTER, true)) return finishRiver(editor);
-    if (ImGui::IsMouseClicked(0) && editor.work->water->waterCursorValid)
-        editor.work->water->riverPoints.push_back(inPlan(editor.work->water->waterCursor));
+    if (ImGui::IsMouseClicked(0) && editor.work->water->cursorValid)
+        editor.work->water->riverPoints.push_back(inPlan(editor.work->water->cursor));
     if (pressed(editor, GLFW_KEY_BACKSPACE, true) && !editor.work->water->riverPoints.empty())
         editor.work->water->riverPoints.pop_back();
     if (pressed(editor, GLFW_KEY_ESCAPE)) editor.work->water->riverPoints.clear();
@@ -269,16 +268,14 @@ WaterWork::~WaterWork() {
 }
 
 void waterToolInput(Editor& editor) {
-    editor.work->water->waterCursorValid =
-        !editor.mouseOverUi && editor.rayTerrain(editor.mouseRay(), editor.work->water->waterCursor);
-    if (editor.work->water->waterCursorValid && ImGui::GetIO().KeyAlt && ImGui::IsMouseClicked(0)) {
-        editor.waterTool->waterLevel =
-            levelUnder(editor.network.terrain, editor.work->water->waterCursor, editor.work->water->waterCursor.y);
-        editor.waterTool->waterRelative = false;
-        editor.toast("Water level set to " + metres(editor.waterTool->waterLevel), 3);
+    editor.work->water->cursorValid = !editor.mouseOverUi && editor.rayTerrain(editor.mouseRay(), editor.work->water->cursor);
+    if (editor.work->water->cursorValid && ImGui::GetIO().KeyAlt && ImGui::IsMouseClicked(0)) {
+        editor.waterTool->level = levelUnder(editor.network.terrain, editor.work->water->cursor, editor.work->water->cursor.y);
+        editor.waterTool->relative = false;
+        editor.toast("Water level set to " + metres(editor.waterTool->level), 3);
         return;
     }
-    switch (editor.waterTool->waterMode) {
+    switch (editor.waterTool->mode) {
         case WaterMode::Fill:
             return fillInput(editor);
         case WaterMode::Brush:
@@ -330,7 +327,7 @@ void finishRiver(Editor& editor) {
 }
 
 const char* waterHint(const Editor& editor) {
-    switch (editor.waterTool->waterMode) {
+    switch (editor.waterTool->mode) {
         case WaterMode::Fill:
             return editor.work->water->fillArmed
                        ? "WATER fill  move mouse up/down: level (Shift fine, snaps to nearby water / rim) | "

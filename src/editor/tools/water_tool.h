@@ -15,26 +15,26 @@ struct Renderer;
 enum class WaterMode : int { Fill, Brush, Area, River };
 
 struct WaterTool {
-    WaterMode waterMode = WaterMode::Fill;
-    bool waterRelative = true;
-    float waterLevel = 0, waterAboveGround = 1, waterBrushRadius = 10, bedDepth = 1.5f, bankWidth = 6;  // m
-    float riverWidth = 8, riverDepth = 2;                                                               // m
-    bool waterLasso = false;
+    WaterMode mode = WaterMode::Fill;
+    bool relative = true;
+    float level = 0, aboveGround = 1, brushRadius = 10, bedDepth = 1.5f, bankWidth = 6;  // m
+    float riverWidth = 8, riverDepth = 2;                                                // m
+    bool lasso = false;
 };
 
 struct WaterWork {
     explicit WaterWork(Renderer& renderer) : renderer(renderer) {}
     ~WaterWork();
 
-    glm::vec3 waterCursor{0};
-    bool waterCursorValid = false;
-    bool waterBrushActive = false;
-    float waterBrushLevel = 0;
+    glm::vec3 cursor{0};
+    bool cursorValid = false;
+    bool brushActive = false;
+    float brushLevel = 0;
     glm::vec2 stampedAt{0};  // where the stroke was in the last frame
-    bool waterDragging = false;
-    glm::vec2 waterPressPos{0};
-    glm::vec3 waterPressPoint{0};
-    std::vector<glm::vec2> waterStroke, riverPoints;  // (x, z)
+    bool dragging = false;
+    glm::vec2 pressPos{0};
+    glm::vec3 pressPoint{0};
+    std::vector<glm::vec2> stroke, riverPoints;  // (x, z)
 
     bool fillArmed = false;  // a click chose a basin; the pointer's height sets the level
     glm::vec3 fillSeed{0};

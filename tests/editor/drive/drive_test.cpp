@@ -245,7 +245,7 @@ TEST(Drive, AScenarioIsDrivenAsItsEgo) {
     scenario.criteria.emplace_back().kind = ScenarioCriterion::Kind::NoCollision;
     DriveScreen screen{std::move(map)};
     Editor& editor = screen.editor;
-    editor.work->scenario->selectedScenario = 0;
+    editor.work->scenario->selected = 0;
     startScenarioDrive(editor, true);
     ASSERT_TRUE(screen.drive());
     screen.frame();

@@ -34,14 +34,14 @@ TEST(Callouts, AMarksSecondClickClosesIt) {
         screen.frames.run([] {});
         return taken;
     };
-    editor.work->callouts->calloutMarkers = {{"near", {700, 400}}, {"nearer", {706, 400}}};
+    editor.work->callouts->markers = {{"near", {700, 400}}, {"nearer", {706, 400}}};
     EXPECT_TRUE(click({705, 400}));
-    EXPECT_EQ("nearer", editor.work->callouts->expandedCallout);
+    EXPECT_EQ("nearer", editor.work->callouts->expanded);
     EXPECT_TRUE(click({705, 400}));
-    EXPECT_EQ("", editor.work->callouts->expandedCallout);
+    EXPECT_EQ("", editor.work->callouts->expanded);
     EXPECT_TRUE(click({700, 400}));
     EXPECT_FALSE(click({900, 500})) << "the tool gets this click";
-    EXPECT_EQ("", editor.work->callouts->expandedCallout);
+    EXPECT_EQ("", editor.work->callouts->expanded);
 }
 
 TEST(Callouts, ASelectedJunctionOffersItsEditorOnce) {

@@ -110,11 +110,10 @@ TEST_F(MapOverlay, ADraggedNodeShowsWhereItWouldJoin) {
 }
 
 TEST_F(MapOverlay, ToolsShowTheirReachAtThePointer) {
-    editor.work->terrain->groundCursor = editor.work->water->waterCursor = editor.work->foliage->foliageCursor = {40, 0, 40};
-    editor.work->terrain->groundCursorValid = editor.work->water->waterCursorValid = editor.work->foliage->foliageCursorValid =
-        true;
-    editor.waterTool->waterMode = WaterMode::Brush;
-    editor.terrainTool->brushRadius = editor.waterTool->waterBrushRadius = editor.foliageTool->foliageRadius = 20;
+    editor.work->terrain->groundCursor = editor.work->water->cursor = editor.work->foliage->cursor = {40, 0, 40};
+    editor.work->terrain->groundCursorValid = editor.work->water->cursorValid = editor.work->foliage->cursorValid = true;
+    editor.waterTool->mode = WaterMode::Brush;
+    editor.terrainTool->brushRadius = editor.waterTool->brushRadius = editor.foliageTool->radius = 20;
     editor.work->road->drawing = true;
     editor.work->road->drawCursor = {90, 0, 40};
     editor.work->road->drawBends = {{60, 0, 40}};

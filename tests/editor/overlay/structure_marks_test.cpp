@@ -42,7 +42,7 @@ TEST_F(StructureMarks, AMovementIsGreenOrRedAsItIsAllowed) {
         bool allowed;
     } cases[] = {{0, 1, false}, {1, 0, true}, {2, 2, true}};
     for (const auto& c : cases) {
-        editor.work->traffic->trafficHover = {TrafficHover::Movement, node.id, road(c.from), road(c.to), -1};
+        editor.work->traffic->hover = {TrafficHover::Movement, node.id, road(c.from), road(c.to), -1};
         EXPECT_EQ(c.allowed, shows(kGoMark));
         EXPECT_EQ(!c.allowed, shows(kStopMark));
     }
@@ -50,9 +50,9 @@ TEST_F(StructureMarks, AMovementIsGreenOrRedAsItIsAllowed) {
 
 TEST_F(StructureMarks, ATunnelTooShortToPlaceIsRed) {
     editor.tool = Tool::Tunnels;
-    editor.work->structure->infraPending = true;
-    editor.work->structure->infraPendingRoad = road(0);
-    editor.work->structure->infraPendingS = 50;
+    editor.work->structure->pending = true;
+    editor.work->structure->pendingRoad = road(0);
+    editor.work->structure->pendingS = 50;
     editor.hover = {SelKind::Road, road(0), -1, {}, 53.9f, 0, 100};
     EXPECT_TRUE(shows(kStopMark));
     editor.hover.s = 46;

@@ -209,7 +209,7 @@ TEST_F(Inspector, APlaceThatNoRoadReachesIsRefusedWhole) {
 // "Go there" with the converter's 0, 0 leads thousands of km away, where coordinates no longer tell a lane from the next.
 TEST(GeoWindow, TheOriginStaysNearTheMap) {
     PanelFrames panel(crossingMap(), [](Editor& editor) {
-        editor.geoWindow->showGeoWindow = true;
+        editor.geoWindow->open = true;
         uiGeoWindow(editor);
         ImGui::SetWindowSize("Georeference", ImVec2(420, 2400));
     });

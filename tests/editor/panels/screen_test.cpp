@@ -61,13 +61,12 @@ TEST(Screen, EveryToolAndWindowCanBeShown) {
     Editor& editor = screen.editor;
     AppContext app;
     editor.app = &app;
-    editor.screen->showHelp = editor.screen->showStats = editor.accessibility->showAccessibility =
-        editor.validationWindow->showValidation = true;
-    editor.historyWindow->historyOpen = editor.compareWindow->compareOpen = editor.geoWindow->showGeoWindow = true;
+    editor.screen->showHelp = editor.screen->showStats = editor.accessibility->open = editor.validationWindow->open = true;
+    editor.historyWindow->open = editor.compareWindow->open = editor.geoWindow->open = true;
     for (const ToolInfo& info : toolTable()) {
         editor.tool = info.tool;
         for (const RoadsMode roads : {RoadsMode::Decals, RoadsMode::Signs, RoadsMode::Roads}) {
-            editor.roadTool->roadsMode = roads;
+            editor.roadTool->mode = roads;
             screen.frame();
         }
     }
@@ -114,16 +113,16 @@ TEST(Screen, TheTourGoesOnWhenTheRoadIsDrawn) {
     screen.frame();
     screen.frame();
     EXPECT_EQ(Tool::Roads, editor.tool);
-    ASSERT_EQ(1, editor.tour->tourStep);
+    ASSERT_EQ(1, editor.tour->step);
 
     Network& map = editor.network;
     map.addRoad(map.addNode({200, 0, 0}), map.addNode({300, 0, 0}), map.roads.front().profile);
     editor.work->road->drawing = true;
     screen.frame();
-    EXPECT_EQ(1, editor.tour->tourStep) << "the road still grows";
+    EXPECT_EQ(1, editor.tour->step) << "the road still grows";
     editor.work->road->drawing = false;
     screen.frame();
-    EXPECT_EQ(2, editor.tour->tourStep);
+    EXPECT_EQ(2, editor.tour->step);
 }
 
 TEST(Screen, ArrowsMoveTheSelectionAsTheViewerSeesIt) {
@@ -160,7 +159,7 @@ TEST(Screen, AMapGrowsAndShrinksAroundItsCentre) {
     EditorScreen screen(crossingMap());
     Editor& editor = screen.editor;
     editor.network.terrain.mutableData()[200 * 513 + 300] = 12;  // at x = 88, z = -112
-    editor.mapSize->mapSizePopupRequest = true;
+    editor.mapSize->popupRequest = true;
     screen.frame();
     pressWidget("Map size", {"Width x depth", 0});
     ImGui::GetCurrentContext()->NavNextActivateFlags = ImGuiActivateFlags_PreferInput;  // the number becomes a text field

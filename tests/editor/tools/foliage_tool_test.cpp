@@ -17,7 +17,7 @@ struct TheFoliageTool : testing::Test {
     TheFoliageTool() : pointer([](Editor& editor) { foliageToolInput(editor, MapPointer::kFrame); }) {
         editor.camera.halfHeight = 120;
         setFoliagePreset(editor, 0);
-        editor.foliageTool->foliageDensity = 60;
+        editor.foliageTool->density = 60;
     }
 
     void paint(const glm::vec3& place, int frames = 60) {
@@ -35,22 +35,22 @@ struct TheFoliageTool : testing::Test {
 }  // namespace
 
 TEST_F(TheFoliageTool, TreesKeepTheirDistanceUnderTheBrush) {
-    ASSERT_EQ(2u, editor.foliageTool->foliageSet.size()) << "what the catalogue lacks is skipped";
+    ASSERT_EQ(2u, editor.foliageTool->set.size()) << "what the catalogue lacks is skipped";
     paint({0, 0, 0});
     paint({10, 0, 0});
     const std::vector<Prop>& props = editor.network.props;
     ASSERT_GT(props.size(), 30u);
     for (size_t i = 0; i < props.size(); ++i) {
         EXPECT_LT(glm::distance(props[i].pos, glm::vec3(5, 0, 0)), 20.5f);
-        for (size_t j = 0; j < i; ++j) ASSERT_GE(glm::distance(props[i].pos, props[j].pos), editor.foliageTool->foliageSpacing);
+        for (size_t j = 0; j < i; ++j) ASSERT_GE(glm::distance(props[i].pos, props[j].pos), editor.foliageTool->spacing);
     }
     EXPECT_EQ(2u, editor.undoStack.size());
 }
 
 TEST_F(TheFoliageTool, TheDensityIsARatePerSecond) {
-    editor.foliageTool->foliageDensity = 4;
-    editor.foliageTool->foliageRadius = 100;
-    editor.foliageTool->foliageSpacing = 0.2f;
+    editor.foliageTool->density = 4;
+    editor.foliageTool->radius = 100;
+    editor.foliageTool->spacing = 0.2f;
     paint({0, 0, 0});
     // 2 tries per model; falling off towards the rim, 0.72 of them hold.
     EXPECT_NEAR(2 * 0.04f * 3.1416f * 1e4f * 0.72f, editor.network.props.size(), 130);
@@ -59,7 +59,7 @@ TEST_F(TheFoliageTool, TheDensityIsARatePerSecond) {
 TEST_F(TheFoliageTool, RoadsJunctionsAndWaterStayFree) {
     editor.network = crossingMap();
     std::fill_n(editor.network.terrain.mutableWater(), 513 * 250, 0.5f);  // north of z = -12
-    editor.foliageTool->foliageRadius = 40;
+    editor.foliageTool->radius = 40;
     paint({0, 0, 0});
     const std::vector<Prop>& props = editor.network.props;
     ASSERT_GT(props.size(), 50u);

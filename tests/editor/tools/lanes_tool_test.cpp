@@ -21,7 +21,7 @@ Network oneRoad(const std::vector<int>& dirs) {
 struct Lanes {
     explicit Lanes(Network map, LanesMode mode = LanesMode::Pick) : clicks(std::move(map), &lanesToolInput) {
         editor.tool = Tool::Lanes;
-        editor.lanesTool->lanesMode = mode;
+        editor.lanesTool->mode = mode;
     }
     Road& road(int i = 0) { return editor.network.roads[i]; }
     Profile& profile(int i = 0) { return road(i).profile; }

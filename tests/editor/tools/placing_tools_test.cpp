@@ -53,7 +53,7 @@ TEST(SignTool, SignsStandBesideTheRoadAndFaceItsTraffic) {
     for (const auto& c : cases) {
         useRoad(editor, c.profile);
         pointer.moveTo({10, 0, c.z});
-        EXPECT_TRUE(editor.work->preview->toolPreviewShown) << c.name;
+        EXPECT_TRUE(editor.work->preview->shown) << c.name;
         pointer.click({10, 0, c.z});
         ASSERT_EQ(1u, editor.network.signs.size()) << c.name;
         const Sign& sign = editor.network.signs[0];

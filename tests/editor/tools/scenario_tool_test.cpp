@@ -32,7 +32,7 @@ Network street() {
 struct Shaping {
     Shaping() : clicks(street(), [](Editor& e) { scenarioToolInput(e, 1 / 60.f); }) {
         editor.tool = Tool::Scenarios;
-        editor.work->scenario->selectedScenario = 0;
+        editor.work->scenario->selected = 0;
         clicks.settle();
     }
     Scenario& scenario() { return editor.network.scenarios.at(0); }
@@ -93,7 +93,7 @@ TEST(ScenarioTool, ATemplateStartsAtTheClickedLane) {
     editor.scenarioTool->templateKind = ScenarioKind::CutIn;
     shaping.clicks.click(shaping.at(60, 2));
     ASSERT_EQ(2u, editor.network.scenarios.size());
-    EXPECT_EQ(1, editor.work->scenario->selectedScenario);
+    EXPECT_EQ(1, editor.work->scenario->selected);
     EXPECT_FALSE(editor.work->scenario->placingTemplate);
     EXPECT_EQ(2, editor.network.scenarios[1].actors.front().lane);
     EXPECT_NEAR(60, editor.network.scenarios[1].actors.front().s, 0.6f);
@@ -160,15 +160,15 @@ TEST(ScenarioTool, ShiftAndTheWheelChangeTheSpeedAndNotTheView) {
 TEST(ScenarioTool, ThePreviewStartsOverAtItsEnd) {
     Shaping shaping;
     Editor& editor = shaping.editor;
-    editor.work->scenarioPreview->timelinePlaying = true;
-    editor.timeline->timelineSpeed = 4;
-    editor.work->scenarioPreview->timelineTime = shaping.scenario().duration - 0.1f;
+    editor.work->scenarioPreview->playing = true;
+    editor.timeline->speed = 4;
+    editor.work->scenarioPreview->time = shaping.scenario().duration - 0.1f;
     shaping.clicks.frame();
-    EXPECT_GT(editor.work->scenarioPreview->timelineTime, 29);
+    EXPECT_GT(editor.work->scenarioPreview->time, 29);
     shaping.clicks.frame();
-    EXPECT_EQ(0, editor.work->scenarioPreview->timelineTime);
+    EXPECT_EQ(0, editor.work->scenarioPreview->time);
     editor.network.scenarios.clear();
     shaping.clicks.frame();
-    EXPECT_FALSE(editor.work->scenarioPreview->timelinePlaying);
-    EXPECT_EQ(-1, editor.work->scenario->selectedScenario);
+    EXPECT_FALSE(editor.work->scenarioPreview->playing);
+    EXPECT_EQ(-1, editor.work->scenario->selected);
 }

@@ -185,7 +185,7 @@ TEST_F(SelectTool, ADoubleClickBendsARoadOrOpensAJunction) {
     ASSERT_EQ(1u, map.roads[0].ctrl.size());
     EXPECT_EQ((Sel{SelKind::CurvePoint, map.roads[0].id, 0}), editor.sel);
     clicks.doubleClick({0, 0, 0});
-    EXPECT_EQ(map.nodes[0].id, editor.work->junctionEditor->junctionEditorNode);
+    EXPECT_EQ(map.nodes[0].id, editor.work->junctionEditor->node);
 }
 
 TEST_F(SelectTool, DecalsKeepToTheMiddleOfLanes) {

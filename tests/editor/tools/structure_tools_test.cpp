@@ -88,7 +88,7 @@ TEST_F(TheStructureTools, ABarrierCoversTheRoadOrTheStretchBetweenTwoClicks) {
     clicks.click({-60, 0, 0});
     clicks.click({-59.5f, 0, 0});  // too near
     clicks.click({60, 0, 0});      // another road
-    EXPECT_TRUE(editor.work->structure->infraPending);
+    EXPECT_TRUE(editor.work->structure->pending);
     EXPECT_EQ(1u, map.barriers.size());
     clicks.click({-30, 0, 0});
     ASSERT_EQ(3u, map.barriers.size());
@@ -97,7 +97,7 @@ TEST_F(TheStructureTools, ABarrierCoversTheRoadOrTheStretchBetweenTwoClicks) {
     EXPECT_EQ(0.5f, map.barriers[1].shift);
     EXPECT_EQ(-0.5f, map.barriers[2].shift);
     EXPECT_EQ((Sel{SelKind::Barrier, map.barriers[1].id, -1}), editor.sel);
-    EXPECT_FALSE(editor.work->structure->infraPending);
+    EXPECT_FALSE(editor.work->structure->pending);
     EXPECT_EQ(2u, steps());
 }
 
@@ -114,7 +114,7 @@ TEST_F(TheStructureTools, ATunnelNeedsFourMetresOfOneRoad) {
 
     clicks.click({60, 0, 0});
     clicks.click({40, 0, 0}, {}, GLFW_MOUSE_BUTTON_RIGHT);
-    EXPECT_FALSE(editor.work->structure->infraPending);
+    EXPECT_FALSE(editor.work->structure->pending);
 }
 
 TEST_F(TheStructureTools, AnOpenRoadHasNoRoadUnderItsTunnels) {

@@ -70,14 +70,14 @@ TEST_F(TheTerrainTool, FlatteningKeepsTheHeightWhereTheStrokeBegan) {
 }
 
 TEST_F(TheTerrainTool, AnOutlineIsDraggedThenClicked) {
-    editor.terrainTool->terrainTarget = TerrainTarget::Area;
+    editor.terrainTool->target = TerrainTarget::Area;
     editor.terrainTool->edgeFalloff = 0;
     pointer.click({0, 0, 0});
     EXPECT_TRUE(editor.undoStack.empty()) << "there is nothing to work on yet";
     pointer.drag({0, 0, 0}, {20, 0, 40});
-    ASSERT_EQ(4u, editor.work->terrain->terrainArea.size());
-    EXPECT_NEAR(20, editor.work->terrain->terrainArea[2].x, 0.3f);
-    EXPECT_NEAR(40, editor.work->terrain->terrainArea[2].y, 0.3f);
+    ASSERT_EQ(4u, editor.work->terrain->area.size());
+    EXPECT_NEAR(20, editor.work->terrain->area[2].x, 0.3f);
+    EXPECT_NEAR(40, editor.work->terrain->area[2].y, 0.3f);
 
     pointer.click({10, 0, 20});
     EXPECT_FLOAT_EQ(1, ground(10, 20));
@@ -86,14 +86,14 @@ TEST_F(TheTerrainTool, AnOutlineIsDraggedThenClicked) {
     EXPECT_FLOAT_EQ(0, ground(10, 20));
     EXPECT_EQ(2u, editor.undoStack.size());
     pointer.click({60, 0, 20});
-    EXPECT_TRUE(editor.work->terrain->terrainArea.empty()) << "a click outside drops the outline";
+    EXPECT_TRUE(editor.work->terrain->area.empty()) << "a click outside drops the outline";
 }
 
 TEST_F(TheTerrainTool, AreasFlattenToTheHeightOfTheirMiddleAndSmoothInOneStep) {
     float* height = editor.network.terrain.mutableData();
     for (int i = 0; i < 513 * 513; ++i) height[i] = float(i % 513) / 16 + (i % 2);  // a rough slope
     editor.network.terrain.updateBounds();
-    editor.terrainTool->terrainTarget = TerrainTarget::Area;
+    editor.terrainTool->target = TerrainTarget::Area;
     pointer.drag({-20, 16, -20}, {20, 16, 20});
     const auto roughness = [&] { return std::abs(ground(0, 0) - ground(2, 0)); };
     const float before = roughness();
@@ -113,7 +113,7 @@ TEST_F(TheTerrainTool, GroundBroughtUpToABridgeLeavesTheStreetBelowFree) {
     editor.geoCache.update(editor.network);
     const RoadGeo &bridge = *editor.geoCache.road(editor.network.roads[0].id),
                   &street = *editor.geoCache.road(editor.network.roads[1].id);
-    editor.terrainTool->terrainTarget = TerrainTarget::Road;
+    editor.terrainTool->target = TerrainTarget::Road;
     editor.camera.target = {150, 0, 0};
     editor.levelCeiling = 10;  // m
     pointer.with(GLFW_KEY_LEFT_ALT, [&] { pointer.click({110, 8, 0}); });

@@ -72,13 +72,13 @@ TEST_F(TheWaterTool, LevelsSnapToLakesNearbyAlsoInNeighbouringMaps) {
     next.offset = {-1024, 0};  // to the west
     next.rotation = 1;         // its northern rows lie on its eastern side, next to our map
     lake(next.network->terrain, 17.004f);
-    editor.work->neighbours->neighbours = {next};
+    editor.work->neighbours->list = {next};
     editor.camera.target = {-440, 0, 0};
     pointer.click({-440, 20, 0});
     EXPECT_EQ(std::vector<float>{17}, editor.work->water->fillSnapLevels);
 
     cancelFill(editor);
-    editor.work->neighbours->neighbours.clear();
+    editor.work->neighbours->list.clear();
     lake(editor.network.terrain, 23.5f);
     editor.camera.target = {0, 0, -300};
     pointer.click({0, 20, -300});
@@ -89,18 +89,18 @@ TEST_F(TheWaterTool, LevelsSnapToLakesNearbyAlsoInNeighbouringMaps) {
 
 TEST_F(TheWaterTool, AltClickTakesTheLevelUnderThePointer) {
     pointer.with(GLFW_KEY_LEFT_ALT, [&] { pointer.click({90, 20, 0}); });
-    EXPECT_FALSE(editor.waterTool->waterRelative);
-    EXPECT_FLOAT_EQ(20, editor.waterTool->waterLevel);
+    EXPECT_FALSE(editor.waterTool->relative);
+    EXPECT_FLOAT_EQ(20, editor.waterTool->level);
     EXPECT_EQ("Water level set to 20.000 m", editor.toastText);
     EXPECT_FALSE(editor.work->water->fillArmed);
 }
 
 TEST_F(TheWaterTool, AStrokeOnWaterGoesOnAtItsLevel) {
-    editor.waterTool->waterMode = WaterMode::Brush;
+    editor.waterTool->mode = WaterMode::Brush;
     for (const float absolute : {0.f, 19.f}) {
         editor.network.terrain.water.reset();
-        editor.waterTool->waterRelative = absolute == 0;
-        editor.waterTool->waterLevel = absolute;
+        editor.waterTool->relative = absolute == 0;
+        editor.waterTool->level = absolute;
         pointer.drag({90, 20, 0}, {90, 20, 4});
         const float first = water(90, 0);
         EXPECT_FLOAT_EQ(absolute == 0 ? 20 : 19, first);
@@ -113,7 +113,7 @@ TEST_F(TheWaterTool, AStrokeOnWaterGoesOnAtItsLevel) {
 }
 
 TEST_F(TheWaterTool, AStrokeThatChangesNothingIsNoStep) {
-    editor.waterTool->waterMode = WaterMode::Brush;
+    editor.waterTool->mode = WaterMode::Brush;
     pointer.with(GLFW_KEY_LEFT_SHIFT, [&] { pointer.drag({90, 20, 0}, {90, 20, 4}); });  // dries what is dry
     EXPECT_TRUE(editor.undoStack.empty());
     EXPECT_FALSE(editor.dirty);
@@ -122,7 +122,7 @@ TEST_F(TheWaterTool, AStrokeThatChangesNothingIsNoStep) {
 }
 
 TEST_F(TheWaterTool, APondLiesAsLowAsItsLowestCorner) {
-    editor.waterTool->waterMode = WaterMode::Area;
+    editor.waterTool->mode = WaterMode::Area;
     editor.waterTool->bedDepth = 0;
     pointer.drag({-90, 20, -90}, {-30, 12, -30});
     EXPECT_NEAR(15, water(-60, -60), 0.1f);  // at (-30, -30)
@@ -133,8 +133,8 @@ TEST_F(TheWaterTool, APondLiesAsLowAsItsLowestCorner) {
 }
 
 TEST_F(TheWaterTool, AFreehandPondMayEndWhereItBegan) {
-    editor.waterTool->waterMode = WaterMode::Area;
-    editor.waterTool->waterLasso = true;
+    editor.waterTool->mode = WaterMode::Area;
+    editor.waterTool->lasso = true;
     const glm::vec3 loop[] = {{70, 20, 70}, {110, 20, 70}, {110, 20, 100}, {70, 20, 100}, {70, 20, 70}};
     pointer.moveTo(loop[0]);
     pointer.button(0, true);
@@ -144,7 +144,7 @@ TEST_F(TheWaterTool, AFreehandPondMayEndWhereItBegan) {
 }
 
 TEST_F(TheWaterTool, ARiverRunsAlongTheClickedCourse) {
-    editor.waterTool->waterMode = WaterMode::River;
+    editor.waterTool->mode = WaterMode::River;
     const glm::vec3 course[] = {{-90, 20, 90}, {0, 20, 100}, {90, 20, 90}};
     for (const glm::vec3& place : course) pointer.click(place);
     pointer.type(GLFW_KEY_BACKSPACE);

@@ -29,7 +29,7 @@ void limitSpeed(Editor& editor, const std::vector<uint32_t>& roads, float shown)
 }
 
 void speedLimit(Editor& editor, const std::vector<uint32_t>& roads) {
-    float& speed = editor.pointEdits->bulkSpeed;
+    float& speed = editor.pointEdits->speed;
     ImGui::SetNextItemWidth(110 * ui::dpi());
     ImGui::DragFloat("##bulkspeed", &speed, 1, 0, 200, speedFmt("%.0f km/h").c_str(), ImGuiSliderFlags_AlwaysClamp);
     ui::sameLineIfFits("Set the speed limit");

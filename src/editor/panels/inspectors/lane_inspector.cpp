@@ -221,7 +221,7 @@ void modeButtons(Editor& editor) {
         if (mode != LanesMode::Change) ui::sameLineIfFits(label);
         if (!ImGui::Button(label)) continue;
         switchTool(editor, Tool::Lanes);
-        editor.lanesTool->lanesMode = mode;
+        editor.lanesTool->mode = mode;
     }
 }
 

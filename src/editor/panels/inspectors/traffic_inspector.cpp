@@ -120,7 +120,7 @@ bool phaseRow(Editor& editor, uint32_t node, const std::vector<uint32_t>& roads,
         const std::string label = "#" + std::to_string(road);
         ui::sameLineIfFits(label.c_str(), true);
         changed |= phaseRoadTick(editor, node, k, road, label.c_str());
-        if (ImGui::IsItemHovered()) editor.work->traffic->trafficHover = {TrafficHover::Approach, node, road, 0, -1};
+        if (ImGui::IsItemHovered()) editor.work->traffic->hover = {TrafficHover::Approach, node, road, 0, -1};
     }
     return changed;
 }
@@ -212,7 +212,7 @@ void directionButtons(Editor& editor) {
         if (flow == RoadFlow::Forward || flow == RoadFlow::Backward) ui::sameLineIfFits(label);
         const bool clicked = ImGui::Button(label);
         if (ImGui::IsItemHovered() && flow != RoadFlow::Reversed)
-            editor.work->traffic->trafficHover = {TrafficHover::Road, 0, editor.trafficRoads.front(), 0, -1};
+            editor.work->traffic->hover = {TrafficHover::Road, 0, editor.trafficRoads.front(), 0, -1};
         if (clicked) edit(editor, [&, flow = flow](Network& map) { directRoads(map, editor.trafficRoads, flow); });
     }
 }
@@ -223,7 +223,7 @@ void laneRow(Editor& editor, uint32_t road, int i) {
     ImGui::SetNextItemWidth(90 * ui::dpi());
     int choice = std::clamp(lane.dir, -1, 1) + 1;
     const bool chosen = ImGui::Combo(label, &choice, "B to A\0none\0A to B\0");
-    if (ImGui::IsItemHovered()) editor.work->traffic->trafficHover = {TrafficHover::Lane, 0, road, 0, i};
+    if (ImGui::IsItemHovered()) editor.work->traffic->hover = {TrafficHover::Lane, 0, road, 0, i};
     if (chosen) edit(editor, [&](Network& map) { map.road(road)->profile.lanes[i].dir = choice - 1; });
     ImGui::SameLine(210 * ui::dpi());
     if (ImGui::SmallButton("edit lane")) selectLane(editor, road, i);
@@ -303,7 +303,7 @@ void speedLimits(Editor& editor) {
 }  // namespace
 
 void uiTrafficInspector(Editor& editor) {
-    editor.work->traffic->trafficHover = {};
+    editor.work->traffic->hover = {};
     if (editor.trafficJunctions.empty() && editor.trafficRoads.empty()) {
         note("Nothing selected.");
         ImGui::TextWrapped("Click intersections or roads in the viewport (%s adds more).", ui::sc("Cmd/Shift"));

@@ -47,7 +47,7 @@ void controls(Editor& editor, JunctionView& view) {
 
 // Edits change the list of connections; the selected one is found again in it.
 void keepSelectedLink(Editor& editor, const JunctionView& view) {
-    int& selected = editor.work->junctionEditor->junctionEditorSelected;
+    int& selected = editor.work->junctionEditor->selected;
     if (selected < 0 || selected >= int(view.moves.size())) return;
     const Node::LaneLink link = linkOf(view.moves[selected]);
     const bool automatic = !editor.network.node(view.node)->manualLinks;
@@ -92,38 +92,38 @@ const char* ruleName(Node::Rule rule) {
 
 bool openJunctionEditor(Editor& editor, uint32_t node) {
     if (!editor.network.node(node)) return false;
-    editor.work->junctionEditor->junctionEditorNode = node;
-    editor.work->junctionEditor->junctionEditorPickRoad = 0;
-    editor.work->junctionEditor->junctionEditorPickLane = editor.work->junctionEditor->junctionEditorSelected =
-        editor.work->junctionEditor->junctionEditorHover = editor.work->junctionEditor->junctionEditorHoverConflict = -1;
-    editor.work->junctionEditor->junctionEditorZoom = 1;
+    editor.work->junctionEditor->node = node;
+    editor.work->junctionEditor->pickRoad = 0;
+    editor.work->junctionEditor->pickLane = editor.work->junctionEditor->selected = editor.work->junctionEditor->hover =
+        editor.work->junctionEditor->hoverConflict = -1;
+    editor.work->junctionEditor->zoom = 1;
     editor.signalSettings->signalTemplate = {};
     editor.work->signals->selectedStage = -1;
-    editor.work->signals->signalPlaying = editor.work->signals->signalPreviewReady = false;
-    editor.signalSettings->signalSpeed = 1;
-    editor.work->signals->signalPreview = {};
+    editor.work->signals->playing = editor.work->signals->previewReady = false;
+    editor.signalSettings->speed = 1;
+    editor.work->signals->preview = {};
     editor.work->signals->detectorFlash.clear();
     return true;
 }
 
 void uiJunctionEditor(Editor& editor) {
-    if (editor.work->junctionEditor->junctionEditorNode && !editor.network.node(editor.work->junctionEditor->junctionEditorNode))
-        editor.work->junctionEditor->junctionEditorNode = 0;
-    if (!editor.work->junctionEditor->junctionEditorNode) return;
+    if (editor.work->junctionEditor->node && !editor.network.node(editor.work->junctionEditor->node))
+        editor.work->junctionEditor->node = 0;
+    if (!editor.work->junctionEditor->node) return;
 
     char title[64];  // what follows ### is the window's identity: one place and size for all junctions
-    std::snprintf(title, sizeof title, "Junction %u###junctioned", editor.work->junctionEditor->junctionEditorNode);
+    std::snprintf(title, sizeof title, "Junction %u###junctioned", editor.work->junctionEditor->node);
     const float px = ui::dpi();
     const ImVec2 screen = ImGui::GetIO().DisplaySize;
     ImGui::SetNextWindowPos(ImVec2(screen.x / 2, screen.y / 2), ImGuiCond_FirstUseEver, ImVec2(0.5f, 0.5f));
     ImGui::SetNextWindowSize(ImVec2(kWindowWidth * px, kWindowHeight * px), ImGuiCond_FirstUseEver);
     bool open = true;
     const bool visible = ui::beginFloating(title, &open);
-    if (!open) editor.work->junctionEditor->junctionEditorNode = 0;
+    if (!open) editor.work->junctionEditor->node = 0;
     if (!visible || !open) return ImGui::End();
 
     editor.refreshGeometry();  // earlier panels may have changed the map in this frame
-    JunctionView view = viewOf(editor, editor.work->junctionEditor->junctionEditorNode);
+    JunctionView view = viewOf(editor, editor.work->junctionEditor->node);
     const Node& node = *editor.network.node(view.node);
     const bool programmed = node.control == JunctionControl::Signals && node.program.enabled;
     const float controlsWidth = (programmed ? kProgramWidth : kControlsWidth) * px;

@@ -45,12 +45,12 @@ void allowedMovesSection(Editor& editor, JunctionView& view);
 void junctionSignalSection(Editor& editor, JunctionView& view);
 
 struct JunctionEditor {
-    uint32_t junctionEditorNode = 0;  // 0 = closed
-    uint32_t junctionEditorPickRoad = 0;
-    int junctionEditorPickLane = -1;
-    int junctionEditorSelected = -1, junctionEditorHover = -1;  // movements
-    int junctionEditorHoverConflict = -1;
-    float junctionEditorZoom = 1;
+    uint32_t node = 0;  // 0 = closed
+    uint32_t pickRoad = 0;
+    int pickLane = -1;
+    int selected = -1, hover = -1;  // movements
+    int hoverConflict = -1;
+    float zoom = 1;
 };
 
 bool openJunctionEditor(Editor& editor, uint32_t node);

@@ -41,7 +41,7 @@ void manualTools(Editor& editor, JunctionView& view) {
 }
 
 void selectedLink(Editor& editor, JunctionView& view) {
-    const int selected = editor.work->junctionEditor->junctionEditorSelected;
+    const int selected = editor.work->junctionEditor->selected;
     if (selected < 0 || selected >= int(view.moves.size())) return;
     const LaneMove& move = view.moves[selected];
     ImGui::TextWrapped("Road %u lane %d -> road %u lane %d (%s)", move.fromRoad, move.fromLane + 1, move.toRoad, move.toLane + 1,
@@ -52,7 +52,7 @@ void selectedLink(Editor& editor, JunctionView& view) {
 void linkList(Editor& editor, JunctionView& view) {
     const float px = ui::dpi();
     const float height = std::min(170.f, 22.f * view.legal.size() + 8) * px;
-    if (!view.planHovered) editor.work->junctionEditor->junctionEditorHover = -1;
+    if (!view.planHovered) editor.work->junctionEditor->hover = -1;
     ImGui::BeginChild("##links", ImVec2(0, height), true);
     for (size_t j = 0; j < view.legal.size(); ++j) {
         const LaneMove& move = view.legal[j];
@@ -60,9 +60,9 @@ void linkList(Editor& editor, JunctionView& view) {
         char label[96];
         std::snprintf(label, sizeof label, "%u.%d -> %u.%d  %s##m%zu", move.fromRoad, move.fromLane + 1, move.toRoad,
                       move.toLane + 1, turnName(move.kind), j);
-        if (ImGui::Selectable(label, index == editor.work->junctionEditor->junctionEditorSelected))
-            editor.work->junctionEditor->junctionEditorSelected = index;
-        if (ImGui::IsItemHovered()) editor.work->junctionEditor->junctionEditorHover = index;
+        if (ImGui::Selectable(label, index == editor.work->junctionEditor->selected))
+            editor.work->junctionEditor->selected = index;
+        if (ImGui::IsItemHovered()) editor.work->junctionEditor->hover = index;
     }
     ImGui::EndChild();
 }
@@ -81,7 +81,7 @@ void removeLaneLink(Editor& editor, JunctionView& view, const Node::LaneLink& li
         makeLinksManual(editor, node);
         std::erase(node.links, link);
     });
-    editor.work->junctionEditor->junctionEditorSelected = -1;
+    editor.work->junctionEditor->selected = -1;
 }
 
 void laneLinkSection(Editor& editor, JunctionView& view) {

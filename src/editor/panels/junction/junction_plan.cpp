@@ -66,16 +66,15 @@ Plan planOf(const Editor& editor, const JunctionView& view) {
     Plan plan{ImGui::GetWindowDrawList(), {from.x, from.y}, {to.x, to.y}, {pointer.x, pointer.y}, ui::dpi(), {}, origin, 1};
     const glm::vec2 size = plan.to - plan.from;
     plan.centre = plan.from + size / 2.f;
-    plan.scale =
-        std::min(size.x, size.y) / 2 / std::max(extent, kSmallestExtent) * editor.work->junctionEditor->junctionEditorZoom;
+    plan.scale = std::min(size.x, size.y) / 2 / std::max(extent, kSmallestExtent) * editor.work->junctionEditor->zoom;
     return plan;
 }
 
 void zoom(Editor& editor) {
     const float turned = ImGui::GetIO().MouseWheel;
     if (turned == 0) return;
-    editor.work->junctionEditor->junctionEditorZoom =
-        std::clamp(editor.work->junctionEditor->junctionEditorZoom * std::pow(kZoomStep, turned), kLeastZoom, kMostZoom);
+    editor.work->junctionEditor->zoom =
+        std::clamp(editor.work->junctionEditor->zoom * std::pow(kZoomStep, turned), kLeastZoom, kMostZoom);
 }
 
 void drawSurface(const Plan& plan, const NodeGeo* geo) {
@@ -245,8 +244,7 @@ void drawLinks(const Plan& plan, const Editor& editor, const JunctionView& view,
     for (const bool legal : {false, true})
         for (size_t i = 0; i < lines.size(); ++i)
             if (view.moves[i].legal == legal) drawLink(plan, lines[i], legal ? kLegal : kIllegal, legal ? 1.8f : 1.2f);
-    for (const int chosen :
-         {editor.work->junctionEditor->junctionEditorSelected, editor.work->junctionEditor->junctionEditorHover})
+    for (const int chosen : {editor.work->junctionEditor->selected, editor.work->junctionEditor->hover})
         if (chosen >= 0 && chosen < int(lines.size())) drawLink(plan, lines[chosen], kChosen, 3.5f);
 }
 
@@ -280,8 +278,8 @@ std::vector<Handle> handlesOf(const Plan& plan, const Editor& editor, const Junc
 
 void drawHandles(const Plan& plan, const Editor& editor, const std::vector<Handle>& handles, int hovered) {
     for (const Handle& handle : handles) {
-        const bool picked = handle.arriving && handle.road == editor.work->junctionEditor->junctionEditorPickRoad &&
-                            handle.lane == editor.work->junctionEditor->junctionEditorPickLane;
+        const bool picked = handle.arriving && handle.road == editor.work->junctionEditor->pickRoad &&
+                            handle.lane == editor.work->junctionEditor->pickLane;
         const bool chosen = picked || &handle - handles.data() == hovered;
         if (picked) plan.list->AddLine(im(handle.at), im(plan.pointer), kChosen, 1.5f * plan.px);
         if (handle.arriving) {
@@ -297,7 +295,7 @@ void drawHandles(const Plan& plan, const Editor& editor, const std::vector<Handl
 }
 
 void handleTooltip(const Editor& editor, const Handle& handle) {
-    const bool picking = editor.work->junctionEditor->junctionEditorPickRoad != 0;
+    const bool picking = editor.work->junctionEditor->pickRoad != 0;
     const char* hint = "";
     if (handle.arriving && !picking) hint = "\nClick, then click a leaving lane to connect them";
     if (!handle.arriving && picking) hint = "\nClick to connect (or disconnect)";
@@ -313,39 +311,38 @@ void conflictTooltip(const JunctionView& view, const ConflictPoint& conflict) {
 
 void tooltip(const Editor& editor, const JunctionView& view, const Handle* handle) {
     if (handle) return handleTooltip(editor, *handle);
-    if (editor.work->junctionEditor->junctionEditorHover >= 0) {
-        const LaneMove& move = view.moves[editor.work->junctionEditor->junctionEditorHover];
+    if (editor.work->junctionEditor->hover >= 0) {
+        const LaneMove& move = view.moves[editor.work->junctionEditor->hover];
         ImGui::SetTooltip("Road %u lane %d -> road %u lane %d: %s\nClick to select, right-click to remove", move.fromRoad,
                           move.fromLane + 1, move.toRoad, move.toLane + 1, turnName(move.kind));
-    } else if (editor.work->junctionEditor->junctionEditorHoverConflict >= 0) {
-        conflictTooltip(view, view.conflicts[editor.work->junctionEditor->junctionEditorHoverConflict]);
+    } else if (editor.work->junctionEditor->hoverConflict >= 0) {
+        conflictTooltip(view, view.conflicts[editor.work->junctionEditor->hoverConflict]);
     }
 }
 
 void clearPick(Editor& editor) {
-    editor.work->junctionEditor->junctionEditorPickRoad = 0;
-    editor.work->junctionEditor->junctionEditorPickLane = -1;
+    editor.work->junctionEditor->pickRoad = 0;
+    editor.work->junctionEditor->pickLane = -1;
 }
 
 void clickHandle(Editor& editor, JunctionView& view, const Handle& handle) {
     if (handle.arriving) {
-        editor.work->junctionEditor->junctionEditorPickRoad = handle.road;
-        editor.work->junctionEditor->junctionEditorPickLane = handle.lane;
-    } else if (editor.work->junctionEditor->junctionEditorPickRoad) {
+        editor.work->junctionEditor->pickRoad = handle.road;
+        editor.work->junctionEditor->pickLane = handle.lane;
+    } else if (editor.work->junctionEditor->pickRoad) {
         toggleLaneLink(editor, view,
-                       {editor.work->junctionEditor->junctionEditorPickRoad, handle.road,
-                        editor.work->junctionEditor->junctionEditorPickLane, handle.lane});
+                       {editor.work->junctionEditor->pickRoad, handle.road, editor.work->junctionEditor->pickLane, handle.lane});
         clearPick(editor);
     }
 }
 
 void clicks(Editor& editor, JunctionView& view, const Handle* handle) {
-    const int hovered = editor.work->junctionEditor->junctionEditorHover;
+    const int hovered = editor.work->junctionEditor->hover;
     if (ImGui::IsMouseClicked(0)) {
         if (handle) {
             clickHandle(editor, view, *handle);
         } else {
-            editor.work->junctionEditor->junctionEditorSelected = hovered;
+            editor.work->junctionEditor->selected = hovered;
             if (hovered < 0) clearPick(editor);
         }
     }
@@ -410,15 +407,15 @@ void drawLegend(const Plan& plan, const Box& box, const std::vector<std::string>
 // What lies under the pointer. Returns the handle, -1 for none.
 int hitTests(Editor& editor, const JunctionView& view, const Plan& plan, const std::vector<Line>& lines,
              const std::vector<Handle>& handles) {
-    editor.work->junctionEditor->junctionEditorHoverConflict = -1;
+    editor.work->junctionEditor->hoverConflict = -1;
     // While the pointer is elsewhere, the row of the connection list under it decides.
     if (!view.planHovered) return -1;
-    editor.work->junctionEditor->junctionEditorHover = nearest(int(lines.size()), kLinkReach * plan.px, [&](int i) {
+    editor.work->junctionEditor->hover = nearest(int(lines.size()), kLinkReach * plan.px, [&](int i) {
         return view.moves[i].legal ? distanceTo(lines[i], plan.pointer) : INFINITY;
     });
-    editor.work->junctionEditor->junctionEditorHoverConflict =
-        nearest(int(view.conflicts.size()), kConflictReach * plan.px,
-                [&](int i) { return glm::distance(plan.at(view.conflicts[i].pos), plan.pointer); });
+    editor.work->junctionEditor->hoverConflict = nearest(int(view.conflicts.size()), kConflictReach * plan.px, [&](int i) {
+        return glm::distance(plan.at(view.conflicts[i].pos), plan.pointer);
+    });
     return nearest(int(handles.size()), kHandleReach * plan.px,
                    [&](int i) { return glm::distance(handles[i].at, plan.pointer); });
 }
@@ -452,7 +449,7 @@ void junctionPlan(Editor& editor, JunctionView& view) {
         clicks(editor, view, handle);
     }
     if (editor.network.node(view.node)->control == JunctionControl::Signals) {
-        const bool interactive = view.planHovered && !handle && editor.work->junctionEditor->junctionEditorHover < 0;
+        const bool interactive = view.planHovered && !handle && editor.work->junctionEditor->hover < 0;
         drawSignalPlan(
             editor, plan.list, view.node, view.ends, [&](const glm::vec3& p) { return im(plan.at(p)); }, interactive);
     }

@@ -108,14 +108,14 @@ void hoverBar(Editor& editor, const Bar& bar, const SignalProgram& program) {
 
 void stepPreview(Editor& editor, const SignalProgram& program) {
     constexpr float kLongestFrame = 0.1f;  // s
-    const float dt = std::min(ImGui::GetIO().DeltaTime, kLongestFrame) * editor.signalSettings->signalSpeed;
+    const float dt = std::min(ImGui::GetIO().DeltaTime, kLongestFrame) * editor.signalSettings->speed;
     editor.work->signals->detectorFlash.resize(program.detectors.size());
     std::vector<bool> detects;
     for (float& flash : editor.work->signals->detectorFlash) {
         detects.push_back(flash > 0);
         flash = std::max(0.f, flash - dt);
     }
-    editor.work->signals->signalPreview.step(program, dt, detects);
+    editor.work->signals->preview.step(program, dt, detects);
 }
 
 }  // namespace
@@ -124,31 +124,31 @@ void signalTimingBar(Editor& editor, const SignalProgram& program) {
     const Bar bar = barOf(program);
     ImDrawList* list = ImGui::GetWindowDrawList();
     drawBar(list, bar, program);
-    if (editor.work->signals->signalPreviewReady) drawTime(list, bar, program, editor.work->signals->signalPreview);
+    if (editor.work->signals->previewReady) drawTime(list, bar, program, editor.work->signals->preview);
     ImGui::InvisibleButton("##timing", ImVec2(std::max(bar.width, 1.f), std::max(bar.groups * bar.row, 1.f)));
     if (ImGui::IsItemHovered()) hoverBar(editor, bar, program);
 }
 
 void signalPreviewRow(Editor& editor, const SignalProgram& program) {
-    SignalController& preview = editor.work->signals->signalPreview;
-    if (ImGui::Button(editor.work->signals->signalPlaying ? "Pause###play" : "Preview###play"))
-        editor.work->signals->signalPlaying = !editor.work->signals->signalPlaying;
+    SignalController& preview = editor.work->signals->preview;
+    if (ImGui::Button(editor.work->signals->playing ? "Pause###play" : "Preview###play"))
+        editor.work->signals->playing = !editor.work->signals->playing;
     ImGui::SameLine();
     if (ImGui::Button("Reset##sig")) {
         preview.reset(program);
-        editor.work->signals->signalPreviewReady = true;
+        editor.work->signals->previewReady = true;
     }
     ImGui::SameLine();
     ImGui::SetNextItemWidth(70 * ui::dpi());
-    ImGui::SliderFloat("##speed", &editor.signalSettings->signalSpeed, 1, 20, "%.0fx", ImGuiSliderFlags_AlwaysClamp);
+    ImGui::SliderFloat("##speed", &editor.signalSettings->speed, 1, 20, "%.0fx", ImGuiSliderFlags_AlwaysClamp);
     ui::tip("Speed of the preview");
-    if (!editor.work->signals->signalPreviewReady) return;
+    if (!editor.work->signals->previewReady) return;
     if (preview.stage < int(program.stages.size())) {
         ImGui::SameLine();
         ImGui::TextDisabled("t %.0f s  %s, %.0f s left", preview.clock, program.stages[preview.stage].name.c_str(),
                             preview.stageLeft(program));
     }
-    if (editor.work->signals->signalPlaying) stepPreview(editor, program);
+    if (editor.work->signals->playing) stepPreview(editor, program);
 }
 
 namespace {
@@ -163,7 +163,7 @@ struct SignalDrawing {
     float px;  // of the interface scale
 
     ImU32 colour(int group) const {
-        const SignalState state = editor.work->signals->signalPreview.state(program, group);
+        const SignalState state = editor.work->signals->preview.state(program, group);
         const bool dark = state == SignalState::FlashingAmber && std::fmod(ImGui::GetTime(), 1.0) >= 0.5;
         return dark ? IM_COL32(90, 70, 30, 255) : stateColour(state);
     }
@@ -237,7 +237,7 @@ void drawDetector(const SignalDrawing& drawing, int index, const RoadEnd& end, i
                       detector.button ? " (push button)" : "");
     if (!ImGui::IsMouseClicked(0)) return;
     flash = kPresence;
-    drawing.editor.work->signals->signalPlaying = true;
+    drawing.editor.work->signals->playing = true;
 }
 
 }  // namespace
@@ -247,8 +247,8 @@ void drawSignalPlan(Editor& editor, ImDrawList* list, uint32_t id, const std::ve
     const Node* node = editor.network.node(id);
     if (!node || node->control != JunctionControl::Signals || !node->program.enabled) return;
     const SignalProgram& program = node->program;
-    if (!editor.work->signals->signalPreviewReady) editor.work->signals->signalPreview.reset(program);
-    editor.work->signals->signalPreviewReady = true;
+    if (!editor.work->signals->previewReady) editor.work->signals->preview.reset(program);
+    editor.work->signals->previewReady = true;
     editor.work->signals->detectorFlash.resize(program.detectors.size());
 
     const SignalDrawing drawing{editor, list, program, ends, toCanvas, ui::dpi()};

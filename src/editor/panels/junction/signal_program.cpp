@@ -94,7 +94,7 @@ void useTemplate(Editor& editor, uint32_t node) {
         map.node(node)->program =
             makeSignalProgram(map, editor.geoCache, node, editor.signalSettings->signalTemplate, kTemplateGreen);
     });
-    editor.work->signals->signalPreviewReady = false;
+    editor.work->signals->previewReady = false;
     editor.work->signals->selectedStage = -1;
 }
 
@@ -138,7 +138,7 @@ bool programHeader(Programming& edit, uint32_t node) {
     }
     if (!remove) return false;
     edit.edit([](SignalProgram& program) { program.enabled = false; });
-    edit.editor.work->signals->signalPlaying = false;
+    edit.editor.work->signals->playing = false;
     return true;
 }
 
@@ -304,7 +304,7 @@ void stageTable(Programming& edit) {
             stages[i].states.resize(edit.program.groups.size(), SignalState::Red);
             ImGui::PushID(i);
             ImGui::TableNextRow();
-            if (edit.editor.work->signals->signalPreviewReady && edit.editor.work->signals->signalPreview.stage == i)
+            if (edit.editor.work->signals->previewReady && edit.editor.work->signals->preview.stage == i)
                 ImGui::TableSetBgColor(ImGuiTableBgTarget_RowBg0, ui::packed(ui::kWarn, 0.25f));
             stageRow(edit, i, columns, asked);
             ImGui::PopID();
@@ -539,6 +539,6 @@ bool uiSignalProgram(Editor& editor, uint32_t node, const std::vector<RoadEnd>& 
     groupSection(edit);
     detectorSection(edit);
     problemSection(editor, node);
-    if (edit.changed) editor.work->signals->signalPreviewReady = false;
+    if (edit.changed) editor.work->signals->previewReady = false;
     return edit.changed;
 }

@@ -19,15 +19,15 @@ void signalPreviewRow(Editor& editor, const SignalProgram& program);
 
 struct SignalSettings {
     SignalTemplate signalTemplate{};
-    float signalSpeed = 1;
+    float speed = 1;
 };
 
 // A junction's signal program and its preview.
 struct SignalPreview {
     int selectedStage = -1;
-    bool signalPlaying = false;
-    SignalController signalPreview;
-    bool signalPreviewReady = false;   // it runs the program as it is now
+    bool playing = false;
+    SignalController preview;
+    bool previewReady = false;         // it runs the program as it is now
     std::vector<float> detectorFlash;  // s that a simulated vehicle still stands on each detector
 };
 

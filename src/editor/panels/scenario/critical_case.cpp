@@ -60,7 +60,7 @@ void preview(ScenarioRows& rows, const Set& set) {
         set();
         applyParams(rows.scenario);
     });
-    rows.editor.work->scenarioPreview->timelineTime = 0;
+    rows.editor.work->scenarioPreview->time = 0;
 }
 
 // --- Along one parameter ----------------------------------------------------------------------------------------------------
@@ -69,9 +69,9 @@ void search(Editor& editor, const Scenario& scenario, const Range& range) {
     constexpr int kSteps = 200, kRuns = 30;
     updateSightBlockers(editor);
     editor.work->criticalCase->boundaryResult =
-        findBoundary(editor.network, editor.geoCache, scenario, editor.work->criticalCase->criticalParam, range.lo, range.hi,
+        findBoundary(editor.network, editor.geoCache, scenario, editor.work->criticalCase->param, range.lo, range.hi,
                      (range.hi - range.lo) / kSteps, kRuns, editor.work->scenarioPreview->sightBlockers);
-    editor.work->criticalCase->boundaryParam = editor.work->criticalCase->criticalParam;
+    editor.work->criticalCase->boundaryParam = editor.work->criticalCase->param;
     editor.work->criticalCase->boundaryLo = range.lo;
     editor.work->criticalCase->boundaryHi = range.hi;
     editor.work->criticalCase->boundaryValid = true;
@@ -79,8 +79,8 @@ void search(Editor& editor, const Scenario& scenario, const Range& range) {
 
 void searchControls(ScenarioRows& rows) {
     Editor& editor = rows.editor;
-    paramList(rows, "##critical", editor.work->criticalCase->criticalParam);
-    const ScenarioParam& param = rows.scenario.params[editor.work->criticalCase->criticalParam];
+    paramList(rows, "##critical", editor.work->criticalCase->param);
+    const ScenarioParam& param = rows.scenario.params[editor.work->criticalCase->param];
     const Range range = rangeOf(param);
     if (ImGui::Button("Find where it flips")) search(editor, rows.scenario, range);
     ui::tip("Bisection on this parameter (the others as they are) to the value where the outcome turns: the critical case.");
@@ -294,8 +294,8 @@ void mapProgress(const OutcomeMap& map) {
 }  // namespace
 
 void uiCriticalCase(Editor& editor, Scenario& scenario, bool& changed) {
-    if (editor.work->criticalCase->criticalScenario != editor.work->scenario->selectedScenario) forgetResults(editor);
-    editor.work->criticalCase->criticalScenario = editor.work->scenario->selectedScenario;
+    if (editor.work->criticalCase->scenario != editor.work->scenario->selected) forgetResults(editor);
+    editor.work->criticalCase->scenario = editor.work->scenario->selected;
     ScenarioRows rows{editor, scenario, changed};
     ui::separatorText("The critical case");
     note(scenario.criteria.empty() ? "Outcome: the ego touches nobody (add criteria for a stricter one)."

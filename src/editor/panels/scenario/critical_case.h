@@ -6,8 +6,8 @@
 class Editor;
 
 struct CriticalCase {
-    int criticalScenario = -1;  // that the following results are of
-    int criticalParam = 0;
+    int scenario = -1;  // that the following results are of
+    int param = 0;
     bool boundaryValid = false;
     int boundaryParam = 0;
     float boundaryLo = 0, boundaryHi = 1;

@@ -56,12 +56,12 @@ void proposePath(Editor& editor, const Scenario& scenario) {
     ScenarioFiles& files = *editor.work->scenarioFiles;
     const std::string proposed =
         editor.exportsDir + "/" + fileStem(editor, "untitled") + "_" + fileNameOf(editor.network.scenarios, scenario) + ".xosc";
-    if (files.scenarioExportPath[0] && files.proposed == proposed) return;
+    if (files.exportPath[0] && files.proposed == proposed) return;
     files.proposed = proposed;
-    std::snprintf(files.scenarioExportPath, sizeof files.scenarioExportPath, "%s", proposed.c_str());
+    std::snprintf(files.exportPath, sizeof files.exportPath, "%s", proposed.c_str());
 }
 
-std::string exportPath(const Editor& editor) { return withExtension(editor.work->scenarioFiles->scenarioExportPath, ".xosc"); }
+std::string exportPath(const Editor& editor) { return withExtension(editor.work->scenarioFiles->exportPath, ".xosc"); }
 
 std::shared_ptr<ExportJobData> jobFor(Editor& editor, const Scenario& scenario) {
     auto job = std::make_shared<ExportJobData>();
@@ -106,8 +106,8 @@ ExportResult writeVariants(ExportJobData& job, int samples, uint32_t seed) {
 }
 
 void exportEveryVariant(Editor& editor, const Scenario& scenario) {
-    const auto write = [job = jobFor(editor, scenario), samples = editor.variantSettings->variantSamples,
-                        seed = uint32_t(editor.variantSettings->variantSeed)] { return writeVariants(*job, samples, seed); };
+    const auto write = [job = jobFor(editor, scenario), samples = editor.variantSettings->samples,
+                        seed = uint32_t(editor.variantSettings->seed)] { return writeVariants(*job, samples, seed); };
     startExport(editor, exportPath(editor), [write] { return reportFailure(write); });
 }
 
@@ -178,12 +178,11 @@ void scenarioExport(Editor& editor, Scenario& scenario) {
     if (!ImGui::CollapsingHeader("Export and run", ImGuiTreeNodeFlags_DefaultOpen)) return;
 
     proposePath(editor, scenario);
-    needGlyphs(editor.work->scenarioFiles->scenarioExportPath);
+    needGlyphs(editor.work->scenarioFiles->exportPath);
     ImGui::SetNextItemWidth(-FLT_MIN);
-    ImGui::InputText("##scpath", editor.work->scenarioFiles->scenarioExportPath,
-                     sizeof editor.work->scenarioFiles->scenarioExportPath);
+    ImGui::InputText("##scpath", editor.work->scenarioFiles->exportPath, sizeof editor.work->scenarioFiles->exportPath);
 
-    const bool busy = editor.exportDialog->exportJob != nullptr;
+    const bool busy = editor.exportDialog->job != nullptr;
     ImGui::BeginDisabled(!problems.empty() || busy);
     if (ImGui::Button("Export OpenSCENARIO", ImVec2(-FLT_MIN, 0))) exportScenarioFiles(editor, scenario);
     ui::tip(

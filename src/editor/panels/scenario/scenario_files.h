@@ -22,7 +22,7 @@ struct EsminiCheck {
 struct ScenarioFiles {
     char importPath[512] = "";
     std::vector<std::string> importNotes;
-    char scenarioExportPath[512] = "";
+    char exportPath[512] = "";
     std::string proposed;  // the path that was proposed last; the user may have typed another
     EsminiCheck check;
 };

@@ -31,7 +31,7 @@ void scenarioList(Editor& editor) {
         ImGui::PushID(i);
         // The name may hold "##", which ImGui would cut: the text is drawn over the row.
         const ImVec2 at = ImGui::GetCursorScreenPos();
-        if (ImGui::Selectable("##scenario", i == editor.work->scenario->selectedScenario)) selectScenario(editor, i);
+        if (ImGui::Selectable("##scenario", i == editor.work->scenario->selected)) selectScenario(editor, i);
         ImGui::GetWindowDrawList()->AddText(at, ui::packed(ui::kText), text.c_str());
         ImGui::PopID();
     }
@@ -63,8 +63,7 @@ void findPlace(Editor& editor) {
 
 void templates(Editor& editor) {
     constexpr float kListHeight = 260;  // px
-    if (!ImGui::CollapsingHeader("New from a template",
-                                 editor.work->scenario->selectedScenario < 0 ? ImGuiTreeNodeFlags_DefaultOpen : 0))
+    if (!ImGui::CollapsingHeader("New from a template", editor.work->scenario->selected < 0 ? ImGuiTreeNodeFlags_DefaultOpen : 0))
         return;
     if (ImGui::BeginChild("##tpl", ImVec2(0, kListHeight * ui::dpi()), true)) {
         ImGui::TextDisabled("Situations");
@@ -85,7 +84,7 @@ void templates(Editor& editor) {
 }
 
 void deleteScenario(Editor& editor) {
-    const int scenario = editor.work->scenario->selectedScenario;
+    const int scenario = editor.work->scenario->selected;
     edit(editor, [&](Network& map) { map.scenarios.erase(map.scenarios.begin() + scenario); });
     selectScenario(editor, -1);
 }
@@ -99,11 +98,9 @@ void uiScenarioPanel(Editor& editor) {
     scenarioList(editor);
     scenarioImport(editor);
     templates(editor);
-    if (editor.work->scenario->selectedScenario < 0 ||
-        editor.work->scenario->selectedScenario >= int(editor.network.scenarios.size()))
-        return;
+    if (editor.work->scenario->selected < 0 || editor.work->scenario->selected >= int(editor.network.scenarios.size())) return;
 
-    Scenario& scenario = editor.network.scenarios[editor.work->scenario->selectedScenario];
+    Scenario& scenario = editor.network.scenarios[editor.work->scenario->selected];
     bool changed = false;
     scenarioSettings(editor, scenario, changed);
     scenarioActors(editor, scenario, changed);

@@ -32,8 +32,8 @@ constexpr float kRulerEnd = 26;                              // px, room for the
 // --- Playing ------------------------------------------------------------------------------------------------------------------
 
 void goToTime(Editor& editor, float time) {
-    editor.work->scenarioPreview->timelineTime = time;
-    editor.work->scenarioPreview->timelinePlaying = false;
+    editor.work->scenarioPreview->time = time;
+    editor.work->scenarioPreview->playing = false;
 }
 
 void speedChoice(Editor& editor) {
@@ -43,30 +43,30 @@ void speedChoice(Editor& editor) {
     } kSpeeds[] = {{"0.25x", 0.25f}, {"0.5x", 0.5f}, {"1x", 1}, {"2x", 2}, {"4x", 4}};
     const char* present = "1x";
     for (const auto& [label, speed] : kSpeeds)
-        if (std::abs(speed - editor.timeline->timelineSpeed) < 0.001f) present = label;
+        if (std::abs(speed - editor.timeline->speed) < 0.001f) present = label;
     ImGui::SetNextItemWidth(80 * ui::dpi());
     if (!ImGui::BeginCombo("##speed", present)) return;
     for (const auto& [label, speed] : kSpeeds)
-        if (ImGui::Selectable(label, label == present)) editor.timeline->timelineSpeed = speed;
+        if (ImGui::Selectable(label, label == present)) editor.timeline->speed = speed;
     ImGui::EndCombo();
 }
 
 void playButtons(Editor& editor, const Scenario& scenario, const ScenarioRun& run) {
     constexpr float kStep = 0.1f;                                                                 // s
     const ImVec2 play(ImGui::CalcTextSize("Pause").x + 2 * ImGui::GetStyle().FramePadding.x, 0);  // the others stay in place
-    if (ImGui::Button(editor.work->scenarioPreview->timelinePlaying ? "Pause###play" : "Play###play", play))
-        editor.work->scenarioPreview->timelinePlaying = !editor.work->scenarioPreview->timelinePlaying;
+    if (ImGui::Button(editor.work->scenarioPreview->playing ? "Pause###play" : "Play###play", play))
+        editor.work->scenarioPreview->playing = !editor.work->scenarioPreview->playing;
     ImGui::SameLine();
     if (ImGui::Button("|<")) goToTime(editor, 0);
     ui::tip("Back to the start");
     ImGui::SameLine();
-    if (ImGui::Button("-0.1")) goToTime(editor, std::max(editor.work->scenarioPreview->timelineTime - kStep, 0.f));
+    if (ImGui::Button("-0.1")) goToTime(editor, std::max(editor.work->scenarioPreview->time - kStep, 0.f));
     ImGui::SameLine();
-    if (ImGui::Button("+0.1")) goToTime(editor, std::min(editor.work->scenarioPreview->timelineTime + kStep, scenario.duration));
+    if (ImGui::Button("+0.1")) goToTime(editor, std::min(editor.work->scenarioPreview->time + kStep, scenario.duration));
     ImGui::SameLine();
     speedChoice(editor);
     ImGui::SameLine();
-    ImGui::Text("%.2f / %.0f s", editor.work->scenarioPreview->timelineTime, scenario.duration);
+    ImGui::Text("%.2f / %.0f s", editor.work->scenarioPreview->time, scenario.duration);
     if (run.results.empty()) return;
     ImGui::SameLine();
     ImGui::TextColored(passColour(run.passed()), run.passed() ? "  passes" : "  fails");
@@ -345,7 +345,7 @@ private:
     }
 
     void cursor() const {
-        const float at = x(editor_.work->scenarioPreview->timelineTime);
+        const float at = x(editor_.work->scenarioPreview->time);
         list_->AddLine(ImVec2(at, origin_.y), ImVec2(at, y_), ui::packed(ui::kText, 0.86f), 1.5f * unit_);
         list_->AddLine(ImVec2(left_, origin_.y + 18 * unit_), ImVec2(left_, y_), ui::packed(ui::kLine));
     }
@@ -380,7 +380,7 @@ void uiScenarioTimeline(Editor& editor) {
     if (editor.mode != EditorMode::Edit || editor.tool != Tool::Scenarios) return;
     const ScenarioRun* run = scenarioRun(editor);
     if (!run) return;
-    Scenario& scenario = editor.network.scenarios[editor.work->scenario->selectedScenario];
+    Scenario& scenario = editor.network.scenarios[editor.work->scenario->selected];
     const Network::IndexScope index(editor.network);
     const float s = ui::dpi();
     const ImVec2 display = ImGui::GetIO().DisplaySize, padding(8 * s, 7 * s);

@@ -171,36 +171,35 @@ std::vector<std::string> paramNames(const Scenario& scenario) {
 
 void runAll(Editor& editor, const Scenario& scenario) {
     updateSightBlockers(editor);
-    editor.work->variants->variantResults =
-        runVariants(editor.network, editor.geoCache, scenario, editor.variantSettings->variantSamples,
-                    uint32_t(editor.variantSettings->variantSeed), kMostVariants, editor.work->scenarioPreview->sightBlockers);
-    editor.work->variants->selectedVariant = -1;
+    editor.work->variants->results =
+        runVariants(editor.network, editor.geoCache, scenario, editor.variantSettings->samples,
+                    uint32_t(editor.variantSettings->seed), kMostVariants, editor.work->scenarioPreview->sightBlockers);
+    editor.work->variants->selected = -1;
 }
 
 void runControls(Editor& editor, const Scenario& scenario) {
     ImGui::SetNextItemWidth(150 * ui::dpi());
-    ImGui::SliderInt("##samples", &editor.variantSettings->variantSamples, 1, 200, "%d random draws",
-                     ImGuiSliderFlags_AlwaysClamp);
+    ImGui::SliderInt("##samples", &editor.variantSettings->samples, 1, 200, "%d random draws", ImGuiSliderFlags_AlwaysClamp);
     ImGui::SameLine();
     ImGui::SetNextItemWidth(110 * ui::dpi());
-    if (ImGui::InputInt("##variantseed", &editor.variantSettings->variantSeed))
-        editor.variantSettings->variantSeed = std::max(editor.variantSettings->variantSeed, 0);
+    if (ImGui::InputInt("##variantseed", &editor.variantSettings->seed))
+        editor.variantSettings->seed = std::max(editor.variantSettings->seed, 0);
     ui::tip("The seed of the random draws");
-    const uint64_t all = variantCount(scenario, editor.variantSettings->variantSamples);
+    const uint64_t all = variantCount(scenario, editor.variantSettings->samples);
     const std::string caption =
         (all > kMostVariants ? "Run " : "Run all ") + triedOf(std::min<uint64_t>(all, kMostVariants), all) + " variants###run";
     if (ImGui::Button(caption.c_str(), ImVec2(-FLT_MIN, 0))) runAll(editor, scenario);
 }
 
 void takeVariant(ScenarioRows& rows, int variant) {
-    rows.editor.work->variants->selectedVariant = variant;
-    const std::vector<float>& values = rows.editor.work->variants->variantResults[variant].values;
+    rows.editor.work->variants->selected = variant;
+    const std::vector<float>& values = rows.editor.work->variants->results[variant].values;
     rows.edit([&] {
         for (size_t k = 0; k < std::min(values.size(), rows.scenario.params.size()); ++k)
             rows.scenario.params[k].value = values[k];
         applyParams(rows.scenario);
     });
-    rows.editor.work->scenarioPreview->timelineTime = 0;
+    rows.editor.work->scenarioPreview->time = 0;
 }
 
 void measure(const char* format, float value) {
@@ -213,11 +212,11 @@ void measure(const char* format, float value) {
 }
 
 void variantRow(ScenarioRows& rows, int index, int columns) {
-    const VariantResult& result = rows.editor.work->variants->variantResults[index];
+    const VariantResult& result = rows.editor.work->variants->results[index];
     const std::vector<ScenarioParam>& params = rows.scenario.params;
     ImGui::TableNextRow();
     ImGui::TableNextColumn();
-    const bool clicked = ImGui::Selectable(std::to_string(index).c_str(), index == rows.editor.work->variants->selectedVariant,
+    const bool clicked = ImGui::Selectable(std::to_string(index).c_str(), index == rows.editor.work->variants->selected,
                                            ImGuiSelectableFlags_SpanAllColumns);
     for (int k = 0; k < columns; ++k) {
         ImGui::TableNextColumn();
@@ -234,19 +233,19 @@ void variantRow(ScenarioRows& rows, int index, int columns) {
 void resultTable(ScenarioRows& rows) {
     constexpr int kMostColumns = 60;   // a table holds 64
     constexpr float kValueWidth = 72;  // px; a longer name would push the outcome out of sight
-    const std::vector<VariantResult>& results = rows.editor.work->variants->variantResults;
+    const std::vector<VariantResult>& results = rows.editor.work->variants->results;
     const auto passed = std::count_if(results.begin(), results.end(), [](const VariantResult& r) { return r.passed; });
     const auto crashed = std::count_if(results.begin(), results.end(), [](const VariantResult& r) { return r.collision; });
     ImGui::Text("%d of %d pass, %d with a collision", int(passed), int(results.size()), int(crashed));
 
-    const int columns = std::min(int(rows.editor.work->variants->variantColumns.size()), kMostColumns);
+    const int columns = std::min(int(rows.editor.work->variants->columns.size()), kMostColumns);
     constexpr ImGuiTableFlags kFlags = ImGuiTableFlags_ScrollX | ImGuiTableFlags_ScrollY | ImGuiTableFlags_SizingFixedFit |
                                        ImGuiTableFlags_BordersInnerV | ImGuiTableFlags_RowBg;
     if (ImGui::BeginTable("variants", 4 + columns, kFlags, ImVec2(0, 180 * ui::dpi()))) {
         ImGui::TableSetupScrollFreeze(0, 1);
         ImGui::TableSetupColumn("#");
         for (int k = 0; k < columns; ++k)
-            ImGui::TableSetupColumn(rows.editor.work->variants->variantColumns[k].c_str(), ImGuiTableColumnFlags_WidthFixed,
+            ImGui::TableSetupColumn(rows.editor.work->variants->columns[k].c_str(), ImGuiTableColumnFlags_WidthFixed,
                                     kValueWidth * ui::dpi());
         for (const char* name : {"outcome", "min TTC", "min gap"}) ImGui::TableSetupColumn(name);
         ImGui::TableHeadersRow();
@@ -263,12 +262,12 @@ void scenarioParameters(Editor& editor, Scenario& scenario, bool& changed) {
     ScenarioRows rows{editor, scenario, changed};
     params(rows);
     // Results name parameters by their places: others stand there after one was removed, or brought back by undo.
-    if (std::vector<std::string> names = paramNames(scenario); names != editor.work->variants->variantColumns) {
-        editor.work->variants->variantColumns = std::move(names);
-        editor.work->variants->variantResults.clear();
-        editor.work->criticalCase->criticalScenario = -1;
+    if (std::vector<std::string> names = paramNames(scenario); names != editor.work->variants->columns) {
+        editor.work->variants->columns = std::move(names);
+        editor.work->variants->results.clear();
+        editor.work->criticalCase->scenario = -1;
     }
     runControls(editor, scenario);
-    if (!editor.work->variants->variantResults.empty()) resultTable(rows);
+    if (!editor.work->variants->results.empty()) resultTable(rows);
     if (!scenario.params.empty()) uiCriticalCase(editor, scenario, changed);
 }

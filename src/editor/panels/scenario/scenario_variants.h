@@ -7,11 +7,11 @@
 #include "scenario/variant_runs.h"
 
 struct VariantSettings {
-    int variantSamples = 10, variantSeed = 1;
+    int samples = 10, seed = 1;
 };
 
 struct Variants {
-    std::vector<VariantResult> variantResults;
-    std::vector<std::string> variantColumns;  // the parameters' names when they were run
-    int selectedVariant = -1;
+    std::vector<VariantResult> results;
+    std::vector<std::string> columns;  // the parameters' names when they were run
+    int selected = -1;
 };

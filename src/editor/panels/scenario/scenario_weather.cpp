@@ -153,6 +153,6 @@ void scenarioWeather(Editor& editor, Scenario& scenario, bool& changed) {
     changed |= skyRows(editor, weather);
     changed |= roadRows(editor, weather);
     changed |= airRows(editor, weather);
-    ImGui::Checkbox("Show it on the map", &editor.scenarioTool->showScenarioWeather);
+    ImGui::Checkbox("Show it on the map", &editor.scenarioTool->showWeather);
     ui::tip("The view takes this light, cloud and fog while the Scenarios tool is open.");
 }

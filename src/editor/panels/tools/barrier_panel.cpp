@@ -36,8 +36,8 @@ void barrierPlace(Editor& editor) {
                        editor.structureTools->barrierWholeRoad
                            ? "Hover a road to preview the barrier, click to place it. Click a barrier to select it; drag its "
                              "end handles along the road."
-                       : editor.work->structure->infraPending ? "Now click where it ends (Esc cancels)."
-                                                              : "Click where the barrier starts, then where it ends.");
+                       : editor.work->structure->pending ? "Now click where it ends (Esc cancels)."
+                                                         : "Click where the barrier starts, then where it ends.");
 }
 
 }  // namespace

@@ -39,7 +39,7 @@ void presets(Editor& editor) {
 void scatterSet(Editor& editor) {
     ui::separatorText("Scatter set");
     note("Add models from the browser below.");
-    std::vector<int>& set = editor.foliageTool->foliageSet;
+    std::vector<int>& set = editor.foliageTool->set;
     const int perRow = std::max(1, int(ImGui::GetContentRegionAvail().x / (58 * ui::dpi())));
     int removed = -1;
     ImGui::PushStyleVar(ImGuiStyleVar_FramePadding, ImVec2(3 * ui::dpi(), 3 * ui::dpi()));
@@ -61,12 +61,12 @@ void scatterSet(Editor& editor) {
 
 void brush(Editor& editor) {
     ui::separatorText("Brush");
-    sliderRow(nullptr, "Radius", editor.foliageTool->foliageRadius, 1, 150, "%.0f m", true);
-    sliderRow(nullptr, "Density", editor.foliageTool->foliageDensity, 0.05f, 60, "%.1f per 100 m2", true);
-    sliderRow(nullptr, "Min spacing", editor.foliageTool->foliageSpacing, 0.2f, 30, "%.1f m", true);
+    sliderRow(nullptr, "Radius", editor.foliageTool->radius, 1, 150, "%.0f m", true);
+    sliderRow(nullptr, "Density", editor.foliageTool->density, 0.05f, 60, "%.1f per 100 m2", true);
+    sliderRow(nullptr, "Min spacing", editor.foliageTool->spacing, 0.2f, 30, "%.1f m", true);
     rowCaption("Scale");
-    ImGui::DragFloatRange2("##scale", &editor.foliageTool->foliageScaleMin, &editor.foliageTool->foliageScaleMax, 0.01f, 0.05f,
-                           10, "%.2f", nullptr, ImGuiSliderFlags_AlwaysClamp);
+    ImGui::DragFloatRange2("##scale", &editor.foliageTool->scaleMin, &editor.foliageTool->scaleMax, 0.01f, 0.05f, 10, "%.2f",
+                           nullptr, ImGuiSliderFlags_AlwaysClamp);
     ImGui::Checkbox("Avoid roads", &editor.foliageTool->avoidRoads);
     ui::sameLineIfFits("Avoid water", true);
     ImGui::Checkbox("Avoid water", &editor.foliageTool->avoidWater);

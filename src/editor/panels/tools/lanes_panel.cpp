@@ -256,7 +256,7 @@ const Row kRows[] = {
 void uiLanesPanel(Editor& editor) {
     for (const Row& row : kRows) {
         if (row.section) ui::separatorText(row.section);
-        const bool selected = editor.lanesTool->lanesMode == row.mode && variantOf(editor, row.mode) == row.variant;
+        const bool selected = editor.lanesTool->mode == row.mode && variantOf(editor, row.mode) == row.variant;
         if (laneRow(row.title, row.art, row.title, row.subtitle, selected)) choose(editor, row.mode, row.variant);
         if (!selected) continue;
         const float indent = 10 * ui::dpi();

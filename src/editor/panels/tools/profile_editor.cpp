@@ -211,8 +211,8 @@ private:
 bool uiProfileEditor(Editor& editor, Profile& profile, const char* id, bool road) {
     ImGui::PushID(id);
     profile.fixup();
-    editor.profileEditor->profileLane = std::clamp(editor.profileEditor->profileLane, 0, std::max(0, laneCount(profile) - 1));
-    const bool changed = ProfileEditor(road ? &editor : nullptr, profile, editor.profileEditor->profileLane).draw();
+    editor.profileEditor->lane = std::clamp(editor.profileEditor->lane, 0, std::max(0, laneCount(profile) - 1));
+    const bool changed = ProfileEditor(road ? &editor : nullptr, profile, editor.profileEditor->lane).draw();
     ImGui::PopID();
     return changed;
 }

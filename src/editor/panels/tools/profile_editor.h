@@ -4,7 +4,7 @@ class Editor;
 struct Profile;
 
 struct ProfileEditing {
-    int profileLane = 0;  // selected in every cross-section editor
+    int lane = 0;  // selected in every cross-section editor
 };
 
 bool uiProfileEditor(Editor& editor, Profile& profile, const char* id, bool road);

@@ -36,7 +36,7 @@ void roadsModeButtons(Editor& editor) {
     const float width = std::floor((ImGui::GetContentRegionAvail().x - 2 * ImGui::GetStyle().ItemSpacing.x) / 3);
     for (int i = 0; i < 3; ++i) {
         if (i) ImGui::SameLine();
-        const bool active = int(editor.roadTool->roadsMode) == i;
+        const bool active = int(editor.roadTool->mode) == i;
         if (active) {
             ImGui::PushStyleColor(ImGuiCol_Button, ui::kAccent);
             ImGui::PushStyleColor(ImGuiCol_ButtonHovered, ui::kAccent);
@@ -47,7 +47,7 @@ void roadsModeButtons(Editor& editor) {
         ui::tip(kModes[i].tip);
         if (clicked && !active) {
             endDraw(editor);
-            editor.roadTool->roadsMode = RoadsMode(i);
+            editor.roadTool->mode = RoadsMode(i);
         }
     }
 }
@@ -166,8 +166,8 @@ void decalsPanel(Editor& editor) {
 
 void uiRoadsPanel(Editor& editor) {
     roadsModeButtons(editor);
-    if (editor.roadTool->roadsMode == RoadsMode::Decals) return decalsPanel(editor);
-    if (editor.roadTool->roadsMode == RoadsMode::Signs) return uiSignPalette(editor);
+    if (editor.roadTool->mode == RoadsMode::Decals) return decalsPanel(editor);
+    if (editor.roadTool->mode == RoadsMode::Signs) return uiSignPalette(editor);
     placementSection(editor);
     ui::separatorText("Presets");
     presetFileButtons(editor);

@@ -33,7 +33,7 @@ void routeRow(Editor& editor, int i) {
 
     ImGui::PushID(i);
     if (broken) ImGui::PushStyleColor(ImGuiCol_Text, ui::kBad);
-    const bool chosen = i == editor.work->routes->selectedRoute;
+    const bool chosen = i == editor.work->routes->selected;
     // The name may hold "##", which ImGui would cut: the text is drawn over the row.
     const ImVec2 at = ImGui::GetCursorScreenPos();
     if (ImGui::Selectable("##route", chosen)) selectRoute(editor, chosen ? -1 : i);
@@ -64,12 +64,12 @@ void chooseWaypoint(Editor& editor, int i) {
     editor.work->routes->selectedWaypoint = editor.work->routes->selectedWaypoint == i ? -1 : i;
     glm::vec3 place;
     if (editor.work->routes->selectedWaypoint >= 0 &&
-        routePointPlace(editor, editor.network.routes[editor.work->routes->selectedRoute].points[i], place))
+        routePointPlace(editor, editor.network.routes[editor.work->routes->selected].points[i], place))
         editor.camera.target = place;
 }
 
 void waypointRows(Editor& editor) {
-    const std::vector<ScenarioPoint>& points = editor.network.routes[editor.work->routes->selectedRoute].points;
+    const std::vector<ScenarioPoint>& points = editor.network.routes[editor.work->routes->selected].points;
     int earlier = -1, removed = -1;
     const float side = ImGui::GetFrameHeight();
     for (int i = 0; i < int(points.size()); ++i) {
@@ -91,7 +91,7 @@ void waypointRows(Editor& editor) {
     }
     if (earlier <= 0 && removed < 0) return;
     edit(editor, [&](Network& map) {
-        std::vector<ScenarioPoint>& changed = map.routes[editor.work->routes->selectedRoute].points;
+        std::vector<ScenarioPoint>& changed = map.routes[editor.work->routes->selected].points;
         if (removed >= 0)
             changed.erase(changed.begin() + removed);
         else
@@ -101,7 +101,7 @@ void waypointRows(Editor& editor) {
 }
 
 void autopilotSection(Editor& editor) {
-    const int route = editor.work->routes->selectedRoute;
+    const int route = editor.work->routes->selected;
     ui::separatorText("Autopilot");
     ImGui::PushStyleColor(ImGuiCol_Text, ui::kTextDim);
     ImGui::TextWrapped(
@@ -130,24 +130,24 @@ void uiRoutesPanel(Editor& editor) {
         "A route is waypoints on lanes, driven in order by the legal way between them: the lanes' directions and the turns each "
         "junction "
         "allows. Use one as a test's mission: drive it with navigation, or give it to a scenario actor.");
-    if (!routeChosen(editor)) editor.work->routes->selectedRoute = -1;
+    if (!routeChosen(editor)) editor.work->routes->selected = -1;
     ui::separatorText("Routes on this map");
     if (editor.network.routes.empty()) ImGui::TextDisabled("None yet. Click a lane on the map to start one.");
     for (int i = 0; i < int(editor.network.routes.size()); ++i) routeRow(editor, i);
 
     if (ImGui::Button("New route")) addRoute(editor, {});
     if (ImGui::IsItemHovered()) ImGui::SetTooltip("Then click lanes on the map, in the order they are driven.");
-    if (editor.work->routes->selectedRoute < 0) return;
+    if (editor.work->routes->selected < 0) return;
 
     ImGui::SameLine();
     if (ImGui::Button("Delete route")) {
-        const int route = editor.work->routes->selectedRoute;
+        const int route = editor.work->routes->selected;
         edit(editor, [&](Network& map) { map.routes.erase(map.routes.begin() + route); });
         return selectRoute(editor, -1);
     }
     ui::separatorText("Selected route");
-    nameField(editor, editor.network.routes[editor.work->routes->selectedRoute]);
-    status(editor.network.routes[editor.work->routes->selectedRoute], routePlan(editor, editor.work->routes->selectedRoute));
+    nameField(editor, editor.network.routes[editor.work->routes->selected]);
+    status(editor.network.routes[editor.work->routes->selected], routePlan(editor, editor.work->routes->selected));
     waypointRows(editor);
     ImGui::TextDisabled(editor.work->routes->selectedWaypoint >= 0 ? "A click on a lane adds a waypoint after the selected one."
                                                                    : "A click on a lane adds a waypoint at the end.");

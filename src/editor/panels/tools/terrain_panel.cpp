@@ -17,7 +17,7 @@ namespace {
 void operation(Editor& editor) {
     ui::separatorText("Operation");
     int mode = int(editor.terrainTool->sculptMode);
-    const bool clicked = editor.terrainTool->terrainTarget == TerrainTarget::Road
+    const bool clicked = editor.terrainTool->target == TerrainTarget::Road
                              ? radioButtons(mode, {"Raise", "Lower"})
                              : radioButtons(mode, {"Raise", "Lower", "Flatten", "Smooth"});
     if (clicked) editor.terrainTool->sculptMode = SculptMode(mode);
@@ -34,20 +34,20 @@ void brush(Editor& editor) {
 }
 
 void stepRows(Editor& editor) {
-    sliderRow(nullptr, "Step", editor.terrainTool->terrainStep, 0.05f, 20, "%.2f m", true);
+    sliderRow(nullptr, "Step", editor.terrainTool->step, 0.05f, 20, "%.2f m", true);
     sliderRow(nullptr, "Edge falloff", editor.terrainTool->edgeFalloff, 0, 80, "%.0f m");
 }
 
 void area(Editor& editor) {
     ui::separatorText("Area");
-    int lasso = editor.terrainTool->terrainLasso;
-    if (radioButtons(lasso, {"Rectangle", "Freehand lasso"})) editor.terrainTool->terrainLasso = lasso;
+    int lasso = editor.terrainTool->lasso;
+    if (radioButtons(lasso, {"Rectangle", "Freehand lasso"})) editor.terrainTool->lasso = lasso;
     stepRows(editor);
     dragRow(nullptr, "Flatten height", editor.terrainTool->flattenHeight, {0.05f, kLowestPlace, kHighestPlace}, "%.2f m");
     ImGui::TextWrapped(
         "Drag on the map to draw an area. Click inside it to apply the operation (Shift = opposite), click outside to clear.");
 
-    std::vector<glm::vec2>& outline = editor.work->terrain->terrainArea;
+    std::vector<glm::vec2>& outline = editor.work->terrain->area;
     ImGui::BeginDisabled(outline.size() < 3);
     const char* const operations[] = {"Raise", "Lower", "Flatten", "Smooth"};
     ImGui::PushID("apply");  // the radio buttons have the same names
@@ -104,11 +104,11 @@ void wholeTerrain(Editor& editor) {
 
 void uiTerrainPanel(Editor& editor) {
     ui::separatorText("Target");
-    radioButtons(editor.terrainTool->terrainTarget, {"Brush (spot)", "Area", "Road"});
+    radioButtons(editor.terrainTool->target, {"Brush (spot)", "Area", "Road"});
     operation(editor);
-    if (editor.terrainTool->terrainTarget == TerrainTarget::Spot)
+    if (editor.terrainTool->target == TerrainTarget::Spot)
         brush(editor);
-    else if (editor.terrainTool->terrainTarget == TerrainTarget::Area)
+    else if (editor.terrainTool->target == TerrainTarget::Area)
         area(editor);
     else
         alongRoad(editor);

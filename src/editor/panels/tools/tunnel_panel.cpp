@@ -71,9 +71,8 @@ void tunnelEveryRoad(Editor& editor) {
 
 void uiTunnelPanel(Editor& editor) {
     ui::separatorText("Placing");
-    ImGui::TextWrapped("%s", editor.work->structure->infraPending
-                                 ? "Now click where the tunnel ends (Esc cancels)."
-                                 : "Click where the tunnel starts on a road, then where it ends.");
+    ImGui::TextWrapped("%s", editor.work->structure->pending ? "Now click where the tunnel ends (Esc cancels)."
+                                                             : "Click where the tunnel starts on a road, then where it ends.");
     ui::bullet("Select a tunnel and drag the round handles at its ends to move them.");
     ui::bullet("A road that joins inside a tunnel opens into it, with a tube of its own.");
     ui::bullet("Terrain never fills a tunnel: raise the ground over the road and it stays open.");

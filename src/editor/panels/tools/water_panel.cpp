@@ -22,8 +22,8 @@ void basin(const Editor& editor) {
 
 void pond(Editor& editor) {
     ImGui::TextWrapped("Drag a rectangle or lasso to make a pond that fills to its lowest rim. Shift+drag removes water.");
-    int lasso = editor.waterTool->waterLasso;
-    if (radioButtons(lasso, {"Rectangle", "Lasso"})) editor.waterTool->waterLasso = lasso;
+    int lasso = editor.waterTool->lasso;
+    if (radioButtons(lasso, {"Rectangle", "Lasso"})) editor.waterTool->lasso = lasso;
 }
 
 void river(Editor& editor) {
@@ -39,7 +39,7 @@ void river(Editor& editor) {
 }
 
 void modeText(Editor& editor) {
-    switch (editor.waterTool->waterMode) {
+    switch (editor.waterTool->mode) {
         case WaterMode::Fill:
             return basin(editor);
         case WaterMode::Brush:
@@ -55,20 +55,20 @@ void modeText(Editor& editor) {
 
 void level(Editor& editor) {
     ui::separatorText("Water level");
-    int absolute = !editor.waterTool->waterRelative;
-    if (radioButtons(absolute, {"Relative to ground", "Absolute"})) editor.waterTool->waterRelative = !absolute;
-    if (editor.waterTool->waterRelative)
-        sliderRow(nullptr, "Above clicked ground", editor.waterTool->waterAboveGround, -5, 20, "%.2f m");
+    int absolute = !editor.waterTool->relative;
+    if (radioButtons(absolute, {"Relative to ground", "Absolute"})) editor.waterTool->relative = !absolute;
+    if (editor.waterTool->relative)
+        sliderRow(nullptr, "Above clicked ground", editor.waterTool->aboveGround, -5, 20, "%.2f m");
     else
-        dragRow(nullptr, "Level", editor.waterTool->waterLevel, {0.05f, kLowestPlace, kHighestPlace}, "%.2f m");
+        dragRow(nullptr, "Level", editor.waterTool->level, {0.05f, kLowestPlace, kHighestPlace}, "%.2f m");
     note("Alt+click on the map samples the level.");
 }
 
 void shape(Editor& editor) {
     ui::separatorText("Shape");
-    if (editor.waterTool->waterMode == WaterMode::Brush)
-        sliderRow(nullptr, "Radius", editor.waterTool->waterBrushRadius, 2, 100, "%.0f m", true);
-    if (editor.waterTool->waterMode == WaterMode::River) {
+    if (editor.waterTool->mode == WaterMode::Brush)
+        sliderRow(nullptr, "Radius", editor.waterTool->brushRadius, 2, 100, "%.0f m", true);
+    if (editor.waterTool->mode == WaterMode::River) {
         sliderRow(nullptr, "Width", editor.waterTool->riverWidth, 2, 80, "%.1f m", true);
         sliderRow(nullptr, "Depth", editor.waterTool->riverDepth, 0.2f, 15, "%.1f m");
     } else {
@@ -82,10 +82,10 @@ void shape(Editor& editor) {
 
 void uiWaterPanel(Editor& editor) {
     ui::separatorText("Mode");
-    if (radioButtons(editor.waterTool->waterMode, {"Fill basin", "Brush", "Area", "River"})) stopWater(editor);
+    if (radioButtons(editor.waterTool->mode, {"Fill basin", "Brush", "Area", "River"})) stopWater(editor);
     modeText(editor);
-    if (editor.waterTool->waterMode != WaterMode::Fill) {
-        if (editor.waterTool->waterMode != WaterMode::River) level(editor);  // a river follows the ground
+    if (editor.waterTool->mode != WaterMode::Fill) {
+        if (editor.waterTool->mode != WaterMode::River) level(editor);  // a river follows the ground
         shape(editor);
     }
     ui::separatorText("All water");

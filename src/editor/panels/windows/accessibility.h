@@ -3,7 +3,7 @@
 class Editor;
 
 struct Accessibility {
-    bool showAccessibility = false;
+    bool open = false;
 };
 
 void keyboardNudge(Editor& editor);

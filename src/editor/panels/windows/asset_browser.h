@@ -9,7 +9,7 @@ class Editor;
 struct AssetBrowser {
     ~AssetBrowser();
 
-    char assetFilter[128] = "";
+    char filter[128] = "";
     std::unordered_map<int, uint32_t> previewTextures;  // by model; 0 when its picture can't be read
     int thumbnailBudget = 0;                            // models that may still be drawn in this frame
 };

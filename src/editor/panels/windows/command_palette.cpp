@@ -76,12 +76,12 @@ void queryField(Editor& editor) {
     ui::drawIcon(ImGui::GetWindowDrawList(), ui::Icon::Search, ImVec2(at.x + height / 2, at.y + height / 2), 0.55f * height,
                  ui::packed(ui::kTextDim), 1.5f * ui::dpi());
     ImGui::SetCursorPosX(ImGui::GetCursorPosX() + height + 2 * ui::dpi());
-    if (editor.palette->paletteFocus) ImGui::SetKeyboardFocusHere();
-    editor.palette->paletteFocus = false;
+    if (editor.palette->focus) ImGui::SetKeyboardFocusHere();
+    editor.palette->focus = false;
     ImGui::SetNextItemWidth(-FLT_MIN);
-    if (ImGui::InputTextWithHint("##q", "Type a command, a tool, a scenario...", editor.palette->paletteQuery,
-                                 sizeof editor.palette->paletteQuery))
-        editor.palette->paletteHighlight = 0;
+    if (ImGui::InputTextWithHint("##q", "Type a command, a tool, a scenario...", editor.palette->query,
+                                 sizeof editor.palette->query))
+        editor.palette->highlight = 0;
 }
 
 void keyCap(const char* text, float right, float middle) {
@@ -145,7 +145,7 @@ bool commandRow(const Command& command, bool highlighted) {
 // Returns the chosen row, or -1.
 int matchList(Editor& editor, const std::vector<Match>& matches) {
     const int last = std::max(0, int(matches.size()) - 1);
-    int& highlight = editor.palette->paletteHighlight;
+    int& highlight = editor.palette->highlight;
     highlight = std::clamp(highlight + ImGui::IsKeyPressed(GLFW_KEY_DOWN) - ImGui::IsKeyPressed(GLFW_KEY_UP), 0, last);
     int chosen = ImGui::IsKeyPressed(GLFW_KEY_ENTER) || ImGui::IsKeyPressed(GLFW_KEY_KP_ENTER) ? highlight : -1;
     ImGui::Spacing();
@@ -168,23 +168,23 @@ void run(Editor& editor, const Command& command) {
     std::erase(recent, command.label);
     recent.insert(recent.begin(), command.label);
     if (recent.size() > kMostRecent) recent.resize(kMostRecent);
-    editor.palette->paletteOpen = false;
+    editor.palette->open = false;
     editor.palette->chosenCommand = command.action;
 }
 
 }  // namespace
 
 void openPalette(Editor& editor) {
-    editor.palette->paletteOpen = editor.palette->paletteFocus = true;
-    *editor.palette->paletteQuery = 0;
-    editor.palette->paletteHighlight = 0;
+    editor.palette->open = editor.palette->focus = true;
+    *editor.palette->query = 0;
+    editor.palette->highlight = 0;
     editor.palette->commands = commands(editor);
 }
 
 void uiCommandPalette(Editor& editor) {
     // A frame later: the Enter that chose it must not answer the dialog that it opens.
     if (const std::function<void()> command = std::exchange(editor.palette->chosenCommand, nullptr)) command();
-    if (!editor.palette->paletteOpen) return;
+    if (!editor.palette->open) return;
     const ImVec2 display = ImGui::GetIO().DisplaySize;
     const float s = ui::dpi(), width = std::min(display.x - 40 * s, 620 * s);
     ImGui::SetNextWindowPos(ImVec2(0.5f * display.x, 0.16f * display.y), ImGuiCond_Always, ImVec2(0.5f, 0));
@@ -194,8 +194,7 @@ void uiCommandPalette(Editor& editor) {
     ImGui::PopStyleVar();
 
     queryField(editor);
-    std::vector<Match> matches =
-        bestMatches(editor.palette->commands, editor.palette->paletteQuery, editor.palette->recentCommands);
+    std::vector<Match> matches = bestMatches(editor.palette->commands, editor.palette->query, editor.palette->recentCommands);
     const size_t room = size_t(std::max(1.f, 0.75f * display.y / rowHeight() - 2));
     matches.resize(std::min({matches.size(), size_t(kMostRows), room}));
     const int chosen = matchList(editor, matches);
@@ -203,7 +202,7 @@ void uiCommandPalette(Editor& editor) {
     const bool left = ImGui::IsKeyPressed(GLFW_KEY_ESCAPE) || (elsewhere && !ImGui::IsWindowAppearing());
     ImGui::End();
     if (chosen >= 0) run(editor, *matches[chosen].command);
-    if (left) editor.palette->paletteOpen = false;
+    if (left) editor.palette->open = false;
     // Enter takes the focus from the field, also when nothing came of it.
-    if (ImGui::IsKeyPressed(GLFW_KEY_ENTER) || ImGui::IsKeyPressed(GLFW_KEY_KP_ENTER)) editor.palette->paletteFocus = true;
+    if (ImGui::IsKeyPressed(GLFW_KEY_ENTER) || ImGui::IsKeyPressed(GLFW_KEY_KP_ENTER)) editor.palette->focus = true;
 }

@@ -8,9 +8,9 @@
 #include "editor/commands.h"
 
 struct CommandPalette {
-    bool paletteOpen = false, paletteFocus = false;
-    char paletteQuery[128] = "";
-    int paletteHighlight = 0;
+    bool open = false, focus = false;
+    char query[128] = "";
+    int highlight = 0;
     std::vector<Command> commands;            // as they were when it opened
     std::vector<std::string> recentCommands;  // newest first
     std::function<void()> chosenCommand;      // runs in the next frame

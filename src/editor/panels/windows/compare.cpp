@@ -113,14 +113,14 @@ void showChange(Editor& editor, const MapChange& change) {
 }
 
 void changeRow(Editor& editor, int i) {
-    const MapChange& change = editor.work->comparison->compareDiff.changes[i];
+    const MapChange& change = editor.work->comparison->diff.changes[i];
     const float scale = ui::dpi(), height = ImGui::GetTextLineHeight();
     const ImVec2 from = ImGui::GetCursorScreenPos();
     ImGui::PushID(i);
     const bool clicked = ImGui::Selectable("##c", false, 0, ImVec2(0, height + 4));
     ImGui::PopID();
     if (clicked && locatable(change)) showChange(editor, change);
-    if (ImGui::IsItemHovered()) editor.work->comparison->compareHover = i;
+    if (ImGui::IsItemHovered()) editor.work->comparison->hover = i;
     const std::string text = describe(change);
     needGlyphs(text);
     ImDrawList* list = ImGui::GetWindowDrawList();
@@ -132,30 +132,30 @@ void changeRow(Editor& editor, int i) {
 void changeList(Editor& editor) {
     ImGui::BeginChild("##changes", ImVec2(0, 0), true);
     ImGuiListClipper clipper;
-    clipper.Begin(int(editor.work->comparison->compareDiff.changes.size()));
+    clipper.Begin(int(editor.work->comparison->diff.changes.size()));
     while (clipper.Step())
         for (int i = clipper.DisplayStart; i < clipper.DisplayEnd; ++i) changeRow(editor, i);
-    if (editor.work->comparison->compareDiff.terrain) ImGui::TextDisabled("The terrain differs.");
-    if (editor.work->comparison->compareDiff.water) ImGui::TextDisabled("The water differs.");
-    if (editor.work->comparison->compareDiff.settings)
+    if (editor.work->comparison->diff.terrain) ImGui::TextDisabled("The terrain differs.");
+    if (editor.work->comparison->diff.water) ImGui::TextDisabled("The water differs.");
+    if (editor.work->comparison->diff.settings)
         ImGui::TextDisabled("Map settings differ (georeference, lane library, attribution).");
     ImGui::EndChild();
 }
 
 void comparison(Editor& editor) {
     // Not in every frame of a drag: both maps are walked as a whole.
-    if (editor.work->comparison->compareKey != editor.revision && !ImGui::IsMouseDown(0)) {
-        editor.work->comparison->compareDiff = diffNetworks(*editor.work->comparison->compareBase, editor.network);
-        editor.work->comparison->compareKey = editor.revision;
+    if (editor.work->comparison->key != editor.revision && !ImGui::IsMouseDown(0)) {
+        editor.work->comparison->diff = diffNetworks(*editor.work->comparison->base, editor.network);
+        editor.work->comparison->key = editor.revision;
     }
-    needGlyphs(editor.work->comparison->compareLabel);
-    ImGui::TextWrapped("Since %s:", editor.work->comparison->compareLabel.c_str());
-    ImGui::TextWrapped("%s", editor.work->comparison->compareDiff.summary().c_str());
-    ImGui::Checkbox("Show on the map", &editor.compareWindow->compareShowOnMap);
+    needGlyphs(editor.work->comparison->label);
+    ImGui::TextWrapped("Since %s:", editor.work->comparison->label.c_str());
+    ImGui::TextWrapped("%s", editor.work->comparison->diff.summary().c_str());
+    ImGui::Checkbox("Show on the map", &editor.compareWindow->showOnMap);
     ImGui::SameLine();
     if (ImGui::Button("Stop comparing")) {
-        editor.work->comparison->compareBase.reset();
-        editor.work->comparison->compareDiff = {};
+        editor.work->comparison->base.reset();
+        editor.work->comparison->diff = {};
         return;
     }
     legend();
@@ -202,22 +202,22 @@ bool inView(const std::vector<ImVec2>& points, const glm::vec2& screen) {
 }  // namespace
 
 void setCompareBase(Editor& editor, Network base, const std::string& label) {
-    editor.work->comparison->compareBase = std::make_unique<Network>(std::move(base));
-    editor.work->comparison->compareLabel = label;
-    editor.work->comparison->compareKey = -1;
-    editor.compareWindow->compareOpen = editor.compareWindow->compareShowOnMap = true;
+    editor.work->comparison->base = std::make_unique<Network>(std::move(base));
+    editor.work->comparison->label = label;
+    editor.work->comparison->key = -1;
+    editor.compareWindow->open = editor.compareWindow->showOnMap = true;
 }
 
 void uiCompare(Editor& editor) {
-    if (!editor.compareWindow->compareOpen) return;
+    if (!editor.compareWindow->open) return;
     const float scale = ui::dpi();
     ImGui::SetNextWindowSize(ImVec2(440 * scale, 480 * scale), ImGuiCond_FirstUseEver);
     ImGui::SetNextWindowPos(ImVec2(ImGui::GetIO().DisplaySize.x - 460 * scale - editorSideWidth(), 160 * scale),
                             ImGuiCond_FirstUseEver);
-    if (ui::beginFloating("Compare", &editor.compareWindow->compareOpen)) {
+    if (ui::beginFloating("Compare", &editor.compareWindow->open)) {
         chooseBase(editor);
         ImGui::Separator();
-        if (editor.work->comparison->compareBase)
+        if (editor.work->comparison->base)
             comparison(editor);
         else {
             ImGui::PushStyleColor(ImGuiCol_Text, ui::kTextDim);
@@ -230,13 +230,12 @@ void uiCompare(Editor& editor) {
 }
 
 void overlayCompare(Editor& editor, ImDrawList* list) {
-    const int hovered = std::exchange(editor.work->comparison->compareHover, -1);
-    if (!editor.work->comparison->compareBase || !editor.compareWindow->compareShowOnMap || !editor.compareWindow->compareOpen)
-        return;
+    const int hovered = std::exchange(editor.work->comparison->hover, -1);
+    if (!editor.work->comparison->base || !editor.compareWindow->showOnMap || !editor.compareWindow->open) return;
     const glm::vec3 above(0, kMarkHeight, 0);
     std::vector<ImVec2> points;
-    for (size_t i = 0; i < editor.work->comparison->compareDiff.changes.size(); ++i) {
-        const MapChange& change = editor.work->comparison->compareDiff.changes[i];
+    for (size_t i = 0; i < editor.work->comparison->diff.changes.size(); ++i) {
+        const MapChange& change = editor.work->comparison->diff.changes[i];
         glm::vec2 px;
         if (change.path.empty()) {
             if (locatable(change) && editor.project(change.pos + above, px)) drawPlace(list, px, change.kind, int(i) == hovered);

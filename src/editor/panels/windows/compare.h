@@ -10,15 +10,15 @@
 class Editor;
 
 struct CompareWindow {
-    bool compareOpen = false, compareShowOnMap = true;
+    bool open = false, showOnMap = true;
 };
 
 struct Comparison {
-    std::unique_ptr<Network> compareBase;
-    std::string compareLabel;
-    MapDiff compareDiff;
-    int compareKey = -1;  // the revision that `compareDiff` describes
-    int compareHover = -1;
+    std::unique_ptr<Network> base;
+    std::string label;
+    MapDiff diff;
+    int key = -1;  // the revision that `diff` describes
+    int hover = -1;
 };
 
 void setCompareBase(Editor& editor, Network base, const std::string& label);

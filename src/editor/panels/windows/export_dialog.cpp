@@ -36,20 +36,20 @@ namespace {
 constexpr float kUntilReplaced = 1e9f;  // s, of a message that a result follows
 
 const ExportFormat& formatOf(const Editor& editor) {
-    return exportFormats()[std::clamp(editor.exportDialog->exportFormat, 0, int(exportFormats().size()) - 1)];
+    return exportFormats()[std::clamp(editor.exportDialog->format, 0, int(exportFormats().size()) - 1)];
 }
 
 std::string simulatorOf(const Editor& editor) { return editor.app ? editor.app->settings.simulator : ""; }
 
 void setPath(Editor& editor, const std::string& path) {
-    std::snprintf(editor.exportDialog->exportPath, sizeof editor.exportDialog->exportPath, "%s", path.c_str());
+    std::snprintf(editor.exportDialog->path, sizeof editor.exportDialog->path, "%s", path.c_str());
 }
 
 void openDialog(Editor& editor) {
     const std::string stem = fileStem(editor, "untitled");
     setPath(editor, editor.exportsDir + "/" + stem + formatOf(editor).suffix + formatOf(editor).extension);
-    editor.exportDialog->exportScenario = ScenarioKind(0);
-    if (!editor.network.scenarios.empty()) editor.exportDialog->exportScenario = size_t(0);
+    editor.exportDialog->scenario = ScenarioKind(0);
+    if (!editor.network.scenarios.empty()) editor.exportDialog->scenario = size_t(0);
     endDraw(editor);  // a half-drawn road is not exported
     ImGui::OpenPopup("Export");
 }
@@ -59,22 +59,22 @@ void formatRow(Editor& editor) {
     if (!ImGui::BeginCombo("##fmt", formatOf(editor).label)) return;
     for (int i = 0; i < int(exportFormats().size()); ++i) {
         const ExportFormat& format = exportFormats()[i];
-        if (!ImGui::Selectable(format.label, i == editor.exportDialog->exportFormat)) continue;
-        setPath(editor, withExtension(editor.exportDialog->exportPath, format.extension));
-        editor.exportDialog->exportFormat = i;
+        if (!ImGui::Selectable(format.label, i == editor.exportDialog->format)) continue;
+        setPath(editor, withExtension(editor.exportDialog->path, format.extension));
+        editor.exportDialog->format = i;
     }
     ImGui::EndCombo();
 }
 
 void pathRow(Editor& editor) {
     const bool browse = nativeDialogsAvailable();
-    needGlyphs(editor.exportDialog->exportPath);
+    needGlyphs(editor.exportDialog->path);
     ImGui::SetNextItemWidth(browse ? -90 * ui::dpi() - ImGui::GetStyle().ItemSpacing.x : -FLT_MIN);
-    ImGui::InputText("##exportpath", editor.exportDialog->exportPath, sizeof editor.exportDialog->exportPath);
+    ImGui::InputText("##exportpath", editor.exportDialog->path, sizeof editor.exportDialog->path);
     if (!browse) return;
     ImGui::SameLine();
     if (!ImGui::Button("Browse...", ImVec2(-FLT_MIN, 0))) return;
-    const fs::path path = editor.exportDialog->exportPath;
+    const fs::path path = editor.exportDialog->path;
     editor.dialogs->dialog.start(kExportPathDialog, [path, extension = std::string(formatOf(editor).extension)] {
         return saveFileDialog("Export to", path.parent_path().string(), path.filename().string(), extension);
     });
@@ -89,8 +89,8 @@ void simulatorRows(Editor& editor) {
                 if (ImGui::Selectable(profile.label, &profile == &current)) {
                     editor.app->settings.simulator = profile.id;
                     editor.app->saveSettings();
-                    editor.exportDialog->exportOdrMinor = profile.odrMinor;
-                    editor.exportDialog->exportOscMinor = profile.oscMinor;
+                    editor.exportDialog->odrMinor = profile.odrMinor;
+                    editor.exportDialog->oscMinor = profile.oscMinor;
                     editor.work->findings->revalidate = true;
                 }
             ImGui::EndCombo();
@@ -102,29 +102,28 @@ void simulatorRows(Editor& editor) {
         static const char* const names[] = {"OpenDRIVE 1.6", "OpenDRIVE 1.7", "OpenDRIVE 1.8"};
         return names[i];
     };
-    const int chosen = choiceRow("Version", std::clamp(editor.exportDialog->exportOdrMinor - kFirstMinor, 0, 2), 3, version);
-    if (chosen >= 0) editor.exportDialog->exportOdrMinor = kFirstMinor + chosen;
+    const int chosen = choiceRow("Version", std::clamp(editor.exportDialog->odrMinor - kFirstMinor, 0, 2), 3, version);
+    if (chosen >= 0) editor.exportDialog->odrMinor = kFirstMinor + chosen;
     ui::tip("1.6 reads in the most tools; 1.7 and 1.8 carry the same content under the newer schemas.");
 }
 
 void scenarioVersionRow(Editor& editor) {
     constexpr int kFirstMinor = 2;
     const auto version = [](int i) { return i ? "OpenSCENARIO 1.3" : "OpenSCENARIO 1.2"; };
-    const int chosen =
-        choiceRow("Scenario version", std::clamp(editor.exportDialog->exportOscMinor - kFirstMinor, 0, 1), 2, version);
-    if (chosen >= 0) editor.exportDialog->exportOscMinor = kFirstMinor + chosen;
+    const int chosen = choiceRow("Scenario version", std::clamp(editor.exportDialog->oscMinor - kFirstMinor, 0, 1), 2, version);
+    if (chosen >= 0) editor.exportDialog->oscMinor = kFirstMinor + chosen;
 }
 
 std::string descriptionOf(const Editor& editor, const ExportFormat& format) {
     std::string text = format.description;
     const std::string any = "1.x";
     if (const size_t at = text.find(any); format.scenarioVersion && at != text.npos)
-        text.replace(at, any.size(), "1." + std::to_string(editor.exportDialog->exportOscMinor));
+        text.replace(at, any.size(), "1." + std::to_string(editor.exportDialog->oscMinor));
     return text;
 }
 
 void sceneRows(Editor& editor, const ExportFormat& format) {
-    ExportOptions& options = editor.exportDialog->exportOptions;
+    ExportOptions& options = editor.exportDialog->options;
     ImGui::Checkbox("Terrain", &options.terrain);
     ImGui::SameLine();
     ImGui::Checkbox("Water", &options.water);
@@ -144,7 +143,7 @@ void sceneRows(Editor& editor, const ExportFormat& format) {
 // The map's own scenarios come first, then the ready-made ones.
 void scenarioRow(Editor& editor) {
     const std::vector<Scenario>& own = editor.network.scenarios;
-    ScenarioChoice& chosen = editor.exportDialog->exportScenario;
+    ScenarioChoice& chosen = editor.exportDialog->scenario;
     const auto name = [&](const ScenarioChoice& choice) {
         if (const auto* kind = std::get_if<ScenarioKind>(&choice))
             return std::string("Template: ") + scenarioKindInfo(*kind).name;
@@ -192,11 +191,11 @@ bool validationState(Editor& editor) {
         return false;
     }
     colouredText(ui::kBad, "%d error%s in the network", errors, errors == 1 ? "" : "s");
-    const auto worst = std::find_if(editor.work->findings->findings.begin(), editor.work->findings->findings.end(),
+    const auto worst = std::find_if(editor.work->findings->list.begin(), editor.work->findings->list.end(),
                                     [](const Diagnostic& finding) { return finding.severity == Severity::Error; });
-    if (worst != editor.work->findings->findings.end()) ImGui::TextWrapped("%s", worst->message.c_str());
+    if (worst != editor.work->findings->list.end()) ImGui::TextWrapped("%s", worst->message.c_str());
     if (ImGui::Button("Show in Validation")) {
-        editor.validationWindow->showValidation = true;
+        editor.validationWindow->open = true;
         ImGui::CloseCurrentPopup();
     }
     return true;
@@ -207,20 +206,20 @@ void exportAsChosen(Editor& editor) {
     telemetry::count(std::string("export") + format.extension);
     const auto data = std::make_shared<ExportJobData>();
     data->network = editor.copier->copy(editor.network);
-    data->path = withExtension(editor.exportDialog->exportPath, format.extension);
+    data->path = withExtension(editor.exportDialog->path, format.extension);
     data->simulator = simulatorOf(editor);
     data->assetsRoot = editor.rootDir + "/assets";
     data->format = int(&format - exportFormats().data());
-    data->scenario = editor.exportDialog->exportScenario;
-    data->odrMinor = editor.exportDialog->exportOdrMinor;
-    data->oscMinor = editor.exportDialog->exportOscMinor;
-    data->options = editor.exportDialog->exportOptions;
+    data->scenario = editor.exportDialog->scenario;
+    data->odrMinor = editor.exportDialog->odrMinor;
+    data->oscMinor = editor.exportDialog->oscMinor;
+    data->options = editor.exportDialog->options;
 
     startExport(editor, data->path, [data] { return runExportJob(*data); });
 }
 
 void dialogButtons(Editor& editor, bool errors) {
-    const bool busy = editor.exportDialog->exportJob != nullptr, ready = !busy && *editor.exportDialog->exportPath;
+    const bool busy = editor.exportDialog->job != nullptr, ready = !busy && *editor.exportDialog->path;
     const bool enter = ready && !errors && !ImGui::IsAnyItemActive() && ImGui::IsKeyPressed(GLFW_KEY_ENTER, false);
     ImGui::BeginDisabled(!ready);
     if (ui::iconButton("export", ui::Icon::Tick, errors ? "Export anyway" : "Export", ImVec2(0, 0), true) || enter) {
@@ -235,12 +234,12 @@ void dialogButtons(Editor& editor, bool errors) {
 }
 
 void finishExport(ExportDialog& dialog) {
-    const auto [done, message] = dialog.exportJob->result.get();
+    const auto [done, message] = dialog.job->result.get();
     char time[32] = "";
-    if (done) std::snprintf(time, sizeof time, " in %.1f s", ImGui::GetTime() - dialog.exportJob->started);
-    const std::string more = done && dialog.exportJob->then ? dialog.exportJob->then() : "";
-    dialog.exportResult = message + time + more;
-    dialog.exportJob.reset();
+    if (done) std::snprintf(time, sizeof time, " in %.1f s", ImGui::GetTime() - dialog.job->started);
+    const std::string more = done && dialog.job->then ? dialog.job->then() : "";
+    dialog.result = message + time + more;
+    dialog.job.reset();
 }
 
 }  // namespace
@@ -252,7 +251,7 @@ void startExport(Editor& editor, const std::string& path, std::function<ExportRe
     job->result = std::async(std::launch::async, std::move(work));
     job->then = std::move(then);
     editor.toast("Exporting " + job->name + "...", kUntilReplaced);
-    editor.exportDialog->exportJob = std::move(job);
+    editor.exportDialog->job = std::move(job);
 }
 
 const char* exportFormatName(int format) {
@@ -261,10 +260,10 @@ const char* exportFormatName(int format) {
 
 void uiExportPopup(Editor& editor) {
     const SimProfile& target = simProfile(simulatorOf(editor));
-    if (editor.exportDialog->exportOdrMinor < 0) editor.exportDialog->exportOdrMinor = target.odrMinor;
-    if (editor.exportDialog->exportOscMinor < 0) editor.exportDialog->exportOscMinor = target.oscMinor;
-    if (editor.exportDialog->exportPopupRequest) {
-        editor.exportDialog->exportPopupRequest = false;
+    if (editor.exportDialog->odrMinor < 0) editor.exportDialog->odrMinor = target.odrMinor;
+    if (editor.exportDialog->oscMinor < 0) editor.exportDialog->oscMinor = target.oscMinor;
+    if (editor.exportDialog->popupRequest) {
+        editor.exportDialog->popupRequest = false;
         openDialog(editor);
     }
     ImGui::SetNextWindowSize(ImVec2(600 * ui::dpi(), 0));
@@ -287,12 +286,11 @@ void uiExportPopup(Editor& editor) {
 
 void pollExportJob(Editor& editor) {
     ExportDialog& dialog = *editor.exportDialog;
-    if (dialog.exportJob && dialog.exportJob->result.wait_for(std::chrono::seconds(0)) == std::future_status::ready)
-        finishExport(dialog);
+    if (dialog.job && dialog.job->result.wait_for(std::chrono::seconds(0)) == std::future_status::ready) finishExport(dialog);
     // Other messages, such as that a save failed, must be read first.
     if (editor.toastSeconds > 0 && !editor.toastText.starts_with("Exporting ")) return;
-    if (!dialog.exportResult.empty()) return editor.toast(std::exchange(dialog.exportResult, {}), 6);
-    if (!dialog.exportJob) return;
+    if (!dialog.result.empty()) return editor.toast(std::exchange(dialog.result, {}), 6);
+    if (!dialog.job) return;
     const char spinner = "|/-\\"[int(8 * ImGui::GetTime()) % 4];
-    editor.toast("Exporting " + dialog.exportJob->name + " " + spinner, kUntilReplaced);
+    editor.toast("Exporting " + dialog.job->name + " " + spinner, kUntilReplaced);
 }

@@ -11,14 +11,14 @@
 class Editor;
 
 struct ExportDialog {
-    bool exportPopupRequest = false;
-    int exportFormat = 0;
-    char exportPath[512] = "";
-    ExportOptions exportOptions;
-    int exportOdrMinor = -1, exportOscMinor = -1;  // -1 = as the target simulator wants
-    ScenarioChoice exportScenario = ScenarioKind(0);
-    std::unique_ptr<ExportJob> exportJob;
-    std::string exportResult;  // waits until the message before it was read
+    bool popupRequest = false;
+    int format = 0;
+    char path[512] = "";
+    ExportOptions options;
+    int odrMinor = -1, oscMinor = -1;  // -1 = as the target simulator wants
+    ScenarioChoice scenario = ScenarioKind(0);
+    std::unique_ptr<ExportJob> job;
+    std::string result;  // waits until the message before it was read
 };
 
 // Runs `work` beside the drawing and tells its result. There is one export at a time: callers ask `exportJob` before.

@@ -201,7 +201,7 @@ bool farFromMap(const Terrain& terrain, const glm::vec3& point) {
 void moveOriginTo(Editor& editor, const glm::vec3& point, const char* label) {
     if (farFromMap(editor.network.terrain, point))
         return editor.toast("That is more than 100 km from the map: its roads would lose their precision there", 6);
-    if (editor.projects->currentProject)
+    if (editor.projects->current)
         return editor.toast("Moving the origin of a map in a project would shift it against its neighbours", 4);
     endDraw(editor);
     edit(editor, [&](Network& map) { moveOrigin(map, point); });
@@ -235,11 +235,11 @@ void originMover(Editor& editor) {
 }  // namespace
 
 void uiGeoWindow(Editor& editor) {
-    if (!editor.geoWindow->showGeoWindow) return;
+    if (!editor.geoWindow->open) return;
     ImGui::SetNextWindowSize(ImVec2(520 * ui::dpi(), 640 * ui::dpi()), ImGuiCond_FirstUseEver);
     const glm::vec2 corner = freeView(editor).min + 8 * ui::dpi();
     ImGui::SetNextWindowPos(ImVec2(corner.x, corner.y), ImGuiCond_FirstUseEver);
-    if (ui::beginFloating("Georeference", &editor.geoWindow->showGeoWindow)) {
+    if (ui::beginFloating("Georeference", &editor.geoWindow->open)) {
         OriginFields(editor).draw();
         ImGui::BeginDisabled(!editor.network.geoOrigin.set);
         converter(editor);

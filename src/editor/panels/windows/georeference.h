@@ -6,7 +6,7 @@
 class Editor;
 
 struct GeoWindow {
-    bool showGeoWindow = false;
+    bool open = false;
     double convertLat = 0, convertLon = 0, convertEasting = 0, convertNorthing = 0;
 };
 

@@ -20,11 +20,11 @@ namespace fs = std::filesystem;
 namespace {
 
 void importChosen(Editor& editor, bool useSideFile) {
-    const HeightmapImportOptions options{editor.heightmap->heightmapBlack, editor.heightmap->heightmapWhite, useSideFile,
-                                         editor.heightmap->heightmapPlaceRoads};
+    const HeightmapImportOptions options{editor.heightmap->black, editor.heightmap->white, useSideFile,
+                                         editor.heightmap->placeRoads};
     editBeside(
-        editor, editor.heightmap->heightmapPath,
-        [path = editor.heightmap->heightmapPath, options](Network& map) {
+        editor, editor.heightmap->path,
+        [path = editor.heightmap->path, options](Network& map) {
             Heightmap heightmap;
             std::string error;
             if (readHeightmap(path, options, heightmap, &error)) applyHeightmap(map, heightmap, options);
@@ -40,31 +40,29 @@ void importChosen(Editor& editor, bool useSideFile) {
 }  // namespace
 
 void uiHeightmapPopup(Editor& editor) {
-    if (std::exchange(editor.heightmap->heightmapPopupRequest, false)) ImGui::OpenPopup("Import heightmap");
+    if (std::exchange(editor.heightmap->popupRequest, false)) ImGui::OpenPopup("Import heightmap");
     const float scale = ui::dpi();
     ImGui::SetNextWindowSize(ImVec2(460 * scale, 0));  // as high as it needs to be
     if (!ImGui::BeginPopupModal("Import heightmap", nullptr, ImGuiWindowFlags_NoResize)) return;
 
-    const std::string name = fs::path(editor.heightmap->heightmapPath).filename().string();
+    const std::string name = fs::path(editor.heightmap->path).filename().string();
     needGlyphs(name);
     ImGui::TextWrapped("%s", name.c_str());
     const Terrain& terrain = editor.network.terrain;
     ImGui::TextDisabled("Stretched over the whole map (%.0f x %.0f m).", (terrain.resX - 1) * terrain.cell,
                         (terrain.resZ - 1) * terrain.cell);
     std::error_code ignored;
-    const bool sideFile = fs::exists(fs::path(editor.heightmap->heightmapPath).replace_extension(".json"), ignored);
-    if (sideFile) ImGui::Checkbox("Use the height range stored next to it (.json)", &editor.heightmap->heightmapUseSidecar);
-    if (!sideFile || !editor.heightmap->heightmapUseSidecar) {
-        ImGui::DragFloat("Height of black", &editor.heightmap->heightmapBlack, 0.5f, -500, 5000, "%.1f m",
-                         ImGuiSliderFlags_AlwaysClamp);
-        ImGui::DragFloat("Height of white", &editor.heightmap->heightmapWhite, 0.5f, -500, 5000, "%.1f m",
-                         ImGuiSliderFlags_AlwaysClamp);
+    const bool sideFile = fs::exists(fs::path(editor.heightmap->path).replace_extension(".json"), ignored);
+    if (sideFile) ImGui::Checkbox("Use the height range stored next to it (.json)", &editor.heightmap->useSidecar);
+    if (!sideFile || !editor.heightmap->useSidecar) {
+        ImGui::DragFloat("Height of black", &editor.heightmap->black, 0.5f, -500, 5000, "%.1f m", ImGuiSliderFlags_AlwaysClamp);
+        ImGui::DragFloat("Height of white", &editor.heightmap->white, 0.5f, -500, 5000, "%.1f m", ImGuiSliderFlags_AlwaysClamp);
     }
-    ImGui::Checkbox("Place roads on the new ground", &editor.heightmap->heightmapPlaceRoads);
+    ImGui::Checkbox("Place roads on the new ground", &editor.heightmap->placeRoads);
 
     const ImVec2 size(110 * scale, 0);
     if (ImGui::Button("Import", size)) {
-        importChosen(editor, sideFile && editor.heightmap->heightmapUseSidecar);
+        importChosen(editor, sideFile && editor.heightmap->useSidecar);
         ImGui::CloseCurrentPopup();
     }
     ImGui::SameLine();

@@ -4,8 +4,8 @@
 #include <string>
 
 struct HeightmapPopup {
-    bool heightmapPopupRequest = false;
-    std::string heightmapPath;
-    float heightmapBlack = 0, heightmapWhite = 100;  // m
-    bool heightmapUseSidecar = true, heightmapPlaceRoads = true;
+    bool popupRequest = false;
+    std::string path;
+    float black = 0, white = 100;  // m
+    bool useSidecar = true, placeRoads = true;
 };

@@ -158,14 +158,14 @@ int historyList(Editor& editor) {
 }  // namespace
 
 void uiHistory(Editor& editor) {
-    if (!editor.historyWindow->historyOpen) return;
+    if (!editor.historyWindow->open) return;
     if (editor.work->snapshots->readFor != editor.mapPath) loadSnapshots(editor);
     const float scale = ui::dpi();
     ImGui::SetNextWindowSize(ImVec2(440 * scale, 520 * scale), ImGuiCond_FirstUseEver);
     ImGui::SetNextWindowPos(ImVec2(ImGui::GetIO().DisplaySize.x - 460 * scale - editorSideWidth(), 120 * scale),
                             ImGuiCond_FirstUseEver);
     int chosen = -1;
-    if (ui::beginFloating("History and snapshots", &editor.historyWindow->historyOpen)) {
+    if (ui::beginFloating("History and snapshots", &editor.historyWindow->open)) {
         snapshotSection(editor);
         ui::separatorText("History");
         dim("Click a step to go back to it; the later ones stay until you change something.");

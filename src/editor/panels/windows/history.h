@@ -2,6 +2,6 @@
 // The steps taken so far, and versions of the map that were kept by name.
 
 struct HistoryWindow {
-    bool historyOpen = false;
+    bool open = false;
     char snapshotName[96] = "";
 };

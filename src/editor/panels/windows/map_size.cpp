@@ -49,8 +49,8 @@ void resizeMap(Editor& editor, const glm::vec2& size) {
 
 void uiMapSizePopup(Editor& editor) {
     glm::vec2& size = editor.mapSize->size;
-    if (editor.mapSize->mapSizePopupRequest) {
-        editor.mapSize->mapSizePopupRequest = false;
+    if (editor.mapSize->popupRequest) {
+        editor.mapSize->popupRequest = false;
         size = extent(editor.network.terrain);
         ImGui::OpenPopup("Map size");
     }

@@ -3,6 +3,6 @@
 #include <glm/vec2.hpp>
 
 struct MapSizePopup {
-    bool mapSizePopupRequest = false;
+    bool popupRequest = false;
     glm::vec2 size{1024};  // m, as it is being typed
 };

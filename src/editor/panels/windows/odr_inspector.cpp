@@ -211,7 +211,7 @@ void OdrInspector::selectJunction(const std::string& id) {
 
 void uiOdrInspector(Editor& editor) {
     pollRebuilt(*editor.odrWindow);
-    if (!editor.odrWindow->odrInspectorOpen) return;
+    if (!editor.odrWindow->open) return;
     if (!editor.work->odrInspector) editor.work->odrInspector = std::make_shared<OdrInspector>();
     OdrInspector& inspector = *editor.work->odrInspector;
     if (!editor.odrWindow->rebuilt.valid() && due(inspector, editor.revision)) rebuild(editor);
@@ -221,7 +221,7 @@ void uiOdrInspector(Editor& editor) {
     const float margin = 12 * ui::dpi(), bottom = editor.viewportSize.y - editorStatusHeight() - margin;
     ImGui::SetNextWindowSize(ImVec2(720 * ui::dpi(), 560 * ui::dpi()), ImGuiCond_FirstUseEver);
     ImGui::SetNextWindowPos(ImVec2(editorRailWidth() + margin, bottom), ImGuiCond_FirstUseEver, ImVec2(0, 1));
-    if (ui::beginFloating("OpenDRIVE inspector", &editor.odrWindow->odrInspectorOpen, ImGuiWindowFlags_NoScrollbar)) {
+    if (ui::beginFloating("OpenDRIVE inspector", &editor.odrWindow->open, ImGuiWindowFlags_NoScrollbar)) {
         inspector.hover = {};
         contents(editor, inspector);
     }

@@ -67,7 +67,7 @@ struct OdrRebuilt {
 struct OdrWindow {
     ~OdrWindow() { stop = true; }
 
-    bool odrInspectorOpen = false;
+    bool open = false;
 
     // A large map is exported beside the drawing, for the inspector that asked: that of another map by now is gone.
     std::weak_ptr<OdrInspector> asked;

@@ -103,7 +103,7 @@ void openPopup(Editor& editor) {
 }
 
 void addMap(Editor& editor, const std::string& path) {
-    Project& project = *editor.projects->currentProject;
+    Project& project = *editor.projects->current;
     Network map;
     std::string error;
     int i = -1;
@@ -122,7 +122,7 @@ void addPopup(Editor& editor) {
     needGlyphs(editor.mapsDir);
     ImGui::TextDisabled("Map files in %s", editor.mapsDir.c_str());
     const bool chosen = pathList(mapFiles(editor), editor.projects->addWorldPath, "No maps saved yet.");
-    if (pathButtons(editor.projects->addWorldPath, "Add", chosen) && editor.projects->currentProject)
+    if (pathButtons(editor.projects->addWorldPath, "Add", chosen) && editor.projects->current)
         addMap(editor, editor.projects->addWorldPath);
     ImGui::EndPopup();
 }

@@ -118,17 +118,17 @@ void uiRoadSemantics(Editor& editor, uint32_t id) {
         "%zu marking entities (exported as objects with these ids, and to the ground truth); %d lanes with their semantic class, "
         "sensor material, NIR reflectivity and friction.",
         geo->mesh.tags.size(), laneCount(road->profile));
-    const bool open = editor.work->semantics->semanticsRoad == id;
+    const bool open = editor.work->semantics->road == id;
     if (ImGui::Button(open ? "Tables open" : "Open the tables", ImVec2(-FLT_MIN, 0)))
-        editor.work->semantics->semanticsRoad = open ? 0 : id;
+        editor.work->semantics->road = open ? 0 : id;
     ui::tip("Markings and lanes to sensors, in a window wide enough for their columns.");
 }
 
 void uiSemanticsWindow(Editor& editor) {
-    const Road* road = editor.network.road(editor.work->semantics->semanticsRoad);
-    const RoadGeo* geo = editor.geoCache.road(editor.work->semantics->semanticsRoad);
+    const Road* road = editor.network.road(editor.work->semantics->road);
+    const RoadGeo* geo = editor.geoCache.road(editor.work->semantics->road);
     if (!road || !geo) {
-        editor.work->semantics->semanticsRoad = 0;
+        editor.work->semantics->road = 0;
         return;
     }
     const ImVec2 display = ImGui::GetIO().DisplaySize;
@@ -152,7 +152,7 @@ void uiSemanticsWindow(Editor& editor) {
              paint.retroreflectivityUnit, paint.retroreflectivity);
     }
     ImGui::End();
-    if (!open) editor.work->semantics->semanticsRoad = 0;
+    if (!open) editor.work->semantics->road = 0;
 }
 
 void overlaySemantics(Editor& editor, ImDrawList* list) {

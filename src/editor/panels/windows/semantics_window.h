@@ -7,7 +7,7 @@
 class Editor;
 
 struct RoadSemantics {
-    uint32_t semanticsRoad = 0;  // 0 = closed
+    uint32_t road = 0;  // 0 = closed
     std::pair<uint32_t, int> hoveredMarking{0, -1};
 };
 

@@ -62,7 +62,7 @@ Area anchorOf(const Editor& editor) {
     const auto button = [&](const float(&span)[2]) {
         return Area{{span[0] - 4 * s, menu + 4 * s}, {span[1] + 4 * s, top - 4 * s}};
     };
-    switch (editor.tour->tourStep) {
+    switch (editor.tour->step) {
         case kTools:
             return {{0, top}, {rail, bottom}};
         case kDrawRoad:
@@ -110,10 +110,10 @@ void progressDots(int current) {
 }
 
 void nextStep(Editor& editor) {
-    if (editor.tour->tourStep == kTools) switchTool(editor, Tool::Roads);
-    if (++editor.tour->tourStep >= kSteps) editor.tour->tourActive = false;
-    editor.screen->sidePanels.preferInspector = editor.tour->tourStep == kSelect;
-    editor.tour->tourRoads = int(editor.network.roads.size());
+    if (editor.tour->step == kTools) switchTool(editor, Tool::Roads);
+    if (++editor.tour->step >= kSteps) editor.tour->active = false;
+    editor.screen->sidePanels.preferInspector = editor.tour->step == kSelect;
+    editor.tour->roads = int(editor.network.roads.size());
 }
 
 void offerTour(Editor& editor) {
@@ -134,7 +134,7 @@ void offerTour(Editor& editor) {
 
 void drawStep(Editor& editor) {
     const float s = ui::dpi();
-    const int step = editor.tour->tourStep;
+    const int step = editor.tour->step;
     const Area anchor = anchorOf(editor);
     if (anchor.max.x > anchor.min.x) {
         const float pulse = 0.6f + 0.4f * std::sin(4 * float(ImGui::GetTime()));
@@ -155,19 +155,19 @@ void drawStep(Editor& editor) {
     const bool next =
         ui::iconButton("tournext", last ? ui::Icon::Tick : ui::Icon::Down, last ? "Done" : "Next", ImVec2(0, 0), true);
     ImGui::SameLine();
-    if (ui::iconButton("tourskip", ui::Icon::Leave, "Skip the tour")) editor.tour->tourActive = false;
+    if (ui::iconButton("tourskip", ui::Icon::Leave, "Skip the tour")) editor.tour->active = false;
     ImGui::End();
 
-    const bool drawn = step == kDrawRoad && !drawingRoad(editor) && int(editor.network.roads.size()) > editor.tour->tourRoads;
+    const bool drawn = step == kDrawRoad && !drawingRoad(editor) && int(editor.network.roads.size()) > editor.tour->roads;
     if (next || drawn) nextStep(editor);
 }
 
 }  // namespace
 
 void startTour(Editor& editor) {
-    editor.tour->tourStep = 0;
-    editor.tour->tourRoads = int(editor.network.roads.size());
-    editor.tour->tourActive = true;
+    editor.tour->step = 0;
+    editor.tour->roads = int(editor.network.roads.size());
+    editor.tour->active = true;
     if (!editor.app) return;
     editor.app->settings.tourOffered = true;
     editor.app->saveSettings();
@@ -176,7 +176,7 @@ void startTour(Editor& editor) {
 void uiTour(Editor& editor) {
     if (!editor.screen->showUi) return;
     const bool busy = editor.mode == EditorMode::Project || editor.measureTool->measuring;  // whose bar stands in its place
-    if (!editor.tour->tourActive && editor.app && !editor.app->settings.tourOffered && editor.documentOpen && !busy)
+    if (!editor.tour->active && editor.app && !editor.app->settings.tourOffered && editor.documentOpen && !busy)
         offerTour(editor);
-    if (editor.tour->tourActive) drawStep(editor);
+    if (editor.tour->active) drawStep(editor);
 }

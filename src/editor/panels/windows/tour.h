@@ -4,8 +4,8 @@
 class Editor;
 
 struct Tour {
-    bool tourActive = false;
-    int tourStep = 0, tourRoads = 0;
+    bool active = false;
+    int step = 0, roads = 0;
     float validateButtonSpan[2] = {}, paletteButtonSpan[2] = {};  // left and right, px
     float roadsButtonSpan[2] = {};                                // top and bottom
 };

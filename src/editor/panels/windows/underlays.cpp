@@ -58,7 +58,7 @@ struct Placement {
 class LayerRows {
 public:
     LayerRows(Editor& editor, size_t index)
-        : editor_(editor), layer_(editor.network.underlays[index]), data_(editor.work->underlays->underlayData[index]) {}
+        : editor_(editor), layer_(editor.network.underlays[index]), data_(editor.work->underlays->data[index]) {}
 
     // True when the layer shall go.
     bool draw() {
@@ -171,14 +171,14 @@ void LayerRows::ground() {
     if (ImGui::Button("Apply to the terrain")) applyToTerrain();
     ImGui::EndDisabled();
     ui::tip("The ground takes the model's heights where it covers the map.");
-    ImGui::Checkbox("Place roads on the new ground", &editor_.heightmap->heightmapPlaceRoads);
+    ImGui::Checkbox("Place roads on the new ground", &editor_.heightmap->placeRoads);
     ui::tip("Otherwise roads keep their own heights.");
 }
 
 void LayerRows::applyToTerrain() {
     const GeoOrigin& origin = editor_.network.geoOrigin;
     const float offset = layer_.heightOffset - (origin.set ? float(origin.height0) : 0);
-    const bool placeRoads = editor_.heightmap->heightmapPlaceRoads;
+    const bool placeRoads = editor_.heightmap->placeRoads;
     const auto count = std::make_shared<int>(0);
     editBeside(
         editor_, layer_.path,
@@ -246,11 +246,11 @@ void uiUnderlays(Editor& editor) {
         ImGui::PopID();
     }
     // A new layer's rows are complete once it has been built.
-    if (editor.work->underlays->underlayAdded && !editor.work->underlays->underlaysDirty) {
+    if (editor.work->underlays->added && !editor.work->underlays->dirty) {
         ImGui::SetScrollHereY(1);
-        editor.work->underlays->underlayAdded = false;
+        editor.work->underlays->added = false;
     }
     if (removed < 0) return;
     edit(editor, [&](Network& map) { map.underlays.erase(map.underlays.begin() + removed); });
-    editor.work->underlays->underlaysDirty = true;
+    editor.work->underlays->dirty = true;
 }

@@ -58,19 +58,17 @@ void header(Editor& editor) {
         "Also exports the map to OpenDRIVE and reads it back the way a simulator would:\n"
         "gaps between linked roads, lane links, lane widths, reference-line fit.");
     ImGui::SameLine();
-    ImGui::Checkbox("Live", &editor.validationWindow->liveValidation);
+    ImGui::Checkbox("Live", &editor.validationWindow->live);
     ImGui::TextDisabled("%s check, %.0f ms. Build > Validate > Fix > Export > Simulate.",
-                        editor.work->findings->deepValidation ? "Deep" : "Model", editor.work->findings->validationMs);
+                        editor.work->findings->deep ? "Deep" : "Model", editor.work->findings->validationMs);
     ImGui::Separator();
 }
 
-std::string findingKey(const Editor& editor, int i) {
-    return "diag" + std::to_string(i) + editor.work->findings->findings[i].code;
-}
+std::string findingKey(const Editor& editor, int i) { return "diag" + std::to_string(i) + editor.work->findings->list[i].code; }
 
 // One row with its fixes. Returns whether a fix was made.
 bool findingRow(Editor& editor, int i) {
-    const Diagnostic& finding = editor.work->findings->findings[i];
+    const Diagnostic& finding = editor.work->findings->list[i];
     const float unit = ui::dpi(), indent = 18 * unit;
     const float width = std::max(1.f, ImGui::GetContentRegionAvail().x - indent);
     const float text = ImGui::CalcTextSize(finding.message.c_str(), nullptr, false, width).y;
@@ -78,7 +76,7 @@ bool findingRow(Editor& editor, int i) {
 
     if (ImGui::Selectable("##d", false, 0, ImVec2(0, text + 18 * unit))) {
         goTo(editor, finding);
-        editor.work->callouts->expandedCallout = findingKey(editor, i);
+        editor.work->callouts->expanded = findingKey(editor, i);
     }
     if (ImGui::IsItemHovered()) {
         editor.work->findings->hoveredFinding = i;
@@ -111,12 +109,12 @@ bool passOutOfSight(Editor& editor, int i) {
 }
 
 void findingList(Editor& editor) {
-    MapFindings& list = *editor.work->findings;
-    if (list.rowHeights.size() != list.findings.size() || list.rowWidth != ImGui::GetContentRegionAvail().x) {
-        list.rowHeights.assign(list.findings.size(), 0);
-        list.rowWidth = ImGui::GetContentRegionAvail().x;
+    MapFindings& findings = *editor.work->findings;
+    if (findings.rowHeights.size() != findings.list.size() || findings.rowWidth != ImGui::GetContentRegionAvail().x) {
+        findings.rowHeights.assign(findings.list.size(), 0);
+        findings.rowWidth = ImGui::GetContentRegionAvail().x;
     }
-    if (editor.work->findings->findings.empty()) ImGui::TextColored(ImVec4(0.5f, 0.9f, 0.55f, 1), "No problems found.");
+    if (editor.work->findings->list.empty()) ImGui::TextColored(ImVec4(0.5f, 0.9f, 0.55f, 1), "No problems found.");
     const char* const headings[] = {"Errors", "Warnings", "Notes"};
     for (int severity = 0; severity < 3; ++severity) {
         const int number = severity == 0   ? editor.work->findings->errorCount
@@ -129,8 +127,8 @@ void findingList(Editor& editor) {
         const bool open = ImGui::CollapsingHeader(title.c_str(), severity < 2 ? ImGuiTreeNodeFlags_DefaultOpen : 0);
         ImGui::PopStyleColor();
         if (!open) continue;
-        for (int i = 0; i < int(editor.work->findings->findings.size()); ++i) {
-            if (int(editor.work->findings->findings[i].severity) != severity || passOutOfSight(editor, i)) continue;
+        for (int i = 0; i < int(editor.work->findings->list.size()); ++i) {
+            if (int(editor.work->findings->list[i].severity) != severity || passOutOfSight(editor, i)) continue;
             const float top = ImGui::GetCursorPosY();
             ImGui::PushID(i);
             const bool fixed = findingRow(editor, i);
@@ -147,12 +145,12 @@ std::string simulatorOf(const Editor& editor) { return editor.app ? editor.app->
 
 void takeReport(Editor& editor, ValidationReport report, int revision) {
     MapFindings& findings = *editor.work->findings;
-    findings.findings = std::move(report.findings);
+    findings.list = std::move(report.findings);
     findings.rowHeights.clear();
     findings.errorCount = report.errors;
     findings.warningCount = report.warnings;
     findings.noteCount = report.notes;
-    findings.deepValidation = report.deep;
+    findings.deep = report.deep;
     findings.validationMs = report.ms;
     findings.validatedRevision = revision;
     findings.validationTime = ImGui::GetTime();
@@ -171,7 +169,7 @@ void pollCheck(Editor& editor) {
 glm::vec2 besideWindow(const Editor& editor) {
     const Extent free = freeView(editor);
     Extent best = free;
-    if (editor.validationWindow->showValidation) {
+    if (editor.validationWindow->open) {
         const Extent& window = editor.validationWindow->place;
         Extent left = free, right = free, above = free, below = free;
         left.max.x = window.min.x;
@@ -191,7 +189,7 @@ glm::vec2 besideWindow(const Editor& editor) {
 }  // namespace
 
 bool validationDue(const Editor& editor, double quiet) {
-    if (!editor.validationWindow->liveValidation || editor.work->findings->validatedRevision == editor.revision) return false;
+    if (!editor.validationWindow->live || editor.work->findings->validatedRevision == editor.revision) return false;
     const double rest = std::max(quiet, kPatience * editor.work->findings->validationMs / 1000);
     return ImGui::GetTime() - editor.work->findings->validationTime > rest && !ImGui::IsMouseDown(0) && !drawingRoad(editor);
 }
@@ -223,7 +221,7 @@ void validateSoon(Editor& editor) {
 
 void uiValidation(Editor& editor) {
     pollCheck(editor);
-    if (!editor.validationWindow->showValidation) return;
+    if (!editor.validationWindow->open) return;
     if (editor.work->findings->revalidate || validationDue(editor, kQuiet)) validateSoon(editor);
 
     const Extent free = freeView(editor);
@@ -231,7 +229,7 @@ void uiValidation(Editor& editor) {
     ImGui::SetNextWindowSize(ImVec2(460 * ui::dpi(), 520 * ui::dpi()), ImGuiCond_FirstUseEver);
     ImGui::SetNextWindowPos(ImVec2(free.min.x + gap, free.min.y + gap), ImGuiCond_FirstUseEver);
     editor.work->findings->hoveredFinding = -1;
-    const bool shown = ui::beginFloating("Validation", &editor.validationWindow->showValidation);
+    const bool shown = ui::beginFloating("Validation", &editor.validationWindow->open);
     const ImVec2 at = ImGui::GetWindowPos(), size = ImGui::GetWindowSize();
     editor.validationWindow->place = {{at.x, at.y}, {at.x + size.x, at.y + size.y}};
     if (shown) {

@@ -14,7 +14,7 @@ class Editor;
 struct ValidationWindow {
     ~ValidationWindow() { stop = true; }
 
-    bool showValidation = false, liveValidation = true;
+    bool open = false, live = true;
     Extent place;  // px
 
     bool deepWanted = false;  // from the next check
@@ -26,9 +26,9 @@ struct ValidationWindow {
 };
 
 struct MapFindings {
-    std::vector<Diagnostic> findings;
+    std::vector<Diagnostic> list;
     int errorCount = 0, warningCount = 0, noteCount = 0;
-    bool deepValidation = false;
+    bool deep = false;
     double validationMs = 0;
     double validationTime = 0;  // s of ImGui's clock
     int validatedRevision = -1;

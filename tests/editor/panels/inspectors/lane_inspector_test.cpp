@@ -115,12 +115,12 @@ TEST_F(LaneInspector, ThePanelChoosesModeAndVariant) {
     draw = [&](Editor&) { uiLanesPanel(editor); };
     editor.work->lanes->areaDraft.pts = {{1, 1}};
     press({"Exit", "##row"});
-    EXPECT_EQ(LanesMode::Ramps, editor.lanesTool->lanesMode);
+    EXPECT_EQ(LanesMode::Ramps, editor.lanesTool->mode);
     EXPECT_TRUE(editor.work->lanes->areaDraft.pts.empty());
     press({"Lane split", "##row"});
     EXPECT_EQ(RampSpec::Kind::Split, editor.lanesTool->rampSpec.kind);
     press({"Turn pocket", "##row"});
-    EXPECT_EQ(LanesMode::Change, editor.lanesTool->lanesMode);
+    EXPECT_EQ(LanesMode::Change, editor.lanesTool->mode);
     EXPECT_EQ(3, editor.lanesTool->laneChangeKind);
     press({"Standard taper (8 x the lane width)"});
     EXPECT_EQ(30, editor.lanesTool->taperLength);
@@ -130,7 +130,7 @@ TEST_F(LaneInspector, ThePanelChoosesModeAndVariant) {
     for (const char* row : {"Lane ends", "Lane begins", "Add a lane", "Adjust width", "Entrance", "Join a road end",
                             "Paint lane lines", "Painted area", "Raised island", "Pick lanes"})
         press({row, "##row"});
-    EXPECT_EQ(LanesMode::Pick, editor.lanesTool->lanesMode);
+    EXPECT_EQ(LanesMode::Pick, editor.lanesTool->mode);
     EXPECT_EQ(Area::Kind::Island, editor.lanesTool->areaKind);
 }
 
@@ -152,16 +152,16 @@ TEST_F(LaneInspector, AJoinIsPreviewedWhereItWouldChange) {
         uiJoinSection(editor, road().b);
         overlayJoinPreview(editor, ImGui::GetBackgroundDrawList());
     };
-    editor.work->joinPreview->joinPreviewFix.type = DiagFix::kEaseJoin;
-    editor.work->joinPreview->joinPreviewFix.id = road().b;
-    editor.work->joinPreview->joinPreviewFix.other = wide;
+    editor.work->joinPreview->fix.type = DiagFix::kEaseJoin;
+    editor.work->joinPreview->fix.id = road().b;
+    editor.work->joinPreview->fix.other = wide;
     const Profile before = map.road(wide)->profile;
     frames.frame([&] {
-        editor.work->joinPreview->joinPreviewFrame = ImGui::GetFrameCount();
+        editor.work->joinPreview->frame = ImGui::GetFrameCount();
         overlayJoinPreview(editor, ImGui::GetBackgroundDrawList());
     });
-    ASSERT_FALSE(editor.work->joinPreview->joinPreviewLines.empty());
-    for (const auto& line : editor.work->joinPreview->joinPreviewLines)
+    ASSERT_FALSE(editor.work->joinPreview->lines.empty());
+    for (const auto& line : editor.work->joinPreview->lines)
         for (const glm::vec3& p : line) {
             EXPECT_GT(p.x, 299);
             EXPECT_LT(p.x, 500);

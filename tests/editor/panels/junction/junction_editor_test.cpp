@@ -84,8 +84,7 @@ struct TheJunctionEditor : testing::Test {
             for (const RoadEnd& end : roadEnds(editor.network, editor.geoCache, node().id))
                 extent = std::max(extent, glm::length(inPlan(end.pos)) + kApproach);
             const ImRect canvas = window->InnerRect;
-            const float scale =
-                std::min(canvas.GetWidth(), canvas.GetHeight()) / 2 / extent * editor.work->junctionEditor->junctionEditorZoom;
+            const float scale = std::min(canvas.GetWidth(), canvas.GetHeight()) / 2 / extent * editor.work->junctionEditor->zoom;
             return glm::vec2(canvas.GetCenter().x, canvas.GetCenter().y) + scale * inPlan(place);
         }
         ADD_FAILURE() << "the plan is not open";
@@ -129,9 +128,9 @@ TEST_F(TheJunctionEditor, AConnectionIsSelectedAndRemovedInThePlan) {
     const LaneMove right = moves().at(0);
     const glm::vec3 onIt = right.path[right.path.size() / 2];
     click(onIt);
-    EXPECT_GE(editor.work->junctionEditor->junctionEditorSelected, 0);
+    EXPECT_GE(editor.work->junctionEditor->selected, 0);
     click(onIt, 1);
-    EXPECT_EQ(-1, editor.work->junctionEditor->junctionEditorSelected);
+    EXPECT_EQ(-1, editor.work->junctionEditor->selected);
     EXPECT_TRUE(node().manualLinks);
     const std::vector<LaneMove> left = moves();
     EXPECT_TRUE(std::none_of(left.begin(), left.end(), [&](const LaneMove& move) {
@@ -151,11 +150,11 @@ TEST_F(TheJunctionEditor, TheSelectionStaysOnItsConnection) {
                                         [&](const LaneMove& move) { return move.fromRoad == road(3) && move.toRoad == road(1); });
         return int(found - list.begin());
     };
-    const int before = editor.work->junctionEditor->junctionEditorSelected = straight(true);
+    const int before = editor.work->junctionEditor->selected = straight(true);
     connect(0, 2);
     const int after = straight(false);
     ASSERT_NE(before, after);
-    EXPECT_EQ(after, editor.work->junctionEditor->junctionEditorSelected);
+    EXPECT_EQ(after, editor.work->junctionEditor->selected);
 }
 
 TEST_F(TheJunctionEditor, ForbiddenConnectionsCannotBeTouched) {
@@ -164,7 +163,7 @@ TEST_F(TheJunctionEditor, ForbiddenConnectionsCannotBeTouched) {
     run();
     for (const LaneMove& move : nodeMoves(editor.network, editor.geoCache, node().id, MoveSet::WithIllegal)) {
         point(move.path[move.path.size() / 2]);
-        EXPECT_EQ(-1, editor.work->junctionEditor->junctionEditorHover);
+        EXPECT_EQ(-1, editor.work->junctionEditor->hover);
     }
 }
 
@@ -174,7 +173,7 @@ TEST_F(TheJunctionEditor, TheWheelZoomsWithinLimits) {
     for (const auto& c : cases) {
         input::turnWheel(0, c.turn);
         run();
-        EXPECT_NEAR(c.zoom, editor.work->junctionEditor->junctionEditorZoom, 0.001f);
+        EXPECT_NEAR(c.zoom, editor.work->junctionEditor->zoom, 0.001f);
     }
 }
 
@@ -196,6 +195,6 @@ TEST_F(TheJunctionEditor, SignalPhasesAreEditedOneStepAtATime) {
 TEST_F(TheJunctionEditor, ItClosesWithItsNode) {
     editor.network.removeNode(node().id);
     run();
-    EXPECT_EQ(0u, editor.work->junctionEditor->junctionEditorNode);
+    EXPECT_EQ(0u, editor.work->junctionEditor->node);
     EXPECT_FALSE(openJunctionEditor(editor, 9999));
 }

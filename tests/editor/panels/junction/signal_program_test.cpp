@@ -58,11 +58,11 @@ TEST_F(SignalProgramEditor, ATemplateStartsAndReplacesTheProgram) {
     useTemplate(SignalTemplate::OneApproach);
     EXPECT_EQ(12u, program().stages.size());
     EXPECT_EQ(-1, editor.work->signals->selectedStage);
-    editor.work->signals->signalPlaying = true;
+    editor.work->signals->playing = true;
     panel.press({"Remove program"});
     EXPECT_FALSE(program().enabled);
     EXPECT_EQ(12u, program().stages.size());
-    EXPECT_FALSE(editor.work->signals->signalPlaying);
+    EXPECT_FALSE(editor.work->signals->playing);
     editor.undo();
     editor.undo();
     EXPECT_EQ(6u, program().stages.size());
@@ -150,24 +150,24 @@ TEST_F(SignalProgramEditor, DetectorsAreRenumbered) {
 
 TEST_F(SignalProgramEditor, AVehicleOnADetectorCallsItsStage) {
     useTemplate(SignalTemplate::ActuatedSideRoad);
-    editor.signalSettings->signalSpeed = 10;
+    editor.signalSettings->speed = 10;
     const RoadEnd north = roadEnds(editor.network, editor.geoCache, node().id).at(1);
     const ImVec2 loop = toCanvas(laneEndPoint(editor.network, editor.geoCache, north, north.inLanes[0]) - 3.f * north.dir);
     click(loop);
-    EXPECT_TRUE(editor.work->signals->signalPlaying);
+    EXPECT_TRUE(editor.work->signals->playing);
     pass(2.5f);  // 25 s of the preview: the main green lasts its 30 s
-    EXPECT_EQ(0, editor.work->signals->signalPreview.stage);
+    EXPECT_EQ(0, editor.work->signals->preview.stage);
     pass(1.2f);
-    EXPECT_EQ(3, editor.work->signals->signalPreview.stage);
+    EXPECT_EQ(3, editor.work->signals->preview.stage);
     pass(10);
-    EXPECT_EQ(0, editor.work->signals->signalPreview.stage);
+    EXPECT_EQ(0, editor.work->signals->preview.stage);
 
     editor.undo();  // the map's own program is none: nothing runs on with the old stages
     panel.frame();
     EXPECT_FALSE(program().enabled);
     editor.redo();
     panel.frame();
-    EXPECT_LT(editor.work->signals->signalPreview.clock, 1);
+    EXPECT_LT(editor.work->signals->preview.clock, 1);
 }
 
 TEST_F(SignalProgramEditor, ADamagedProgramCanBeOpened) {

@@ -20,7 +20,7 @@ using Criterion = ScenarioCriterion;
 
 struct ScenarioEditing : testing::Test {
     ScenarioEditing() : panel(stage()) {
-        editor.work->scenario->selectedScenario = 0;
+        editor.work->scenario->selected = 0;
         panel.draw = [this](Editor&) {
             bool changed = false;
             section(editor, scenario(), changed);
@@ -224,20 +224,20 @@ struct VariantSection : ScenarioEditing {
 
 TEST_F(VariantSection, EveryVariantIsJudged) {
     panel.press({"###run"});
-    ASSERT_EQ(3, editor.work->variants->variantResults.size());
-    EXPECT_TRUE(editor.work->variants->variantResults[0].passed);
-    EXPECT_TRUE(editor.work->variants->variantResults[2].collision);
-    EXPECT_EQ("time", editor.work->variants->variantColumns.at(0));
+    ASSERT_EQ(3, editor.work->variants->results.size());
+    EXPECT_TRUE(editor.work->variants->results[0].passed);
+    EXPECT_TRUE(editor.work->variants->results[2].collision);
+    EXPECT_EQ("time", editor.work->variants->columns.at(0));
 }
 
 // The results name parameters by their places, where others may stand by now.
 TEST_F(VariantSection, ResultsEndWithTheirParameters) {
     panel.press({"###run"});
-    ASSERT_FALSE(editor.work->variants->variantResults.empty());
+    ASSERT_FALSE(editor.work->variants->results.empty());
     editor.work->criticalCase->boundaryValid = true;
     scenario().params.erase(scenario().params.begin());
     panel.frame();
-    EXPECT_TRUE(editor.work->variants->variantResults.empty());
+    EXPECT_TRUE(editor.work->variants->results.empty());
     EXPECT_FALSE(editor.work->criticalCase->boundaryValid);
 }
 

@@ -57,7 +57,7 @@ TEST(ScenarioPanel, ATemplateFindsItsPlaceOrSaysWhyNot) {
     editor.scenarioTool->templateKind = ScenarioKind::FollowLead;
     panel.press({"Find a place on the map"});
     ASSERT_EQ(1u, editor.network.scenarios.size()) << editor.toastText;
-    EXPECT_EQ(0, editor.work->scenario->selectedScenario);
+    EXPECT_EQ(0, editor.work->scenario->selected);
     panel.press({"Delete this scenario"});
     EXPECT_TRUE(editor.network.scenarios.empty());
     editor.undo();
@@ -77,11 +77,11 @@ TEST(ScenarioPanel, ExportsComeBackAndRunInThePlayer) {
     Editor& editor = panel.editor;
     editor.app = &app;
     editor.exportsDir = folder.string();
-    editor.work->scenario->selectedScenario = 0;
+    editor.work->scenario->selected = 0;
     editor.network.scenarios[0].actors[0].control = 1;
     panel.press({"Check in esmini"});
     const EsminiCheck& check = editor.work->scenarioFiles->check;
-    EXPECT_TRUE(editor.exportDialog->exportJob) << editor.toastText;
+    EXPECT_TRUE(editor.exportDialog->job) << editor.toastText;
     EXPECT_TRUE(waitUntil([&] {
         panel.frame();
         pollExportJob(editor);
@@ -91,14 +91,14 @@ TEST(ScenarioPanel, ExportsComeBackAndRunInThePlayer) {
     EXPECT_EQ("[warn] slow", check.report->lines.at(0));
     EXPECT_EQ("Ego", check.undriven);
 
-    const std::string path = editor.work->scenarioFiles->scenarioExportPath;
+    const std::string path = editor.work->scenarioFiles->exportPath;
     panel.press({"Import OpenSCENARIO"});
     panel.press({"Import onto this map"});
     EXPECT_EQ(1u, editor.network.scenarios.size()) << "there is no path yet";
     path.copy(editor.work->scenarioFiles->importPath, path.size());
     panel.press({"Import onto this map"});
     ASSERT_EQ(2u, editor.network.scenarios.size()) << editor.toastText;
-    EXPECT_EQ(1, editor.work->scenario->selectedScenario);
+    EXPECT_EQ(1, editor.work->scenario->selected);
     EXPECT_NEAR(40, editor.network.scenarios[1].actors[1].s, 0.01);
     editor.undo();
     EXPECT_EQ(1u, editor.network.scenarios.size());
@@ -146,7 +146,7 @@ TEST(ScenarioTimeline, ATimedEventIsDraggedToAnotherTime) {
     EditorScreen screen(withScenario());
     Editor& editor = screen.editor;
     editor.tool = Tool::Scenarios;
-    editor.work->scenario->selectedScenario = 0;
+    editor.work->scenario->selected = 0;
     screen.frame();
     screen.frame();
     ASSERT_GT(editor.screen->sidePanels.timeline, 0);
@@ -185,7 +185,7 @@ TEST(ScenarioTimeline, AShortEventLiesOnTopOfALongOne) {
     EditorScreen screen(std::move(map));
     Editor& editor = screen.editor;
     editor.tool = Tool::Scenarios;
-    editor.work->scenario->selectedScenario = 0;
+    editor.work->scenario->selected = 0;
     screen.frame();
     screen.frame();
     const float bottom = 800 - editorStatusHeight(), left = editorRailWidth() + editorSideWidth() + 118;
@@ -205,7 +205,7 @@ TEST(ScenarioPanel, EveryScenarioIsExportedToItsOwnFile) {
     const auto proposed = [&](int scenario) {
         files.draw = [scenario](Editor& e) { scenarioExport(e, e.network.scenarios[scenario]); };
         files.frame();
-        return std::string(editor.work->scenarioFiles->scenarioExportPath);
+        return std::string(editor.work->scenarioFiles->exportPath);
     };
     editor.network.scenarios = std::vector<Scenario>(3, editor.network.scenarios[0]);
     editor.network.scenarios[0].name = "Other";
@@ -226,14 +226,14 @@ TEST(ScenarioPanel, NoExportTakesThePlaceOfAMap) {
     fs::create_directories(folder);
     ASSERT_TRUE(replaceFile(map, "the map"));
     PanelFrames panel(withScenario(), &uiScenarioPanel);
-    panel.editor.work->scenario->selectedScenario = 0;
+    panel.editor.work->scenario->selected = 0;
     panel.frame();
-    char* const typed = panel.editor.work->scenarioFiles->scenarioExportPath;
+    char* const typed = panel.editor.work->scenarioFiles->exportPath;
     typed[map.copy(typed, map.size())] = 0;
     panel.press({"Export OpenSCENARIO"});
     EXPECT_TRUE(waitUntil([&] {
         pollExportJob(panel.editor);
-        return !panel.editor.exportDialog->exportJob;
+        return !panel.editor.exportDialog->job;
     }));
     std::string text;
     EXPECT_TRUE(readFile(map, text));
@@ -250,7 +250,7 @@ TEST(ScenarioPanel, NoClickIsWaitedForAfterWhatItWasForChanged) {
         PanelFrames panel(withScenario(), &uiScenarioPanel);
         Editor& editor = panel.editor;
         editor.network.scenarios.push_back(editor.network.scenarios[0]);
-        editor.work->scenario->selectedScenario = 0;
+        editor.work->scenario->selected = 0;
         editor.work->scenario->pathEvent = 0;
         editor.work->scenario->pickingPoint = true;
         panel.press(change);

@@ -105,11 +105,11 @@ TEST_F(ProfileEditor, ANewTypeBringsItsHeightAndItsDirection) {
 TEST_F(ProfileEditor, LanesAreAddedMovedAndDeletedAroundTheSelectedOne) {
     road() = lanesProfile({-1, 1});
     road().lanes[1].width = 5;
-    panel.editor.profileEditor->profileLane = 1;
+    panel.editor.profileEditor->lane = 1;
     panel.press({"p", "+ Left"});
     expectNear({3.5f, 5, 5}, widths(), "+ Left");
     panel.press({"p", "<"});
-    EXPECT_EQ(0, panel.editor.profileEditor->profileLane);
+    EXPECT_EQ(0, panel.editor.profileEditor->lane);
     expectNear({5, 3.5f, 5}, widths(), "<");
     panel.press({"p", "Delete"});
     panel.press({"p", "Delete"});

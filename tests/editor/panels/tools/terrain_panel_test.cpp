@@ -15,7 +15,7 @@ TEST(TerrainPanel, TheGroundMeetsRoadsButHillsStayOverTunnels) {
     const float crest = terrain.heightAt(inside.x, inside.z);
     ASSERT_GT(crest, inside.y + 10);
     ASSERT_GT(terrain.heightAt(outside.x, outside.z), outside.y + 0.5f);
-    editor.terrainTool->terrainTarget = TerrainTarget::Road;
+    editor.terrainTool->target = TerrainTarget::Road;
     panel.press({"Conform terrain to ALL roads"});
     EXPECT_FLOAT_EQ(crest, terrain.heightAt(inside.x, inside.z));
     EXPECT_LT(terrain.heightAt(outside.x, outside.z), outside.y);

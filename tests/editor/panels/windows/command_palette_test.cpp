@@ -34,10 +34,10 @@ TEST_F(Palette, AFewLettersRunTheCommandThatFitsBest) {
     } cases[] = {{"WATER", "Water tool"}, {"terr", "Terrain tool"}, {"file new", "New map..."}, {"map si", "Map size..."}};
     for (const auto& c : cases) {
         run(c.query);
-        EXPECT_FALSE(editor.palette->paletteOpen);
+        EXPECT_FALSE(editor.palette->open);
         ASSERT_FALSE(editor.palette->recentCommands.empty());
         EXPECT_EQ(c.label, editor.palette->recentCommands.front()) << c.query;
-        editor.mapSize->mapSizePopupRequest = false;
+        editor.mapSize->popupRequest = false;
         editor.palette->recentCommands.clear();
     }
 }
@@ -51,7 +51,7 @@ TEST_F(Palette, TheKeyThatChoosesDoesNotAnswerTheDialog) {
 
 TEST_F(Palette, WhatCannotRunSaysWhyAndStays) {
     run("undo");
-    EXPECT_TRUE(editor.palette->paletteOpen);
+    EXPECT_TRUE(editor.palette->open);
     EXPECT_EQ("Undo: Nothing to undo", editor.toastText);
     EXPECT_TRUE(editor.palette->recentCommands.empty());
 }

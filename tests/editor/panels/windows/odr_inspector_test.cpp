@@ -13,7 +13,7 @@ namespace {
 // The screen with the inspector open and the map exported.
 struct Inspected : EditorScreen {
     Inspected() : EditorScreen(crossingMap()) {
-        editor.odrWindow->odrInspectorOpen = true;
+        editor.odrWindow->open = true;
         frame();
     }
     OdrInspector& inspector() { return *editor.work->odrInspector; }

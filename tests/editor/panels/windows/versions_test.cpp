@@ -28,7 +28,7 @@ struct Versions : testing::Test {
         fs::create_directories(folder);
         editor.geoCache.gpu = false;
         editor.network = crossingMap();
-        editor.historyWindow->historyOpen = true;
+        editor.historyWindow->open = true;
         ImGui::GetIO().DisplaySize = {1280, 800};
         frame();
     }
@@ -77,9 +77,9 @@ TEST_F(Versions, ASnapshotBringsTheMapBackAndUndoReturns) {
     EXPECT_EQ(edited, networkToString(editor.network, -1, true));
 
     press(kHistory, {0, "cmp"});
-    ASSERT_TRUE(editor.work->comparison->compareBase && editor.compareWindow->compareOpen);
-    EXPECT_EQ("snapshot \"a_b.c - 1\"", editor.work->comparison->compareLabel);
-    EXPECT_EQ(1, editor.work->comparison->compareDiff.count(MapChange::Kind::Removed, "road"));
+    ASSERT_TRUE(editor.work->comparison->base && editor.compareWindow->open);
+    EXPECT_EQ("snapshot \"a_b.c - 1\"", editor.work->comparison->label);
+    EXPECT_EQ(1, editor.work->comparison->diff.count(MapChange::Kind::Removed, "road"));
 
     ASSERT_TRUE(takeSnapshot(editor, "a b"));
     ASSERT_TRUE(takeSnapshot(editor, "a/b.c - 1"));
@@ -141,16 +141,16 @@ TEST_F(Versions, AClickedStepIsWhereTheMapGoes) {
 
 TEST_F(Versions, TheComparisonFollowsTheMap) {
     editor.save(town);
-    editor.compareWindow->compareOpen = true;
+    editor.compareWindow->open = true;
     frame();
     press("Compare", {"The saved file"});
-    EXPECT_EQ("no change", editor.work->comparison->compareDiff.summary());
+    EXPECT_EQ("no change", editor.work->comparison->diff.summary());
     edit();
-    EXPECT_EQ(1, editor.work->comparison->compareDiff.count(MapChange::Kind::Removed, "road"));
-    editor.compareWindow->compareShowOnMap = false;
+    EXPECT_EQ(1, editor.work->comparison->diff.count(MapChange::Kind::Removed, "road"));
+    editor.compareWindow->showOnMap = false;
     press("Compare", {"Where this session began"});
-    EXPECT_EQ("the start of this session", editor.work->comparison->compareLabel);
-    EXPECT_TRUE(editor.compareWindow->compareShowOnMap);
+    EXPECT_EQ("the start of this session", editor.work->comparison->label);
+    EXPECT_TRUE(editor.compareWindow->showOnMap);
     press("Compare", {"Stop comparing"});
-    EXPECT_FALSE(editor.work->comparison->compareBase);
+    EXPECT_FALSE(editor.work->comparison->base);
 }
