@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <glm/geometric.hpp>
+#include <iterator>
 #include <unordered_map>
 #include <unordered_set>
 #include <utility>
@@ -90,6 +91,23 @@ public:
     }
 
     std::vector<Cutting> run() {
+        openAll();
+        addDecks();
+        inParallel(cuttings_.size(), [&](size_t i) { finish(cuttings_[i]); });
+        cuttings_.insert(cuttings_.end(), std::move_iterator(tubeEnds_.begin()), std::move_iterator(tubeEnds_.end()));
+        std::ranges::stable_sort(cuttings_, {}, &Cutting::road);
+        return std::move(cuttings_);
+    }
+    // The same as far as the ground sees them. The walls are not done.
+    std::vector<Cutting> openGround() {
+        openAll();
+        for (Cutting& cutting : cuttings_) setBox(cutting);
+        std::ranges::stable_sort(cuttings_, {}, &Cutting::road);
+        return std::move(cuttings_);
+    }
+
+private:
+    void openAll() {
         for (const Tunnel* tunnel : found_) leave(*tunnel);
         for (size_t known = 0; known < stretches_.size();) {
             const size_t first = std::exchange(known, stretches_.size());
@@ -99,14 +117,8 @@ public:
         std::erase_if(stretches_, [](const Stretch& stretch) { return !(stretch.to - stretch.from > 0.1f); });
         for (const Stretch& stretch : stretches_) addStretch(stretch);
         for (const uint32_t node : pits_) addPit(*map_.node(node));
-        addDecks();
-        inParallel(cuttings_.size(), [&](size_t i) { finish(cuttings_[i]); });
-        cuttings_.insert(cuttings_.end(), std::move_iterator(tubeEnds_.begin()), std::move_iterator(tubeEnds_.end()));
-        std::ranges::stable_sort(cuttings_, {}, &Cutting::road);
-        return std::move(cuttings_);
     }
 
-private:
     struct Tube {
         float from, to, radius;
     };
@@ -499,6 +511,9 @@ private:
             walls.push_back(wall);
         }
         cutting.walls = std::move(walls);
+        setBox(cutting);
+    }
+    static void setBox(Cutting& cutting) {
         Extent extent;
         for (const Triangle& triangle : cutting.open)
             for (const glm::vec2& p : triangle) extent = {glm::min(extent.min, p), glm::max(extent.max, p)};
@@ -519,6 +534,15 @@ private:
     std::vector<Cutting> cuttings_, tubeEnds_;
     Floors floors_, decks_;
 };
+
+// In the order of the map.
+std::vector<const Road*> roadsOf(const Network& map, const std::vector<uint32_t>& ids) {
+    std::vector<const Road*> roads;
+    for (const uint32_t id : ids)
+        if (const Road* road = map.road(id)) roads.push_back(road);
+    std::ranges::sort(roads);
+    return roads;
+}
 
 // The face towards the road, the top, and the back above the ground.
 void buildWall(MeshData& mesh, const Cutting::Wall& wall) {
@@ -559,11 +583,25 @@ std::vector<Cutting> findCuttings(const GeoCache& cache, const Network& map) {
 }
 
 std::vector<Cutting> findCuttings(const GeoCache& cache, const Network& map, const std::vector<uint32_t>& ids) {
-    std::vector<const Road*> roads;
-    for (const uint32_t id : ids)
-        if (const Road* road = map.road(id)) roads.push_back(road);
-    std::ranges::sort(roads);
-    return CuttingFinder(cache, map, std::move(roads)).run();
+    return CuttingFinder(cache, map, roadsOf(map, ids)).run();
+}
+
+std::vector<Cutting> openGround(const GeoCache& cache, const Network& map, const std::vector<Cutting>& before,
+                                const std::vector<TerrainRegion>& places) {
+    std::vector<uint32_t> roads;
+    const auto add = [&](const std::vector<uint32_t>& more) {
+        roads.insert(roads.end(), more.begin(), more.end());
+        std::ranges::sort(roads);
+        roads.erase(std::unique(roads.begin(), roads.end()), roads.end());
+    };
+    for (const TerrainRegion& place : places)
+        add(cache.roadBoxes.touching({place.minX, 0, place.minZ}, {place.maxX, 0, place.maxZ}));
+    add(sunkenWith(cache, map, roads));
+    std::vector<Cutting> cuttings = CuttingFinder(cache, map, roadsOf(map, roads)).openGround();
+    std::ranges::copy_if(before, std::back_inserter(cuttings),
+                         [&](const Cutting& cutting) { return !std::ranges::binary_search(roads, cutting.road); });
+    std::ranges::stable_sort(cuttings, {}, &Cutting::road);
+    return cuttings;
 }
 
 std::vector<uint32_t> sunkenWith(const GeoCache& cache, const Network& map, const std::vector<uint32_t>& roads) {
