@@ -354,7 +354,7 @@ private:
             return;
         }
         const float middle = (row.left + row.right) / 2;
-        const auto arch = [&](float lateral) { return dead ? 0 : archAt(radius, lateral - middle); };
+        const auto arch = [&](float lateral) { return dead ? 0 : archAt(radius + kTubeWall / 2, lateral - middle); };
         const float beyond = dead ? kWallThickness : 0;
         if (dead) {  // the walls beside the road reach as far, or the corners would be open
             const glm::vec3 l = at.pos + row.left * at.side, r = at.pos + row.right * at.side, on = beyond * at.dir;
@@ -556,7 +556,8 @@ void buildWall(MeshData& mesh, const Cutting::Wall& wall) {
     };
     add({at(wall.a, wall.a.y - kFoot), a, b, at(wall.b, wall.b.y - kFoot)}, in);
     add({a, a + out, b + out, b}, kUp);
-    add({b + out, a + out, a + out - kBack * kUp, b + out - kBack * kUp}, -in);
+    const auto back = [](const glm::vec3& foot, float top) { return std::max(top - kBack, foot.y - kFoot); };
+    add({b + out, a + out, at(a + out, back(wall.a, a.y)), at(b + out, back(wall.b, b.y))}, -in);
 }
 
 void buildFloor(RoadBuild& build, const std::vector<Row>& rows, bool left) {
