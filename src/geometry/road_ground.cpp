@@ -151,12 +151,7 @@ private:
         for (size_t i = 0; i < blocks; ++i) block(i);
     }
 
-    // m beside a surface over which the ground goes back to its own height, once it was moved that far.
-    float bankWidth(float climb) const {
-        constexpr float kRun = 2.5f, kWidest = 60;  // m per m, at least; m, beyond which a wall is no bank any more
-        if (!(shape_.banks > 0)) return 0;
-        return std::max(shape_.banks, std::min(kRun * std::abs(climb), kWidest));
-    }
+    float bankWidth(float climb) const { return shape_.banks > 0 ? ::bankWidth(shape_.banks, climb) : 0; }
 
     // m beside a body up to the last sample that can change.
     float roomBeside(const RoadBody& body) const {
