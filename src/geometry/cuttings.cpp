@@ -298,6 +298,13 @@ private:
         }
         addEnd(cutting, stretch, false);
         addEnd(cutting, stretch, true);
+        const auto reachIntoWall = [&](glm::vec3& l, glm::vec3& r, float s, float way) {
+            const glm::vec3 on = way * kWallThickness / 2 * stretch.geo->curve.at(s).dir;
+            l += on;
+            r += on;
+        };
+        if (stretch.tunnelFrom > 0 || stretch.deadFrom) reachIntoWall(left.front(), right.front(), stretch.from, -1);
+        if (stretch.tunnelTo > 0 || stretch.deadTo) reachIntoWall(left.back(), right.back(), stretch.to, 1);
         openGround(cutting, left, right);
     }
 

@@ -12,7 +12,7 @@
 namespace {
 
 constexpr float kCover = 0.25f;               // m of ground over the crown
-constexpr float kMostLaid = 1.5f, kBare = 3;  // m of ground that is missing there: up to the one all is laid, from the other none
+constexpr float kMostLaid = 2, kBare = 3.5f;  // m of ground that is missing there: up to the one all is laid, from the other none
 constexpr float kSideSlope = 0.4f;            // m per m, down from the crown to both sides
 constexpr float kReach = kBare / kSideSlope + 6;  // m from the axis
 
