@@ -98,8 +98,9 @@ public:
         std::ranges::stable_sort(cuttings_, {}, &Cutting::road);
         return std::move(cuttings_);
     }
-    // The same as far as the ground sees them. The walls are not done.
+    // The same without walls.
     std::vector<Cutting> openGround() {
+        walls_ = false;
         openAll();
         for (Cutting& cutting : cuttings_) setBox(cutting);
         std::ranges::stable_sort(cuttings_, {}, &Cutting::road);
@@ -291,13 +292,15 @@ private:
             left.push_back(at.pos + row.left * at.side);
             right.push_back(at.pos + row.right * at.side);
         }
-        for (int i = 0; i < steps; ++i) {
-            floors_.addQuad({left[i], left[i + 1], right[i + 1], right[i]});
-            addWall(cutting, left[i], left[i + 1]);
-            addWall(cutting, right[i + 1], right[i]);
+        if (walls_) {
+            for (int i = 0; i < steps; ++i) {
+                floors_.addQuad({left[i], left[i + 1], right[i + 1], right[i]});
+                addWall(cutting, left[i], left[i + 1]);
+                addWall(cutting, right[i + 1], right[i]);
+            }
+            addEnd(cutting, stretch, false);
+            addEnd(cutting, stretch, true);
         }
-        addEnd(cutting, stretch, false);
-        addEnd(cutting, stretch, true);
         const auto reachIntoWall = [&](glm::vec3& l, glm::vec3& r, float s, float way) {
             const glm::vec3 on = way * kWallThickness / 2 * stretch.geo->curve.at(s).dir;
             l += on;
@@ -415,8 +418,10 @@ private:
                 add(Triangle{corner(0), corner(1), corner(2)});
             }
         };
-        fill([&](const Triangle& triangle) { floors_.add(triangle, node.pos.y); });
-        addMouths(node, roads);
+        if (walls_) {
+            fill([&](const Triangle& triangle) { floors_.add(triangle, node.pos.y); });
+            addMouths(node, roads);
+        }
         const std::vector<glm::vec3> rim = outline;
         for (size_t i = 0; i < rim.size(); ++i) {
             const glm::vec2 along = inPlan(rim[(i + 1) % rim.size()] - rim[(i + rim.size() - 1) % rim.size()]);
@@ -539,6 +544,7 @@ private:
     std::vector<uint32_t> pits_;  // open junctions under ground, in the order in which they were found
     std::unordered_set<uint32_t> entered_;
     std::vector<Cutting> cuttings_, tubeEnds_;
+    bool walls_ = true;  // whether they are wanted
     Floors floors_, decks_;
 };
 

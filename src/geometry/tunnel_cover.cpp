@@ -2,6 +2,9 @@
 
 #include <algorithm>
 #include <cmath>
+#include <glm/common.hpp>
+#include <unordered_map>
+#include <vector>
 
 #include "geometry/cuttings.h"
 #include "geometry/road_bodies.h"
