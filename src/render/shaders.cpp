@@ -154,11 +154,11 @@ bool openGround(vec3 p) {
             if (insideTriangle(a.xy, a.zw, end.xy, p.xz)) return true;
             continue;
         }
-        vec3 b = end.xyz;
-        vec3 along = b - a.xyz, to = p - a.xyz;
-        float t = dot(to, along) / dot(along, along);
+        // Tubes end plumb, also where they slope.
+        vec2 along = end.xz - a.xz;
+        float t = dot(p.xz - a.xz, along) / dot(along, along);
         if (t < 0.0 || t > 1.0) continue;
-        if (length(to - along * t) < a.w) return true;
+        if (distance(p, mix(a.xyz, end.xyz, t)) < a.w) return true;
     }
     return false;
 }
