@@ -147,7 +147,8 @@ bool Renderer::init(const std::string& root, std::string* error) {
 void Renderer::shutdown() {
     if (!state_) return;
     for (auto& [geo, scene] : state_->maps) scene->release();
-    glUseProgram(0);  // or the last one would stay
+    state_->paintLabels.use();  // Mesa keeps what came after its geometry stage until that stage changes once more
+    glUseProgram(0);            // or the last one would stay
     for (GlProgram* program : {&state_->surface, &state_->water, &state_->paint, &state_->paintLabels, &state_->model,
                                &state_->sky, &state_->outline, &state_->plain, &state_->underlay})
         program->destroy();

@@ -100,6 +100,16 @@ std::string semanticFunction() {
     return text + "    return " + classColour(SemClass::Terrain) + ";\n}\n";
 }
 
+// What the stages that draw paint hand on, by place: the names differ where a stage reads three corners at once.
+std::string paintVaryings(const std::string& way) {
+    const char* const values[] = {"vec3 vPos", "vec3 vNormal", "vec2 vUv", "vec4 vRect", "vec4 vParams", "vec4 vTint"};
+    constexpr int kFirstFlat = 3;
+    std::string text;
+    for (int i = 0; i < 6; ++i)
+        text += "layout(location = " + std::to_string(i) + (i < kFirstFlat ? ") " : ") flat ") + way + " " + values[i] + ";\n";
+    return text;
+}
+
 }  // namespace
 
 namespace shaders {
@@ -295,19 +305,13 @@ void main() {
 }
 
 std::string paintVertex() {
-    return std::string(kHeader) + kVertexCommon + R"(
+    return std::string(kHeader) + kVertexCommon + paintVaryings("out") + R"(
 layout(location = 0) in vec3 aPos;
 layout(location = 1) in vec3 aNormal;
 layout(location = 2) in vec2 aUv;
 layout(location = 3) in vec4 aRect;
 layout(location = 4) in vec4 aParams;
 layout(location = 5) in vec4 aTint;
-layout(location = 0) out vec3 vPos;
-layout(location = 1) out vec3 vNormal;
-layout(location = 2) out vec2 vUv;
-layout(location = 3) flat out vec4 vRect;
-layout(location = 4) flat out vec4 vParams;
-layout(location = 5) flat out vec4 vTint;
 
 void main() {
     vPos = aPos;
@@ -324,7 +328,7 @@ void main() {
 // Labels do not blend, so a line thinner than a pixel would fall apart into dots: it is drawn a pixel wide. It grows within its
 // own plane, and only so far that the lanes beside it stay what they are.
 std::string paintLabelGeometry() {
-    return std::string(kHeader) + R"(
+    return std::string(kHeader) + paintVaryings("out") + R"(
 layout(triangles) in;
 layout(triangle_strip, max_vertices = 3) out;
 layout(location = 0) in vec3 pos[];
@@ -333,12 +337,6 @@ layout(location = 2) in vec2 uv[];
 layout(location = 3) flat in vec4 rect[];
 layout(location = 4) flat in vec4 params[];
 layout(location = 5) flat in vec4 tint[];
-layout(location = 0) out vec3 vPos;
-layout(location = 1) out vec3 vNormal;
-layout(location = 2) out vec2 vUv;
-layout(location = 3) flat out vec4 vRect;
-layout(location = 4) flat out vec4 vParams;
-layout(location = 5) flat out vec4 vTint;
 uniform vec2 uPixels;              // the picture's size
 
 const float kMostGrowth = 8.0;     // times its width: a line of 12 cm covers a third of a lane at most
@@ -380,13 +378,7 @@ void main() {
 }
 
 std::string paintFragment() {
-    return std::string(kHeader) + kLight + R"(
-layout(location = 0) in vec3 vPos;
-layout(location = 1) in vec3 vNormal;
-layout(location = 2) in vec2 vUv;
-layout(location = 3) flat in vec4 vRect;
-layout(location = 4) flat in vec4 vParams;
-layout(location = 5) flat in vec4 vTint;
+    return std::string(kHeader) + kLight + paintVaryings("in") + R"(
 out vec4 oColour;
 uniform sampler2D uAtlas;
 uniform int uSigns;      // 1 for sign faces, 0 for paint on the road
