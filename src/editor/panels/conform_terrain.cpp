@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "editor/editor.h"
 #include "editor/tools/terrain_tool.h"
@@ -36,6 +37,16 @@ float buriedLength(const Editor& editor, uint32_t id) {
     return buried;
 }
 
+void makeRoom(Editor& editor, std::vector<uint32_t> roads) {
+    std::ranges::sort(roads);
+    roads.erase(std::unique(roads.begin(), roads.end()), roads.end());
+    std::erase_if(roads, [&](uint32_t id) { return isLevel(editor, id); });
+
+    // Higher hills and deeper valleys stay for tunnels and bridges.
+    const GroundShape shape{.banks = editor.terrainTool->edgeFalloff, .deepestCut = 3, .highestFill = 1.5f};
+    for (const TerrainRegion& region : shapeGround(editor.network, editor.geoCache, roads, shape)) strokeTerrain(editor, region);
+}
+
 }  // namespace
 
 void conformTerrain(Editor& editor, const std::vector<uint32_t>& roads) {
@@ -50,17 +61,19 @@ void shapeGroundUnder(Editor& editor, const std::vector<uint32_t>& drawn) {
         if (const Road* road = editor.network.road(id))
             for (const uint32_t node : {road->a, road->b})
                 for (const uint32_t met : editor.network.roadsAt(node)) roads.push_back(met);
-    std::ranges::sort(roads);
-    roads.erase(std::unique(roads.begin(), roads.end()), roads.end());
-    std::erase_if(roads, [&](uint32_t id) { return isLevel(editor, id); });
-
-    // Higher hills and deeper valleys stay for tunnels and bridges.
-    const GroundShape shape{.banks = editor.terrainTool->edgeFalloff, .deepestCut = 3, .highestFill = 1.5f};
-    for (const TerrainRegion& region : shapeGround(editor.network, editor.geoCache, roads, shape)) strokeTerrain(editor, region);
+    makeRoom(editor, std::move(roads));
     float buried = 0;  // m
     for (const uint32_t id : drawn) buried = std::max(buried, buriedLength(editor, id));
     if (buried > 0)
         editor.toast("The road runs under the ground for " + std::to_string(int(buried)) +
                          " m: cover it with the Tunnels tool, or dig it free with the Terrain tool",
                      8);
+}
+
+void shapeGroundAround(Editor& editor, const std::vector<uint32_t>& junctions) {
+    editor.refreshGeometry();
+    std::vector<uint32_t> roads;
+    for (const uint32_t node : junctions)
+        for (const uint32_t road : editor.network.roadsAt(node)) roads.push_back(road);
+    makeRoom(editor, std::move(roads));
 }
