@@ -41,6 +41,7 @@ void makeRoom(Editor& editor, std::vector<uint32_t> roads) {
     std::ranges::sort(roads);
     roads.erase(std::unique(roads.begin(), roads.end()), roads.end());
     std::erase_if(roads, [&](uint32_t id) { return isLevel(editor, id); });
+    if (roads.empty()) return;
 
     // Higher hills and deeper valleys stay for tunnels and bridges.
     const GroundShape shape{.banks = editor.terrainTool->edgeFalloff, .deepestCut = 3, .highestFill = 1.5f};
