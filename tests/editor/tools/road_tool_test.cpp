@@ -5,6 +5,7 @@
 #include <cmath>
 #include <glm/geometric.hpp>
 
+#include "editor/fixes.h"
 #include "editor/junction_control.h"
 #include "editor/panels/validation.h"
 #include "editor/panels/validation_due.h"
@@ -102,6 +103,21 @@ TEST_F(TheRoadTool, ARoundaboutOnASlopeMakesItsOwnRoom) {
         EXPECT_LT(editor.network.terrain.heightAt(p.x, p.z), p.y) << p.x << ", " << p.z;
     }
     EXPECT_EQ(steps + 1, editor.undoStack.size());
+}
+
+TEST_F(TheRoadTool, RoadsThatAFixJoinsStayAboveTheGround) {
+    editor.network = landOf([](const glm::vec2& p) { return 0.0003f * (p.x * p.x - p.y * p.y); });
+    for (const glm::vec3& end : {glm::vec3(100, 0, 0), glm::vec3(0, 0, 100)}) {
+        pointer.click(-end);
+        pointer.click(end);
+        pointer.type(GLFW_KEY_ENTER);
+    }
+    ASSERT_EQ(2u, editor.network.roads.size());
+    DiagFix fix{.type = DiagFix::kJoinCrossing, .label = "Join", .id = editor.network.roads[0].id};
+    fix.other = editor.network.roads[1].id;
+    applyFix(editor, fix);
+    ASSERT_EQ(4u, editor.network.roads.size()) << editor.toastText;
+    EXPECT_LT(deepestRoad(), 0);
 }
 
 TEST_F(TheRoadTool, CancellingLeavesOnlyWhatIsFinished) {
