@@ -37,6 +37,17 @@ float buriedLength(const Editor& editor, uint32_t id) {
     return buried;
 }
 
+// Whether grass shows on the road outside of tunnels.
+bool isCovered(const Editor& editor, uint32_t id) {
+    const Profile& profile = editor.network.road(id)->profile;
+    const Terrain& ground = editor.network.terrain;
+    for (const Curve& part : openParts(editor, id))
+        for (const CurveSample& at : part.samples)
+            for (const float t : {profile.edge(0, at.s), 0.f, profile.edge(laneCount(profile), at.s)})
+                if (const glm::vec3 p = at.pos + t * at.side; ground.heightAt(p.x, p.z) > p.y) return true;
+    return false;
+}
+
 void makeRoom(Editor& editor, std::vector<uint32_t> roads) {
     std::ranges::sort(roads);
     roads.erase(std::unique(roads.begin(), roads.end()), roads.end());
@@ -74,7 +85,18 @@ void shapeGroundUnder(Editor& editor, const std::vector<uint32_t>& drawn) {
 void shapeGroundAround(Editor& editor, const std::vector<uint32_t>& junctions) {
     editor.refreshGeometry();
     std::vector<uint32_t> roads;
+    const Network::IndexScope index(editor.network);
     for (const uint32_t node : junctions)
         for (const uint32_t road : editor.network.roadsAt(node)) roads.push_back(road);
     makeRoom(editor, std::move(roads));
+}
+
+void uncoverRoads(Editor& editor, const std::vector<uint32_t>& nodes) {
+    editor.refreshGeometry();
+    std::vector<uint32_t> covered;
+    const Network::IndexScope index(editor.network);
+    for (const uint32_t node : nodes)
+        for (const uint32_t road : editor.network.roadsAt(node))
+            if (isCovered(editor, road)) covered.push_back(road);
+    makeRoom(editor, std::move(covered));
 }
