@@ -4,6 +4,7 @@
 #include <glm/trigonometric.hpp>
 
 #include "formats/openscenario/osc_axles.h"
+#include "formats/openscenario/osc_names.h"
 #include "formats/openscenario/osc_reader.h"
 
 namespace osc {
@@ -191,12 +192,16 @@ void Reader::place(const Node& position, int index) {
 void Reader::startRoute(const Node& action, int index) {
     ScenarioActor& actor = scenario.actors[index];
     if (!driven(actor)) return note(actor.name + "'s route was left out: only vehicles follow one.");
+    if (text(action.child("Route"), "name") == kStraightOn) return;
     if (action.child("CatalogReference")) return note(actor.name + "'s route comes from a catalogue, which is not read.");
     actor.route.clear();
     int waypoints = 0;
     for (const Node& waypoint : action.child("Route").children("Waypoint")) {
+        const std::optional<Spot> spot = spotOf(waypoint.child("Position"));
+        const bool inJunction = spot && spot->road && !spot->road->junction.empty();
+        if (inJunction && waypoint.next_sibling("Waypoint")) continue;  // on the way to the next one
         ++waypoints;
-        if (const std::optional<LaneSpot> lane = laneOf(waypoint.child("Position"), false))
+        if (const std::optional<LaneSpot> lane = spot ? laneAt(*spot, false) : std::nullopt)
             actor.route.push_back({lane->at.road, lane->at.lane, lane->at.s, 0});
     }
     if (const int lost = waypoints - int(actor.route.size()))

@@ -114,6 +114,21 @@ struct OscImport : testing::Test {
 
 }  // namespace
 
+// The lanes inside junctions, and the way of those who drive straight on, are written for simulators only.
+TEST_F(OscImport, RoutesComeBackWithTheirOwnWaypoints) {
+    const Stage stage(roundaboutMap());
+    Scenario scenario;
+    scenario.actors = {actorAt(stage.map.roads[0], 2, 40, 10), actorAt(stage.map.roads[1], 2, 40, 10)};
+    scenario.actors[0].ego = true;
+    scenario.actors[0].name = "Ego";
+    scenario.actors[0].route = {{stage.map.roads[3].id, 1, 50, 0}};
+    Notes notes;
+    const Scenario again = back(stage, scenario, &notes);
+    EXPECT_EQ(Notes(), notes);
+    for (size_t i = 0; i < scenario.actors.size(); ++i) EXPECT_EQ(line(scenario.actors[i]), line(again.actors[i]));
+    EXPECT_EQ(stage.map.roads[3].id, again.actors[0].route.at(0).road);
+}
+
 TEST_F(OscImport, ReadyMadeScenariosComeBackFromTheirExports) {
     Network sample;
     std::string error;
