@@ -12,7 +12,7 @@ namespace odr {
 namespace {
 
 constexpr double kShortestRoad = 0.1;  // m
-constexpr double kLeftOver = 1;        // m of road between two junctions; where they leave less, one may reach half over it
+constexpr double kLeftOver = 15;       // m of road; where junctions leave less, they reach half over it at the most
 
 // The part of a map road that is written.
 struct Stretch {
