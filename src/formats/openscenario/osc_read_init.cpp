@@ -193,7 +193,7 @@ void Reader::startRoute(const Node& action, int index) {
     ScenarioActor& actor = scenario.actors[index];
     if (!driven(actor)) return note(actor.name + "'s route was left out: only vehicles follow one.");
     if (text(action.child("Route"), "name") == kStraightOn) return;
-    if (action.child("CatalogReference")) return note(actor.name + "'s route comes from a catalogue, which is not read.");
+    if (!action.child("Route")) return note(actor.name + "'s route comes from a catalogue, which is not read.");
     actor.route.clear();
     int waypoints = 0;
     for (const Node& waypoint : action.child("Route").children("Waypoint")) {
