@@ -63,11 +63,12 @@ void Reader::readInit(const Node& actions) {
     for (const auto& [actor, target] : relative)
         if (const std::optional<float> speed = relativeSpeed(target, 0)) scenario.actors[actor].speed = *speed;
 
-    constexpr float kAtStart = 3;  // m; routes begin where their actor stands
-    for (ScenarioActor& actor : scenario.actors)
-        if (!actor.route.empty() && actor.route[0].road == actor.road &&
-            std::abs(middleAt(actor.route[0], actor).s - actor.s) < kAtStart)
-            actor.route.erase(actor.route.begin());
+    constexpr float kAtStart = 3;                   // m
+    for (ScenarioActor& actor : scenario.actors) {  // routes begin where their actor stands, or behind it
+        if (actor.route.empty() || actor.route[0].road != actor.road) continue;
+        const float way = map.road(actor.road)->profile.lanes[actor.lane].dir < 0 ? -1.f : 1.f;
+        if (way * (middleAt(actor.route[0], actor).s - actor.s) < kAtStart) actor.route.erase(actor.route.begin());
+    }
 }
 
 std::optional<float> Reader::relativeSpeed(const Node& target, float time) {
