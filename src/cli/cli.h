@@ -15,6 +15,9 @@ int runCli(int argc, char** argv, const std::string& root);
 // Writes what the commands are to standard error, and returns the exit code for wrong usage.
 int cliUsage();
 
+// Says on standard error what went wrong with which file, and returns the exit code for it.
+int failedWith(const std::string& file, const std::string& error);
+
 // What a command works with: the whole command line, the map argv[2] and its geometry, and the target simulator's key.
 struct MapCall {
     int argc;

@@ -2,6 +2,7 @@
 
 #include <string>
 
+#include "editor/conform_terrain.h"
 #include "editor/editor.h"
 #include "editor/surroundings.h"
 #include "editor/tools/lanes_modes.h"
@@ -46,6 +47,7 @@ void buildRamp(Editor& editor) {
     editor.toast(kDone[int(editor.lanesTool->rampSpec.kind)] + (note.empty() ? "" : " (" + note + ")") +
                      ": reshape it with the Select tool",
                  4);
+    shapeGroundUnder(editor, {id});
 }
 
 }  // namespace

@@ -5,6 +5,7 @@
 
 #include <string>
 
+#include "editor/conform_terrain.h"
 #include "editor/editor.h"
 #include "editor/picking.h"
 #include "editor/tools/lanes_modes.h"
@@ -46,6 +47,7 @@ void joinRoads(Editor& editor, const Hit& target) {
         return node != 0;
     });
     editor.toast(node ? joined(editor.network, node) : error, 5);
+    if (node) shapeGroundUnder(editor, {work.joinRoad});
     forgetEnd(editor);
 }
 
