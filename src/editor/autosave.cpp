@@ -64,19 +64,20 @@ bool younger(const std::string& path, const std::string& other) {
 }  // namespace
 
 void autosaveTick(Editor& editor) {
-    if (std::future<std::string>& job = editor.autosave->job; job.valid()) {
+    Autosave& autosave = *editor.autosave;
+    if (std::future<std::string>& job = autosave.job; job.valid()) {
         if (job.wait_for(std::chrono::seconds(0)) != std::future_status::ready) return;
         if (const std::string error = job.get(); !error.empty()) editor.alarm("Your changes can't be autosaved: " + error);
     }
     if (!editor.app || !editor.app->settings.autosave || !editor.dirty || !editor.documentOpen) return;
-    const bool due = glfwGetTime() - editor.autosave->time >= kAutosaveInterval;
+    const bool due = glfwGetTime() - autosave.time >= kAutosaveInterval;
     if (!due || editor.drag.active || editor.mapSave->job.valid()) return;
 
-    editor.autosave->time = glfwGetTime();
+    autosave.time = glfwGetTime();
     auto copy = std::make_unique<Network>(editor.copier->copy(editor.network));
     // After every click the next segment has begun: it is left out, or nothing would be kept while somebody draws.
     leaveOutDrawing(editor, *copy);
-    editor.autosave->job = std::async(std::launch::async, [copy = std::move(copy), files = filesFor(editor)]() mutable {
+    autosave.job = std::async(std::launch::async, [copy = std::move(copy), files = filesFor(editor)]() mutable {
         // Out of the task, which lives on until the next one: freeing a city takes a while too.
         const std::unique_ptr<Network> map = std::move(copy);
         return writeAutosave(*map, files);

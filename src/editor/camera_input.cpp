@@ -106,12 +106,13 @@ void startCameraDrag(Editor& editor, bool leftOrbits) {
     for (const int button : order) {
         if (button == 0 && !leftOrbits) continue;
         if (!ImGui::IsMouseClicked(button)) continue;
-        editor.cameraDrag->button = button;
-        editor.cameraDrag->moved = false;
-        editor.cameraDrag->pressPos = editor.mousePos;
+        CameraDrag& cameraDrag = *editor.cameraDrag;
+        cameraDrag.button = button;
+        cameraDrag.moved = false;
+        cameraDrag.pressPos = editor.mousePos;
         glm::vec3 grabbed;
-        editor.cameraDrag->pivotValid = cursorSurface(editor, editor.mouseRay(), grabbed);
-        if (editor.cameraDrag->pivotValid) editor.cameraDrag->pivotY = grabbed.y;
+        cameraDrag.pivotValid = cursorSurface(editor, editor.mouseRay(), grabbed);
+        if (cameraDrag.pivotValid) cameraDrag.pivotY = grabbed.y;
         return;
     }
 }
@@ -162,15 +163,16 @@ void panCamera(Editor& editor) {
 }
 
 void dragCamera(Editor& editor, bool leftOrbits) {
-    if (glm::distance(editor.mousePos, editor.cameraDrag->pressPos) > kDragThreshold) editor.cameraDrag->moved = true;
-    if (!editor.cameraDrag->moved) return;
-    if (editor.cameraDrag->button == (leftOrbits ? 0 : 1) && !editor.view2D) {
+    CameraDrag& cameraDrag = *editor.cameraDrag;
+    if (glm::distance(editor.mousePos, cameraDrag.pressPos) > kDragThreshold) cameraDrag.moved = true;
+    if (!cameraDrag.moved) return;
+    if (cameraDrag.button == (leftOrbits ? 0 : 1) && !editor.view2D) {
         editor.camera.yaw -= kOrbitPerPixel * (editor.mousePos.x - editor.prevMousePos.x);
         editor.camera.pitch =
             std::clamp(editor.camera.pitch + kOrbitPerPixel * (editor.mousePos.y - editor.prevMousePos.y), kMinPitch, kMaxPitch);
     } else {
         panCamera(editor);
-        editor.cameraDrag->strayed = true;
+        cameraDrag.strayed = true;
     }
 }
 
@@ -238,23 +240,24 @@ void Editor::render(int width, int height) {
 void cameraInput(Editor& editor, float dt) {
     const bool leftOrbits = editor.mode == EditorMode::View || editor.spaceHeld;
     editor.contextClick = false;
-    if (!editor.mouseOverUi && editor.cameraDrag->button < 0 && !editor.drag.active) {
+    CameraDrag& cameraDrag = *editor.cameraDrag;
+    if (!editor.mouseOverUi && cameraDrag.button < 0 && !editor.drag.active) {
         startCameraDrag(editor, leftOrbits);
         wheelZoom(editor);
     }
-    if (leftOrbits && ImGui::IsMouseClicked(0)) editor.cameraDrag->pressPos = editor.mousePos;
-    if (editor.cameraDrag->button >= 0 && ImGui::IsMouseDown(editor.cameraDrag->button)) dragCamera(editor, leftOrbits);
-    if (editor.cameraDrag->button >= 0 && !ImGui::IsMouseDown(editor.cameraDrag->button)) {
-        editor.contextClick = !editor.cameraDrag->moved && editor.cameraDrag->button == 1 && !leftOrbits;
-        editor.cameraDrag->button = -1;
+    if (leftOrbits && ImGui::IsMouseClicked(0)) cameraDrag.pressPos = editor.mousePos;
+    if (cameraDrag.button >= 0 && ImGui::IsMouseDown(cameraDrag.button)) dragCamera(editor, leftOrbits);
+    if (cameraDrag.button >= 0 && !ImGui::IsMouseDown(cameraDrag.button)) {
+        editor.contextClick = !cameraDrag.moved && cameraDrag.button == 1 && !leftOrbits;
+        cameraDrag.button = -1;
     }
     const ImGuiIO& io = ImGui::GetIO();
     if (editor.view2D) keepAllLevels(editor);
     if (!editor.typing && !io.KeyCtrl && !io.KeySuper) cameraKeys(editor, dt);
 
-    const bool turns = editor.cameraDrag->button == (leftOrbits ? 0 : 1);
+    const bool turns = cameraDrag.button == (leftOrbits ? 0 : 1);
     keepEyeAboveGround(editor, turns ? EyeMove::Turn : EyeMove::Rise);
-    if (editor.cameraDrag->strayed && !editor.view2D && !input::held()) settleTarget(editor);
+    if (cameraDrag.strayed && !editor.view2D && !input::held()) settleTarget(editor);
 }
 
 void keepEyeAboveGround(Editor& editor, EyeMove move) {
@@ -281,19 +284,20 @@ void set2D(Editor& editor, bool on) {
     if (on == editor.view2D) return;
     editor.view2D = editor.camera.topDown = on;
     const float slope = std::tan(editor.camera.fov / 2);
+    CameraDrag& cameraDrag = *editor.cameraDrag;
     if (on) {
-        editor.cameraDrag->savedYaw = editor.camera.yaw;
-        editor.cameraDrag->savedPitch = editor.camera.pitch;
+        cameraDrag.savedYaw = editor.camera.yaw;
+        cameraDrag.savedPitch = editor.camera.pitch;
         editor.camera.halfHeight = std::max(10.f, slope * editor.camera.distance);
         editor.camera.yaw = 0;
-        editor.levelCeiling = editor.cameraDrag->topLevel = topLevel(editor);
+        editor.levelCeiling = cameraDrag.topLevel = topLevel(editor);
         editor.toast("2D view: WASD pans, Up/Down arrows change the level (5 m), B returns to 3D", 4);
     } else {
-        editor.camera.yaw = editor.cameraDrag->savedYaw;
-        editor.camera.pitch = editor.cameraDrag->savedPitch;
+        editor.camera.yaw = cameraDrag.savedYaw;
+        editor.camera.pitch = cameraDrag.savedPitch;
         editor.camera.distance = std::max(10.f, editor.camera.halfHeight / slope);
         glm::vec3& target = editor.camera.target;
-        if (std::exchange(editor.cameraDrag->strayed, false)) target.y = editor.network.terrain.heightAt(target.x, target.z);
+        if (std::exchange(cameraDrag.strayed, false)) target.y = editor.network.terrain.heightAt(target.x, target.z);
         editor.toast("3D view", 4);
     }
 }

@@ -44,13 +44,14 @@ void toggleEditing(Editor& editor) {
 }
 
 void toggleProjectView(Editor& editor) {
-    if (!editor.projects->current) return;
+    Projects& projects = *editor.projects;
+    if (!projects.current) return;
     stopTool(editor);
     if (editor.mode == EditorMode::Project) return leaveProjectView(editor);
     finishSave(editor);  // the project view, too, writes maps
-    editor.projects->prevMode = editor.mode;
+    projects.prevMode = editor.mode;
     editor.mode = EditorMode::Project;
-    editor.projects->selectedWorld = editor.projects->currentWorld;
+    projects.selectedWorld = projects.currentWorld;
     showOpenMap(editor);
 }
 

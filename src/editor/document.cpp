@@ -133,7 +133,8 @@ void showLoaded(Editor& editor, MapOnDisk file, const std::string& path) {
                      12);
     else
         editor.toast("Opened " + fileName(path), 4);
-    editor.projects->currentWorld = editor.projects->current ? editor.projects->current->find(path) : -1;
+    Projects& projects = *editor.projects;
+    projects.currentWorld = projects.current ? projects.current->find(path) : -1;
     buildContext(editor);
     showWholeMap(editor);
     placeCameraFromEnvironment(editor);

@@ -118,9 +118,9 @@ bool maySnap(const Network& map, uint32_t a, uint32_t b) {
 glm::vec3 snappedNode(Editor& editor, glm::vec3 pos) {
     Drag& drag = editor.drag;
     drag.snapNode = 0;
-    editor.work->neighbours->hoveredGhost = ghostAt(editor, editor.mousePos, kGhostRadius * ui::dpi());
-    if (editor.work->neighbours->hoveredGhost >= 0)
-        pos = editor.work->neighbours->ghosts[editor.work->neighbours->hoveredGhost].pos;
+    Neighbours& neighbours = *editor.work->neighbours;
+    neighbours.hoveredGhost = ghostAt(editor, editor.mousePos, kGhostRadius * ui::dpi());
+    if (neighbours.hoveredGhost >= 0) pos = neighbours.ghosts[neighbours.hoveredGhost].pos;
     const Hit other = pickHandle(editor, editor.mousePos, drag.target.id);
     if (other.kind != SelKind::Node || !maySnap(editor.network, drag.target.id, other.id)) return pos;
     drag.snapNode = other.id;

@@ -49,9 +49,10 @@ bool pictureButton(const char* label, ImVec2& picture) {
 }
 
 void previewJoin(Editor& editor, const DiagFix& fix) {
-    if (!(fix == editor.work->joinPreview->fix)) editor.work->joinPreview->built = false;
-    editor.work->joinPreview->fix = fix;
-    editor.work->joinPreview->frame = ImGui::GetFrameCount();
+    JoinPreview& joinPreview = *editor.work->joinPreview;
+    if (!(fix == joinPreview.fix)) joinPreview.built = false;
+    joinPreview.fix = fix;
+    joinPreview.frame = ImGui::GetFrameCount();
 }
 
 // Roads that were moved or given another height would run through the ground. `node` is a new junction, or 0.

@@ -99,22 +99,23 @@ void releaseContext(Editor& editor) { editor.work->neighbours.renew(editor.rende
 
 void buildContext(Editor& editor) {
     releaseContext(editor);
-    if (!editor.projects->current || editor.projects->currentWorld < 0) return;
-    editor.work->neighbours->list = neighborsOf(*editor.projects->current, editor.projects->currentWorld, kReach);
+    const Projects& projects = *editor.projects;
+    if (!projects.current || projects.currentWorld < 0) return;
+    Neighbours& neighbours = *editor.work->neighbours;
+    neighbours.list = neighborsOf(*projects.current, projects.currentWorld, kReach);
     const Extent extent = extentOf(editor.network.terrain);
     const Rect2 own{extent.min, extent.max};
-    for (const NeighborWorld& next : editor.work->neighbours->list) {
+    for (const NeighborWorld& next : neighbours.list) {
         std::vector<SurfVtx> vertices;
         std::vector<uint32_t> indices;
         addGround(next, own, vertices, indices);
-        GpuMesh& mesh = editor.work->neighbours->contextMeshes.emplace_back();
+        GpuMesh& mesh = neighbours.contextMeshes.emplace_back();
         if (editor.geoCache.gpu) uploadSurf(mesh, vertices, indices);
-        addRoads(next, own, editor.work->neighbours->contextRoads);
+        addRoads(next, own, neighbours.contextRoads);
         for (const BindingPoint& end : findBindingPoints(*next.network))
-            editor.work->neighbours->ghosts.push_back(
-                {placed(next, end.pos), quarterTurns(next.rotation, end.dir), next.file, next.name, end});
+            neighbours.ghosts.push_back({placed(next, end.pos), quarterTurns(next.rotation, end.dir), next.file, next.name, end});
     }
-    editor.renderer.context = &editor.work->neighbours->contextMeshes;
+    editor.renderer.context = &neighbours.contextMeshes;
 }
 
 int ghostAt(const Editor& editor, const glm::vec2& px, float radius) {

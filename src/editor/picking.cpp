@@ -340,9 +340,10 @@ glm::vec3 surfacePoint(const Editor& editor, const Ray& ray, uint32_t skipRoad) 
 }
 
 glm::vec3 snapXZ(const Editor& editor, glm::vec3 p) {
-    if (!editor.roadTool->snapGrid || !(editor.roadTool->gridSize > 0)) return p;
-    p.x = std::round(p.x / editor.roadTool->gridSize) * editor.roadTool->gridSize;
-    p.z = std::round(p.z / editor.roadTool->gridSize) * editor.roadTool->gridSize;
+    const RoadTool& roadTool = *editor.roadTool;
+    if (!roadTool.snapGrid || !(roadTool.gridSize > 0)) return p;
+    p.x = std::round(p.x / roadTool.gridSize) * roadTool.gridSize;
+    p.z = std::round(p.z / roadTool.gridSize) * roadTool.gridSize;
     return p;
 }
 

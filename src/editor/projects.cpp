@@ -49,18 +49,18 @@ bool openProject(Editor& editor, const std::string& folder) {
     }
     releaseContext(editor);
     releaseMinimaps(*editor.projects);
-    editor.projects->current = std::move(project);
-    editor.projects->currentWorld = editor.projects->selectedWorld =
-        editor.mapPath.empty() ? -1 : editor.projects->current->find(editor.mapPath);
-    editor.projects->proposal.shown = false;
-    editor.projects->canvas = {};
-    if (editor.mode != EditorMode::Project) editor.projects->prevMode = editor.mode;
+    Projects& projects = *editor.projects;
+    projects.current = std::move(project);
+    projects.currentWorld = projects.selectedWorld = editor.mapPath.empty() ? -1 : projects.current->find(editor.mapPath);
+    projects.proposal.shown = false;
+    projects.canvas = {};
+    if (editor.mode != EditorMode::Project) projects.prevMode = editor.mode;
     editor.mode = EditorMode::Project;
     buildContext(editor);
     editor.documentOpen = true;
     editor.touchRecent(folder, true);
     const std::string opened =
-        "Project " + editor.projects->current->name + ": " + std::to_string(editor.projects->current->worlds.size()) + " map(s)";
+        "Project " + projects.current->name + ": " + std::to_string(projects.current->worlds.size()) + " map(s)";
     editor.toast(error.empty() ? opened : opened + " - can't read " + error, error.empty() ? 4 : 8);
     return true;
 }
@@ -68,9 +68,10 @@ bool openProject(Editor& editor, const std::string& folder) {
 void closeProject(Editor& editor) {
     releaseContext(editor);
     releaseMinimaps(*editor.projects);
-    editor.projects->current.reset();
-    editor.projects->currentWorld = editor.projects->selectedWorld = -1;
-    if (editor.mode == EditorMode::Project) editor.mode = editor.projects->prevMode;
+    Projects& projects = *editor.projects;
+    projects.current.reset();
+    projects.currentWorld = projects.selectedWorld = -1;
+    if (editor.mode == EditorMode::Project) editor.mode = projects.prevMode;
 }
 
 bool createProject(Editor& editor, const std::string& folder, const std::string& name) {
@@ -92,10 +93,11 @@ void touchRecentDocument(Editor& editor) {
 }
 
 void openProjectWorld(Editor& editor, int i) {
-    if (!editor.projects->current || i < 0 || i >= int(editor.projects->current->worlds.size())) return;
+    Projects& projects = *editor.projects;
+    if (!projects.current || i < 0 || i >= int(projects.current->worlds.size())) return;
     finishSave(editor);
-    if (i != editor.projects->currentWorld) {
-        const std::string path = editor.projects->current->path(editor.projects->current->worlds[i]);
+    if (i != projects.currentWorld) {
+        const std::string path = projects.current->path(projects.current->worlds[i]);
         // Where an untitled map shall go is the user's to say.
         if (editor.dirty && editor.mapPath.empty()) return ask(editor, Editor::kOpenPath, path);
         if (editor.dirty) editor.save(editor.mapPath);
@@ -103,36 +105,38 @@ void openProjectWorld(Editor& editor, int i) {
             changed.then = [&editor, i] { openProjectWorld(editor, i); };
         if (editor.dirty || !editor.load(path)) return;
     }
-    editor.projects->selectedWorld = editor.projects->currentWorld;
-    editor.mode = editor.projects->prevMode;
-    editor.toast("Editing " + editor.projects->current->worlds[i].name + " (" + editor.projects->current->name + ")", 4);
+    projects.selectedWorld = projects.currentWorld;
+    editor.mode = projects.prevMode;
+    editor.toast("Editing " + projects.current->worlds[i].name + " (" + projects.current->name + ")", 4);
 }
 
 void addCurrentWorldToProject(Editor& editor) {
-    if (!editor.projects->current) return;
+    Projects& projects = *editor.projects;
+    if (!projects.current) return;
     finishSave(editor);
     if (editor.mapPath.empty())
-        editor.save(editor.projects->current->dir + "/" + editor.projects->current->uniqueFile("map"));
+        editor.save(projects.current->dir + "/" + projects.current->uniqueFile("map"));
     else if (editor.dirty)
         editor.save(editor.mapPath);
     if (editor.dirty || editor.mapPath.empty()) return;
 
     std::string error;
-    const int i = editor.projects->current->addWorldFile(
-        editor.mapPath, editor.projects->current->freeSpotFor(sizeOf(editor.network.terrain)), &error);
+    const int i =
+        projects.current->addWorldFile(editor.mapPath, projects.current->freeSpotFor(sizeOf(editor.network.terrain)), &error);
     if (i < 0) return editor.toast("Add to project failed: " + error, 5);
     settleUnderlays(editor.network, editor.mapPath);
-    editor.mapPath = editor.projects->current->path(editor.projects->current->worlds[i]);
+    editor.mapPath = projects.current->path(projects.current->worlds[i]);
     editor.mapSave->known = stampOf(editor.mapPath);
-    editor.projects->currentWorld = editor.projects->selectedWorld = i;
+    projects.currentWorld = projects.selectedWorld = i;
     buildContext(editor);
-    editor.toast("Added to project " + editor.projects->current->name, 4);
+    editor.toast("Added to project " + projects.current->name, 4);
 }
 
 const Minimap& minimap(Editor& editor, int i) {
-    const std::vector<ProjectWorld>& worlds = editor.projects->current->worlds;
-    editor.projects->minimaps.resize(worlds.size());
-    Minimap& shown = editor.projects->minimaps[i];
+    Projects& projects = *editor.projects;
+    const std::vector<ProjectWorld>& worlds = projects.current->worlds;
+    projects.minimaps.resize(worlds.size());
+    Minimap& shown = projects.minimaps[i];
     const std::shared_ptr<Network>& network = worlds[i].network;
     if (shown.network == network) return shown;
     if (shown.texture) glDeleteTextures(1, &shown.texture);
@@ -155,15 +159,16 @@ void releaseMinimaps(Projects& projects) {
 }
 
 void createFromProposal(Editor& editor) {
-    NewWorld& wanted = editor.projects->proposal;
-    if (!editor.projects->current || !wanted.shown) return;
+    Projects& projects = *editor.projects;
+    NewWorld& wanted = projects.proposal;
+    if (!projects.current || !wanted.shown) return;
     wanted.shown = false;
-    Project& project = *editor.projects->current;
+    Project& project = *projects.current;
     std::string error;
-    const int i = project.createWorld(wanted.name, wanted.rect, &error, wanted.kind, wanted.seed, wanted.blends,
-                                      editor.projects->blendDistance);
+    const int i =
+        project.createWorld(wanted.name, wanted.rect, &error, wanted.kind, wanted.seed, wanted.blends, projects.blendDistance);
     if (i < 0) return editor.toast("Create failed: " + error, 5);
-    editor.projects->selectedWorld = i;
+    projects.selectedWorld = i;
     editor.toast("Created map " + project.worlds[i].name + " (" + mapTemplateName(wanted.kind) + "), double-click it to edit", 5);
     wanted.seed = randomSeed();
     buildContext(editor);
@@ -273,16 +278,17 @@ void worldPlaced(Editor& editor, int i) {
 }
 
 void removeWorld(Editor& editor, int i) {
-    editor.projects->current->remove(i);
+    Projects& projects = *editor.projects;
+    projects.current->remove(i);
     releaseMinimaps(*editor.projects);  // they stand in the order of the maps
-    if (editor.projects->currentWorld >= i)
-        editor.projects->currentWorld = editor.projects->currentWorld == i ? -1 : editor.projects->currentWorld - 1;
-    editor.projects->selectedWorld = -1;
+    if (projects.currentWorld >= i) projects.currentWorld = projects.currentWorld == i ? -1 : projects.currentWorld - 1;
+    projects.selectedWorld = -1;
     saveProject(editor);
     buildContext(editor);
 }
 
 void askForWorldFile(Editor& editor) {
-    editor.projects->showAddWorld = true;
-    std::snprintf(editor.projects->addWorldPath, sizeof editor.projects->addWorldPath, "%s/", editor.mapsDir.c_str());
+    Projects& projects = *editor.projects;
+    projects.showAddWorld = true;
+    std::snprintf(projects.addWorldPath, sizeof projects.addWorldPath, "%s/", editor.mapsDir.c_str());
 }

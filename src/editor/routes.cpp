@@ -42,11 +42,12 @@ std::string planKey(int revision, const std::vector<MapRoute>& routes) {
 
 const LaneRouter& laneRouter(Editor& editor) {
     if (editor.geoCache.dirty()) editor.refreshGeometry();
-    if (!editor.work->routes->router || editor.work->routes->routerRevision != editor.revision) {
-        editor.work->routes->router = std::make_unique<LaneRouter>(editor.network, editor.geoCache);
-        editor.work->routes->routerRevision = editor.revision;
+    Routes& routes = *editor.work->routes;
+    if (!routes.router || routes.routerRevision != editor.revision) {
+        routes.router = std::make_unique<LaneRouter>(editor.network, editor.geoCache);
+        routes.routerRevision = editor.revision;
     }
-    return *editor.work->routes->router;
+    return *routes.router;
 }
 
 const RoutePlan& routePlan(Editor& editor, int route) {
@@ -54,12 +55,13 @@ const RoutePlan& routePlan(Editor& editor, int route) {
     if (route < 0 || route >= int(editor.network.routes.size())) return kNone;
     const LaneRouter& way = laneRouter(editor);
     std::string key = planKey(editor.revision, editor.network.routes);
-    if (key != editor.work->routes->plansKey || editor.work->routes->plans.size() != editor.network.routes.size()) {
-        editor.work->routes->plans.clear();
-        for (const MapRoute& planned : editor.network.routes) editor.work->routes->plans.push_back(way.plan(planned.points));
-        editor.work->routes->plansKey = std::move(key);
+    Routes& routes = *editor.work->routes;
+    if (key != routes.plansKey || routes.plans.size() != editor.network.routes.size()) {
+        routes.plans.clear();
+        for (const MapRoute& planned : editor.network.routes) routes.plans.push_back(way.plan(planned.points));
+        routes.plansKey = std::move(key);
     }
-    return editor.work->routes->plans[route];
+    return routes.plans[route];
 }
 
 std::vector<glm::vec3> routeLine(Editor& editor, const RoutePlan& plan, int fromLeg, float maxLength, float fromS) {

@@ -13,17 +13,18 @@
 #include "render/sight_blockers.h"
 
 void updateSightBlockers(Editor& editor) {
-    if (editor.work->scenarioPreview->sightBlockersRevision == editor.revision &&
-        editor.work->scenarioPreview->sightBlockersPropCount == editor.network.props.size())
+    ScenarioPreview& scenarioPreview = *editor.work->scenarioPreview;
+    if (scenarioPreview.sightBlockersRevision == editor.revision &&
+        scenarioPreview.sightBlockersPropCount == editor.network.props.size())
         return;
-    editor.work->scenarioPreview->sightBlockersRevision = editor.revision;
-    editor.work->scenarioPreview->sightBlockersPropCount = editor.network.props.size();
-    editor.work->scenarioPreview->sightBlockers.clear();
+    scenarioPreview.sightBlockersRevision = editor.revision;
+    scenarioPreview.sightBlockersPropCount = editor.network.props.size();
+    scenarioPreview.sightBlockers.clear();
     for (const Prop& prop : editor.network.props) {
         const int index = catalogIndex(prop.model);
         const Model* model = index >= 0 ? editor.renderer.models.get(index) : nullptr;
         SightBlocker blocker;
-        if (model && sightBlocker(prop, *model, blocker)) editor.work->scenarioPreview->sightBlockers.push_back(blocker);
+        if (model && sightBlocker(prop, *model, blocker)) scenarioPreview.sightBlockers.push_back(blocker);
     }
 }
 
@@ -33,17 +34,17 @@ const ScenarioRun* scenarioRun(Editor& editor) {
     if (editor.geoCache.dirty()) editor.refreshGeometry();
     const Scenario& scenario = *selected;
     std::string key = scenarioFingerprint(scenario);
-    if (editor.work->scenarioPreview->run && editor.work->scenarioPreview->runRevision == editor.revision &&
-        editor.work->scenarioPreview->runKey == key)
-        return editor.work->scenarioPreview->run.get();
+    ScenarioPreview& scenarioPreview = *editor.work->scenarioPreview;
+    if (scenarioPreview.run && scenarioPreview.runRevision == editor.revision && scenarioPreview.runKey == key)
+        return scenarioPreview.run.get();
 
-    if (editor.work->scenarioPreview->runRevision != editor.revision) editor.work->scenarioPreview->signals.clear();
+    if (scenarioPreview.runRevision != editor.revision) scenarioPreview.signals.clear();
     updateSightBlockers(editor);
-    editor.work->scenarioPreview->run = std::make_shared<ScenarioRun>(
-        runScenario(editor.network, editor.geoCache, scenario, kRunStep, editor.work->scenarioPreview->sightBlockers));
-    editor.work->scenarioPreview->runKey = std::move(key);
-    editor.work->scenarioPreview->runRevision = editor.revision;
-    return editor.work->scenarioPreview->run.get();
+    scenarioPreview.run = std::make_shared<ScenarioRun>(
+        runScenario(editor.network, editor.geoCache, scenario, kRunStep, scenarioPreview.sightBlockers));
+    scenarioPreview.runKey = std::move(key);
+    scenarioPreview.runRevision = editor.revision;
+    return scenarioPreview.run.get();
 }
 
 const std::vector<SignalStep>& previewSignalSteps(Editor& editor, uint32_t node) {

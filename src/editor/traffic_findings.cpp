@@ -5,17 +5,18 @@
 #include "validate/checks.h"
 
 const std::vector<TrafficIssue>& issues(Editor& editor) {
-    if (!editor.work->trafficFindings->issuesDirty) return editor.work->trafficFindings->issueCache;
+    TrafficFindings& trafficFindings = *editor.work->trafficFindings;
+    if (!trafficFindings.issuesDirty) return trafficFindings.issueCache;
     const Network::IndexScope index(editor.network);
-    editor.work->trafficFindings->issueCache = trafficIssues(editor.network, editor.geoCache, 0);
-    editor.work->trafficFindings->issueFindings.clear();
-    for (const TrafficIssue& issue : editor.work->trafficFindings->issueCache) {
+    trafficFindings.issueCache = trafficIssues(editor.network, editor.geoCache, 0);
+    trafficFindings.issueFindings.clear();
+    for (const TrafficIssue& issue : trafficFindings.issueCache) {
         const Node* node = editor.network.node(issue.node);
-        editor.work->trafficFindings->issueFindings.push_back(
-            node ? trafficDiagnostic(editor.network, editor.geoCache, *node, issue) : Diagnostic());
+        trafficFindings.issueFindings.push_back(node ? trafficDiagnostic(editor.network, editor.geoCache, *node, issue)
+                                                     : Diagnostic());
     }
-    editor.work->trafficFindings->issuesDirty = false;
-    return editor.work->trafficFindings->issueCache;
+    trafficFindings.issuesDirty = false;
+    return trafficFindings.issueCache;
 }
 
 void trafficChanged(Editor& editor) {

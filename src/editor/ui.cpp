@@ -29,8 +29,9 @@ void chooseSidePanels(const Editor& editor, SidePanels& panels) {
 
     const bool planning = editor.mode == EditorMode::Project;
     const float room = ImGui::GetIO().DisplaySize.x - editorRailWidth() - 2 * editorSideWidth();
-    panels.leftShown = editor.screen->showUi && editor.screen->showToolPanel;
-    panels.rightShown = editor.screen->showUi && editor.screen->showInspector && !planning;
+    const Screen& screen = *editor.screen;
+    panels.leftShown = screen.showUi && screen.showToolPanel;
+    panels.rightShown = screen.showUi && screen.showInspector && !planning;
     const bool narrow = panels.leftShown && panels.rightShown && room < kSmallestMap * ui::dpi();
     if (narrow) panels.rightShown = false;
     panels.inspectorLeft = narrow && panels.preferInspector;

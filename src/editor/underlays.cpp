@@ -173,8 +173,9 @@ void addLayer(Editor& editor, NewLayer& added) {
 
     syncUnderlays(editor);  // so that the new layer's data comes last
     edit(editor, [&](Network& map) { map.underlays.push_back(layer); });
-    editor.work->underlays->data.push_back(std::move(added.data));
-    editor.work->underlays->dirty = editor.work->underlays->added = editor.geoWindow->open = true;
+    Underlays& underlays = *editor.work->underlays;
+    underlays.data.push_back(std::move(added.data));
+    underlays.dirty = underlays.added = editor.geoWindow->open = true;
     editor.toast(layer.name + " added" + (layer.note.empty() ? "" : ": " + layer.note), kToastSeconds);
 }
 
@@ -211,17 +212,16 @@ void letGo(Underlays& underlays, std::vector<UnderlayData> gone) {
 void syncUnderlays(Editor& editor) {
     const std::vector<UnderlayRef>& layers = editor.network.underlays;
     const auto belongs = [](const UnderlayRef& layer, const UnderlayData& data) { return layer.path == data.sourcePath; };
-    if (std::equal(layers.begin(), layers.end(), editor.work->underlays->data.begin(), editor.work->underlays->data.end(),
-                   belongs))
-        return;
-    editor.work->underlays->dirty = true;
-    std::vector<UnderlayData> old = std::exchange(editor.work->underlays->data, {});
+    Underlays& underlays = *editor.work->underlays;
+    if (std::equal(layers.begin(), layers.end(), underlays.data.begin(), underlays.data.end(), belongs)) return;
+    underlays.dirty = true;
+    std::vector<UnderlayData> old = std::exchange(underlays.data, {});
     for (const UnderlayRef& layer : layers) {
         const auto known = std::find_if(old.begin(), old.end(), [&](const UnderlayData& data) { return belongs(layer, data); });
         if (known == old.end()) {
-            editor.work->underlays->data.push_back(readAgain(layer, underlayPath(editor, layer)));
+            underlays.data.push_back(readAgain(layer, underlayPath(editor, layer)));
         } else {
-            editor.work->underlays->data.push_back(std::move(*known));
+            underlays.data.push_back(std::move(*known));
             old.erase(known);
         }
     }
@@ -245,13 +245,14 @@ void followList(Underlays& underlays) {
 void buildUnderlays(Editor& editor) {
     syncUnderlays(editor);
     if (!editor.geoCache.gpu) return;
-    if (std::exchange(editor.work->underlays->dirty, false)) followList(*editor.work->underlays);
-    const bool settled = editor.revision != editor.work->underlays->revision && !ImGui::IsMouseDown(0);
-    if (settled) editor.work->underlays->revision = editor.revision;
-    for (size_t i = 0; i < editor.work->underlays->gpu.size(); ++i) {
+    Underlays& underlays = *editor.work->underlays;
+    if (std::exchange(underlays.dirty, false)) followList(*editor.work->underlays);
+    const bool settled = editor.revision != underlays.revision && !ImGui::IsMouseDown(0);
+    if (settled) underlays.revision = editor.revision;
+    for (size_t i = 0; i < underlays.gpu.size(); ++i) {
         const UnderlayRef& layer = editor.network.underlays[i];
-        UnderlayData& data = editor.work->underlays->data[i];
-        UnderlayGpu& gpu = editor.work->underlays->gpu[i];
+        UnderlayData& data = underlays.data[i];
+        UnderlayGpu& gpu = underlays.gpu[i];
         takeWhatWasRead(data);
         gpu.visible = layer.visible && !data.failed;
         gpu.opacity = layer.opacity;
@@ -263,5 +264,5 @@ void buildUnderlays(Editor& editor) {
             uploadPicture(editor, layer, data, gpu, settled);
         data.gpu = gpu;
     }
-    editor.renderer.underlays = &editor.work->underlays->gpu;
+    editor.renderer.underlays = &underlays.gpu;
 }

@@ -134,13 +134,14 @@ Tool toolFor(SelKind kind) {
 }
 
 void affordanceInput(Editor& editor) {
-    editor.work->affordance->hit = {};
+    Affordance& affordance = *editor.work->affordance;
+    affordance.hit = {};
     if (editor.mode != EditorMode::Edit || editor.mouseOverUi || editor.drag.active) return;
     uint32_t junction = pickJunction(editor, editor.mouseRay()).id;
     if (!junction && editor.hover.kind == SelKind::Node && isIntersection(editor, editor.hover.id)) junction = editor.hover.id;
     if (junction) {
-        editor.work->affordance->junctionHover = junction;
-        editor.work->affordance->junctionHoverTime = ImGui::GetTime();
+        affordance.junctionHover = junction;
+        affordance.junctionHoverTime = ImGui::GetTime();
     }
 
     // The other tools act on everything.
@@ -149,9 +150,9 @@ void affordanceInput(Editor& editor) {
     if (hit.kind == SelKind::None || toolActsOn(editor.tool, hit.kind)) return;
     if (editor.tool == Tool::Lanes && laneUnderPointer(editor)) return;
     if (hit.kind == SelKind::Node && !isIntersection(editor, hit.id)) return;
-    editor.work->affordance->hit = hit;
-    editor.work->affordance->tool = toolFor(hit.kind);
-    editor.work->affordance->time = ImGui::GetTime();
+    affordance.hit = hit;
+    affordance.tool = toolFor(hit.kind);
+    affordance.time = ImGui::GetTime();
     ImGui::SetMouseCursor(ImGuiMouseCursor_NotAllowed);
 }
 

@@ -163,11 +163,11 @@ void overlayBoundary(Editor& editor, ImDrawList* list) {
     painter.edges(editor.network.terrain, {kShadow, 6});
     painter.edges(editor.network.terrain, {kEdge, 3});
     painter.sizeLabel();
-    for (const NeighborWorld& next : editor.work->neighbours->list) painter.neighbour(next);
+    Neighbours& neighbours = *editor.work->neighbours;
+    for (const NeighborWorld& next : neighbours.list) painter.neighbour(next);
     painter.roads();
     painter.ghosts();
-    if (editor.work->neighbours->roadEndsRevision != editor.revision)
-        editor.work->neighbours->roadEnds = findBindingPoints(editor.network);
-    editor.work->neighbours->roadEndsRevision = editor.revision;
-    for (const BindingPoint& end : editor.work->neighbours->roadEnds) painter.ownEnd(end);
+    if (neighbours.roadEndsRevision != editor.revision) neighbours.roadEnds = findBindingPoints(editor.network);
+    neighbours.roadEndsRevision = editor.revision;
+    for (const BindingPoint& end : neighbours.roadEnds) painter.ownEnd(end);
 }

@@ -91,9 +91,9 @@ void placeBeside(const Editor& editor, const MapCallout& callout, const std::str
 // Returns whether the pointer is on it.
 bool drawCallout(Editor& editor, const MapCallout& callout) {
     const std::string window = "##callout" + callout.key;
-    const auto place = editor.work->callouts->places.find(callout.key);
-    const bool held = !callout.badge && !callout.expanded && callout.key == editor.work->callouts->hovered &&
-                      place != editor.work->callouts->places.end();
+    const Callouts& callouts = *editor.work->callouts;
+    const auto place = callouts.places.find(callout.key);
+    const bool held = !callout.badge && !callout.expanded && callout.key == callouts.hovered && place != callouts.places.end();
     if (held)
         ImGui::SetNextWindowPos(ImVec2(place->second.x, place->second.y));
     else
@@ -130,18 +130,17 @@ void uiMapCallouts(Editor& editor) {
     // A finding that leads into the Junction Editor makes the badge superfluous.
     const uint32_t badge = junctionBadgeNode(editor);
     const auto opensBadge = [&](const DiagFix& fix) { return fix.type == DiagFix::kOpenJunction && fix.id == badge; };
-    const bool noBadge =
-        std::any_of(editor.work->callouts->list.begin(), editor.work->callouts->list.end(), [&](const MapCallout& callout) {
-            return !callout.badge && std::any_of(callout.fixes.begin(), callout.fixes.end(), opensBadge);
-        });
+    Callouts& callouts = *editor.work->callouts;
+    const bool noBadge = std::any_of(callouts.list.begin(), callouts.list.end(), [&](const MapCallout& callout) {
+        return !callout.badge && std::any_of(callout.fixes.begin(), callout.fixes.end(), opensBadge);
+    });
 
     std::string hovered;
-    std::vector<MapCallout> drawn = std::move(editor.work->callouts->list);
-    editor.work->callouts->list.clear();
+    std::vector<MapCallout> drawn = std::move(callouts.list);
+    callouts.list.clear();
     // Each goes behind those before it, and what is being read must not be covered.
-    std::stable_partition(drawn.begin(), drawn.end(), [&](const MapCallout& callout) {
-        return callout.expanded || callout.key == editor.work->callouts->hovered;
-    });
+    std::stable_partition(drawn.begin(), drawn.end(),
+                          [&](const MapCallout& callout) { return callout.expanded || callout.key == callouts.hovered; });
     for (const MapCallout& callout : drawn) {
         const glm::vec2& at = callout.anchor;
         const float edge = kOffScreen;
@@ -150,10 +149,10 @@ void uiMapCallouts(Editor& editor) {
         if (drawCallout(editor, callout)) hovered = callout.key;
     }
     if (!hovered.empty()) {
-        editor.work->callouts->hovered = hovered;
-        editor.work->callouts->hoveredTime = ImGui::GetTime();
-    } else if (ImGui::GetTime() - editor.work->callouts->hoveredTime > kHoldTime) {
-        editor.work->callouts->hovered.clear();
+        callouts.hovered = hovered;
+        callouts.hoveredTime = ImGui::GetTime();
+    } else if (ImGui::GetTime() - callouts.hoveredTime > kHoldTime) {
+        callouts.hovered.clear();
     }
 }
 
@@ -162,12 +161,13 @@ bool markerClickInput(Editor& editor) {
     if (editor.mouseOverUi || !ImGui::IsMouseClicked(0)) return false;
     const std::string* nearest = nullptr;
     float reach = kMarkerReach * ui::dpi();
-    for (const auto& [key, at] : editor.work->callouts->markers) {
+    Callouts& callouts = *editor.work->callouts;
+    for (const auto& [key, at] : callouts.markers) {
         const float distance = glm::distance(at, editor.mousePos);
         if (distance >= reach) continue;
         reach = distance;
         nearest = &key;
     }
-    editor.work->callouts->expanded = nearest && *nearest != editor.work->callouts->expanded ? *nearest : "";
+    callouts.expanded = nearest && *nearest != callouts.expanded ? *nearest : "";
     return nearest != nullptr;
 }

@@ -29,11 +29,13 @@ void drawHoverLabel(ImDrawList* list, const ImVec2& at, const Diagnostic& findin
 }  // namespace
 
 void overlayValidation(Editor& editor, ImDrawList* list) {
-    editor.work->callouts->markers.clear();
+    Callouts& callouts = *editor.work->callouts;
+    callouts.markers.clear();
     if (!editor.validationWindow->open) return;
     const float unit = ui::dpi();
-    for (int i = 0; i < int(editor.work->findings->list.size()); ++i) {
-        const Diagnostic& finding = editor.work->findings->list[i];
+    const MapFindings& findings = *editor.work->findings;
+    for (int i = 0; i < int(findings.list.size()); ++i) {
+        const Diagnostic& finding = findings.list[i];
         glm::vec2 px;
         if (finding.target == Diagnostic::Target::None && finding.pos == glm::vec3(0)) continue;
         if (!editor.project(finding.pos, px) || px.x < 0 || px.y < 0 || px.x > editor.viewportSize.x ||
@@ -43,10 +45,10 @@ void overlayValidation(Editor& editor, ImDrawList* list) {
         const int severity = int(finding.severity);
         const ImU32 colour = ui::severityColour(severity);
         const std::string key = "diag" + std::to_string(i) + finding.code;
-        editor.work->callouts->markers.emplace_back(key, px);
-        const bool open = key == editor.work->callouts->expanded;
-        const bool hovered = i == editor.work->findings->hoveredFinding ||
-                             (!editor.mouseOverUi && glm::distance(px, editor.mousePos) < kReach * unit);
+        callouts.markers.emplace_back(key, px);
+        const bool open = key == callouts.expanded;
+        const bool hovered =
+            i == findings.hoveredFinding || (!editor.mouseOverUi && glm::distance(px, editor.mousePos) < kReach * unit);
         const float radius = ((finding.severity == Severity::Note ? 4 : 6.5f) + (open || hovered ? 3 : 0)) * unit;
 
         const ImVec2 at(px.x, px.y);

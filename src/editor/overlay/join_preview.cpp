@@ -79,17 +79,18 @@ std::vector<std::vector<glm::vec3>> previewLines(const Network& map, const DiagF
 }  // namespace
 
 void overlayJoinPreview(Editor& editor, ImDrawList* list) {
-    if (editor.work->joinPreview->frame < ImGui::GetFrameCount() - 1) {
-        editor.work->joinPreview->built = false;
+    JoinPreview& joinPreview = *editor.work->joinPreview;
+    if (joinPreview.frame < ImGui::GetFrameCount() - 1) {
+        joinPreview.built = false;
         return;
     }
-    if (!editor.work->joinPreview->built || editor.work->joinPreview->key != editor.revision) {
-        editor.work->joinPreview->built = true;
-        editor.work->joinPreview->key = editor.revision;
-        editor.work->joinPreview->lines = previewLines(editor.network, editor.work->joinPreview->fix);
+    if (!joinPreview.built || joinPreview.key != editor.revision) {
+        joinPreview.built = true;
+        joinPreview.key = editor.revision;
+        joinPreview.lines = previewLines(editor.network, joinPreview.fix);
     }
     const MapPen pen{editor, list};
-    for (const std::vector<glm::vec3>& line : editor.work->joinPreview->lines) {
+    for (const std::vector<glm::vec3>& line : joinPreview.lines) {
         pen.polyline(line, {kCasing, 4});
         pen.polyline(line, {kNewEdge, 2});
     }

@@ -65,8 +65,8 @@ void drawWidthPreview(const MapPen& pen) {
 void drawPaintPreview(const MapPen& pen) {
     constexpr float kShortestStroke = 1;  // m, less is a click
     const Editor& editor = pen.editor;
-    const PaintStroke& stroke =
-        editor.work->lanes->paintStroke.active ? editor.work->lanes->paintStroke : editor.work->lanes->paintHover;
+    const LanesWork& lanes = *editor.work->lanes;
+    const PaintStroke& stroke = lanes.paintStroke.active ? lanes.paintStroke : lanes.paintHover;
     const RoadView view(editor, stroke.road);
     if (!view || stroke.edge < 0 || stroke.edge >= int(view.profile().marks.size())) return;
     const Profile& profile = view.profile();
@@ -165,18 +165,20 @@ void drawAreaDraft(const MapPen& pen) {
 
 void drawLanePreviews(const MapPen& pen) {
     const Editor& editor = pen.editor;
-    if (editor.work->lanes->hover.kind == SelKind::Lane)
-        pen.outlineLane(editor.work->lanes->hover.id, editor.work->lanes->hover.index, {kNeutralMark, 2});
-    if (editor.lanesTool->mode == LanesMode::Width) drawWidthPreview(pen);
-    if (editor.lanesTool->mode == LanesMode::Paint) drawPaintPreview(pen);
-    if (editor.lanesTool->mode == LanesMode::Change) drawChangePreview(pen);
-    if (editor.lanesTool->mode == LanesMode::Ramps) drawRampPreview(pen);
+    const LanesWork& lanes = *editor.work->lanes;
+    if (lanes.hover.kind == SelKind::Lane) pen.outlineLane(lanes.hover.id, lanes.hover.index, {kNeutralMark, 2});
+    const LanesTool& lanesTool = *editor.lanesTool;
+    if (lanesTool.mode == LanesMode::Width) drawWidthPreview(pen);
+    if (lanesTool.mode == LanesMode::Paint) drawPaintPreview(pen);
+    if (lanesTool.mode == LanesMode::Change) drawChangePreview(pen);
+    if (lanesTool.mode == LanesMode::Ramps) drawRampPreview(pen);
 }
 
 void drawJoinMark(const MapPen& pen) {
     const Editor& editor = pen.editor;
-    const Road* road = editor.work->lanes->joinRoad ? editor.network.road(editor.work->lanes->joinRoad) : nullptr;
-    const Node* node = road ? editor.network.node(editor.work->lanes->joinEndB ? road->b : road->a) : nullptr;
+    const LanesWork& lanes = *editor.work->lanes;
+    const Road* road = lanes.joinRoad ? editor.network.road(lanes.joinRoad) : nullptr;
+    const Node* node = road ? editor.network.node(lanes.joinEndB ? road->b : road->a) : nullptr;
     if (!node) return;
     pen.ring(node->pos, 12, {kGoMark, 2.5f});
     pen.labelBeside(node->pos, ImVec2(16, -8), kGoMark, "joins...");

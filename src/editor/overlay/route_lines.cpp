@@ -67,8 +67,8 @@ void drawWaypoints(const Editor& editor, ImDrawList* list, const MapRoute& route
         glm::vec3 place;
         glm::vec2 px;
         if (!routePointPlace(editor, route.points[i], place) || !editor.project(place, px)) continue;
-        const bool marked = chosen && (i == editor.work->routes->selectedWaypoint ||
-                                       (editor.work->routes->hover && i == editor.work->routes->hoverWaypoint));
+        const Routes& routes = *editor.work->routes;
+        const bool marked = chosen && (i == routes.selectedWaypoint || (routes.hover && i == routes.hoverWaypoint));
         const ImVec2 at(px.x, px.y);
         list->AddCircleFilled(at, radius + 2 * unit, kShadow);
         list->AddCircleFilled(at, radius, marked ? kWhite : chosen ? kChosenRoute : kRoute);
@@ -77,19 +77,18 @@ void drawWaypoints(const Editor& editor, ImDrawList* list, const MapRoute& route
 }
 
 void hintAtPointer(const Editor& editor, ImDrawList* list, float unit) {
-    const ScenarioPoint& point = editor.work->routes->hoverPoint;
+    const Routes& routes = *editor.work->routes;
+    const ScenarioPoint& point = routes.hoverPoint;
     glm::vec3 place;
     glm::vec2 px;
-    if (!editor.work->routes->hover || editor.work->routes->hoverWaypoint >= 0 || !routePointPlace(editor, point, place) ||
-        !editor.project(place, px))
+    if (!routes.hover || routes.hoverWaypoint >= 0 || !routePointPlace(editor, point, place) || !editor.project(place, px))
         return;
     const bool driven = drivenLane(editor, point);
     list->AddCircle(ImVec2(px.x, px.y), 10 * unit, driven ? kPale : kBroken, 0, 2 * unit);
     if (!driven) return ImGui::SetTooltip("Not a lane traffic drives in: waypoints go on driving and bus lanes");
-    const int next = !routeChosen(editor) ? 1
-                     : editor.work->routes->selectedWaypoint >= 0
-                         ? editor.work->routes->selectedWaypoint + 2
-                         : int(editor.network.routes[editor.work->routes->selected].points.size()) + 1;
+    const int next = !routeChosen(editor)           ? 1
+                     : routes.selectedWaypoint >= 0 ? routes.selectedWaypoint + 2
+                                                    : int(editor.network.routes[routes.selected].points.size()) + 1;
     ImGui::SetTooltip("Click: waypoint %d here (road %u, lane %d)", next, point.road, point.lane + 1);
 }
 

@@ -308,13 +308,12 @@ void drawContacts(const Picture& p) {
 }
 
 void drawPickHint(const Editor& editor, const MapPen& pen) {
-    if (!(editor.work->scenario->placingTemplate || editor.work->scenario->pickingPoint) ||
-        editor.work->scenario->laneHover.kind != SelKind::Lane)
-        return;
+    const ScenarioWork& scenario = *editor.work->scenario;
+    if (!(scenario.placingTemplate || scenario.pickingPoint) || scenario.laneHover.kind != SelKind::Lane) return;
     constexpr ImU32 kColour = IM_COL32(110, 230, 130, 255);
-    pen.ring(editor.work->scenario->laneHover.point, 10, {kColour, 2.5f});
-    pen.labelBeside(editor.work->scenario->laneHover.point, ImVec2(16, -8), kColour,
-                    editor.work->scenario->placingTemplate ? "Ego starts here" : "This point");
+    pen.ring(scenario.laneHover.point, 10, {kColour, 2.5f});
+    pen.labelBeside(scenario.laneHover.point, ImVec2(16, -8), kColour,
+                    scenario.placingTemplate ? "Ego starts here" : "This point");
 }
 
 }  // namespace

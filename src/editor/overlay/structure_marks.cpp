@@ -83,11 +83,12 @@ void tunnelSpan(const MapPen& pen, const RoadGeo& geo) {
 
 void pendingClick(const MapPen& pen) {
     const Editor& editor = pen.editor;
-    const RoadGeo* geo = editor.work->structure->pending ? editor.geoCache.road(editor.work->structure->pendingRoad) : nullptr;
+    const StructureWork& structure = *editor.work->structure;
+    const RoadGeo* geo = structure.pending ? editor.geoCache.road(structure.pendingRoad) : nullptr;
     if (!geo) return;
-    const CurveSample at = geo->curve.at(editor.work->structure->pendingS);
-    pen.dot(at.pos + at.side * editor.work->structure->pendingT + kUp * kLift, 6, kGoMark);
-    const bool onRoad = editor.hover.kind == SelKind::Road && editor.hover.id == editor.work->structure->pendingRoad;
+    const CurveSample at = geo->curve.at(structure.pendingS);
+    pen.dot(at.pos + at.side * structure.pendingT + kUp * kLift, 6, kGoMark);
+    const bool onRoad = editor.hover.kind == SelKind::Road && editor.hover.id == structure.pendingRoad;
     if (editor.tool == Tool::Tunnels && onRoad) tunnelSpan(pen, *geo);
 }
 

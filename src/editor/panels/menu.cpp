@@ -158,9 +158,10 @@ void viewMenu(Editor& editor) {
     lookItems(editor);
     ImGui::EndDisabled();
     ImGui::Separator();
-    toggle("Tool panel", editor.screen->showToolPanel);
-    toggle("Inspector panel", editor.screen->showInspector);
-    toggle("Statistics", editor.screen->showStats);
+    Screen& screen = *editor.screen;
+    toggle("Tool panel", screen.showToolPanel);
+    toggle("Inspector panel", screen.showInspector);
+    toggle("Statistics", screen.showStats);
     item(editor, CommandId::ShowUi);
     item(editor, CommandId::Compare);
     ui::tip(

@@ -74,16 +74,17 @@ void unreadableWorlds(Editor& editor) {
 
 void worldList(Editor& editor) {
     ui::separatorText("Maps");
-    const Project& project = *editor.projects->current;
+    Projects& projects = *editor.projects;
+    const Project& project = *projects.current;
     if (project.worlds.empty()) note("None yet.");
     int opened = -1;
     for (int i = 0; i < int(project.worlds.size()); ++i) {
-        const std::string label = project.worlds[i].name + (i == editor.projects->currentWorld ? "  (editing)" : "") + "###world";
+        const std::string label = project.worlds[i].name + (i == projects.currentWorld ? "  (editing)" : "") + "###world";
         needGlyphs(label);
         ImGui::PushID(i);
-        if (ImGui::Selectable(label.c_str(), i == editor.projects->selectedWorld, ImGuiSelectableFlags_AllowDoubleClick)) {
-            editor.projects->selectedWorld = i;
-            editor.projects->proposal.shown = false;
+        if (ImGui::Selectable(label.c_str(), i == projects.selectedWorld, ImGuiSelectableFlags_AllowDoubleClick)) {
+            projects.selectedWorld = i;
+            projects.proposal.shown = false;
             if (ImGui::IsMouseDoubleClicked(0)) opened = i;
         }
         ImGui::PopID();
@@ -174,24 +175,25 @@ void landscape(NewWorld& world) {
 }
 
 void newWorld(Editor& editor) {
-    if (!editor.projects->proposal.shown) return;
+    Projects& projects = *editor.projects;
+    if (!projects.proposal.shown) return;
     ui::separatorText("New map");
     rowCaption("Name");
-    needGlyphs(editor.projects->proposal.name);
-    bool create = ImGui::InputText("##newname", editor.projects->proposal.name, sizeof editor.projects->proposal.name,
+    needGlyphs(projects.proposal.name);
+    bool create = ImGui::InputText("##newname", projects.proposal.name, sizeof projects.proposal.name,
                                    ImGuiInputTextFlags_EnterReturnsTrue);
-    glm::vec2 size = editor.projects->proposal.rect.size();
+    glm::vec2 size = projects.proposal.rect.size();
     if (pairRow("Size", size, 2, kSmallestMap, kLargestMap, "%.0f m"))
-        editor.projects->proposal.rect.max = editor.projects->proposal.rect.min + size;
-    landscape(editor.projects->proposal);
-    ImGui::Checkbox("Blend its edges into neighbouring maps", &editor.projects->proposal.blends);
+        projects.proposal.rect.max = projects.proposal.rect.min + size;
+    landscape(projects.proposal);
+    ImGui::Checkbox("Blend its edges into neighbouring maps", &projects.proposal.blends);
     ui::tip(
         "Whatever the template, the terrain near shared edges continues the neighbours' terrain for a smooth transition.\n"
         "The rest of the map follows the template.");
     const ImVec2 button(0, ImGui::GetFrameHeight());
     create |= ui::iconButton("create", ui::Icon::Plus, "Create map (Enter)", button, true);
     ui::sameLineIfFits("Discard (Esc)");
-    if (ImGui::Button("Discard (Esc)")) editor.projects->proposal.shown = false;
+    if (ImGui::Button("Discard (Esc)")) projects.proposal.shown = false;
     if (create) createFromProposal(editor);
 }
 
@@ -206,10 +208,10 @@ void addSection(Editor& editor) {
 }  // namespace
 
 void uiProjectPanel(Editor& editor) {
-    if (!editor.projects->current) return;
+    const Projects& projects = *editor.projects;
+    if (!projects.current) return;
     head(editor);
-    if (editor.projects->blendOnMove || (editor.projects->proposal.shown && editor.projects->proposal.blends))
-        blendDistanceRow(editor);
+    if (projects.blendOnMove || (projects.proposal.shown && projects.proposal.blends)) blendDistanceRow(editor);
     worldList(editor);
     chosenWorld(editor);
     newWorld(editor);

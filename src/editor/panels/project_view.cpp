@@ -95,8 +95,9 @@ void ProjectView::begin() {
 }
 
 void ProjectView::showAll() {
-    editor.projects->canvas.centre = {0, 0};
-    editor.projects->canvas.scale = kUsualScale;
+    Projects& projects = *editor.projects;
+    projects.canvas.centre = {0, 0};
+    projects.canvas.scale = kUsualScale;
     if (project.worlds.empty()) return;
     Rect2 all = project.worlds.front().rect();
     for (const ProjectWorld& world : project.worlds) {
@@ -104,29 +105,29 @@ void ProjectView::showAll() {
         all = {glm::min(all.min, rect.min), glm::max(all.max, rect.max)};
     }
     const glm::vec2 fit = size / glm::max(all.size(), 1.f);
-    editor.projects->canvas.centre = all.centre();
-    editor.projects->canvas.scale = std::clamp(kWholeShare * std::min(fit.x, fit.y), kWholeMinScale, kWholeMaxScale);
+    projects.canvas.centre = all.centre();
+    projects.canvas.scale = std::clamp(kWholeShare * std::min(fit.x, fit.y), kWholeMinScale, kWholeMaxScale);
 }
 
 void ProjectView::navigate() {
     const ImGuiIO& io = ImGui::GetIO();
+    Projects& projects = *editor.projects;
     if (hovered && io.MouseWheel != 0) {
-        const float next = std::clamp(editor.projects->canvas.scale * std::pow(kZoomStep, io.MouseWheel), kMinScale, kMaxScale);
-        editor.projects->canvas.centre =
-            pointer + (editor.projects->canvas.centre - pointer) * (editor.projects->canvas.scale / next);
-        editor.projects->canvas.scale = next;
+        const float next = std::clamp(projects.canvas.scale * std::pow(kZoomStep, io.MouseWheel), kMinScale, kMaxScale);
+        projects.canvas.centre = pointer + (projects.canvas.centre - pointer) * (projects.canvas.scale / next);
+        projects.canvas.scale = next;
     }
-    if (hovered && (ImGui::IsMouseClicked(1) || ImGui::IsMouseClicked(2))) editor.projects->canvas.panning = true;
-    if (editor.projects->canvas.panning && (ImGui::IsMouseDown(1) || ImGui::IsMouseDown(2)))
-        editor.projects->canvas.centre -= (editor.mousePos - editor.prevMousePos) / editor.projects->canvas.scale;
+    if (hovered && (ImGui::IsMouseClicked(1) || ImGui::IsMouseClicked(2))) projects.canvas.panning = true;
+    if (projects.canvas.panning && (ImGui::IsMouseDown(1) || ImGui::IsMouseDown(2)))
+        projects.canvas.centre -= (editor.mousePos - editor.prevMousePos) / projects.canvas.scale;
     else
-        editor.projects->canvas.panning = false;
+        projects.canvas.panning = false;
     if (!io.WantTextInput && !io.KeyCtrl && !io.KeySuper) {
         const auto down = [&](int key) { return io.KeysDown[key] ? 1.f : 0.f; };
         const glm::vec2 way(down(GLFW_KEY_D) - down(GLFW_KEY_A), down(GLFW_KEY_S) - down(GLFW_KEY_W));
-        editor.projects->canvas.centre += way * (kPanSpeed * unit() * io.DeltaTime / editor.projects->canvas.scale);
+        projects.canvas.centre += way * (kPanSpeed * unit() * io.DeltaTime / projects.canvas.scale);
     }
-    editor.projects->canvas.centre = glm::clamp(editor.projects->canvas.centre, -kFarthest, kFarthest);
+    projects.canvas.centre = glm::clamp(projects.canvas.centre, -kFarthest, kFarthest);
     pointer = plane(mouse);
 }
 
@@ -224,12 +225,13 @@ void ProjectView::roadEnds() const {
 void ProjectView::keys() {
     const ImGuiIO& io = ImGui::GetIO();
     if (io.WantTextInput || io.KeyCtrl || io.KeySuper || ImGui::IsPopupOpen(nullptr, ImGuiPopupFlags_AnyPopup)) return;
-    if (editor.projects->proposal.shown && pressed(GLFW_KEY_ESCAPE))
-        editor.projects->proposal.shown = false;
-    else if (editor.projects->proposal.shown && (pressed(GLFW_KEY_ENTER) || pressed(GLFW_KEY_KP_ENTER)))
+    Projects& projects = *editor.projects;
+    if (projects.proposal.shown && pressed(GLFW_KEY_ESCAPE))
+        projects.proposal.shown = false;
+    else if (projects.proposal.shown && (pressed(GLFW_KEY_ENTER) || pressed(GLFW_KEY_KP_ENTER)))
         createFromProposal(editor);
-    const int i = editor.projects->selectedWorld;
-    if (i < 0 || i >= int(project.worlds.size()) || editor.projects->canvas.moving || !pressed(GLFW_KEY_R)) return;
+    const int i = projects.selectedWorld;
+    if (i < 0 || i >= int(project.worlds.size()) || projects.canvas.moving || !pressed(GLFW_KEY_R)) return;
     project.rotate(i, !io.KeyShift);
     worldPlaced(editor, i);
 }
@@ -237,60 +239,60 @@ void ProjectView::keys() {
 // True when a map was opened and the view is left.
 bool ProjectView::buttons() {
     if (!hovered) return false;
+    Projects& projects = *editor.projects;
     if (hoveredWorld >= 0 && ImGui::IsMouseDoubleClicked(0)) {
-        editor.projects->canvas.moving = false;
+        projects.canvas.moving = false;
         openProjectWorld(editor, hoveredWorld);
         return true;
     }
     if (!ImGui::IsMouseClicked(0)) return false;
-    editor.projects->canvas.pressed = pointer;
-    editor.projects->canvas.pressedPx = mouse;
-    editor.projects->selectedWorld = hoveredWorld;
-    editor.projects->canvas.proposing = hoveredWorld < 0;
-    editor.projects->canvas.moving = hoveredWorld >= 0;
-    if (editor.projects->canvas.moving) {
-        editor.projects->proposal.shown = false;
-        editor.projects->canvas.before = project.worlds[hoveredWorld].offset;
+    projects.canvas.pressed = pointer;
+    projects.canvas.pressedPx = mouse;
+    projects.selectedWorld = hoveredWorld;
+    projects.canvas.proposing = hoveredWorld < 0;
+    projects.canvas.moving = hoveredWorld >= 0;
+    if (projects.canvas.moving) {
+        projects.proposal.shown = false;
+        projects.canvas.before = project.worlds[hoveredWorld].offset;
     }
     return false;
 }
 
 void ProjectView::dragWorld() {
-    const int i = editor.projects->selectedWorld;
-    if (!editor.projects->canvas.moving || i < 0 || i >= int(project.worlds.size())) return;
+    Projects& projects = *editor.projects;
+    const int i = projects.selectedWorld;
+    if (!projects.canvas.moving || i < 0 || i >= int(project.worlds.size())) return;
     glm::vec2& offset = project.worlds[i].offset;
     if (ImGui::IsMouseDown(0)) {
         // A hand that shakes in a click moves nothing.
-        if (offset == editor.projects->canvas.before &&
-            glm::distance(mouse, editor.projects->canvas.pressedPx) <= kClickReach * unit())
-            return;
-        offset = editor.projects->canvas.before + pointer - editor.projects->canvas.pressed;
-        if (!ImGui::GetIO().KeyAlt) offset = project.snapOffset(i, offset, kSnapReach * unit() / editor.projects->canvas.scale);
+        if (offset == projects.canvas.before && glm::distance(mouse, projects.canvas.pressedPx) <= kClickReach * unit()) return;
+        offset = projects.canvas.before + pointer - projects.canvas.pressed;
+        if (!ImGui::GetIO().KeyAlt) offset = project.snapOffset(i, offset, kSnapReach * unit() / projects.canvas.scale);
         return;
     }
-    editor.projects->canvas.moving = false;
-    if (offset != editor.projects->canvas.before) worldPlaced(editor, i);
+    projects.canvas.moving = false;
+    if (offset != projects.canvas.before) worldPlaced(editor, i);
 }
 
 void ProjectView::rubberBand() {
-    if (!editor.projects->canvas.proposing) return;
-    const bool clicks = glm::distance(mouse, editor.projects->canvas.pressedPx) <= kClickReach * unit();
+    Projects& projects = *editor.projects;
+    if (!projects.canvas.proposing) return;
+    const bool clicks = glm::distance(mouse, projects.canvas.pressedPx) <= kClickReach * unit();
     if (ImGui::IsMouseDown(0)) {
         if (clicks) return;
-        const float reach = ImGui::GetIO().KeyAlt ? 0 : kSnapReach * unit() / editor.projects->canvas.scale;
-        const glm::vec2 from = project.snapCorner(editor.projects->canvas.pressed, reach);
+        const float reach = ImGui::GetIO().KeyAlt ? 0 : kSnapReach * unit() / projects.canvas.scale;
+        const glm::vec2 from = project.snapCorner(projects.canvas.pressed, reach);
         const glm::vec2 to = glm::clamp(project.snapCorner(pointer, reach), from - kLargestMap, from + kLargestMap);
-        editor.projects->proposal.rect = {glm::min(from, to), glm::max(from, to)};
-        editor.projects->proposal.shown = true;
+        projects.proposal.rect = {glm::min(from, to), glm::max(from, to)};
+        projects.proposal.shown = true;
         return;
     }
-    editor.projects->canvas.proposing = false;
+    projects.canvas.proposing = false;
     if (!clicks) return;
     const glm::vec2 wanted =
         project.worlds.empty() ? glm::vec2(kFirstMap) : glm::max(project.worlds.front().rect().size(), kLeastProposed);
-    editor.projects->proposal.rect = project.freeRectAt(pointer, wanted);
-    editor.projects->proposal.shown =
-        editor.projects->proposal.rect.size().x > kLeastGap && editor.projects->proposal.rect.size().y > kLeastGap;
+    projects.proposal.rect = project.freeRectAt(pointer, wanted);
+    projects.proposal.shown = projects.proposal.rect.size().x > kLeastGap && projects.proposal.rect.size().y > kLeastGap;
 }
 
 void ProjectView::proposal() const {
@@ -329,9 +331,10 @@ void uiProjectView(Editor& editor) {
     if (!editor.projects->current) return;
     if (!editor.projects->canvas.moving) showOthersChanges(editor);
     const ImVec2 display = ImGui::GetIO().DisplaySize;
-    const float left = editor.screen->showUi && editor.screen->showToolPanel ? editorSideWidth() : 0;
-    const float top = ImGui::GetFrameHeight() + (editor.screen->showUi ? editorToolbarHeight() : 0);
-    const float bottom = display.y - (editor.screen->showUi ? editorStatusHeight() : 0);
+    const Screen& screen = *editor.screen;
+    const float left = screen.showUi && screen.showToolPanel ? editorSideWidth() : 0;
+    const float top = ImGui::GetFrameHeight() + (screen.showUi ? editorToolbarHeight() : 0);
+    const float bottom = display.y - (screen.showUi ? editorStatusHeight() : 0);
     beginFixedArea({.name = "##projectview",
                     .pos = ImVec2(left, top),
                     .size = ImVec2(std::max(1.f, display.x - left), std::max(1.f, bottom - top)),

@@ -211,16 +211,17 @@ void lookButtons(Editor& editor, Bar& bar) {
 }
 
 void snapButtons(Editor& editor, Bar& bar) {
+    RoadTool& roadTool = *editor.roadTool;
     if (bar.button({.id = "##gridsnap",
                     .icon = ui::Icon::Grid,
                     .label = "Snap",
                     .tip = "Snap to the grid while placing and dragging (G)",
-                    .selected = editor.roadTool->snapGrid}))
-        editor.roadTool->snapGrid = !editor.roadTool->snapGrid;
+                    .selected = roadTool.snapGrid}))
+        roadTool.snapGrid = !roadTool.snapGrid;
     bar.centre(ImGui::GetFrameHeight());
     ImGui::SetNextItemWidth(66 * ui::dpi());
-    if (ImGui::DragFloat("##grid", &editor.roadTool->gridSize, 0.05f, 0.25f, 50, "%.2f m"))
-        editor.roadTool->gridSize = std::max(kSmallestGrid, editor.roadTool->gridSize);
+    if (ImGui::DragFloat("##grid", &roadTool.gridSize, 0.05f, 0.25f, 50, "%.2f m"))
+        roadTool.gridSize = std::max(kSmallestGrid, roadTool.gridSize);
     ui::tip("Grid size");
     ImGui::SameLine(0, 2 * ui::dpi());
     bar.gap();
@@ -228,8 +229,8 @@ void snapButtons(Editor& editor, Bar& bar) {
                     .icon = ui::Icon::Angle,
                     .label = "Angle",
                     .tip = "15 degree steps while drawing (hold Alt to bypass).",
-                    .selected = editor.roadTool->snapAngle}))
-        editor.roadTool->snapAngle = !editor.roadTool->snapAngle;
+                    .selected = roadTool.snapAngle}))
+        roadTool.snapAngle = !roadTool.snapAngle;
     bar.separator();
 }
 
@@ -246,12 +247,13 @@ void undoButtons(Editor& editor, Bar& bar) {
                     .tip = ui::sc("Redo (Cmd+Shift+Z)"),
                     .enabled = !editor.redoStack.empty()}))
         editor.redo();
+    HistoryWindow& historyWindow = *editor.historyWindow;
     if (bar.extras() &&
         bar.button({.id = "##history",
                     .icon = ui::Icon::History,
                     .tip = "History and snapshots: every step (click one to go back to it), named copies to compare with",
-                    .selected = editor.historyWindow->open}))
-        editor.historyWindow->open = !editor.historyWindow->open;
+                    .selected = historyWindow.open}))
+        historyWindow.open = !historyWindow.open;
     bar.separator();
 }
 
@@ -263,10 +265,10 @@ void storeSpan(float (&span)[2]) {
 void validationButton(Editor& editor, Bar& bar) {
     if (validationDue(editor, kValidationPause)) validateSoon(editor);
 
-    const int errors = editor.work->findings->errorCount, warnings = editor.work->findings->warningCount,
-              count = errors ? errors : warnings;
+    const MapFindings& findings = *editor.work->findings;
+    const int errors = findings.errorCount, warnings = findings.warningCount, count = errors ? errors : warnings;
     char label[48];
-    std::snprintf(label, sizeof label, "%s", editor.work->findings->validatedRevision < 0 ? "Validate" : "Valid");
+    std::snprintf(label, sizeof label, "%s", findings.validatedRevision < 0 ? "Validate" : "Valid");
     if (count) std::snprintf(label, sizeof label, "%d %s%s", count, errors ? "error" : "warning", count == 1 ? "" : "s");
     if (bar.button({.id = "##validate",
                     .icon = errors ? ui::Icon::Info : ui::Icon::Tick,
@@ -316,9 +318,10 @@ void uiToolbar(Editor& editor) {
     ToolbarFit& fit = editor.screen->toolbarFit;
     Bar bar(fit);
     modeButtons(editor, bar);
-    if (editor.mode == EditorMode::Project && editor.projects->current) {
-        needGlyphs(editor.projects->current->name);
-        bar.text(ui::kTextDim, editor.projects->current->name.c_str());
+    const Projects& projects = *editor.projects;
+    if (editor.mode == EditorMode::Project && projects.current) {
+        needGlyphs(projects.current->name);
+        bar.text(ui::kTextDim, projects.current->name.c_str());
     } else {
         mapButtons(editor, bar);
     }

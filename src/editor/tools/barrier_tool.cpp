@@ -18,18 +18,20 @@ namespace {
 // The runs that a click would place; none while their far end is missing or too near.
 std::vector<Barrier> runsAt(const Editor& editor, const Hit& road, const RoadGeo& geo) {
     if (editor.structureTools->barrierWholeRoad) return planBarriers(editor, road.id, 0, geo.curve.length, road.t);
-    if (!editor.work->structure->pending || editor.work->structure->pendingRoad != road.id) return {};
-    if (std::abs(road.s - editor.work->structure->pendingS) < kShortestBarrier) return {};
-    return planBarriers(editor, road.id, editor.work->structure->pendingS, road.s, editor.work->structure->pendingT);
+    const StructureWork& structure = *editor.work->structure;
+    if (!structure.pending || structure.pendingRoad != road.id) return {};
+    if (std::abs(road.s - structure.pendingS) < kShortestBarrier) return {};
+    return planBarriers(editor, road.id, structure.pendingS, road.s, structure.pendingT);
 }
 
 void preview(Editor& editor, const std::vector<Barrier>& runs, const RoadGeo& geo) {
+    ToolPreview& toolPreview = *editor.work->preview;
     for (const Barrier& run : runs) {
         float from, to;
         if (editor.geoCache.barrierSpan(editor.network, run, from, to))
-            buildBarrierMesh(editor.work->preview->mesh, geo.curve, editor.network.road(run.road)->profile, run, from, to);
+            buildBarrierMesh(toolPreview.mesh, geo.curve, editor.network.road(run.road)->profile, run, from, to);
     }
-    editor.work->preview->shown = !editor.work->preview->mesh.surfIndices.empty();
+    toolPreview.shown = !toolPreview.mesh.surfIndices.empty();
 }
 
 void addBarriers(Editor& editor, const std::vector<Barrier>& runs) {
@@ -78,14 +80,15 @@ std::vector<Barrier> planBarriers(const Editor& editor, uint32_t id, float a, fl
     float left, right;
     road->profile.carriageway(left, right);
     const bool onRight = t > (left + right) / 2;
+    const StructureTools& structureTools = *editor.structureTools;
     const auto run = [&](BarrierLine line) {
         const bool leftSide = line == BarrierLine::LeftEdge || line == BarrierLine::LeftCurb;
         const float shift = line == BarrierLine::Median ? 0
-                            : leftSide                  ? editor.structureTools->barrierInset
-                                                        : 0 - editor.structureTools->barrierInset;  // never "-0.00 m"
-        return Barrier{0, id, editor.structureTools->barrierKind, std::min(a, b), std::max(a, b), line, shift};
+                            : leftSide                  ? structureTools.barrierInset
+                                                        : 0 - structureTools.barrierInset;  // never "-0.00 m"
+        return Barrier{0, id, structureTools.barrierKind, std::min(a, b), std::max(a, b), line, shift};
     };
-    switch (editor.structureTools->barrierWhere) {
+    switch (structureTools.barrierWhere) {
         case 1:
             return {run(BarrierLine::LeftEdge), run(BarrierLine::RightEdge)};
         case 2:

@@ -70,27 +70,29 @@ void grab(Editor& editor, const EndHandleRef& handle) {
 
 // A mere click on a handle changes nothing.
 void startMoving(Editor& editor) {
-    editor.work->endHandles->moved = true;
+    EndHandles& endHandles = *editor.work->endHandles;
+    endHandles.moved = true;
     editor.pushUndo();
-    const Span span = spanOf(editor.network, editor.work->endHandles->drag);
+    const Span span = spanOf(editor.network, endHandles.drag);
     if (*span.s0 > *span.s1) std::swap(*span.s0, *span.s1);
-    if (Tunnel* tunnel = editor.network.tunnel(editor.work->endHandles->drag.id)) tunnel->automatic = false;
+    if (Tunnel* tunnel = editor.network.tunnel(endHandles.drag.id)) tunnel->automatic = false;
 }
 
 void letGo(Editor& editor) {
-    editor.work->endHandles->dragging = false;
-    editor.work->endHandles->drag = {};
-    if (editor.work->endHandles->moved)
-        editor.geoCache.decalsDirty = true;  // so that the upkeep that waits for the button runs now
+    EndHandles& endHandles = *editor.work->endHandles;
+    endHandles.dragging = false;
+    endHandles.drag = {};
+    if (endHandles.moved) editor.geoCache.decalsDirty = true;  // so that the upkeep that waits for the button runs now
 }
 
 void moveEnd(Editor& editor, const Span& span, const Curve& curve) {
     float& s0 = *span.s0;
     float& s1 = *span.s1;
-    const bool far = editor.work->endHandles->drag.end == 1;
+    const EndHandles& endHandles = *editor.work->endHandles;
+    const bool far = endHandles.drag.end == 1;
     float s = 0;
-    if (pointedStation(editor, editor.work->endHandles->drag, curve, s)) {
-        s += editor.work->endHandles->offset;
+    if (pointedStation(editor, endHandles.drag, curve, s)) {
+        s += endHandles.offset;
         if (s < kSnap) s = 0;
         if (s > curve.length - kSnap) s = curve.length;
         if (far)
@@ -103,8 +105,7 @@ void moveEnd(Editor& editor, const Span& span, const Curve& curve) {
     editor.touchRoad(span.road);
     editor.dirty = true;
     char text[64];
-    std::snprintf(text, sizeof text, "%s: %.1f - %.1f m",
-                  editor.work->endHandles->drag.kind == SelKind::Tunnel ? "Tunnel" : "Barrier", s0, s1);
+    std::snprintf(text, sizeof text, "%s: %.1f - %.1f m", endHandles.drag.kind == SelKind::Tunnel ? "Tunnel" : "Barrier", s0, s1);
     editor.toast(text, 1.5f);
 }
 
@@ -137,23 +138,24 @@ bool endHandle(const Editor& editor, SelKind kind, uint32_t id, int end, glm::ve
 }
 
 bool endHandlesInput(Editor& editor) {
-    editor.work->endHandles->hover = {};
-    if (!editor.work->endHandles->dragging) {
+    EndHandles& endHandles = *editor.work->endHandles;
+    endHandles.hover = {};
+    if (!endHandles.dragging) {
         if (editor.mouseOverUi || (editor.sel.kind != SelKind::Tunnel && editor.sel.kind != SelKind::Barrier)) return false;
-        editor.work->endHandles->hover = handleAt(editor);
-        if (editor.work->endHandles->hover.end < 0) return false;
-        if (ImGui::IsMouseClicked(0)) grab(editor, editor.work->endHandles->hover);
+        endHandles.hover = handleAt(editor);
+        if (endHandles.hover.end < 0) return false;
+        if (ImGui::IsMouseClicked(0)) grab(editor, endHandles.hover);
         return true;
     }
-    const Span span = spanOf(editor.network, editor.work->endHandles->drag);
+    const Span span = spanOf(editor.network, endHandles.drag);
     const RoadGeo* geo = span ? editor.geoCache.road(span.road) : nullptr;
     if (!geo || !ImGui::IsMouseDown(0)) {
         letGo(editor);
         return geo != nullptr;
     }
-    const bool still = !editor.work->endHandles->moved && editor.mousePos == editor.work->endHandles->pressed;
-    if (!still && !editor.work->endHandles->moved) startMoving(editor);
+    const bool still = !endHandles.moved && editor.mousePos == endHandles.pressed;
+    if (!still && !endHandles.moved) startMoving(editor);
     if (!still) moveEnd(editor, span, geo->curve);
-    editor.work->endHandles->hover = editor.work->endHandles->drag;
+    endHandles.hover = endHandles.drag;
     return true;
 }

@@ -64,9 +64,9 @@ bool tooNear(const Editor& editor, const glm::vec2& p) {
     const auto near = [&](const glm::vec2& other) { return glm::distance(other, p) < editor.foliageTool->spacing; };
     for (int dz = -1; dz <= 1; ++dz)
         for (int dx = -1; dx <= 1; ++dx) {
-            const auto cell = editor.work->foliage->grid.find(cellKey(editor.work->foliage->cell, p, dx, dz));
-            if (cell != editor.work->foliage->grid.end() && std::any_of(cell->second.begin(), cell->second.end(), near))
-                return true;
+            const FoliageWork& foliage = *editor.work->foliage;
+            const auto cell = foliage.grid.find(cellKey(foliage.cell, p, dx, dz));
+            if (cell != foliage.grid.end() && std::any_of(cell->second.begin(), cell->second.end(), near)) return true;
         }
     return false;
 }
@@ -85,36 +85,40 @@ float clearWidth(const Road& road) { return road.profile.width() / 2 + kBesideRo
 
 // One look at the whole map per frame, instead of one for every tree.
 void findObstacles(Editor& editor, const glm::vec2& centre) {
-    editor.work->foliage->roads.clear();
-    editor.work->foliage->junctions.clear();
+    FoliageWork& foliage = *editor.work->foliage;
+    foliage.roads.clear();
+    foliage.junctions.clear();
+    const FoliageTool& foliageTool = *editor.foliageTool;
     for (const auto& [id, geo] : editor.geoCache.roads) {
         const float distance = distanceToBox(centre, inPlan(geo.boundsMin), inPlan(geo.boundsMax));
-        const Road* road = distance < editor.foliageTool->radius + kWidestRoad ? editor.network.road(id) : nullptr;
-        if (road && distance < editor.foliageTool->radius + clearWidth(*road)) editor.work->foliage->roads.push_back(id);
+        const Road* road = distance < foliageTool.radius + kWidestRoad ? editor.network.road(id) : nullptr;
+        if (road && distance < foliageTool.radius + clearWidth(*road)) foliage.roads.push_back(id);
     }
     for (const auto& [id, geo] : editor.geoCache.nodes) {
-        const float reach = editor.foliageTool->radius + kWidestJunction;
+        const float reach = foliageTool.radius + kWidestJunction;
         if (geo.outline.size() < 3 || glm::distance(centre, inPlan(geo.outline.front())) > reach) continue;
         const Extent box = extentOf(geo.outline);
-        if (distanceToBox(centre, box.min, box.max) < editor.foliageTool->radius) editor.work->foliage->junctions.push_back(id);
+        if (distanceToBox(centre, box.min, box.max) < foliageTool.radius) foliage.junctions.push_back(id);
     }
 }
 
 void startStroke(Editor& editor) {
     editor.pushUndo();
-    editor.work->foliage->painting = true;
-    editor.work->foliage->carry = 0;
-    editor.work->foliage->seed ^= uint32_t(uint64_t(glfwGetTime() * 1000));
-    editor.work->foliage->cell = std::max(kSmallestCell, editor.foliageTool->spacing);
-    editor.work->foliage->grid.clear();
+    FoliageWork& foliage = *editor.work->foliage;
+    foliage.painting = true;
+    foliage.carry = 0;
+    foliage.seed ^= uint32_t(uint64_t(glfwGetTime() * 1000));
+    foliage.cell = std::max(kSmallestCell, editor.foliageTool->spacing);
+    foliage.grid.clear();
     for (const Prop& prop : editor.network.props) addToGrid(editor, inPlan(prop.pos));
 }
 
 void erase(Editor& editor, const glm::vec2& centre) {
-    const auto& set = editor.foliageTool->set;
+    const FoliageTool& foliageTool = *editor.foliageTool;
+    const auto& set = foliageTool.set;
     const auto meant = [&](const Prop& prop) {
-        if (glm::distance(inPlan(prop.pos), centre) > editor.foliageTool->radius) return false;
-        return editor.foliageTool->eraseAllProps || std::find(set.begin(), set.end(), catalogIndex(prop.model)) != set.end();
+        if (glm::distance(inPlan(prop.pos), centre) > foliageTool.radius) return false;
+        return foliageTool.eraseAllProps || std::find(set.begin(), set.end(), catalogIndex(prop.model)) != set.end();
     };
     const size_t erased = std::erase_if(editor.network.props, [&](const Prop& prop) {
         if (!meant(prop)) return false;
@@ -130,28 +134,30 @@ void tryPlace(Editor& editor, const glm::vec2& centre) {
     uint32_t& seed = editor.work->foliage->seed;
     const float share = std::sqrt(draw(seed)), angle = draw(seed) * 6.2831853f;
     if (draw(seed) > 1.25f - share * share) return;
-    const glm::vec2 p = centre + share * editor.foliageTool->radius * glm::vec2(std::cos(angle), std::sin(angle));
+    const FoliageTool& foliageTool = *editor.foliageTool;
+    const glm::vec2 p = centre + share * foliageTool.radius * glm::vec2(std::cos(angle), std::sin(angle));
     const float ground = editor.network.terrain.heightAt(p.x, p.y);
     if (foliageBlocked(editor, p.x, p.y, ground) || tooNear(editor, p)) return;
 
-    const size_t count = editor.foliageTool->set.size();
+    const size_t count = foliageTool.set.size();
     Prop prop;
     prop.id = editor.network.nextId++;
-    prop.model = catalog()[editor.foliageTool->set[size_t(draw(seed) * count) % count]].key;
+    prop.model = catalog()[foliageTool.set[size_t(draw(seed) * count) % count]].key;
     prop.pos = {p.x, ground, p.y};
     prop.yaw = draw(seed) * 360;
-    prop.scale = draw(seed) * (editor.foliageTool->scaleMax - editor.foliageTool->scaleMin) + editor.foliageTool->scaleMin;
+    prop.scale = draw(seed) * (foliageTool.scaleMax - foliageTool.scaleMin) + foliageTool.scaleMin;
     editor.network.props.push_back(std::move(prop));
     addToGrid(editor, p);
 }
 
 void scatter(Editor& editor, const glm::vec2& centre, float dt) {
-    if (editor.foliageTool->set.empty()) return;
-    const float perSecond =
-        editor.foliageTool->density / 100 * 3.1415927f * editor.foliageTool->radius * editor.foliageTool->radius;
-    editor.work->foliage->carry += kAttemptsPerModel * perSecond * dt;
-    const int attempts = int(std::min(editor.work->foliage->carry, float(kMostAttempts)));
-    editor.work->foliage->carry -= attempts;
+    const FoliageTool& foliageTool = *editor.foliageTool;
+    if (foliageTool.set.empty()) return;
+    const float perSecond = foliageTool.density / 100 * 3.1415927f * foliageTool.radius * foliageTool.radius;
+    FoliageWork& foliage = *editor.work->foliage;
+    foliage.carry += kAttemptsPerModel * perSecond * dt;
+    const int attempts = int(std::min(foliage.carry, float(kMostAttempts)));
+    foliage.carry -= attempts;
     findObstacles(editor, centre);
     for (int i = 0; i < attempts; ++i) tryPlace(editor, centre);
     editor.dirty = true;
@@ -160,30 +166,32 @@ void scatter(Editor& editor, const glm::vec2& centre, float dt) {
 }  // namespace
 
 void foliageToolInput(Editor& editor, float dt) {
-    editor.work->foliage->cursorValid = !editor.mouseOverUi && editor.rayTerrain(editor.mouseRay(), editor.work->foliage->cursor);
-    if (ImGui::IsMouseClicked(0) && editor.work->foliage->cursorValid) startStroke(editor);
-    if (editor.work->foliage->painting && !ImGui::IsMouseDown(0)) {
-        editor.work->foliage->painting = false;
+    FoliageWork& foliage = *editor.work->foliage;
+    foliage.cursorValid = !editor.mouseOverUi && editor.rayTerrain(editor.mouseRay(), foliage.cursor);
+    if (ImGui::IsMouseClicked(0) && foliage.cursorValid) startStroke(editor);
+    if (foliage.painting && !ImGui::IsMouseDown(0)) {
+        foliage.painting = false;
         finishStroke(editor);
         editor.geoCache.decalsDirty = true;  // counts as a new revision, which previews and comparisons follow
     }
-    if (!editor.work->foliage->painting || !editor.work->foliage->cursorValid) return;
+    if (!foliage.painting || !foliage.cursorValid) return;
     if (ImGui::GetIO().KeyShift)
-        erase(editor, inPlan(editor.work->foliage->cursor));
+        erase(editor, inPlan(foliage.cursor));
     else
-        scatter(editor, inPlan(editor.work->foliage->cursor), dt);
+        scatter(editor, inPlan(foliage.cursor), dt);
 }
 
 void setFoliagePreset(Editor& editor, int preset) {
-    editor.foliageTool->set.clear();
+    FoliageTool& foliageTool = *editor.foliageTool;
+    foliageTool.set.clear();
     if (preset >= 0 && preset < int(std::size(kPresets))) {
         for (const char* name : kPresets[preset])
-            if (const int model = catalogIndex(name); model >= 0) editor.foliageTool->set.push_back(model);
+            if (const int model = catalogIndex(name); model >= 0) foliageTool.set.push_back(model);
     } else {
         for (size_t i = 0; i < catalog().size(); ++i)
-            if (isTropicalPlant(catalog()[i])) editor.foliageTool->set.push_back(int(i));
+            if (isTropicalPlant(catalog()[i])) foliageTool.set.push_back(int(i));
     }
-    if (editor.foliageTool->scaleMin <= 0) editor.foliageTool->scaleMin = kDefaultSmallest;
+    if (foliageTool.scaleMin <= 0) foliageTool.scaleMin = kDefaultSmallest;
 }
 
 bool foliageBlocked(const Editor& editor, float x, float z, float ground) {
@@ -204,6 +212,7 @@ bool foliageBlocked(const Editor& editor, float x, float z, float ground) {
         const auto geo = editor.geoCache.nodes.find(id);
         return geo != editor.geoCache.nodes.end() && geo->second.covers(place);
     };
-    return std::any_of(editor.work->foliage->roads.begin(), editor.work->foliage->roads.end(), onRoad) ||
-           std::any_of(editor.work->foliage->junctions.begin(), editor.work->foliage->junctions.end(), onJunction);
+    const FoliageWork& foliage = *editor.work->foliage;
+    return std::any_of(foliage.roads.begin(), foliage.roads.end(), onRoad) ||
+           std::any_of(foliage.junctions.begin(), foliage.junctions.end(), onJunction);
 }

@@ -29,11 +29,12 @@ struct Guide {
 
 // Straight on from each road at the start node.
 void addTangents(const Editor& editor, std::vector<Guide>& guides) {
-    for (const uint32_t id : editor.network.roadsAt(editor.work->road->drawFrom)) {
-        const RoadGeo* geo = id != editor.work->road->drawRoad ? editor.geoCache.road(id) : nullptr;
+    const RoadWork& roadWork = *editor.work->road;
+    for (const uint32_t id : editor.network.roadsAt(roadWork.drawFrom)) {
+        const RoadGeo* geo = id != roadWork.drawRoad ? editor.geoCache.road(id) : nullptr;
         const Road* road = geo ? editor.network.road(id) : nullptr;
         if (!road) continue;
-        const bool ends = road->b == editor.work->road->drawFrom;
+        const bool ends = road->b == roadWork.drawFrom;
         const glm::vec2 dir = inPlan(geo->curve.at(ends ? geo->curve.length : 0).dir) * (ends ? 1.f : -1.f);
         if (glm::length(dir) > 1e-6f) guides.push_back({glm::normalize(dir), kTangent});
     }
@@ -62,14 +63,15 @@ void addParallel(const Editor& editor, const glm::vec3& cursor, std::vector<Guid
 }  // namespace
 
 bool drawGuides(Editor& editor, const glm::vec3& start, glm::vec3& cursor) {
-    editor.work->road->guideActive = false;
-    editor.work->road->guideOrigin = editor.work->road->guideDir = glm::vec3(0);
-    editor.work->road->guideKind = 0;
+    RoadWork& road = *editor.work->road;
+    road.guideActive = false;
+    road.guideOrigin = road.guideDir = glm::vec3(0);
+    road.guideKind = 0;
     glm::vec2 pointer;
     if (!editor.project(cursor, pointer)) return false;
 
     std::vector<Guide> guides;
-    if (editor.work->road->drawBends.empty()) addTangents(editor, guides);
+    if (road.drawBends.empty()) addTangents(editor, guides);
     addParallel(editor, cursor, guides);
     for (const auto& [dir, kind] : guides) {
         const float along = glm::dot(inPlan(cursor) - inPlan(start), dir);
@@ -78,20 +80,21 @@ bool drawGuides(Editor& editor, const glm::vec3& start, glm::vec3& cursor) {
         glm::vec2 px;
         if (!editor.project(onGuide, px) || glm::distance(px, pointer) > kCatch) continue;
         cursor = onGuide;
-        editor.work->road->guideActive = true;
-        editor.work->road->guideOrigin = start;
-        editor.work->road->guideDir = glm::vec3(dir.x, 0, dir.y) * (along < 0 ? -1.f : 1.f);
-        editor.work->road->guideKind = kind;
+        road.guideActive = true;
+        road.guideOrigin = start;
+        road.guideDir = glm::vec3(dir.x, 0, dir.y) * (along < 0 ? -1.f : 1.f);
+        road.guideKind = kind;
         return true;
     }
     return false;
 }
 
 void overlayGuides(Editor& editor, ImDrawList* list) {
-    if (!editor.work->road->guideActive || !editor.work->road->drawing) return;
-    const glm::vec3 start = editor.work->road->guideOrigin + glm::vec3(0, kShownHeight, 0);
+    const RoadWork& road = *editor.work->road;
+    if (!road.guideActive || !road.drawing) return;
+    const glm::vec3 start = road.guideOrigin + glm::vec3(0, kShownHeight, 0);
     glm::vec2 a, b;
-    if (!editor.project(start, a) || !editor.project(start + editor.work->road->guideDir * kShownLength, b)) return;
+    if (!editor.project(start, a) || !editor.project(start + road.guideDir * kShownLength, b)) return;
     const ImU32 colour = ui::packed(ui::kAccent, 0.85f);
     const float length = glm::distance(a, b), scale = ui::dpi();
     const glm::vec2 dir = length > 0 ? (b - a) / length : glm::vec2(0);
@@ -100,7 +103,7 @@ void overlayGuides(Editor& editor, ImDrawList* list) {
         const glm::vec2 p = a + dir * from, q = a + dir * std::min(length, from + kDash * scale);
         list->AddLine({p.x, p.y}, {q.x, q.y}, colour, 1.5f * scale);
     }
-    const char* label = editor.work->road->guideKind == kTangent ? "tangent" : "parallel";
+    const char* label = road.guideKind == kTangent ? "tangent" : "parallel";
     const ImVec2 corner(a.x + 8 * scale, a.y - 18 * scale), size = ImGui::CalcTextSize(label);
     const float pad = 3 * scale;
     list->AddRectFilled({corner.x - pad, corner.y}, {corner.x + size.x + pad, corner.y + size.y}, ui::packed(ui::kBg, 0.85f),

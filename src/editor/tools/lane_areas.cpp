@@ -67,8 +67,9 @@ void areaInput(Editor& editor, const Ray& ray, bool clicked) {
 }
 
 void finishArea(Editor& editor) {
-    if (editor.work->lanes->areaDraft.pts.size() < 3 || !editor.network.road(editor.work->lanes->areaDraft.road)) return;
-    const AreaDraft draft = std::exchange(editor.work->lanes->areaDraft, {});
+    LanesWork& lanes = *editor.work->lanes;
+    if (lanes.areaDraft.pts.size() < 3 || !editor.network.road(lanes.areaDraft.road)) return;
+    const AreaDraft draft = std::exchange(lanes.areaDraft, {});
     Area area;
     area.road = draft.road;
     area.kind = editor.lanesTool->areaKind;

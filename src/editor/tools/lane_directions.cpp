@@ -148,12 +148,13 @@ bool directionInput(Editor& editor) {
     endDirectionHover(editor);
     if (editor.mouseOverUi) return false;
     const std::vector<uint32_t> nodes = directionNodes(editor);
-    editor.work->traffic->directionHover = arrowUnderPointer(editor, nodes);
-    if (!editor.work->traffic->directionHover.element) editor.work->traffic->directionHover = movementUnderPointer(editor, nodes);
-    if (!editor.work->traffic->directionHover.element) return false;
+    TrafficWork& traffic = *editor.work->traffic;
+    traffic.directionHover = arrowUnderPointer(editor, nodes);
+    if (!traffic.directionHover.element) traffic.directionHover = movementUnderPointer(editor, nodes);
+    if (!traffic.directionHover.element) return false;
     if (!ImGui::IsMouseClicked(0)) return true;
 
-    const DirectionHover hover = editor.work->traffic->directionHover;
+    const DirectionHover hover = traffic.directionHover;
     const bool changed = hover.element == DirectionHover::LaneArrow ? turnLaneRound(editor, hover)
                          : !hover.allowed || ImGui::GetIO().KeyAlt  ? toggleBan(editor, hover)
                                                                     : toggleTurn(editor, hover);

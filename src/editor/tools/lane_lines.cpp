@@ -16,11 +16,12 @@ namespace {
 constexpr float kShortestStroke = 1;  // m, less is a click
 
 std::string paintWholeLine(const Editor& editor, Profile& profile, int edge) {
-    if (!editor.lanesTool->paintRoadOwn) profile.marks[edge] = editor.lanesTool->paintMarking;
+    const LanesTool& lanesTool = *editor.lanesTool;
+    if (!lanesTool.paintRoadOwn) profile.marks[edge] = lanesTool.paintMarking;
     if (edge < int(profile.spans.size())) profile.spans[edge].clear();
     if (!profile.spanned()) profile.clearSpans();
-    if (editor.lanesTool->paintRoadOwn) return "The line is the road's own again";
-    return std::string(markingName(editor.lanesTool->paintMarking)) + " the whole way along";
+    if (lanesTool.paintRoadOwn) return "The line is the road's own again";
+    return std::string(markingName(lanesTool.paintMarking)) + " the whole way along";
 }
 
 std::string paintStretch(const Editor& editor, Profile& profile, const PaintStroke& stroke) {
@@ -35,12 +36,13 @@ std::string paintStretch(const Editor& editor, Profile& profile, const PaintStro
 }  // namespace
 
 void laneLineInput(Editor& editor, const Hit& lane, bool clicked) {
-    editor.work->lanes->paintHover = {};
+    LanesWork& lanes = *editor.work->lanes;
+    lanes.paintHover = {};
     if (lane.kind != SelKind::Lane) return;
     const int edge = lane.index + (edgeSide(editor, lane.id, lane.index, lane.s, lane.t) > 0 ? 1 : 0);
     const float s = snappedStation(editor, lane.s);
-    editor.work->lanes->paintHover = {false, lane.id, edge, s, s};
-    if (clicked) editor.work->lanes->paintStroke = {true, lane.id, edge, s, s};
+    lanes.paintHover = {false, lane.id, edge, s, s};
+    if (clicked) lanes.paintStroke = {true, lane.id, edge, s, s};
 }
 
 void dragLaneLine(Editor& editor, const Ray& ray) {

@@ -48,19 +48,22 @@ void toggleLane(Editor& editor, const Sel& lane) {
 }  // namespace
 
 float snappedStation(const Editor& editor, float s) {
-    return editor.lanesTool->snapStep > 0 ? editor.lanesTool->snapStep * std::round(s / editor.lanesTool->snapStep) : s;
+    const LanesTool& lanesTool = *editor.lanesTool;
+    return lanesTool.snapStep > 0 ? lanesTool.snapStep * std::round(s / lanesTool.snapStep) : s;
 }
 
 void setLanesMode(Editor& editor, LanesMode mode) {
-    if (mode == editor.lanesTool->mode) return;
-    editor.lanesTool->mode = mode;
-    editor.work->lanes->joinRoad = 0;
-    editor.work->lanes->joinEndB = true;
-    editor.work->lanes->planPreview = {};
-    editor.work->lanes->widthEdit = {};
-    editor.work->lanes->paintStroke = {};
-    editor.work->lanes->areaDraft = {};
-    editor.lanesTool->rampSpecChanged = true;
+    LanesTool& lanesTool = *editor.lanesTool;
+    if (mode == lanesTool.mode) return;
+    lanesTool.mode = mode;
+    LanesWork& lanes = *editor.work->lanes;
+    lanes.joinRoad = 0;
+    lanes.joinEndB = true;
+    lanes.planPreview = {};
+    lanes.widthEdit = {};
+    lanes.paintStroke = {};
+    lanes.areaDraft = {};
+    lanesTool.rampSpecChanged = true;
 }
 
 void selectOneLane(Editor& editor, const Sel& lane) {
@@ -143,28 +146,30 @@ void selectLane(Editor& editor, uint32_t road, int lane) {
 bool laneUnderPointer(const Editor& editor) { return editor.work->lanes->hover.kind == SelKind::Lane; }
 
 void lanesToolInput(Editor& editor) {
-    editor.work->lanes->hover = {};
-    editor.work->lanes->areaDraft.hoverValid = false;
-    const PlanPreview previous = std::exchange(editor.work->lanes->planPreview, {});
+    LanesWork& lanes = *editor.work->lanes;
+    lanes.hover = {};
+    lanes.areaDraft.hoverValid = false;
+    const PlanPreview previous = std::exchange(lanes.planPreview, {});
     const Ray ray = editor.mouseRay();
-    if (editor.lanesTool->mode == LanesMode::Join) return roadJoinInput(editor, ray);
-    if (editor.lanesTool->mode == LanesMode::Paint && editor.work->lanes->paintStroke.active) return dragLaneLine(editor, ray);
-    if (editor.lanesTool->mode == LanesMode::Width && editor.work->lanes->widthEdit.dragging) return dragLaneWidth(editor, ray);
+    const LanesTool& lanesTool = *editor.lanesTool;
+    if (lanesTool.mode == LanesMode::Join) return roadJoinInput(editor, ray);
+    if (lanesTool.mode == LanesMode::Paint && lanes.paintStroke.active) return dragLaneLine(editor, ray);
+    if (lanesTool.mode == LanesMode::Width && lanes.widthEdit.dragging) return dragLaneWidth(editor, ray);
     if (editor.mouseOverUi) return;
 
-    editor.work->lanes->hover = pickLane(editor, ray);
+    lanes.hover = pickLane(editor, ray);
     const bool clicked = ImGui::IsMouseClicked(0);
-    switch (editor.lanesTool->mode) {
+    switch (lanesTool.mode) {
         case LanesMode::Pick:
-            return lanePickInput(editor, editor.work->lanes->hover, clicked);
+            return lanePickInput(editor, lanes.hover, clicked);
         case LanesMode::Change:
-            return laneChangeInput(editor, editor.work->lanes->hover, clicked);
+            return laneChangeInput(editor, lanes.hover, clicked);
         case LanesMode::Ramps:
-            return rampInput(editor, editor.work->lanes->hover, clicked, previous);
+            return rampInput(editor, lanes.hover, clicked, previous);
         case LanesMode::Width:
-            return laneWidthInput(editor, editor.work->lanes->hover, clicked);
+            return laneWidthInput(editor, lanes.hover, clicked);
         case LanesMode::Paint:
-            return laneLineInput(editor, editor.work->lanes->hover, clicked);
+            return laneLineInput(editor, lanes.hover, clicked);
         case LanesMode::Areas:
             return areaInput(editor, ray, clicked);
         case LanesMode::Join:

@@ -23,11 +23,11 @@ namespace {
 constexpr float kFarthestSight = 500;  // m
 
 void clearSight(Editor& editor) {
-    editor.work->measured->sightValid = false;
-    editor.work->measured->sightRoad = 0;
-    editor.work->measured->sightS = editor.work->measured->sightLateral = editor.work->measured->sightSpeed =
-        editor.work->measured->sightDistance = editor.work->measured->stoppingDistance = 0;
-    editor.work->measured->sightDir = 1;
+    Measured& measured = *editor.work->measured;
+    measured.sightValid = false;
+    measured.sightRoad = 0;
+    measured.sightS = measured.sightLateral = measured.sightSpeed = measured.sightDistance = measured.stoppingDistance = 0;
+    measured.sightDir = 1;
 }
 
 void lookAlong(Editor& editor, const Hit& lane) {
@@ -37,20 +37,20 @@ void lookAlong(Editor& editor, const Hit& lane) {
     if (!geo || lane.index < 0 || lane.index >= int(road->profile.lanes.size())) return;
 
     const Lane& driven = road->profile.lanes[lane.index];
-    editor.work->measured->sightValid = true;
-    editor.work->measured->sightRoad = lane.id;
-    editor.work->measured->sightS = lane.s;
-    editor.work->measured->sightLateral =
-        (road->profile.edge(lane.index, lane.s) + road->profile.edge(lane.index + 1, lane.s)) / 2;
-    editor.work->measured->sightDir = driven.dir < 0 ? -1 : 1;
-    editor.work->measured->sightSpeed = driven.speed > 0 ? driven.speed : designSpeed(*road);
-    editor.work->measured->sightDistance = design::sightDistance(
-        editor.network, geo->curve, lane.s, editor.work->measured->sightLateral, editor.work->measured->sightDir, kFarthestSight);
+    Measured& measured = *editor.work->measured;
+    measured.sightValid = true;
+    measured.sightRoad = lane.id;
+    measured.sightS = lane.s;
+    measured.sightLateral = (road->profile.edge(lane.index, lane.s) + road->profile.edge(lane.index + 1, lane.s)) / 2;
+    measured.sightDir = driven.dir < 0 ? -1 : 1;
+    measured.sightSpeed = driven.speed > 0 ? driven.speed : designSpeed(*road);
+    measured.sightDistance =
+        design::sightDistance(editor.network, geo->curve, lane.s, measured.sightLateral, measured.sightDir, kFarthestSight);
 
     const glm::vec3 dir = geo->curve.at(lane.s).dir;
     const float level = std::hypot(dir.x, dir.z);
-    const float grade = level > 1e-4f ? editor.work->measured->sightDir * dir.y / level : 0;
-    editor.work->measured->stoppingDistance = design::stoppingSight(editor.work->measured->sightSpeed, grade);
+    const float grade = level > 1e-4f ? measured.sightDir * dir.y / level : 0;
+    measured.stoppingDistance = design::stoppingSight(measured.sightSpeed, grade);
 }
 
 // Where a drag with the left button turns the view, only a press without one is a click.
@@ -65,59 +65,60 @@ bool clicked(const Editor& editor) {
 }  // namespace
 
 void startMeasure(Editor& editor) {
-    editor.measureTool->measuring = !editor.measureTool->measuring;
+    MeasureTool& measureTool = *editor.measureTool;
+    measureTool.measuring = !measureTool.measuring;
     editor.work->measured->startFrame = ImGui::GetFrameCount();
     editor.work->measured->points.clear();
     clearSight(editor);
-    if (!editor.measureTool->measuring) return;
+    if (!measureTool.measuring) return;
     endDraw(editor);
     editor.toast("Measuring: click points (3 for a radius); Backspace removes the last, Esc stops", 5);
 }
 
 void measureInput(Editor& editor) {
     const ImGuiIO& io = ImGui::GetIO();
+    Measured& measured = *editor.work->measured;
     if (!editor.typing) {
         // The key that started measuring is still down in its own frame.
-        const bool again =
-            ImGui::IsKeyPressed(GLFW_KEY_M, false) && !io.KeyCtrl && ImGui::GetFrameCount() != editor.work->measured->startFrame;
+        const bool again = ImGui::IsKeyPressed(GLFW_KEY_M, false) && !io.KeyCtrl && ImGui::GetFrameCount() != measured.startFrame;
         if (again || ImGui::IsKeyPressed(GLFW_KEY_ESCAPE)) {
             editor.measureTool->measuring = false;
             return;
         }
-        if (ImGui::IsKeyPressed(GLFW_KEY_BACKSPACE) && !editor.work->measured->points.empty())
-            editor.work->measured->points.pop_back();
+        if (ImGui::IsKeyPressed(GLFW_KEY_BACKSPACE) && !measured.points.empty()) measured.points.pop_back();
     }
-    editor.work->measured->hover = {};
+    measured.hover = {};
     if (editor.mouseOverUi) return;
 
     const Ray ray = editor.mouseRay();
     const Hit lane = pickLane(editor, ray);
-    editor.work->measured->hover = lane.kind == SelKind::Lane ? lane : pickRoad(editor, ray, 0);
-    editor.work->measured->cursor = surfacePoint(editor, ray, 0);
+    measured.hover = lane.kind == SelKind::Lane ? lane : pickRoad(editor, ray, 0);
+    measured.cursor = surfacePoint(editor, ray, 0);
     if (!clicked(editor)) return;
     if (editor.measureTool->mode == MeasureMode::Sight)
         lookAlong(editor, lane);
     else
-        editor.work->measured->points.push_back(editor.work->measured->cursor);
+        measured.points.push_back(measured.cursor);
 }
 
 void uiMeasure(Editor& editor) {
-    if (!editor.measureTool->measuring) return;
+    MeasureTool& measureTool = *editor.measureTool;
+    if (!measureTool.measuring) return;
     const float top = editorToolbarHeight() + ImGui::GetFrameHeight() + 8 * ui::dpi();
     ImGui::SetNextWindowPos(ImVec2(editor.viewportSize.x / 2, top), ImGuiCond_Always, ImVec2(0.5f, 0));
     ImGui::SetNextWindowBgAlpha(0.95f);
     ImGui::Begin("##measurebar", nullptr,
                  ImGuiWindowFlags_NoDecoration | ImGuiWindowFlags_NoSavedSettings | ImGuiWindowFlags_NoFocusOnAppearing |
                      ImGuiWindowFlags_AlwaysAutoResize);
-    if (ui::iconButton("ruler", ui::Icon::Ruler, "Distance, grade, radius", {}, editor.measureTool->mode == MeasureMode::Ruler,
+    if (ui::iconButton("ruler", ui::Icon::Ruler, "Distance, grade, radius", {}, measureTool.mode == MeasureMode::Ruler,
                        "Click points on the map"))
-        editor.measureTool->mode = MeasureMode::Ruler;
+        measureTool.mode = MeasureMode::Ruler;
     ImGui::SameLine();
     if (ui::iconButton(
-            "sight", ui::Icon::Eye, "Sight distance", {}, editor.measureTool->mode == MeasureMode::Sight,
+            "sight", ui::Icon::Eye, "Sight distance", {}, measureTool.mode == MeasureMode::Sight,
             "Click a lane: how far a driver there sees along it (eye 1.08 m, an object 0.6 m high), against the stopping "
             "distance its speed needs")) {
-        editor.measureTool->mode = MeasureMode::Sight;
+        measureTool.mode = MeasureMode::Sight;
         editor.work->measured->points.clear();
     }
     ImGui::SameLine();
@@ -126,6 +127,6 @@ void uiMeasure(Editor& editor) {
         clearSight(editor);
     }
     ImGui::SameLine();
-    if (ui::iconButton("done", ui::Icon::Tick, "Done", {}, false, "Stop measuring (Esc)")) editor.measureTool->measuring = false;
+    if (ui::iconButton("done", ui::Icon::Tick, "Done", {}, false, "Stop measuring (Esc)")) measureTool.measuring = false;
     ImGui::End();
 }

@@ -82,9 +82,10 @@ Sign signAt(const Editor& editor, const Hit& hit, const Profile& profile) {
     sign.road = hit.id;
     sign.s = hit.s;
     sign.lateral = right ? profile.edge(int(profile.lanes.size()), hit.s) + margin : profile.edge(0, hit.s) - margin;
-    sign.facing = facingAt(profile, hit.s, right) * (editor.placing->signFlip ? -1 : 1);
-    sign.kind = editor.placing->signKind;
-    sign.value = nearestOffered(sign.kind, countryProfile(editor.network.country).mph, editor.placing->signValue);
+    const PlacingTools& placing = *editor.placing;
+    sign.facing = facingAt(profile, hit.s, right) * (placing.signFlip ? -1 : 1);
+    sign.kind = placing.signKind;
+    sign.value = nearestOffered(sign.kind, countryProfile(editor.network.country).mph, placing.signValue);
     return sign;
 }
 
@@ -118,17 +119,19 @@ bool decalUnderPointer(const Editor& editor, Decal& decal) {
 void previewSign(Editor& editor, const Sign& sign) {
     glm::vec3 foot, facing;
     if (!signFrame(editor, sign, foot, facing)) return;
-    editor.work->preview->mesh.clear();
-    buildSignGeometry(sign.kind, sign.value, foot, facing, editor.work->preview->mesh);
-    editor.work->preview->shown = true;
+    ToolPreview& preview = *editor.work->preview;
+    preview.mesh.clear();
+    buildSignGeometry(sign.kind, sign.value, foot, facing, preview.mesh);
+    preview.shown = true;
 }
 
 void previewDecal(Editor& editor, const Decal& decal) {
     const RoadGeo* geo = editor.geoCache.road(decal.road);
     const Road* road = editor.network.road(decal.road);
-    emitDecal(editor.work->preview->mesh, geo ? &geo->curve : nullptr, road ? &road->profile : nullptr, decal);
-    for (MarkVtx& vertex : editor.work->preview->mesh.markVerts) vertex.tint = kPreviewTint;
-    editor.work->preview->shown = true;
+    ToolPreview& preview = *editor.work->preview;
+    emitDecal(preview.mesh, geo ? &geo->curve : nullptr, road ? &road->profile : nullptr, decal);
+    for (MarkVtx& vertex : preview.mesh.markVerts) vertex.tint = kPreviewTint;
+    preview.shown = true;
 }
 
 void turnSign(Editor& editor) {
@@ -173,14 +176,15 @@ void signToolInput(Editor& editor) {
 }
 
 void decalToolInput(Editor& editor) {
+    PlacingTools& placing = *editor.placing;
     if (!editor.typing && ImGui::IsKeyPressed(GLFW_KEY_R))
-        editor.placing->decalRotation = std::fmod(editor.placing->decalRotation + (ImGui::GetIO().KeyShift ? 15.f : 90.f), 360.f);
+        placing.decalRotation = std::fmod(placing.decalRotation + (ImGui::GetIO().KeyShift ? 15.f : 90.f), 360.f);
     if (!pointerFree(editor) || pickUp(editor, pickDecal(editor, editor.mouseRay()))) return;
 
     Decal decal;
-    decal.kind = editor.placing->decalKind;
-    decal.rot = editor.placing->decalRotation;
-    decal.length = editor.placing->decalSize;
+    decal.kind = placing.decalKind;
+    decal.rot = placing.decalRotation;
+    decal.length = placing.decalSize;
     if (!decalUnderPointer(editor, decal)) return;
     previewDecal(editor, decal);
     if (!ImGui::IsMouseClicked(0)) return;

@@ -24,8 +24,9 @@ void chooseEnd(Editor& editor, bool clicked) {
     if (handle.kind != SelKind::Node || editor.network.degree(handle.id) != 1) return;
     editor.hover = handle;
     if (!clicked) return;
-    editor.work->lanes->joinRoad = editor.network.roadsAt(handle.id).front();
-    editor.work->lanes->joinEndB = editor.network.road(editor.work->lanes->joinRoad)->b == handle.id;
+    LanesWork& lanes = *editor.work->lanes;
+    lanes.joinRoad = editor.network.roadsAt(handle.id).front();
+    lanes.joinEndB = editor.network.road(lanes.joinRoad)->b == handle.id;
 }
 
 // The joined lanes run to the end of the road. Where it divides there, nothing goes on from them.

@@ -40,9 +40,10 @@ float heightFor(const Editor& editor, const glm::vec3& p) {
 
 // Where the part of the segment that follows the pointer begins.
 glm::vec3 anchorOf(const Editor& editor) {
-    if (!editor.work->road->drawBends.empty()) return editor.work->road->drawBends.back();
-    const Node* from = editor.network.node(editor.work->road->drawFrom);
-    return from ? from->pos : editor.work->road->drawCursor;
+    const RoadWork& road = *editor.work->road;
+    if (!road.drawBends.empty()) return road.drawBends.back();
+    const Node* from = editor.network.node(road.drawFrom);
+    return from ? from->pos : road.drawCursor;
 }
 
 glm::vec3 snapAngle(const Editor& editor, const glm::vec3& anchor, const glm::vec3& p) {
@@ -64,16 +65,17 @@ glm::vec3 keepOnMap(const Terrain& terrain, const glm::vec3& p) {
 // The place under the pointer where there is no node or road, moved to what the snapping options offer.
 glm::vec3 freePoint(Editor& editor) {
     glm::vec3 point = editor.work->road->drawCursor;  // stays where the pointer looks into the sky
-    if (editor.roadTool->drawOnTerrain)
+    const RoadTool& roadTool = *editor.roadTool;
+    if (roadTool.drawOnTerrain)
         editor.rayTerrain(editor.mouseRay(), point);
     else
-        Editor::rayPlane(editor.mouseRay(), editor.roadTool->drawHeight, point);
+        Editor::rayPlane(editor.mouseRay(), roadTool.drawHeight, point);
     point = snapXZ(editor, point);
     point.y = heightFor(editor, point);
     if (editor.work->road->drawing && !ImGui::GetIO().KeyAlt) {
         // Guides first: most roads don't run in steps of 15 degrees, and could never be continued otherwise.
         const glm::vec3 anchor = anchorOf(editor);
-        if (!drawGuides(editor, anchor, point) && editor.roadTool->snapAngle) point = snapAngle(editor, anchor, point);
+        if (!drawGuides(editor, anchor, point) && roadTool.snapAngle) point = snapAngle(editor, anchor, point);
     }
     point = keepOnMap(editor.network.terrain, point);
     point.y = heightFor(editor, point);
@@ -102,30 +104,33 @@ Hit pickJoint(const Editor& editor) {
 }
 
 void aim(Editor& editor) {
-    editor.work->road->guideActive = false;
-    editor.work->neighbours->hoveredGhost = editor.mouseOverUi ? -1 : ghostAt(editor, editor.mousePos, kGhostReach);
+    RoadWork& road = *editor.work->road;
+    road.guideActive = false;
+    Neighbours& neighbours = *editor.work->neighbours;
+    neighbours.hoveredGhost = editor.mouseOverUi ? -1 : ghostAt(editor, editor.mousePos, kGhostReach);
     Hit hit;
-    if (editor.work->neighbours->hoveredGhost >= 0) {
-        editor.work->road->drawCursor = editor.work->neighbours->ghosts[editor.work->neighbours->hoveredGhost].pos;
+    if (neighbours.hoveredGhost >= 0) {
+        road.drawCursor = neighbours.ghosts[neighbours.hoveredGhost].pos;
     } else {
         hit = pickJoint(editor);
-        editor.work->road->drawCursor = hit.kind != SelKind::None ? hit.point : freePoint(editor);
+        road.drawCursor = hit.kind != SelKind::None ? hit.point : freePoint(editor);
     }
     if (editor.mouseOverUi) hit = {};
-    editor.work->road->drawHit = editor.hover = hit;
+    road.drawHit = editor.hover = hit;
 }
 
 // A pointer at rest must not keep the junctions around it rebuilding.
 void movePreview(Editor& editor) {
-    Node* end = editor.network.node(editor.work->road->drawNode);
-    Road* road = editor.network.road(editor.work->road->drawRoad);
+    const RoadWork& roadWork = *editor.work->road;
+    Node* end = editor.network.node(roadWork.drawNode);
+    Road* road = editor.network.road(roadWork.drawRoad);
     if (!end || !road) return;
     Road next = *road;
-    next.ctrl = editor.work->road->drawBends;
+    next.ctrl = roadWork.drawBends;
     next.profile = editor.roadTool->drawProfile;
     next.profile.fixup();
-    if (end->pos == editor.work->road->drawCursor && sameRoad(*road, next)) return;
-    end->pos = editor.work->road->drawCursor;
+    if (end->pos == roadWork.drawCursor && sameRoad(*road, next)) return;
+    end->pos = roadWork.drawCursor;
     *road = std::move(next);
     editor.touchRoad(road->id);
 }
@@ -142,18 +147,19 @@ uint32_t jointNode(Editor& editor) {
 
 void startSegment(Editor& editor, uint32_t from) {
     Network& map = editor.network;
-    editor.work->road->drawing = true;
-    editor.work->road->drawFrom = from;
-    editor.work->road->drawBends.clear();
-    editor.work->road->drawNode = map.addNode(editor.work->road->drawCursor);
+    RoadWork& roadWork = *editor.work->road;
+    roadWork.drawing = true;
+    roadWork.drawFrom = from;
+    roadWork.drawBends.clear();
+    roadWork.drawNode = map.addNode(roadWork.drawCursor);
     Road road = editor.roadTool->drawTemplate;
-    road.id = editor.work->road->drawRoad = map.nextId++;
+    road.id = roadWork.drawRoad = map.nextId++;
     road.a = from;
-    road.b = editor.work->road->drawNode;
+    road.b = roadWork.drawNode;
     road.ctrl.clear();
     road.profile.fixup();
     map.roads.push_back(std::move(road));
-    editor.touchRoad(editor.work->road->drawRoad);
+    editor.touchRoad(roadWork.drawRoad);
 }
 
 void startRoad(Editor& editor) {
@@ -161,72 +167,76 @@ void startRoad(Editor& editor) {
     editor.stepGoesOn = true;  // up to the first segment's end: undoing leaves no lone point
     uint32_t from = jointNode(editor);
     if (!from) from = editor.network.addNode(editor.work->road->drawCursor);
-    if (const int ghost = editor.work->neighbours->hoveredGhost; ghost >= 0) {
+    const Neighbours& neighbours = *editor.work->neighbours;
+    if (const int ghost = neighbours.hoveredGhost; ghost >= 0) {
         bindNode(editor, from, ghost);
-        editor.roadTool->drawProfile = continuationProfile(editor.work->neighbours->ghosts[ghost].point, true);
-        editor.toast("Continuing " + editor.work->neighbours->ghosts[ghost].worldName + "'s road (profile matched)", 4);
+        editor.roadTool->drawProfile = continuationProfile(neighbours.ghosts[ghost].point, true);
+        editor.toast("Continuing " + neighbours.ghosts[ghost].worldName + "'s road (profile matched)", 4);
     }
     startSegment(editor, from);
 }
 
 // A segment with two bends or more comes back to its start as a ring; any other ends there without a road.
 bool clickedStart(const Editor& editor) {
-    if (editor.work->road->drawHit.kind == SelKind::Node && editor.work->road->drawHit.id == editor.work->road->drawFrom)
-        return editor.work->road->drawBends.size() < 2;
-    const Node* from = editor.network.node(editor.work->road->drawFrom);
-    return editor.work->road->drawBends.empty() && from && glm::distance(from->pos, editor.work->road->drawCursor) <= kSamePlace;
+    const RoadWork& road = *editor.work->road;
+    if (road.drawHit.kind == SelKind::Node && road.drawHit.id == road.drawFrom) return road.drawBends.size() < 2;
+    const Node* from = editor.network.node(road.drawFrom);
+    return road.drawBends.empty() && from && glm::distance(from->pos, road.drawCursor) <= kSamePlace;
 }
 
 // Gives the segment its end. `joined` tells whether it met something that was there before; `drawn` gets the roads that it is.
 uint32_t fixEnd(Editor& editor, bool& joined, std::vector<uint32_t>& drawn) {
     Network& map = editor.network;
     const uint32_t joint = jointNode(editor);
-    drawn = {editor.work->road->drawRoad};
-    joined = joint || editor.work->neighbours->hoveredGhost >= 0;
+    const RoadWork& road = *editor.work->road;
+    drawn = {road.drawRoad};
+    const Neighbours& neighbours = *editor.work->neighbours;
+    joined = joint || neighbours.hoveredGhost >= 0;
     if (joint) {
-        uint32_t last = editor.work->road->drawRoad;
-        if (joint == editor.work->road->drawFrom) {  // a ring is two roads
+        uint32_t last = road.drawRoad;
+        if (joint == road.drawFrom) {  // a ring is two roads
             map.splitRoad(last, map.roadCurve(*map.road(last)).length / 2, nullptr, &last);
             editor.touchRoad(last);
             drawn.push_back(last);
         }
         map.road(last)->b = joint;
-        map.removeNode(editor.work->road->drawNode);
+        map.removeNode(road.drawNode);
         return joint;
     }
-    if (editor.work->neighbours->hoveredGhost >= 0) {
-        bindNode(editor, editor.work->road->drawNode, editor.work->neighbours->hoveredGhost);
-        map.road(editor.work->road->drawRoad)->profile =
-            continuationProfile(editor.work->neighbours->ghosts[editor.work->neighbours->hoveredGhost].point, false);
+    if (neighbours.hoveredGhost >= 0) {
+        bindNode(editor, road.drawNode, neighbours.hoveredGhost);
+        map.road(road.drawRoad)->profile = continuationProfile(neighbours.ghosts[neighbours.hoveredGhost].point, false);
     }
-    return editor.work->road->drawNode;
+    return road.drawNode;
 }
 
 void finishSegment(Editor& editor) {
-    if (!editor.network.road(editor.work->road->drawRoad)) return endDraw(editor);
+    RoadWork& road = *editor.work->road;
+    if (!editor.network.road(road.drawRoad)) return endDraw(editor);
     continueStep(editor);
     editor.stepGoesOn = false;
     bool joined = false;
     std::vector<uint32_t> drawn;
     const uint32_t end = fixEnd(editor, joined, drawn);
-    for (const uint32_t node : {end, editor.work->road->drawFrom})
+    for (const uint32_t node : {end, road.drawFrom})
         if (editor.network.openTunnelJunctions(node) > 0 || editor.network.node(node)->split) touchRoadsAt(editor, node);
     editor.network.validateSplits();  // one more road makes a junction of a lane split
-    editor.touchRoad(editor.work->road->drawRoad);
+    editor.touchRoad(road.drawRoad);
     shapeGroundUnder(editor, drawn);
-    selectOnly(editor, {SelKind::Road, editor.work->road->drawRoad, -1});
+    selectOnly(editor, {SelKind::Road, road.drawRoad, -1});
 
-    editor.work->road->drawing = false;
-    editor.work->road->drawFrom = editor.work->road->drawNode = editor.work->road->drawRoad = 0;
-    editor.work->road->drawBends.clear();
+    road.drawing = false;
+    road.drawFrom = road.drawNode = road.drawRoad = 0;
+    road.drawBends.clear();
     const ImGuiIO& io = ImGui::GetIO();
     if (!joined || io.KeyCtrl || io.KeySuper) startSegment(editor, end);
 }
 
 void click(Editor& editor) {
-    if (!editor.work->road->drawing) return startRoad(editor);
-    const bool bendIsDue = editor.roadTool->drawCurve && editor.work->road->drawBends.empty();
-    if (ImGui::GetIO().KeyShift || bendIsDue) return editor.work->road->drawBends.push_back(editor.work->road->drawCursor);
+    RoadWork& road = *editor.work->road;
+    if (!road.drawing) return startRoad(editor);
+    const bool bendIsDue = editor.roadTool->drawCurve && road.drawBends.empty();
+    if (ImGui::GetIO().KeyShift || bendIsDue) return road.drawBends.push_back(road.drawCursor);
     if (clickedStart(editor)) return endDraw(editor);
     finishSegment(editor);
 }
@@ -234,31 +244,31 @@ void click(Editor& editor) {
 }  // namespace
 
 void drawToolInput(Editor& editor) {
-    if (editor.mouseOverUi && !editor.work->road->drawing) {
-        editor.work->road->drawHit = {};
+    RoadWork& road = *editor.work->road;
+    if (editor.mouseOverUi && !road.drawing) {
+        road.drawHit = {};
         return;
     }
     aim(editor);
-    if (editor.work->road->drawing) movePreview(editor);
+    if (road.drawing) movePreview(editor);
     if (editor.mouseOverUi) return;
 
     if (ImGui::IsMouseClicked(0)) click(editor);
-    if (!editor.work->road->drawing) return;
-    if (!editor.typing && ImGui::IsKeyPressed(GLFW_KEY_BACKSPACE) && !editor.work->road->drawBends.empty())
-        editor.work->road->drawBends.pop_back();
+    if (!road.drawing) return;
+    if (!editor.typing && ImGui::IsKeyPressed(GLFW_KEY_BACKSPACE) && !road.drawBends.empty()) road.drawBends.pop_back();
     if (editor.contextClick || (!editor.typing && ImGui::IsKeyPressed(GLFW_KEY_ENTER))) endDraw(editor);
 }
 
 void endDraw(Editor& editor) {
-    if (!editor.work->road->drawing) return;
-    editor.touchRoad(editor.work->road->drawRoad);
-    editor.network.removeRoad(editor.work->road->drawRoad, true);
-    if (editor.network.node(editor.work->road->drawNode) && editor.network.degree(editor.work->road->drawNode) == 0)
-        editor.network.removeNode(editor.work->road->drawNode);
-    if (editor.network.node(editor.work->road->drawFrom)) editor.touchNode(editor.work->road->drawFrom);
-    editor.work->road->drawing = false;
-    editor.work->road->drawFrom = editor.work->road->drawNode = editor.work->road->drawRoad = 0;
-    editor.work->road->drawBends.clear();
+    RoadWork& road = *editor.work->road;
+    if (!road.drawing) return;
+    editor.touchRoad(road.drawRoad);
+    editor.network.removeRoad(road.drawRoad, true);
+    if (editor.network.node(road.drawNode) && editor.network.degree(road.drawNode) == 0) editor.network.removeNode(road.drawNode);
+    if (editor.network.node(road.drawFrom)) editor.touchNode(road.drawFrom);
+    road.drawing = false;
+    road.drawFrom = road.drawNode = road.drawRoad = 0;
+    road.drawBends.clear();
     editor.stepGoesOn = false;
     finishStroke(editor);
 }

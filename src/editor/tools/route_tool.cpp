@@ -73,18 +73,16 @@ bool drivenLane(const Editor& editor, const ScenarioPoint& point) {
 }
 
 bool routesInput(Editor& editor, const Ray& ray, bool clicked) {
-    editor.work->routes->hover = false;
-    editor.work->routes->hoverPoint = {};
-    editor.work->routes->hoverWaypoint = -1;
+    Routes& routes = *editor.work->routes;
+    routes.hover = false;
+    routes.hoverPoint = {};
+    routes.hoverWaypoint = -1;
     if (editor.mouseOverUi) return false;
 
-    editor.work->routes->hoverWaypoint = waypointUnderPointer(editor);
-    if (editor.work->routes->hoverWaypoint >= 0) {
-        editor.work->routes->hover = true;
-        if (clicked)
-            editor.work->routes->selectedWaypoint = editor.work->routes->selectedWaypoint == editor.work->routes->hoverWaypoint
-                                                        ? -1
-                                                        : editor.work->routes->hoverWaypoint;
+    routes.hoverWaypoint = waypointUnderPointer(editor);
+    if (routes.hoverWaypoint >= 0) {
+        routes.hover = true;
+        if (clicked) routes.selectedWaypoint = routes.selectedWaypoint == routes.hoverWaypoint ? -1 : routes.hoverWaypoint;
         return true;
     }
     const Hit hit = pickRoad(editor, ray, 0);
@@ -92,11 +90,11 @@ bool routesInput(Editor& editor, const Ray& ray, bool clicked) {
     const int lane = road ? laneAt(road->profile, hit.s, hit.t) : -1;
     if (lane < 0) return false;
     const int driven = trafficLaneNear(editor, hit.id, lane, hit.s);
-    editor.work->routes->hover = true;
-    editor.work->routes->hoverPoint = {hit.id, driven >= 0 ? driven : lane, hit.s, 0};
+    routes.hover = true;
+    routes.hoverPoint = {hit.id, driven >= 0 ? driven : lane, hit.s, 0};
     if (!clicked) return true;
-    if (drivenLane(editor, editor.work->routes->hoverPoint))
-        addWaypoint(editor, editor.work->routes->hoverPoint);
+    if (drivenLane(editor, routes.hoverPoint))
+        addWaypoint(editor, routes.hoverPoint);
     else
         editor.toast("Waypoints go on lanes traffic drives in (driving or bus lanes with a direction)", 3);
     return true;

@@ -49,24 +49,26 @@ void putPoint(const Editor& editor, const Hit& lane, ScenarioPoint& point) {
 // --- Clicks that something waits for ------------------------------------------------------------------------------------------
 
 void playTimeline(Editor& editor, float dt) {
+    ScenarioPreview& scenarioPreview = *editor.work->scenarioPreview;
     if (!has(editor.network.scenarios, editor.work->scenario->selected)) {
         editor.work->scenario->selected = -1;
-        editor.work->scenarioPreview->playing = false;
+        scenarioPreview.playing = false;
     }
-    if (!editor.work->scenarioPreview->playing) return;
-    editor.work->scenarioPreview->time += dt * editor.timeline->speed;
-    if (editor.work->scenarioPreview->time > selected(editor).duration) editor.work->scenarioPreview->time = 0;
+    if (!scenarioPreview.playing) return;
+    scenarioPreview.time += dt * editor.timeline->speed;
+    if (scenarioPreview.time > selected(editor).duration) scenarioPreview.time = 0;
 }
 
 // Whether a key or a right click ended what the next clicks were for.
 bool endWaiting(Editor& editor) {
     const bool stop = keyPressed(GLFW_KEY_ESCAPE) || editor.contextClick;
-    if (editor.work->scenario->placingTemplate || editor.work->scenario->pickingPoint) {
-        if (stop) editor.work->scenario->placingTemplate = editor.work->scenario->pickingPoint = false;
+    ScenarioWork& scenario = *editor.work->scenario;
+    if (scenario.placingTemplate || scenario.pickingPoint) {
+        if (stop) scenario.placingTemplate = scenario.pickingPoint = false;
         return stop;
     }
-    if (editor.work->scenario->pathEvent < 0 || !(stop || (keyPressed(GLFW_KEY_ENTER) && !editor.typing))) return false;
-    editor.work->scenario->pathEvent = -1;
+    if (scenario.pathEvent < 0 || !(stop || (keyPressed(GLFW_KEY_ENTER) && !editor.typing))) return false;
+    scenario.pathEvent = -1;
     editor.toast("Path done", 2);
     return true;
 }
@@ -86,23 +88,24 @@ void placeTemplate(Editor& editor) {
 }
 
 void pickPoint(Editor& editor) {
-    const Hit& lane = editor.work->scenario->laneHover = pickLane(editor, editor.mouseRay());
+    ScenarioWork& scenario = *editor.work->scenario;
+    const Hit& lane = scenario.laneHover = pickLane(editor, editor.mouseRay());
     if (lane.kind != SelKind::Lane || !ImGui::IsMouseClicked(0)) return;
-    editor.work->scenario->pickingPoint = false;
-    ScenarioPoint* point = handlePoint(selected(editor), editor.work->scenario->pickTarget);
+    scenario.pickingPoint = false;
+    ScenarioPoint* point = handlePoint(selected(editor), scenario.pickTarget);
     if (point) edit(editor, [&](Network&) { putPoint(editor, lane, *point); });
 }
 
 void drawPath(Editor& editor) {
-    if (!has(selected(editor).events, editor.work->scenario->pathEvent)) {
-        editor.work->scenario->pathEvent = -1;
+    ScenarioWork& scenario = *editor.work->scenario;
+    if (!has(selected(editor).events, scenario.pathEvent)) {
+        scenario.pathEvent = -1;
         return;
     }
     glm::vec3 ground;
     if (!ImGui::IsMouseClicked(0) || !cursorSurface(editor, editor.mouseRay(), ground)) return;
-    edit(editor, [&](Network&) {
-        selected(editor).events[editor.work->scenario->pathEvent].path.push_back(ground + glm::vec3(0, kPathLift, 0));
-    });
+    edit(editor,
+         [&](Network&) { selected(editor).events[scenario.pathEvent].path.push_back(ground + glm::vec3(0, kPathLift, 0)); });
 }
 
 // --- Handles ------------------------------------------------------------------------------------------------------------------
@@ -215,23 +218,25 @@ bool moveHandle(Editor& editor, const std::vector<ActorFrame>& start, Scenario& 
 
 void dragSelected(Editor& editor, const std::vector<ActorFrame>& start) {
     constexpr float kStill = 3;  // px; a click only selects
+    ScenarioWork& scenario = *editor.work->scenario;
     if (!ImGui::IsMouseDown(0)) {
-        editor.work->scenario->draggingHandle = editor.work->scenario->handleMoved = false;
-        editor.work->scenario->dragHandle = {};
+        scenario.draggingHandle = scenario.handleMoved = false;
+        scenario.dragHandle = {};
         return;
     }
-    if (!editor.work->scenario->handleMoved && !ImGui::IsMouseDragging(0, kStill)) return;
+    if (!scenario.handleMoved && !ImGui::IsMouseDragging(0, kStill)) return;
     Scenario moved = selected(editor);
     if (!moveHandle(editor, start, moved)) return;
-    if (!editor.work->scenario->handleMoved) editor.pushUndo();  // one step for the whole drag
-    editor.work->scenario->handleMoved = editor.dirty = true;
+    if (!scenario.handleMoved) editor.pushUndo();  // one step for the whole drag
+    scenario.handleMoved = editor.dirty = true;
     selected(editor) = std::move(moved);
 }
 
 void startDrag(Editor& editor, const ScHandle& handle) {
-    editor.work->scenario->draggingHandle = true;
-    editor.work->scenario->dragHandle = handle;
-    if (handle.event >= 0 && handle.kind != ScHandle::CriterionPoint) editor.work->scenario->selectedEvent = handle.event;
+    ScenarioWork& scenario = *editor.work->scenario;
+    scenario.draggingHandle = true;
+    scenario.dragHandle = handle;
+    if (handle.event >= 0 && handle.kind != ScHandle::CriterionPoint) scenario.selectedEvent = handle.event;
 }
 
 void changeSpeed(Editor& editor, int index) {
@@ -253,9 +258,10 @@ void changeSpeed(Editor& editor, int index) {
 }
 
 void useHandle(Editor& editor) {
-    editor.work->scenario->hoveredHandle = handleUnderPointer(editor);
-    if (editor.work->scenario->hoveredHandle < 0) return;
-    const ScHandle handle = editor.work->scenario->handles[editor.work->scenario->hoveredHandle];
+    ScenarioWork& scenario = *editor.work->scenario;
+    scenario.hoveredHandle = handleUnderPointer(editor);
+    if (scenario.hoveredHandle < 0) return;
+    const ScHandle handle = scenario.handles[scenario.hoveredHandle];
     if (wheelSetsSpeed(editor)) changeSpeed(editor, handle.actor);
     if (editor.contextClick && handle.kind == ScHandle::PathPoint) {
         std::vector<glm::vec3>& path = selected(editor).events[handle.event].path;
@@ -268,9 +274,9 @@ void useHandle(Editor& editor) {
 }  // namespace
 
 bool wheelSetsSpeed(const Editor& editor) {
+    const ScenarioWork& scenario = *editor.work->scenario;
     return editor.mode == EditorMode::Edit && editor.tool == Tool::Scenarios && ImGui::GetIO().KeyShift &&
-           has(editor.work->scenario->handles, editor.work->scenario->hoveredHandle) &&
-           editor.work->scenario->handles[editor.work->scenario->hoveredHandle].kind == ScHandle::Actor;
+           has(scenario.handles, scenario.hoveredHandle) && scenario.handles[scenario.hoveredHandle].kind == ScHandle::Actor;
 }
 
 ScenarioPoint* handlePoint(Scenario& scenario, const ScHandle& handle) {
@@ -292,18 +298,19 @@ ScenarioPoint* handlePoint(Scenario& scenario, const ScHandle& handle) {
 
 void scenarioToolInput(Editor& editor, float dt) {
     playTimeline(editor, dt);
-    editor.work->scenario->hoveredHandle = -1;
+    ScenarioWork& scenario = *editor.work->scenario;
+    scenario.hoveredHandle = -1;
     if (endWaiting(editor) || editor.mouseOverUi) return;
-    if (editor.work->scenario->placingTemplate) return placeTemplate(editor);
-    if (editor.work->scenario->selected < 0) return;
-    if (editor.work->scenario->pickingPoint) return pickPoint(editor);
-    if (editor.work->scenario->pathEvent >= 0) return drawPath(editor);
+    if (scenario.placingTemplate) return placeTemplate(editor);
+    if (scenario.selected < 0) return;
+    if (scenario.pickingPoint) return pickPoint(editor);
+    if (scenario.pathEvent >= 0) return drawPath(editor);
 
     const ScenarioRun* run = scenarioRun(editor);
     if (!run || run->frames.empty()) return;
     const std::vector<ActorFrame>& start = run->frames.front();
-    editor.work->scenario->handles = findHandles(editor, selected(editor), start);
-    if (editor.work->scenario->draggingHandle)
+    scenario.handles = findHandles(editor, selected(editor), start);
+    if (scenario.draggingHandle)
         dragSelected(editor, start);
     else
         useHandle(editor);

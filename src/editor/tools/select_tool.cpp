@@ -59,14 +59,15 @@ void addPointsInBox(Editor& editor, const glm::vec2& low, const glm::vec2& high)
 }
 
 void finishBox(Editor& editor) {
-    editor.work->select->boxSelecting = false;
-    const glm::vec2 from = editor.work->select->boxStart, to = editor.mousePos;
+    SelectWork& select = *editor.work->select;
+    select.boxSelecting = false;
+    const glm::vec2 from = select.boxStart, to = editor.mousePos;
     const bool isBox = glm::distance(from, to) >= kLeastBox * ui::dpi();
-    if (!editor.work->select->boxAdditive) editor.clearSelection();
+    if (!select.boxAdditive) editor.clearSelection();
     if (!isBox) return;
     addPointsInBox(editor, glm::min(from, to), glm::max(from, to));
     const std::vector<Sel>& points = editor.selectedPoints;
-    editor.sel = editor.work->select->pointAnchor = points.empty() ? Sel{} : points.back();
+    editor.sel = select.pointAnchor = points.empty() ? Sel{} : points.back();
     if (!points.empty()) editor.toast(std::to_string(points.size()) + " point(s) selected", 2);
 }
 
@@ -156,10 +157,10 @@ void selectRange(Editor& editor, const Sel& point) {
 
 void clickPoint(Editor& editor, const Hit& hit) {
     const Sel point = hit.sel();
-    if (ImGui::GetIO().KeyShift && editor.work->select->pointAnchor != point &&
-        pointValid(editor, editor.work->select->pointAnchor))
+    SelectWork& select = *editor.work->select;
+    if (ImGui::GetIO().KeyShift && select.pointAnchor != point && pointValid(editor, select.pointAnchor))
         return selectRange(editor, point);
-    editor.work->select->pointAnchor = point;
+    select.pointAnchor = point;
     if (ui::commandHeld()) {
         togglePoint(editor, point);
         const std::vector<Sel>& points = editor.selectedPoints;
@@ -184,9 +185,10 @@ void toggleRoad(Editor& editor, uint32_t road) {
 
 void click(Editor& editor, const Hit& hit) {
     if (hit.kind == SelKind::None) {
-        editor.work->select->boxSelecting = true;
-        editor.work->select->boxAdditive = ui::commandHeld() || ImGui::GetIO().KeyShift;
-        editor.work->select->boxStart = editor.mousePos;
+        SelectWork& select = *editor.work->select;
+        select.boxSelecting = true;
+        select.boxAdditive = ui::commandHeld() || ImGui::GetIO().KeyShift;
+        select.boxStart = editor.mousePos;
         return;
     }
     if (isPoint(hit.sel())) return clickPoint(editor, hit);
@@ -226,20 +228,20 @@ void selectToolInput(Editor& editor) {
         editor.hover = {editor.drag.target.kind, editor.drag.target.id, editor.drag.target.index};
         return;
     }
-    if (editor.work->select->boxSelecting) {
+    SelectWork& select = *editor.work->select;
+    if (select.boxSelecting) {
         if (!ImGui::IsMouseDown(0)) finishBox(editor);
         return;
     }
     if (editor.mouseOverUi) return;
-    editor.work->select->gizmoHover = gizmoPartAt(editor, editor.mousePos);
-    if (editor.work->select->gizmoHover != kNoPart) {
+    select.gizmoHover = gizmoPartAt(editor, editor.mousePos);
+    if (select.gizmoHover != kNoPart) {
         editor.hover = {editor.sel.kind, editor.sel.id, editor.sel.index, pointPos(editor, editor.sel)};
-        ImGui::SetTooltip("%s",
-                          editor.work->select->gizmoHover == kMovePart ? "Drag to move" : "Drag up or down to raise or lower");
+        ImGui::SetTooltip("%s", select.gizmoHover == kMovePart ? "Drag to move" : "Drag up or down to raise or lower");
     } else if (editor.cameraDrag->button < 0 || !editor.cameraDrag->moved) {
         editor.hover = pickAny(editor, editor.mousePos);
     }
-    if (editor.work->select->gizmoHover == kHeightPart && ImGui::IsMouseClicked(0))
+    if (select.gizmoHover == kHeightPart && ImGui::IsMouseClicked(0))
         return startPointDrag(editor, editor.sel, editor.hover.point, true);
     if (ImGui::IsMouseDoubleClicked(0) && doubleClick(editor, editor.hover)) return;
     if (ImGui::IsMouseClicked(0)) click(editor, editor.hover);

@@ -6,10 +6,11 @@
 #include "editor/editor.h"
 
 void startSpan(Editor& editor, const Hit& road, const char* message) {
-    editor.work->structure->pending = true;
-    editor.work->structure->pendingRoad = road.id;
-    editor.work->structure->pendingS = road.s;
-    editor.work->structure->pendingT = road.t;
+    StructureWork& structure = *editor.work->structure;
+    structure.pending = true;
+    structure.pendingRoad = road.id;
+    structure.pendingS = road.s;
+    structure.pendingT = road.t;
     editor.toast(message, 3);
 }
 

@@ -33,52 +33,52 @@ SculptMode exchanged(SculptMode mode) {
 bool shiftHeld() { return ImGui::GetIO().KeyShift; }
 
 void brushInput(Editor& editor, float dt) {
-    if (ImGui::IsMouseClicked(0) && editor.work->terrain->groundCursorValid) {
+    TerrainWork& terrain = *editor.work->terrain;
+    if (ImGui::IsMouseClicked(0) && terrain.groundCursorValid) {
         editor.pushUndo();
-        editor.work->terrain->brushActive = true;
-        editor.work->terrain->strokeHeight = editor.work->terrain->groundCursor.y;
+        terrain.brushActive = true;
+        terrain.strokeHeight = terrain.groundCursor.y;
     }
-    if (editor.work->terrain->brushActive && !ImGui::IsMouseDown(0)) {
-        editor.work->terrain->brushActive = false;
+    if (terrain.brushActive && !ImGui::IsMouseDown(0)) {
+        terrain.brushActive = false;
         finishStroke(editor);
         editor.geoCache.decalsDirty = true;  // so that tunnels, which wait for the button, fit the new ground now
     }
-    if (!editor.work->terrain->brushActive || !editor.work->terrain->groundCursorValid) return;
+    if (!terrain.brushActive || !terrain.groundCursorValid) return;
 
-    const bool blends =
-        editor.terrainTool->sculptMode == SculptMode::Flatten || editor.terrainTool->sculptMode == SculptMode::Smooth;
-    const float metres = dt * editor.terrainTool->brushRate;
-    strokeTerrain(editor,
-                  sculptBrush(editor.network.terrain, inPlan(editor.work->terrain->groundCursor), editor.terrainTool->brushRadius,
-                              shiftHeld() ? exchanged(editor.terrainTool->sculptMode) : editor.terrainTool->sculptMode,
-                              blends ? std::min(kBlendRate * metres, 1.f) : metres, editor.work->terrain->strokeHeight));
+    const TerrainTool& terrainTool = *editor.terrainTool;
+    const bool blends = terrainTool.sculptMode == SculptMode::Flatten || terrainTool.sculptMode == SculptMode::Smooth;
+    const float metres = dt * terrainTool.brushRate;
+    strokeTerrain(editor, sculptBrush(editor.network.terrain, inPlan(terrain.groundCursor), terrainTool.brushRadius,
+                                      shiftHeld() ? exchanged(terrainTool.sculptMode) : terrainTool.sculptMode,
+                                      blends ? std::min(kBlendRate * metres, 1.f) : metres, terrain.strokeHeight));
 }
 
 // A click inside the outline works on it, one outside drops it.
 void clickArea(Editor& editor) {
-    if (polygonDistance(editor.work->terrain->area, inPlan(editor.work->terrain->pressPoint)) <= 0)
+    TerrainWork& terrain = *editor.work->terrain;
+    if (polygonDistance(terrain.area, inPlan(terrain.pressPoint)) <= 0)
         terrainOnArea(editor, editor.terrainTool->sculptMode, shiftHeld());
     else
-        editor.work->terrain->area.clear();
+        terrain.area.clear();
 }
 
 void finishOutline(Editor& editor) {
-    if (editor.work->terrain->stroke.size() < 3) return;
-    editor.work->terrain->area = editor.work->terrain->stroke;
+    TerrainWork& terrain = *editor.work->terrain;
+    if (terrain.stroke.size() < 3) return;
+    terrain.area = terrain.stroke;
     glm::vec2 middle(0);
-    for (const glm::vec2& corner : editor.work->terrain->area) middle += corner / float(editor.work->terrain->area.size());
+    for (const glm::vec2& corner : terrain.area) middle += corner / float(terrain.area.size());
     editor.terrainTool->flattenHeight = editor.network.terrain.heightAt(middle.x, middle.y);
 }
 
 void areaInput(Editor& editor) {
-    const OutlineStep step = drawOutline(editor,
-                                         {editor.work->terrain->dragging, editor.work->terrain->pressPos,
-                                          editor.work->terrain->pressPoint, editor.work->terrain->stroke},
-                                         editor.work->terrain->groundCursorValid ? &editor.work->terrain->groundCursor : nullptr,
-                                         editor.terrainTool->lasso);
+    TerrainWork& terrain = *editor.work->terrain;
+    const OutlineStep step = drawOutline(editor, {terrain.dragging, terrain.pressPos, terrain.pressPoint, terrain.stroke},
+                                         terrain.groundCursorValid ? &terrain.groundCursor : nullptr, editor.terrainTool->lasso);
     if (step == OutlineStep::None) return;
     step == OutlineStep::Clicked ? clickArea(editor) : finishOutline(editor);
-    editor.work->terrain->stroke.clear();
+    terrain.stroke.clear();
 }
 
 void roadInput(Editor& editor) {
@@ -117,9 +117,10 @@ void terrainOnRoad(Editor& editor, uint32_t id, RoadTerrainOp op) {
     if (!road || !editor.geoCache.road(id)) return;
     if (op == RoadTerrainOp::Conform) return conformTerrain(editor, {id});
     edit(editor, [&](Network& map) {
+        const TerrainTool& terrainTool = *editor.terrainTool;
         for (const Curve& piece : openParts(editor, id))
-            sculptRoad(map.terrain, piece, road->profile, kRoadMargin, editor.terrainTool->edgeFalloff,
-                       op == RoadTerrainOp::Raise ? editor.terrainTool->step : -editor.terrainTool->step);
+            sculptRoad(map.terrain, piece, road->profile, kRoadMargin, terrainTool.edgeFalloff,
+                       op == RoadTerrainOp::Raise ? terrainTool.step : -terrainTool.step);
     });
 }
 

@@ -92,38 +92,39 @@ const char* ruleName(Node::Rule rule) {
 
 bool openJunctionEditor(Editor& editor, uint32_t node) {
     if (!editor.network.node(node)) return false;
-    editor.work->junctionEditor->node = node;
-    editor.work->junctionEditor->pickRoad = 0;
-    editor.work->junctionEditor->pickLane = editor.work->junctionEditor->selected = editor.work->junctionEditor->hover =
-        editor.work->junctionEditor->hoverConflict = -1;
-    editor.work->junctionEditor->zoom = 1;
+    JunctionEditor& junctionEditor = *editor.work->junctionEditor;
+    junctionEditor.node = node;
+    junctionEditor.pickRoad = 0;
+    junctionEditor.pickLane = junctionEditor.selected = junctionEditor.hover = junctionEditor.hoverConflict = -1;
+    junctionEditor.zoom = 1;
     editor.signalSettings->signalTemplate = {};
-    editor.work->signals->selectedStage = -1;
-    editor.work->signals->playing = editor.work->signals->previewReady = false;
+    SignalPreview& signals = *editor.work->signals;
+    signals.selectedStage = -1;
+    signals.playing = signals.previewReady = false;
     editor.signalSettings->speed = 1;
-    editor.work->signals->preview = {};
-    editor.work->signals->detectorFlash.clear();
+    signals.preview = {};
+    signals.detectorFlash.clear();
     return true;
 }
 
 void uiJunctionEditor(Editor& editor) {
-    if (editor.work->junctionEditor->node && !editor.network.node(editor.work->junctionEditor->node))
-        editor.work->junctionEditor->node = 0;
-    if (!editor.work->junctionEditor->node) return;
+    JunctionEditor& junctionEditor = *editor.work->junctionEditor;
+    if (junctionEditor.node && !editor.network.node(junctionEditor.node)) junctionEditor.node = 0;
+    if (!junctionEditor.node) return;
 
     char title[64];  // what follows ### is the window's identity: one place and size for all junctions
-    std::snprintf(title, sizeof title, "Junction %u###junctioned", editor.work->junctionEditor->node);
+    std::snprintf(title, sizeof title, "Junction %u###junctioned", junctionEditor.node);
     const float px = ui::dpi();
     const ImVec2 screen = ImGui::GetIO().DisplaySize;
     ImGui::SetNextWindowPos(ImVec2(screen.x / 2, screen.y / 2), ImGuiCond_FirstUseEver, ImVec2(0.5f, 0.5f));
     ImGui::SetNextWindowSize(ImVec2(kWindowWidth * px, kWindowHeight * px), ImGuiCond_FirstUseEver);
     bool open = true;
     const bool visible = ui::beginFloating(title, &open);
-    if (!open) editor.work->junctionEditor->node = 0;
+    if (!open) junctionEditor.node = 0;
     if (!visible || !open) return ImGui::End();
 
     editor.refreshGeometry();  // earlier panels may have changed the map in this frame
-    JunctionView view = viewOf(editor, editor.work->junctionEditor->node);
+    JunctionView view = viewOf(editor, junctionEditor.node);
     const Node& node = *editor.network.node(view.node);
     const bool programmed = node.control == JunctionControl::Signals && node.program.enabled;
     const float controlsWidth = (programmed ? kProgramWidth : kControlsWidth) * px;

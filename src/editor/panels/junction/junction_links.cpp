@@ -52,7 +52,8 @@ void selectedLink(Editor& editor, JunctionView& view) {
 void linkList(Editor& editor, JunctionView& view) {
     const float px = ui::dpi();
     const float height = std::min(170.f, 22.f * view.legal.size() + 8) * px;
-    if (!view.planHovered) editor.work->junctionEditor->hover = -1;
+    JunctionEditor& junctionEditor = *editor.work->junctionEditor;
+    if (!view.planHovered) junctionEditor.hover = -1;
     ImGui::BeginChild("##links", ImVec2(0, height), true);
     for (size_t j = 0; j < view.legal.size(); ++j) {
         const LaneMove& move = view.legal[j];
@@ -60,9 +61,8 @@ void linkList(Editor& editor, JunctionView& view) {
         char label[96];
         std::snprintf(label, sizeof label, "%u.%d -> %u.%d  %s##m%zu", move.fromRoad, move.fromLane + 1, move.toRoad,
                       move.toLane + 1, turnName(move.kind), j);
-        if (ImGui::Selectable(label, index == editor.work->junctionEditor->selected))
-            editor.work->junctionEditor->selected = index;
-        if (ImGui::IsItemHovered()) editor.work->junctionEditor->hover = index;
+        if (ImGui::Selectable(label, index == junctionEditor.selected)) junctionEditor.selected = index;
+        if (ImGui::IsItemHovered()) junctionEditor.hover = index;
     }
     ImGui::EndChild();
 }

@@ -311,12 +311,13 @@ void conflictTooltip(const JunctionView& view, const ConflictPoint& conflict) {
 
 void tooltip(const Editor& editor, const JunctionView& view, const Handle* handle) {
     if (handle) return handleTooltip(editor, *handle);
-    if (editor.work->junctionEditor->hover >= 0) {
-        const LaneMove& move = view.moves[editor.work->junctionEditor->hover];
+    const JunctionEditor& junctionEditor = *editor.work->junctionEditor;
+    if (junctionEditor.hover >= 0) {
+        const LaneMove& move = view.moves[junctionEditor.hover];
         ImGui::SetTooltip("Road %u lane %d -> road %u lane %d: %s\nClick to select, right-click to remove", move.fromRoad,
                           move.fromLane + 1, move.toRoad, move.toLane + 1, turnName(move.kind));
-    } else if (editor.work->junctionEditor->hoverConflict >= 0) {
-        conflictTooltip(view, view.conflicts[editor.work->junctionEditor->hoverConflict]);
+    } else if (junctionEditor.hoverConflict >= 0) {
+        conflictTooltip(view, view.conflicts[junctionEditor.hoverConflict]);
     }
 }
 
@@ -326,12 +327,12 @@ void clearPick(Editor& editor) {
 }
 
 void clickHandle(Editor& editor, JunctionView& view, const Handle& handle) {
+    JunctionEditor& junctionEditor = *editor.work->junctionEditor;
     if (handle.arriving) {
-        editor.work->junctionEditor->pickRoad = handle.road;
-        editor.work->junctionEditor->pickLane = handle.lane;
-    } else if (editor.work->junctionEditor->pickRoad) {
-        toggleLaneLink(editor, view,
-                       {editor.work->junctionEditor->pickRoad, handle.road, editor.work->junctionEditor->pickLane, handle.lane});
+        junctionEditor.pickRoad = handle.road;
+        junctionEditor.pickLane = handle.lane;
+    } else if (junctionEditor.pickRoad) {
+        toggleLaneLink(editor, view, {junctionEditor.pickRoad, handle.road, junctionEditor.pickLane, handle.lane});
         clearPick(editor);
     }
 }
@@ -407,15 +408,14 @@ void drawLegend(const Plan& plan, const Box& box, const std::vector<std::string>
 // What lies under the pointer. Returns the handle, -1 for none.
 int hitTests(Editor& editor, const JunctionView& view, const Plan& plan, const std::vector<Line>& lines,
              const std::vector<Handle>& handles) {
-    editor.work->junctionEditor->hoverConflict = -1;
+    JunctionEditor& junctionEditor = *editor.work->junctionEditor;
+    junctionEditor.hoverConflict = -1;
     // While the pointer is elsewhere, the row of the connection list under it decides.
     if (!view.planHovered) return -1;
-    editor.work->junctionEditor->hover = nearest(int(lines.size()), kLinkReach * plan.px, [&](int i) {
-        return view.moves[i].legal ? distanceTo(lines[i], plan.pointer) : INFINITY;
-    });
-    editor.work->junctionEditor->hoverConflict = nearest(int(view.conflicts.size()), kConflictReach * plan.px, [&](int i) {
-        return glm::distance(plan.at(view.conflicts[i].pos), plan.pointer);
-    });
+    junctionEditor.hover = nearest(int(lines.size()), kLinkReach * plan.px,
+                                   [&](int i) { return view.moves[i].legal ? distanceTo(lines[i], plan.pointer) : INFINITY; });
+    junctionEditor.hoverConflict = nearest(int(view.conflicts.size()), kConflictReach * plan.px,
+                                           [&](int i) { return glm::distance(plan.at(view.conflicts[i].pos), plan.pointer); });
     return nearest(int(handles.size()), kHandleReach * plan.px,
                    [&](int i) { return glm::distance(handles[i].at, plan.pointer); });
 }

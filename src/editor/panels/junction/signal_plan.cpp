@@ -109,13 +109,14 @@ void hoverBar(Editor& editor, const Bar& bar, const SignalProgram& program) {
 void stepPreview(Editor& editor, const SignalProgram& program) {
     constexpr float kLongestFrame = 0.1f;  // s
     const float dt = std::min(ImGui::GetIO().DeltaTime, kLongestFrame) * editor.signalSettings->speed;
-    editor.work->signals->detectorFlash.resize(program.detectors.size());
+    SignalPreview& signals = *editor.work->signals;
+    signals.detectorFlash.resize(program.detectors.size());
     std::vector<bool> detects;
-    for (float& flash : editor.work->signals->detectorFlash) {
+    for (float& flash : signals.detectorFlash) {
         detects.push_back(flash > 0);
         flash = std::max(0.f, flash - dt);
     }
-    editor.work->signals->preview.step(program, dt, detects);
+    signals.preview.step(program, dt, detects);
 }
 
 }  // namespace
@@ -130,25 +131,25 @@ void signalTimingBar(Editor& editor, const SignalProgram& program) {
 }
 
 void signalPreviewRow(Editor& editor, const SignalProgram& program) {
-    SignalController& preview = editor.work->signals->preview;
-    if (ImGui::Button(editor.work->signals->playing ? "Pause###play" : "Preview###play"))
-        editor.work->signals->playing = !editor.work->signals->playing;
+    SignalPreview& signals = *editor.work->signals;
+    SignalController& preview = signals.preview;
+    if (ImGui::Button(signals.playing ? "Pause###play" : "Preview###play")) signals.playing = !signals.playing;
     ImGui::SameLine();
     if (ImGui::Button("Reset##sig")) {
         preview.reset(program);
-        editor.work->signals->previewReady = true;
+        signals.previewReady = true;
     }
     ImGui::SameLine();
     ImGui::SetNextItemWidth(70 * ui::dpi());
     ImGui::SliderFloat("##speed", &editor.signalSettings->speed, 1, 20, "%.0fx", ImGuiSliderFlags_AlwaysClamp);
     ui::tip("Speed of the preview");
-    if (!editor.work->signals->previewReady) return;
+    if (!signals.previewReady) return;
     if (preview.stage < int(program.stages.size())) {
         ImGui::SameLine();
         ImGui::TextDisabled("t %.0f s  %s, %.0f s left", preview.clock, program.stages[preview.stage].name.c_str(),
                             preview.stageLeft(program));
     }
-    if (editor.work->signals->playing) stepPreview(editor, program);
+    if (signals.playing) stepPreview(editor, program);
 }
 
 namespace {
@@ -247,9 +248,10 @@ void drawSignalPlan(Editor& editor, ImDrawList* list, uint32_t id, const std::ve
     const Node* node = editor.network.node(id);
     if (!node || node->control != JunctionControl::Signals || !node->program.enabled) return;
     const SignalProgram& program = node->program;
-    if (!editor.work->signals->previewReady) editor.work->signals->preview.reset(program);
-    editor.work->signals->previewReady = true;
-    editor.work->signals->detectorFlash.resize(program.detectors.size());
+    SignalPreview& signals = *editor.work->signals;
+    if (!signals.previewReady) signals.preview.reset(program);
+    signals.previewReady = true;
+    signals.detectorFlash.resize(program.detectors.size());
 
     const SignalDrawing drawing{editor, list, program, ends, toCanvas, ui::dpi()};
     const std::vector<LaneMove> moves = nodeMoves(editor.network, editor.geoCache, *node, ends);

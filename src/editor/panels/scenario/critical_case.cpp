@@ -32,12 +32,13 @@ Range rangeOf(const ScenarioParam& param) {
 }
 
 void forgetResults(Editor& editor) {
-    editor.work->criticalCase->boundaryValid = false;
-    editor.work->criticalCase->boundaryParam = 0;
-    editor.work->criticalCase->boundaryLo = 0;
-    editor.work->criticalCase->boundaryHi = 1;
-    editor.work->criticalCase->boundaryResult = {};
-    editor.work->criticalCase->outcomeMap = {};
+    CriticalCase& criticalCase = *editor.work->criticalCase;
+    criticalCase.boundaryValid = false;
+    criticalCase.boundaryParam = 0;
+    criticalCase.boundaryLo = 0;
+    criticalCase.boundaryHi = 1;
+    criticalCase.boundaryResult = {};
+    criticalCase.outcomeMap = {};
 }
 
 void paramList(ScenarioRows& rows, const char* id, int& param) {
@@ -68,13 +69,14 @@ void preview(ScenarioRows& rows, const Set& set) {
 void search(Editor& editor, const Scenario& scenario, const Range& range) {
     constexpr int kSteps = 200, kRuns = 30;
     updateSightBlockers(editor);
-    editor.work->criticalCase->boundaryResult =
-        findBoundary(editor.network, editor.geoCache, scenario, editor.work->criticalCase->param, range.lo, range.hi,
+    CriticalCase& criticalCase = *editor.work->criticalCase;
+    criticalCase.boundaryResult =
+        findBoundary(editor.network, editor.geoCache, scenario, criticalCase.param, range.lo, range.hi,
                      (range.hi - range.lo) / kSteps, kRuns, editor.work->scenarioPreview->sightBlockers);
-    editor.work->criticalCase->boundaryParam = editor.work->criticalCase->param;
-    editor.work->criticalCase->boundaryLo = range.lo;
-    editor.work->criticalCase->boundaryHi = range.hi;
-    editor.work->criticalCase->boundaryValid = true;
+    criticalCase.boundaryParam = criticalCase.param;
+    criticalCase.boundaryLo = range.lo;
+    criticalCase.boundaryHi = range.hi;
+    criticalCase.boundaryValid = true;
 }
 
 void searchControls(ScenarioRows& rows) {
@@ -95,12 +97,12 @@ void drawCross(ImDrawList* list, const ImVec2& centre, float half, ImU32 colour,
 
 // Every value that the search tried, on a line from the lowest to the highest.
 void sampleStrip(const Editor& editor) {
-    const BoundaryResult& result = editor.work->criticalCase->boundaryResult;
+    const CriticalCase& criticalCase = *editor.work->criticalCase;
+    const BoundaryResult& result = criticalCase.boundaryResult;
     const float s = ui::dpi(), width = ImGui::GetContentRegionAvail().x - 16 * s;
     const ImVec2 corner = ImGui::GetCursorScreenPos(), from(corner.x + 8 * s, corner.y + 14 * s);
     const auto place = [&](float value) {
-        return ImVec2(from.x + (value - editor.work->criticalCase->boundaryLo) /
-                                   (editor.work->criticalCase->boundaryHi - editor.work->criticalCase->boundaryLo) * width,
+        return ImVec2(from.x + (value - criticalCase.boundaryLo) / (criticalCase.boundaryHi - criticalCase.boundaryLo) * width,
                       from.y);
     };
     ImDrawList* list = ImGui::GetWindowDrawList();
@@ -146,12 +148,12 @@ void searchResult(ScenarioRows& rows) {
 // --- Over two parameters ----------------------------------------------------------------------------------------------------
 
 void startMap(Editor& editor, const Scenario& scenario) {
-    const Range a = rangeOf(scenario.params[editor.work->criticalCase->mapParamA]),
-                b = rangeOf(scenario.params[editor.work->criticalCase->mapParamB]);
+    CriticalCase& criticalCase = *editor.work->criticalCase;
+    const Range a = rangeOf(scenario.params[criticalCase.mapParamA]), b = rangeOf(scenario.params[criticalCase.mapParamB]);
     OutcomeMap map;
-    map.paramA = editor.work->criticalCase->mapParamA;
-    map.paramB = editor.work->criticalCase->mapParamB;
-    map.size = editor.work->criticalCase->mapSize;
+    map.paramA = criticalCase.mapParamA;
+    map.paramB = criticalCase.mapParamB;
+    map.size = criticalCase.mapSize;
     map.revision = editor.revision;
     map.loA = a.lo;
     map.hiA = a.hi;
@@ -159,7 +161,7 @@ void startMap(Editor& editor, const Scenario& scenario) {
     map.hiB = b.hi;
     map.cells.resize(size_t(map.size) * map.size);
     map.scenario = scenario;
-    editor.work->criticalCase->outcomeMap = std::move(map);
+    criticalCase.outcomeMap = std::move(map);
 }
 
 void mapControls(ScenarioRows& rows) {
@@ -173,16 +175,16 @@ void mapControls(ScenarioRows& rows) {
         ImGui::SameLine(fields);
         paramList(rows, id, param);
     };
-    axis("Map over", "##across", editor.work->criticalCase->mapParamA);
-    if (editor.work->criticalCase->mapParamB == editor.work->criticalCase->mapParamA)
-        editor.work->criticalCase->mapParamB = (editor.work->criticalCase->mapParamB + 1) % count;
-    axis("and", "##up", editor.work->criticalCase->mapParamB);
+    CriticalCase& criticalCase = *editor.work->criticalCase;
+    axis("Map over", "##across", criticalCase.mapParamA);
+    if (criticalCase.mapParamB == criticalCase.mapParamA) criticalCase.mapParamB = (criticalCase.mapParamB + 1) % count;
+    axis("and", "##up", criticalCase.mapParamB);
 
-    const std::string sides = "%d x " + std::to_string(editor.work->criticalCase->mapSize);
+    const std::string sides = "%d x " + std::to_string(criticalCase.mapSize);
     ImGui::SetNextItemWidth(110 * ui::dpi());
-    ImGui::SliderInt("##size", &editor.work->criticalCase->mapSize, 4, 24, sides.c_str(), ImGuiSliderFlags_AlwaysClamp);
+    ImGui::SliderInt("##size", &criticalCase.mapSize, 4, 24, sides.c_str(), ImGuiSliderFlags_AlwaysClamp);
     ImGui::SameLine();
-    OutcomeMap& map = editor.work->criticalCase->outcomeMap;
+    OutcomeMap& map = criticalCase.outcomeMap;
     const bool running = map.next < int(map.cells.size());
     if (!ImGui::Button(running ? "Stop###map" : "Make the map###map")) return;
     if (running)
@@ -294,19 +296,19 @@ void mapProgress(const OutcomeMap& map) {
 }  // namespace
 
 void uiCriticalCase(Editor& editor, Scenario& scenario, bool& changed) {
-    if (editor.work->criticalCase->scenario != editor.work->scenario->selected) forgetResults(editor);
-    editor.work->criticalCase->scenario = editor.work->scenario->selected;
+    CriticalCase& criticalCase = *editor.work->criticalCase;
+    if (criticalCase.scenario != editor.work->scenario->selected) forgetResults(editor);
+    criticalCase.scenario = editor.work->scenario->selected;
     ScenarioRows rows{editor, scenario, changed};
     ui::separatorText("The critical case");
     note(scenario.criteria.empty() ? "Outcome: the ego touches nobody (add criteria for a stricter one)."
                                    : "Outcome: every criterion passes.");
     searchControls(rows);
-    if (editor.work->criticalCase->boundaryValid && editor.work->criticalCase->boundaryParam < int(scenario.params.size()))
-        searchResult(rows);
+    if (criticalCase.boundaryValid && criticalCase.boundaryParam < int(scenario.params.size())) searchResult(rows);
     if (scenario.params.size() < 2) return note("With two parameters: a map of the outcome over both.");
     mapControls(rows);
-    if (editor.work->criticalCase->outcomeMap.cells.empty()) return;
+    if (criticalCase.outcomeMap.cells.empty()) return;
     computeCells(editor);
     drawMap(rows);
-    mapProgress(editor.work->criticalCase->outcomeMap);
+    mapProgress(criticalCase.outcomeMap);
 }

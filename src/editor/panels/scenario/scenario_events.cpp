@@ -126,12 +126,13 @@ void scenarioEvents(Editor& editor, Scenario& scenario, bool& changed) {
     if (!ImGui::CollapsingHeader("What happens", ImGuiTreeNodeFlags_DefaultOpen)) return;
     const ScenarioRun* run = scenarioRun(editor);
     int removed = -1;
+    ScenarioWork& scenarioWork = *editor.work->scenario;
     for (int i = 0; i < int(scenario.events.size()); ++i) {
         ImGui::PushID(1000 + i);
         const float start = run && i < int(run->fired.size()) ? run->fired[i] : -1;
-        const bool open = editor.work->scenario->selectedEvent == i;
+        const bool open = scenarioWork.selectedEvent == i;
         if (wrappedRow(eventSummary(scenario, i), open, start >= 0 ? ui::kText : ui::kTextDim))
-            editor.work->scenario->selectedEvent = open ? -1 : i;
+            scenarioWork.selectedEvent = open ? -1 : i;
         if (ImGui::IsItemHovered()) {
             if (start >= 0)
                 ImGui::SetTooltip("Starts at %.1f s in the preview", start);
@@ -149,7 +150,7 @@ void scenarioEvents(Editor& editor, Scenario& scenario, bool& changed) {
     }
     if (removed >= 0) {
         changed |= edit(editor, [&](Network&) { eraseScenarioEvent(scenario, removed); });
-        editor.work->scenario->selectedEvent = -1;
+        scenarioWork.selectedEvent = -1;
     }
     if (!ImGui::Button("Add an event")) return;
     addEvent(editor, scenario);

@@ -178,9 +178,10 @@ void scenarioExport(Editor& editor, Scenario& scenario) {
     if (!ImGui::CollapsingHeader("Export and run", ImGuiTreeNodeFlags_DefaultOpen)) return;
 
     proposePath(editor, scenario);
-    needGlyphs(editor.work->scenarioFiles->exportPath);
+    ScenarioFiles& scenarioFiles = *editor.work->scenarioFiles;
+    needGlyphs(scenarioFiles.exportPath);
     ImGui::SetNextItemWidth(-FLT_MIN);
-    ImGui::InputText("##scpath", editor.work->scenarioFiles->exportPath, sizeof editor.work->scenarioFiles->exportPath);
+    ImGui::InputText("##scpath", scenarioFiles.exportPath, sizeof scenarioFiles.exportPath);
 
     const bool busy = editor.exportDialog->job != nullptr;
     ImGui::BeginDisabled(!problems.empty() || busy);
@@ -196,5 +197,5 @@ void scenarioExport(Editor& editor, Scenario& scenario) {
     ImGui::EndDisabled();
     if (busy) note("Exporting...");  // below the buttons, which stay under the pointer
     if (player.empty()) note("esmini not found: set its folder (from esmini's releases on GitHub).");
-    playerReport(editor.work->scenarioFiles->check);
+    playerReport(scenarioFiles.check);
 }

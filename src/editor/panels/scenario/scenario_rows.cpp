@@ -164,12 +164,13 @@ bool uiParamField(Editor& editor, Scenario& scenario, const std::string& field, 
 }
 
 bool scenarioPointPicker(Editor& editor, const char* label, const ScHandle& handle, const ScenarioPoint& point) {
-    const bool waiting = editor.work->scenario->pickingPoint && editor.work->scenario->pickTarget.names(handle);
+    ScenarioWork& scenario = *editor.work->scenario;
+    const bool waiting = scenario.pickingPoint && scenario.pickTarget.names(handle);
     ImGui::PushID(label);
     const bool clicked = ImGui::Button(waiting ? "click a lane...###pick" : "pick on the map###pick");
     if (clicked) {
-        editor.work->scenario->pickingPoint = !waiting;
-        editor.work->scenario->pickTarget = handle;
+        scenario.pickingPoint = !waiting;
+        scenario.pickTarget = handle;
     }
     ImGui::SameLine();
     ImGui::AlignTextToFramePadding();

@@ -54,19 +54,20 @@ void speedChoice(Editor& editor) {
 void playButtons(Editor& editor, const Scenario& scenario, const ScenarioRun& run) {
     constexpr float kStep = 0.1f;                                                                 // s
     const ImVec2 play(ImGui::CalcTextSize("Pause").x + 2 * ImGui::GetStyle().FramePadding.x, 0);  // the others stay in place
-    if (ImGui::Button(editor.work->scenarioPreview->playing ? "Pause###play" : "Play###play", play))
-        editor.work->scenarioPreview->playing = !editor.work->scenarioPreview->playing;
+    ScenarioPreview& scenarioPreview = *editor.work->scenarioPreview;
+    if (ImGui::Button(scenarioPreview.playing ? "Pause###play" : "Play###play", play))
+        scenarioPreview.playing = !scenarioPreview.playing;
     ImGui::SameLine();
     if (ImGui::Button("|<")) goToTime(editor, 0);
     ui::tip("Back to the start");
     ImGui::SameLine();
-    if (ImGui::Button("-0.1")) goToTime(editor, std::max(editor.work->scenarioPreview->time - kStep, 0.f));
+    if (ImGui::Button("-0.1")) goToTime(editor, std::max(scenarioPreview.time - kStep, 0.f));
     ImGui::SameLine();
-    if (ImGui::Button("+0.1")) goToTime(editor, std::min(editor.work->scenarioPreview->time + kStep, scenario.duration));
+    if (ImGui::Button("+0.1")) goToTime(editor, std::min(scenarioPreview.time + kStep, scenario.duration));
     ImGui::SameLine();
     speedChoice(editor);
     ImGui::SameLine();
-    ImGui::Text("%.2f / %.0f s", editor.work->scenarioPreview->time, scenario.duration);
+    ImGui::Text("%.2f / %.0f s", scenarioPreview.time, scenario.duration);
     if (run.results.empty()) return;
     ImGui::SameLine();
     ImGui::TextColored(passColour(run.passed()), run.passed() ? "  passes" : "  fails");
@@ -376,7 +377,8 @@ private:
 }  // namespace
 
 void uiScenarioTimeline(Editor& editor) {
-    editor.screen->sidePanels.timeline = 0;
+    Screen& screen = *editor.screen;
+    screen.sidePanels.timeline = 0;
     if (editor.mode != EditorMode::Edit || editor.tool != Tool::Scenarios) return;
     const ScenarioRun* run = scenarioRun(editor);
     if (!run) return;
@@ -384,13 +386,13 @@ void uiScenarioTimeline(Editor& editor) {
     const Network::IndexScope index(editor.network);
     const float s = ui::dpi();
     const ImVec2 display = ImGui::GetIO().DisplaySize, padding(8 * s, 7 * s);
-    const float left = editorRailWidth() + (editor.screen->sidePanels.leftShown ? editorSideWidth() : 0);
-    const float right = display.x - (editor.screen->sidePanels.rightShown ? editorSideWidth() : 0);
+    const float left = editorRailWidth() + (screen.sidePanels.leftShown ? editorSideWidth() : 0);
+    const float right = display.x - (screen.sidePanels.rightShown ? editorSideWidth() : 0);
     const size_t rows = scenario.actors.size() + 1 + std::min<size_t>(run->signalNodes.size(), kMostJunctions);
     const float all =
         (float(rows) * kRow + kRuler + 1) * s + ImGui::GetFrameHeight() + ImGui::GetStyle().ItemSpacing.y + 2 * padding.y;
     const float height = std::min(std::ceil(all), 0.4f * display.y);
-    editor.screen->sidePanels.timeline = height;
+    screen.sidePanels.timeline = height;
     ImVec4 background = ui::kBg;
     background.w = 0.92f;
     beginFixedArea({.name = "##timeline",

@@ -179,13 +179,13 @@ void runAll(Editor& editor, const Scenario& scenario) {
 
 void runControls(Editor& editor, const Scenario& scenario) {
     ImGui::SetNextItemWidth(150 * ui::dpi());
-    ImGui::SliderInt("##samples", &editor.variantSettings->samples, 1, 200, "%d random draws", ImGuiSliderFlags_AlwaysClamp);
+    VariantSettings& variantSettings = *editor.variantSettings;
+    ImGui::SliderInt("##samples", &variantSettings.samples, 1, 200, "%d random draws", ImGuiSliderFlags_AlwaysClamp);
     ImGui::SameLine();
     ImGui::SetNextItemWidth(110 * ui::dpi());
-    if (ImGui::InputInt("##variantseed", &editor.variantSettings->seed))
-        editor.variantSettings->seed = std::max(editor.variantSettings->seed, 0);
+    if (ImGui::InputInt("##variantseed", &variantSettings.seed)) variantSettings.seed = std::max(variantSettings.seed, 0);
     ui::tip("The seed of the random draws");
-    const uint64_t all = variantCount(scenario, editor.variantSettings->samples);
+    const uint64_t all = variantCount(scenario, variantSettings.samples);
     const std::string caption =
         (all > kMostVariants ? "Run " : "Run all ") + triedOf(std::min<uint64_t>(all, kMostVariants), all) + " variants###run";
     if (ImGui::Button(caption.c_str(), ImVec2(-FLT_MIN, 0))) runAll(editor, scenario);
@@ -261,13 +261,14 @@ void scenarioParameters(Editor& editor, Scenario& scenario, bool& changed) {
     if (!ImGui::CollapsingHeader("Parameters and variants")) return;
     ScenarioRows rows{editor, scenario, changed};
     params(rows);
+    Variants& variants = *editor.work->variants;
     // Results name parameters by their places: others stand there after one was removed, or brought back by undo.
-    if (std::vector<std::string> names = paramNames(scenario); names != editor.work->variants->columns) {
-        editor.work->variants->columns = std::move(names);
-        editor.work->variants->results.clear();
+    if (std::vector<std::string> names = paramNames(scenario); names != variants.columns) {
+        variants.columns = std::move(names);
+        variants.results.clear();
         editor.work->criticalCase->scenario = -1;
     }
     runControls(editor, scenario);
-    if (!editor.work->variants->results.empty()) resultTable(rows);
+    if (!variants.results.empty()) resultTable(rows);
     if (!scenario.params.empty()) uiCriticalCase(editor, scenario, changed);
 }

@@ -61,16 +61,17 @@ void scatterSet(Editor& editor) {
 
 void brush(Editor& editor) {
     ui::separatorText("Brush");
-    sliderRow(nullptr, "Radius", editor.foliageTool->radius, 1, 150, "%.0f m", true);
-    sliderRow(nullptr, "Density", editor.foliageTool->density, 0.05f, 60, "%.1f per 100 m2", true);
-    sliderRow(nullptr, "Min spacing", editor.foliageTool->spacing, 0.2f, 30, "%.1f m", true);
+    FoliageTool& foliageTool = *editor.foliageTool;
+    sliderRow(nullptr, "Radius", foliageTool.radius, 1, 150, "%.0f m", true);
+    sliderRow(nullptr, "Density", foliageTool.density, 0.05f, 60, "%.1f per 100 m2", true);
+    sliderRow(nullptr, "Min spacing", foliageTool.spacing, 0.2f, 30, "%.1f m", true);
     rowCaption("Scale");
-    ImGui::DragFloatRange2("##scale", &editor.foliageTool->scaleMin, &editor.foliageTool->scaleMax, 0.01f, 0.05f, 10, "%.2f",
-                           nullptr, ImGuiSliderFlags_AlwaysClamp);
-    ImGui::Checkbox("Avoid roads", &editor.foliageTool->avoidRoads);
+    ImGui::DragFloatRange2("##scale", &foliageTool.scaleMin, &foliageTool.scaleMax, 0.01f, 0.05f, 10, "%.2f", nullptr,
+                           ImGuiSliderFlags_AlwaysClamp);
+    ImGui::Checkbox("Avoid roads", &foliageTool.avoidRoads);
     ui::sameLineIfFits("Avoid water", true);
-    ImGui::Checkbox("Avoid water", &editor.foliageTool->avoidWater);
-    ImGui::Checkbox("Shift-erase any prop (not only the set)", &editor.foliageTool->eraseAllProps);
+    ImGui::Checkbox("Avoid water", &foliageTool.avoidWater);
+    ImGui::Checkbox("Shift-erase any prop (not only the set)", &foliageTool.eraseAllProps);
     note("%zu props on the map (rendered instanced).", editor.network.props.size());
 }
 

@@ -93,13 +93,13 @@ void pickSettings(Editor&) {
 
 void laneChangeSettings(Editor& editor) {
     constexpr float kOwnTaper = 30;  // m
-    bool standard = editor.lanesTool->taperLength <= 0;
-    if (ImGui::Checkbox("Standard taper (8 x the lane width)", &standard))
-        editor.lanesTool->taperLength = standard ? 0 : kOwnTaper;
-    if (!standard) slider("##taper", editor.lanesTool->taperLength, 8, 150, "%.0f m taper");
+    LanesTool& lanesTool = *editor.lanesTool;
+    bool standard = lanesTool.taperLength <= 0;
+    if (ImGui::Checkbox("Standard taper (8 x the lane width)", &standard)) lanesTool.taperLength = standard ? 0 : kOwnTaper;
+    if (!standard) slider("##taper", lanesTool.taperLength, 8, 150, "%.0f m taper");
     taperShapeChooser(editor);
     snapSlider(editor, "##snap", "snap every %.0f m");
-    ImGui::Checkbox("New lanes take their room from the edge", &editor.lanesTool->takeRoomFromEdge);
+    ImGui::Checkbox("New lanes take their room from the edge", &lanesTool.takeRoomFromEdge);
     ui::tip(
         "A lane added on the outside narrows the shoulder, verge or sidewalk beside it (a sidewalk to 1.5 m) instead of\n"
         "widening the road; whatever they cannot give, the road widens by.");
@@ -122,7 +122,8 @@ void widthSettings(Editor& editor) {
 }
 
 void rampSettings(Editor& editor) {
-    RampSpec& spec = editor.lanesTool->rampSpec;
+    LanesTool& lanesTool = *editor.lanesTool;
+    RampSpec& spec = lanesTool.rampSpec;
     const bool exit = spec.kind == RampSpec::Kind::Exit;
     bool changed = false;
     if (spec.kind != RampSpec::Kind::Split) {
@@ -136,7 +137,7 @@ void rampSettings(Editor& editor) {
     changed |= slider("##ang", spec.angle, 5, 90, "turns away by %.0f deg");
     const bool entrance = spec.kind == RampSpec::Kind::Entrance;
     changed |= slider("##rise", spec.rise, -30, 30, entrance ? "starts %+.1f m up" : "ends %+.1f m up");
-    changed |= ImGui::Checkbox("Its lane takes its room from the edge", &editor.lanesTool->takeRoomFromEdge);
+    changed |= ImGui::Checkbox("Its lane takes its room from the edge", &lanesTool.takeRoomFromEdge);
     ui::tip(
         "The deceleration / acceleration lane narrows the shoulder, verge or sidewalk beside it (a sidewalk to 1.5 m)\n"
         "instead of widening the road.");
@@ -144,7 +145,7 @@ void rampSettings(Editor& editor) {
     ui::tip(
         "The ramp gets a copy of the road's edge (sidewalk, shoulder, verge) on the side facing the road.\n"
         "Either way the edges facing each other fill the gore between them, meeting halfway, until they part.");
-    editor.lanesTool->rampSpecChanged |= changed;
+    lanesTool.rampSpecChanged |= changed;
     ImGui::Spacing();
     ImGui::TextWrapped(
         "Hover a driving lane at the gore: the preview shows the ramp (red: why it cannot go there). Click to build it; where "
@@ -153,21 +154,23 @@ void rampSettings(Editor& editor) {
 }
 
 void joinSettings(Editor& editor) {
-    ImGui::TextWrapped("%s", editor.work->lanes->joinRoad ? "Now click the road it joins, where it joins."
-                                                          : "Click a free road end (a yellow marker).");
+    LanesWork& lanes = *editor.work->lanes;
+    ImGui::TextWrapped(
+        "%s", lanes.joinRoad ? "Now click the road it joins, where it joins." : "Click a free road end (a yellow marker).");
     ui::bullet("Its lanes continue as lanes of that road, on the side it arrives from.");
     ui::bullet("End them further on with Lane ends.");
-    if (!editor.work->lanes->joinRoad || !ImGui::Button("Cancel")) return;
-    editor.work->lanes->joinRoad = 0;
-    editor.work->lanes->joinEndB = true;
+    if (!lanes.joinRoad || !ImGui::Button("Cancel")) return;
+    lanes.joinRoad = 0;
+    lanes.joinEndB = true;
 }
 
 void paintSettings(Editor& editor) {
     ImGui::TextWrapped("Drag along a lane line to paint that stretch; click a line to restyle it the whole way along the road.");
-    ImGui::Checkbox("Paint the road's own line back", &editor.lanesTool->paintRoadOwn);
+    LanesTool& lanesTool = *editor.lanesTool;
+    ImGui::Checkbox("Paint the road's own line back", &lanesTool.paintRoadOwn);
     ui::tip("Removes what was painted over the stretch you drag: the line goes back to the one set for the whole road.");
-    ImGui::BeginDisabled(editor.lanesTool->paintRoadOwn);
-    markingRow("Line", editor.lanesTool->paintMarking);
+    ImGui::BeginDisabled(lanesTool.paintRoadOwn);
+    markingRow("Line", lanesTool.paintMarking);
     ImGui::EndDisabled();
     snapSlider(editor, "##psnap", "ends snap every %.0f m");
     note("Each line's changes are listed in the lane's Inspector.");
@@ -192,13 +195,14 @@ void areaSettings(Editor& editor) {
 
 // What the rows of one mode differ in: the lane change, the kind of ramp or the kind of area.
 int variantOf(const Editor& editor, LanesMode mode) {
+    const LanesTool& lanesTool = *editor.lanesTool;
     switch (mode) {
         case LanesMode::Change:
-            return editor.lanesTool->laneChangeKind;
+            return lanesTool.laneChangeKind;
         case LanesMode::Ramps:
-            return int(editor.lanesTool->rampSpec.kind);
+            return int(lanesTool.rampSpec.kind);
         case LanesMode::Areas:
-            return int(editor.lanesTool->areaKind);
+            return int(lanesTool.areaKind);
         default:
             return 0;
     }
@@ -206,11 +210,12 @@ int variantOf(const Editor& editor, LanesMode mode) {
 
 void choose(Editor& editor, LanesMode mode, int variant) {
     setLanesMode(editor, mode);
-    if (mode == LanesMode::Change) editor.lanesTool->laneChangeKind = variant;
-    if (mode == LanesMode::Areas) editor.lanesTool->areaKind = Area::Kind(variant);
+    LanesTool& lanesTool = *editor.lanesTool;
+    if (mode == LanesMode::Change) lanesTool.laneChangeKind = variant;
+    if (mode == LanesMode::Areas) lanesTool.areaKind = Area::Kind(variant);
     if (mode != LanesMode::Ramps) return;
-    editor.lanesTool->rampSpec.kind = RampSpec::Kind(variant);
-    editor.lanesTool->rampSpecChanged = true;
+    lanesTool.rampSpec.kind = RampSpec::Kind(variant);
+    lanesTool.rampSpecChanged = true;
 }
 
 struct Row {

@@ -17,23 +17,23 @@
 
 void uiPierPanel(Editor& editor) {
     ui::separatorText("A click on a road");
+    StructureTools& structureTools = *editor.structureTools;
     if (ui::optionRow("one", "Places a pier", "One pier under the road where you click. Click a pier to select it.",
-                      !editor.structureTools->pierFill))
-        editor.structureTools->pierFill = false;
+                      !structureTools.pierFill))
+        structureTools.pierFill = false;
     if (ui::optionRow("fill", "Fills the road", "Piers at even spacing wherever the road stands at least 1 m above the ground.",
-                      editor.structureTools->pierFill))
-        editor.structureTools->pierFill = true;
-    if (!editor.structureTools->pierFill) {
-        ImGui::Checkbox("Where clicked across the road", &editor.structureTools->pierAtClick);
+                      structureTools.pierFill))
+        structureTools.pierFill = true;
+    if (!structureTools.pierFill) {
+        ImGui::Checkbox("Where clicked across the road", &structureTools.pierAtClick);
         ui::tip("Else under its middle.");
     }
     ImGui::SetNextItemWidth(-FLT_MIN);
-    ImGui::SliderFloat("##spacing", &editor.structureTools->pierSpacing, 6, 120, "fill every %.0f m",
-                       ImGuiSliderFlags_AlwaysClamp);
+    ImGui::SliderFloat("##spacing", &structureTools.pierSpacing, 6, 120, "fill every %.0f m", ImGuiSliderFlags_AlwaysClamp);
     ui::separatorText("Every road");
     if (wideButton("Fill every elevated road")) {
-        const int made = fillEveryRoad(
-            editor, [&](uint32_t road) { return editor.network.fillPiers(road, editor.structureTools->pierSpacing); });
+        const int made =
+            fillEveryRoad(editor, [&](uint32_t road) { return editor.network.fillPiers(road, structureTools.pierSpacing); });
         editor.toast(std::to_string(made) + " piers placed", 3);
     }
     removeFromRoad(editor, "Remove the selected road's piers", &Network::piers);

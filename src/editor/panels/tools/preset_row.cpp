@@ -53,10 +53,11 @@ bool presetRow(Editor& editor, const Profile& preset, int index, bool own) {
     needGlyphs(preset.name);
     const Profile drawn =
         own ? ownPreset(preset, editor.network.country) : adaptProfile(preset, countryProfile(editor.network.country));
-    const bool chosen = editor.roadTool->drawProfile.name == preset.name && editor.roadTool->drawProfile == drawn;
+    RoadTool& roadTool = *editor.roadTool;
+    const bool chosen = roadTool.drawProfile.name == preset.name && roadTool.drawProfile == drawn;
     const float left = ImGui::GetCursorPosX(), scale = ui::dpi();
     if (ImGui::Selectable((preset.name + "##preset").c_str(), chosen, 0, ImVec2(kNameWidth * scale, 0)))
-        editor.roadTool->drawProfile = drawn;
+        roadTool.drawProfile = drawn;
 
     ImGui::SameLine(left + kSectionLeft * scale, 0);
     const ImVec2 size(std::max(1.f, ImGui::GetContentRegionAvail().x - (own ? kButtonRoom * scale : 0)),

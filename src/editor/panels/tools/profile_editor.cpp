@@ -211,8 +211,9 @@ private:
 bool uiProfileEditor(Editor& editor, Profile& profile, const char* id, bool road) {
     ImGui::PushID(id);
     profile.fixup();
-    editor.profileEditor->lane = std::clamp(editor.profileEditor->lane, 0, std::max(0, laneCount(profile) - 1));
-    const bool changed = ProfileEditor(road ? &editor : nullptr, profile, editor.profileEditor->lane).draw();
+    ProfileEditing& profileEditor = *editor.profileEditor;
+    profileEditor.lane = std::clamp(profileEditor.lane, 0, std::max(0, laneCount(profile) - 1));
+    const bool changed = ProfileEditor(road ? &editor : nullptr, profile, profileEditor.lane).draw();
     ImGui::PopID();
     return changed;
 }

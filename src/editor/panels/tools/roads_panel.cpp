@@ -54,39 +54,40 @@ void roadsModeButtons(Editor& editor) {
 
 void placementSection(Editor& editor) {
     ui::separatorText("Placement");
-    ImGui::Checkbox("Curve mode", &editor.roadTool->drawCurve);
+    RoadTool& roadTool = *editor.roadTool;
+    ImGui::Checkbox("Curve mode", &roadTool.drawCurve);
     ui::tip("Every segment takes a bend point first, then the end point.");
     ui::sameLineIfFits("On terrain", true);
-    ImGui::Checkbox("On terrain", &editor.roadTool->drawOnTerrain);
+    ImGui::Checkbox("On terrain", &roadTool.drawOnTerrain);
     ui::tip("New points sit on the terrain (plus the offset). Off: points use an absolute height.");
-    dragRow(nullptr, editor.roadTool->drawOnTerrain ? "Height offset" : "Height", editor.roadTool->drawHeight, {0.1f, -30, 120},
-            "%.1f m");
+    dragRow(nullptr, roadTool.drawOnTerrain ? "Height offset" : "Height", roadTool.drawHeight, {0.1f, -30, 120}, "%.1f m");
     ui::tip("Elevation for new points (PgUp/PgDn). Add piers under elevated roads with the Piers tool.");
 }
 
 void newRoadSection(Editor& editor) {
     ui::separatorText("Profile for new roads");
-    char(&name)[64] = editor.roadTool->profileName;
-    if (!ImGui::IsAnyItemActive() || !*name) std::snprintf(name, sizeof name, "%s", editor.roadTool->drawProfile.name.c_str());
+    RoadTool& roadTool = *editor.roadTool;
+    char(&name)[64] = roadTool.profileName;
+    if (!ImGui::IsAnyItemActive() || !*name) std::snprintf(name, sizeof name, "%s", roadTool.drawProfile.name.c_str());
     const float save = ImGui::CalcTextSize("Save to library").x + 2 * ImGui::GetStyle().FramePadding.x;
     ImGui::SetNextItemWidth(ImGui::GetContentRegionAvail().x - save - ImGui::GetStyle().ItemSpacing.x);
-    if (ImGui::InputText("##name", name, sizeof name)) editor.roadTool->drawProfile.name = name;
+    if (ImGui::InputText("##name", name, sizeof name)) roadTool.drawProfile.name = name;
     ImGui::SameLine();
     if (ImGui::Button("Save to library")) {
-        editor.network.library.push_back(editor.roadTool->drawProfile);
+        editor.network.library.push_back(roadTool.drawProfile);
         editor.dirty = true;
     }
     ui::tip("Keeps this cross-section among the map's presets");
-    uiProfileEditor(editor, editor.roadTool->drawProfile, "draw", false);
+    uiProfileEditor(editor, roadTool.drawProfile, "draw", false);
 
     ui::separatorText("Furniture for new roads");
     const struct {
         const char* label;
         bool& value;
-    } boxes[] = {{"Lights L", editor.roadTool->drawTemplate.lightsLeft},
-                 {"Lights R", editor.roadTool->drawTemplate.lightsRight},
-                 {"Trees L", editor.roadTool->drawTemplate.treesLeft},
-                 {"Trees R", editor.roadTool->drawTemplate.treesRight}};
+    } boxes[] = {{"Lights L", roadTool.drawTemplate.lightsLeft},
+                 {"Lights R", roadTool.drawTemplate.lightsRight},
+                 {"Trees L", roadTool.drawTemplate.treesLeft},
+                 {"Trees R", roadTool.drawTemplate.treesRight}};
     for (const auto& box : boxes) {
         if (&box != boxes) ui::sameLineIfFits(box.label, true);
         ImGui::Checkbox(box.label, &box.value);
@@ -123,12 +124,13 @@ constexpr float kTileText = 11.5f;  // px
 void decalTile(Editor& editor, DecalKind kind, float side) {
     const float s = ui::dpi(), inset = 8 * s;
     const DecalInfo& info = decalInfo(kind);
-    const bool selected = editor.placing->decalKind == kind;
+    PlacingTools& placing = *editor.placing;
+    const bool selected = placing.decalKind == kind;
     ImGui::PushID(int(kind));
     ImGui::BeginGroup();
     if (ImGui::InvisibleButton("##d", ImVec2(side, side))) {
-        editor.placing->decalKind = kind;
-        editor.placing->decalSize = decalInfo(kind).length;
+        placing.decalKind = kind;
+        placing.decalSize = decalInfo(kind).length;
     }
     const ImVec2 from = ImGui::GetItemRectMin(), to = ImGui::GetItemRectMax();
     ImDrawList* list = ImGui::GetWindowDrawList();

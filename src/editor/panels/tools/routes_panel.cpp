@@ -61,15 +61,16 @@ void status(const MapRoute& route, const RoutePlan& plan) {
 }
 
 void chooseWaypoint(Editor& editor, int i) {
-    editor.work->routes->selectedWaypoint = editor.work->routes->selectedWaypoint == i ? -1 : i;
+    Routes& routes = *editor.work->routes;
+    routes.selectedWaypoint = routes.selectedWaypoint == i ? -1 : i;
     glm::vec3 place;
-    if (editor.work->routes->selectedWaypoint >= 0 &&
-        routePointPlace(editor, editor.network.routes[editor.work->routes->selected].points[i], place))
+    if (routes.selectedWaypoint >= 0 && routePointPlace(editor, editor.network.routes[routes.selected].points[i], place))
         editor.camera.target = place;
 }
 
 void waypointRows(Editor& editor) {
-    const std::vector<ScenarioPoint>& points = editor.network.routes[editor.work->routes->selected].points;
+    Routes& routes = *editor.work->routes;
+    const std::vector<ScenarioPoint>& points = editor.network.routes[routes.selected].points;
     int earlier = -1, removed = -1;
     const float side = ImGui::GetFrameHeight();
     for (int i = 0; i < int(points.size()); ++i) {
@@ -78,7 +79,7 @@ void waypointRows(Editor& editor) {
         ImGui::PushID(i);
         const float width = ImGui::GetContentRegionAvail().x - 2 * (side + 4 * ui::dpi());
         ImGui::PushStyleVar(ImGuiStyleVar_SelectableTextAlign, ImVec2(0, 0.5f));
-        const bool clicked = ImGui::Selectable(text, i == editor.work->routes->selectedWaypoint, 0, ImVec2(width, side));
+        const bool clicked = ImGui::Selectable(text, i == routes.selectedWaypoint, 0, ImVec2(width, side));
         ImGui::PopStyleVar();
         if (clicked) chooseWaypoint(editor, i);
         ImGui::SameLine(0, 4 * ui::dpi());
@@ -91,13 +92,13 @@ void waypointRows(Editor& editor) {
     }
     if (earlier <= 0 && removed < 0) return;
     edit(editor, [&](Network& map) {
-        std::vector<ScenarioPoint>& changed = map.routes[editor.work->routes->selected].points;
+        std::vector<ScenarioPoint>& changed = map.routes[routes.selected].points;
         if (removed >= 0)
             changed.erase(changed.begin() + removed);
         else
             std::swap(changed[earlier - 1], changed[earlier]);
     });
-    editor.work->routes->selectedWaypoint = removed >= 0 ? -1 : earlier - 1;
+    routes.selectedWaypoint = removed >= 0 ? -1 : earlier - 1;
 }
 
 void autopilotSection(Editor& editor) {
@@ -130,26 +131,27 @@ void uiRoutesPanel(Editor& editor) {
         "A route is waypoints on lanes, driven in order by the legal way between them: the lanes' directions and the turns each "
         "junction "
         "allows. Use one as a test's mission: drive it with navigation, or give it to a scenario actor.");
-    if (!routeChosen(editor)) editor.work->routes->selected = -1;
+    Routes& routes = *editor.work->routes;
+    if (!routeChosen(editor)) routes.selected = -1;
     ui::separatorText("Routes on this map");
     if (editor.network.routes.empty()) ImGui::TextDisabled("None yet. Click a lane on the map to start one.");
     for (int i = 0; i < int(editor.network.routes.size()); ++i) routeRow(editor, i);
 
     if (ImGui::Button("New route")) addRoute(editor, {});
     if (ImGui::IsItemHovered()) ImGui::SetTooltip("Then click lanes on the map, in the order they are driven.");
-    if (editor.work->routes->selected < 0) return;
+    if (routes.selected < 0) return;
 
     ImGui::SameLine();
     if (ImGui::Button("Delete route")) {
-        const int route = editor.work->routes->selected;
+        const int route = routes.selected;
         edit(editor, [&](Network& map) { map.routes.erase(map.routes.begin() + route); });
         return selectRoute(editor, -1);
     }
     ui::separatorText("Selected route");
-    nameField(editor, editor.network.routes[editor.work->routes->selected]);
-    status(editor.network.routes[editor.work->routes->selected], routePlan(editor, editor.work->routes->selected));
+    nameField(editor, editor.network.routes[routes.selected]);
+    status(editor.network.routes[routes.selected], routePlan(editor, routes.selected));
     waypointRows(editor);
-    ImGui::TextDisabled(editor.work->routes->selectedWaypoint >= 0 ? "A click on a lane adds a waypoint after the selected one."
-                                                                   : "A click on a lane adds a waypoint at the end.");
+    ImGui::TextDisabled(routes.selectedWaypoint >= 0 ? "A click on a lane adds a waypoint after the selected one."
+                                                     : "A click on a lane adds a waypoint at the end.");
     autopilotSection(editor);
 }

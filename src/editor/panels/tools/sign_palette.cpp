@@ -31,9 +31,10 @@ void category(Editor& editor, const char* name, float tile) {
     for (int kind = 0; kind < int(signs.size()); ++kind) {
         if (signs[kind].category != name) continue;
         if (column++ % kTilesPerRow) ImGui::SameLine(0, 4 * ui::dpi());
-        if (signTile(editor.renderer.signAtlas, kind, editor.placing->signValue, tile, kind == editor.placing->signKind,
+        PlacingTools& placing = *editor.placing;
+        if (signTile(editor.renderer.signAtlas, kind, placing.signValue, tile, kind == placing.signKind,
                      tooltipOf(signs[kind]).c_str()))
-            editor.placing->signKind = kind;
+            placing.signKind = kind;
     }
 }
 
@@ -62,13 +63,13 @@ void uiSignPalette(Editor& editor) {
     const float tile = std::floor((ImGui::GetContentRegionAvail().x - 20 * ui::dpi()) / kTilesPerRow);
     ImGui::PushStyleVar(ImGuiStyleVar_ItemSpacing, ImVec2(ImGui::GetStyle().ItemSpacing.x, 4 * ui::dpi()));
     for (const char* name : kCategories) category(editor, name, tile);
-    if (editor.placing->signKind >= 0 && editor.placing->signKind < int(signCatalogue().size()) &&
-        signCatalogue()[editor.placing->signKind].hasValue)
-        limits(editor, editor.placing->signValue);
+    PlacingTools& placing = *editor.placing;
+    if (placing.signKind >= 0 && placing.signKind < int(signCatalogue().size()) && signCatalogue()[placing.signKind].hasValue)
+        limits(editor, placing.signValue);
     ImGui::PopStyleVar();
 
     ui::separatorText("Placing");
     ImGui::TextWrapped("Click beside a road. The sign stands on the side you click and faces the traffic driving on that side.");
-    ImGui::Checkbox("Face the other direction (R)", &editor.placing->signFlip);
+    ImGui::Checkbox("Face the other direction (R)", &placing.signFlip);
     note("Signs are exported to OpenDRIVE as signals (country DE).");
 }

@@ -16,11 +16,11 @@ namespace {
 
 void operation(Editor& editor) {
     ui::separatorText("Operation");
-    int mode = int(editor.terrainTool->sculptMode);
-    const bool clicked = editor.terrainTool->target == TerrainTarget::Road
-                             ? radioButtons(mode, {"Raise", "Lower"})
-                             : radioButtons(mode, {"Raise", "Lower", "Flatten", "Smooth"});
-    if (clicked) editor.terrainTool->sculptMode = SculptMode(mode);
+    TerrainTool& terrainTool = *editor.terrainTool;
+    int mode = int(terrainTool.sculptMode);
+    const bool clicked = terrainTool.target == TerrainTarget::Road ? radioButtons(mode, {"Raise", "Lower"})
+                                                                   : radioButtons(mode, {"Raise", "Lower", "Flatten", "Smooth"});
+    if (clicked) terrainTool.sculptMode = SculptMode(mode);
     note("Shift inverts raise/lower.");
 }
 
@@ -40,10 +40,11 @@ void stepRows(Editor& editor) {
 
 void area(Editor& editor) {
     ui::separatorText("Area");
-    int lasso = editor.terrainTool->lasso;
-    if (radioButtons(lasso, {"Rectangle", "Freehand lasso"})) editor.terrainTool->lasso = lasso;
+    TerrainTool& terrainTool = *editor.terrainTool;
+    int lasso = terrainTool.lasso;
+    if (radioButtons(lasso, {"Rectangle", "Freehand lasso"})) terrainTool.lasso = lasso;
     stepRows(editor);
-    dragRow(nullptr, "Flatten height", editor.terrainTool->flattenHeight, {0.05f, kLowestPlace, kHighestPlace}, "%.2f m");
+    dragRow(nullptr, "Flatten height", terrainTool.flattenHeight, {0.05f, kLowestPlace, kHighestPlace}, "%.2f m");
     ImGui::TextWrapped(
         "Drag on the map to draw an area. Click inside it to apply the operation (Shift = opposite), click outside to clear.");
 
@@ -104,11 +105,12 @@ void wholeTerrain(Editor& editor) {
 
 void uiTerrainPanel(Editor& editor) {
     ui::separatorText("Target");
-    radioButtons(editor.terrainTool->target, {"Brush (spot)", "Area", "Road"});
+    TerrainTool& terrainTool = *editor.terrainTool;
+    radioButtons(terrainTool.target, {"Brush (spot)", "Area", "Road"});
     operation(editor);
-    if (editor.terrainTool->target == TerrainTarget::Spot)
+    if (terrainTool.target == TerrainTarget::Spot)
         brush(editor);
-    else if (editor.terrainTool->target == TerrainTarget::Area)
+    else if (terrainTool.target == TerrainTarget::Area)
         area(editor);
     else
         alongRoad(editor);

@@ -44,15 +44,16 @@ void driveSection(Editor& editor) {
 }  // namespace
 
 void uiTrafficPanel(Editor& editor) {
-    bool directions = !editor.trafficTool->routesMode;
+    TrafficTool& trafficTool = *editor.trafficTool;
+    bool directions = !trafficTool.routesMode;
     if (switchButtons("Directions", "Routes", directions, "Lane directions, the turns each lane may make, signal plans",
                       "Waypoints on lanes, joined by the legal route: a test's mission, driven with navigation or given to a "
                       "scenario actor")) {
-        editor.trafficTool->routesMode = !directions;
+        trafficTool.routesMode = !directions;
         editor.trafficJunctions.clear();
         editor.trafficRoads.clear();
     }
-    if (editor.trafficTool->routesMode)
+    if (trafficTool.routesMode)
         uiRoutesPanel(editor);
     else
         directionsPanel(editor);

@@ -15,9 +15,8 @@ void basin(const Editor& editor) {
         "1. Click where the water should go.\n2. Move the mouse up/down to raise or lower it (Shift: finer). The orange preview "
         "shows exactly what will fill. The level is free; it snaps to nearby water (also in neighbouring maps) and to the rim of "
         "an enclosed basin. At the map edge the water simply stops.\n3. Click (or Enter) to fill; Esc / right-click cancels.");
-    if (editor.work->water->fillArmed)
-        warning("Level %.2f m%s", editor.work->water->fillLevel,
-                editor.work->water->fillReachesEdge ? " (reaches the map edge)" : "");
+    const WaterWork& water = *editor.work->water;
+    if (water.fillArmed) warning("Level %.2f m%s", water.fillLevel, water.fillReachesEdge ? " (reaches the map edge)" : "");
 }
 
 void pond(Editor& editor) {
@@ -30,12 +29,13 @@ void river(Editor& editor) {
     ImGui::TextWrapped(
         "Click points along the course, then Enter / double-click / right-click to carve. The water surface follows the ground "
         "downhill from the first point.");
-    ImGui::Text("%zu point(s)", editor.work->water->riverPoints.size());
-    if (editor.work->water->riverPoints.empty()) return;
+    WaterWork& water = *editor.work->water;
+    ImGui::Text("%zu point(s)", water.riverPoints.size());
+    if (water.riverPoints.empty()) return;
     ui::sameLineIfFits("Carve now");
     if (smallButton("Carve now")) finishRiver(editor);
     ui::sameLineIfFits("Cancel");
-    if (smallButton("Cancel")) editor.work->water->riverPoints.clear();
+    if (smallButton("Cancel")) water.riverPoints.clear();
 }
 
 void modeText(Editor& editor) {
@@ -55,37 +55,39 @@ void modeText(Editor& editor) {
 
 void level(Editor& editor) {
     ui::separatorText("Water level");
-    int absolute = !editor.waterTool->relative;
-    if (radioButtons(absolute, {"Relative to ground", "Absolute"})) editor.waterTool->relative = !absolute;
-    if (editor.waterTool->relative)
-        sliderRow(nullptr, "Above clicked ground", editor.waterTool->aboveGround, -5, 20, "%.2f m");
+    WaterTool& waterTool = *editor.waterTool;
+    int absolute = !waterTool.relative;
+    if (radioButtons(absolute, {"Relative to ground", "Absolute"})) waterTool.relative = !absolute;
+    if (waterTool.relative)
+        sliderRow(nullptr, "Above clicked ground", waterTool.aboveGround, -5, 20, "%.2f m");
     else
-        dragRow(nullptr, "Level", editor.waterTool->level, {0.05f, kLowestPlace, kHighestPlace}, "%.2f m");
+        dragRow(nullptr, "Level", waterTool.level, {0.05f, kLowestPlace, kHighestPlace}, "%.2f m");
     note("Alt+click on the map samples the level.");
 }
 
 void shape(Editor& editor) {
     ui::separatorText("Shape");
-    if (editor.waterTool->mode == WaterMode::Brush)
-        sliderRow(nullptr, "Radius", editor.waterTool->brushRadius, 2, 100, "%.0f m", true);
-    if (editor.waterTool->mode == WaterMode::River) {
-        sliderRow(nullptr, "Width", editor.waterTool->riverWidth, 2, 80, "%.1f m", true);
-        sliderRow(nullptr, "Depth", editor.waterTool->riverDepth, 0.2f, 15, "%.1f m");
+    WaterTool& waterTool = *editor.waterTool;
+    if (waterTool.mode == WaterMode::Brush) sliderRow(nullptr, "Radius", waterTool.brushRadius, 2, 100, "%.0f m", true);
+    if (waterTool.mode == WaterMode::River) {
+        sliderRow(nullptr, "Width", waterTool.riverWidth, 2, 80, "%.1f m", true);
+        sliderRow(nullptr, "Depth", waterTool.riverDepth, 0.2f, 15, "%.1f m");
     } else {
-        sliderRow(nullptr, "Bed depth", editor.waterTool->bedDepth, 0, 15, "%.1f m");
+        sliderRow(nullptr, "Bed depth", waterTool.bedDepth, 0, 15, "%.1f m");
         ui::tip("How far below the water surface the ground is dug out (0 = only add water).");
     }
-    sliderRow(nullptr, "Bank width", editor.waterTool->bankWidth, 0, 40, "%.0f m");
+    sliderRow(nullptr, "Bank width", waterTool.bankWidth, 0, 40, "%.0f m");
 }
 
 }  // namespace
 
 void uiWaterPanel(Editor& editor) {
     ui::separatorText("Mode");
-    if (radioButtons(editor.waterTool->mode, {"Fill basin", "Brush", "Area", "River"})) stopWater(editor);
+    WaterTool& waterTool = *editor.waterTool;
+    if (radioButtons(waterTool.mode, {"Fill basin", "Brush", "Area", "River"})) stopWater(editor);
     modeText(editor);
-    if (editor.waterTool->mode != WaterMode::Fill) {
-        if (editor.waterTool->mode != WaterMode::River) level(editor);  // a river follows the ground
+    if (waterTool.mode != WaterMode::Fill) {
+        if (waterTool.mode != WaterMode::River) level(editor);  // a river follows the ground
         shape(editor);
     }
     ui::separatorText("All water");

@@ -74,14 +74,15 @@ glm::vec2 awayFromViewer(const Camera& camera) {
 }  // namespace
 
 void uiAccessibility(Editor& editor) {
-    if (!editor.accessibility->open || !editor.app) return;
+    Accessibility& accessibility = *editor.accessibility;
+    if (!accessibility.open || !editor.app) return;
     const ImVec2 display = ImGui::GetIO().DisplaySize;
     const float width = 460 * ui::dpi();
     ImGui::SetNextWindowPos(ImVec2(display.x / 2, display.y / 2), ImGuiCond_Appearing, ImVec2(0.5f, 0.5f));
     ImGui::SetNextWindowSize(ImVec2(width, 0));
     ImGui::SetNextWindowSizeConstraints(ImVec2(width, 0), ImVec2(width, 0.85f * display.y));
     const bool open =
-        ui::beginFloating("Interface and accessibility", &editor.accessibility->open,
+        ui::beginFloating("Interface and accessibility", &accessibility.open,
                           ImGuiWindowFlags_NoResize | ImGuiWindowFlags_NoCollapse | ImGuiWindowFlags_NoSavedSettings);
     if (open) {
         scaleSection(*editor.app);
@@ -101,7 +102,7 @@ void uiAccessibility(Editor& editor) {
 
         ui::separatorText("Tour");
         if (ImGui::Button("Take the tour")) {
-            editor.accessibility->open = false;
+            accessibility.open = false;
             startTour(editor);
         }
     }

@@ -78,11 +78,12 @@ AssetBrowser::~AssetBrowser() {
 
 void uiAssetBrowser(Editor& editor, bool pick) {
     ImGui::SetNextItemWidth(-FLT_MIN);
-    ImGui::InputTextWithHint("##filter", "Search assets...", editor.assetBrowser->filter, sizeof editor.assetBrowser->filter);
+    AssetBrowser& assetBrowser = *editor.assetBrowser;
+    ImGui::InputTextWithHint("##filter", "Search assets...", assetBrowser.filter, sizeof assetBrowser.filter);
     note("%zu models from assets/. %s", catalog().size(), pick ? "Click to add/remove from the set." : "");
     ImGui::Separator();
 
-    const std::string query = lowerCase(editor.assetBrowser->filter);
+    const std::string query = lowerCase(assetBrowser.filter);
     const float px = ui::dpi();
     constexpr float kLeastHeight = 220;  // px; the panel scrolls when its other sections fill it
     const float height = std::max(ImGui::GetContentRegionAvail().y, kLeastHeight * px);
@@ -98,8 +99,9 @@ void uiAssetBrowser(Editor& editor, bool pick) {
         for (size_t i = 0; i < group.models.size(); ++i) {
             const int model = group.models[i];
             if (i % columns) ImGui::SameLine();
-            const bool chosen = std::count(editor.foliageTool->set.begin(), editor.foliageTool->set.end(), model) > 0;
-            if (assetThumb(editor, model, 58 * px, chosen) && pick) toggle(editor.foliageTool->set, model);
+            FoliageTool& foliageTool = *editor.foliageTool;
+            const bool chosen = std::count(foliageTool.set.begin(), foliageTool.set.end(), model) > 0;
+            if (assetThumb(editor, model, 58 * px, chosen) && pick) toggle(foliageTool.set, model);
         }
     }
     ImGui::PopStyleVar(2);

@@ -76,12 +76,12 @@ void queryField(Editor& editor) {
     ui::drawIcon(ImGui::GetWindowDrawList(), ui::Icon::Search, ImVec2(at.x + height / 2, at.y + height / 2), 0.55f * height,
                  ui::packed(ui::kTextDim), 1.5f * ui::dpi());
     ImGui::SetCursorPosX(ImGui::GetCursorPosX() + height + 2 * ui::dpi());
-    if (editor.palette->focus) ImGui::SetKeyboardFocusHere();
-    editor.palette->focus = false;
+    CommandPalette& palette = *editor.palette;
+    if (palette.focus) ImGui::SetKeyboardFocusHere();
+    palette.focus = false;
     ImGui::SetNextItemWidth(-FLT_MIN);
-    if (ImGui::InputTextWithHint("##q", "Type a command, a tool, a scenario...", editor.palette->query,
-                                 sizeof editor.palette->query))
-        editor.palette->highlight = 0;
+    if (ImGui::InputTextWithHint("##q", "Type a command, a tool, a scenario...", palette.query, sizeof palette.query))
+        palette.highlight = 0;
 }
 
 void keyCap(const char* text, float right, float middle) {
@@ -164,27 +164,30 @@ int matchList(Editor& editor, const std::vector<Match>& matches) {
 
 void run(Editor& editor, const Command& command) {
     if (!command.reason.empty()) return editor.toast(command.label + ": " + command.reason, 3);
-    std::vector<std::string>& recent = editor.palette->recentCommands;
+    CommandPalette& palette = *editor.palette;
+    std::vector<std::string>& recent = palette.recentCommands;
     std::erase(recent, command.label);
     recent.insert(recent.begin(), command.label);
     if (recent.size() > kMostRecent) recent.resize(kMostRecent);
-    editor.palette->open = false;
-    editor.palette->chosenCommand = command.action;
+    palette.open = false;
+    palette.chosenCommand = command.action;
 }
 
 }  // namespace
 
 void openPalette(Editor& editor) {
-    editor.palette->open = editor.palette->focus = true;
-    *editor.palette->query = 0;
-    editor.palette->highlight = 0;
-    editor.palette->commands = commands(editor);
+    CommandPalette& palette = *editor.palette;
+    palette.open = palette.focus = true;
+    *palette.query = 0;
+    palette.highlight = 0;
+    palette.commands = commands(editor);
 }
 
 void uiCommandPalette(Editor& editor) {
+    CommandPalette& palette = *editor.palette;
     // A frame later: the Enter that chose it must not answer the dialog that it opens.
-    if (const std::function<void()> command = std::exchange(editor.palette->chosenCommand, nullptr)) command();
-    if (!editor.palette->open) return;
+    if (const std::function<void()> command = std::exchange(palette.chosenCommand, nullptr)) command();
+    if (!palette.open) return;
     const ImVec2 display = ImGui::GetIO().DisplaySize;
     const float s = ui::dpi(), width = std::min(display.x - 40 * s, 620 * s);
     ImGui::SetNextWindowPos(ImVec2(0.5f * display.x, 0.16f * display.y), ImGuiCond_Always, ImVec2(0.5f, 0));
@@ -194,7 +197,7 @@ void uiCommandPalette(Editor& editor) {
     ImGui::PopStyleVar();
 
     queryField(editor);
-    std::vector<Match> matches = bestMatches(editor.palette->commands, editor.palette->query, editor.palette->recentCommands);
+    std::vector<Match> matches = bestMatches(palette.commands, palette.query, palette.recentCommands);
     const size_t room = size_t(std::max(1.f, 0.75f * display.y / rowHeight() - 2));
     matches.resize(std::min({matches.size(), size_t(kMostRows), room}));
     const int chosen = matchList(editor, matches);
@@ -202,7 +205,7 @@ void uiCommandPalette(Editor& editor) {
     const bool left = ImGui::IsKeyPressed(GLFW_KEY_ESCAPE) || (elsewhere && !ImGui::IsWindowAppearing());
     ImGui::End();
     if (chosen >= 0) run(editor, *matches[chosen].command);
-    if (left) editor.palette->open = false;
+    if (left) palette.open = false;
     // Enter takes the focus from the field, also when nothing came of it.
-    if (ImGui::IsKeyPressed(GLFW_KEY_ENTER) || ImGui::IsKeyPressed(GLFW_KEY_KP_ENTER)) editor.palette->focus = true;
+    if (ImGui::IsKeyPressed(GLFW_KEY_ENTER) || ImGui::IsKeyPressed(GLFW_KEY_KP_ENTER)) palette.focus = true;
 }

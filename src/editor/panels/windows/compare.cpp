@@ -57,11 +57,12 @@ void askForOtherMap(Editor& editor) {
 }
 
 void chooseSnapshot(Editor& editor) {
-    if (editor.work->snapshots->readFor != editor.mapPath) loadSnapshots(editor);
+    const Snapshots& snapshots = *editor.work->snapshots;
+    if (snapshots.readFor != editor.mapPath) loadSnapshots(editor);
     ImGui::SetNextItemWidth(ImGui::GetContentRegionAvail().x);
     if (!ImGui::BeginCombo("##snap", "A snapshot...")) return;
-    for (size_t i = 0; i < editor.work->snapshots->list.size(); ++i) {
-        const Snapshot& snapshot = editor.work->snapshots->list[i];
+    for (size_t i = 0; i < snapshots.list.size(); ++i) {
+        const Snapshot& snapshot = snapshots.list[i];
         needGlyphs(snapshot.name);
         ImGui::PushID(int(i));
         Network map;
@@ -132,13 +133,13 @@ void changeRow(Editor& editor, int i) {
 void changeList(Editor& editor) {
     ImGui::BeginChild("##changes", ImVec2(0, 0), true);
     ImGuiListClipper clipper;
-    clipper.Begin(int(editor.work->comparison->diff.changes.size()));
+    const Comparison& comparison = *editor.work->comparison;
+    clipper.Begin(int(comparison.diff.changes.size()));
     while (clipper.Step())
         for (int i = clipper.DisplayStart; i < clipper.DisplayEnd; ++i) changeRow(editor, i);
-    if (editor.work->comparison->diff.terrain) ImGui::TextDisabled("The terrain differs.");
-    if (editor.work->comparison->diff.water) ImGui::TextDisabled("The water differs.");
-    if (editor.work->comparison->diff.settings)
-        ImGui::TextDisabled("Map settings differ (georeference, lane library, attribution).");
+    if (comparison.diff.terrain) ImGui::TextDisabled("The terrain differs.");
+    if (comparison.diff.water) ImGui::TextDisabled("The water differs.");
+    if (comparison.diff.settings) ImGui::TextDisabled("Map settings differ (georeference, lane library, attribution).");
     ImGui::EndChild();
 }
 
@@ -202,9 +203,10 @@ bool inView(const std::vector<ImVec2>& points, const glm::vec2& screen) {
 }  // namespace
 
 void setCompareBase(Editor& editor, Network base, const std::string& label) {
-    editor.work->comparison->base = std::make_unique<Network>(std::move(base));
-    editor.work->comparison->label = label;
-    editor.work->comparison->key = -1;
+    Comparison& comparison = *editor.work->comparison;
+    comparison.base = std::make_unique<Network>(std::move(base));
+    comparison.label = label;
+    comparison.key = -1;
     editor.compareWindow->open = editor.compareWindow->showOnMap = true;
 }
 
@@ -230,12 +232,13 @@ void uiCompare(Editor& editor) {
 }
 
 void overlayCompare(Editor& editor, ImDrawList* list) {
-    const int hovered = std::exchange(editor.work->comparison->hover, -1);
-    if (!editor.work->comparison->base || !editor.compareWindow->showOnMap || !editor.compareWindow->open) return;
+    Comparison& comparison = *editor.work->comparison;
+    const int hovered = std::exchange(comparison.hover, -1);
+    if (!comparison.base || !editor.compareWindow->showOnMap || !editor.compareWindow->open) return;
     const glm::vec3 above(0, kMarkHeight, 0);
     std::vector<ImVec2> points;
-    for (size_t i = 0; i < editor.work->comparison->diff.changes.size(); ++i) {
-        const MapChange& change = editor.work->comparison->diff.changes[i];
+    for (size_t i = 0; i < comparison.diff.changes.size(); ++i) {
+        const MapChange& change = comparison.diff.changes[i];
         glm::vec2 px;
         if (change.path.empty()) {
             if (locatable(change) && editor.project(change.pos + above, px)) drawPlace(list, px, change.kind, int(i) == hovered);

@@ -59,22 +59,24 @@ void formatRow(Editor& editor) {
     if (!ImGui::BeginCombo("##fmt", formatOf(editor).label)) return;
     for (int i = 0; i < int(exportFormats().size()); ++i) {
         const ExportFormat& format = exportFormats()[i];
-        if (!ImGui::Selectable(format.label, i == editor.exportDialog->format)) continue;
-        setPath(editor, withExtension(editor.exportDialog->path, format.extension));
-        editor.exportDialog->format = i;
+        ExportDialog& exportDialog = *editor.exportDialog;
+        if (!ImGui::Selectable(format.label, i == exportDialog.format)) continue;
+        setPath(editor, withExtension(exportDialog.path, format.extension));
+        exportDialog.format = i;
     }
     ImGui::EndCombo();
 }
 
 void pathRow(Editor& editor) {
     const bool browse = nativeDialogsAvailable();
-    needGlyphs(editor.exportDialog->path);
+    ExportDialog& exportDialog = *editor.exportDialog;
+    needGlyphs(exportDialog.path);
     ImGui::SetNextItemWidth(browse ? -90 * ui::dpi() - ImGui::GetStyle().ItemSpacing.x : -FLT_MIN);
-    ImGui::InputText("##exportpath", editor.exportDialog->path, sizeof editor.exportDialog->path);
+    ImGui::InputText("##exportpath", exportDialog.path, sizeof exportDialog.path);
     if (!browse) return;
     ImGui::SameLine();
     if (!ImGui::Button("Browse...", ImVec2(-FLT_MIN, 0))) return;
-    const fs::path path = editor.exportDialog->path;
+    const fs::path path = exportDialog.path;
     editor.dialogs->dialog.start(kExportPathDialog, [path, extension = std::string(formatOf(editor).extension)] {
         return saveFileDialog("Export to", path.parent_path().string(), path.filename().string(), extension);
     });
@@ -82,6 +84,7 @@ void pathRow(Editor& editor) {
 
 void simulatorRows(Editor& editor) {
     const SimProfile& current = simProfile(simulatorOf(editor));
+    ExportDialog& exportDialog = *editor.exportDialog;
     if (editor.app) {
         rowCaption("For");
         if (ImGui::BeginCombo("##for", current.label)) {
@@ -89,8 +92,8 @@ void simulatorRows(Editor& editor) {
                 if (ImGui::Selectable(profile.label, &profile == &current)) {
                     editor.app->settings.simulator = profile.id;
                     editor.app->saveSettings();
-                    editor.exportDialog->odrMinor = profile.odrMinor;
-                    editor.exportDialog->oscMinor = profile.oscMinor;
+                    exportDialog.odrMinor = profile.odrMinor;
+                    exportDialog.oscMinor = profile.oscMinor;
                     editor.work->findings->revalidate = true;
                 }
             ImGui::EndCombo();
@@ -102,8 +105,8 @@ void simulatorRows(Editor& editor) {
         static const char* const names[] = {"OpenDRIVE 1.6", "OpenDRIVE 1.7", "OpenDRIVE 1.8"};
         return names[i];
     };
-    const int chosen = choiceRow("Version", std::clamp(editor.exportDialog->odrMinor - kFirstMinor, 0, 2), 3, version);
-    if (chosen >= 0) editor.exportDialog->odrMinor = kFirstMinor + chosen;
+    const int chosen = choiceRow("Version", std::clamp(exportDialog.odrMinor - kFirstMinor, 0, 2), 3, version);
+    if (chosen >= 0) exportDialog.odrMinor = kFirstMinor + chosen;
     ui::tip("1.6 reads in the most tools; 1.7 and 1.8 carry the same content under the newer schemas.");
 }
 
@@ -172,15 +175,14 @@ void colouredText(const ImVec4& colour, const char* format, int count, const cha
 
 // Returns whether the network has errors.
 bool validationState(Editor& editor) {
-    const auto stale = [&] {
-        return editor.work->findings->validatedRevision != editor.revision || editor.work->findings->revalidate;
-    };
+    const MapFindings& findings = *editor.work->findings;
+    const auto stale = [&] { return findings.validatedRevision != editor.revision || findings.revalidate; };
     if (stale()) validateSoon(editor);
     if (stale()) {
         ImGui::TextDisabled("Validation: checking...");
         return false;
     }
-    const int errors = editor.work->findings->errorCount, warnings = editor.work->findings->warningCount;
+    const int errors = findings.errorCount, warnings = findings.warningCount;
     if (!errors) {
         ImGui::PushStyleColor(ImGuiCol_Text, ui::kGood);
         ImGui::TextUnformatted(warnings ? "Validation: no errors" : "Validation: no errors, no warnings");
@@ -191,9 +193,9 @@ bool validationState(Editor& editor) {
         return false;
     }
     colouredText(ui::kBad, "%d error%s in the network", errors, errors == 1 ? "" : "s");
-    const auto worst = std::find_if(editor.work->findings->list.begin(), editor.work->findings->list.end(),
+    const auto worst = std::find_if(findings.list.begin(), findings.list.end(),
                                     [](const Diagnostic& finding) { return finding.severity == Severity::Error; });
-    if (worst != editor.work->findings->list.end()) ImGui::TextWrapped("%s", worst->message.c_str());
+    if (worst != findings.list.end()) ImGui::TextWrapped("%s", worst->message.c_str());
     if (ImGui::Button("Show in Validation")) {
         editor.validationWindow->open = true;
         ImGui::CloseCurrentPopup();
@@ -206,14 +208,15 @@ void exportAsChosen(Editor& editor) {
     telemetry::count(std::string("export") + format.extension);
     const auto data = std::make_shared<ExportJobData>();
     data->network = editor.copier->copy(editor.network);
-    data->path = withExtension(editor.exportDialog->path, format.extension);
+    const ExportDialog& exportDialog = *editor.exportDialog;
+    data->path = withExtension(exportDialog.path, format.extension);
     data->simulator = simulatorOf(editor);
     data->assetsRoot = editor.rootDir + "/assets";
     data->format = int(&format - exportFormats().data());
-    data->scenario = editor.exportDialog->scenario;
-    data->odrMinor = editor.exportDialog->odrMinor;
-    data->oscMinor = editor.exportDialog->oscMinor;
-    data->options = editor.exportDialog->options;
+    data->scenario = exportDialog.scenario;
+    data->odrMinor = exportDialog.odrMinor;
+    data->oscMinor = exportDialog.oscMinor;
+    data->options = exportDialog.options;
 
     startExport(editor, data->path, [data] { return runExportJob(*data); });
 }
@@ -260,10 +263,11 @@ const char* exportFormatName(int format) {
 
 void uiExportPopup(Editor& editor) {
     const SimProfile& target = simProfile(simulatorOf(editor));
-    if (editor.exportDialog->odrMinor < 0) editor.exportDialog->odrMinor = target.odrMinor;
-    if (editor.exportDialog->oscMinor < 0) editor.exportDialog->oscMinor = target.oscMinor;
-    if (editor.exportDialog->popupRequest) {
-        editor.exportDialog->popupRequest = false;
+    ExportDialog& exportDialog = *editor.exportDialog;
+    if (exportDialog.odrMinor < 0) exportDialog.odrMinor = target.odrMinor;
+    if (exportDialog.oscMinor < 0) exportDialog.oscMinor = target.oscMinor;
+    if (exportDialog.popupRequest) {
+        exportDialog.popupRequest = false;
         openDialog(editor);
     }
     ImGui::SetNextWindowSize(ImVec2(600 * ui::dpi(), 0));

@@ -36,7 +36,8 @@ std::string typedPath(const Editor& editor) {
 }
 
 void savePopup(Editor& editor) {
-    if (std::exchange(editor.dialogs->saveMapPopupRequest, false)) {
+    FileDialogs& dialogs = *editor.dialogs;
+    if (std::exchange(dialogs.saveMapPopupRequest, false)) {
         ImGui::OpenPopup("Save map");
         setPath(editor, proposedMapFile(editor));
     }
@@ -46,9 +47,9 @@ void savePopup(Editor& editor) {
 
     if (ImGui::IsWindowAppearing()) ImGui::SetKeyboardFocusHere();
     ImGui::SetNextItemWidth(-1);
-    needGlyphs(editor.dialogs->pathInput);
-    const bool entered = ImGui::InputText("##path", editor.dialogs->pathInput, sizeof editor.dialogs->pathInput,
-                                          ImGuiInputTextFlags_EnterReturnsTrue);
+    needGlyphs(dialogs.pathInput);
+    const bool entered =
+        ImGui::InputText("##path", dialogs.pathInput, sizeof dialogs.pathInput, ImGuiInputTextFlags_EnterReturnsTrue);
 
     const std::string path = typedPath(editor);
     std::error_code ignored;
@@ -98,10 +99,11 @@ bool mapList(Editor& editor) {
 }
 
 void openPopup(Editor& editor) {
-    if (std::exchange(editor.dialogs->openMapPopupRequest, false)) {
+    FileDialogs& dialogs = *editor.dialogs;
+    if (std::exchange(dialogs.openMapPopupRequest, false)) {
         ImGui::OpenPopup("Open map");
         std::error_code ignored;
-        if (!fs::exists(editor.dialogs->pathInput, ignored)) setPath(editor, "");  // a name for saving
+        if (!fs::exists(dialogs.pathInput, ignored)) setPath(editor, "");  // a name for saving
     }
     const float scale = ui::dpi();
     ImGui::SetNextWindowSize(ImVec2(560 * scale, 420 * scale), ImGuiCond_Appearing);
@@ -111,14 +113,13 @@ void openPopup(Editor& editor) {
     ImGui::TextDisabled("%s", editor.mapsDir.c_str());
     bool open = mapList(editor);
     ImGui::SetNextItemWidth(-1);
-    needGlyphs(editor.dialogs->pathInput);
-    open |= ImGui::InputText("##path", editor.dialogs->pathInput, sizeof editor.dialogs->pathInput,
-                             ImGuiInputTextFlags_EnterReturnsTrue);
+    needGlyphs(dialogs.pathInput);
+    open |= ImGui::InputText("##path", dialogs.pathInput, sizeof dialogs.pathInput, ImGuiInputTextFlags_EnterReturnsTrue);
     const ImVec2 size(100 * scale, 0);
     open |= ImGui::Button("Open", size) || enterPressed();
-    if (open && editor.dialogs->pathInput[0]) {
+    if (open && dialogs.pathInput[0]) {
         editor.mainRequest = Editor::kOpenPath;
-        editor.mainRequestPath = (fs::path(editor.mapsDir) / editor.dialogs->pathInput).string();
+        editor.mainRequestPath = (fs::path(editor.mapsDir) / dialogs.pathInput).string();
         ImGui::CloseCurrentPopup();
     }
     ImGui::SameLine();

@@ -167,14 +167,15 @@ void converter(Editor& editor) {
         nextWidth(160);
         ImGui::InputDouble(second, &b, 0, 0, format);
     };
-    pair("##lat", editor.geoWindow->convertLat, "lat / lon##lon", editor.geoWindow->convertLon, "%.8f");
-    const LatLon place{editor.geoWindow->convertLat, editor.geoWindow->convertLon};
+    GeoWindow& geoWindow = *editor.geoWindow;
+    pair("##lat", geoWindow.convertLat, "lat / lon##lon", geoWindow.convertLon, "%.8f");
+    const LatLon place{geoWindow.convertLat, geoWindow.convertLon};
     const glm::vec3 there = frame.fromLatLon(place, 0);
     dimmed(mapPlace(there) + "   projected " + gridPlace(frame.project(place), 3));
     if (ImGui::SmallButton("Go there##ll")) goTo(editor, there);
 
-    pair("##e", editor.geoWindow->convertEasting, "easting / northing##n", editor.geoWindow->convertNorthing, "%.3f");
-    const Projected grid{editor.geoWindow->convertEasting, editor.geoWindow->convertNorthing};
+    pair("##e", geoWindow.convertEasting, "easting / northing##n", geoWindow.convertNorthing, "%.3f");
+    const Projected grid{geoWindow.convertEasting, geoWindow.convertNorthing};
     const LatLon onEarth = frame.unproject(grid);
     const glm::vec3 onMap = frame.fromProjected(grid, 0);
     dimmed(fixedNumber(onEarth.lat, 8) + ", " + fixedNumber(onEarth.lon, 8) + "   " + mapPlace(onMap));
@@ -183,10 +184,10 @@ void converter(Editor& editor) {
     if (ImGui::SmallButton("Fill in the view's centre")) {
         const LatLon centre = frame.toLatLon(editor.camera.target);
         const Projected projected = frame.toProjected(editor.camera.target);
-        editor.geoWindow->convertLat = centre.lat;
-        editor.geoWindow->convertLon = centre.lon;
-        editor.geoWindow->convertEasting = projected.easting;
-        editor.geoWindow->convertNorthing = projected.northing;
+        geoWindow.convertLat = centre.lat;
+        geoWindow.convertLon = centre.lon;
+        geoWindow.convertEasting = projected.easting;
+        geoWindow.convertNorthing = projected.northing;
     }
 }
 

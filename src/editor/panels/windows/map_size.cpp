@@ -48,9 +48,10 @@ void resizeMap(Editor& editor, const glm::vec2& size) {
 }  // namespace
 
 void uiMapSizePopup(Editor& editor) {
-    glm::vec2& size = editor.mapSize->size;
-    if (editor.mapSize->popupRequest) {
-        editor.mapSize->popupRequest = false;
+    MapSizePopup& mapSize = *editor.mapSize;
+    glm::vec2& size = mapSize.size;
+    if (mapSize.popupRequest) {
+        mapSize.popupRequest = false;
         size = extent(editor.network.terrain);
         ImGui::OpenPopup("Map size");
     }

@@ -94,11 +94,10 @@ bool pathButtons(char (&path)[size], const char* confirm, bool confirmed) {
 }
 
 void openPopup(Editor& editor) {
-    if (!begin("Open project", editor.projects->showOpenProject)) return;
-    const bool chosen =
-        pathList(projectFolders(editor), editor.projects->openProjectPath, "No projects yet (File > New project).");
-    if (pathButtons(editor.projects->openProjectPath, "Open", chosen))
-        ask(editor, Editor::kOpenPath, editor.projects->openProjectPath);
+    Projects& projects = *editor.projects;
+    if (!begin("Open project", projects.showOpenProject)) return;
+    const bool chosen = pathList(projectFolders(editor), projects.openProjectPath, "No projects yet (File > New project).");
+    if (pathButtons(projects.openProjectPath, "Open", chosen)) ask(editor, Editor::kOpenPath, projects.openProjectPath);
     ImGui::EndPopup();
 }
 
@@ -118,12 +117,12 @@ void addMap(Editor& editor, const std::string& path) {
 }
 
 void addPopup(Editor& editor) {
-    if (!begin("Add map to project", editor.projects->showAddWorld)) return;
+    Projects& projects = *editor.projects;
+    if (!begin("Add map to project", projects.showAddWorld)) return;
     needGlyphs(editor.mapsDir);
     ImGui::TextDisabled("Map files in %s", editor.mapsDir.c_str());
-    const bool chosen = pathList(mapFiles(editor), editor.projects->addWorldPath, "No maps saved yet.");
-    if (pathButtons(editor.projects->addWorldPath, "Add", chosen) && editor.projects->current)
-        addMap(editor, editor.projects->addWorldPath);
+    const bool chosen = pathList(mapFiles(editor), projects.addWorldPath, "No maps saved yet.");
+    if (pathButtons(projects.addWorldPath, "Add", chosen) && projects.current) addMap(editor, projects.addWorldPath);
     ImGui::EndPopup();
 }
 

@@ -125,10 +125,11 @@ void uiRoadSemantics(Editor& editor, uint32_t id) {
 }
 
 void uiSemanticsWindow(Editor& editor) {
-    const Road* road = editor.network.road(editor.work->semantics->road);
-    const RoadGeo* geo = editor.geoCache.road(editor.work->semantics->road);
+    RoadSemantics& semantics = *editor.work->semantics;
+    const Road* road = editor.network.road(semantics.road);
+    const RoadGeo* geo = editor.geoCache.road(semantics.road);
     if (!road || !geo) {
-        editor.work->semantics->road = 0;
+        semantics.road = 0;
         return;
     }
     const ImVec2 display = ImGui::GetIO().DisplaySize;
@@ -143,7 +144,7 @@ void uiSemanticsWindow(Editor& editor) {
         note("%zu marking entities (exported as objects with these ids, and to the ground truth); hover one to see it",
              entities.size());
         const int hovered = markingsTable(entities);
-        editor.work->semantics->hoveredMarking = {hovered < 0 ? 0 : road->id, hovered};
+        semantics.hoveredMarking = {hovered < 0 ? 0 : road->id, hovered};
 
         ui::separatorText("Lanes to sensors");
         lanesTable(road->profile);
@@ -152,17 +153,16 @@ void uiSemanticsWindow(Editor& editor) {
              paint.retroreflectivityUnit, paint.retroreflectivity);
     }
     ImGui::End();
-    if (!open) editor.work->semantics->road = 0;
+    if (!open) semantics.road = 0;
 }
 
 void overlaySemantics(Editor& editor, ImDrawList* list) {
-    const RoadGeo* geo = editor.work->semantics->hoveredMarking.first
-                             ? editor.geoCache.road(editor.work->semantics->hoveredMarking.first)
-                             : nullptr;
-    if (!geo || editor.work->semantics->hoveredMarking.second < 0) return;
+    const RoadSemantics& semantics = *editor.work->semantics;
+    const RoadGeo* geo = semantics.hoveredMarking.first ? editor.geoCache.road(semantics.hoveredMarking.first) : nullptr;
+    if (!geo || semantics.hoveredMarking.second < 0) return;
     const std::vector<MarkingEntity> entities = markingsOf(editor, *geo);
-    if (editor.work->semantics->hoveredMarking.second >= int(entities.size())) return;
-    const MarkingEntity& entity = entities[editor.work->semantics->hoveredMarking.second];
+    if (semantics.hoveredMarking.second >= int(entities.size())) return;
+    const MarkingEntity& entity = entities[semantics.hoveredMarking.second];
     const bool isLine = !entity.line.empty();
     std::vector<ImVec2> points;
     glm::vec2 px;

@@ -62,18 +62,19 @@ Area anchorOf(const Editor& editor) {
     const auto button = [&](const float(&span)[2]) {
         return Area{{span[0] - 4 * s, menu + 4 * s}, {span[1] + 4 * s, top - 4 * s}};
     };
-    switch (editor.tour->step) {
+    const Tour& tour = *editor.tour;
+    switch (tour.step) {
         case kTools:
             return {{0, top}, {rail, bottom}};
         case kDrawRoad:
-            return {{4 * s, editor.tour->roadsButtonSpan[0] - 2 * s}, {rail - 4 * s, editor.tour->roadsButtonSpan[1] + 2 * s}};
+            return {{4 * s, tour.roadsButtonSpan[0] - 2 * s}, {rail - 4 * s, tour.roadsButtonSpan[1] + 2 * s}};
         case kSelect:
             if (editor.screen->sidePanels.inspectorLeft) return {{rail, top}, {rail + editorSideWidth(), bottom}};
             return {{display.x - editorSideWidth(), top}, {display.x, bottom}};
         case kProblems:
-            return button(editor.tour->validateButtonSpan);
+            return button(tour.validateButtonSpan);
         case kCommands:
-            return button(editor.tour->paletteButtonSpan);
+            return button(tour.paletteButtonSpan);
         default:
             return {{4 * s, 0}, {52 * s, menu}};
     }
@@ -110,10 +111,11 @@ void progressDots(int current) {
 }
 
 void nextStep(Editor& editor) {
-    if (editor.tour->step == kTools) switchTool(editor, Tool::Roads);
-    if (++editor.tour->step >= kSteps) editor.tour->active = false;
-    editor.screen->sidePanels.preferInspector = editor.tour->step == kSelect;
-    editor.tour->roads = int(editor.network.roads.size());
+    Tour& tour = *editor.tour;
+    if (tour.step == kTools) switchTool(editor, Tool::Roads);
+    if (++tour.step >= kSteps) tour.active = false;
+    editor.screen->sidePanels.preferInspector = tour.step == kSelect;
+    tour.roads = int(editor.network.roads.size());
 }
 
 void offerTour(Editor& editor) {
@@ -134,7 +136,8 @@ void offerTour(Editor& editor) {
 
 void drawStep(Editor& editor) {
     const float s = ui::dpi();
-    const int step = editor.tour->step;
+    Tour& tour = *editor.tour;
+    const int step = tour.step;
     const Area anchor = anchorOf(editor);
     if (anchor.max.x > anchor.min.x) {
         const float pulse = 0.6f + 0.4f * std::sin(4 * float(ImGui::GetTime()));
@@ -155,19 +158,20 @@ void drawStep(Editor& editor) {
     const bool next =
         ui::iconButton("tournext", last ? ui::Icon::Tick : ui::Icon::Down, last ? "Done" : "Next", ImVec2(0, 0), true);
     ImGui::SameLine();
-    if (ui::iconButton("tourskip", ui::Icon::Leave, "Skip the tour")) editor.tour->active = false;
+    if (ui::iconButton("tourskip", ui::Icon::Leave, "Skip the tour")) tour.active = false;
     ImGui::End();
 
-    const bool drawn = step == kDrawRoad && !drawingRoad(editor) && int(editor.network.roads.size()) > editor.tour->roads;
+    const bool drawn = step == kDrawRoad && !drawingRoad(editor) && int(editor.network.roads.size()) > tour.roads;
     if (next || drawn) nextStep(editor);
 }
 
 }  // namespace
 
 void startTour(Editor& editor) {
-    editor.tour->step = 0;
-    editor.tour->roads = int(editor.network.roads.size());
-    editor.tour->active = true;
+    Tour& tour = *editor.tour;
+    tour.step = 0;
+    tour.roads = int(editor.network.roads.size());
+    tour.active = true;
     if (!editor.app) return;
     editor.app->settings.tourOffered = true;
     editor.app->saveSettings();

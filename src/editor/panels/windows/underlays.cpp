@@ -245,12 +245,13 @@ void uiUnderlays(Editor& editor) {
         if (LayerRows(editor, i).draw()) removed = int(i);
         ImGui::PopID();
     }
+    Underlays& underlays = *editor.work->underlays;
     // A new layer's rows are complete once it has been built.
-    if (editor.work->underlays->added && !editor.work->underlays->dirty) {
+    if (underlays.added && !underlays.dirty) {
         ImGui::SetScrollHereY(1);
-        editor.work->underlays->added = false;
+        underlays.added = false;
     }
     if (removed < 0) return;
     edit(editor, [&](Network& map) { map.underlays.erase(map.underlays.begin() + removed); });
-    editor.work->underlays->dirty = true;
+    underlays.dirty = true;
 }

@@ -42,10 +42,11 @@ void header(Editor& editor) {
         return number ? ImGui::ColorConvertU32ToFloat4(ui::severityColour(int(severity))) : ui::kTextDim;
     };
     ui::text(uiFonts().bold, 0, ui::kText, "Network validation");
-    count(editor.work->findings->errorCount, "error", shown(editor.work->findings->errorCount, Severity::Error));
-    for (const auto& [number, noun, colour] : {std::tuple(editor.work->findings->warningCount, "warning",
-                                                          shown(editor.work->findings->warningCount, Severity::Warning)),
-                                               std::tuple(editor.work->findings->noteCount, "note", ui::kTextDim)}) {
+    const MapFindings& findings = *editor.work->findings;
+    count(findings.errorCount, "error", shown(findings.errorCount, Severity::Error));
+    for (const auto& [number, noun, colour] :
+         {std::tuple(findings.warningCount, "warning", shown(findings.warningCount, Severity::Warning)),
+          std::tuple(findings.noteCount, "note", ui::kTextDim)}) {
         ImGui::SameLine(0, 4 * ui::dpi());
         ImGui::TextDisabled("·");
         count(number, noun, colour);
@@ -59,8 +60,8 @@ void header(Editor& editor) {
         "gaps between linked roads, lane links, lane widths, reference-line fit.");
     ImGui::SameLine();
     ImGui::Checkbox("Live", &editor.validationWindow->live);
-    ImGui::TextDisabled("%s check, %.0f ms. Build > Validate > Fix > Export > Simulate.",
-                        editor.work->findings->deep ? "Deep" : "Model", editor.work->findings->validationMs);
+    ImGui::TextDisabled("%s check, %.0f ms. Build > Validate > Fix > Export > Simulate.", findings.deep ? "Deep" : "Model",
+                        findings.validationMs);
     ImGui::Separator();
 }
 
@@ -114,12 +115,10 @@ void findingList(Editor& editor) {
         findings.rowHeights.assign(findings.list.size(), 0);
         findings.rowWidth = ImGui::GetContentRegionAvail().x;
     }
-    if (editor.work->findings->list.empty()) ImGui::TextColored(ImVec4(0.5f, 0.9f, 0.55f, 1), "No problems found.");
+    if (findings.list.empty()) ImGui::TextColored(ImVec4(0.5f, 0.9f, 0.55f, 1), "No problems found.");
     const char* const headings[] = {"Errors", "Warnings", "Notes"};
     for (int severity = 0; severity < 3; ++severity) {
-        const int number = severity == 0   ? editor.work->findings->errorCount
-                           : severity == 1 ? editor.work->findings->warningCount
-                                           : editor.work->findings->noteCount;
+        const int number = severity == 0 ? findings.errorCount : severity == 1 ? findings.warningCount : findings.noteCount;
         if (!number) continue;
         const std::string title =
             std::string(headings[severity]) + " (" + std::to_string(number) + ")###sev" + std::to_string(severity);
@@ -127,13 +126,13 @@ void findingList(Editor& editor) {
         const bool open = ImGui::CollapsingHeader(title.c_str(), severity < 2 ? ImGuiTreeNodeFlags_DefaultOpen : 0);
         ImGui::PopStyleColor();
         if (!open) continue;
-        for (int i = 0; i < int(editor.work->findings->list.size()); ++i) {
-            if (int(editor.work->findings->list[i].severity) != severity || passOutOfSight(editor, i)) continue;
+        for (int i = 0; i < int(findings.list.size()); ++i) {
+            if (int(findings.list[i].severity) != severity || passOutOfSight(editor, i)) continue;
             const float top = ImGui::GetCursorPosY();
             ImGui::PushID(i);
             const bool fixed = findingRow(editor, i);
             ImGui::PopID();
-            editor.work->findings->rowHeights[i] = ImGui::GetCursorPosY() - top;
+            findings.rowHeights[i] = ImGui::GetCursorPosY() - top;
             if (!fixed) continue;
             checkNow(editor, false);
             break;
@@ -189,9 +188,10 @@ glm::vec2 besideWindow(const Editor& editor) {
 }  // namespace
 
 bool validationDue(const Editor& editor, double quiet) {
-    if (!editor.validationWindow->live || editor.work->findings->validatedRevision == editor.revision) return false;
-    const double rest = std::max(quiet, kPatience * editor.work->findings->validationMs / 1000);
-    return ImGui::GetTime() - editor.work->findings->validationTime > rest && !ImGui::IsMouseDown(0) && !drawingRoad(editor);
+    const MapFindings& findings = *editor.work->findings;
+    if (!editor.validationWindow->live || findings.validatedRevision == editor.revision) return false;
+    const double rest = std::max(quiet, kPatience * findings.validationMs / 1000);
+    return ImGui::GetTime() - findings.validationTime > rest && !ImGui::IsMouseDown(0) && !drawingRoad(editor);
 }
 
 void runValidation(Editor& editor, bool deep) {
@@ -221,7 +221,8 @@ void validateSoon(Editor& editor) {
 
 void uiValidation(Editor& editor) {
     pollCheck(editor);
-    if (!editor.validationWindow->open) return;
+    ValidationWindow& validationWindow = *editor.validationWindow;
+    if (!validationWindow.open) return;
     if (editor.work->findings->revalidate || validationDue(editor, kQuiet)) validateSoon(editor);
 
     const Extent free = freeView(editor);
@@ -229,9 +230,9 @@ void uiValidation(Editor& editor) {
     ImGui::SetNextWindowSize(ImVec2(460 * ui::dpi(), 520 * ui::dpi()), ImGuiCond_FirstUseEver);
     ImGui::SetNextWindowPos(ImVec2(free.min.x + gap, free.min.y + gap), ImGuiCond_FirstUseEver);
     editor.work->findings->hoveredFinding = -1;
-    const bool shown = ui::beginFloating("Validation", &editor.validationWindow->open);
+    const bool shown = ui::beginFloating("Validation", &validationWindow.open);
     const ImVec2 at = ImGui::GetWindowPos(), size = ImGui::GetWindowSize();
-    editor.validationWindow->place = {{at.x, at.y}, {at.x + size.x, at.y + size.y}};
+    validationWindow.place = {{at.x, at.y}, {at.x + size.x, at.y + size.y}};
     if (shown) {
         header(editor);
         ImGui::BeginChild("##diag");
