@@ -70,6 +70,11 @@ int cliUsage() {
     return 2;
 }
 
+int cliHelp() {
+    std::fputs(kHelp, stdout);
+    return 0;
+}
+
 int runCli(int argc, char** argv, const std::string& root) {
     const std::string name = argv[1];
     if (name == "--help-cli") return cliUsage();
