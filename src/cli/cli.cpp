@@ -75,6 +75,12 @@ int cliHelp() {
     return 0;
 }
 
+int failedWith(const std::string& file, const std::string& error) {
+    const bool named = error.find(file) != std::string::npos;
+    std::fprintf(stderr, "%s%s\n", named ? "" : (file + ": ").c_str(), error.c_str());
+    return 1;
+}
+
 int runCli(int argc, char** argv, const std::string& root) {
     const std::string name = argv[1];
     if (name == "--help-cli") return cliUsage();

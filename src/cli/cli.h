@@ -17,6 +17,9 @@ int cliUsage();
 // ...or to standard output, for who asked for it, and returns 0.
 int cliHelp();
 
+// Says on standard error what went wrong with which file, and returns the exit code for it.
+int failedWith(const std::string& file, const std::string& error);
+
 // What a command works with: the whole command line, the map argv[2] and its geometry, and the target simulator's key.
 struct MapCall {
     int argc;

@@ -4,6 +4,7 @@
 #include <cstdlib>
 #include <vector>
 
+#include "cli/cli.h"
 #include "cli/modes.h"
 #include "document/map_file.h"
 #include "formats/terrain/heightmap.h"
@@ -29,12 +30,10 @@ int importHeightmapMode(int argc, char** argv, const std::string&) {
     options.sidecar = !range;  // heights that were asked for hold
     Network map;
     std::string error;
-    const bool loaded = loadNetwork(map, argv[2], &error);
-    if (loaded && !error.empty()) std::fprintf(stderr, "%s: %s\n", argv[2], error.c_str());
-    if (!loaded || !importHeightmap(map, argv[3], options, &error) || !saveNetwork(map, argv[2], &error)) {
-        std::fprintf(stderr, "%s\n", error.c_str());
-        return 1;
-    }
+    if (!loadNetwork(map, argv[2], &error)) return failedWith(argv[2], error);
+    if (!error.empty()) std::fprintf(stderr, "%s: %s\n", argv[2], error.c_str());
+    if (!importHeightmap(map, argv[3], options, &error)) return failedWith(argv[3], error);
+    if (!saveNetwork(map, argv[2], &error)) return failedWith(argv[2], error);
     // Not the terrain's own range, which always includes 0.
     const std::vector<float> heights = map.terrain.heights ? *map.terrain.heights : std::vector<float>{0};
     const auto [lowest, highest] = std::minmax_element(heights.begin(), heights.end());

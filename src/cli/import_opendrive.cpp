@@ -1,5 +1,6 @@
 #include <cstdio>
 
+#include "cli/cli.h"
 #include "cli/modes.h"
 #include "document/map_file.h"
 #include "formats/opendrive/odr_import.h"
@@ -12,10 +13,8 @@ int importOpenDriveMode(int argc, char** argv, const std::string&) {
     Network map;
     OdrImportStats stats;
     std::string error;
-    if (!importOpenDrive(map, argv[2], &error, &stats) || !saveNetwork(map, argv[3], &error)) {
-        std::fprintf(stderr, "%s\n", error.c_str());
-        return 1;
-    }
+    if (!importOpenDrive(map, argv[2], &error, &stats)) return failedWith(argv[2], error);
+    if (!saveNetwork(map, argv[3], &error)) return failedWith(argv[3], error);
     std::printf("imported %d roads, %d junctions (%d skipped) -> %s\n", stats.roads, stats.junctions, stats.skipped, argv[3]);
     const std::string plain = plainJunctions(stats);
     if (!plain.empty()) std::printf("%s\n", plain.c_str());

@@ -1,5 +1,6 @@
 #include <cstdio>
 
+#include "cli/cli.h"
 #include "cli/modes.h"
 #include "document/map_file.h"
 #include "formats/openstreetmap/osm_import.h"
@@ -12,10 +13,8 @@ int importOsmMode(int argc, char** argv, const std::string&) {
     Network map;
     OsmImportStats stats;
     std::string error;
-    if (!importOsm(map, argv[2], {}, &error, &stats) || !saveNetwork(map, argv[3], &error)) {
-        std::fprintf(stderr, "%s\n", error.c_str());
-        return 1;
-    }
+    if (!importOsm(map, argv[2], {}, &error, &stats)) return failedWith(argv[2], error);
+    if (!saveNetwork(map, argv[3], &error)) return failedWith(argv[3], error);
     std::printf("imported %d roads, %d junctions (%d signalised), %d roundabouts, %d speed signs; %.0f x %.0f m -> %s\n",
                 stats.roads, stats.junctions, stats.signalised, stats.roundabouts, stats.speedSigns, stats.width, stats.height,
                 argv[3]);

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "model/plane.h"
+#include "scenario/lane_room.h"
 
 namespace {
 
@@ -183,6 +184,32 @@ void turnEarlier(const LaneRouter& router, RouteLeg& before, RouteLeg& way) {
     before.s1 = way.s0 = turn;
 }
 
+// Where a lane ends before its road does, the driver moves over to the one beside it that goes on furthest. `legs` gets what lies
+// before the last change.
+void leaveEndingLanes(const Profile& profile, RouteLeg& leg, std::vector<RouteLeg>& legs) {
+    constexpr float kEarly = 60;  // m before the lane gets too narrow
+    const int dir = leg.way.dir;
+    const auto endOf = [&](int lane, float s) {  // m from the leg's start
+        return std::abs(s - leg.s0) + openAhead(profile, lane, s, dir, std::abs(leg.s1 - s));
+    };
+    for (;;) {
+        float furthest = endOf(leg.way.lane, leg.s0);
+        if (furthest >= std::abs(leg.s1 - leg.s0)) return;
+        const float s = leg.s0 + dir * std::max(furthest - kEarly, 0.f);
+        int better = -1;
+        for (const int side : {-1, 1}) {
+            const int beside = openLaneBeside(profile, leg.way.lane, side, s);
+            if (beside < 0 || endOf(beside, s) <= furthest) continue;
+            furthest = endOf(beside, s);
+            better = beside;
+        }
+        if (better < 0) return;
+        const float end = std::exchange(leg.s1, s);
+        legs.push_back(leg);
+        leg = {.way = {leg.way.road, better, dir}, .s0 = s, .s1 = end, .path = {}, .laneChange = true};
+    }
+}
+
 }  // namespace
 
 float comfortableSpeed(float curvature) { return speedInBend(curvature, 2.5f, 1.8f); }
@@ -218,6 +245,7 @@ AssistWay straightOn(const Network& map, const LaneRouter& router, const RouteLe
         if (!legs.empty()) leg.s0 = forward ? low : high;
         leg.s1 = forward ? high : low;
         covered += std::abs(leg.s1 - leg.s0);
+        leaveEndingLanes(map.road(leg.way.road)->profile, leg, legs);
         legs.push_back(leg);
 
         const std::vector<LaneNext> ways = router.next(leg.way);
@@ -226,10 +254,7 @@ AssistWay straightOn(const Network& map, const LaneRouter& router, const RouteLe
         const auto straight =
             std::find_if(ways.rbegin(), ways.rend(), [](const LaneNext& way) { return way.kind == kTurnStraight; });
         const LaneNext& on = straight == ways.rend() ? ways.front() : *straight;
-        leg.way = on.way;
-        leg.path = on.path;
-        leg.kind = on.kind;
-        leg.node = on.node;
+        leg = {.way = on.way, .path = on.path, .kind = on.kind, .node = on.node};
     }
     AssistWay way = assistWay(map, router, legs);
     way.stopAtEnd = deadEnd;

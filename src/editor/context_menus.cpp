@@ -9,6 +9,7 @@
 #include "editor/delete.h"
 #include "editor/edit_points.h"
 #include "editor/editor.h"
+#include "editor/junction_control.h"
 #include "editor/selection.h"
 #include "editor/tools/road_tool.h"
 #include "model/sign_catalogue.h"
@@ -58,7 +59,7 @@ void controlMenu(Editor& editor, Node& node) {
     for (int i = 0; i < kJunctionControlCount; ++i) {
         const auto control = JunctionControl(i);
         if (ImGui::MenuItem(junctionControlName(control), nullptr, node.control == control))
-            edit(editor, [&](Network&) { node.control = control; });
+            controlJunctions(editor, {node.id}, control);
     }
     ImGui::EndMenu();
 }

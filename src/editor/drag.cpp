@@ -14,6 +14,7 @@
 #include "editor/edit_points.h"
 #include "editor/editor.h"
 #include "editor/neighbours.h"
+#include "editor/panels/conform_terrain.h"
 #include "editor/picking.h"
 #include "editor/selection.h"
 #include "editor/tools/lane_middle.h"
@@ -219,16 +220,35 @@ void mergeInto(Editor& editor, uint32_t keep, uint32_t drop) {
     editor.toast("Merged nodes", 2);
 }
 
-void finish(Editor& editor) {
-    const Drag& drag = editor.drag;
-    if (!drag.moved) return;
-    keepPlaces(editor);
-    if (drag.target.kind != SelKind::Node) return;
-    const uint32_t node = drag.target.id;
-    if (drag.snapNode)
-        mergeInto(editor, drag.snapNode, node);
+void finishNode(Editor& editor, uint32_t node) {
+    if (editor.drag.snapNode)
+        mergeInto(editor, editor.drag.snapNode, node);
     else if (editor.work->neighbours->hoveredGhost >= 0 && editor.network.degree(node) == 1)
         bindNode(editor, node, editor.work->neighbours->hoveredGhost);
+}
+
+// The nodes whose roads went along.
+std::vector<uint32_t> movedNodes(const Editor& editor) {
+    const Network::IndexScope index(editor.network);
+    std::vector<uint32_t> nodes;
+    const auto add = [&](const Sel& moved) {
+        if (moved.kind == SelKind::Node) return nodes.push_back(moved.id);
+        const Road* road =
+            moved.kind == SelKind::Road || moved.kind == SelKind::CurvePoint ? editor.network.road(moved.id) : nullptr;
+        if (road) nodes.insert(nodes.end(), {road->a, road->b});
+    };
+    add(editor.drag.snapNode ? Sel{SelKind::Node, editor.drag.snapNode, -1} : editor.drag.target);
+    for (const Sel& point : editor.drag.points) add(point);
+    std::ranges::sort(nodes);
+    nodes.erase(std::unique(nodes.begin(), nodes.end()), nodes.end());
+    return nodes;
+}
+
+void finish(Editor& editor) {
+    if (!editor.drag.moved) return;
+    keepPlaces(editor);
+    if (editor.drag.target.kind == SelKind::Node) finishNode(editor, editor.drag.target.id);
+    uncoverRoads(editor, movedNodes(editor));
 }
 
 }  // namespace

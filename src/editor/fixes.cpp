@@ -8,6 +8,7 @@
 #include "editor/fixes.h"
 #include "editor/overlay/callouts.h"
 #include "editor/overlay/join_preview.h"
+#include "editor/panels/conform_terrain.h"
 #include "editor/panels/junction_editor.h"
 #include "editor/panels/validation.h"
 #include "editor/selection.h"
@@ -53,6 +54,14 @@ void previewJoin(Editor& editor, const DiagFix& fix) {
     editor.work->joinPreview->joinPreviewFrame = ImGui::GetFrameCount();
 }
 
+// Roads that were moved or given another height would run through the ground. `node` is a new junction, or 0.
+void makeRoomAfter(Editor& editor, const DiagFix& fix, uint32_t node) {
+    if (node) return shapeGroundAround(editor, {node});
+    const bool moves = fix.type == DiagFix::kSmoothCurve || fix.type == DiagFix::kEvenGrade;
+    const Road* road = moves ? editor.network.road(fix.id) : nullptr;
+    if (road) shapeGroundAround(editor, {road->a, road->b});
+}
+
 }  // namespace
 
 bool opensTool(const DiagFix& fix) {
@@ -93,6 +102,7 @@ void applyFix(Editor& editor, const DiagFix& fix) {
     };
     if (!edit(editor, mend)) return editor.toast(fix.label + ": nothing to change", 3);
     if (node) selectOnly(editor, {SelKind::Node, node, -1});
+    makeRoomAfter(editor, fix, node);
     editor.work->findings->revalidate = true;
     trafficChanged(editor);
     editor.work->callouts->expandedCallout.clear();

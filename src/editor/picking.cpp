@@ -239,9 +239,9 @@ bool Editor::rayTerrain(const Ray& ray, glm::vec3& out) const {
     for (int i = 0; i < kMarchSteps; ++i) {
         const float next = t + std::max(0.4f * terrain.cell, std::min(0.004f * t, 6.f));
         const glm::vec3 p = at(next);
-        if (next > kFarthestGround || (p.y < bottom && ray.dir.y <= 0)) break;
+        if (next > kFarthestGround) break;
         if (p.y > top && ray.dir.y >= 0) return false;
-        if (belowGround(terrain, p)) {
+        if (belowGround(terrain, p)) {  // asked first: from high above, one step may pass all the ground
             float above = t, below = next;
             for (int step = 0; step < 24; ++step) {
                 const float middle = (above + below) / 2;
@@ -251,6 +251,7 @@ bool Editor::rayTerrain(const Ray& ray, glm::vec3& out) const {
             out.y = terrain.heightAt(out.x, out.z);
             return true;
         }
+        if (p.y < bottom && ray.dir.y <= 0) break;
         t = next;
     }
     return rayPlane(ray, 0, out);

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <glm/geometric.hpp>
+#include <iterator>
 #include <unordered_map>
 #include <unordered_set>
 #include <utility>
@@ -90,6 +91,24 @@ public:
     }
 
     std::vector<Cutting> run() {
+        openAll();
+        addDecks();
+        inParallel(cuttings_.size(), [&](size_t i) { finish(cuttings_[i]); });
+        cuttings_.insert(cuttings_.end(), std::move_iterator(tubeEnds_.begin()), std::move_iterator(tubeEnds_.end()));
+        std::ranges::stable_sort(cuttings_, {}, &Cutting::road);
+        return std::move(cuttings_);
+    }
+    // The same without walls.
+    std::vector<Cutting> openGround() {
+        walls_ = false;
+        openAll();
+        for (Cutting& cutting : cuttings_) setBox(cutting);
+        std::ranges::stable_sort(cuttings_, {}, &Cutting::road);
+        return std::move(cuttings_);
+    }
+
+private:
+    void openAll() {
         for (const Tunnel* tunnel : found_) leave(*tunnel);
         for (size_t known = 0; known < stretches_.size();) {
             const size_t first = std::exchange(known, stretches_.size());
@@ -99,14 +118,8 @@ public:
         std::erase_if(stretches_, [](const Stretch& stretch) { return !(stretch.to - stretch.from > 0.1f); });
         for (const Stretch& stretch : stretches_) addStretch(stretch);
         for (const uint32_t node : pits_) addPit(*map_.node(node));
-        addDecks();
-        inParallel(cuttings_.size(), [&](size_t i) { finish(cuttings_[i]); });
-        cuttings_.insert(cuttings_.end(), std::move_iterator(tubeEnds_.begin()), std::move_iterator(tubeEnds_.end()));
-        std::ranges::stable_sort(cuttings_, {}, &Cutting::road);
-        return std::move(cuttings_);
     }
 
-private:
     struct Tube {
         float from, to, radius;
     };
@@ -279,13 +292,22 @@ private:
             left.push_back(at.pos + row.left * at.side);
             right.push_back(at.pos + row.right * at.side);
         }
-        for (int i = 0; i < steps; ++i) {
-            floors_.addQuad({left[i], left[i + 1], right[i + 1], right[i]});
-            addWall(cutting, left[i], left[i + 1]);
-            addWall(cutting, right[i + 1], right[i]);
+        if (walls_) {
+            for (int i = 0; i < steps; ++i) {
+                floors_.addQuad({left[i], left[i + 1], right[i + 1], right[i]});
+                addWall(cutting, left[i], left[i + 1]);
+                addWall(cutting, right[i + 1], right[i]);
+            }
+            addEnd(cutting, stretch, false);
+            addEnd(cutting, stretch, true);
         }
-        addEnd(cutting, stretch, false);
-        addEnd(cutting, stretch, true);
+        const auto reachIntoWall = [&](glm::vec3& l, glm::vec3& r, float s, float way) {
+            const glm::vec3 on = way * kWallThickness / 2 * stretch.geo->curve.at(s).dir;
+            l += on;
+            r += on;
+        };
+        if (stretch.tunnelFrom > 0 || stretch.deadFrom) reachIntoWall(left.front(), right.front(), stretch.from, -1);
+        if (stretch.tunnelTo > 0 || stretch.deadTo) reachIntoWall(left.back(), right.back(), stretch.to, 1);
         openGround(cutting, left, right);
     }
 
@@ -342,7 +364,7 @@ private:
             return;
         }
         const float middle = (row.left + row.right) / 2;
-        const auto arch = [&](float lateral) { return dead ? 0 : archAt(radius, lateral - middle); };
+        const auto arch = [&](float lateral) { return dead ? 0 : archAt(radius + kTubeWall / 2, lateral - middle); };
         const float beyond = dead ? kWallThickness : 0;
         if (dead) {  // the walls beside the road reach as far, or the corners would be open
             const glm::vec3 l = at.pos + row.left * at.side, r = at.pos + row.right * at.side, on = beyond * at.dir;
@@ -396,8 +418,10 @@ private:
                 add(Triangle{corner(0), corner(1), corner(2)});
             }
         };
-        fill([&](const Triangle& triangle) { floors_.add(triangle, node.pos.y); });
-        addMouths(node, roads);
+        if (walls_) {
+            fill([&](const Triangle& triangle) { floors_.add(triangle, node.pos.y); });
+            addMouths(node, roads);
+        }
         const std::vector<glm::vec3> rim = outline;
         for (size_t i = 0; i < rim.size(); ++i) {
             const glm::vec2 along = inPlan(rim[(i + 1) % rim.size()] - rim[(i + rim.size() - 1) % rim.size()]);
@@ -499,6 +523,9 @@ private:
             walls.push_back(wall);
         }
         cutting.walls = std::move(walls);
+        setBox(cutting);
+    }
+    static void setBox(Cutting& cutting) {
         Extent extent;
         for (const Triangle& triangle : cutting.open)
             for (const glm::vec2& p : triangle) extent = {glm::min(extent.min, p), glm::max(extent.max, p)};
@@ -517,8 +544,18 @@ private:
     std::vector<uint32_t> pits_;  // open junctions under ground, in the order in which they were found
     std::unordered_set<uint32_t> entered_;
     std::vector<Cutting> cuttings_, tubeEnds_;
+    bool walls_ = true;  // whether they are wanted
     Floors floors_, decks_;
 };
+
+// In the order of the map.
+std::vector<const Road*> roadsOf(const Network& map, const std::vector<uint32_t>& ids) {
+    std::vector<const Road*> roads;
+    for (const uint32_t id : ids)
+        if (const Road* road = map.road(id)) roads.push_back(road);
+    std::ranges::sort(roads);
+    return roads;
+}
 
 // The face towards the road, the top, and the back above the ground.
 void buildWall(MeshData& mesh, const Cutting::Wall& wall) {
@@ -532,7 +569,8 @@ void buildWall(MeshData& mesh, const Cutting::Wall& wall) {
     };
     add({at(wall.a, wall.a.y - kFoot), a, b, at(wall.b, wall.b.y - kFoot)}, in);
     add({a, a + out, b + out, b}, kUp);
-    add({b + out, a + out, a + out - kBack * kUp, b + out - kBack * kUp}, -in);
+    const auto back = [](const glm::vec3& foot, float top) { return std::max(top - kBack, foot.y - kFoot); };
+    add({b + out, a + out, at(a + out, back(wall.a, a.y)), at(b + out, back(wall.b, b.y))}, -in);
 }
 
 void buildFloor(RoadBuild& build, const std::vector<Row>& rows, bool left) {
@@ -559,11 +597,25 @@ std::vector<Cutting> findCuttings(const GeoCache& cache, const Network& map) {
 }
 
 std::vector<Cutting> findCuttings(const GeoCache& cache, const Network& map, const std::vector<uint32_t>& ids) {
-    std::vector<const Road*> roads;
-    for (const uint32_t id : ids)
-        if (const Road* road = map.road(id)) roads.push_back(road);
-    std::ranges::sort(roads);
-    return CuttingFinder(cache, map, std::move(roads)).run();
+    return CuttingFinder(cache, map, roadsOf(map, ids)).run();
+}
+
+std::vector<Cutting> openGround(const GeoCache& cache, const Network& map, const std::vector<Cutting>& before,
+                                const std::vector<TerrainRegion>& places) {
+    std::vector<uint32_t> roads;
+    const auto add = [&](const std::vector<uint32_t>& more) {
+        roads.insert(roads.end(), more.begin(), more.end());
+        std::ranges::sort(roads);
+        roads.erase(std::unique(roads.begin(), roads.end()), roads.end());
+    };
+    for (const TerrainRegion& place : places)
+        add(cache.roadBoxes.touching({place.minX, 0, place.minZ}, {place.maxX, 0, place.maxZ}));
+    add(sunkenWith(cache, map, roads));
+    std::vector<Cutting> cuttings = CuttingFinder(cache, map, roadsOf(map, roads)).openGround();
+    std::ranges::copy_if(before, std::back_inserter(cuttings),
+                         [&](const Cutting& cutting) { return !std::ranges::binary_search(roads, cutting.road); });
+    std::ranges::stable_sort(cuttings, {}, &Cutting::road);
+    return cuttings;
 }
 
 std::vector<uint32_t> sunkenWith(const GeoCache& cache, const Network& map, const std::vector<uint32_t>& roads) {

@@ -4,12 +4,17 @@
 #include <vector>
 
 #include "geometry/geo_cache.h"
+#include "model/terrain_sculpt.h"
 
 // All of a map, in the order of their roads' ids.
 std::vector<Cutting> findCuttings(const GeoCache& cache, const Network& map);
 
 // Those of some roads, which `sunkenWith` found.
 std::vector<Cutting> findCuttings(const GeoCache& cache, const Network& map, const std::vector<uint32_t>& roads);
+
+// Where the ground is open along all roads of a map, after it has changed at `places`: cuttings without new walls.
+std::vector<Cutting> openGround(const GeoCache& cache, const Network& map, const std::vector<Cutting>& before,
+                                const std::vector<TerrainRegion>& places);
 
 // The roads whose cuttings can depend on the given ones: those under ground that meet them or lie beside them, and so on. In the
 // order of their ids, as the given ones are.

@@ -9,6 +9,7 @@
 #include "geometry/junction_mesh.h"
 #include "geometry/lane_connections.h"
 #include "geometry/parallel.h"
+#include "geometry/traffic_lights.h"
 #include "model/carriageway.h"
 #include "model/junction_size.h"
 
@@ -519,6 +520,7 @@ void makeJunction(GeoCache& cache, const Network& map, const RoadItemIndex& item
         finishEnd(end, kind, cache.roads.at(end.road->id));
         if (neighbours) takeRoom(end, cache.roads.at(end.road->id).sidewalks);
         if (end.tooShort) geo.tooShort.push_back(end.road->id);
+        end.light = node.control == JunctionControl::Signals && hasTrafficLight(map, cache, node, end.road->id);
     }
     geo.ringRadius = ring.radius;
     geo.ringLanes = ring.lanes;

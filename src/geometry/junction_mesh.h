@@ -60,6 +60,7 @@ struct JunctionEnd {
     bool meetsNext = false;             // its carriageway and the next one's run into each other outside the ring
     bool joinedToNext = false;          // both lead to one node, too near to each other for verges between them
     float roomLeft = 1, roomRight = 1;  // the shares that neighbours leave of its sidewalks
+    bool light = false;                 // a traffic light stands there
 
     // The corners of the road's surface at the trim.
     CurveSample frame;

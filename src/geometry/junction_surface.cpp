@@ -326,24 +326,14 @@ float signalPlace(const JunctionEnd& end, bool drivesLeft) {
     return drivesLeft ? edge - inwards : edge + inwards;
 }
 
-// Whether the road lies inside a large crossing of several nodes: nobody waits there, but at the crossing's outer edge.
-bool insideCrossing(const Network& map, const Node& node, const JunctionEnd& end) {
-    constexpr float kShortestWait = 12;  // m
-    const float length = end.curve->length;
-    if (length < kShortestWait) return true;
-    if (length > kLongestLink || length - 2 * end.trim >= kShortestWait) return false;
-    const Node* far = map.node(end.road->a == node.id ? end.road->b : end.road->a);
-    return far && far->control == JunctionControl::Signals && far->isIntersection(map);
-}
-
-// One for the traffic of each road, on its side behind its stop line.
-void placeSignalHeads(const Network& map, const Node& node, const std::vector<JunctionEnd>& ends, MeshData& mesh) {
+// Each on the side of the traffic that waits there, behind its stop line.
+void placeSignalHeads(const Network& map, const std::vector<JunctionEnd>& ends, MeshData& mesh) {
     constexpr float kBeyondTrim = 0.8f;  // m
     const bool drivesLeft = countryProfile(map.country).drivesLeft;
     const int model = catalogIndex("traffic-light");
     const float scale = catalogScale("traffic-light");
     for (const JunctionEnd& end : ends) {
-        if (end.section.lanes.empty() || insideCrossing(map, node, end)) continue;
+        if (!end.light) continue;
         const CurveSample frame = frameAt(end, end.trim + kBeyondTrim);
         const float lateral = signalPlace(end, drivesLeft);
         const glm::vec3 foot = frame.pos + frame.side * lateral + kUp * end.section.heightAt(0, lateral);
@@ -392,5 +382,5 @@ void buildJunctionSurface(const Network& map, const RoadItemIndex& items, const 
     dropFolds(geo.mesh, true);
     if (roundabout) buildCavern(map, items, node, ends, geo.outline, geo.mesh);
     buildColumn(map, items, node, ends, geo.mesh);
-    if (node.control == JunctionControl::Signals && ends.size() >= 3) placeSignalHeads(map, node, ends, geo.mesh);
+    if (node.control == JunctionControl::Signals && ends.size() >= 3) placeSignalHeads(map, ends, geo.mesh);
 }

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <array>
 #include <atomic>
-#include <unordered_set>
 #include <utility>
 
 #include "geometry/cuttings.h"
@@ -152,12 +151,7 @@ private:
         for (size_t i = 0; i < blocks; ++i) block(i);
     }
 
-    // m beside a surface over which the ground goes back to its own height, once it was moved that far.
-    float bankWidth(float climb) const {
-        constexpr float kRun = 2.5f, kWidest = 60;  // m per m, at least; m, beyond which a wall is no bank any more
-        if (!(shape_.banks > 0)) return 0;
-        return std::max(shape_.banks, std::min(kRun * std::abs(climb), kWidest));
-    }
+    float bankWidth(float climb) const { return shape_.banks > 0 ? ::bankWidth(shape_.banks, climb) : 0; }
 
     // m beside a body up to the last sample that can change.
     float roomBeside(const RoadBody& body) const {
@@ -438,26 +432,35 @@ private:
     std::vector<uint8_t> rules_;
 };
 
+// Where a road runs in cuttings, from station to station.
+std::vector<std::pair<float, float>> stretchesOf(const std::vector<Cutting>& cuttings, uint32_t road) {
+    std::vector<std::pair<float, float>> stretches;
+    for (const Cutting& cutting : std::ranges::equal_range(cuttings, road, {}, &Cutting::road))
+        if (!cutting.rows.empty()) stretches.emplace_back(cutting.rows.front().s, cutting.rows.back().s);
+    return stretches;
+}
+
 }  // namespace
 
 std::vector<TerrainRegion> shapeGround(Network& map, const GeoCache& built, const std::vector<uint32_t>& roads,
                                        const GroundShape& shape) {
     // Where a road was just drawn, the other ones' cuttings stay.
-    const auto round = [&](const std::vector<Cutting>& cuttings) {
-        if (cuttings.empty() || std::isfinite(shape.deepestCut)) return GroundShaper(map, built, cuttings, roads, shape).run();
-        return GroundShaper(map, built, keptCuttings(map, built, cuttings), roads, shape).run();
+    const auto round = [&](const std::vector<uint32_t>& some, const std::vector<Cutting>& cuttings) {
+        if (cuttings.empty() || std::isfinite(shape.deepestCut)) return GroundShaper(map, built, cuttings, some, shape).run();
+        return GroundShaper(map, built, keptCuttings(map, built, cuttings), some, shape).run();
     };
-    std::vector<TerrainRegion> changed = round(built.cuttings);
-    const std::unordered_set<uint32_t> asked(roads.begin(), roads.end());
-    if (changed.empty() ||
-        std::ranges::none_of(built.cuttings, [&](const Cutting& cutting) { return asked.contains(cutting.road); }))
-        return changed;
+    std::vector<TerrainRegion> changed = round(roads, built.cuttings), last = changed;
     // Where the ground came down, cuttings can end earlier now. What lies beyond is laid free, too.
     constexpr int kMostRounds = 4;
-    for (int i = 0; i < kMostRounds; ++i) {
-        const std::vector<TerrainRegion> more = round(findCuttings(built, map));
-        if (more.empty()) break;
-        changed.insert(changed.end(), more.begin(), more.end());
+    std::vector<Cutting> cuttings = built.cuttings;
+    std::vector<uint32_t> sunken = roads;
+    std::erase_if(sunken, [&](uint32_t road) { return stretchesOf(cuttings, road).empty(); });
+    for (int i = 0; i < kMostRounds && !sunken.empty() && !last.empty(); ++i) {
+        const std::vector<Cutting> before = std::exchange(cuttings, openGround(built, map, cuttings, last));
+        std::erase_if(sunken, [&](uint32_t road) { return stretchesOf(before, road) == stretchesOf(cuttings, road); });
+        if (sunken.empty()) break;
+        last = round(sunken, cuttings);
+        changed.insert(changed.end(), last.begin(), last.end());
     }
     return changed;
 }

@@ -139,12 +139,18 @@ void buildLanes(RoadBuild& build, const std::vector<Line>& lines) {
     }
 }
 
+// The sides of a raised lane are kerbs, but a barrier is the same concrete all round.
+const glm::vec3& kerbTint(const Lane& raised) {
+    return raised.type == LaneType::Barrier ? laneInfo(raised.type).tint : kCurbTint;
+}
+
 void buildKerbs(RoadBuild& build, const std::vector<Line>& lines) {
     for (int i = 1; i < build.lanes; ++i) {
         const float left = build.road.profile.lanes[i - 1].height, right = build.road.profile.lanes[i].height;
         if (std::abs(left - right) < kNoStep) continue;
-        wallStrip(build, lines[i], std::min(left, right), left > right ? i - 1 : i, left > right ? 1.f : -1.f, kCurbTint,
-                  kMaterialConcrete, 0, lines[i].size() - 1);
+        const int raised = left > right ? i - 1 : i;
+        wallStrip(build, lines[i], std::min(left, right), raised, left > right ? 1.f : -1.f,
+                  kerbTint(build.road.profile.lanes[raised]), kMaterialConcrete, 0, lines[i].size() - 1);
     }
 }
 
@@ -178,8 +184,9 @@ void buildEndCap(MeshData& mesh, const Terrain& ground, const CurveSample& sampl
     if (kind == EndKind::Open) return;
     const int lanes = static_cast<int>(section.lanes.size());
     for (int i = 0; i < lanes; ++i) {
-        const float height = section.lanes[i].height;
-        if (height > kNoStep) endFace(mesh, sample, section.laneLeft(i), section.laneLeft(i + 1), 0, height, facing, kCurbTint);
+        const Lane& lane = section.lanes[i];
+        if (lane.height > kNoStep)
+            endFace(mesh, sample, section.laneLeft(i), section.laneLeft(i + 1), 0, lane.height, facing, kerbTint(lane));
     }
     if (kind != EndKind::Closed) return;
     if (!sideStands(ground, sample.pos))

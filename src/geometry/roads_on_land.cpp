@@ -8,6 +8,7 @@
 #include "geometry/raised_roads.h"
 #include "geometry/road_ground.h"
 #include "geometry/road_points.h"
+#include "geometry/tunnel_cover.h"
 #include "model/stop.h"
 
 namespace {
@@ -111,4 +112,5 @@ void layOnLand(Network& map, Terrain land) {
     shapeGround(map, geo, carried);
     // Where a ramp sank only a little, no cutting holds the ground.
     shapeGround(map, geo, changed, {.banks = 4, .deepestCut = 0.5f, .highestFill = 0});
+    coverTunnels(map, geo);
 }

@@ -210,7 +210,8 @@ void addRings(Tube& tube) {
     };
     constexpr int kFinePerStep = static_cast<int>(kStep / kFineStep);
     const float fine = kFineReach * tube.radius;
-    if (tube.reachA > 0) addRing(span.s0 - tube.reachA);
+    const float beforeStart = span.startOpen ? tube.reachA : kPortalDepth, afterEnd = span.endOpen ? tube.reachB : kPortalDepth;
+    if (beforeStart > 0) addRing(span.s0 - beforeStart);
     for (int k = 0; k < kMostStations;) {
         const float s = span.s0 + static_cast<float>(k) * kFineStep;
         if (!(s < span.s1)) break;
@@ -218,7 +219,7 @@ void addRings(Tube& tube) {
         k += (span.startOpen && s - span.s0 < fine) || (span.endOpen && span.s1 - s < fine) ? 1 : kFinePerStep;
     }
     addRing(span.s1);
-    if (tube.reachB > 0) addRing(span.s1 + tube.reachB);
+    if (afterEnd > 0) addRing(span.s1 + afterEnd);
 }
 
 // The road's edge and the foot of the tube's wall beside it, at the height of the outer lane.

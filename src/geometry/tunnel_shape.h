@@ -26,7 +26,8 @@ inline constexpr float kTunnelAxisDepth = kSlabDepth;  // m
 
 TunnelShape tunnelShapeOf(const Network& map, const Tunnel& tunnel, const Road& road, const Curve& curve, float s0, float s1);
 
-inline constexpr float kTubeWall = 0.6f;  // m, the thickness of its shell
+inline constexpr float kTubeWall = 0.6f;      // m, the thickness of its shell
+inline constexpr float kPortalDepth = 0.05f;  // m by which a free end stands out of the wall around it
 
 // Part of the wall counts as inside.
 inline constexpr float kTubeMargin = 0.3f;  // m

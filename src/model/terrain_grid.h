@@ -91,3 +91,9 @@ inline float bankWeight(float beyondEdge, float width) {
     const float u = std::clamp(1 - beyondEdge / width, 0.f, 1.f);
     return u * u * (3 - 2 * u);
 }
+
+// m over which ground that was moved so far goes back to its own height: `least`, and more where that would be a wall.
+inline float bankWidth(float least, float climb) {
+    constexpr float kRun = 2.5f, kWidest = 60;  // m per m; m, beyond which a wall is no bank any more
+    return std::max(least, std::min(kRun * std::abs(climb), kWidest));
+}

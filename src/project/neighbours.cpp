@@ -74,11 +74,17 @@ Wanted wantedAt(const std::vector<Seam>& seams, const glm::vec2& p, float band) 
 // blended one beside them.
 void keepGroundOfRoads(Terrain& terrain, const Terrain& before, const Network& map, const GeoCache& built,
                        const TerrainRegion& changed) {
-    constexpr float kBanks = 12;  // m
+    constexpr float kBanks = 12;  // m, at least
     const float verge = 2 * terrain.cell;
-    const glm::vec3 low(changed.minX - kBanks, 0, changed.minZ - kBanks), high(changed.maxX + kBanks, 0, changed.maxZ + kBanks);
     std::vector<float> kept(terrain.heights->size());  // the share of the ground that stays
-    const auto keep = [&](size_t i, float beside) { kept[i] = std::max(kept[i], bankWeight(beside - verge, kBanks)); };
+    const auto moved = [&](size_t i) { return groundAt(terrain, i) - groundAt(before, i); };
+    const auto keep = [&](size_t i, float beside) {
+        kept[i] = std::max(kept[i], bankWeight(beside - verge, bankWidth(kBanks, moved(i))));
+    };
+    float most = 0;  // m
+    for (size_t i = 0; i < kept.size(); ++i) most = std::max(most, std::abs(moved(i)));
+    const float reach = verge + bankWidth(kBanks, most);
+    const glm::vec3 low(changed.minX - reach, 0, changed.minZ - reach), high(changed.maxX + reach, 0, changed.maxZ + reach);
 
     for (const uint32_t id : built.roadBoxes.touching(low, high)) {
         const RoadGeo* geo = built.road(id);
@@ -90,7 +96,7 @@ void keepGroundOfRoads(Terrain& terrain, const Terrain& before, const Network& m
             line.push_back(inPlan(at.pos));
             widest = std::max({widest, -road->profile.edge(0, at.s), road->profile.edge(laneCount(road->profile), at.s)});
         }
-        forSamplesAlong(terrain, line, widest + verge + kBanks,
+        forSamplesAlong(terrain, line, widest + reach,
                         [&](size_t i, const glm::vec2&, float distance, float) { keep(i, distance - widest); });
     }
     for (const uint32_t id : built.nodeBoxes.touching(low, high)) {
@@ -98,7 +104,7 @@ void keepGroundOfRoads(Terrain& terrain, const Terrain& before, const Network& m
         std::vector<glm::vec2> outline;
         for (const glm::vec3& corner : junction.outline) outline.push_back(inPlan(corner));
         const Extent extent = extentOf(outline);
-        const SampleBox box = samplesIn(terrain, extent.min - verge - kBanks, extent.max + verge + kBanks);
+        const SampleBox box = samplesIn(terrain, extent.min - reach, extent.max + reach);
         forSamples(terrain, box, [&](size_t i, const glm::vec2& p) { keep(i, polygonDistance(outline, p)); });
     }
     float* heights = terrain.mutableData();

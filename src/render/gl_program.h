@@ -10,7 +10,8 @@ bool drawnBySoftware();  // there is no graphics card: Mesa draws on the process
 
 class GlProgram {
 public:
-    bool build(const std::string& vertex, const std::string& fragment, std::string* error);  // the error is the driver's log
+    // The error is the driver's log. Most programs have no geometry stage.
+    bool build(const std::string& vertex, const std::string& fragment, std::string* error, const std::string& geometry = "");
     void destroy();
     void use() const;
 

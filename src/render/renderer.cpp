@@ -25,9 +25,11 @@ constexpr int kThumbnailSize = 128;  // px
 bool buildPrograms(Renderer::State& s, std::string* error) {
     using namespace shaders;
     return s.surface.build(surfaceVertex(), surfaceFragment(), error) && s.water.build(surfaceVertex(), waterFragment(), error) &&
-           s.paint.build(paintVertex(), paintFragment(), error) && s.model.build(modelVertex(), modelFragment(), error) &&
-           s.sky.build(skyVertex(), skyFragment(), error) && s.outline.build(skyVertex(), outlineFragment(), error) &&
-           s.plain.build(plainVertex(), plainFragment(), error) && s.underlay.build(underlayVertex(), underlayFragment(), error);
+           s.paint.build(paintVertex(), paintFragment(), error) &&
+           s.paintLabels.build(paintVertex(), paintFragment(), error, paintLabelGeometry()) &&
+           s.model.build(modelVertex(), modelFragment(), error) && s.sky.build(skyVertex(), skyFragment(), error) &&
+           s.outline.build(skyVertex(), outlineFragment(), error) && s.plain.build(plainVertex(), plainFragment(), error) &&
+           s.underlay.build(underlayVertex(), underlayFragment(), error);
 }
 
 void mix(uint64_t& stamp, uint64_t value) { stamp = (stamp ^ value) * 0x9e3779b97f4a7c15ull + (stamp >> 29); }
@@ -145,9 +147,10 @@ bool Renderer::init(const std::string& root, std::string* error) {
 void Renderer::shutdown() {
     if (!state_) return;
     for (auto& [geo, scene] : state_->maps) scene->release();
-    glUseProgram(0);  // or the last one would stay
-    for (GlProgram* program : {&state_->surface, &state_->water, &state_->paint, &state_->model, &state_->sky, &state_->outline,
-                               &state_->plain, &state_->underlay})
+    state_->paintLabels.use();  // Mesa keeps what came after its geometry stage until that stage changes once more
+    glUseProgram(0);            // or the last one would stay
+    for (GlProgram* program : {&state_->surface, &state_->water, &state_->paint, &state_->paintLabels, &state_->model,
+                               &state_->sky, &state_->outline, &state_->plain, &state_->underlay})
         program->destroy();
     for (GpuMesh* mesh : {&state_->previewSurface, &state_->previewPaint, &state_->previewSigns, &state_->emphasis})
         mesh->destroy();

@@ -33,7 +33,7 @@ struct MapScene {
 };
 
 struct Renderer::State {
-    GlProgram surface, water, paint, model, sky, outline, plain, underlay;
+    GlProgram surface, water, paint, paintLabels, model, sky, outline, plain, underlay;
     uint32_t asphalt = 0, concrete = 0, soil = 0;  // textures
     uint32_t noVertices = 0;                       // vertex array of passes that fill the picture
     PictureTarget target;

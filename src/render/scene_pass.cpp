@@ -240,12 +240,13 @@ void uploadPreview(Frame& frame) {
 }
 
 void drawPaint(Frame& frame) {
-    GlProgram& program = frame.state.paint;
     FrameStats& stats = frame.renderer.stats;
     SceneTiles& tiles = frame.scene.tiles;
 
-    begin(frame, program, kPullPaint);
-    program.set("uSigns", 0);
+    GlProgram& paint = frame.look == shaders::kSemantic ? frame.state.paintLabels : frame.state.paint;
+    begin(frame, paint, kPullPaint);
+    paint.set("uPixels", glm::vec2(frame.state.target.width, frame.state.target.height));
+    paint.set("uSigns", 0);
     bindTexture(kPictureUnit, GL_TEXTURE_2D, frame.renderer.decalAtlas);
     blendColours(frame.look != shaders::kSemantic);
     glDepthMask(GL_FALSE);
@@ -255,8 +256,9 @@ void drawPaint(Frame& frame) {
     glDepthMask(GL_TRUE);
     blendColours(false);
 
+    GlProgram& program = frame.state.paint;
+    begin(frame, program, 0);
     program.set("uSigns", 1);
-    program.set("uPull", 0.f);
     bindTexture(kPictureUnit, GL_TEXTURE_2D, frame.renderer.signAtlas);
     tiles.draw(SceneTiles::Signs, frame.geo, frame.frustum, stats);
     if (frame.preview) drawMesh(frame, frame.state.previewSigns);

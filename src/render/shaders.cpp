@@ -100,6 +100,16 @@ std::string semanticFunction() {
     return text + "    return " + classColour(SemClass::Terrain) + ";\n}\n";
 }
 
+// What the stages that draw paint hand on, by place: the names differ where a stage reads three corners at once.
+std::string paintVaryings(const std::string& way) {
+    const char* const values[] = {"vec3 vPos", "vec3 vNormal", "vec2 vUv", "vec4 vRect", "vec4 vParams", "vec4 vTint"};
+    constexpr int kFirstFlat = 3;
+    std::string text;
+    for (int i = 0; i < 6; ++i)
+        text += "layout(location = " + std::to_string(i) + (i < kFirstFlat ? ") " : ") flat ") + way + " " + values[i] + ";\n";
+    return text;
+}
+
 }  // namespace
 
 namespace shaders {
@@ -154,11 +164,11 @@ bool openGround(vec3 p) {
             if (insideTriangle(a.xy, a.zw, end.xy, p.xz)) return true;
             continue;
         }
-        vec3 b = end.xyz;
-        vec3 along = b - a.xyz, to = p - a.xyz;
-        float t = dot(to, along) / dot(along, along);
+        // Tubes end plumb, also where they slope.
+        vec2 along = end.xz - a.xz;
+        float t = dot(p.xz - a.xz, along) / dot(along, along);
         if (t < 0.0 || t > 1.0) continue;
-        if (length(to - along * t) < a.w) return true;
+        if (distance(p, mix(a.xyz, end.xyz, t)) < a.w) return true;
     }
     return false;
 }
@@ -295,16 +305,13 @@ void main() {
 }
 
 std::string paintVertex() {
-    return std::string(kHeader) + kVertexCommon + R"(
+    return std::string(kHeader) + kVertexCommon + paintVaryings("out") + R"(
 layout(location = 0) in vec3 aPos;
 layout(location = 1) in vec3 aNormal;
 layout(location = 2) in vec2 aUv;
 layout(location = 3) in vec4 aRect;
 layout(location = 4) in vec4 aParams;
 layout(location = 5) in vec4 aTint;
-out vec3 vPos, vNormal;
-out vec2 vUv;
-flat out vec4 vRect, vParams, vTint;
 
 void main() {
     vPos = aPos;
@@ -318,11 +325,60 @@ void main() {
 )";
 }
 
+// Labels do not blend, so a line thinner than a pixel would fall apart into dots: it is drawn a pixel wide. It grows within its
+// own plane, and only so far that the lanes beside it stay what they are.
+std::string paintLabelGeometry() {
+    return std::string(kHeader) + paintVaryings("out") + R"(
+layout(triangles) in;
+layout(triangle_strip, max_vertices = 3) out;
+layout(location = 0) in vec3 pos[];
+layout(location = 1) in vec3 normal[];
+layout(location = 2) in vec2 uv[];
+layout(location = 3) flat in vec4 rect[];
+layout(location = 4) flat in vec4 params[];
+layout(location = 5) flat in vec4 tint[];
+uniform vec2 uPixels;              // the picture's size
+
+const float kMostGrowth = 8.0;     // times its width: a line of 12 cm covers a third of a lane at most
+const float kSmallestArea = 1e-4;  // px, below which a triangle has no direction
+
+// How far the edge of the line moves outwards, in px and depth.
+vec3 growth() {
+    bool line = params[0].x > 0.0 || params[0].z > 0.0;
+    if (!line || min(min(gl_in[0].gl_Position.w, gl_in[1].gl_Position.w), gl_in[2].gl_Position.w) < 0.01) return vec3(0.0);
+    vec3 at[3];
+    for (int i = 0; i < 3; ++i) at[i] = gl_in[i].gl_Position.xyz / gl_in[i].gl_Position.w * vec3(uPixels * 0.5, 1.0);
+    vec3 a = at[1] - at[0], b = at[2] - at[0];
+    float area = a.x * b.y - a.y * b.x;
+    if (abs(area) < kSmallestArea) return vec3(0.0);
+    vec2 over = vec2(b.y, -b.x) / area, under = vec2(-a.y, a.x) / area;
+    vec2 across = (uv[1].y - uv[0].y) * over + (uv[2].y - uv[0].y) * under;  // of the line's width, per px
+    float width = 1.0 / length(across);
+    vec2 push = across * width * 0.5 * max(min(1.0, kMostGrowth * width) - width, 0.0);
+    return vec3(push, dot(push, a.z * over + b.z * under));
+}
+
+void main() {
+    vec3 outwards = growth() / vec3(uPixels * 0.5, 1.0);
+    for (int i = 0; i < 3; ++i) {
+        vPos = pos[i];
+        vNormal = normal[i];
+        vUv = uv[i];
+        vRect = rect[i];
+        vParams = params[i];
+        vTint = tint[i];
+        gl_ClipDistance[0] = gl_in[i].gl_ClipDistance[0];
+        gl_Position = gl_in[i].gl_Position;
+        gl_Position.xyz += outwards * (uv[i].y * 2.0 - 1.0) * gl_Position.w;
+        EmitVertex();
+    }
+    EndPrimitive();
+}
+)";
+}
+
 std::string paintFragment() {
-    return std::string(kHeader) + kLight + R"(
-in vec3 vPos, vNormal;
-in vec2 vUv;
-flat in vec4 vRect, vParams, vTint;
+    return std::string(kHeader) + kLight + paintVaryings("in") + R"(
 out vec4 oColour;
 uniform sampler2D uAtlas;
 uniform int uSigns;      // 1 for sign faces, 0 for paint on the road
@@ -333,8 +389,8 @@ void main() {
     float u;
     if (vParams.z > 0.0) {
         float m = mod(vUv.x, vParams.y + vParams.z);
-        if (m > vParams.y) discard;
-        u = m / vParams.y;
+        if (m > (uLook == 2 ? max(vParams.y, length(vec2(gx.x, gy.x))) : vParams.y)) discard;
+        u = min(m / vParams.y, 1.0);
         gx.x /= vParams.y; gy.x /= vParams.y;
     } else if (vParams.x > 0.0) {
         u = fract(vUv.x / vParams.x);

@@ -12,6 +12,7 @@ std::string surfaceVertex();
 std::string surfaceFragment();
 std::string waterFragment();
 std::string paintVertex();
+std::string paintLabelGeometry();  // between the two, for the semantic look
 std::string paintFragment();
 std::string modelVertex();
 std::string modelFragment();

@@ -41,7 +41,7 @@ std::vector<glm::vec3> simplified(const std::vector<glm::vec3>& axis) {
 struct Tube {
     std::vector<glm::vec3> axis;
     float radius;
-    float reachStart = 0, reachEnd = 0;  // m into tubes that it goes on into
+    float reachStart = kPortalDepth, reachEnd = kPortalDepth;  // m, or farther into tubes that it goes on into
 
     glm::vec3 dir(size_t piece) const {
         const glm::vec3 along = axis[piece + 1] - axis[piece];

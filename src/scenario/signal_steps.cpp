@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <set>
 
+#include "geometry/traffic_lights.h"
 #include "scenario/signal_controller.h"
 #include "scenario/signal_templates.h"
 
@@ -48,12 +49,11 @@ std::vector<SignalStep> programSteps(const SignalProgram& program, const std::ve
     return steps;
 }
 
-std::vector<SignalStep> phaseSteps(std::vector<SignalPhase> phases, const std::vector<RoadEnd>& ends) {
+std::vector<SignalStep> phaseSteps(const Network& map, const GeoCache& geo, const Node& node) {
     std::vector<uint32_t> approaches;
-    for (const RoadEnd& end : ends)
-        if (!end.inLanes.empty()) approaches.push_back(end.road);
-    if (phases.empty())
-        for (const uint32_t road : approaches) phases.push_back({.roads = {road}});
+    for (const uint32_t road : map.roadsAt(node.id))
+        if (hasTrafficLight(map, geo, node, road)) approaches.push_back(road);
+    const std::vector<SignalPhase> phases = signalPhases(map, geo, node);
 
     std::vector<SignalStep> steps;
     for (size_t i = 0; i < phases.size(); ++i) {
@@ -101,6 +101,6 @@ std::vector<SignalStep> signalSteps(const Network& map, const GeoCache& geo, uin
     if (!signalled(map, id)) return {};
     const Node& node = *map.node(id);
     const std::vector<RoadEnd> ends = roadEnds(map, geo, id);
-    if (!node.program.enabled || node.program.groups.empty()) return phaseSteps(node.phases, ends);
+    if (!node.program.enabled || node.program.groups.empty()) return phaseSteps(map, geo, node);
     return programSteps(node.program, headsOf(node.program, ends, nodeMoves(map, geo, node, ends)));
 }

@@ -9,6 +9,7 @@
 #include "document/map_file.h"
 #include "geometry/geo_cache.h"
 #include "model/network.h"
+#include "services/files.h"
 #include "services/platform.h"
 #include "services/process.h"
 #include "support/maps.h"
@@ -131,6 +132,20 @@ TEST(Cli, AnUnreadableMapFailsBeforeUsageIsJudged) {
         const ProcessResult run = korvantis({command, "/no such map.json"});
         EXPECT_EQ(1, run.code);
         EXPECT_EQ("cannot load /no such map.json: cannot open /no such map.json\n", run.errors);
+    }
+}
+
+TEST(Cli, AnImportThatFailsNamesTheFile) {
+    const std::string folder = std::getenv("KORVANTIS_HOME"), damaged = folder + "/damaged", map = folder + "/ground.json";
+    std::filesystem::create_directories(folder);
+    ASSERT_TRUE(replaceFile(damaged, "<osm><way"));
+    ASSERT_TRUE(saveNetwork(crossingMap(), map, nullptr));
+    const std::vector<std::string> cases[] = {
+        {"--import-osm", damaged, map}, {"--import-xodr", damaged, map}, {"--import-heightmap", map, damaged}};
+    for (const auto& arguments : cases) {
+        const ProcessResult run = korvantis(arguments);
+        EXPECT_EQ(1, run.code) << arguments[0];
+        EXPECT_TRUE(run.errors.starts_with(damaged + ": ")) << run.errors;
     }
 }
 

@@ -7,6 +7,7 @@
 #include <glm/geometric.hpp>
 
 #include "support/stage.h"
+#include "topology/lane_operations.h"
 
 namespace {
 
@@ -220,6 +221,22 @@ TEST(AutopilotRun, BrakesAtTheLimitOnlyWhereNobodyCouldHoldTheRoad) {
         EXPECT_LT(topSpeed(run, 165, 175), most / 3.6f) << limit;
         EXPECT_GT(topSpeed(run, 0, 150), 0.7f * limit / 3.6f) << "it brakes late";
     }
+}
+
+TEST(AutopilotRun, LeavesALaneThatEnds) {
+    Network map = longRoad();
+    collapseLanes(map.roads[0].profile, 2, 2, 1, 150, 40, false);
+    const Stage stage(std::move(map));
+    Scenario scenario;
+    scenario.duration = 30;
+    scenario.actors = {actorAt(stage.map.roads[0], 2, 20, 15)};
+    scenario.actors[0].ego = true;
+    const AutopilotRun run = runAutopilot(stage.map, stage.geo, {.scenario = &scenario});
+    EXPECT_TRUE(run.finished) << run.ending;
+    const Profile& profile = stage.map.roads[0].profile;
+    const glm::vec3 car = run.frames.back().car.pos;
+    EXPECT_GT(car.x, 300);
+    EXPECT_NEAR((profile.edge(1, car.x) + profile.edge(2, car.x)) / 2, car.z, 0.5f);
 }
 
 TEST(AutopilotRun, DrivesAScenarioAsItsEgo) {

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <cmath>
 #include <glm/geometric.hpp>
 #include <utility>
 
@@ -56,6 +58,21 @@ TEST_F(SelectTool, ADragIsOneStep) {
     EXPECT_EQ(1u, steps());
     editor.undo();
     EXPECT_EQ(kWest, editor.network.nodes[1].pos);
+}
+
+TEST_F(SelectTool, ARoadDraggedOverARidgeCutsIntoIt) {
+    Terrain& terrain = map.terrain;
+    float* height = terrain.mutableData();
+    for (int z = 0; z < terrain.resZ; ++z)
+        for (int x = 0; x < terrain.resX; ++x)
+            *height++ = std::max(0.f, 1.5f - std::abs(terrain.originZ + z * terrain.cell - 25) / 8) - 0.1f;
+    terrain.updateBounds();
+    clicks.drag(kWest, {-100, 0, 60});
+    for (const CurveSample& at : map.roadCurve(map.roads[0]).samples)
+        ASSERT_LT(map.terrain.heightAt(at.pos.x, at.pos.z), at.pos.y) << "at x " << at.pos.x;
+    EXPECT_EQ(1u, steps());
+    editor.undo();
+    EXPECT_NEAR(1.4f, map.terrain.heightAt(-40, 25), 0.2f) << "one step takes back both";
 }
 
 TEST_F(SelectTool, ADraggedRoadBends) {

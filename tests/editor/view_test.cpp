@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
 #include <glm/geometric.hpp>
 
@@ -121,6 +122,15 @@ TEST_F(View, RaysMeetHillsWhereTheyAre) {
     EXPECT_LT(hit.x, 0);
     EXPECT_FALSE(editor.rayTerrain({{0, 10, 0}, {0, 1, 0}}, hit)) << "from inside the hill";
     EXPECT_FALSE(editor.rayTerrain({{-300, 60, 0}, glm::normalize(glm::vec3(1, 0.1f, 0))}, hit)) << "over the hill into the sky";
+}
+
+TEST_F(View, RaysFromHighAboveMeetLevelGround) {
+    Terrain& terrain = editor.network.terrain;
+    std::fill_n(terrain.mutableData(), terrain.resX * terrain.resZ, 2.5f);
+    terrain.updateBounds();
+    glm::vec3 hit;
+    ASSERT_TRUE(editor.rayTerrain({{10, 3000, 20}, {0, -1, 0}}, hit));
+    EXPECT_FLOAT_EQ(2.5f, hit.y);
 }
 
 // The renderer draws 6 km of a map that may be much larger.

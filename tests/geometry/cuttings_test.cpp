@@ -7,6 +7,7 @@
 #include <glm/trigonometric.hpp>
 
 #include "drive/autopilot_run.h"
+#include "geometry/tunnel_shape.h"
 #include "support/geometry_checks.h"
 #include "support/stage.h"
 
@@ -71,6 +72,21 @@ TEST(Cuttings, AWallClosesARoadThatEndsBelowTheGround) {
         EXPECT_GE(width, map.roads[1].profile.width()) << c.tunnelEnd;
         EXPECT_LE(foot, 0) << c.tunnelEnd;
         EXPECT_GE(top, c.height) << c.tunnelEnd;
+    }
+}
+
+// However low the wall over its arch is.
+TEST(Cuttings, NothingHangsIntoATunnelsMouth) {
+    Network map = rampMap();
+    const float radius = map.tunnelDiameter(map.tunnels[0]) / 2;
+    for (const float overCrown : {-0.2f, 0.3f, 2.f}) {
+        raiseGround(map.terrain, radius - kTunnelAxisDepth + overCrown);
+        const GeoCache geo = builtFrom(map);
+        for (const SurfVtx& v : geo.road(map.roads[1].id)->mesh.surfVerts) {
+            const float aboveAxis = v.pos.y + kTunnelAxisDepth;
+            if (std::abs(v.pos.x - 40) < 0.7f && v.pos.y > 0.5f)
+                ASSERT_GT(std::hypot(aboveAxis, v.pos.z), radius - 0.01f) << overCrown << ": " << v.pos.y << ", " << v.pos.z;
+        }
     }
 }
 

@@ -194,32 +194,38 @@ TEST(Junction, SignalsStandBesideTheTraffic) {
     }
 }
 
-// Two divided streets cross at four nodes.
 TEST(Junction, SignalsStandAtTheOuterEdgeOfALargeCrossing) {
     for (const float apart : {8.f, 16.f, 22.f}) {
-        Network map;
-        std::array<uint32_t, 4> corners;
-        for (int i = 0; i < 4; ++i) {
-            corners[i] = map.addNode({i % 2 * apart, 0, i / 2 * apart});
-            map.node(corners[i])->control = JunctionControl::Signals;
-        }
-        const Profile carriageway = lanesProfile({1, 1});
-        for (int i = 0; i < 4; ++i) {
-            const glm::vec3 at = map.node(corners[i])->pos;
-            map.addRoad(map.addNode({i % 2 ? 150 : -150, 0, at.z}), corners[i], carriageway);
-            map.addRoad(map.addNode({at.x, 0, i / 2 ? 150 : -150}), corners[i], carriageway);
-        }
-        for (const auto& [from, to] : {std::pair(0, 1), {2, 3}, {0, 2}, {1, 3}})
-            map.addRoad(corners[from], corners[to], carriageway);
+        const Network map = dividedCrossingMap(apart);
         const GeoCache geometry = builtFrom(map);
-        for (const uint32_t corner : corners) {
-            const std::vector<Instance>& heads = geometry.nodes.at(corner).mesh.instances;
-            EXPECT_EQ(2, heads.size()) << apart;
-            for (const Instance& head : heads) {
-                const float x = head.transform[3].x, z = head.transform[3].z;
-                EXPECT_TRUE(std::min(x, z) < 0 || std::max(x, z) > apart) << apart << ": " << x << ", " << z;
-            }
+        for (size_t corner = 0; corner < 4; ++corner) {
+            const std::vector<Instance>& heads = geometry.nodes.at(map.nodes[corner].id).mesh.instances;
+            ASSERT_EQ(1, heads.size()) << apart;
+            const float x = heads[0].transform[3].x, z = heads[0].transform[3].z;
+            EXPECT_TRUE(std::min(x, z) < 0 || std::max(x, z) > apart) << apart << ": " << x << ", " << z;
         }
+    }
+}
+
+TEST(Junction, SignalsAlsoStandRightBehindADriveway) {
+    Network map = crossingMap(4);
+    map.nodes.front().control = JunctionControl::Signals;
+    Road& street = map.roads[0];
+    const uint32_t driveway = map.addNode({-10, 0, 0}), outer = street.a;
+    street.a = driveway;
+    const Profile profile = street.profile;
+    map.addRoad(outer, driveway, profile);
+    map.addRoad(driveway, map.addNode({-10, 0, 60}), profile);
+    EXPECT_EQ(builtFrom(map).nodes.at(map.nodes.front().id).mesh.instances.size(), 4);
+}
+
+TEST(Junction, OneWayRoadsThatOnlyLeadAwayHaveNoSignal) {
+    Network map = crossingMap(4);
+    map.nodes.front().control = JunctionControl::Signals;
+    const uint32_t junction = map.nodes.front().id;
+    for (const bool away : {true, false}) {
+        map.roads[1].profile = lanesProfile({(map.roads[1].a == junction) == away ? 1 : -1});
+        EXPECT_EQ(builtFrom(map).nodes.at(junction).mesh.instances.size(), away ? 3 : 4);
     }
 }
 

@@ -6,6 +6,7 @@
 #include <cmath>
 #include <glm/geometric.hpp>
 
+#include "geometry/surface_look.h"
 #include "support/geometry_checks.h"
 #include "support/maps.h"
 #include "support/road_build.h"
@@ -44,6 +45,20 @@ TEST(RoadMesh, IsASlabWithKerbsAndEnds) {
     EXPECT_NEAR((depth + kerb) * length, areaFacing(mesh, {0, 0, -1}), 0.5f) << "left side";
     EXPECT_NEAR((depth + kerb) * length, areaFacing(mesh, {0, 0, 1}), 0.5f) << "right side and the kerb that looks at the lane";
     for (const float end : {-1.f, 1.f}) EXPECT_NEAR(width * depth + 2 * kerb, areaFacing(mesh, {end, 0, 0}), 0.01f);
+}
+
+// Its sides are what a camera sees of it from the road.
+TEST(RoadMesh, ABarrierIsOneAllRound) {
+    Profile profile = lanesProfile({-1, 0, 1});
+    profile.lanes[1].type = LaneType::Barrier;
+    profile.lanes[1].height = 0.85f;
+    const Network map = straightRoad(profile);
+    const GeoCache geometry = builtFrom(map);
+    const float sides = surfaceArea(firstMesh(map, geometry), [](const SurfVtx& v) {
+        const SurfaceLook* look = surfaceLook(int(v.material), v.tint);
+        return std::abs(v.normal.z) > 0.9f && look && look->semantic == SemClass::GuardRail;
+    });
+    EXPECT_NEAR(2 * 0.85f * 100, sides, 0.5f);
 }
 
 TEST(RoadMesh, FollowsTheWidthThatChanges) {

@@ -128,9 +128,9 @@ TEST(RoadsOnLand, StructuresKeepTheirRoom) {
         const Network map = laidOn(tunnelMap(), land.height);
         const Curve curve = map.roadCurve(map.roads[0]);
         const Tunnel& tunnel = map.tunnels[0];
-        for (float s = tunnel.s0 + 40; s < tunnel.s1 - 40; s += 5) {
+        for (float s = tunnel.s0 + 5; s < tunnel.s1 - 4; s += 5) {
             const glm::vec3 p = curve.at(s).pos;
-            EXPECT_GT(map.terrain.heightAt(p.x, p.z) - p.y, map.tunnelDiameter(tunnel) / 2 - kTunnelAxisDepth)
+            EXPECT_GT(map.terrain.heightAt(p.x, p.z) - p.y, map.tunnelDiameter(tunnel) / 2 - kTunnelAxisDepth + kTubeWall)
                 << land.what << ": the tunnel shows at " << s;
         }
     }

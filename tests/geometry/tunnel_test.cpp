@@ -117,7 +117,7 @@ TEST(TunnelMesh, TubeHasFloorCrownAndPortals) {
     EXPECT_NEAR(portalArea(mesh, 1), ring, 0.01f);
     const float reach = std::sqrt(25 - 0.64f) + 0.1f;
     const auto floor = [](const SurfVtx& v) { return v.material == kMaterialPaved && v.normal.y > 0.99f; };
-    EXPECT_NEAR(surfaceArea(mesh, floor), 2 * 20 * (reach - 3.5f), 0.01f);
+    EXPECT_NEAR(surfaceArea(mesh, floor), 2 * (20 + 2 * kPortalDepth) * (reach - 3.5f), 0.01f);
 }
 
 TEST(TunnelMesh, JoinedTubesOpenIntoEachOther) {

@@ -75,7 +75,10 @@ TEST(Neighbours, RoadsAndTunnelsAtTheSeamKeepTheirGround) {
         for (float x = 200; x <= 250; x += 1)
             for (const float z : {-3.f, 0.f, 3.f})
                 ASSERT_NEAR(before.heightAt(x, z), terrain.heightAt(x, z), 1e-3f) << next << ": " << x << " " << z;
-        EXPECT_NEAR(next, terrain.heightAt(250, 60), 1e-3f);
+        EXPECT_NEAR(next, terrain.heightAt(250, 80), 1e-3f);
+        for (float z = 0; z < 100; z += terrain.cell)
+            EXPECT_LT(std::abs(terrain.heightAt(250, z + terrain.cell) - terrain.heightAt(250, z)), 1.5f * terrain.cell)
+                << next << ": a wall beside the road at " << z;
         blendEdges(map, built, {}, 40, &before);
         EXPECT_TRUE(sameHeights(before, terrain)) << "moved away, it is as it was";
     }

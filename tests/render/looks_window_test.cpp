@@ -1,6 +1,7 @@
 #include <epoxy/gl.h>
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <glm/gtc/constants.hpp>
 #include <set>
 
@@ -128,6 +129,27 @@ TEST_F(Town, SemanticLookHoldsOnlyClassColours) {
         if (!classes.count(colour)) strangers.insert(colour);
     }
     EXPECT_TRUE(strangers.empty()) << strangers.size() << " colours, such as " << std::hex << *strangers.begin();
+}
+
+// A lane line of 12 cm, seen from so far above that a pixel is 30 cm wide.
+TEST_F(Town, SemanticLookDrawsThinLinesWithoutHoles) {
+    map = Network();
+    const uint32_t from = map.addNode({-90, 0, -13}), to = map.addNode({90, 0, 14});
+    map.addRoad(from, to, lanesProfile({-1, 1}));
+    map.roads.front().profile.marks = {Marking::None, Marking::SolidWhite, Marking::None};
+    geo.allDirty = geo.terrainDirty = true;
+    geo.update(map);
+    Camera camera = lookCamera(kLooks[2]);
+    camera.halfHeight = 60;
+    draw(camera, lookSettings(kLooks[4]));
+
+    const Image picture = window.picture();
+    const glm::u8vec3 line = semClass(SemClass::RoadLine).color;
+    for (int x = 150; x < 490; ++x) {
+        int painted = 0;
+        for (int y = 0; y < picture.height; ++y) painted += std::equal(&line.x, &line.x + 3, picture.pixel(x, y));
+        EXPECT_TRUE(painted == 1 || painted == 2) << painted << " pixels in column " << x;
+    }
 }
 
 TEST_F(Town, NothingAboveTheCeilingIsDrawnIn2D) {

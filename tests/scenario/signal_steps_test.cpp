@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <glm/geometric.hpp>
+
 #include "scenario/signal_templates.h"
 #include "support/lane_geometry.h"
 #include "support/maps.h"
@@ -37,6 +39,20 @@ TEST(SignalSteps, APhaseForEachApproachUnlessToldOtherwise) {
               textOf(steps(map)));
     map.nodes.front().phases = {{{map.roads[0].id, map.roads[2].id}, 20, 0, 1}};
     EXPECT_EQ((std::vector<std::string>{"phase0_green 20 GRG", "phase0_allred 1 RRR"}), textOf(steps(map)));
+}
+
+TEST(SignalSteps, NobodyWaitsInsideALargeCrossing) {
+    Network map = dividedCrossingMap(16);
+    const std::vector<SignalStep> own = steps(map);
+    ASSERT_EQ(own.size(), 12u) << "a phase for each way into the crossing";
+    for (const SignalStep& step : own) {
+        ASSERT_EQ(step.states.size(), 1u);
+        EXPECT_EQ(map.road(step.states[0].first)->b, map.nodes.front().id);
+        EXPECT_GT(glm::distance(map.node(map.road(step.states[0].first)->a)->pos, map.nodes.front().pos), 100);
+    }
+    const uint32_t inside = map.roads[10].id;  // from the fourth corner to the first
+    map.nodes.front().phases = {{{inside}, 20, 0, 0}};
+    EXPECT_EQ((std::vector<std::string>{"phase0_green 20 RG"}), textOf(steps(map))) << "but where its plan says so";
 }
 
 TEST(SignalSteps, StagesAreStepsWithPlainNamesOfTheirOwn) {

@@ -133,6 +133,26 @@ Network cityMap(int n) {
     return map;
 }
 
+Network dividedCrossingMap(float apart) {
+    Network map;
+    const glm::vec3 corners[] = {{0, 0, 0}, {apart, 0, 0}, {apart, 0, apart}, {0, 0, apart}};
+    const glm::vec3 ways[] = {{1, 0, 0}, {0, 0, 1}, {-1, 0, 0}, {0, 0, -1}};
+    const Profile carriageway = lanesProfile({1, 1});
+    uint32_t nodes[4];
+    for (int i = 0; i < 4; ++i) {
+        nodes[i] = map.addNode(corners[i]);
+        map.node(nodes[i])->control = JunctionControl::Signals;
+    }
+    // Each carriageway comes in at one corner and leaves at the next.
+    for (int i = 0; i < 4; ++i) {
+        const int next = (i + 1) % 4;
+        map.addRoad(map.addNode(corners[i] - 150.f * ways[i]), nodes[i], carriageway);
+        map.addRoad(nodes[i], nodes[next], carriageway);
+        map.addRoad(nodes[next], map.addNode(corners[next] + 150.f * ways[i]), carriageway);
+    }
+    return map;
+}
+
 Network mirrored(Network map) {
     map.country = "GB";
     for (Node& node : map.nodes) node.pos.z = -node.pos.z;

@@ -17,6 +17,9 @@ void addClosedLane(Profile& profile, int at);
 Network crossingMap(int arms = 4);
 Network roundaboutMap(int arms = 4);
 
+// Two divided streets cross at four signalled nodes, the first ones, so far apart. Their carriageways are one-way.
+Network dividedCrossingMap(float apart);
+
 // A one-way road of two lanes from the west (the first road) divides into two of one lane each, left and right.
 Network splitMap();
 

@@ -25,8 +25,7 @@ constexpr float kLargestRadius = 5000;  // m, flatter arcs are not worth a note
 constexpr float kStraight = 1e-4f;      // 1/m, the curvature of a straight piece
 constexpr float kSightLimit = 499;      // m, from where on the sight may reach farther
 constexpr float kSightStep = 4;         // m, within which the sight ends where its road does
-constexpr ImU32 kShadow = IM_COL32(12, 12, 14, 170), kLabelBack = IM_COL32(12, 12, 14, 210),
-                kLabelInk = IM_COL32(240, 240, 240, 255);
+constexpr ImU32 kShadow = IM_COL32(12, 12, 14, 170), kLabelInk = IM_COL32(240, 240, 240, 255);
 constexpr ImU32 kHintInk = IM_COL32(180, 180, 180, 255);
 constexpr ImU32 kEnough = IM_COL32(120, 230, 140, 255), kTooShort = IM_COL32(255, 190, 70, 255);
 
@@ -57,7 +56,8 @@ Circle circleThrough(const glm::vec3& a, const glm::vec3& b, const glm::vec3& c)
 
 class Drawing {
 public:
-    Drawing(const Editor& editor, ImDrawList* list) : editor_(editor), list_(list) {}
+    Drawing(const Editor& editor, ImDrawList* list, LabelLayer* labels = nullptr)
+        : editor_(editor), list_(list), pen_{editor, list, labels} {}
 
     void cursor() {
         const glm::vec2& at = editor_.mousePos;
@@ -119,7 +119,7 @@ public:
                       editor_.work->measured->sightDistance, open ? "+" : "", kmhToShown(editor_.work->measured->sightSpeed),
                       editor_.work->measured->stoppingDistance);
         if (!open || sees >= editor_.work->measured->stoppingDistance) verdict(eye + glm::vec2(16 * unit_, 0), enough);
-        label(eye, {26, -8}, text, kLabelInk);
+        label(eye, {28, -8}, text, kLabelInk);
     }
 
     // The road under the pointer against the design rules.
@@ -165,11 +165,8 @@ private:
     }
 
     void label(const glm::vec2& px, const glm::vec2& offset, const char* text, ImU32 ink) {
-        const ImVec2 size = ImGui::CalcTextSize(text);
-        const glm::vec2 pad = unit_ * glm::vec2(4, 2);
-        const glm::vec2 at(textStart(editor_, px.x, unit_ * offset.x, size.x + pad.x), px.y + unit_ * offset.y);
-        list_->AddRectFilled(im(at - pad), im(at + glm::vec2(size.x, size.y) + pad), kLabelBack, 3 * unit_);
-        list_->AddText(im(at), ink, text);
+        const float x = textStart(editor_, px.x, unit_ * offset.x, ImGui::CalcTextSize(text).x);
+        pen_.drawLabel(ImVec2(x, px.y + unit_ * offset.y), ink, text);
     }
     void label(const glm::vec3& at, const glm::vec2& offset, const char* text, ImU32 ink) {
         glm::vec2 px;
@@ -231,6 +228,7 @@ private:
 
     const Editor& editor_;
     ImDrawList* list_;
+    const MapPen pen_;
     const float unit_ = ui::dpi();
     const ImU32 accent_ = ui::packed(ui::kAccent);
 };
@@ -240,10 +238,12 @@ private:
 void overlayMeasure(Editor& editor, ImDrawList* list) {
     if (!editor.measureTool->measuring) return;
     Drawing drawing(editor, list);
-    if (editor.measureTool->measureMode == MeasureMode::Sight)
+    if (editor.measureTool->measureMode == MeasureMode::Sight) {
         drawing.sight();
-    else
-        drawing.ruler();
+    } else {
+        LabelLayer labels(list);
+        Drawing(editor, list, &labels).ruler();
+    }
     drawing.road();
     if (!editor.mouseOverUi) drawing.cursor();
 }

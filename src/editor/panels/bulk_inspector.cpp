@@ -8,6 +8,7 @@
 #include "editor/delete.h"
 #include "editor/edit_points.h"
 #include "editor/editor.h"
+#include "editor/junction_control.h"
 #include "editor/panels/conform_terrain.h"
 #include "editor/panels/fields.h"
 #include "editor/panels/height_range.h"
@@ -118,12 +119,7 @@ void intersections(Editor& editor, const std::vector<uint32_t>& nodes) {
     const bool mixed = std::any_of(nodes.begin(), nodes.end(), [&](uint32_t id) { return controlOf(id) != first; });
     const int chosen = choiceRow("Control", mixed ? -1 : first, kJunctionControlCount,
                                  [](int i) { return i < 0 ? "(mixed)" : junctionControlName(JunctionControl(i)); });
-    if (chosen < 0) return;
-    edit(editor, [&](Network& map) {
-        const Network::IndexScope index(map);
-        for (const uint32_t id : nodes)
-            if (Node* node = map.node(id)) node->control = JunctionControl(chosen);
-    });
+    if (chosen >= 0) controlJunctions(editor, nodes, JunctionControl(chosen));
 }
 
 void deletion(Editor& editor, const std::vector<uint32_t>& joints) {

@@ -2,13 +2,16 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "editor/editor.h"
 #include "editor/tools/terrain_tool.h"
 #include "editor/tools/tunnel_tool.h"
 #include "editor/touch.h"
+#include "geometry/cuttings.h"
 #include "geometry/road_ground.h"
 #include "geometry/stations.h"
+#include "model/plane.h"
 
 namespace {
 
@@ -26,14 +29,48 @@ bool isLevel(const Editor& editor, uint32_t id) {
     return true;
 }
 
+bool underGrass(const Editor& editor, const glm::vec3& p) {
+    return editor.network.terrain.heightAt(p.x, p.z) > p.y && !insideCutting(editor.geoCache.cuttings, inPlan(p));
+}
+
 // m of the road outside of tunnels that nobody sees.
 float buriedLength(const Editor& editor, uint32_t id) {
     constexpr float kStep = 2;  // m
     float buried = 0;
     for (const Curve& part : openParts(editor, id))
         for (const CurveSample& at : part.samples)
-            if (editor.network.terrain.heightAt(at.pos.x, at.pos.z) > at.pos.y) buried += kStep;
+            if (underGrass(editor, at.pos)) buried += kStep;
     return buried;
+}
+
+// Whether grass shows on the road outside of tunnels.
+bool isCovered(const Editor& editor, uint32_t id) {
+    const Profile& profile = editor.network.road(id)->profile;
+    for (const Curve& part : openParts(editor, id))
+        for (const CurveSample& at : part.samples)
+            for (const float t : {profile.edge(0, at.s), 0.f, profile.edge(laneCount(profile), at.s)})
+                if (underGrass(editor, at.pos + t * at.side)) return true;
+    return false;
+}
+
+void makeRoom(Editor& editor, std::vector<uint32_t> roads) {
+    std::ranges::sort(roads);
+    roads.erase(std::unique(roads.begin(), roads.end()), roads.end());
+    std::erase_if(roads, [&](uint32_t id) { return isLevel(editor, id); });
+    if (roads.empty()) return;
+
+    // Higher hills and deeper valleys stay for tunnels and bridges.
+    const GroundShape shape{.banks = editor.terrainTool->edgeFalloff, .deepestCut = 3, .highestFill = 1.5f};
+    for (const TerrainRegion& region : shapeGround(editor.network, editor.geoCache, roads, shape)) strokeTerrain(editor, region);
+}
+
+void tellOfBuried(Editor& editor, const std::vector<uint32_t>& roads) {
+    float buried = 0;  // m
+    for (const uint32_t id : roads) buried = std::max(buried, buriedLength(editor, id));
+    if (buried > 0)
+        editor.toast("The road runs under the ground for " + std::to_string(int(buried)) +
+                         " m: cover it with the Tunnels tool, or dig it free with the Terrain tool",
+                     8);
 }
 
 }  // namespace
@@ -50,17 +87,26 @@ void shapeGroundUnder(Editor& editor, const std::vector<uint32_t>& drawn) {
         if (const Road* road = editor.network.road(id))
             for (const uint32_t node : {road->a, road->b})
                 for (const uint32_t met : editor.network.roadsAt(node)) roads.push_back(met);
-    std::ranges::sort(roads);
-    roads.erase(std::unique(roads.begin(), roads.end()), roads.end());
-    std::erase_if(roads, [&](uint32_t id) { return isLevel(editor, id); });
+    makeRoom(editor, std::move(roads));
+    tellOfBuried(editor, drawn);
+}
 
-    // Higher hills and deeper valleys stay for tunnels and bridges.
-    const GroundShape shape{.banks = editor.terrainTool->edgeFalloff, .deepestCut = 3, .highestFill = 1.5f};
-    for (const TerrainRegion& region : shapeGround(editor.network, editor.geoCache, roads, shape)) strokeTerrain(editor, region);
-    float buried = 0;  // m
-    for (const uint32_t id : drawn) buried = std::max(buried, buriedLength(editor, id));
-    if (buried > 0)
-        editor.toast("The road runs under the ground for " + std::to_string(int(buried)) +
-                         " m: cover it with the Tunnels tool, or dig it free with the Terrain tool",
-                     8);
+void shapeGroundAround(Editor& editor, const std::vector<uint32_t>& junctions) {
+    editor.refreshGeometry();
+    std::vector<uint32_t> roads;
+    const Network::IndexScope index(editor.network);
+    for (const uint32_t node : junctions)
+        for (const uint32_t road : editor.network.roadsAt(node)) roads.push_back(road);
+    makeRoom(editor, std::move(roads));
+}
+
+void uncoverRoads(Editor& editor, const std::vector<uint32_t>& nodes) {
+    editor.refreshGeometry();
+    std::vector<uint32_t> covered;
+    const Network::IndexScope index(editor.network);
+    for (const uint32_t node : nodes)
+        for (const uint32_t road : editor.network.roadsAt(node))
+            if (isCovered(editor, road)) covered.push_back(road);
+    makeRoom(editor, covered);
+    tellOfBuried(editor, covered);
 }

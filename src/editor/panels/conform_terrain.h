@@ -10,3 +10,10 @@ void conformTerrain(Editor& editor, const std::vector<uint32_t>& roads);
 
 // Makes room for what was just drawn along the ground, as part of the edit that drew it: one road, or the two of a ring.
 void shapeGroundUnder(Editor& editor, const std::vector<uint32_t>& drawn);
+
+// The same for junctions that grew, or roads at them, as part of the edit that let them.
+void shapeGroundAround(Editor& editor, const std::vector<uint32_t>& junctions);
+
+// After roads at these nodes were dragged: makes room for those that the ground covers now. The others keep what was sculpted
+// there.
+void uncoverRoads(Editor& editor, const std::vector<uint32_t>& nodes);

@@ -7,6 +7,8 @@
 #include "editor/delete.h"
 #include "editor/edit_points.h"
 #include "editor/editor.h"
+#include "editor/junction_control.h"
+#include "editor/panels/conform_terrain.h"
 #include "editor/panels/fields.h"
 #include "editor/panels/inspectors.h"
 #include "editor/panels/road_point_row.h"
@@ -38,7 +40,7 @@ void controls(Editor& editor, Node& node) {
         if (i % 2) ImGui::SameLine(left + 146 * ui::dpi());
         const bool clicked = ImGui::RadioButton(junctionControlName(control), node.control == control);
         ui::tip(kControlTips[i]);
-        if (clicked) edit(editor, [&](Network&) { node.control = control; });
+        if (clicked) controlJunctions(editor, {node.id}, control);
     }
 }
 
@@ -51,6 +53,7 @@ void tooShortNote(const std::vector<uint32_t>& roads) {
 
 bool roundabout(Editor& editor, Node& node) {
     bool changed = sliderRow(&editor, "Ring radius", node.roundaboutRadius, 8, 60, "%.1f m");
+    if (ImGui::IsItemDeactivatedAfterEdit()) shapeGroundAround(editor, {node.id});
     const float widestIsland = node.roundaboutRadius - kNarrowestRing;
     if (changed) node.islandRadius = std::min(node.islandRadius, widestIsland);
     changed |= sliderRow(&editor, "Island radius", node.islandRadius, kSmallestIsland, widestIsland, "%.1f m");

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <string>
 
+#include "editor/junction_control.h"
 #include "editor/panels/fields.h"
 #include "editor/panels/junction_editor.h"
 #include "editor/panels/junction_tables.h"
@@ -71,7 +72,7 @@ void junctionControlSection(Editor& editor, JunctionView& view) {
     for (int i = 0; i < kJunctionControlCount; ++i) {
         const JunctionControl control = JunctionControl(i);
         if (ImGui::Selectable(junctionControlName(control), control == now))
-            editJunction(editor, view, [&](Node& node) { node.control = control; });
+            view.changed |= controlJunctions(editor, {view.node}, control);
     }
     ImGui::EndCombo();
 }

@@ -8,6 +8,7 @@
 
 #include "editor/editor.h"
 #include "editor/fixes.h"
+#include "editor/junction_control.h"
 #include "editor/panels/fields.h"
 #include "editor/panels/inspectors.h"
 #include "editor/panels/junction_editor.h"
@@ -61,7 +62,7 @@ void conflicts(Editor& editor) {
 bool controlRow(Editor& editor, JunctionControl now) {
     const int chosen =
         choiceRow("Control", int(now), kJunctionControlCount, [](int i) { return junctionControlName(JunctionControl(i)); });
-    return chosen >= 0 && editJunctions(editor, [&](Node& node) { node.control = JunctionControl(chosen); });
+    return chosen >= 0 && controlJunctions(editor, editor.trafficJunctions, JunctionControl(chosen));
 }
 
 bool turnButtons(Editor& editor) {

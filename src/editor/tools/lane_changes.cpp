@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "editor/editor.h"
+#include "editor/panels/conform_terrain.h"
 #include "editor/tools/lanes_modes.h"
 #include "editor/tools/lanes_tool.h"
 #include "topology/lane_operations.h"
@@ -53,7 +54,7 @@ void changeLane(Editor& editor) {
     const Road& road = *editor.network.road(plan.road);
     const bool adds = editor.lanesTool->laneChangeKind == kAdded || editor.lanesTool->laneChangeKind == kTurnPocket;
     const bool movesUp = adds && sideFor(road.profile, plan.lane, editor.lanesTool->laneChangeKind) < 0;
-    edit(editor, [&](Network& map) { map.setLanes(road.id, plan.profile); });
+    if (edit(editor, [&](Network& map) { map.setLanes(road.id, plan.profile); })) shapeGroundAround(editor, {road.a, road.b});
     selectOneLane(editor, {SelKind::Lane, road.id, plan.lane + movesUp});
     editor.toast(kDone[editor.lanesTool->laneChangeKind] + (plan.note.empty() ? "" : " (" + plan.note + ")"), 3);
 }

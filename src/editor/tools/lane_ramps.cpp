@@ -3,6 +3,7 @@
 #include <string>
 
 #include "editor/editor.h"
+#include "editor/panels/conform_terrain.h"
 #include "editor/surroundings.h"
 #include "editor/tools/lanes_modes.h"
 #include "editor/tools/lanes_tool.h"
@@ -46,6 +47,7 @@ void buildRamp(Editor& editor) {
     editor.toast(kDone[int(editor.lanesTool->rampSpec.kind)] + (note.empty() ? "" : " (" + note + ")") +
                      ": reshape it with the Select tool",
                  4);
+    shapeGroundUnder(editor, {id});
 }
 
 }  // namespace

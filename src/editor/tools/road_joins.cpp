@@ -6,6 +6,7 @@
 #include <string>
 
 #include "editor/editor.h"
+#include "editor/panels/conform_terrain.h"
 #include "editor/picking.h"
 #include "editor/tools/lanes_modes.h"
 #include "editor/tools/lanes_tool.h"
@@ -46,6 +47,7 @@ void joinRoads(Editor& editor, const Hit& target) {
         return node != 0;
     });
     editor.toast(node ? joined(editor.network, node) : error, 5);
+    if (node) shapeGroundUnder(editor, {work.joinRoad});
     forgetEnd(editor);
 }
 

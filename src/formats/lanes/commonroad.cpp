@@ -12,6 +12,7 @@
 #include "formats/lanes/lane_graph.h"
 #include "formats/output_files.h"
 #include "geometry/geo_frame.h"
+#include "geometry/traffic_lights.h"
 #include "model/network.h"
 #include "model/number_text.h"
 #include "scenario/signal_steps.h"
@@ -192,7 +193,7 @@ void RoadNetwork::writeJunctions() {
         const std::vector<SignalStep> steps = signalSteps(map_, geo_, node.id);
         std::map<uint32_t, int> lightOf;  // by road
         for (const RoadEnd& end : roadEnds(map_, geo_, node.id))
-            if (!end.inLanes.empty()) lightOf[end.road] = writeTrafficLight(end, steps);
+            if (hasTrafficLight(map_, geo_, node, end.road)) lightOf[end.road] = writeTrafficLight(end, steps);
 
         const std::vector<int>& strips = stripsAt_[node.id];
         std::set<int> arriving;

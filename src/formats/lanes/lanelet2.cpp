@@ -14,6 +14,7 @@
 #include "formats/output_files.h"
 #include "formats/xml_text.h"
 #include "geometry/geo_frame.h"
+#include "geometry/traffic_lights.h"
 #include "model/network.h"
 #include "model/number_text.h"
 #include "model/plane.h"
@@ -306,7 +307,7 @@ void Lanelet2::addBoundaries(std::span<const LaneStrip> roadStrips) {
 void Lanelet2::addTrafficLights(const Node& node) {
     if (node.control != JunctionControl::Signals || !node.isIntersection(map_)) return;
     for (const RoadEnd& end : roadEnds(map_, geo_, node.id))
-        if (!end.inLanes.empty()) addTrafficLight(node, end);
+        if (hasTrafficLight(map_, geo_, node, end.road)) addTrafficLight(node, end);
 }
 
 void Lanelet2::addTrafficLight(const Node& node, const RoadEnd& end) {

@@ -12,6 +12,7 @@
 #include "formats/xml_text.h"
 #include "geometry/geo_cache.h"
 #include "geometry/geo_frame.h"
+#include "geometry/traffic_lights.h"
 #include "model/country.h"
 #include "model/network.h"
 #include "model/number_text.h"
@@ -60,6 +61,14 @@ const char* nodeType(const Network& map, const Node& node) {
     }
 }
 
+// Where several nodes are one crossing, the first of them, under whose name netconvert gives all one program. Else 0.
+uint32_t jointSignals(const Network& map, const GeoCache& geo, const Node& node) {
+    if (node.control != JunctionControl::Signals || !node.isIntersection(map)) return 0;
+    const std::vector<uint32_t> nodes = crossingNodes(map, geo, node.id);
+    return nodes.size() > 1 ? nodes.front() : 0;
+}
+
+std::string nameOf(uint32_t node) { return "n" + std::to_string(node); }
 std::string number(double value) { return fixedNumber(value, 2); }
 std::string metresPerSecond(float kmh) { return number(kmh / 3.6f); }
 
@@ -124,7 +133,7 @@ private:
         float to() const { return stations[index + 1]; }
     };
 
-    void writeNode(const std::string& id, const glm::vec3& pos, const char* type);
+    void writeNode(const std::string& id, const glm::vec3& pos, const char* type, uint32_t signals = 0);
     void writeRoad(const Road& road);
     Edge writeEdge(const Piece& piece);
     void writeLane(const Piece& piece, int index, int lane, float width);
@@ -141,8 +150,11 @@ private:
     std::unordered_map<uint32_t, std::vector<Edge>> forward_, backward_;  // by road, piece by piece
 };
 
-void Sumo::writeNode(const std::string& id, const glm::vec3& pos, const char* type) {
-    nodes.leaf("node", "id", id, "x", number(pos.x), "y", number(-pos.z), "z", number(pos.y), "type", type);
+// `signals`: the node whose traffic lights these are, if it isn't alone with them.
+void Sumo::writeNode(const std::string& id, const glm::vec3& pos, const char* type, uint32_t signals) {
+    nodes.begin("node", "id", id, "x", number(pos.x), "y", number(-pos.z), "z", number(pos.y), "type", type);
+    if (signals) nodes.attr("tl", nameOf(signals));
+    nodes.end();
 }
 
 bool open(const Lane& lane, bool forward) { return allowedOn(lane.type) && (lane.dir >= 0) == forward; }
@@ -164,8 +176,8 @@ std::vector<int> lanesOf(const Profile& profile, const std::vector<float>& width
 }
 
 std::string nameOf(const Road& road, size_t station, size_t last) {
-    if (station == 0) return "n" + std::to_string(road.a);
-    if (station == last) return "n" + std::to_string(road.b);
+    if (station == 0) return nameOf(road.a);
+    if (station == last) return nameOf(road.b);
     return "n" + std::to_string(road.id) + "_" + std::to_string(station);
 }
 
@@ -316,7 +328,7 @@ void Sumo::write() {
     root(connections, "connections");
     for (const Node& node : map_.nodes) {
         if (!map_.degree(node.id)) continue;
-        writeNode("n" + std::to_string(node.id), node.pos, nodeType(map_, node));
+        writeNode(nameOf(node.id), node.pos, nodeType(map_, node), jointSignals(map_, geo_, node));
         ++stats.nodes;
     }
     for (const Road& road : map_.roads) writeRoad(road);

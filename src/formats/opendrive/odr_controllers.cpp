@@ -4,6 +4,7 @@
 #include <iterator>
 
 #include "formats/opendrive/odr_writer.h"
+#include "geometry/traffic_lights.h"
 
 namespace odr {
 namespace {
@@ -38,12 +39,9 @@ struct Phase {
     SignalPhase times;
 };
 
-// Without phases of its own, a junction lets one approach go after the other.
-std::vector<Phase> phasesOf(const Node& node, const JunctionHeads& heads) {
+std::vector<Phase> phasesOf(const Run& run, const Node& node, const JunctionHeads& heads) {
     std::vector<Phase> phases;
-    if (node.phases.empty())
-        for (const int light : heads.all) phases.push_back({{light}, {}});
-    for (const SignalPhase& phase : node.phases) {
+    for (const SignalPhase& phase : signalPhases(run.map, run.cache, node)) {
         Phase& added = phases.emplace_back(Phase{{}, phase});
         for (const uint32_t road : phase.roads)
             if (const auto light = heads.main.find(road); light != heads.main.end()) added.lights.push_back(light->second);
@@ -153,7 +151,7 @@ void addControllers(Run& run, const JunctionSite& site, const JunctionHeads& hea
         planProgram(node.program, heads, plan);
         writeProgram(junction, run, site, controllers);
     } else {
-        const std::vector<Phase> phases = phasesOf(node, heads);
+        const std::vector<Phase> phases = phasesOf(run, node, heads);
         for (size_t i = 0; i < phases.size(); ++i)
             addController(run, site, "phase " + std::to_string(i), i, phases[i].lights, junction);
         planPhases(phases, plan);

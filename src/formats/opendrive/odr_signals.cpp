@@ -7,6 +7,7 @@
 #include "formats/opendrive/odr_vocabulary.h"
 #include "formats/opendrive/odr_writer.h"
 #include "geometry/approach_rule.h"
+#include "geometry/traffic_lights.h"
 #include "model/country.h"
 #include "model/sign_catalogue.h"
 #include "topology/movements.h"
@@ -152,6 +153,7 @@ void addPlainSignal(Run& run, const JunctionSite& site, const EndRef& end, Junct
     if (lanesInto(road, end.atStart).empty()) return;
     const Roadside roadside(road, end.atStart);
     if (site.node.control == JunctionControl::Signals) {
+        if (!hasTrafficLight(run.map, run.cache, site.node, road.mapRoad)) return;
         Signal light = roadside.besideArriving("Traffic light", kTrafficLight);
         makeLight(light, 2.5, 0.9);
         const int id = heads.main[road.mapRoad] = putUpOnce(run, end, std::move(light));

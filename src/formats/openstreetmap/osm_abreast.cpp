@@ -8,6 +8,7 @@
 #include <optional>
 #include <string>
 #include <unordered_map>
+#include <unordered_set>
 #include <utility>
 
 #include "formats/centreline.h"
@@ -77,6 +78,13 @@ private:
         const std::string& highway = stretches_[road].way->highway;
         return highway.starts_with("motorway") || highway.starts_with("trunk");
     }
+    // The share of the way that a road takes where another one beside it needs room. Motorways and trunk roads don't swerve for
+    // their links.
+    float shareOf(size_t road, size_t other) const {
+        const bool link = isLink(road), beside = isLink(other);
+        return link == beside || !isFast(road) || !isFast(other) ? 0.5f : link ? 1 : 0;
+    }
+    bool isLink(size_t road) const { return stretches_[road].way->highway.ends_with("_link"); }
     size_t count(size_t road) const { return first_[road + 1] - first_[road]; }
 
     Network& map_;
@@ -222,18 +230,19 @@ float Parting::gap(const Contact& contact) const {
     return contact.side * (contact.apart + (contact.turned ? -other.moved : other.moved) - place.moved) - own - facing;
 }
 
-// Each of two roads that overlap takes half the way.
 void Parting::giveWay() {
     std::vector<glm::vec2> push(places_.size(), glm::vec2(0));  // to the left and right
     for (const Contact& contact : contacts_) {
         float& pushed = push[contact.place][contact.side > 0 ? 0 : 1];
-        pushed = std::max(pushed, (contact.between - gap(contact)) / 2);
+        pushed = std::max(pushed,
+                          shareOf(places_[contact.place].road, places_[contact.other].road) * (contact.between - gap(contact)));
     }
     for (size_t i = 0; i < places_.size(); ++i)
         places_[i].moved = std::clamp(places_[i].moved + push[i].y - push[i].x, -most_, most_);
 }
 
-// Junctions go along with the streets on which they lie, and lane splits with their trunk.
+// Junctions go along with the streets on which they lie, but not with links of a main road there, and lane splits with their
+// trunk.
 void Parting::moveNodes() {
     constexpr float kEdge = 1;  // m
     struct Sum {
@@ -241,11 +250,15 @@ void Parting::moveNodes() {
         int ends = 0;
     };
     std::unordered_map<uint32_t, Sum> sums;
+    std::unordered_set<uint32_t> onMainRoad;
+    for (size_t i = 0; i < map_.roads.size(); ++i)
+        if (isFast(i) && !isLink(i)) onMainRoad.insert({map_.roads[i].a, map_.roads[i].b});
     for (size_t i = 0; i < map_.roads.size(); ++i)
         for (const bool atEnd : {false, true}) {
             const Place& end = places_[atEnd ? first_[i + 1] - 1 : first_[i]];
             const Node& node = *map_.node(atEnd ? map_.roads[i].b : map_.roads[i].a);
             if (std::abs(end.moved) < kUnmoved || (node.split && node.trunk != map_.roads[i].id)) continue;
+            if (isFast(i) && isLink(i) && onMainRoad.contains(node.id)) continue;
             Sum& sum = sums[node.id];
             sum.move += end.moved * end.side;
             ++sum.ends;

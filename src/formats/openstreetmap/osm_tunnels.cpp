@@ -55,6 +55,7 @@ public:
         findRoadsAbove();
         for (Place& place : places_) place.covered = isCovered(place);
         openUp();
+        for (const Row& row : rows_) closeGaps(row);
         for (const Row& row : rows_) addTunnels(row);
     }
 
@@ -159,6 +160,21 @@ private:
                 const Place& other = places_[i];
                 if (other.covered && !other.underRoad && other.road != place.road && reaches(other, place)) uncover(i);
             });
+        }
+    }
+
+    // Between two tunnels of a road no shaft of a few metres is dug.
+    void closeGaps(const Row& row) {
+        constexpr float kShaft = 10;  // m
+        const auto begin = places_.begin() + std::ptrdiff_t(row.first), end = begin + std::ptrdiff_t(row.count);
+        const auto isOpen = [](const Place& place) { return !place.covered; };
+        for (auto from = std::find_if_not(begin, end, isOpen); from != end;) {
+            from = std::find_if(from, end, isOpen);
+            const auto to = std::find_if_not(from, end, isOpen);
+            if (to != end && float(to - from) * kStep < kShaft &&
+                std::all_of(from, to, [&](const Place& place) { return !place.node && isCovered(place); }))
+                for (auto place = from; place != to; ++place) place->covered = true;
+            from = to;
         }
     }
 

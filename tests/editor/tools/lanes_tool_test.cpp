@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <glm/geometric.hpp>
 
 #include "editor/tools/lanes_tool.h"
@@ -136,6 +137,28 @@ TEST(LanesTool, RampsLeaveAndJoinARoad) {
         editor.undo();
         EXPECT_EQ(1u, editor.network.roads.size());
     }
+}
+
+TEST(LanesTool, ARampOnRisingGroundStaysInSight) {
+    Network map = oneRoad({1, 1, 1});
+    Terrain& terrain = map.terrain;
+    terrain.originX = terrain.originZ = -200;
+    terrain.setSize(400, 400);
+    const auto rise = [](float z) { return std::clamp((z - 10) / 10, 0.f, 2.f); };
+    float* height = terrain.mutableData();
+    for (int z = 0; z < terrain.resZ; ++z)
+        for (int x = 0; x < terrain.resX; ++x) *height++ = rise(terrain.originZ + z * terrain.cell);
+    terrain.updateBounds();
+
+    Lanes tool(std::move(map), LanesMode::Ramps);
+    tool.clickLane(180, 2);
+    const Network& built = tool.editor.network;
+    ASSERT_EQ(3u, built.roads.size()) << tool.editor.toastText;
+    for (const CurveSample& at : built.roadCurve(*built.road(tool.editor.sel.id)).samples)
+        ASSERT_LT(built.terrain.heightAt(at.pos.x, at.pos.z), at.pos.y) << "at x " << at.pos.x;
+    tool.editor.undo();
+    EXPECT_FLOAT_EQ(2, tool.editor.network.terrain.heightAt(100, 60)) << "one step takes back both";
+    EXPECT_EQ(0u, tool.steps());
 }
 
 TEST(LanesTool, ARefusedRampSaysWhyAndChangesNothing) {

@@ -5,6 +5,8 @@
 #include <cmath>
 #include <glm/geometric.hpp>
 
+#include "editor/fixes.h"
+#include "editor/junction_control.h"
 #include "editor/panels/validation.h"
 #include "editor/panels/validation_due.h"
 #include "editor/tools/road_tool.h"
@@ -80,6 +82,42 @@ TEST_F(TheRoadTool, FreeEndsContinueUntilTheStartOfTheNextSegmentIsClicked) {
     EXPECT_EQ(3u, editor.network.nodes.size());
     EXPECT_EQ(2, editor.network.degree(nodeAt({0, 0, 0}).id));
     EXPECT_EQ((Sel{SelKind::Road, editor.network.roads.back().id, -1}), editor.sel);
+}
+
+TEST_F(TheRoadTool, ARoundaboutOnASlopeMakesItsOwnRoom) {
+    editor.network = landOf([](const glm::vec2& p) { return 0.08f * p.x; });
+    for (const glm::vec3& end : {glm::vec3(-120, 0, 0), glm::vec3(120, 0, 0), glm::vec3(0, 0, 120)}) {
+        pointer.click({0, 0, 0});
+        pointer.click(end);
+        pointer.type(GLFW_KEY_ENTER);
+    }
+    const Node& middle = nodeAt({0, 0, 0}, 1);
+    ASSERT_EQ(3, editor.network.degree(middle.id));
+    const size_t steps = editor.undoStack.size();
+    controlJunctions(editor, {middle.id}, JunctionControl::Roundabout);
+    editor.refreshGeometry();
+    const NodeGeo& ring = editor.geoCache.nodes.at(middle.id);
+    ASSERT_GT(ring.ringRadius, 10);
+    for (int i = 0; i < 16; ++i) {
+        const glm::vec3 p = middle.pos + (ring.ringRadius - 2) * glm::vec3(std::cos(i * 0.4f), 0, std::sin(i * 0.4f));
+        EXPECT_LT(editor.network.terrain.heightAt(p.x, p.z), p.y) << p.x << ", " << p.z;
+    }
+    EXPECT_EQ(steps + 1, editor.undoStack.size());
+}
+
+TEST_F(TheRoadTool, RoadsThatAFixJoinsStayAboveTheGround) {
+    editor.network = landOf([](const glm::vec2& p) { return 0.0003f * (p.x * p.x - p.y * p.y); });
+    for (const glm::vec3& end : {glm::vec3(100, 0, 0), glm::vec3(0, 0, 100)}) {
+        pointer.click(-end);
+        pointer.click(end);
+        pointer.type(GLFW_KEY_ENTER);
+    }
+    ASSERT_EQ(2u, editor.network.roads.size());
+    DiagFix fix{.type = DiagFix::kJoinCrossing, .label = "Join", .id = editor.network.roads[0].id};
+    fix.other = editor.network.roads[1].id;
+    applyFix(editor, fix);
+    ASSERT_EQ(4u, editor.network.roads.size()) << editor.toastText;
+    EXPECT_LT(deepestRoad(), 0);
 }
 
 TEST_F(TheRoadTool, CancellingLeavesOnlyWhatIsFinished) {

@@ -207,6 +207,9 @@ TEST_F(Lanelet2Export, SignalsHaveALightForEachApproach) {
         EXPECT_TRUE(used.insert(lanelet.light).second);
     }
     EXPECT_EQ(used, file.elements);
+
+    write(dividedCrossingMap(16));
+    EXPECT_EQ(stats.trafficLights, 4) << "none inside a large crossing, nor where nobody arrives";
 }
 
 TEST_F(Lanelet2Export, TurnsMarkingsWithTheirWay) {

@@ -93,6 +93,14 @@ TEST_F(SumoExport, NetconvertFindsTheWaysOfTheMap) {
     }
 }
 
+TEST_F(SumoExport, ALargeCrossingHasOneSignalProgram) {
+    const Network map = dividedCrossingMap(16);
+    write(map);
+    std::map<std::string, int> programs;
+    for (const pugi::xml_node& node : read("map.nod.xml").child("nodes")) ++programs[node.attribute("tl").value()];
+    EXPECT_EQ(programs, (std::map<std::string, int>{{"", 8}, {"n" + std::to_string(map.nodes[0].id), 4}}));
+}
+
 // A lane that begins beside a pavement changes the numbers of the others.
 TEST_F(SumoExport, LanesGoOnAcrossEachCut) {
     setenv("SUMO_HOME", "/usr/share/sumo", 0);

@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <map>
+
 #include "support/maps.h"
 #include "support/odr_document.h"
 
@@ -97,4 +99,17 @@ TEST(OdrControllers, AProgramWithoutStagesFallsBackToPhases) {
     const OdrDocument document(map);
     expectLinkedControllers(document, 4);
     EXPECT_EQ(document.count("//junction/userData"), 0);
+}
+
+TEST(OdrControllers, ALargeCrossingHasOneLightForEachWayIntoIt) {
+    const OdrDocument document(dividedCrossingMap(16));
+    expectLinkedControllers(document, 4);
+    for (const pugi::xml_node& light : document.all("//signal[@dynamic='yes']"))
+        EXPECT_GT(light.parent().parent().attribute("length").as_double(), 100) << "not inside the crossing";
+    ASSERT_EQ(document.stats.plans.size(), 4);
+    std::map<std::string, int> greens;
+    for (const OdrSignalPlan& plan : document.stats.plans)
+        for (const OdrSignalPlan::Step& step : plan.steps) greens[step.name] += states(step) == "green";
+    for (const int phase : {0, 1, 2, 3})
+        EXPECT_EQ(greens["phase" + std::to_string(phase) + "_green"], 1) << "never two ways that cross";
 }

@@ -71,4 +71,21 @@ TEST(OsmMotorway, TrafficThatPassesAnExitDrivesStraightOn) {
         }
 }
 
+TEST(OsmMotorway, AStraightRoadKeepsItsLineBesideALink) {
+    for (const bool leaves : {true, false}) {
+        OsmText file;
+        file.bounds(-600, -300, 600, 300);
+        const int junction = file.node(0, 0);
+        file.way({file.node(-600, 0), junction, file.node(600, 0)}, {{"highway", "trunk"}, {"lanes", "2"}});
+        std::vector<int> link{junction, file.node(99, -14), file.node(297, -42), file.node(350, -150)};
+        if (!leaves) std::ranges::reverse(link);
+        file.way(link, {{"highway", "trunk_link"}, {"oneway", "yes"}});
+        const Network map = imported(file);
+        for (const Road& road : map.roads) {
+            if (road.profile.name != "OSM trunk") continue;
+            for (const CurveSample& sample : map.roadCurve(road).samples) EXPECT_NEAR(sample.pos.z, 0, 0.1f) << sample.pos.x;
+        }
+    }
+}
+
 }  // namespace
