@@ -4,16 +4,12 @@
 
 #include <algorithm>
 #include <array>
-#include <atomic>
 #include <chrono>
 #include <cstdio>
-#include <cstdlib>
-#include <cstring>
 #include <glm/geometric.hpp>
 #include <mutex>
 #include <random>
 #include <string>
-#include <thread>
 #include <vector>
 
 #include "drive/autopilot_run.h"
@@ -26,7 +22,6 @@
 namespace {
 
 constexpr float kShortestRoute = 300;  // m
-constexpr unsigned kThreads = 2;
 
 struct Options {
     std::vector<std::string> maps;
@@ -38,19 +33,9 @@ struct Options {
 
 Options optionsFrom(int argc, char** argv) {
     Options options;
-    for (int i = 1; i < argc; ++i) {
-        if (!std::strcmp(argv[i], "--routes") && i + 1 < argc) {
-            options.routes = std::atoi(argv[++i]);
-        } else if (!std::strcmp(argv[i], "--seed") && i + 1 < argc) {
-            options.seed = static_cast<unsigned>(std::atoi(argv[++i]));
-        } else if (!std::strcmp(argv[i], "--mode") && i + 1 < argc) {
-            options.mode = std::atoi(argv[++i]);
-        } else if (!std::strcmp(argv[i], "--list")) {
-            options.list = true;
-        } else {
-            options.maps.push_back(argv[i]);
-        }
-    }
+    options.maps = readArguments(
+        argc, argv,
+        {{"--routes", &options.routes}, {"--seed", &options.seed}, {"--mode", &options.mode}, {"--list", &options.list}});
     return options;
 }
 
@@ -116,16 +101,9 @@ std::string nameOf(const TestRoute& route) {
 
 void drive(const Network& map, const GeoCache& geo, const std::vector<TestRoute>& routes, AutopilotMode mode, bool list) {
     std::vector<AutopilotRun> runs(routes.size());
-    std::atomic<size_t> next = 0;
     const auto start = std::chrono::steady_clock::now();
-    {
-        std::vector<std::jthread> threads;
-        for (unsigned t = 0; t < kThreads; ++t)
-            threads.emplace_back([&] {
-                for (size_t i = next++; i < routes.size(); i = next++)
-                    runs[i] = runAutopilot(map, geo, {.mode = mode, .route = routes[i].points});
-            });
-    }
+    shareOut(routes.size(),
+             [&] { return [&](size_t i) { runs[i] = runAutopilot(map, geo, {.mode = mode, .route = routes[i].points}); }; });
     const std::chrono::duration<double, std::milli> took = std::chrono::steady_clock::now() - start;
 
     float seconds = 0, metres = 0;
@@ -171,11 +149,9 @@ void driveLive(const Network& map, const GeoCache& geo, const std::vector<TestRo
         std::array<int, TrafficRules::kRuleCount> knowing{}, watching{};
     };
     std::vector<Result> results(routes.size());
-    std::atomic<size_t> next = 0;
     std::mutex printing;
-    const auto work = [&] {
-        const LaneRouter router(map, geo);
-        for (size_t i = next++; i < routes.size(); i = next++) {
+    shareOut(routes.size(), [&] {
+        return [&, router = LaneRouter(map, geo)](size_t i) {
             DriveSession session(map, geo, router);
             session.navigation.wait = true;
             glm::vec3 pos, dir;
@@ -195,7 +171,7 @@ void driveLive(const Network& map, const GeoCache& geo, const std::vector<TestRo
             const bool arrived = session.navigation.arrived();
             const bool gap = !arrived && failsAtGap(routes[i], session.car.pos);
             results[i] = {arrived, gap, session.distance, session.rules.breaches, watcher.breaches};
-            if (!list) continue;
+            if (!list) return;
             const std::lock_guard lock(printing);
             if (!arrived)
                 std::printf("    %s%s: stands at (%.0f, %.0f, %.0f) after %.0f m\n", gap ? "(gap) " : "",
@@ -204,12 +180,8 @@ void driveLive(const Network& map, const GeoCache& geo, const std::vector<TestRo
                 for (const DriveEvent& event : log->events)
                     if (event.breach)
                         std::printf("    %s%.0f s: %s\n", log == &seen ? "(watching) " : "", event.time, event.text.c_str());
-        }
-    };
-    {
-        std::vector<std::jthread> threads;
-        for (unsigned t = 0; t < kThreads; ++t) threads.emplace_back(work);
-    }
+        };
+    });
     Result sum;
     int arrived = 0, atGaps = 0;
     for (const Result& result : results) {

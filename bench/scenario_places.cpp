@@ -3,14 +3,10 @@
 //   korvantis_scenario_places MAP.json... [--places N] [--seed N] [--kind ID|traffic] [--vehicles N] [--list]
 
 #include <algorithm>
-#include <atomic>
 #include <cstdio>
-#include <cstdlib>
-#include <cstring>
 #include <glm/geometric.hpp>
 #include <random>
 #include <string>
-#include <thread>
 #include <vector>
 
 #include "open_map.h"
@@ -21,7 +17,6 @@
 
 namespace {
 
-constexpr unsigned kThreads = 2;
 constexpr int kTriesPerPlace = 300;
 constexpr float kLongStand = 150;    // s, longer than a red light
 constexpr float kTrafficTime = 300;  // s
@@ -40,21 +35,12 @@ struct Options {
 
 Options optionsFrom(int argc, char** argv) {
     Options options;
-    for (int i = 1; i < argc; ++i) {
-        if (!std::strcmp(argv[i], "--places") && i + 1 < argc) {
-            options.places = std::atoi(argv[++i]);
-        } else if (!std::strcmp(argv[i], "--seed") && i + 1 < argc) {
-            options.seed = static_cast<unsigned>(std::atoi(argv[++i]));
-        } else if (!std::strcmp(argv[i], "--kind") && i + 1 < argc) {
-            options.kind = argv[++i];
-        } else if (!std::strcmp(argv[i], "--vehicles") && i + 1 < argc) {
-            options.vehicles = std::atoi(argv[++i]);
-        } else if (!std::strcmp(argv[i], "--list")) {
-            options.list = true;
-        } else {
-            options.maps.push_back(argv[i]);
-        }
-    }
+    options.maps = readArguments(argc, argv,
+                                 {{"--places", &options.places},
+                                  {"--seed", &options.seed},
+                                  {"--kind", &options.kind},
+                                  {"--vehicles", &options.vehicles},
+                                  {"--list", &options.list}});
     return options;
 }
 
@@ -154,15 +140,8 @@ Sights play(const Network& map, const GeoCache& geo, const Watcher& watcher, Sce
 void playKind(const Network& map, const GeoCache& geo, ScenarioKind kind, const Options& options) {
     const std::vector<Place> places = randomPlaces(map, geo, kind, options);
     std::vector<Sights> seen(places.size());
-    std::atomic<size_t> next = 0;
-    {
-        std::vector<std::jthread> threads;
-        for (unsigned t = 0; t < kThreads; ++t)
-            threads.emplace_back([&] {
-                const Watcher watcher(map, geo);
-                for (size_t i = next++; i < places.size(); i = next++) seen[i] = play(map, geo, watcher, kind, places[i]);
-            });
-    }
+    shareOut(places.size(),
+             [&] { return [&, watcher = Watcher(map, geo)](size_t i) { seen[i] = play(map, geo, watcher, kind, places[i]); }; });
     const auto count = [&](int Sights::*sight) {
         return static_cast<int>(std::ranges::count_if(seen, [&](const Sights& sights) { return sights.*sight > 0; }));
     };

@@ -133,8 +133,10 @@ Ring ringOf(const Node& node, const GeoCache& geo, bool drivesLeft) {
     const auto built = geo.nodes.find(node.id);
     const bool known = built != geo.nodes.end() && built->second.ringRadius > 0;
     const float outer = known ? built->second.ringRadius : node.roundaboutRadius;
-    const float island = known ? built->second.islandRadius : node.islandRadius;
-    return {node.pos, std::max(kSmallest, (outer + island + kRingApron) / 2), outer, drivesLeft ? -1.f : 1.f};
+    const float inner = (known ? built->second.islandRadius : node.islandRadius) + kRingApron;
+    const int lanes = known ? std::max(built->second.ringLanes, 1) : 1;
+    const float radius = inner + (outer - inner) * (static_cast<float>(drivenRingLane(lanes)) - 0.5f) / static_cast<float>(lanes);
+    return {node.pos, std::max(kSmallest, radius), outer, drivesLeft ? -1.f : 1.f};
 }
 
 // Where a lane's course comes to the ring.
@@ -184,6 +186,8 @@ Course courseOf(const Network& map, const GeoCache& geo, const RoadEnd& end, int
 }
 
 }  // namespace
+
+int drivenRingLane(int lanes) { return lanes / 2 + 1; }
 
 glm::vec3 laneEndPoint(const Network& map, const GeoCache& geo, const RoadEnd& end, int lane) {
     if (!geo.road(end.road) || !map.road(end.road)) return end.pos;

@@ -19,6 +19,9 @@ struct LaneMove {
     std::vector<glm::vec3> path;     // what a vehicle follows from lane end to lane start
 };
 
+// The lane of a roundabout that everybody drives in, counted from 1 at the island: the middle one, or the outer one of two.
+int drivenRingLane(int lanes);
+
 // Where the centre of a lane meets the node, just above its surface.
 glm::vec3 laneEndPoint(const Network& map, const GeoCache& geo, const RoadEnd& end, int lane);
 

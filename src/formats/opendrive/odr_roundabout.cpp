@@ -123,17 +123,28 @@ ORoad ringRoad(Run& run, int junction, const char* name, const Ring& ring, doubl
     return road;
 }
 
-// Connects lanes in the order in which they lie outwards. What one side has more of joins the other's last lane.
-void connectLanes(Run& run, JunctionText& text, const Port& from, const std::vector<int>& fromLanes, const Port& to,
-                  const std::vector<int>& toLanes, std::vector<ORoad>& connecting) {
-    if (fromLanes.empty() || toLanes.empty()) return;
+// Connects lanes in the order in which they lie outwards. What one side has more of joins the other's last lane. Every lane of
+// the approach also has a way by the one lane of the ring that all drive in here.
+std::vector<LanePair> lanePairs(const std::vector<int>& fromLanes, const std::vector<int>& toLanes, int driven, bool ontoRing) {
+    std::vector<LanePair> pairs;
+    const auto add = [&](int from, int to) {
+        const auto isSame = [&](const LanePair& pair) { return pair.from == from && pair.to == to; };
+        if (std::ranges::none_of(pairs, isSame)) pairs.push_back({from, to});
+    };
+    for (size_t i = 0; i < std::max(fromLanes.size(), toLanes.size()); ++i)
+        add(fromLanes[std::min(i, fromLanes.size() - 1)], toLanes[std::min(i, toLanes.size() - 1)]);
+    for (const int lane : ontoRing ? fromLanes : toLanes) add(ontoRing ? lane : driven, ontoRing ? driven : lane);
+    return pairs;
+}
+
+void connectLanes(Run& run, JunctionText& text, const Port& from, const Port& to, const std::vector<LanePair>& pairs,
+                  std::vector<ORoad>& connecting) {
     const auto touch = [](const LaneSpan& a, const LaneSpan& b) {
         constexpr double kTouching = 0.02;  // m
         return std::min(std::abs(a.right - b.left), std::abs(a.left - b.right)) < kTouching;
     };
     std::vector<std::vector<LanePair>> bands;  // lanes side by side share a road
-    for (size_t i = 0; i < std::max(fromLanes.size(), toLanes.size()); ++i) {
-        const LanePair pair{fromLanes[std::min(i, fromLanes.size() - 1)], toLanes[std::min(i, toLanes.size() - 1)]};
+    for (const LanePair& pair : pairs) {
         if (bands.empty() || !touch(from.span(bands.back().back().from), from.span(pair.from)) ||
             !touch(to.span(bands.back().back().to), to.span(pair.to)))
             bands.emplace_back();
@@ -184,10 +195,14 @@ void joinApproach(Run& run, JunctionText& text, const Ring& ring, const Approach
 
     const ORoad& approach = run.road(here.end);
     const bool atStart = here.end.atStart;
-    const std::vector<int> arriving = lanesInto(approach, atStart);
-    connectLanes(run, text, Port(approach, atStart, true), arriving, Port(after, true, false), ringLanes, connecting);
-    connectLanes(run, text, Port(before, false, true), ringLanes, Port(approach, atStart, false), lanesOutOf(approach, atStart),
-                 connecting);
+    const std::vector<int> arriving = lanesInto(approach, atStart), leaving = lanesOutOf(approach, atStart);
+    const int driven = ringLanes[drivenRingLane(ring.lanes) - 1];
+    if (!arriving.empty())
+        connectLanes(run, text, Port(approach, atStart, true), Port(after, true, false),
+                     lanePairs(arriving, ringLanes, driven, true), connecting);
+    if (!leaving.empty())
+        connectLanes(run, text, Port(before, false, true), Port(approach, atStart, false),
+                     lanePairs(ringLanes, leaving, driven, false), connecting);
     linkAt(run, here.end) = junctionLink(text.id);
     if (!arriving.empty()) addRoundaboutSigns(run, here.end);
 }

@@ -12,6 +12,7 @@ namespace odr {
 namespace {
 
 constexpr double kShortestRoad = 0.1;  // m
+constexpr double kLeftOver = 15;       // m of road; where junctions leave less, they reach half over it at the most
 
 // The part of a map road that is written.
 struct Stretch {
@@ -29,7 +30,8 @@ std::vector<Stretch> stretchesOf(const Network& map, const GeoCache& cache) {
         const RoadGeo* geo = cache.road(road.id);
         if (!geo || !(geo->curve.length >= kShortestRoad) || road.a == road.b) continue;
         const double length = geo->curve.length;
-        const double from = std::clamp(double(geo->trimStart), 0.0, length / 2);
+        const double furthest = std::max(length / 2, length - geo->trimEnd - kLeftOver);
+        const double from = std::clamp(double(geo->trimStart), 0.0, furthest);
         const Stretch stretch{&road, geo, from, std::max(from + 0.05, std::min(length - geo->trimEnd, length))};
         if (!stretch.tooShort()) stretches.push_back(stretch);
     }
@@ -120,6 +122,27 @@ void buildRoads(Run& run, const Network::IndexScope& index, const std::vector<St
     run.stats.roads = int(run.roads.size());
 }
 
+void listConnections(Run& run) {
+    const int mapRoads = int(run.stats.roadRefs.size());  // which have the first numbers
+    for (const ORoad& road : run.roads) {
+        if (road.junction < 0) continue;
+        for (const std::vector<OLane>* side : {&road.left, &road.right})
+            for (const OLane& lane : *side) {
+                if (!lane.pred || !lane.succ) continue;
+                OdrStats::Connection way{road.pred.elementId, lane.pred,           road.id,  lane.id,
+                                         road.length,         road.succ.elementId, lane.succ};
+                if (lane.dir < 0) {
+                    std::swap(way.fromRoad, way.toRoad);
+                    std::swap(way.fromLane, way.toLane);
+                }
+                way.ring = way.toRoad > mapRoads;
+                run.stats.connections.push_back(way);
+            }
+    }
+    std::ranges::stable_sort(run.stats.connections, {},
+                             [](const OdrStats::Connection& way) { return std::pair(way.fromRoad, way.fromLane); });
+}
+
 void numberSigns(Run& run) {
     for (ORoad& road : run.roads) {
         run.stats.signals += int(road.signals.size());
@@ -169,6 +192,7 @@ std::vector<std::string> openDriveText(const Network& map, const GeoCache& cache
     joinRoads(run, meetings);
     run.stats.junctions = int(run.junctions.size());
     numberSigns(run);
+    listConnections(run);
 
     std::vector<std::string> text = documentText(run, index);
     stats = std::move(run.stats);

@@ -56,11 +56,22 @@ struct OdrStats {
         double sOf(double station) const { return plan.sOf(station); }
     };
 
+    // A lane through a junction, from the lane that leads into it to the one that it leads into. `ring`: that one goes round a
+    // roundabout, where the next junction follows.
+    struct Connection {
+        int fromRoad = 0, fromLane = 0;
+        int road = 0, lane = 0;
+        double length = 0;  // m
+        int toRoad = 0, toLane = 0;
+        bool ring = false;
+    };
+
     int minor = 0;  // of the OpenDRIVE version that was written
     int roads = 0, connectingRoads = 0, junctions = 0, signals = 0;
     std::map<uint32_t, RoadRef> roadRefs;  // by id of the map road
     double maxDeviation = 0;               // m between a reference line and its road's curve
     std::vector<OdrSignalPlan> plans;      // in the order of the nodes
+    std::vector<Connection> connections;   // by `fromRoad`, then by `fromLane`
 };
 
 // Writes the file. `cache` holds the map's up-to-date geometry. On failure `error` gets one sentence and `stats` stays as it

@@ -8,7 +8,6 @@
 #include "scenario/scenario_edit.h"
 #include "scenario/scenario_points.h"
 #include "scenario/signal_steps.h"
-#include "topology/lane_router.h"
 
 namespace osc {
 
@@ -43,16 +42,6 @@ void writeVisibility(Xml& xml, bool visible) {
     const char* shown = visible ? "true" : "false";
     const Nested action(xml, "PrivateAction");
     xml.leaf("VisibilityAction", "graphics", shown, "traffic", shown, "sensors", shown);
-}
-
-void writeRoute(Xml& xml, const std::string& name, const std::vector<LanePlace>& waypoints) {
-    Nested action(xml, "RoutingAction");
-    action.in("AssignRouteAction").in("Route", "name", name, "closed", "false");
-    xml.leaf("ParameterDeclarations");
-    for (const LanePlace& place : waypoints) {
-        const Nested waypoint(xml, "Waypoint", "routeStrategy", "shortest");
-        writePlace(xml, place);
-    }
 }
 
 void Writer::action(Xml& xml, int event) {
@@ -153,7 +142,7 @@ void Writer::followPath(Xml& xml, int event) {
     float heading = 0;
     for (size_t k = 0; k < path.size(); ++k) {
         if (k + 1 < path.size()) heading = headingTo(path[k], path[k + 1]);
-        points.push_back(WorldPlace{path[k], heading});
+        points.emplace_back(WorldPlace{path[k], heading});
     }
     if (e.target > 0) startWalking(xml, event, 0.5);
     const std::string name = "path" + std::to_string(event);
@@ -213,64 +202,6 @@ void Writer::walkToMeet(Xml& xml, int event) {
     }
     const float heading = headingTo(crossed->from, end);
     walk(xml, event, 0, {WorldPlace{crossed->from, heading}, WorldPlace{meeting, heading}, WorldPlace{end, heading}});
-}
-
-void Writer::takeRoad(Xml& xml, int event) {
-    constexpr float kIntoRoad = 20;  // m
-    const ScenarioEvent& e = scenario.events[event];
-    const ScenarioActor& driver = *actor(e.actor);
-    const Road *from = map.road(driver.road), *to = map.road(e.road);
-    const RoadGeo* toGeo = geo.road(e.road);
-    if (!from || !to || !toGeo) return fail("A route goes to a road that no longer exists");
-    if (driver.lane < 0 || driver.lane >= laneCount(from->profile)) return fail(driver.name + " is not on an exported lane");
-
-    const bool atStart = to->a == from->a || to->a == from->b;
-    const std::vector<Lane>& lanes = to->profile.lanes;
-    const auto first = std::find_if(lanes.begin(), lanes.end(),
-                                    [&](const Lane& lane) { return trafficLane(lane) && lane.dir == (atStart ? 1 : -1); });
-    if (first == lanes.end()) return fail("The route's road has no lane leaving the junction");
-    const LaneTurn turn = turnInto(driver, *to).value_or(LaneTurn{driver.lane, int(first - lanes.begin())});
-
-    const std::optional<LanePlace> start = lanePlace(routeStart(driver, *to, turn.from));
-    if (!start) return fail(driver.name + " is not on an exported lane");
-    const float end = toGeo->curve.length - toGeo->trimEnd;
-    const float s = atStart ? std::min(toGeo->trimStart + kIntoRoad, end) : std::max(toGeo->trimStart, end - kIntoRoad);
-    const std::optional<LanePlace> goal = lanePlace({e.road, turn.to, s, 0});
-    if (!goal) return fail("The route's road is not exported");
-
-    const std::string name = "route" + std::to_string(event);
-    Nested action(xml, "Action", "name", name);
-    action.in("PrivateAction");
-    writeRoute(xml, name, {*start, *goal});
-}
-
-// Simulators refuse a route from a lane that does not lead there, also where the driver changes lane before. The driver's own
-// lane comes first, then the nearest. Empty when the roads do not meet.
-std::optional<Writer::LaneTurn> Writer::turnInto(const ScenarioActor& driver, const Road& to) const {
-    const LaneRouter router(map, geo);
-    const int dir = router.laneDir(driver.road, driver.lane);
-    std::optional<LaneTurn> best;
-    for (int lane = 0; lane < laneCount(map.road(driver.road)->profile) && !driver.reverse; ++lane) {
-        if (router.laneDir(driver.road, lane) != dir) continue;
-        if (best && std::abs(best->from - driver.lane) <= std::abs(lane - driver.lane)) continue;
-        for (const LaneNext& next : router.next({driver.road, lane, dir}))
-            if (next.way.road == to.id) best = LaneTurn{lane, next.way.lane};
-    }
-    return best;
-}
-
-// Simulators look for the way from one waypoint to the next in all directions, and give up in a dense city. So the route begins
-// where the actor comes to the junction.
-ScenarioPoint Writer::routeStart(const ScenarioActor& driver, const Road& to, int lane) const {
-    constexpr float kBefore = 5;  // m
-    const ScenarioPoint here{driver.road, lane, driver.s, 0};
-    const Road& from = *map.road(driver.road);
-    const RoadGeo* fromGeo = geo.road(driver.road);
-    const bool toEnd = (from.profile.lanes[driver.lane].dir < 0) == driver.reverse;
-    const uint32_t node = toEnd ? from.b : from.a;
-    if (!fromGeo || (to.a != node && to.b != node)) return here;
-    const float s = toEnd ? fromGeo->curve.length - fromGeo->trimEnd - kBefore : fromGeo->trimStart + kBefore;
-    return (toEnd ? s > driver.s : s < driver.s) ? ScenarioPoint{driver.road, lane, s, 0} : here;
 }
 
 void Writer::keepGap(Xml& xml, int event) {

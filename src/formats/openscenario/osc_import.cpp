@@ -172,6 +172,7 @@ bool Reader::read(const pugi::xml_document& document, const fs::path& folder, st
     readHeader(root);
     readParameters(root);
     readRoads(root, folder);
+    fillInRoutes(root, folder);
     readActors(root);
     if (scenario.actors.empty()) {
         error = "no entities in the scenario";
@@ -232,6 +233,26 @@ void Reader::readRoads(const Node& root, const fs::path& folder) {
         return note("Its OpenDRIVE (" + file + ") could not be read: only world positions are placed.");
     roads_ = std::move(roads);
     origin_ = openDriveOrigin(*roads_);
+}
+
+// Puts routes from catalogues where they are named.
+void Reader::fillInRoutes(const Node& root, const fs::path& folder) const {
+    const std::string path = text(root.child("CatalogLocations").child("RouteCatalog").child("Directory"), "path");
+    const pugi::xpath_node_set named = root.select_nodes("//RouteRef/CatalogReference | //AssignRouteAction/CatalogReference");
+    if (path.empty() || named.empty()) return;
+    std::error_code ignored;
+    for (const fs::directory_entry& file : fs::directory_iterator(folder / path, ignored)) {
+        pugi::xml_document document;
+        if (file.path().extension() != ".xosc" || !file.is_regular_file(ignored) || !document.load_file(file.path().c_str()))
+            continue;
+        const Node catalogue = document.child("OpenSCENARIO").child("Catalog");
+        for (const pugi::xpath_node& found : named) {
+            if (text(found.node(), "catalogName") != catalogue.attribute("name").value()) continue;
+            const std::string entry = text(found.node(), "entryName");
+            if (const Node route = catalogue.find_child_by_attribute("Route", "name", entry.c_str()))
+                found.node().parent().append_copy(route);
+        }
+    }
 }
 
 void Reader::readActors(const Node& root) {

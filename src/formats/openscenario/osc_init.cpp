@@ -47,7 +47,8 @@ void Writer::init(Xml& xml) {
     init.in("Actions");
     if (scenario.traffic.vehicles > 0) ambientTraffic(xml);
     if (scenario.environment.set) environment(xml);
-    for (int i = 0; i < int(scenario.actors.size()); ++i) startOf(xml, i);
+    const std::vector<std::vector<LaneTurn>> turns = turnsWithoutRoute();
+    for (int i = 0; i < int(scenario.actors.size()); ++i) startOf(xml, i, turns[i]);
 }
 
 void Writer::ambientTraffic(Xml& xml) const {
@@ -89,7 +90,7 @@ void Writer::environment(Xml& xml) const {
     xml.leaf("RoadCondition", "frictionScaleFactor", number(e.friction), "wetness", nameIn(kWetness, e.wetness));
 }
 
-void Writer::startOf(Xml& xml, int i) {
+void Writer::startOf(Xml& xml, int i, const std::vector<LaneTurn>& turns) {
     const ScenarioActor& actor = scenario.actors[i];
     const bool object = actor.kind == ActorKind::Object, pedestrian = actor.kind == ActorKind::Pedestrian;
     const Nested element(xml, "Private", "entityRef", actor.name);
@@ -104,6 +105,7 @@ void Writer::startOf(Xml& xml, int i) {
     }
     if (std::count(scenario.hidden.begin(), scenario.hidden.end(), i)) writeVisibility(xml, false);
     if (!actor.route.empty() && !object && !pedestrian) startRoute(xml, actor);
+    straightOn(xml, actor, turns);
     if (actor.control == 1) drivenFromOutside(xml);
 }
 
@@ -133,19 +135,6 @@ std::optional<Place> Writer::startPlace(int i) {
 
 void Writer::startSpeed(Xml& xml, int i) const {
     writeSpeed(xml, val(actorField(i, "speed"), scenario.actors[i].speed), "0", "step");
-}
-
-void Writer::startRoute(Xml& xml, const ScenarioActor& actor) {
-    std::vector<LanePlace> waypoints;
-    if (const auto start = lanePlace({actor.road, actor.lane, actor.s, actor.lateral}, &actor)) waypoints.push_back(*start);
-    for (size_t k = 0; k < actor.route.size(); ++k) {
-        if (const auto place = lanePlace(actor.route[k]))
-            waypoints.push_back(*place);
-        else
-            fail(actor.name + "'s route: waypoint " + std::to_string(k + 1) + " is not on an exported lane");
-    }
-    const Nested action(xml, "PrivateAction");
-    writeRoute(xml, actor.name + "_route", waypoints);
 }
 
 }  // namespace osc

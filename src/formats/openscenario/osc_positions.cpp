@@ -34,6 +34,12 @@ Slope slopeOver(const OdrStats::RoadRef& road, double a, double b) {
     return {level ? 1 : scale, std::round(add * 1000) / 1000};
 }
 
+double withinRoad(const OdrStats::RoadRef& road, double s) {
+    constexpr double kFromEnds = 0.5;  // m; simulators lose who starts at the very end of a road
+    const double fromEnds = std::min(kFromEnds, road.length / 2);
+    return std::clamp(s, fromEnds, road.length - fromEnds);
+}
+
 }  // namespace
 
 std::string number(double value) {
@@ -62,34 +68,37 @@ std::string Writer::val(const std::string& field, double value, double scale, do
 
 std::optional<LanePlace> Writer::lanePlace(const ScenarioPoint& point, const ScenarioActor* who,
                                            const std::string& fields) const {
-    constexpr double kFromEnds = 0.5;  // m; simulators lose who starts at the very end of a road
     const auto found = roads.roadRefs.find(point.road);
     const int lane = std::max(point.lane, 0);
     if (found == roads.roadRefs.end() || lane >= int(found->second.laneIds.size())) return {};
     const OdrStats::RoadRef& road = found->second;
 
     LanePlace place{.road = road.id, .lane = road.laneIds[lane], .offset = val(fields + "lateral", point.lateral, -1), .s = {}};
-    const double back = who ? axleToMiddle(map, *who, point) : 0;
     if (const ScenarioParam* param = paramOf(fields + "s")) {
         const auto [from, to] = valuesOf(*param);
         const Slope slope = slopeOver(road, from, to);
-        place.s = val(fields + "s", point.s, slope.scale, slope.add - back);
+        place.s = val(fields + "s", point.s, slope.scale, slope.add - (who ? axleToMiddle(map, *who, point) : 0));
     } else {
-        const double fromEnds = std::min(kFromEnds, road.length / 2);
-        place.s = number(std::clamp(road.sOf(point.s) - back, fromEnds, road.length - fromEnds));
+        place.s = number(withinRoad(road, stationOf(point, who)));
     }
     return place;
+}
+
+// On the exported road, or so many metres before its beginning or behind its end.
+double Writer::stationOf(const ScenarioPoint& point, const ScenarioActor* who) const {
+    const OdrStats::RoadRef& road = roads.roadRefs.at(point.road);
+    const double station = std::clamp(point.s, 0.f, geo.road(point.road)->curve.length);
+    const double beyond = station - std::clamp(station, road.s0, road.s1);
+    return road.sOf(station) + beyond - (who ? axleToMiddle(map, *who, point) : 0);
 }
 
 std::optional<Place> Writer::placeOf(const ScenarioPoint& point, const ScenarioActor& who, const std::string& fields) const {
     constexpr double kFarOff = 2;  // m
     const std::optional<LanePlace> lane = lanePlace(point, &who, fields);
     if (!lane) return {};
-    const OdrStats::RoadRef& road = roads.roadRefs.at(point.road);
-    const float station = std::clamp(point.s, 0.f, geo.road(point.road)->curve.length);
-    const double beyond = std::max(road.s0 - station, station - road.s1);
+    const double s = stationOf(point, &who), moved = std::abs(withinRoad(roads.roadRefs.at(point.road), s) - s);
     glm::vec3 at, ahead;
-    if (beyond < kFarOff || paramOf(fields + "s") || !pointPosition(map, geo, point, at, &ahead)) return *lane;
+    if (moved < kFarOff || paramOf(fields + "s") || !pointPosition(map, geo, point, at, &ahead)) return *lane;
     if (who.reverse) ahead = -ahead;
     return WorldPlace{at - ahead * axleToMiddle(catalogEntry(who)), std::atan2(-ahead.z, ahead.x)};
 }

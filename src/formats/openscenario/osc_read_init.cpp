@@ -4,6 +4,7 @@
 #include <glm/trigonometric.hpp>
 
 #include "formats/openscenario/osc_axles.h"
+#include "formats/openscenario/osc_names.h"
 #include "formats/openscenario/osc_reader.h"
 
 namespace osc {
@@ -62,11 +63,12 @@ void Reader::readInit(const Node& actions) {
     for (const auto& [actor, target] : relative)
         if (const std::optional<float> speed = relativeSpeed(target, 0)) scenario.actors[actor].speed = *speed;
 
-    constexpr float kAtStart = 3;  // m; routes begin where their actor stands
-    for (ScenarioActor& actor : scenario.actors)
-        if (!actor.route.empty() && actor.route[0].road == actor.road &&
-            std::abs(middleAt(actor.route[0], actor).s - actor.s) < kAtStart)
-            actor.route.erase(actor.route.begin());
+    constexpr float kAtStart = 3;                   // m
+    for (ScenarioActor& actor : scenario.actors) {  // routes begin where their actor stands, or behind it
+        if (actor.route.empty() || actor.route[0].road != actor.road) continue;
+        const float way = map.road(actor.road)->profile.lanes[actor.lane].dir < 0 ? -1.f : 1.f;
+        if (way * (middleAt(actor.route[0], actor).s - actor.s) < kAtStart) actor.route.erase(actor.route.begin());
+    }
 }
 
 std::optional<float> Reader::relativeSpeed(const Node& target, float time) {
@@ -191,12 +193,16 @@ void Reader::place(const Node& position, int index) {
 void Reader::startRoute(const Node& action, int index) {
     ScenarioActor& actor = scenario.actors[index];
     if (!driven(actor)) return note(actor.name + "'s route was left out: only vehicles follow one.");
-    if (action.child("CatalogReference")) return note(actor.name + "'s route comes from a catalogue, which is not read.");
+    if (text(action.child("Route"), "name") == kStraightOn) return;
+    if (!action.child("Route")) return note(actor.name + "'s route comes from a catalogue, which is not read.");
     actor.route.clear();
     int waypoints = 0;
     for (const Node& waypoint : action.child("Route").children("Waypoint")) {
+        const std::optional<Spot> spot = spotOf(waypoint.child("Position"));
+        const bool inJunction = spot && spot->road && !spot->road->junction.empty();
+        if (inJunction && waypoint.next_sibling("Waypoint")) continue;  // on the way to the next one
         ++waypoints;
-        if (const std::optional<LaneSpot> lane = laneOf(waypoint.child("Position"), false))
+        if (const std::optional<LaneSpot> lane = spot ? laneAt(*spot, false) : std::nullopt)
             actor.route.push_back({lane->at.road, lane->at.lane, lane->at.s, 0});
     }
     if (const int lost = waypoints - int(actor.route.size()))

@@ -38,6 +38,7 @@ std::optional<Reader::Spot> Reader::spotOf(const Node& position) {
         const glm::dvec3 point(number(world, "x", 0), number(world, "y", 0), number(world, "z", 0));
         return Spot{.point = onMap(point), .heading = float(number(world, "h", 0)), .onGround = !world.attribute("z")};
     }
+    if (const Node onRoute = position.child("RoutePosition")) return alongRoute(onRoute);
     const Node lane = position.child("LanePosition"), place = lane ? lane : position.child("RoadPosition");
     const OdrRoad* road = place && roads_ ? roads_->road(text(place, "roadId")) : nullptr;
     if (!road) return {};
@@ -45,6 +46,22 @@ std::optional<Reader::Spot> Reader::spotOf(const Node& position) {
     std::optional<Spot> spot = lane ? laneSpot(*road, s, int(number(lane, "laneId", -1)), number(lane, "offset", 0))
                                     : roadSpot(*road, s, number(place, "t", 0));
     if (spot) turn(*spot, place.child("Orientation"));
+    return spot;
+}
+
+// As far as the route's first road leads.
+std::optional<Reader::Spot> Reader::alongRoute(const Node& position) {
+    const Node way = position.child("InRoutePosition"), inLane = way.child("FromLaneCoordinates");
+    const Node place = inLane ? inLane : way.child("FromRoadCoordinates");
+    const std::optional<Spot> start = spotOf(position.child("RouteRef").child("Route").child("Waypoint").child("Position"));
+    if (!place || !start || !start->road) return {};
+    const OdrRoad& road = *start->road;
+    const double s = start->s + number(place, "pathS", 0) * (drivenAlong(road, start->lane) ? 1 : -1);
+    if (s < 0 || s > road.length) return {};
+    std::optional<Spot> spot = inLane
+                                   ? laneSpot(road, s, int(number(place, "laneId", start->lane)), number(place, "laneOffset", 0))
+                                   : roadSpot(road, s, number(place, "t", 0));
+    if (spot) turn(*spot, position.child("Orientation"));
     return spot;
 }
 

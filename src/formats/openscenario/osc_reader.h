@@ -127,6 +127,7 @@ private:
     void readHeader(const Node& root);
     void readParameters(Node root);
     void readRoads(const Node& root, const std::filesystem::path& folder);
+    void fillInRoutes(const Node& root, const std::filesystem::path& folder) const;
     void readActors(const Node& root);
     bool leaveOutUnplaced(std::string& error);
     void noteController(const Node& holder, const std::string& actor);
@@ -191,6 +192,7 @@ private:
 
     // osc_read_places.cpp
     std::optional<Spot> spotOf(const Node& position);
+    std::optional<Spot> alongRoute(const Node& position);
     std::optional<Spot> besideActor(const Node& position);
     void turn(Spot& spot, const Node& orientation);
     Spot roadSpot(const OdrRoad& road, double s, double t) const;

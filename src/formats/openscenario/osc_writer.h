@@ -5,12 +5,14 @@
 //   osc_document.cpp    the frame: entities, and every actor's events with what starts them
 //   osc_init.cpp        how everything stands when the scenario starts
 //   osc_actions.cpp     what an event does
+//   osc_routes.cpp      which way drivers take, at the start and by an event
 //   osc_conditions.cpp  what an event waits for
 //   osc_positions.cpp   places and numbers, which parameters may drive
 
 #include <functional>
 #include <glm/vec3.hpp>
 #include <optional>
+#include <span>
 #include <string>
 #include <variant>
 #include <vector>
@@ -18,6 +20,7 @@
 #include "formats/opendrive/opendrive.h"
 #include "formats/openscenario/openscenario.h"
 #include "formats/xml_text.h"
+#include "topology/lane_router.h"
 
 namespace osc {
 
@@ -105,8 +108,10 @@ private:
         glm::vec3 from, to;
         float lateral;  // of `to`, from the middle of the pedestrian's lane
     };
+    // From a lane of one road into another road.
     struct LaneTurn {
-        int from, to;  // lanes of the road that is left and of the one that is taken
+        LaneWay from;
+        LaneNext next;
     };
 
     // osc_document.cpp
@@ -131,10 +136,9 @@ private:
     void init(Xml& xml);
     void ambientTraffic(Xml& xml) const;
     void environment(Xml& xml) const;
-    void startOf(Xml& xml, int actor);
+    void startOf(Xml& xml, int actor, const std::vector<LaneTurn>& turns);
     std::optional<Place> startPlace(int actor);
     void startSpeed(Xml& xml, int actor) const;
-    void startRoute(Xml& xml, const ScenarioActor& actor);
 
     // osc_actions.cpp
     void action(Xml& xml, int event);
@@ -149,13 +153,22 @@ private:
     std::optional<LanePlace> movingStart(int actor);
     void walkAcross(Xml& xml, int event);
     void walkToMeet(Xml& xml, int event);
-    void takeRoad(Xml& xml, int event);
-    std::optional<LaneTurn> turnInto(const ScenarioActor& driver, const Road& to) const;
-    ScenarioPoint routeStart(const ScenarioActor& driver, const Road& to, int lane) const;
     void keepGap(Xml& xml, int event);
     void moveSideways(Xml& xml, int event) const;
     void arriveInSync(Xml& xml, int event);
     void setSignal(Xml& xml, int event);
+
+    // osc_routes.cpp
+    void startRoute(Xml& xml, const ScenarioActor& driver);
+    std::vector<std::vector<LaneTurn>> turnsWithoutRoute() const;  // by actor
+    void straightOn(Xml& xml, const ScenarioActor& driver, const std::vector<LaneTurn>& turns);
+    void takeRoad(Xml& xml, int event);
+    std::optional<LaneTurn> turnInto(const ScenarioActor& driver, const Road& to) const;
+    ScenarioPoint routeStart(const ScenarioActor& driver, const Road& to, int lane) const;
+    ScenarioPoint behindJunction(const LaneWay& way) const;
+    void through(const LaneTurn& turn, std::vector<LanePlace>& waypoints) const;
+    std::vector<const OdrStats::Connection*> alongRing(const LaneTurn& turn, std::span<const OdrStats::Connection> entries,
+                                                       int road, int lane) const;
 
     // osc_conditions.cpp
     void condition(Xml& xml, int event, int index);
@@ -170,6 +183,7 @@ private:
     // exported roads. Parameters may drive the place's numbers, whose names begin with `fields`.
     std::optional<LanePlace> lanePlace(const ScenarioPoint& point, const ScenarioActor* who = nullptr,
                                        const std::string& fields = "") const;
+    double stationOf(const ScenarioPoint& point, const ScenarioActor* who) const;
     // The same, also between the roads' ends.
     std::optional<Place> placeOf(const ScenarioPoint& point, const ScenarioActor& who, const std::string& fields = "") const;
     std::string besideEgo(int actor, const ScenarioParam& ahead) const;  // `s`

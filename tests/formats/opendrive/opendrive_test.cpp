@@ -125,6 +125,23 @@ TEST(OpenDrive, NoLaneRunsBackwardsOffARing) {
 }
 
 // A shoulder that begins just where the roads inside the junction end.
+// Also where the roundabout covers most of the road.
+TEST(OpenDrive, RoadsBeginOutsideAWideRoundabout) {
+    Network map = roundaboutMap();
+    map.nodes[0].roundaboutRadius = 60;
+    map.nodes[0].islandRadius = 50;
+    for (Road& road : map.roads) std::swap(road.a, road.b);
+    GeoCache geo;
+    geo.gpu = false;
+    geo.update(map);
+    OdrStats stats;
+    openDriveText(map, geo, stats);
+    for (const Road& road : map.roads) {
+        ASSERT_GT(geo.road(road.id)->trimStart, 60);
+        EXPECT_NEAR(geo.road(road.id)->trimStart, stats.roadRefs.at(road.id).s0, 1e-3);
+    }
+}
+
 TEST(OpenDrive, NoLaneHasLessThanNoWidth) {
     Network map = splitMap();
     Profile& profile = map.roads[1].profile;

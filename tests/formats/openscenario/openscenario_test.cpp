@@ -7,6 +7,7 @@
 #include <nlohmann/json.hpp>
 
 #include "document/map_file.h"
+#include "formats/opendrive/opendrive.h"
 #include "formats/openscenario/osc_numbers.h"
 #include "scenario/make_scenario.h"
 #include "scenario/scenario_points.h"
@@ -16,6 +17,7 @@
 #include "support/osc_document.h"
 #include "support/source_file.h"
 #include "support/stage.h"
+#include "topology/lane_router.h"
 
 namespace {
 
@@ -355,11 +357,67 @@ TEST_F(OpenScenario, WhoStartsInsideAJunctionStaysThere) {
     const Stage stage(crossingMap());
     const Road& road = stage.map.roads[0];
     Scenario scenario = twoCars(stage.map);
-    for (ScenarioActor& actor : scenario.actors) actor.lane = 1;
-    scenario.actors[1].s = stage.geo.road(road.id)->curve.length - 4;
+    const float end = stage.geo.road(road.id)->curve.length - stage.geo.road(road.id)->trimEnd;
+    scenario.actors[1].lane = 1;  // which leads out of the junction: the axle is further inside than the middle
+    for (const float inside : {6.f, 1.f}) {
+        scenario.actors[1].s = end + inside;
+        const OscDocument document = written(stage, scenario);
+        EXPECT_NE("-", document.value("//Private[2]//WorldPosition/@x"));
+        EXPECT_LT(worstPlace(stage, scenario, document), 0.1);
+    }
+}
+
+// Where several lanes lead into the same road, simulators take any unless the route names one.
+TEST_F(OpenScenario, RoutesNameTheLaneThatIsDrivenInsideAJunction) {
+    Network map = roundaboutMap();
+    map.nodes[0].roundaboutRadius = 25;
+    map.nodes[0].islandRadius = 12;
+    const Stage stage(map);
+    const int lanes = stage.geo.nodes.at(stage.map.nodes[0].id).ringLanes;
+    ASSERT_GT(lanes, 1);
+    Scenario scenario = twoCars(stage.map);
+    for (ScenarioActor& actor : scenario.actors) actor.lane = 2;
+    scenario.actors[1].route = {{stage.map.roads[2].id, 1, 50, 0}};
+    addEvent(scenario, 0, Action::TakeRoad).road = stage.map.roads[2].id;
     const OscDocument document = written(stage, scenario);
-    EXPECT_NE("-", document.value("//Private[2]//WorldPosition/@x"));
-    EXPECT_LT(worstPlace(stage, scenario, document), 0.1);
+
+    OdrMap roads;
+    std::string error;
+    ASSERT_TRUE(readOpenDrive((folder / "run.xodr").string(), roads, error)) << error;
+    const std::vector<LaneNext> ways = LaneRouter(stage.map, stage.geo).next({stage.map.roads[0].id, 2, 1});
+    const auto driven = std::ranges::find(ways, stage.map.roads[2].id, [](const LaneNext& next) { return next.way.road; });
+    ASSERT_NE(ways.end(), driven);
+    for (const char* route : {"//Event", "//Private[2]"}) {
+        int inside = 0;
+        for (const pugi::xpath_node& found :
+             document.xml.select_nodes((route + std::string("//Waypoint//LanePosition")).c_str())) {
+            const pugi::xml_node place = found.node();
+            const OdrRoad& road = roads.roads.at(place.attribute("roadId").value());
+            if (road.junction.empty()) continue;
+            ++inside;
+            const OdrPose pose = laneCentre(road, place.attribute("laneId").as_int(), place.attribute("s").as_double());
+            float away = INFINITY;
+            for (const glm::vec3& point : driven->path)
+                away = std::min(away, float(std::hypot(point.x - pose.x, point.z + pose.y)));
+            EXPECT_LT(away, 2) << road.id;
+        }
+        EXPECT_EQ(3, inside) << route;  // onto the ring, past the approach between, and off
+    }
+}
+
+// Without a route simulators turn at random; here whoever has none drives straight on.
+TEST_F(OpenScenario, WhoHasNoRouteIsSentStraightOn) {
+    const Stage stage(crossingMap());
+    Scenario scenario = twoCars(stage.map);
+    for (ScenarioActor& actor : scenario.actors) actor.lane = 2;
+    scenario.duration = 20;
+    scenario.actors[1].speed = 0;
+    const OscDocument document = written(stage, scenario);
+    OdrStats roads;
+    openDriveText(stage.map, stage.geo, roads);
+    EXPECT_EQ((Values{std::to_string(roads.roadRefs.at(stage.map.roads[0].id).id),
+                      std::to_string(roads.roadRefs.at(stage.map.roads[2].id).id)}),
+              document.values("//Waypoint//@roadId"));
 }
 
 TEST_F(OpenScenario, TellsWhichValuesToTry) {

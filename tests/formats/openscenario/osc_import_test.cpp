@@ -74,7 +74,8 @@ struct OscImport : testing::Test {
 
     // Other people's file about the long road, where x is the station. Lane 1 of the map is -1 there, and so on to the right.
     void write(const std::string& story, const std::string& init = "") const {
-        const std::string text = R"(<OpenSCENARIO><RoadNetwork><LogicFile filepath="roads.xodr"/></RoadNetwork><Entities>
+        const std::string text = R"(<OpenSCENARIO><CatalogLocations><RouteCatalog><Directory path="."/></RouteCatalog>
+            </CatalogLocations><RoadNetwork><LogicFile filepath="roads.xodr"/></RoadNetwork><Entities>
             <ScenarioObject name="Ego car"><Vehicle vehicleCategory="car"/></ScenarioObject>
             <ScenarioObject name="Lead"><CatalogReference catalogName="VehicleCatalog" entryName="moped_red"/></ScenarioObject>
             </Entities><Storyboard><Init><Actions>)" +
@@ -113,6 +114,21 @@ struct OscImport : testing::Test {
 };
 
 }  // namespace
+
+// The lanes inside junctions, and the way of those who drive straight on, are written for simulators only.
+TEST_F(OscImport, RoutesComeBackWithTheirOwnWaypoints) {
+    const Stage stage(roundaboutMap());
+    Scenario scenario;
+    scenario.actors = {actorAt(stage.map.roads[0], 2, 40, 10), actorAt(stage.map.roads[1], 2, 40, 10)};
+    scenario.actors[0].ego = true;
+    scenario.actors[0].name = "Ego";
+    scenario.actors[0].route = {{stage.map.roads[3].id, 1, 50, 0}};
+    Notes notes;
+    const Scenario again = back(stage, scenario, &notes);
+    EXPECT_EQ(Notes(), notes);
+    for (size_t i = 0; i < scenario.actors.size(); ++i) EXPECT_EQ(line(scenario.actors[i]), line(again.actors[i]));
+    EXPECT_EQ(stage.map.roads[3].id, again.actors[0].route.at(0).road);
+}
 
 TEST_F(OscImport, ReadyMadeScenariosComeBackFromTheirExports) {
     Network sample;
@@ -307,9 +323,12 @@ TEST_F(OscImport, SpeedsFollowOnEachOther) {
     EXPECT_EQ("brakes: Lead Stop to 0 in 7 when Lead At time 12", line(scenario, 2));
 }
 
-TEST_F(OscImport, StartsCanCountFromSomebodyElse) {
+TEST_F(OscImport, StartsCanCountFromSomebodyElseOrAlongARoute) {
     const Stage stage(longRoad());
     ASSERT_TRUE(exportOpenDrive(stage.map, stage.geo, (folder / "roads.xodr").string(), nullptr, nullptr));
+    ASSERT_TRUE(replaceFile((folder / "routes.xosc").string(),
+                            R"(<OpenSCENARIO><Catalog name="routes"><Route name="east"><Waypoint><Position>
+                               <LanePosition roadId="1" laneId="-1" s="40"/></Position></Waypoint></Route></Catalog></OpenSCENARIO>)"));
     const struct {
         const char *position, *lead;  // bodies: the rear axle of the other one starts at 40 m in lane 1
     } cases[] = {
@@ -318,6 +337,9 @@ TEST_F(OscImport, StartsCanCountFromSomebodyElse) {
         {R"(<RelativeRoadPosition entityRef="Ego car" ds="15" dt="-3.5"/>)", "lane 2 at 56"},
         {R"(<RelativeObjectPosition entityRef="Ego car" dx="15" dy="-3.5"/>)", "lane 2 at 56"},
         {R"(<RelativeWorldPosition entityRef="Ego car" dx="15" dy="-3.5"/>)", "lane 2 at 56"},
+        {R"(<RoutePosition><RouteRef><CatalogReference catalogName="routes" entryName="east"/></RouteRef>
+             <InRoutePosition><FromLaneCoordinates pathS="15" laneId="-2"/></InRoutePosition></RoutePosition>)",
+         "lane 2 at 56"},
         {R"(<RoutePosition/>)", nullptr},
     };
     for (const auto& c : cases) {
