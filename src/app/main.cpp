@@ -33,6 +33,7 @@ int run(int argc, char** argv) {
     for (const Mode& mode : kModes)
         if (first == mode.name) return mode.run(argc, argv, root);
     if (isCliCommand(first)) return runCli(argc, argv, root);
+    if (first == "-h" || first == "--help") return cliHelp();
 
     // A misspelt command must not open a window in the middle of somebody's script.
     std::error_code code;

@@ -70,6 +70,11 @@ int cliUsage() {
     return 2;
 }
 
+int cliHelp() {
+    std::fputs(kHelp, stdout);
+    return 0;
+}
+
 int failedWith(const std::string& file, const std::string& error) {
     const bool named = error.find(file) != std::string::npos;
     std::fprintf(stderr, "%s%s\n", named ? "" : (file + ": ").c_str(), error.c_str());

@@ -12,8 +12,10 @@ bool isCliCommand(const std::string& argument);
 // Runs the command argv[1]. Returns the exit code: 0 done, 1 failed, 2 usage.
 int runCli(int argc, char** argv, const std::string& root);
 
-// Writes what the commands are to standard error, and returns the exit code for wrong usage.
+// Writes what the commands are to standard error, and returns the exit code for wrong usage...
 int cliUsage();
+// ...or to standard output, for who asked for it, and returns 0.
+int cliHelp();
 
 // Says on standard error what went wrong with which file, and returns the exit code for it.
 int failedWith(const std::string& file, const std::string& error);

@@ -11,15 +11,16 @@ namespace {
 using Reason = AssistState::Reason;
 
 constexpr float kUnsetLimit = 50 / 3.6f;  // m/s, driven where no limit is set
-constexpr float kBraking = 2.2f;          // m/s^2
+constexpr float kBraking = 2.2f;          // m/s^2...
+constexpr float kFirmBraking = 5;         // ...for bends that comfort does not slow him for
 constexpr float kSight = 450;             // m ahead that he looks for limits and bends
 constexpr float kWorthSlowing = 1e-3f;    // m/s
 
 float limitAt(const WayPoint& point) { return point.limit > 0 ? point.limit / 3.6f : kUnsetLimit; }
 
 // The speed now from which he still gets down to `speed` in `distance` metres, `spare` of them unused.
-float brakingFrom(float speed, float distance, float spare) {
-    return std::sqrt(speed * speed + 2 * kBraking * std::max(distance - spare, 0.f));
+float brakingFrom(float speed, float distance, float spare, float braking = kBraking) {
+    return std::sqrt(speed * speed + 2 * braking * std::max(distance - spare, 0.f));
 }
 
 bool slowDownTo(AssistState& state, float speed, Reason reason) {
@@ -29,10 +30,8 @@ bool slowDownTo(AssistState& state, float speed, Reason reason) {
     return true;
 }
 
-// Only a limit that is set can be put to the test, and no limit is meant for turning in a junction.
-bool minds(const AssistTask& task, const WayPoint& bend) {
-    return task.steer && (task.slowForBends || bend.junction || bend.limit <= 0);
-}
+// Only a limit that is set can be put to the test, and no limit is meant for turning off in a junction.
+bool wantsComfort(const AssistTask& task, const WayPoint& bend) { return task.slowForBends || bend.turnsOff || bend.limit <= 0; }
 
 void lookAhead(const AssistWay& way, const AssistTask& task, AssistState& state) {
     constexpr float kSpareLimit = 4, kSpareBend = 2, kSpareEnd = 3;  // m
@@ -46,10 +45,12 @@ void lookAhead(const AssistWay& way, const AssistTask& task, AssistState& state)
             state.nextLimitAt = distance;
         }
         slowDownTo(state, brakingFrom(limitAt(point), distance, kSpareLimit), Reason::LowerLimit);
-        if (distance <= kSight && minds(task, point) &&
-            slowDownTo(state, brakingFrom(point.bendSpeed, distance, kSpareBend),
+        if (distance > kSight || !task.steer) continue;
+        const bool gently = wantsComfort(task, point);
+        const float speed = gently ? point.bendSpeed : point.gripSpeed;
+        if (slowDownTo(state, brakingFrom(speed, distance, kSpareBend, gently ? kBraking : kFirmBraking),
                        point.turning ? Reason::JunctionBend : Reason::RoadBend))
-            state.curveSpeed = point.bendSpeed;
+            state.curveSpeed = speed;
     }
     if (way.stopAtEnd) slowDownTo(state, brakingFrom(0, distance, kSpareEnd), Reason::WayEnds);
 }
@@ -98,7 +99,7 @@ float pursue(const Car& car, const AssistWay& way, const AssistTask& task, Assis
     angle = std::atan2(glm::dot(to, pose.right()), glm::dot(to, pose.forward()));
     const float curvature = 2 * std::sin(angle) / std::max(glm::length(to), 1.f);
     const WayPoint& here = way.points[state.nearest];
-    if (std::abs(curvature) > 1e-3f && (minds(task, here) || here.nearUTurn))
+    if (std::abs(curvature) > 1e-3f && (wantsComfort(task, here) || here.nearUTurn))
         slowDownTo(state, comfortableSpeed(std::abs(curvature)), Reason::Steering);
     return std::atan(kWheelbase * curvature);
 }

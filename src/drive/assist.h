@@ -9,7 +9,7 @@
 
 struct AssistTask {
     bool steer = true;         // or only mind the speed
-    bool slowForBends = true;  // on roads; in junctions whoever steers does so anyway
+    bool slowForBends = true;  // for comfort; else only where the tyres would not hold the car, and to turn off in junctions
 };
 
 // What the driver remembers from call to call, and what he shows.

@@ -11,6 +11,16 @@ namespace {
 
 constexpr float kStep = 2;  // m between points
 
+// Whether a way through a junction ever leads far from where it began to.
+bool turnsOff(const std::vector<glm::vec3>& path) {
+    constexpr float kStraight = 0.87f;  // cosine
+    for (size_t i = 2; i < path.size(); ++i) {
+        const glm::vec2 first = inPlan(path[1] - path[0]), here = inPlan(path[i] - path[i - 1]);
+        if (glm::dot(first, here) < kStraight * glm::length(first) * glm::length(here)) return true;
+    }
+    return false;
+}
+
 struct Builder {
     const Network& map;
     const LaneRouter& router;
@@ -25,7 +35,9 @@ struct Builder {
         const Road* road = map.road(leg.way.road);
         const bool known = road && leg.way.lane >= 0 && leg.way.lane < laneCount(road->profile);
         const float limit = known ? road->profile.lanes[leg.way.lane].speed : 0;
-        for (const glm::vec3& p : leg.path) add({.pos = p, .limit = limit, .leg = number, .junction = leg.node});
+        const bool turns = turnsOff(leg.path);
+        for (const glm::vec3& p : leg.path)
+            add({.pos = p, .limit = limit, .leg = number, .junction = leg.node, .turnsOff = turns});
 
         // A lane change goes over on a diagonal.
         constexpr float kLongestDiagonal = 30;  // m
@@ -121,6 +133,17 @@ void widenHairpins(std::vector<WayPoint>& points) {
     for (size_t i = 1; i < points.size(); ++i) points[i].at = points[i - 1].at + glm::distance(points[i - 1].pos, points[i].pos);
 }
 
+// The speed that takes so many m/s^2 sideways: fewer when fast.
+float speedInBend(float curvature, float whenSlow, float whenFast) {
+    constexpr float kSlow = 13.9f, kFast = 27.8f;  // m/s
+    const float speed = std::sqrt(whenSlow / curvature);
+    const float fast = std::clamp((speed - kSlow) / (kFast - kSlow), 0.f, 1.f);
+    return std::sqrt((whenSlow + fast * (whenFast - whenSlow)) / curvature);
+}
+
+// The car slides off a level road at 13 m/s^2 in tight bends, and at 10 in wide ones.
+float gripSpeed(float curvature) { return speedInBend(curvature, 10, 8); }
+
 // The bend at each point, measured over an arm to either side.
 void measureBends(std::vector<WayPoint>& points) {
     constexpr float kArm = 6, kShortestArm = 1;  // m
@@ -136,6 +159,7 @@ void measureBends(std::vector<WayPoint>& points) {
         const float curvature = angle / ((lengthIn + lengthOut) / 2);
         if (curvature <= kStraight) continue;
         points[i].bendSpeed = comfortableSpeed(curvature);
+        points[i].gripSpeed = gripSpeed(curvature);
         points[i].turning =
             std::any_of(&points[behind], &points[ahead] + 1, [](const WayPoint& point) { return point.junction; });
     }
@@ -188,13 +212,7 @@ void leaveEndingLanes(const Profile& profile, RouteLeg& leg, std::vector<RouteLe
 
 }  // namespace
 
-float comfortableSpeed(float curvature) {
-    constexpr float kSlow = 13.9f, kFast = 27.8f;        // m/s
-    constexpr float kWhenSlow = 2.5f, kWhenFast = 1.8f;  // m/s^2 sideways
-    const float speed = std::sqrt(kWhenSlow / curvature);
-    const float fast = std::clamp((speed - kSlow) / (kFast - kSlow), 0.f, 1.f);
-    return std::sqrt((kWhenSlow + fast * (kWhenFast - kWhenSlow)) / curvature);
-}
+float comfortableSpeed(float curvature) { return speedInBend(curvature, 2.5f, 1.8f); }
 
 AssistWay assistWay(const Network& map, const LaneRouter& router, std::vector<RouteLeg> legs) {
     Builder builder{map, router};

@@ -153,17 +153,23 @@ float junctionExtent(const Network& map, uint32_t node) { return extentOf(meetin
 
 namespace {
 
+// m of a road that belong to the junction at its one end: half of it at most, or what the other end leaves to a large ring.
+float shareOf(const Meeting& at, const Meeting& far, float length) {
+    const bool roundabout = at.node && at.node->control == JunctionControl::Roundabout;
+    return std::min(extentOf(at), std::max(0.5f * length, roundabout ? length - extentOf(far) - kCornerReach : 0));
+}
+
 Approach approachTo(const Meeting& at, const Meeting& far, const Curve& curve, bool endB) {
     Approach approach;
     const float extent = extentOf(at), length = curve.length;
     if (extent <= 0) return approach;
 
     const bool roundabout = at.node->control == JunctionControl::Roundabout;
-    approach.ring = roundabout ? std::min(at.node->roundaboutRadius, 0.5f * length) : 0;
-    approach.distance = std::min(0.5f * length, extent);
+    approach.ring = roundabout ? std::min(at.node->roundaboutRadius, shareOf(at, far, length)) : 0;
+    approach.distance = shareOf(at, far, length);
     const float fullBlend = std::max(6.0f, 1.5f * approach.distance);
     // A ring gives nothing of its height: a short street climbs to it on all that the other end leaves.
-    const float room = roundabout ? length - std::min(0.5f * length, extentOf(far)) : 0.45f * length;
+    const float room = roundabout ? length - shareOf(far, at, length) : 0.45f * length;
     approach.blend = std::min(std::max(room - approach.distance, 2.0f), fullBlend);
     approach.height = at.node->pos.y;
     const float own = curve.at(endB ? length - approach.distance : approach.distance).pos.y;
@@ -174,7 +180,8 @@ Approach approachTo(const Meeting& at, const Meeting& far, const Curve& curve, b
         const float share = 2.25f / (1.25f + 1.5f * approach.distance / approach.blend);
         approach.grade = grade + (approach.grade - grade) * std::min(share, 1.0f);
     }
-    approach.level = std::abs(grade - approach.grade) > 0.001f;
+    constexpr float kStep = 0.3f;  // m up from a ring that stop a car
+    approach.level = std::abs(grade - approach.grade) > 0.001f || (roundabout && std::abs(own - approach.height) > kStep);
     return approach;
 }
 

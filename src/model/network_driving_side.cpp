@@ -187,14 +187,9 @@ void DrivingSide::swapRoad(Road& road, const Plan& plan) const {
     }
     turnLanes(road.profile, plan.partner);
     if (plan.swap != Swap::TurnRound) return;
-    const bool arrivedAtB = plan.direction > 0;
+    // Nobody waits where lanes part or run together: the line of a ramp stays at its other end.
     const auto atSplit = [&](uint32_t node) { return map.node(node) && map.node(node)->split; };
-    bool &was = arrivedAtB ? road.stopLineB : road.stopLineA, &now = arrivedAtB ? road.stopLineA : road.stopLineB;
-    if (atSplit(arrivedAtB ? road.a : road.b)) return;
-    if (atSplit(arrivedAtB ? road.b : road.a))
-        now = true;  // nobody could say whether there should be one
-    else
-        std::swap(was, now);
+    if (!atSplit(road.a) && !atSplit(road.b)) std::swap(road.stopLineA, road.stopLineB);
 }
 
 void DrivingSide::swapLane(uint32_t road, int& lane) const {

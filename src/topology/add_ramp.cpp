@@ -196,7 +196,7 @@ uint32_t addEntranceRoad(Ramp& ramp, uint32_t split, uint32_t after, const AuxLa
     road.b = split;
     road.ctrl.assign(path.begin() + 1, path.end());
     road.lightsLeft = road.lightsRight = false;
-    road.crosswalkA = road.crosswalkB = road.stopLineA = road.stopLineB = false;
+    road.crosswalkA = road.crosswalkB = road.stopLineB = false;  // a line at A waits for traffic that changes sides
     road.offB = -centre;  // the split's axis runs against the traffic: its trunk starts there
     map.roads.push_back(road);
     return road.id;

@@ -72,14 +72,22 @@ std::string expectStreetsSurvive(const Network& map, const std::string& file) {
 
 TEST(Cli, WrongUsageShowsTheCommandsAndEndsWithTwo) {
     const std::vector<std::vector<std::string>> cases = {
-        {"--help-cli", "more"}, {"--info"}, {"--fix"}, {"--critical"}, {"--exprot", "town.json", "town.xodr"},
-        {"--HELP-CLI"},         {"-h"},
+        {"--help-cli", "more"}, {"--info"}, {"--fix"}, {"--critical"}, {"--exprot", "town.json", "town.xodr"}, {"--HELP-CLI"},
     };
     for (const auto& arguments : cases) {
         const ProcessResult run = korvantis(arguments);
         EXPECT_EQ(2, run.code) << arguments[0];
         EXPECT_EQ("", run.output) << arguments[0];
         EXPECT_TRUE(run.errors.starts_with("korvantis commands (no window):\n  --export <map.json>")) << arguments[0];
+    }
+}
+
+TEST(Cli, HelpThatWasAskedForCanBePiped) {
+    for (const std::string option : {"-h", "--help"}) {
+        const ProcessResult run = korvantis({option});
+        EXPECT_EQ(0, run.code) << option;
+        EXPECT_EQ("", run.errors) << option;
+        EXPECT_TRUE(run.output.starts_with("korvantis commands (no window):\n")) << option;
     }
 }
 

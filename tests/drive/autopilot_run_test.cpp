@@ -208,6 +208,21 @@ TEST(AutopilotRun, TellsWhatALimitIsWorthInABend) {
     EXPECT_FALSE(drive(0, AutopilotMode::Guided).report.scored);
 }
 
+TEST(AutopilotRun, BrakesAtTheLimitOnlyWhereNobodyCouldHoldTheRoad) {
+    const struct { float limit, least, most; } cases[] = {{50, 48, 53}, {120, 45, 65}};  // km/h in the bend
+    for (const auto& [limit, least, most] : cases) {
+        const Stage stage(bend(limit));
+        const uint32_t road = stage.map.roads[0].id;
+        const AutopilotRun run =
+            runAutopilot(stage.map, stage.geo, {.mode = AutopilotMode::AtLimit, .route = {{road, 1, 5, 0}, {road, 1, 300, 0}}});
+        EXPECT_TRUE(run.finished) << run.ending;
+        for (const ApFinding& finding : run.report.findings) EXPECT_NE(ApFinding::Kind::OffRoad, finding.kind) << finding.text;
+        EXPECT_GT(topSpeed(run, 165, 175), least / 3.6f) << limit;
+        EXPECT_LT(topSpeed(run, 165, 175), most / 3.6f) << limit;
+        EXPECT_GT(topSpeed(run, 0, 150), 0.7f * limit / 3.6f) << "it brakes late";
+    }
+}
+
 TEST(AutopilotRun, LeavesALaneThatEnds) {
     Network map = longRoad();
     collapseLanes(map.roads[0].profile, 2, 2, 1, 150, 40, false);

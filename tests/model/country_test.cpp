@@ -119,6 +119,7 @@ TEST(Country, LanesStayInPlaceWhereTheyPart) {
     const uint32_t ramp = map.addRampRoad(road, 9, 400, {});
     ASSERT_TRUE(ramp);
     const uint32_t split = map.road(ramp)->a;
+    map.road(ramp)->stopLineB = false;  // on purpose
     const Network before = map;
     const auto laneOf = [&](const Road& on, int lane, float s) {
         const CurveSample at = map.roadCurve(on).at(s);
@@ -135,7 +136,21 @@ TEST(Country, LanesStayInPlaceWhereTheyPart) {
         }
     }
     map.swapDrivingSide();
-    for (size_t i = 0; i < map.roads.size(); ++i) EXPECT_EQ(map.roads[i].profile.lanes, before.roads[i].profile.lanes);
+    for (size_t i = 0; i < map.roads.size(); ++i) {
+        EXPECT_EQ(map.roads[i].profile.lanes, before.roads[i].profile.lanes);
+        EXPECT_EQ(map.roads[i].stopLineA, before.roads[i].stopLineA);
+        EXPECT_EQ(map.roads[i].stopLineB, before.roads[i].stopLineB);
+    }
+}
+
+// It ends at a junction then, like the exits that were drawn.
+TEST(Country, AnEntranceHasAStopLineAsAnExit) {
+    Network map;
+    const uint32_t road = map.addRoad(map.addNode({0, 0, 0}), map.addNode({800, 0, 0}), builtinProfile("Highway 3+3"));
+    const uint32_t ramp = map.addRampRoad(road, 9, 400, {.kind = RampSpec::Kind::Entrance});
+    ASSERT_TRUE(ramp);
+    map.swapDrivingSide();
+    EXPECT_TRUE(map.road(ramp)->stopLineA);
 }
 
 TEST(Country, WhatStandsOnAOneWayStreetFollowsItsTraffic) {

@@ -70,6 +70,18 @@ TEST(RoadCurve, RoadsReachARoundaboutAtItsHeight) {
     }
 }
 
+// On hills the approaches of a large one rise gently inside it: at its edge cars ran into a step.
+TEST(RoadCurve, ALargeRoundaboutTakesMostOfAShortApproach) {
+    Network map;
+    const uint32_t ring = map.addNode({0, 0, 0});
+    Node& node = *map.node(ring);
+    node.control = JunctionControl::Roundabout;
+    node.roundaboutRadius = 80;
+    Road& road = *map.road(map.addRoad(ring, map.addNode({120, 4, 0}), lanesProfile({-1, 1})));
+    road.ctrl = {{50, 0.4f, 0}, {80, 0.7f, 0}, {95, 1.8f, 0}};
+    EXPECT_NEAR(map.roadCurve(road).at(80).pos.y, 0, 0.1f);
+}
+
 // Streets up a slope of 8 %: without room to regain what a level crossing loses, the crossing slopes along.
 TEST(RoadCurve, CrossingsOnASlopeMakeNoStairs) {
     const struct { float apart, steepest; } cases[] = {{20, 0.28f}, {30, 0.18f}, {40, 0.175f}, {60, 0.165f}, {100, 0.165f}};
