@@ -1,6 +1,6 @@
 #pragma once
 // Lines a road's lanes up with those across a node, where one road continues another or a road divides into two. The
-// boundaries shift into line at the node and ease back along the road. `keep_joins.h` keeps them in line from then on.
+// boundaries shift into line at the node and ease back along the road. `keepJoins` keeps them in line from then on.
 
 #include <string>
 
