@@ -11,6 +11,7 @@
 #include "editor/editor.h"
 #include "editor/layout.h"
 #include "editor/scenario_colours.h"
+#include "editor/shown_speed.h"
 #include "model/country.h"
 #include "model/text.h"
 #include "scenario/scenario_points.h"
