@@ -2,10 +2,11 @@
 
 #include <algorithm>
 
+#include "model/speed.h"
+
 namespace {
 
 constexpr float kKmPerMile = 1.609344f;
-constexpr float kKmhPerMs = 3.6f;
 constexpr float kMphPerMs = 2.236936f;
 
 // Lanes within these widths are standard ones; others are narrow or wide on purpose.

@@ -7,6 +7,7 @@
 
 #include "model/junction_size.h"
 #include "model/network.h"
+#include "model/speed.h"
 
 namespace {
 
@@ -221,7 +222,7 @@ void flatten(Curve& curve, const Meeting& a, const Meeting& b) {
 
 // The cross slope that carries half of the sideways pull in a bend, within the road's limit: its inside lies lower.
 float bendSlope(const Road& road, float curvature) {
-    const float speed = designSpeed(road) / 3.6f, limit = std::max(road.bankMax, 0.0f) / 100;
+    const float speed = designSpeed(road) / kKmhPerMs, limit = std::max(road.bankMax, 0.0f) / 100;
     return -std::clamp(curvature * speed * speed / kTwiceGravity, -limit, limit);
 }
 
