@@ -21,8 +21,6 @@ constexpr float kSameWay = 0.7f;      // cosine between headings
 constexpr float kSlowingDown = 1.5f;  // m/s^2, before a turn
 constexpr float kStanding = 0.5f;     // m/s
 
-float cross(const glm::vec2& a, const glm::vec2& b) { return a.x * b.y - a.y * b.x; }
-
 float passingWidth(const Body& a, const Body& b) { return a.halfWidth + b.halfWidth + kSideMargin; }
 
 // Somebody in the way: how far from our middle to his, and how fast he goes on.
