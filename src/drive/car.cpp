@@ -25,8 +25,8 @@ constexpr float kGearRatios[] = {3.5f, 0, 3.6f, 2.1f, 1.4f, 1.0f, 0.8f, 0.65f}; 
 constexpr float kFinalDrive = 3.7f;
 constexpr float kTorque = 385;  // N m
 constexpr int kTopGear = 6;
-constexpr float kIdle = 800, kRedLine = 7000, kShiftUp = 6300, kShiftDown = 2600;  // rpm
-constexpr float kWheelBrake = 11000, kWheelHandbrake = 9000;                       // N
+constexpr float kIdle = 800, kShiftUp = 6300, kShiftDown = 2600;  // rpm
+constexpr float kWheelBrake = 11000, kWheelHandbrake = 9000;      // N
 
 // A car this slow that nobody drives comes to rest, whatever the slope.
 constexpr float kRestSpeed = 0.5f;  // m/s

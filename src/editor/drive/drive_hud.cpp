@@ -7,6 +7,7 @@
 #include <string>
 #include <vector>
 
+#include "drive/car.h"
 #include "editor/drive/drive.h"
 #include "editor/editor.h"
 #include "editor/layout.h"
@@ -199,7 +200,6 @@ void drawSpeed(const Editor& editor, const DriveSession& session, const HudPen& 
              gear < 0    ? "R"
              : gear == 0 ? "N"
                          : std::to_string(gear));
-    constexpr float kRedLine = 7000;  // rpm
     const float revs = std::clamp(session.car.rpm / kRedLine, 0.f, 1.f);
     pen.box(right - 210, bottom - 132, right - 30, bottom - 126, white(40), 0);
     pen.box(right - 210, bottom - 132, right - 210 + 180 * revs, bottom - 126,
