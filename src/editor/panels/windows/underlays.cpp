@@ -26,8 +26,9 @@
 
 namespace {
 
-enum Kind : int { kImage, kElevation, kPoints };
-constexpr const char* kKindNames[] = {"image", "elevation", "points"};
+using Kind = UnderlayRef::Kind;
+
+constexpr const char* kKindNames[] = {"image", "elevation", "points"};  // in the order of `Kind`
 constexpr const char* kColourings[] = {"Colour by height", "Colour by intensity", "Colour by class", "Its own colours"};
 constexpr float kToastSeconds = 5;
 
@@ -66,8 +67,8 @@ public:
         const std::string& how = data_.failed || layer_.note.empty() ? data_.status : layer_.note;
         if (!how.empty()) note("%s", how.c_str());
         look();
-        if (layer_.kind != kPoints) place();
-        if (layer_.kind == kElevation) ground();
+        if (layer_.kind != Kind::Points) place();
+        if (layer_.kind == Kind::Elevation) ground();
         if (smallButton("Go there")) goThere();
         ImGui::SameLine();
         const bool remove = smallButton("Remove");
@@ -108,7 +109,7 @@ void LayerRows::title() {
     needGlyphs(layer_.name);
     ImGui::TextUnformatted(layer_.name.c_str());
     ImGui::SameLine();
-    ImGui::TextDisabled("%s", kKindNames[std::clamp(layer_.kind, 0, int(kPoints))]);
+    ImGui::TextDisabled("%s", kKindNames[int(layer_.kind)]);
     if (!data_.failed) return;
     ImGui::SameLine();
     const ImVec2 mark = ImGui::GetCursorScreenPos();
@@ -120,7 +121,7 @@ void LayerRows::title() {
 void LayerRows::look() {
     ui::nextWidth(140);
     changed(ImGui::SliderFloat("##op", &layer_.opacity, 0.05f, 1, "opacity %.2f", ImGuiSliderFlags_AlwaysClamp));
-    if (layer_.kind != kPoints) return;
+    if (layer_.kind != Kind::Points) return;
     ImGui::SameLine();
     ui::nextWidth(100);
     changed(ImGui::SliderFloat("##ps", &layer_.pointSize, 1, 8, "size %.0f px", ImGuiSliderFlags_AlwaysClamp));
@@ -199,7 +200,7 @@ void LayerRows::applyToTerrain() {
 
 void LayerRows::goThere() {
     glm::vec3& target = editor_.camera.target;
-    if (layer_.kind != kPoints) {
+    if (layer_.kind != Kind::Points) {
         const glm::dvec2 centre = Placement(layer_.affine, *data_.raster).centre;
         target = {centre.x, editor_.network.terrain.heightAt(float(centre.x), float(centre.y)), centre.y};
         return;
