@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "model/country.h"
+#include "model/speed.h"
 #include "model/text.h"
 #include "topology/movements.h"
 
@@ -122,7 +123,7 @@ void TrafficRules::update(const Car& car, const Navigation& navigation, float ti
 }
 
 void TrafficRules::checkSpeed(const Car& car, float dt, float time, DriveLog& log) {
-    const float speed = 3.6f * car.speed();
+    const float speed = kKmhPerMs * car.speed();
     if (!fix.road || limit <= 0 || speed <= limit) {
         speeding_ = {};
     } else if (speed > toleratedSpeed(limit) && speeding_.goesOn(dt, 2)) {

@@ -1,10 +1,10 @@
 #include "editor/shown_speed.h"
 
 #include "model/country.h"
+#include "model/speed.h"
 
 namespace {
 
-constexpr float kKmhPerMs = 3.6f;
 constexpr float kMphPerMs = 2.236936f;
 
 std::string gShownKey;

@@ -649,10 +649,7 @@ std::vector<uint32_t> sunkenWith(const GeoCache& cache, const Network& map, cons
 }
 
 bool insideCutting(const Triangle& t, const glm::vec2& p) {
-    const auto side = [&](int i) {
-        const glm::vec2 along = t[(i + 1) % 3] - t[i], to = p - t[i];
-        return along.x * to.y - along.y * to.x;
-    };
+    const auto side = [&](int i) { return cross(t[(i + 1) % 3] - t[i], p - t[i]); };
     const float a = side(0), b = side(1), c = side(2);
     return (a >= 0 && b >= 0 && c >= 0) || (a <= 0 && b <= 0 && c <= 0);
 }

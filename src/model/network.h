@@ -193,7 +193,9 @@ struct MapRoute {
 
 // An aerial image, elevation model or point cloud shown under the map.
 struct UnderlayRef {
-    int kind = 0;  // 0 image, 1 elevation model, 2 point cloud
+    enum class Kind : int { Image, Elevation, Points };
+
+    Kind kind = Kind::Image;
     std::string name;
     std::string path;
     bool visible = true;

@@ -8,6 +8,7 @@
 
 #include "model/network.h"
 #include "topology/lane_joins.h"
+#include "model/plane.h"
 #include "topology/notes.h"
 
 namespace {
@@ -170,8 +171,8 @@ float tightestBend(const Curve& curve, float from, float to) {
     constexpr float kStep = 4;  // m
     float tightest = INFINITY;
     for (int i = 0; from + (i + 1) * kStep <= to; ++i) {
-        const glm::vec3 a = curve.at(from + i * kStep).dir, b = curve.at(from + (i + 1) * kStep).dir;
-        const float turn = std::abs(std::atan2(a.x * b.z - a.z * b.x, a.x * b.x + a.z * b.z));
+        const glm::vec2 a = inPlan(curve.at(from + i * kStep).dir), b = inPlan(curve.at(from + (i + 1) * kStep).dir);
+        const float turn = std::abs(turnAngle(a, b));
         if (turn > 0) tightest = std::min(tightest, kStep / turn);
     }
     return tightest;

@@ -54,7 +54,7 @@ bool runsClockwise(const OsmWay& way, const std::vector<OsmPlace>& places) {
     for (size_t i = 2; i < way.nodes.size(); ++i) {
         const glm::vec2 a = inPlan(places[way.nodes[i - 2]].pos), b = inPlan(places[way.nodes[i - 1]].pos);
         const glm::vec2 c = inPlan(places[way.nodes[i]].pos), in = b - a, out = c - b;
-        turn += std::atan2(in.x * out.y - in.y * out.x, glm::dot(in, out));
+        turn += turnAngle(in, out);
     }
     return way.oneway == "-1" ? turn < 0 : turn > 0;
 }
