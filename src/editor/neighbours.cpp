@@ -91,7 +91,7 @@ void addRoads(const NeighborWorld& next, const Rect2& own, std::vector<std::pair
 }  // namespace
 
 Neighbours::~Neighbours() {
-    for (GpuMesh& mesh : contextMeshes) mesh.destroy();
+    for (GpuMesh& mesh : meshes) mesh.destroy();
     renderer.context = nullptr;
 }
 
@@ -109,13 +109,13 @@ void buildContext(Editor& editor) {
         std::vector<SurfVtx> vertices;
         std::vector<uint32_t> indices;
         addGround(next, own, vertices, indices);
-        GpuMesh& mesh = neighbours.contextMeshes.emplace_back();
+        GpuMesh& mesh = neighbours.meshes.emplace_back();
         if (editor.geoCache.gpu) uploadSurf(mesh, vertices, indices);
-        addRoads(next, own, neighbours.contextRoads);
+        addRoads(next, own, neighbours.roads);
         for (const BindingPoint& end : findBindingPoints(*next.network))
             neighbours.ghosts.push_back({placed(next, end.pos), quarterTurns(next.rotation, end.dir), next.file, next.name, end});
     }
-    editor.renderer.context = &neighbours.contextMeshes;
+    editor.renderer.context = &neighbours.meshes;
 }
 
 int ghostAt(const Editor& editor, const glm::vec2& px, float radius) {

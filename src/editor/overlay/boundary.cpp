@@ -115,7 +115,7 @@ struct BoundaryPainter {
 
     void roads() const {
         std::vector<ImVec2> points;
-        for (const auto& [name, road] : editor.work->neighbours->contextRoads) {
+        for (const auto& [name, road] : editor.work->neighbours->roads) {
             for (const glm::vec3& p : road) {
                 glm::vec2 px;
                 if (view.project(p + glm::vec3(0, kLift, 0), px)) points.push_back(im(px));

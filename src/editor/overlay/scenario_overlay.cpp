@@ -308,12 +308,11 @@ void drawContacts(const Picture& p) {
 }
 
 void drawPickHint(const Editor& editor, const MapPen& pen) {
-    const ScenarioWork& scenario = *editor.work->scenario;
-    if (!(scenario.placingTemplate || scenario.pickingPoint) || scenario.laneHover.kind != SelKind::Lane) return;
+    const ScenarioWork& work = *editor.work->scenario;
+    if (!(work.placingTemplate || work.pickingPoint) || work.laneHover.kind != SelKind::Lane) return;
     constexpr ImU32 kColour = IM_COL32(110, 230, 130, 255);
-    pen.ring(scenario.laneHover.point, 10, {kColour, 2.5f});
-    pen.labelBeside(scenario.laneHover.point, ImVec2(16, -8), kColour,
-                    scenario.placingTemplate ? "Ego starts here" : "This point");
+    pen.ring(work.laneHover.point, 10, {kColour, 2.5f});
+    pen.labelBeside(work.laneHover.point, ImVec2(16, -8), kColour, work.placingTemplate ? "Ego starts here" : "This point");
 }
 
 }  // namespace

@@ -151,15 +151,15 @@ private:
 
     void road() {
         glm::vec2 at;
-        if (!view_.project(editor_.work->road->drawCursor, at)) return;
-        const SelKind target = editor_.work->road->drawHit.kind;
+        if (!view_.project(editor_.work->road->cursor, at)) return;
+        const SelKind target = editor_.work->road->hit.kind;
         const bool snaps = target != SelKind::None || editor_.work->neighbours->hoveredGhost >= 0;
         list_->AddCircle(im(at), (snaps ? 11 : 8) * px_, snaps ? kGoMark : view_.chalk(200), 0, 2 * px_);
         if (target == SelKind::Road || target == SelKind::CurvePoint)
             label(at + px_ * glm::vec2(14, -22), kGoMark, "split & connect");
         if (editor_.work->road->drawing) {
             readOut(at);
-            for (const glm::vec3& bend : editor_.work->road->drawBends) dot(bend, kPlaced);
+            for (const glm::vec3& bend : editor_.work->road->bends) dot(bend, kPlaced);
         } else if (editor_.roadTool->drawHeight != 0) {
             char text[32];
             std::snprintf(text, sizeof text, "h %.1f", editor_.roadTool->drawHeight);
@@ -169,13 +169,13 @@ private:
 
     // Length, heading and height of the road being drawn.
     void readOut(const glm::vec2& at) {
-        const Node* start = editor_.network.node(editor_.work->road->drawFrom);
-        const glm::vec3& cursor = editor_.work->road->drawCursor;
-        const glm::vec3 last = !editor_.work->road->drawBends.empty() ? editor_.work->road->drawBends.back()
-                               : start                                ? start->pos
-                                                                      : cursor;
+        const Node* start = editor_.network.node(editor_.work->road->from);
+        const glm::vec3& cursor = editor_.work->road->cursor;
+        const glm::vec3 last = !editor_.work->road->bends.empty() ? editor_.work->road->bends.back()
+                               : start                            ? start->pos
+                                                                  : cursor;
         const glm::vec2 way = inPlan(cursor) - inPlan(last);
-        const RoadGeo* geo = editor_.geoCache.road(editor_.work->road->drawRoad);
+        const RoadGeo* geo = editor_.geoCache.road(editor_.work->road->road);
         const float length = geo && geo->curve.length > 0 ? geo->curve.length : glm::length(way);
         char text[96];
         std::snprintf(text, sizeof text, "%.1f m  %.0f deg  h %.1f", length, glm::degrees(std::atan2(0 - way.y, way.x)),

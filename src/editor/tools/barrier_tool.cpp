@@ -80,15 +80,15 @@ std::vector<Barrier> planBarriers(const Editor& editor, uint32_t id, float a, fl
     float left, right;
     road->profile.carriageway(left, right);
     const bool onRight = t > (left + right) / 2;
-    const StructureTools& structureTools = *editor.structureTools;
+    const StructureTools& tools = *editor.structureTools;
     const auto run = [&](BarrierLine line) {
         const bool leftSide = line == BarrierLine::LeftEdge || line == BarrierLine::LeftCurb;
         const float shift = line == BarrierLine::Median ? 0
-                            : leftSide                  ? structureTools.barrierInset
-                                                        : 0 - structureTools.barrierInset;  // never "-0.00 m"
-        return Barrier{0, id, structureTools.barrierKind, std::min(a, b), std::max(a, b), line, shift};
+                            : leftSide                  ? tools.barrierInset
+                                                        : 0 - tools.barrierInset;  // never "-0.00 m"
+        return Barrier{0, id, tools.barrierKind, std::min(a, b), std::max(a, b), line, shift};
     };
-    switch (structureTools.barrierWhere) {
+    switch (tools.barrierWhere) {
         case 1:
             return {run(BarrierLine::LeftEdge), run(BarrierLine::RightEdge)};
         case 2:

@@ -16,12 +16,12 @@ namespace {
 constexpr float kShortestStroke = 1;  // m, less is a click
 
 std::string paintWholeLine(const Editor& editor, Profile& profile, int edge) {
-    const LanesTool& lanesTool = *editor.lanesTool;
-    if (!lanesTool.paintRoadOwn) profile.marks[edge] = lanesTool.paintMarking;
+    const LanesTool& tool = *editor.lanesTool;
+    if (!tool.paintRoadOwn) profile.marks[edge] = tool.paintMarking;
     if (edge < int(profile.spans.size())) profile.spans[edge].clear();
     if (!profile.spanned()) profile.clearSpans();
-    if (lanesTool.paintRoadOwn) return "The line is the road's own again";
-    return std::string(markingName(lanesTool.paintMarking)) + " the whole way along";
+    if (tool.paintRoadOwn) return "The line is the road's own again";
+    return std::string(markingName(tool.paintMarking)) + " the whole way along";
 }
 
 std::string paintStretch(const Editor& editor, Profile& profile, const PaintStroke& stroke) {

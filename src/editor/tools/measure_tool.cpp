@@ -65,12 +65,12 @@ bool clicked(const Editor& editor) {
 }  // namespace
 
 void startMeasure(Editor& editor) {
-    MeasureTool& measureTool = *editor.measureTool;
-    measureTool.measuring = !measureTool.measuring;
+    MeasureTool& tool = *editor.measureTool;
+    tool.measuring = !tool.measuring;
     editor.work->measured->startFrame = ImGui::GetFrameCount();
     editor.work->measured->points.clear();
     clearSight(editor);
-    if (!measureTool.measuring) return;
+    if (!tool.measuring) return;
     endDraw(editor);
     editor.toast("Measuring: click points (3 for a radius); Backspace removes the last, Esc stops", 5);
 }
@@ -102,23 +102,23 @@ void measureInput(Editor& editor) {
 }
 
 void uiMeasure(Editor& editor) {
-    MeasureTool& measureTool = *editor.measureTool;
-    if (!measureTool.measuring) return;
+    MeasureTool& tool = *editor.measureTool;
+    if (!tool.measuring) return;
     const float top = editorToolbarHeight() + ImGui::GetFrameHeight() + 8 * ui::dpi();
     ImGui::SetNextWindowPos(ImVec2(editor.viewportSize.x / 2, top), ImGuiCond_Always, ImVec2(0.5f, 0));
     ImGui::SetNextWindowBgAlpha(0.95f);
     ImGui::Begin("##measurebar", nullptr,
                  ImGuiWindowFlags_NoDecoration | ImGuiWindowFlags_NoSavedSettings | ImGuiWindowFlags_NoFocusOnAppearing |
                      ImGuiWindowFlags_AlwaysAutoResize);
-    if (ui::iconButton("ruler", ui::Icon::Ruler, "Distance, grade, radius", {}, measureTool.mode == MeasureMode::Ruler,
+    if (ui::iconButton("ruler", ui::Icon::Ruler, "Distance, grade, radius", {}, tool.mode == MeasureMode::Ruler,
                        "Click points on the map"))
-        measureTool.mode = MeasureMode::Ruler;
+        tool.mode = MeasureMode::Ruler;
     ImGui::SameLine();
     if (ui::iconButton(
-            "sight", ui::Icon::Eye, "Sight distance", {}, measureTool.mode == MeasureMode::Sight,
+            "sight", ui::Icon::Eye, "Sight distance", {}, tool.mode == MeasureMode::Sight,
             "Click a lane: how far a driver there sees along it (eye 1.08 m, an object 0.6 m high), against the stopping "
             "distance its speed needs")) {
-        measureTool.mode = MeasureMode::Sight;
+        tool.mode = MeasureMode::Sight;
         editor.work->measured->points.clear();
     }
     ImGui::SameLine();
@@ -127,6 +127,6 @@ void uiMeasure(Editor& editor) {
         clearSight(editor);
     }
     ImGui::SameLine();
-    if (ui::iconButton("done", ui::Icon::Tick, "Done", {}, false, "Stop measuring (Esc)")) measureTool.measuring = false;
+    if (ui::iconButton("done", ui::Icon::Tick, "Done", {}, false, "Stop measuring (Esc)")) tool.measuring = false;
     ImGui::End();
 }

@@ -46,11 +46,11 @@ void brushInput(Editor& editor, float dt) {
     }
     if (!terrain.brushActive || !terrain.groundCursorValid) return;
 
-    const TerrainTool& terrainTool = *editor.terrainTool;
-    const bool blends = terrainTool.sculptMode == SculptMode::Flatten || terrainTool.sculptMode == SculptMode::Smooth;
-    const float metres = dt * terrainTool.brushRate;
-    strokeTerrain(editor, sculptBrush(editor.network.terrain, inPlan(terrain.groundCursor), terrainTool.brushRadius,
-                                      shiftHeld() ? exchanged(terrainTool.sculptMode) : terrainTool.sculptMode,
+    const TerrainTool& tool = *editor.terrainTool;
+    const bool blends = tool.sculptMode == SculptMode::Flatten || tool.sculptMode == SculptMode::Smooth;
+    const float metres = dt * tool.brushRate;
+    strokeTerrain(editor, sculptBrush(editor.network.terrain, inPlan(terrain.groundCursor), tool.brushRadius,
+                                      shiftHeld() ? exchanged(tool.sculptMode) : tool.sculptMode,
                                       blends ? std::min(kBlendRate * metres, 1.f) : metres, terrain.strokeHeight));
 }
 
@@ -117,10 +117,10 @@ void terrainOnRoad(Editor& editor, uint32_t id, RoadTerrainOp op) {
     if (!road || !editor.geoCache.road(id)) return;
     if (op == RoadTerrainOp::Conform) return conformTerrain(editor, {id});
     edit(editor, [&](Network& map) {
-        const TerrainTool& terrainTool = *editor.terrainTool;
+        const TerrainTool& tool = *editor.terrainTool;
         for (const Curve& piece : openParts(editor, id))
-            sculptRoad(map.terrain, piece, road->profile, kRoadMargin, terrainTool.edgeFalloff,
-                       op == RoadTerrainOp::Raise ? terrainTool.step : -terrainTool.step);
+            sculptRoad(map.terrain, piece, road->profile, kRoadMargin, tool.edgeFalloff,
+                       op == RoadTerrainOp::Raise ? tool.step : -tool.step);
     });
 }
 

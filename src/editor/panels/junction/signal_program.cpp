@@ -79,12 +79,11 @@ void paragraphTip(const char* text) {
 void templateList(Editor& editor) {
     const bool left = countryProfile(editor.network.country).drivesLeft;
     ImGui::SetNextItemWidth(250 * ui::dpi());
-    SignalSettings& signalSettings = *editor.signalSettings;
-    if (!ImGui::BeginCombo("##template", signalTemplateName(signalSettings.signalTemplate, left))) return;
+    SignalSettings& settings = *editor.signalSettings;
+    if (!ImGui::BeginCombo("##template", signalTemplateName(settings.signalTemplate, left))) return;
     for (int i = 0; i < kSignalTemplateCount; ++i) {
         const SignalTemplate kind = SignalTemplate(i);
-        if (ImGui::Selectable(signalTemplateName(kind, left), kind == signalSettings.signalTemplate))
-            signalSettings.signalTemplate = kind;
+        if (ImGui::Selectable(signalTemplateName(kind, left), kind == settings.signalTemplate)) settings.signalTemplate = kind;
         if (ImGui::IsItemHovered()) paragraphTip(signalTemplateHint(kind, left));
     }
     ImGui::EndCombo();

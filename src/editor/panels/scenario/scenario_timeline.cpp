@@ -54,20 +54,19 @@ void speedChoice(Editor& editor) {
 void playButtons(Editor& editor, const Scenario& scenario, const ScenarioRun& run) {
     constexpr float kStep = 0.1f;                                                                 // s
     const ImVec2 play(ImGui::CalcTextSize("Pause").x + 2 * ImGui::GetStyle().FramePadding.x, 0);  // the others stay in place
-    ScenarioPreview& scenarioPreview = *editor.work->scenarioPreview;
-    if (ImGui::Button(scenarioPreview.playing ? "Pause###play" : "Play###play", play))
-        scenarioPreview.playing = !scenarioPreview.playing;
+    ScenarioPreview& preview = *editor.work->scenarioPreview;
+    if (ImGui::Button(preview.playing ? "Pause###play" : "Play###play", play)) preview.playing = !preview.playing;
     ImGui::SameLine();
     if (ImGui::Button("|<")) goToTime(editor, 0);
     ui::tip("Back to the start");
     ImGui::SameLine();
-    if (ImGui::Button("-0.1")) goToTime(editor, std::max(scenarioPreview.time - kStep, 0.f));
+    if (ImGui::Button("-0.1")) goToTime(editor, std::max(preview.time - kStep, 0.f));
     ImGui::SameLine();
-    if (ImGui::Button("+0.1")) goToTime(editor, std::min(scenarioPreview.time + kStep, scenario.duration));
+    if (ImGui::Button("+0.1")) goToTime(editor, std::min(preview.time + kStep, scenario.duration));
     ImGui::SameLine();
     speedChoice(editor);
     ImGui::SameLine();
-    ImGui::Text("%.2f / %.0f s", scenarioPreview.time, scenario.duration);
+    ImGui::Text("%.2f / %.0f s", preview.time, scenario.duration);
     if (run.results.empty()) return;
     ImGui::SameLine();
     ImGui::TextColored(passColour(run.passed()), run.passed() ? "  passes" : "  fails");

@@ -179,13 +179,13 @@ void runAll(Editor& editor, const Scenario& scenario) {
 
 void runControls(Editor& editor, const Scenario& scenario) {
     ImGui::SetNextItemWidth(150 * ui::dpi());
-    VariantSettings& variantSettings = *editor.variantSettings;
-    ImGui::SliderInt("##samples", &variantSettings.samples, 1, 200, "%d random draws", ImGuiSliderFlags_AlwaysClamp);
+    VariantSettings& settings = *editor.variantSettings;
+    ImGui::SliderInt("##samples", &settings.samples, 1, 200, "%d random draws", ImGuiSliderFlags_AlwaysClamp);
     ImGui::SameLine();
     ImGui::SetNextItemWidth(110 * ui::dpi());
-    if (ImGui::InputInt("##variantseed", &variantSettings.seed)) variantSettings.seed = std::max(variantSettings.seed, 0);
+    if (ImGui::InputInt("##variantseed", &settings.seed)) settings.seed = std::max(settings.seed, 0);
     ui::tip("The seed of the random draws");
-    const uint64_t all = variantCount(scenario, variantSettings.samples);
+    const uint64_t all = variantCount(scenario, settings.samples);
     const std::string caption =
         (all > kMostVariants ? "Run " : "Run all ") + triedOf(std::min<uint64_t>(all, kMostVariants), all) + " variants###run";
     if (ImGui::Button(caption.c_str(), ImVec2(-FLT_MIN, 0))) runAll(editor, scenario);

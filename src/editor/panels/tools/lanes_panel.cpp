@@ -93,13 +93,13 @@ void pickSettings(Editor&) {
 
 void laneChangeSettings(Editor& editor) {
     constexpr float kOwnTaper = 30;  // m
-    LanesTool& lanesTool = *editor.lanesTool;
-    bool standard = lanesTool.taperLength <= 0;
-    if (ImGui::Checkbox("Standard taper (8 x the lane width)", &standard)) lanesTool.taperLength = standard ? 0 : kOwnTaper;
-    if (!standard) slider("##taper", lanesTool.taperLength, 8, 150, "%.0f m taper");
+    LanesTool& tool = *editor.lanesTool;
+    bool standard = tool.taperLength <= 0;
+    if (ImGui::Checkbox("Standard taper (8 x the lane width)", &standard)) tool.taperLength = standard ? 0 : kOwnTaper;
+    if (!standard) slider("##taper", tool.taperLength, 8, 150, "%.0f m taper");
     taperShapeChooser(editor);
     snapSlider(editor, "##snap", "snap every %.0f m");
-    ImGui::Checkbox("New lanes take their room from the edge", &lanesTool.takeRoomFromEdge);
+    ImGui::Checkbox("New lanes take their room from the edge", &tool.takeRoomFromEdge);
     ui::tip(
         "A lane added on the outside narrows the shoulder, verge or sidewalk beside it (a sidewalk to 1.5 m) instead of\n"
         "widening the road; whatever they cannot give, the road widens by.");
@@ -122,8 +122,8 @@ void widthSettings(Editor& editor) {
 }
 
 void rampSettings(Editor& editor) {
-    LanesTool& lanesTool = *editor.lanesTool;
-    RampSpec& spec = lanesTool.rampSpec;
+    LanesTool& tool = *editor.lanesTool;
+    RampSpec& spec = tool.rampSpec;
     const bool exit = spec.kind == RampSpec::Kind::Exit;
     bool changed = false;
     if (spec.kind != RampSpec::Kind::Split) {
@@ -137,7 +137,7 @@ void rampSettings(Editor& editor) {
     changed |= slider("##ang", spec.angle, 5, 90, "turns away by %.0f deg");
     const bool entrance = spec.kind == RampSpec::Kind::Entrance;
     changed |= slider("##rise", spec.rise, -30, 30, entrance ? "starts %+.1f m up" : "ends %+.1f m up");
-    changed |= ImGui::Checkbox("Its lane takes its room from the edge", &lanesTool.takeRoomFromEdge);
+    changed |= ImGui::Checkbox("Its lane takes its room from the edge", &tool.takeRoomFromEdge);
     ui::tip(
         "The deceleration / acceleration lane narrows the shoulder, verge or sidewalk beside it (a sidewalk to 1.5 m)\n"
         "instead of widening the road.");
@@ -145,7 +145,7 @@ void rampSettings(Editor& editor) {
     ui::tip(
         "The ramp gets a copy of the road's edge (sidewalk, shoulder, verge) on the side facing the road.\n"
         "Either way the edges facing each other fill the gore between them, meeting halfway, until they part.");
-    lanesTool.rampSpecChanged |= changed;
+    tool.rampSpecChanged |= changed;
     ImGui::Spacing();
     ImGui::TextWrapped(
         "Hover a driving lane at the gore: the preview shows the ramp (red: why it cannot go there). Click to build it; where "
@@ -166,11 +166,11 @@ void joinSettings(Editor& editor) {
 
 void paintSettings(Editor& editor) {
     ImGui::TextWrapped("Drag along a lane line to paint that stretch; click a line to restyle it the whole way along the road.");
-    LanesTool& lanesTool = *editor.lanesTool;
-    ImGui::Checkbox("Paint the road's own line back", &lanesTool.paintRoadOwn);
+    LanesTool& tool = *editor.lanesTool;
+    ImGui::Checkbox("Paint the road's own line back", &tool.paintRoadOwn);
     ui::tip("Removes what was painted over the stretch you drag: the line goes back to the one set for the whole road.");
-    ImGui::BeginDisabled(lanesTool.paintRoadOwn);
-    markingRow("Line", lanesTool.paintMarking);
+    ImGui::BeginDisabled(tool.paintRoadOwn);
+    markingRow("Line", tool.paintMarking);
     ImGui::EndDisabled();
     snapSlider(editor, "##psnap", "ends snap every %.0f m");
     note("Each line's changes are listed in the lane's Inspector.");
@@ -195,14 +195,14 @@ void areaSettings(Editor& editor) {
 
 // What the rows of one mode differ in: the lane change, the kind of ramp or the kind of area.
 int variantOf(const Editor& editor, LanesMode mode) {
-    const LanesTool& lanesTool = *editor.lanesTool;
+    const LanesTool& tool = *editor.lanesTool;
     switch (mode) {
         case LanesMode::Change:
-            return lanesTool.laneChangeKind;
+            return tool.laneChangeKind;
         case LanesMode::Ramps:
-            return int(lanesTool.rampSpec.kind);
+            return int(tool.rampSpec.kind);
         case LanesMode::Areas:
-            return int(lanesTool.areaKind);
+            return int(tool.areaKind);
         default:
             return 0;
     }
@@ -210,12 +210,12 @@ int variantOf(const Editor& editor, LanesMode mode) {
 
 void choose(Editor& editor, LanesMode mode, int variant) {
     setLanesMode(editor, mode);
-    LanesTool& lanesTool = *editor.lanesTool;
-    if (mode == LanesMode::Change) lanesTool.laneChangeKind = variant;
-    if (mode == LanesMode::Areas) lanesTool.areaKind = Area::Kind(variant);
+    LanesTool& tool = *editor.lanesTool;
+    if (mode == LanesMode::Change) tool.laneChangeKind = variant;
+    if (mode == LanesMode::Areas) tool.areaKind = Area::Kind(variant);
     if (mode != LanesMode::Ramps) return;
-    lanesTool.rampSpec.kind = RampSpec::Kind(variant);
-    lanesTool.rampSpecChanged = true;
+    tool.rampSpec.kind = RampSpec::Kind(variant);
+    tool.rampSpecChanged = true;
 }
 
 struct Row {

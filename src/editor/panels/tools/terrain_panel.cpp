@@ -16,11 +16,11 @@ namespace {
 
 void operation(Editor& editor) {
     ui::separatorText("Operation");
-    TerrainTool& terrainTool = *editor.terrainTool;
-    int mode = int(terrainTool.sculptMode);
-    const bool clicked = terrainTool.target == TerrainTarget::Road ? radioButtons(mode, {"Raise", "Lower"})
-                                                                   : radioButtons(mode, {"Raise", "Lower", "Flatten", "Smooth"});
-    if (clicked) terrainTool.sculptMode = SculptMode(mode);
+    TerrainTool& tool = *editor.terrainTool;
+    int mode = int(tool.sculptMode);
+    const bool clicked = tool.target == TerrainTarget::Road ? radioButtons(mode, {"Raise", "Lower"})
+                                                            : radioButtons(mode, {"Raise", "Lower", "Flatten", "Smooth"});
+    if (clicked) tool.sculptMode = SculptMode(mode);
     note("Shift inverts raise/lower.");
 }
 
@@ -40,11 +40,11 @@ void stepRows(Editor& editor) {
 
 void area(Editor& editor) {
     ui::separatorText("Area");
-    TerrainTool& terrainTool = *editor.terrainTool;
-    int lasso = terrainTool.lasso;
-    if (radioButtons(lasso, {"Rectangle", "Freehand lasso"})) terrainTool.lasso = lasso;
+    TerrainTool& tool = *editor.terrainTool;
+    int lasso = tool.lasso;
+    if (radioButtons(lasso, {"Rectangle", "Freehand lasso"})) tool.lasso = lasso;
     stepRows(editor);
-    dragRow(nullptr, "Flatten height", terrainTool.flattenHeight, {0.05f, kLowestPlace, kHighestPlace}, "%.2f m");
+    dragRow(nullptr, "Flatten height", tool.flattenHeight, {0.05f, kLowestPlace, kHighestPlace}, "%.2f m");
     ImGui::TextWrapped(
         "Drag on the map to draw an area. Click inside it to apply the operation (Shift = opposite), click outside to clear.");
 
@@ -105,12 +105,12 @@ void wholeTerrain(Editor& editor) {
 
 void uiTerrainPanel(Editor& editor) {
     ui::separatorText("Target");
-    TerrainTool& terrainTool = *editor.terrainTool;
-    radioButtons(terrainTool.target, {"Brush (spot)", "Area", "Road"});
+    TerrainTool& tool = *editor.terrainTool;
+    radioButtons(tool.target, {"Brush (spot)", "Area", "Road"});
     operation(editor);
-    if (terrainTool.target == TerrainTarget::Spot)
+    if (tool.target == TerrainTarget::Spot)
         brush(editor);
-    else if (terrainTool.target == TerrainTarget::Area)
+    else if (tool.target == TerrainTarget::Area)
         area(editor);
     else
         alongRoad(editor);

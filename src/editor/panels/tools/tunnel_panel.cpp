@@ -57,12 +57,11 @@ void tunnelEveryRoad(Editor& editor) {
     const int made = fillEveryRoad(editor, [&](uint32_t id) {
         const RoadGeo* geo = editor.geoCache.road(id);
         if (!geo) return 0;
-        const StructureTools& structureTools = *editor.structureTools;
-        const float diameter =
-            structureTools.newTunnelDiameter > 0 ? structureTools.newTunnelDiameter : map.road(id)->profile.width() + 2;
+        const StructureTools& tools = *editor.structureTools;
+        const float diameter = tools.newTunnelDiameter > 0 ? tools.newTunnelDiameter : map.road(id)->profile.width() + 2;
         const std::vector<Stretch> stretches = buriedStretches(map, geo->curve, diameter / 2, tunnels[id]);
         for (const Stretch& stretch : stretches)
-            map.tunnels.push_back({map.nextId++, id, stretch.from, stretch.to, structureTools.newTunnelDiameter, false});
+            map.tunnels.push_back({map.nextId++, id, stretch.from, stretch.to, tools.newTunnelDiameter, false});
         return int(stretches.size());
     });
     editor.toast(made ? std::to_string(made) + " tunnels placed" : "No road runs under the ground", 3);

@@ -55,39 +55,39 @@ void modeText(Editor& editor) {
 
 void level(Editor& editor) {
     ui::separatorText("Water level");
-    WaterTool& waterTool = *editor.waterTool;
-    int absolute = !waterTool.relative;
-    if (radioButtons(absolute, {"Relative to ground", "Absolute"})) waterTool.relative = !absolute;
-    if (waterTool.relative)
-        sliderRow(nullptr, "Above clicked ground", waterTool.aboveGround, -5, 20, "%.2f m");
+    WaterTool& tool = *editor.waterTool;
+    int absolute = !tool.relative;
+    if (radioButtons(absolute, {"Relative to ground", "Absolute"})) tool.relative = !absolute;
+    if (tool.relative)
+        sliderRow(nullptr, "Above clicked ground", tool.aboveGround, -5, 20, "%.2f m");
     else
-        dragRow(nullptr, "Level", waterTool.level, {0.05f, kLowestPlace, kHighestPlace}, "%.2f m");
+        dragRow(nullptr, "Level", tool.level, {0.05f, kLowestPlace, kHighestPlace}, "%.2f m");
     note("Alt+click on the map samples the level.");
 }
 
 void shape(Editor& editor) {
     ui::separatorText("Shape");
-    WaterTool& waterTool = *editor.waterTool;
-    if (waterTool.mode == WaterMode::Brush) sliderRow(nullptr, "Radius", waterTool.brushRadius, 2, 100, "%.0f m", true);
-    if (waterTool.mode == WaterMode::River) {
-        sliderRow(nullptr, "Width", waterTool.riverWidth, 2, 80, "%.1f m", true);
-        sliderRow(nullptr, "Depth", waterTool.riverDepth, 0.2f, 15, "%.1f m");
+    WaterTool& tool = *editor.waterTool;
+    if (tool.mode == WaterMode::Brush) sliderRow(nullptr, "Radius", tool.brushRadius, 2, 100, "%.0f m", true);
+    if (tool.mode == WaterMode::River) {
+        sliderRow(nullptr, "Width", tool.riverWidth, 2, 80, "%.1f m", true);
+        sliderRow(nullptr, "Depth", tool.riverDepth, 0.2f, 15, "%.1f m");
     } else {
-        sliderRow(nullptr, "Bed depth", waterTool.bedDepth, 0, 15, "%.1f m");
+        sliderRow(nullptr, "Bed depth", tool.bedDepth, 0, 15, "%.1f m");
         ui::tip("How far below the water surface the ground is dug out (0 = only add water).");
     }
-    sliderRow(nullptr, "Bank width", waterTool.bankWidth, 0, 40, "%.0f m");
+    sliderRow(nullptr, "Bank width", tool.bankWidth, 0, 40, "%.0f m");
 }
 
 }  // namespace
 
 void uiWaterPanel(Editor& editor) {
     ui::separatorText("Mode");
-    WaterTool& waterTool = *editor.waterTool;
-    if (radioButtons(waterTool.mode, {"Fill basin", "Brush", "Area", "River"})) stopWater(editor);
+    WaterTool& tool = *editor.waterTool;
+    if (radioButtons(tool.mode, {"Fill basin", "Brush", "Area", "River"})) stopWater(editor);
     modeText(editor);
-    if (waterTool.mode != WaterMode::Fill) {
-        if (waterTool.mode != WaterMode::River) level(editor);  // a river follows the ground
+    if (tool.mode != WaterMode::Fill) {
+        if (tool.mode != WaterMode::River) level(editor);  // a river follows the ground
         shape(editor);
     }
     ui::separatorText("All water");

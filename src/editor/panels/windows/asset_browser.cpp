@@ -78,12 +78,12 @@ AssetBrowser::~AssetBrowser() {
 
 void uiAssetBrowser(Editor& editor, bool pick) {
     ImGui::SetNextItemWidth(-FLT_MIN);
-    AssetBrowser& assetBrowser = *editor.assetBrowser;
-    ImGui::InputTextWithHint("##filter", "Search assets...", assetBrowser.filter, sizeof assetBrowser.filter);
+    AssetBrowser& browser = *editor.assetBrowser;
+    ImGui::InputTextWithHint("##filter", "Search assets...", browser.filter, sizeof browser.filter);
     note("%zu models from assets/. %s", catalog().size(), pick ? "Click to add/remove from the set." : "");
     ImGui::Separator();
 
-    const std::string query = lowerCase(assetBrowser.filter);
+    const std::string query = lowerCase(browser.filter);
     const float px = ui::dpi();
     constexpr float kLeastHeight = 220;  // px; the panel scrolls when its other sections fill it
     const float height = std::max(ImGui::GetContentRegionAvail().y, kLeastHeight * px);
@@ -99,9 +99,9 @@ void uiAssetBrowser(Editor& editor, bool pick) {
         for (size_t i = 0; i < group.models.size(); ++i) {
             const int model = group.models[i];
             if (i % columns) ImGui::SameLine();
-            FoliageTool& foliageTool = *editor.foliageTool;
-            const bool chosen = std::count(foliageTool.set.begin(), foliageTool.set.end(), model) > 0;
-            if (assetThumb(editor, model, 58 * px, chosen) && pick) toggle(foliageTool.set, model);
+            FoliageTool& tool = *editor.foliageTool;
+            const bool chosen = std::count(tool.set.begin(), tool.set.end(), model) > 0;
+            if (assetThumb(editor, model, 58 * px, chosen) && pick) toggle(tool.set, model);
         }
     }
     ImGui::PopStyleVar(2);

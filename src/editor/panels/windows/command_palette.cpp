@@ -165,12 +165,12 @@ int matchList(Editor& editor, const std::vector<Match>& matches) {
 void run(Editor& editor, const Command& command) {
     if (!command.reason.empty()) return editor.toast(command.label + ": " + command.reason, 3);
     CommandPalette& palette = *editor.palette;
-    std::vector<std::string>& recent = palette.recentCommands;
+    std::vector<std::string>& recent = palette.recent;
     std::erase(recent, command.label);
     recent.insert(recent.begin(), command.label);
     if (recent.size() > kMostRecent) recent.resize(kMostRecent);
     palette.open = false;
-    palette.chosenCommand = command.action;
+    palette.chosen = command.action;
 }
 
 }  // namespace
@@ -186,7 +186,7 @@ void openPalette(Editor& editor) {
 void uiCommandPalette(Editor& editor) {
     CommandPalette& palette = *editor.palette;
     // A frame later: the Enter that chose it must not answer the dialog that it opens.
-    if (const std::function<void()> command = std::exchange(palette.chosenCommand, nullptr)) command();
+    if (const std::function<void()> command = std::exchange(palette.chosen, nullptr)) command();
     if (!palette.open) return;
     const ImVec2 display = ImGui::GetIO().DisplaySize;
     const float s = ui::dpi(), width = std::min(display.x - 40 * s, 620 * s);
@@ -197,7 +197,7 @@ void uiCommandPalette(Editor& editor) {
     ImGui::PopStyleVar();
 
     queryField(editor);
-    std::vector<Match> matches = bestMatches(palette.commands, palette.query, palette.recentCommands);
+    std::vector<Match> matches = bestMatches(palette.commands, palette.query, palette.recent);
     const size_t room = size_t(std::max(1.f, 0.75f * display.y / rowHeight() - 2));
     matches.resize(std::min({matches.size(), size_t(kMostRows), room}));
     const int chosen = matchList(editor, matches);

@@ -80,7 +80,7 @@ bool findingRow(Editor& editor, int i) {
         editor.work->callouts->expanded = findingKey(editor, i);
     }
     if (ImGui::IsItemHovered()) {
-        editor.work->findings->hoveredFinding = i;
+        editor.work->findings->hovered = i;
         ImGui::SetTooltip("Click to go there (%s)", finding.code.c_str());
     }
     ImDrawList* list = ImGui::GetWindowDrawList();
@@ -221,18 +221,18 @@ void validateSoon(Editor& editor) {
 
 void uiValidation(Editor& editor) {
     pollCheck(editor);
-    ValidationWindow& validationWindow = *editor.validationWindow;
-    if (!validationWindow.open) return;
+    ValidationWindow& window = *editor.validationWindow;
+    if (!window.open) return;
     if (editor.work->findings->revalidate || validationDue(editor, kQuiet)) validateSoon(editor);
 
     const Extent free = freeView(editor);
     const float gap = 8 * ui::dpi();
     ImGui::SetNextWindowSize(ImVec2(460 * ui::dpi(), 520 * ui::dpi()), ImGuiCond_FirstUseEver);
     ImGui::SetNextWindowPos(ImVec2(free.min.x + gap, free.min.y + gap), ImGuiCond_FirstUseEver);
-    editor.work->findings->hoveredFinding = -1;
-    const bool shown = ui::beginFloating("Validation", &validationWindow.open);
+    editor.work->findings->hovered = -1;
+    const bool shown = ui::beginFloating("Validation", &window.open);
     const ImVec2 at = ImGui::GetWindowPos(), size = ImGui::GetWindowSize();
-    validationWindow.place = {{at.x, at.y}, {at.x + size.x, at.y + size.y}};
+    window.place = {{at.x, at.y}, {at.x + size.x, at.y + size.y}};
     if (shown) {
         header(editor);
         ImGui::BeginChild("##diag");
