@@ -119,10 +119,11 @@ void buildContext(Editor& editor) {
 }
 
 int ghostAt(const Editor& editor, const glm::vec2& px, float radius) {
+    const std::vector<Ghost>& ghosts = editor.work->neighbours->ghosts;
     int nearest = -1;
-    for (int i = 0; i < int(editor.work->neighbours->ghosts.size()); ++i) {
+    for (int i = 0; i < int(ghosts.size()); ++i) {
         glm::vec2 shown;
-        if (!editor.project(editor.work->neighbours->ghosts[i].pos, shown) || glm::distance(shown, px) >= radius) continue;
+        if (!editor.project(ghosts[i].pos, shown) || glm::distance(shown, px) >= radius) continue;
         radius = glm::distance(shown, px);
         nearest = i;
     }
@@ -130,9 +131,10 @@ int ghostAt(const Editor& editor, const glm::vec2& px, float radius) {
 }
 
 void bindNode(Editor& editor, uint32_t id, int ghost) {
+    const std::vector<Ghost>& ghosts = editor.work->neighbours->ghosts;
     Node* node = editor.network.node(id);
-    if (!node || ghost < 0 || ghost >= int(editor.work->neighbours->ghosts.size())) return;
-    const Ghost& end = editor.work->neighbours->ghosts[ghost];
+    if (!node || ghost < 0 || ghost >= int(ghosts.size())) return;
+    const Ghost& end = ghosts[ghost];
     node->pos = end.pos;
     node->bindWorld = end.worldFile;
     node->bindNode = end.point.node;

@@ -210,8 +210,7 @@ void lookButtons(Editor& editor, Bar& bar) {
     bar.separator();
 }
 
-void snapButtons(Editor& editor, Bar& bar) {
-    RoadTool& tool = *editor.roadTool;
+void snapButtons(RoadTool& tool, Bar& bar) {
     if (bar.button({.id = "##gridsnap",
                     .icon = ui::Icon::Grid,
                     .label = "Snap",
@@ -284,7 +283,7 @@ void validationButton(Editor& editor, Bar& bar) {
 
 void mapButtons(Editor& editor, Bar& bar) {
     lookButtons(editor, bar);
-    snapButtons(editor, bar);
+    snapButtons(*editor.roadTool, bar);
     undoButtons(editor, bar);
     if (bar.extras()) {
         if (bar.button({.id = "##measure",

@@ -50,8 +50,9 @@ void addBarriers(Editor& editor, const std::vector<Barrier>& runs) {
 
 void barrierToolInput(Editor& editor) {
     if (spanCancelled(editor) || editor.mouseOverUi) return;
+    const bool pending = editor.work->structure->pending;
     const Hit barrier = pickBarrier(editor, editor.mouseRay()), road = pickRoadAt(editor, editor.mousePos, 0);
-    const bool onBarrier = barrier.kind != SelKind::None && barrier.dist <= road.dist + 0.5f && !editor.work->structure->pending;
+    const bool onBarrier = barrier.kind != SelKind::None && barrier.dist <= road.dist + 0.5f && !pending;
     editor.hover = onBarrier ? barrier : road;
     if (editor.hover.kind != SelKind::Road) {
         if (ImGui::IsMouseClicked(0)) selectOnly(editor, editor.hover.sel());
@@ -62,7 +63,7 @@ void barrierToolInput(Editor& editor) {
     const std::vector<Barrier> runs = runsAt(editor, road, *geo);
     preview(editor, runs, *geo);
     if (!ImGui::IsMouseClicked(0)) return;
-    if (!editor.structureTools->barrierWholeRoad && !editor.work->structure->pending)
+    if (!editor.structureTools->barrierWholeRoad && !pending)
         startSpan(editor, road, "Now click where the barrier ends (Esc cancels)");
     else if (!runs.empty() && editor.work->preview->shown)
         addBarriers(editor, runs);

@@ -56,15 +56,12 @@ int64_t cellKey(float cell, const glm::vec2& p, int dx = 0, int dz = 0) {
     return int64_t(uint64_t(column) << 32 | uint32_t(row));
 }
 
-void addToGrid(Editor& editor, const glm::vec2& p) {
-    editor.work->foliage->grid[cellKey(editor.work->foliage->cell, p)].push_back(p);
-}
+void addToGrid(FoliageWork& foliage, const glm::vec2& p) { foliage.grid[cellKey(foliage.cell, p)].push_back(p); }
 
-bool tooNear(const Editor& editor, const glm::vec2& p) {
-    const auto near = [&](const glm::vec2& other) { return glm::distance(other, p) < editor.foliageTool->spacing; };
+bool tooNear(const FoliageWork& foliage, const glm::vec2& p, float spacing) {
+    const auto near = [&](const glm::vec2& other) { return glm::distance(other, p) < spacing; };
     for (int dz = -1; dz <= 1; ++dz)
         for (int dx = -1; dx <= 1; ++dx) {
-            const FoliageWork& foliage = *editor.work->foliage;
             const auto cell = foliage.grid.find(cellKey(foliage.cell, p, dx, dz));
             if (cell != foliage.grid.end() && std::any_of(cell->second.begin(), cell->second.end(), near)) return true;
         }
@@ -86,9 +83,9 @@ float clearWidth(const Road& road) { return road.profile.width() / 2 + kBesideRo
 // One look at the whole map per frame, instead of one for every tree.
 void findObstacles(Editor& editor, const glm::vec2& centre) {
     FoliageWork& foliage = *editor.work->foliage;
+    const FoliageTool& tool = *editor.foliageTool;
     foliage.roads.clear();
     foliage.junctions.clear();
-    const FoliageTool& tool = *editor.foliageTool;
     for (const auto& [id, geo] : editor.geoCache.roads) {
         const float distance = distanceToBox(centre, inPlan(geo.boundsMin), inPlan(geo.boundsMax));
         const Road* road = distance < tool.radius + kWidestRoad ? editor.network.road(id) : nullptr;
@@ -110,10 +107,11 @@ void startStroke(Editor& editor) {
     foliage.seed ^= uint32_t(uint64_t(glfwGetTime() * 1000));
     foliage.cell = std::max(kSmallestCell, editor.foliageTool->spacing);
     foliage.grid.clear();
-    for (const Prop& prop : editor.network.props) addToGrid(editor, inPlan(prop.pos));
+    for (const Prop& prop : editor.network.props) addToGrid(foliage, inPlan(prop.pos));
 }
 
 void erase(Editor& editor, const glm::vec2& centre) {
+    FoliageWork& foliage = *editor.work->foliage;
     const FoliageTool& tool = *editor.foliageTool;
     const auto& set = tool.set;
     const auto meant = [&](const Prop& prop) {
@@ -123,7 +121,7 @@ void erase(Editor& editor, const glm::vec2& centre) {
     const size_t erased = std::erase_if(editor.network.props, [&](const Prop& prop) {
         if (!meant(prop)) return false;
         const glm::vec2 place = inPlan(prop.pos);
-        std::erase(editor.work->foliage->grid[cellKey(editor.work->foliage->cell, place)], place);
+        std::erase(foliage.grid[cellKey(foliage.cell, place)], place);
         return true;
     });
     if (erased) editor.validateSelection();
@@ -131,13 +129,14 @@ void erase(Editor& editor, const glm::vec2& centre) {
 
 // One try at a place under the brush, densest in its middle.
 void tryPlace(Editor& editor, const glm::vec2& centre) {
-    uint32_t& seed = editor.work->foliage->seed;
+    FoliageWork& foliage = *editor.work->foliage;
+    uint32_t& seed = foliage.seed;
     const float share = std::sqrt(draw(seed)), angle = draw(seed) * 6.2831853f;
     if (draw(seed) > 1.25f - share * share) return;
     const FoliageTool& tool = *editor.foliageTool;
     const glm::vec2 p = centre + share * tool.radius * glm::vec2(std::cos(angle), std::sin(angle));
     const float ground = editor.network.terrain.heightAt(p.x, p.y);
-    if (foliageBlocked(editor, p.x, p.y, ground) || tooNear(editor, p)) return;
+    if (foliageBlocked(editor, p.x, p.y, ground) || tooNear(foliage, p, tool.spacing)) return;
 
     const size_t count = tool.set.size();
     Prop prop;
@@ -147,7 +146,7 @@ void tryPlace(Editor& editor, const glm::vec2& centre) {
     prop.yaw = draw(seed) * 360;
     prop.scale = draw(seed) * (tool.scaleMax - tool.scaleMin) + tool.scaleMin;
     editor.network.props.push_back(std::move(prop));
-    addToGrid(editor, p);
+    addToGrid(foliage, p);
 }
 
 void scatter(Editor& editor, const glm::vec2& centre, float dt) {
@@ -198,8 +197,9 @@ bool foliageBlocked(const Editor& editor, float x, float z, float ground) {
     const Terrain& terrain = editor.network.terrain;
     const Extent map = extentOf(terrain);
     if (glm::clamp(glm::vec2(x, z), map.min, map.max) != glm::vec2(x, z)) return true;
-    if (editor.foliageTool->avoidWater && terrain.waterAt(x, z) > ground - kWaterFilm) return true;
-    if (!editor.foliageTool->avoidRoads) return false;
+    const FoliageTool& tool = *editor.foliageTool;
+    if (tool.avoidWater && terrain.waterAt(x, z) > ground - kWaterFilm) return true;
+    if (!tool.avoidRoads) return false;
     const glm::vec3 place(x, ground, z);
     const auto onRoad = [&](uint32_t id) {
         const Road* road = editor.network.road(id);

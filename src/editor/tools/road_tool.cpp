@@ -46,13 +46,13 @@ glm::vec3 anchorOf(const Editor& editor) {
     return from ? from->pos : segment.cursor;
 }
 
-glm::vec3 snapAngle(const Editor& editor, const glm::vec3& anchor, const glm::vec3& p) {
+glm::vec3 snapAngle(const RoadTool& tool, const glm::vec3& anchor, const glm::vec3& p) {
     const float dx = p.x - anchor.x, dz = p.z - anchor.z;
     float length = std::hypot(dx, dz);
     if (length <= kShortestAim) return p;
     const float angle = std::round(std::atan2(dz, dx) / kAngleStep) * kAngleStep;
-    const float grid = editor.roadTool->gridSize;
-    if (editor.roadTool->snapGrid && grid > 0) length = std::max(std::round(length / grid) * grid, grid);
+    const float grid = tool.gridSize;
+    if (tool.snapGrid && grid > 0) length = std::max(std::round(length / grid) * grid, grid);
     return {anchor.x + length * std::cos(angle), p.y, anchor.z + length * std::sin(angle)};
 }
 
@@ -75,7 +75,7 @@ glm::vec3 freePoint(Editor& editor) {
     if (editor.work->road->drawing && !ImGui::GetIO().KeyAlt) {
         // Guides first: most roads don't run in steps of 15 degrees, and could never be continued otherwise.
         const glm::vec3 anchor = anchorOf(editor);
-        if (!drawGuides(editor, anchor, point) && tool.snapAngle) point = snapAngle(editor, anchor, point);
+        if (!drawGuides(editor, anchor, point) && tool.snapAngle) point = snapAngle(tool, anchor, point);
     }
     point = keepOnMap(editor.network.terrain, point);
     point.y = heightFor(editor, point);

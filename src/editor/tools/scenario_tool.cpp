@@ -49,9 +49,10 @@ void putPoint(const Editor& editor, const Hit& lane, ScenarioPoint& point) {
 // --- Clicks that something waits for ------------------------------------------------------------------------------------------
 
 void playTimeline(Editor& editor, float dt) {
+    int& chosen = editor.work->scenario->selected;
     ScenarioPreview& preview = *editor.work->scenarioPreview;
-    if (!has(editor.network.scenarios, editor.work->scenario->selected)) {
-        editor.work->scenario->selected = -1;
+    if (!has(editor.network.scenarios, chosen)) {
+        chosen = -1;
         preview.playing = false;
     }
     if (!preview.playing) return;
@@ -150,10 +151,11 @@ Handles findHandles(const Editor& editor, const Scenario& scenario, const std::v
 int handleUnderPointer(const Editor& editor) {
     constexpr float kLift = 0.3f;                // m
     constexpr float kReach = 14, kActorRim = 3;  // px
+    const std::vector<ScHandle>& handles = editor.work->scenario->handles;
     int nearest = -1;
     float best = kReach * ui::dpi();
-    for (int i = 0; i < int(editor.work->scenario->handles.size()); ++i) {
-        const ScHandle& handle = editor.work->scenario->handles[i];
+    for (int i = 0; i < int(handles.size()); ++i) {
+        const ScHandle& handle = handles[i];
         glm::vec2 px;
         if (!editor.project(handle.pos + glm::vec3(0, kLift, 0), px)) continue;
         float distance = glm::distance(px, editor.mousePos);
@@ -231,8 +233,7 @@ void dragSelected(Editor& editor, const std::vector<ActorFrame>& start) {
     selected(editor) = std::move(moved);
 }
 
-void startDrag(Editor& editor, const ScHandle& handle) {
-    ScenarioWork& work = *editor.work->scenario;
+void startDrag(ScenarioWork& work, const ScHandle& handle) {
     work.draggingHandle = true;
     work.dragHandle = handle;
     if (handle.event >= 0 && handle.kind != ScHandle::CriterionPoint) work.selectedEvent = handle.event;
@@ -266,7 +267,7 @@ void useHandle(Editor& editor) {
         std::vector<glm::vec3>& path = selected(editor).events[handle.event].path;
         edit(editor, [&](Network&) { path.erase(path.begin() + handle.index); });
     } else if (ImGui::IsMouseClicked(0)) {
-        startDrag(editor, handle);
+        startDrag(work, handle);
     }
 }
 

@@ -100,8 +100,8 @@ bool holds(const TerrainRegion& region, const glm::vec3& p, float margin) {
 }  // namespace
 
 void terrainToolInput(Editor& editor, float dt) {
-    editor.work->terrain->groundCursorValid =
-        !editor.mouseOverUi && editor.rayTerrain(editor.mouseRay(), editor.work->terrain->groundCursor);
+    TerrainWork& terrain = *editor.work->terrain;
+    terrain.groundCursorValid = !editor.mouseOverUi && editor.rayTerrain(editor.mouseRay(), terrain.groundCursor);
     switch (editor.terrainTool->target) {
         case TerrainTarget::Spot:
             return brushInput(editor, dt);
@@ -116,8 +116,8 @@ void terrainOnRoad(Editor& editor, uint32_t id, RoadTerrainOp op) {
     const Road* road = editor.network.road(id);
     if (!road || !editor.geoCache.road(id)) return;
     if (op == RoadTerrainOp::Conform) return conformTerrain(editor, {id});
+    const TerrainTool& tool = *editor.terrainTool;
     edit(editor, [&](Network& map) {
-        const TerrainTool& tool = *editor.terrainTool;
         for (const Curve& piece : openParts(editor, id))
             sculptRoad(map.terrain, piece, road->profile, kRoadMargin, tool.edgeFalloff,
                        op == RoadTerrainOp::Raise ? tool.step : -tool.step);

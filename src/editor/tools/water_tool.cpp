@@ -350,6 +350,7 @@ void stopWater(Editor& editor) {
 }
 
 KeptKeys keptByWater(const Editor& editor) {
-    const bool river = !editor.work->water->riverPoints.empty();
-    return {.remove = river, .escape = river || editor.work->water->fillArmed};
+    const WaterWork& water = *editor.work->water;
+    const bool river = !water.riverPoints.empty();
+    return {.remove = river, .escape = river || water.fillArmed};
 }

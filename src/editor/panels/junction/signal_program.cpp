@@ -94,8 +94,9 @@ void useTemplate(Editor& editor, uint32_t node) {
         map.node(node)->program =
             makeSignalProgram(map, editor.geoCache, node, editor.signalSettings->signalTemplate, kTemplateGreen);
     });
-    editor.work->signals->previewReady = false;
-    editor.work->signals->selectedStage = -1;
+    SignalPreview& signals = *editor.work->signals;
+    signals.previewReady = false;
+    signals.selectedStage = -1;
 }
 
 bool offerProgram(Editor& editor, uint32_t node) {
@@ -293,6 +294,7 @@ ImVec2 stageTableSize(const SignalProgram& program, const StageColumns& columns)
 
 void stageTable(Programming& edit) {
     ui::separatorText("Stages");
+    const SignalPreview& signals = *edit.editor.work->signals;
     std::vector<SignalStage>& stages = edit.program.stages;
     const StageColumns columns(edit.program);
     const ImGuiTableFlags flags = ImGuiTableFlags_RowBg | ImGuiTableFlags_BordersInnerV | ImGuiTableFlags_SizingFixedFit |
@@ -304,7 +306,7 @@ void stageTable(Programming& edit) {
             stages[i].states.resize(edit.program.groups.size(), SignalState::Red);
             ImGui::PushID(i);
             ImGui::TableNextRow();
-            if (edit.editor.work->signals->previewReady && edit.editor.work->signals->preview.stage == i)
+            if (signals.previewReady && signals.preview.stage == i)
                 ImGui::TableSetBgColor(ImGuiTableBgTarget_RowBg0, ui::packed(ui::kWarn, 0.25f));
             stageRow(edit, i, columns, asked);
             ImGui::PopID();

@@ -31,8 +31,7 @@ Range rangeOf(const ScenarioParam& param) {
     return range;
 }
 
-void forgetResults(Editor& editor) {
-    CriticalCase& critical = *editor.work->criticalCase;
+void forgetResults(CriticalCase& critical) {
     critical.boundaryValid = false;
     critical.boundaryParam = 0;
     critical.boundaryLo = 0;
@@ -51,7 +50,7 @@ void paramList(ScenarioRows& rows, const char* id, int& param) {
     });
     if (!picked) return;
     param = *picked;
-    forgetResults(rows.editor);
+    forgetResults(*rows.editor.work->criticalCase);
 }
 
 // Parameters take a value that is worth a look, and the preview starts over with it.
@@ -80,8 +79,9 @@ void search(Editor& editor, const Scenario& scenario, const Range& range) {
 
 void searchControls(ScenarioRows& rows) {
     Editor& editor = rows.editor;
-    paramList(rows, "##critical", editor.work->criticalCase->param);
-    const ScenarioParam& param = rows.scenario.params[editor.work->criticalCase->param];
+    int& chosen = editor.work->criticalCase->param;
+    paramList(rows, "##critical", chosen);
+    const ScenarioParam& param = rows.scenario.params[chosen];
     const Range range = rangeOf(param);
     if (ImGui::Button("Find where it flips")) search(editor, rows.scenario, range);
     ui::tip("Bisection on this parameter (the others as they are) to the value where the outcome turns: the critical case.");
@@ -95,8 +95,7 @@ void drawCross(ImDrawList* list, const ImVec2& centre, float half, ImU32 colour,
 }
 
 // Every value that the search tried, on a line from the lowest to the highest.
-void sampleStrip(const Editor& editor) {
-    const CriticalCase& critical = *editor.work->criticalCase;
+void sampleStrip(const CriticalCase& critical) {
     const BoundaryResult& result = critical.boundaryResult;
     const float s = ui::dpi(), width = ImGui::GetContentRegionAvail().x - 16 * s;
     const ImVec2 corner = ImGui::GetCursorScreenPos(), from(corner.x + 8 * s, corner.y + 14 * s);
@@ -119,9 +118,10 @@ void sampleStrip(const Editor& editor) {
 }
 
 void searchResult(ScenarioRows& rows) {
-    const BoundaryResult& result = rows.editor.work->criticalCase->boundaryResult;
-    ScenarioParam& param = rows.scenario.params[rows.editor.work->criticalCase->boundaryParam];
-    sampleStrip(rows.editor);
+    const CriticalCase& critical = *rows.editor.work->criticalCase;
+    const BoundaryResult& result = critical.boundaryResult;
+    ScenarioParam& param = rows.scenario.params[critical.boundaryParam];
+    sampleStrip(critical);
     if (!result.found)
         return ImGui::TextWrapped("It %s for every value tried (%d runs): no critical case in this range.",
                                   result.lowPass ? "passes" : "fails", result.runs);
@@ -294,9 +294,10 @@ void mapProgress(const OutcomeMap& map) {
 }  // namespace
 
 void uiCriticalCase(Editor& editor, Scenario& scenario, bool& changed) {
+    const int selected = editor.work->scenario->selected;
     CriticalCase& critical = *editor.work->criticalCase;
-    if (critical.scenario != editor.work->scenario->selected) forgetResults(editor);
-    critical.scenario = editor.work->scenario->selected;
+    if (critical.scenario != selected) forgetResults(critical);
+    critical.scenario = selected;
     ScenarioRows rows{editor, scenario, changed};
     ui::separatorText("The critical case");
     note(scenario.criteria.empty() ? "Outcome: the ego touches nobody (add criteria for a stricter one)."

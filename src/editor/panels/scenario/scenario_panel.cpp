@@ -37,13 +37,12 @@ void scenarioList(Editor& editor) {
     }
 }
 
-void templateRows(Editor& editor, bool protocols) {
+void templateRows(ScenarioTool& tool, bool protocols) {
     for (int i = 0; i < kScenarioKindCount; ++i) {
         const ScenarioKindInfo& info = scenarioKindInfo(ScenarioKind(i));
         if (info.ncap != protocols) continue;
         ImGui::PushID(i);
-        if (ImGui::Selectable(info.name, editor.scenarioTool->templateKind == ScenarioKind(i)))
-            editor.scenarioTool->templateKind = ScenarioKind(i);
+        if (ImGui::Selectable(info.name, tool.templateKind == ScenarioKind(i))) tool.templateKind = ScenarioKind(i);
         if (ImGui::IsItemHovered()) ImGui::SetTooltip("%s\nNeeds: %s", info.description, info.requirement);
         ImGui::PopID();
     }
@@ -67,10 +66,10 @@ void templates(Editor& editor) {
     if (!ImGui::CollapsingHeader("New from a template", work.selected < 0 ? ImGuiTreeNodeFlags_DefaultOpen : 0)) return;
     if (ImGui::BeginChild("##tpl", ImVec2(0, kListHeight * ui::dpi()), true)) {
         ImGui::TextDisabled("Situations");
-        templateRows(editor, false);
+        templateRows(*editor.scenarioTool, false);
         ImGui::Spacing();
         note("Test protocols (the ego is the system under test)");
-        templateRows(editor, true);
+        templateRows(*editor.scenarioTool, true);
     }
     ImGui::EndChild();
     const ScenarioKindInfo& info = scenarioKindInfo(editor.scenarioTool->templateKind);

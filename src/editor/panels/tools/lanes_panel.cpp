@@ -45,8 +45,8 @@ bool slider(const char* id, float& value, float min, float max, const char* form
     return ImGui::SliderFloat(id, &value, min, max, format, ImGuiSliderFlags_AlwaysClamp);
 }
 
-void snapSlider(Editor& editor, const char* id, const char* format) {
-    slider(id, editor.lanesTool->snapStep, 0, 25, editor.lanesTool->snapStep <= 0 ? "no snapping along the road" : format);
+void snapSlider(LanesTool& tool, const char* id, const char* format) {
+    slider(id, tool.snapStep, 0, 25, tool.snapStep <= 0 ? "no snapping along the road" : format);
 }
 
 const char* const kShapeHelp[] = {
@@ -67,17 +67,17 @@ void drawTaper(TaperShape shape, ImVec2 tile, float width, ImU32 colour) {
     ImGui::GetWindowDrawList()->AddPolyline(points, kSteps + 1, colour, 0, 1.6f * px);
 }
 
-void taperShapeChooser(Editor& editor) {
+void taperShapeChooser(LanesTool& tool) {
     constexpr int kShapes = IM_ARRAYSIZE(kShapeHelp);
     note("Taper shape");
     const float spacing = ImGui::GetStyle().ItemSpacing.x;
     const float width = (ImGui::GetContentRegionAvail().x - (kShapes - 1) * spacing) / kShapes;
     for (int i = 0; i < kShapes; ++i) {
         const auto shape = TaperShape(i);
-        const bool chosen = shape == editor.lanesTool->taperShape;
+        const bool chosen = shape == tool.taperShape;
         if (i) ImGui::SameLine();
         ImGui::PushID(i);
-        if (ImGui::Selectable("##shape", chosen, 0, ImVec2(width, 30 * ui::dpi()))) editor.lanesTool->taperShape = shape;
+        if (ImGui::Selectable("##shape", chosen, 0, ImVec2(width, 30 * ui::dpi()))) tool.taperShape = shape;
         drawTaper(shape, ImGui::GetItemRectMin(), ImGui::GetItemRectSize().x,
                   ImGui::GetColorU32(chosen ? ImGuiCol_Text : ImGuiCol_TextDisabled));
         ui::tip((std::string(taperShapeName(shape)) + ": " + kShapeHelp[i]).c_str());
@@ -97,8 +97,8 @@ void laneChangeSettings(Editor& editor) {
     bool standard = tool.taperLength <= 0;
     if (ImGui::Checkbox("Standard taper (8 x the lane width)", &standard)) tool.taperLength = standard ? 0 : kOwnTaper;
     if (!standard) slider("##taper", tool.taperLength, 8, 150, "%.0f m taper");
-    taperShapeChooser(editor);
-    snapSlider(editor, "##snap", "snap every %.0f m");
+    taperShapeChooser(tool);
+    snapSlider(tool, "##snap", "snap every %.0f m");
     ImGui::Checkbox("New lanes take their room from the edge", &tool.takeRoomFromEdge);
     ui::tip(
         "A lane added on the outside narrows the shoulder, verge or sidewalk beside it (a sidewalk to 1.5 m) instead of\n"
@@ -116,9 +116,9 @@ void widthSettings(Editor& editor) {
         "or drag the edge between points to add one.");
     ui::bullet("Between two points the width changes with the taper shape; beyond the last it holds.");
     ui::bullet("%s", ui::sc("Right-click (or Alt+click) a point to remove it."));
-    taperShapeChooser(editor);
+    taperShapeChooser(*editor.lanesTool);
     note("(for points you add)");
-    snapSlider(editor, "##wsnap", "new points snap every %.0f m");
+    snapSlider(*editor.lanesTool, "##wsnap", "new points snap every %.0f m");
 }
 
 void rampSettings(Editor& editor) {
@@ -172,12 +172,13 @@ void paintSettings(Editor& editor) {
     ImGui::BeginDisabled(tool.paintRoadOwn);
     markingRow("Line", tool.paintMarking);
     ImGui::EndDisabled();
-    snapSlider(editor, "##psnap", "ends snap every %.0f m");
+    snapSlider(tool, "##psnap", "ends snap every %.0f m");
     note("Each line's changes are listed in the lane's Inspector.");
 }
 
 void areaSettings(Editor& editor) {
-    const size_t points = editor.work->lanes->areaDraft.pts.size();
+    AreaDraft& draft = editor.work->lanes->areaDraft;
+    const size_t points = draft.pts.size();
     if (!points) {
         ImGui::TextWrapped("Click points on a road to outline the area, then click the first point (or press Enter) to finish.");
     } else {
@@ -188,14 +189,13 @@ void areaSettings(Editor& editor) {
         if (ImGui::Button("Finish")) finishArea(editor);
         ImGui::EndDisabled();
         ImGui::SameLine();
-        if (ImGui::Button("Cancel")) editor.work->lanes->areaDraft = {};
+        if (ImGui::Button("Cancel")) draft = {};
     }
     note("An area belongs to one road and follows it when the road is reshaped. Click an area to select it.");
 }
 
 // What the rows of one mode differ in: the lane change, the kind of ramp or the kind of area.
-int variantOf(const Editor& editor, LanesMode mode) {
-    const LanesTool& tool = *editor.lanesTool;
+int variantOf(const LanesTool& tool, LanesMode mode) {
     switch (mode) {
         case LanesMode::Change:
             return tool.laneChangeKind;
@@ -261,7 +261,7 @@ const Row kRows[] = {
 void uiLanesPanel(Editor& editor) {
     for (const Row& row : kRows) {
         if (row.section) ui::separatorText(row.section);
-        const bool selected = editor.lanesTool->mode == row.mode && variantOf(editor, row.mode) == row.variant;
+        const bool selected = editor.lanesTool->mode == row.mode && variantOf(*editor.lanesTool, row.mode) == row.variant;
         if (laneRow(row.title, row.art, row.title, row.subtitle, selected)) choose(editor, row.mode, row.variant);
         if (!selected) continue;
         const float indent = 10 * ui::dpi();

@@ -52,9 +52,8 @@ void roadsModeButtons(Editor& editor) {
     }
 }
 
-void placementSection(Editor& editor) {
+void placementSection(RoadTool& tool) {
     ui::separatorText("Placement");
-    RoadTool& tool = *editor.roadTool;
     ImGui::Checkbox("Curve mode", &tool.drawCurve);
     ui::tip("Every segment takes a bend point first, then the end point.");
     ui::sameLineIfFits("On terrain", true);
@@ -170,7 +169,7 @@ void uiRoadsPanel(Editor& editor) {
     roadsModeButtons(editor);
     if (editor.roadTool->mode == RoadsMode::Decals) return decalsPanel(editor);
     if (editor.roadTool->mode == RoadsMode::Signs) return uiSignPalette(editor);
-    placementSection(editor);
+    placementSection(*editor.roadTool);
     ui::separatorText("Presets");
     presetFileButtons(editor);
     presetList(editor);

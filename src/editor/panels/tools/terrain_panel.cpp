@@ -14,9 +14,8 @@
 
 namespace {
 
-void operation(Editor& editor) {
+void operation(TerrainTool& tool) {
     ui::separatorText("Operation");
-    TerrainTool& tool = *editor.terrainTool;
     int mode = int(tool.sculptMode);
     const bool clicked = tool.target == TerrainTarget::Road ? radioButtons(mode, {"Raise", "Lower"})
                                                             : radioButtons(mode, {"Raise", "Lower", "Flatten", "Smooth"});
@@ -24,18 +23,18 @@ void operation(Editor& editor) {
     note("Shift inverts raise/lower.");
 }
 
-void brush(Editor& editor) {
+void brush(TerrainTool& tool) {
     ui::separatorText("Brush");
-    sliderRow(nullptr, "Radius", editor.terrainTool->brushRadius, 2, 150, "%.0f m", true);
-    sliderRow(nullptr, "Rate", editor.terrainTool->brushRate, 0.1f, 30, "%.1f m/s", true);
+    sliderRow(nullptr, "Radius", tool.brushRadius, 2, 150, "%.0f m", true);
+    sliderRow(nullptr, "Rate", tool.brushRate, 0.1f, 30, "%.1f m/s", true);
     ImGui::TextWrapped(
         "Click and hold on the map to edit the spot under the cursor. The effect fades smoothly towards the edge of the radius. "
         "Flatten levels to the height where the stroke started.");
 }
 
-void stepRows(Editor& editor) {
-    sliderRow(nullptr, "Step", editor.terrainTool->step, 0.05f, 20, "%.2f m", true);
-    sliderRow(nullptr, "Edge falloff", editor.terrainTool->edgeFalloff, 0, 80, "%.0f m");
+void stepRows(TerrainTool& tool) {
+    sliderRow(nullptr, "Step", tool.step, 0.05f, 20, "%.2f m", true);
+    sliderRow(nullptr, "Edge falloff", tool.edgeFalloff, 0, 80, "%.0f m");
 }
 
 void area(Editor& editor) {
@@ -43,7 +42,7 @@ void area(Editor& editor) {
     TerrainTool& tool = *editor.terrainTool;
     int lasso = tool.lasso;
     if (radioButtons(lasso, {"Rectangle", "Freehand lasso"})) tool.lasso = lasso;
-    stepRows(editor);
+    stepRows(tool);
     dragRow(nullptr, "Flatten height", tool.flattenHeight, {0.05f, kLowestPlace, kHighestPlace}, "%.2f m");
     ImGui::TextWrapped(
         "Drag on the map to draw an area. Click inside it to apply the operation (Shift = opposite), click outside to clear.");
@@ -67,7 +66,7 @@ void area(Editor& editor) {
 
 void alongRoad(Editor& editor) {
     ui::separatorText("Along a road");
-    stepRows(editor);
+    stepRows(*editor.terrainTool);
     ImGui::TextWrapped(
         "Click a road to raise the ground under it (Shift: lower, Alt: conform the ground to the road). The road itself never "
         "moves.");
@@ -107,9 +106,9 @@ void uiTerrainPanel(Editor& editor) {
     ui::separatorText("Target");
     TerrainTool& tool = *editor.terrainTool;
     radioButtons(tool.target, {"Brush (spot)", "Area", "Road"});
-    operation(editor);
+    operation(tool);
     if (tool.target == TerrainTarget::Spot)
-        brush(editor);
+        brush(tool);
     else if (tool.target == TerrainTarget::Area)
         area(editor);
     else

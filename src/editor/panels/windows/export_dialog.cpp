@@ -48,8 +48,9 @@ void setPath(Editor& editor, const std::string& path) {
 void openDialog(Editor& editor) {
     const std::string stem = fileStem(editor, "untitled");
     setPath(editor, editor.exportsDir + "/" + stem + formatOf(editor).suffix + formatOf(editor).extension);
-    editor.exportDialog->scenario = ScenarioKind(0);
-    if (!editor.network.scenarios.empty()) editor.exportDialog->scenario = size_t(0);
+    ScenarioChoice& scenario = editor.exportDialog->scenario;
+    scenario = ScenarioKind(0);
+    if (!editor.network.scenarios.empty()) scenario = size_t(0);
     endDraw(editor);  // a half-drawn road is not exported
     ImGui::OpenPopup("Export");
 }
@@ -57,9 +58,9 @@ void openDialog(Editor& editor) {
 void formatRow(Editor& editor) {
     rowCaption("Format");
     if (!ImGui::BeginCombo("##fmt", formatOf(editor).label)) return;
+    ExportDialog& dialog = *editor.exportDialog;
     for (int i = 0; i < int(exportFormats().size()); ++i) {
         const ExportFormat& format = exportFormats()[i];
-        ExportDialog& dialog = *editor.exportDialog;
         if (!ImGui::Selectable(format.label, i == dialog.format)) continue;
         setPath(editor, withExtension(dialog.path, format.extension));
         dialog.format = i;
@@ -110,23 +111,22 @@ void simulatorRows(Editor& editor) {
     ui::tip("1.6 reads in the most tools; 1.7 and 1.8 carry the same content under the newer schemas.");
 }
 
-void scenarioVersionRow(Editor& editor) {
+void scenarioVersionRow(ExportDialog& dialog) {
     constexpr int kFirstMinor = 2;
     const auto version = [](int i) { return i ? "OpenSCENARIO 1.3" : "OpenSCENARIO 1.2"; };
-    const int chosen = choiceRow("Scenario version", std::clamp(editor.exportDialog->oscMinor - kFirstMinor, 0, 1), 2, version);
-    if (chosen >= 0) editor.exportDialog->oscMinor = kFirstMinor + chosen;
+    const int chosen = choiceRow("Scenario version", std::clamp(dialog.oscMinor - kFirstMinor, 0, 1), 2, version);
+    if (chosen >= 0) dialog.oscMinor = kFirstMinor + chosen;
 }
 
-std::string descriptionOf(const Editor& editor, const ExportFormat& format) {
+std::string descriptionOf(const ExportDialog& dialog, const ExportFormat& format) {
     std::string text = format.description;
     const std::string any = "1.x";
     if (const size_t at = text.find(any); format.scenarioVersion && at != text.npos)
-        text.replace(at, any.size(), "1." + std::to_string(editor.exportDialog->oscMinor));
+        text.replace(at, any.size(), "1." + std::to_string(dialog.oscMinor));
     return text;
 }
 
-void sceneRows(Editor& editor, const ExportFormat& format) {
-    ExportOptions& options = editor.exportDialog->options;
+void sceneRows(ExportOptions& options, const ExportFormat& format) {
     ImGui::Checkbox("Terrain", &options.terrain);
     ImGui::SameLine();
     ImGui::Checkbox("Water", &options.water);
@@ -276,11 +276,11 @@ void uiExportPopup(Editor& editor) {
     pathRow(editor);
     const ExportFormat& format = formatOf(editor);
     if (format.simulator) simulatorRows(editor);
-    if (format.scenarioVersion) scenarioVersionRow(editor);
-    if (format.scene) sceneRows(editor, format);
+    if (format.scenarioVersion) scenarioVersionRow(dialog);
+    if (format.scene) sceneRows(dialog.options, format);
     if (takesScenario(exporterFor(format.extension), editor.network)) scenarioRow(editor);
     ImGui::Spacing();
-    note("%s", descriptionOf(editor, format).c_str());
+    note("%s", descriptionOf(dialog, format).c_str());
     ImGui::Spacing();
     const bool errors = format.soundNetwork && validationState(editor);
     ImGui::Spacing();

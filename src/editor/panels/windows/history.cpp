@@ -87,9 +87,9 @@ void snapshotSection(Editor& editor) {
     if ((entered || clicked) && takeSnapshot(editor, window.snapshotName)) window.snapshotName[0] = 0;
 
     if (editor.mapPath.empty()) dim("Save the map to keep its snapshots next to it; until then they last this session.");
-    if (editor.work->snapshots->list.empty())
-        dim("None yet: a snapshot is a named copy of the map to go back to or compare with.");
-    for (size_t i = 0; i < editor.work->snapshots->list.size(); ++i) {
+    const std::vector<Snapshot>& snapshots = editor.work->snapshots->list;
+    if (snapshots.empty()) dim("None yet: a snapshot is a named copy of the map to go back to or compare with.");
+    for (size_t i = 0; i < snapshots.size(); ++i) {
         ImGui::PushID(int(i));
         const bool unchanged = snapshotRow(editor, i);
         ImGui::PopID();
