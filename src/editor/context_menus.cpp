@@ -31,16 +31,16 @@ void pointsMenu(Editor& editor) {
     ImGui::TextDisabled("%d points selected", int(editor.selectedPoints.size()));
     ImGui::Separator();
     char raise[32], lower[32];
-    const PointEdits& pointEdits = *editor.pointEdits;
-    std::snprintf(raise, sizeof raise, "Raise %.2f m", pointEdits.step);
-    std::snprintf(lower, sizeof lower, "Lower %.2f m", pointEdits.step);
+    const float step = editor.pointEdits->step;
+    std::snprintf(raise, sizeof raise, "Raise %.2f m", step);
+    std::snprintf(lower, sizeof lower, "Lower %.2f m", step);
     const struct {
         const char* label;
         Op op;
         float amount = 0;
     } operations[] = {
-        {raise, Op::Raise, pointEdits.step},
-        {lower, Op::Raise, -pointEdits.step},
+        {raise, Op::Raise, step},
+        {lower, Op::Raise, -step},
         {"Level to average height", Op::Level},
         {"Even grade (first to last)", Op::EvenGrade},
         {"Smooth heights", Op::Smooth},

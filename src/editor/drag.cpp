@@ -221,10 +221,11 @@ void mergeInto(Editor& editor, uint32_t keep, uint32_t drop) {
 }
 
 void finishNode(Editor& editor, uint32_t node) {
+    const int ghost = editor.work->neighbours->hoveredGhost;
     if (editor.drag.snapNode)
         mergeInto(editor, editor.drag.snapNode, node);
-    else if (editor.work->neighbours->hoveredGhost >= 0 && editor.network.degree(node) == 1)
-        bindNode(editor, node, editor.work->neighbours->hoveredGhost);
+    else if (ghost >= 0 && editor.network.degree(node) == 1)
+        bindNode(editor, node, ghost);
 }
 
 // The nodes whose roads went along.

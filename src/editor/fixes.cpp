@@ -49,10 +49,10 @@ bool pictureButton(const char* label, ImVec2& picture) {
 }
 
 void previewJoin(Editor& editor, const DiagFix& fix) {
-    JoinPreview& joinPreview = *editor.work->joinPreview;
-    if (!(fix == joinPreview.fix)) joinPreview.built = false;
-    joinPreview.fix = fix;
-    joinPreview.frame = ImGui::GetFrameCount();
+    JoinPreview& preview = *editor.work->joinPreview;
+    if (!(fix == preview.fix)) preview.built = false;
+    preview.fix = fix;
+    preview.frame = ImGui::GetFrameCount();
 }
 
 // Roads that were moved or given another height would run through the ground. `node` is a new junction, or 0.

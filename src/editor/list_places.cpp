@@ -47,16 +47,19 @@ void followEvents(Editor& editor, const Scenario& before, const Scenario& now) {
 
 void selectScenario(Editor& editor, int scenario) {
     stopPicking(editor);
-    editor.work->scenario->selected = scenario;
-    editor.work->scenario->selectedEvent = -1;
-    editor.work->scenarioPreview->time = 0;
-    editor.work->scenarioPreview->playing = false;
+    ScenarioWork& work = *editor.work->scenario;
+    work.selected = scenario;
+    work.selectedEvent = -1;
+    ScenarioPreview& preview = *editor.work->scenarioPreview;
+    preview.time = 0;
+    preview.playing = false;
     editor.work->variants->results.clear();
 }
 
 void selectRoute(Editor& editor, int route) {
-    editor.work->routes->selected = route;
-    editor.work->routes->selectedWaypoint = -1;
+    Routes& routes = *editor.work->routes;
+    routes.selected = route;
+    routes.selectedWaypoint = -1;
 }
 
 void addScenario(Editor& editor, Scenario scenario) {
@@ -75,11 +78,12 @@ void followLists(Editor& editor, const Network& before) {
     const Network& now = editor.network;
     int& critical = editor.work->criticalCase->scenario;
     critical = placeNow(before.scenarios, now.scenarios, critical);
-    const int old = editor.work->scenario->selected, selected = placeNow(before.scenarios, now.scenarios, old);
+    ScenarioWork& work = *editor.work->scenario;
+    const int old = work.selected, selected = placeNow(before.scenarios, now.scenarios, old);
     if (selected < 0) {
         if (old >= 0) selectScenario(editor, -1);
     } else {
-        editor.work->scenario->selected = selected;
+        work.selected = selected;
         followEvents(editor, before.scenarios[old], now.scenarios[selected]);
     }
 

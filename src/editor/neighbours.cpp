@@ -91,7 +91,7 @@ void addRoads(const NeighborWorld& next, const Rect2& own, std::vector<std::pair
 }  // namespace
 
 Neighbours::~Neighbours() {
-    for (GpuMesh& mesh : contextMeshes) mesh.destroy();
+    for (GpuMesh& mesh : meshes) mesh.destroy();
     renderer.context = nullptr;
 }
 
@@ -109,20 +109,21 @@ void buildContext(Editor& editor) {
         std::vector<SurfVtx> vertices;
         std::vector<uint32_t> indices;
         addGround(next, own, vertices, indices);
-        GpuMesh& mesh = neighbours.contextMeshes.emplace_back();
+        GpuMesh& mesh = neighbours.meshes.emplace_back();
         if (editor.geoCache.gpu) uploadSurf(mesh, vertices, indices);
-        addRoads(next, own, neighbours.contextRoads);
+        addRoads(next, own, neighbours.roads);
         for (const BindingPoint& end : findBindingPoints(*next.network))
             neighbours.ghosts.push_back({placed(next, end.pos), quarterTurns(next.rotation, end.dir), next.file, next.name, end});
     }
-    editor.renderer.context = &neighbours.contextMeshes;
+    editor.renderer.context = &neighbours.meshes;
 }
 
 int ghostAt(const Editor& editor, const glm::vec2& px, float radius) {
+    const std::vector<Ghost>& ghosts = editor.work->neighbours->ghosts;
     int nearest = -1;
-    for (int i = 0; i < int(editor.work->neighbours->ghosts.size()); ++i) {
+    for (int i = 0; i < int(ghosts.size()); ++i) {
         glm::vec2 shown;
-        if (!editor.project(editor.work->neighbours->ghosts[i].pos, shown) || glm::distance(shown, px) >= radius) continue;
+        if (!editor.project(ghosts[i].pos, shown) || glm::distance(shown, px) >= radius) continue;
         radius = glm::distance(shown, px);
         nearest = i;
     }
@@ -130,9 +131,10 @@ int ghostAt(const Editor& editor, const glm::vec2& px, float radius) {
 }
 
 void bindNode(Editor& editor, uint32_t id, int ghost) {
+    const std::vector<Ghost>& ghosts = editor.work->neighbours->ghosts;
     Node* node = editor.network.node(id);
-    if (!node || ghost < 0 || ghost >= int(editor.work->neighbours->ghosts.size())) return;
-    const Ghost& end = editor.work->neighbours->ghosts[ghost];
+    if (!node || ghost < 0 || ghost >= int(ghosts.size())) return;
+    const Ghost& end = ghosts[ghost];
     node->pos = end.pos;
     node->bindWorld = end.worldFile;
     node->bindNode = end.point.node;

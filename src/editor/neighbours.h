@@ -26,8 +26,8 @@ struct Neighbours {
     ~Neighbours();
 
     std::vector<NeighborWorld> list;
-    std::vector<GpuMesh> contextMeshes;  // their ground, lent to the renderer
-    std::vector<std::pair<std::string, std::vector<glm::vec3>>> contextRoads;
+    std::vector<GpuMesh> meshes;  // their ground, lent to the renderer
+    std::vector<std::pair<std::string, std::vector<glm::vec3>>> roads;
     std::vector<Ghost> ghosts;
     int hoveredGhost = -1;
     std::vector<BindingPoint> roadEnds;  // of the open map, on its edge...

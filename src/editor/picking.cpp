@@ -340,10 +340,10 @@ glm::vec3 surfacePoint(const Editor& editor, const Ray& ray, uint32_t skipRoad) 
 }
 
 glm::vec3 snapXZ(const Editor& editor, glm::vec3 p) {
-    const RoadTool& roadTool = *editor.roadTool;
-    if (!roadTool.snapGrid || !(roadTool.gridSize > 0)) return p;
-    p.x = std::round(p.x / roadTool.gridSize) * roadTool.gridSize;
-    p.z = std::round(p.z / roadTool.gridSize) * roadTool.gridSize;
+    const RoadTool& tool = *editor.roadTool;
+    if (!tool.snapGrid || !(tool.gridSize > 0)) return p;
+    p.x = std::round(p.x / tool.gridSize) * tool.gridSize;
+    p.z = std::round(p.z / tool.gridSize) * tool.gridSize;
     return p;
 }
 

@@ -48,8 +48,8 @@ bool openProject(Editor& editor, const std::string& folder) {
         return false;
     }
     releaseContext(editor);
-    releaseMinimaps(*editor.projects);
     Projects& projects = *editor.projects;
+    releaseMinimaps(projects);
     projects.current = std::move(project);
     projects.currentWorld = projects.selectedWorld = editor.mapPath.empty() ? -1 : projects.current->find(editor.mapPath);
     projects.proposal.shown = false;
@@ -67,8 +67,8 @@ bool openProject(Editor& editor, const std::string& folder) {
 
 void closeProject(Editor& editor) {
     releaseContext(editor);
-    releaseMinimaps(*editor.projects);
     Projects& projects = *editor.projects;
+    releaseMinimaps(projects);
     projects.current.reset();
     projects.currentWorld = projects.selectedWorld = -1;
     if (editor.mode == EditorMode::Project) editor.mode = projects.prevMode;
@@ -280,7 +280,7 @@ void worldPlaced(Editor& editor, int i) {
 void removeWorld(Editor& editor, int i) {
     Projects& projects = *editor.projects;
     projects.current->remove(i);
-    releaseMinimaps(*editor.projects);  // they stand in the order of the maps
+    releaseMinimaps(projects);  // they stand in the order of the maps
     if (projects.currentWorld >= i) projects.currentWorld = projects.currentWorld == i ? -1 : projects.currentWorld - 1;
     projects.selectedWorld = -1;
     saveProject(editor);

@@ -13,18 +13,16 @@
 #include "render/sight_blockers.h"
 
 void updateSightBlockers(Editor& editor) {
-    ScenarioPreview& scenarioPreview = *editor.work->scenarioPreview;
-    if (scenarioPreview.sightBlockersRevision == editor.revision &&
-        scenarioPreview.sightBlockersPropCount == editor.network.props.size())
-        return;
-    scenarioPreview.sightBlockersRevision = editor.revision;
-    scenarioPreview.sightBlockersPropCount = editor.network.props.size();
-    scenarioPreview.sightBlockers.clear();
+    ScenarioPreview& preview = *editor.work->scenarioPreview;
+    if (preview.sightBlockersRevision == editor.revision && preview.sightBlockersPropCount == editor.network.props.size()) return;
+    preview.sightBlockersRevision = editor.revision;
+    preview.sightBlockersPropCount = editor.network.props.size();
+    preview.sightBlockers.clear();
     for (const Prop& prop : editor.network.props) {
         const int index = catalogIndex(prop.model);
         const Model* model = index >= 0 ? editor.renderer.models.get(index) : nullptr;
         SightBlocker blocker;
-        if (model && sightBlocker(prop, *model, blocker)) scenarioPreview.sightBlockers.push_back(blocker);
+        if (model && sightBlocker(prop, *model, blocker)) preview.sightBlockers.push_back(blocker);
     }
 }
 
@@ -34,17 +32,16 @@ const ScenarioRun* scenarioRun(Editor& editor) {
     if (editor.geoCache.dirty()) editor.refreshGeometry();
     const Scenario& scenario = *selected;
     std::string key = scenarioFingerprint(scenario);
-    ScenarioPreview& scenarioPreview = *editor.work->scenarioPreview;
-    if (scenarioPreview.run && scenarioPreview.runRevision == editor.revision && scenarioPreview.runKey == key)
-        return scenarioPreview.run.get();
+    ScenarioPreview& preview = *editor.work->scenarioPreview;
+    if (preview.run && preview.runRevision == editor.revision && preview.runKey == key) return preview.run.get();
 
-    if (scenarioPreview.runRevision != editor.revision) scenarioPreview.signals.clear();
+    if (preview.runRevision != editor.revision) preview.signals.clear();
     updateSightBlockers(editor);
-    scenarioPreview.run = std::make_shared<ScenarioRun>(
-        runScenario(editor.network, editor.geoCache, scenario, kRunStep, scenarioPreview.sightBlockers));
-    scenarioPreview.runKey = std::move(key);
-    scenarioPreview.runRevision = editor.revision;
-    return scenarioPreview.run.get();
+    preview.run =
+        std::make_shared<ScenarioRun>(runScenario(editor.network, editor.geoCache, scenario, kRunStep, preview.sightBlockers));
+    preview.runKey = std::move(key);
+    preview.runRevision = editor.revision;
+    return preview.run.get();
 }
 
 const std::vector<SignalStep>& previewSignalSteps(Editor& editor, uint32_t node) {

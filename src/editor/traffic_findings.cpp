@@ -5,18 +5,17 @@
 #include "validate/checks.h"
 
 const std::vector<TrafficIssue>& issues(Editor& editor) {
-    TrafficFindings& trafficFindings = *editor.work->trafficFindings;
-    if (!trafficFindings.issuesDirty) return trafficFindings.issueCache;
+    TrafficFindings& known = *editor.work->trafficFindings;
+    if (!known.issuesDirty) return known.issueCache;
     const Network::IndexScope index(editor.network);
-    trafficFindings.issueCache = trafficIssues(editor.network, editor.geoCache, 0);
-    trafficFindings.issueFindings.clear();
-    for (const TrafficIssue& issue : trafficFindings.issueCache) {
+    known.issueCache = trafficIssues(editor.network, editor.geoCache, 0);
+    known.issueFindings.clear();
+    for (const TrafficIssue& issue : known.issueCache) {
         const Node* node = editor.network.node(issue.node);
-        trafficFindings.issueFindings.push_back(node ? trafficDiagnostic(editor.network, editor.geoCache, *node, issue)
-                                                     : Diagnostic());
+        known.issueFindings.push_back(node ? trafficDiagnostic(editor.network, editor.geoCache, *node, issue) : Diagnostic());
     }
-    trafficFindings.issuesDirty = false;
-    return trafficFindings.issueCache;
+    known.issuesDirty = false;
+    return known.issueCache;
 }
 
 void trafficChanged(Editor& editor) {

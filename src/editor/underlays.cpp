@@ -225,7 +225,7 @@ void syncUnderlays(Editor& editor) {
             old.erase(known);
         }
     }
-    letGo(*editor.work->underlays, std::move(old));
+    letGo(underlays, std::move(old));
 }
 
 namespace {
@@ -246,7 +246,7 @@ void buildUnderlays(Editor& editor) {
     syncUnderlays(editor);
     if (!editor.geoCache.gpu) return;
     Underlays& underlays = *editor.work->underlays;
-    if (std::exchange(underlays.dirty, false)) followList(*editor.work->underlays);
+    if (std::exchange(underlays.dirty, false)) followList(underlays);
     const bool settled = editor.revision != underlays.revision && !ImGui::IsMouseDown(0);
     if (settled) underlays.revision = editor.revision;
     for (size_t i = 0; i < underlays.gpu.size(); ++i) {

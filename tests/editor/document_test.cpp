@@ -280,7 +280,7 @@ TEST_F(Document, WhatIsDrawnIsAutosavedWithoutTheSegmentInProgress) {
     draw(crossingMap());
     Network& map = editor.network;
     const uint32_t next = map.addNode({100, 0, 100});
-    editor.work->road->drawRoad = map.addRoad(map.nodes.front().id, next, map.roads.front().profile);
+    editor.work->road->road = map.addRoad(map.nodes.front().id, next, map.roads.front().profile);
     editor.work->road->drawing = true;
     autosave();
     EXPECT_EQ(4u, roadsIn(app.autosaveFile()));

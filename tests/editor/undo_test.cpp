@@ -66,9 +66,9 @@ TEST_F(Undo, LargeStepsGoEarlierSoThatMemoryLasts) {
 TEST_F(Undo, AHalfDrawnRoadIsNoPartOfAStep) {
     Network& map = editor.network;
     editor.work->road->drawing = true;
-    editor.work->road->drawFrom = map.nodes.back().id;
-    editor.work->road->drawNode = map.addNode({150, 0, 50});
-    editor.work->road->drawRoad = map.addRoad(editor.work->road->drawFrom, editor.work->road->drawNode, lanesProfile({1}));
+    editor.work->road->from = map.nodes.back().id;
+    editor.work->road->end = map.addNode({150, 0, 50});
+    editor.work->road->road = map.addRoad(editor.work->road->from, editor.work->road->end, lanesProfile({1}));
     editor.pushUndo();
     editor.work->road->drawing = false;
     editor.undo();

@@ -172,8 +172,8 @@ void drawLimits(const DriveSession& session, const HudPen& pen) {
 }
 
 // Where the speed panel begins, left of what it has to show.
-float speedPanelLeft(const Editor& editor, const DriveSession& session, const HudPen& pen) {
-    const bool limits = editor.driveSettings->showLimits;
+float speedPanelLeft(const DriveSettings& settings, const DriveSession& session, const HudPen& pen) {
+    const bool limits = settings.showLimits;
     return pen.width - (limits && limitAhead(session) ? 360 : limits && session.rules.limit > 0 ? 300 : 226);
 }
 
@@ -182,7 +182,7 @@ void drawSpeed(const Editor& editor, const DriveSession& session, const HudPen& 
     const float speed = kKmhPerMs * session.car.speed(), limit = session.rules.limit;
     const bool limits = editor.driveSettings->showLimits, tooFast = limits && limit > 0 && speed > toleratedSpeed(limit);
     const char* unit = speedUnit(shownCountry());
-    pen.box(speedPanelLeft(editor, session, pen), bottom - 178, right - 10, bottom - 12, panel(165), 6);
+    pen.box(speedPanelLeft(*editor.driveSettings, session, pen), bottom - 178, right - 10, bottom - 12, panel(165), 6);
     pen.text(right - 210, bottom - 120, {uiFonts().semibold, 64, tooFast ? kRed : white(240)},
              formatted("%.0f", kmhToShown(speed)));
     pen.text(right - 206, bottom - 50, {uiFonts().body, 16, white(170)}, unit);

@@ -39,6 +39,7 @@ struct BoundaryPainter {
     const Editor& editor;
     const ScreenView view;
     ImDrawList* list;
+    const Neighbours& neighbours = *editor.work->neighbours;
 
     void line(std::vector<ImVec2>& points, const Pen& pen) const {
         const float width = pen.width * ui::dpi();
@@ -115,7 +116,7 @@ struct BoundaryPainter {
 
     void roads() const {
         std::vector<ImVec2> points;
-        for (const auto& [name, road] : editor.work->neighbours->contextRoads) {
+        for (const auto& [name, road] : neighbours.roads) {
             for (const glm::vec3& p : road) {
                 glm::vec2 px;
                 if (view.project(p + glm::vec3(0, kLift, 0), px)) points.push_back(im(px));
@@ -125,11 +126,11 @@ struct BoundaryPainter {
     }
 
     void ghosts() const {
-        for (int i = 0; i < int(editor.work->neighbours->ghosts.size()); ++i) {
-            const Ghost& ghost = editor.work->neighbours->ghosts[i];
+        for (int i = 0; i < int(neighbours.ghosts.size()); ++i) {
+            const Ghost& ghost = neighbours.ghosts[i];
             glm::vec2 px;
             if (!view.project(ghost.pos + glm::vec3(0, kLift, 0), px)) continue;
-            const bool hovered = i == editor.work->neighbours->hoveredGhost;
+            const bool hovered = i == neighbours.hoveredGhost;
             const ImU32 colour = hovered ? kHoveredGhost : kGhost;
             const float s = ui::dpi(), r = (hovered ? 10 : 7) * s;
             list->AddQuad(ImVec2(px.x, px.y - r), ImVec2(px.x + r, px.y), ImVec2(px.x, px.y + r), ImVec2(px.x - r, px.y), colour,
@@ -144,9 +145,9 @@ struct BoundaryPainter {
     void ownEnd(const BindingPoint& end) const {
         glm::vec2 px, out;
         if (!view.project(end.pos + glm::vec3(0, kLift, 0), px)) return;
-        const bool joined =
-            std::any_of(editor.work->neighbours->ghosts.begin(), editor.work->neighbours->ghosts.end(),
-                        [&](const Ghost& ghost) { return glm::distance(inPlan(ghost.pos), inPlan(end.pos)) < kSamePlace; });
+        const bool joined = std::any_of(neighbours.ghosts.begin(), neighbours.ghosts.end(), [&](const Ghost& ghost) {
+            return glm::distance(inPlan(ghost.pos), inPlan(end.pos)) < kSamePlace;
+        });
         const ImU32 colour = joined ? kJoined : kFree;
         const float s = ui::dpi(), r = 6 * s;
         list->AddQuadFilled(ImVec2(px.x, px.y - r), ImVec2(px.x + r, px.y), ImVec2(px.x, px.y + r), ImVec2(px.x - r, px.y),

@@ -47,8 +47,7 @@ void overlayValidation(Editor& editor, ImDrawList* list) {
         const std::string key = "diag" + std::to_string(i) + finding.code;
         callouts.markers.emplace_back(key, px);
         const bool open = key == callouts.expanded;
-        const bool hovered =
-            i == findings.hoveredFinding || (!editor.mouseOverUi && glm::distance(px, editor.mousePos) < kReach * unit);
+        const bool hovered = i == findings.hovered || (!editor.mouseOverUi && glm::distance(px, editor.mousePos) < kReach * unit);
         const float radius = ((finding.severity == Severity::Note ? 4 : 6.5f) + (open || hovered ? 3 : 0)) * unit;
 
         const ImVec2 at(px.x, px.y);

@@ -81,18 +81,18 @@ std::vector<std::vector<glm::vec3>> previewLines(const Network& map, const DiagF
 }  // namespace
 
 void overlayJoinPreview(Editor& editor, ImDrawList* list) {
-    JoinPreview& joinPreview = *editor.work->joinPreview;
-    if (joinPreview.frame < ImGui::GetFrameCount() - 1) {
-        joinPreview.built = false;
+    JoinPreview& preview = *editor.work->joinPreview;
+    if (preview.frame < ImGui::GetFrameCount() - 1) {
+        preview.built = false;
         return;
     }
-    if (!joinPreview.built || joinPreview.key != editor.revision) {
-        joinPreview.built = true;
-        joinPreview.key = editor.revision;
-        joinPreview.lines = previewLines(editor.network, joinPreview.fix);
+    if (!preview.built || preview.key != editor.revision) {
+        preview.built = true;
+        preview.key = editor.revision;
+        preview.lines = previewLines(editor.network, preview.fix);
     }
     const MapPen pen{editor, list};
-    for (const std::vector<glm::vec3>& line : joinPreview.lines) {
+    for (const std::vector<glm::vec3>& line : preview.lines) {
         pen.polyline(line, {kCasing, 4});
         pen.polyline(line, {kNewEdge, 2});
     }

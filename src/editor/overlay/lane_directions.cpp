@@ -92,5 +92,6 @@ void overlayDirections(Editor& editor, ImDrawList* list) {
         drawArrows(editor, list, id);
         addCallouts(editor, *node);
     }
-    if (interactive && editor.work->traffic->directionHover.element) explainClick(editor.work->traffic->directionHover);
+    const Hover& hover = editor.work->traffic->directionHover;
+    if (interactive && hover.element) explainClick(hover);
 }

@@ -167,11 +167,11 @@ void drawLanePreviews(const MapPen& pen) {
     const Editor& editor = pen.editor;
     const LanesWork& lanes = *editor.work->lanes;
     if (lanes.hover.kind == SelKind::Lane) pen.outlineLane(lanes.hover.id, lanes.hover.index, {kNeutralMark, 2});
-    const LanesTool& lanesTool = *editor.lanesTool;
-    if (lanesTool.mode == LanesMode::Width) drawWidthPreview(pen);
-    if (lanesTool.mode == LanesMode::Paint) drawPaintPreview(pen);
-    if (lanesTool.mode == LanesMode::Change) drawChangePreview(pen);
-    if (lanesTool.mode == LanesMode::Ramps) drawRampPreview(pen);
+    const LanesMode mode = editor.lanesTool->mode;
+    if (mode == LanesMode::Width) drawWidthPreview(pen);
+    if (mode == LanesMode::Paint) drawPaintPreview(pen);
+    if (mode == LanesMode::Change) drawChangePreview(pen);
+    if (mode == LanesMode::Ramps) drawRampPreview(pen);
 }
 
 void drawJoinMark(const MapPen& pen) {

@@ -57,7 +57,7 @@ Circle circleThrough(const glm::vec3& a, const glm::vec3& b, const glm::vec3& c)
 class Drawing {
 public:
     Drawing(const Editor& editor, ImDrawList* list, LabelLayer* labels = nullptr)
-        : editor_(editor), list_(list), pen_{editor, list, labels} {}
+        : editor_(editor), measured_(*editor.work->measured), list_(list), pen_{editor, list, labels} {}
 
     void cursor() {
         const glm::vec2& at = editor_.mousePos;
@@ -68,9 +68,9 @@ public:
     }
 
     void ruler() {
-        std::vector<glm::vec3> points = editor_.work->measured->points;
+        std::vector<glm::vec3> points = measured_.points;
         const size_t placed = points.size();
-        if (!editor_.mouseOverUi) points.push_back(editor_.work->measured->cursor);
+        if (!editor_.mouseOverUi) points.push_back(measured_.cursor);
         for (size_t i = 1; i < points.size(); ++i) segment(points[i - 1], points[i], i >= placed);
         for (size_t i = 0; i < placed; ++i) {
             glm::vec2 px;
@@ -80,34 +80,31 @@ public:
         }
         if (points.size() >= 3) {
             total(points, points[placed ? placed - 1 : 0]);
-            radius(placed >= 3 ? editor_.work->measured->points : points);
+            radius(placed >= 3 ? measured_.points : points);
         } else if (placed == 2) {
             label(points.back(), {12, 8}, "add a third point for the radius", kHintInk);
         }
     }
 
     void sight() {
-        const RoadGeo* geo =
-            editor_.work->measured->sightValid ? editor_.geoCache.road(editor_.work->measured->sightRoad) : nullptr;
+        const RoadGeo* geo = measured_.sightValid ? editor_.geoCache.road(measured_.sightRoad) : nullptr;
         if (!geo) return;
         const auto place = [&](float distance, float aside = 0) {
-            const float s =
-                std::clamp(editor_.work->measured->sightS + editor_.work->measured->sightDir * distance, 0.f, geo->curve.length);
+            const float s = std::clamp(measured_.sightS + measured_.sightDir * distance, 0.f, geo->curve.length);
             const CurveSample sample = geo->curve.at(s);
-            return sample.pos + sample.side * (editor_.work->measured->sightLateral + aside);
+            return sample.pos + sample.side * (measured_.sightLateral + aside);
         };
         std::vector<glm::vec3> seen;
-        for (int k = 0; k <= editor_.work->measured->sightDistance; k += 2) seen.push_back(place(float(k)));
+        for (int k = 0; k <= measured_.sightDistance; k += 2) seen.push_back(place(float(k)));
         line(seen, accent_, 3.5f, 6);
 
         // The view may go on along the next road: only ground or a bend on this one can make it too short.
-        const float sees = editor_.work->measured->sightDistance, s0 = editor_.work->measured->sightS;
-        const float rest = editor_.work->measured->sightDir > 0 ? geo->curve.length - s0 : s0;
+        const float sees = measured_.sightDistance, s0 = measured_.sightS;
+        const float rest = measured_.sightDir > 0 ? geo->curve.length - s0 : s0;
         const bool open = sees >= std::min(kSightLimit, rest - kSightStep);
-        const bool enough = open || sees >= editor_.work->measured->stoppingDistance;
+        const bool enough = open || sees >= measured_.stoppingDistance;
         constexpr float kHalfBar = 1.6f;  // m
-        line({place(editor_.work->measured->stoppingDistance, -kHalfBar),
-              place(editor_.work->measured->stoppingDistance, kHalfBar)},
+        line({place(measured_.stoppingDistance, -kHalfBar), place(measured_.stoppingDistance, kHalfBar)},
              enough ? kEnough : kTooShort, 3.5f, 6);
 
         glm::vec2 eye;
@@ -116,15 +113,14 @@ public:
         ui::drawIcon(list_, ui::Icon::Eye, im(eye - glm::vec2(0, 16 * unit_)), 14 * unit_, accent_, 1.6f * unit_);
         char text[160];
         std::snprintf(text, sizeof text, speedFmt("sees %.0f m%s; stopping from %.0f km/h needs %.0f m").c_str(),
-                      editor_.work->measured->sightDistance, open ? "+" : "", kmhToShown(editor_.work->measured->sightSpeed),
-                      editor_.work->measured->stoppingDistance);
-        if (!open || sees >= editor_.work->measured->stoppingDistance) verdict(eye + glm::vec2(16 * unit_, 0), enough);
+                      measured_.sightDistance, open ? "+" : "", kmhToShown(measured_.sightSpeed), measured_.stoppingDistance);
+        if (!open || sees >= measured_.stoppingDistance) verdict(eye + glm::vec2(16 * unit_, 0), enough);
         label(eye, {28, -8}, text, kLabelInk);
     }
 
     // The road under the pointer against the design rules.
     void road() {
-        const Hit& hit = editor_.work->measured->hover;
+        const Hit& hit = measured_.hover;
         const Road* road = hit.kind == SelKind::None ? nullptr : editor_.network.road(hit.id);
         const RoadGeo* geo = road ? editor_.geoCache.road(hit.id) : nullptr;
         if (!geo || editor_.mouseOverUi) return;
@@ -227,6 +223,7 @@ private:
     }
 
     const Editor& editor_;
+    const Measured& measured_;
     ImDrawList* list_;
     const MapPen pen_;
     const float unit_ = ui::dpi();

@@ -62,12 +62,12 @@ void drawGap(const Editor& editor, ImDrawList* list, const MapRoute& route, int 
 }
 
 void drawWaypoints(const Editor& editor, ImDrawList* list, const MapRoute& route, bool chosen, float unit) {
+    const Routes& routes = *editor.work->routes;
     const float radius = (chosen ? 11 : 8) * unit;
     for (int i = 0; i < int(route.points.size()); ++i) {
         glm::vec3 place;
         glm::vec2 px;
         if (!routePointPlace(editor, route.points[i], place) || !editor.project(place, px)) continue;
-        const Routes& routes = *editor.work->routes;
         const bool marked = chosen && (i == routes.selectedWaypoint || (routes.hover && i == routes.hoverWaypoint));
         const ImVec2 at(px.x, px.y);
         list->AddCircleFilled(at, radius + 2 * unit, kShadow);

@@ -47,9 +47,10 @@ struct Picture {
     const char* nameOf(int i) const { return i >= 0 && i < int(scenario.actors.size()) ? scenario.actors[i].name.c_str() : "?"; }
 
     bool hovered(const ScHandle& handle) const {
-        const int i = editor.work->scenario->hoveredHandle;
-        if (i < 0 || i >= int(editor.work->scenario->handles.size())) return false;
-        const ScHandle& other = editor.work->scenario->handles[i];
+        const ScenarioWork& work = *editor.work->scenario;
+        const int i = work.hoveredHandle;
+        if (i < 0 || i >= int(work.handles.size())) return false;
+        const ScHandle& other = work.handles[i];
         return handle.names(other) && (handle.kind != ScHandle::Actor || handle.actor == other.actor);
     }
     bool place(const ScenarioPoint& point, glm::vec3& pos) const {
@@ -307,13 +308,11 @@ void drawContacts(const Picture& p) {
         p.cross(contact.pos + up(kContactLift), 7, {IM_COL32(255, 70, 60, p.time >= contact.t ? 255 : 120), 3}, true);
 }
 
-void drawPickHint(const Editor& editor, const MapPen& pen) {
-    const ScenarioWork& scenario = *editor.work->scenario;
-    if (!(scenario.placingTemplate || scenario.pickingPoint) || scenario.laneHover.kind != SelKind::Lane) return;
+void drawPickHint(const ScenarioWork& work, const MapPen& pen) {
+    if (!(work.placingTemplate || work.pickingPoint) || work.laneHover.kind != SelKind::Lane) return;
     constexpr ImU32 kColour = IM_COL32(110, 230, 130, 255);
-    pen.ring(scenario.laneHover.point, 10, {kColour, 2.5f});
-    pen.labelBeside(scenario.laneHover.point, ImVec2(16, -8), kColour,
-                    scenario.placingTemplate ? "Ego starts here" : "This point");
+    pen.ring(work.laneHover.point, 10, {kColour, 2.5f});
+    pen.labelBeside(work.laneHover.point, ImVec2(16, -8), kColour, work.placingTemplate ? "Ego starts here" : "This point");
 }
 
 }  // namespace
@@ -321,13 +320,14 @@ void drawPickHint(const Editor& editor, const MapPen& pen) {
 void overlayScenario(Editor& editor, ImDrawList* list) {
     if (editor.mode != EditorMode::Edit || editor.tool != Tool::Scenarios) return;
     const MapPen pen{editor, list};
-    drawPickHint(editor, pen);
+    const ScenarioWork& work = *editor.work->scenario;
+    drawPickHint(work, pen);
     const ScenarioRun* run = scenarioRun(editor);
     if (!run || run->frames.empty()) return;
 
     LabelLayer labels(list);
     const Picture picture{editor,
-                          editor.network.scenarios[editor.work->scenario->selected],
+                          editor.network.scenarios[work.selected],
                           *run,
                           run->frames.front(),
                           ScreenView(editor),
@@ -341,7 +341,7 @@ void overlayScenario(Editor& editor, ImDrawList* list) {
     drawTraffic(picture);
     drawActors(picture);
     drawContacts(picture);
-    if (editor.work->scenario->pathEvent >= 0)
+    if (work.pathEvent >= 0)
         pen.drawLabel(ImVec2(editor.mousePos.x + 14 * ui::dpi(), editor.mousePos.y + 8 * ui::dpi()), kWhiteMark,
                       "click to add a path point (Enter ends)");
 }

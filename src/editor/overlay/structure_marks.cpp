@@ -70,12 +70,12 @@ void outlines(const MapPen& pen) {
 }
 
 // The tunnel that a second click would make.
-void tunnelSpan(const MapPen& pen, const RoadGeo& geo) {
+void tunnelSpan(const MapPen& pen, const StructureWork& structure, const RoadGeo& geo) {
     constexpr float kShortest = 4;  // m
     const Editor& editor = pen.editor;
-    const auto [low, high] = std::minmax(editor.hover.s, editor.work->structure->pendingS);
+    const auto [low, high] = std::minmax(editor.hover.s, structure.pendingS);
     const ImU32 colour = high - low >= kShortest ? kGoMark : kStopMark;
-    pen.traceRoadLine(editor.work->structure->pendingRoad, {low, high}, [](float) { return 0.f; }, {colour, 5});
+    pen.traceRoadLine(structure.pendingRoad, {low, high}, [](float) { return 0.f; }, {colour, 5});
     char text[32];
     std::snprintf(text, sizeof text, "tunnel %.0f m", high - low);
     pen.labelBeside(geo.curve.at(editor.hover.s).pos, ImVec2(14, -20), kGoMark, text);
@@ -89,7 +89,7 @@ void pendingClick(const MapPen& pen) {
     const CurveSample at = geo->curve.at(structure.pendingS);
     pen.dot(at.pos + at.side * structure.pendingT + kUp * kLift, 6, kGoMark);
     const bool onRoad = editor.hover.kind == SelKind::Road && editor.hover.id == structure.pendingRoad;
-    if (editor.tool == Tool::Tunnels && onRoad) tunnelSpan(pen, *geo);
+    if (editor.tool == Tool::Tunnels && onRoad) tunnelSpan(pen, structure, *geo);
 }
 
 void endHandles(const MapPen& pen) {

@@ -37,16 +37,13 @@ public:
     void draw() {
         switch (editor_.tool) {
             case Tool::Terrain:
-                return sculpting();
+                return sculpting(*editor_.work->terrain, *editor_.terrainTool);
             case Tool::Water:
-                return water();
+                return flooding(*editor_.work->water, *editor_.waterTool);
             case Tool::Foliage:
-                if (editor_.work->foliage->cursorValid)
-                    circle(inPlan(editor_.work->foliage->cursor), editor_.foliageTool->radius,
-                           ImGui::GetIO().KeyShift ? kErase : kScatter);
-                return;
+                return scattering(*editor_.work->foliage);
             case Tool::Roads:
-                if (editor_.roadTool->mode == RoadsMode::Roads && !editor_.mouseOverUi) road();
+                if (editor_.roadTool->mode == RoadsMode::Roads && !editor_.mouseOverUi) drawing(*editor_.work->road);
                 return;
             default:
                 return;
@@ -92,43 +89,45 @@ private:
         MapPen{editor_, list_}.drawLabel(im(at + px_ * glm::vec2(6, 4)), colour, text);
     }
 
-    void sculpting() {
-        groundLine(editor_.work->terrain->area, true, {view_.chalk(225), 2.5f});
-        groundLine(editor_.work->terrain->stroke, !editor_.terrainTool->lasso, {kOutline, 2});
-        if (editor_.terrainTool->target != TerrainTarget::Spot || !editor_.work->terrain->groundCursorValid) return;
-        const glm::vec2 centre = inPlan(editor_.work->terrain->groundCursor);
-        circle(centre, editor_.terrainTool->brushRadius, view_.chalk(220));
-        circle(centre, editor_.terrainTool->brushRadius / 2, view_.chalk(90));
+    void scattering(const FoliageWork& foliage) {
+        if (foliage.cursorValid)
+            circle(inPlan(foliage.cursor), editor_.foliageTool->radius, ImGui::GetIO().KeyShift ? kErase : kScatter);
     }
 
-    void water() {
-        const bool onMap = editor_.work->water->cursorValid;
-        if (editor_.waterTool->mode == WaterMode::Brush && onMap)
-            circle(inPlan(editor_.work->water->cursor), editor_.waterTool->brushRadius, kWater);
-        groundLine(editor_.work->water->stroke, !editor_.waterTool->lasso, {kWater, 2});
-        if (!editor_.work->water->riverPoints.empty()) river(onMap);
-        if (editor_.work->water->fillArmed) return fillLevel();
-        if (!onMap || editor_.waterTool->mode == WaterMode::River) return;
-        const glm::vec3& at = editor_.work->water->cursor;
+    void sculpting(const TerrainWork& terrain, const TerrainTool& tool) {
+        groundLine(terrain.area, true, {view_.chalk(225), 2.5f});
+        groundLine(terrain.stroke, !tool.lasso, {kOutline, 2});
+        if (tool.target != TerrainTarget::Spot || !terrain.groundCursorValid) return;
+        const glm::vec2 centre = inPlan(terrain.groundCursor);
+        circle(centre, tool.brushRadius, view_.chalk(220));
+        circle(centre, tool.brushRadius / 2, view_.chalk(90));
+    }
+
+    void flooding(const WaterWork& water, const WaterTool& tool) {
+        if (tool.mode == WaterMode::Brush && water.cursorValid) circle(inPlan(water.cursor), tool.brushRadius, kWater);
+        groundLine(water.stroke, !tool.lasso, {kWater, 2});
+        if (!water.riverPoints.empty()) river(water);
+        if (water.fillArmed) return fillLevel(water);
+        if (!water.cursorValid || tool.mode == WaterMode::River) return;
+        const glm::vec3& at = water.cursor;
         char text[64];
         std::snprintf(text, sizeof text, "ground %.1f m%s", at.y, std::isnan(terrain_.waterAt(at.x, at.z)) ? "" : "  (water)");
         label(editor_.mousePos + px_ * glm::vec2(14, 4), kWhiteMark, text);
     }
 
-    void river(bool toPointer) {
-        Outline course = editor_.work->water->riverPoints;
-        if (toPointer) course.push_back(inPlan(editor_.work->water->cursor));
+    void river(const WaterWork& water) {
+        Outline course = water.riverPoints;
+        if (water.cursorValid) course.push_back(inPlan(water.cursor));
         groundLine(riverCourse(course), false, {kWater, 3});
-        for (const glm::vec2& p : editor_.work->water->riverPoints)
-            dot({p.x, terrain_.heightAt(p.x, p.y) + kGroundLift, p.y}, kWater);
+        for (const glm::vec2& p : water.riverPoints) dot({p.x, terrain_.heightAt(p.x, p.y) + kGroundLift, p.y}, kWater);
     }
 
     // The level that the pointer sets, and what it has snapped to.
-    void fillLevel() {
-        const glm::vec3& seed = editor_.work->water->fillSeed;
+    void fillLevel(const WaterWork& water) {
+        const glm::vec3& seed = water.fillSeed;
         glm::vec2 at, from;
-        if (!view_.project({seed.x, editor_.work->water->fillLevel, seed.z}, at)) return;
-        const float rim = editor_.work->water->basinRim, snapped = editor_.work->water->fillSnapped;
+        if (!view_.project({seed.x, water.fillLevel, seed.z}, at)) return;
+        const float rim = water.basinRim, snapped = water.fillSnapped;
         char note[64] = "";
         if (!std::isnan(snapped))
             std::snprintf(note, sizeof note, "  snapped to %s",
@@ -136,8 +135,8 @@ private:
         else if (!std::isnan(rim))
             std::snprintf(note, sizeof note, "  (basin rim %.2f m)", rim);
         char text[160];
-        std::snprintf(text, sizeof text, "%.2f m%s%s", editor_.work->water->fillLevel, note,
-                      editor_.work->water->fillReachesEdge ? "  |  up to the map edge" : "");
+        std::snprintf(text, sizeof text, "%.2f m%s%s", water.fillLevel, note,
+                      water.fillReachesEdge ? "  |  up to the map edge" : "");
 
         const ImVec2 size = ImGui::CalcTextSize(text);
         const float width = size.x + 8 * px_;
@@ -148,17 +147,17 @@ private:
         list_->AddCircleFilled(im(at), 4 * px_, kWaterLabel);
     }
 
-    void road() {
+    void drawing(const RoadWork& segment) {
         glm::vec2 at;
-        if (!view_.project(editor_.work->road->drawCursor, at)) return;
-        const SelKind target = editor_.work->road->drawHit.kind;
+        if (!view_.project(segment.cursor, at)) return;
+        const SelKind target = segment.hit.kind;
         const bool snaps = target != SelKind::None || editor_.work->neighbours->hoveredGhost >= 0;
         list_->AddCircle(im(at), (snaps ? 11 : 8) * px_, snaps ? kGoMark : view_.chalk(200), 0, 2 * px_);
         if (target == SelKind::Road || target == SelKind::CurvePoint)
             label(at + px_ * glm::vec2(14, -22), kGoMark, "split & connect");
-        if (editor_.work->road->drawing) {
-            readOut(at);
-            for (const glm::vec3& bend : editor_.work->road->drawBends) dot(bend, kPlaced);
+        if (segment.drawing) {
+            readOut(segment, at);
+            for (const glm::vec3& bend : segment.bends) dot(bend, kPlaced);
         } else if (editor_.roadTool->drawHeight != 0) {
             char text[32];
             std::snprintf(text, sizeof text, "h %.1f", editor_.roadTool->drawHeight);
@@ -167,14 +166,12 @@ private:
     }
 
     // Length, heading and height of the road being drawn.
-    void readOut(const glm::vec2& at) {
-        const Node* start = editor_.network.node(editor_.work->road->drawFrom);
-        const glm::vec3& cursor = editor_.work->road->drawCursor;
-        const glm::vec3 last = !editor_.work->road->drawBends.empty() ? editor_.work->road->drawBends.back()
-                               : start                                ? start->pos
-                                                                      : cursor;
+    void readOut(const RoadWork& segment, const glm::vec2& at) {
+        const Node* start = editor_.network.node(segment.from);
+        const glm::vec3& cursor = segment.cursor;
+        const glm::vec3 last = !segment.bends.empty() ? segment.bends.back() : start ? start->pos : cursor;
         const glm::vec2 way = inPlan(cursor) - inPlan(last);
-        const RoadGeo* geo = editor_.geoCache.road(editor_.work->road->drawRoad);
+        const RoadGeo* geo = editor_.geoCache.road(segment.road);
         const float length = geo && geo->curve.length > 0 ? geo->curve.length : glm::length(way);
         char text[96];
         std::snprintf(text, sizeof text, "%.1f m  %.0f deg  h %.1f", length, glm::degrees(std::atan2(0 - way.y, way.x)),

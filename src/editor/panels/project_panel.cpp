@@ -35,13 +35,13 @@ void wrappedCheckbox(const char* label, bool& value) {
     ImGui::EndGroup();
 }
 
-void blendDistanceRow(Editor& editor) {
-    sliderRow(nullptr, "Blend distance", editor.projects->blendDistance, 4, 200, "%.0f m");
+void blendDistanceRow(Projects& projects) {
+    sliderRow(nullptr, "Blend distance", projects.blendDistance, 4, 200, "%.0f m");
     ui::tip("How far the edges' new heights reach into a map.");
 }
 
-void head(Editor& editor) {
-    const Project& project = *editor.projects->current;
+void head(Projects& projects) {
+    const Project& project = *projects.current;
     needGlyphs(project.name);
     needGlyphs(project.dir);
     ImGui::TextWrapped("Project: %s", project.name.c_str());
@@ -51,7 +51,7 @@ void head(Editor& editor) {
         "Drag maps to arrange them (edges snap when close; Alt = free), R turns the selected map. Double-click a map to edit it. "
         "Drag on empty space, or click a gap between maps, to lay out a new map; Enter creates it, Esc discards it.");
     ImGui::Spacing();
-    wrappedCheckbox("Blend terrain when a map is moved next to others", editor.projects->blendOnMove);
+    wrappedCheckbox("Blend terrain when a map is moved next to others", projects.blendOnMove);
     ui::tip("Continues the neighbouring maps' terrain across the shared edge (only a band along the edge).");
 }
 
@@ -208,10 +208,10 @@ void addSection(Editor& editor) {
 }  // namespace
 
 void uiProjectPanel(Editor& editor) {
-    const Projects& projects = *editor.projects;
+    Projects& projects = *editor.projects;
     if (!projects.current) return;
-    head(editor);
-    if (projects.blendOnMove || (projects.proposal.shown && projects.proposal.blends)) blendDistanceRow(editor);
+    head(projects);
+    if (projects.blendOnMove || (projects.proposal.shown && projects.proposal.blends)) blendDistanceRow(projects);
     worldList(editor);
     chosenWorld(editor);
     newWorld(editor);

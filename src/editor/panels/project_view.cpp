@@ -50,7 +50,9 @@ float gridStep(float scale) {
 
 struct ProjectView {
     Editor& editor;
-    Project& project = *editor.projects->current;
+    Projects& projects = *editor.projects;
+    Project& project = *projects.current;
+    ProjectCanvas& canvas = projects.canvas;
     ImDrawList* list = ImGui::GetWindowDrawList();
     glm::vec2 corner{0}, size{1};  // px
     bool hovered = false;
@@ -59,12 +61,8 @@ struct ProjectView {
 
     float unit() const { return ui::dpi(); }
     glm::vec2 middle() const { return corner + size * 0.5f; }
-    glm::vec2 px(const glm::vec2& p) const {
-        return (p - editor.projects->canvas.centre) * editor.projects->canvas.scale + middle();
-    }
-    glm::vec2 plane(const glm::vec2& at) const {
-        return (at - middle()) / editor.projects->canvas.scale + editor.projects->canvas.centre;
-    }
+    glm::vec2 px(const glm::vec2& p) const { return (p - canvas.centre) * canvas.scale + middle(); }
+    glm::vec2 plane(const glm::vec2& at) const { return (at - middle()) / canvas.scale + canvas.centre; }
 
     void begin();
     void showAll();
@@ -90,15 +88,14 @@ void ProjectView::begin() {
         "##canvas", im(size),
         ImGuiButtonFlags_MouseButtonLeft | ImGuiButtonFlags_MouseButtonRight | ImGuiButtonFlags_MouseButtonMiddle);
     hovered = ImGui::IsItemHovered();
-    if (editor.projects->canvas.scale <= 0) showAll();
+    if (canvas.scale <= 0) showAll();
     mouse = editor.mousePos;
     pointer = plane(mouse);
 }
 
 void ProjectView::showAll() {
-    Projects& projects = *editor.projects;
-    projects.canvas.centre = {0, 0};
-    projects.canvas.scale = kUsualScale;
+    canvas.centre = {0, 0};
+    canvas.scale = kUsualScale;
     if (project.worlds.empty()) return;
     Rect2 all = project.worlds.front().rect();
     for (const ProjectWorld& world : project.worlds) {
@@ -106,35 +103,34 @@ void ProjectView::showAll() {
         all = {glm::min(all.min, rect.min), glm::max(all.max, rect.max)};
     }
     const glm::vec2 fit = size / glm::max(all.size(), 1.f);
-    projects.canvas.centre = all.centre();
-    projects.canvas.scale = std::clamp(kWholeShare * std::min(fit.x, fit.y), kWholeMinScale, kWholeMaxScale);
+    canvas.centre = all.centre();
+    canvas.scale = std::clamp(kWholeShare * std::min(fit.x, fit.y), kWholeMinScale, kWholeMaxScale);
 }
 
 void ProjectView::navigate() {
     const ImGuiIO& io = ImGui::GetIO();
-    Projects& projects = *editor.projects;
     if (hovered && io.MouseWheel != 0) {
-        const float next = std::clamp(projects.canvas.scale * std::pow(kZoomStep, io.MouseWheel), kMinScale, kMaxScale);
-        projects.canvas.centre = pointer + (projects.canvas.centre - pointer) * (projects.canvas.scale / next);
-        projects.canvas.scale = next;
+        const float next = std::clamp(canvas.scale * std::pow(kZoomStep, io.MouseWheel), kMinScale, kMaxScale);
+        canvas.centre = pointer + (canvas.centre - pointer) * (canvas.scale / next);
+        canvas.scale = next;
     }
-    if (hovered && (ImGui::IsMouseClicked(1) || ImGui::IsMouseClicked(2))) projects.canvas.panning = true;
-    if (projects.canvas.panning && (ImGui::IsMouseDown(1) || ImGui::IsMouseDown(2)))
-        projects.canvas.centre -= (editor.mousePos - editor.prevMousePos) / projects.canvas.scale;
+    if (hovered && (ImGui::IsMouseClicked(1) || ImGui::IsMouseClicked(2))) canvas.panning = true;
+    if (canvas.panning && (ImGui::IsMouseDown(1) || ImGui::IsMouseDown(2)))
+        canvas.centre -= (editor.mousePos - editor.prevMousePos) / canvas.scale;
     else
-        projects.canvas.panning = false;
+        canvas.panning = false;
     if (!io.WantTextInput && !io.KeyCtrl && !io.KeySuper) {
         const auto down = [&](int key) { return io.KeysDown[key] ? 1.f : 0.f; };
         const glm::vec2 way(down(GLFW_KEY_D) - down(GLFW_KEY_A), down(GLFW_KEY_S) - down(GLFW_KEY_W));
-        projects.canvas.centre += way * (kPanSpeed * unit() * io.DeltaTime / projects.canvas.scale);
+        canvas.centre += way * (kPanSpeed * unit() * io.DeltaTime / canvas.scale);
     }
-    projects.canvas.centre = glm::clamp(projects.canvas.centre, -kFarthest, kFarthest);
+    canvas.centre = glm::clamp(canvas.centre, -kFarthest, kFarthest);
     pointer = plane(mouse);
 }
 
 void ProjectView::grid() const {
     const ui::Blueprint& paper = ui::blueprint();
-    const float step = gridStep(editor.projects->canvas.scale / unit());
+    const float step = gridStep(canvas.scale / unit());
     const glm::vec2 from = plane(corner), to = plane(corner + size);
     for (const int axis : {0, 1})
         for (int i = int(std::floor(from[axis] / step)); float(i) * step <= to[axis]; ++i) {
@@ -226,13 +222,12 @@ void ProjectView::roadEnds() const {
 void ProjectView::keys() {
     const ImGuiIO& io = ImGui::GetIO();
     if (io.WantTextInput || io.KeyCtrl || io.KeySuper || ImGui::IsPopupOpen(nullptr, ImGuiPopupFlags_AnyPopup)) return;
-    Projects& projects = *editor.projects;
     if (projects.proposal.shown && pressed(GLFW_KEY_ESCAPE))
         projects.proposal.shown = false;
     else if (projects.proposal.shown && (pressed(GLFW_KEY_ENTER) || pressed(GLFW_KEY_KP_ENTER)))
         createFromProposal(editor);
     const int i = projects.selectedWorld;
-    if (i < 0 || i >= int(project.worlds.size()) || projects.canvas.moving || !pressed(GLFW_KEY_R)) return;
+    if (i < 0 || i >= int(project.worlds.size()) || canvas.moving || !pressed(GLFW_KEY_R)) return;
     project.rotate(i, !io.KeyShift);
     worldPlaced(editor, i);
 }
@@ -240,55 +235,52 @@ void ProjectView::keys() {
 // True when a map was opened and the view is left.
 bool ProjectView::buttons() {
     if (!hovered) return false;
-    Projects& projects = *editor.projects;
     if (hoveredWorld >= 0 && ImGui::IsMouseDoubleClicked(0)) {
-        projects.canvas.moving = false;
+        canvas.moving = false;
         openProjectWorld(editor, hoveredWorld);
         return true;
     }
     if (!ImGui::IsMouseClicked(0)) return false;
-    projects.canvas.pressed = pointer;
-    projects.canvas.pressedPx = mouse;
+    canvas.pressed = pointer;
+    canvas.pressedPx = mouse;
     projects.selectedWorld = hoveredWorld;
-    projects.canvas.proposing = hoveredWorld < 0;
-    projects.canvas.moving = hoveredWorld >= 0;
-    if (projects.canvas.moving) {
+    canvas.proposing = hoveredWorld < 0;
+    canvas.moving = hoveredWorld >= 0;
+    if (canvas.moving) {
         projects.proposal.shown = false;
-        projects.canvas.before = project.worlds[hoveredWorld].offset;
+        canvas.before = project.worlds[hoveredWorld].offset;
     }
     return false;
 }
 
 void ProjectView::dragWorld() {
-    Projects& projects = *editor.projects;
     const int i = projects.selectedWorld;
-    if (!projects.canvas.moving || i < 0 || i >= int(project.worlds.size())) return;
+    if (!canvas.moving || i < 0 || i >= int(project.worlds.size())) return;
     glm::vec2& offset = project.worlds[i].offset;
     if (ImGui::IsMouseDown(0)) {
         // A hand that shakes in a click moves nothing.
-        if (offset == projects.canvas.before && glm::distance(mouse, projects.canvas.pressedPx) <= kClickReach * unit()) return;
-        offset = projects.canvas.before + pointer - projects.canvas.pressed;
-        if (!ImGui::GetIO().KeyAlt) offset = project.snapOffset(i, offset, kSnapReach * unit() / projects.canvas.scale);
+        if (offset == canvas.before && glm::distance(mouse, canvas.pressedPx) <= kClickReach * unit()) return;
+        offset = canvas.before + pointer - canvas.pressed;
+        if (!ImGui::GetIO().KeyAlt) offset = project.snapOffset(i, offset, kSnapReach * unit() / canvas.scale);
         return;
     }
-    projects.canvas.moving = false;
-    if (offset != projects.canvas.before) worldPlaced(editor, i);
+    canvas.moving = false;
+    if (offset != canvas.before) worldPlaced(editor, i);
 }
 
 void ProjectView::rubberBand() {
-    Projects& projects = *editor.projects;
-    if (!projects.canvas.proposing) return;
-    const bool clicks = glm::distance(mouse, projects.canvas.pressedPx) <= kClickReach * unit();
+    if (!canvas.proposing) return;
+    const bool clicks = glm::distance(mouse, canvas.pressedPx) <= kClickReach * unit();
     if (ImGui::IsMouseDown(0)) {
         if (clicks) return;
-        const float reach = ImGui::GetIO().KeyAlt ? 0 : kSnapReach * unit() / projects.canvas.scale;
-        const glm::vec2 from = project.snapCorner(projects.canvas.pressed, reach);
+        const float reach = ImGui::GetIO().KeyAlt ? 0 : kSnapReach * unit() / canvas.scale;
+        const glm::vec2 from = project.snapCorner(canvas.pressed, reach);
         const glm::vec2 to = glm::clamp(project.snapCorner(pointer, reach), from - kLongestMapSide, from + kLongestMapSide);
         projects.proposal.rect = {glm::min(from, to), glm::max(from, to)};
         projects.proposal.shown = true;
         return;
     }
-    projects.canvas.proposing = false;
+    canvas.proposing = false;
     if (!clicks) return;
     const glm::vec2 wanted =
         project.worlds.empty() ? glm::vec2(kFirstMap) : glm::max(project.worlds.front().rect().size(), kLeastProposed);

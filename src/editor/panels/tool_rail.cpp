@@ -46,8 +46,8 @@ bool toolRailButton(const Editor& editor, const ToolInfo& info, float side) {
     list->AddRect(from, to, ui::packed(selected ? ui::kTextFaint : ui::kLine));
     ui::drawToolArt(list, info.art, ImVec2((from.x + to.x) / 2, (from.y + to.y) / 2), 0.7f * side, ui::packed(ui::kText),
                     ui::packed(ui::kBgDeep));
-    if (editor.work->affordance->tool == info.tool && !selected && ImGui::GetTime() - editor.work->affordance->time < kHintTime)
-        drawHint(list, from, to);
+    const Affordance& wanted = *editor.work->affordance;
+    if (wanted.tool == info.tool && !selected && ImGui::GetTime() - wanted.time < kHintTime) drawHint(list, from, to);
     if (ImGui::IsItemHovered()) {
         if (*info.key)
             ImGui::SetTooltip("%s  (%s)\n%s", info.name, info.key, info.help);

@@ -210,18 +210,17 @@ void lookButtons(Editor& editor, Bar& bar) {
     bar.separator();
 }
 
-void snapButtons(Editor& editor, Bar& bar) {
-    RoadTool& roadTool = *editor.roadTool;
+void snapButtons(RoadTool& tool, Bar& bar) {
     if (bar.button({.id = "##gridsnap",
                     .icon = ui::Icon::Grid,
                     .label = "Snap",
                     .tip = "Snap to the grid while placing and dragging (G)",
-                    .selected = roadTool.snapGrid}))
-        roadTool.snapGrid = !roadTool.snapGrid;
+                    .selected = tool.snapGrid}))
+        tool.snapGrid = !tool.snapGrid;
     bar.centre(ImGui::GetFrameHeight());
     ImGui::SetNextItemWidth(66 * ui::dpi());
-    if (ImGui::DragFloat("##grid", &roadTool.gridSize, 0.05f, 0.25f, 50, "%.2f m"))
-        roadTool.gridSize = std::max(kSmallestGrid, roadTool.gridSize);
+    if (ImGui::DragFloat("##grid", &tool.gridSize, 0.05f, 0.25f, 50, "%.2f m"))
+        tool.gridSize = std::max(kSmallestGrid, tool.gridSize);
     ui::tip("Grid size");
     ImGui::SameLine(0, 2 * ui::dpi());
     bar.gap();
@@ -229,8 +228,8 @@ void snapButtons(Editor& editor, Bar& bar) {
                     .icon = ui::Icon::Angle,
                     .label = "Angle",
                     .tip = "15 degree steps while drawing (hold Alt to bypass).",
-                    .selected = roadTool.snapAngle}))
-        roadTool.snapAngle = !roadTool.snapAngle;
+                    .selected = tool.snapAngle}))
+        tool.snapAngle = !tool.snapAngle;
     bar.separator();
 }
 
@@ -247,13 +246,13 @@ void undoButtons(Editor& editor, Bar& bar) {
                     .tip = ui::sc("Redo (Cmd+Shift+Z)"),
                     .enabled = !editor.redoStack.empty()}))
         editor.redo();
-    HistoryWindow& historyWindow = *editor.historyWindow;
+    HistoryWindow& window = *editor.historyWindow;
     if (bar.extras() &&
         bar.button({.id = "##history",
                     .icon = ui::Icon::History,
                     .tip = "History and snapshots: every step (click one to go back to it), named copies to compare with",
-                    .selected = historyWindow.open}))
-        historyWindow.open = !historyWindow.open;
+                    .selected = window.open}))
+        window.open = !window.open;
     bar.separator();
 }
 
@@ -284,7 +283,7 @@ void validationButton(Editor& editor, Bar& bar) {
 
 void mapButtons(Editor& editor, Bar& bar) {
     lookButtons(editor, bar);
-    snapButtons(editor, bar);
+    snapButtons(*editor.roadTool, bar);
     undoButtons(editor, bar);
     if (bar.extras()) {
         if (bar.button({.id = "##measure",

@@ -50,8 +50,9 @@ void addBarriers(Editor& editor, const std::vector<Barrier>& runs) {
 
 void barrierToolInput(Editor& editor) {
     if (spanCancelled(editor) || editor.mouseOverUi) return;
+    const bool pending = editor.work->structure->pending;
     const Hit barrier = pickBarrier(editor, editor.mouseRay()), road = pickRoadAt(editor, editor.mousePos, 0);
-    const bool onBarrier = barrier.kind != SelKind::None && barrier.dist <= road.dist + 0.5f && !editor.work->structure->pending;
+    const bool onBarrier = barrier.kind != SelKind::None && barrier.dist <= road.dist + 0.5f && !pending;
     editor.hover = onBarrier ? barrier : road;
     if (editor.hover.kind != SelKind::Road) {
         if (ImGui::IsMouseClicked(0)) selectOnly(editor, editor.hover.sel());
@@ -62,7 +63,7 @@ void barrierToolInput(Editor& editor) {
     const std::vector<Barrier> runs = runsAt(editor, road, *geo);
     preview(editor, runs, *geo);
     if (!ImGui::IsMouseClicked(0)) return;
-    if (!editor.structureTools->barrierWholeRoad && !editor.work->structure->pending)
+    if (!editor.structureTools->barrierWholeRoad && !pending)
         startSpan(editor, road, "Now click where the barrier ends (Esc cancels)");
     else if (!runs.empty() && editor.work->preview->shown)
         addBarriers(editor, runs);
@@ -80,15 +81,15 @@ std::vector<Barrier> planBarriers(const Editor& editor, uint32_t id, float a, fl
     float left, right;
     road->profile.carriageway(left, right);
     const bool onRight = t > (left + right) / 2;
-    const StructureTools& structureTools = *editor.structureTools;
+    const StructureTools& tools = *editor.structureTools;
     const auto run = [&](BarrierLine line) {
         const bool leftSide = line == BarrierLine::LeftEdge || line == BarrierLine::LeftCurb;
         const float shift = line == BarrierLine::Median ? 0
-                            : leftSide                  ? structureTools.barrierInset
-                                                        : 0 - structureTools.barrierInset;  // never "-0.00 m"
-        return Barrier{0, id, structureTools.barrierKind, std::min(a, b), std::max(a, b), line, shift};
+                            : leftSide                  ? tools.barrierInset
+                                                        : 0 - tools.barrierInset;  // never "-0.00 m"
+        return Barrier{0, id, tools.barrierKind, std::min(a, b), std::max(a, b), line, shift};
     };
-    switch (structureTools.barrierWhere) {
+    switch (tools.barrierWhere) {
         case 1:
             return {run(BarrierLine::LeftEdge), run(BarrierLine::RightEdge)};
         case 2:

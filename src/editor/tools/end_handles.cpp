@@ -70,29 +70,29 @@ void grab(Editor& editor, const EndHandleRef& handle) {
 
 // A mere click on a handle changes nothing.
 void startMoving(Editor& editor) {
-    EndHandles& endHandles = *editor.work->endHandles;
-    endHandles.moved = true;
+    EndHandles& handles = *editor.work->endHandles;
+    handles.moved = true;
     editor.pushUndo();
-    const Span span = spanOf(editor.network, endHandles.drag);
+    const Span span = spanOf(editor.network, handles.drag);
     if (*span.s0 > *span.s1) std::swap(*span.s0, *span.s1);
-    if (Tunnel* tunnel = editor.network.tunnel(endHandles.drag.id)) tunnel->automatic = false;
+    if (Tunnel* tunnel = editor.network.tunnel(handles.drag.id)) tunnel->automatic = false;
 }
 
 void letGo(Editor& editor) {
-    EndHandles& endHandles = *editor.work->endHandles;
-    endHandles.dragging = false;
-    endHandles.drag = {};
-    if (endHandles.moved) editor.geoCache.decalsDirty = true;  // so that the upkeep that waits for the button runs now
+    EndHandles& handles = *editor.work->endHandles;
+    handles.dragging = false;
+    handles.drag = {};
+    if (handles.moved) editor.geoCache.decalsDirty = true;  // so that the upkeep that waits for the button runs now
 }
 
 void moveEnd(Editor& editor, const Span& span, const Curve& curve) {
     float& s0 = *span.s0;
     float& s1 = *span.s1;
-    const EndHandles& endHandles = *editor.work->endHandles;
-    const bool far = endHandles.drag.end == 1;
+    const EndHandles& handles = *editor.work->endHandles;
+    const bool far = handles.drag.end == 1;
     float s = 0;
-    if (pointedStation(editor, endHandles.drag, curve, s)) {
-        s += endHandles.offset;
+    if (pointedStation(editor, handles.drag, curve, s)) {
+        s += handles.offset;
         if (s < kSnap) s = 0;
         if (s > curve.length - kSnap) s = curve.length;
         if (far)
@@ -105,7 +105,7 @@ void moveEnd(Editor& editor, const Span& span, const Curve& curve) {
     editor.touchRoad(span.road);
     editor.dirty = true;
     char text[64];
-    std::snprintf(text, sizeof text, "%s: %.1f - %.1f m", endHandles.drag.kind == SelKind::Tunnel ? "Tunnel" : "Barrier", s0, s1);
+    std::snprintf(text, sizeof text, "%s: %.1f - %.1f m", handles.drag.kind == SelKind::Tunnel ? "Tunnel" : "Barrier", s0, s1);
     editor.toast(text, 1.5f);
 }
 
@@ -138,24 +138,24 @@ bool endHandle(const Editor& editor, SelKind kind, uint32_t id, int end, glm::ve
 }
 
 bool endHandlesInput(Editor& editor) {
-    EndHandles& endHandles = *editor.work->endHandles;
-    endHandles.hover = {};
-    if (!endHandles.dragging) {
+    EndHandles& handles = *editor.work->endHandles;
+    handles.hover = {};
+    if (!handles.dragging) {
         if (editor.mouseOverUi || (editor.sel.kind != SelKind::Tunnel && editor.sel.kind != SelKind::Barrier)) return false;
-        endHandles.hover = handleAt(editor);
-        if (endHandles.hover.end < 0) return false;
-        if (ImGui::IsMouseClicked(0)) grab(editor, endHandles.hover);
+        handles.hover = handleAt(editor);
+        if (handles.hover.end < 0) return false;
+        if (ImGui::IsMouseClicked(0)) grab(editor, handles.hover);
         return true;
     }
-    const Span span = spanOf(editor.network, endHandles.drag);
+    const Span span = spanOf(editor.network, handles.drag);
     const RoadGeo* geo = span ? editor.geoCache.road(span.road) : nullptr;
     if (!geo || !ImGui::IsMouseDown(0)) {
         letGo(editor);
         return geo != nullptr;
     }
-    const bool still = !endHandles.moved && editor.mousePos == endHandles.pressed;
-    if (!still && !endHandles.moved) startMoving(editor);
+    const bool still = !handles.moved && editor.mousePos == handles.pressed;
+    if (!still && !handles.moved) startMoving(editor);
     if (!still) moveEnd(editor, span, geo->curve);
-    endHandles.hover = endHandles.drag;
+    handles.hover = handles.drag;
     return true;
 }

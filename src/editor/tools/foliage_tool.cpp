@@ -56,15 +56,12 @@ int64_t cellKey(float cell, const glm::vec2& p, int dx = 0, int dz = 0) {
     return int64_t(uint64_t(column) << 32 | uint32_t(row));
 }
 
-void addToGrid(Editor& editor, const glm::vec2& p) {
-    editor.work->foliage->grid[cellKey(editor.work->foliage->cell, p)].push_back(p);
-}
+void addToGrid(FoliageWork& foliage, const glm::vec2& p) { foliage.grid[cellKey(foliage.cell, p)].push_back(p); }
 
-bool tooNear(const Editor& editor, const glm::vec2& p) {
-    const auto near = [&](const glm::vec2& other) { return glm::distance(other, p) < editor.foliageTool->spacing; };
+bool tooNear(const FoliageWork& foliage, const glm::vec2& p, float spacing) {
+    const auto near = [&](const glm::vec2& other) { return glm::distance(other, p) < spacing; };
     for (int dz = -1; dz <= 1; ++dz)
         for (int dx = -1; dx <= 1; ++dx) {
-            const FoliageWork& foliage = *editor.work->foliage;
             const auto cell = foliage.grid.find(cellKey(foliage.cell, p, dx, dz));
             if (cell != foliage.grid.end() && std::any_of(cell->second.begin(), cell->second.end(), near)) return true;
         }
@@ -86,19 +83,19 @@ float clearWidth(const Road& road) { return road.profile.width() / 2 + kBesideRo
 // One look at the whole map per frame, instead of one for every tree.
 void findObstacles(Editor& editor, const glm::vec2& centre) {
     FoliageWork& foliage = *editor.work->foliage;
+    const FoliageTool& tool = *editor.foliageTool;
     foliage.roads.clear();
     foliage.junctions.clear();
-    const FoliageTool& foliageTool = *editor.foliageTool;
     for (const auto& [id, geo] : editor.geoCache.roads) {
         const float distance = distanceToBox(centre, inPlan(geo.boundsMin), inPlan(geo.boundsMax));
-        const Road* road = distance < foliageTool.radius + kWidestRoad ? editor.network.road(id) : nullptr;
-        if (road && distance < foliageTool.radius + clearWidth(*road)) foliage.roads.push_back(id);
+        const Road* road = distance < tool.radius + kWidestRoad ? editor.network.road(id) : nullptr;
+        if (road && distance < tool.radius + clearWidth(*road)) foliage.roads.push_back(id);
     }
     for (const auto& [id, geo] : editor.geoCache.nodes) {
-        const float reach = foliageTool.radius + kWidestJunction;
+        const float reach = tool.radius + kWidestJunction;
         if (geo.outline.size() < 3 || glm::distance(centre, inPlan(geo.outline.front())) > reach) continue;
         const Extent box = extentOf(geo.outline);
-        if (distanceToBox(centre, box.min, box.max) < foliageTool.radius) foliage.junctions.push_back(id);
+        if (distanceToBox(centre, box.min, box.max) < tool.radius) foliage.junctions.push_back(id);
     }
 }
 
@@ -110,20 +107,21 @@ void startStroke(Editor& editor) {
     foliage.seed ^= uint32_t(uint64_t(glfwGetTime() * 1000));
     foliage.cell = std::max(kSmallestCell, editor.foliageTool->spacing);
     foliage.grid.clear();
-    for (const Prop& prop : editor.network.props) addToGrid(editor, inPlan(prop.pos));
+    for (const Prop& prop : editor.network.props) addToGrid(foliage, inPlan(prop.pos));
 }
 
 void erase(Editor& editor, const glm::vec2& centre) {
-    const FoliageTool& foliageTool = *editor.foliageTool;
-    const auto& set = foliageTool.set;
+    FoliageWork& foliage = *editor.work->foliage;
+    const FoliageTool& tool = *editor.foliageTool;
+    const auto& set = tool.set;
     const auto meant = [&](const Prop& prop) {
-        if (glm::distance(inPlan(prop.pos), centre) > foliageTool.radius) return false;
-        return foliageTool.eraseAllProps || std::find(set.begin(), set.end(), catalogIndex(prop.model)) != set.end();
+        if (glm::distance(inPlan(prop.pos), centre) > tool.radius) return false;
+        return tool.eraseAllProps || std::find(set.begin(), set.end(), catalogIndex(prop.model)) != set.end();
     };
     const size_t erased = std::erase_if(editor.network.props, [&](const Prop& prop) {
         if (!meant(prop)) return false;
         const glm::vec2 place = inPlan(prop.pos);
-        std::erase(editor.work->foliage->grid[cellKey(editor.work->foliage->cell, place)], place);
+        std::erase(foliage.grid[cellKey(foliage.cell, place)], place);
         return true;
     });
     if (erased) editor.validateSelection();
@@ -131,29 +129,30 @@ void erase(Editor& editor, const glm::vec2& centre) {
 
 // One try at a place under the brush, densest in its middle.
 void tryPlace(Editor& editor, const glm::vec2& centre) {
-    uint32_t& seed = editor.work->foliage->seed;
+    FoliageWork& foliage = *editor.work->foliage;
+    uint32_t& seed = foliage.seed;
     const float share = std::sqrt(draw(seed)), angle = draw(seed) * 6.2831853f;
     if (draw(seed) > 1.25f - share * share) return;
-    const FoliageTool& foliageTool = *editor.foliageTool;
-    const glm::vec2 p = centre + share * foliageTool.radius * glm::vec2(std::cos(angle), std::sin(angle));
+    const FoliageTool& tool = *editor.foliageTool;
+    const glm::vec2 p = centre + share * tool.radius * glm::vec2(std::cos(angle), std::sin(angle));
     const float ground = editor.network.terrain.heightAt(p.x, p.y);
-    if (foliageBlocked(editor, p.x, p.y, ground) || tooNear(editor, p)) return;
+    if (foliageBlocked(editor, p.x, p.y, ground) || tooNear(foliage, p, tool.spacing)) return;
 
-    const size_t count = foliageTool.set.size();
+    const size_t count = tool.set.size();
     Prop prop;
     prop.id = editor.network.nextId++;
-    prop.model = catalog()[foliageTool.set[size_t(draw(seed) * count) % count]].key;
+    prop.model = catalog()[tool.set[size_t(draw(seed) * count) % count]].key;
     prop.pos = {p.x, ground, p.y};
     prop.yaw = draw(seed) * 360;
-    prop.scale = draw(seed) * (foliageTool.scaleMax - foliageTool.scaleMin) + foliageTool.scaleMin;
+    prop.scale = draw(seed) * (tool.scaleMax - tool.scaleMin) + tool.scaleMin;
     editor.network.props.push_back(std::move(prop));
-    addToGrid(editor, p);
+    addToGrid(foliage, p);
 }
 
 void scatter(Editor& editor, const glm::vec2& centre, float dt) {
-    const FoliageTool& foliageTool = *editor.foliageTool;
-    if (foliageTool.set.empty()) return;
-    const float perSecond = foliageTool.density / 100 * 3.1415927f * foliageTool.radius * foliageTool.radius;
+    const FoliageTool& tool = *editor.foliageTool;
+    if (tool.set.empty()) return;
+    const float perSecond = tool.density / 100 * 3.1415927f * tool.radius * tool.radius;
     FoliageWork& foliage = *editor.work->foliage;
     foliage.carry += kAttemptsPerModel * perSecond * dt;
     const int attempts = int(std::min(foliage.carry, float(kMostAttempts)));
@@ -182,24 +181,25 @@ void foliageToolInput(Editor& editor, float dt) {
 }
 
 void setFoliagePreset(Editor& editor, int preset) {
-    FoliageTool& foliageTool = *editor.foliageTool;
-    foliageTool.set.clear();
+    FoliageTool& tool = *editor.foliageTool;
+    tool.set.clear();
     if (preset >= 0 && preset < int(std::size(kPresets))) {
         for (const char* name : kPresets[preset])
-            if (const int model = catalogIndex(name); model >= 0) foliageTool.set.push_back(model);
+            if (const int model = catalogIndex(name); model >= 0) tool.set.push_back(model);
     } else {
         for (size_t i = 0; i < catalog().size(); ++i)
-            if (isTropicalPlant(catalog()[i])) foliageTool.set.push_back(int(i));
+            if (isTropicalPlant(catalog()[i])) tool.set.push_back(int(i));
     }
-    if (foliageTool.scaleMin <= 0) foliageTool.scaleMin = kDefaultSmallest;
+    if (tool.scaleMin <= 0) tool.scaleMin = kDefaultSmallest;
 }
 
 bool foliageBlocked(const Editor& editor, float x, float z, float ground) {
     const Terrain& terrain = editor.network.terrain;
     const Extent map = extentOf(terrain);
     if (glm::clamp(glm::vec2(x, z), map.min, map.max) != glm::vec2(x, z)) return true;
-    if (editor.foliageTool->avoidWater && terrain.waterAt(x, z) > ground - kWaterFilm) return true;
-    if (!editor.foliageTool->avoidRoads) return false;
+    const FoliageTool& tool = *editor.foliageTool;
+    if (tool.avoidWater && terrain.waterAt(x, z) > ground - kWaterFilm) return true;
+    if (!tool.avoidRoads) return false;
     const glm::vec3 place(x, ground, z);
     const auto onRoad = [&](uint32_t id) {
         const Road* road = editor.network.road(id);

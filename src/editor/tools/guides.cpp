@@ -29,12 +29,12 @@ struct Guide {
 
 // Straight on from each road at the start node.
 void addTangents(const Editor& editor, std::vector<Guide>& guides) {
-    const RoadWork& roadWork = *editor.work->road;
-    for (const uint32_t id : editor.network.roadsAt(roadWork.drawFrom)) {
-        const RoadGeo* geo = id != roadWork.drawRoad ? editor.geoCache.road(id) : nullptr;
+    const RoadWork& segment = *editor.work->road;
+    for (const uint32_t id : editor.network.roadsAt(segment.from)) {
+        const RoadGeo* geo = id != segment.road ? editor.geoCache.road(id) : nullptr;
         const Road* road = geo ? editor.network.road(id) : nullptr;
         if (!road) continue;
-        const bool ends = road->b == roadWork.drawFrom;
+        const bool ends = road->b == segment.from;
         const glm::vec2 dir = inPlan(geo->curve.at(ends ? geo->curve.length : 0).dir) * (ends ? 1.f : -1.f);
         if (glm::length(dir) > 1e-6f) guides.push_back({glm::normalize(dir), kTangent});
     }
@@ -50,7 +50,7 @@ void addParallel(const Editor& editor, const glm::vec3& cursor, std::vector<Guid
     float best = kFarthestRoad;
     glm::vec2 dir(0);
     for (const auto& [id, geo] : editor.geoCache.roads) {
-        if (id == editor.work->road->drawRoad || distanceToBox(geo, cursor) >= best) continue;
+        if (id == editor.work->road->road || distanceToBox(geo, cursor) >= best) continue;
         float distance = 0;
         const float s = geo.curve.closest(cursor, &distance);
         if (!(distance < best && distance > kNearestRoad)) continue;
@@ -63,15 +63,15 @@ void addParallel(const Editor& editor, const glm::vec3& cursor, std::vector<Guid
 }  // namespace
 
 bool drawGuides(Editor& editor, const glm::vec3& start, glm::vec3& cursor) {
-    RoadWork& road = *editor.work->road;
-    road.guideActive = false;
-    road.guideOrigin = road.guideDir = glm::vec3(0);
-    road.guideKind = 0;
+    RoadWork& segment = *editor.work->road;
+    segment.guideActive = false;
+    segment.guideOrigin = segment.guideDir = glm::vec3(0);
+    segment.guideKind = 0;
     glm::vec2 pointer;
     if (!editor.project(cursor, pointer)) return false;
 
     std::vector<Guide> guides;
-    if (road.drawBends.empty()) addTangents(editor, guides);
+    if (segment.bends.empty()) addTangents(editor, guides);
     addParallel(editor, cursor, guides);
     for (const auto& [dir, kind] : guides) {
         const float along = glm::dot(inPlan(cursor) - inPlan(start), dir);
@@ -80,21 +80,21 @@ bool drawGuides(Editor& editor, const glm::vec3& start, glm::vec3& cursor) {
         glm::vec2 px;
         if (!editor.project(onGuide, px) || glm::distance(px, pointer) > kCatch) continue;
         cursor = onGuide;
-        road.guideActive = true;
-        road.guideOrigin = start;
-        road.guideDir = glm::vec3(dir.x, 0, dir.y) * (along < 0 ? -1.f : 1.f);
-        road.guideKind = kind;
+        segment.guideActive = true;
+        segment.guideOrigin = start;
+        segment.guideDir = glm::vec3(dir.x, 0, dir.y) * (along < 0 ? -1.f : 1.f);
+        segment.guideKind = kind;
         return true;
     }
     return false;
 }
 
 void overlayGuides(Editor& editor, ImDrawList* list) {
-    const RoadWork& road = *editor.work->road;
-    if (!road.guideActive || !road.drawing) return;
-    const glm::vec3 start = road.guideOrigin + glm::vec3(0, kShownHeight, 0);
+    const RoadWork& segment = *editor.work->road;
+    if (!segment.guideActive || !segment.drawing) return;
+    const glm::vec3 start = segment.guideOrigin + glm::vec3(0, kShownHeight, 0);
     glm::vec2 a, b;
-    if (!editor.project(start, a) || !editor.project(start + road.guideDir * kShownLength, b)) return;
+    if (!editor.project(start, a) || !editor.project(start + segment.guideDir * kShownLength, b)) return;
     const ImU32 colour = ui::packed(ui::kAccent, 0.85f);
     const float length = glm::distance(a, b), scale = ui::dpi();
     const glm::vec2 dir = length > 0 ? (b - a) / length : glm::vec2(0);
@@ -103,7 +103,7 @@ void overlayGuides(Editor& editor, ImDrawList* list) {
         const glm::vec2 p = a + dir * from, q = a + dir * std::min(length, from + kDash * scale);
         list->AddLine({p.x, p.y}, {q.x, q.y}, colour, 1.5f * scale);
     }
-    const char* label = road.guideKind == kTangent ? "tangent" : "parallel";
+    const char* label = segment.guideKind == kTangent ? "tangent" : "parallel";
     const ImVec2 corner(a.x + 8 * scale, a.y - 18 * scale), size = ImGui::CalcTextSize(label);
     const float pad = 3 * scale;
     list->AddRectFilled({corner.x - pad, corner.y}, {corner.x + size.x + pad, corner.y + size.y}, ui::packed(ui::kBg, 0.85f),

@@ -53,12 +53,12 @@ int laneMeant(const Editor& editor, const Hit& hit, float s) {
 void changeLane(Editor& editor) {
     PlanPreview& plan = editor.work->lanes->planPreview;
     const Road& road = *editor.network.road(plan.road);
-    const LanesTool& lanesTool = *editor.lanesTool;
-    const bool adds = lanesTool.laneChangeKind == Kind::Added || lanesTool.laneChangeKind == Kind::TurnPocket;
-    const bool movesUp = adds && sideFor(road.profile, plan.lane, lanesTool.laneChangeKind) < 0;
+    const LanesTool& tool = *editor.lanesTool;
+    const bool adds = tool.laneChangeKind == Kind::Added || tool.laneChangeKind == Kind::TurnPocket;
+    const bool movesUp = adds && sideFor(road.profile, plan.lane, tool.laneChangeKind) < 0;
     if (edit(editor, [&](Network& map) { map.setLanes(road.id, plan.profile); })) shapeGroundAround(editor, {road.a, road.b});
     selectOneLane(editor, {SelKind::Lane, road.id, plan.lane + movesUp});
-    editor.toast(kDone[int(lanesTool.laneChangeKind)] + (plan.note.empty() ? "" : " (" + plan.note + ")"), 3);
+    editor.toast(kDone[int(tool.laneChangeKind)] + (plan.note.empty() ? "" : " (" + plan.note + ")"), 3);
 }
 
 }  // namespace

@@ -15,17 +15,16 @@ namespace {
 
 constexpr float kShortestStroke = 1;  // m, less is a click
 
-std::string paintWholeLine(const Editor& editor, Profile& profile, int edge) {
-    const LanesTool& lanesTool = *editor.lanesTool;
-    if (!lanesTool.paintRoadOwn) profile.marks[edge] = lanesTool.paintMarking;
+std::string paintWholeLine(const LanesTool& tool, Profile& profile, int edge) {
+    if (!tool.paintRoadOwn) profile.marks[edge] = tool.paintMarking;
     if (edge < int(profile.spans.size())) profile.spans[edge].clear();
     if (!profile.spanned()) profile.clearSpans();
-    if (lanesTool.paintRoadOwn) return "The line is the road's own again";
-    return std::string(markingName(lanesTool.paintMarking)) + " the whole way along";
+    if (tool.paintRoadOwn) return "The line is the road's own again";
+    return std::string(markingName(tool.paintMarking)) + " the whole way along";
 }
 
-std::string paintStretch(const Editor& editor, Profile& profile, const PaintStroke& stroke) {
-    const Marking marking = editor.lanesTool->paintRoadOwn ? profile.marks[stroke.edge] : editor.lanesTool->paintMarking;
+std::string paintStretch(const LanesTool& tool, Profile& profile, const PaintStroke& stroke) {
+    const Marking marking = tool.paintRoadOwn ? profile.marks[stroke.edge] : tool.paintMarking;
     profile.paintMark(stroke.edge, stroke.from, stroke.to, marking);
     const auto [from, to] = std::minmax(stroke.from, stroke.to);
     char text[96];
@@ -54,9 +53,10 @@ void dragLaneLine(Editor& editor, const Ray& ray) {
     Road* road = editor.network.road(stroke.road);
     if (road && stroke.edge >= 0 && stroke.edge < int(road->profile.marks.size())) {
         const bool isClick = std::abs(stroke.to - stroke.from) < kShortestStroke;
+        const LanesTool& tool = *editor.lanesTool;
         std::string done;
         edit(editor, [&](Network&) {
-            done = isClick ? paintWholeLine(editor, road->profile, stroke.edge) : paintStretch(editor, road->profile, stroke);
+            done = isClick ? paintWholeLine(tool, road->profile, stroke.edge) : paintStretch(tool, road->profile, stroke);
         });
         editor.toast(done, 3);
     }

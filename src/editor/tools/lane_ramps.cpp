@@ -18,9 +18,9 @@ const char* const kDone[] = {"Exit ramp added", "Entrance ramp added", "The lane
 void tryRamp(Editor& editor, const PlanPreview& previous) {
     PlanPreview& plan = editor.work->lanes->planPreview;
     plan.revision = editor.revision;
-    LanesTool& lanesTool = *editor.lanesTool;
+    LanesTool& tool = *editor.lanesTool;
     const bool same = previous.road == plan.road && previous.lane == plan.lane && previous.s == plan.s &&
-                      previous.revision == plan.revision && !lanesTool.rampSpecChanged;
+                      previous.revision == plan.revision && !tool.rampSpecChanged;
     if (same) {
         plan.valid = previous.valid;
         plan.message = previous.message;
@@ -29,8 +29,8 @@ void tryRamp(Editor& editor, const PlanPreview& previous) {
     }
     const Road& road = *editor.network.road(plan.road);
     Network trial = surroundings(editor.network, {road.a, road.b});
-    plan.valid = addRampRoad(trial, plan.road, plan.lane, plan.s, lanesTool.rampSpec, &plan.message, &plan.note) != 0;
-    lanesTool.rampSpecChanged = false;
+    plan.valid = addRampRoad(trial, plan.road, plan.lane, plan.s, tool.rampSpec, &plan.message, &plan.note) != 0;
+    tool.rampSpecChanged = false;
 }
 
 void buildRamp(Editor& editor) {
@@ -61,9 +61,9 @@ void rampInput(Editor& editor, const Hit& lane, bool clicked, const PlanPreview&
     plan.s = snappedStation(editor, lane.s);
     const int near = trafficLaneNear(editor, lane.id, lane.index, plan.s);
     plan.lane = near < 0 ? lane.index : near;
-    LanesTool& lanesTool = *editor.lanesTool;
-    lanesTool.rampSpec.takeRoom = lanesTool.takeRoomFromEdge;
-    plan.valid = rampPreview(editor.network, plan.road, plan.lane, plan.s, lanesTool.rampSpec, plan.path, &plan.message);
+    LanesTool& tool = *editor.lanesTool;
+    tool.rampSpec.takeRoom = tool.takeRoomFromEdge;
+    plan.valid = rampPreview(editor.network, plan.road, plan.lane, plan.s, tool.rampSpec, plan.path, &plan.message);
     if (plan.valid) tryRamp(editor, previous);
     if (!clicked) return;
     if (plan.valid)

@@ -48,14 +48,14 @@ void toggleLane(Editor& editor, const Sel& lane) {
 }  // namespace
 
 float snappedStation(const Editor& editor, float s) {
-    const LanesTool& lanesTool = *editor.lanesTool;
-    return lanesTool.snapStep > 0 ? lanesTool.snapStep * std::round(s / lanesTool.snapStep) : s;
+    const LanesTool& tool = *editor.lanesTool;
+    return tool.snapStep > 0 ? tool.snapStep * std::round(s / tool.snapStep) : s;
 }
 
 void setLanesMode(Editor& editor, LanesMode mode) {
-    LanesTool& lanesTool = *editor.lanesTool;
-    if (mode == lanesTool.mode) return;
-    lanesTool.mode = mode;
+    LanesTool& tool = *editor.lanesTool;
+    if (mode == tool.mode) return;
+    tool.mode = mode;
     LanesWork& lanes = *editor.work->lanes;
     lanes.joinRoad = 0;
     lanes.joinEndB = true;
@@ -63,7 +63,7 @@ void setLanesMode(Editor& editor, LanesMode mode) {
     lanes.widthEdit = {};
     lanes.paintStroke = {};
     lanes.areaDraft = {};
-    lanesTool.rampSpecChanged = true;
+    tool.rampSpecChanged = true;
 }
 
 void selectOneLane(Editor& editor, const Sel& lane) {
@@ -151,15 +151,15 @@ void lanesToolInput(Editor& editor) {
     lanes.areaDraft.hoverValid = false;
     const PlanPreview previous = std::exchange(lanes.planPreview, {});
     const Ray ray = editor.mouseRay();
-    const LanesTool& lanesTool = *editor.lanesTool;
-    if (lanesTool.mode == LanesMode::Join) return roadJoinInput(editor, ray);
-    if (lanesTool.mode == LanesMode::Paint && lanes.paintStroke.active) return dragLaneLine(editor, ray);
-    if (lanesTool.mode == LanesMode::Width && lanes.widthEdit.dragging) return dragLaneWidth(editor, ray);
+    const LanesTool& tool = *editor.lanesTool;
+    if (tool.mode == LanesMode::Join) return roadJoinInput(editor, ray);
+    if (tool.mode == LanesMode::Paint && lanes.paintStroke.active) return dragLaneLine(editor, ray);
+    if (tool.mode == LanesMode::Width && lanes.widthEdit.dragging) return dragLaneWidth(editor, ray);
     if (editor.mouseOverUi) return;
 
     lanes.hover = pickLane(editor, ray);
     const bool clicked = ImGui::IsMouseClicked(0);
-    switch (lanesTool.mode) {
+    switch (tool.mode) {
         case LanesMode::Pick:
             return lanePickInput(editor, lanes.hover, clicked);
         case LanesMode::Change:

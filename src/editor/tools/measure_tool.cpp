@@ -22,8 +22,7 @@ namespace {
 
 constexpr float kFarthestSight = 500;  // m
 
-void clearSight(Editor& editor) {
-    Measured& measured = *editor.work->measured;
+void clearSight(Measured& measured) {
     measured.sightValid = false;
     measured.sightRoad = 0;
     measured.sightS = measured.sightLateral = measured.sightSpeed = measured.sightDistance = measured.stoppingDistance = 0;
@@ -31,13 +30,13 @@ void clearSight(Editor& editor) {
 }
 
 void lookAlong(Editor& editor, const Hit& lane) {
-    clearSight(editor);
+    Measured& measured = *editor.work->measured;
+    clearSight(measured);
     const Road* road = lane.kind == SelKind::Lane ? editor.network.road(lane.id) : nullptr;
     const RoadGeo* geo = road ? editor.geoCache.road(lane.id) : nullptr;
     if (!geo || lane.index < 0 || lane.index >= int(road->profile.lanes.size())) return;
 
     const Lane& driven = road->profile.lanes[lane.index];
-    Measured& measured = *editor.work->measured;
     measured.sightValid = true;
     measured.sightRoad = lane.id;
     measured.sightS = lane.s;
@@ -65,12 +64,13 @@ bool clicked(const Editor& editor) {
 }  // namespace
 
 void startMeasure(Editor& editor) {
-    MeasureTool& measureTool = *editor.measureTool;
-    measureTool.measuring = !measureTool.measuring;
-    editor.work->measured->startFrame = ImGui::GetFrameCount();
-    editor.work->measured->points.clear();
-    clearSight(editor);
-    if (!measureTool.measuring) return;
+    MeasureTool& tool = *editor.measureTool;
+    tool.measuring = !tool.measuring;
+    Measured& measured = *editor.work->measured;
+    measured.startFrame = ImGui::GetFrameCount();
+    measured.points.clear();
+    clearSight(measured);
+    if (!tool.measuring) return;
     endDraw(editor);
     editor.toast("Measuring: click points (3 for a radius); Backspace removes the last, Esc stops", 5);
 }
@@ -102,31 +102,32 @@ void measureInput(Editor& editor) {
 }
 
 void uiMeasure(Editor& editor) {
-    MeasureTool& measureTool = *editor.measureTool;
-    if (!measureTool.measuring) return;
+    MeasureTool& tool = *editor.measureTool;
+    if (!tool.measuring) return;
+    Measured& measured = *editor.work->measured;
     const float top = editorToolbarHeight() + ImGui::GetFrameHeight() + 8 * ui::dpi();
     ImGui::SetNextWindowPos(ImVec2(editor.viewportSize.x / 2, top), ImGuiCond_Always, ImVec2(0.5f, 0));
     ImGui::SetNextWindowBgAlpha(0.95f);
     ImGui::Begin("##measurebar", nullptr,
                  ImGuiWindowFlags_NoDecoration | ImGuiWindowFlags_NoSavedSettings | ImGuiWindowFlags_NoFocusOnAppearing |
                      ImGuiWindowFlags_AlwaysAutoResize);
-    if (ui::iconButton("ruler", ui::Icon::Ruler, "Distance, grade, radius", {}, measureTool.mode == MeasureMode::Ruler,
+    if (ui::iconButton("ruler", ui::Icon::Ruler, "Distance, grade, radius", {}, tool.mode == MeasureMode::Ruler,
                        "Click points on the map"))
-        measureTool.mode = MeasureMode::Ruler;
+        tool.mode = MeasureMode::Ruler;
     ImGui::SameLine();
     if (ui::iconButton(
-            "sight", ui::Icon::Eye, "Sight distance", {}, measureTool.mode == MeasureMode::Sight,
+            "sight", ui::Icon::Eye, "Sight distance", {}, tool.mode == MeasureMode::Sight,
             "Click a lane: how far a driver there sees along it (eye 1.08 m, an object 0.6 m high), against the stopping "
             "distance its speed needs")) {
-        measureTool.mode = MeasureMode::Sight;
-        editor.work->measured->points.clear();
+        tool.mode = MeasureMode::Sight;
+        measured.points.clear();
     }
     ImGui::SameLine();
     if (ui::iconButton("clear", ui::Icon::Delete, nullptr, {}, false, "Clear the points")) {
-        editor.work->measured->points.clear();
-        clearSight(editor);
+        measured.points.clear();
+        clearSight(measured);
     }
     ImGui::SameLine();
-    if (ui::iconButton("done", ui::Icon::Tick, "Done", {}, false, "Stop measuring (Esc)")) measureTool.measuring = false;
+    if (ui::iconButton("done", ui::Icon::Tick, "Done", {}, false, "Stop measuring (Esc)")) tool.measuring = false;
     ImGui::End();
 }

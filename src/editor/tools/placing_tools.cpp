@@ -39,10 +39,7 @@ bool pickUp(Editor& editor, const Hit& hit) {
         editor.drag.target = editor.sel;
         editor.drag.pressPos = editor.mousePos;
     }
-    if (editor.contextClick) {
-        editor.work->contextMenu->hit = hit;
-        editor.work->contextMenu->pending = true;
-    }
+    if (editor.contextClick) *editor.work->contextMenu = {hit, true};
     return true;
 }
 

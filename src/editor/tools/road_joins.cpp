@@ -15,9 +15,9 @@
 
 namespace {
 
-void forgetEnd(Editor& editor) {
-    editor.work->lanes->joinRoad = 0;
-    editor.work->lanes->joinEndB = true;
+void forgetEnd(LanesWork& lanes) {
+    lanes.joinRoad = 0;
+    lanes.joinEndB = true;
 }
 
 void chooseEnd(Editor& editor, bool clicked) {
@@ -40,17 +40,17 @@ std::string joined(const Network& map, uint32_t split) {
 }
 
 void joinRoads(Editor& editor, const Hit& target) {
-    const LanesWork& work = *editor.work->lanes;
+    LanesWork& lanes = *editor.work->lanes;
     uint32_t node = 0;
     std::string error;
     edit(editor, [&](Network& map) {
-        node = mergeRoadInto(map, work.joinRoad, work.joinEndB, target.id, target.s, &error);
+        node = mergeRoadInto(map, lanes.joinRoad, lanes.joinEndB, target.id, target.s, &error);
         if (node) map.openTunnelJunctions(node);
         return node != 0;
     });
     editor.toast(node ? joined(editor.network, node) : error, 5);
-    if (node) shapeGroundUnder(editor, {work.joinRoad});
-    forgetEnd(editor);
+    if (node) shapeGroundUnder(editor, {lanes.joinRoad});
+    forgetEnd(lanes);
 }
 
 }  // namespace
@@ -60,11 +60,12 @@ bool choosingRoadEnd(const Editor& editor) {
 }
 
 void roadJoinInput(Editor& editor, const Ray& ray) {
-    if (ImGui::IsKeyPressed(GLFW_KEY_ESCAPE, false)) forgetEnd(editor);
+    LanesWork& lanes = *editor.work->lanes;
+    if (ImGui::IsKeyPressed(GLFW_KEY_ESCAPE, false)) forgetEnd(lanes);
     if (editor.mouseOverUi) return;
     const bool clicked = ImGui::IsMouseClicked(0);
-    if (!editor.work->lanes->joinRoad) return chooseEnd(editor, clicked);
+    if (!lanes.joinRoad) return chooseEnd(editor, clicked);
     if (!clicked) return;
-    const Hit target = pickRoad(editor, ray, editor.work->lanes->joinRoad);
+    const Hit target = pickRoad(editor, ray, lanes.joinRoad);
     if (target.kind == SelKind::Road) joinRoads(editor, target);
 }

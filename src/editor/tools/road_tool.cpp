@@ -40,19 +40,19 @@ float heightFor(const Editor& editor, const glm::vec3& p) {
 
 // Where the part of the segment that follows the pointer begins.
 glm::vec3 anchorOf(const Editor& editor) {
-    const RoadWork& road = *editor.work->road;
-    if (!road.drawBends.empty()) return road.drawBends.back();
-    const Node* from = editor.network.node(road.drawFrom);
-    return from ? from->pos : road.drawCursor;
+    const RoadWork& segment = *editor.work->road;
+    if (!segment.bends.empty()) return segment.bends.back();
+    const Node* from = editor.network.node(segment.from);
+    return from ? from->pos : segment.cursor;
 }
 
-glm::vec3 snapAngle(const Editor& editor, const glm::vec3& anchor, const glm::vec3& p) {
+glm::vec3 snapAngle(const RoadTool& tool, const glm::vec3& anchor, const glm::vec3& p) {
     const float dx = p.x - anchor.x, dz = p.z - anchor.z;
     float length = std::hypot(dx, dz);
     if (length <= kShortestAim) return p;
     const float angle = std::round(std::atan2(dz, dx) / kAngleStep) * kAngleStep;
-    const float grid = editor.roadTool->gridSize;
-    if (editor.roadTool->snapGrid && grid > 0) length = std::max(std::round(length / grid) * grid, grid);
+    const float grid = tool.gridSize;
+    if (tool.snapGrid && grid > 0) length = std::max(std::round(length / grid) * grid, grid);
     return {anchor.x + length * std::cos(angle), p.y, anchor.z + length * std::sin(angle)};
 }
 
@@ -64,18 +64,18 @@ glm::vec3 keepOnMap(const Terrain& terrain, const glm::vec3& p) {
 
 // The place under the pointer where there is no node or road, moved to what the snapping options offer.
 glm::vec3 freePoint(Editor& editor) {
-    glm::vec3 point = editor.work->road->drawCursor;  // stays where the pointer looks into the sky
-    const RoadTool& roadTool = *editor.roadTool;
-    if (roadTool.drawOnTerrain)
+    glm::vec3 point = editor.work->road->cursor;  // stays where the pointer looks into the sky
+    const RoadTool& tool = *editor.roadTool;
+    if (tool.drawOnTerrain)
         editor.rayTerrain(editor.mouseRay(), point);
     else
-        Editor::rayPlane(editor.mouseRay(), roadTool.drawHeight, point);
+        Editor::rayPlane(editor.mouseRay(), tool.drawHeight, point);
     point = snapXZ(editor, point);
     point.y = heightFor(editor, point);
     if (editor.work->road->drawing && !ImGui::GetIO().KeyAlt) {
         // Guides first: most roads don't run in steps of 15 degrees, and could never be continued otherwise.
         const glm::vec3 anchor = anchorOf(editor);
-        if (!drawGuides(editor, anchor, point) && roadTool.snapAngle) point = snapAngle(editor, anchor, point);
+        if (!drawGuides(editor, anchor, point) && tool.snapAngle) point = snapAngle(tool, anchor, point);
     }
     point = keepOnMap(editor.network.terrain, point);
     point.y = heightFor(editor, point);
@@ -91,9 +91,9 @@ Hit nodeHit(const Network& map, uint32_t id) {
 
 // What a click would join: a node, or a road between its ends.
 Hit pickJoint(const Editor& editor) {
-    const Hit handle = pickHandle(editor, editor.mousePos, editor.work->road->drawNode);
+    const Hit handle = pickHandle(editor, editor.mousePos, editor.work->road->end);
     if (handle.kind == SelKind::Node) return handle;
-    Hit hit = pickRoadAt(editor, editor.mousePos, editor.work->road->drawRoad);
+    Hit hit = pickRoadAt(editor, editor.mousePos, editor.work->road->road);
     const RoadGeo* geo = hit.kind == SelKind::Road ? editor.geoCache.road(hit.id) : nullptr;
     const Road* road = geo ? editor.network.road(hit.id) : nullptr;
     if (!road) return {};
@@ -104,40 +104,40 @@ Hit pickJoint(const Editor& editor) {
 }
 
 void aim(Editor& editor) {
-    RoadWork& road = *editor.work->road;
-    road.guideActive = false;
+    RoadWork& segment = *editor.work->road;
+    segment.guideActive = false;
     Neighbours& neighbours = *editor.work->neighbours;
     neighbours.hoveredGhost = editor.mouseOverUi ? -1 : ghostAt(editor, editor.mousePos, kGhostReach);
     Hit hit;
     if (neighbours.hoveredGhost >= 0) {
-        road.drawCursor = neighbours.ghosts[neighbours.hoveredGhost].pos;
+        segment.cursor = neighbours.ghosts[neighbours.hoveredGhost].pos;
     } else {
         hit = pickJoint(editor);
-        road.drawCursor = hit.kind != SelKind::None ? hit.point : freePoint(editor);
+        segment.cursor = hit.kind != SelKind::None ? hit.point : freePoint(editor);
     }
     if (editor.mouseOverUi) hit = {};
-    road.drawHit = editor.hover = hit;
+    segment.hit = editor.hover = hit;
 }
 
 // A pointer at rest must not keep the junctions around it rebuilding.
 void movePreview(Editor& editor) {
-    const RoadWork& roadWork = *editor.work->road;
-    Node* end = editor.network.node(roadWork.drawNode);
-    Road* road = editor.network.road(roadWork.drawRoad);
+    const RoadWork& segment = *editor.work->road;
+    Node* end = editor.network.node(segment.end);
+    Road* road = editor.network.road(segment.road);
     if (!end || !road) return;
     Road next = *road;
-    next.ctrl = roadWork.drawBends;
+    next.ctrl = segment.bends;
     next.profile = editor.roadTool->drawProfile;
     next.profile.fixup();
-    if (end->pos == roadWork.drawCursor && sameRoad(*road, next)) return;
-    end->pos = roadWork.drawCursor;
+    if (end->pos == segment.cursor && sameRoad(*road, next)) return;
+    end->pos = segment.cursor;
     *road = std::move(next);
     editor.touchRoad(road->id);
 }
 
 // The node that a click joins: the one it hit, or a new one that divides a road. 0 on free ground.
 uint32_t jointNode(Editor& editor) {
-    const Hit& hit = editor.work->road->drawHit;
+    const Hit& hit = editor.work->road->hit;
     if (hit.kind == SelKind::Node) return hit.id;
     if (hit.kind != SelKind::Road) return 0;
     const uint32_t node = editor.network.splitRoad(hit.id, hit.s);
@@ -147,26 +147,26 @@ uint32_t jointNode(Editor& editor) {
 
 void startSegment(Editor& editor, uint32_t from) {
     Network& map = editor.network;
-    RoadWork& roadWork = *editor.work->road;
-    roadWork.drawing = true;
-    roadWork.drawFrom = from;
-    roadWork.drawBends.clear();
-    roadWork.drawNode = map.addNode(roadWork.drawCursor);
+    RoadWork& segment = *editor.work->road;
+    segment.drawing = true;
+    segment.from = from;
+    segment.bends.clear();
+    segment.end = map.addNode(segment.cursor);
     Road road = editor.roadTool->drawTemplate;
-    road.id = roadWork.drawRoad = map.nextId++;
+    road.id = segment.road = map.nextId++;
     road.a = from;
-    road.b = roadWork.drawNode;
+    road.b = segment.end;
     road.ctrl.clear();
     road.profile.fixup();
     map.roads.push_back(std::move(road));
-    editor.touchRoad(roadWork.drawRoad);
+    editor.touchRoad(segment.road);
 }
 
 void startRoad(Editor& editor) {
     editor.pushUndo();
     editor.stepGoesOn = true;  // up to the first segment's end: undoing leaves no lone point
     uint32_t from = jointNode(editor);
-    if (!from) from = editor.network.addNode(editor.work->road->drawCursor);
+    if (!from) from = editor.network.addNode(editor.work->road->cursor);
     const Neighbours& neighbours = *editor.work->neighbours;
     if (const int ghost = neighbours.hoveredGhost; ghost >= 0) {
         bindNode(editor, from, ghost);
@@ -178,65 +178,65 @@ void startRoad(Editor& editor) {
 
 // A segment with two bends or more comes back to its start as a ring; any other ends there without a road.
 bool clickedStart(const Editor& editor) {
-    const RoadWork& road = *editor.work->road;
-    if (road.drawHit.kind == SelKind::Node && road.drawHit.id == road.drawFrom) return road.drawBends.size() < 2;
-    const Node* from = editor.network.node(road.drawFrom);
-    return road.drawBends.empty() && from && glm::distance(from->pos, road.drawCursor) <= kSamePlace;
+    const RoadWork& segment = *editor.work->road;
+    if (segment.hit.kind == SelKind::Node && segment.hit.id == segment.from) return segment.bends.size() < 2;
+    const Node* from = editor.network.node(segment.from);
+    return segment.bends.empty() && from && glm::distance(from->pos, segment.cursor) <= kSamePlace;
 }
 
 // Gives the segment its end. `joined` tells whether it met something that was there before; `drawn` gets the roads that it is.
 uint32_t fixEnd(Editor& editor, bool& joined, std::vector<uint32_t>& drawn) {
     Network& map = editor.network;
     const uint32_t joint = jointNode(editor);
-    const RoadWork& road = *editor.work->road;
-    drawn = {road.drawRoad};
+    const RoadWork& segment = *editor.work->road;
+    drawn = {segment.road};
     const Neighbours& neighbours = *editor.work->neighbours;
     joined = joint || neighbours.hoveredGhost >= 0;
     if (joint) {
-        uint32_t last = road.drawRoad;
-        if (joint == road.drawFrom) {  // a ring is two roads
+        uint32_t last = segment.road;
+        if (joint == segment.from) {  // a ring is two roads
             map.splitRoad(last, map.roadCurve(*map.road(last)).length / 2, nullptr, &last);
             editor.touchRoad(last);
             drawn.push_back(last);
         }
         map.road(last)->b = joint;
-        map.removeNode(road.drawNode);
+        map.removeNode(segment.end);
         return joint;
     }
     if (neighbours.hoveredGhost >= 0) {
-        bindNode(editor, road.drawNode, neighbours.hoveredGhost);
-        map.road(road.drawRoad)->profile = continuationProfile(neighbours.ghosts[neighbours.hoveredGhost].point, false);
+        bindNode(editor, segment.end, neighbours.hoveredGhost);
+        map.road(segment.road)->profile = continuationProfile(neighbours.ghosts[neighbours.hoveredGhost].point, false);
     }
-    return road.drawNode;
+    return segment.end;
 }
 
 void finishSegment(Editor& editor) {
-    RoadWork& road = *editor.work->road;
-    if (!editor.network.road(road.drawRoad)) return endDraw(editor);
+    RoadWork& segment = *editor.work->road;
+    if (!editor.network.road(segment.road)) return endDraw(editor);
     continueStep(editor);
     editor.stepGoesOn = false;
     bool joined = false;
     std::vector<uint32_t> drawn;
     const uint32_t end = fixEnd(editor, joined, drawn);
-    for (const uint32_t node : {end, road.drawFrom})
+    for (const uint32_t node : {end, segment.from})
         if (editor.network.openTunnelJunctions(node) > 0 || editor.network.node(node)->split) touchRoadsAt(editor, node);
     editor.network.validateSplits();  // one more road makes a junction of a lane split
-    editor.touchRoad(road.drawRoad);
+    editor.touchRoad(segment.road);
     shapeGroundUnder(editor, drawn);
-    selectOnly(editor, {SelKind::Road, road.drawRoad, -1});
+    selectOnly(editor, {SelKind::Road, segment.road, -1});
 
-    road.drawing = false;
-    road.drawFrom = road.drawNode = road.drawRoad = 0;
-    road.drawBends.clear();
+    segment.drawing = false;
+    segment.from = segment.end = segment.road = 0;
+    segment.bends.clear();
     const ImGuiIO& io = ImGui::GetIO();
     if (!joined || io.KeyCtrl || io.KeySuper) startSegment(editor, end);
 }
 
 void click(Editor& editor) {
-    RoadWork& road = *editor.work->road;
-    if (!road.drawing) return startRoad(editor);
-    const bool bendIsDue = editor.roadTool->drawCurve && road.drawBends.empty();
-    if (ImGui::GetIO().KeyShift || bendIsDue) return road.drawBends.push_back(road.drawCursor);
+    RoadWork& segment = *editor.work->road;
+    if (!segment.drawing) return startRoad(editor);
+    const bool bendIsDue = editor.roadTool->drawCurve && segment.bends.empty();
+    if (ImGui::GetIO().KeyShift || bendIsDue) return segment.bends.push_back(segment.cursor);
     if (clickedStart(editor)) return endDraw(editor);
     finishSegment(editor);
 }
@@ -244,41 +244,41 @@ void click(Editor& editor) {
 }  // namespace
 
 void drawToolInput(Editor& editor) {
-    RoadWork& road = *editor.work->road;
-    if (editor.mouseOverUi && !road.drawing) {
-        road.drawHit = {};
+    RoadWork& segment = *editor.work->road;
+    if (editor.mouseOverUi && !segment.drawing) {
+        segment.hit = {};
         return;
     }
     aim(editor);
-    if (road.drawing) movePreview(editor);
+    if (segment.drawing) movePreview(editor);
     if (editor.mouseOverUi) return;
 
     if (ImGui::IsMouseClicked(0)) click(editor);
-    if (!road.drawing) return;
-    if (!editor.typing && ImGui::IsKeyPressed(GLFW_KEY_BACKSPACE) && !road.drawBends.empty()) road.drawBends.pop_back();
+    if (!segment.drawing) return;
+    if (!editor.typing && ImGui::IsKeyPressed(GLFW_KEY_BACKSPACE) && !segment.bends.empty()) segment.bends.pop_back();
     if (editor.contextClick || (!editor.typing && ImGui::IsKeyPressed(GLFW_KEY_ENTER))) endDraw(editor);
 }
 
 void endDraw(Editor& editor) {
-    RoadWork& road = *editor.work->road;
-    if (!road.drawing) return;
-    editor.touchRoad(road.drawRoad);
-    editor.network.removeRoad(road.drawRoad, true);
-    if (editor.network.node(road.drawNode) && editor.network.degree(road.drawNode) == 0) editor.network.removeNode(road.drawNode);
-    if (editor.network.node(road.drawFrom)) editor.touchNode(road.drawFrom);
-    road.drawing = false;
-    road.drawFrom = road.drawNode = road.drawRoad = 0;
-    road.drawBends.clear();
+    RoadWork& segment = *editor.work->road;
+    if (!segment.drawing) return;
+    editor.touchRoad(segment.road);
+    editor.network.removeRoad(segment.road, true);
+    if (editor.network.node(segment.end) && editor.network.degree(segment.end) == 0) editor.network.removeNode(segment.end);
+    if (editor.network.node(segment.from)) editor.touchNode(segment.from);
+    segment.drawing = false;
+    segment.from = segment.end = segment.road = 0;
+    segment.bends.clear();
     editor.stepGoesOn = false;
     finishStroke(editor);
 }
 
 bool drawingRoad(const Editor& editor) { return editor.work->road->drawing; }
 
-bool drawnAtPointer(const Editor& editor, uint32_t node) { return drawingRoad(editor) && node == editor.work->road->drawNode; }
+bool drawnAtPointer(const Editor& editor, uint32_t node) { return drawingRoad(editor) && node == editor.work->road->end; }
 
 void leaveOutDrawing(const Editor& editor, Network& map) {
-    if (drawingRoad(editor)) map.removeRoad(editor.work->road->drawRoad, true);
+    if (drawingRoad(editor)) map.removeRoad(editor.work->road->road, true);
 }
 
 void roadsToolInput(Editor& editor) {

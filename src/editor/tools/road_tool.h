@@ -29,10 +29,10 @@ struct RoadTool {
 // The segment in progress.
 struct RoadWork {
     bool drawing = false;
-    uint32_t drawFrom = 0, drawNode = 0, drawRoad = 0;
-    std::vector<glm::vec3> drawBends;
-    Hit drawHit;
-    glm::vec3 drawCursor{0};
+    uint32_t from = 0, end = 0, road = 0;  // its nodes, of which `end` follows the pointer, and the road between them
+    std::vector<glm::vec3> bends;
+    Hit hit;  // what a click would join
+    glm::vec3 cursor{0};
 
     bool guideActive = false;
     glm::vec3 guideOrigin{0}, guideDir{0};

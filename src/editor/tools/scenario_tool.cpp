@@ -50,26 +50,27 @@ void putPoint(const Editor& editor, const Hit& lane, ScenarioPoint& point) {
 // --- Clicks that something waits for ------------------------------------------------------------------------------------------
 
 void playTimeline(Editor& editor, float dt) {
-    ScenarioPreview& scenarioPreview = *editor.work->scenarioPreview;
-    if (!has(editor.network.scenarios, editor.work->scenario->selected)) {
-        editor.work->scenario->selected = -1;
-        scenarioPreview.playing = false;
+    int& chosen = editor.work->scenario->selected;
+    ScenarioPreview& preview = *editor.work->scenarioPreview;
+    if (!has(editor.network.scenarios, chosen)) {
+        chosen = -1;
+        preview.playing = false;
     }
-    if (!scenarioPreview.playing) return;
-    scenarioPreview.time += dt * editor.timeline->speed;
-    if (scenarioPreview.time > selected(editor).duration) scenarioPreview.time = 0;
+    if (!preview.playing) return;
+    preview.time += dt * editor.timeline->speed;
+    if (preview.time > selected(editor).duration) preview.time = 0;
 }
 
 // Whether a key or a right click ended what the next clicks were for.
 bool endWaiting(Editor& editor) {
     const bool stop = keyPressed(GLFW_KEY_ESCAPE) || editor.contextClick;
-    ScenarioWork& scenario = *editor.work->scenario;
-    if (scenario.placingTemplate || scenario.pickingPoint) {
-        if (stop) scenario.placingTemplate = scenario.pickingPoint = false;
+    ScenarioWork& work = *editor.work->scenario;
+    if (work.placingTemplate || work.pickingPoint) {
+        if (stop) work.placingTemplate = work.pickingPoint = false;
         return stop;
     }
-    if (scenario.pathEvent < 0 || !(stop || (keyPressed(GLFW_KEY_ENTER) && !editor.typing))) return false;
-    scenario.pathEvent = -1;
+    if (work.pathEvent < 0 || !(stop || (keyPressed(GLFW_KEY_ENTER) && !editor.typing))) return false;
+    work.pathEvent = -1;
     editor.toast("Path done", 2);
     return true;
 }
@@ -89,24 +90,23 @@ void placeTemplate(Editor& editor) {
 }
 
 void pickPoint(Editor& editor) {
-    ScenarioWork& scenario = *editor.work->scenario;
-    const Hit& lane = scenario.laneHover = pickLane(editor, editor.mouseRay());
+    ScenarioWork& work = *editor.work->scenario;
+    const Hit& lane = work.laneHover = pickLane(editor, editor.mouseRay());
     if (lane.kind != SelKind::Lane || !ImGui::IsMouseClicked(0)) return;
-    scenario.pickingPoint = false;
-    ScenarioPoint* point = handlePoint(selected(editor), scenario.pickTarget);
+    work.pickingPoint = false;
+    ScenarioPoint* point = handlePoint(selected(editor), work.pickTarget);
     if (point) edit(editor, [&](Network&) { putPoint(editor, lane, *point); });
 }
 
 void drawPath(Editor& editor) {
-    ScenarioWork& scenario = *editor.work->scenario;
-    if (!has(selected(editor).events, scenario.pathEvent)) {
-        scenario.pathEvent = -1;
+    ScenarioWork& work = *editor.work->scenario;
+    if (!has(selected(editor).events, work.pathEvent)) {
+        work.pathEvent = -1;
         return;
     }
     glm::vec3 ground;
     if (!ImGui::IsMouseClicked(0) || !cursorSurface(editor, editor.mouseRay(), ground)) return;
-    edit(editor,
-         [&](Network&) { selected(editor).events[scenario.pathEvent].path.push_back(ground + glm::vec3(0, kPathLift, 0)); });
+    edit(editor, [&](Network&) { selected(editor).events[work.pathEvent].path.push_back(ground + glm::vec3(0, kPathLift, 0)); });
 }
 
 // --- Handles ------------------------------------------------------------------------------------------------------------------
@@ -152,10 +152,11 @@ Handles findHandles(const Editor& editor, const Scenario& scenario, const std::v
 int handleUnderPointer(const Editor& editor) {
     constexpr float kLift = 0.3f;                // m
     constexpr float kReach = 14, kActorRim = 3;  // px
+    const std::vector<ScHandle>& handles = editor.work->scenario->handles;
     int nearest = -1;
     float best = kReach * ui::dpi();
-    for (int i = 0; i < int(editor.work->scenario->handles.size()); ++i) {
-        const ScHandle& handle = editor.work->scenario->handles[i];
+    for (int i = 0; i < int(handles.size()); ++i) {
+        const ScHandle& handle = handles[i];
         glm::vec2 px;
         if (!editor.project(handle.pos + glm::vec3(0, kLift, 0), px)) continue;
         float distance = glm::distance(px, editor.mousePos);
@@ -219,25 +220,24 @@ bool moveHandle(Editor& editor, const std::vector<ActorFrame>& start, Scenario& 
 
 void dragSelected(Editor& editor, const std::vector<ActorFrame>& start) {
     constexpr float kStill = 3;  // px; a click only selects
-    ScenarioWork& scenario = *editor.work->scenario;
+    ScenarioWork& work = *editor.work->scenario;
     if (!ImGui::IsMouseDown(0)) {
-        scenario.draggingHandle = scenario.handleMoved = false;
-        scenario.dragHandle = {};
+        work.draggingHandle = work.handleMoved = false;
+        work.dragHandle = {};
         return;
     }
-    if (!scenario.handleMoved && !ImGui::IsMouseDragging(0, kStill)) return;
+    if (!work.handleMoved && !ImGui::IsMouseDragging(0, kStill)) return;
     Scenario moved = selected(editor);
     if (!moveHandle(editor, start, moved)) return;
-    if (!scenario.handleMoved) editor.pushUndo();  // one step for the whole drag
-    scenario.handleMoved = editor.dirty = true;
+    if (!work.handleMoved) editor.pushUndo();  // one step for the whole drag
+    work.handleMoved = editor.dirty = true;
     selected(editor) = std::move(moved);
 }
 
-void startDrag(Editor& editor, const ScHandle& handle) {
-    ScenarioWork& scenario = *editor.work->scenario;
-    scenario.draggingHandle = true;
-    scenario.dragHandle = handle;
-    if (handle.event >= 0 && handle.kind != ScHandle::CriterionPoint) scenario.selectedEvent = handle.event;
+void startDrag(ScenarioWork& work, const ScHandle& handle) {
+    work.draggingHandle = true;
+    work.dragHandle = handle;
+    if (handle.event >= 0 && handle.kind != ScHandle::CriterionPoint) work.selectedEvent = handle.event;
 }
 
 void changeSpeed(Editor& editor, int index) {
@@ -259,25 +259,25 @@ void changeSpeed(Editor& editor, int index) {
 }
 
 void useHandle(Editor& editor) {
-    ScenarioWork& scenario = *editor.work->scenario;
-    scenario.hoveredHandle = handleUnderPointer(editor);
-    if (scenario.hoveredHandle < 0) return;
-    const ScHandle handle = scenario.handles[scenario.hoveredHandle];
+    ScenarioWork& work = *editor.work->scenario;
+    work.hoveredHandle = handleUnderPointer(editor);
+    if (work.hoveredHandle < 0) return;
+    const ScHandle handle = work.handles[work.hoveredHandle];
     if (wheelSetsSpeed(editor)) changeSpeed(editor, handle.actor);
     if (editor.contextClick && handle.kind == ScHandle::PathPoint) {
         std::vector<glm::vec3>& path = selected(editor).events[handle.event].path;
         edit(editor, [&](Network&) { path.erase(path.begin() + handle.index); });
     } else if (ImGui::IsMouseClicked(0)) {
-        startDrag(editor, handle);
+        startDrag(work, handle);
     }
 }
 
 }  // namespace
 
 bool wheelSetsSpeed(const Editor& editor) {
-    const ScenarioWork& scenario = *editor.work->scenario;
+    const ScenarioWork& work = *editor.work->scenario;
     return editor.mode == EditorMode::Edit && editor.tool == Tool::Scenarios && ImGui::GetIO().KeyShift &&
-           has(scenario.handles, scenario.hoveredHandle) && scenario.handles[scenario.hoveredHandle].kind == ScHandle::Actor;
+           has(work.handles, work.hoveredHandle) && work.handles[work.hoveredHandle].kind == ScHandle::Actor;
 }
 
 ScenarioPoint* handlePoint(Scenario& scenario, const ScHandle& handle) {
@@ -299,19 +299,19 @@ ScenarioPoint* handlePoint(Scenario& scenario, const ScHandle& handle) {
 
 void scenarioToolInput(Editor& editor, float dt) {
     playTimeline(editor, dt);
-    ScenarioWork& scenario = *editor.work->scenario;
-    scenario.hoveredHandle = -1;
+    ScenarioWork& work = *editor.work->scenario;
+    work.hoveredHandle = -1;
     if (endWaiting(editor) || editor.mouseOverUi) return;
-    if (scenario.placingTemplate) return placeTemplate(editor);
-    if (scenario.selected < 0) return;
-    if (scenario.pickingPoint) return pickPoint(editor);
-    if (scenario.pathEvent >= 0) return drawPath(editor);
+    if (work.placingTemplate) return placeTemplate(editor);
+    if (work.selected < 0) return;
+    if (work.pickingPoint) return pickPoint(editor);
+    if (work.pathEvent >= 0) return drawPath(editor);
 
     const ScenarioRun* run = scenarioRun(editor);
     if (!run || run->frames.empty()) return;
     const std::vector<ActorFrame>& start = run->frames.front();
-    scenario.handles = findHandles(editor, selected(editor), start);
-    if (scenario.draggingHandle)
+    work.handles = findHandles(editor, selected(editor), start);
+    if (work.draggingHandle)
         dragSelected(editor, start);
     else
         useHandle(editor);

@@ -144,10 +144,11 @@ void addCurvePoint(Editor& editor, const Hit& hit) {
 
 // Everything along the roads from the point clicked last.
 void selectRange(Editor& editor, const Sel& point) {
+    const Sel& anchor = editor.work->select->pointAnchor;
     std::vector<uint32_t> roads;
-    const std::vector<Sel> path = pointPath(editor, editor.work->select->pointAnchor, point, &roads);
+    const std::vector<Sel> path = pointPath(editor, anchor, point, &roads);
     if (path.empty()) return editor.toast("No road connection between those points", 3);
-    if (!ui::commandHeld() && !pointSelected(editor, editor.work->select->pointAnchor)) editor.selectedPoints.clear();
+    if (!ui::commandHeld() && !pointSelected(editor, anchor)) editor.selectedPoints.clear();
     for (const Sel& step : path)
         if (!pointSelected(editor, step)) editor.selectedPoints.push_back(step);
     editor.pointRoads.insert(editor.pointRoads.end(), roads.begin(), roads.end());
@@ -216,8 +217,7 @@ void openContextMenu(Editor& editor, const Hit& hit) {
         if (isPoint(sel)) editor.selectedPoints = {sel};
     }
     editor.sel = sel;
-    editor.work->contextMenu->hit = hit;
-    editor.work->contextMenu->pending = true;
+    *editor.work->contextMenu = {hit, true};
 }
 
 }  // namespace

@@ -46,11 +46,11 @@ void brushInput(Editor& editor, float dt) {
     }
     if (!terrain.brushActive || !terrain.groundCursorValid) return;
 
-    const TerrainTool& terrainTool = *editor.terrainTool;
-    const bool blends = terrainTool.sculptMode == SculptMode::Flatten || terrainTool.sculptMode == SculptMode::Smooth;
-    const float metres = dt * terrainTool.brushRate;
-    strokeTerrain(editor, sculptBrush(editor.network.terrain, inPlan(terrain.groundCursor), terrainTool.brushRadius,
-                                      shiftHeld() ? exchanged(terrainTool.sculptMode) : terrainTool.sculptMode,
+    const TerrainTool& tool = *editor.terrainTool;
+    const bool blends = tool.sculptMode == SculptMode::Flatten || tool.sculptMode == SculptMode::Smooth;
+    const float metres = dt * tool.brushRate;
+    strokeTerrain(editor, sculptBrush(editor.network.terrain, inPlan(terrain.groundCursor), tool.brushRadius,
+                                      shiftHeld() ? exchanged(tool.sculptMode) : tool.sculptMode,
                                       blends ? std::min(kBlendRate * metres, 1.f) : metres, terrain.strokeHeight));
 }
 
@@ -100,8 +100,8 @@ bool holds(const TerrainRegion& region, const glm::vec3& p, float margin) {
 }  // namespace
 
 void terrainToolInput(Editor& editor, float dt) {
-    editor.work->terrain->groundCursorValid =
-        !editor.mouseOverUi && editor.rayTerrain(editor.mouseRay(), editor.work->terrain->groundCursor);
+    TerrainWork& terrain = *editor.work->terrain;
+    terrain.groundCursorValid = !editor.mouseOverUi && editor.rayTerrain(editor.mouseRay(), terrain.groundCursor);
     switch (editor.terrainTool->target) {
         case TerrainTarget::Spot:
             return brushInput(editor, dt);
@@ -116,11 +116,11 @@ void terrainOnRoad(Editor& editor, uint32_t id, RoadTerrainOp op) {
     const Road* road = editor.network.road(id);
     if (!road || !editor.geoCache.road(id)) return;
     if (op == RoadTerrainOp::Conform) return conformTerrain(editor, {id});
+    const TerrainTool& tool = *editor.terrainTool;
     edit(editor, [&](Network& map) {
-        const TerrainTool& terrainTool = *editor.terrainTool;
         for (const Curve& piece : openParts(editor, id))
-            sculptRoad(map.terrain, piece, road->profile, kRoadMargin, terrainTool.edgeFalloff,
-                       op == RoadTerrainOp::Raise ? terrainTool.step : -terrainTool.step);
+            sculptRoad(map.terrain, piece, road->profile, kRoadMargin, tool.edgeFalloff,
+                       op == RoadTerrainOp::Raise ? tool.step : -tool.step);
     });
 }
 

@@ -13,8 +13,9 @@
 namespace {
 
 void endTunnel(Editor& editor, const Hit& road) {
-    if (road.id != editor.work->structure->pendingRoad) return editor.toast("End the tunnel on the same road", 2);
-    const auto [from, to] = std::minmax({road.s, editor.work->structure->pendingS});
+    const StructureWork& start = *editor.work->structure;
+    if (road.id != start.pendingRoad) return editor.toast("End the tunnel on the same road", 2);
+    const auto [from, to] = std::minmax({road.s, start.pendingS});
     if (to - from < kShortestTunnel) return editor.toast("A tunnel is at least 4 m long", 2);
     const uint32_t tunnel = editor.network.nextId;
     edit(editor, [&, from = from, to = to](Network& map) {
@@ -29,13 +30,14 @@ void endTunnel(Editor& editor, const Hit& road) {
 
 void tunnelToolInput(Editor& editor) {
     if (spanCancelled(editor) || editor.mouseOverUi) return;
+    const bool pending = editor.work->structure->pending;
     const Hit tunnel = pickTunnel(editor, editor.mouseRay()), road = pickRoadAt(editor, editor.mousePos, 0);
-    const bool onTunnel = tunnel.kind != SelKind::None && tunnel.dist <= road.dist + 1 && !editor.work->structure->pending;
+    const bool onTunnel = tunnel.kind != SelKind::None && tunnel.dist <= road.dist + 1 && !pending;
     editor.hover = onTunnel ? tunnel : road;
     if (!ImGui::IsMouseClicked(0)) return;
     if (editor.hover.kind != SelKind::Road)
         selectOnly(editor, editor.hover.sel());
-    else if (editor.work->structure->pending)
+    else if (pending)
         endTunnel(editor, road);
     else
         startSpan(editor, road, "Now click where the tunnel ends (Esc cancels)");

@@ -158,9 +158,9 @@ void brushInput(Editor& editor) {
     if (ImGui::IsMouseClicked(0) && water.cursorValid) {
         editor.pushUndo();
         water.brushActive = true;
-        const WaterTool& waterTool = *editor.waterTool;
-        const float dry = water.cursor.y + waterTool.aboveGround - 1;
-        water.brushLevel = waterTool.relative ? levelUnder(editor.network.terrain, water.cursor, dry) : waterTool.level;
+        const WaterTool& tool = *editor.waterTool;
+        const float dry = water.cursor.y + tool.aboveGround - 1;
+        water.brushLevel = tool.relative ? levelUnder(editor.network.terrain, water.cursor, dry) : tool.level;
         water.stampedAt = inPlan(water.cursor);
     }
     if (water.brushActive && !ImGui::IsMouseDown(0)) {
@@ -172,16 +172,16 @@ void brushInput(Editor& editor) {
 }
 
 void makePond(Editor& editor) {
-    const WaterTool& waterTool = *editor.waterTool;
-    float level = waterTool.level;
-    if (waterTool.relative) {
+    const WaterTool& tool = *editor.waterTool;
+    float level = tool.level;
+    if (tool.relative) {
         float lowest = INFINITY;
         for (const glm::vec2& corner : editor.work->water->stroke)
             lowest = std::min(lowest, editor.network.terrain.heightAt(corner.x, corner.y));
-        level = lowest + waterTool.aboveGround - 1;
+        level = lowest + tool.aboveGround - 1;
     }
     edit(editor, [&](Network& map) {
-        waterArea(map.terrain, editor.work->water->stroke, level, shiftHeld(), waterTool.bedDepth, waterTool.bankWidth);
+        waterArea(map.terrain, editor.work->water->stroke, level, shiftHeld(), tool.bedDepth, tool.bankWidth);
     });
 }
 
@@ -266,14 +266,14 @@ WaterWork::~WaterWork() {
 void waterToolInput(Editor& editor) {
     WaterWork& water = *editor.work->water;
     water.cursorValid = !editor.mouseOverUi && editor.rayTerrain(editor.mouseRay(), water.cursor);
-    WaterTool& waterTool = *editor.waterTool;
+    WaterTool& tool = *editor.waterTool;
     if (water.cursorValid && ImGui::GetIO().KeyAlt && ImGui::IsMouseClicked(0)) {
-        waterTool.level = levelUnder(editor.network.terrain, water.cursor, water.cursor.y);
-        waterTool.relative = false;
-        editor.toast("Water level set to " + metres(waterTool.level), 3);
+        tool.level = levelUnder(editor.network.terrain, water.cursor, water.cursor.y);
+        tool.relative = false;
+        editor.toast("Water level set to " + metres(tool.level), 3);
         return;
     }
-    switch (waterTool.mode) {
+    switch (tool.mode) {
         case WaterMode::Fill:
             return fillInput(editor);
         case WaterMode::Brush:
@@ -319,9 +319,8 @@ void finishRiver(Editor& editor) {
     WaterWork& water = *editor.work->water;
     if (water.riverPoints.size() >= 2) {
         edit(editor, [&](Network& map) {
-            const WaterTool& waterTool = *editor.waterTool;
-            waterRiver(map.terrain, riverCourse(water.riverPoints), waterTool.riverWidth, waterTool.riverDepth,
-                       waterTool.bankWidth);
+            const WaterTool& tool = *editor.waterTool;
+            waterRiver(map.terrain, riverCourse(water.riverPoints), tool.riverWidth, tool.riverDepth, tool.bankWidth);
         });
         editor.toast("River carved", 3);
     }
@@ -350,6 +349,7 @@ void stopWater(Editor& editor) {
 }
 
 KeptKeys keptByWater(const Editor& editor) {
-    const bool river = !editor.work->water->riverPoints.empty();
-    return {.remove = river, .escape = river || editor.work->water->fillArmed};
+    const WaterWork& water = *editor.work->water;
+    const bool river = !water.riverPoints.empty();
+    return {.remove = river, .escape = river || water.fillArmed};
 }

@@ -115,8 +115,8 @@ TEST_F(MapOverlay, ToolsShowTheirReachAtThePointer) {
     editor.waterTool->mode = WaterMode::Brush;
     editor.terrainTool->brushRadius = editor.waterTool->brushRadius = editor.foliageTool->radius = 20;
     editor.work->road->drawing = true;
-    editor.work->road->drawCursor = {90, 0, 40};
-    editor.work->road->drawBends = {{60, 0, 40}};
+    editor.work->road->cursor = {90, 0, 40};
+    editor.work->road->bends = {{60, 0, 40}};
     const struct {
         Tool tool;
         ImU32 colour;

@@ -275,8 +275,8 @@ TEST_F(TheRoadTool, FreePointsFollowTheSnappingOptions) {
         editor.roadTool->snapGrid = c.grid;
         pointer.click({0, 0, 0});
         pointer.moveTo(at22);
-        EXPECT_NEAR(c.length, glm::length(editor.work->road->drawCursor), 0.06f) << c.angle << c.grid;
-        EXPECT_NEAR(c.heading, std::atan2(editor.work->road->drawCursor.z, editor.work->road->drawCursor.x) / degree, 0.5f)
+        EXPECT_NEAR(c.length, glm::length(editor.work->road->cursor), 0.06f) << c.angle << c.grid;
+        EXPECT_NEAR(c.heading, std::atan2(editor.work->road->cursor.z, editor.work->road->cursor.x) / degree, 0.5f)
             << c.angle << c.grid;
         endDraw(editor);
     }
@@ -289,7 +289,7 @@ TEST_F(TheRoadTool, HeightsCountFromTheGroundOrFromSeaLevel) {
     for (const bool onTerrain : {true, false}) {
         editor.roadTool->drawOnTerrain = onTerrain;
         pointer.moveTo({10, 20, 10});
-        EXPECT_FLOAT_EQ(onTerrain ? 26 : 6, editor.work->road->drawCursor.y);
+        EXPECT_FLOAT_EQ(onTerrain ? 26 : 6, editor.work->road->cursor.y);
     }
 }
 
@@ -297,7 +297,7 @@ TEST_F(TheRoadTool, RoadsEndOnTheMapsEdge) {
     editor.camera.target = {500, 0, 0};
     for (const float x : {510.f, 530.f}) {
         pointer.moveTo({x, 0, 0});
-        EXPECT_FLOAT_EQ(512, editor.work->road->drawCursor.x) << x;
+        EXPECT_FLOAT_EQ(512, editor.work->road->cursor.x) << x;
     }
 }
 
@@ -311,7 +311,7 @@ TEST_F(TheRoadTool, AGuideContinuesTheRoadThatTheNewOneStartsAt) {
     pointer.moveTo(along * 60.f + glm::vec3(0, 0, 2));
     EXPECT_TRUE(editor.work->road->guideActive);
     EXPECT_EQ(1, editor.work->road->guideKind);
-    EXPECT_NEAR(heading, std::atan2(editor.work->road->drawCursor.z, editor.work->road->drawCursor.x), 0.0005f);
+    EXPECT_NEAR(heading, std::atan2(editor.work->road->cursor.z, editor.work->road->cursor.x), 0.0005f);
     pointer.with(GLFW_KEY_LEFT_ALT, [&] {
         pointer.frame();
         EXPECT_FALSE(editor.work->road->guideActive);

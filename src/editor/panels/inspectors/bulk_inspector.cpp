@@ -61,12 +61,12 @@ bool buttonBeside(const char* label, const char* tip = "") {
 void heights(Editor& editor) {
     using Op = BulkOp;
     ui::separatorText("Height");
-    PointEdits& pointEdits = *editor.pointEdits;
-    amountField("##step", pointEdits.step, {0.05f, 0.01f, 50}, "%.2f m");
-    if (buttonBeside("Raise")) bulkOp(editor, Op::Raise, pointEdits.step);
-    if (buttonBeside("Lower")) bulkOp(editor, Op::Raise, -pointEdits.step);
-    amountField("##height", pointEdits.height, {0.05f, kLowestPlace, kHighestPlace}, "%.2f m");
-    if (buttonBeside("Set height")) bulkOp(editor, Op::SetHeight, pointEdits.height);
+    PointEdits& edits = *editor.pointEdits;
+    amountField("##step", edits.step, {0.05f, 0.01f, 50}, "%.2f m");
+    if (buttonBeside("Raise")) bulkOp(editor, Op::Raise, edits.step);
+    if (buttonBeside("Lower")) bulkOp(editor, Op::Raise, -edits.step);
+    amountField("##height", edits.height, {0.05f, kLowestPlace, kHighestPlace}, "%.2f m");
+    if (buttonBeside("Set height")) bulkOp(editor, Op::SetHeight, edits.height);
     if (ImGui::Button("Level")) bulkOp(editor, Op::Level, 0);
     ui::tip("All points to their average height.");
     if (buttonBeside("Even grade", "Constant slope from the first to the last point (in selection / range order)."))
@@ -79,14 +79,14 @@ void positions(Editor& editor) {
     using Op = BulkOp;
     ui::separatorText("Position");
     ImGui::SetNextItemWidth(200 * ui::dpi());
-    PointEdits& pointEdits = *editor.pointEdits;
-    ImGui::DragFloat3("##move", &pointEdits.move.x, 0.1f, -1000, 1000, "%.1f", ImGuiSliderFlags_AlwaysClamp);
-    if (buttonBeside("Move")) bulkOp(editor, Op::Move, 0, pointEdits.move);
-    amountField("##angle", pointEdits.angle, {0.5f, -180, 180}, "%.1f deg");
-    if (buttonBeside("Rotate", "Rotate around the selection's centre.")) bulkOp(editor, Op::Rotate, pointEdits.angle);
-    amountField("##scale", pointEdits.scale, {0.01f, 0.1f, 10}, "x%.2f");
+    PointEdits& edits = *editor.pointEdits;
+    ImGui::DragFloat3("##move", &edits.move.x, 0.1f, -1000, 1000, "%.1f", ImGuiSliderFlags_AlwaysClamp);
+    if (buttonBeside("Move")) bulkOp(editor, Op::Move, 0, edits.move);
+    amountField("##angle", edits.angle, {0.5f, -180, 180}, "%.1f deg");
+    if (buttonBeside("Rotate", "Rotate around the selection's centre.")) bulkOp(editor, Op::Rotate, edits.angle);
+    amountField("##scale", edits.scale, {0.01f, 0.1f, 10}, "x%.2f");
     if (buttonBeside("Spread", "Move the points apart (>1) or together (<1) around the centre."))
-        bulkOp(editor, Op::Spread, pointEdits.scale);
+        bulkOp(editor, Op::Spread, edits.scale);
     if (ImGui::Button("Straighten")) bulkOp(editor, Op::Straighten, 0);
     ui::tip("Line up all points between the first and the last.");
 }

@@ -22,11 +22,11 @@ constexpr float kEdgeTolerance = 1;  // m between a point and the map's edge
 constexpr float kGhostReach = 25;    // m in plan to a neighbour's road end
 constexpr float kJoined = 0.5f;      // m
 
-int nearestGhost(const Editor& editor, const glm::vec3& pos) {
+int nearestGhost(const Neighbours& neighbours, const glm::vec3& pos) {
     int best = -1;
     float nearest = 1e30f;
-    for (size_t i = 0; i < editor.work->neighbours->ghosts.size(); ++i) {
-        const glm::vec3& ghost = editor.work->neighbours->ghosts[i].pos;
+    for (size_t i = 0; i < neighbours.ghosts.size(); ++i) {
+        const glm::vec3& ghost = neighbours.ghosts[i].pos;
         if (glm::distance(inPlan(ghost), inPlan(pos)) > kGhostReach) continue;
         const float distance = glm::distance(ghost, pos);
         if (distance >= nearest) continue;
@@ -36,14 +36,14 @@ int nearestGhost(const Editor& editor, const glm::vec3& pos) {
     return best;
 }
 
-void bindingState(const Editor& editor, const Node& node, int ghost) {
+void bindingState(const Neighbours& neighbours, const Node& node, int ghost) {
     if (node.bindWorld.empty()) {
         ImGui::TextWrapped(
             "This road continues into the neighbouring map. Drag it onto a neighbour's binding point (cyan) to join them.");
         return;
     }
     needGlyphs(node.bindWorld);
-    const bool joined = ghost >= 0 && glm::distance(editor.work->neighbours->ghosts[ghost].pos, node.pos) < kJoined;
+    const bool joined = ghost >= 0 && glm::distance(neighbours.ghosts[ghost].pos, node.pos) < kJoined;
     ImGui::PushStyleColor(ImGuiCol_Text, joined ? ui::kGood : ui::kBad);
     ImGui::TextWrapped("%s %s (#%u)", joined ? "Joined to" : "Bound to (moved?)", node.bindWorld.c_str(), node.bindNode);
     ImGui::PopStyleColor();
@@ -61,10 +61,11 @@ void matchProfile(Editor& editor, uint32_t node, const BindingPoint& end) {
 void edgeBinding(Editor& editor, uint32_t id) {
     ui::separatorText("Edge binding point");
     const Node* node = editor.network.node(id);
-    const int ghost = nearestGhost(editor, node->pos);
-    bindingState(editor, *node, ghost);
+    const Neighbours& neighbours = *editor.work->neighbours;
+    const int ghost = nearestGhost(neighbours, node->pos);
+    bindingState(neighbours, *node, ghost);
     if (ghost >= 0) {
-        const BindingPoint end = editor.work->neighbours->ghosts[ghost].point;
+        const BindingPoint end = neighbours.ghosts[ghost].point;
         if (ImGui::Button("Snap to nearest neighbour end") && edit(editor, [&](Network&) { bindNode(editor, id, ghost); }))
             keepPlaces(editor);
         ui::sameLineIfFits("Match its profile");

@@ -42,13 +42,14 @@ void uiTrafficConflicts(Editor& editor) {
     ImGui::TextColored(ImVec4(1, 0.45f, 0.4f, 1), "%d conflict%s in direction", int(conflicts.size()),
                        conflicts.size() == 1 ? "" : "s");
 
+    TrafficFindings& known = *editor.work->trafficFindings;
     // ImGui 1.86 has no child that grows with its content: the height of the last frame does.
-    float& content = editor.work->trafficFindings->listHeight;
+    float& content = known.listHeight;
     const float pad = 2 * ImGui::GetStyle().WindowPadding.y;
     ImGui::BeginChild("##conflicts", ImVec2(0, std::min(content + pad, 340 * ui::dpi())), true);
     for (size_t i = 0; i < conflicts.size(); ++i) {
         ImGui::PushID(int(i));
-        const bool fixed = conflictRow(editor, conflicts[i], editor.work->trafficFindings->issueFindings[i]);
+        const bool fixed = conflictRow(editor, conflicts[i], known.issueFindings[i]);
         ImGui::PopID();
         if (fixed) break;
     }

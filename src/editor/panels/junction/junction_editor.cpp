@@ -92,11 +92,11 @@ const char* ruleName(Node::Rule rule) {
 
 bool openJunctionEditor(Editor& editor, uint32_t node) {
     if (!editor.network.node(node)) return false;
-    JunctionEditor& junctionEditor = *editor.work->junctionEditor;
-    junctionEditor.node = node;
-    junctionEditor.pickRoad = 0;
-    junctionEditor.pickLane = junctionEditor.selected = junctionEditor.hover = junctionEditor.hoverConflict = -1;
-    junctionEditor.zoom = 1;
+    JunctionEditor& junction = *editor.work->junctionEditor;
+    junction.node = node;
+    junction.pickRoad = 0;
+    junction.pickLane = junction.selected = junction.hover = junction.hoverConflict = -1;
+    junction.zoom = 1;
     editor.signalSettings->signalTemplate = {};
     SignalPreview& signals = *editor.work->signals;
     signals.selectedStage = -1;
@@ -108,23 +108,23 @@ bool openJunctionEditor(Editor& editor, uint32_t node) {
 }
 
 void uiJunctionEditor(Editor& editor) {
-    JunctionEditor& junctionEditor = *editor.work->junctionEditor;
-    if (junctionEditor.node && !editor.network.node(junctionEditor.node)) junctionEditor.node = 0;
-    if (!junctionEditor.node) return;
+    JunctionEditor& junction = *editor.work->junctionEditor;
+    if (junction.node && !editor.network.node(junction.node)) junction.node = 0;
+    if (!junction.node) return;
 
     char title[64];  // what follows ### is the window's identity: one place and size for all junctions
-    std::snprintf(title, sizeof title, "Junction %u###junctioned", junctionEditor.node);
+    std::snprintf(title, sizeof title, "Junction %u###junctioned", junction.node);
     const float px = ui::dpi();
     const ImVec2 screen = ImGui::GetIO().DisplaySize;
     ImGui::SetNextWindowPos(ImVec2(screen.x / 2, screen.y / 2), ImGuiCond_FirstUseEver, ImVec2(0.5f, 0.5f));
     ImGui::SetNextWindowSize(ImVec2(kWindowWidth * px, kWindowHeight * px), ImGuiCond_FirstUseEver);
     bool open = true;
     const bool visible = ui::beginFloating(title, &open);
-    if (!open) junctionEditor.node = 0;
+    if (!open) junction.node = 0;
     if (!visible || !open) return ImGui::End();
 
     editor.refreshGeometry();  // earlier panels may have changed the map in this frame
-    JunctionView view = viewOf(editor, junctionEditor.node);
+    JunctionView view = viewOf(editor, junction.node);
     const Node& node = *editor.network.node(view.node);
     const bool programmed = node.control == JunctionControl::Signals && node.program.enabled;
     const float controlsWidth = (programmed ? kProgramWidth : kControlsWidth) * px;

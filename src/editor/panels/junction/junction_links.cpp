@@ -49,11 +49,10 @@ void selectedLink(Editor& editor, JunctionView& view) {
     if (ImGui::Button("Remove this connection")) removeLaneLink(editor, view, linkOf(move));
 }
 
-void linkList(Editor& editor, JunctionView& view) {
+void linkList(JunctionEditor& junction, JunctionView& view) {
     const float px = ui::dpi();
     const float height = std::min(170.f, 22.f * view.legal.size() + 8) * px;
-    JunctionEditor& junctionEditor = *editor.work->junctionEditor;
-    if (!view.planHovered) junctionEditor.hover = -1;
+    if (!view.planHovered) junction.hover = -1;
     ImGui::BeginChild("##links", ImVec2(0, height), true);
     for (size_t j = 0; j < view.legal.size(); ++j) {
         const LaneMove& move = view.legal[j];
@@ -61,8 +60,8 @@ void linkList(Editor& editor, JunctionView& view) {
         char label[96];
         std::snprintf(label, sizeof label, "%u.%d -> %u.%d  %s##m%zu", move.fromRoad, move.fromLane + 1, move.toRoad,
                       move.toLane + 1, turnName(move.kind), j);
-        if (ImGui::Selectable(label, index == junctionEditor.selected)) junctionEditor.selected = index;
-        if (ImGui::IsItemHovered()) junctionEditor.hover = index;
+        if (ImGui::Selectable(label, index == junction.selected)) junction.selected = index;
+        if (ImGui::IsItemHovered()) junction.hover = index;
     }
     ImGui::EndChild();
 }
@@ -89,5 +88,5 @@ void laneLinkSection(Editor& editor, JunctionView& view) {
     sourceOfLinks(editor, view);
     manualTools(editor, view);
     selectedLink(editor, view);
-    linkList(editor, view);
+    linkList(*editor.work->junctionEditor, view);
 }

@@ -70,11 +70,10 @@ Plan planOf(const Editor& editor, const JunctionView& view) {
     return plan;
 }
 
-void zoom(Editor& editor) {
+void zoom(JunctionEditor& junction) {
     const float turned = ImGui::GetIO().MouseWheel;
     if (turned == 0) return;
-    editor.work->junctionEditor->zoom =
-        std::clamp(editor.work->junctionEditor->zoom * std::pow(kZoomStep, turned), kLeastZoom, kMostZoom);
+    junction.zoom = std::clamp(junction.zoom * std::pow(kZoomStep, turned), kLeastZoom, kMostZoom);
 }
 
 void drawSurface(const Plan& plan, const NodeGeo* geo) {
@@ -240,11 +239,11 @@ void drawLink(const Plan& plan, const Line& line, ImU32 colour, float width) {
     plan.list->AddTriangleFilled(im(tip), im(tip - 10.f * u + 4.f * n), im(tip - 10.f * u - 4.f * n), colour);
 }
 
-void drawLinks(const Plan& plan, const Editor& editor, const JunctionView& view, const std::vector<Line>& lines) {
+void drawLinks(const Plan& plan, const JunctionEditor& junction, const JunctionView& view, const std::vector<Line>& lines) {
     for (const bool legal : {false, true})
         for (size_t i = 0; i < lines.size(); ++i)
             if (view.moves[i].legal == legal) drawLink(plan, lines[i], legal ? kLegal : kIllegal, legal ? 1.8f : 1.2f);
-    for (const int chosen : {editor.work->junctionEditor->selected, editor.work->junctionEditor->hover})
+    for (const int chosen : {junction.selected, junction.hover})
         if (chosen >= 0 && chosen < int(lines.size())) drawLink(plan, lines[chosen], kChosen, 3.5f);
 }
 
@@ -276,10 +275,9 @@ std::vector<Handle> handlesOf(const Plan& plan, const Editor& editor, const Junc
     return handles;
 }
 
-void drawHandles(const Plan& plan, const Editor& editor, const std::vector<Handle>& handles, int hovered) {
+void drawHandles(const Plan& plan, const JunctionEditor& junction, const std::vector<Handle>& handles, int hovered) {
     for (const Handle& handle : handles) {
-        const bool picked = handle.arriving && handle.road == editor.work->junctionEditor->pickRoad &&
-                            handle.lane == editor.work->junctionEditor->pickLane;
+        const bool picked = handle.arriving && handle.road == junction.pickRoad && handle.lane == junction.pickLane;
         const bool chosen = picked || &handle - handles.data() == hovered;
         if (picked) plan.list->AddLine(im(handle.at), im(plan.pointer), kChosen, 1.5f * plan.px);
         if (handle.arriving) {
@@ -294,8 +292,8 @@ void drawHandles(const Plan& plan, const Editor& editor, const std::vector<Handl
     }
 }
 
-void handleTooltip(const Editor& editor, const Handle& handle) {
-    const bool picking = editor.work->junctionEditor->pickRoad != 0;
+void handleTooltip(const JunctionEditor& junction, const Handle& handle) {
+    const bool picking = junction.pickRoad != 0;
     const char* hint = "";
     if (handle.arriving && !picking) hint = "\nClick, then click a leaving lane to connect them";
     if (!handle.arriving && picking) hint = "\nClick to connect (or disconnect)";
@@ -309,42 +307,42 @@ void conflictTooltip(const JunctionView& view, const ConflictPoint& conflict) {
                       turnName(a.kind), b.fromRoad, b.toRoad, turnName(b.kind));
 }
 
-void tooltip(const Editor& editor, const JunctionView& view, const Handle* handle) {
-    if (handle) return handleTooltip(editor, *handle);
-    const JunctionEditor& junctionEditor = *editor.work->junctionEditor;
-    if (junctionEditor.hover >= 0) {
-        const LaneMove& move = view.moves[junctionEditor.hover];
+void tooltip(const JunctionEditor& junction, const JunctionView& view, const Handle* handle) {
+    if (handle) return handleTooltip(junction, *handle);
+    if (junction.hover >= 0) {
+        const LaneMove& move = view.moves[junction.hover];
         ImGui::SetTooltip("Road %u lane %d -> road %u lane %d: %s\nClick to select, right-click to remove", move.fromRoad,
                           move.fromLane + 1, move.toRoad, move.toLane + 1, turnName(move.kind));
-    } else if (junctionEditor.hoverConflict >= 0) {
-        conflictTooltip(view, view.conflicts[junctionEditor.hoverConflict]);
+    } else if (junction.hoverConflict >= 0) {
+        conflictTooltip(view, view.conflicts[junction.hoverConflict]);
     }
 }
 
-void clearPick(Editor& editor) {
-    editor.work->junctionEditor->pickRoad = 0;
-    editor.work->junctionEditor->pickLane = -1;
+void clearPick(JunctionEditor& junction) {
+    junction.pickRoad = 0;
+    junction.pickLane = -1;
 }
 
 void clickHandle(Editor& editor, JunctionView& view, const Handle& handle) {
-    JunctionEditor& junctionEditor = *editor.work->junctionEditor;
+    JunctionEditor& junction = *editor.work->junctionEditor;
     if (handle.arriving) {
-        junctionEditor.pickRoad = handle.road;
-        junctionEditor.pickLane = handle.lane;
-    } else if (junctionEditor.pickRoad) {
-        toggleLaneLink(editor, view, {junctionEditor.pickRoad, handle.road, junctionEditor.pickLane, handle.lane});
-        clearPick(editor);
+        junction.pickRoad = handle.road;
+        junction.pickLane = handle.lane;
+    } else if (junction.pickRoad) {
+        toggleLaneLink(editor, view, {junction.pickRoad, handle.road, junction.pickLane, handle.lane});
+        clearPick(junction);
     }
 }
 
 void clicks(Editor& editor, JunctionView& view, const Handle* handle) {
-    const int hovered = editor.work->junctionEditor->hover;
+    JunctionEditor& junction = *editor.work->junctionEditor;
+    const int hovered = junction.hover;
     if (ImGui::IsMouseClicked(0)) {
         if (handle) {
             clickHandle(editor, view, *handle);
         } else {
-            editor.work->junctionEditor->selected = hovered;
-            if (hovered < 0) clearPick(editor);
+            junction.selected = hovered;
+            if (hovered < 0) clearPick(junction);
         }
     }
     if (ImGui::IsMouseClicked(1) && hovered >= 0) removeLaneLink(editor, view, linkOf(view.moves[hovered]));
@@ -406,16 +404,15 @@ void drawLegend(const Plan& plan, const Box& box, const std::vector<std::string>
 }
 
 // What lies under the pointer. Returns the handle, -1 for none.
-int hitTests(Editor& editor, const JunctionView& view, const Plan& plan, const std::vector<Line>& lines,
+int hitTests(JunctionEditor& junction, const JunctionView& view, const Plan& plan, const std::vector<Line>& lines,
              const std::vector<Handle>& handles) {
-    JunctionEditor& junctionEditor = *editor.work->junctionEditor;
-    junctionEditor.hoverConflict = -1;
+    junction.hoverConflict = -1;
     // While the pointer is elsewhere, the row of the connection list under it decides.
     if (!view.planHovered) return -1;
-    junctionEditor.hover = nearest(int(lines.size()), kLinkReach * plan.px,
-                                   [&](int i) { return view.moves[i].legal ? distanceTo(lines[i], plan.pointer) : INFINITY; });
-    junctionEditor.hoverConflict = nearest(int(view.conflicts.size()), kConflictReach * plan.px,
-                                           [&](int i) { return glm::distance(plan.at(view.conflicts[i].pos), plan.pointer); });
+    junction.hover = nearest(int(lines.size()), kLinkReach * plan.px,
+                             [&](int i) { return view.moves[i].legal ? distanceTo(lines[i], plan.pointer) : INFINITY; });
+    junction.hoverConflict = nearest(int(view.conflicts.size()), kConflictReach * plan.px,
+                                     [&](int i) { return glm::distance(plan.at(view.conflicts[i].pos), plan.pointer); });
     return nearest(int(handles.size()), kHandleReach * plan.px,
                    [&](int i) { return glm::distance(handles[i].at, plan.pointer); });
 }
@@ -423,16 +420,17 @@ int hitTests(Editor& editor, const JunctionView& view, const Plan& plan, const s
 }  // namespace
 
 void junctionPlan(Editor& editor, JunctionView& view) {
+    JunctionEditor& junction = *editor.work->junctionEditor;
     const ImVec2 room = ImGui::GetContentRegionAvail();
     ImGui::InvisibleButton("##canvas", ImVec2(std::max(room.x, 1.f), std::max(room.y, 1.f)),
                            ImGuiButtonFlags_MouseButtonLeft | ImGuiButtonFlags_MouseButtonRight);
     view.planHovered = ImGui::IsItemHovered();
-    if (view.planHovered) zoom(editor);
+    if (view.planHovered) zoom(junction);
 
     const Plan plan = planOf(editor, view);
     const std::vector<Line> lines = linesOf(plan, view);
     const std::vector<Handle> handles = handlesOf(plan, editor, view);
-    const int hovered = hitTests(editor, view, plan, lines, handles);
+    const int hovered = hitTests(junction, view, plan, lines, handles);
     const Handle* handle = hovered < 0 ? nullptr : &handles[hovered];
     std::vector<std::string> legend;
     const Box legendRoom = legendBox(plan, legend);
@@ -440,16 +438,16 @@ void junctionPlan(Editor& editor, JunctionView& view) {
     plan.list->PushClipRect(im(plan.from), im(plan.to), true);
     drawGround(plan, editor, view);
     drawLabels(plan, editor, view, occupied(plan, editor, view, handles, lines, legendRoom));
-    drawLinks(plan, editor, view, lines);
+    drawLinks(plan, junction, view, lines);
     drawCrossings(plan, view);
-    drawHandles(plan, editor, handles, hovered);
+    drawHandles(plan, junction, handles, hovered);
     drawMerges(plan, view);
     if (view.planHovered) {
-        tooltip(editor, view, handle);
+        tooltip(junction, view, handle);
         clicks(editor, view, handle);
     }
     if (editor.network.node(view.node)->control == JunctionControl::Signals) {
-        const bool interactive = view.planHovered && !handle && editor.work->junctionEditor->hover < 0;
+        const bool interactive = view.planHovered && !handle && junction.hover < 0;
         drawSignalPlan(
             editor, plan.list, view.node, view.ends, [&](const glm::vec3& p) { return im(plan.at(p)); }, interactive);
     }

@@ -91,7 +91,7 @@ void drawTime(ImDrawList* list, const Bar& bar, const SignalProgram& program, co
     list->AddLine(top, bottom, IM_COL32_WHITE, 2 * px);
 }
 
-void hoverBar(Editor& editor, const Bar& bar, const SignalProgram& program) {
+void hoverBar(SignalPreview& signals, const Bar& bar, const SignalProgram& program) {
     const float t = (ImGui::GetMousePos().x - bar.x(0)) / bar.scale;
     float start = 0;
     for (size_t i = 0; i < program.stages.size(); ++i) {
@@ -100,7 +100,7 @@ void hoverBar(Editor& editor, const Bar& bar, const SignalProgram& program) {
         if (t >= start && t < end) {
             ImGui::SetTooltip("%s: %.0f s%s (t %.0f-%.0f s of the cycle)\nClick to select", stage.name.c_str(), stage.duration,
                               stage.actuated ? ", actuated" : "", start, end);
-            if (ImGui::IsMouseClicked(0)) editor.work->signals->selectedStage = int(i);
+            if (ImGui::IsMouseClicked(0)) signals.selectedStage = int(i);
         }
         start = end;
     }
@@ -127,7 +127,7 @@ void signalTimingBar(Editor& editor, const SignalProgram& program) {
     drawBar(list, bar, program);
     if (editor.work->signals->previewReady) drawTime(list, bar, program, editor.work->signals->preview);
     ImGui::InvisibleButton("##timing", ImVec2(std::max(bar.width, 1.f), std::max(bar.groups * bar.row, 1.f)));
-    if (ImGui::IsItemHovered()) hoverBar(editor, bar, program);
+    if (ImGui::IsItemHovered()) hoverBar(*editor.work->signals, bar, program);
 }
 
 void signalPreviewRow(Editor& editor, const SignalProgram& program) {

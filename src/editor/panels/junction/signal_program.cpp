@@ -79,12 +79,11 @@ void paragraphTip(const char* text) {
 void templateList(Editor& editor) {
     const bool left = countryProfile(editor.network.country).drivesLeft;
     ImGui::SetNextItemWidth(250 * ui::dpi());
-    SignalSettings& signalSettings = *editor.signalSettings;
-    if (!ImGui::BeginCombo("##template", signalTemplateName(signalSettings.signalTemplate, left))) return;
+    SignalSettings& settings = *editor.signalSettings;
+    if (!ImGui::BeginCombo("##template", signalTemplateName(settings.signalTemplate, left))) return;
     for (int i = 0; i < kSignalTemplateCount; ++i) {
         const SignalTemplate kind = SignalTemplate(i);
-        if (ImGui::Selectable(signalTemplateName(kind, left), kind == signalSettings.signalTemplate))
-            signalSettings.signalTemplate = kind;
+        if (ImGui::Selectable(signalTemplateName(kind, left), kind == settings.signalTemplate)) settings.signalTemplate = kind;
         if (ImGui::IsItemHovered()) paragraphTip(signalTemplateHint(kind, left));
     }
     ImGui::EndCombo();
@@ -95,8 +94,9 @@ void useTemplate(Editor& editor, uint32_t node) {
         map.node(node)->program =
             makeSignalProgram(map, editor.geoCache, node, editor.signalSettings->signalTemplate, kTemplateGreen);
     });
-    editor.work->signals->previewReady = false;
-    editor.work->signals->selectedStage = -1;
+    SignalPreview& signals = *editor.work->signals;
+    signals.previewReady = false;
+    signals.selectedStage = -1;
 }
 
 bool offerProgram(Editor& editor, uint32_t node) {
@@ -294,6 +294,7 @@ ImVec2 stageTableSize(const SignalProgram& program, const StageColumns& columns)
 
 void stageTable(Programming& edit) {
     ui::separatorText("Stages");
+    const SignalPreview& signals = *edit.editor.work->signals;
     std::vector<SignalStage>& stages = edit.program.stages;
     const StageColumns columns(edit.program);
     const ImGuiTableFlags flags = ImGuiTableFlags_RowBg | ImGuiTableFlags_BordersInnerV | ImGuiTableFlags_SizingFixedFit |
@@ -305,7 +306,7 @@ void stageTable(Programming& edit) {
             stages[i].states.resize(edit.program.groups.size(), SignalState::Red);
             ImGui::PushID(i);
             ImGui::TableNextRow();
-            if (edit.editor.work->signals->previewReady && edit.editor.work->signals->preview.stage == i)
+            if (signals.previewReady && signals.preview.stage == i)
                 ImGui::TableSetBgColor(ImGuiTableBgTarget_RowBg0, ui::packed(ui::kWarn, 0.25f));
             stageRow(edit, i, columns, asked);
             ImGui::PopID();

@@ -31,14 +31,13 @@ Range rangeOf(const ScenarioParam& param) {
     return range;
 }
 
-void forgetResults(Editor& editor) {
-    CriticalCase& criticalCase = *editor.work->criticalCase;
-    criticalCase.boundaryValid = false;
-    criticalCase.boundaryParam = 0;
-    criticalCase.boundaryLo = 0;
-    criticalCase.boundaryHi = 1;
-    criticalCase.boundaryResult = {};
-    criticalCase.outcomeMap = {};
+void forgetResults(CriticalCase& critical) {
+    critical.boundaryValid = false;
+    critical.boundaryParam = 0;
+    critical.boundaryLo = 0;
+    critical.boundaryHi = 1;
+    critical.boundaryResult = {};
+    critical.outcomeMap = {};
 }
 
 void paramList(ScenarioRows& rows, const char* id, int& param) {
@@ -51,7 +50,7 @@ void paramList(ScenarioRows& rows, const char* id, int& param) {
     });
     if (!picked) return;
     param = *picked;
-    forgetResults(rows.editor);
+    forgetResults(*rows.editor.work->criticalCase);
 }
 
 // Parameters take a value that is worth a look, and the preview starts over with it.
@@ -69,20 +68,20 @@ void preview(ScenarioRows& rows, const Set& set) {
 void search(Editor& editor, const Scenario& scenario, const Range& range) {
     constexpr int kSteps = 200, kRuns = 30;
     updateSightBlockers(editor);
-    CriticalCase& criticalCase = *editor.work->criticalCase;
-    criticalCase.boundaryResult =
-        findBoundary(editor.network, editor.geoCache, scenario, criticalCase.param, range.lo, range.hi,
-                     (range.hi - range.lo) / kSteps, kRuns, editor.work->scenarioPreview->sightBlockers);
-    criticalCase.boundaryParam = criticalCase.param;
-    criticalCase.boundaryLo = range.lo;
-    criticalCase.boundaryHi = range.hi;
-    criticalCase.boundaryValid = true;
+    CriticalCase& critical = *editor.work->criticalCase;
+    critical.boundaryResult = findBoundary(editor.network, editor.geoCache, scenario, critical.param, range.lo, range.hi,
+                                           (range.hi - range.lo) / kSteps, kRuns, editor.work->scenarioPreview->sightBlockers);
+    critical.boundaryParam = critical.param;
+    critical.boundaryLo = range.lo;
+    critical.boundaryHi = range.hi;
+    critical.boundaryValid = true;
 }
 
 void searchControls(ScenarioRows& rows) {
     Editor& editor = rows.editor;
-    paramList(rows, "##critical", editor.work->criticalCase->param);
-    const ScenarioParam& param = rows.scenario.params[editor.work->criticalCase->param];
+    int& chosen = editor.work->criticalCase->param;
+    paramList(rows, "##critical", chosen);
+    const ScenarioParam& param = rows.scenario.params[chosen];
     const Range range = rangeOf(param);
     if (ImGui::Button("Find where it flips")) search(editor, rows.scenario, range);
     ui::tip("Bisection on this parameter (the others as they are) to the value where the outcome turns: the critical case.");
@@ -96,14 +95,12 @@ void drawCross(ImDrawList* list, const ImVec2& centre, float half, ImU32 colour,
 }
 
 // Every value that the search tried, on a line from the lowest to the highest.
-void sampleStrip(const Editor& editor) {
-    const CriticalCase& criticalCase = *editor.work->criticalCase;
-    const BoundaryResult& result = criticalCase.boundaryResult;
+void sampleStrip(const CriticalCase& critical) {
+    const BoundaryResult& result = critical.boundaryResult;
     const float s = ui::dpi(), width = ImGui::GetContentRegionAvail().x - 16 * s;
     const ImVec2 corner = ImGui::GetCursorScreenPos(), from(corner.x + 8 * s, corner.y + 14 * s);
     const auto place = [&](float value) {
-        return ImVec2(from.x + (value - criticalCase.boundaryLo) / (criticalCase.boundaryHi - criticalCase.boundaryLo) * width,
-                      from.y);
+        return ImVec2(from.x + (value - critical.boundaryLo) / (critical.boundaryHi - critical.boundaryLo) * width, from.y);
     };
     ImDrawList* list = ImGui::GetWindowDrawList();
     list->AddLine(from, ImVec2(from.x + width, from.y), ui::packed(ui::kTextFaint), 1.5f * s);
@@ -121,9 +118,10 @@ void sampleStrip(const Editor& editor) {
 }
 
 void searchResult(ScenarioRows& rows) {
-    const BoundaryResult& result = rows.editor.work->criticalCase->boundaryResult;
-    ScenarioParam& param = rows.scenario.params[rows.editor.work->criticalCase->boundaryParam];
-    sampleStrip(rows.editor);
+    const CriticalCase& critical = *rows.editor.work->criticalCase;
+    const BoundaryResult& result = critical.boundaryResult;
+    ScenarioParam& param = rows.scenario.params[critical.boundaryParam];
+    sampleStrip(critical);
     if (!result.found)
         return ImGui::TextWrapped("It %s for every value tried (%d runs): no critical case in this range.",
                                   result.lowPass ? "passes" : "fails", result.runs);
@@ -148,12 +146,12 @@ void searchResult(ScenarioRows& rows) {
 // --- Over two parameters ----------------------------------------------------------------------------------------------------
 
 void startMap(Editor& editor, const Scenario& scenario) {
-    CriticalCase& criticalCase = *editor.work->criticalCase;
-    const Range a = rangeOf(scenario.params[criticalCase.mapParamA]), b = rangeOf(scenario.params[criticalCase.mapParamB]);
+    CriticalCase& critical = *editor.work->criticalCase;
+    const Range a = rangeOf(scenario.params[critical.mapParamA]), b = rangeOf(scenario.params[critical.mapParamB]);
     OutcomeMap map;
-    map.paramA = criticalCase.mapParamA;
-    map.paramB = criticalCase.mapParamB;
-    map.size = criticalCase.mapSize;
+    map.paramA = critical.mapParamA;
+    map.paramB = critical.mapParamB;
+    map.size = critical.mapSize;
     map.revision = editor.revision;
     map.loA = a.lo;
     map.hiA = a.hi;
@@ -161,7 +159,7 @@ void startMap(Editor& editor, const Scenario& scenario) {
     map.hiB = b.hi;
     map.cells.resize(size_t(map.size) * map.size);
     map.scenario = scenario;
-    criticalCase.outcomeMap = std::move(map);
+    critical.outcomeMap = std::move(map);
 }
 
 void mapControls(ScenarioRows& rows) {
@@ -175,16 +173,16 @@ void mapControls(ScenarioRows& rows) {
         ImGui::SameLine(fields);
         paramList(rows, id, param);
     };
-    CriticalCase& criticalCase = *editor.work->criticalCase;
-    axis("Map over", "##across", criticalCase.mapParamA);
-    if (criticalCase.mapParamB == criticalCase.mapParamA) criticalCase.mapParamB = (criticalCase.mapParamB + 1) % count;
-    axis("and", "##up", criticalCase.mapParamB);
+    CriticalCase& critical = *editor.work->criticalCase;
+    axis("Map over", "##across", critical.mapParamA);
+    if (critical.mapParamB == critical.mapParamA) critical.mapParamB = (critical.mapParamB + 1) % count;
+    axis("and", "##up", critical.mapParamB);
 
-    const std::string sides = "%d x " + std::to_string(criticalCase.mapSize);
+    const std::string sides = "%d x " + std::to_string(critical.mapSize);
     ImGui::SetNextItemWidth(110 * ui::dpi());
-    ImGui::SliderInt("##size", &criticalCase.mapSize, 4, 24, sides.c_str(), ImGuiSliderFlags_AlwaysClamp);
+    ImGui::SliderInt("##size", &critical.mapSize, 4, 24, sides.c_str(), ImGuiSliderFlags_AlwaysClamp);
     ImGui::SameLine();
-    OutcomeMap& map = criticalCase.outcomeMap;
+    OutcomeMap& map = critical.outcomeMap;
     const bool running = map.next < int(map.cells.size());
     if (!ImGui::Button(running ? "Stop###map" : "Make the map###map")) return;
     if (running)
@@ -296,19 +294,20 @@ void mapProgress(const OutcomeMap& map) {
 }  // namespace
 
 void uiCriticalCase(Editor& editor, Scenario& scenario, bool& changed) {
-    CriticalCase& criticalCase = *editor.work->criticalCase;
-    if (criticalCase.scenario != editor.work->scenario->selected) forgetResults(editor);
-    criticalCase.scenario = editor.work->scenario->selected;
+    const int selected = editor.work->scenario->selected;
+    CriticalCase& critical = *editor.work->criticalCase;
+    if (critical.scenario != selected) forgetResults(critical);
+    critical.scenario = selected;
     ScenarioRows rows{editor, scenario, changed};
     ui::separatorText("The critical case");
     note(scenario.criteria.empty() ? "Outcome: the ego touches nobody (add criteria for a stricter one)."
                                    : "Outcome: every criterion passes.");
     searchControls(rows);
-    if (criticalCase.boundaryValid && criticalCase.boundaryParam < int(scenario.params.size())) searchResult(rows);
+    if (critical.boundaryValid && critical.boundaryParam < int(scenario.params.size())) searchResult(rows);
     if (scenario.params.size() < 2) return note("With two parameters: a map of the outcome over both.");
     mapControls(rows);
-    if (criticalCase.outcomeMap.cells.empty()) return;
+    if (critical.outcomeMap.cells.empty()) return;
     computeCells(editor);
     drawMap(rows);
-    mapProgress(criticalCase.outcomeMap);
+    mapProgress(critical.outcomeMap);
 }

@@ -126,13 +126,13 @@ void scenarioEvents(Editor& editor, Scenario& scenario, bool& changed) {
     if (!ImGui::CollapsingHeader("What happens", ImGuiTreeNodeFlags_DefaultOpen)) return;
     const ScenarioRun* run = scenarioRun(editor);
     int removed = -1;
-    ScenarioWork& scenarioWork = *editor.work->scenario;
+    ScenarioWork& work = *editor.work->scenario;
     for (int i = 0; i < int(scenario.events.size()); ++i) {
         ImGui::PushID(1000 + i);
         const float start = run && i < int(run->fired.size()) ? run->fired[i] : -1;
-        const bool open = scenarioWork.selectedEvent == i;
+        const bool open = work.selectedEvent == i;
         if (wrappedRow(eventSummary(scenario, i), open, start >= 0 ? ui::kText : ui::kTextDim))
-            scenarioWork.selectedEvent = open ? -1 : i;
+            work.selectedEvent = open ? -1 : i;
         if (ImGui::IsItemHovered()) {
             if (start >= 0)
                 ImGui::SetTooltip("Starts at %.1f s in the preview", start);
@@ -150,7 +150,7 @@ void scenarioEvents(Editor& editor, Scenario& scenario, bool& changed) {
     }
     if (removed >= 0) {
         changed |= edit(editor, [&](Network&) { eraseScenarioEvent(scenario, removed); });
-        scenarioWork.selectedEvent = -1;
+        work.selectedEvent = -1;
     }
     if (!ImGui::Button("Add an event")) return;
     addEvent(editor, scenario);

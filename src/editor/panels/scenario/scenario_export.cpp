@@ -178,10 +178,10 @@ void scenarioExport(Editor& editor, Scenario& scenario) {
     if (!ImGui::CollapsingHeader("Export and run", ImGuiTreeNodeFlags_DefaultOpen)) return;
 
     proposePath(editor, scenario);
-    ScenarioFiles& scenarioFiles = *editor.work->scenarioFiles;
-    needGlyphs(scenarioFiles.exportPath);
+    ScenarioFiles& files = *editor.work->scenarioFiles;
+    needGlyphs(files.exportPath);
     ImGui::SetNextItemWidth(-FLT_MIN);
-    ImGui::InputText("##scpath", scenarioFiles.exportPath, sizeof scenarioFiles.exportPath);
+    ImGui::InputText("##scpath", files.exportPath, sizeof files.exportPath);
 
     const bool busy = editor.exportDialog->job != nullptr;
     ImGui::BeginDisabled(!problems.empty() || busy);
@@ -197,5 +197,5 @@ void scenarioExport(Editor& editor, Scenario& scenario) {
     ImGui::EndDisabled();
     if (busy) note("Exporting...");  // below the buttons, which stay under the pointer
     if (player.empty()) note("esmini not found: set its folder (from esmini's releases on GitHub).");
-    playerReport(scenarioFiles.check);
+    playerReport(files.check);
 }

@@ -37,13 +37,12 @@ void scenarioList(Editor& editor) {
     }
 }
 
-void templateRows(Editor& editor, bool protocols) {
+void templateRows(ScenarioTool& tool, bool protocols) {
     for (int i = 0; i < kScenarioKindCount; ++i) {
         const ScenarioKindInfo& info = scenarioKindInfo(ScenarioKind(i));
         if (info.ncap != protocols) continue;
         ImGui::PushID(i);
-        if (ImGui::Selectable(info.name, editor.scenarioTool->templateKind == ScenarioKind(i)))
-            editor.scenarioTool->templateKind = ScenarioKind(i);
+        if (ImGui::Selectable(info.name, tool.templateKind == ScenarioKind(i))) tool.templateKind = ScenarioKind(i);
         if (ImGui::IsItemHovered()) ImGui::SetTooltip("%s\nNeeds: %s", info.description, info.requirement);
         ImGui::PopID();
     }
@@ -63,23 +62,22 @@ void findPlace(Editor& editor) {
 
 void templates(Editor& editor) {
     constexpr float kListHeight = 260;  // px
-    ScenarioWork& scenario = *editor.work->scenario;
-    if (!ImGui::CollapsingHeader("New from a template", scenario.selected < 0 ? ImGuiTreeNodeFlags_DefaultOpen : 0)) return;
+    ScenarioWork& work = *editor.work->scenario;
+    if (!ImGui::CollapsingHeader("New from a template", work.selected < 0 ? ImGuiTreeNodeFlags_DefaultOpen : 0)) return;
     if (ImGui::BeginChild("##tpl", ImVec2(0, kListHeight * ui::dpi()), true)) {
         ImGui::TextDisabled("Situations");
-        templateRows(editor, false);
+        templateRows(*editor.scenarioTool, false);
         ImGui::Spacing();
         note("Test protocols (the ego is the system under test)");
-        templateRows(editor, true);
+        templateRows(*editor.scenarioTool, true);
     }
     ImGui::EndChild();
     const ScenarioKindInfo& info = scenarioKindInfo(editor.scenarioTool->templateKind);
     ImGui::TextWrapped("%s", info.description);
     note("Needs %s.", info.requirement);
-    if (ImGui::Button(
-            scenario.placingTemplate ? "Click the ego's lane on the map...###place" : "Place: click the ego's lane###place",
-            ImVec2(-FLT_MIN, 0)))
-        scenario.placingTemplate = !scenario.placingTemplate;
+    if (ImGui::Button(work.placingTemplate ? "Click the ego's lane on the map...###place" : "Place: click the ego's lane###place",
+                      ImVec2(-FLT_MIN, 0)))
+        work.placingTemplate = !work.placingTemplate;
     if (ImGui::Button("Find a place on the map", ImVec2(-FLT_MIN, 0))) findPlace(editor);
 }
 
@@ -98,10 +96,10 @@ void uiScenarioPanel(Editor& editor) {
     scenarioList(editor);
     scenarioImport(editor);
     templates(editor);
-    const ScenarioWork& scenarioWork = *editor.work->scenario;
-    if (scenarioWork.selected < 0 || scenarioWork.selected >= int(editor.network.scenarios.size())) return;
+    const ScenarioWork& work = *editor.work->scenario;
+    if (work.selected < 0 || work.selected >= int(editor.network.scenarios.size())) return;
 
-    Scenario& scenario = editor.network.scenarios[scenarioWork.selected];
+    Scenario& scenario = editor.network.scenarios[work.selected];
     bool changed = false;
     scenarioSettings(editor, scenario, changed);
     scenarioActors(editor, scenario, changed);

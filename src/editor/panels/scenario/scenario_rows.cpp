@@ -164,13 +164,13 @@ bool uiParamField(Editor& editor, Scenario& scenario, const std::string& field, 
 }
 
 bool scenarioPointPicker(Editor& editor, const char* label, const ScHandle& handle, const ScenarioPoint& point) {
-    ScenarioWork& scenario = *editor.work->scenario;
-    const bool waiting = scenario.pickingPoint && scenario.pickTarget.names(handle);
+    ScenarioWork& work = *editor.work->scenario;
+    const bool waiting = work.pickingPoint && work.pickTarget.names(handle);
     ImGui::PushID(label);
     const bool clicked = ImGui::Button(waiting ? "click a lane...###pick" : "pick on the map###pick");
     if (clicked) {
-        scenario.pickingPoint = !waiting;
-        scenario.pickTarget = handle;
+        work.pickingPoint = !waiting;
+        work.pickTarget = handle;
     }
     ImGui::SameLine();
     ImGui::AlignTextToFramePadding();

@@ -36,38 +36,37 @@ void goToTime(Editor& editor, float time) {
     editor.work->scenarioPreview->playing = false;
 }
 
-void speedChoice(Editor& editor) {
+void speedChoice(TimelineSettings& settings) {
     constexpr struct {
         const char* label;
         float speed;
     } kSpeeds[] = {{"0.25x", 0.25f}, {"0.5x", 0.5f}, {"1x", 1}, {"2x", 2}, {"4x", 4}};
     const char* present = "1x";
     for (const auto& [label, speed] : kSpeeds)
-        if (std::abs(speed - editor.timeline->speed) < 0.001f) present = label;
+        if (std::abs(speed - settings.speed) < 0.001f) present = label;
     ImGui::SetNextItemWidth(80 * ui::dpi());
     if (!ImGui::BeginCombo("##speed", present)) return;
     for (const auto& [label, speed] : kSpeeds)
-        if (ImGui::Selectable(label, label == present)) editor.timeline->speed = speed;
+        if (ImGui::Selectable(label, label == present)) settings.speed = speed;
     ImGui::EndCombo();
 }
 
 void playButtons(Editor& editor, const Scenario& scenario, const ScenarioRun& run) {
     constexpr float kStep = 0.1f;                                                                 // s
     const ImVec2 play(ImGui::CalcTextSize("Pause").x + 2 * ImGui::GetStyle().FramePadding.x, 0);  // the others stay in place
-    ScenarioPreview& scenarioPreview = *editor.work->scenarioPreview;
-    if (ImGui::Button(scenarioPreview.playing ? "Pause###play" : "Play###play", play))
-        scenarioPreview.playing = !scenarioPreview.playing;
+    ScenarioPreview& preview = *editor.work->scenarioPreview;
+    if (ImGui::Button(preview.playing ? "Pause###play" : "Play###play", play)) preview.playing = !preview.playing;
     ImGui::SameLine();
     if (ImGui::Button("|<")) goToTime(editor, 0);
     ui::tip("Back to the start");
     ImGui::SameLine();
-    if (ImGui::Button("-0.1")) goToTime(editor, std::max(scenarioPreview.time - kStep, 0.f));
+    if (ImGui::Button("-0.1")) goToTime(editor, std::max(preview.time - kStep, 0.f));
     ImGui::SameLine();
-    if (ImGui::Button("+0.1")) goToTime(editor, std::min(scenarioPreview.time + kStep, scenario.duration));
+    if (ImGui::Button("+0.1")) goToTime(editor, std::min(preview.time + kStep, scenario.duration));
     ImGui::SameLine();
-    speedChoice(editor);
+    speedChoice(*editor.timeline);
     ImGui::SameLine();
-    ImGui::Text("%.2f / %.0f s", scenarioPreview.time, scenario.duration);
+    ImGui::Text("%.2f / %.0f s", preview.time, scenario.duration);
     if (run.results.empty()) return;
     ImGui::SameLine();
     ImGui::TextColored(passColour(run.passed()), run.passed() ? "  passes" : "  fails");

@@ -171,30 +171,32 @@ std::vector<std::string> paramNames(const Scenario& scenario) {
 // --- Variants ---------------------------------------------------------------------------------------------------------------
 
 void runAll(Editor& editor, const Scenario& scenario) {
+    const VariantSettings& settings = *editor.variantSettings;
+    Variants& variants = *editor.work->variants;
     updateSightBlockers(editor);
-    editor.work->variants->results =
-        runVariants(editor.network, editor.geoCache, scenario, editor.variantSettings->samples,
-                    uint32_t(editor.variantSettings->seed), kMostVariants, editor.work->scenarioPreview->sightBlockers);
-    editor.work->variants->selected = -1;
+    variants.results = runVariants(editor.network, editor.geoCache, scenario, settings.samples, uint32_t(settings.seed),
+                                   kMostVariants, editor.work->scenarioPreview->sightBlockers);
+    variants.selected = -1;
 }
 
 void runControls(Editor& editor, const Scenario& scenario) {
     ImGui::SetNextItemWidth(150 * ui::dpi());
-    VariantSettings& variantSettings = *editor.variantSettings;
-    ImGui::SliderInt("##samples", &variantSettings.samples, 1, 200, "%d random draws", ImGuiSliderFlags_AlwaysClamp);
+    VariantSettings& settings = *editor.variantSettings;
+    ImGui::SliderInt("##samples", &settings.samples, 1, 200, "%d random draws", ImGuiSliderFlags_AlwaysClamp);
     ImGui::SameLine();
     ImGui::SetNextItemWidth(110 * ui::dpi());
-    if (ImGui::InputInt("##variantseed", &variantSettings.seed)) variantSettings.seed = std::max(variantSettings.seed, 0);
+    if (ImGui::InputInt("##variantseed", &settings.seed)) settings.seed = std::max(settings.seed, 0);
     ui::tip("The seed of the random draws");
-    const uint64_t all = variantCount(scenario, variantSettings.samples);
+    const uint64_t all = variantCount(scenario, settings.samples);
     const std::string caption =
         (all > kMostVariants ? "Run " : "Run all ") + triedOf(std::min<uint64_t>(all, kMostVariants), all) + " variants###run";
     if (ImGui::Button(caption.c_str(), ImVec2(-FLT_MIN, 0))) runAll(editor, scenario);
 }
 
 void takeVariant(ScenarioRows& rows, int variant) {
-    rows.editor.work->variants->selected = variant;
-    const std::vector<float>& values = rows.editor.work->variants->results[variant].values;
+    Variants& variants = *rows.editor.work->variants;
+    variants.selected = variant;
+    const std::vector<float>& values = variants.results[variant].values;
     rows.edit([&] {
         for (size_t k = 0; k < std::min(values.size(), rows.scenario.params.size()); ++k)
             rows.scenario.params[k].value = values[k];
@@ -213,12 +215,13 @@ void measure(const char* format, float value) {
 }
 
 void variantRow(ScenarioRows& rows, int index, int columns) {
-    const VariantResult& result = rows.editor.work->variants->results[index];
+    const Variants& variants = *rows.editor.work->variants;
+    const VariantResult& result = variants.results[index];
     const std::vector<ScenarioParam>& params = rows.scenario.params;
     ImGui::TableNextRow();
     ImGui::TableNextColumn();
-    const bool clicked = ImGui::Selectable(std::to_string(index).c_str(), index == rows.editor.work->variants->selected,
-                                           ImGuiSelectableFlags_SpanAllColumns);
+    const bool clicked =
+        ImGui::Selectable(std::to_string(index).c_str(), index == variants.selected, ImGuiSelectableFlags_SpanAllColumns);
     for (int k = 0; k < columns; ++k) {
         ImGui::TableNextColumn();
         const bool known = k < int(result.values.size()) && k < int(params.size());
@@ -234,20 +237,20 @@ void variantRow(ScenarioRows& rows, int index, int columns) {
 void resultTable(ScenarioRows& rows) {
     constexpr int kMostColumns = 60;   // a table holds 64
     constexpr float kValueWidth = 72;  // px; a longer name would push the outcome out of sight
-    const std::vector<VariantResult>& results = rows.editor.work->variants->results;
+    const Variants& variants = *rows.editor.work->variants;
+    const std::vector<VariantResult>& results = variants.results;
     const auto passed = std::count_if(results.begin(), results.end(), [](const VariantResult& r) { return r.passed; });
     const auto crashed = std::count_if(results.begin(), results.end(), [](const VariantResult& r) { return r.collision; });
     ImGui::Text("%d of %d pass, %d with a collision", int(passed), int(results.size()), int(crashed));
 
-    const int columns = std::min(int(rows.editor.work->variants->columns.size()), kMostColumns);
+    const int columns = std::min(int(variants.columns.size()), kMostColumns);
     constexpr ImGuiTableFlags kFlags = ImGuiTableFlags_ScrollX | ImGuiTableFlags_ScrollY | ImGuiTableFlags_SizingFixedFit |
                                        ImGuiTableFlags_BordersInnerV | ImGuiTableFlags_RowBg;
     if (ImGui::BeginTable("variants", 4 + columns, kFlags, ImVec2(0, 180 * ui::dpi()))) {
         ImGui::TableSetupScrollFreeze(0, 1);
         ImGui::TableSetupColumn("#");
         for (int k = 0; k < columns; ++k)
-            ImGui::TableSetupColumn(rows.editor.work->variants->columns[k].c_str(), ImGuiTableColumnFlags_WidthFixed,
-                                    kValueWidth * ui::dpi());
+            ImGui::TableSetupColumn(variants.columns[k].c_str(), ImGuiTableColumnFlags_WidthFixed, kValueWidth * ui::dpi());
         for (const char* name : {"outcome", "min TTC", "min gap"}) ImGui::TableSetupColumn(name);
         ImGui::TableHeadersRow();
         for (int i = 0; i < int(results.size()); ++i) variantRow(rows, i, columns);

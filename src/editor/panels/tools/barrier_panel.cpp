@@ -20,21 +20,21 @@ void barrierPlace(Editor& editor) {
         "Nearest edge to the click", "Both edges", "Left edge", "Right edge", "Median", "Nearest curb"};
     ui::separatorText("Where");
     ImGui::SetNextItemWidth(-FLT_MIN);
-    StructureTools& structureTools = *editor.structureTools;
-    ImGui::Combo("##where", &structureTools.barrierWhere, kPlaces, IM_ARRAYSIZE(kPlaces));
+    StructureTools& tools = *editor.structureTools;
+    ImGui::Combo("##where", &tools.barrierWhere, kPlaces, IM_ARRAYSIZE(kPlaces));
     ui::tip(
         "Edges: the outside of the whole cross-section. Curb: where the carriageway meets raised lanes (sidewalks).\n"
         "Median: the middle strip, or the line between the two directions.");
     ImGui::SetNextItemWidth(-FLT_MIN);
-    ImGui::SliderFloat("##inset", &structureTools.barrierInset, -2, 3, "inset %.2f m", ImGuiSliderFlags_AlwaysClamp);
+    ImGui::SliderFloat("##inset", &tools.barrierInset, -2, 3, "inset %.2f m", ImGuiSliderFlags_AlwaysClamp);
     ui::tip("Moves it towards the road's middle (negative: outwards).");
 
     ui::separatorText("Length");
-    if (switchButtons("Whole road", "Between two clicks", structureTools.barrierWholeRoad)) {
+    if (switchButtons("Whole road", "Between two clicks", tools.barrierWholeRoad)) {
         cancelSpan(editor);
     }
     ImGui::TextWrapped("%s",
-                       structureTools.barrierWholeRoad
+                       tools.barrierWholeRoad
                            ? "Hover a road to preview the barrier, click to place it. Click a barrier to select it; drag its "
                              "end handles along the road."
                        : editor.work->structure->pending ? "Now click where it ends (Esc cancels)."
@@ -45,18 +45,18 @@ void barrierPlace(Editor& editor) {
 
 void uiBarrierPanel(Editor& editor) {
     ui::separatorText("Type");
-    StructureTools& structureTools = *editor.structureTools;
+    StructureTools& tools = *editor.structureTools;
     for (int i = 0; i < kBarrierKindCount; ++i) {
         const BarrierInfo& info = barrierInfo(BarrierKind(i));
-        if (ui::optionRow(info.name, info.name, info.description, int(structureTools.barrierKind) == i))
-            structureTools.barrierKind = BarrierKind(i);
+        if (ui::optionRow(info.name, info.name, info.description, int(tools.barrierKind) == i))
+            tools.barrierKind = BarrierKind(i);
     }
     barrierPlace(editor);
     ui::separatorText("Bridges");
     if (wideButton("Along both edges of every elevated road")) {
         const int made =
-            fillEveryRoad(editor, [&](uint32_t road) { return editor.network.fillBarriers(road, structureTools.barrierKind); });
-        editor.toast(std::to_string(made) + " " + barrierInfo(structureTools.barrierKind).name + " runs placed", 3);
+            fillEveryRoad(editor, [&](uint32_t road) { return editor.network.fillBarriers(road, tools.barrierKind); });
+        editor.toast(std::to_string(made) + " " + barrierInfo(tools.barrierKind).name + " runs placed", 3);
     }
     ui::tip("Wherever a road stands at least 1 m above the ground (replaces that type's barriers there).");
     removeFromRoad(editor, "Remove the selected road's barriers", &Network::barriers);

@@ -61,17 +61,17 @@ void scatterSet(Editor& editor) {
 
 void brush(Editor& editor) {
     ui::separatorText("Brush");
-    FoliageTool& foliageTool = *editor.foliageTool;
-    sliderRow(nullptr, "Radius", foliageTool.radius, 1, 150, "%.0f m", true);
-    sliderRow(nullptr, "Density", foliageTool.density, 0.05f, 60, "%.1f per 100 m2", true);
-    sliderRow(nullptr, "Min spacing", foliageTool.spacing, 0.2f, 30, "%.1f m", true);
+    FoliageTool& tool = *editor.foliageTool;
+    sliderRow(nullptr, "Radius", tool.radius, 1, 150, "%.0f m", true);
+    sliderRow(nullptr, "Density", tool.density, 0.05f, 60, "%.1f per 100 m2", true);
+    sliderRow(nullptr, "Min spacing", tool.spacing, 0.2f, 30, "%.1f m", true);
     rowCaption("Scale");
-    ImGui::DragFloatRange2("##scale", &foliageTool.scaleMin, &foliageTool.scaleMax, 0.01f, 0.05f, 10, "%.2f", nullptr,
+    ImGui::DragFloatRange2("##scale", &tool.scaleMin, &tool.scaleMax, 0.01f, 0.05f, 10, "%.2f", nullptr,
                            ImGuiSliderFlags_AlwaysClamp);
-    ImGui::Checkbox("Avoid roads", &foliageTool.avoidRoads);
+    ImGui::Checkbox("Avoid roads", &tool.avoidRoads);
     ui::sameLineIfFits("Avoid water", true);
-    ImGui::Checkbox("Avoid water", &foliageTool.avoidWater);
-    ImGui::Checkbox("Shift-erase any prop (not only the set)", &foliageTool.eraseAllProps);
+    ImGui::Checkbox("Avoid water", &tool.avoidWater);
+    ImGui::Checkbox("Shift-erase any prop (not only the set)", &tool.eraseAllProps);
     note("%zu props on the map (rendered instanced).", editor.network.props.size());
 }
 

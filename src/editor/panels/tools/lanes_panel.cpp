@@ -45,8 +45,8 @@ bool slider(const char* id, float& value, float min, float max, const char* form
     return ImGui::SliderFloat(id, &value, min, max, format, ImGuiSliderFlags_AlwaysClamp);
 }
 
-void snapSlider(Editor& editor, const char* id, const char* format) {
-    slider(id, editor.lanesTool->snapStep, 0, 25, editor.lanesTool->snapStep <= 0 ? "no snapping along the road" : format);
+void snapSlider(LanesTool& tool, const char* id, const char* format) {
+    slider(id, tool.snapStep, 0, 25, tool.snapStep <= 0 ? "no snapping along the road" : format);
 }
 
 const char* const kShapeHelp[] = {
@@ -67,17 +67,17 @@ void drawTaper(TaperShape shape, ImVec2 tile, float width, ImU32 colour) {
     ImGui::GetWindowDrawList()->AddPolyline(points, kSteps + 1, colour, 0, 1.6f * px);
 }
 
-void taperShapeChooser(Editor& editor) {
+void taperShapeChooser(LanesTool& tool) {
     constexpr int kShapes = IM_ARRAYSIZE(kShapeHelp);
     note("Taper shape");
     const float spacing = ImGui::GetStyle().ItemSpacing.x;
     const float width = (ImGui::GetContentRegionAvail().x - (kShapes - 1) * spacing) / kShapes;
     for (int i = 0; i < kShapes; ++i) {
         const auto shape = TaperShape(i);
-        const bool chosen = shape == editor.lanesTool->taperShape;
+        const bool chosen = shape == tool.taperShape;
         if (i) ImGui::SameLine();
         ImGui::PushID(i);
-        if (ImGui::Selectable("##shape", chosen, 0, ImVec2(width, 30 * ui::dpi()))) editor.lanesTool->taperShape = shape;
+        if (ImGui::Selectable("##shape", chosen, 0, ImVec2(width, 30 * ui::dpi()))) tool.taperShape = shape;
         drawTaper(shape, ImGui::GetItemRectMin(), ImGui::GetItemRectSize().x,
                   ImGui::GetColorU32(chosen ? ImGuiCol_Text : ImGuiCol_TextDisabled));
         ui::tip((std::string(taperShapeName(shape)) + ": " + kShapeHelp[i]).c_str());
@@ -93,13 +93,13 @@ void pickSettings(Editor&) {
 
 void laneChangeSettings(Editor& editor) {
     constexpr float kOwnTaper = 30;  // m
-    LanesTool& lanesTool = *editor.lanesTool;
-    bool standard = lanesTool.taperLength <= 0;
-    if (ImGui::Checkbox("Standard taper (8 x the lane width)", &standard)) lanesTool.taperLength = standard ? 0 : kOwnTaper;
-    if (!standard) slider("##taper", lanesTool.taperLength, 8, 150, "%.0f m taper");
-    taperShapeChooser(editor);
-    snapSlider(editor, "##snap", "snap every %.0f m");
-    ImGui::Checkbox("New lanes take their room from the edge", &lanesTool.takeRoomFromEdge);
+    LanesTool& tool = *editor.lanesTool;
+    bool standard = tool.taperLength <= 0;
+    if (ImGui::Checkbox("Standard taper (8 x the lane width)", &standard)) tool.taperLength = standard ? 0 : kOwnTaper;
+    if (!standard) slider("##taper", tool.taperLength, 8, 150, "%.0f m taper");
+    taperShapeChooser(tool);
+    snapSlider(tool, "##snap", "snap every %.0f m");
+    ImGui::Checkbox("New lanes take their room from the edge", &tool.takeRoomFromEdge);
     ui::tip(
         "A lane added on the outside narrows the shoulder, verge or sidewalk beside it (a sidewalk to 1.5 m) instead of\n"
         "widening the road; whatever they cannot give, the road widens by.");
@@ -116,14 +116,14 @@ void widthSettings(Editor& editor) {
         "or drag the edge between points to add one.");
     ui::bullet("Between two points the width changes with the taper shape; beyond the last it holds.");
     ui::bullet("%s", ui::sc("Right-click (or Alt+click) a point to remove it."));
-    taperShapeChooser(editor);
+    taperShapeChooser(*editor.lanesTool);
     note("(for points you add)");
-    snapSlider(editor, "##wsnap", "new points snap every %.0f m");
+    snapSlider(*editor.lanesTool, "##wsnap", "new points snap every %.0f m");
 }
 
 void rampSettings(Editor& editor) {
-    LanesTool& lanesTool = *editor.lanesTool;
-    RampSpec& spec = lanesTool.rampSpec;
+    LanesTool& tool = *editor.lanesTool;
+    RampSpec& spec = tool.rampSpec;
     const bool exit = spec.kind == RampSpec::Kind::Exit;
     bool changed = false;
     if (spec.kind != RampSpec::Kind::Split) {
@@ -137,7 +137,7 @@ void rampSettings(Editor& editor) {
     changed |= slider("##ang", spec.angle, 5, 90, "turns away by %.0f deg");
     const bool entrance = spec.kind == RampSpec::Kind::Entrance;
     changed |= slider("##rise", spec.rise, -30, 30, entrance ? "starts %+.1f m up" : "ends %+.1f m up");
-    changed |= ImGui::Checkbox("Its lane takes its room from the edge", &lanesTool.takeRoomFromEdge);
+    changed |= ImGui::Checkbox("Its lane takes its room from the edge", &tool.takeRoomFromEdge);
     ui::tip(
         "The deceleration / acceleration lane narrows the shoulder, verge or sidewalk beside it (a sidewalk to 1.5 m)\n"
         "instead of widening the road.");
@@ -145,7 +145,7 @@ void rampSettings(Editor& editor) {
     ui::tip(
         "The ramp gets a copy of the road's edge (sidewalk, shoulder, verge) on the side facing the road.\n"
         "Either way the edges facing each other fill the gore between them, meeting halfway, until they part.");
-    lanesTool.rampSpecChanged |= changed;
+    tool.rampSpecChanged |= changed;
     ImGui::Spacing();
     ImGui::TextWrapped(
         "Hover a driving lane at the gore: the preview shows the ramp (red: why it cannot go there). Click to build it; where "
@@ -166,18 +166,19 @@ void joinSettings(Editor& editor) {
 
 void paintSettings(Editor& editor) {
     ImGui::TextWrapped("Drag along a lane line to paint that stretch; click a line to restyle it the whole way along the road.");
-    LanesTool& lanesTool = *editor.lanesTool;
-    ImGui::Checkbox("Paint the road's own line back", &lanesTool.paintRoadOwn);
+    LanesTool& tool = *editor.lanesTool;
+    ImGui::Checkbox("Paint the road's own line back", &tool.paintRoadOwn);
     ui::tip("Removes what was painted over the stretch you drag: the line goes back to the one set for the whole road.");
-    ImGui::BeginDisabled(lanesTool.paintRoadOwn);
-    markingRow("Line", lanesTool.paintMarking);
+    ImGui::BeginDisabled(tool.paintRoadOwn);
+    markingRow("Line", tool.paintMarking);
     ImGui::EndDisabled();
-    snapSlider(editor, "##psnap", "ends snap every %.0f m");
+    snapSlider(tool, "##psnap", "ends snap every %.0f m");
     note("Each line's changes are listed in the lane's Inspector.");
 }
 
 void areaSettings(Editor& editor) {
-    const size_t points = editor.work->lanes->areaDraft.pts.size();
+    AreaDraft& draft = editor.work->lanes->areaDraft;
+    const size_t points = draft.pts.size();
     if (!points) {
         ImGui::TextWrapped("Click points on a road to outline the area, then click the first point (or press Enter) to finish.");
     } else {
@@ -188,21 +189,20 @@ void areaSettings(Editor& editor) {
         if (ImGui::Button("Finish")) finishArea(editor);
         ImGui::EndDisabled();
         ImGui::SameLine();
-        if (ImGui::Button("Cancel")) editor.work->lanes->areaDraft = {};
+        if (ImGui::Button("Cancel")) draft = {};
     }
     note("An area belongs to one road and follows it when the road is reshaped. Click an area to select it.");
 }
 
 // What the rows of one mode differ in: the lane change, the kind of ramp or the kind of area.
-int variantOf(const Editor& editor, LanesMode mode) {
-    const LanesTool& lanesTool = *editor.lanesTool;
+int variantOf(const LanesTool& tool, LanesMode mode) {
     switch (mode) {
         case LanesMode::Change:
-            return int(lanesTool.laneChangeKind);
+            return int(tool.laneChangeKind);
         case LanesMode::Ramps:
-            return int(lanesTool.rampSpec.kind);
+            return int(tool.rampSpec.kind);
         case LanesMode::Areas:
-            return int(lanesTool.areaKind);
+            return int(tool.areaKind);
         default:
             return 0;
     }
@@ -210,12 +210,12 @@ int variantOf(const Editor& editor, LanesMode mode) {
 
 void choose(Editor& editor, LanesMode mode, int variant) {
     setLanesMode(editor, mode);
-    LanesTool& lanesTool = *editor.lanesTool;
-    if (mode == LanesMode::Change) lanesTool.laneChangeKind = LaneChangeKind(variant);
-    if (mode == LanesMode::Areas) lanesTool.areaKind = Area::Kind(variant);
+    LanesTool& tool = *editor.lanesTool;
+    if (mode == LanesMode::Change) tool.laneChangeKind = LaneChangeKind(variant);
+    if (mode == LanesMode::Areas) tool.areaKind = Area::Kind(variant);
     if (mode != LanesMode::Ramps) return;
-    lanesTool.rampSpec.kind = RampSpec::Kind(variant);
-    lanesTool.rampSpecChanged = true;
+    tool.rampSpec.kind = RampSpec::Kind(variant);
+    tool.rampSpecChanged = true;
 }
 
 struct Row {
@@ -261,7 +261,7 @@ const Row kRows[] = {
 void uiLanesPanel(Editor& editor) {
     for (const Row& row : kRows) {
         if (row.section) ui::separatorText(row.section);
-        const bool selected = editor.lanesTool->mode == row.mode && variantOf(editor, row.mode) == row.variant;
+        const bool selected = editor.lanesTool->mode == row.mode && variantOf(*editor.lanesTool, row.mode) == row.variant;
         if (laneRow(row.title, row.art, row.title, row.subtitle, selected)) choose(editor, row.mode, row.variant);
         if (!selected) continue;
         const float indent = 10 * ui::dpi();

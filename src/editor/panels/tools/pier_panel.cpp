@@ -17,23 +17,22 @@
 
 void uiPierPanel(Editor& editor) {
     ui::separatorText("A click on a road");
-    StructureTools& structureTools = *editor.structureTools;
+    StructureTools& tools = *editor.structureTools;
     if (ui::optionRow("one", "Places a pier", "One pier under the road where you click. Click a pier to select it.",
-                      !structureTools.pierFill))
-        structureTools.pierFill = false;
+                      !tools.pierFill))
+        tools.pierFill = false;
     if (ui::optionRow("fill", "Fills the road", "Piers at even spacing wherever the road stands at least 1 m above the ground.",
-                      structureTools.pierFill))
-        structureTools.pierFill = true;
-    if (!structureTools.pierFill) {
-        ImGui::Checkbox("Where clicked across the road", &structureTools.pierAtClick);
+                      tools.pierFill))
+        tools.pierFill = true;
+    if (!tools.pierFill) {
+        ImGui::Checkbox("Where clicked across the road", &tools.pierAtClick);
         ui::tip("Else under its middle.");
     }
     ImGui::SetNextItemWidth(-FLT_MIN);
-    ImGui::SliderFloat("##spacing", &structureTools.pierSpacing, 6, 120, "fill every %.0f m", ImGuiSliderFlags_AlwaysClamp);
+    ImGui::SliderFloat("##spacing", &tools.pierSpacing, 6, 120, "fill every %.0f m", ImGuiSliderFlags_AlwaysClamp);
     ui::separatorText("Every road");
     if (wideButton("Fill every elevated road")) {
-        const int made =
-            fillEveryRoad(editor, [&](uint32_t road) { return editor.network.fillPiers(road, structureTools.pierSpacing); });
+        const int made = fillEveryRoad(editor, [&](uint32_t road) { return editor.network.fillPiers(road, tools.pierSpacing); });
         editor.toast(std::to_string(made) + " piers placed", 3);
     }
     removeFromRoad(editor, "Remove the selected road's piers", &Network::piers);

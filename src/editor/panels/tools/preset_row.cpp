@@ -53,11 +53,10 @@ bool presetRow(Editor& editor, const Profile& preset, int index, bool own) {
     needGlyphs(preset.name);
     const Profile drawn =
         own ? ownPreset(preset, editor.network.country) : adaptProfile(preset, countryProfile(editor.network.country));
-    RoadTool& roadTool = *editor.roadTool;
-    const bool chosen = roadTool.drawProfile.name == preset.name && roadTool.drawProfile == drawn;
+    RoadTool& tool = *editor.roadTool;
+    const bool chosen = tool.drawProfile.name == preset.name && tool.drawProfile == drawn;
     const float left = ImGui::GetCursorPosX(), scale = ui::dpi();
-    if (ImGui::Selectable((preset.name + "##preset").c_str(), chosen, 0, ImVec2(kNameWidth * scale, 0)))
-        roadTool.drawProfile = drawn;
+    if (ImGui::Selectable((preset.name + "##preset").c_str(), chosen, 0, ImVec2(kNameWidth * scale, 0))) tool.drawProfile = drawn;
 
     ImGui::SameLine(left + kSectionLeft * scale, 0);
     const ImVec2 size(std::max(1.f, ImGui::GetContentRegionAvail().x - (own ? kButtonRoom * scale : 0)),

@@ -52,42 +52,41 @@ void roadsModeButtons(Editor& editor) {
     }
 }
 
-void placementSection(Editor& editor) {
+void placementSection(RoadTool& tool) {
     ui::separatorText("Placement");
-    RoadTool& roadTool = *editor.roadTool;
-    ImGui::Checkbox("Curve mode", &roadTool.drawCurve);
+    ImGui::Checkbox("Curve mode", &tool.drawCurve);
     ui::tip("Every segment takes a bend point first, then the end point.");
     ui::sameLineIfFits("On terrain", true);
-    ImGui::Checkbox("On terrain", &roadTool.drawOnTerrain);
+    ImGui::Checkbox("On terrain", &tool.drawOnTerrain);
     ui::tip("New points sit on the terrain (plus the offset). Off: points use an absolute height.");
-    dragRow(nullptr, roadTool.drawOnTerrain ? "Height offset" : "Height", roadTool.drawHeight, {0.1f, -30, 120}, "%.1f m");
+    dragRow(nullptr, tool.drawOnTerrain ? "Height offset" : "Height", tool.drawHeight, {0.1f, -30, 120}, "%.1f m");
     ui::tip("Elevation for new points (PgUp/PgDn). Add piers under elevated roads with the Piers tool.");
 }
 
 void newRoadSection(Editor& editor) {
     ui::separatorText("Profile for new roads");
-    RoadTool& roadTool = *editor.roadTool;
-    char(&name)[64] = roadTool.profileName;
-    if (!ImGui::IsAnyItemActive() || !*name) std::snprintf(name, sizeof name, "%s", roadTool.drawProfile.name.c_str());
+    RoadTool& tool = *editor.roadTool;
+    char(&name)[64] = tool.profileName;
+    if (!ImGui::IsAnyItemActive() || !*name) std::snprintf(name, sizeof name, "%s", tool.drawProfile.name.c_str());
     const float save = ImGui::CalcTextSize("Save to library").x + 2 * ImGui::GetStyle().FramePadding.x;
     ImGui::SetNextItemWidth(ImGui::GetContentRegionAvail().x - save - ImGui::GetStyle().ItemSpacing.x);
-    if (ImGui::InputText("##name", name, sizeof name)) roadTool.drawProfile.name = name;
+    if (ImGui::InputText("##name", name, sizeof name)) tool.drawProfile.name = name;
     ImGui::SameLine();
     if (ImGui::Button("Save to library")) {
-        editor.network.library.push_back(roadTool.drawProfile);
+        editor.network.library.push_back(tool.drawProfile);
         editor.dirty = true;
     }
     ui::tip("Keeps this cross-section among the map's presets");
-    uiProfileEditor(editor, roadTool.drawProfile, "draw", false);
+    uiProfileEditor(editor, tool.drawProfile, "draw", false);
 
     ui::separatorText("Furniture for new roads");
     const struct {
         const char* label;
         bool& value;
-    } boxes[] = {{"Lights L", roadTool.drawTemplate.lightsLeft},
-                 {"Lights R", roadTool.drawTemplate.lightsRight},
-                 {"Trees L", roadTool.drawTemplate.treesLeft},
-                 {"Trees R", roadTool.drawTemplate.treesRight}};
+    } boxes[] = {{"Lights L", tool.drawTemplate.lightsLeft},
+                 {"Lights R", tool.drawTemplate.lightsRight},
+                 {"Trees L", tool.drawTemplate.treesLeft},
+                 {"Trees R", tool.drawTemplate.treesRight}};
     for (const auto& box : boxes) {
         if (&box != boxes) ui::sameLineIfFits(box.label, true);
         ImGui::Checkbox(box.label, &box.value);
@@ -170,7 +169,7 @@ void uiRoadsPanel(Editor& editor) {
     roadsModeButtons(editor);
     if (editor.roadTool->mode == RoadsMode::Decals) return decalsPanel(editor);
     if (editor.roadTool->mode == RoadsMode::Signs) return uiSignPalette(editor);
-    placementSection(editor);
+    placementSection(*editor.roadTool);
     ui::separatorText("Presets");
     presetFileButtons(editor);
     presetList(editor);

@@ -26,12 +26,12 @@ std::string tooltipOf(const SignDef& def) {
 
 void category(Editor& editor, const char* name, float tile) {
     ui::separatorText(name);
+    PlacingTools& placing = *editor.placing;
     int column = 0;
     const std::vector<SignDef>& signs = signCatalogue();
     for (int kind = 0; kind < int(signs.size()); ++kind) {
         if (signs[kind].category != name) continue;
         if (column++ % kTilesPerRow) ImGui::SameLine(0, 4 * ui::dpi());
-        PlacingTools& placing = *editor.placing;
         if (signTile(editor.renderer.signAtlas, kind, placing.signValue, tile, kind == placing.signKind,
                      tooltipOf(signs[kind]).c_str()))
             placing.signKind = kind;

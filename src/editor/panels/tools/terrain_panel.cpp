@@ -14,37 +14,36 @@
 
 namespace {
 
-void operation(Editor& editor) {
+void operation(TerrainTool& tool) {
     ui::separatorText("Operation");
-    TerrainTool& terrainTool = *editor.terrainTool;
-    int mode = int(terrainTool.sculptMode);
-    const bool clicked = terrainTool.target == TerrainTarget::Road ? radioButtons(mode, {"Raise", "Lower"})
-                                                                   : radioButtons(mode, {"Raise", "Lower", "Flatten", "Smooth"});
-    if (clicked) terrainTool.sculptMode = SculptMode(mode);
+    int mode = int(tool.sculptMode);
+    const bool clicked = tool.target == TerrainTarget::Road ? radioButtons(mode, {"Raise", "Lower"})
+                                                            : radioButtons(mode, {"Raise", "Lower", "Flatten", "Smooth"});
+    if (clicked) tool.sculptMode = SculptMode(mode);
     note("Shift inverts raise/lower.");
 }
 
-void brush(Editor& editor) {
+void brush(TerrainTool& tool) {
     ui::separatorText("Brush");
-    sliderRow(nullptr, "Radius", editor.terrainTool->brushRadius, 2, 150, "%.0f m", true);
-    sliderRow(nullptr, "Rate", editor.terrainTool->brushRate, 0.1f, 30, "%.1f m/s", true);
+    sliderRow(nullptr, "Radius", tool.brushRadius, 2, 150, "%.0f m", true);
+    sliderRow(nullptr, "Rate", tool.brushRate, 0.1f, 30, "%.1f m/s", true);
     ImGui::TextWrapped(
         "Click and hold on the map to edit the spot under the cursor. The effect fades smoothly towards the edge of the radius. "
         "Flatten levels to the height where the stroke started.");
 }
 
-void stepRows(Editor& editor) {
-    sliderRow(nullptr, "Step", editor.terrainTool->step, 0.05f, 20, "%.2f m", true);
-    sliderRow(nullptr, "Edge falloff", editor.terrainTool->edgeFalloff, 0, 80, "%.0f m");
+void stepRows(TerrainTool& tool) {
+    sliderRow(nullptr, "Step", tool.step, 0.05f, 20, "%.2f m", true);
+    sliderRow(nullptr, "Edge falloff", tool.edgeFalloff, 0, 80, "%.0f m");
 }
 
 void area(Editor& editor) {
     ui::separatorText("Area");
-    TerrainTool& terrainTool = *editor.terrainTool;
-    int lasso = terrainTool.lasso;
-    if (radioButtons(lasso, {"Rectangle", "Freehand lasso"})) terrainTool.lasso = lasso;
-    stepRows(editor);
-    dragRow(nullptr, "Flatten height", terrainTool.flattenHeight, {0.05f, kLowestPlace, kHighestPlace}, "%.2f m");
+    TerrainTool& tool = *editor.terrainTool;
+    int lasso = tool.lasso;
+    if (radioButtons(lasso, {"Rectangle", "Freehand lasso"})) tool.lasso = lasso;
+    stepRows(tool);
+    dragRow(nullptr, "Flatten height", tool.flattenHeight, {0.05f, kLowestPlace, kHighestPlace}, "%.2f m");
     ImGui::TextWrapped(
         "Drag on the map to draw an area. Click inside it to apply the operation (Shift = opposite), click outside to clear.");
 
@@ -67,7 +66,7 @@ void area(Editor& editor) {
 
 void alongRoad(Editor& editor) {
     ui::separatorText("Along a road");
-    stepRows(editor);
+    stepRows(*editor.terrainTool);
     ImGui::TextWrapped(
         "Click a road to raise the ground under it (Shift: lower, Alt: conform the ground to the road). The road itself never "
         "moves.");
@@ -105,12 +104,12 @@ void wholeTerrain(Editor& editor) {
 
 void uiTerrainPanel(Editor& editor) {
     ui::separatorText("Target");
-    TerrainTool& terrainTool = *editor.terrainTool;
-    radioButtons(terrainTool.target, {"Brush (spot)", "Area", "Road"});
-    operation(editor);
-    if (terrainTool.target == TerrainTarget::Spot)
-        brush(editor);
-    else if (terrainTool.target == TerrainTarget::Area)
+    TerrainTool& tool = *editor.terrainTool;
+    radioButtons(tool.target, {"Brush (spot)", "Area", "Road"});
+    operation(tool);
+    if (tool.target == TerrainTarget::Spot)
+        brush(tool);
+    else if (tool.target == TerrainTarget::Area)
         area(editor);
     else
         alongRoad(editor);

@@ -44,16 +44,16 @@ void driveSection(Editor& editor) {
 }  // namespace
 
 void uiTrafficPanel(Editor& editor) {
-    TrafficTool& trafficTool = *editor.trafficTool;
-    bool directions = !trafficTool.routesMode;
+    TrafficTool& tool = *editor.trafficTool;
+    bool directions = !tool.routesMode;
     if (switchButtons("Directions", "Routes", directions, "Lane directions, the turns each lane may make, signal plans",
                       "Waypoints on lanes, joined by the legal route: a test's mission, driven with navigation or given to a "
                       "scenario actor")) {
-        trafficTool.routesMode = !directions;
+        tool.routesMode = !directions;
         editor.trafficJunctions.clear();
         editor.trafficRoads.clear();
     }
-    if (trafficTool.routesMode)
+    if (tool.routesMode)
         uiRoutesPanel(editor);
     else
         directionsPanel(editor);

@@ -51,18 +51,17 @@ std::vector<Stretch> buriedStretches(const Network& map, const Curve& curve, flo
 
 void tunnelEveryRoad(Editor& editor) {
     Network& map = editor.network;
+    const float wanted = editor.structureTools->newTunnelDiameter;
     std::unordered_map<uint32_t, std::vector<Stretch>> tunnels;
     for (const Tunnel& tunnel : map.tunnels)
         tunnels[tunnel.road].push_back({std::min(tunnel.s0, tunnel.s1), std::max(tunnel.s0, tunnel.s1)});
     const int made = fillEveryRoad(editor, [&](uint32_t id) {
         const RoadGeo* geo = editor.geoCache.road(id);
         if (!geo) return 0;
-        const StructureTools& structureTools = *editor.structureTools;
-        const float diameter =
-            structureTools.newTunnelDiameter > 0 ? structureTools.newTunnelDiameter : map.road(id)->profile.width() + 2;
+        const float diameter = wanted > 0 ? wanted : map.road(id)->profile.width() + 2;
         const std::vector<Stretch> stretches = buriedStretches(map, geo->curve, diameter / 2, tunnels[id]);
         for (const Stretch& stretch : stretches)
-            map.tunnels.push_back({map.nextId++, id, stretch.from, stretch.to, structureTools.newTunnelDiameter, false});
+            map.tunnels.push_back({map.nextId++, id, stretch.from, stretch.to, wanted, false});
         return int(stretches.size());
     });
     editor.toast(made ? std::to_string(made) + " tunnels placed" : "No road runs under the ground", 3);

@@ -10,19 +10,18 @@
 
 namespace {
 
-void basin(const Editor& editor) {
+void basin(const WaterWork& water) {
     ImGui::TextWrapped(
         "1. Click where the water should go.\n2. Move the mouse up/down to raise or lower it (Shift: finer). The orange preview "
         "shows exactly what will fill. The level is free; it snaps to nearby water (also in neighbouring maps) and to the rim of "
         "an enclosed basin. At the map edge the water simply stops.\n3. Click (or Enter) to fill; Esc / right-click cancels.");
-    const WaterWork& water = *editor.work->water;
     if (water.fillArmed) warning("Level %.2f m%s", water.fillLevel, water.fillReachesEdge ? " (reaches the map edge)" : "");
 }
 
-void pond(Editor& editor) {
+void pond(WaterTool& tool) {
     ImGui::TextWrapped("Drag a rectangle or lasso to make a pond that fills to its lowest rim. Shift+drag removes water.");
-    int lasso = editor.waterTool->lasso;
-    if (radioButtons(lasso, {"Rectangle", "Lasso"})) editor.waterTool->lasso = lasso;
+    int lasso = tool.lasso;
+    if (radioButtons(lasso, {"Rectangle", "Lasso"})) tool.lasso = lasso;
 }
 
 void river(Editor& editor) {
@@ -41,54 +40,52 @@ void river(Editor& editor) {
 void modeText(Editor& editor) {
     switch (editor.waterTool->mode) {
         case WaterMode::Fill:
-            return basin(editor);
+            return basin(*editor.work->water);
         case WaterMode::Brush:
             return ImGui::TextWrapped(
                 "Hold LMB to paint water; the bed is carved below it. Starting on existing water continues at its level. Shift "
                 "erases.");
         case WaterMode::Area:
-            return pond(editor);
+            return pond(*editor.waterTool);
         case WaterMode::River:
             return river(editor);
     }
 }
 
-void level(Editor& editor) {
+void level(WaterTool& tool) {
     ui::separatorText("Water level");
-    WaterTool& waterTool = *editor.waterTool;
-    int absolute = !waterTool.relative;
-    if (radioButtons(absolute, {"Relative to ground", "Absolute"})) waterTool.relative = !absolute;
-    if (waterTool.relative)
-        sliderRow(nullptr, "Above clicked ground", waterTool.aboveGround, -5, 20, "%.2f m");
+    int absolute = !tool.relative;
+    if (radioButtons(absolute, {"Relative to ground", "Absolute"})) tool.relative = !absolute;
+    if (tool.relative)
+        sliderRow(nullptr, "Above clicked ground", tool.aboveGround, -5, 20, "%.2f m");
     else
-        dragRow(nullptr, "Level", waterTool.level, {0.05f, kLowestPlace, kHighestPlace}, "%.2f m");
+        dragRow(nullptr, "Level", tool.level, {0.05f, kLowestPlace, kHighestPlace}, "%.2f m");
     note("Alt+click on the map samples the level.");
 }
 
-void shape(Editor& editor) {
+void shape(WaterTool& tool) {
     ui::separatorText("Shape");
-    WaterTool& waterTool = *editor.waterTool;
-    if (waterTool.mode == WaterMode::Brush) sliderRow(nullptr, "Radius", waterTool.brushRadius, 2, 100, "%.0f m", true);
-    if (waterTool.mode == WaterMode::River) {
-        sliderRow(nullptr, "Width", waterTool.riverWidth, 2, 80, "%.1f m", true);
-        sliderRow(nullptr, "Depth", waterTool.riverDepth, 0.2f, 15, "%.1f m");
+    if (tool.mode == WaterMode::Brush) sliderRow(nullptr, "Radius", tool.brushRadius, 2, 100, "%.0f m", true);
+    if (tool.mode == WaterMode::River) {
+        sliderRow(nullptr, "Width", tool.riverWidth, 2, 80, "%.1f m", true);
+        sliderRow(nullptr, "Depth", tool.riverDepth, 0.2f, 15, "%.1f m");
     } else {
-        sliderRow(nullptr, "Bed depth", waterTool.bedDepth, 0, 15, "%.1f m");
+        sliderRow(nullptr, "Bed depth", tool.bedDepth, 0, 15, "%.1f m");
         ui::tip("How far below the water surface the ground is dug out (0 = only add water).");
     }
-    sliderRow(nullptr, "Bank width", waterTool.bankWidth, 0, 40, "%.0f m");
+    sliderRow(nullptr, "Bank width", tool.bankWidth, 0, 40, "%.0f m");
 }
 
 }  // namespace
 
 void uiWaterPanel(Editor& editor) {
     ui::separatorText("Mode");
-    WaterTool& waterTool = *editor.waterTool;
-    if (radioButtons(waterTool.mode, {"Fill basin", "Brush", "Area", "River"})) stopWater(editor);
+    WaterTool& tool = *editor.waterTool;
+    if (radioButtons(tool.mode, {"Fill basin", "Brush", "Area", "River"})) stopWater(editor);
     modeText(editor);
-    if (waterTool.mode != WaterMode::Fill) {
-        if (waterTool.mode != WaterMode::River) level(editor);  // a river follows the ground
-        shape(editor);
+    if (tool.mode != WaterMode::Fill) {
+        if (tool.mode != WaterMode::River) level(tool);  // a river follows the ground
+        shape(tool);
     }
     ui::separatorText("All water");
     ImGui::BeginDisabled(!editor.network.terrain.water);

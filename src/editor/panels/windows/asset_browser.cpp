@@ -61,10 +61,10 @@ void tooltip(Editor& editor, int id) {
 }
 
 // The pack's own picture of a model; 0 when it has none.
-uint32_t previewOf(Editor& editor, int id) {
+uint32_t previewOf(AssetBrowser& browser, int id) {
     const CatalogEntry& entry = catalog()[id];
     if (entry.preview.empty()) return 0;
-    const auto [known, isNew] = editor.assetBrowser->previewTextures.try_emplace(id, 0);
+    const auto [known, isNew] = browser.previewTextures.try_emplace(id, 0);
     if (isNew) known->second = loadTextureFile(catalogRoot() + "/" + entry.preview, false);
     return known->second;
 }
@@ -78,18 +78,19 @@ AssetBrowser::~AssetBrowser() {
 
 void uiAssetBrowser(Editor& editor, bool pick) {
     ImGui::SetNextItemWidth(-FLT_MIN);
-    AssetBrowser& assetBrowser = *editor.assetBrowser;
-    ImGui::InputTextWithHint("##filter", "Search assets...", assetBrowser.filter, sizeof assetBrowser.filter);
+    AssetBrowser& browser = *editor.assetBrowser;
+    ImGui::InputTextWithHint("##filter", "Search assets...", browser.filter, sizeof browser.filter);
     note("%zu models from assets/. %s", catalog().size(), pick ? "Click to add/remove from the set." : "");
     ImGui::Separator();
 
-    const std::string query = lowerCase(assetBrowser.filter);
+    const std::string query = lowerCase(browser.filter);
     const float px = ui::dpi();
     constexpr float kLeastHeight = 220;  // px; the panel scrolls when its other sections fill it
     const float height = std::max(ImGui::GetContentRegionAvail().y, kLeastHeight * px);
     ImGui::BeginChild("assetgrid", ImVec2(0, height));
     ImGui::PushStyleVar(ImGuiStyleVar_FramePadding, ImVec2(2 * px, 2 * px));
     ImGui::PushStyleVar(ImGuiStyleVar_ItemSpacing, ImVec2(5 * px, 5 * px));
+    std::vector<int>& set = editor.foliageTool->set;
     const int columns = std::max(1, int(ImGui::GetContentRegionAvail().x / (68 * px)));
     for (const Group& group : matchingGroups(query)) {
         needGlyphs(group.pack);
@@ -99,9 +100,8 @@ void uiAssetBrowser(Editor& editor, bool pick) {
         for (size_t i = 0; i < group.models.size(); ++i) {
             const int model = group.models[i];
             if (i % columns) ImGui::SameLine();
-            FoliageTool& foliageTool = *editor.foliageTool;
-            const bool chosen = std::count(foliageTool.set.begin(), foliageTool.set.end(), model) > 0;
-            if (assetThumb(editor, model, 58 * px, chosen) && pick) toggle(foliageTool.set, model);
+            const bool chosen = std::count(set.begin(), set.end(), model) > 0;
+            if (assetThumb(editor, model, 58 * px, chosen) && pick) toggle(set, model);
         }
     }
     ImGui::PopStyleVar(2);
@@ -117,7 +117,7 @@ bool assetThumb(Editor& editor, int model, float size, bool selected) {
         return false;
     }
     ImGui::PushID(model);
-    const uint32_t preview = previewOf(editor, model);
+    const uint32_t preview = previewOf(*editor.assetBrowser, model);
     const uint32_t texture = preview ? preview : editor.renderer.thumbnail(model, editor.assetBrowser->thumbnailBudget);
     if (selected) ImGui::PushStyleColor(ImGuiCol_Button, ui::kAccent);
     // What the renderer drew stands upside down.

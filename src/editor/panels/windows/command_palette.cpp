@@ -70,13 +70,12 @@ std::vector<Match> bestMatches(const std::vector<Command>& commands, const std::
     return matches;
 }
 
-void queryField(Editor& editor) {
+void queryField(CommandPalette& palette) {
     const float height = ImGui::GetFrameHeight();
     const ImVec2 at = ImGui::GetCursorScreenPos();
     ui::drawIcon(ImGui::GetWindowDrawList(), ui::Icon::Search, ImVec2(at.x + height / 2, at.y + height / 2), 0.55f * height,
                  ui::packed(ui::kTextDim), 1.5f * ui::dpi());
     ImGui::SetCursorPosX(ImGui::GetCursorPosX() + height + 2 * ui::dpi());
-    CommandPalette& palette = *editor.palette;
     if (palette.focus) ImGui::SetKeyboardFocusHere();
     palette.focus = false;
     ImGui::SetNextItemWidth(-FLT_MIN);
@@ -143,9 +142,9 @@ bool commandRow(const Command& command, bool highlighted) {
 }
 
 // Returns the chosen row, or -1.
-int matchList(Editor& editor, const std::vector<Match>& matches) {
+int matchList(CommandPalette& palette, const std::vector<Match>& matches) {
     const int last = std::max(0, int(matches.size()) - 1);
-    int& highlight = editor.palette->highlight;
+    int& highlight = palette.highlight;
     highlight = std::clamp(highlight + ImGui::IsKeyPressed(GLFW_KEY_DOWN) - ImGui::IsKeyPressed(GLFW_KEY_UP), 0, last);
     int chosen = ImGui::IsKeyPressed(GLFW_KEY_ENTER) || ImGui::IsKeyPressed(GLFW_KEY_KP_ENTER) ? highlight : -1;
     ImGui::Spacing();
@@ -165,12 +164,12 @@ int matchList(Editor& editor, const std::vector<Match>& matches) {
 void run(Editor& editor, const Command& command) {
     if (!command.reason.empty()) return editor.toast(command.label + ": " + command.reason, 3);
     CommandPalette& palette = *editor.palette;
-    std::vector<std::string>& recent = palette.recentCommands;
+    std::vector<std::string>& recent = palette.recent;
     std::erase(recent, command.label);
     recent.insert(recent.begin(), command.label);
     if (recent.size() > kMostRecent) recent.resize(kMostRecent);
     palette.open = false;
-    palette.chosenCommand = command.action;
+    palette.chosen = command.action;
 }
 
 }  // namespace
@@ -186,7 +185,7 @@ void openPalette(Editor& editor) {
 void uiCommandPalette(Editor& editor) {
     CommandPalette& palette = *editor.palette;
     // A frame later: the Enter that chose it must not answer the dialog that it opens.
-    if (const std::function<void()> command = std::exchange(palette.chosenCommand, nullptr)) command();
+    if (const std::function<void()> command = std::exchange(palette.chosen, nullptr)) command();
     if (!palette.open) return;
     const ImVec2 display = ImGui::GetIO().DisplaySize;
     const float s = ui::dpi(), width = std::min(display.x - 40 * s, 620 * s);
@@ -196,11 +195,11 @@ void uiCommandPalette(Editor& editor) {
     ui::beginFloating("##palette", nullptr, kPalette);
     ImGui::PopStyleVar();
 
-    queryField(editor);
-    std::vector<Match> matches = bestMatches(palette.commands, palette.query, palette.recentCommands);
+    queryField(palette);
+    std::vector<Match> matches = bestMatches(palette.commands, palette.query, palette.recent);
     const size_t room = size_t(std::max(1.f, 0.75f * display.y / rowHeight() - 2));
     matches.resize(std::min({matches.size(), size_t(kMostRows), room}));
-    const int chosen = matchList(editor, matches);
+    const int chosen = matchList(palette, matches);
     const bool elsewhere = ImGui::IsMouseClicked(0) && !ImGui::IsWindowHovered(ImGuiHoveredFlags_RootAndChildWindows);
     const bool left = ImGui::IsKeyPressed(GLFW_KEY_ESCAPE) || (elsewhere && !ImGui::IsWindowAppearing());
     ImGui::End();

@@ -11,9 +11,9 @@ struct CommandPalette {
     bool open = false, focus = false;
     char query[128] = "";
     int highlight = 0;
-    std::vector<Command> commands;            // as they were when it opened
-    std::vector<std::string> recentCommands;  // newest first
-    std::function<void()> chosenCommand;      // runs in the next frame
+    std::vector<Command> commands;    // as they were when it opened
+    std::vector<std::string> recent;  // newest first
+    std::function<void()> chosen;     // runs in the next frame
 };
 
 void openPalette(Editor& editor);

@@ -143,20 +143,21 @@ void changeList(Editor& editor) {
     ImGui::EndChild();
 }
 
-void comparison(Editor& editor) {
+void differences(Editor& editor) {
+    Comparison& comparison = *editor.work->comparison;
     // Not in every frame of a drag: both maps are walked as a whole.
-    if (editor.work->comparison->key != editor.revision && !ImGui::IsMouseDown(0)) {
-        editor.work->comparison->diff = diffNetworks(*editor.work->comparison->base, editor.network);
-        editor.work->comparison->key = editor.revision;
+    if (comparison.key != editor.revision && !ImGui::IsMouseDown(0)) {
+        comparison.diff = diffNetworks(*comparison.base, editor.network);
+        comparison.key = editor.revision;
     }
-    needGlyphs(editor.work->comparison->label);
-    ImGui::TextWrapped("Since %s:", editor.work->comparison->label.c_str());
-    ImGui::TextWrapped("%s", editor.work->comparison->diff.summary().c_str());
+    needGlyphs(comparison.label);
+    ImGui::TextWrapped("Since %s:", comparison.label.c_str());
+    ImGui::TextWrapped("%s", comparison.diff.summary().c_str());
     ImGui::Checkbox("Show on the map", &editor.compareWindow->showOnMap);
     ImGui::SameLine();
     if (ImGui::Button("Stop comparing")) {
-        editor.work->comparison->base.reset();
-        editor.work->comparison->diff = {};
+        comparison.base.reset();
+        comparison.diff = {};
         return;
     }
     legend();
@@ -220,7 +221,7 @@ void uiCompare(Editor& editor) {
         chooseBase(editor);
         ImGui::Separator();
         if (editor.work->comparison->base)
-            comparison(editor);
+            differences(editor);
         else {
             ImGui::PushStyleColor(ImGuiCol_Text, ui::kTextDim);
             ImGui::TextWrapped(

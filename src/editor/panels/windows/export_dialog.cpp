@@ -48,8 +48,9 @@ void setPath(Editor& editor, const std::string& path) {
 void openDialog(Editor& editor) {
     const std::string stem = fileStem(editor, "untitled");
     setPath(editor, editor.exportsDir + "/" + stem + formatOf(editor).suffix + formatOf(editor).extension);
-    editor.exportDialog->scenario = ScenarioKind(0);
-    if (!editor.network.scenarios.empty()) editor.exportDialog->scenario = size_t(0);
+    ScenarioChoice& scenario = editor.exportDialog->scenario;
+    scenario = ScenarioKind(0);
+    if (!editor.network.scenarios.empty()) scenario = size_t(0);
     endDraw(editor);  // a half-drawn road is not exported
     ImGui::OpenPopup("Export");
 }
@@ -57,26 +58,26 @@ void openDialog(Editor& editor) {
 void formatRow(Editor& editor) {
     rowCaption("Format");
     if (!ImGui::BeginCombo("##fmt", formatOf(editor).label)) return;
+    ExportDialog& dialog = *editor.exportDialog;
     for (int i = 0; i < int(exportFormats().size()); ++i) {
         const ExportFormat& format = exportFormats()[i];
-        ExportDialog& exportDialog = *editor.exportDialog;
-        if (!ImGui::Selectable(format.label, i == exportDialog.format)) continue;
-        setPath(editor, withExtension(exportDialog.path, format.extension));
-        exportDialog.format = i;
+        if (!ImGui::Selectable(format.label, i == dialog.format)) continue;
+        setPath(editor, withExtension(dialog.path, format.extension));
+        dialog.format = i;
     }
     ImGui::EndCombo();
 }
 
 void pathRow(Editor& editor) {
     const bool browse = nativeDialogsAvailable();
-    ExportDialog& exportDialog = *editor.exportDialog;
-    needGlyphs(exportDialog.path);
+    ExportDialog& dialog = *editor.exportDialog;
+    needGlyphs(dialog.path);
     ImGui::SetNextItemWidth(browse ? -90 * ui::dpi() - ImGui::GetStyle().ItemSpacing.x : -FLT_MIN);
-    ImGui::InputText("##exportpath", exportDialog.path, sizeof exportDialog.path);
+    ImGui::InputText("##exportpath", dialog.path, sizeof dialog.path);
     if (!browse) return;
     ImGui::SameLine();
     if (!ImGui::Button("Browse...", ImVec2(-FLT_MIN, 0))) return;
-    const fs::path path = exportDialog.path;
+    const fs::path path = dialog.path;
     editor.dialogs->dialog.start(kExportPathDialog, [path, extension = std::string(formatOf(editor).extension)] {
         return saveFileDialog("Export to", path.parent_path().string(), path.filename().string(), extension);
     });
@@ -84,7 +85,7 @@ void pathRow(Editor& editor) {
 
 void simulatorRows(Editor& editor) {
     const SimProfile& current = simProfile(simulatorOf(editor));
-    ExportDialog& exportDialog = *editor.exportDialog;
+    ExportDialog& dialog = *editor.exportDialog;
     if (editor.app) {
         rowCaption("For");
         if (ImGui::BeginCombo("##for", current.label)) {
@@ -92,8 +93,8 @@ void simulatorRows(Editor& editor) {
                 if (ImGui::Selectable(profile.label, &profile == &current)) {
                     editor.app->settings.simulator = profile.id;
                     editor.app->saveSettings();
-                    exportDialog.odrMinor = profile.odrMinor;
-                    exportDialog.oscMinor = profile.oscMinor;
+                    dialog.odrMinor = profile.odrMinor;
+                    dialog.oscMinor = profile.oscMinor;
                     editor.work->findings->revalidate = true;
                 }
             ImGui::EndCombo();
@@ -105,28 +106,27 @@ void simulatorRows(Editor& editor) {
         static const char* const names[] = {"OpenDRIVE 1.6", "OpenDRIVE 1.7", "OpenDRIVE 1.8"};
         return names[i];
     };
-    const int chosen = choiceRow("Version", std::clamp(exportDialog.odrMinor - kFirstMinor, 0, 2), 3, version);
-    if (chosen >= 0) exportDialog.odrMinor = kFirstMinor + chosen;
+    const int chosen = choiceRow("Version", std::clamp(dialog.odrMinor - kFirstMinor, 0, 2), 3, version);
+    if (chosen >= 0) dialog.odrMinor = kFirstMinor + chosen;
     ui::tip("1.6 reads in the most tools; 1.7 and 1.8 carry the same content under the newer schemas.");
 }
 
-void scenarioVersionRow(Editor& editor) {
+void scenarioVersionRow(ExportDialog& dialog) {
     constexpr int kFirstMinor = 2;
     const auto version = [](int i) { return i ? "OpenSCENARIO 1.3" : "OpenSCENARIO 1.2"; };
-    const int chosen = choiceRow("Scenario version", std::clamp(editor.exportDialog->oscMinor - kFirstMinor, 0, 1), 2, version);
-    if (chosen >= 0) editor.exportDialog->oscMinor = kFirstMinor + chosen;
+    const int chosen = choiceRow("Scenario version", std::clamp(dialog.oscMinor - kFirstMinor, 0, 1), 2, version);
+    if (chosen >= 0) dialog.oscMinor = kFirstMinor + chosen;
 }
 
-std::string descriptionOf(const Editor& editor, const ExportFormat& format) {
+std::string descriptionOf(const ExportDialog& dialog, const ExportFormat& format) {
     std::string text = format.description;
     const std::string any = "1.x";
     if (const size_t at = text.find(any); format.scenarioVersion && at != text.npos)
-        text.replace(at, any.size(), "1." + std::to_string(editor.exportDialog->oscMinor));
+        text.replace(at, any.size(), "1." + std::to_string(dialog.oscMinor));
     return text;
 }
 
-void sceneRows(Editor& editor, const ExportFormat& format) {
-    ExportOptions& options = editor.exportDialog->options;
+void sceneRows(ExportOptions& options, const ExportFormat& format) {
     ImGui::Checkbox("Terrain", &options.terrain);
     ImGui::SameLine();
     ImGui::Checkbox("Water", &options.water);
@@ -208,15 +208,15 @@ void exportAsChosen(Editor& editor) {
     telemetry::count(std::string("export") + format.extension);
     const auto data = std::make_shared<ExportJobData>();
     data->network = editor.copier->copy(editor.network);
-    const ExportDialog& exportDialog = *editor.exportDialog;
-    data->path = withExtension(exportDialog.path, format.extension);
+    const ExportDialog& dialog = *editor.exportDialog;
+    data->path = withExtension(dialog.path, format.extension);
     data->simulator = simulatorOf(editor);
     data->assetsRoot = editor.rootDir + "/assets";
     data->format = int(&format - exportFormats().data());
-    data->scenario = exportDialog.scenario;
-    data->odrMinor = exportDialog.odrMinor;
-    data->oscMinor = exportDialog.oscMinor;
-    data->options = exportDialog.options;
+    data->scenario = dialog.scenario;
+    data->odrMinor = dialog.odrMinor;
+    data->oscMinor = dialog.oscMinor;
+    data->options = dialog.options;
 
     startExport(editor, data->path, [data] { return runExportJob(*data); });
 }
@@ -263,11 +263,11 @@ const char* exportFormatName(int format) {
 
 void uiExportPopup(Editor& editor) {
     const SimProfile& target = simProfile(simulatorOf(editor));
-    ExportDialog& exportDialog = *editor.exportDialog;
-    if (exportDialog.odrMinor < 0) exportDialog.odrMinor = target.odrMinor;
-    if (exportDialog.oscMinor < 0) exportDialog.oscMinor = target.oscMinor;
-    if (exportDialog.popupRequest) {
-        exportDialog.popupRequest = false;
+    ExportDialog& dialog = *editor.exportDialog;
+    if (dialog.odrMinor < 0) dialog.odrMinor = target.odrMinor;
+    if (dialog.oscMinor < 0) dialog.oscMinor = target.oscMinor;
+    if (dialog.popupRequest) {
+        dialog.popupRequest = false;
         openDialog(editor);
     }
     ImGui::SetNextWindowSize(ImVec2(600 * ui::dpi(), 0));
@@ -276,11 +276,11 @@ void uiExportPopup(Editor& editor) {
     pathRow(editor);
     const ExportFormat& format = formatOf(editor);
     if (format.simulator) simulatorRows(editor);
-    if (format.scenarioVersion) scenarioVersionRow(editor);
-    if (format.scene) sceneRows(editor, format);
+    if (format.scenarioVersion) scenarioVersionRow(dialog);
+    if (format.scene) sceneRows(dialog.options, format);
     if (takesScenario(exporterFor(format.extension), editor.network)) scenarioRow(editor);
     ImGui::Spacing();
-    note("%s", descriptionOf(editor, format).c_str());
+    note("%s", descriptionOf(dialog, format).c_str());
     ImGui::Spacing();
     const bool errors = format.soundNetwork && validationState(editor);
     ImGui::Spacing();

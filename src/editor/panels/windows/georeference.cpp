@@ -165,15 +165,15 @@ void converter(Editor& editor) {
         ui::nextWidth(160);
         ImGui::InputDouble(second, &b, 0, 0, format);
     };
-    GeoWindow& geoWindow = *editor.geoWindow;
-    pair("##lat", geoWindow.convertLat, "lat / lon##lon", geoWindow.convertLon, "%.8f");
-    const LatLon place{geoWindow.convertLat, geoWindow.convertLon};
+    GeoWindow& window = *editor.geoWindow;
+    pair("##lat", window.convertLat, "lat / lon##lon", window.convertLon, "%.8f");
+    const LatLon place{window.convertLat, window.convertLon};
     const glm::vec3 there = frame.fromLatLon(place, 0);
     dimmed(mapPlace(there) + "   projected " + gridPlace(frame.project(place), 3));
     if (ImGui::SmallButton("Go there##ll")) goTo(editor, there);
 
-    pair("##e", geoWindow.convertEasting, "easting / northing##n", geoWindow.convertNorthing, "%.3f");
-    const Projected grid{geoWindow.convertEasting, geoWindow.convertNorthing};
+    pair("##e", window.convertEasting, "easting / northing##n", window.convertNorthing, "%.3f");
+    const Projected grid{window.convertEasting, window.convertNorthing};
     const LatLon onEarth = frame.unproject(grid);
     const glm::vec3 onMap = frame.fromProjected(grid, 0);
     dimmed(fixedNumber(onEarth.lat, 8) + ", " + fixedNumber(onEarth.lon, 8) + "   " + mapPlace(onMap));
@@ -182,10 +182,10 @@ void converter(Editor& editor) {
     if (ImGui::SmallButton("Fill in the view's centre")) {
         const LatLon centre = frame.toLatLon(editor.camera.target);
         const Projected projected = frame.toProjected(editor.camera.target);
-        geoWindow.convertLat = centre.lat;
-        geoWindow.convertLon = centre.lon;
-        geoWindow.convertEasting = projected.easting;
-        geoWindow.convertNorthing = projected.northing;
+        window.convertLat = centre.lat;
+        window.convertLon = centre.lon;
+        window.convertEasting = projected.easting;
+        window.convertNorthing = projected.northing;
     }
 }
 

@@ -20,11 +20,11 @@ namespace fs = std::filesystem;
 namespace {
 
 void importChosen(Editor& editor, bool useSideFile) {
-    const HeightmapPopup& heightmapPopup = *editor.heightmap;
-    const HeightmapImportOptions options{heightmapPopup.black, heightmapPopup.white, useSideFile, heightmapPopup.placeRoads};
+    const HeightmapPopup& popup = *editor.heightmap;
+    const HeightmapImportOptions options{popup.black, popup.white, useSideFile, popup.placeRoads};
     editBeside(
-        editor, heightmapPopup.path,
-        [path = heightmapPopup.path, options](Network& map) {
+        editor, popup.path,
+        [path = popup.path, options](Network& map) {
             Heightmap heightmap;
             std::string error;
             if (readHeightmap(path, options, heightmap, &error)) applyHeightmap(map, heightmap, options);
@@ -40,30 +40,30 @@ void importChosen(Editor& editor, bool useSideFile) {
 }  // namespace
 
 void uiHeightmapPopup(Editor& editor) {
-    HeightmapPopup& heightmap = *editor.heightmap;
-    if (std::exchange(heightmap.popupRequest, false)) ImGui::OpenPopup("Import heightmap");
+    HeightmapPopup& popup = *editor.heightmap;
+    if (std::exchange(popup.popupRequest, false)) ImGui::OpenPopup("Import heightmap");
     const float scale = ui::dpi();
     ImGui::SetNextWindowSize(ImVec2(460 * scale, 0));  // as high as it needs to be
     if (!ImGui::BeginPopupModal("Import heightmap", nullptr, ImGuiWindowFlags_NoResize)) return;
 
-    const std::string name = fs::path(heightmap.path).filename().string();
+    const std::string name = fs::path(popup.path).filename().string();
     needGlyphs(name);
     ImGui::TextWrapped("%s", name.c_str());
     const Terrain& terrain = editor.network.terrain;
     ImGui::TextDisabled("Stretched over the whole map (%.0f x %.0f m).", (terrain.resX - 1) * terrain.cell,
                         (terrain.resZ - 1) * terrain.cell);
     std::error_code ignored;
-    const bool sideFile = fs::exists(fs::path(heightmap.path).replace_extension(".json"), ignored);
-    if (sideFile) ImGui::Checkbox("Use the height range stored next to it (.json)", &heightmap.useSidecar);
-    if (!sideFile || !heightmap.useSidecar) {
-        ImGui::DragFloat("Height of black", &heightmap.black, 0.5f, -500, 5000, "%.1f m", ImGuiSliderFlags_AlwaysClamp);
-        ImGui::DragFloat("Height of white", &heightmap.white, 0.5f, -500, 5000, "%.1f m", ImGuiSliderFlags_AlwaysClamp);
+    const bool sideFile = fs::exists(fs::path(popup.path).replace_extension(".json"), ignored);
+    if (sideFile) ImGui::Checkbox("Use the height range stored next to it (.json)", &popup.useSidecar);
+    if (!sideFile || !popup.useSidecar) {
+        ImGui::DragFloat("Height of black", &popup.black, 0.5f, -500, 5000, "%.1f m", ImGuiSliderFlags_AlwaysClamp);
+        ImGui::DragFloat("Height of white", &popup.white, 0.5f, -500, 5000, "%.1f m", ImGuiSliderFlags_AlwaysClamp);
     }
-    ImGui::Checkbox("Place roads on the new ground", &heightmap.placeRoads);
+    ImGui::Checkbox("Place roads on the new ground", &popup.placeRoads);
 
     const ImVec2 size(110 * scale, 0);
     if (ImGui::Button("Import", size)) {
-        importChosen(editor, sideFile && heightmap.useSidecar);
+        importChosen(editor, sideFile && popup.useSidecar);
         ImGui::CloseCurrentPopup();
     }
     ImGui::SameLine();

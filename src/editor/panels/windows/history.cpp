@@ -79,17 +79,17 @@ void snapshotSection(Editor& editor) {
     ui::separatorText("Snapshots");
     const char* const caption = "Take snapshot";
     ImGui::SetNextItemWidth(ImGui::GetContentRegionAvail().x - ui::iconButtonWidth(caption) - ImGui::GetStyle().ItemSpacing.x);
-    HistoryWindow& historyWindow = *editor.historyWindow;
-    const bool entered = ImGui::InputTextWithHint("##snapname", "Name (e.g. before the roundabout)", historyWindow.snapshotName,
-                                                  sizeof historyWindow.snapshotName, ImGuiInputTextFlags_EnterReturnsTrue);
+    HistoryWindow& window = *editor.historyWindow;
+    const bool entered = ImGui::InputTextWithHint("##snapname", "Name (e.g. before the roundabout)", window.snapshotName,
+                                                  sizeof window.snapshotName, ImGuiInputTextFlags_EnterReturnsTrue);
     ImGui::SameLine();
     const bool clicked = ui::iconButton("snap", ui::Icon::Plus, caption, ImVec2(0, ImGui::GetFrameHeight()));
-    if ((entered || clicked) && takeSnapshot(editor, historyWindow.snapshotName)) historyWindow.snapshotName[0] = 0;
+    if ((entered || clicked) && takeSnapshot(editor, window.snapshotName)) window.snapshotName[0] = 0;
 
     if (editor.mapPath.empty()) dim("Save the map to keep its snapshots next to it; until then they last this session.");
-    if (editor.work->snapshots->list.empty())
-        dim("None yet: a snapshot is a named copy of the map to go back to or compare with.");
-    for (size_t i = 0; i < editor.work->snapshots->list.size(); ++i) {
+    const std::vector<Snapshot>& snapshots = editor.work->snapshots->list;
+    if (snapshots.empty()) dim("None yet: a snapshot is a named copy of the map to go back to or compare with.");
+    for (size_t i = 0; i < snapshots.size(); ++i) {
         ImGui::PushID(int(i));
         const bool unchanged = snapshotRow(editor, i);
         ImGui::PopID();

@@ -47,10 +47,10 @@ void resizeMap(Editor& editor, const glm::vec2& size) {
 }  // namespace
 
 void uiMapSizePopup(Editor& editor) {
-    MapSizePopup& mapSize = *editor.mapSize;
-    glm::vec2& size = mapSize.size;
-    if (mapSize.popupRequest) {
-        mapSize.popupRequest = false;
+    MapSizePopup& popup = *editor.mapSize;
+    glm::vec2& size = popup.size;
+    if (popup.popupRequest) {
+        popup.popupRequest = false;
         size = extent(editor.network.terrain);
         ImGui::OpenPopup("Map size");
     }

@@ -211,18 +211,18 @@ void OdrInspector::selectJunction(const std::string& id) {
 
 void uiOdrInspector(Editor& editor) {
     pollRebuilt(*editor.odrWindow);
-    OdrWindow& odrWindow = *editor.odrWindow;
-    if (!odrWindow.open) return;
+    OdrWindow& window = *editor.odrWindow;
+    if (!window.open) return;
     if (!editor.work->odrInspector) editor.work->odrInspector = std::make_shared<OdrInspector>();
     OdrInspector& inspector = *editor.work->odrInspector;
-    if (!odrWindow.rebuilt.valid() && due(inspector, editor.revision)) rebuild(editor);
+    if (!window.rebuilt.valid() && due(inspector, editor.revision)) rebuild(editor);
     followSelection(editor.sel, inspector);
 
     // Over the tool panel, so that most of the map stays in sight.
     const float margin = 12 * ui::dpi(), bottom = editor.viewportSize.y - editorStatusHeight() - margin;
     ImGui::SetNextWindowSize(ImVec2(720 * ui::dpi(), 560 * ui::dpi()), ImGuiCond_FirstUseEver);
     ImGui::SetNextWindowPos(ImVec2(editorRailWidth() + margin, bottom), ImGuiCond_FirstUseEver, ImVec2(0, 1));
-    if (ui::beginFloating("OpenDRIVE inspector", &odrWindow.open, ImGuiWindowFlags_NoScrollbar)) {
+    if (ui::beginFloating("OpenDRIVE inspector", &window.open, ImGuiWindowFlags_NoScrollbar)) {
         inspector.hover = {};
         contents(editor, inspector);
     }

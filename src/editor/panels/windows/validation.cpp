@@ -65,11 +65,12 @@ void header(Editor& editor) {
     ImGui::Separator();
 }
 
-std::string findingKey(const Editor& editor, int i) { return "diag" + std::to_string(i) + editor.work->findings->list[i].code; }
+std::string findingKey(const MapFindings& findings, int i) { return "diag" + std::to_string(i) + findings.list[i].code; }
 
 // One row with its fixes. Returns whether a fix was made.
 bool findingRow(Editor& editor, int i) {
-    const Diagnostic& finding = editor.work->findings->list[i];
+    MapFindings& findings = *editor.work->findings;
+    const Diagnostic& finding = findings.list[i];
     const float unit = ui::dpi(), indent = 18 * unit;
     const float width = std::max(1.f, ImGui::GetContentRegionAvail().x - indent);
     const float text = ImGui::CalcTextSize(finding.message.c_str(), nullptr, false, width).y;
@@ -77,10 +78,10 @@ bool findingRow(Editor& editor, int i) {
 
     if (ImGui::Selectable("##d", false, 0, ImVec2(0, text + 18 * unit))) {
         goTo(editor, finding);
-        editor.work->callouts->expanded = findingKey(editor, i);
+        editor.work->callouts->expanded = findingKey(findings, i);
     }
     if (ImGui::IsItemHovered()) {
-        editor.work->findings->hoveredFinding = i;
+        findings.hovered = i;
         ImGui::SetTooltip("Click to go there (%s)", finding.code.c_str());
     }
     ImDrawList* list = ImGui::GetWindowDrawList();
@@ -102,8 +103,8 @@ bool findingRow(Editor& editor, int i) {
 }
 
 // Moves on over a row that can't be seen and whose height is known.
-bool passOutOfSight(Editor& editor, int i) {
-    const float height = editor.work->findings->rowHeights[i], y = ImGui::GetCursorPosY(), top = ImGui::GetScrollY();
+bool passOutOfSight(const MapFindings& findings, int i) {
+    const float height = findings.rowHeights[i], y = ImGui::GetCursorPosY(), top = ImGui::GetScrollY();
     if (height <= 0 || (y + height >= top && y <= top + ImGui::GetWindowHeight())) return false;
     ImGui::SetCursorPosY(y + height);
     return true;
@@ -127,7 +128,7 @@ void findingList(Editor& editor) {
         ImGui::PopStyleColor();
         if (!open) continue;
         for (int i = 0; i < int(findings.list.size()); ++i) {
-            if (int(findings.list[i].severity) != severity || passOutOfSight(editor, i)) continue;
+            if (int(findings.list[i].severity) != severity || passOutOfSight(findings, i)) continue;
             const float top = ImGui::GetCursorPosY();
             ImGui::PushID(i);
             const bool fixed = findingRow(editor, i);
@@ -142,8 +143,7 @@ void findingList(Editor& editor) {
 
 std::string simulatorOf(const Editor& editor) { return editor.app ? editor.app->settings.simulator : ""; }
 
-void takeReport(Editor& editor, ValidationReport report, int revision) {
-    MapFindings& findings = *editor.work->findings;
+void takeReport(MapFindings& findings, ValidationReport report, int revision) {
     findings.list = std::move(report.findings);
     findings.rowHeights.clear();
     findings.errorCount = report.errors;
@@ -161,7 +161,7 @@ void pollCheck(Editor& editor) {
     ValidationWindow& window = *editor.validationWindow;
     if (!window.check.valid() || window.check.wait_for(std::chrono::seconds(0)) != std::future_status::ready) return;
     ValidationReport report = window.check.get();
-    if (window.checkedRevision == editor.revision) takeReport(editor, std::move(report), editor.revision);
+    if (window.checkedRevision == editor.revision) takeReport(*editor.work->findings, std::move(report), editor.revision);
 }
 
 // The middle of the largest room that the list of findings leaves free.
@@ -196,7 +196,8 @@ bool validationDue(const Editor& editor, double quiet) {
 
 void runValidation(Editor& editor, bool deep) {
     if (editor.geoCache.dirty()) editor.refreshGeometry();
-    takeReport(editor, validateNetwork(editor.network, editor.geoCache, deep, simulatorOf(editor)), editor.revision);
+    takeReport(*editor.work->findings, validateNetwork(editor.network, editor.geoCache, deep, simulatorOf(editor)),
+               editor.revision);
 }
 
 void checkNow(Editor& editor, bool deep) {
@@ -221,18 +222,19 @@ void validateSoon(Editor& editor) {
 
 void uiValidation(Editor& editor) {
     pollCheck(editor);
-    ValidationWindow& validationWindow = *editor.validationWindow;
-    if (!validationWindow.open) return;
-    if (editor.work->findings->revalidate || validationDue(editor, kQuiet)) validateSoon(editor);
+    ValidationWindow& window = *editor.validationWindow;
+    if (!window.open) return;
+    MapFindings& findings = *editor.work->findings;
+    if (findings.revalidate || validationDue(editor, kQuiet)) validateSoon(editor);
 
     const Extent free = freeView(editor);
     const float gap = 8 * ui::dpi();
     ImGui::SetNextWindowSize(ImVec2(460 * ui::dpi(), 520 * ui::dpi()), ImGuiCond_FirstUseEver);
     ImGui::SetNextWindowPos(ImVec2(free.min.x + gap, free.min.y + gap), ImGuiCond_FirstUseEver);
-    editor.work->findings->hoveredFinding = -1;
-    const bool shown = ui::beginFloating("Validation", &validationWindow.open);
+    findings.hovered = -1;
+    const bool shown = ui::beginFloating("Validation", &window.open);
     const ImVec2 at = ImGui::GetWindowPos(), size = ImGui::GetWindowSize();
-    validationWindow.place = {{at.x, at.y}, {at.x + size.x, at.y + size.y}};
+    window.place = {{at.x, at.y}, {at.x + size.x, at.y + size.y}};
     if (shown) {
         header(editor);
         ImGui::BeginChild("##diag");

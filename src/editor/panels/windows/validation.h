@@ -33,7 +33,7 @@ struct MapFindings {
     double validationTime = 0;  // s of ImGui's clock
     int validatedRevision = -1;
     bool revalidate = true;
-    int hoveredFinding = -1;
+    int hovered = -1;
 
     // px of each finding's row when it was last laid out at this width: most rows of a city's list are out of sight.
     std::vector<float> rowHeights;

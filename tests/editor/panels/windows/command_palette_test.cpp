@@ -35,10 +35,10 @@ TEST_F(Palette, AFewLettersRunTheCommandThatFitsBest) {
     for (const auto& c : cases) {
         run(c.query);
         EXPECT_FALSE(editor.palette->open);
-        ASSERT_FALSE(editor.palette->recentCommands.empty());
-        EXPECT_EQ(c.label, editor.palette->recentCommands.front()) << c.query;
+        ASSERT_FALSE(editor.palette->recent.empty());
+        EXPECT_EQ(c.label, editor.palette->recent.front()) << c.query;
         editor.mapSize->popupRequest = false;
-        editor.palette->recentCommands.clear();
+        editor.palette->recent.clear();
     }
 }
 
@@ -53,7 +53,7 @@ TEST_F(Palette, WhatCannotRunSaysWhyAndStays) {
     run("undo");
     EXPECT_TRUE(editor.palette->open);
     EXPECT_EQ("Undo: Nothing to undo", editor.toastText);
-    EXPECT_TRUE(editor.palette->recentCommands.empty());
+    EXPECT_TRUE(editor.palette->recent.empty());
 }
 
 TEST_F(Palette, CommandsFollowWhatIsSelected) {
