@@ -127,7 +127,6 @@ private:
         const glm::vec3& seed = water.fillSeed;
         glm::vec2 at, from;
         if (!view_.project({seed.x, water.fillLevel, seed.z}, at)) return;
-        constexpr float kBelowRim = 0.02f;  // m by which water stays under its basin's rim
         const float rim = water.basinRim, snapped = water.fillSnapped;
         char note[64] = "";
         if (!std::isnan(snapped))
