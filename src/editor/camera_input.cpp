@@ -119,27 +119,27 @@ void startCameraDrag(Editor& editor, bool leftOrbits) {
 
 // Zooms towards what lies under the pointer, which stays where it is in the window.
 void wheelZoom(Editor& editor) {
+    Camera& camera = editor.camera;
     const ImGuiIO& io = ImGui::GetIO();
     const float turn = wheelSetsSpeed(editor) ? 0 : io.MouseWheel;
     if (turn != 0 && editor.view2D) {
         glm::vec3 before, after;
-        const bool had = Editor::rayPlane(editor.mouseRay(), editor.camera.target.y, before);
-        editor.camera.halfHeight =
-            std::clamp(editor.camera.halfHeight * std::pow(kWheelStep, turn), kMinHalfHeight, kMaxHalfHeight);
-        if (had && Editor::rayPlane(editor.mouseRay(), editor.camera.target.y, after)) editor.camera.target += before - after;
+        const bool had = Editor::rayPlane(editor.mouseRay(), camera.target.y, before);
+        camera.halfHeight = std::clamp(camera.halfHeight * std::pow(kWheelStep, turn), kMinHalfHeight, kMaxHalfHeight);
+        if (had && Editor::rayPlane(editor.mouseRay(), camera.target.y, after)) camera.target += before - after;
     } else if (turn != 0) {
-        const float distance = std::clamp(editor.camera.distance * std::pow(kWheelStep, turn), kMinDistance, kFarthestView);
-        const float reach = 8 * editor.camera.distance;
-        const auto near = [&](const glm::vec3& p) { return glm::distance(p, editor.camera.target) < reach; };
+        const float distance = std::clamp(camera.distance * std::pow(kWheelStep, turn), kMinDistance, kFarthestView);
+        const float reach = 8 * camera.distance;
+        const auto near = [&](const glm::vec3& p) { return glm::distance(p, camera.target) < reach; };
         glm::vec3 centre;
         const Ray ray = editor.mouseRay();
         if ((cursorSurface(editor, ray, centre) && near(centre)) ||
-            (Editor::rayPlane(ray, editor.camera.target.y, centre) && near(centre)))
-            editor.camera.target = centre + (editor.camera.target - centre) * (distance / editor.camera.distance);
-        editor.camera.distance = distance;
+            (Editor::rayPlane(ray, camera.target.y, centre) && near(centre)))
+            camera.target = centre + (camera.target - centre) * (distance / camera.distance);
+        camera.distance = distance;
         editor.cameraDrag->strayed = true;
     }
-    if (!editor.view2D) editor.camera.yaw += 0.06f * io.MouseWheelH;
+    if (!editor.view2D) camera.yaw += 0.06f * io.MouseWheelH;
 }
 
 // The grabbed ground follows the pointer; near the horizon, where that would jump, the view slides by pixels.
@@ -163,13 +163,14 @@ void panCamera(Editor& editor) {
 }
 
 void dragCamera(Editor& editor, bool leftOrbits) {
+    Camera& camera = editor.camera;
     CameraDrag& cameraDrag = *editor.cameraDrag;
     if (glm::distance(editor.mousePos, cameraDrag.pressPos) > kDragThreshold) cameraDrag.moved = true;
     if (!cameraDrag.moved) return;
     if (cameraDrag.button == (leftOrbits ? 0 : 1) && !editor.view2D) {
-        editor.camera.yaw -= kOrbitPerPixel * (editor.mousePos.x - editor.prevMousePos.x);
-        editor.camera.pitch =
-            std::clamp(editor.camera.pitch + kOrbitPerPixel * (editor.mousePos.y - editor.prevMousePos.y), kMinPitch, kMaxPitch);
+        camera.yaw -= kOrbitPerPixel * (editor.mousePos.x - editor.prevMousePos.x);
+        camera.pitch =
+            std::clamp(camera.pitch + kOrbitPerPixel * (editor.mousePos.y - editor.prevMousePos.y), kMinPitch, kMaxPitch);
     } else {
         panCamera(editor);
         cameraDrag.strayed = true;
@@ -282,21 +283,22 @@ void placeCameraFromEnvironment(Editor& editor) {
 
 void set2D(Editor& editor, bool on) {
     if (on == editor.view2D) return;
-    editor.view2D = editor.camera.topDown = on;
-    const float slope = std::tan(editor.camera.fov / 2);
+    Camera& camera = editor.camera;
+    editor.view2D = camera.topDown = on;
+    const float slope = std::tan(camera.fov / 2);
     CameraDrag& cameraDrag = *editor.cameraDrag;
     if (on) {
-        cameraDrag.savedYaw = editor.camera.yaw;
-        cameraDrag.savedPitch = editor.camera.pitch;
-        editor.camera.halfHeight = std::max(10.f, slope * editor.camera.distance);
-        editor.camera.yaw = 0;
+        cameraDrag.savedYaw = camera.yaw;
+        cameraDrag.savedPitch = camera.pitch;
+        camera.halfHeight = std::max(10.f, slope * camera.distance);
+        camera.yaw = 0;
         editor.levelCeiling = cameraDrag.topLevel = topLevel(editor);
         editor.toast("2D view: WASD pans, Up/Down arrows change the level (5 m), B returns to 3D", 4);
     } else {
-        editor.camera.yaw = cameraDrag.savedYaw;
-        editor.camera.pitch = cameraDrag.savedPitch;
-        editor.camera.distance = std::max(10.f, editor.camera.halfHeight / slope);
-        glm::vec3& target = editor.camera.target;
+        camera.yaw = cameraDrag.savedYaw;
+        camera.pitch = cameraDrag.savedPitch;
+        camera.distance = std::max(10.f, camera.halfHeight / slope);
+        glm::vec3& target = camera.target;
         if (std::exchange(cameraDrag.strayed, false)) target.y = editor.network.terrain.heightAt(target.x, target.z);
         editor.toast("3D view", 4);
     }

@@ -129,10 +129,11 @@ void fitBetweenPanels(Editor& editor, const Framing& framing) {
 Extent freeView(const Editor& editor) {
     const Screen& screen = *editor.screen;
     if (!screen.showUi) return {{0, 0}, editor.viewportSize};
-    const float left = editorRailWidth() + (screen.sidePanels.leftShown ? editorSideWidth() : 0);
-    const float right = screen.sidePanels.rightShown ? editorSideWidth() : 0;
+    const SidePanels& panels = screen.sidePanels;
+    const float left = editorRailWidth() + (panels.leftShown ? editorSideWidth() : 0);
+    const float right = panels.rightShown ? editorSideWidth() : 0;
     const glm::vec2 min(left, ImGui::GetFrameHeight() + editorToolbarHeight());
-    return {min, glm::max(min + 1.f, editor.viewportSize - glm::vec2(right, editorStatusHeight() + screen.sidePanels.timeline))};
+    return {min, glm::max(min + 1.f, editor.viewportSize - glm::vec2(right, editorStatusHeight() + panels.timeline))};
 }
 
 void showAt(Editor& editor, const glm::vec3& place, const glm::vec2& px) {

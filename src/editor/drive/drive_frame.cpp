@@ -110,28 +110,29 @@ void showOthers(Editor& editor, Drive& drive) {
     if (const auto& live = drive.session.scenario)
         return showActors(editor, drive, live->scenario, live->ego, live->sim.actors(), live->sim.traffic());
     if (!drive.replay || !drive.replayScenario || !drive.replay->run->scenarioRun) return;
-    const ScenarioRun& run = *drive.replay->run->scenarioRun;
+    const Replay& replay = *drive.replay;
+    const ScenarioRun& run = *replay.run->scenarioRun;
     std::vector<ActorFrame> actors;
-    for (int i = 0; i < static_cast<int>(drive.replayScenario->actors.size()); ++i)
-        actors.push_back(run.at(i, drive.replay->time));
-    const size_t frame = run.step(drive.replay->time);
-    showActors(editor, drive, *drive.replayScenario, drive.replay->run->egoIndex, actors,
+    for (int i = 0; i < static_cast<int>(drive.replayScenario->actors.size()); ++i) actors.push_back(run.at(i, replay.time));
+    const size_t frame = run.step(replay.time);
+    showActors(editor, drive, *drive.replayScenario, replay.run->egoIndex, actors,
                frame < run.traffic.size() ? run.traffic[frame] : std::vector<ActorFrame>());
 }
 
 void showScene(Editor& editor, Drive& drive) {
+    const DriveSession& session = drive.session;
     const DriveSettings& settings = *editor.driveSettings;
     drive.scene.clear();
-    const WheelGround ground = groundUnder(drive.session.world, drive.session.car.pose());
-    drive.scene.addCar(drive.models, {ground.pitch, ground.roll}, drive.session.car, drive.pose);
+    const WheelGround ground = groundUnder(session.world, session.car.pose());
+    drive.scene.addCar(drive.models, {ground.pitch, ground.roll}, session.car, drive.pose);
     showOthers(editor, drive);
     const bool drawn = editor.linework && !editor.semanticLook;
-    drive.scene.addGuidance(guideBands(drive.session, drive.router, settings.showGuidance, settings.navigate), drawn,
+    drive.scene.addGuidance(guideBands(session, drive.router, settings.showGuidance, settings.navigate), drawn,
                             ui::blueprint().dark);
     editor.renderer.overlay = &drive.scene.guidance;
     editor.renderer.extraInstances = &drive.scene.models;
     constexpr float kInSight = 2.8f;  // m
-    editor.renderer.inSight = {drive.session.car.pos, kInSight};
+    editor.renderer.inSight = {session.car.pos, kInSight};
 }
 
 }  // namespace
@@ -139,8 +140,9 @@ void showScene(Editor& editor, Drive& drive) {
 void driveFrame(Editor& editor, float dt) {
     Drive& drive = *editor.work->driving->drive;
     if (!(drive.replay ? replayOn(editor, drive, dt) : driveOn(editor, drive))) return;
-    drive.pose.update(drive.session.world, drive.session.car, drive.session.velocityBefore, drive.session.advanced);
+    const DriveSession& session = drive.session;
+    drive.pose.update(session.world, session.car, session.velocityBefore, session.advanced);
     lookAround(drive);
-    drive.chase.follow(editor.camera, drive.session.world, drive.session.car, drive.pose, dt);
+    drive.chase.follow(editor.camera, session.world, session.car, drive.pose, dt);
     showScene(editor, drive);
 }

@@ -73,8 +73,8 @@ struct BoundaryPainter {
     }
 
     std::string mapName() const {
-        if (editor.projects->current && editor.projects->currentWorld >= 0)
-            return editor.projects->current->worlds[editor.projects->currentWorld].name;
+        const Projects& projects = *editor.projects;
+        if (projects.current && projects.currentWorld >= 0) return projects.current->worlds[projects.currentWorld].name;
         return editor.mapPath.empty() ? "untitled map" : std::filesystem::path(editor.mapPath).stem().string();
     }
 

@@ -57,9 +57,9 @@ void overlayCompass(Editor& editor, ImDrawList* list) {
     if (editor.mode == EditorMode::Project) return;
     const float unit = ui::dpi();
     const GeoOrigin& origin = editor.network.geoOrigin;
-    const glm::vec2 panels(editor.screen->sidePanels.rightShown ? editorSideWidth() : 0,
-                           editorStatusHeight() + editor.screen->sidePanels.timeline);
-    const glm::vec2 corner = editor.viewportSize - panels - 24 * unit;
+    const SidePanels& panels = editor.screen->sidePanels;
+    const glm::vec2 covered(panels.rightShown ? editorSideWidth() : 0, editorStatusHeight() + panels.timeline);
+    const glm::vec2 corner = editor.viewportSize - covered - 24 * unit;
 
     const glm::vec3& target = editor.camera.target;
     const float angle = origin.set ? glm::radians(float(GeoFrame(origin).trueNorthDeg(target))) : 0;

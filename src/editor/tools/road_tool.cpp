@@ -211,16 +211,17 @@ uint32_t fixEnd(Editor& editor, bool& joined, std::vector<uint32_t>& drawn) {
 }
 
 void finishSegment(Editor& editor) {
+    Network& map = editor.network;
     RoadWork& segment = *editor.work->road;
-    if (!editor.network.road(segment.road)) return endDraw(editor);
+    if (!map.road(segment.road)) return endDraw(editor);
     continueStep(editor);
     editor.stepGoesOn = false;
     bool joined = false;
     std::vector<uint32_t> drawn;
     const uint32_t end = fixEnd(editor, joined, drawn);
     for (const uint32_t node : {end, segment.from})
-        if (editor.network.openTunnelJunctions(node) > 0 || editor.network.node(node)->split) touchRoadsAt(editor, node);
-    editor.network.validateSplits();  // one more road makes a junction of a lane split
+        if (map.openTunnelJunctions(node) > 0 || map.node(node)->split) touchRoadsAt(editor, node);
+    map.validateSplits();  // one more road makes a junction of a lane split
     editor.touchRoad(segment.road);
     shapeGroundUnder(editor, drawn);
     selectOnly(editor, {SelKind::Road, segment.road, -1});
@@ -262,10 +263,11 @@ void drawToolInput(Editor& editor) {
 void endDraw(Editor& editor) {
     RoadWork& segment = *editor.work->road;
     if (!segment.drawing) return;
+    Network& map = editor.network;
     editor.touchRoad(segment.road);
-    editor.network.removeRoad(segment.road, true);
-    if (editor.network.node(segment.end) && editor.network.degree(segment.end) == 0) editor.network.removeNode(segment.end);
-    if (editor.network.node(segment.from)) editor.touchNode(segment.from);
+    map.removeRoad(segment.road, true);
+    if (map.node(segment.end) && map.degree(segment.end) == 0) map.removeNode(segment.end);
+    if (map.node(segment.from)) editor.touchNode(segment.from);
     segment.drawing = false;
     segment.from = segment.end = segment.road = 0;
     segment.bends.clear();

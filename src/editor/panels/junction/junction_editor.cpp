@@ -92,18 +92,9 @@ const char* ruleName(Node::Rule rule) {
 
 bool openJunctionEditor(Editor& editor, uint32_t node) {
     if (!editor.network.node(node)) return false;
-    JunctionEditor& junction = *editor.work->junctionEditor;
-    junction.node = node;
-    junction.pickRoad = 0;
-    junction.pickLane = junction.selected = junction.hover = junction.hoverConflict = -1;
-    junction.zoom = 1;
-    editor.signalSettings->signalTemplate = {};
-    SignalPreview& signals = *editor.work->signals;
-    signals.selectedStage = -1;
-    signals.playing = signals.previewReady = false;
-    editor.signalSettings->speed = 1;
-    signals.preview = {};
-    signals.detectorFlash.clear();
+    *editor.work->junctionEditor = {.node = node};
+    *editor.work->signals = {};
+    *editor.signalSettings = {};
     return true;
 }
 

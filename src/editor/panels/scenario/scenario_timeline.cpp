@@ -353,11 +353,12 @@ private:
     // A click selects the event; one that starts at a set time is dragged to another.
     void useBlock(const Block& block) {
         constexpr float kStill = 3;  // px
+        ScenarioWork& work = *editor_.work->scenario;
         ImGui::PushID(block.event);
         ImGui::SetCursorScreenPos(block.min);
         const ImVec2 size(std::max(block.max.x - block.min.x, 4 * unit_), block.max.y - block.min.y);
-        if (ImGui::InvisibleButton("##blk", size)) editor_.work->scenario->selectedEvent = block.event;
-        if (ImGui::IsItemActivated()) editor_.work->scenario->handleMoved = false;
+        if (ImGui::InvisibleButton("##blk", size)) work.selectedEvent = block.event;
+        if (ImGui::IsItemActivated()) work.handleMoved = false;
         const bool dragged = ImGui::IsItemActive() && ImGui::IsMouseDragging(0, kStill);
         if (ImGui::IsItemHovered() && !dragged) ImGui::SetTooltip("%s", eventSummary(scenario_, block.event).c_str());
         ImGui::PopID();
@@ -367,8 +368,8 @@ private:
         if (!dragged || moved == 0 || when.empty() || when.front().kind != ScenarioCondition::Kind::AtTime ||
             bindingOf(scenario_, "event." + std::to_string(block.event) + ".when.0.value") >= 0)
             return;
-        if (!editor_.work->scenario->handleMoved) editor_.pushUndo();  // one step for the whole drag
-        editor_.work->scenario->handleMoved = editor_.dirty = true;
+        if (!work.handleMoved) editor_.pushUndo();  // one step for the whole drag
+        work.handleMoved = editor_.dirty = true;
         when.front().value = std::clamp(when.front().value + moved / width_ * length_, 0.f, length_);
     }
 };
@@ -376,8 +377,8 @@ private:
 }  // namespace
 
 void uiScenarioTimeline(Editor& editor) {
-    Screen& screen = *editor.screen;
-    screen.sidePanels.timeline = 0;
+    SidePanels& panels = editor.screen->sidePanels;
+    panels.timeline = 0;
     if (editor.mode != EditorMode::Edit || editor.tool != Tool::Scenarios) return;
     const ScenarioRun* run = scenarioRun(editor);
     if (!run) return;
@@ -385,13 +386,13 @@ void uiScenarioTimeline(Editor& editor) {
     const Network::IndexScope index(editor.network);
     const float s = ui::dpi();
     const ImVec2 display = ImGui::GetIO().DisplaySize, padding(8 * s, 7 * s);
-    const float left = editorRailWidth() + (screen.sidePanels.leftShown ? editorSideWidth() : 0);
-    const float right = display.x - (screen.sidePanels.rightShown ? editorSideWidth() : 0);
+    const float left = editorRailWidth() + (panels.leftShown ? editorSideWidth() : 0);
+    const float right = display.x - (panels.rightShown ? editorSideWidth() : 0);
     const size_t rows = scenario.actors.size() + 1 + std::min<size_t>(run->signalNodes.size(), kMostJunctions);
     const float all =
         (float(rows) * kRow + kRuler + 1) * s + ImGui::GetFrameHeight() + ImGui::GetStyle().ItemSpacing.y + 2 * padding.y;
     const float height = std::min(std::ceil(all), 0.4f * display.y);
-    screen.sidePanels.timeline = height;
+    panels.timeline = height;
     ImVec4 background = ui::kBg;
     background.w = 0.92f;
     beginFixedArea({.name = "##timeline",

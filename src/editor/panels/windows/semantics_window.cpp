@@ -157,12 +157,12 @@ void uiSemanticsWindow(Editor& editor) {
 }
 
 void overlaySemantics(Editor& editor, ImDrawList* list) {
-    const RoadSemantics& semantics = *editor.work->semantics;
-    const RoadGeo* geo = semantics.hoveredMarking.first ? editor.geoCache.road(semantics.hoveredMarking.first) : nullptr;
-    if (!geo || semantics.hoveredMarking.second < 0) return;
+    const auto [road, hovered] = editor.work->semantics->hoveredMarking;
+    const RoadGeo* geo = road ? editor.geoCache.road(road) : nullptr;
+    if (!geo || hovered < 0) return;
     const std::vector<MarkingEntity> entities = markingsOf(editor, *geo);
-    if (semantics.hoveredMarking.second >= int(entities.size())) return;
-    const MarkingEntity& entity = entities[semantics.hoveredMarking.second];
+    if (hovered >= int(entities.size())) return;
+    const MarkingEntity& entity = entities[hovered];
     const bool isLine = !entity.line.empty();
     std::vector<ImVec2> points;
     glm::vec2 px;

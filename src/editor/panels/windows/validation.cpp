@@ -246,27 +246,28 @@ void uiValidation(Editor& editor) {
 
 void goTo(Editor& editor, const Diagnostic& finding) {
     using Target = Diagnostic::Target;
+    Network& map = editor.network;
     const uint32_t id = finding.id;
     switch (finding.target) {
         case Target::Road:
-            if (editor.network.road(id)) selectOnly(editor, {SelKind::Road, id});
+            if (map.road(id)) selectOnly(editor, {SelKind::Road, id});
             break;
         case Target::Node:
-            if (!editor.network.node(id)) break;
+            if (!map.node(id)) break;
             selectOnly(editor, {SelKind::Node, id});
             if (editor.tool == Tool::Traffic) editor.trafficJunctions = {id};
             break;
         case Target::Lane:
-            if (editor.network.road(id)) selectOnly(editor, {SelKind::Lane, id, finding.sub});
+            if (map.road(id)) selectOnly(editor, {SelKind::Lane, id, finding.sub});
             break;
         case Target::Tunnel:
-            if (editor.network.tunnel(id)) selectOnly(editor, {SelKind::Tunnel, id});
+            if (map.tunnel(id)) selectOnly(editor, {SelKind::Tunnel, id});
             break;
         case Target::Barrier:
-            if (editor.network.barrier(id)) selectOnly(editor, {SelKind::Barrier, id});
+            if (map.barrier(id)) selectOnly(editor, {SelKind::Barrier, id});
             break;
         case Target::Pier:
-            if (editor.network.pier(id)) selectOnly(editor, {SelKind::Pier, id});
+            if (map.pier(id)) selectOnly(editor, {SelKind::Pier, id});
             break;
         case Target::None:
             if (finding.pos != glm::vec3(0)) break;
