@@ -127,9 +127,10 @@ void TrafficRules::checkSpeed(const Car& car, float dt, float time, DriveLog& lo
     if (!fix.road || limit <= 0 || speed <= limit) {
         speeding_ = {};
     } else if (speed > toleratedSpeed(limit) && speeding_.goesOn(dt, 2)) {
+        const CountryProfile& country = countryProfile(map_.country);
         this->log(Speeding,
-                  formatted("%.0f %s where the limit is %.0f (road %u)", kmhToShown(speed), speedUnit(shownCountry()),
-                            kmhToShown(limit), fix.road),
+                  formatted("%.0f %s where the limit is %.0f (road %u)", speedShown(speed, country), speedUnit(country),
+                            speedShown(limit, country), fix.road),
                   time, log);
     }
 }

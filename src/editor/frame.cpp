@@ -36,6 +36,7 @@
 #include "editor/picking.h"
 #include "editor/scenario_preview.h"
 #include "editor/selection.h"
+#include "editor/shown_speed.h"
 #include "editor/tools/end_handles.h"
 #include "editor/tools/foliage_tool.h"
 #include "editor/tools/lanes_tool.h"
@@ -51,7 +52,6 @@
 #include "editor/traffic_findings.h"
 #include "editor/underlays.h"
 #include "editor/upkeep.h"
-#include "model/country.h"
 #include "services/telemetry.h"
 #include "ui/keys.h"
 

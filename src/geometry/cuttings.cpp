@@ -14,6 +14,7 @@
 #include "geometry/road_mesh.h"
 #include "geometry/tunnel_shape.h"
 #include "model/grid_cell.h"
+#include "model/ids.h"
 #include "model/plane.h"
 
 namespace {
@@ -604,9 +605,8 @@ std::vector<Cutting> openGround(const GeoCache& cache, const Network& map, const
                                 const std::vector<TerrainRegion>& places) {
     std::vector<uint32_t> roads;
     const auto add = [&](const std::vector<uint32_t>& more) {
-        roads.insert(roads.end(), more.begin(), more.end());
-        std::ranges::sort(roads);
-        roads.erase(std::unique(roads.begin(), roads.end()), roads.end());
+        append(roads, more);
+        tidy(roads);
     };
     for (const TerrainRegion& place : places)
         add(cache.roadBoxes.touching({place.minX, 0, place.minZ}, {place.maxX, 0, place.maxZ}));

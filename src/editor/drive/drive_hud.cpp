@@ -12,6 +12,7 @@
 #include "editor/editor.h"
 #include "editor/layout.h"
 #include "editor/scenario_colours.h"
+#include "editor/shown_speed.h"
 #include "model/country.h"
 #include "model/speed.h"
 #include "model/text.h"

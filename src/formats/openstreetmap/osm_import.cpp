@@ -23,6 +23,8 @@
 #include "model/curve_memory.h"
 #include "model/plane.h"
 #include "services/files.h"
+#include "topology/gores.h"
+#include "topology/keep_joins.h"
 #include "topology/lane_joins.h"
 #include "topology/lane_splits.h"
 
@@ -121,10 +123,10 @@ bool Import::run() {
     partStreets(map_, stretches_);
     followStreets();
     for (const Node& node : map_.nodes)
-        if (node.split) map_.blendGore(node.id, false);
+        if (node.split) blendGore(map_, node.id, false);
     lineUpRoads(map_);
     liftBridges();
-    map_.keepJoins();  // the splits shaped roads whose ends then moved, if only up
+    keepJoins(map_);  // the splits shaped roads whose ends then moved, if only up
     limitLanes(map_, stretches_);
     if (options_.speedSigns) stats_.speedSigns = addSpeedSigns(map_, stretches_);
     addPiers(map_);

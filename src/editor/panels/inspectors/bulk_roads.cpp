@@ -9,7 +9,7 @@
 #include "editor/delete.h"
 #include "editor/edit_points.h"
 #include "editor/editor.h"
-#include "model/country.h"
+#include "editor/shown_speed.h"
 #include "ui/theme.h"
 #include "ui/widgets.h"
 
