@@ -9,6 +9,7 @@
 #include <sstream>
 #include <vector>
 
+#include "model/text.h"
 #include "services/diag.h"
 #include "services/input.h"
 
@@ -34,8 +35,8 @@ const std::map<std::string, int> kKeys = {{"ctrl", GLFW_KEY_LEFT_CONTROL},
                                           {"end", GLFW_KEY_END}};
 
 // The GLFW code of "z", "7", "f1" or a name of the table; -1 for anything else.
-int keyCode(std::string name) {
-    std::transform(name.begin(), name.end(), name.begin(), [](unsigned char c) { return char(std::tolower(c)); });
+int keyCode(const std::string& key) {
+    const std::string name = lowerCase(key);
     const auto named = kKeys.find(name);
     if (named != kKeys.end()) return named->second;
     if (name.size() == 1 && std::isalnum(static_cast<unsigned char>(name[0]))) return std::toupper(name[0]);

@@ -116,8 +116,7 @@ int exportCommand(const MapCall& call) {
     Scenario scenario;
     std::string error;
     const bool always = exporter.scenario == ScenarioUse::Always;
-    const bool wanted = always || (exporter.scenario == ScenarioUse::WhereThereAreSome &&
-                                   (!call.map.scenarios.empty() || !option(call, "--scenario").empty()));
+    const bool wanted = takesScenario(exporter, call.map, !option(call, "--scenario").empty());
     const bool found = wanted && scenarioForExport(call, scenario, error);
     if (always && !found) return failed(error);
 

@@ -31,9 +31,7 @@ constexpr float kWheelBrake = 11000, kWheelHandbrake = 9000;      // N
 // A car this slow that nobody drives comes to rest, whatever the slope.
 constexpr float kRestSpeed = 0.5f;  // m/s
 
-float blend(float rate, float dt) { return 1 - std::exp(-rate * dt); }
 glm::vec3 inWorld(const glm::vec2& plan) { return {plan.x, 0, plan.y}; }
-glm::vec2 planOf(const glm::vec3& v) { return {v.x, v.z}; }
 
 void addInPlan(glm::vec3& v, const glm::vec2& plan) {
     v.x += plan.x;
@@ -48,7 +46,7 @@ struct Pedals {
 Pedals pedals(Car& car, const DriveInput& keys) {
     constexpr float kForward = 0.6f, kStanding = 1.2f, kRolls = 1;  // m/s
     const bool throttle = keys.throttle && !keys.brake;
-    const float ahead = glm::dot(planOf(car.vel), car.pose().forward());
+    const float ahead = glm::dot(inPlan(car.vel), car.pose().forward());
     if (car.gear > 0 && keys.brake && ahead < kForward && car.speed() < kStanding) {
         car.gear = -1;
     } else if (car.gear == -1 && (throttle || ahead > kRolls)) {
@@ -91,7 +89,7 @@ void helpOffEdge(Drive& drive, float dt) {
     const float time = std::max((std::sqrt(falling * falling + 2 * kGravity * drop) - falling) / kGravity, 0.03f);
     drive.pushed = true;
     drive.push = glm::normalize(way);
-    const float missing = glm::length(way) / time - glm::dot(planOf(car.vel), drive.push);
+    const float missing = glm::length(way) / time - glm::dot(inPlan(car.vel), drive.push);
     if (missing > 0) addInPlan(car.vel, std::min(kHelp * dt, missing) * drive.push);
     drive.floor = std::min(car.pos.y + depth - kFall, car.pos.y + (car.overEdge ? 0.05f : 0.f));
 }
@@ -112,7 +110,7 @@ void shift(Car& car) {
 
 // Runs the engine; returns its force on the road, N, forward.
 float engine(Car& car, bool boost, bool mayShift, float h) {
-    const float ahead = glm::dot(planOf(car.vel), car.pose().forward());
+    const float ahead = glm::dot(inPlan(car.vel), car.pose().forward());
     const float turning = wheelRpm(car, ahead);
     car.rpm += (900 * car.throttle + std::clamp(turning, kIdle, kRedLine) - car.rpm) * blend(6, h);
     car.rpm = std::clamp(car.rpm, kIdle, kRedLine);
@@ -183,7 +181,7 @@ void addTyre(Car& car, const WheelState& state, Forces& forces, float h) {
     constexpr float kSoft = 0.1f;  // rad of slip
     Car::Wheel& wheel = car.wheels[state.index];
     const CarPose pointing{car.pos, car.heading + wheel.steer};
-    const glm::vec2 velocity = planOf(car.vel) + car.yawRate * glm::vec2(-state.offset.y, state.offset.x);
+    const glm::vec2 velocity = inPlan(car.vel) + car.yawRate * glm::vec2(-state.offset.y, state.offset.x);
     const float along = glm::dot(velocity, pointing.forward()), across = glm::dot(velocity, pointing.right());
     wheel.slip = std::atan2(-across, std::abs(along) + 1.6f);
 
@@ -219,7 +217,7 @@ Forces wheelForces(Car& car, const WheelGround& ground, bool supported, float en
             wheel.suspension += (kExtended - wheel.suspension) * blend(10, h);
             continue;
         }
-        const glm::vec2 offset = car.pose().at(across, along) - planOf(car.pos);
+        const glm::vec2 offset = car.pose().at(across, along) - inPlan(car.pos);
         wheel.contactPoint = {car.pos.x + offset.x, ground.under[i].height, car.pos.z + offset.y};
         const float pressed = std::clamp(kExtended - gap, 0.f, kTravel), before = kExtended - wheel.suspension;
         wheel.suspension = kExtended - pressed;
@@ -243,7 +241,7 @@ void rest(Car& car, const glm::vec2& before, float grip, float h) {
     constexpr float kGently = 10;    // 1/s
     constexpr float kStill = 0.01f;  // m/s
     const glm::vec2 wanted = glm::length(before) < kStill ? glm::vec2(0) : before * std::exp(-kGently * h);
-    const glm::vec2 change = wanted - planOf(car.vel);
+    const glm::vec2 change = wanted - inPlan(car.vel);
     const float needed = glm::length(change), most = grip / kMass * h;
     addInPlan(car.vel, needed > most ? most / needed * change : change);
     car.yawRate *= std::exp(-kGently * h);
@@ -259,7 +257,7 @@ void raiseTo(Car& car, float height, float rise) {
 void move(Drive& drive, const WheelGround& ground, const Support& support, Forces forces, float h) {
     Car& car = drive.car;
     const CarPose pose = car.pose();
-    const glm::vec2 force = planOf(forces.sum);
+    const glm::vec2 force = inPlan(forces.sum);
     car.accel += (glm::vec2(glm::dot(force, pose.forward()), glm::dot(force, pose.right())) / kMass - car.accel) * blend(6, h);
 
     forces.sum.y -= kMass * kGravity;
@@ -272,16 +270,16 @@ void move(Drive& drive, const WheelGround& ground, const Support& support, Force
     constexpr float kDrag = 0.4312f;  // N s^2/m^2
     forces.sum -= kDrag * car.speed() * car.vel;
 
-    const glm::vec2 before = planOf(car.vel);
+    const glm::vec2 before = inPlan(car.vel);
     car.vel += forces.sum / kMass * h;
     if (drive.rests && support.full && forces.contact && glm::length(before) < kRestSpeed) rest(car, before, forces.grip, h);
     car.pos += car.vel * h;
 
-    const glm::vec2 velocity = planOf(car.vel);
+    const glm::vec2 velocity = inPlan(car.vel);
     const float rise = ground.rise(glm::dot(velocity, pose.right()), glm::dot(velocity, pose.forward()));
     if (forces.lowest < INFINITY) raiseTo(car, forces.lowest, rise);
     raiseTo(car, drive.floor, rise);
-    raiseTo(car, drive.world.under(planOf(car.pos), car.pos.y).height + 0.12f, rise);
+    raiseTo(car, drive.world.under(inPlan(car.pos), car.pos.y).height + 0.12f, rise);
 
     const float damping = forces.contact ? 0.9f + 2.2f * std::min(car.speed() / 38, 1.f) : 0.15f;
     car.yawRate = std::clamp((car.yawRate + forces.yaw / kYawInertia * h) * std::exp(-damping * h), -3.f, 3.f);
@@ -312,7 +310,7 @@ bool bounce(Car& car, const glm::vec2& push, CarHalf half) {
     if (glm::dot(push, push) < 1e-8f) return false;
     addInPlan(car.pos, push);
     const glm::vec2 out = glm::normalize(push);
-    const float into = -glm::dot(planOf(car.vel), out);
+    const float into = -glm::dot(inPlan(car.vel), out);
     if (into <= kTouch) return false;
     const glm::vec2 impulse = kBounce * into * kMass * out;
     addInPlan(car.vel, impulse / kMass);
@@ -333,19 +331,19 @@ void collide(Car& car, const Obstacles& obstacles, const DriveFx& fx) {
 }
 
 void stayBetweenWalls(Car& car, const World& world, const Obstacles& obstacles, const CarPose& before, float dt) {
-    const CarMove move{before, car.pose(), groundUnder(world, car.pose()), planOf(car.vel), car.overEdge};
+    const CarMove move{before, car.pose(), groundUnder(world, car.pose()), inPlan(car.vel), car.overEdge};
     const glm::vec2 front = clampToHighway(world, obstacles, move, CarHalf::Front);
     const glm::vec2 rear = clampToHighway(world, obstacles, move, CarHalf::Rear);
     const glm::vec2 push = glm::length(rear) > glm::length(front) ? rear : front;
     if (glm::length(push) <= 1e-5f) return;
     addInPlan(car.pos, push);
     const glm::vec2 out = glm::normalize(push);
-    const float into = -glm::dot(planOf(car.vel), out);
+    const float into = -glm::dot(inPlan(car.vel), out);
     if (into <= 0) return;
     const float taken = blend(28, dt) * into;
     addInPlan(car.vel, taken * out);
     if (const float speed = car.speed(); speed > 0.05f)
-        addInPlan(car.vel, -std::min(0.35f * taken, speed) / speed * planOf(car.vel));
+        addInPlan(car.vel, -std::min(0.35f * taken, speed) / speed * inPlan(car.vel));
 }
 
 void stayOnLand(Car& car, const World& world, const glm::vec3& before, float dt) {
@@ -356,17 +354,17 @@ void stayOnLand(Car& car, const World& world, const glm::vec3& before, float dt)
         car.vel.x *= std::exp(-3 * dt);
         car.vel.z *= std::exp(-3 * dt);
     }
-    const glm::vec2 back = planOf(held - car.pos);
+    const glm::vec2 back = inPlan(held - car.pos);
     if (glm::length(back) > 1e-3f) {
         addInPlan(car.pos, back);
         const glm::vec2 inwards = glm::normalize(back);
-        addInPlan(car.vel, std::max(0.f, -glm::dot(planOf(car.vel), inwards)) * inwards);
+        addInPlan(car.vel, std::max(0.f, -glm::dot(inPlan(car.vel), inwards)) * inwards);
     }
-    if (!world.surface(planOf(car.pos), car.pos.y)) {  // pressed into a hill, where nothing carries it
+    if (!world.surface(inPlan(car.pos), car.pos.y)) {  // pressed into a hill, where nothing carries it
         car.pos.y = std::max(car.pos.y, before.y);
         car.vel.y = std::max(car.vel.y, 0.f);
     }
-    car.pos.y = std::max(car.pos.y, world.under(planOf(car.pos), car.pos.y).height + 0.05f);
+    car.pos.y = std::max(car.pos.y, world.under(inPlan(car.pos), car.pos.y).height + 0.05f);
 }
 
 }  // namespace
@@ -411,7 +409,7 @@ void Car::step(float dt, const DriveInput& keys, const World& world, Rng& rng, c
     for (int i = 0; i < steps; ++i) smallStep(drive, i == 0, dt / float(steps));
 
     smokeTyres(*this, rng, fx);
-    const Obstacles& obstacles = world.around(planOf(pos), kReach);
+    const Obstacles& obstacles = world.around(inPlan(pos), kReach);
     collide(*this, obstacles, fx);
     stayBetweenWalls(*this, world, obstacles, before, dt);
     stayOnLand(*this, world, before.pos, dt);

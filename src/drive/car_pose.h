@@ -9,6 +9,8 @@
 #include <glm/vec2.hpp>
 #include <glm/vec3.hpp>
 
+#include "model/plane.h"
+
 inline constexpr float kRideHeight = 0.2519f;                            // m, at which a car at rest stands above the ground
 inline constexpr float kWheelbase = 2.7f;                                // m
 inline constexpr float kTrack = 1.6f;                                    // m
@@ -21,7 +23,8 @@ struct WheelPlace {
 inline constexpr std::array<WheelPlace, 4> kWheels = {
     {{-kTrack / 2, kWheelbase / 2}, {kTrack / 2, kWheelbase / 2}, {-kTrack / 2, -kWheelbase / 2}, {kTrack / 2, -kWheelbase / 2}}};
 
-inline float headingAlong(const glm::vec3& dir) { return std::atan2(dir.x, -dir.z); }
+// How much of its way a value makes in `dt` that follows another at a rate, in 1/s.
+inline float blend(float rate, float dt) { return 1 - std::exp(-rate * dt); }
 
 struct CarPose {
     glm::vec3 pos{0};   // at ride height above the ground
@@ -29,7 +32,7 @@ struct CarPose {
 
     glm::vec2 forward() const { return {std::sin(heading), -std::cos(heading)}; }  // (x, z)
     glm::vec2 right() const { return {std::cos(heading), std::sin(heading)}; }
-    glm::vec2 plan() const { return {pos.x, pos.z}; }
+    glm::vec2 plan() const { return inPlan(pos); }
     float ground() const { return pos.y - kRideHeight; }
     glm::vec2 at(float across, float along) const { return plan() + across * right() + along * forward(); }
 };

@@ -38,9 +38,10 @@ struct GroundTriangle {
     bool paved;
 };
 
-bool touch(const glm::vec2& lowA, const glm::vec2& highA, const glm::vec2& lowB, const glm::vec2& highB) {
-    return lowA.x <= highB.x && lowA.y <= highB.y && highA.x >= lowB.x && highA.y >= lowB.y;
+Extent extentOf(const Wall& wall) {
+    return {glm::min(wall.a, wall.b) - wall.halfWidth, glm::max(wall.a, wall.b) + wall.halfWidth};
 }
+Extent extentOf(const Solid& solid) { return {solid.centre - solid.reach(), solid.centre + solid.reach()}; }
 
 std::optional<GroundTriangle> groundTriangle(const SurfVtx& a, const SurfVtx& b, const SurfVtx& c) {
     constexpr float kUnderside = -0.3f;
@@ -85,7 +86,7 @@ void World::Block::addGround(const MeshData& mesh, size_t indices) {
         const SurfVtx& c = mesh.surfVerts[mesh.surfIndices[i + 2]];
         const glm::vec2 low = glm::min(glm::min(inPlan(a.pos), inPlan(b.pos)), inPlan(c.pos));
         const glm::vec2 high = glm::max(glm::max(inPlan(a.pos), inPlan(b.pos)), inPlan(c.pos));
-        if (!touch(low, high, min - kSurroundings, min + kBlock + kSurroundings)) continue;
+        if (!touch({low, high}, {min - kSurroundings, min + kBlock + kSurroundings})) continue;
         const auto triangle = groundTriangle(a, b, c);
         if (!triangle) continue;
         const glm::ivec2 from = glm::clamp(glm::ivec2((low - min) / kCell), 0, kCells - 1);
@@ -185,7 +186,7 @@ const World::Block& World::blockAt(int x, int z) const {
 void World::fill(Block& block) const {
     std::vector<uint32_t> near;
     for (size_t i = 0; i < parts_.size(); ++i)
-        if (touch(parts_[i].min, parts_[i].max, block.min - kSurroundings, block.min + kBlock + kSurroundings))
+        if (touch({parts_[i].min, parts_[i].max}, {block.min - kSurroundings, block.min + kBlock + kSurroundings}))
             near.push_back(static_cast<uint32_t>(i));
 
     for (const uint32_t i : near) {
@@ -207,8 +208,7 @@ void World::fill(Block& block) const {
         for (const Wall& wall : made.walls) {
             if (wall.ofTunnel) {
                 if (block.holds((wall.a + wall.b) / 2.f)) block.addTunnelWall(wall);
-            } else if (touch(glm::min(wall.a, wall.b) - wall.halfWidth, glm::max(wall.a, wall.b) + wall.halfWidth, block.min,
-                             block.min + kBlock)) {
+            } else if (touch(extentOf(wall), {block.min, block.min + kBlock})) {
                 block.walls.push_back(wall);
             }
         }
@@ -217,7 +217,7 @@ void World::fill(Block& block) const {
             const bool stands =
                 solid.roadside
                     ? block.holds(solid.centre) && !block.onCarriageway(solid.centre, solid.bottom - kFoot, solid.bottom + kFoot)
-                    : touch(solid.centre - solid.reach(), solid.centre + solid.reach(), block.min, block.min + kBlock);
+                    : touch(extentOf(solid), {block.min, block.min + kBlock});
             if (stands) block.solids.push_back(solid);
         }
     }
@@ -243,10 +243,9 @@ const Obstacles& World::around(const glm::vec2& at, float reach) const {
         for (int z = from.y; z <= to.y; ++z) {
             const Block& block = blockAt(x, z);
             for (const Wall& wall : block.walls)
-                if (touch(glm::min(wall.a, wall.b) - wall.halfWidth, glm::max(wall.a, wall.b) + wall.halfWidth, low, high))
-                    around_.walls.push_back(wall);
+                if (touch(extentOf(wall), {low, high})) around_.walls.push_back(wall);
             for (const Solid& solid : block.solids)
-                if (touch(solid.centre - solid.reach(), solid.centre + solid.reach(), low, high)) around_.solids.push_back(solid);
+                if (touch(extentOf(solid), {low, high})) around_.solids.push_back(solid);
         }
     return around_;
 }

@@ -42,8 +42,6 @@ float slope(const WheelGround& ground, std::array<size_t, 2> high, std::array<si
     return pairs ? std::clamp(sum / (pairs * apart), -kSteepest, kSteepest) : 0;
 }
 
-float blend(float rate, float dt) { return 1 - std::exp(-rate * dt); }
-
 }  // namespace
 
 WheelGround groundUnder(const World& world, const CarPose& car) {

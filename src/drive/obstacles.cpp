@@ -12,6 +12,7 @@
 #include "geometry/tunnel_shape.h"
 #include "model/catalog.h"
 #include "model/plane.h"
+#include "model/text.h"
 
 namespace {
 
@@ -106,12 +107,6 @@ void addSign(const RoadGeo& geo, const Profile& profile, const Sign& sign, std::
 
 bool namesAny(const std::string& name, std::initializer_list<std::string_view> words) {
     return std::ranges::any_of(words, [&](std::string_view word) { return name.find(word) != std::string::npos; });
-}
-
-std::string lowerCase(std::string text) {
-    for (char& c : text)
-        if (c >= 'A' && c <= 'Z') c += 'a' - 'A';
-    return text;
 }
 
 }  // namespace

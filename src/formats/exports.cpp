@@ -1,7 +1,6 @@
 #include "formats/exports.h"
 
 #include <algorithm>
-#include <cctype>
 #include <filesystem>
 
 #include "formats/lanes/lane_exports.h"
@@ -11,6 +10,7 @@
 #include "model/contract.h"
 #include "model/network.h"
 #include "model/road_length.h"
+#include "model/text.h"
 
 namespace {
 
@@ -72,14 +72,13 @@ constexpr Exporter kExporters[] = {
 }  // namespace
 
 const Exporter& exporterFor(const std::string& path) {
-    std::string name = path;
-    std::ranges::transform(name, name.begin(), [](unsigned char c) { return char(std::tolower(c)); });
+    const std::string name = lowerCase(path);
     return *std::ranges::find_if(kExporters, [&](const Exporter& row) { return name.ends_with(row.ending); });
 }
 
-bool takesScenario(const Exporter& exporter, const Network& map) {
+bool takesScenario(const Exporter& exporter, const Network& map, bool named) {
     return exporter.scenario == ScenarioUse::Always ||
-           (exporter.scenario == ScenarioUse::WhereThereAreSome && !map.scenarios.empty());
+           (exporter.scenario == ScenarioUse::WhereThereAreSome && (named || !map.scenarios.empty()));
 }
 
 ExportReport runExport(const Exporter& exporter, const ExportRequest& request) {

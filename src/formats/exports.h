@@ -48,8 +48,8 @@ struct Exporter {
 // By the path's ending, whatever its case. Scenes take what nothing else does, and refuse endings that they don't know.
 const Exporter& exporterFor(const std::string& path);
 
-// Whether a scenario goes along with this map.
-bool takesScenario(const Exporter& exporter, const Network& map);
+// Whether a scenario goes along with this map. Who names one gets it, where the format has room for it.
+bool takesScenario(const Exporter& exporter, const Network& map, bool named = false);
 
 // Makes the file's folder, too, if there is something to write.
 ExportReport runExport(const Exporter& exporter, const ExportRequest& request);

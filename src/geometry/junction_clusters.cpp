@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <array>
-#include <cmath>
 #include <glm/common.hpp>
 #include <optional>
 
@@ -58,21 +57,12 @@ public:
     bool under(const glm::vec3& middle, float top) const {
         constexpr float kStep = 0.03f, kHighest = 0.6f;  // m
         return std::any_of(triangles_.begin(), triangles_.end(), [&](const Triangle& paved) {
-            const float height = heightIn(paved, middle);
-            return top > height + kStep && top < height + kHighest;
+            const auto height = heightIn(paved, inPlan(middle));
+            return height && top > *height + kStep && top < *height + kHighest;
         });
     }
 
 private:
-    // Of the triangle's plane at a place inside it, else nothing that compares.
-    static float heightIn(const Triangle& t, const glm::vec3& p) {
-        const glm::vec2 a = inPlan(t[0]), b = inPlan(t[1]) - a, c = inPlan(t[2]) - a, at = inPlan(p) - a;
-        const float area = b.x * c.y - b.y * c.x;
-        const float u = (at.x * c.y - at.y * c.x) / area, v = (b.x * at.y - b.y * at.x) / area;
-        const bool inside = u >= 0 && v >= 0 && u + v <= 1;
-        return inside ? t[0].y + u * (t[1].y - t[0].y) + v * (t[2].y - t[0].y) : NAN;
-    }
-
     glm::vec3 low_, high_;
     std::vector<Triangle> triangles_;
 };

@@ -9,13 +9,12 @@
 #include "geometry/approach_rule.h"
 #include "model/country.h"
 #include "model/junction_size.h"
+#include "model/plane.h"
 
 namespace {
 
 constexpr float kPi = std::numbers::pi_v<float>;
 const float kStraightWithin = glm::radians(30.0f);  // change of heading
-
-float heading(const glm::vec3& dir) { return std::atan2(dir.x, -dir.z); }
 
 uint8_t turnOfAngle(float change) {
     if (std::abs(change) > kTurnsBackBeyond) return kTurnU;
@@ -24,7 +23,7 @@ uint8_t turnOfAngle(float change) {
 }
 
 float headingChange(const glm::vec3& in, const glm::vec3& out) {
-    float change = std::fmod(heading(out) - heading(in) + kPi, 2 * kPi);
+    float change = std::fmod(headingAlong(out) - headingAlong(in) + kPi, 2 * kPi);
     if (change < 0) change += 2 * kPi;
     return change - kPi;
 }

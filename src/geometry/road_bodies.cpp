@@ -4,6 +4,7 @@
 
 #include "geometry/cuttings.h"
 #include "geometry/road_mesh.h"
+#include "model/plane.h"
 
 namespace {
 
@@ -42,11 +43,7 @@ RoadSection between(const RoadSection& a, const RoadSection& b, float t) {
 }
 
 glm::vec3 nearestOn(const std::array<glm::vec3, 3>& triangle, const glm::vec2& p) {
-    const glm::vec2 a = inPlan(triangle[0]), ab = inPlan(triangle[1]) - a, ac = inPlan(triangle[2]) - a, ap = p - a;
-    const float area = ab.x * ac.y - ab.y * ac.x;
-    const float u = (ap.x * ac.y - ap.y * ac.x) / area, v = (ab.x * ap.y - ab.y * ap.x) / area;
-    if (u >= 0 && v >= 0 && u + v <= 1)
-        return {p.x, triangle[0].y + u * (triangle[1].y - triangle[0].y) + v * (triangle[2].y - triangle[0].y), p.y};
+    if (const auto height = heightIn(triangle, p)) return {p.x, *height, p.y};
     glm::vec3 nearest{0};
     float least = INFINITY;
     for (int i = 0; i < 3; ++i) {

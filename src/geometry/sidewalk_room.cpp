@@ -7,6 +7,7 @@
 
 #include "model/carriageway.h"
 #include "model/grid_cell.h"
+#include "model/plane.h"
 
 namespace {
 
@@ -24,10 +25,6 @@ constexpr float kCell = 96;  // m, as large as pieces can be
 int cellOf(float v) { return gridCell(v, kCell); }
 
 bool isBefore(const CurveSample& sample, float s) { return sample.s < s; }
-
-bool touch(const Extent& a, const Extent& b) {
-    return a.min.x <= b.max.x && b.min.x <= a.max.x && a.min.y <= b.max.y && b.min.y <= a.max.y;
-}
 
 glm::vec2 middle(const Extent& extent) { return (extent.min + extent.max) / 2.f; }
 

@@ -160,7 +160,7 @@ bool insideTunnel(const std::vector<TunnelShape>& shapes, const glm::vec3& p) {
 }
 
 bool touch(const TunnelShape& shape, const glm::vec2& min, const glm::vec2& max) {
-    return shape.boxMin.x <= max.x && shape.boxMin.y <= max.y && shape.boxMax.x >= min.x && shape.boxMax.y >= min.y;
+    return touch({shape.boxMin, shape.boxMax}, {min, max});
 }
 
 float reachRound(const glm::vec3& leaving, const glm::vec3& entering, float radius) {

@@ -7,6 +7,8 @@
 #include <tuple>
 #include <unordered_map>
 
+#include "model/text.h"
+
 namespace fs = std::filesystem;
 
 namespace {
@@ -71,19 +73,13 @@ struct Candidate {
     CatalogEntry entry;
 };
 
-std::string lower(std::string text) {
-    for (char& c : text)
-        if (c >= 'A' && c <= 'Z') c += 'a' - 'A';
-    return text;
-}
-
 template <class List>
 bool contains(const List& list, const std::string& text) {
     return std::find(std::begin(list), std::end(list), text) != std::end(list);
 }
 
 int formatOf(const fs::path& file) {
-    return int(std::find(kFormats, kFormats + kFormatCount, lower(file.extension().string())) - kFormats);
+    return int(std::find(kFormats, kFormats + kFormatCount, lowerCase(file.extension().string())) - kFormats);
 }
 
 // Fills in what the pack says about its models. False when the pack may not be used.
@@ -112,7 +108,7 @@ void offer(const fs::path& file, std::map<std::string, Candidate>& found) {
     entry.key = (entry.pack.empty() ? "misc" : entry.pack) + "/" + entry.name;
 
     if (contains(kIgnoredPacks, entry.pack)) return;
-    if (entry.file.find("FBX (Unreal") != std::string::npos || lower(entry.file).find("anim") != std::string::npos) return;
+    if (entry.file.find("FBX (Unreal") != std::string::npos || lowerCase(entry.file).find("anim") != std::string::npos) return;
     if (!admit(entry)) return;
 
     Candidate& best = found[entry.key];
@@ -151,7 +147,8 @@ void initCatalog(const std::string& root) {
         gList.push_back(std::move(candidate.entry));
     }
     std::sort(gList.begin(), gList.end(), [](const CatalogEntry& a, const CatalogEntry& b) {
-        return std::forward_as_tuple(a.category, lower(a.name), a.key) < std::forward_as_tuple(b.category, lower(b.name), b.key);
+        return std::forward_as_tuple(a.category, lowerCase(a.name), a.key) <
+               std::forward_as_tuple(b.category, lowerCase(b.name), b.key);
     });
 
     for (int i = 0; i < int(gList.size()); ++i) {

@@ -2,6 +2,7 @@
 // Shapes as seen from above, where a point is (x, z): what sculpting, water and paint on a road ask of an outline or a line.
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <glm/common.hpp>
 #include <glm/geometric.hpp>
@@ -17,12 +18,21 @@ struct Extent {
 inline glm::vec2 inPlan(const glm::vec3& p) { return {p.x, p.z}; }
 inline glm::vec2 inPlan(const glm::vec2& p) { return p; }
 
-template <class Point>
-Extent extentOf(const std::vector<Point>& points) {
+template <class Points>
+Extent extentOf(const Points& points) {
     Extent extent;
-    for (const Point& p : points) extent = {glm::min(extent.min, inPlan(p)), glm::max(extent.max, inPlan(p))};
+    for (const auto& p : points) extent = {glm::min(extent.min, inPlan(p)), glm::max(extent.max, inPlan(p))};
     return extent;
 }
+
+inline bool touch(const Extent& a, const Extent& b) {
+    return a.min.x <= b.max.x && b.min.x <= a.max.x && a.min.y <= b.max.y && b.min.y <= a.max.y;
+}
+
+// In rad: from north to the right, as a compass counts...
+inline float headingAlong(const glm::vec3& dir) { return std::atan2(dir.x, -dir.z); }
+// ...and from east to the left, as most file formats do.
+inline float headingFromEast(const glm::vec3& dir) { return std::atan2(-dir.z, dir.x); }
 
 // Twice the area between two directions: positive where `b` points to the right of `a`, 0 where they lie on one line.
 inline float cross(const glm::vec2& a, const glm::vec2& b) { return a.x * b.y - a.y * b.x; }
@@ -57,6 +67,14 @@ inline SegmentPoint nearestOnSegment(const glm::vec2& a, const glm::vec2& b, con
     const float length2 = glm::dot(along, along);
     const float t = length2 > 1e-9f ? std::clamp(glm::dot(to, along) / length2, 0.f, 1.f) : 0;
     return {t, glm::length(to - t * along)};
+}
+
+// The height of a triangle at a place inside it; nothing beside it.
+inline std::optional<float> heightIn(const std::array<glm::vec3, 3>& triangle, const glm::vec2& p) {
+    const glm::vec2 a = inPlan(triangle[0]), b = inPlan(triangle[1]) - a, c = inPlan(triangle[2]) - a, at = p - a;
+    const float area = cross(b, c), u = cross(at, c) / area, v = cross(b, at) / area;
+    if (!(u >= 0 && v >= 0 && u + v <= 1)) return {};
+    return triangle[0].y + u * (triangle[1].y - triangle[0].y) + v * (triangle[2].y - triangle[0].y);
 }
 
 // Whether a closed outline holds a point: then a ray from it to one side crosses the outline an odd number of times.

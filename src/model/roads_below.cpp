@@ -5,6 +5,7 @@
 
 #include "model/grid_cell.h"
 #include "model/ids.h"
+#include "model/plane.h"
 
 namespace {
 
@@ -42,10 +43,6 @@ struct Cells {
 
     glm::ivec2 from, to;
 };
-
-bool overlap(const Extent& a, const Extent& b) {
-    return a.min.x <= b.max.x && a.min.y <= b.max.y && a.max.x >= b.min.x && a.max.y >= b.min.y;
-}
 
 }  // namespace
 
@@ -89,7 +86,7 @@ RoadsBelow::RoadsBelow(const Network& map, const Extent& reach, const std::vecto
     for (const uint32_t place : grid.near(reach)) {
         const Road& road = map.roads[place];
         const Extent& extent = grid.extent(place);
-        if (!overlap(extent, reach) || std::find(bridge.begin(), bridge.end(), road.id) != bridge.end()) continue;
+        if (!touch(extent, reach) || std::find(bridge.begin(), bridge.end(), road.id) != bridge.end()) continue;
         below_.push_back({map.roadCurve(road), road.profile.width() / 2 + kPier, extent});
     }
 }
@@ -97,7 +94,7 @@ RoadsBelow::RoadsBelow(const Network& map, const Extent& reach, const std::vecto
 bool RoadsBelow::at(const glm::vec3& surface) const {
     const glm::vec2 place = inPlan(surface);
     return std::any_of(below_.begin(), below_.end(), [&](const Below& road) {
-        if (!overlap(road.extent, {place, place})) return false;
+        if (!touch(road.extent, {place, place})) return false;
         float away;
         const float s = road.curve.closest(surface, &away);
         return away < road.reach && road.curve.at(s).pos.y < surface.y - kDepth;

@@ -5,6 +5,7 @@
 #include <string>
 
 #include "model/catalog.h"
+#include "model/text.h"
 
 namespace {
 
@@ -98,12 +99,9 @@ const Keywords kModelWords[] = {
 // The text in which a model's keywords are looked for.
 std::string modelText(const CatalogEntry& entry) {
     // Our own pack sorts its models into folders that say what they are; its label says nothing about them.
-    std::string text =
-        entry.pack == kStarterPack ? entry.file.substr(entry.pack.size()) : entry.name + " " + entry.pack + " " + entry.category;
-    for (char& c : text) {
-        if (c >= 'A' && c <= 'Z') c += 'a' - 'A';
-        if (c == '-') c = '_';
-    }
+    std::string text = lowerCase(entry.pack == kStarterPack ? entry.file.substr(entry.pack.size())
+                                                            : entry.name + " " + entry.pack + " " + entry.category);
+    std::ranges::replace(text, '-', '_');
     return text;
 }
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <glm/common.hpp>
 #include <vector>
 
 namespace {
@@ -21,8 +22,6 @@ const std::vector<glm::vec2>& gradients() {
 }
 
 float fade(float t) { return ((6 * t - 15) * t + 10) * t * t * t; }
-
-float lerp(float a, float b, float t) { return a * (1 - t) + b * t; }
 
 }  // namespace
 
@@ -45,7 +44,7 @@ float gradientNoise(float x, float z, uint32_t seed) {
         return gradient.x * (fx - dx) + gradient.y * (fz - dz);
     };
     const float u = fade(fx), v = fade(fz);
-    return 1.414f * lerp(lerp(corner(0, 0), corner(1, 0), u), lerp(corner(0, 1), corner(1, 1), u), v);
+    return 1.414f * glm::mix(glm::mix(corner(0, 0), corner(1, 0), u), glm::mix(corner(0, 1), corner(1, 1), u), v);
 }
 
 float fbm(float x, float z, uint32_t seed, int octaves) {

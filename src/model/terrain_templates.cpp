@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <chrono>
 #include <cmath>
+#include <glm/common.hpp>
 #include <limits>
 #include <random>
 #include <thread>
@@ -34,8 +35,6 @@ constexpr TemplateInfo kTemplates[kMapTemplateCount] = {
 };
 
 const TemplateInfo& info(MapTemplate value) { return kTemplates[std::clamp(int(value), 0, kMapTemplateCount - 1)]; }
-
-float lerp(float a, float b, float t) { return a * (1 - t) + b * t; }
 
 // Calls visit(index, position) for every sample, on all cores: a large map has millions of them.
 template <class Visit>
@@ -170,9 +169,9 @@ std::vector<glm::vec2> Landscape::riverCourse() {
     for (int i = 0; i <= kSteps; ++i) {
         const float t = float(i) / kSteps;
         const float bend = fbm(3 * t + 0.001f * offset_.x, 0.001f * offset_.y + 0.5f, seed_ + 31, 3);
-        const float across = std::clamp(lerp(start, end, t) + 2 * meander * bend, 0.08f, 0.92f);
-        river.push_back(alongZ ? glm::vec2(lerp(x0, x1, across), lerp(z0, z1, t))
-                               : glm::vec2(lerp(x0, x1, t), lerp(z0, z1, across)));
+        const float across = std::clamp(glm::mix(start, end, t) + 2 * meander * bend, 0.08f, 0.92f);
+        river.push_back(alongZ ? glm::vec2(glm::mix(x0, x1, across), glm::mix(z0, z1, t))
+                               : glm::vec2(glm::mix(x0, x1, t), glm::mix(z0, z1, across)));
     }
     return river;
 }

@@ -14,3 +14,9 @@ std::string formatted(const char* format, ...) {
     va_end(values);
     return text;
 }
+
+std::string lowerCase(std::string text) {
+    for (char& c : text)
+        if (c >= 'A' && c <= 'Z') c += 'a' - 'A';
+    return text;
+}

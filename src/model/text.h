@@ -1,7 +1,9 @@
 #pragma once
-// Sentences with numbers in them.
+// Sentences with numbers in them, and names in any case.
 
 #include <string>
 
 // As printf writes it, however long it gets.
 std::string formatted(const char* format, ...) __attribute__((format(printf, 1, 2)));
+
+std::string lowerCase(std::string text);  // of the Latin letters without accents

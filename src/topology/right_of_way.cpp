@@ -1,7 +1,6 @@
 #include "topology/right_of_way.h"
 
 #include <algorithm>
-#include <cmath>
 #include <glm/common.hpp>
 #include <glm/geometric.hpp>
 #include <optional>
@@ -10,16 +9,6 @@
 #include "model/plane.h"
 
 namespace {
-
-bool touch(const Extent& a, const Extent& b) {
-    return a.min.x <= b.max.x && b.min.x <= a.max.x && a.min.y <= b.max.y && b.min.y <= a.max.y;
-}
-
-Extent extentOf(std::span<const glm::vec3> points) {
-    Extent extent;
-    for (const glm::vec3& p : points) extent = {glm::min(extent.min, inPlan(p)), glm::max(extent.max, inPlan(p))};
-    return extent;
-}
 
 struct Crossing {
     const glm::vec3* segment;  // of the first path

@@ -3,13 +3,12 @@
 #include <cmath>
 #include <glm/gtc/constants.hpp>
 
+#include "model/plane.h"
+
 RoadScan scanRoad(const Curve& curve, float from, float to) {
     RoadScan worst;
     const float first = from + kScanStep, last = to - kScanStep;
-    const auto heading = [&](float s) {
-        const glm::vec3 dir = curve.at(s).dir;
-        return std::atan2(dir.x, -dir.z);
-    };
+    const auto heading = [&](float s) { return headingAlong(curve.at(s).dir); };
     float before = heading(first - kScanStep), here = heading(first), curvatureBefore = 0;
     for (int i = 0;; ++i) {
         const float s = first + i * kScanStep;

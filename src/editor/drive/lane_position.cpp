@@ -8,6 +8,7 @@
 #include "editor/editor.h"
 #include "editor/map_copy.h"
 #include "editor/side_geometry.h"
+#include "model/plane.h"
 #include "model/text.h"
 #include "scenario/scenario_points.h"
 
@@ -46,7 +47,7 @@ LanePosition::Lines LanePosition::describe(Editor& editor, const LaneFix& fix, f
     }
     const float off = fix.t - laneCentre(road->profile, fix.lane, fix.s);
     const glm::vec3 along = geo->curve.at(fix.s).dir * float(fix.travelDir);
-    const float turned = std::remainder(std::atan2(along.x, -along.z) - heading, 6.2831853f);  // to the left
+    const float turned = std::remainder(headingAlong(along) - heading, 6.2831853f);  // to the left
     lines.map = formatted("map road %u, lane %d of %d   %+.2f m from the lane centre   heading %+.1f deg to the lane", fix.road,
                           fix.lane + 1, laneCount(road->profile), off, glm::degrees(turned));
     return lines;

@@ -15,6 +15,7 @@
 #include "editor/shown_speed.h"
 #include "editor/tools/measure_tool.h"
 #include "model/design_rules.h"
+#include "model/plane.h"
 #include "ui/icons.h"
 #include "ui/theme.h"
 
@@ -128,7 +129,7 @@ public:
         constexpr float kHalf = 2;  // m, of the piece whose bend is measured
         const float s = std::max(kHalf, std::min(hit.s, geo->curve.length - kHalf));
         const glm::vec3 before = geo->curve.at(s - kHalf).dir, after = geo->curve.at(s + kHalf).dir;
-        const float turn = std::remainder(std::atan2(after.x, -after.z) - std::atan2(before.x, -before.z), glm::two_pi<float>());
+        const float turn = std::remainder(headingAlong(after) - headingAlong(before), glm::two_pi<float>());
         const float curvature = std::abs(turn) / (2 * kHalf);
         const bool straight = curvature <= kStraight;
         const float radius = straight ? 1e8f : 1 / curvature;

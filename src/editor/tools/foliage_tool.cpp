@@ -72,12 +72,6 @@ float distanceToBox(const glm::vec2& p, const glm::vec2& min, const glm::vec2& m
     return glm::distance(p, glm::clamp(p, min, max));
 }
 
-Extent extentOf(const std::vector<glm::vec3>& outline) {
-    Extent extent;
-    for (const glm::vec3& p : outline) extent = {glm::min(extent.min, inPlan(p)), glm::max(extent.max, inPlan(p))};
-    return extent;
-}
-
 float clearWidth(const Road& road) { return road.profile.width() / 2 + kBesideRoad; }
 
 // One look at the whole map per frame, instead of one for every tree.

@@ -15,6 +15,7 @@
 #include "geometry/traffic_lights.h"
 #include "model/network.h"
 #include "model/number_text.h"
+#include "model/plane.h"
 #include "model/speed.h"
 #include "scenario/signal_steps.h"
 #include "topology/movements.h"
@@ -28,7 +29,7 @@ void writePoint(Xml& xml, const glm::vec3& point) {
     xml.end();
 }
 
-std::string angleOf(const glm::vec3& direction) { return fixedNumber(std::atan2(-direction.z, direction.x), 4); }
+std::string angleOf(const glm::vec3& direction) { return fixedNumber(headingFromEast(direction), 4); }
 
 namespace {
 

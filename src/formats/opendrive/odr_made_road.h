@@ -20,9 +20,6 @@ struct OdrMadeRoad {
     bool inJunction(bool atEnd) const { return std::isnan(atEnd ? stations.back() : stations.front()); }
 };
 
-// A place of the file on a map with such an origin.
-inline glm::vec3 onMap(const glm::dvec3& p, const glm::dvec2& origin) { return {p.x - origin.x, p.z, -(p.y - origin.y)}; }
-
 // Where the map's road runs at `s` of the file's.
 inline glm::vec3 linePoint(const OdrMadeRoad& made, double s) {
     return onMap(made.from->point(s, made.lanes.middle(s), 0), made.origin);

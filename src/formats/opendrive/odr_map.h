@@ -4,6 +4,7 @@
 // x counts east, y north and z up. `s` is metres in plan along a road's reference line, `t` metres to the left of it. Lanes are
 // numbered from the centre lane 0 outwards, upwards to the left and downwards to the right. Ids are texts.
 
+#include <glm/vec2.hpp>
 #include <glm/vec3.hpp>
 #include <map>
 #include <string>
@@ -133,3 +134,6 @@ struct OdrMap {
 // On failure `error` says why, without a full stop, and `map` stays as it was.
 bool readOpenDrive(const std::string& path, OdrMap& map, std::string& error);
 bool parseOpenDrive(std::string_view text, OdrMap& map, std::string& error);
+
+// A place of the file on a map with such an origin.
+inline glm::vec3 onMap(const glm::dvec3& p, const glm::dvec2& origin) { return {p.x - origin.x, p.z, -(p.y - origin.y)}; }

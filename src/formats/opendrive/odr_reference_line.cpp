@@ -6,6 +6,7 @@
 
 #include "formats/opendrive/odr_cubics.h"
 #include "formats/opendrive/odr_writer.h"
+#include "model/plane.h"
 
 namespace odr {
 namespace {
@@ -16,8 +17,6 @@ constexpr double kShortestPiece = 0.02;  // m, not split any further
 constexpr double kTolerance = 0.02;      // m
 constexpr double kFarthest = 0.015;      // m, of the smooth line from the curve
 constexpr double kOnTheChord = 0.001;    // m; samples this near to a straight line are no corners of the curve
-
-double headingOf(const glm::vec3& dir) { return std::atan2(-dir.z, dir.x); }
 
 double turnFrom(double from, double to) { return std::remainder(to - from, 2 * kPi); }
 
@@ -85,18 +84,18 @@ void SmoothLine::findCorners() {
         constexpr double kSameHeading = 0.001;  // rad
         const glm::dvec3 from = samples[last].pos, way = glm::dvec3(samples[to].pos) - from;
         const double limit = kOnTheChord * std::hypot(way.x, way.z), length = samples[to].s - samples[last].s;
-        const double hdg = headingOf(samples[last].dir), turn = turnFrom(hdg, headingOf(samples[to].dir));
+        const double hdg = headingFromEast(samples[last].dir), turn = turnFrom(hdg, headingFromEast(samples[to].dir));
         for (size_t i = last + 1; i < to; ++i) {
             const glm::dvec3 p = glm::dvec3(samples[i].pos) - from;
             const double share = (samples[i].s - samples[last].s) / length;
             if (std::abs(way.x * p.z - way.z * p.x) > limit) return false;
-            if (std::abs(turnFrom(hdg + share * turn, headingOf(samples[i].dir))) > kSameHeading) return false;
+            if (std::abs(turnFrom(hdg + share * turn, headingFromEast(samples[i].dir))) > kSameHeading) return false;
         }
         return to - last <= kLongestRun;
     };
     for (size_t i = 0; i < samples.size(); ++i) {
         if (i > 0 && i + 1 < samples.size() && evenTo(i + 1)) continue;
-        corners_.push_back({samples[i].s, samples[i].pos.x, -double(samples[i].pos.z), headingOf(samples[i].dir)});
+        corners_.push_back({samples[i].s, samples[i].pos.x, -double(samples[i].pos.z), headingFromEast(samples[i].dir)});
         last = i;
     }
 }
@@ -132,9 +131,8 @@ double SmoothLine::stationAt(double plan) const {
 
 Pose SmoothLine::at(double station) const {
     const CurveSample frame = curve_.at(float(station));
-    const double level = std::hypot(frame.dir.x, frame.dir.z);
-    Pose pose{frame.pos.x,        -double(frame.pos.z), frame.pos.y, headingOf(frame.dir), level > 1e-6 ? frame.dir.y / level : 0,
-              -double(frame.roll)};
+    const double level = std::hypot(frame.dir.x, frame.dir.z), climb = level > 1e-6 ? frame.dir.y / level : 0;
+    Pose pose{frame.pos.x, -double(frame.pos.z), frame.pos.y, headingFromEast(frame.dir), climb, -double(frame.roll)};
     if (corners_.size() < 2) return pose;
 
     auto next = std::upper_bound(corners_.begin() + 1, corners_.end() - 1, station,

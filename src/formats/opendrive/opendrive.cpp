@@ -6,6 +6,7 @@
 
 #include "formats/opendrive/odr_junctions.h"
 #include "geometry/parallel.h"
+#include "model/plane.h"
 #include "services/files.h"
 
 namespace odr {
@@ -80,8 +81,7 @@ void alignJoints(const std::vector<Meeting>& meetings, const std::unordered_map<
         const auto headingInto = [&](const Stretch& stretch) {
             const bool atStart = stretch.road->a == meeting.node->id;
             const std::vector<CurveSample>& samples = stretch.geo->curve.samples;
-            const glm::vec3 dir = atStart ? -samples.front().dir : samples.back().dir;
-            return std::atan2(-dir.z, dir.x);
+            return headingFromEast(atStart ? -samples.front().dir : samples.back().dir);
         };
         const double apart = std::remainder(headingInto(b) + glm::pi<double>() - headingInto(a), glm::two_pi<double>());
         if (std::abs(apart) > kSlight) continue;

@@ -1,13 +1,13 @@
 #include "formats/openscenario/osc_import.h"
 
 #include <algorithm>
-#include <cctype>
 #include <cmath>
 
 #include "formats/names.h"
 #include "formats/opendrive/odr_origin.h"
 #include "formats/openscenario/osc_reader.h"
 #include "model/number_text.h"
+#include "model/text.h"
 #include "scenario/actor_catalogue.h"
 #include "scenario/scenario_edit.h"
 #include "scenario/scenario_fields.h"
@@ -20,11 +20,6 @@ namespace osc {
 namespace {
 
 using Node = pugi::xml_node;
-
-std::string lower(std::string text) {
-    for (char& c : text) c = char(std::tolower(static_cast<unsigned char>(c)));
-    return text;
-}
 
 std::string digits(double value) {
     std::string text;
@@ -92,7 +87,7 @@ bool kindByName(const std::string& name, std::initializer_list<Word> words, Acto
 // False when nothing tells: it is a car then.
 bool kindOfEntry(const std::string& catalogue, const std::string& entry, ActorKind& kind) {
     using enum ActorKind;
-    const std::string name = lower(entry);
+    const std::string name = lowerCase(entry);
     if (kindByName(catalogue, {{"Pedestrian", Pedestrian}, {"Misc", Object}}, kind)) return true;
     if (catalogue.find("Vehicle") == std::string::npos && kindByName(name, {{"moped", Motorbike}, {"ped", Pedestrian}}, kind))
         return true;
@@ -316,7 +311,7 @@ void Reader::chooseEgo() {
     std::vector<ScenarioActor>& actors = scenario.actors;
     const auto first = [&](auto&& is) { return std::find_if(actors.begin(), actors.end(), is); };
     auto ego = first([](const ScenarioActor& actor) {
-        const std::string name = lower(actor.name);
+        const std::string name = lowerCase(actor.name);
         return name == "ego" || name.find("hero") != std::string::npos;
     });
     if (ego == actors.end()) ego = first([](const ScenarioActor& actor) { return actor.control == 1 && driven(actor); });

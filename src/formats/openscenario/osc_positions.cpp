@@ -4,6 +4,7 @@
 #include "formats/openscenario/osc_axles.h"
 #include "formats/openscenario/osc_writer.h"
 #include "model/number_text.h"
+#include "model/plane.h"
 #include "scenario/scenario_fields.h"
 #include "scenario/scenario_points.h"
 #include "scenario/variants.h"
@@ -100,7 +101,7 @@ std::optional<Place> Writer::placeOf(const ScenarioPoint& point, const ScenarioA
     glm::vec3 at, ahead;
     if (moved < kFarOff || paramOf(fields + "s") || !pointPosition(map, geo, point, at, &ahead)) return *lane;
     if (who.reverse) ahead = -ahead;
-    return WorldPlace{at - ahead * axleToMiddle(catalogEntry(who)), std::atan2(-ahead.z, ahead.x)};
+    return WorldPlace{at - ahead * axleToMiddle(catalogEntry(who)), headingFromEast(ahead)};
 }
 
 // A parameter may set how far ahead of the ego an actor stands.
@@ -127,7 +128,7 @@ void writePlace(Xml& xml, const Place& place, const char* element) {
     if (!lane.turned.empty()) xml.leaf("Orientation", "type", "relative", "h", lane.turned, "p", 0, "r", 0);
 }
 
-float headingTo(const glm::vec3& from, const glm::vec3& to) { return std::atan2(-(to.z - from.z), to.x - from.x); }
+float headingTo(const glm::vec3& from, const glm::vec3& to) { return headingFromEast(to - from); }
 
 std::optional<Writer::Crossing> Writer::crossing(const ScenarioActor& actor) const {
     constexpr float kBeyond = 1;  // m

@@ -36,7 +36,7 @@ int lanesAside(int lane, int count) {
 std::optional<Reader::Spot> Reader::spotOf(const Node& position) {
     if (const Node world = position.child("WorldPosition")) {
         const glm::dvec3 point(number(world, "x", 0), number(world, "y", 0), number(world, "z", 0));
-        return Spot{.point = onMap(point), .heading = float(number(world, "h", 0)), .onGround = !world.attribute("z")};
+        return Spot{.point = onMap(point, origin_), .heading = float(number(world, "h", 0)), .onGround = !world.attribute("z")};
     }
     if (const Node onRoute = position.child("RoutePosition")) return alongRoute(onRoute);
     const Node lane = position.child("LanePosition"), place = lane ? lane : position.child("RoadPosition");
@@ -102,7 +102,7 @@ std::optional<Reader::Spot> Reader::besideActor(const Node& position) {
 }
 
 Reader::Spot Reader::roadSpot(const OdrRoad& road, double s, double t) const {
-    Spot spot{.point = onMap(road.point(s, t, 0)), .heading = float(road.line(s).hdg), .road = &road, .s = s, .t = t};
+    Spot spot{.point = onMap(road.point(s, t, 0), origin_), .heading = float(road.line(s).hdg), .road = &road, .s = s, .t = t};
     const OdrLaneSection* section = road.section(s);
     if (!section) return spot;
     double least = INFINITY;
@@ -119,7 +119,7 @@ std::optional<Reader::Spot> Reader::laneSpot(const OdrRoad& road, double s, int 
     const OdrLaneSection* section = road.section(s);
     if (!section || !section->lane(lane)) return {};
     const double t = road.laneMiddle(*section, lane, s) + offset;
-    return Spot{.point = onMap(road.point(s, t, 0)),
+    return Spot{.point = onMap(road.point(s, t, 0), origin_),
                 .heading = float(road.line(s).hdg + (drivenAlong(road, lane) ? 0 : glm::pi<double>())),
                 .road = &road,
                 .s = s,

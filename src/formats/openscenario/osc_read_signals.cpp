@@ -50,7 +50,7 @@ const Reader::Light* Reader::lightNamed(const std::string& id) {
             for (const OdrSignal& signal : road.signals) {
                 if (signal.id != id) continue;
                 known = true;
-                const glm::vec3 place = onMap(road.point(signal.s, signal.t, 0));
+                const glm::vec3 place = onMap(road.point(signal.s, signal.t, 0), origin_);
                 for (const Light& light : lights()) {
                     const float away = glm::distance(place, light.point);
                     if (away >= least || glm::dot(light.ahead, stoppedTraffic(road, signal)) < kSameWay) continue;

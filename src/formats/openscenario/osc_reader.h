@@ -200,7 +200,6 @@ private:
     std::optional<LaneSpot> laneAt(const Spot& spot, bool anyLane) const;
     std::optional<LaneSpot> laneOf(const Node& position, bool anyLane);
     ScenarioPoint middleAt(ScenarioPoint axle, const ScenarioActor& actor) const;  // of who has its reference point there
-    glm::vec3 onMap(const glm::dvec3& p) const { return {p.x - origin_.x, p.z, -(p.y - origin_.y)}; }
 
     // osc_read_signals.cpp
     const std::vector<Light>& lights();

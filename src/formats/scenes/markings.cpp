@@ -65,7 +65,7 @@ float headingOf(const Curve& curve, const MarkTag& tag) {
     const CurveSample at = curve.at((tag.s0 + tag.s1) / 2);
     const float turn = glm::radians(tag.heading);
     const glm::vec3 dir = at.dir * std::cos(turn) + at.side * std::sin(turn);
-    return glm::degrees(std::atan2(-dir.z, dir.x));
+    return glm::degrees(headingFromEast(dir));
 }
 
 template <class Entries>

@@ -4,7 +4,6 @@
 #include <imgui.h>
 
 #include <algorithm>
-#include <cctype>
 #include <string>
 
 #include "editor/editor.h"
@@ -12,16 +11,12 @@
 #include "editor/panels/windows/asset_browser.h"
 #include "editor/tools/foliage_tool.h"
 #include "model/catalog.h"
+#include "model/text.h"
 #include "ui/fonts.h"
 #include "ui/theme.h"
 #include "ui/widgets.h"
 
 namespace {
-
-std::string lowerCase(std::string text) {
-    std::transform(text.begin(), text.end(), text.begin(), [](unsigned char c) { return char(std::tolower(c)); });
-    return text;
-}
 
 // Models of one pack that the search found.
 struct Group {
