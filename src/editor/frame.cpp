@@ -62,8 +62,6 @@ constexpr double kStillInterval = 0.25;
 constexpr int kThumbnailsPerFrame = 3;
 constexpr float kHeightStep = 0.5f;  // m
 
-bool pressed(int key, bool repeat = false) { return ImGui::IsKeyPressed(key, repeat); }
-
 void countUse(Editor& editor) {
     const char*& countedTool = editor.screen->countedTool;
     EditorMode& countedMode = editor.screen->countedMode;
@@ -81,7 +79,7 @@ void countUse(Editor& editor) {
 
 void selectToolByKey(Editor& editor) {
     for (const ToolInfo& info : toolTable())
-        if (info.keyCode && pressed(info.keyCode)) switchTool(editor, info.tool);
+        if (info.keyCode && ui::pressed(info.keyCode)) switchTool(editor, info.tool);
 }
 
 bool junctionEditorFocused() {
@@ -94,17 +92,17 @@ void toolKeys(Editor& editor) {
     const bool editing = editor.mode == EditorMode::Edit;
     const KeptKeys kept = keptKeys(editor);
     if (editing && !kept.tools && !draggingEnd(editor) && !ImGui::IsMouseDown(0)) selectToolByKey(editor);
-    const bool remove = pressed(GLFW_KEY_DELETE) || pressed(GLFW_KEY_BACKSPACE);
+    const bool remove = ui::pressed(GLFW_KEY_DELETE) || ui::pressed(GLFW_KEY_BACKSPACE);
     const bool onJunction = junctionEditorFocused();  // the key is meant for what is selected there
     if (remove && editing && !kept.remove && !onJunction && !editor.measureTool->measuring) deleteSelection(editor);
-    if (pressed(GLFW_KEY_ESCAPE) && !ImGui::IsPopupOpen("", ImGuiPopupFlags_AnyPopup)) {
+    if (ui::pressed(GLFW_KEY_ESCAPE) && !ImGui::IsPopupOpen("", ImGuiPopupFlags_AnyPopup)) {
         if (kept.escape)
             stopTool(editor);
         else if (!std::exchange(editor.tour->active, false))
             editor.clearSelection();
     }
-    if (pressed(GLFW_KEY_PAGE_UP, true)) editor.roadTool->drawHeight += kHeightStep;
-    if (pressed(GLFW_KEY_PAGE_DOWN, true)) editor.roadTool->drawHeight -= kHeightStep;
+    if (ui::pressed(GLFW_KEY_PAGE_UP, true)) editor.roadTool->drawHeight += kHeightStep;
+    if (ui::pressed(GLFW_KEY_PAGE_DOWN, true)) editor.roadTool->drawHeight -= kHeightStep;
 }
 
 void shortcuts(Editor& editor) {
@@ -112,7 +110,7 @@ void shortcuts(Editor& editor) {
     editor.spaceHeld = ImGui::GetIO().KeysDown[GLFW_KEY_SPACE] && editor.mode == EditorMode::Edit;
     if (!ui::commandHeld())
         toolKeys(editor);
-    else if (pressed(GLFW_KEY_Y, true))
+    else if (ui::pressed(GLFW_KEY_Y, true))
         commandInfo(CommandId::Redo).byKey(editor);
     keyboardNudge(editor);
 }
@@ -202,7 +200,7 @@ void Editor::frame(GLFWwindow*, float dt) {
     setShownCountry(network.country);
     spaceHeld = false;
     if (palette->open) {  // every other key is meant for it
-        if (ui::commandHeld() && pressed(GLFW_KEY_K)) palette->open = false;
+        if (ui::commandHeld() && ui::pressed(GLFW_KEY_K)) palette->open = false;
     } else if (!typing && !ImGui::IsPopupOpen("", ImGuiPopupFlags_AnyPopup)) {
         shortcuts(*this);
     }

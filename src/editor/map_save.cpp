@@ -1,6 +1,5 @@
 #include "editor/map_save.h"
 
-#include <chrono>
 #include <filesystem>
 #include <utility>
 
@@ -16,13 +15,12 @@
 #include "editor/snapshots.h"
 #include "editor/tools/road_tool.h"
 #include "editor/touch.h"
+#include "services/ready.h"
 #include "services/samples.h"
 
 namespace fs = std::filesystem;
 
 namespace {
-
-bool ready(const auto& job) { return !job.valid() || job.wait_for(std::chrono::seconds(0)) == std::future_status::ready; }
 
 // The project goes on with what was saved. Under another name the map may have left it, or taken another one's place.
 void noteSavedWorld(Editor& editor, const std::shared_ptr<Network>& saved) {
@@ -101,7 +99,8 @@ bool finishSave(Editor& editor) {
 
 void pollSave(Editor& editor) {
     MapSave& save = *editor.mapSave;
-    if (!save.job.valid() || !ready(save.job) || !ready(editor.autosave->job)) return;
+    const std::future<std::string>& autosaving = editor.autosave->job;
+    if (!isReady(save.job) || (autosaving.valid() && !isReady(autosaving))) return;
     if (finishSave(editor) && save.again && editor.dirty) startSave(editor, editor.mapPath);
 }
 

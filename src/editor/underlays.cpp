@@ -20,6 +20,7 @@
 #include "formats/terrain/shrink.h"
 #include "model/stop.h"
 #include "services/files.h"
+#include "services/ready.h"
 
 namespace fs = std::filesystem;
 
@@ -56,7 +57,7 @@ UnderlayData readAgain(const UnderlayRef& layer, const std::string& path) {
     constexpr auto kUnnoticed = std::chrono::milliseconds(100);
     UnderlayData data;
     data.reading = std::async(std::launch::async, readFileOf, layer, path, data.stop.flag);
-    if (data.reading.wait_for(kUnnoticed) == std::future_status::ready) return std::move(*data.reading.get());
+    if (isReady(data.reading, kUnnoticed)) return std::move(*data.reading.get());
     data.sourcePath = layer.path;
     data.status = "being read";
     data.failed = true;
@@ -64,7 +65,7 @@ UnderlayData readAgain(const UnderlayRef& layer, const std::string& path) {
 }
 
 void takeWhatWasRead(UnderlayData& data) {
-    if (!data.reading.valid() || data.reading.wait_for(std::chrono::seconds(0)) != std::future_status::ready) return;
+    if (!isReady(data.reading)) return;
     const std::unique_ptr<UnderlayData> read = data.reading.get();
     data = std::move(*read);
 }

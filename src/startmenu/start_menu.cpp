@@ -36,8 +36,6 @@ constexpr ImGuiWindowFlags kBackdrop = ImGuiWindowFlags_NoDecoration | ImGuiWind
                                        ImGuiWindowFlags_NoScrollWithMouse | ImGuiWindowFlags_NoBringToFrontOnFocus |
                                        ImGuiWindowFlags_NoSavedSettings;
 
-bool pressed(int key, bool repeat = false) { return ImGui::IsKeyPressed(key, repeat); }
-
 }  // namespace
 
 StartMenu::StartMenu(AppContext& context) : app(context), cache(context.paths.previews, kPreviewSize) {
@@ -140,28 +138,28 @@ void StartMenu::buildArt() {
 void StartMenu::keyboard() {
     const ImGuiIO& io = ImGui::GetIO();
     if (io.KeyCtrl || io.KeySuper) {
-        if (pressed(GLFW_KEY_N)) io.KeyShift ? beginNewProject() : beginNewMap();
-        if (pressed(GLFW_KEY_O)) io.KeyShift ? beginOpenProject() : beginOpenMap();
-        if (pressed(GLFW_KEY_F)) {
+        if (ui::pressed(GLFW_KEY_N)) io.KeyShift ? beginNewProject() : beginNewMap();
+        if (ui::pressed(GLFW_KEY_O)) io.KeyShift ? beginOpenProject() : beginOpenMap();
+        if (ui::pressed(GLFW_KEY_F)) {
             if (page != MenuPage::Maps && page != MenuPage::Projects) show(MenuPage::Maps);
             focusSearch = true;
         }
-        if (pressed(GLFW_KEY_1)) show(MenuPage::Home);
-        if (pressed(GLFW_KEY_2)) show(MenuPage::Maps);
-        if (pressed(GLFW_KEY_3)) show(MenuPage::Projects);
-        if (pressed(GLFW_KEY_COMMA)) show(MenuPage::Settings);
+        if (ui::pressed(GLFW_KEY_1)) show(MenuPage::Home);
+        if (ui::pressed(GLFW_KEY_2)) show(MenuPage::Maps);
+        if (ui::pressed(GLFW_KEY_3)) show(MenuPage::Projects);
+        if (ui::pressed(GLFW_KEY_COMMA)) show(MenuPage::Settings);
     }
     if (io.WantTextInput) return;
     navigate();
-    if (pressed(GLFW_KEY_ESCAPE)) escape();
+    if (ui::pressed(GLFW_KEY_ESCAPE)) escape();
 }
 
 void StartMenu::navigate() {
     int step = 0;
-    if (pressed(GLFW_KEY_RIGHT, true)) step = 1;
-    if (pressed(GLFW_KEY_LEFT, true)) step = -1;
-    if (pressed(GLFW_KEY_DOWN, true)) step = gridColumns;
-    if (pressed(GLFW_KEY_UP, true)) step = -gridColumns;
+    if (ui::pressed(GLFW_KEY_RIGHT, true)) step = 1;
+    if (ui::pressed(GLFW_KEY_LEFT, true)) step = -1;
+    if (ui::pressed(GLFW_KEY_DOWN, true)) step = gridColumns;
+    if (ui::pressed(GLFW_KEY_UP, true)) step = -gridColumns;
     const int count = int(navPaths.size());
     int at = int(std::find(navPaths.begin(), navPaths.end(), selectedPath) - navPaths.begin());
     if (step && count) {
@@ -169,7 +167,7 @@ void StartMenu::navigate() {
         selectedPath = navPaths[size_t(at)];
         scrollToSelected = true;
     }
-    if (at < count && (pressed(GLFW_KEY_ENTER) || pressed(GLFW_KEY_KP_ENTER))) open(selectedPath);
+    if (at < count && (ui::pressed(GLFW_KEY_ENTER) || ui::pressed(GLFW_KEY_KP_ENTER))) open(selectedPath);
 }
 
 void StartMenu::escape() {

@@ -43,11 +43,13 @@ bool radioButtons(Choice& value, std::initializer_list<const char*> labels) {
 bool smallButton(const char* label);
 ImVec2 smallPadding();  // inside it
 
+bool wideButton(const char* label);  // as wide as the panel
+
 // Starts a row for a field of another kind, which fills the width that is left.
 void rowCaption(const char* label);
 
 void note(const char* format, ...) IM_FMTARGS(1);     // what a reader may skip
-void warning(const char* format, ...) IM_FMTARGS(1);  // what he should not
+void warning(const char* format, ...) IM_FMTARGS(1);  // what nobody should
 
 // Right after a widget of the map's, in every frame and before its change is carried out: makes the undo step.
 void fieldStep(Editor& editor, bool changed);

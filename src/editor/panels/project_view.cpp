@@ -17,6 +17,7 @@
 #include "editor/projects.h"
 #include "project/project.h"
 #include "ui/fonts.h"
+#include "ui/keys.h"
 #include "ui/theme.h"
 
 namespace {
@@ -36,8 +37,6 @@ constexpr float kSamePlace = 0.5f;                                              
 
 constexpr ImU32 kNoPicture = IM_COL32(200, 210, 190, 255), kOverlap = IM_COL32(230, 60, 50, 255);
 constexpr ImU32 kJoined = IM_COL32(40, 190, 90, 255), kFree = IM_COL32(255, 150, 30, 255);
-
-bool pressed(int key) { return ImGui::IsKeyPressed(key, false); }
 
 // Metres between the grid's lines.
 float gridStep(float scale) {
@@ -226,12 +225,12 @@ void ProjectView::keys() {
     const ImGuiIO& io = ImGui::GetIO();
     if (io.WantTextInput || io.KeyCtrl || io.KeySuper || ImGui::IsPopupOpen(nullptr, ImGuiPopupFlags_AnyPopup)) return;
     Projects& projects = *editor.projects;
-    if (projects.proposal.shown && pressed(GLFW_KEY_ESCAPE))
+    if (projects.proposal.shown && ui::pressed(GLFW_KEY_ESCAPE))
         projects.proposal.shown = false;
-    else if (projects.proposal.shown && (pressed(GLFW_KEY_ENTER) || pressed(GLFW_KEY_KP_ENTER)))
+    else if (projects.proposal.shown && (ui::pressed(GLFW_KEY_ENTER) || ui::pressed(GLFW_KEY_KP_ENTER)))
         createFromProposal(editor);
     const int i = projects.selectedWorld;
-    if (i < 0 || i >= int(project.worlds.size()) || projects.canvas.moving || !pressed(GLFW_KEY_R)) return;
+    if (i < 0 || i >= int(project.worlds.size()) || projects.canvas.moving || !ui::pressed(GLFW_KEY_R)) return;
     project.rotate(i, !io.KeyShift);
     worldPlaced(editor, i);
 }

@@ -20,6 +20,7 @@
 #include "scenario/make_scenario.h"
 #include "scenario/scenario_fields.h"
 #include "scenario/scenario_points.h"
+#include "ui/keys.h"
 #include "ui/theme.h"
 
 namespace {
@@ -32,8 +33,6 @@ bool has(const List& list, int index) {
 }
 
 Scenario& selected(Editor& editor) { return editor.network.scenarios[editor.work->scenario->selected]; }
-
-bool keyPressed(int key) { return ImGui::IsKeyPressed(key, false); }
 
 // m from the middle of the lane that was hit.
 float offCentre(const Editor& editor, const Hit& lane) {
@@ -61,13 +60,13 @@ void playTimeline(Editor& editor, float dt) {
 
 // Whether a key or a right click ended what the next clicks were for.
 bool endWaiting(Editor& editor) {
-    const bool stop = keyPressed(GLFW_KEY_ESCAPE) || editor.contextClick;
+    const bool stop = ui::pressed(GLFW_KEY_ESCAPE) || editor.contextClick;
     ScenarioWork& scenario = *editor.work->scenario;
     if (scenario.placingTemplate || scenario.pickingPoint) {
         if (stop) scenario.placingTemplate = scenario.pickingPoint = false;
         return stop;
     }
-    if (scenario.pathEvent < 0 || !(stop || (keyPressed(GLFW_KEY_ENTER) && !editor.typing))) return false;
+    if (scenario.pathEvent < 0 || !(stop || (ui::pressed(GLFW_KEY_ENTER) && !editor.typing))) return false;
     scenario.pathEvent = -1;
     editor.toast("Path done", 2);
     return true;

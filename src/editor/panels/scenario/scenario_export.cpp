@@ -3,7 +3,6 @@
 #include <imgui.h>
 #include <imgui_stdlib.h>
 
-#include <chrono>
 #include <cstdio>
 #include <filesystem>
 #include <functional>
@@ -26,6 +25,7 @@
 #include "scenario/scenario_check.h"
 #include "scenario/variants.h"
 #include "services/app_context.h"
+#include "services/ready.h"
 #include "services/telemetry.h"
 #include "ui/fonts.h"
 #include "ui/theme.h"
@@ -149,7 +149,7 @@ void playerButtons(Editor& editor, const Scenario& scenario, const std::string& 
 void playerReport(EsminiCheck& check) {
     constexpr float kLogHeight = 90;  // px
     if (check.running.valid()) {
-        if (check.running.wait_for(std::chrono::seconds(0)) == std::future_status::ready)
+        if (isReady(check.running))
             check.report = check.running.get();
         else
             note("esmini is running the scenario...");

@@ -4,7 +4,6 @@
 #include <imgui.h>
 
 #include <algorithm>
-#include <chrono>
 #include <cstdio>
 #include <filesystem>
 #include <memory>
@@ -23,6 +22,7 @@
 #include "scenario/scenario_kinds.h"
 #include "services/app_context.h"
 #include "services/platform.h"
+#include "services/ready.h"
 #include "services/telemetry.h"
 #include "ui/fonts.h"
 #include "ui/theme.h"
@@ -38,8 +38,6 @@ constexpr float kUntilReplaced = 1e9f;  // s, of a message that a result follows
 const ExportFormat& formatOf(const Editor& editor) {
     return exportFormats()[std::clamp(editor.exportDialog->format, 0, int(exportFormats().size()) - 1)];
 }
-
-std::string simulatorOf(const Editor& editor) { return editor.app ? editor.app->settings.simulator : ""; }
 
 void setPath(Editor& editor, const std::string& path) {
     std::snprintf(editor.exportDialog->path, sizeof editor.exportDialog->path, "%s", path.c_str());
@@ -290,7 +288,7 @@ void uiExportPopup(Editor& editor) {
 
 void pollExportJob(Editor& editor) {
     ExportDialog& dialog = *editor.exportDialog;
-    if (dialog.job && dialog.job->result.wait_for(std::chrono::seconds(0)) == std::future_status::ready) finishExport(dialog);
+    if (dialog.job && isReady(dialog.job->result)) finishExport(dialog);
     // Other messages, such as that a save failed, must be read first.
     if (editor.toastSeconds > 0 && !editor.toastText.starts_with("Exporting ")) return;
     if (!dialog.result.empty()) return editor.toast(std::exchange(dialog.result, {}), 6);

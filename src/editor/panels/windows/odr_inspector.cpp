@@ -7,13 +7,13 @@
 
 #include <algorithm>
 #include <charconv>
-#include <chrono>
 
 #include "editor/layout.h"
 #include "editor/map_copy.h"
 #include "editor/panels/screen.h"
 #include "editor/picking.h"
 #include "editor/side_geometry.h"
+#include "services/ready.h"
 #include "ui/theme.h"
 #include "ui/widgets.h"
 
@@ -76,7 +76,7 @@ void rebuild(Editor& editor) {
 }
 
 void pollRebuilt(OdrWindow& window) {
-    if (!window.rebuilt.valid() || window.rebuilt.wait_for(std::chrono::seconds(0)) != std::future_status::ready) return;
+    if (!isReady(window.rebuilt)) return;
     OdrRebuilt rebuilt = window.rebuilt.get();
     if (const std::shared_ptr<OdrInspector> inspector = window.asked.lock()) take(*inspector, std::move(rebuilt));
 }
