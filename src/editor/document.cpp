@@ -210,15 +210,16 @@ bool Editor::load(const std::string& path) {
     return true;
 }
 
-void Editor::save(const std::string& path) {
-    startSave(*this, path);
-    if (finishSave(*this)) dirty = false;
+std::string Editor::save(const std::string& path) {
+    std::string error = startSave(*this, path);
+    if (error.empty()) error = finishSave(*this);
+    if (error.empty()) dirty = false;
+    return error;
 }
 
 bool Editor::saveCurrent() {
-    save(proposedMapFile(*this));
-    if (dirty) lastErrorText = toastText;
-    return !dirty;
+    const std::string error = save(proposedMapFile(*this));
+    return !dirty || refuse(*this, error);
 }
 
 void Editor::closeDocument() {
@@ -236,9 +237,9 @@ bool Editor::createMap(const std::string& path, MapTemplate kind, uint32_t seed,
     switchTool(*this, Tool::Select);
     std::error_code ignored;  // the save says so
     fs::create_directories(fs::path(path).parent_path(), ignored);
-    save(path);
+    const std::string error = save(path);
     documentOpen = true;
-    if (mapPath.empty()) return refuse(*this, toastText);
+    if (!error.empty()) return refuse(*this, error);
     toast(std::string("New ") + mapTemplateName(kind) + " map \"" + documentName() + "\"", 5);
     return true;
 }
