@@ -5,7 +5,6 @@
 #include <epoxy/gl.h>
 
 #include <algorithm>
-#include <cstdio>
 #include <filesystem>
 #include <utility>
 
@@ -290,5 +289,5 @@ void removeWorld(Editor& editor, int i) {
 void askForWorldFile(Editor& editor) {
     Projects& projects = *editor.projects;
     projects.showAddWorld = true;
-    std::snprintf(projects.addWorldPath, sizeof projects.addWorldPath, "%s/", editor.mapsDir.c_str());
+    projects.addWorldPath = editor.mapsDir + "/";
 }

@@ -11,6 +11,7 @@
 #include "model/network.h"
 #include "project/project.h"
 #include "services/files.h"
+#include "services/text.h"
 
 namespace fs = std::filesystem;
 using nlohmann::json;
@@ -176,6 +177,7 @@ bool Project::reload(int i, std::string* error) {
 }
 
 std::string Project::uniqueFile(std::string base) const {
+    base = shortFileName(base);
     for (char& c : base)
         if (!std::isalnum(static_cast<unsigned char>(c)) && c != '-' && c != '_') c = '_';
     if (base.empty()) base = "map";

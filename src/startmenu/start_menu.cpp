@@ -4,7 +4,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <cstdio>
 #include <filesystem>
 
 #include "project/project.h"
@@ -171,8 +170,8 @@ void StartMenu::navigate() {
 }
 
 void StartMenu::escape() {
-    if (searchText[0])
-        searchText[0] = 0;
+    if (!searchText.empty())
+        searchText.clear();
     else if (!selectedPath.empty())
         selectedPath.clear();
     else if (page != MenuPage::Home)
@@ -229,7 +228,7 @@ void StartMenu::pollDialog() {
         const std::string name = std::filesystem::path(path).filename().string();
         message("\"" + name + "\" is not a Korvantis project (it has no project.json).", true);
     } else if (kind == kMapFolderDialog || kind == kProjectFolderDialog) {
-        std::snprintf(newFolder, sizeof newFolder, "%s", path.c_str());
+        newFolder = path;
     } else {
         open(path);
     }

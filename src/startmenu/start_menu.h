@@ -105,7 +105,7 @@ public:
 
     // Maps and projects as tiles.
     PreviewCache cache;
-    char searchText[128] = "";
+    std::string searchText;
     bool focusSearch = false;
     int sortMode = 0;  // last opened, name, last modified
     std::string selectedPath;
@@ -127,7 +127,7 @@ public:
     std::string itemPath;  // that the open dialog is about
     bool itemIsProject = false;
     bool renameRequest = false, trashRequest = false;
-    char renameText[128] = "";
+    std::string renameText;
     bool isOpenDocument(const StartItem& item) const;
     std::string openPath, openMapPath;  // canonical, of the document and the map in the editor
     void itemContextMenu(const StartItem& item);
@@ -142,8 +142,7 @@ public:
 
     // New maps and projects.
     bool newMapRequest = false, newProjectRequest = false;
-    char newName[128] = "";
-    char newFolder[1024] = "";
+    std::string newName, newFolder;
     MapTemplate newTemplate = MapTemplate::Hills;
     uint32_t newSeed = randomSeed();
     int newSizeChoice = 1;
@@ -169,8 +168,8 @@ public:
     // Moving a map that is in no project into one.
     bool addMapRequest = false;
     std::string addMapPath;
-    std::string addMapProject;     // a folder, or "+" for a new project...
-    char addMapNewName[128] = "";  // ...of this name
+    std::string addMapProject;  // a folder, or "+" for a new project...
+    std::string addMapNewName;  // ...of this name
     std::vector<const StartItem*> standaloneMaps() const;
     void beginAddMapToProject(const std::string& map, const std::string& project);
     void addMapModal();

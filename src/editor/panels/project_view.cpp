@@ -16,6 +16,7 @@
 #include "editor/panels/screen.h"
 #include "editor/projects.h"
 #include "project/project.h"
+#include "services/text.h"
 #include "ui/fonts.h"
 #include "ui/keys.h"
 #include "ui/theme.h"
@@ -25,6 +26,7 @@ namespace {
 constexpr float kMinScale = 0.005f, kMaxScale = 20;          // px per metre
 constexpr float kWholeMinScale = 0.02f, kWholeMaxScale = 4;  // when all maps are shown
 constexpr float kWholeShare = 0.8f;                          // of the view that they fill then
+constexpr size_t kLongestLabel = 63;                         // bytes of a map's name
 constexpr float kUsualScale = 0.5f;
 constexpr float kFarthest = 1e7f;   // m that the view can go
 constexpr float kZoomStep = 1.15f;  // per notch of the wheel
@@ -194,7 +196,8 @@ void ProjectView::outlineAndLabel(int i) const {
 
     char metres[48];
     std::snprintf(metres, sizeof metres, "  %.0f x %.0f m", rect.size().x, rect.size().y);
-    const std::string text = world.name + (i == editor.projects->currentWorld ? " (editing)" : "") + metres;
+    const std::string text =
+        shortLine(world.name, kLongestLabel) + (i == editor.projects->currentWorld ? " (editing)" : "") + metres;
     needGlyphs(text);
     const ImVec2 room = ImGui::CalcTextSize(text.c_str());
     const glm::vec2 at = glm::floor(from);

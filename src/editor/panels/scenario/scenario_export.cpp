@@ -3,7 +3,7 @@
 #include <imgui.h>
 #include <imgui_stdlib.h>
 
-#include <cstdio>
+#include <algorithm>
 #include <filesystem>
 #include <functional>
 #include <memory>
@@ -35,7 +35,10 @@ namespace {
 
 namespace fs = std::filesystem;
 
+constexpr size_t kLongestInPath = 100;  // bytes, beside the map's name
+
 std::string asFileName(std::string name) {
+    name.resize(std::min(name.size(), kLongestInPath));
     for (char& c : name)
         if (!((c >= '0' && c <= '9') || (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z'))) c = '_';
     return name;
@@ -56,9 +59,8 @@ void proposePath(Editor& editor, const Scenario& scenario) {
     ScenarioFiles& files = *editor.work->scenarioFiles;
     const std::string proposed =
         editor.exportsDir + "/" + fileStem(editor, "untitled") + "_" + fileNameOf(editor.network.scenarios, scenario) + ".xosc";
-    if (files.exportPath[0] && files.proposed == proposed) return;
-    files.proposed = proposed;
-    std::snprintf(files.exportPath, sizeof files.exportPath, "%s", proposed.c_str());
+    if (!files.exportPath.empty() && files.proposed == proposed) return;
+    files.exportPath = files.proposed = proposed;
 }
 
 std::string exportPath(const Editor& editor) { return withExtension(editor.work->scenarioFiles->exportPath, ".xosc"); }
@@ -181,7 +183,7 @@ void scenarioExport(Editor& editor, Scenario& scenario) {
     ScenarioFiles& scenarioFiles = *editor.work->scenarioFiles;
     needGlyphs(scenarioFiles.exportPath);
     ImGui::SetNextItemWidth(-FLT_MIN);
-    ImGui::InputText("##scpath", scenarioFiles.exportPath, sizeof scenarioFiles.exportPath);
+    ImGui::InputText("##scpath", &scenarioFiles.exportPath);
 
     const bool busy = editor.exportDialog->job != nullptr;
     ImGui::BeginDisabled(!problems.empty() || busy);

@@ -2,6 +2,7 @@
 
 #include <epoxy/gl.h>
 #include <imgui.h>
+#include <imgui_stdlib.h>
 
 #include <algorithm>
 #include <cctype>
@@ -79,7 +80,7 @@ AssetBrowser::~AssetBrowser() {
 void uiAssetBrowser(Editor& editor, bool pick) {
     ImGui::SetNextItemWidth(-FLT_MIN);
     AssetBrowser& assetBrowser = *editor.assetBrowser;
-    ImGui::InputTextWithHint("##filter", "Search assets...", assetBrowser.filter, sizeof assetBrowser.filter);
+    ImGui::InputTextWithHint("##filter", "Search assets...", &assetBrowser.filter);
     note("%zu models from assets/. %s", catalog().size(), pick ? "Click to add/remove from the set." : "");
     ImGui::Separator();
 

@@ -2,6 +2,7 @@
 
 #include <GLFW/glfw3.h>
 #include <imgui.h>
+#include <imgui_stdlib.h>
 
 #include <algorithm>
 #include <cstdio>
@@ -39,13 +40,9 @@ const ExportFormat& formatOf(const Editor& editor) {
     return exportFormats()[std::clamp(editor.exportDialog->format, 0, int(exportFormats().size()) - 1)];
 }
 
-void setPath(Editor& editor, const std::string& path) {
-    std::snprintf(editor.exportDialog->path, sizeof editor.exportDialog->path, "%s", path.c_str());
-}
-
 void openDialog(Editor& editor) {
     const std::string stem = fileStem(editor, "untitled");
-    setPath(editor, editor.exportsDir + "/" + stem + formatOf(editor).suffix + formatOf(editor).extension);
+    editor.exportDialog->path = editor.exportsDir + "/" + stem + formatOf(editor).suffix + formatOf(editor).extension;
     editor.exportDialog->scenario = ScenarioKind(0);
     if (!editor.network.scenarios.empty()) editor.exportDialog->scenario = size_t(0);
     endDraw(editor);  // a half-drawn road is not exported
@@ -59,7 +56,7 @@ void formatRow(Editor& editor) {
         const ExportFormat& format = exportFormats()[i];
         ExportDialog& exportDialog = *editor.exportDialog;
         if (!ImGui::Selectable(format.label, i == exportDialog.format)) continue;
-        setPath(editor, withExtension(exportDialog.path, format.extension));
+        exportDialog.path = withExtension(exportDialog.path, format.extension);
         exportDialog.format = i;
     }
     ImGui::EndCombo();
@@ -70,7 +67,7 @@ void pathRow(Editor& editor) {
     ExportDialog& exportDialog = *editor.exportDialog;
     needGlyphs(exportDialog.path);
     ImGui::SetNextItemWidth(browse ? -90 * ui::dpi() - ImGui::GetStyle().ItemSpacing.x : -FLT_MIN);
-    ImGui::InputText("##exportpath", exportDialog.path, sizeof exportDialog.path);
+    ImGui::InputText("##exportpath", &exportDialog.path);
     if (!browse) return;
     ImGui::SameLine();
     if (!ImGui::Button("Browse...", ImVec2(-FLT_MIN, 0))) return;
@@ -220,7 +217,7 @@ void exportAsChosen(Editor& editor) {
 }
 
 void dialogButtons(Editor& editor, bool errors) {
-    const bool busy = editor.exportDialog->job != nullptr, ready = !busy && *editor.exportDialog->path;
+    const bool busy = editor.exportDialog->job != nullptr, ready = !busy && !editor.exportDialog->path.empty();
     const bool enter = ready && !errors && !ImGui::IsAnyItemActive() && ImGui::IsKeyPressed(GLFW_KEY_ENTER, false);
     ImGui::BeginDisabled(!ready);
     if (ui::iconButton("export", ui::Icon::Tick, errors ? "Export anyway" : "Export", ImVec2(0, 0), true) || enter) {

@@ -1,6 +1,7 @@
 // The window "History and snapshots": named copies of the map, and every step to go back to.
 
 #include <imgui.h>
+#include <imgui_stdlib.h>
 
 #include <algorithm>
 
@@ -80,11 +81,11 @@ void snapshotSection(Editor& editor) {
     const char* const caption = "Take snapshot";
     ImGui::SetNextItemWidth(ImGui::GetContentRegionAvail().x - ui::iconButtonWidth(caption) - ImGui::GetStyle().ItemSpacing.x);
     HistoryWindow& historyWindow = *editor.historyWindow;
-    const bool entered = ImGui::InputTextWithHint("##snapname", "Name (e.g. before the roundabout)", historyWindow.snapshotName,
-                                                  sizeof historyWindow.snapshotName, ImGuiInputTextFlags_EnterReturnsTrue);
+    const bool entered = ImGui::InputTextWithHint("##snapname", "Name (e.g. before the roundabout)", &historyWindow.snapshotName,
+                                                  ImGuiInputTextFlags_EnterReturnsTrue);
     ImGui::SameLine();
     const bool clicked = ui::iconButton("snap", ui::Icon::Plus, caption, ImVec2(0, ImGui::GetFrameHeight()));
-    if ((entered || clicked) && takeSnapshot(editor, historyWindow.snapshotName)) historyWindow.snapshotName[0] = 0;
+    if ((entered || clicked) && takeSnapshot(editor, historyWindow.snapshotName)) historyWindow.snapshotName.clear();
 
     if (editor.mapPath.empty()) dim("Save the map to keep its snapshots next to it; until then they last this session.");
     if (editor.work->snapshots->list.empty())

@@ -4,6 +4,7 @@
 
 #include <GLFW/glfw3.h>
 #include <imgui.h>
+#include <imgui_stdlib.h>
 
 #include <algorithm>
 #include <charconv>
@@ -160,7 +161,7 @@ void contents(Editor& editor, OdrInspector& inspector) {
     ImGui::Checkbox("Follow the selection", &inspector.follow);
     ImGui::SameLine();
     ImGui::SetNextItemWidth(190 * ui::dpi());
-    ImGui::InputTextWithHint("##filter", "find a road / junction id", inspector.filter, sizeof inspector.filter);
+    ImGui::InputTextWithHint("##filter", "find a road / junction id", &inspector.filter);
 
     // ImGui 1.86 has no child of a width that can be dragged, but columns.
     if (!ImGui::BeginTable("##panes", 2, ImGuiTableFlags_Resizable, ImGui::GetContentRegionAvail())) return;
