@@ -15,7 +15,6 @@
 #include "editor/tools/road_tool.h"
 #include "editor/traffic_findings.h"
 #include "model/references.h"
-#include "ui/theme.h"
 #include "ui/widgets.h"
 
 namespace {

@@ -12,7 +12,6 @@
 
 #include "editor/autosave.h"
 #include "editor/camera_input.h"
-#include "editor/commands.h"
 #include "editor/context_menus.h"
 #include "editor/country.h"
 #include "editor/dialogs.h"

@@ -14,7 +14,6 @@
 #include "editor/map_save.h"
 #include "editor/neighbours.h"
 #include "editor/tools/road_tool.h"
-#include "editor/touch.h"
 #include "model/terrain_grid.h"
 #include "model/terrain_templates.h"
 #include "project/pictures.h"

@@ -9,7 +9,6 @@
 #include <filesystem>
 #include <utility>
 
-#include "document/map_file.h"
 #include "document/underlay_files.h"
 #include "editor/editor.h"
 #include "editor/file_reading.h"

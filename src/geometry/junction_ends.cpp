@@ -8,7 +8,6 @@
 
 #include "geometry/junction_mesh.h"
 #include "geometry/lane_connections.h"
-#include "geometry/parallel.h"
 #include "geometry/traffic_lights.h"
 #include "model/carriageway.h"
 #include "model/junction_size.h"

@@ -6,7 +6,6 @@
 #include <set>
 
 #include "formats/openscenario/osc_reader.h"
-#include "scenario/scenario_edit.h"
 
 namespace osc {
 

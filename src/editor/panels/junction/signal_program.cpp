@@ -9,7 +9,6 @@
 
 #include "editor/panels/fields.h"
 #include "editor/panels/junction/signal_views.h"
-#include "editor/traffic_findings.h"
 #include "formats/scenes/markings.h"
 #include "model/country.h"
 #include "scenario/signal_check.h"

@@ -17,7 +17,6 @@
 #include "editor/scenario_preview.h"
 #include "editor/tools/scenario_tool.h"
 #include "model/country.h"
-#include "render/gl_program.h"
 #include "scenario/actor_catalogue.h"
 #include "scenario/scenario_edit.h"
 #include "scenario/scenario_fields.h"

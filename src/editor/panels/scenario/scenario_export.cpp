@@ -18,7 +18,6 @@
 #include "editor/panels/windows/export_dialog.h"
 #include "editor/panels/windows/validation.h"
 #include "editor/scenario_colours.h"
-#include "editor/tools/scenario_tool.h"
 #include "formats/exports.h"
 #include "formats/names.h"
 #include "formats/openscenario/openscenario.h"

@@ -13,7 +13,6 @@
 #include "editor/tools/structure_tools.h"
 #include "editor/tools/tunnel_tool.h"
 #include "geometry/tunnel_shape.h"
-#include "ui/theme.h"
 #include "ui/widgets.h"
 
 namespace {

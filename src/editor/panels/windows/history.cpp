@@ -13,7 +13,6 @@
 #include "editor/snapshots.h"
 #include "editor/tools/road_tool.h"
 #include "editor/undo.h"
-#include "services/app_context.h"
 #include "services/platform.h"
 #include "ui/fonts.h"
 #include "ui/theme.h"
