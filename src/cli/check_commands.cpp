@@ -84,7 +84,7 @@ float beside(const Curve& street, const glm::vec3& place) {
     const CurveSample end = street.at(s);
     const glm::vec2 along(end.dir.x, end.dir.z), to = inPlan(place - end.pos);
     const float length = glm::length(along);
-    return length > 0 ? std::abs(along.x * to.y - along.y * to.x) / length : away;
+    return length > 0 ? std::abs(cross(along, to)) / length : away;
 }
 
 // The streets of the loaded map. Without being asked for by its code, no fix may cost one that it does not name, or move one to

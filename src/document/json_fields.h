@@ -31,6 +31,8 @@ inline constexpr int kValuesOf<GeoOrigin::Crs> = 3;
 template <>
 inline constexpr int kValuesOf<GeoOrigin::VDatum> = 3;
 template <>
+inline constexpr int kValuesOf<UnderlayRef::Kind> = 3;
+template <>
 inline constexpr int kValuesOf<Node::Rule> = 4;
 template <>
 inline constexpr int kValuesOf<SignalGroup::Kind> = 3;

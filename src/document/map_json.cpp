@@ -62,7 +62,6 @@ json underlayToJson(const UnderlayRef& underlay) {
 
 UnderlayRef underlayFromJson(const json& in) {
     UnderlayRef underlay = fromObject<kUnderlay, UnderlayRef>(in);
-    underlay.kind = std::clamp(underlay.kind, 0, 2);
     if (const json& affine = member(in, "affine"); affine.size() == 6)
         for (int i = 0; i < 6; ++i) underlay.affine[i] = toNumber<double>(affine.at(i));
     return underlay;

@@ -5,18 +5,19 @@
 #include <glm/geometric.hpp>
 
 #include "model/plane.h"
+#include "model/speed.h"
 
 namespace {
 
 using Reason = AssistState::Reason;
 
-constexpr float kUnsetLimit = 50 / 3.6f;  // m/s, driven where no limit is set
-constexpr float kBraking = 2.2f;          // m/s^2...
-constexpr float kFirmBraking = 5;         // ...for bends that comfort does not slow him for
-constexpr float kSight = 450;             // m ahead that he looks for limits and bends
-constexpr float kWorthSlowing = 1e-3f;    // m/s
+constexpr float kUnsetLimit = 50 / kKmhPerMs;  // m/s, driven where no limit is set
+constexpr float kBraking = 2.2f;               // m/s^2...
+constexpr float kFirmBraking = 5;              // ...for bends that comfort does not slow him for
+constexpr float kSight = 450;                  // m ahead that he looks for limits and bends
+constexpr float kWorthSlowing = 1e-3f;         // m/s
 
-float limitAt(const WayPoint& point) { return point.limit > 0 ? point.limit / 3.6f : kUnsetLimit; }
+float limitAt(const WayPoint& point) { return point.limit > 0 ? point.limit / kKmhPerMs : kUnsetLimit; }
 
 // The speed now from which he still gets down to `speed` in `distance` metres, `spare` of them unused.
 float brakingFrom(float speed, float distance, float spare, float braking = kBraking) {

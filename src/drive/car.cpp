@@ -8,6 +8,7 @@
 
 #include "drive/containment.h"
 #include "drive/ground_contact.h"
+#include "model/plane.h"
 
 namespace {
 
@@ -24,8 +25,8 @@ constexpr float kGearRatios[] = {3.5f, 0, 3.6f, 2.1f, 1.4f, 1.0f, 0.8f, 0.65f}; 
 constexpr float kFinalDrive = 3.7f;
 constexpr float kTorque = 385;  // N m
 constexpr int kTopGear = 6;
-constexpr float kIdle = 800, kRedLine = 7000, kShiftUp = 6300, kShiftDown = 2600;  // rpm
-constexpr float kWheelBrake = 11000, kWheelHandbrake = 9000;                       // N
+constexpr float kIdle = 800, kShiftUp = 6300, kShiftDown = 2600;  // rpm
+constexpr float kWheelBrake = 11000, kWheelHandbrake = 9000;      // N
 
 // A car this slow that nobody drives comes to rest, whatever the slope.
 constexpr float kRestSpeed = 0.5f;  // m/s
@@ -195,7 +196,7 @@ void addTyre(Car& car, const WheelState& state, Forces& forces, float h) {
     const float side = state.tyre * state.load * std::tanh(wheel.slip / kSoft) * (1 - sliding) * std::sqrt(1 - used * used);
     const glm::vec2 force = used * most * pointing.forward() + side * pointing.right();
     addInPlan(forces.sum, force);
-    forces.yaw += state.offset.x * force.y - state.offset.y * force.x;
+    forces.yaw += cross(state.offset, force);
     forces.grip += most;
     rollWheel(car, wheel, state, along, h);
 }
@@ -319,7 +320,7 @@ bool bounce(Car& car, const glm::vec2& push, CarHalf half) {
     car.vel.x *= rub;
     car.vel.z *= rub;
     const glm::vec2 arm = (half == CarHalf::Front ? kCentre : -kCentre) * car.pose().forward();
-    car.yawRate += 0.6f * (arm.x * impulse.y - arm.y * impulse.x) / kYawInertia;
+    car.yawRate += 0.6f * cross(arm, impulse) / kYawInertia;
     return into > kHard;
 }
 

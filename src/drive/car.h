@@ -65,4 +65,5 @@ struct Car {
 
 // The largest angle that the keys steer to at a speed.
 float fullLock(float speed);
-inline constexpr float kSteerRate = 6;  // 1/s, at which steering follows the keys
+inline constexpr float kRedLine = 7000;  // rpm
+inline constexpr float kSteerRate = 6;   // 1/s, at which steering follows the keys

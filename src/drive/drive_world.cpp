@@ -45,7 +45,7 @@ bool touch(const glm::vec2& lowA, const glm::vec2& highA, const glm::vec2& lowB,
 std::optional<GroundTriangle> groundTriangle(const SurfVtx& a, const SurfVtx& b, const SurfVtx& c) {
     constexpr float kUnderside = -0.3f;
     const glm::vec2 toB = inPlan(b.pos - a.pos), toC = inPlan(c.pos - a.pos);
-    const float area = toB.x * toC.y - toB.y * toC.x;
+    const float area = cross(toB, toC);
     if (std::abs(area) < 1e-9f || a.normal.y < kUnderside) return {};
     const glm::vec2 second = glm::vec2(toC.y, -toC.x) / area, third = glm::vec2(-toB.y, toB.x) / area;
     const glm::vec2 slope = (b.pos.y - a.pos.y) * second + (c.pos.y - a.pos.y) * third;

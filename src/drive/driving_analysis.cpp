@@ -5,6 +5,7 @@
 #include <glm/geometric.hpp>
 #include <iterator>
 
+#include "model/speed.h"
 #include "model/text.h"
 
 namespace {
@@ -115,13 +116,13 @@ void ApAnalyzer::follow(Kind kind, bool active, float value, float quiet, const 
 void ApAnalyzer::followBend(const ApSample& sample, float dt) {
     using Reason = AssistState::Reason;
     const bool bend = sample.reason == Reason::RoadBend;
-    const float limit = sample.limit / 3.6f;
+    const float limit = sample.limit / kKmhPerMs;
     const bool limited = sample.onRoad && limit > 0;
     const bool slow = limited && bend && sample.curveSpeed > 0 && sample.speed < 0.97f * limit;
-    follow(Kind::SlowBend, slow, sample.limit - 3.6f * sample.curveSpeed, 0.6f, sample);
+    follow(Kind::SlowBend, slow, sample.limit - kKmhPerMs * sample.curveSpeed, 0.6f, sample);
     if (slow) {
         Stretch& stretch = stretches_[static_cast<int>(Kind::SlowBend)];
-        const float below = sample.limit - 3.6f * sample.speed;
+        const float below = sample.limit - kKmhPerMs * sample.speed;
         if (below >= 15) stretch.slow15 += dt;
         if (below >= 8) stretch.slow8 += dt;
     }
@@ -155,9 +156,9 @@ void ApAnalyzer::findImpact(const ApSample& sample) {
     nextImpact_ = sample.time + kApart;
     const std::string where = sample.road ? " on road " + std::to_string(sample.road) : "";
     findings_.push_back({Kind::Impact, true, sample.time, sample.time, sample.pos, sample.road, sample.s, sample.limit,
-                         3.6f * before, 0,
-                         formatted("Hit something at %.0f %s (down to %.0f within 0.3 s, no brake)%s.", shown(3.6f * before),
-                                   speedUnit(country_), shown(3.6f * sample.speed), where.c_str())});
+                         kKmhPerMs * before, 0,
+                         formatted("Hit something at %.0f %s (down to %.0f within 0.3 s, no brake)%s.", shown(kKmhPerMs * before),
+                                   speedUnit(country_), shown(kKmhPerMs * sample.speed), where.c_str())});
 }
 
 // Adds what a stretch is worth saying, if anything.
@@ -177,8 +178,8 @@ void ApAnalyzer::close(Kind kind, const Stretch& stretch, std::vector<ApFinding>
             break;
         default:
             if (stretch.lasted() >= 0.3f) verdict = Verdict::Warning;
-            finding.text = formatted("Left the road at %.0f %s (%.1f s off it).", shown(3.6f * worst.speed), speedUnit(country_),
-                                     stretch.lasted());
+            finding.text = formatted("Left the road at %.0f %s (%.1f s off it).", shown(kKmhPerMs * worst.speed),
+                                     speedUnit(country_), stretch.lasted());
     }
     if (verdict == Verdict::Nothing) return;
     finding.warning = verdict == Verdict::Warning;
@@ -205,7 +206,7 @@ ApAnalyzer::Verdict ApAnalyzer::judgeBend(const Stretch& stretch, ApFinding& fin
 
 ApAnalyzer::Verdict ApAnalyzer::judgePull(const Stretch& stretch, ApFinding& finding) const {
     const bool hard = stretch.worst >= kUnsettling || (stretch.worst >= 3.5f && stretch.lasted() >= 2);
-    const float speed = 3.6f * stretch.worstSample.speed;
+    const float speed = kKmhPerMs * stretch.worstSample.speed;
     finding.suggestion = fittingLimit(std::sqrt(kComfortable / stretch.worst) * speed);
     finding.text =
         placeOf(finding) +
@@ -217,8 +218,9 @@ ApAnalyzer::Verdict ApAnalyzer::judgePull(const Stretch& stretch, ApFinding& fin
 }
 
 ApAnalyzer::Verdict ApAnalyzer::judgeLine(const Stretch& stretch, ApFinding& finding) const {
-    finding.text = placeOf(finding) + formatted("a wheel %.2f m over the lane's line for %.1f s at %.0f %s.", stretch.worst,
-                                                stretch.lasted(), shown(3.6f * stretch.worstSample.speed), speedUnit(country_));
+    finding.text =
+        placeOf(finding) + formatted("a wheel %.2f m over the lane's line for %.1f s at %.0f %s.", stretch.worst,
+                                     stretch.lasted(), shown(kKmhPerMs * stretch.worstSample.speed), speedUnit(country_));
     if (stretch.lasted() >= 0.5f || stretch.worst >= 0.4f) return Verdict::Warning;
     return stretch.lasted() >= 0.2f ? Verdict::Note : Verdict::Nothing;
 }

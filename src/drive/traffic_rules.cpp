@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "model/country.h"
+#include "model/speed.h"
 #include "model/text.h"
 #include "topology/movements.h"
 
@@ -122,13 +123,14 @@ void TrafficRules::update(const Car& car, const Navigation& navigation, float ti
 }
 
 void TrafficRules::checkSpeed(const Car& car, float dt, float time, DriveLog& log) {
-    const float speed = 3.6f * car.speed();
+    const float speed = kKmhPerMs * car.speed();
     if (!fix.road || limit <= 0 || speed <= limit) {
         speeding_ = {};
     } else if (speed > toleratedSpeed(limit) && speeding_.goesOn(dt, 2)) {
+        const CountryProfile& country = countryProfile(map_.country);
         this->log(Speeding,
-                  formatted("%.0f %s where the limit is %.0f (road %u)", kmhToShown(speed), speedUnit(shownCountry()),
-                            kmhToShown(limit), fix.road),
+                  formatted("%.0f %s where the limit is %.0f (road %u)", speedShown(speed, country), speedUnit(country),
+                            speedShown(limit, country), fix.road),
                   time, log);
     }
 }

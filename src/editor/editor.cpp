@@ -127,17 +127,6 @@ void Editor::newScene(bool withDemo) {
     placeCameraFromEnvironment(*this);
 }
 
-void Editor::touchRoad(uint32_t id) {
-    geoCache.dirtyRoads.insert(id);
-    if (const Road* road = network.road(id)) geoCache.dirtyNodes.insert({road->a, road->b});
-    geoCache.decalsDirty = true;
-}
-
-void Editor::touchNode(uint32_t id) {
-    geoCache.dirtyNodes.insert(id);
-    geoCache.decalsDirty = true;
-}
-
 void Editor::toast(std::string text, float seconds) {
     toastText = shortLine(std::move(text));
     toastSeconds = seconds;

@@ -97,8 +97,8 @@ public:
     int revision = 0;  // counts geometry rebuilds
 
     // Mark derived geometry for rebuilding.
-    void touchRoad(uint32_t id);
-    void touchNode(uint32_t id);
+    void touchRoad(uint32_t id) { geoCache.touchRoad(network, id); }  // with its end nodes
+    void touchNode(uint32_t id) { geoCache.touchNode(id); }           // alone
     void refreshGeometry();
 
     // The document (document.cpp, map_save.cpp, autosave.cpp).

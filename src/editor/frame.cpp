@@ -36,6 +36,7 @@
 #include "editor/picking.h"
 #include "editor/scenario_preview.h"
 #include "editor/selection.h"
+#include "editor/shown_speed.h"
 #include "editor/tools/end_handles.h"
 #include "editor/tools/lanes_tool.h"
 #include "editor/tools/measure_tool.h"
@@ -47,7 +48,6 @@
 #include "editor/traffic_findings.h"
 #include "editor/underlays.h"
 #include "editor/upkeep.h"
-#include "model/country.h"
 #include "services/telemetry.h"
 #include "ui/keys.h"
 

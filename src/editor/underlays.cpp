@@ -27,13 +27,13 @@ namespace {
 
 constexpr uint64_t kMostPoints = 2'000'000;
 constexpr float kToastSeconds = 6;
-enum Kind : int { kImage, kElevation, kPoints };
+using Kind = UnderlayRef::Kind;
 constexpr int kByHeight = 0, kOwnColours = 3;
 
-bool read(const std::string& path, int kind, UnderlayData& out, std::string& error) {
-    if (kind == kPoints) return readLas(path, kMostPoints, out.cloud, &error);
+bool read(const std::string& path, Kind kind, UnderlayData& out, std::string& error) {
+    if (kind == Kind::Points) return readLas(path, kMostPoints, out.cloud, &error);
     const auto raster = std::make_shared<Raster>();
-    const bool known = readRaster(path, kind == kElevation, *raster, &error, kLargestUnderlayPicture);
+    const bool known = readRaster(path, kind == Kind::Elevation, *raster, &error, kLargestUnderlayPicture);
     out.raster = raster;
     return known;
 }
@@ -150,11 +150,11 @@ NewLayer readNewLayer(const std::string& file) {
     layer.name = fs::path(file).filename().string();
     std::error_code code;
     added.data.sourcePath = layer.path = fs::absolute(file, code).string();
-    layer.kind = extension == ".las" || extension == ".laz" ? kPoints : kImage;
+    layer.kind = extension == ".las" || extension == ".laz" ? Kind::Points : Kind::Image;
 
     added.data.failed = !read(file, layer.kind, added.data, added.error);
     if (!added.data.failed && added.data.raster->elevation) {
-        layer.kind = kElevation;
+        layer.kind = Kind::Elevation;
         added.data.raster.reset();  // both together would take twice the memory
         added.data.failed = !read(file, layer.kind, added.data, added.error);
     }
@@ -164,7 +164,7 @@ NewLayer readNewLayer(const std::string& file) {
 void addLayer(Editor& editor, NewLayer& added) {
     UnderlayRef& layer = added.layer;
     if (added.data.failed) return editor.toast("Cannot add " + layer.name + ": " + added.error, kToastSeconds);
-    if (layer.kind == kPoints) {
+    if (layer.kind == Kind::Points) {
         layer.colourBy = added.data.cloud.hasColour ? kOwnColours : kByHeight;
         layer.opacity = 1;
     } else {
@@ -258,7 +258,7 @@ void buildUnderlays(Editor& editor) {
         gpu.opacity = layer.opacity;
         gpu.pointSize = layer.pointSize;
         if (data.failed) continue;
-        if (layer.kind == kPoints)
+        if (layer.kind == Kind::Points)
             uploadPoints(editor, layer, data, gpu);
         else
             uploadPicture(editor, layer, data, gpu, settled);

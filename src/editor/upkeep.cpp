@@ -9,6 +9,7 @@
 #include "editor/editor.h"
 #include "editor/tools/structure_tools.h"
 #include "model/tunnels_near.h"
+#include "topology/keep_joins.h"
 
 namespace {
 
@@ -42,7 +43,7 @@ void keepSound(Editor& editor, bool tunnelsLater) {
                     for (const uint32_t neighbour : editor.network.roadsAt(node)) editor.touchRoad(neighbour);
     }
     const bool wholeMap = editor.geoCache.allDirty;
-    for (const uint32_t id : editor.network.keepJoins(wholeMap ? nullptr : &editor.geoCache.dirtyNodes)) editor.touchRoad(id);
+    for (const uint32_t id : keepJoins(editor.network, wholeMap ? nullptr : &editor.geoCache.dirtyNodes)) editor.touchRoad(id);
 }
 
 }  // namespace

@@ -48,7 +48,7 @@ GeoCache junctionsAt(const Network& map, std::vector<uint32_t> nodes) {
 }
 
 void addPiers(Network& map) {
-    constexpr float kSpacing = 24, kHigh = 0.5f;  // m
+    constexpr float kHigh = 0.5f;  // m
     const Network::IndexScope index(map);
     const auto high = [&](const glm::vec3& p) { return p.y > map.terrain.heightAt(p.x, p.z) + kHigh; };
     std::vector<Pier> piers;  // of the roads done: each call looks through those of the map
@@ -56,7 +56,7 @@ void addPiers(Network& map) {
         const std::vector<glm::vec3> points = map.roadPoints(road);
         if (std::none_of(points.begin(), points.end(), high)) continue;
         // A bridge can be cut into short roads: each gets one in its middle at least.
-        map.fillPiers(road.id, std::min(kSpacing, map.roadCurve(road).length / 2));
+        map.fillPiers(road.id, std::min(kUsualPierSpacing, map.roadCurve(road).length / 2));
         piers.insert(piers.end(), map.piers.begin(), map.piers.end());
         map.piers.clear();
     }

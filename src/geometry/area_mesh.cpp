@@ -8,6 +8,7 @@
 #include "geometry/paint_quad.h"
 #include "geometry/road_mesh.h"
 #include "geometry/stations.h"
+#include "model/plane.h"
 
 namespace {
 
@@ -102,7 +103,7 @@ void buildIslandTop(RoadBuild& build, const Area& area) {
 void buildIslandWalls(RoadBuild& build, const Area& area) {
     Outline outline = densify(area.pts);
     float doubleArea = 0;
-    forEachEdge(outline, [&](const glm::vec2& p, const glm::vec2& q) { doubleArea += p.x * q.y - q.x * p.y; });
+    forEachEdge(outline, [&](const glm::vec2& p, const glm::vec2& q) { doubleArea += cross(p, q); });
     if (doubleArea >= 0) std::reverse(outline.begin(), outline.end());  // so that walls face outwards
 
     forEachEdge(outline, [&](const glm::vec2& a, const glm::vec2& b) {

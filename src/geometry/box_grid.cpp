@@ -5,6 +5,7 @@
 #include <glm/common.hpp>
 
 #include "model/grid_cell.h"
+#include "model/ids.h"
 
 namespace {
 
@@ -50,10 +51,9 @@ std::vector<uint32_t> BoxGrid::touching(const glm::vec3& low, const glm::vec3& h
     for (int x = cellOf(low.x); x <= cellOf(high.x); ++x)
         for (int z = cellOf(low.z); z <= cellOf(high.z) && left-- > 0; ++z) {
             const auto cell = cells_.find(gridKey(x, z));
-            if (cell != cells_.end()) found.insert(found.end(), cell->second.begin(), cell->second.end());
+            if (cell != cells_.end()) append(found, cell->second);
         }
-    std::sort(found.begin(), found.end());
-    found.erase(std::unique(found.begin(), found.end()), found.end());
+    tidy(found);
     return found;
 }
 
@@ -80,12 +80,11 @@ std::vector<uint32_t> BoxGrid::along(const glm::vec3& origin, const glm::vec3& d
     };
     for (int i = 0; i < kMostCells; ++i) {
         const auto entry = cells_.find(gridKey(cell.x, cell.y));
-        if (entry != cells_.end()) found.insert(found.end(), entry->second.begin(), entry->second.end());
+        if (entry != cells_.end()) append(found, entry->second);
         if (cell == last || (cell.x - last.x) * step.x > 0 || (cell.y - last.y) * step.y > 0) break;
         const bool alongX = borderAt(cell.x, step.x, origin.x, dir.x) < borderAt(cell.y, step.y, origin.z, dir.z);
         (alongX ? cell.x : cell.y) += alongX ? step.x : step.y;
     }
-    std::sort(found.begin(), found.end());
-    found.erase(std::unique(found.begin(), found.end()), found.end());
+    tidy(found);
     return found;
 }

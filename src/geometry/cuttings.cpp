@@ -14,6 +14,7 @@
 #include "geometry/road_mesh.h"
 #include "geometry/tunnel_shape.h"
 #include "model/grid_cell.h"
+#include "model/ids.h"
 #include "model/plane.h"
 
 namespace {
@@ -604,9 +605,8 @@ std::vector<Cutting> openGround(const GeoCache& cache, const Network& map, const
                                 const std::vector<TerrainRegion>& places) {
     std::vector<uint32_t> roads;
     const auto add = [&](const std::vector<uint32_t>& more) {
-        roads.insert(roads.end(), more.begin(), more.end());
-        std::ranges::sort(roads);
-        roads.erase(std::unique(roads.begin(), roads.end()), roads.end());
+        append(roads, more);
+        tidy(roads);
     };
     for (const TerrainRegion& place : places)
         add(cache.roadBoxes.touching({place.minX, 0, place.minZ}, {place.maxX, 0, place.maxZ}));
@@ -649,10 +649,7 @@ std::vector<uint32_t> sunkenWith(const GeoCache& cache, const Network& map, cons
 }
 
 bool insideCutting(const Triangle& t, const glm::vec2& p) {
-    const auto side = [&](int i) {
-        const glm::vec2 along = t[(i + 1) % 3] - t[i], to = p - t[i];
-        return along.x * to.y - along.y * to.x;
-    };
+    const auto side = [&](int i) { return cross(t[(i + 1) % 3] - t[i], p - t[i]); };
     const float a = side(0), b = side(1), c = side(2);
     return (a >= 0 && b >= 0 && c >= 0) || (a <= 0 && b <= 0 && c <= 0);
 }

@@ -2,16 +2,15 @@
 
 #include <algorithm>
 #include <chrono>
-#include <cmath>
 #include <cstring>
 #include <glm/common.hpp>
-#include <glm/vector_relational.hpp>
 #include <iterator>
 #include <type_traits>
 #include <utility>
 
 #include "geometry/curve_places.h"
 #include "geometry/cuttings.h"
+#include "geometry/edit_reach.h"
 #include "geometry/junction_clusters.h"
 #include "geometry/junction_mesh.h"
 #include "geometry/lane_connections.h"
@@ -21,18 +20,8 @@
 #include "geometry/tunnel_shape.h"
 #include "model/plane.h"
 #include "model/road_length.h"
-#include "model/roads_below.h"
 
 namespace {
-
-using Ids = std::vector<uint32_t>;
-
-void append(Ids& ids, const Ids& more) { ids.insert(ids.end(), more.begin(), more.end()); }
-
-void tidy(Ids& ids) {
-    std::sort(ids.begin(), ids.end());
-    ids.erase(std::unique(ids.begin(), ids.end()), ids.end());
-}
 
 Ids take(std::unordered_set<uint32_t>& marked) {
     Ids ids(marked.begin(), marked.end());
@@ -47,24 +36,6 @@ Ids idsOf(const std::vector<Item>& list) {
     for (const Item& item : list) ids.push_back(item.id);
     if (!std::is_sorted(ids.begin(), ids.end())) std::sort(ids.begin(), ids.end());
     return ids;
-}
-
-// What is in `before` and no longer in `now`.
-Ids missing(const Ids& before, const Ids& now) {
-    Ids gone;
-    std::set_difference(before.begin(), before.end(), now.begin(), now.end(), std::back_inserter(gone));
-    return gone;
-}
-
-void addEnds(const Network& map, const Ids& roads, Ids& nodes) {
-    for (const uint32_t id : roads)
-        if (const Road* road = map.road(id)) append(nodes, {road->a, road->b});
-    tidy(nodes);
-}
-
-void addRoadsAt(const Network& map, const Ids& nodes, Ids& roads) {
-    for (const uint32_t node : nodes) append(roads, map.roadsAt(node));
-    tidy(roads);
 }
 
 struct RoadJob {
@@ -125,13 +96,6 @@ void forgetNodes(GeoCache& cache, const Ids& gone) {
     }
 }
 
-// What was edited since the last update: ids, ascending.
-struct Marks {
-    Ids roads, nodes;
-    bool everything = false;
-    std::vector<Extent> swept;  // where roads ran that are gone or run differently now, and where these and the marked ones run
-};
-
 Marks takeMarks(GeoCache& cache, const Network& map) {
     Ids roadIds = idsOf(map.roads), nodeIds = idsOf(map.nodes);
     Marks marks{take(cache.dirtyRoads), take(cache.dirtyNodes), std::exchange(cache.allDirty, false), {}};
@@ -151,23 +115,6 @@ Marks takeMarks(GeoCache& cache, const Network& map) {
         if (const RoadGeo* entry = cache.road(id)) append(marks.nodes, {entry->from, entry->to});
     addEnds(map, marks.roads, marks.nodes);
     return marks;
-}
-
-// The roads whose centrelines may have changed. A curve bends towards the next point of the road beyond its end, and where that
-// road comes from a lane split, the point itself hangs on the split's trunk.
-Ids roadsNear(const Network& map, const Marks& marks) {
-    Ids roads = marks.roads;
-    addRoadsAt(map, marks.nodes, roads);
-    if (marks.everything) return roads;
-    Ids far = marks.nodes, branches;
-    addEnds(map, roads, far);
-    for (const uint32_t id : far) {
-        const Node* node = map.node(id);
-        if (node && node->split) addRoadsAt(map, {id}, branches);
-    }
-    addEnds(map, branches, far);
-    addRoadsAt(map, far, roads);
-    return roads;
 }
 
 bool sameCurve(const Curve& a, const Curve& b) {
@@ -206,96 +153,6 @@ Ids updateCurves(GeoCache& cache, const Network& map, const Network::IndexScope&
     return ids;
 }
 
-void addNewPlaces(const GeoCache& cache, const Ids& changedRoads, Marks& marks) {
-    if (marks.everything) return;
-    Ids roads = marks.roads;
-    append(roads, changedRoads);
-    tidy(roads);
-    for (const uint32_t id : roads)
-        if (const RoadGeo* entry = cache.road(id)) addPlaces(entry->curve, marks.swept);
-}
-
-constexpr float kBeside = 30;  // m, more than half of any road
-
-// The junctions on a bridge over roads that changed: they stand on a column only where there is room for it.
-void addBridges(const Network& map, const std::vector<Extent>& swept, Ids& nodes) {
-    for (const Node& node : map.nodes) {
-        const glm::vec2 at = inPlan(node.pos);
-        const auto near = [&](const Extent& extent) {
-            return glm::all(glm::greaterThan(at, extent.min - kBeside)) && glm::all(glm::lessThan(at, extent.max + kBeside));
-        };
-        if (node.pos.y - kSlabDepth > map.terrain.heightAt(node.pos.x, node.pos.z) &&
-            std::any_of(swept.begin(), swept.end(), near))
-            nodes.push_back(node.id);
-    }
-}
-
-std::vector<uint32_t> within(const BoxGrid& boxes, const Extent& place) {
-    return boxes.touching({place.min.x - kBeside, 0, place.min.y - kBeside}, {place.max.x + kBeside, 0, place.max.y + kBeside});
-}
-
-// The roads whose surface may lie beside one of the given ones.
-void addRoadsBeside(const GeoCache& cache, const Ids& roads, Ids& beside) {
-    std::vector<Extent> places;
-    for (const uint32_t id : roads)
-        if (const RoadGeo* entry = cache.road(id)) addPlaces(entry->curve, places);
-    for (const Extent& place : places) append(beside, within(cache.roadBoxes, place));
-    tidy(beside);
-}
-
-// The junctions that have to keep off an edited road now, or no longer.
-void addJunctionsBeside(const GeoCache& cache, const Marks& marks, Ids& nodes) {
-    if (marks.everything) return;
-    for (const Extent& place : marks.swept)
-        for (const uint32_t id : within(cache.nodeBoxes, place)) {
-            const NodeGeo& entry = cache.nodes.at(id);
-            const glm::vec2 low = inPlan(entry.boundsMin), high = inPlan(entry.boundsMax);
-            if (glm::all(glm::lessThan(low, place.max + kBeside)) && glm::all(glm::greaterThan(high, place.min - kBeside)))
-                nodes.push_back(id);
-        }
-    tidy(nodes);
-}
-
-// Where junctions overlap, each is cleared of what would lie on the roads at the others: the junctions and the short roads
-// between them follow all roads at them, however far away these changed.
-void addClusters(const GeoCache& cache, const Network& map, Ids& roads, Ids& nodes) {
-    Ids ends, links;
-    addEnds(map, roads, ends);
-    addRoadsAt(map, ends, links);
-    std::erase_if(links, [&](uint32_t id) { return !cache.road(id) || cache.road(id)->curve.length > kLongestInCluster; });
-    addEnds(map, links, nodes);
-    append(roads, links);
-    tidy(roads);
-}
-
-// The nodes of everything that was edited or runs differently. A junction also depends on what a roundabout leaves it of a short
-// road, a roundabout on what the node at the other end of each road needs, and what is built of it on junctions that overlap it.
-Ids junctionsNear(const GeoCache& cache, const Network& map, const Marks& marks, const Ids& changedRoads) {
-    Ids nodes = marks.nodes, roads, far;
-    addEnds(map, changedRoads, nodes);
-    if (marks.everything) return nodes;
-    addRoadsAt(map, nodes, roads);
-    std::erase_if(roads, [&](uint32_t id) { return !cache.road(id) || cache.road(id)->curve.length > kLongestLink; });
-    addEnds(map, roads, nodes);
-
-    roads.clear();
-    addRoadsAt(map, nodes, roads);
-    addEnds(map, roads, far);
-    for (const uint32_t id : far) {
-        const Node* node = map.node(id);
-        if (node && node->control == JunctionControl::Roundabout) nodes.push_back(id);
-    }
-
-    addBridges(map, marks.swept, nodes);
-    tidy(nodes);
-
-    roads.clear();
-    addRoadsAt(map, nodes, roads);
-    std::erase_if(roads, [&](uint32_t id) { return !cache.road(id) || cache.road(id)->curve.length > kLongestInCluster; });
-    addEnds(map, roads, nodes);
-    return nodes;
-}
-
 // Works out again where the traffic at both ends of the roads goes. Where that changed, arrows on all roads at the node follow.
 void updateArrivals(GeoCache& cache, const Network& map, const Network::IndexScope& index, Ids& roads) {
     Ids nodes;
@@ -311,16 +168,6 @@ void updateArrivals(GeoCache& cache, const Network& map, const Network::IndexSco
         changed.push_back(jobs[i]->id);
     }
     addRoadsAt(map, changed, roads);
-}
-
-// The roads that lie beside the given ones or beside where roads ran before, and these themselves.
-Ids roadsBeside(const GeoCache& cache, const Marks& marks, const Ids& roads) {
-    Ids near = roads;
-    if (marks.everything) return near;
-    addRoadsBeside(cache, roads, near);
-    for (const Extent& place : marks.swept) append(near, within(cache.roadBoxes, place));
-    tidy(near);
-    return near;
 }
 
 // Tubes follow their road's curve, so those on other roads stay as they are. Adds the roads whose tubes overlap a changed one:
@@ -356,34 +203,6 @@ void updateTunnels(GeoCache& cache, const Network& map, const RoadItemIndex& ite
         if (std::ranges::any_of(changed, [&](const auto& box) { return touch(shape, box.first, box.second); }))
             roads.push_back(map.tunnel(shape.tunnel)->road);
     tidy(roads);
-}
-
-void addChunkRoads(const GeoCache& cache, const Terrain& terrain, Ids& roads) {
-    const float size = cache.chunkCells * terrain.cell;
-    for (const int chunk : cache.dirtyChunks) {
-        const glm::vec2 low =
-            glm::vec2(terrain.originX, terrain.originZ) + size * glm::vec2(chunk % cache.chunksX, chunk / cache.chunksX);
-        append(roads, within(cache.roadBoxes, {low, low + size}));
-    }
-}
-
-// The roads whose cuttings an edit can have changed.
-Ids roadsOfCuttings(const GeoCache& cache, const Network& map, const Marks& marks, const Ids& edited) {
-    Ids roads = edited;
-    addChunkRoads(cache, map.terrain, roads);
-    const auto isUnder = [&](const Cutting& cutting) {
-        return std::ranges::any_of(marks.swept, [&](const Extent& place) {
-            return glm::all(glm::lessThan(place.min, cutting.boxMax + kBeside)) &&
-                   glm::all(glm::greaterThan(place.max, cutting.boxMin - kBeside));
-        });
-    };
-    for (const Cutting& cutting : cache.cuttings)
-        if (std::ranges::binary_search(edited, cutting.road) || !map.road(cutting.road) || isUnder(cutting))
-            append(roads, within(cache.roadBoxes, {cutting.boxMin, cutting.boxMax}));
-    tidy(roads);
-    append(roads, sunkenWith(cache, map, roads));
-    tidy(roads);
-    return roads;
 }
 
 // Adds the roads that show a cutting which changed, and those whose tubes open into one.
@@ -528,6 +347,15 @@ void fitSidewalks(GeoCache& cache, const Network& map, const Network::IndexScope
     tidy(nodes);
 }
 
+void placeCurves(GeoCache& cache, const Ids& changedRoads) {
+    for (const uint32_t id : changedRoads) {
+        const auto entry = cache.roads.find(id);
+        if (entry == cache.roads.end()) continue;
+        setBounds(entry->second);
+        cache.roadBoxes.set(id, entry->second.boundsMin, entry->second.boundsMax);
+    }
+}
+
 // A junction is met at the height of its node.
 void placeJunction(GeoCache& cache, const Node& node) {
     glm::vec3 low(1e30f, node.pos.y, 1e30f), high(-1e30f, node.pos.y, -1e30f);
@@ -543,6 +371,17 @@ void placeJunction(GeoCache& cache, const Node& node) {
 
 }  // namespace
 
+void GeoCache::touchRoad(const Network& map, uint32_t id) {
+    dirtyRoads.insert(id);
+    if (const Road* road = map.road(id)) dirtyNodes.insert({road->a, road->b});
+    decalsDirty = true;
+}
+
+void GeoCache::touchNode(uint32_t id) {
+    dirtyNodes.insert(id);
+    decalsDirty = true;
+}
+
 bool GeoCache::dirty() const {
     return allDirty || decalsDirty || terrainDirty || !dirtyNodes.empty() || !dirtyRoads.empty() || !dirtyChunks.empty();
 }
@@ -554,58 +393,49 @@ std::pair<uint64_t, double> GeoCache::update(const Network& map) {
     const Network::IndexScope index(map);
 
     Marks marks = takeMarks(*this, map);
-    const Ids changedRoads = updateCurves(*this, map, index, roadsNear(map, marks), marks.swept);
+    const Ids changedRoads = updateCurves(*this, map, index, roadsToTrace(map, marks), marks.swept);
     addNewPlaces(*this, changedRoads, marks);
     if (detail == GeoDetail::Curves) {
-        for (const uint32_t id : changedRoads) {
-            const auto entry = roads.find(id);
-            if (entry == roads.end()) continue;
-            setBounds(entry->second);
-            roadBoxes.set(id, entry->second.boundsMin, entry->second.boundsMax);
-        }
+        placeCurves(*this, changedRoads);
         return {};
     }
-    Ids nodeIds = junctionsNear(*this, map, marks, changedRoads);
-    Ids roadIds = marks.roads;
-    addRoadsAt(map, nodeIds, roadIds);
-    addClusters(*this, map, roadIds, nodeIds);
-    addJunctionsBeside(*this, marks, nodeIds);
+    Reach reach = reachOf(*this, map, marks, changedRoads);
 
     const auto itemsOn = [&] {
         if (marks.everything) return RoadItemIndex(map);
-        Ids ids = roadIds;
-        addRoadsAt(map, nodeIds, ids);
+        Ids ids = reach.roads;
+        addRoadsAt(map, reach.nodes, ids);
         return RoadItemIndex(map, ids);
     };
     RoadItemIndex items = itemsOn();
-    buildJunctions(*this, map, items, index, nodeJobs(map, nodeIds, nodes));
-    const size_t atJunctions = roadIds.size();
-    updateArrivals(*this, map, index, roadIds);
-    fitSidewalks(*this, map, index, marks, items, nodeIds, roadIds);
-    if (roadIds.size() > atJunctions) items = itemsOn();
-    const size_t besideRoads = roadIds.size();
-    updateTunnels(*this, map, items, roadIds);
-    updateCuttings(*this, map, marks, roadIds);
-    if (roadIds.size() > besideRoads) items = itemsOn();
-    const std::vector<const Node*> junctions = nodeJobs(map, nodeIds, nodes);
-    const std::vector<RoadJob> meshes = meshJobs(map, roadIds, roads);
+    buildJunctions(*this, map, items, index, nodeJobs(map, reach.nodes, nodes));
+    const size_t atJunctions = reach.roads.size();
+    updateArrivals(*this, map, index, reach.roads);
+    fitSidewalks(*this, map, index, marks, items, reach.nodes, reach.roads);
+    if (reach.roads.size() > atJunctions) items = itemsOn();
+    const size_t besideRoads = reach.roads.size();
+    updateTunnels(*this, map, items, reach.roads);
+    updateCuttings(*this, map, marks, reach.roads);
+    if (reach.roads.size() > besideRoads) items = itemsOn();
+    const std::vector<const Node*> junctions = nodeJobs(map, reach.nodes, nodes);
+    const std::vector<RoadJob> meshes = meshJobs(map, reach.roads, roads);
     inParallel(index, threads, meshes.size(), [&](size_t i) { buildRoad(map, items, *meshes[i].road, *meshes[i].entry); });
 
-    clearCarriageways(*this, map, index, nodeIds, roadIds);
+    clearCarriageways(*this, map, index, reach.nodes, reach.roads);
 
     for (const RoadJob& job : meshes) roadBoxes.set(job.road->id, job.entry->boundsMin, job.entry->boundsMax);
     for (const Node* node : junctions) placeJunction(*this, *node);
-    append(rebuiltRoads, roadIds);
-    append(rebuiltNodes, nodeIds);
+    append(rebuiltRoads, reach.roads);
+    append(rebuiltNodes, reach.nodes);
 
     updateTerrain(map.terrain);
     for (const RoadJob& job : meshes) job.entry->version = ++versionCounter;
     for (const Node* node : junctions) nodes.at(node->id).version = ++versionCounter;
-    if (decalsDirty || !roadIds.empty()) updateDecals(map, roadIds);
+    if (decalsDirty || !reach.roads.empty()) updateDecals(map, reach.roads);
     decalsDirty = false;
 
     const std::chrono::duration<double, std::milli> elapsed = std::chrono::steady_clock::now() - start;
-    return {uint64_t(nodeIds.size()) << 32 | roadIds.size(), elapsed.count()};
+    return {uint64_t(reach.nodes.size()) << 32 | reach.roads.size(), elapsed.count()};
 }
 
 void GeoCache::buildJunction(const Network& map, const RoadItemIndex& items, const Node& node) {

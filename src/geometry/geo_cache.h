@@ -1,9 +1,8 @@
 #pragma once
 // Everything that is derived from a map for drawing, driving, checking and exporting, rebuilt only where an edit touched.
 //
-// After an edit of a road, put its id into `dirtyRoads`, its end nodes into `dirtyNodes` and set `decalsDirty`; after a
-// whole new map set `allDirty` and `terrainDirty`, for another country `allDirty`; after a terrain edit call
-// `invalidateTerrainRect`. Then `update`.
+// After an edit call `touchRoad`, `touchNode` or `invalidateTerrainRect`; after a whole new map set `allDirty` and
+// `terrainDirty`, for another country `allDirty`. Then `update`.
 
 #include <array>
 #include <cstdint>
@@ -168,18 +167,23 @@ struct GeoCache {
     std::vector<uint32_t> knownRoads, knownNodes;      // ids of the map at the last update, ascending
     std::vector<Cutting> cuttings;                     // on the way down to tunnels
 
+    // Mark what an edit changed.
+    void touchRoad(const Network& map, uint32_t id);  // and its end nodes
+    void touchNode(uint32_t id);                      // alone, without the far ends of its roads
+    void invalidateTerrainRect(const Terrain& terrain, float x0, float z0, float x1, float z1);
+
     // Returns the rebuilt junctions (high 32 bits) and roads (low), and the milliseconds it took.
     std::pair<uint64_t, double> update(const Network& map);
     bool dirty() const;
 
     const RoadGeo* road(uint32_t id) const;
-    void invalidateTerrainRect(const Terrain& terrain, float x0, float z0, float x1, float z1);
     void releaseGpu();  // frees every GL object; the meshes stay
 
     // The stretch of a barrier that is built: junctions cut it. False when nothing is left.
     bool barrierSpan(const Network& map, const Barrier& barrier, float& s0, float& s1) const;
 
-    // The steps of `update`. Junctions may be built at the same time, and so may roads.
+    // The steps of `update`, from junction_ends.cpp, road_mesh.cpp, map_decals.cpp and terrain_chunks.cpp; what it builds anew says
+    // edit_reach.h. Junctions may be built at the same time, and so may roads.
     void computeJunction(const Network& map, const RoadItemIndex& items, const Node& node);
     void buildJunction(const Network& map, const RoadItemIndex& items, const Node& node);
     void buildRoad(const Network& map, const RoadItemIndex& items, const Road& road, RoadGeo& entry);

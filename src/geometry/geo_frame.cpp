@@ -104,7 +104,7 @@ int GeoFrame::epsg() const {
         case GeoOrigin::Crs::WebMercator:
             return 3857;
         case GeoOrigin::Crs::Utm:
-            return (south ? 32700 : 32600) + zone;
+            return epsgOfUtm(zone, south);
         default:
             return 0;
     }

@@ -7,6 +7,7 @@
 #include <optional>
 
 #include "geometry/parallel.h"
+#include "model/ids.h"
 #include "model/plane.h"
 
 namespace {
@@ -104,15 +105,14 @@ void findCovering(const GeoCache& cache, const Network& map, Owner& owner) {
     if (raised.empty()) return;
 
     Pavement pavement(low, high);
-    std::vector<uint32_t> roads;
+    Ids roads;
     for (const uint32_t id : owner.nodes) {
         const auto node = cache.nodes.find(id);
         if (id != owner.ownNode && node != cache.nodes.end())
             pavement.add(node->second.mesh, node->second.mesh.surfIndices.size());
-        for (const uint32_t road : map.roadsAt(id)) roads.push_back(road);
+        append(roads, map.roadsAt(id));
     }
-    std::sort(roads.begin(), roads.end());
-    roads.erase(std::unique(roads.begin(), roads.end()), roads.end());
+    tidy(roads);
     for (const uint32_t id : roads)
         if (const RoadGeo* road = cache.road(id); road && id != owner.ownRoad) pavement.add(road->mesh, road->groundIndexCount);
     for (size_t k = 0; k < raised.size(); ++k) {

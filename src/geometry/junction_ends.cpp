@@ -11,6 +11,7 @@
 #include "geometry/traffic_lights.h"
 #include "model/carriageway.h"
 #include "model/junction_size.h"
+#include "model/plane.h"
 
 namespace {
 
@@ -168,12 +169,12 @@ void trimTransition(std::vector<JunctionEnd>& ends) {
 
 // Where a line to the right of one end meets a line to the left of the next: the distances from the node along both.
 bool meet(const JunctionEnd& i, float right, const JunctionEnd& j, float left, float& alongI, float& alongJ) {
-    const float cross = j.dir.x * i.dir.y - i.dir.x * j.dir.y;
-    if (!(std::abs(cross) >= kParallel)) return false;
+    if (!(std::abs(cross(i.dir, j.dir)) >= kParallel)) return false;
     const auto side = [](const glm::vec2& dir) { return glm::vec2(-dir.y, dir.x); };
     const glm::vec2 apart = left * side(j.dir) - right * side(i.dir);
-    alongI = (j.dir.x * apart.y - j.dir.y * apart.x) / cross;
-    alongJ = (i.dir.x * apart.y - i.dir.y * apart.x) / cross;
+    const glm::vec2 along = whereLinesMeet(i.dir, j.dir, apart);
+    alongI = along.x;
+    alongJ = along.y;
     return true;
 }
 

@@ -81,6 +81,8 @@ glm::vec3 edgeAt(const JunctionEnd& end, EndEdge edge, float distance);
 // From one distance to another, both included; 0 steps are as many as suit the length.
 std::vector<glm::vec3> edgeLine(const JunctionEnd& end, EndEdge edge, float from, float to, int steps = 0);
 
+// Roads that leave side by side (junction_forks.cpp).
+
 // Where an edge of `j` comes out beside an edge of `i`, on its right (side 1) or left (-1), by the given gap. Nothing where
 // it never does.
 std::optional<Abreast> whereClear(const JunctionEnd& i, EndEdge edgeI, const JunctionEnd& j, EndEdge edgeJ, int side, float gap);
@@ -115,15 +117,15 @@ struct RingSize {
 };
 
 // Builds the surface between road ends that are trimmed and in the order of their angles. Its sidewalks keep off the roads that
-// `neighbours` finds beside them.
+// `neighbours` finds beside them (junction_surface.cpp).
 void buildJunctionSurface(const Network& map, const RoadItemIndex& items, const Node& node, const std::vector<JunctionEnd>& ends,
                           const RingSize& ring, const SidewalkFinder* neighbours, NodeGeo& geo);
 
-// All of a node: `GeoCache::computeJunction`, once the room for the sidewalks of its roads is known.
+// All of a node: `GeoCache::computeJunction`, once the room for the sidewalks of its roads is known (junction_ends.cpp).
 void makeJunction(GeoCache& cache, const Network& map, const RoadItemIndex& items, const Node& node,
                   const SidewalkFinder* neighbours);
 
-// What a roundabout has in place of a plain surface.
+// What a roundabout has in place of a plain surface (roundabout.cpp).
 std::vector<JunctionCorner> roundaboutCorners(const Node& node, const std::vector<JunctionEnd>& ends, float radius);
 void buildRing(const Node& node, const std::vector<JunctionEnd>& ends, const RingSize& ring, MeshData& mesh);
 // Of a link that is joined to another: its carriageway from the end of its surface towards the node, where the two overlap.
@@ -131,7 +133,7 @@ void buildLinkEnd(const JunctionEnd& end, MeshData& mesh);
 // The carriageway between two links that are joined.
 void buildBetweenLinks(const JunctionEnd& i, const JunctionEnd& j, MeshData& mesh);
 void buildIsland(const Node& node, const RingSize& ring, MeshData& mesh);
-// Where its approaches come in tunnels. The rim is the outline of the slab.
+// Where its approaches come in tunnels (ring_cavern.cpp). The rim is the outline of the slab.
 void buildCavern(const Network& map, const RoadItemIndex& items, const Node& node, const std::vector<JunctionEnd>& ends,
                  const std::vector<glm::vec3>& rim, MeshData& mesh);
 

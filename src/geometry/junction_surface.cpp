@@ -10,6 +10,7 @@
 #include "geometry/road_mesh.h"
 #include "model/catalog.h"
 #include "model/country.h"
+#include "model/plane.h"
 #include "model/roads_below.h"
 
 namespace {
@@ -21,12 +22,11 @@ constexpr int kBendSegments = 12;
 std::vector<glm::vec3> bend(const glm::vec3& a, const glm::vec3& dirA, const glm::vec3& b, const glm::vec3& dirB) {
     const glm::vec2 di = glm::normalize(inPlan(dirA)), dj = glm::normalize(inPlan(dirB)), apart = inPlan(a) - inPlan(b);
     std::vector<glm::vec3> line;
-    const float cross = di.y * dj.x - di.x * dj.y;
-    if (std::abs(cross) >= 0.001f) {
-        const float alongA = (dj.x * apart.y - dj.y * apart.x) / cross, alongB = (di.x * apart.y - di.y * apart.x) / cross;
+    if (std::abs(cross(di, dj)) >= 0.001f) {
+        const glm::vec2 along = whereLinesMeet(di, dj, apart);
         const float farthest = 4 * glm::length(apart);
-        if (alongA > 0.01f && alongB > 0.01f && alongA < farthest && alongB < farthest) {
-            const glm::vec2 corner = inPlan(a) - alongA * di;
+        if (along.x > 0.01f && along.y > 0.01f && along.x < farthest && along.y < farthest) {
+            const glm::vec2 corner = inPlan(a) - along.x * di;
             quadBezier(a, {corner.x, (a.y + b.y) / 2, corner.y}, b, kBendSegments, line);
             return line;
         }

@@ -19,6 +19,11 @@ inline constexpr double kUtmFalseEasting = 500000;  // m
 double utmFalseNorthing(bool south);                // m
 double utmMeridian(int zone);                       // degrees
 
+// The EPSG code of a zone is such a number more: on WGS 84, and on ETRS89, which only Europe has.
+inline constexpr int kUtmNorth = 32600, kUtmSouth = 32700, kUtmEurope = 25800;
+inline constexpr int kUtmZones = 60;
+inline int epsgOfUtm(int zone, bool south) { return (south ? kUtmSouth : kUtmNorth) + zone; }
+
 int utmZoneOf(const LatLon& p);  // 1..60, with the exceptions of Norway and Svalbard
 Projected utmForward(const LatLon& p, int zone, bool south);
 LatLon utmInverse(const Projected& p, int zone, bool south);

@@ -9,6 +9,7 @@
 #include "geometry/kept_cuttings.h"
 #include "geometry/parallel.h"
 #include "geometry/road_bodies.h"
+#include "model/ids.h"
 #include "model/terrain_grid.h"
 
 namespace {
@@ -61,11 +62,6 @@ private:
 struct Surfaces {
     std::vector<uint32_t> roads, nodes;
 };
-
-void tidy(std::vector<uint32_t>& ids) {
-    std::ranges::sort(ids);
-    ids.erase(std::unique(ids.begin(), ids.end()), ids.end());
-}
 
 Extent extentOf(const RoadBody& body) {
     Extent extent;

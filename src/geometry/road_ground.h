@@ -1,7 +1,6 @@
 #pragma once
 // The ground under roads: just below each open surface, over none of them, and in banks back to its own height.
-//
-// Whatever shapes ground to roads calls this: "Conform", a road that was just drawn, a heightmap, an imported road network.
+// Whatever shapes ground to roads calls this.
 
 #include <cmath>
 #include <cstdint>
@@ -25,5 +24,6 @@ struct GroundShape {
 std::vector<TerrainRegion> shapeGround(Network& map, const GeoCache& built, const std::vector<uint32_t>& roads,
                                        const GroundShape& shape = {});
 
-// Gives a map without ground of its own the land that its roads lie on: theirs beside them, and smooth hills and valleys between.
+// Gives a map without ground of its own the land that its roads lie on: theirs beside them, and smooth hills and valleys between
+// (ground_from_roads.cpp).
 void groundFromRoads(Network& map);

@@ -8,6 +8,7 @@
 
 #include "geometry/polygon_mesh.h"
 #include "model/carriageway.h"
+#include "model/plane.h"
 
 namespace {
 
@@ -25,12 +26,10 @@ glm::vec3 across(const CurveSample& sample, float lateral, float height) {
 
 // Where the pieces from p to p + 1 and from q to q + 1 of a line cross, seen from above.
 std::optional<glm::vec3> crossing(const Line& line, int p, int q) {
-    const glm::vec3 a = line[p + 1] - line[p], b = line[q + 1] - line[q], apart = line[q] - line[p];
-    const float cross = a.x * b.z - a.z * b.x;
-    if (cross == 0) return {};
-    const float u = (apart.x * b.z - apart.z * b.x) / cross, v = (apart.x * a.z - apart.z * a.x) / cross;
-    if (!(u >= 0 && u <= 1 && v >= 0 && v <= 1)) return {};
-    return (line[p] + u * a + line[q] + v * b) / 2.f;
+    const glm::vec3 a = line[p + 1] - line[p], b = line[q + 1] - line[q];
+    const auto at = whereSegmentsCross(inPlan(a), inPlan(b), inPlan(line[q] - line[p]), 0);
+    if (!at) return {};
+    return (line[p] + at->x * a + line[q] + at->y * b) / 2.f;
 }
 
 // On the inner side of a bend that is tighter than the road is wide, an edge runs back and crosses itself. The loop shrinks to

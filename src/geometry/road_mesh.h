@@ -73,15 +73,15 @@ void eachStretch(size_t points, const KindOf& kindOf, const Build& build) {
 }
 
 // The phases that have files of their own, in the order they run.
-void sampleRoad(RoadBuild& build, const RoadGeo& entry);  // fills `samples`, `edges` and both sections
-void buildIslands(RoadBuild& build);
-void layOutRoadEnds(RoadBuild& build, const RoadGeo& entry);  // fills `endA` and `endB`
-void paintLaneLines(RoadBuild& build);
-void decorateLanes(RoadBuild& build);
-void paintAreas(RoadBuild& build);
-void paintRoadEnd(RoadBuild& build, bool atA);
-void placeRoadsideModels(RoadBuild& build);  // street lights and trees: every row of the road and its lanes
-void buildBarriers(RoadBuild& build);
-void buildSigns(RoadBuild& build);
-void buildTunnelTubes(RoadBuild& build);
-void buildCuttings(RoadBuild& build);  // the walls of those that this road shows, and the floor up to them
+void sampleRoad(RoadBuild& build, const RoadGeo& entry);      // road_samples.cpp: fills `samples`, `edges` and both sections
+void buildIslands(RoadBuild& build);                          // area_mesh.cpp
+void layOutRoadEnds(RoadBuild& build, const RoadGeo& entry);  // road_end_marks.cpp: fills `endA` and `endB`
+void paintLaneLines(RoadBuild& build);                        // lane_marks.cpp
+void decorateLanes(RoadBuild& build);                         // lane_marks.cpp
+void paintAreas(RoadBuild& build);                            // area_mesh.cpp
+void paintRoadEnd(RoadBuild& build, bool atA);                // road_end_marks.cpp
+void placeRoadsideModels(RoadBuild& build);  // roadside.cpp: street lights and trees, every row of the road and its lanes
+void buildBarriers(RoadBuild& build);        // barrier_mesh.cpp
+void buildSigns(RoadBuild& build);           // sign_mesh.cpp
+void buildTunnelTubes(RoadBuild& build);     // tunnel_mesh.cpp
+void buildCuttings(RoadBuild& build);        // cuttings.cpp: the walls of those that this road shows, and the floor up to them

@@ -7,6 +7,7 @@
 
 #include "geometry/junction_mesh.h"
 #include "geometry/polygon_mesh.h"
+#include "model/plane.h"
 
 namespace {
 
@@ -37,14 +38,12 @@ void flareCurve(const glm::vec3& a, const glm::vec2& dirA, const glm::vec3& b, c
                 std::vector<glm::vec3>& out) {
     glm::vec3 control = (a + b) / 2.f;
     const glm::vec2 apart = inPlan(b) - inPlan(a);
-    const float cross = dirA.x * dirB.y - dirA.y * dirB.x;
-    if (std::abs(cross) >= 0.001f) {
-        const float alongA = (apart.x * dirB.y - apart.y * dirB.x) / cross,
-                    alongB = (dirA.x * apart.y - dirA.y * apart.x) / cross;
+    if (std::abs(cross(dirA, dirB)) >= 0.001f) {
+        const glm::vec2 along = whereLinesMeet(dirA, -dirB, apart);
         const float farthest = 3 * glm::length(apart);
-        if (alongA > 0.05f && alongB > 0.05f && alongA < farthest && alongB < farthest) {
-            control.x = a.x + alongA * dirA.x;
-            control.z = a.z + alongA * dirA.y;
+        if (along.x > 0.05f && along.y > 0.05f && along.x < farthest && along.y < farthest) {
+            control.x = a.x + along.x * dirA.x;
+            control.z = a.z + along.x * dirA.y;
         }
     }
     quadBezier(a, control, b, 10, out);

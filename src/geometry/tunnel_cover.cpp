@@ -10,6 +10,7 @@
 #include "geometry/road_bodies.h"
 #include "geometry/road_ground.h"
 #include "geometry/tunnel_shape.h"
+#include "model/ids.h"
 #include "model/terrain_grid.h"
 
 namespace {
@@ -69,14 +70,12 @@ void coverTunnels(Network& map, const GeoCache& built) {
         });
     };
     const auto eachOver = [&](const BoxGrid& boxes, const auto& visit) {
-        std::vector<uint32_t> near;
+        Ids near;
         for (const TunnelShape& tube : built.tunnels) {
-            const std::vector<uint32_t> more = boxes.touching({tube.boxMin.x - kReach, 0, tube.boxMin.y - kReach},
-                                                              {tube.boxMax.x + kReach, 0, tube.boxMax.y + kReach});
-            near.insert(near.end(), more.begin(), more.end());
+            append(near, boxes.touching({tube.boxMin.x - kReach, 0, tube.boxMin.y - kReach},
+                                        {tube.boxMax.x + kReach, 0, tube.boxMax.y + kReach}));
         }
-        std::ranges::sort(near);
-        near.erase(std::unique(near.begin(), near.end()), near.end());
+        tidy(near);
         for (const uint32_t id : near) visit(id);
     };
     eachOver(built.roadBoxes, [&](uint32_t road) { keepFree(bodies.road(road)); });

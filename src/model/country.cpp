@@ -5,13 +5,9 @@
 namespace {
 
 constexpr float kKmPerMile = 1.609344f;
-constexpr float kKmhPerMs = 3.6f;
-constexpr float kMphPerMs = 2.236936f;
 
 // Lanes within these widths are standard ones; others are narrow or wide on purpose.
 constexpr float kNarrowLane = 2.75f, kWideLane = 4;  // m
-
-std::string gShownKey;
 
 Marking yellowTwin(Marking marking) {
     switch (marking) {
@@ -120,19 +116,3 @@ float speedInUnit(float speed, bool wasMph, bool mph) {
 }
 
 const char* speedUnit(const CountryProfile& country) { return country.mph ? "mph" : "km/h"; }
-
-void setShownCountry(std::string_view key) { gShownKey = key; }
-const CountryProfile& shownCountry() { return countryProfile(gShownKey); }
-float shownPerMs() { return shownCountry().mph ? kMphPerMs : kKmhPerMs; }
-float msToShown(float ms) { return ms * shownPerMs(); }
-float kmhToShown(float kmh) { return speedShown(kmh, shownCountry()); }
-float shownToKmh(float shown) { return speedFromShown(shown, shownCountry()); }
-
-std::string speedFmt(const char* format) {
-    constexpr std::string_view kKmh = "km/h", kMph = "mph";
-    std::string result = format;
-    if (!shownCountry().mph) return result;
-    for (size_t at = 0; (at = result.find(kKmh, at)) != std::string::npos; at += kMph.size())
-        result.replace(at, kKmh.size(), kMph);
-    return result;
-}

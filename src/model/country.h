@@ -2,7 +2,6 @@
 // What a map's country decides: the side traffic keeps to, the standard lane, the colour of centre lines, and the unit
 // in which speeds are shown. The map itself holds speeds in m/s, and speed limits in km/h.
 
-#include <string>
 #include <string_view>
 #include <vector>
 
@@ -36,12 +35,3 @@ float speedInUnit(float speed, bool wasMph, bool mph);  // between km/h and mph
 // turns right.
 void swapSides(Profile& profile);
 uint8_t swappedTurns(int turns);  // `Turn` bits
-
-// The country whose unit the interface shows: the open map's. Only for the thread that draws.
-void setShownCountry(std::string_view key);
-const CountryProfile& shownCountry();
-float shownPerMs();
-float msToShown(float ms);
-float kmhToShown(float kmh);
-float shownToKmh(float shown);
-std::string speedFmt(const char* format);  // a printf format, its "km/h" replaced where mph is shown

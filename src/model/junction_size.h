@@ -17,5 +17,6 @@ inline float ringRadiusFor(float metres) {
 }
 inline constexpr float kBetweenApproaches = 7;  // m of ring between two of them
 
-// m from its node that a junction makes its roads nearly level, and a roundabout quite; 0 where roads only go on or end.
+// m from its node that a junction makes its roads nearly level, and a roundabout quite; 0 where roads only go on or end
+// (network_curve.cpp).
 float junctionExtent(const Network& map, uint32_t node);

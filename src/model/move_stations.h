@@ -1,5 +1,5 @@
 #pragma once
-// Takes along what stands on roads whose stations count anew.
+// Takes along what stands on roads whose stations count anew (network_stations.cpp).
 
 #include <cstdint>
 #include <functional>

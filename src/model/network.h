@@ -22,7 +22,6 @@
 #include "model/vocabulary.h"
 
 struct Network;
-struct RampSpec;
 struct RoadIndex;
 
 // Where on Earth the map lies.
@@ -194,7 +193,9 @@ struct MapRoute {
 
 // An aerial image, elevation model or point cloud shown under the map.
 struct UnderlayRef {
-    int kind = 0;  // 0 image, 1 elevation model, 2 point cloud
+    enum class Kind : int { Image, Elevation, Points };
+
+    Kind kind = Kind::Image;
     std::string name;
     std::string path;
     bool visible = true;
@@ -345,27 +346,6 @@ struct Network {
     glm::vec3 pointPos(const PointRef& ref) const;
     // The shortest way along the roads, empty when there is none; `roads` gets those it runs on.
     std::vector<PointRef> pointPath(const PointRef& start, const PointRef& target, std::vector<uint32_t>* roads = nullptr) const;
-
-    // Lane-level edits, in topology/. `error` takes one sentence for the user; `note` says what was adjusted to fit.
-
-    // Lines a road's lanes up with those across a node (lane_joins.h). A mismatch is in metres, 0 when all is in line.
-    bool blendJoin(uint32_t node, uint32_t road, float length, std::string* error = nullptr);
-    float joinMismatch(uint32_t node, uint32_t road) const;
-    // Shapes the wedge between the branches of a split (gores.h).
-    bool blendGore(uint32_t node, bool copyEdges, std::string* error = nullptr);
-    float goreMismatch(uint32_t node, bool* oneSided = nullptr, bool* plannable = nullptr) const;
-    // Lines up again what was lined up before, and returns the roads that changed. With the nodes whose roads were edited
-    // (`GeoCache::dirtyNodes`) only what they can have moved.
-    std::vector<uint32_t> keepJoins(const std::unordered_set<uint32_t>* edited = nullptr);
-    // Leads the lanes from `lane` to the road's edge away along the points. Returns the new road, or 0.
-    uint32_t branchLanes(uint32_t road, int lane, float s, const std::vector<glm::vec3>& points, std::string* error = nullptr);
-    // Joins a free road end to another road, which gets its lanes. Returns the split between them, or 0.
-    uint32_t mergeRoadInto(uint32_t road, bool endB, uint32_t target, float s, std::string* error = nullptr);
-    // Exits and entrances (ramps.h): the line of a ramp, and the ramp itself. The second returns its road, or 0.
-    bool rampPreview(uint32_t road, int lane, float s, const RampSpec& spec, std::vector<glm::vec3>& points,
-                     std::string* error = nullptr) const;
-    uint32_t addRampRoad(uint32_t road, int lane, float s, const RampSpec& spec, std::string* error = nullptr,
-                         std::string* note = nullptr);
 };
 
 // Where a barrier's centre runs at a station. `side` gets +1 along the left side of the road, -1 along the right, 0 between.

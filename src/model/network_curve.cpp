@@ -7,6 +7,8 @@
 
 #include "model/junction_size.h"
 #include "model/network.h"
+#include "model/plane.h"
+#include "model/speed.h"
 
 namespace {
 
@@ -41,11 +43,6 @@ Meeting meetingAt(const Network& map, uint32_t id) {
 }
 
 glm::vec3 flat(const glm::vec3& v) { return {v.x, 0, v.z}; }
-
-// The angle from one horizontal direction to another, positive to the right.
-float turnAngle(const glm::vec3& from, const glm::vec3& to) {
-    return std::atan2(from.x * to.z - from.z * to.x, from.x * to.x + from.z * to.z);
-}
 
 float halfWidth(const Road& road) { return road.profile.width() / 2; }
 
@@ -221,7 +218,7 @@ void flatten(Curve& curve, const Meeting& a, const Meeting& b) {
 
 // The cross slope that carries half of the sideways pull in a bend, within the road's limit: its inside lies lower.
 float bendSlope(const Road& road, float curvature) {
-    const float speed = designSpeed(road) / 3.6f, limit = std::max(road.bankMax, 0.0f) / 100;
+    const float speed = designSpeed(road) / kKmhPerMs, limit = std::max(road.bankMax, 0.0f) / 100;
     return -std::clamp(curvature * speed * speed / kTwiceGravity, -limit, limit);
 }
 
@@ -232,7 +229,7 @@ std::vector<float> bendSlopes(const Road& road, const std::vector<CurveSample>& 
     std::vector<float> curvature(samples.size(), 0), slopes(samples.size());
     for (int i = 0; i <= last; ++i) {
         const CurveSample &from = samples[std::max(i, 1) - 1], &to = samples[std::min(i + 1, last)];
-        if (to.s - from.s >= 0.001f) curvature[i] = turnAngle(from.dir, to.dir) / (to.s - from.s);
+        if (to.s - from.s >= 0.001f) curvature[i] = turnAngle(inPlan(from.dir), inPlan(to.dir)) / (to.s - from.s);
     }
     for (int i = 0; i <= last; ++i) {
         int from = i, to = i;
@@ -247,7 +244,7 @@ std::vector<float> bendSlopes(const Road& road, const std::vector<CurveSample>& 
 
 // The bend that two roads make at the node between them.
 float bendAtNode(const glm::vec3& before, const glm::vec3& node, const glm::vec3& after) {
-    const glm::vec3 in = flat(node - before), out = flat(after - node);
+    const glm::vec2 in = inPlan(node - before), out = inPlan(after - node);
     const float inLength = glm::length(in), outLength = glm::length(out);
     if (inLength <= 0.001f || outLength <= 0.001f) return 0;
     return turnAngle(in, out) / ((inLength + outLength) / 2);

@@ -1,5 +1,5 @@
 #pragma once
-// What it costs to make one node of two.
+// What it costs to make one node of two (network_edit.cpp).
 
 #include <cstdint>
 #include <vector>

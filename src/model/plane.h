@@ -2,10 +2,12 @@
 // Shapes as seen from above, where a point is (x, z): what sculpting, water and paint on a road ask of an outline or a line.
 
 #include <algorithm>
+#include <cmath>
 #include <glm/common.hpp>
 #include <glm/geometric.hpp>
 #include <glm/vec2.hpp>
 #include <glm/vec3.hpp>
+#include <optional>
 #include <vector>
 
 struct Extent {
@@ -20,6 +22,29 @@ Extent extentOf(const std::vector<Point>& points) {
     Extent extent;
     for (const Point& p : points) extent = {glm::min(extent.min, inPlan(p)), glm::max(extent.max, inPlan(p))};
     return extent;
+}
+
+// Twice the area between two directions: positive where `b` points to the right of `a`, 0 where they lie on one line.
+inline float cross(const glm::vec2& a, const glm::vec2& b) { return a.x * b.y - a.y * b.x; }
+
+// The angle from one direction to another, in rad, positive to the right.
+inline float turnAngle(const glm::vec2& from, const glm::vec2& to) { return std::atan2(cross(from, to), glm::dot(from, to)); }
+
+// Where two lines meet: how far along `a` and along `b`, as multiples of them. `apart` leads from the start of `a` to that of
+// `b`. Parallel lines never meet. From when on they count as parallel is for the caller to say, by their cross product.
+inline glm::vec2 whereLinesMeet(const glm::vec2& a, const glm::vec2& b, const glm::vec2& apart) {
+    return glm::vec2(cross(b, apart), cross(a, apart)) / cross(b, a);
+}
+
+// The same of two segments, which have this length and direction. Nothing where they pass each other, or span less than
+// `parallel`.
+inline std::optional<glm::vec2> whereSegmentsCross(const glm::vec2& a, const glm::vec2& b, const glm::vec2& apart,
+                                                   float parallel) {
+    const float area = std::abs(cross(a, b));
+    if (area == 0 || area < parallel) return {};
+    const glm::vec2 at = whereLinesMeet(a, b, apart);
+    if (!(at.x >= 0 && at.x <= 1 && at.y >= 0 && at.y <= 1)) return {};
+    return at;
 }
 
 // The point of a segment that is nearest to `p`: `t` runs from 0 at `a` to 1 at `b`.

@@ -4,6 +4,7 @@
 #include <optional>
 
 #include "model/grid_cell.h"
+#include "model/ids.h"
 
 namespace {
 
@@ -75,11 +76,9 @@ std::vector<uint32_t> RoadGrid::near(const Extent& reach) const {
     }
     found = wide_;
     cells.each([&](uint64_t cell) {
-        if (const auto roads = cells_.find(cell); roads != cells_.end())
-            found.insert(found.end(), roads->second.begin(), roads->second.end());
+        if (const auto roads = cells_.find(cell); roads != cells_.end()) append(found, roads->second);
     });
-    std::sort(found.begin(), found.end());
-    found.erase(std::unique(found.begin(), found.end()), found.end());
+    tidy(found);
     return found;
 }
 

@@ -5,6 +5,9 @@
 #include <memory>
 #include <vector>
 
+// How long a side of a map people can choose.
+inline constexpr float kShortestMapSide = 16, kLongestMapSide = 8192;  // m
+
 struct Terrain {
     // Samples lie row by row along z. Copies of a terrain share both arrays until one of them writes.
     using Samples = std::shared_ptr<std::vector<float>>;

@@ -151,7 +151,7 @@ TerrainRegion sculptRoad(Terrain& terrain, const Curve& curve, const Profile& pr
                         const size_t from = std::min(size_t(place), line.size() - 2);
                         const RoadStrip at = between(road[from], road[from + 1], place - from);
                         const glm::vec2 along = line[from + 1] - line[from], to = pos - line[from];
-                        const float lateral = along.x * to.y - along.y * to.x < 0 ? -distance : distance;
+                        const float lateral = cross(along, to) < 0 ? -distance : distance;
                         const float onRoad = std::clamp(lateral, at.left, at.right);
                         const float w = bankWeight(std::abs(lateral - onRoad) - margin, falloff);
                         if (w > 0) sculptor.set(index, pos, sculptor.height(index) + w * amount);

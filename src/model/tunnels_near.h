@@ -1,5 +1,5 @@
 #pragma once
-// The upkeep of tunnels after an edit, at the cost of what the edit can have moved.
+// The upkeep of tunnels after an edit, at the cost of what the edit can have moved (network_tunnels.cpp).
 
 #include <cstdint>
 #include <unordered_set>

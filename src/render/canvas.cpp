@@ -7,6 +7,7 @@
 #include <glm/common.hpp>
 #include <glm/geometric.hpp>
 
+#include "model/plane.h"
 #include "services/files.h"
 
 namespace {
@@ -130,7 +131,7 @@ void Canvas::line(const Outline& points, float width, const Ink& colour, bool cl
         if (!closed && (i == 0 || i + 1 == points.size())) return true;
         const glm::vec2 in = points[i] - points[(i + points.size() - 1) % points.size()];
         const glm::vec2 out = points[(i + 1) % points.size()] - points[i];
-        const float gap = half * scale_ * std::abs(in.x * out.y - in.y * out.x);  // px, times both lengths
+        const float gap = half * scale_ * std::abs(cross(in, out));  // px, times both lengths
         return gap >= kSeenGap * glm::length(in) * glm::length(out) || glm::dot(in, out) < 0;
     };
     std::vector<Outline> pieces;

@@ -45,7 +45,9 @@ struct Highlight {
 };
 
 struct UnderlayGpu {
-    uint8_t kind = 0;  // 0 image, 1 points
+    enum class Kind : uint8_t { Image, Points };  // the shader knows these numbers, too
+
+    Kind kind = Kind::Image;
     bool visible = true;
     uint32_t texture = 0, vao = 0, vbo = 0, ibo = 0;
     int count = 0;  // indices or points

@@ -194,7 +194,7 @@ void drawUnderlays(Frame& frame) {
         program.set("uPoints", int(underlay.kind));
         program.set("uOpacity", underlay.opacity);
         program.set("uPointSize", underlay.pointSize);
-        if (underlay.kind == 1) {
+        if (underlay.kind == UnderlayGpu::Kind::Points) {
             glBindVertexArray(underlay.vao);
             glDepthMask(GL_TRUE);  // points stand in the scene
             glDrawArrays(GL_POINTS, 0, underlay.count);

@@ -41,7 +41,7 @@ void Renderer::uploadUnderlayImage(UnderlayGpu& underlay, const unsigned char* r
     glBufferData(GL_ELEMENT_ARRAY_BUFFER, GLsizeiptr(indices.size() * sizeof(uint32_t)), indices.data(), GL_STATIC_DRAW);
     glBindVertexArray(0);
     state_->shownKey.clear();
-    underlay.kind = 0;
+    underlay.kind = UnderlayGpu::Kind::Image;
     underlay.count = int(indices.size());
 }
 
@@ -54,7 +54,7 @@ void Renderer::uploadUnderlayPoints(UnderlayGpu& underlay, const std::vector<glm
     uploadVertices(underlay, vertices);
     glBindVertexArray(0);
     state_->shownKey.clear();
-    underlay.kind = 1;
+    underlay.kind = UnderlayGpu::Kind::Points;
     underlay.count = int(positions.size());
 }
 

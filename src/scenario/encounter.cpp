@@ -10,10 +10,9 @@
 
 namespace {
 
-constexpr float kOtherLevel = 2.5f;  // m; higher or lower is another road
-constexpr float kClosing = 0.01f;    // m/s; slower is standing still to each other
-constexpr float kOffStation = 1;     // m along a road; further off, somebody is no longer where he left his lane
-constexpr float kAlong = 0.7f;       // cosine with the way a lane is driven
+constexpr float kClosing = 0.01f;  // m/s; slower is standing still to each other
+constexpr float kOffStation = 1;   // m along a road; further off, somebody is no longer where he left his lane
+constexpr float kAlong = 0.7f;     // cosine with the way a lane is driven
 
 // How much higher a road user's road is at a place beside or before him, if it climbs on as it does here.
 float climbTo(const GeoCache& geo, const ActorFrame& frame, const glm::vec2& way) {

@@ -6,6 +6,8 @@
 #include "scenario/plan_box.h"
 #include "scenario/scenario_sim.h"
 
+inline constexpr float kOtherLevel = 2.5f;  // m; higher or lower is another road
+
 struct RoadUser {
     const ActorFrame& frame;
     float halfLength, halfWidth;

@@ -12,7 +12,6 @@
 #include "scenario/scenario_kinds.h"
 
 inline constexpr int kEgo = 0, kOther = 1;  // every recipe adds its actors in this order
-inline constexpr float kKmh = 0.2777778f;   // m/s
 
 ScenarioCondition atTime(float seconds);
 ScenarioCondition closerThan(float metres, int other);

@@ -1,5 +1,6 @@
 // Ready-made tests of emergency braking. Their parameters span the variants of the test protocol.
 
+#include "model/speed.h"
 #include "scenario/recipe.h"
 
 namespace {
@@ -11,8 +12,9 @@ constexpr float kQuarterWidth = 0.475f;  // m, of the car under test
 
 // km/h
 void egoSpeed(Recipe& recipe, float nominal, float lo, float hi, float step) {
-    recipe.addParam({"EgoSpeed", Unit::Speed, nominal * kKmh, Dist::Range, lo * kKmh, hi * kKmh, step * kKmh, {}},
-                    "actor.0.speed");
+    recipe.addParam(
+        {"EgoSpeed", Unit::Speed, nominal * kMsPerKmh, Dist::Range, lo * kMsPerKmh, hi * kMsPerKmh, step * kMsPerKmh, {}},
+        "actor.0.speed");
 }
 
 void listed(Recipe& recipe, const char* name, Unit unit, std::vector<float> values, float nominal, const char* field) {
@@ -20,8 +22,8 @@ void listed(Recipe& recipe, const char* name, Unit unit, std::vector<float> valu
 }
 
 void carAhead(Recipe& recipe, float metres, float kmh) {
-    recipe.addEgo(50 * kKmh);
-    recipe.addActor("Target", recipe.lane, metres, kmh * kKmh).catalog = "ncap-gvt";
+    recipe.addEgo(50 * kMsPerKmh);
+    recipe.addActor("Target", recipe.lane, metres, kmh * kMsPerKmh).catalog = "ncap-gvt";
 }
 
 // Whether the car meets all of the target, or half of it on either side.
@@ -33,10 +35,10 @@ void carOverlap(Recipe& recipe) {
 void pedestrianCrosses(Recipe& recipe, bool farSide, float kmh) {
     constexpr float kAhead = 50;
     constexpr float kNose = 2.3f;  // m from the middle of the ego to its front
-    recipe.addEgo(40 * kKmh);
+    recipe.addEgo(40 * kMsPerKmh);
     recipe.addPedestrian(kAhead, farSide).catalog = "ncap-ept";
     ScenarioEvent& event = recipe.addEvent(kOther, atTime(0), ScenarioEvent::Action::ArriveInSync);
-    event.target = kmh * kKmh;
+    event.target = kmh * kMsPerKmh;
     event.syncAt = recipe.pointAhead(kAhead);
     event.masterAt = recipe.pointAhead(kAhead - kNose);
     egoSpeed(recipe, 40, 20, 60, 10);
@@ -45,8 +47,8 @@ void pedestrianCrosses(Recipe& recipe, bool farSide, float kmh) {
 
 // The target goes on along the ego's lane, off its middle towards the kerb.
 void slowAhead(Recipe& recipe, const char* name, ActorKind type, const char* catalog, float kmh) {
-    recipe.addEgo(40 * kKmh);
-    recipe.addActor(name, recipe.lane, 60, kmh * kKmh, type).catalog = catalog;
+    recipe.addEgo(40 * kMsPerKmh);
+    recipe.addActor(name, recipe.lane, 60, kmh * kMsPerKmh, type).catalog = catalog;
     recipe.scenario.duration = 25;  // the slowest car catches up with the cyclist after 20.4 s
 }
 

@@ -7,6 +7,7 @@
 
 #include "model/country.h"
 #include "model/plane.h"
+#include "model/speed.h"
 #include "scenario/actor_catalogue.h"
 #include "scenario/encounter.h"
 #include "scenario/judge.h"
@@ -24,7 +25,6 @@ constexpr float kSetOff = 0.5f;         // m/s; who starts slower has nothing to
 constexpr float kReachedWithin = 5;     // m
 constexpr float kPassedWithin = 8;      // m
 constexpr float kTolerance = 0.001f;    // over a limit
-constexpr float kKmh = 3.6f;
 
 using Series = std::vector<std::vector<Closest>>;  // per actor and frame
 
@@ -212,8 +212,8 @@ Result Judge::judge() const {
                     sentence("%s: brakes at most %.1f m/s^2 (limit %.1f)", name, brake, limit)};
         case Kind::SpeedAtMost:
             return {speed <= limit + kTolerance, speed, -1,
-                    sentence("%s: at most %.0f %s (limit %.0f)", name, speedShown(speed * kKmh, country), speedUnit(country),
-                             speedShown(limit * kKmh, country))};
+                    sentence("%s: at most %.0f %s (limit %.0f)", name, speedShown(speed * kKmhPerMs, country), speedUnit(country),
+                             speedShown(limit * kKmhPerMs, country))};
         case Kind::StopsBefore:
         case Kind::Reaches:
             return atPoint();

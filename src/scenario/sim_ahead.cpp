@@ -6,6 +6,7 @@
 #include <optional>
 
 #include "model/plane.h"
+#include "scenario/encounter.h"
 #include "scenario/sim_state.h"
 
 namespace {
@@ -16,12 +17,9 @@ using Stretch = ScenarioSim::Impl::Stretch;
 constexpr float kLookAhead = 120;     // m
 constexpr float kStepMargin = 5;      // m that others may have moved since the bodies were sorted
 constexpr float kSideMargin = 0.3f;   // m beside two bodies that pass each other
-constexpr float kOtherLevel = 2.5f;   // m; higher or lower is another road
 constexpr float kSameWay = 0.7f;      // cosine between headings
 constexpr float kSlowingDown = 1.5f;  // m/s^2, before a turn
 constexpr float kStanding = 0.5f;     // m/s
-
-float cross(const glm::vec2& a, const glm::vec2& b) { return a.x * b.y - a.y * b.x; }
 
 float passingWidth(const Body& a, const Body& b) { return a.halfWidth + b.halfWidth + kSideMargin; }
 

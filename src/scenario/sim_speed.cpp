@@ -24,8 +24,6 @@ constexpr float kAmberBraking = 3;          // m/s^2; who would need more drives
 
 constexpr float kGapGain = 0.6f;  // m/s of speed for each metre off the wanted gap
 
-float cross(const glm::vec2& a, const glm::vec2& b) { return a.x * b.y - a.y * b.x; }
-
 // A driver's foot: towards the wanted speed, within what the vehicle can do.
 void command(ScenarioSim::Impl::Agent& agent, float wanted, float dt) {
     agent.speed = std::clamp(wanted, agent.speed - agent.decel * dt, agent.speed + agent.accel * dt);

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <glm/geometric.hpp>
 
+#include "model/speed.h"
 #include "scenario/lane_room.h"
 #include "scenario/random_float.h"
 #include "scenario/sim_state.h"
@@ -43,7 +44,7 @@ std::vector<LaneSlot> laneSlots(const Network& map, const GeoCache& geo) {
 
 float ScenarioSim::Impl::speedLimit(uint32_t road, int lane) const {
     const float limit = map.road(road)->profile.lanes[lane].speed;
-    return limit > 0 ? limit / 3.6f : scenario.traffic.speed;
+    return limit > 0 ? limit / kKmhPerMs : scenario.traffic.speed;
 }
 
 // In a lane that is open, and stays so for a while.

@@ -6,6 +6,7 @@
 #include <iterator>
 
 #include "model/network.h"
+#include "model/terrain.h"
 #include "render/drawings.h"
 #include "services/files.h"
 #include "services/platform.h"
@@ -18,8 +19,8 @@
 namespace {
 
 constexpr int kPreviewPixels = 220;
-constexpr float kPreviewCells = 96, kFinestCell = 2;      // along the longer side; m
-constexpr float kSmallestSide = 64, kLargestSide = 8192;  // m
+constexpr float kPreviewCells = 96, kFinestCell = 2;  // along the longer side; m
+constexpr float kSmallestSide = 64;                   // m
 
 constexpr struct {
     const char* label;
@@ -134,8 +135,8 @@ void StartMenu::sizeRow() {
     if (newSizeChoice == kCustomSize) {
         ImGui::SameLine(0, scaled(12));
         ImGui::SetNextItemWidth(scaled(200));
-        ImGui::DragFloat2("##custom", newCustomSize, 4, kSmallestSide, kLargestSide, "%.0f m");
-        for (float& side : newCustomSize) side = std::clamp(side, kSmallestSide, kLargestSide);
+        ImGui::DragFloat2("##custom", newCustomSize, 4, kSmallestSide, kLongestMapSide, "%.0f m");
+        for (float& side : newCustomSize) side = std::clamp(side, kSmallestSide, kLongestMapSide);
     }
     if (newTemplate == MapTemplate::Flat) return;
     if (ImGui::GetItemRectMax().x + scaled(260) < ImGui::GetWindowPos().x + ImGui::GetWindowWidth())

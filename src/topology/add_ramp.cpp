@@ -9,6 +9,7 @@
 #include "model/number_text.h"
 #include "topology/branches.h"
 #include "topology/gores.h"
+#include "topology/lane_joins.h"
 #include "topology/lane_operations.h"
 #include "topology/notes.h"
 #include "topology/ramps.h"
@@ -239,7 +240,7 @@ uint32_t addEntrance(Ramp& ramp) {
     Road &arriving = *map.road(before), &leaving = *map.road(after);
     arriving.offB = leaving.offA = 0;
     arriving.crosswalkB = arriving.stopLineB = leaving.crosswalkA = leaving.stopLineA = false;
-    map.blendJoin(split, id, 0);
+    blendJoin(map, split, id, 0);
     finishGore(map, split, ramp.spec.innerEdge);
     return id;
 }
@@ -272,13 +273,14 @@ uint32_t buildRamp(Network& map, uint32_t roadId, int lane, float s, Ramp& ramp)
 
 }  // namespace
 
-uint32_t Network::addRampRoad(uint32_t roadId, int lane, float s, const RampSpec& spec, std::string* error, std::string* note) {
-    if (!road(roadId)) return refuse(error, "No such road.");
-    Network saved = *this;
-    Ramp ramp{*this, roadId, s, spec, {}, {}, 0, "", ""};
-    const uint32_t id = buildRamp(*this, roadId, lane, s, ramp);
+uint32_t addRampRoad(Network& map, uint32_t roadId, int lane, float s, const RampSpec& spec, std::string* error,
+                     std::string* note) {
+    if (!map.road(roadId)) return refuse(error, "No such road.");
+    Network saved = map;
+    Ramp ramp{map, roadId, s, spec, {}, {}, 0, "", ""};
+    const uint32_t id = buildRamp(map, roadId, lane, s, ramp);
     if (!id) {
-        *this = std::move(saved);
+        map = std::move(saved);
         return refuse(error, ramp.error.c_str());
     }
     if (note) *note = ramp.notes;

@@ -7,6 +7,8 @@
 #include <utility>
 
 #include "model/network.h"
+#include "topology/lane_joins.h"
+#include "model/plane.h"
 #include "topology/notes.h"
 
 namespace {
@@ -129,12 +131,12 @@ uint32_t branchOff(Network& map, uint32_t roadId, int lane, float s, int side, c
     branch.ctrl.pop_back();
     openEnd(branch, split);
     map.roads.push_back(branch);
-    map.blendJoin(split, branch.id, 0);
+    blendJoin(map, split, branch.id, 0);
     return branch.id;
 }
 
-uint32_t Network::branchLanes(uint32_t road, int lane, float s, const std::vector<glm::vec3>& points, std::string* error) {
-    return branchOff(*this, road, lane, s, 0, points, error);
+uint32_t branchLanes(Network& map, uint32_t road, int lane, float s, const std::vector<glm::vec3>& points, std::string* error) {
+    return branchOff(map, road, lane, s, 0, points, error);
 }
 
 namespace {
@@ -169,8 +171,8 @@ float tightestBend(const Curve& curve, float from, float to) {
     constexpr float kStep = 4;  // m
     float tightest = INFINITY;
     for (int i = 0; from + (i + 1) * kStep <= to; ++i) {
-        const glm::vec3 a = curve.at(from + i * kStep).dir, b = curve.at(from + (i + 1) * kStep).dir;
-        const float turn = std::abs(std::atan2(a.x * b.z - a.z * b.x, a.x * b.x + a.z * b.z));
+        const glm::vec2 a = inPlan(curve.at(from + i * kStep).dir), b = inPlan(curve.at(from + (i + 1) * kStep).dir);
+        const float turn = std::abs(turnAngle(a, b));
         if (turn > 0) tightest = std::min(tightest, kStep / turn);
     }
     return tightest;
@@ -232,47 +234,47 @@ void leadIn(Network& map, Road& road, bool endB, const Curve& before) {
 
 }  // namespace
 
-uint32_t Network::mergeRoadInto(uint32_t roadId, bool endB, uint32_t targetId, float s, std::string* error) {
-    const Road *target = road(targetId), *arriving = road(roadId);
+uint32_t mergeRoadInto(Network& map, uint32_t roadId, bool endB, uint32_t targetId, float s, std::string* error) {
+    const Road *target = map.road(targetId), *arriving = map.road(roadId);
     if (!target || !arriving || roadId == targetId) return refuse(error, "Pick a road end and a different road to merge into.");
     const uint32_t freeNode = endB ? arriving->b : arriving->a;
-    if (degree(freeNode) != 1) return refuse(error, "Only a free road end can merge into another road.");
-    const Curve targetCurve = roadCurve(*target);
+    if (map.degree(freeNode) != 1) return refuse(error, "Only a free road end can merge into another road.");
+    const Curve targetCurve = map.roadCurve(*target);
     if (!(s >= kRoadEndMargin && s <= targetCurve.length - kRoadEndMargin))
         return refuse(error, "Merge further from the road's ends (at least 2 m).");
 
     const CurveSample at = targetCurve.at(s);
-    const Arrival arrival = arrivalAt(*this, *arriving, endB, at);
-    const Curve drawn = roadCurve(*arriving);
+    const Arrival arrival = arrivalAt(map, *arriving, endB, at);
+    const Curve drawn = map.roadCurve(*arriving);
     const bool flowsOn = arrival.flowsOn, onRight = arrival.onRight;
 
     uint32_t firstId, secondId;
-    const uint32_t split = splitRoad(targetId, s, &firstId, &secondId);
+    const uint32_t split = map.splitRoad(targetId, s, &firstId, &secondId);
     if (!split) return refuse(error, "Could not split the road.");
-    Road& joined = *road(roadId);
+    Road& joined = *map.road(roadId);
     (endB ? joined.b : joined.a) = split;
-    removeNode(freeNode);
+    map.removeNode(freeNode);
 
     // The piece that the arriving road flows into takes its lanes, and is the trunk of the split.
-    Road &first = *road(firstId), &second = *road(secondId);
+    Road &first = *map.road(firstId), &second = *map.road(secondId);
     Road &wide = flowsOn ? second : first, &other = flowsOn ? first : second;
     const int lanesBefore = laneCount(wide.profile);
-    editLanes(wide.id, [&](Profile& lanes) { appendLanes(lanes, arrival.section, onRight); });
-    const std::vector<float> edges = edgesAt(wide.profile, flowsOn ? 0 : roadCurve(wide).length);
-    Node& node = *this->node(split);
+    map.editLanes(wide.id, [&](Profile& lanes) { appendLanes(lanes, arrival.section, onRight); });
+    const std::vector<float> edges = edgesAt(wide.profile, flowsOn ? 0 : map.roadCurve(wide).length);
+    Node& node = *map.node(split);
     node.split = true;
     node.trunk = wide.id;
 
     // The other two lie beside each other on it: their left edges go where their lanes are on the trunk.
     glm::vec3 dir{0}, side{0};
-    splitFrame(node, dir, side);
+    map.splitFrame(node, dir, side);
     const float sign = glm::dot(side, at.side) > 0 ? 1 : -1;
-    const float otherLeft = other.profile.edge(0, flowsOn ? roadCurve(other).length : 0);
+    const float otherLeft = other.profile.edge(0, flowsOn ? map.roadCurve(other).length : 0);
     (flowsOn ? other.offB : other.offA) = sign * (edges[onRight ? 0 : laneCount(arrival.section)] - otherLeft);
     (endB ? joined.offB : joined.offA) = sign * (edges[onRight ? lanesBefore : 0] - arrival.left);
     openEnd(first, split);
     openEnd(second, split);
 
-    leadIn(*this, joined, endB, drawn);
+    leadIn(map, joined, endB, drawn);
     return split;
 }

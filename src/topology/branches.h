@@ -1,5 +1,5 @@
 #pragma once
-// Where lanes leave a road for a new one; see `Network::branchLanes`, and `Network::mergeRoadInto` for the way back.
+// Where lanes leave a road for a new one, and where a road brings its lanes to another.
 
 #include <cstdint>
 #include <functional>
@@ -11,8 +11,16 @@ struct Network;
 struct Profile;
 struct Road;
 
-// `Network::branchLanes` for a known side: +1 takes the lanes from `lane` to the right edge, -1 those to the left edge.
-// 0 goes where the last point lies. `goOn` may change the lanes with which the road itself goes on.
+// Leads the lanes from `lane` to the road's edge away along the points, on the side where the last of them lies. Returns the new
+// road, or 0; then `error` takes one sentence for the user.
+uint32_t branchLanes(Network& map, uint32_t road, int lane, float s, const std::vector<glm::vec3>& points,
+                     std::string* error = nullptr);
+
+// Joins a free road end to another road, which gets its lanes. Returns the split between them, or 0.
+uint32_t mergeRoadInto(Network& map, uint32_t road, bool endB, uint32_t target, float s, std::string* error = nullptr);
+
+// `branchLanes` for a known side: +1 takes the lanes from `lane` to the right edge, -1 those to the left edge. `goOn` may change
+// the lanes with which the road itself goes on.
 uint32_t branchOff(Network& map, uint32_t road, int lane, float s, int side, const std::vector<glm::vec3>& points,
                    std::string* error, const std::function<void(Profile&)>& goOn = {});
 

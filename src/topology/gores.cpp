@@ -228,15 +228,15 @@ bool planGore(const Network& map, uint32_t node, bool copyEdges, GorePlan& plan,
     return true;
 }
 
-bool Network::blendGore(uint32_t node, bool copyEdges, std::string* error) {
+bool blendGore(Network& map, uint32_t node, bool copyEdges, std::string* error) {
     GorePlan plan;
-    if (!planGore(*this, node, copyEdges, plan, error)) return false;
+    if (!planGore(map, node, copyEdges, plan, error)) return false;
     const uint32_t left = plan.left.road, right = plan.right.road;
-    const Profile leftBefore = road(left)->profile, rightBefore = road(right)->profile;
-    const bool leftMoved = blendJoin(node, left, 0), rightMoved = blendJoin(node, right, 0);
-    if ((leftMoved || rightMoved) && !planGore(*this, node, copyEdges, plan, error)) {
-        road(left)->profile = leftBefore;
-        road(right)->profile = rightBefore;
+    const Profile leftBefore = map.road(left)->profile, rightBefore = map.road(right)->profile;
+    const bool leftMoved = blendJoin(map, node, left, 0), rightMoved = blendJoin(map, node, right, 0);
+    if ((leftMoved || rightMoved) && !planGore(map, node, copyEdges, plan, error)) {
+        map.road(left)->profile = leftBefore;
+        map.road(right)->profile = rightBefore;
         return false;
     }
 
@@ -248,13 +248,13 @@ bool Network::blendGore(uint32_t node, bool copyEdges, std::string* error) {
     const auto leftLanes = trafficLanes(plan.leftProfile), rightLanes = trafficLanes(plan.rightProfile);
     if (leftLanes < rightLanes && plan.leftProfile.pin < 0) plan.leftProfile.pin = plan.left.inner;
     if (rightLanes < leftLanes && plan.rightProfile.pin < 0) plan.rightProfile.pin = plan.right.inner;
-    setLanes(left, std::move(plan.leftProfile));
-    setLanes(right, std::move(plan.rightProfile));
+    map.setLanes(left, std::move(plan.leftProfile));
+    map.setLanes(right, std::move(plan.rightProfile));
     return true;
 }
 
 void finishGore(Network& map, uint32_t split, bool copyEdges) {
-    map.blendGore(split, copyEdges);
+    blendGore(map, split, copyEdges);
     GoreSide left, right;
     if (!goreSides(map, split, left, right)) return;
     for (GoreSide* branch : {&left, &right}) {
@@ -265,9 +265,9 @@ void finishGore(Network& map, uint32_t split, bool copyEdges) {
     }
 }
 
-float Network::goreMismatch(uint32_t node, bool* oneSided, bool* plannable) const {
+float goreMismatch(const Network& map, uint32_t node, bool* oneSided, bool* plannable) {
     GorePlan plan;
-    const bool planned = planGore(*this, node, false, plan);
+    const bool planned = planGore(map, node, false, plan);
     if (plannable) *plannable = planned;
     if (oneSided) *oneSided = planned && plan.left.facing.empty() != plan.right.facing.empty();
     if (!planned) return 0;

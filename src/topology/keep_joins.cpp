@@ -1,4 +1,5 @@
-// Lanes that were lined up at a node stay in line when something there changes.
+#include "topology/keep_joins.h"
+
 #include <algorithm>
 #include <cmath>
 #include <map>
@@ -86,27 +87,27 @@ std::unordered_set<uint32_t> withNeighbours(const Network& map, const std::unord
 
 }  // namespace
 
-std::vector<uint32_t> Network::keepJoins(const std::unordered_set<uint32_t>* edited) {
-    const bool kept = std::any_of(roads.begin(), roads.end(), [](const Road& road) {
+std::vector<uint32_t> keepJoins(Network& map, const std::unordered_set<uint32_t>* edited) {
+    const bool kept = std::any_of(map.roads.begin(), map.roads.end(), [](const Road& road) {
         const auto isKept = [](const EndEase& ease) { return ease.active() || ease.gore > 0; };
         return isKept(road.profile.easeA) || isKept(road.profile.easeB);
     });
     if (!kept) return {};
 
-    const IndexScope scope(*this);  // only profiles change, no road's ends
-    const std::unordered_set<uint32_t> near = edited ? withNeighbours(*this, *edited) : std::unordered_set<uint32_t>{};
+    const Network::IndexScope scope(map);  // only profiles change, no road's ends
+    const std::unordered_set<uint32_t> near = edited ? withNeighbours(map, *edited) : std::unordered_set<uint32_t>{};
     const auto concerned = [&](uint32_t node) { return !edited || near.count(node) > 0; };
     Changes changes;
-    for (Road& road : roads)
+    for (Road& road : map.roads)
         for (const bool endB : {false, true})
-            if (concerned(endB ? road.b : road.a)) keepJoin(*this, road, endB, changes);
-    for (const Node& node : nodes)
-        if (concerned(node.id) && hasGore(*this, node)) keepGore(*this, node.id, changes);
+            if (concerned(endB ? road.b : road.a)) keepJoin(map, road, endB, changes);
+    for (const Node& node : map.nodes)
+        if (concerned(node.id) && hasGore(map, node)) keepGore(map, node.id, changes);
 
     // On a short road the gores of both ends may overwrite each other and come out as they were.
     std::vector<uint32_t> changed;
     for (const auto& [id, before] : changes) {
-        const Profile& now = road(id)->profile;
+        const Profile& now = map.road(id)->profile;
         if (!sameKeys(before, now) || !sameEase(before.easeA, now.easeA) || !sameEase(before.easeB, now.easeB))
             changed.push_back(id);
     }

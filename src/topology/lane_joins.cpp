@@ -305,27 +305,27 @@ bool sameEase(const EndEase& a, const EndEase& b) {
            std::equal(a.d.begin(), a.d.end(), b.d.begin(), [](float x, float y) { return std::abs(x - y) < kSame; });
 }
 
-bool Network::blendJoin(uint32_t node, uint32_t roadId, float length, std::string* error) {
+bool blendJoin(Network& map, uint32_t node, uint32_t roadId, float length, std::string* error) {
     constexpr float kInLine = 0.005f;  // m
     Profile eased;
-    if (!easeJoin(*this, node, roadId, length, true, eased, error)) return false;
-    const Road& road = *this->road(roadId);
+    if (!easeJoin(map, node, roadId, length, true, eased, error)) return false;
+    const Road& road = *map.road(roadId);
     const bool atA = road.a == node;
     const EndEase& now = atA ? road.profile.easeA : road.profile.easeB;
     const EndEase& next = atA ? eased.easeA : eased.easeB;
     const bool inLine = std::all_of(next.d.begin(), next.d.end(), [](float d) { return std::abs(d) < kInLine; });
     if (eased.lanes.size() == road.profile.lanes.size() && (now.active() ? sameEase(now, next) : inLine))
         return refuse(error, "The edges already line up here.");
-    setLanes(roadId, std::move(eased));
+    map.setLanes(roadId, std::move(eased));
     return true;
 }
 
-float Network::joinMismatch(uint32_t node, uint32_t road) const {
+float joinMismatch(const Network& map, uint32_t node, uint32_t road) {
     JoinPlan plan;
-    if (!planJoin(*this, node, road, false, plan, nullptr)) return 0;
+    if (!planJoin(map, node, road, false, plan, nullptr)) return 0;
     matchLanes(plan);
     std::vector<float> needed = moves(plan, targets(plan));
-    keepFacingLanes(*this, node, plan, needed);
+    keepFacingLanes(map, node, plan, needed);
     return largestMove(plan, needed, true);
 }
 
@@ -344,7 +344,7 @@ int lineUpRoads(Network& map) {
         };
         if (drives(first, 1) != drives(second, -1) || drives(first, -1) != drives(second, 1)) continue;
         const uint32_t longer = roads[first.curve.length < second.curve.length];
-        if (map.joinMismatch(node.id, longer) > kInLine) eased += map.blendJoin(node.id, longer, 0);
+        if (joinMismatch(map, node.id, longer) > kInLine) eased += blendJoin(map, node.id, longer, 0);
     }
     return eased;
 }

@@ -1,10 +1,17 @@
 #pragma once
 // Lines a road's lanes up with those across a node, where one road continues another or a road divides into two. The
-// boundaries shift into line at the node and ease back along the road; see `Network::blendJoin`.
+// boundaries shift into line at the node and ease back along the road. `keepJoins` keeps them in line from then on.
 
 #include <string>
 
 #include "model/network.h"
+
+// Eases the road into line at the node. A length (m) of 0 is chosen to suit; lanes across that nothing continues are added, to
+// run out along the ease. On failure `error` takes one sentence for the user.
+bool blendJoin(Network& map, uint32_t node, uint32_t road, float length, std::string* error = nullptr);
+
+// By how many metres the road's lanes miss those across the node; 0 when all is in line.
+float joinMismatch(const Network& map, uint32_t node, uint32_t road);
 
 // One end of a road at a node. Its sample is the frame in which lateral positions at the node are measured.
 struct EndAt {
@@ -20,8 +27,7 @@ struct EndAt {
 };
 EndAt endAt(const Network& map, const Road& road, uint32_t node);
 
-// The road's profile eased into line at the node, not stored. A length of 0 is chosen to suit; with `addLanes` the lanes
-// across that nothing continues are added, to run out along the ease.
+// The profile that `blendJoin` would give the road, not stored. It adds lanes only with `addLanes`.
 bool easeJoin(const Network& map, uint32_t node, uint32_t road, float length, bool addLanes, Profile& eased,
               std::string* error = nullptr);
 

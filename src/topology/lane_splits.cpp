@@ -78,7 +78,7 @@ bool liesLeft(const Arm& a, const Arm& b) {
             return inPlan(arm.end.curve.at(arm.end.station(std::min(ahead, arm.end.curve.length))).pos);
         };
         const glm::vec2 between = at(b) - at(a), along = a.dir + b.dir;
-        const float aside = (along.x * between.y - along.y * between.x) / glm::length(along);
+        const float aside = cross(along, between) / glm::length(along);
         if (std::abs(aside) > kApart || ahead > kFarthest) return aside > 0;
     }
 }

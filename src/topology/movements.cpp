@@ -62,12 +62,12 @@ TurnPlace turnPlace(const Course& in, const Course& out) {
     const float nearIn = std::min(in.room, kNear), nearOut = std::min(out.room, kNear);
     const glm::vec2 from = inPlan(in.inwards(nearIn)), to = -inPlan(out.inwards(nearOut));
     const glm::vec2 apart = inPlan(out.at(nearOut) - in.at(nearIn));
-    const float cross = from.x * to.y - from.y * to.x, turn = std::acos(std::clamp(glm::dot(from, to), -1.f, 1.f));
+    const float turn = std::acos(std::clamp(glm::dot(from, to), -1.f, 1.f));
     TurnPlace place{kStraight, kStraight};
-    if (std::abs(cross) > 0.2f) {  // not nearly straight on or back: the lanes' lines cross
+    if (std::abs(cross(from, to)) > 0.2f) {  // not nearly straight on or back: the lanes' lines cross
         const float room = std::min(kRadius * std::tan(turn / 2), kLongestTurn);
-        const float alongIn = (apart.x * to.y - apart.y * to.x) / cross, alongOut = (apart.x * from.y - apart.y * from.x) / cross;
-        place = {nearIn - alongIn + room, nearOut + alongOut + room};
+        const glm::vec2 along = whereLinesMeet(from, to, apart);
+        place = {nearIn - along.x + room, nearOut + along.y + room};
     }
     const auto within = [](float distance, float room) {
         return room - distance > kWorthFollowing ? std::max(distance, 0.f) : room;
@@ -77,10 +77,9 @@ TurnPlace turnPlace(const Course& in, const Course& out) {
 
 // How far ahead of both places their lines cross; nothing where they do not.
 std::optional<glm::vec2> crossingAhead(const glm::vec3& p0, const glm::vec3& d0, const glm::vec3& p1, const glm::vec3& d1) {
-    const glm::vec2 apart = inPlan(p1 - p0);
-    const float cross = d0.x * d1.z - d0.z * d1.x;
-    if (std::abs(cross) < 0.05f) return {};
-    const glm::vec2 ahead{(apart.x * d1.z - apart.y * d1.x) / cross, (d0.x * apart.y - d0.z * apart.x) / cross};
+    const glm::vec2 dir0 = inPlan(d0), dir1 = inPlan(d1);
+    if (std::abs(cross(dir0, dir1)) < 0.05f) return {};
+    const glm::vec2 ahead = whereLinesMeet(dir0, -dir1, inPlan(p1 - p0));
     if (ahead.x <= 0 || ahead.y <= 0) return {};
     return ahead;
 }

@@ -77,12 +77,12 @@ std::vector<glm::vec3> rampPath(const glm::vec3& gore, const glm::vec3& forward,
     return path;
 }
 
-bool Network::rampPreview(uint32_t roadId, int lane, float s, const RampSpec& spec, std::vector<glm::vec3>& points,
-                          std::string* error) const {
-    const Road* road = this->road(roadId);
+bool rampPreview(const Network& map, uint32_t roadId, int lane, float s, const RampSpec& spec, std::vector<glm::vec3>& points,
+                 std::string* error) {
+    const Road* road = map.road(roadId);
     RampPlace place;
     if (!road || !placeRamp(road->profile, lane, s, spec, place, error)) return false;
-    const Curve curve = roadCurve(*road);
+    const Curve curve = map.roadCurve(*road);
     const CurveSample at = curve.at(std::clamp(s, 0.f, curve.length));
     const glm::vec3 gore = at.pos + at.side * place.centre;
     const float dir = static_cast<float>(place.dir);

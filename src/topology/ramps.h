@@ -1,12 +1,14 @@
 #pragma once
-// Exits, entrances and lane splits: where a ramp can leave or join a road, and along which line. `Network::rampPreview`
-// shows the line, `Network::addRampRoad` builds the ramp with its auxiliary lane and gore.
+// Exits, entrances and lane splits: where a ramp can leave or join a road, and along which line.
 
+#include <cstdint>
 #include <glm/vec3.hpp>
 #include <string>
 #include <vector>
 
 #include "model/profile.h"
+
+struct Network;
 
 struct RampSpec {
     enum class Kind : int { Exit, Entrance, Split };
@@ -21,6 +23,14 @@ struct RampSpec {
     bool takeRoom = true;   // narrow the shoulder or verge for the auxiliary lane before widening the road
     bool innerEdge = true;  // copy the road's edge lanes to the ramp's side at the gore
 };
+
+// The line of the ramp that `addRampRoad` would build, from or to its gore. On failure `error` takes one sentence for the user.
+bool rampPreview(const Network& map, uint32_t road, int lane, float s, const RampSpec& spec, std::vector<glm::vec3>& points,
+                 std::string* error = nullptr);
+
+// Builds a ramp with its auxiliary lane and gore (add_ramp.cpp). Returns its road, or 0. `note` says what was adjusted to fit.
+uint32_t addRampRoad(Network& map, uint32_t road, int lane, float s, const RampSpec& spec, std::string* error = nullptr,
+                     std::string* note = nullptr);
 
 // What a ramp attaches to.
 struct RampPlace {

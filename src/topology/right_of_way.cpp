@@ -21,17 +21,6 @@ Extent extentOf(std::span<const glm::vec3> points) {
     return extent;
 }
 
-// How far along a the segments a0-a1 and b0-b1 cross in plan.
-std::optional<float> crossing(glm::vec2 a0, glm::vec2 a1, glm::vec2 b0, glm::vec2 b1) {
-    const glm::vec2 a = a1 - a0, b = b1 - b0, between = b0 - a0;
-    const float denominator = a.x * b.y - a.y * b.x;
-    if (std::abs(denominator) < 1e-6f) return {};
-    const float t = (between.x * b.y - between.y * b.x) / denominator;
-    const float u = (between.x * a.y - between.y * a.x) / denominator;
-    if (t < 0 || t > 1 || u < 0 || u > 1) return {};
-    return t;
-}
-
 struct Crossing {
     const glm::vec3* segment;  // of the first path
     float t;
@@ -41,8 +30,8 @@ struct Crossing {
 std::optional<Crossing> firstCrossing(std::span<const glm::vec3> a, std::span<const glm::vec3> b) {
     if (!touch(extentOf(a), extentOf(b))) return {};
     if (a.size() == 2 && b.size() == 2) {
-        const auto t = crossing(inPlan(a[0]), inPlan(a[1]), inPlan(b[0]), inPlan(b[1]));
-        return t ? std::optional(Crossing{a.data(), *t}) : std::nullopt;
+        const auto at = whereSegmentsCross(inPlan(a[1] - a[0]), inPlan(b[1] - b[0]), inPlan(b[0] - a[0]), 1e-6f);
+        return at ? std::optional(Crossing{a.data(), at->x}) : std::nullopt;
     }
     const size_t half = std::max(a.size(), b.size()) / 2;
     if (a.size() > b.size()) {

@@ -10,6 +10,8 @@ namespace {
 
 std::string name(const RoadEnd& end) { return "road " + std::to_string(end.road); }
 
+using Kind = TrafficIssue::Kind;
+
 struct Finder {
     const Network& map;
     const GeoCache& geo;
@@ -22,11 +24,12 @@ struct Finder {
     void checkLaneCount(const Node& node, const RoadEnd& from, const RoadEnd& to);
     void checkIntersection(const Node& node, const std::vector<RoadEnd>& ends);
 
-    void add(const Node& node, const RoadEnd& end, const glm::vec3& pos, std::string message, int lane = -1) {
-        issues.push_back({node.id, end.road, lane, pos, std::move(message)});
+    void add(Kind kind, const Node& node, const RoadEnd& end, const glm::vec3& pos, std::string message, int lane = -1) {
+        issues.push_back({kind, node.id, end.road, lane, pos, std::move(message)});
     }
     void nowhereToGo(const Node& node, const RoadEnd& end) {
-        add(node, end, end.pos, "Traffic on " + name(end) + " has nowhere to go here: the lanes beyond run the other way.");
+        add(Kind::NoWayOn, node, end, end.pos,
+            "Traffic on " + name(end) + " has nowhere to go here: the lanes beyond run the other way.");
     }
 };
 
@@ -53,26 +56,26 @@ void Finder::checkSplit(const Node& node, const std::vector<RoadEnd>& ends) {
     }
     const size_t branchesIn = arriving - trunk->inLanes.size(), branchesOut = leaving - trunk->outLanes.size();
     if (branchesOut == trunk->inLanes.size() && branchesIn == trunk->outLanes.size()) return;
-    add(node, *trunk, node.pos,
+    add(Kind::SplitMismatch, node, *trunk, node.pos,
         std::to_string(arriving) + " lanes arrive at this lane split but " + std::to_string(leaving) +
             " carry on: lane directions do not match across it.");
 }
 
 void Finder::checkDeadEnd(const Node& node, const RoadEnd& end) {
     if (end.inLanes.empty() || !end.outLanes.empty()) return;
-    add(node, end, end.pos, "One-way into a dead end: traffic on " + name(end) + " has no way out here.");
+    add(Kind::DeadEnd, node, end, end.pos, "One-way into a dead end: traffic on " + name(end) + " has no way out here.");
 }
 
 void Finder::checkJoint(const Node& node, const RoadEnd& first, const RoadEnd& second) {
     if (!first.inLanes.empty() && second.outLanes.empty()) {
         if (!second.inLanes.empty() && first.outLanes.empty())
-            return add(node, first, node.pos,
+            return add(Kind::HeadOn, node, first, node.pos,
                        name(first) + " and " + name(second) + " meet head-on here: both run into this point.");
         nowhereToGo(node, first);
     }
     const bool anyOut = !first.outLanes.empty() || !second.outLanes.empty();
     if (first.inLanes.empty() && second.inLanes.empty() && anyOut)
-        return add(node, first, node.pos,
+        return add(Kind::Apart, node, first, node.pos,
                    name(first) + " and " + name(second) + " run away from each other here: nothing drives into them.");
     if (!second.inLanes.empty() && first.outLanes.empty()) nowhereToGo(node, second);
     checkLaneCount(node, first, second);
@@ -82,7 +85,7 @@ void Finder::checkJoint(const Node& node, const RoadEnd& first, const RoadEnd& s
 void Finder::checkLaneCount(const Node& node, const RoadEnd& from, const RoadEnd& to) {
     const size_t in = from.inLanes.size(), out = to.outLanes.size();
     if (in == out || in == 0 || out == 0) return;
-    add(node, from, node.pos,
+    add(Kind::LaneCount, node, from, node.pos,
         std::to_string(in) + " lane(s) of " + name(from) + " run into " + std::to_string(out) + " of " + name(to) +
             " with no lane change: end or add a lane before this point.");
 }
@@ -93,12 +96,12 @@ void Finder::checkIntersection(const Node& node, const std::vector<RoadEnd>& end
         for (const int lane : end.inLanes) {
             const auto leaves = [&](const LaneMove& move) { return move.fromRoad == end.road && move.fromLane == lane; };
             if (std::any_of(moves.begin(), moves.end(), leaves)) continue;
-            add(node, end, laneEndPoint(map, geo, end, lane),
+            add(Kind::NoWayOn, node, end, laneEndPoint(map, geo, end, lane),
                 "Lane " + std::to_string(lane + 1) + " of " + name(end) + " has nowhere to go here.", lane);
         }
         const auto enters = [&](const LaneMove& move) { return move.toRoad == end.road; };
         if (!end.outLanes.empty() && std::none_of(moves.begin(), moves.end(), enters))
-            add(node, end, end.pos, "Nothing can drive into " + name(end) + " from this intersection.");
+            add(Kind::Unreachable, node, end, end.pos, "Nothing can drive into " + name(end) + " from this intersection.");
     }
 }
 

@@ -10,11 +10,22 @@
 #include "model/network.h"
 
 struct TrafficIssue {
+    enum class Kind : int {
+        HeadOn,         // two roads run into the same point
+        Apart,          // two roads both lead away from it
+        DeadEnd,        // a one-way road ends
+        SplitMismatch,  // at a lane split not every lane goes on
+        Unreachable,    // no lane leads into a road
+        LaneCount,      // one road goes on in another with more or fewer lanes
+        NoWayOn,        // of a lane, or of a whole road
+    };
+
+    Kind kind = Kind::NoWayOn;
     uint32_t node = 0;
     uint32_t road = 0;
     int lane = -1;  // when it is about one lane
     glm::vec3 pos{0};
-    std::string message;  // one sentence; the validator knows the kinds of issue by these texts
+    std::string message;  // one sentence
 };
 
 // The issues at one node, or with 0 at all nodes of the map.

@@ -221,6 +221,8 @@ void tip(const char* text) {
     if (*text && ImGui::IsItemHovered(ImGuiHoveredFlags_AllowWhenDisabled)) ImGui::SetTooltip("%s", text);
 }
 
+void nextWidth(float px) { ImGui::SetNextItemWidth(px * dpi()); }
+
 void sameLineIfFits(const char* label, bool checkbox) {
     const ImGuiStyle& style = ImGui::GetStyle();
     float width = ImGui::CalcTextSize(label, nullptr, true).x;

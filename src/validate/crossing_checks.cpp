@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "model/grid_cell.h"
+#include "model/plane.h"
 #include "validate/checks.h"
 #include "validate/known_findings.h"
 
@@ -43,15 +44,6 @@ void cutUp(const Road& road, const RoadGeo& geo, std::vector<Piece>& pieces) {
     }
 }
 
-bool cross(const Piece& a, const Piece& b, float& u, float& v) {
-    const glm::vec2 da(a.b.x - a.a.x, a.b.z - a.a.z), db(b.b.x - b.a.x, b.b.z - b.a.z), gap(b.a.x - a.a.x, b.a.z - a.a.z);
-    const float area = da.x * db.y - da.y * db.x;
-    if (std::abs(area) < 1e-6f) return false;
-    u = (gap.x * db.y - gap.y * db.x) / area;
-    v = (gap.x * da.y - gap.y * da.x) / area;
-    return u >= 0 && u <= 1 && v >= 0 && v <= 1;
-}
-
 bool meet(const Road& a, const Road& b) { return a.a == b.a || a.a == b.b || a.b == b.a || a.b == b.b; }
 
 // The first crossing of each pair of roads, along the one with the lower id.
@@ -77,10 +69,12 @@ std::map<std::pair<uint32_t, uint32_t>, Crossing> findCrossings(const std::vecto
                 const Piece *lower = &pieces[cells[i].second], *higher = &pieces[cells[j].second];
                 if (meet(*lower->road, *higher->road)) continue;
                 if (lower->road->id > higher->road->id) std::swap(lower, higher);
-                float u, v;
-                if (!cross(*lower, *higher, u, v)) continue;
-                const auto [entry, fresh] = found.try_emplace({lower->road->id, higher->road->id}, Crossing{lower, higher, u, v});
-                if (!fresh && lower->s0 < entry->second.lower->s0) entry->second = {lower, higher, u, v};
+                const auto at = whereSegmentsCross(inPlan(lower->b - lower->a), inPlan(higher->b - higher->a),
+                                                   inPlan(higher->a - lower->a), 1e-6f);
+                if (!at) continue;
+                const Crossing crossing{lower, higher, at->x, at->y};
+                const auto [entry, fresh] = found.try_emplace({lower->road->id, higher->road->id}, crossing);
+                if (!fresh && lower->s0 < entry->second.lower->s0) entry->second = crossing;
             }
         }
     }

@@ -9,6 +9,9 @@
 #include "model/network.h"
 #include "model/node_merge.h"
 #include "model/plane.h"
+#include "topology/gores.h"
+#include "topology/keep_joins.h"
+#include "topology/lane_joins.h"
 #include "topology/movements.h"
 #include "validate/checks.h"
 #include "validate/road_scan.h"
@@ -127,14 +130,11 @@ public:
 
 private:
     bool touchRoad(uint32_t id) {
-        geo_.dirtyRoads.insert(id);
-        if (const Road* road = map_.road(id)) geo_.dirtyNodes.insert({road->a, road->b});
-        geo_.decalsDirty = true;
+        geo_.touchRoad(map_, id);
         return true;
     }
-    bool touchNode(uint32_t id) {
-        geo_.dirtyNodes.insert(id);
-        geo_.decalsDirty = true;
+    bool touchNodeAndRoads(uint32_t id) {
+        geo_.touchNode(id);
         for (const uint32_t road : map_.roadsAt(id)) touchRoad(road);
         return true;
     }
@@ -145,7 +145,7 @@ private:
         if (!node || !node->manualLinks) return false;
         node->manualLinks = false;
         node->links.clear();
-        return touchNode(fix_.id);
+        return touchNodeAndRoads(fix_.id);
     }
 
     template <class Change>
@@ -162,14 +162,14 @@ private:
         const size_t removed = std::erase_if(node->banned, [&](const std::pair<uint32_t, uint32_t>& ban) {
             return (fix_.index == DiagFix::kInto ? ban.second : ban.first) == fix_.other;
         });
-        return removed && touchNode(fix_.id);
+        return removed && touchNodeAndRoads(fix_.id);
     }
 
     bool turnRound() {
         Road* road = map_.road(fix_.id);
         if (!road) return false;
         for (Lane& lane : road->profile.lanes) lane.dir = -lane.dir;
-        return touchRoad(fix_.id) && touchNode(road->a);
+        return touchRoad(fix_.id) && touchNodeAndRoads(road->a);
     }
 
     bool dropStaleLinks() {
@@ -181,14 +181,14 @@ private:
                 return Node::LaneLink{move.fromRoad, move.toRoad, move.fromLane, move.toLane} == link;
             });
         });
-        return touchNode(fix_.id);
+        return touchNodeAndRoads(fix_.id);
     }
 
     bool defaultPriority() {
         Node* node = map_.node(fix_.id);
         if (!node) return false;
         node->rules.clear();
-        return touchNode(fix_.id);
+        return touchNodeAndRoads(fix_.id);
     }
 
     bool joinCrossing() {
@@ -205,7 +205,7 @@ private:
         map_.node(keep)->pos = (map_.node(keep)->pos + map_.node(drop)->pos) / 2.f;
         map_.mergeNodes(keep, drop);
         if (newNode_) *newNode_ = keep;
-        return touchNode(keep);
+        return touchNodeAndRoads(keep);
     }
 
     // A roundabout stays where it is. Other junctions meet half-way, and signals stay.
@@ -223,7 +223,7 @@ private:
         if (weight(*keep) < 2) keep->pos = (keep->pos + drop->pos) / 2.f;
         const uint32_t id = keep->id;
         map_.mergeNodes(id, drop->id);
-        return touchEverything() && touchNode(id);
+        return touchEverything() && touchNodeAndRoads(id);
     }
 
     bool deleteRoad() {
@@ -260,11 +260,11 @@ private:
         road->ctrl = old.ctrl;
         if (best.empty()) return false;
         const uint32_t a = road->a, b = road->b;
-        const float goreA = map_.goreMismatch(a), goreB = map_.goreMismatch(b);
+        const float goreA = goreMismatch(map_, a), goreB = goreMismatch(map_, b);
         road->ctrl = std::move(best);
         touchRoad(fix_.id);
         const std::unordered_set<uint32_t> ends{a, b};
-        for (const uint32_t changed : map_.keepJoins(&ends)) touchRoad(changed);
+        for (const uint32_t changed : keepJoins(map_, &ends)) touchRoad(changed);
         keepGore(a, goreA);
         keepGore(b, goreB);
         return true;
@@ -273,7 +273,7 @@ private:
     // Shapes the gore at a lane split again whose branches part another way now.
     void keepGore(uint32_t node, float before) {
         constexpr float kOpened = 0.01f;  // m
-        if (map_.goreMismatch(node) > before + kOpened && map_.blendGore(node, false)) touchNode(node);
+        if (goreMismatch(map_, node) > before + kOpened && blendGore(map_, node, false)) touchNodeAndRoads(node);
     }
 
     bool evenGrade() {
@@ -334,10 +334,11 @@ private:
     }
 
     bool easeJoin() {
-        return map_.road(fix_.other) && map_.blendJoin(fix_.id, fix_.other, 0) && touchRoad(fix_.other) && touchNode(fix_.id);
+        return map_.road(fix_.other) && blendJoin(map_, fix_.id, fix_.other, 0) && touchRoad(fix_.other) &&
+               touchNodeAndRoads(fix_.id);
     }
 
-    bool fillGore() { return map_.blendGore(fix_.id, fix_.value > 0.5f) && touchNode(fix_.id); }
+    bool fillGore() { return blendGore(map_, fix_.id, fix_.value > 0.5f) && touchNodeAndRoads(fix_.id); }
 
     Network& map_;
     GeoCache& geo_;

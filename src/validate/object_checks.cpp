@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "topology/gores.h"
+#include "topology/lane_joins.h"
 #include "validate/checks.h"
 #include "validate/known_findings.h"
 
@@ -46,7 +48,7 @@ void checkObjects(const Network& map, const GeoCache& geo, Findings& findings) {
 namespace {
 
 void checkPlainJoin(const Network& map, const Node& node, uint32_t first, uint32_t second, Findings& findings) {
-    const float step = std::max(map.joinMismatch(node.id, first), map.joinMismatch(node.id, second));
+    const float step = std::max(joinMismatch(map, node.id, first), joinMismatch(map, node.id, second));
     if (step <= kStep) return;
     Diagnostic& finding = report(
         findings, Severity::Warning, "join-out-of-line",
@@ -64,7 +66,7 @@ void checkPlainJoin(const Network& map, const Node& node, uint32_t first, uint32
 
 void checkSplit(const Network& map, const Node& node, const std::vector<uint32_t>& roads, Findings& findings) {
     for (const uint32_t road : roads) {
-        const float step = road == node.trunk ? 0 : map.joinMismatch(node.id, road);
+        const float step = road == node.trunk ? 0 : joinMismatch(map, node.id, road);
         if (step <= kStep) continue;
         Diagnostic& finding =
             report(findings, Severity::Warning, "split-out-of-line",
@@ -76,7 +78,7 @@ void checkSplit(const Network& map, const Node& node, const std::vector<uint32_t
     }
 
     bool oneSided = false;
-    const float gap = map.goreMismatch(node.id, &oneSided);
+    const float gap = goreMismatch(map, node.id, &oneSided);
     if (gap <= kStep) return;
     Diagnostic& finding =
         report(findings, Severity::Warning, "gore-open",

@@ -184,17 +184,17 @@ void checkTraffic(const Network& map, const GeoCache& geo, KnownFindings& known,
 
 namespace {
 
-// By a phrase of the issue's sentence, the first that fits.
-const struct {
-    const char* phrase;
-    const char* code;
-} kIssueCodes[] = {
-    {"head-on", "head-on"},           {"away from", "lanes-apart"},        {"dead end", "one-way-dead-end"},
-    {"lane split", "split-mismatch"}, {"Nothing can", "road-unreachable"}, {"with no lane change", "lane-count-jump"},
-    {"", "lane-no-successor"},
-};
+using Kind = TrafficIssue::Kind;
 
-bool says(const std::string& text, const char* phrase) { return text.find(phrase) != std::string::npos; }
+// In the order of `TrafficIssue::Kind`.
+const struct {
+    const char* code;
+    Severity severity;
+} kIssues[] = {
+    {"head-on", Severity::Error},           {"lanes-apart", Severity::Error},        {"one-way-dead-end", Severity::Error},
+    {"split-mismatch", Severity::Error},    {"road-unreachable", Severity::Warning}, {"lane-count-jump", Severity::Warning},
+    {"lane-no-successor", Severity::Error},
+};
 
 bool leaves(const LaneMove& move, const TrafficIssue& issue) {
     return move.fromRoad == issue.road && move.fromLane == issue.lane;
@@ -255,33 +255,27 @@ void offerReachingRoad(const Network& map, const GeoCache& geo, const Node& node
 }  // namespace
 
 Diagnostic trafficDiagnostic(const Network& map, const GeoCache& geo, const Node& node, const TrafficIssue& issue) {
-    const std::string code = std::find_if(std::begin(kIssueCodes), std::end(kIssueCodes), [&](const auto& row) {
-                                 return says(issue.message, row.phrase);
-                             })->code;
-    const bool mild = says(issue.message, "with no lane change") || code == "road-unreachable";
+    const auto& [code, severity] = kIssues[int(issue.kind)];
     const bool ofLane = issue.lane >= 0, crossing = node.isIntersection(map), atBorder = leavesMap(map.terrain, node);
 
     // Traffic that leaves the map at its edge is what every piece cut out of the real world has.
-    const bool leaving = code == "one-way-dead-end" && atBorder;
+    const bool leaving = issue.kind == Kind::DeadEnd && atBorder;
     Findings one;
-    Diagnostic& finding = report(one,
-                                 leaving ? Severity::Note
-                                 : mild  ? Severity::Warning
-                                         : Severity::Error,
-                                 code.c_str(), issue.message, ofLane ? Diagnostic::Target::Lane : Diagnostic::Target::Node,
-                                 ofLane ? issue.road : node.id, issue.pos, issue.lane);
-    if (code == "road-unreachable") {
+    Diagnostic& finding = report(one, leaving ? Severity::Note : severity, code, issue.message,
+                                 ofLane ? Diagnostic::Target::Lane : Diagnostic::Target::Node, ofLane ? issue.road : node.id,
+                                 issue.pos, issue.lane);
+    if (issue.kind == Kind::Unreachable) {
         offerReachingRoad(map, geo, node, issue.road, finding);
-    } else if (code == "one-way-dead-end") {
+    } else if (issue.kind == Kind::DeadEnd) {
         if (!leaving) offerTurningRound(finding, issue.road);
-    } else if (code == "lane-no-successor" && ofLane && crossing) {
+    } else if (issue.kind == Kind::NoWayOn && ofLane && crossing) {
         explainDeadLane(map, geo, node, issue, finding);
-    } else if (code != "split-mismatch" && code != "lane-count-jump") {
+    } else if (issue.kind != Kind::SplitMismatch && issue.kind != Kind::LaneCount) {
         for (const RoadEnd& end : roadEnds(map, geo, node.id)) offerTurningRound(finding, end.road);
     }
     if (crossing)
         offerEditor(finding, node);
-    else if (code != "lane-count-jump")
+    else if (issue.kind != Kind::LaneCount)
         finding.fixes.push_back({.type = DiagFix::kOpenTraffic, .label = "Edit the directions (Traffic tool)", .id = node.id});
     if (leaving) offerTurningRound(finding, issue.road);
     return finding;

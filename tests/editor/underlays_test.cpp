@@ -58,7 +58,7 @@ TEST_F(TheUnderlays, EachFileBecomesTheLayerItHolds) {
     add("ground.tif");
     add("SCAN.LAS");
     ASSERT_EQ(3u, editor.network.underlays.size());
-    const int kinds[] = {0, 1, 2};
+    const UnderlayRef::Kind kinds[] = {UnderlayRef::Kind::Image, UnderlayRef::Kind::Elevation, UnderlayRef::Kind::Points};
     for (int i = 0; i < 3; ++i) EXPECT_EQ(kinds[i], editor.network.underlays[i].kind);
     EXPECT_EQ(3, editor.network.underlays[2].colourBy) << "its own colours";
     EXPECT_EQ(-2, editor.network.underlays[0].affine[0]) << "in the middle of the map";

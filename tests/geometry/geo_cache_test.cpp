@@ -13,18 +13,6 @@
 
 namespace {
 
-// As the editor does after an edit.
-void touchRoad(GeoCache& geometry, const Network& map, uint32_t id) {
-    geometry.dirtyRoads.insert(id);
-    if (const Road* road = map.road(id)) geometry.dirtyNodes.insert({road->a, road->b});
-    geometry.decalsDirty = true;
-}
-
-void touchNode(GeoCache& geometry, uint32_t id) {
-    geometry.dirtyNodes.insert(id);
-    geometry.decalsDirty = true;
-}
-
 // A small town with one of everything.
 Network mixedTown() {
     Network map = cityMap(4);
@@ -41,14 +29,14 @@ void changeSomething(Network& map, std::mt19937& random, GeoCache& geometry) {
     switch (random() % 5) {
         case 0:
             node.pos += glm::vec3(random() % 9, random() % 3, random() % 9) - glm::vec3(4, 1, 4);
-            return touchNode(geometry, node.id);
+            return geometry.touchNode(node.id);
         case 1:
             node.control = JunctionControl(random() % kJunctionControlCount);
-            return touchNode(geometry, node.id);
+            return geometry.touchNode(node.id);
         case 2:
             road.profile = builtinProfiles()[random() % builtinProfiles().size()];
             road.bankMode = Road::Bank(random() % kBankModeCount);
-            return touchRoad(geometry, map, road.id);
+            return geometry.touchRoad(map, road.id);
         case 3:
             if (map.decals.empty()) return;
             map.decals[random() % map.decals.size()] = {map.nextId++, DecalKind(random() % kDecalKindCount),
@@ -57,7 +45,7 @@ void changeSomething(Network& map, std::mt19937& random, GeoCache& geometry) {
             return;
         default:
             road.ctrl = {glm::mix(map.node(road.a)->pos, map.node(road.b)->pos, 0.4f) + glm::vec3(5, 0, 5)};
-            return touchRoad(geometry, map, road.id);
+            return geometry.touchRoad(map, road.id);
     }
 }
 
@@ -84,8 +72,8 @@ TEST(GeoCache, AnyEditsGiveWhatAFullBuildGives) {
         std::mt19937 random(seed);
         for (int step = 0; step < 25; ++step) {
             const MapEdit edit = edits.next();
-            for (const uint32_t road : edit.roads) touchRoad(geometry, map, road);
-            for (const uint32_t node : edit.nodes) touchNode(geometry, node);
+            for (const uint32_t road : edit.roads) geometry.touchRoad(map, road);
+            for (const uint32_t node : edit.nodes) geometry.touchNode(node);
             if (edit.everything()) geometry.allDirty = true;
             if (step % 2) changeSomething(map, random, geometry);
             geometry.update(map);
@@ -106,7 +94,7 @@ TEST(GeoCache, RestsUntilSomethingIsTouched) {
     EXPECT_EQ(0u, geometry.update(map).first);
     EXPECT_EQ(generation, geometry.generation);
 
-    touchNode(geometry, map.nodes.front().id);  // a corner of the town
+    geometry.touchNode(map.nodes.front().id);  // a corner of the town
     const uint64_t counts = geometry.update(map).first;
     EXPECT_GE(counts >> 32, 1u);
     EXPECT_LT(counts >> 32, map.nodes.size() / 2);

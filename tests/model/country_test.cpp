@@ -7,6 +7,7 @@
 #include "model/profile.h"
 #include "model/sign_catalogue.h"
 #include "support/maps.h"
+#include "topology/lane_joins.h"
 #include "topology/ramps.h"
 
 namespace {
@@ -56,19 +57,6 @@ TEST(Country, OnlyStandardLanesAndCentreLinesAdapt) {
     }
 }
 
-TEST(Country, SpeedsAreShownInTheMapsUnit) {
-    setShownCountry("US");
-    EXPECT_NEAR(msToShown(10), 22.36936f, 1e-4f);
-    EXPECT_NEAR(kmhToShown(100), 62.1371f, 1e-4f);
-    EXPECT_NEAR(shownToKmh(30), 48.28032f, 1e-4f);
-    EXPECT_EQ(speedFmt("%.0f km/h of %.0f km/h"), "%.0f mph of %.0f mph");
-    setShownCountry("JP");
-    EXPECT_FLOAT_EQ(msToShown(10), 36);
-    EXPECT_FLOAT_EQ(kmhToShown(100), 100);
-    EXPECT_EQ(speedFmt("%.0f km/h"), "%.0f km/h");
-    setShownCountry("");
-}
-
 TEST(Country, SignsShowTheSameLimitInAnotherUnit) {
     Network map = crossingMap();
     for (const float limit : {30.f, 50.f, 130.f}) {
@@ -116,7 +104,7 @@ TEST(Country, LanesStayInPlaceWhereTheyPart) {
     Network map;
     const uint32_t west = map.addNode({0, 0, 0}), east = map.addNode({800, 0, 0});
     const uint32_t road = map.addRoad(west, east, builtinProfile("Highway 3+3"));
-    const uint32_t ramp = map.addRampRoad(road, 9, 400, {});
+    const uint32_t ramp = addRampRoad(map, road, 9, 400, {});
     ASSERT_TRUE(ramp);
     const uint32_t split = map.road(ramp)->a;
     map.road(ramp)->stopLineB = false;  // on purpose
@@ -129,7 +117,7 @@ TEST(Country, LanesStayInPlaceWhereTheyPart) {
     EXPECT_EQ(map.swapDrivingSide(), std::vector<uint32_t>{ramp});
     for (size_t i = 0; i < map.roads.size(); ++i) {
         const Road &was = before.roads[i], &is = map.roads[i];
-        EXPECT_LT(map.joinMismatch(split, is.id), 0.02f) << is.profile.name;
+        EXPECT_LT(joinMismatch(map, split, is.id), 0.02f) << is.profile.name;
         for (int lane = 0; lane < laneCount(is.profile); ++lane) {
             EXPECT_EQ(is.profile.lanes[lane].dir, -was.profile.lanes[lane].dir);
             EXPECT_EQ(laneOf(was, lane, 20), laneOf(is, lane, 20));
@@ -147,7 +135,7 @@ TEST(Country, LanesStayInPlaceWhereTheyPart) {
 TEST(Country, AnEntranceHasAStopLineAsAnExit) {
     Network map;
     const uint32_t road = map.addRoad(map.addNode({0, 0, 0}), map.addNode({800, 0, 0}), builtinProfile("Highway 3+3"));
-    const uint32_t ramp = map.addRampRoad(road, 9, 400, {.kind = RampSpec::Kind::Entrance});
+    const uint32_t ramp = addRampRoad(map, road, 9, 400, {.kind = RampSpec::Kind::Entrance});
     ASSERT_TRUE(ramp);
     map.swapDrivingSide();
     EXPECT_TRUE(map.road(ramp)->stopLineA);

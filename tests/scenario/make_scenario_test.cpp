@@ -52,7 +52,7 @@ Network ring() { return junction(JunctionControl::Roundabout); }
 
 Network ramp(RampSpec::Kind kind) {
     Network map = straightRoadMap(builtinProfile("Highway 3+3"), 900);
-    EXPECT_NE(0, map.addRampRoad(map.roads[0].id, 9, 450, {.kind = kind}));
+    EXPECT_NE(0, addRampRoad(map, map.roads[0].id, 9, 450, {.kind = kind}));
     return map;
 }
 Network entranceRamp() { return ramp(RampSpec::Kind::Entrance); }

@@ -7,7 +7,7 @@
 #include <cstdlib>
 #include <filesystem>
 
-#include "model/country.h"
+#include "editor/shown_speed.h"
 
 namespace {
 

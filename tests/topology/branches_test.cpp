@@ -62,7 +62,7 @@ TEST(Branches, LanesLeaveWhereTheyWere) {
         SCOPED_TRACE(c.lane);
         Network map = wideRoad();
         std::string error;
-        const uint32_t id = map.branchLanes(map.roads[0].id, c.lane, 150, {{152, 0, c.to.z / 10}, c.to}, &error);
+        const uint32_t id = branchLanes(map, map.roads[0].id, c.lane, 150, {{152, 0, c.to.z / 10}, c.to}, &error);
         if (c.leaving.empty()) {
             EXPECT_EQ(error, "That would branch off every lane; pick a lane nearer the edge.");
             EXPECT_EQ(map.roads.size(), 1u);
@@ -103,11 +103,11 @@ TEST(Branches, RefusalsChangeNothing) {
     };
     for (const auto& c : cases) {
         std::string error;
-        EXPECT_EQ(map.branchLanes(c.road, c.lane, c.s, c.points, &error), 0u);
+        EXPECT_EQ(branchLanes(map, c.road, c.lane, c.s, c.points, &error), 0u);
         EXPECT_EQ(error, c.error);
         EXPECT_EQ(map.roads.size(), 2u);
     }
-    EXPECT_TRUE(map.branchLanes(wide, 4, 2, away));
+    EXPECT_TRUE(branchLanes(map, wide, 4, 2, away));
 }
 
 TEST(Branches, MergedRoadsBecomeLanes) {
@@ -126,7 +126,7 @@ TEST(Branches, MergedRoadsBecomeLanes) {
                 const uint32_t road = map.addRoad(far, tip, ramp);
                 if (drawnAway) map.reverseRoad(road);
 
-                const uint32_t split = map.mergeRoadInto(road, !drawnAway, main, 150);
+                const uint32_t split = mergeRoadInto(map, road, !drawnAway, main, 150);
                 ASSERT_TRUE(split);
                 EXPECT_EQ(map.node(tip), nullptr);
                 expectSeamless(map, split);
@@ -159,7 +159,7 @@ TEST(Branches, OnlyFreeEndsMerge) {
     };
     for (const auto& c : cases) {
         std::string error;
-        EXPECT_EQ(map.mergeRoadInto(c.road, c.endB, c.target, c.s, &error), 0u);
+        EXPECT_EQ(mergeRoadInto(map, c.road, c.endB, c.target, c.s, &error), 0u);
         EXPECT_EQ(error, c.error);
     }
 }
@@ -177,7 +177,7 @@ TEST(Branches, MergedRoadsComeInOnAWideBend) {
             const uint32_t far = map.addNode(tip + 200.f * glm::vec3(-std::cos(angle), 0, std::sin(angle)));
             const uint32_t road = map.addRoad(far, end, lanesProfile({1}));
             if (drawnAway) map.reverseRoad(road);
-            const uint32_t split = map.mergeRoadInto(road, !drawnAway, main, 150);
+            const uint32_t split = mergeRoadInto(map, road, !drawnAway, main, 150);
             ASSERT_TRUE(split);
             expectSeamless(map, split);
             const Curve curve = map.roadCurve(*map.road(road));

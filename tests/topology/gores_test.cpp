@@ -7,6 +7,7 @@
 #include "document/map_file.h"
 #include "support/maps.h"
 #include "support/source_file.h"
+#include "topology/keep_joins.h"
 
 namespace {
 
@@ -40,11 +41,11 @@ float gap(const Network& map, float distance) {
 TEST(Gores, FacingLanesShareTheGapByTheirWidths) {
     Network map = facingSplit(1, 3);
     const uint32_t node = map.nodes[0].id;
-    EXPECT_GT(map.goreMismatch(node), 0.9f);
-    ASSERT_TRUE(map.blendGore(node, false));
-    map.keepJoins();
-    EXPECT_NEAR(map.goreMismatch(node), 0, 0.01f);
-    EXPECT_TRUE(map.keepJoins().empty()) << "nothing changed since";
+    EXPECT_GT(goreMismatch(map, node), 0.9f);
+    ASSERT_TRUE(blendGore(map, node, false));
+    keepJoins(map);
+    EXPECT_NEAR(goreMismatch(map, node), 0, 0.01f);
+    EXPECT_TRUE(keepJoins(map).empty()) << "nothing changed since";
 
     const Profile &left = map.roads[1].profile, &right = map.roads[2].profile;
     for (const float distance : {0.f, 6.f, 12.f, 20.f}) {
@@ -60,20 +61,20 @@ TEST(Gores, CopiesTheEdgeOfOneSide) {
     Network map = facingSplit(2, 0);
     const uint32_t node = map.nodes[0].id;
     bool oneSided, plannable;
-    map.goreMismatch(node, &oneSided, &plannable);
+    goreMismatch(map, node, &oneSided, &plannable);
     EXPECT_TRUE(oneSided && plannable);
 
     Network alone = map;
-    ASSERT_TRUE(alone.blendGore(node, false));
+    ASSERT_TRUE(blendGore(alone, node, false));
     EXPECT_EQ(alone.roads[2].profile.lanes.size(), map.roads[2].profile.lanes.size());
 
     const float drivenLeft = map.roads[2].profile.edge(0, 50);
-    ASSERT_TRUE(map.blendGore(node, true));
+    ASSERT_TRUE(blendGore(map, node, true));
     const Profile& copied = map.roads[2].profile;
     EXPECT_EQ(copied.lanes[0].type, LaneType::Verge);
     EXPECT_NEAR(copied.edge(1, 90), drivenLeft, 0.01f) << "the driven lanes stay";
     EXPECT_NEAR(copied.laneWidthAt(0, 90), 2, 1e-3f);
-    map.goreMismatch(node, &oneSided);
+    goreMismatch(map, node, &oneSided);
     EXPECT_FALSE(oneSided);
 }
 
@@ -90,7 +91,7 @@ TEST(Gores, SaysWhyItCannot) {
     };
     for (const auto& c : cases) {
         std::string error;
-        EXPECT_FALSE(c.map.blendGore(c.map.nodes[0].id, true, &error));
+        EXPECT_FALSE(blendGore(c.map, c.map.nodes[0].id, true, &error));
         EXPECT_EQ(error, c.error);
     }
 }
@@ -100,5 +101,5 @@ TEST(Gores, OfTheSampleAreAsAnEditLeavesThem) {
     Network map;
     std::string error;
     ASSERT_TRUE(loadNetwork(map, sourceFile("samples/interchange.json"), &error)) << error;
-    EXPECT_TRUE(map.keepJoins().empty());
+    EXPECT_TRUE(keepJoins(map).empty());
 }

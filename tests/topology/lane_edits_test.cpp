@@ -5,6 +5,10 @@
 
 #include "editor/delete.h"
 #include "model/network.h"
+#include "topology/branches.h"
+#include "topology/gores.h"
+#include "topology/keep_joins.h"
+#include "topology/lane_joins.h"
 #include "topology/lane_operations.h"
 #include "topology/ramps.h"
 
@@ -40,19 +44,19 @@ void randomEdit(Network& map, Dice& dice) {
                         dice.between(-5, 5),           dice.below(2) == 0,   dice.below(2) == 0};
     switch (dice.below(7)) {
         case 0:
-            map.addRampRoad(road.id, lane, s, spec);
+            addRampRoad(map, road.id, lane, s, spec);
             break;
         case 1:
-            map.branchLanes(road.id, lane, s, {dice.place()});
+            branchLanes(map, road.id, lane, s, {dice.place()});
             break;
         case 2:
-            map.mergeRoadInto(road.id, dice.below(2), map.roads.front().id, s);
+            mergeRoadInto(map, road.id, dice.below(2), map.roads.front().id, s);
             break;
         case 3:
-            map.blendJoin(dice.below(2) ? road.a : road.b, road.id, dice.between(-10, 60));
+            blendJoin(map, dice.below(2) ? road.a : road.b, road.id, dice.between(-10, 60));
             break;
         case 4:
-            map.blendGore(map.nodes[dice.below(static_cast<int>(map.nodes.size()))].id, dice.below(2));
+            blendGore(map, map.nodes[dice.below(static_cast<int>(map.nodes.size()))].id, dice.below(2));
             break;
         case 5:
             laneOperation(road.profile, {LaneOp(dice.below(4)), lane, dice.below(2) ? 1 : -1, s}, length);
@@ -83,7 +87,7 @@ TEST(LaneEdits, LeaveSoundRoadsThatComeToRest) {
         for (int edit = 0; edit < 20 && !testing::Test::HasFailure(); ++edit) {
             randomEdit(map, dice);
             int rounds = 0;
-            while (rounds < 10 && !map.keepJoins().empty()) ++rounds;
+            while (rounds < 10 && !keepJoins(map).empty()) ++rounds;
             EXPECT_LT(rounds, 10);
             for (const Road& road : map.roads) expectSound(road.profile);
         }

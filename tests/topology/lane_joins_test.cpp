@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "support/maps.h"
+#include "topology/keep_joins.h"
 #include "topology/lane_joins.h"
 
 namespace {
@@ -32,7 +33,7 @@ float edgeAtNode(const Network& map, const Road& road, int boundary) {
 
 std::string blend(Network& map, size_t road, float length = 0) {
     std::string error;
-    const bool done = map.blendJoin(map.nodes[0].id, map.roads[road].id, length, &error);
+    const bool done = blendJoin(map, map.nodes[0].id, map.roads[road].id, length, &error);
     return done ? "" : error;
 }
 
@@ -47,16 +48,16 @@ TEST(LaneJoins, EasesShiftedRoadsIntoLine) {
             SCOPED_TRACE(testing::Message() << c.shift << " m, " << c.length << " m, head on " << headOn);
             Network map = joinedRoads(lanesProfile({-1, 1}), shifted(lanesProfile({-1, 1}), c.shift), headOn, c.road);
             const uint32_t node = map.nodes[0].id, west = map.roads[0].id, east = map.roads[1].id;
-            EXPECT_NEAR(map.joinMismatch(node, east), c.shift, 1e-3f);
+            EXPECT_NEAR(joinMismatch(map, node, east), c.shift, 1e-3f);
             EXPECT_EQ(blend(map, 1, c.length), "");
             const Road& road = map.roads[1];
             for (int i = 0; i <= 2; ++i)
                 EXPECT_NEAR(edgeAtNode(map, road, headOn ? 2 - i : i), edgeAtNode(map, map.roads[0], i), 1e-3f);
             EXPECT_NEAR((headOn ? road.profile.easeB : road.profile.easeA).len, c.ease, 1e-3f);
             EXPECT_NEAR(road.profile.edge(0, headOn ? 0 : c.road), c.shift - 3.5f, 1e-3f) << "its far end stays";
-            EXPECT_NEAR(map.joinMismatch(node, west), 0, 1e-3f);
+            EXPECT_NEAR(joinMismatch(map, node, west), 0, 1e-3f);
             EXPECT_EQ(blend(map, 1, road.profile.easeA.len + road.profile.easeB.len), "The edges already line up here.");
-            EXPECT_TRUE(map.keepJoins().empty());
+            EXPECT_TRUE(keepJoins(map).empty());
         }
     }
 }
@@ -78,7 +79,7 @@ TEST(LaneJoins, ContinuesALaneThatNothingContinued) {
         EXPECT_NEAR(profile.laneWidthAt(added, away), 0, 1e-3f);
         EXPECT_EQ(profile.lanes[added].dir, headOn ? -1 : 1);
         EXPECT_EQ(profile.marks[headOn ? 1 : 2], headOn ? Marking::DashedSolidWhite : Marking::SolidDashedWhite);
-        EXPECT_NEAR(map.joinMismatch(map.nodes[0].id, map.roads[1].id), 0, 1e-3f);
+        EXPECT_NEAR(joinMismatch(map, map.nodes[0].id, map.roads[1].id), 0, 1e-3f);
     }
 }
 
@@ -97,7 +98,7 @@ TEST(LaneJoins, StreetsWidenOnBothSidesOfTheirCentreLine) {
         std::vector<int> dirs;
         for (const Lane& lane : map.roads[1].profile.lanes) dirs.push_back(lane.dir);
         EXPECT_EQ(dirs, (std::vector{0, -1, -1, 1, 1, 0}));
-        EXPECT_NEAR(map.joinMismatch(map.nodes[0].id, map.roads[1].id), 0, 1e-3f);
+        EXPECT_NEAR(joinMismatch(map, map.nodes[0].id, map.roads[1].id), 0, 1e-3f);
         EXPECT_EQ(lineUpRoads(map), 0);
     }
     Network oneWay = joinedRoads(street({-1, 1}), street({1}));
@@ -115,7 +116,7 @@ TEST(LaneJoins, OnlyLanesOfAKindContinueEachOther) {
     EXPECT_EQ(buses.roads[1].profile.lanes.size(), 2u);
     Network walkers = joinedRoads(path, lanesProfile({-1, 1}));
     walkers.roads[1].profile.offset = 20;
-    EXPECT_GT(walkers.joinMismatch(walkers.nodes[0].id, walkers.roads[1].id), 3);
+    EXPECT_GT(joinMismatch(walkers, walkers.nodes[0].id, walkers.roads[1].id), 3);
 }
 
 TEST(LaneJoins, SaysWhyItCannot) {
@@ -137,7 +138,7 @@ TEST(LaneJoins, SaysWhyItCannot) {
         {split, "This split does not have its three roads."},
     };
     for (const auto& c : cases) EXPECT_EQ(blend(c.map, 0), c.error);
-    EXPECT_FLOAT_EQ(crossing.joinMismatch(crossing.nodes[0].id, crossing.roads[0].id), 0);
+    EXPECT_FLOAT_EQ(joinMismatch(crossing, crossing.nodes[0].id, crossing.roads[0].id), 0);
 }
 
 // The road across is widened: every eased end follows, and nothing else is touched.
@@ -146,12 +147,12 @@ TEST(LaneJoins, EasesFollowLaterChanges) {
     ASSERT_EQ(blend(map, 1), "");
     map.roads[0].profile.offset = -0.5f;
     const std::unordered_set<uint32_t> elsewhere = {map.addNode({0, 0, 900})}, here = {map.roads[0].a};
-    EXPECT_TRUE(map.keepJoins(&elsewhere).empty());
-    EXPECT_EQ(map.keepJoins(&here), std::vector<uint32_t>{map.roads[1].id});
-    EXPECT_NEAR(map.joinMismatch(map.nodes[0].id, map.roads[1].id), 0, 1e-3f);
-    EXPECT_TRUE(map.keepJoins().empty());
+    EXPECT_TRUE(keepJoins(map, &elsewhere).empty());
+    EXPECT_EQ(keepJoins(map, &here), std::vector<uint32_t>{map.roads[1].id});
+    EXPECT_NEAR(joinMismatch(map, map.nodes[0].id, map.roads[1].id), 0, 1e-3f);
+    EXPECT_TRUE(keepJoins(map).empty());
 
     map.roads[0].profile = lanesProfile({-1, 1, 1});
-    map.keepJoins();
+    keepJoins(map);
     EXPECT_EQ(map.roads[1].profile.lanes.size(), 2u) << "lanes are only added when asked for";
 }

@@ -1,4 +1,5 @@
 #include "topology/lane_splits.h"
+#include "topology/gores.h"
 
 #include <gtest/gtest.h>
 
@@ -73,7 +74,7 @@ TEST(LaneSplits, EveryLaneGoesOnWhereARoadDivides) {
                     EXPECT_EQ(map.roads[branch].profile.lanes.size(), (branch == 1 ? c.straight : c.south).size() + 2 * town)
                         << c.what;
                 EXPECT_EQ(strayLanes(map, map.nodes[0].id), 0) << c.what;
-                EXPECT_LT(map.goreMismatch(map.nodes[0].id), 0.1f) << c.what;
+                EXPECT_LT(goreMismatch(map, map.nodes[0].id), 0.1f) << c.what;
             }
 }
 

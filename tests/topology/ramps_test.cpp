@@ -1,4 +1,6 @@
 #include "topology/ramps.h"
+#include "topology/gores.h"
+#include "topology/keep_joins.h"
 
 #include <gtest/gtest.h>
 
@@ -116,13 +118,13 @@ TEST(Ramps, LeaveTheRoadItselfInPlace) {
                         Network map = motorway();
                         const RampSpec spec{.kind = kind, .lanes = lanes, .angle = angle, .takeRoom = takeRoom};
                         std::vector<glm::vec3> preview;
-                        ASSERT_TRUE(map.rampPreview(map.roads[0].id, clicked, 400, spec, preview));
+                        ASSERT_TRUE(rampPreview(map, map.roads[0].id, clicked, 400, spec, preview));
                         std::string error, note;
-                        const uint32_t id = map.addRampRoad(map.roads[0].id, clicked, 400, spec, &error, &note);
+                        const uint32_t id = addRampRoad(map, map.roads[0].id, clicked, 400, spec, &error, &note);
                         ASSERT_TRUE(id) << error;
                         EXPECT_EQ(note.empty(), !takeRoom) << note;
-                        map.keepJoins();
-                        EXPECT_TRUE(map.keepJoins().empty());
+                        keepJoins(map);
+                        EXPECT_TRUE(keepJoins(map).empty());
 
                         const Road& ramp = *map.road(id);
                         EXPECT_EQ(ramp.profile.name, kind == Kind::Exit ? "Exit ramp" : "Entrance ramp");
@@ -130,7 +132,7 @@ TEST(Ramps, LeaveTheRoadItselfInPlace) {
                         const glm::vec3 shown = kind == Kind::Exit ? preview.back() : preview.front();
                         EXPECT_LT(glm::distance(map.node(far)->pos, shown), 0.01f);
                         for (const uint32_t road : map.roadsAt(split))
-                            EXPECT_LT(map.joinMismatch(split, road), 0.02f) << map.road(road)->profile.name;
+                            EXPECT_LT(joinMismatch(map, split, road), 0.02f) << map.road(road)->profile.name;
 
                         const std::vector<float> expected = {-5.75f, -2.25f, 2.25f, 5.75f};
                         for (const float x : {50.f, 200.f, 350.f, 399.f, 401.f, 450.f, 600.f, 750.f}) {
@@ -147,7 +149,7 @@ TEST(Ramps, LeaveTheRoadItselfInPlace) {
 TEST(Ramps, HaveEdgeLinesBesideTheGore) {
     for (const Kind kind : {Kind::Exit, Kind::Entrance, Kind::Split}) {
         Network map = motorway();
-        ASSERT_TRUE(map.addRampRoad(map.roads[0].id, 5, 400, {.kind = kind}));
+        ASSERT_TRUE(addRampRoad(map, map.roads[0].id, 5, 400, {.kind = kind}));
         for (const Road& road : map.roads) {
             const auto driven = [&](int i) {
                 return i >= 0 && i < laneCount(road.profile) && trafficLane(road.profile.lanes[i]);
@@ -161,26 +163,26 @@ TEST(Ramps, HaveEdgeLinesBesideTheGore) {
 
 TEST(Ramps, SplitsTakeTheLanesBeyond) {
     Network map = motorway();
-    const uint32_t id = map.addRampRoad(map.roads[0].id, 5, 400, {.kind = Kind::Split, .angle = 0});
+    const uint32_t id = addRampRoad(map, map.roads[0].id, 5, 400, {.kind = Kind::Split, .angle = 0});
     ASSERT_TRUE(id);
     const Profile& branch = map.road(id)->profile;
     EXPECT_EQ(branch.name, "Branch");
     EXPECT_EQ(branch.lanes.back().type, LaneType::Shoulder);
-    for (const uint32_t road : map.roadsAt(map.road(id)->a)) EXPECT_LT(map.joinMismatch(map.road(id)->a, road), 0.02f);
+    for (const uint32_t road : map.roadsAt(map.road(id)->a)) EXPECT_LT(joinMismatch(map, map.road(id)->a, road), 0.02f);
 }
 
 // Both branches get a share of the barrier between them, and neither counts as out of line for it.
 TEST(Ramps, SplitsPartTheDirections) {
     for (const int clicked : {2, 4}) {
         Network map = motorway();
-        const uint32_t id = map.addRampRoad(map.roads[0].id, clicked, 400, {.kind = Kind::Split, .angle = 10});
+        const uint32_t id = addRampRoad(map, map.roads[0].id, clicked, 400, {.kind = Kind::Split, .angle = 10});
         ASSERT_TRUE(id);
         const Node& split = *map.node(map.road(id)->a);
         for (const uint32_t road : map.roadsAt(split.id)) {
             if (road == split.trunk) continue;
-            EXPECT_LT(map.joinMismatch(split.id, road), 0.02f) << map.road(road)->profile.name;
+            EXPECT_LT(joinMismatch(map, split.id, road), 0.02f) << map.road(road)->profile.name;
         }
-        EXPECT_LT(map.goreMismatch(split.id), 0.02f);
+        EXPECT_LT(goreMismatch(map, split.id), 0.02f);
     }
 }
 
@@ -198,7 +200,7 @@ TEST(Ramps, AuxiliaryLanesFitTheRoad) {
     for (const auto& c : cases) {
         Network map = motorway(c.road);
         std::string error, note;
-        EXPECT_TRUE(map.addRampRoad(map.roads[0].id, 5, c.s, {.kind = c.kind, .takeRoom = false}, &error, &note)) << error;
+        EXPECT_TRUE(addRampRoad(map, map.roads[0].id, 5, c.s, {.kind = c.kind, .takeRoom = false}, &error, &note)) << error;
         EXPECT_EQ(note, c.note);
     }
 }
@@ -226,7 +228,7 @@ TEST(Ramps, FailuresRestoreTheMap) {
     const std::string before = profileToString(map.roads[0].profile);
     for (const auto& c : cases) {
         std::string error;
-        EXPECT_EQ(map.addRampRoad(road, c.lane, c.s, {.kind = c.kind}, &error), 0u);
+        EXPECT_EQ(addRampRoad(map, road, c.lane, c.s, {.kind = c.kind}, &error), 0u);
         EXPECT_EQ(error, c.error);
         ASSERT_EQ(map.roads.size(), 1u);
         EXPECT_EQ(profileToString(map.roads[0].profile), before);
@@ -250,7 +252,7 @@ TEST(Ramps, LeaveASlopeSteady) {
     Network map = motorway();
     for (Node& node : map.nodes) node.pos.y = kGrade * node.pos.x;
     map.roads[0].ctrl = {{kRoad / 2, kGrade * kRoad / 2, 0}};
-    const uint32_t ramp = map.addRampRoad(map.roads[0].id, 5, 400, {});
+    const uint32_t ramp = addRampRoad(map, map.roads[0].id, 5, 400, {});
     for (const Road& road : map.roads) {
         if (road.id == ramp) continue;
         for (const CurveSample& sample : map.roadCurve(road).samples)
@@ -275,7 +277,7 @@ TEST(Ramps, WhoeverIsOnALaneStaysOnIt) {
             };
             std::vector<std::pair<LaneType, glm::vec3>> before;
             for (const MapRoute& route : map.routes) before.push_back(where(route));
-            ASSERT_TRUE(map.addRampRoad(road, clicked, 400, {.kind = kind}));
+            ASSERT_TRUE(addRampRoad(map, road, clicked, 400, {.kind = kind}));
             for (size_t i = 0; i < before.size(); ++i) {
                 const auto [type, place] = where(map.routes[i]);
                 EXPECT_EQ(type, before[i].first) << "point " << i << ", lane " << clicked;
@@ -292,23 +294,23 @@ TEST(Ramps, StandOppositeEachOther) {
         SCOPED_TRACE(apart);
         Network map;
         const uint32_t road = map.addRoad(map.addNode({0, 0, 0}), map.addNode({1000, 0, 0}), builtinProfile("Highway 3+3"));
-        const uint32_t entrance = map.addRampRoad(road, 9, 500, {.kind = Kind::Entrance});
+        const uint32_t entrance = addRampRoad(map, road, 9, 500, {.kind = Kind::Entrance});
         ASSERT_TRUE(entrance);
         // The exit of the other direction lies beside the acceleration lane.
         const Road& after = *map.road(map.node(map.road(entrance)->b)->trunk);
         std::string error;
-        const uint32_t exit = map.addRampRoad(after.id, 1, apart, {}, &error);
+        const uint32_t exit = addRampRoad(map, after.id, 1, apart, {}, &error);
         if (apart < 70) {
             EXPECT_FALSE(exit);
             EXPECT_TRUE(error.find(" m further away from it.") != std::string::npos) << error;
             continue;
         }
         ASSERT_TRUE(exit) << error;
-        map.keepJoins();
+        keepJoins(map);
         for (const Node& node : map.nodes) {
             if (!node.split) continue;
-            EXPECT_LT(map.goreMismatch(node.id), 0.05f);
-            for (const uint32_t id : map.roadsAt(node.id)) EXPECT_LT(map.joinMismatch(node.id, id), 0.05f);
+            EXPECT_LT(goreMismatch(map, node.id), 0.05f);
+            for (const uint32_t id : map.roadsAt(node.id)) EXPECT_LT(joinMismatch(map, node.id, id), 0.05f);
         }
     }
 }

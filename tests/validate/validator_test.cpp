@@ -1,4 +1,5 @@
 #include "validate/validator.h"
+#include "topology/gores.h"
 
 #include <gtest/gtest.h>
 
@@ -210,20 +211,20 @@ TEST(Validator, ATightBendIsRoundedWhereItIs) {
 TEST(Validator, ARoundedRampKeepsItsGoreClosed) {
     Network map;
     const uint32_t road = map.addRoad(map.addNode({0, 0, 0}), map.addNode({800, 0, 0}), builtinProfile("Highway 3+3"));
-    const uint32_t id = map.addRampRoad(road, 9, 400, {});
+    const uint32_t id = addRampRoad(map, road, 9, 400, {});
     ASSERT_TRUE(id);
     Road& ramp = *map.road(id);
     const glm::vec3 start = map.roadPoints(ramp).front();
     ramp.ctrl = {start + glm::vec3(18, 0, 2), start + glm::vec3(22, 0, 5), start + glm::vec3(60, 0, 70)};
     map.node(ramp.b)->pos = start + glm::vec3(80, 0, 110);
-    map.blendGore(ramp.a, false);
-    ASSERT_LT(map.goreMismatch(ramp.a), 0.05f);
+    blendGore(map, ramp.a, false);
+    ASSERT_LT(goreMismatch(map, ramp.a), 0.05f);
     GeoCache geo = built(map);
     const ValidationReport report = validateNetwork(map, geo, false, "");
     const Diagnostic* finding = find(report, "tight-curve");
     ASSERT_NE(nullptr, finding);
     ASSERT_TRUE(applyDiagFix(map, geo, finding->fixes.front(), 24));
-    EXPECT_LT(map.goreMismatch(ramp.a), 0.05f);
+    EXPECT_LT(goreMismatch(map, ramp.a), 0.05f);
 }
 
 // Two places far apart are no single junction, and a roundabout does not make way for the street beside it.

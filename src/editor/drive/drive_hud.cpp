@@ -7,11 +7,14 @@
 #include <string>
 #include <vector>
 
+#include "drive/car.h"
 #include "editor/drive/drive.h"
 #include "editor/editor.h"
 #include "editor/layout.h"
 #include "editor/scenario_colours.h"
+#include "editor/shown_speed.h"
 #include "model/country.h"
+#include "model/speed.h"
 #include "model/text.h"
 #include "scenario/scenario_points.h"
 #include "ui/fonts.h"
@@ -176,7 +179,7 @@ float speedPanelLeft(const Editor& editor, const DriveSession& session, const Hu
 
 void drawSpeed(const Editor& editor, const DriveSession& session, const HudPen& pen) {
     const float right = pen.width, bottom = pen.height;
-    const float speed = 3.6f * session.car.speed(), limit = session.rules.limit;
+    const float speed = kKmhPerMs * session.car.speed(), limit = session.rules.limit;
     const bool limits = editor.driveSettings->showLimits, tooFast = limits && limit > 0 && speed > toleratedSpeed(limit);
     const char* unit = speedUnit(shownCountry());
     pen.box(speedPanelLeft(editor, session, pen), bottom - 178, right - 10, bottom - 12, panel(165), 6);
@@ -185,9 +188,9 @@ void drawSpeed(const Editor& editor, const DriveSession& session, const HudPen& 
     pen.text(right - 206, bottom - 50, {uiFonts().body, 16, white(170)}, unit);
 
     if (session.cruise || session.autopilot) {
-        const std::string badge =
-            formatted("%s  %.0f %s%s", session.autopilot ? "AUTOPILOT" : "CRUISE", kmhToShown(3.6f * session.assist.targetSpeed),
-                      unit, session.assist.unlimited ? "  (no limit set)" : "");
+        const std::string badge = formatted("%s  %.0f %s%s", session.autopilot ? "AUTOPILOT" : "CRUISE",
+                                            kmhToShown(kKmhPerMs * session.assist.targetSpeed), unit,
+                                            session.assist.unlimited ? "  (no limit set)" : "");
         const Style style{uiFonts().semibold, 14, kWhite};
         pen.label(right - 24 - pen.sizeOf(style, badge).x, bottom - 164, style, badge, kBadge);
     }
@@ -198,7 +201,6 @@ void drawSpeed(const Editor& editor, const DriveSession& session, const HudPen& 
              gear < 0    ? "R"
              : gear == 0 ? "N"
                          : std::to_string(gear));
-    constexpr float kRedLine = 7000;  // rpm
     const float revs = std::clamp(session.car.rpm / kRedLine, 0.f, 1.f);
     pen.box(right - 210, bottom - 132, right - 30, bottom - 126, white(40), 0);
     pen.box(right - 210, bottom - 132, right - 210 + 180 * revs, bottom - 126,

@@ -9,6 +9,8 @@
 #include "editor/overlay/join_preview.h"
 #include "editor/overlay/map_pen.h"
 #include "editor/surroundings.h"
+#include "topology/gores.h"
+#include "topology/lane_joins.h"
 
 namespace {
 
@@ -20,7 +22,7 @@ bool sameProfile(const Profile& a, const Profile& b) {
 }
 
 bool applyFix(const DiagFix& fix, Network& map) {
-    return fix.type == DiagFix::kFillGore ? map.blendGore(fix.id, fix.value > 0.5f) : map.blendJoin(fix.id, fix.other, 0);
+    return fix.type == DiagFix::kFillGore ? blendGore(map, fix.id, fix.value > 0.5f) : blendJoin(map, fix.id, fix.other, 0);
 }
 
 // Where the two profiles differ, to the metre. False when nowhere.

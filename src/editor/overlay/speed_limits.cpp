@@ -9,8 +9,8 @@
 
 #include "editor/overlay/map_overlay.h"
 #include "editor/overlay/screen_view.h"
+#include "editor/shown_speed.h"
 #include "editor/tools/lane_directions.h"
-#include "model/country.h"
 #include "ui/fonts.h"
 #include "ui/theme.h"
 

@@ -128,7 +128,6 @@ private:
         const glm::vec3& seed = editor_.work->water->fillSeed;
         glm::vec2 at, from;
         if (!view_.project({seed.x, editor_.work->water->fillLevel, seed.z}, at)) return;
-        constexpr float kBelowRim = 0.02f;  // m by which water stays under its basin's rim
         const float rim = editor_.work->water->basinRim, snapped = editor_.work->water->fillSnapped;
         char note[64] = "";
         if (!std::isnan(snapped))

@@ -9,6 +9,7 @@
 #include "editor/panels/fields.h"
 #include "editor/panels/screen.h"
 #include "editor/projects.h"
+#include "model/terrain.h"
 #include "model/terrain_templates.h"
 #include "ui/fonts.h"
 #include "ui/theme.h"
@@ -16,8 +17,7 @@
 
 namespace {
 
-constexpr float kFarthest = 1e6f;                       // m from the plane's origin that a map can be typed to
-constexpr float kSmallestMap = 16, kLargestMap = 8192;  // m
+constexpr float kFarthest = 1e6f;  // m from the plane's origin that a map can be typed to
 
 // Two numbers in one row. True when a value changed.
 bool pairRow(const char* label, glm::vec2& pair, float speed, float min, float max, const char* format) {
@@ -182,7 +182,7 @@ void newWorld(Editor& editor) {
     needGlyphs(projects.proposal.name);
     bool create = ImGui::InputText("##newname", &projects.proposal.name, ImGuiInputTextFlags_EnterReturnsTrue);
     glm::vec2 size = projects.proposal.rect.size();
-    if (pairRow("Size", size, 2, kSmallestMap, kLargestMap, "%.0f m"))
+    if (pairRow("Size", size, 2, kShortestMapSide, kLongestMapSide, "%.0f m"))
         projects.proposal.rect.max = projects.proposal.rect.min + size;
     landscape(projects.proposal);
     ImGui::Checkbox("Blend its edges into neighbouring maps", &projects.proposal.blends);

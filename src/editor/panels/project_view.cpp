@@ -15,6 +15,7 @@
 #include "editor/panels/fixed_area.h"
 #include "editor/panels/screen.h"
 #include "editor/projects.h"
+#include "model/terrain.h"
 #include "project/project.h"
 #include "services/text.h"
 #include "ui/fonts.h"
@@ -34,8 +35,8 @@ constexpr float kPanSpeed = 600;    // px/s
 constexpr float kSnapReach = 10;    // px between edges that snap
 constexpr float kClickReach = 5;    // px that a click may move
 
-constexpr float kFirstMap = 512, kLeastProposed = 128, kLeastGap = 8, kLargestMap = 8192;  // m
-constexpr float kSamePlace = 0.5f;                                                         // m between road ends that meet
+constexpr float kFirstMap = 512, kLeastProposed = 128, kLeastGap = 8;  // m
+constexpr float kSamePlace = 0.5f;                                     // m between road ends that meet
 
 constexpr ImU32 kNoPicture = IM_COL32(200, 210, 190, 255), kOverlap = IM_COL32(230, 60, 50, 255);
 constexpr ImU32 kJoined = IM_COL32(40, 190, 90, 255), kFree = IM_COL32(255, 150, 30, 255);
@@ -284,7 +285,7 @@ void ProjectView::rubberBand() {
         if (clicks) return;
         const float reach = ImGui::GetIO().KeyAlt ? 0 : kSnapReach * unit() / projects.canvas.scale;
         const glm::vec2 from = project.snapCorner(projects.canvas.pressed, reach);
-        const glm::vec2 to = glm::clamp(project.snapCorner(pointer, reach), from - kLargestMap, from + kLargestMap);
+        const glm::vec2 to = glm::clamp(project.snapCorner(pointer, reach), from - kLongestMapSide, from + kLongestMapSide);
         projects.proposal.rect = {glm::min(from, to), glm::max(from, to)};
         projects.proposal.shown = true;
         return;

@@ -11,17 +11,18 @@
 
 namespace {
 
-enum ChangeKind : int { kEnds, kBegins, kAdded, kTurnPocket };
+using Kind = LaneChangeKind;
 
+// In the order of `Kind`.
 const char* const kDone[] = {"The lane ends here", "The lane begins here", "A lane is added here", "A turn pocket opens here"};
 
 // In `LaneOp`'s terms, which count along the road.
-LaneOp operationFor(int kind, bool against) {
+LaneOp operationFor(Kind kind, bool against) {
     switch (kind) {
-        case kBegins:
+        case Kind::Begins:
             return against ? LaneOp::Ends : LaneOp::Begins;
-        case kAdded:
-        case kTurnPocket:
+        case Kind::Added:
+        case Kind::TurnPocket:
             return against ? LaneOp::AddBefore : LaneOp::AddAfter;
         default:
             return against ? LaneOp::Begins : LaneOp::Ends;
@@ -35,8 +36,8 @@ TaperShape shapeFor(TaperShape shape, bool against) {
 }
 
 // The side of the lane on which the change happens: a turn pocket opens towards the middle of the road.
-int sideFor(const Profile& profile, int lane, int kind) {
-    return kind == kTurnPocket ? -laneOutside(profile, lane) : laneOutside(profile, lane);
+int sideFor(const Profile& profile, int lane, Kind kind) {
+    return kind == Kind::TurnPocket ? -laneOutside(profile, lane) : laneOutside(profile, lane);
 }
 
 // Parking and bicycle lanes are taken as pointed at; any other place stands for the traffic lane nearest to it.
@@ -53,11 +54,11 @@ void changeLane(Editor& editor) {
     PlanPreview& plan = editor.work->lanes->planPreview;
     const Road& road = *editor.network.road(plan.road);
     const LanesTool& lanesTool = *editor.lanesTool;
-    const bool adds = lanesTool.laneChangeKind == kAdded || lanesTool.laneChangeKind == kTurnPocket;
+    const bool adds = lanesTool.laneChangeKind == Kind::Added || lanesTool.laneChangeKind == Kind::TurnPocket;
     const bool movesUp = adds && sideFor(road.profile, plan.lane, lanesTool.laneChangeKind) < 0;
     if (edit(editor, [&](Network& map) { map.setLanes(road.id, plan.profile); })) shapeGroundAround(editor, {road.a, road.b});
     selectOneLane(editor, {SelKind::Lane, road.id, plan.lane + movesUp});
-    editor.toast(kDone[lanesTool.laneChangeKind] + (plan.note.empty() ? "" : " (" + plan.note + ")"), 3);
+    editor.toast(kDone[int(lanesTool.laneChangeKind)] + (plan.note.empty() ? "" : " (" + plan.note + ")"), 3);
 }
 
 }  // namespace

@@ -7,6 +7,7 @@
 #include "editor/surroundings.h"
 #include "editor/tools/lanes_modes.h"
 #include "editor/tools/lanes_tool.h"
+#include "topology/ramps.h"
 
 namespace {
 
@@ -28,7 +29,7 @@ void tryRamp(Editor& editor, const PlanPreview& previous) {
     }
     const Road& road = *editor.network.road(plan.road);
     Network trial = surroundings(editor.network, {road.a, road.b});
-    plan.valid = trial.addRampRoad(plan.road, plan.lane, plan.s, lanesTool.rampSpec, &plan.message, &plan.note) != 0;
+    plan.valid = addRampRoad(trial, plan.road, plan.lane, plan.s, lanesTool.rampSpec, &plan.message, &plan.note) != 0;
     lanesTool.rampSpecChanged = false;
 }
 
@@ -37,7 +38,7 @@ void buildRamp(Editor& editor) {
     uint32_t id = 0;
     std::string error, note;
     edit(editor, [&](Network& map) {
-        id = map.addRampRoad(plan.road, plan.lane, plan.s, editor.lanesTool->rampSpec, &error, &note);
+        id = addRampRoad(map, plan.road, plan.lane, plan.s, editor.lanesTool->rampSpec, &error, &note);
         if (!id) return false;
         const Road& ramp = *map.road(id);
         for (const uint32_t node : {ramp.a, ramp.b}) map.openTunnelJunctions(node);
@@ -62,7 +63,7 @@ void rampInput(Editor& editor, const Hit& lane, bool clicked, const PlanPreview&
     plan.lane = near < 0 ? lane.index : near;
     LanesTool& lanesTool = *editor.lanesTool;
     lanesTool.rampSpec.takeRoom = lanesTool.takeRoomFromEdge;
-    plan.valid = editor.network.rampPreview(plan.road, plan.lane, plan.s, lanesTool.rampSpec, plan.path, &plan.message);
+    plan.valid = rampPreview(editor.network, plan.road, plan.lane, plan.s, lanesTool.rampSpec, plan.path, &plan.message);
     if (plan.valid) tryRamp(editor, previous);
     if (!clicked) return;
     if (plan.valid)

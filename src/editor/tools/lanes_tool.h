@@ -53,10 +53,12 @@ struct PlanPreview {
     int revision = -1;  // of the map that a ramp was tried on
 };
 
+enum class LaneChangeKind : int { Ends, Begins, Added, TurnPocket };
+
 struct LanesTool {
     LanesMode mode = LanesMode::Pick;
-    int laneChangeKind = 0;  // 0 ends, 1 begins, 2 added, 3 turn pocket
-    float taperLength = 0;   // m, 0 = standard
+    LaneChangeKind laneChangeKind = LaneChangeKind::Ends;
+    float taperLength = 0;  // m, 0 = standard
     TaperShape taperShape = TaperShape::Smooth;
     Marking paintMarking = Marking::SolidWhite;
     bool paintRoadOwn = false;

@@ -11,6 +11,7 @@
 #include "editor/tools/lanes_modes.h"
 #include "editor/tools/lanes_tool.h"
 #include "model/number_text.h"
+#include "topology/branches.h"
 
 namespace {
 
@@ -43,7 +44,7 @@ void joinRoads(Editor& editor, const Hit& target) {
     uint32_t node = 0;
     std::string error;
     edit(editor, [&](Network& map) {
-        node = map.mergeRoadInto(work.joinRoad, work.joinEndB, target.id, target.s, &error);
+        node = mergeRoadInto(map, work.joinRoad, work.joinEndB, target.id, target.s, &error);
         if (node) map.openTunnelJunctions(node);
         return node != 0;
     });

@@ -17,6 +17,7 @@
 #include "editor/scenario_preview.h"
 #include "editor/tools/lanes_tool.h"
 #include "model/plane.h"
+#include "model/speed.h"
 #include "scenario/make_scenario.h"
 #include "scenario/scenario_fields.h"
 #include "scenario/scenario_points.h"
@@ -239,8 +240,8 @@ void startDrag(Editor& editor, const ScHandle& handle) {
 }
 
 void changeSpeed(Editor& editor, int index) {
-    constexpr float kWalkStep = 0.5f, kDriveStep = 5 / 3.6f, kFastest = 70;  // m/s
-    constexpr double kPause = 1;                                             // s, after which it is another edit
+    constexpr float kWalkStep = 0.5f, kDriveStep = 5 / kKmhPerMs, kFastest = 70;  // m/s
+    constexpr double kPause = 1;                                                  // s, after which it is another edit
     Scenario& scenario = selected(editor);
     const float turn = ImGui::GetIO().MouseWheel;
     if (turn == 0 || bindingOf(scenario, "actor." + std::to_string(index) + ".speed") >= 0) return;

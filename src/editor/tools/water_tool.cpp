@@ -24,7 +24,6 @@
 
 namespace {
 
-constexpr float kBelowRim = 0.02f;                                 // m, so that a full basin does not run over
 constexpr float kShallowest = 0.02f;                               // m over the clicked ground
 constexpr float kDefaultDepth = 1;                                 // m, where no basin holds water
 constexpr float kOwnReach = 400, kNextReach = 600;                 // m to water whose level a fill can take over

@@ -12,6 +12,8 @@
 class Editor;
 struct Renderer;
 
+inline constexpr float kBelowRim = 0.02f;  // m, so that a full basin does not run over
+
 enum class WaterMode : int { Fill, Brush, Area, River };
 
 struct WaterTool {

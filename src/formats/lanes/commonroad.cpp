@@ -14,6 +14,7 @@
 #include "geometry/traffic_lights.h"
 #include "model/network.h"
 #include "model/number_text.h"
+#include "model/speed.h"
 #include "scenario/signal_steps.h"
 #include "topology/movements.h"
 
@@ -124,7 +125,7 @@ void RoadNetwork::writeSpeedSigns() {
         signs.begin("trafficSign", "id", nextId);
         signs.begin("trafficSignElement");
         signs.element("trafficSignID", "274");
-        signs.element("additionalValue", fixedNumber(strip.speed / 3.6f, 3));
+        signs.element("additionalValue", fixedNumber(strip.speed / kKmhPerMs, 3));
         signs.end();
         signs.begin("position");
         writePoint(signs, strip.right.front());

@@ -83,7 +83,7 @@ struct Edges {
 // Seen from above, beside the nearest piece of the line.
 bool isRightOf(const std::vector<glm::vec3>& line, const glm::vec3& point) {
     const auto right = [](const glm::vec3& a, const glm::vec3& b, const glm::vec3& p) {
-        return (b.x - a.x) * (p.z - a.z) - (b.z - a.z) * (p.x - a.x) > 0;
+        return cross(inPlan(b - a), inPlan(p - a)) > 0;
     };
     size_t nearest = 1;
     SegmentPoint best{0, INFINITY};

@@ -15,6 +15,7 @@
 #include "model/country.h"
 #include "model/network.h"
 #include "model/number_text.h"
+#include "model/speed.h"
 #include "topology/lane_router.h"
 #include "topology/movements.h"
 
@@ -69,7 +70,7 @@ uint32_t jointSignals(const Network& map, const GeoCache& geo, const Node& node)
 
 std::string nameOf(uint32_t node) { return "n" + std::to_string(node); }
 std::string number(double value) { return fixedNumber(value, 2); }
-std::string metresPerSecond(float kmh) { return number(kmh / 3.6f); }
+std::string metresPerSecond(float kmh) { return number(kmh / kKmhPerMs); }
 
 std::vector<float> widthsAt(const Profile& profile, float s) {
     const std::vector<float> edges = edgesAt(profile, s);

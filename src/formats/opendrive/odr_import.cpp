@@ -16,6 +16,7 @@
 #include "formats/opendrive/odr_made_road.h"
 #include "formats/opendrive/odr_origin.h"
 #include "geometry/road_ground.h"
+#include "model/plane.h"
 #include "services/files.h"
 #include "topology/lane_splits.h"
 
@@ -273,7 +274,7 @@ Import::Mouth Import::mouthOf(const Road& road, const OdrMadeRoad& made, bool at
     Mouth mouth{linePoint(made, s), atEnd ? along : -along, 0, 0};
     const glm::vec3 way = map_.node(atEnd ? road.b : road.a)->pos - mouth.end;
     mouth.forward = glm::dot(way, mouth.ahead);
-    mouth.aside = way.x * mouth.ahead.z - way.z * mouth.ahead.x;
+    mouth.aside = cross(inPlan(way), inPlan(mouth.ahead));
     return mouth;
 }
 

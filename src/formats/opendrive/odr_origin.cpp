@@ -51,7 +51,7 @@ FilePlane planeOf(const std::string& projection) {
         return std::isnan(value) ? otherwise : value;
     };
     const double zone = given("zone", 0);
-    if (zone >= 1 && zone <= 60) return utmPlane(int(zone), projection.find("+south") != std::string::npos, 1);
+    if (zone >= 1 && zone <= kUtmZones) return utmPlane(int(zone), projection.find("+south") != std::string::npos, 1);
 
     const double k = given("k", given("k_0", 1)), x0 = given("x_0", 0), y0 = given("y_0", 0);
     if (!(k > 0)) return {};

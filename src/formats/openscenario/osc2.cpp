@@ -6,6 +6,7 @@
 #include "formats/openscenario/osc_writer.h"
 #include "formats/output_files.h"
 #include "model/number_text.h"
+#include "model/speed.h"
 #include "scenario/lane_changes.h"
 #include "scenario/scenario_edit.h"
 
@@ -21,7 +22,7 @@ std::string fixed(double value, int decimals) {
     return text;
 }
 std::string seconds(float value) { return fixed(value, 2) + "s"; }
-std::string kph(float metresPerSecond) { return fixed(metresPerSecond * 3.6f, 1) + "kph"; }
+std::string kph(float metresPerSecond) { return fixed(metresPerSecond * kKmhPerMs, 1) + "kph"; }
 
 std::string identifier(const std::string& text) {
     std::string name;

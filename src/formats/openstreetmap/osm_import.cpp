@@ -23,6 +23,8 @@
 #include "model/curve_memory.h"
 #include "model/plane.h"
 #include "services/files.h"
+#include "topology/gores.h"
+#include "topology/keep_joins.h"
 #include "topology/lane_joins.h"
 #include "topology/lane_splits.h"
 
@@ -52,7 +54,7 @@ bool runsClockwise(const OsmWay& way, const std::vector<OsmPlace>& places) {
     for (size_t i = 2; i < way.nodes.size(); ++i) {
         const glm::vec2 a = inPlan(places[way.nodes[i - 2]].pos), b = inPlan(places[way.nodes[i - 1]].pos);
         const glm::vec2 c = inPlan(places[way.nodes[i]].pos), in = b - a, out = c - b;
-        turn += std::atan2(in.x * out.y - in.y * out.x, glm::dot(in, out));
+        turn += turnAngle(in, out);
     }
     return way.oneway == "-1" ? turn < 0 : turn > 0;
 }
@@ -121,10 +123,10 @@ bool Import::run() {
     partStreets(map_, stretches_);
     followStreets();
     for (const Node& node : map_.nodes)
-        if (node.split) map_.blendGore(node.id, false);
+        if (node.split) blendGore(map_, node.id, false);
     lineUpRoads(map_);
     liftBridges();
-    map_.keepJoins();  // the splits shaped roads whose ends then moved, if only up
+    keepJoins(map_);  // the splits shaped roads whose ends then moved, if only up
     limitLanes(map_, stretches_);
     if (options_.speedSigns) stats_.speedSigns = addSpeedSigns(map_, stretches_);
     addPiers(map_);

@@ -104,7 +104,7 @@ bool NearJunctions::hasRoom(size_t link) const {
         const glm::vec2 dir = along(link, node, length / 2).dir;
         for (const size_t other : at_.at(node)) {
             const glm::vec2 beside = along(other, node, kNearest).dir;
-            const float cosine = glm::dot(dir, beside), sine = std::abs(dir.x * beside.y - dir.y * beside.x);
+            const float cosine = glm::dot(dir, beside), sine = std::abs(cross(dir, beside));
             if (other == link || cosine < kStraightOn) continue;
             const float needed = (map_.roads[other].profile.width() + road.profile.width() * cosine) / 2;
             if (needed > length / 2 * std::max(sine, kSharpest)) return false;
@@ -123,7 +123,7 @@ bool NearJunctions::bendsStreet(uint32_t node, const glm::vec3& to) const {
         for (size_t j = i + 1; j < dirs.size(); ++j) {
             if (glm::dot(dirs[i], dirs[j]) > kStraightOn) continue;
             const glm::vec2 street = glm::normalize(dirs[i] - dirs[j]);
-            if (std::abs(street.x * move.y - street.y * move.x) > kMost) return true;
+            if (std::abs(cross(street, move)) > kMost) return true;
         }
     return false;
 }

@@ -227,23 +227,24 @@ void Levels::cross(const Piece& a, const Piece& b) {
     if (second.level != OsmLevel{} && (sameLevel ? b.line < a.line : second.level < first.level)) return;
     const glm::vec2 from = inPlan(first.points[a.segment]), other = inPlan(second.points[b.segment]);
     const glm::vec2 da = inPlan(first.points[a.segment + 1]) - from, db = inPlan(second.points[b.segment + 1]) - other;
-    const float area = da.x * db.y - da.y * db.x;
+    const float area = ::cross(da, db);
     if (std::abs(area) < 1e-6f) return;
-    const glm::vec2 gap = other - from;
-    const float u = (gap.x * db.y - gap.y * db.x) / area, v = (gap.x * da.y - gap.y * da.x) / area;
+    const glm::vec2 meeting = whereLinesMeet(da, db, other - from);
     // How far beyond its end a line may be met, as a share of the segment.
     const auto crosses = [](const Line& line, int segment, float at, float length, const Line& other) {
         const float beyond = std::min(other.width / 2, kBeyondEnd) / length;
         const bool first = segment == 0, last = segment + 2 == static_cast<int>(line.points.size());
         return at >= (first && line.startsFree ? -beyond : 0) && at <= 1 + (last && line.endsFree ? beyond : 0);
     };
-    if (!crosses(first, a.segment, u, glm::length(da), second) || !crosses(second, b.segment, v, glm::length(db), first)) return;
+    if (!crosses(first, a.segment, meeting.x, glm::length(da), second) ||
+        !crosses(second, b.segment, meeting.y, glm::length(db), first))
+        return;
 
     const auto stationOn = [](const Line& line, int segment, float at, float length) {
         return std::clamp(line.along[segment] + at * length, 0.f, line.length());
     };
-    const float atFirst = stationOn(first, a.segment, u, glm::length(da));
-    const float atSecond = stationOn(second, b.segment, v, glm::length(db));
+    const float atFirst = stationOn(first, a.segment, meeting.x, glm::length(da));
+    const float atSecond = stationOn(second, b.segment, meeting.y, glm::length(db));
     if (meetAt(first, atFirst, second, atSecond)) return;
 
     constexpr float kFlattest = 0.35f, kMostReach = 30;  // sine; m

@@ -6,18 +6,17 @@
 #include <glm/trigonometric.hpp>
 
 #include "geometry/geo_cache.h"
+#include "model/plane.h"
 
 namespace {
 
 using Points = std::vector<glm::vec3>;
 
-float cross(const glm::vec3& a, const glm::vec3& b, const glm::vec3& p) {
-    return (b.x - a.x) * (p.z - a.z) - (b.z - a.z) * (p.x - a.x);
-}
+bool isRightOf(const glm::vec3& a, const glm::vec3& b, const glm::vec3& p) { return cross(inPlan(b - a), inPlan(p - a)) > 0; }
 
 // Adds a point to a convex chain, which drops the points that it makes needless. The first `kept` stay.
 void extendChain(Points& chain, size_t kept, const glm::vec3& p) {
-    while (chain.size() > kept && cross(chain[chain.size() - 2], chain.back(), p) <= 0) chain.pop_back();
+    while (chain.size() > kept && !isRightOf(chain[chain.size() - 2], chain.back(), p)) chain.pop_back();
     chain.push_back(p);
 }
 

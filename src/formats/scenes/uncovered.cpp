@@ -16,8 +16,6 @@ using Polygon = std::vector<SurfacePoint>;  // convex
 constexpr float kSeam = 0.005f;      // m by which neighbours may overlap: what rounding leaves
 constexpr float kSameLevel = 0.01f;  // m
 
-float cross(const glm::vec2& a, const glm::vec2& b) { return a.x * b.y - a.y * b.x; }
-
 // One side of a triangle, seen from above.
 struct Edge {
     glm::vec2 from, inwards;  // of unit length

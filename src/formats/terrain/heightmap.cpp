@@ -17,6 +17,7 @@
 #include "geometry/props_on_ground.h"
 #include "geometry/roads_on_land.h"
 #include "services/files.h"
+#include "topology/keep_joins.h"
 
 namespace {
 
@@ -118,7 +119,7 @@ void applyHeightmap(Network& map, const Heightmap& heightmap, const HeightmapImp
         return;
     }
     layOnLand(map, std::move(land));
-    map.keepJoins();  // the ends of roads turned a little with their slopes
+    keepJoins(map);  // the ends of roads turned a little with their slopes
 }
 
 bool importHeightmap(Network& map, const std::string& path, const HeightmapImportOptions& options, std::string* error) try {

@@ -6,6 +6,7 @@
 #include <glm/vec2.hpp>
 
 #include "geometry/geo_frame.h"
+#include "geometry/projection.h"
 #include "model/text.h"
 
 namespace {
@@ -28,9 +29,10 @@ constexpr CodeRange kSystems[] = {
      }},  // ETRS89
     {3857, 3857, [](const Projected& p, int) { return webMercatorInverse(p); }},
     {900913, 900913, [](const Projected& p, int) { return webMercatorInverse(p); }},
-    {32601, 32660, [](const Projected& p, int code) { return utmInverse(p, code - 32600, false); }},
-    {32701, 32760, [](const Projected& p, int code) { return utmInverse(p, code - 32700, true); }},
-    {25828, 25838, [](const Projected& p, int code) { return utmInverse(p, code - 25800, false); }},  // ETRS89
+    {kUtmNorth + 1, kUtmNorth + kUtmZones, [](const Projected& p, int code) { return utmInverse(p, code - kUtmNorth, false); }},
+    {kUtmSouth + 1, kUtmSouth + kUtmZones, [](const Projected& p, int code) { return utmInverse(p, code - kUtmSouth, true); }},
+    {kUtmEurope + 28, kUtmEurope + 38,
+     [](const Projected& p, int code) { return utmInverse(p, code - kUtmEurope, false); }},  // ETRS89
 };
 
 const CodeRange* systemOf(int epsg) {
@@ -163,10 +165,9 @@ bool epsgToLatLon(int epsg, double x, double y, LatLon& out) {
 }
 
 int utmZoneOfEpsg(int epsg, bool* south) {
-    constexpr int kNorth = 32600, kSouth = 32700, kEurope = 25800, kZones = 60;
-    for (const int base : {kNorth, kSouth, kEurope}) {
-        if (epsg <= base || epsg > base + kZones || !epsgSupported(epsg)) continue;
-        if (south) *south = base == kSouth;
+    for (const int base : {kUtmNorth, kUtmSouth, kUtmEurope}) {
+        if (epsg <= base || epsg > base + kUtmZones || !epsgSupported(epsg)) continue;
+        if (south) *south = base == kUtmSouth;
         return epsg - base;
     }
     return 0;

@@ -4,6 +4,8 @@
 #include <cctype>
 #include <charconv>
 
+#include "geometry/projection.h"
+
 // By hand: regular expressions of the standard library overflow the stack on long numbers.
 
 namespace {
@@ -46,7 +48,6 @@ int epsgOfWkt(std::string_view text) {
 
 int epsgOfUtmName(std::string_view text) {
     constexpr std::string_view kName = "utm zone ";
-    constexpr int kNorth = 32600, kSouth = 32700;
     const auto same = [](char found, char wanted) {
         return std::tolower(uint8_t(found)) == wanted || (wanted == ' ' && found == '_');
     };
@@ -57,7 +58,7 @@ int epsgOfUtmName(std::string_view text) {
         int zone = 0;
         if (!takeNumber(text, zone) || text.empty()) continue;
         const int side = std::tolower(uint8_t(text.front()));
-        if ((side == 'n' || side == 's') && zone <= 60) return (side == 's' ? kSouth : kNorth) + zone;
+        if ((side == 'n' || side == 's') && zone <= kUtmZones) return epsgOfUtm(zone, side == 's');
     }
 }
 

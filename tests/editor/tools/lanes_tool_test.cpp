@@ -80,22 +80,23 @@ TEST(LanesTool, BesideTheCarriagewayTheNearestTrafficLaneIsMeant) {
 
 // Every change follows the traffic, so a lane that runs against the road begins where, along the road, it ends.
 TEST(LanesTool, LaneChangesFollowTheTraffic) {
-    enum { kEnds, kBegins, kAdded, kPocket };
+    using enum LaneChangeKind;
     const struct {
-        int kind, clicked;  // lanes: 0 and 1 run against the road, 2 and 3 with it
-        int changed;        // the lane that is there on one side of the click only...
-        bool before;        // ...this one
+        LaneChangeKind kind;
+        int clicked;  // lanes: 0 and 1 run against the road, 2 and 3 with it
+        int changed;  // the lane that is there on one side of the click only...
+        bool before;  // ...this one
         int selected;
     } cases[] = {
-        {kEnds, 3, 3, true, 3},   {kEnds, 0, 0, false, 0}, {kBegins, 3, 3, false, 3}, {kBegins, 0, 0, true, 0},
-        {kAdded, 3, 4, false, 3}, {kAdded, 0, 0, true, 1}, {kPocket, 2, 2, false, 3}, {kPocket, 1, 2, true, 1},
+        {Ends, 3, 3, true, 3},   {Ends, 0, 0, false, 0}, {Begins, 3, 3, false, 3},     {Begins, 0, 0, true, 0},
+        {Added, 3, 4, false, 3}, {Added, 0, 0, true, 1}, {TurnPocket, 2, 2, false, 3}, {TurnPocket, 1, 2, true, 1},
     };
     for (const auto& c : cases) {
-        SCOPED_TRACE(testing::Message() << "change " << c.kind << " of lane " << c.clicked);
+        SCOPED_TRACE(testing::Message() << "change " << int(c.kind) << " of lane " << c.clicked);
         Lanes tool(oneRoad({-1, -1, 1, 1}), LanesMode::Change);
         tool.editor.lanesTool->laneChangeKind = c.kind;
         tool.clickLane(180, c.clicked);
-        EXPECT_EQ(c.kind < kAdded ? 4u : 5u, tool.profile().lanes.size());
+        EXPECT_EQ(c.kind < Added ? 4u : 5u, tool.profile().lanes.size());
         EXPECT_NEAR(c.before ? 3.5f : 0, tool.profile().laneWidthAt(c.changed, 100), 0.01f);
         EXPECT_NEAR(c.before ? 0 : 3.5f, tool.profile().laneWidthAt(c.changed, 260), 0.01f);
         EXPECT_EQ(tool.lane(c.selected), tool.editor.sel);

@@ -13,6 +13,7 @@
 #include "support/geometry_checks.h"
 #include "support/osm_text.h"
 #include "support/road_build.h"
+#include "topology/keep_joins.h"
 
 namespace {
 
@@ -764,7 +765,7 @@ TEST(OsmImport, LanesStayAsTheyAreAtTheFirstEdit) {
     file.way({file.node(-40, 250), file.node(-40, -250)}, kStreet);
     Network map = Imported(file).map;
     ASSERT_TRUE(std::any_of(map.nodes.begin(), map.nodes.end(), [](const Node& node) { return node.split; }));
-    EXPECT_TRUE(map.keepJoins().empty());
+    EXPECT_TRUE(keepJoins(map).empty());
 }
 
 // Beside the ring an approach runs on to the middle of its roundabout, which is no crossing.

@@ -8,7 +8,7 @@
 #include "editor/clipboard.h"
 #include "editor/edit_points.h"
 #include "editor/editor.h"
-#include "model/country.h"
+#include "editor/shown_speed.h"
 #include "ui/theme.h"
 #include "ui/widgets.h"
 

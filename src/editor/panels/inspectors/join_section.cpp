@@ -14,6 +14,8 @@
 #include "editor/panels/fields.h"
 #include "editor/panels/inspectors/inspectors.h"
 #include "editor/panels/inspectors/road_point_row.h"
+#include "topology/gores.h"
+#include "topology/lane_joins.h"
 #include "ui/theme.h"
 #include "ui/widgets.h"
 
@@ -64,7 +66,7 @@ void branchSection(Editor& editor, uint32_t node, uint32_t trunk, const uint32_t
     ui::separatorText("Lanes across the split");
     for (int i = 0; i < 2; ++i) {
         const uint32_t branch = branches[i];
-        const float step = editor.network.joinMismatch(node, branch);
+        const float step = joinMismatch(editor.network, node, branch);
         if (step <= kInLine) {
             statusLine(true, "Road %u carries road %u's lanes on in line.", branch, trunk);
             continue;
@@ -77,7 +79,7 @@ void branchSection(Editor& editor, uint32_t node, uint32_t trunk, const uint32_t
 void goreSection(Editor& editor, uint32_t node) {
     ui::separatorText("Gore");
     bool oneSided = false, plannable = false;
-    const float gap = editor.network.goreMismatch(node, &oneSided, &plannable);
+    const float gap = goreMismatch(editor.network, node, &oneSided, &plannable);
     if (!plannable)
         note("Neither road has an edge (sidewalk, shoulder, verge...) facing the other.");
     else if (gap > kInLine)
@@ -108,7 +110,7 @@ void uiJoinSection(Editor& editor, uint32_t node) {
     const std::vector<uint32_t> roads = editor.network.roadsAt(node);
     if (roads.size() != 2 || roads[0] == roads[1]) return;
     ui::separatorText("Where the roads meet");
-    const float step = std::max(editor.network.joinMismatch(node, roads[0]), editor.network.joinMismatch(node, roads[1]));
+    const float step = std::max(joinMismatch(editor.network, node, roads[0]), joinMismatch(editor.network, node, roads[1]));
     if (step <= kInLine) return statusLine(true, "In line: the lanes carry straight on.");
     statusLine(false, "Out of line: the edges step by up to %.2f m.", step);
     note("Their lanes differ here (width, position, or a lane only one has).");

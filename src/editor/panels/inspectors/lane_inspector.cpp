@@ -12,9 +12,9 @@
 #include "editor/panels/fields.h"
 #include "editor/panels/inspectors/inspectors.h"
 #include "editor/selection.h"
+#include "editor/shown_speed.h"
 #include "editor/tool_table.h"
 #include "editor/tools/lanes_tool.h"
-#include "model/country.h"
 #include "ui/widgets.h"
 
 namespace {

@@ -16,10 +16,10 @@
 #include "editor/panels/tools/profile_editor.h"
 #include "editor/panels/windows/semantics_window.h"
 #include "editor/selection.h"
+#include "editor/shown_speed.h"
 #include "editor/tools/lanes_tool.h"
 #include "editor/tools/road_tool.h"
 #include "editor/tools/structure_tools.h"
-#include "model/country.h"
 #include "ui/theme.h"
 #include "ui/widgets.h"
 

@@ -5,7 +5,7 @@
 
 #include "editor/panels/scenario/scenario_fields.h"
 #include "editor/panels/scenario/scenario_rows.h"
-#include "model/country.h"
+#include "editor/shown_speed.h"
 #include "scenario/scenario_edit.h"
 #include "scenario/signal_steps.h"
 #include "scenario/signal_templates.h"

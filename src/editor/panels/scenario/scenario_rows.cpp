@@ -7,8 +7,8 @@
 #include <cmath>
 
 #include "editor/panels/scenario/scenario_fields.h"
+#include "editor/shown_speed.h"
 #include "editor/tools/scenario_tool.h"
-#include "model/country.h"
 #include "scenario/scenario_fields.h"
 #include "scenario/signal_steps.h"
 #include "ui/fonts.h"

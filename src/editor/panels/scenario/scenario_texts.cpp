@@ -1,5 +1,6 @@
 #include "editor/panels/scenario/scenario_texts.h"
 
+#include "editor/shown_speed.h"
 #include "model/country.h"
 #include "model/text.h"
 #include "scenario/scenario_edit.h"

@@ -13,6 +13,7 @@
 #include "editor/panels/scenario/scenario_variants.h"
 #include "editor/scenario_colours.h"
 #include "editor/scenario_preview.h"
+#include "editor/shown_speed.h"
 #include "model/country.h"
 #include "scenario/scenario_edit.h"
 #include "scenario/scenario_fields.h"

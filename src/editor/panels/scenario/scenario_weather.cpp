@@ -9,9 +9,9 @@
 
 #include "editor/panels/fields.h"
 #include "editor/panels/scenario/scenario_sections.h"
+#include "editor/shown_speed.h"
 #include "editor/tools/scenario_tool.h"
 #include "geometry/sun.h"
-#include "model/country.h"
 #include "ui/theme.h"
 #include "ui/widgets.h"
 

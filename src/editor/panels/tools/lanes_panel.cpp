@@ -198,7 +198,7 @@ int variantOf(const Editor& editor, LanesMode mode) {
     const LanesTool& lanesTool = *editor.lanesTool;
     switch (mode) {
         case LanesMode::Change:
-            return lanesTool.laneChangeKind;
+            return int(lanesTool.laneChangeKind);
         case LanesMode::Ramps:
             return int(lanesTool.rampSpec.kind);
         case LanesMode::Areas:
@@ -211,7 +211,7 @@ int variantOf(const Editor& editor, LanesMode mode) {
 void choose(Editor& editor, LanesMode mode, int variant) {
     setLanesMode(editor, mode);
     LanesTool& lanesTool = *editor.lanesTool;
-    if (mode == LanesMode::Change) lanesTool.laneChangeKind = variant;
+    if (mode == LanesMode::Change) lanesTool.laneChangeKind = LaneChangeKind(variant);
     if (mode == LanesMode::Areas) lanesTool.areaKind = Area::Kind(variant);
     if (mode != LanesMode::Ramps) return;
     lanesTool.rampSpec.kind = RampSpec::Kind(variant);
@@ -230,21 +230,21 @@ struct Row {
 const Row kRows[] = {
     {"Select", LanesMode::Pick, 0, LaneArt::Pick, "Pick lanes",
      "Edit their type, width, speed limit and markings in the Inspector.", pickSettings},
-    {"Change lanes", LanesMode::Change, 0, LaneArt::LaneEnds, "Lane ends",
+    {"Change lanes", LanesMode::Change, int(LaneChangeKind::Ends), LaneArt::LaneEnds, "Lane ends",
      "The lane narrows away and the lanes beyond it close up: a lane drop.", laneChangeSettings},
-    {nullptr, LanesMode::Change, 1, LaneArt::LaneBegins, "Lane begins", "The lane widens in from nothing: it starts here.",
-     laneChangeSettings},
-    {nullptr, LanesMode::Change, 2, LaneArt::AddLane, "Add a lane",
+    {nullptr, LanesMode::Change, int(LaneChangeKind::Begins), LaneArt::LaneBegins, "Lane begins",
+     "The lane widens in from nothing: it starts here.", laneChangeSettings},
+    {nullptr, LanesMode::Change, int(LaneChangeKind::Added), LaneArt::AddLane, "Add a lane",
      "A lane like it opens beside it, on the outside, and runs on to the road's end.", laneChangeSettings},
-    {nullptr, LanesMode::Change, 3, LaneArt::TurnPocket, "Turn pocket",
+    {nullptr, LanesMode::Change, int(LaneChangeKind::TurnPocket), LaneArt::TurnPocket, "Turn pocket",
      "A lane opens on the inside and runs up to the junction ahead: a turning bay.", laneChangeSettings},
     {nullptr, LanesMode::Width, 0, LaneArt::AdjustWidth, "Adjust width",
      "Drag a lane's edge to set its width there; the lanes beyond move with it.", widthSettings},
-    {"Ramps", LanesMode::Ramps, 0, LaneArt::Exit, "Exit",
+    {"Ramps", LanesMode::Ramps, int(RampSpec::Kind::Exit), LaneArt::Exit, "Exit",
      "A deceleration lane opens beside the outer lane; at the gore (where you click) the ramp leaves on a curve.", rampSettings},
-    {nullptr, LanesMode::Ramps, 1, LaneArt::Entrance, "Entrance",
+    {nullptr, LanesMode::Ramps, int(RampSpec::Kind::Entrance), LaneArt::Entrance, "Entrance",
      "The ramp joins at the gore (where you click) as an acceleration lane, which then tapers away.", rampSettings},
-    {nullptr, LanesMode::Ramps, 2, LaneArt::LaneSplit, "Lane split",
+    {nullptr, LanesMode::Ramps, int(RampSpec::Kind::Split), LaneArt::LaneSplit, "Lane split",
      "The lane you click and those beyond it leave as their own road: a motorway fork.", rampSettings},
     {"Join", LanesMode::Join, 0, LaneArt::JoinRoadEnd, "Join a road end", "A free road end continues as lanes of another road.",
      joinSettings},

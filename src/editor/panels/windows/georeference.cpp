@@ -18,6 +18,7 @@
 #include "editor/tools/road_tool.h"
 #include "editor/underlays.h"
 #include "geometry/geo_frame.h"
+#include "geometry/projection.h"
 #include "model/number_text.h"
 #include "ui/theme.h"
 #include "ui/widgets.h"
@@ -25,7 +26,6 @@
 namespace {
 
 constexpr double kMaxLat = 84, kMaxLon = 180;  // degrees; the projections go no further north
-constexpr int kUtmZones = 60;
 constexpr double kSmallestScale = 1e-6;
 
 std::string degrees(double value, char positive, char negative) {
@@ -43,8 +43,6 @@ std::string gridPlace(const Projected& p, int decimals) {
 }
 
 std::string mapPlace(const glm::vec3& p) { return "map x " + fixedNumber(p.x, 2) + "  z " + fixedNumber(p.z, 2); }
-
-void nextWidth(float px) { ImGui::SetNextItemWidth(px * ui::dpi()); }
 
 // The fields edit a copy.
 class OriginFields {
@@ -79,7 +77,7 @@ private:
 
     template <class Value>
     void combo(const char* label, Value& value, const char* (*name)(Value)) {
-        nextWidth(280);
+        ui::nextWidth(280);
         if (!ImGui::BeginCombo(label, name(value))) return;
         for (int i = 0; i < 3; ++i)
             if (ImGui::Selectable(name(Value(i)), int(value) == i) && int(value) != i) {
@@ -93,7 +91,7 @@ private:
         ui::separatorText("Origin");
         dimmed("The map's point (0, 0): its WGS84 position.");
         const auto angle = [&](const char* label, double& value, double most) {
-            nextWidth(200);
+            ui::nextWidth(200);
             const bool changed = ImGui::InputDouble(label, &value, 0.0001, 0.01, "%.8f");
             value = std::isfinite(value) ? std::clamp(value, -most, most) : 0;
             field(changed);
@@ -106,7 +104,7 @@ private:
         ui::separatorText("Projected coordinate system");
         combo("System", origin_.crs, crsName);
         if (origin_.crs == GeoOrigin::Crs::Utm) {
-            nextWidth(120);
+            ui::nextWidth(120);
             const bool changed = ImGui::InputInt("Zone (0: automatic)", &origin_.utmZone);
             origin_.utmZone = std::clamp(origin_.utmZone, 0, kUtmZones);
             field(changed);
@@ -119,13 +117,13 @@ private:
         dimmed(frame.crsName());
         dimmed("Origin in it: " + gridPlace({frame.originE, frame.originN}, 3));
 
-        nextWidth(200);
+        ui::nextWidth(200);
         field(dragDouble("Map north", origin_.north, 0.05f, "%.3f deg"));
         if (ImGui::IsItemHovered())
             ImGui::SetTooltip("Bearing of the map's up axis, clockwise from grid north (0: the map's up is north).");
         dimmed("True north at the view's centre: " + fixedNumber(frame.trueNorthDeg(editor_.camera.target), 3) +
                " deg from the map's up (includes grid convergence).");
-        nextWidth(200);
+        ui::nextWidth(200);
         const bool scaled = dragDouble("Map scale", origin_.scale, 0.0001f, "%.6f");
         origin_.scale = std::max(origin_.scale, kSmallestScale);
         field(scaled);
@@ -135,7 +133,7 @@ private:
     void elevation() {
         ui::separatorText("Elevation");
         combo("Datum", origin_.vdatum, vdatumName);
-        nextWidth(200);
+        ui::nextWidth(200);
         field(dragDouble("Height of map 0", origin_.height0, 0.05f, "%.3f m"));
         if (ImGui::IsItemHovered()) ImGui::SetTooltip("Map height 0 is this many metres above the datum.");
     }
@@ -161,10 +159,10 @@ void converter(Editor& editor) {
     ui::separatorText("Convert");
     const GeoFrame frame(editor.network.geoOrigin);
     const auto pair = [](const char* first, double& a, const char* second, double& b, const char* format) {
-        nextWidth(160);
+        ui::nextWidth(160);
         ImGui::InputDouble(first, &a, 0, 0, format);
         ImGui::SameLine();
-        nextWidth(160);
+        ui::nextWidth(160);
         ImGui::InputDouble(second, &b, 0, 0, format);
     };
     GeoWindow& geoWindow = *editor.geoWindow;

@@ -10,12 +10,11 @@
 #include "editor/neighbours.h"
 #include "editor/panels/screen.h"
 #include "editor/panels/windows/map_size.h"
+#include "model/terrain.h"
 #include "ui/theme.h"
 #include "ui/widgets.h"
 
 namespace {
-
-constexpr float kSmallest = 16, kLargest = 8192;  // m
 
 glm::vec2 extent(const Terrain& terrain) { return {(terrain.resX - 1) * terrain.cell, (terrain.resZ - 1) * terrain.cell}; }
 
@@ -61,8 +60,8 @@ void uiMapSizePopup(Editor& editor) {
         "Grow or shrink the map around its centre. Roads and props outside the new edge are kept, but lie out of "
         "bounds.");
     ImGui::SetNextItemWidth(200 * ui::dpi());
-    ImGui::DragFloat2("Width x depth", &size.x, 2, kSmallest, kLargest, "%.0f m", ImGuiSliderFlags_AlwaysClamp);
-    size = glm::clamp(size, kSmallest, kLargest);
+    ImGui::DragFloat2("Width x depth", &size.x, 2, kShortestMapSide, kLongestMapSide, "%.0f m", ImGuiSliderFlags_AlwaysClamp);
+    size = glm::clamp(size, kShortestMapSide, kLongestMapSide);
     ImGui::Spacing();
     const bool enter = ImGui::IsKeyPressed(GLFW_KEY_ENTER, false) && !ImGui::GetIO().WantTextInput;
     if (ui::iconButton("resize", ui::Icon::Tick, "Resize", ImVec2(0, 0), true) || enter) {

@@ -26,12 +26,11 @@
 
 namespace {
 
-enum Kind : int { kImage, kElevation, kPoints };
-constexpr const char* kKindNames[] = {"image", "elevation", "points"};
+using Kind = UnderlayRef::Kind;
+
+constexpr const char* kKindNames[] = {"image", "elevation", "points"};  // in the order of `Kind`
 constexpr const char* kColourings[] = {"Colour by height", "Colour by intensity", "Colour by class", "Its own colours"};
 constexpr float kToastSeconds = 5;
-
-void nextWidth(float px) { ImGui::SetNextItemWidth(px * ui::dpi()); }
 
 // How an image lies on the map, in the numbers that people think in.
 struct Placement {
@@ -68,8 +67,8 @@ public:
         const std::string& how = data_.failed || layer_.note.empty() ? data_.status : layer_.note;
         if (!how.empty()) note("%s", how.c_str());
         look();
-        if (layer_.kind != kPoints) place();
-        if (layer_.kind == kElevation) ground();
+        if (layer_.kind != Kind::Points) place();
+        if (layer_.kind == Kind::Elevation) ground();
         if (smallButton("Go there")) goThere();
         ImGui::SameLine();
         const bool remove = smallButton("Remove");
@@ -110,7 +109,7 @@ void LayerRows::title() {
     needGlyphs(layer_.name);
     ImGui::TextUnformatted(layer_.name.c_str());
     ImGui::SameLine();
-    ImGui::TextDisabled("%s", kKindNames[std::clamp(layer_.kind, 0, int(kPoints))]);
+    ImGui::TextDisabled("%s", kKindNames[int(layer_.kind)]);
     if (!data_.failed) return;
     ImGui::SameLine();
     const ImVec2 mark = ImGui::GetCursorScreenPos();
@@ -120,14 +119,14 @@ void LayerRows::title() {
 }
 
 void LayerRows::look() {
-    nextWidth(140);
+    ui::nextWidth(140);
     changed(ImGui::SliderFloat("##op", &layer_.opacity, 0.05f, 1, "opacity %.2f", ImGuiSliderFlags_AlwaysClamp));
-    if (layer_.kind != kPoints) return;
+    if (layer_.kind != Kind::Points) return;
     ImGui::SameLine();
-    nextWidth(100);
+    ui::nextWidth(100);
     changed(ImGui::SliderFloat("##ps", &layer_.pointSize, 1, 8, "size %.0f px", ImGuiSliderFlags_AlwaysClamp));
     ImGui::SameLine();
-    nextWidth(160);
+    ui::nextWidth(160);
     changed(ImGui::Combo("##cb", &layer_.colourBy, kColourings, data_.cloud.hasColour ? 4 : 3));
     ImGui::TextDisabled("%zu of %zu points shown", data_.cloud.points.size(), size_t(data_.cloud.total));
 }
@@ -143,12 +142,12 @@ void LayerRows::place() {
         fieldStep(editor_, dragged);
         moved |= dragged;
     };
-    nextWidth(180);
+    ui::nextWidth(180);
     drag("centre", &placement.centre.x, 2, 0.25f, -1e6, 1e6, "%.1f m");
-    nextWidth(90);
+    ui::nextWidth(90);
     drag("m / px", &placement.scale, 1, 0.001f, 0.001, 100, "%.3f");
     ImGui::SameLine();
-    nextWidth(80);
+    ui::nextWidth(80);
     drag("rotation", &placement.rotation, 1, 0.1f, -180, 180, "%.1f deg");
     if (moved) {
         placement.store(layer_.affine, *data_.raster);
@@ -161,7 +160,7 @@ void LayerRows::place() {
 }
 
 void LayerRows::ground() {
-    nextWidth(90);
+    ui::nextWidth(90);
     editInPlace(&editor_, layer_.heightOffset, [](float& offset) {
         return ImGui::DragFloat("##hoff", &offset, 0.1f, -2000, 2000, "%+.1f m", ImGuiSliderFlags_AlwaysClamp);
     });
@@ -201,7 +200,7 @@ void LayerRows::applyToTerrain() {
 
 void LayerRows::goThere() {
     glm::vec3& target = editor_.camera.target;
-    if (layer_.kind != kPoints) {
+    if (layer_.kind != Kind::Points) {
         const glm::dvec2 centre = Placement(layer_.affine, *data_.raster).centre;
         target = {centre.x, editor_.network.terrain.heightAt(float(centre.x), float(centre.y)), centre.y};
         return;

@@ -121,7 +121,7 @@ TEST_F(LaneInspector, ThePanelChoosesModeAndVariant) {
     EXPECT_EQ(RampSpec::Kind::Split, editor.lanesTool->rampSpec.kind);
     press({"Turn pocket", "##row"});
     EXPECT_EQ(LanesMode::Change, editor.lanesTool->mode);
-    EXPECT_EQ(3, editor.lanesTool->laneChangeKind);
+    EXPECT_EQ(LaneChangeKind::TurnPocket, editor.lanesTool->laneChangeKind);
     press({"Standard taper (8 x the lane width)"});
     EXPECT_EQ(30, editor.lanesTool->taperLength);
     press({"##shape"});
