@@ -96,7 +96,7 @@ void openProjectWorld(Editor& editor, int i) {
     finishSave(editor);
     if (i != projects.currentWorld) {
         const std::string path = projects.current->path(projects.current->worlds[i]);
-        // Where an untitled map shall go is the user's to say.
+        // Only the user can say where an untitled map goes.
         if (editor.dirty && editor.mapPath.empty()) return ask(editor, Editor::kOpenPath, path);
         if (editor.dirty) editor.save(editor.mapPath);
         if (ChangedFile& changed = editor.mapSave->changed; editor.dirty && !changed.path.empty())

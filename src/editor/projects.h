@@ -12,7 +12,7 @@
 
 class Editor;
 
-// What the project view shows of a map, made anew when the project's copy of it was replaced.
+// What the project view shows of a map, made again when the project's copy of it was replaced.
 struct Minimap {
     std::shared_ptr<Network> network;
     uint32_t texture = 0;  // GL name

@@ -97,8 +97,8 @@ void findOnGround(UnderlayGpu& gpu, const Raster& raster, const double a[6]) {
     gpu.down = glm::dvec3(-a[4], a[1], a[0] * a[4] - a[3] * a[1]) / height;
 }
 
-// Makes the relief anew for other slopes. That of a large model takes seconds, which are spent beside the drawing. Returns
-// whether there is another one now.
+// Shades the relief again when its slopes changed. That of a large model takes seconds, which are spent beside the drawing.
+// Returns whether there is another one now.
 bool newRelief(UnderlayData& data, double pixel) {
     constexpr size_t kAtOnce = 4'000'000;  // px
     if (!data.shading.valid()) {
@@ -198,7 +198,7 @@ void addUnderlay(Editor& editor, const std::string& file) {
 
 namespace {
 
-// Work on a large file takes a moment to end, and whoever removes its layer shall not wait for that.
+// Work on a large file takes a moment to end, and whoever removes its layer must not wait for that.
 void letGo(Underlays& underlays, std::vector<UnderlayData> gone) {
     if (gone.empty()) return;
     underlays.leaving = std::async(std::launch::async, [gone = std::move(gone), before = std::move(underlays.leaving)]() mutable {

@@ -22,7 +22,7 @@ const char* const kProjectFile = "/project.json";
 constexpr double kPlaneReach = 1e7;  // m; further out, single precision has no room for a map
 
 json toJson(const ProjectWorld& world) {
-    // What is no number would be written as null, and the project could not be opened again.
+    // NaN would be written as null, and the project could not be opened again.
     const auto metres = [](float value) {
         return std::isnan(value) ? 0.0 : std::clamp(double(value), -kPlaneReach, kPlaneReach);
     };

@@ -48,7 +48,7 @@ public:
     StartMenu(const StartMenu&) = delete;
     StartMenu& operator=(const StartMenu&) = delete;
 
-    // Draws the screen and returns what the shell shall do next.
+    // Draws the screen and returns what the shell has to do next.
     MenuAction frame(const MenuState& state);
     double idleInterval() const;  // s that the shell may wait for input
     void show(MenuPage page);
@@ -68,7 +68,7 @@ public:
     // What is listed.
     ItemLists lists;
     static constexpr double kLongAgo = -1e9;
-    double lastRefresh = kLongAgo;  // s of ImGui's clock, like all times here
+    double lastRefresh = kLongAgo;  // s of ImGui's clock, as all times here
     bool hasRecovery = false;
     std::string recoveryDocPath;                // empty = of an untitled map
     double recoveryTime = 0;                    // s since 1970
@@ -148,7 +148,7 @@ public:
     int newSizeChoice = 1;
     float newCustomSize[2] = {1024, 1024};  // m along x and z
     std::array<Picture, kMapTemplateCount> templatePreviews;
-    uint32_t previewSeed = 0;       // 0 = draw them anew
+    uint32_t previewSeed = 0;       // 0 = draw them again
     float previewSize[2] = {0, 0};  // also the new map's
     void beginNewMap();
     void beginNewProject();
@@ -188,7 +188,7 @@ public:
     bool showPendingData = false;
     void pageAbout();
 
-    // Pictures, drawn anew when the colours change.
+    // Pictures, redrawn when the colours change.
     Picture homeArt, projectArt;
     int themeStamp = -1;
     void buildArt();

@@ -2,7 +2,7 @@
 // The rows of inspectors and tool panels: a caption on the left, a field on the right, all in line.
 //
 // `editor` is the one whose map the value belongs to: a field then makes one undo step from being taken up until it is let go,
-// and none while nothing changes. For a mere setting it is null. Every row returns whether the value changed.
+// and none while nothing changes. For a setting of the program it is null. Every row returns whether the value changed.
 
 #include <imgui.h>
 
@@ -39,7 +39,7 @@ bool radioButtons(Choice& value, std::initializer_list<const char*> labels) {
     return clicked;
 }
 
-// A flat button for what is needed seldom.
+// A flat button for what is rarely needed.
 bool smallButton(const char* label);
 ImVec2 smallPadding();  // inside it
 

@@ -267,7 +267,7 @@ void ProjectView::dragWorld() {
     if (!projects.canvas.moving || i < 0 || i >= int(project.worlds.size())) return;
     glm::vec2& offset = project.worlds[i].offset;
     if (ImGui::IsMouseDown(0)) {
-        // A hand that shakes in a click moves nothing.
+        // A click with a shaky hand moves nothing.
         if (offset == projects.canvas.before && glm::distance(mouse, projects.canvas.pressedPx) <= kClickReach * unit()) return;
         offset = projects.canvas.before + pointer - projects.canvas.pressed;
         if (!ImGui::GetIO().KeyAlt) offset = project.snapOffset(i, offset, kSnapReach * unit() / projects.canvas.scale);

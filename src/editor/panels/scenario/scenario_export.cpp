@@ -1,4 +1,4 @@
-// What keeps the selected scenario from being used, its way out as OpenSCENARIO, and how the player esmini likes it.
+// What is wrong with the selected scenario, its export as OpenSCENARIO, and trying that in the player esmini.
 
 #include <imgui.h>
 #include <imgui_stdlib.h>

@@ -21,7 +21,7 @@
 namespace {
 
 constexpr double kRest = 1;       // s between exports...
-constexpr double kPatience = 10;  // ...or so many times what one takes: a city must stay fluid while it is edited
+constexpr double kPatience = 10;  // ...or this many times what one takes: editing a city must stay fluid
 
 std::vector<OdrInspector::Row> sorted(std::vector<OdrInspector::Row> rows) {
     std::sort(rows.begin(), rows.end(), [](const auto& a, const auto& b) { return numericLess(a.id, b.id); });

@@ -29,7 +29,7 @@
 namespace {
 
 constexpr double kQuiet = 0.6;                  // s between automatic checks...
-constexpr double kPatience = 10;                // ...or so many times what a check takes, lest a city's checks fill the time
+constexpr double kPatience = 10;                // ...or this many times what a check takes: a city's must not fill all the time
 constexpr float kNearest = 25, kFarthest = 90;  // m from which a finding is looked at
 
 void count(int number, const char* noun, const ImVec4& colour) {
