@@ -64,7 +64,7 @@ public:
     }
 
 private:
-    // Of the triangle's plane at a place inside it, else nothing that compares.
+    // Of the triangle's plane at a place inside it, else NaN.
     static float heightIn(const Triangle& t, const glm::vec3& p) {
         const glm::vec2 a = inPlan(t[0]), b = inPlan(t[1]) - a, c = inPlan(t[2]) - a, at = inPlan(p) - a;
         const float area = b.x * c.y - b.y * c.x;
