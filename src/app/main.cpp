@@ -35,7 +35,7 @@ int run(int argc, char** argv) {
     if (isCliCommand(first)) return runCli(argc, argv, root);
     if (first == "-h" || first == "--help") return cliHelp();
 
-    // A misspelt command must not open a window in the middle of somebody's script.
+    // A misspelled command must not open a window in the middle of somebody's script.
     std::error_code code;
     if (first.starts_with("-") && !std::filesystem::exists(first, code)) return cliUsage();
     useLargePages(argv);

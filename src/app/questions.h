@@ -1,6 +1,6 @@
 #pragma once
 // What the shell asks before somebody's work is lost. Each question is drawn in every frame while it is asked, and gives the
-// answer once: `Confirm` and `Other` as told, `Cancel` when nothing shall happen.
+// answer once: `Confirm` and `Other` as told, `Cancel` when nothing is to happen.
 
 #include <string>
 

@@ -273,8 +273,8 @@ private:
         const ui::Answer answer = changedFileDialog(changed.path);
         if (answer == ui::Answer::None) return;
         if (answer == ui::Answer::Other) {
-            replaceChanged(*editor_);
-            if (!editing_ && editor_->dirty) menu_->message(editor_->toastText, true);
+            const std::string error = replaceChanged(*editor_);
+            if (!editing_ && !error.empty()) menu_->message(error, true);
             return;
         }
         changed = {};

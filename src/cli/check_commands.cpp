@@ -45,7 +45,7 @@ json findingJson(const Diagnostic& finding) {
     return entry;
 }
 
-// Which way a street runs, how fast, and where roads meet is for the user to say: such a fix is made only when asked for by its
+// Only the user can say which way a street runs, how fast, and where roads meet: such a fix is made only when asked for by its
 // code. So is one that cuts a street in two.
 bool decides(const Network& map, const DiagFix& fix) {
     if (fix.type == DiagFix::kDeleteRoad) {

@@ -14,7 +14,7 @@ int runCli(int argc, char** argv, const std::string& root);
 
 // Writes what the commands are to standard error, and returns the exit code for wrong usage...
 int cliUsage();
-// ...or to standard output, for who asked for it, and returns 0.
+// ...or to standard output, for whoever asked for it, and returns 0.
 int cliHelp();
 
 // Says on standard error what went wrong with which file, and returns the exit code for it.

@@ -13,13 +13,13 @@ using Reason = AssistState::Reason;
 
 constexpr float kUnsetLimit = 50 / kKmhPerMs;  // m/s, driven where no limit is set
 constexpr float kBraking = 2.2f;               // m/s^2...
-constexpr float kFirmBraking = 5;              // ...for bends that comfort does not slow him for
-constexpr float kSight = 450;                  // m ahead that he looks for limits and bends
+constexpr float kFirmBraking = 5;              // ...for bends that comfort does not slow it for
+constexpr float kSight = 450;                  // m ahead that it looks for limits and bends
 constexpr float kWorthSlowing = 1e-3f;         // m/s
 
 float limitAt(const WayPoint& point) { return point.limit > 0 ? point.limit / kKmhPerMs : kUnsetLimit; }
 
-// The speed now from which he still gets down to `speed` in `distance` metres, `spare` of them unused.
+// The speed now from which the car still gets down to `speed` in `distance` metres, `spare` of them unused.
 float brakingFrom(float speed, float distance, float spare, float braking = kBraking) {
     return std::sqrt(speed * speed + 2 * braking * std::max(distance - spare, 0.f));
 }
@@ -87,8 +87,8 @@ void reverse(const Car& car, float angle, DriveInput& keys) {
 
 // The angle to the way some metres ahead, and the steering that leads there.
 float pursue(const Car& car, const AssistWay& way, const AssistTask& task, AssistState& state, float& angle) {
-    // The rear wheels cut corners: he steers from behind the middle, and not for far ahead, or they would leave the road. But no
-    // car follows the way through a U-turn, so there he begins early.
+    // The rear wheels cut corners: the driver steers from behind the middle, and not for far ahead, or they would leave the road.
+    // But no car follows the way through a U-turn, so there it begins early.
     const bool early = way.points[state.nearest].nearUTurn;
     const float behind = early ? 0 : 0.7f, ahead = early ? 3 : 1;  // m
     const float reach = std::clamp(0.55f * car.speed() + ahead, 3.f, 26.f);

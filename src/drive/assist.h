@@ -12,21 +12,21 @@ struct AssistTask {
     bool slowForBends = true;  // for comfort; else only where the tyres would not hold the car, and to turn off in junctions
 };
 
-// What the driver remembers from call to call, and what he shows.
+// What the driver remembers from call to call, and what it shows.
 struct AssistState {
-    // Why he drives no faster.
+    // Why it drives no faster.
     enum class Reason : uint8_t { Limit, RoadBend, LowerLimit, WayEnds, JunctionBend, Steering };
 
     float targetSpeed = 0;  // m/s
     Reason reason = Reason::Limit;
-    float curveSpeed = 0;    // m/s, comfortable in the bend ahead that he slows for; 0 = none
+    float curveSpeed = 0;    // m/s, comfortable in the bend ahead that it slows for; 0 = none
     float nextLimit = 0;     // km/h, the next one that differs
     float nextLimitAt = -1;  // m ahead; -1 = none in sight
     bool unlimited = false;  // no limit is set here
     size_t nearest = 0;      // point of the way
     float steerCarry = 0;    // of the wanted steering, not yet pressed
-    float stuck = 0;         // s that the car has not moved, whatever he pressed
-    float backing = 0;       // s for which he still reverses, to turn round on a narrow road or to get free; below 0 forwards
+    float stuck = 0;         // s that the car has not moved, whatever was pressed
+    float backing = 0;       // s for which it still reverses, to turn round on a narrow road or to get free; below 0 forwards
 };
 
 // The keys until the next call, in dt seconds.

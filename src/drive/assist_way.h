@@ -54,7 +54,7 @@ struct WayDistance {
 };
 WayDistance distanceToWay(const AssistWay& way, const glm::vec3& ground, size_t nearest);
 
-// Where a place lies on the map. Roads run side by side and over each other: who follows a way is on its road.
+// Where a place lies on the map. Roads run side by side and over each other: whoever follows a way is on its road.
 LaneFix locateOnWay(const LaneRouter& router, const AssistWay& way, size_t nearest, const glm::vec3& ground,
                     const glm::vec3& heading);
 inline constexpr float kOnWay = 3;  // m

@@ -32,7 +32,7 @@ void DriveSession::setCruise(bool on) {
 }
 
 void DriveSession::setAutopilot(bool on) {
-    if (on) assist = {};  // who took over may have driven elsewhere
+    if (on) assist = {};  // whoever took over may have driven elsewhere
     autopilot = on;
     cruise = cruise || on;
 }

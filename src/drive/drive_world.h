@@ -42,7 +42,7 @@ public:
     // Where a car gets that wants to go from `before` to `to`: not beyond the map's edge, nor into deep water.
     glm::vec3 keepOnLand(const glm::vec3& to, const glm::vec3& before) const;
 
-    // What stands within `reach` metres to either side of a place. Good until the next call.
+    // What stands within `reach` metres to either side of a place. Valid until the next call.
     const Obstacles& around(const glm::vec2& at, float reach) const;
 
 private:

@@ -23,7 +23,7 @@ struct ScenarioDrive {
     const std::vector<SightBlocker> blockers;  // what hides actors from the driver
     const int ego;
     ScenarioSim sim;
-    ScenarioRun run;  // up to the scenario's end; who drives on does so with its traffic, unrecorded
+    ScenarioRun run;  // up to the scenario's end; whoever drives on does so with its traffic, unrecorded
     bool ended = false;
 
 private:

@@ -10,7 +10,7 @@
 
 namespace {
 
-constexpr float kMoving = 1;     // m/s; who is slower parks or turns round
+constexpr float kMoving = 1;     // m/s; whoever is slower parks or turns round
 constexpr float kInside = 0.4f;  // m beyond an edge, from where on a car counts as in the next lane
 
 // On a narrow road one passes others with some of the car beyond the middle: until it is well inside the oncoming lane, it counts

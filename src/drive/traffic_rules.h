@@ -1,5 +1,5 @@
 #pragma once
-// Watches how somebody drives: against a lane, too fast, off the road, over solid lines, or where a junction does not let him.
+// Watches how somebody drives: against a lane, too fast, off the road, over solid lines, or where a junction does not allow it.
 
 #include <array>
 

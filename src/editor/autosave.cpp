@@ -2,7 +2,6 @@
 
 #include <GLFW/glfw3.h>
 
-#include <chrono>
 #include <filesystem>
 #include <memory>
 
@@ -17,6 +16,7 @@
 #include "services/app_context.h"
 #include "services/diag.h"
 #include "services/files.h"
+#include "services/ready.h"
 
 namespace fs = std::filesystem;
 
@@ -66,7 +66,7 @@ bool younger(const std::string& path, const std::string& other) {
 void autosaveTick(Editor& editor) {
     Autosave& autosave = *editor.autosave;
     if (std::future<std::string>& job = autosave.job; job.valid()) {
-        if (job.wait_for(std::chrono::seconds(0)) != std::future_status::ready) return;
+        if (!isReady(job)) return;
         if (const std::string error = job.get(); !error.empty()) editor.alarm("Your changes can't be autosaved: " + error);
     }
     if (!editor.app || !editor.app->settings.autosave || !editor.dirty || !editor.documentOpen) return;

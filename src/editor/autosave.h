@@ -1,5 +1,5 @@
 #pragma once
-// Saves the edited map beside the user's file from time to time, for the day on which the program ends badly.
+// Saves the edited map beside the user's file from time to time, in case the program crashes.
 
 #include <future>
 #include <string>

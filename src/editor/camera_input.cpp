@@ -177,7 +177,7 @@ void dragCamera(Editor& editor, bool leftOrbits) {
     }
 }
 
-// Who sees all levels goes on seeing them while something higher is built.
+// Whoever sees all levels goes on seeing them while something higher is built.
 void keepAllLevels(Editor& editor) {
     const float before = std::exchange(editor.cameraDrag->topLevel, topLevel(editor));
     if (before <= editor.levelCeiling) editor.levelCeiling = std::max(editor.levelCeiling, editor.cameraDrag->topLevel);

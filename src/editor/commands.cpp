@@ -7,7 +7,6 @@
 #include "editor/drive/drive.h"
 #include "editor/export_job.h"
 #include "editor/fixes.h"
-#include "editor/framing.h"
 #include "editor/list_places.h"
 #include "editor/map_save.h"
 #include "editor/panels/windows/export_dialog.h"

@@ -15,7 +15,6 @@
 #include "editor/tools/road_tool.h"
 #include "editor/traffic_findings.h"
 #include "model/references.h"
-#include "ui/theme.h"
 #include "ui/widgets.h"
 
 namespace {
@@ -25,7 +24,7 @@ void findingsOutOfDate(Editor& editor) {
     editor.work->findings->revalidate = true;
 }
 
-// Whether everybody in the scenario still gets where he is meant to go, after traffic on some roads has turned round.
+// Whether everybody in the scenario still gets to where they are meant to go, after traffic on some roads has turned round.
 bool stillFits(Editor& editor, Scenario& scenario, const std::vector<uint32_t>& turned) {
     bool fits = true;
     eachPosition(scenario, [&](const PositionRef& at) {

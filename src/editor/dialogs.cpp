@@ -1,6 +1,5 @@
 // File dialogs of the desktop, and what becomes of their answers.
 
-#include <cstdio>
 #include <filesystem>
 
 #include "document/map_file.h"
@@ -106,7 +105,7 @@ void pollDialogs(Editor& editor) {
         case kSaveAsDialog:
             return saveMapAs(editor, path);
         case kExportPathDialog:
-            std::snprintf(editor.exportDialog->path, sizeof editor.exportDialog->path, "%s", path.c_str());
+            editor.exportDialog->path = path;
             return;
         case kImportHeightmapDialog:
             editor.heightmap->path = path;

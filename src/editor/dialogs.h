@@ -26,7 +26,7 @@ enum DialogKind : int {
 struct FileDialogs {
     AsyncDialog dialog;
     bool openMapPopupRequest = false, saveMapPopupRequest = false;
-    char pathInput[512] = "";
+    std::string pathInput;
     std::list<FileReading> readings;  // of chosen files, in their order
     std::string importedName;         // of the file that the open, still untitled map was made from
 };

@@ -16,28 +16,16 @@
 #include "editor/framing.h"
 #include "editor/map_save.h"
 #include "editor/neighbours.h"
-#include "editor/panels/junction/junction_editor.h"
-#include "editor/panels/scenario/critical_case.h"
-#include "editor/panels/scenario/scenario_variants.h"
-#include "editor/panels/windows/history.h"
-#include "editor/panels/windows/semantics_window.h"
-#include "editor/panels/windows/validation.h"
 #include "editor/projects.h"
-#include "editor/scenario_preview.h"
 #include "editor/tool_table.h"
 #include "editor/tools/lanes_tool.h"
-#include "editor/tools/measure_tool.h"
 #include "editor/tools/road_tool.h"
-#include "editor/tools/scenario_tool.h"
-#include "editor/tools/terrain_tool.h"
-#include "editor/tools/water_tool.h"
 #include "formats/opendrive/odr_import.h"
 #include "formats/openstreetmap/osm_import.h"
 #include "model/terrain_templates.h"
 #include "project/project_folder.h"
 #include "services/app_context.h"
 #include "services/files.h"
-#include "services/samples.h"
 
 namespace fs = std::filesystem;
 
@@ -210,15 +198,16 @@ bool Editor::load(const std::string& path) {
     return true;
 }
 
-void Editor::save(const std::string& path) {
-    startSave(*this, path);
-    if (finishSave(*this)) dirty = false;
+std::string Editor::save(const std::string& path) {
+    std::string error = startSave(*this, path);
+    if (error.empty()) error = finishSave(*this);
+    if (error.empty()) dirty = false;
+    return error;
 }
 
 bool Editor::saveCurrent() {
-    save(proposedMapFile(*this));
-    if (dirty) lastErrorText = toastText;
-    return !dirty;
+    const std::string error = save(proposedMapFile(*this));
+    return !dirty || refuse(*this, error);
 }
 
 void Editor::closeDocument() {
@@ -236,9 +225,9 @@ bool Editor::createMap(const std::string& path, MapTemplate kind, uint32_t seed,
     switchTool(*this, Tool::Select);
     std::error_code ignored;  // the save says so
     fs::create_directories(fs::path(path).parent_path(), ignored);
-    save(path);
+    const std::string error = save(path);
     documentOpen = true;
-    if (mapPath.empty()) return refuse(*this, toastText);
+    if (!error.empty()) return refuse(*this, error);
     toast(std::string("New ") + mapTemplateName(kind) + " map \"" + documentName() + "\"", 5);
     return true;
 }

@@ -5,7 +5,6 @@
 
 #include <epoxy/gl.h>
 
-#include <cstdio>
 #include <cstdlib>
 #include <filesystem>
 #include <limits>
@@ -13,7 +12,6 @@
 
 #include "editor/autosave.h"
 #include "editor/camera_input.h"
-#include "editor/commands.h"
 #include "editor/context_menus.h"
 #include "editor/country.h"
 #include "editor/dialogs.h"
@@ -85,7 +83,7 @@ void Editor::init(const std::string& root) {
     std::error_code ignored;
     std::filesystem::create_directories(mapsDir, ignored);
     roadTool->drawProfile = adaptProfile(builtinProfiles().front(), countryProfile(""));
-    std::snprintf(dialogs->pathInput, sizeof dialogs->pathInput, "%s/Untitled map.json", mapsDir.c_str());
+    dialogs->pathInput = mapsDir + "/Untitled map.json";
     newScene(false);
     applySettings();
     placeCameraFromEnvironment(*this);

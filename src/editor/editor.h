@@ -119,7 +119,7 @@ public:
     void touchRecent(const std::string& path, bool isProject);
     bool openFile(const std::string& path);
     bool load(const std::string& path);
-    void save(const std::string& path);
+    std::string save(const std::string& path);  // returns why it could not, which it shows, too
     bool saveCurrent();
     void closeDocument();
     bool createMap(const std::string& path, MapTemplate kind, uint32_t seed, const glm::vec2& size);

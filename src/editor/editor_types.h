@@ -24,7 +24,6 @@ enum class Tool : int {
     Foliage,
     Delete,
 };
-inline constexpr int kToolCount = 13;
 
 enum class SelKind : int { None, Node, Road, CurvePoint, Decal, Prop, Sign, Lane, Pier, Tunnel, Barrier, Area };
 

@@ -14,12 +14,9 @@
 #include "editor/touch.h"
 #include "editor/undo.h"
 #include "model/stop.h"
+#include "services/ready.h"
 
 namespace {
-
-bool done(const FileReading& reading, std::chrono::milliseconds patience = {}) {
-    return reading.use.wait_for(patience) == std::future_status::ready;
-}
 
 void takeUp(Editor& editor, std::list<FileReading>& readings, std::list<FileReading>::iterator reading) {
     const FileUse use = reading->use.get();
@@ -44,7 +41,7 @@ void readBeside(Editor& editor, const std::string& path, std::function<FileUse()
         const StopScope scope(*stop);
         return read();
     });
-    if (done(*reading, kUnnoticed)) takeUp(editor, readings, reading);
+    if (isReady(reading->use, kUnnoticed)) takeUp(editor, readings, reading);
 }
 
 void editBeside(Editor& editor, const std::string& path, std::function<std::string(Network&)> change,
@@ -74,7 +71,7 @@ void editBeside(Editor& editor, const std::string& path, std::function<std::stri
 void pollReadings(Editor& editor) {
     std::list<FileReading>& readings = editor.dialogs->readings;
     if (readings.empty()) return;
-    if (done(readings.front())) {
+    if (isReady(readings.front().use)) {
         if (!editInHand(editor)) takeUp(editor, readings, readings.begin());
         return;
     }

@@ -38,13 +38,9 @@
 #include "editor/selection.h"
 #include "editor/shown_speed.h"
 #include "editor/tools/end_handles.h"
-#include "editor/tools/foliage_tool.h"
 #include "editor/tools/lanes_tool.h"
 #include "editor/tools/measure_tool.h"
-#include "editor/tools/placing_tools.h"
 #include "editor/tools/road_tool.h"
-#include "editor/tools/scenario_tool.h"
-#include "editor/tools/select_tool.h"
 #include "editor/tools/terrain_tool.h"
 #include "editor/tools/tool_preview.h"
 #include "editor/tools/traffic_tool.h"
@@ -61,8 +57,6 @@ constexpr double kMovingInterval = 1 / 30.;  // s between pictures while water o
 constexpr double kStillInterval = 0.25;
 constexpr int kThumbnailsPerFrame = 3;
 constexpr float kHeightStep = 0.5f;  // m
-
-bool pressed(int key, bool repeat = false) { return ImGui::IsKeyPressed(key, repeat); }
 
 void countUse(Editor& editor) {
     const char*& countedTool = editor.screen->countedTool;
@@ -81,7 +75,7 @@ void countUse(Editor& editor) {
 
 void selectToolByKey(Editor& editor) {
     for (const ToolInfo& info : toolTable())
-        if (info.keyCode && pressed(info.keyCode)) switchTool(editor, info.tool);
+        if (info.keyCode && ui::pressed(info.keyCode)) switchTool(editor, info.tool);
 }
 
 bool junctionEditorFocused() {
@@ -94,17 +88,17 @@ void toolKeys(Editor& editor) {
     const bool editing = editor.mode == EditorMode::Edit;
     const KeptKeys kept = keptKeys(editor);
     if (editing && !kept.tools && !draggingEnd(editor) && !ImGui::IsMouseDown(0)) selectToolByKey(editor);
-    const bool remove = pressed(GLFW_KEY_DELETE) || pressed(GLFW_KEY_BACKSPACE);
+    const bool remove = ui::pressed(GLFW_KEY_DELETE) || ui::pressed(GLFW_KEY_BACKSPACE);
     const bool onJunction = junctionEditorFocused();  // the key is meant for what is selected there
     if (remove && editing && !kept.remove && !onJunction && !editor.measureTool->measuring) deleteSelection(editor);
-    if (pressed(GLFW_KEY_ESCAPE) && !ImGui::IsPopupOpen("", ImGuiPopupFlags_AnyPopup)) {
+    if (ui::pressed(GLFW_KEY_ESCAPE) && !ImGui::IsPopupOpen("", ImGuiPopupFlags_AnyPopup)) {
         if (kept.escape)
             stopTool(editor);
         else if (!std::exchange(editor.tour->active, false))
             editor.clearSelection();
     }
-    if (pressed(GLFW_KEY_PAGE_UP, true)) editor.roadTool->drawHeight += kHeightStep;
-    if (pressed(GLFW_KEY_PAGE_DOWN, true)) editor.roadTool->drawHeight -= kHeightStep;
+    if (ui::pressed(GLFW_KEY_PAGE_UP, true)) editor.roadTool->drawHeight += kHeightStep;
+    if (ui::pressed(GLFW_KEY_PAGE_DOWN, true)) editor.roadTool->drawHeight -= kHeightStep;
 }
 
 void shortcuts(Editor& editor) {
@@ -112,7 +106,7 @@ void shortcuts(Editor& editor) {
     editor.spaceHeld = ImGui::GetIO().KeysDown[GLFW_KEY_SPACE] && editor.mode == EditorMode::Edit;
     if (!ui::commandHeld())
         toolKeys(editor);
-    else if (pressed(GLFW_KEY_Y, true))
+    else if (ui::pressed(GLFW_KEY_Y, true))
         commandInfo(CommandId::Redo).byKey(editor);
     keyboardNudge(editor);
 }
@@ -202,7 +196,7 @@ void Editor::frame(GLFWwindow*, float dt) {
     setShownCountry(network.country);
     spaceHeld = false;
     if (palette->open) {  // every other key is meant for it
-        if (ui::commandHeld() && pressed(GLFW_KEY_K)) palette->open = false;
+        if (ui::commandHeld() && ui::pressed(GLFW_KEY_K)) palette->open = false;
     } else if (!typing && !ImGui::IsPopupOpen("", ImGuiPopupFlags_AnyPopup)) {
         shortcuts(*this);
     }

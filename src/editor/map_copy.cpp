@@ -1,7 +1,8 @@
 #include "editor/map_copy.h"
 
-#include <chrono>
 #include <utility>
+
+#include "services/ready.h"
 
 namespace {
 
@@ -31,7 +32,7 @@ std::future<void> MapCopier::learn(const Network& map) {
 }
 
 void MapCopier::prepare(const Network& map) {
-    if (spare_.valid() && spare_.wait_for(std::chrono::seconds(0)) == std::future_status::ready) spares_.push_back(spare_.get());
+    if (isReady(spare_)) spares_.push_back(spare_.get());
     if (spare_.valid() || spares_.size() >= kMostSpares || map.roads.size() < kLargeMap) return;
     if (!pattern_ || !fits(*pattern_, map)) pattern_ = patternOf(map);
     spare_ = std::async(std::launch::async, [pattern = pattern_] { return *pattern; });

@@ -1,6 +1,6 @@
 #pragma once
-// Copies a large map within milliseconds. Nearly all the time of a copy goes into memory that the system has to hand out page
-// by page, so it is made ready beforehand, on another thread.
+// Copies a large map within milliseconds. Most of the time of a copy goes into memory that the system has to hand out page by
+// page, so that is prepared beforehand, on another thread.
 
 #include <future>
 #include <memory>
@@ -17,7 +17,7 @@ public:
     void recycle(Network map);  // one that nobody needs any more gives its memory to the next copy
 
 private:
-    std::shared_ptr<const Network> pattern_;  // the map as it once was; others may read it while the map changes
+    std::shared_ptr<const Network> pattern_;  // an older state of the map; others may read it while the map changes
     std::future<Network> spare_;              // being made
     std::vector<Network> spares_;
 };

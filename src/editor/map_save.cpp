@@ -1,6 +1,5 @@
 #include "editor/map_save.h"
 
-#include <chrono>
 #include <filesystem>
 #include <utility>
 
@@ -16,13 +15,12 @@
 #include "editor/snapshots.h"
 #include "editor/tools/road_tool.h"
 #include "editor/touch.h"
+#include "services/ready.h"
 #include "services/samples.h"
 
 namespace fs = std::filesystem;
 
 namespace {
-
-bool ready(const auto& job) { return !job.valid() || job.wait_for(std::chrono::seconds(0)) == std::future_status::ready; }
 
 // The project goes on with what was saved. Under another name the map may have left it, or taken another one's place.
 void noteSavedWorld(Editor& editor, const std::shared_ptr<Network>& saved) {
@@ -52,22 +50,26 @@ void noteSaved(Editor& editor, const std::string& path, const std::shared_ptr<Ne
 
 }  // namespace
 
-void saveSoon(Editor& editor, const std::string& path) {
+std::string saveSoon(Editor& editor, const std::string& path) {
     constexpr size_t kFewSamples = 1 << 20;  // of the ground
     const Terrain& terrain = editor.network.terrain;
     const bool small = editor.network.roads.size() <= kAtOnce && size_t(terrain.resX) * terrain.resZ <= kFewSamples;
-    small ? editor.save(path) : startSave(editor, path);
+    return small ? editor.save(path) : startSave(editor, path);
 }
 
-void startSave(Editor& editor, const std::string& path) {
+std::string startSave(Editor& editor, const std::string& path) {
     finishSave(editor);
     if (isSample(editor.rootDir, path)) {
-        editor.toast("The samples stay as they are: choose a place for your own copy", 6);
-        return saveAsDialog(editor);
+        const std::string refusal = "The samples stay as they are: choose a place for your own copy";
+        editor.toast(refusal, 6);
+        saveAsDialog(editor);
+        return refusal;
     }
     if (changedElsewhere(editor, path)) {
         editor.mapSave->changed = {path, {}};
-        return editor.toast("Not saved yet: another program changed " + fs::path(path).filename().string(), 4);
+        const std::string refusal = "Not saved yet: another program changed " + fs::path(path).filename().string();
+        editor.toast(refusal, 4);
+        return refusal;
     }
     endDraw(editor);
     if (fs::path(path).parent_path() != fs::path(editor.mapPath).parent_path()) settleUnderlays(editor.network, editor.mapPath);
@@ -83,32 +85,36 @@ void startSave(Editor& editor, const std::string& path) {
         if (!whole && file.error.empty()) file.error = "the file could not be written";
         return file;
     });
+    return "";
 }
 
-bool finishSave(Editor& editor) {
+std::string finishSave(Editor& editor) {
     MapSave& save = *editor.mapSave;
-    if (!save.job.valid()) return false;
-    const auto [error, stamp] = save.job.get();
+    if (!save.job.valid()) return "";
+    const auto [cause, stamp] = save.job.get();
+    const std::string error = cause.empty() ? "" : "Save failed: " + cause;
     std::shared_ptr<Network> saved = std::move(save.map);
     if (error.empty()) {
         save.known = stamp;
         noteSaved(editor, save.path, saved);
     } else
-        editor.alarm("Save failed: " + error);
+        editor.alarm(error);
     save.freed = std::async(std::launch::async, [saved = std::move(saved)]() mutable { saved.reset(); });
-    return error.empty();
+    return error;
 }
 
 void pollSave(Editor& editor) {
     MapSave& save = *editor.mapSave;
-    if (!save.job.valid() || !ready(save.job) || !ready(editor.autosave->job)) return;
-    if (finishSave(editor) && save.again && editor.dirty) startSave(editor, editor.mapPath);
+    const std::future<std::string>& autosaving = editor.autosave->job;
+    if (!isReady(save.job) || (autosaving.valid() && !isReady(autosaving))) return;
+    if (finishSave(editor).empty() && save.again && editor.dirty) startSave(editor, editor.mapPath);
 }
 
-void replaceChanged(Editor& editor) {
+std::string replaceChanged(Editor& editor) {
     const ChangedFile changed = std::exchange(editor.mapSave->changed, {});
     editor.mapSave->known = stampOf(changed.path);
     if (!changed.then) return saveSoon(editor, changed.path);
-    editor.save(changed.path);
-    if (!editor.dirty) changed.then();
+    const std::string error = editor.save(changed.path);
+    if (error.empty()) changed.then();
+    return error;
 }

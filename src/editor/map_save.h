@@ -32,8 +32,10 @@ struct MapSave {
     std::future<void> freed;       // letting go of a city takes a while, too
 };
 
-void saveSoon(Editor& editor, const std::string& path);   // beside the drawing, where the map is large
-void startSave(Editor& editor, const std::string& path);  // after the one that runs
-bool finishSave(Editor& editor);                          // waits for it; false when none ran or it failed
-void pollSave(Editor& editor);                            // in every frame
-void replaceChanged(Editor& editor);                      // the answer to `changed`
+// Each shows a message, too. What they return is empty, or says why the map was not saved.
+std::string saveSoon(Editor& editor, const std::string& path);   // beside the drawing, where the map is large
+std::string startSave(Editor& editor, const std::string& path);  // after the one that runs
+std::string finishSave(Editor& editor);                          // waits for the one that runs, if any
+std::string replaceChanged(Editor& editor);                      // the answer to `changed`
+
+void pollSave(Editor& editor);  // in every frame

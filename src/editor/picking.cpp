@@ -152,8 +152,8 @@ constexpr float kLineHandicap = 3;   // px by which a point itself wins over the
 constexpr float kHandleBias = 1000;  // m that handles are nearer than what they lie on
 constexpr float kWidestReach = 60;   // m; no road reaches farther from its line
 
-// The handle under the pointer, among those it was shown. Looking at a handle closely is dear, so most points of a large map
-// are passed over by their distance from the pointer's ray.
+// The handle under the pointer, among those it was shown. Looking at a handle closely is slow, so most points of a large map are
+// passed over by their distance from the pointer's ray.
 class HandlePick {
 public:
     HandlePick(const Editor& editor, const glm::vec2& px) : editor_(editor), px_(px), ray_(editor.rayAt(px)) {

@@ -5,7 +5,6 @@
 #include <epoxy/gl.h>
 
 #include <algorithm>
-#include <cstdio>
 #include <filesystem>
 #include <utility>
 
@@ -15,7 +14,6 @@
 #include "editor/map_save.h"
 #include "editor/neighbours.h"
 #include "editor/tools/road_tool.h"
-#include "editor/touch.h"
 #include "model/terrain_grid.h"
 #include "model/terrain_templates.h"
 #include "project/pictures.h"
@@ -98,7 +96,7 @@ void openProjectWorld(Editor& editor, int i) {
     finishSave(editor);
     if (i != projects.currentWorld) {
         const std::string path = projects.current->path(projects.current->worlds[i]);
-        // Where an untitled map shall go is the user's to say.
+        // Only the user can say where an untitled map goes.
         if (editor.dirty && editor.mapPath.empty()) return ask(editor, Editor::kOpenPath, path);
         if (editor.dirty) editor.save(editor.mapPath);
         if (ChangedFile& changed = editor.mapSave->changed; editor.dirty && !changed.path.empty())
@@ -290,5 +288,5 @@ void removeWorld(Editor& editor, int i) {
 void askForWorldFile(Editor& editor) {
     Projects& projects = *editor.projects;
     projects.showAddWorld = true;
-    std::snprintf(projects.addWorldPath, sizeof projects.addWorldPath, "%s/", editor.mapsDir.c_str());
+    projects.addWorldPath = editor.mapsDir + "/";
 }

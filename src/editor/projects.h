@@ -12,7 +12,7 @@
 
 class Editor;
 
-// What the project view shows of a map, made anew when the project's copy of it was replaced.
+// What the project view shows of a map, made again when the project's copy of it was replaced.
 struct Minimap {
     std::shared_ptr<Network> network;
     uint32_t texture = 0;  // GL name
@@ -32,7 +32,7 @@ struct ProjectCanvas {
 struct NewWorld {
     bool shown = false;
     Rect2 rect;
-    char name[64] = "world";
+    std::string name = "world";
     MapTemplate kind{};
     uint32_t seed = 1;
     bool blends = true;  // its edges go on with the neighbours' ground
@@ -47,13 +47,13 @@ struct Projects {
     NewWorld proposal;
     int currentWorld = -1;  // the open map's place in the project
     int selectedWorld = -1;
-    char worldName[64] = "";                 // of the selected map, as it is being typed
+    std::string worldName;                   // of the selected map, as it is being typed
     EditorMode prevMode = EditorMode::Edit;  // outside the project view
     float blendDistance = 40;                // m
     bool blendOnMove = true;
     Terrain unblended, blended;  // the open map's ground before and after its edges were last blended
     bool showOpenProject = false, showAddWorld = false;
-    char openProjectPath[512] = "", addWorldPath[512] = "";
+    std::string openProjectPath, addWorldPath;
 };
 
 bool openProject(Editor& editor, const std::string& folder);

@@ -1,5 +1,5 @@
 #pragma once
-// Routes over the map. The router and the plans are made anew when the map has changed.
+// Routes over the map. The router and the plans are made again when the map has changed.
 
 #include <glm/vec3.hpp>
 #include <memory>

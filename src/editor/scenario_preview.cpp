@@ -8,7 +8,6 @@
 #include "editor/editor.h"
 #include "editor/scenario_preview.h"
 #include "editor/tools/scenario_tool.h"
-#include "geometry/prop_transform.h"
 #include "model/catalog.h"
 #include "render/sight_blockers.h"
 

@@ -1,5 +1,5 @@
 #pragma once
-// The run that the map, the timeline and the panel show, made anew when the scenario or the map changed.
+// The run that the map, the timeline and the panel show, played again when the scenario or the map changed.
 
 #include <cstdint>
 #include <memory>

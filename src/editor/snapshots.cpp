@@ -10,6 +10,7 @@
 #include "services/files.h"
 #include "services/platform.h"
 #include "services/samples.h"
+#include "services/text.h"
 
 namespace fs = std::filesystem;
 
@@ -66,8 +67,8 @@ void loadSnapshots(Editor& editor) {
 
 bool takeSnapshot(Editor& editor, const std::string& name) {
     endDraw(editor);
-    Snapshot taken{name, "", "", nowSeconds()};
-    // It becomes a file's name. Letters of every script stay, or names that differ would replace each other.
+    Snapshot taken{shortFileName(name), "", "", nowSeconds()};
+    // It becomes a file's name. Letters of every script stay, or different names would replace each other.
     for (char& c : taken.name)
         if (c == '/' || (c >= 0 && c < ' ') || c == '\x7f') c = '_';
     if (taken.name.empty()) taken.name = "Snapshot " + clockTime(taken.time);

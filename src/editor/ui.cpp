@@ -15,7 +15,7 @@ namespace {
 constexpr float kSmallestMap = 240;  // px between the panels
 
 // A narrow window has room for one panel beside the map: the inspector after something was selected, the tool panel after a tool
-// was chosen. They share the left side, for on the other one a panel would come to lie over what was just clicked.
+// was chosen. They share the left side, as on the other one a panel would cover what was just clicked.
 void chooseSidePanels(const Editor& editor, SidePanels& panels) {
     const size_t count = editor.selectedPoints.size() + editor.roadSelection.size() + editor.selectedLanes.size() +
                          editor.trafficJunctions.size() + editor.trafficRoads.size();

@@ -9,7 +9,6 @@
 #include <filesystem>
 #include <utility>
 
-#include "document/map_file.h"
 #include "document/underlay_files.h"
 #include "editor/editor.h"
 #include "editor/file_reading.h"
@@ -20,6 +19,7 @@
 #include "formats/terrain/shrink.h"
 #include "model/stop.h"
 #include "services/files.h"
+#include "services/ready.h"
 
 namespace fs = std::filesystem;
 
@@ -56,7 +56,7 @@ UnderlayData readAgain(const UnderlayRef& layer, const std::string& path) {
     constexpr auto kUnnoticed = std::chrono::milliseconds(100);
     UnderlayData data;
     data.reading = std::async(std::launch::async, readFileOf, layer, path, data.stop.flag);
-    if (data.reading.wait_for(kUnnoticed) == std::future_status::ready) return std::move(*data.reading.get());
+    if (isReady(data.reading, kUnnoticed)) return std::move(*data.reading.get());
     data.sourcePath = layer.path;
     data.status = "being read";
     data.failed = true;
@@ -64,7 +64,7 @@ UnderlayData readAgain(const UnderlayRef& layer, const std::string& path) {
 }
 
 void takeWhatWasRead(UnderlayData& data) {
-    if (!data.reading.valid() || data.reading.wait_for(std::chrono::seconds(0)) != std::future_status::ready) return;
+    if (!isReady(data.reading)) return;
     const std::unique_ptr<UnderlayData> read = data.reading.get();
     data = std::move(*read);
 }
@@ -97,8 +97,8 @@ void findOnGround(UnderlayGpu& gpu, const Raster& raster, const double a[6]) {
     gpu.down = glm::dvec3(-a[4], a[1], a[0] * a[4] - a[3] * a[1]) / height;
 }
 
-// Makes the relief anew for other slopes. That of a large model takes seconds, which are spent beside the drawing. Returns
-// whether there is another one now.
+// Shades the relief again when its slopes changed. That of a large model takes seconds, which are spent beside the drawing.
+// Returns whether there is another one now.
 bool newRelief(UnderlayData& data, double pixel) {
     constexpr size_t kAtOnce = 4'000'000;  // px
     if (!data.shading.valid()) {
@@ -198,7 +198,7 @@ void addUnderlay(Editor& editor, const std::string& file) {
 
 namespace {
 
-// Work on a large file takes a moment to end, and whoever removes its layer shall not wait for that.
+// Work on a large file takes a moment to end, and whoever removes its layer must not wait for that.
 void letGo(Underlays& underlays, std::vector<UnderlayData> gone) {
     if (gone.empty()) return;
     underlays.leaving = std::async(std::launch::async, [gone = std::move(gone), before = std::move(underlays.leaving)]() mutable {

@@ -50,7 +50,7 @@ struct Underlays {
     std::vector<UnderlayData> data;  // one per layer of the map, in their order
     std::vector<UnderlayGpu> gpu;    // likewise; lent to the renderer
     bool dirty = false;              // the list has changed
-    bool added = false;              // the list shall scroll to its end
+    bool added = false;              // the list is to scroll to its end
     int revision = -1;               // of the ground that the pictures lie on
     Renderer& renderer;
     std::future<void> leaving;  // waits for the work on layers that are gone

@@ -13,7 +13,7 @@ struct UndoStep {
     Network map;      // as it was before the edit; among the steps to redo, as it was after it
     double time = 0;  // s since 1970
     std::string label;
-    int labelKey = -1;       // the revision that the label of the newest step describes; -1 fixed, -2 to be made anew
+    int labelKey = -1;       // the revision that the label of the newest step describes; -1 fixed, -2 to be made again
     bool placesDue = false;  // points were moved since, in a field that is still open (edit_points.h)
 };
 

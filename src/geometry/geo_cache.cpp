@@ -198,7 +198,7 @@ void updateTunnels(GeoCache& cache, const Network& map, const RoadItemIndex& ite
     for (const auto& [tunnel, shape] : old) change(*shape);
     if (keptShapes != shapes.size() || keptShapes != cache.tunnels.size()) ++cache.tunnelVersion;
     cache.tunnels = std::move(shapes);
-    if (keptShapes == 0) return;  // all roads with tunnels are built anew as it is
+    if (keptShapes == 0) return;  // all roads with tunnels are rebuilt anyway
     for (const TunnelShape& shape : cache.tunnels)
         if (std::ranges::any_of(changed, [&](const auto& box) { return touch(shape, box.first, box.second); }))
             roads.push_back(map.tunnel(shape.tunnel)->road);
@@ -209,7 +209,7 @@ void updateTunnels(GeoCache& cache, const Network& map, const RoadItemIndex& ite
 void updateCuttings(GeoCache& cache, const Network& map, const Marks& marks, Ids& roads) {
     if (map.tunnels.empty() && cache.cuttings.empty()) return;
     std::vector<Cutting> before, now;
-    if (marks.everything) {  // all roads are built anew as it is
+    if (marks.everything) {  // all roads are rebuilt anyway
         cache.cuttings = findCuttings(cache, map);
         ++cache.tunnelVersion;
         return;

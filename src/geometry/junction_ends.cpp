@@ -8,7 +8,6 @@
 
 #include "geometry/junction_mesh.h"
 #include "geometry/lane_connections.h"
-#include "geometry/parallel.h"
 #include "geometry/traffic_lights.h"
 #include "model/carriageway.h"
 #include "model/junction_size.h"
@@ -251,7 +250,7 @@ void markThrough(std::vector<JunctionEnd>& ends) {
 void trimFork(const Node& node, JunctionEnd& i, JunctionEnd& j, float gap) {
     const Fork& fork = *i.fork;
     constexpr float kFarFromNode = 25;  // m; nobody waits there for the lights at the node
-    // Who waits or turns there needs room on both.
+    // Whoever waits or turns there needs room on both.
     const bool waits = node.control == JunctionControl::Signals && std::max(fork.kerbs.i, fork.kerbs.j) < kFarFromNode;
     const bool both = waits || gap > kPi - kTurnsBackBeyond;
     if (both || !i.through) i.needRight = fork.kerbs.i;

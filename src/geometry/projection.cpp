@@ -102,7 +102,7 @@ int utmZoneOf(const LatLon& p) {
 
     double east = std::fmod(p.lon + 180, 360);
     if (east < 0) east += 360;
-    return int(std::fmin(60, std::fmax(1, std::floor(east / 6) + 1)));  // fmax: 1 for a longitude that is no number
+    return int(std::fmin(60, std::fmax(1, std::floor(east / 6) + 1)));  // fmax: 1 for a longitude that is NaN
 }
 
 Projected utmForward(const LatLon& p, int zone, bool south) {

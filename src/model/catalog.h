@@ -25,7 +25,7 @@ struct CatalogEntry {
     std::string preview;  // relative to the root; may be empty
 };
 
-// Replaces the catalogue by the models found under `root`. Indices from before are void.
+// Replaces the catalogue by the models found under `root`. Indices from before are no longer valid.
 void initCatalog(const std::string& root);
 const std::vector<CatalogEntry>& catalog();
 const std::string& catalogRoot();

@@ -201,7 +201,7 @@ CurveSample Curve::at(float s) const {
         end.s = s;
         return end;
     }
-    // Held inside the list: the last sample may lie before `length`, and a station that is no number compares as none.
+    // Held inside the list: the last sample may lie before `length`, and no comparison with NaN is true.
     const auto above = std::upper_bound(samples.begin() + 1, samples.end() - 1, s,
                                         [](float station, const CurveSample& sample) { return station < sample.s; });
     const CurveSample &p = above[-1], &q = above[0];

@@ -1,5 +1,5 @@
 #pragma once
-// Takes along what stands on roads whose stations count anew (network_stations.cpp).
+// Keeps what stands on a road in its place when the road's stations change (network_stations.cpp).
 
 #include <cstdint>
 #include <functional>

@@ -18,7 +18,7 @@ struct Renumbering {
     bool names(uint32_t named, int lane) const { return named == road && lane >= 0 && lane < int(now.size()); }
     bool removed(uint32_t named, int lane) const { return names(named, lane) && now[lane] < 0; }
 
-    // Who stood on a removed lane goes on beside it, if he can in the same direction.
+    // What stood on a removed lane moves to the one beside it, if possible to one of the same direction.
     int nearest(int lane) const {
         const auto centre = [&](int i) { return before.laneLeft(i) + before.lanes[i].width / 2; };
         int best = -1;

@@ -1,4 +1,4 @@
-// Stations count from a road's start. When that is moved, what stands on the road has to be counted anew.
+// Stations count from a road's start. When that is moved, what stands on the road gets new stations.
 
 #include <algorithm>
 #include <cmath>

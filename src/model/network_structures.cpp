@@ -54,7 +54,7 @@ constexpr float kBridgeClearance = 1;  // m below the deck, from where on a road
 constexpr float kBridgeStep = 2;       // m between the places looked at
 constexpr float kShortestBarrier = 4;  // m
 constexpr float kMinPierSpacing = 4;   // m
-constexpr int kMaxPlaces = 200'000;    // along one road: damaged coordinates must not keep us for ever
+constexpr int kMaxPlaces = 200'000;    // along one road: damaged coordinates must not hang the program
 
 bool standsHigh(const glm::vec3& road, float ground) { return road.y - kDeckDepth - ground >= kBridgeClearance; }
 

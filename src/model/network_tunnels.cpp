@@ -16,7 +16,7 @@ constexpr float kTunnelCover = 2.5f;      // m of ground above the road, less is
 constexpr float kShortestTunnelRoad = 4;  // m
 constexpr float kRefitTolerance = 0.5f;   // m
 constexpr float kCoverStep = 2;           // m between the places where the ground above is looked at
-constexpr int kMaxPlaces = 200'000;       // along one road: damaged coordinates must not keep us for ever
+constexpr int kMaxPlaces = 200'000;       // along one road: damaged coordinates must not hang the program
 
 bool coveredAt(const Terrain& terrain, const glm::vec3& pos) { return terrain.heightAt(pos.x, pos.z) > pos.y + kTunnelCover; }
 

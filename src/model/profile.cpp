@@ -78,7 +78,7 @@ float Profile::keyOffset(int boundary, float s) const {
     if (s >= keys.back().s) return keys.back().offset;
 
     const auto next = std::upper_bound(keys.begin(), keys.end(), s, [](float at, const EdgeKey& key) { return at < key.s; });
-    if (next == keys.begin() || next == keys.end()) return keys.back().offset;  // a station that is not a number
+    if (next == keys.begin() || next == keys.end()) return keys.back().offset;  // a station that is NaN
     const EdgeKey& before = *(next - 1);
     const float gap = next->s - before.s;
     if (!(gap > 0.0001f)) return next->offset;

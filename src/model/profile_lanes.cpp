@@ -1,6 +1,6 @@
 // Changing one lane of a road whose lanes begin and end along it, without touching the others.
 //
-// A lane narrows because the boundaries on one side of it shift over it, and everything beyond them goes along. Who changes
+// A lane narrows because the boundaries on one side of it shift over it, and everything beyond them goes along. Whoever changes
 // its nominal width has to change those shifts in step, or the lanes beyond it pay for them.
 #include <algorithm>
 #include <cmath>

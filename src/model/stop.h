@@ -3,8 +3,8 @@
 
 #include <atomic>
 
-// While it lives, long work that this thread does or shares out ends early once `stop` is set. What was made is then only good to
-// be thrown away.
+// While it lives, long work that this thread does or shares out ends early once `stop` is set. What was made is then incomplete,
+// and must be thrown away.
 class StopScope {
 public:
     explicit StopScope(const std::atomic<bool>& stop);

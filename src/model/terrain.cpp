@@ -16,7 +16,7 @@ struct GridCell {
     float tx, tz;
 };
 
-// False outside the grid, also for positions that are no numbers.
+// False outside the grid, also for positions that are NaN.
 bool findCell(const Terrain& terrain, float x, float z, GridCell& out) {
     const float gx = (x - terrain.originX) / terrain.cell;
     const float gz = (z - terrain.originZ) / terrain.cell;

@@ -5,7 +5,7 @@
 
 namespace {
 
-// Writes heights and keeps account of where they changed.
+// Writes heights and keeps track of where they changed.
 class Sculptor {
 public:
     explicit Sculptor(Terrain& terrain) : terrain_(terrain), heights_(terrain.mutableData()) {}

@@ -16,7 +16,7 @@ namespace {
 
 constexpr float kRounding = 0.01f;  // cells
 
-// A stretch of the own map's edge that another map lies at, in the own map's coordinates.
+// A stretch of this map's edge that another map lies at, in this map's coordinates.
 struct Seam {
     const NeighborWorld* next;
     glm::vec2 from, to;

@@ -72,7 +72,7 @@ struct Project {
     bool blendIntoNeighbors(int i, float band, std::string* error = nullptr, const Terrain* earlier = nullptr);
 };
 
-// Another map of the project, as it lies in the own map's coordinates.
+// Another map of the project, in this map's coordinates.
 struct NeighborWorld {
     std::string file, name;
     std::shared_ptr<Network> network;

@@ -11,6 +11,7 @@
 #include "model/network.h"
 #include "project/project.h"
 #include "services/files.h"
+#include "services/text.h"
 
 namespace fs = std::filesystem;
 using nlohmann::json;
@@ -21,7 +22,7 @@ const char* const kProjectFile = "/project.json";
 constexpr double kPlaneReach = 1e7;  // m; further out, single precision has no room for a map
 
 json toJson(const ProjectWorld& world) {
-    // What is no number would be written as null, and the project could not be opened again.
+    // NaN would be written as null, and the project could not be opened again.
     const auto metres = [](float value) {
         return std::isnan(value) ? 0.0 : std::clamp(double(value), -kPlaneReach, kPlaneReach);
     };
@@ -176,6 +177,7 @@ bool Project::reload(int i, std::string* error) {
 }
 
 std::string Project::uniqueFile(std::string base) const {
+    base = shortFileName(base);
     for (char& c : base)
         if (!std::isalnum(static_cast<unsigned char>(c)) && c != '-' && c != '_') c = '_';
     if (base.empty()) base = "map";

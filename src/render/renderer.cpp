@@ -45,7 +45,7 @@ void mix(uint64_t& stamp, const Prop& prop) {
 }
 
 // Props can change without a word to the geometry cache, so their values are compared in every frame. A brush that shapes the
-// ground moves a few of them again and again: only their tiles are made anew.
+// ground moves a few of them again and again: only their tiles are rebuilt.
 void refreshProps(MapScene& scene, const Network& map) {
     uint64_t stamp = map.props.size() + 1;
     for (const Prop& prop : map.props) mix(stamp, prop);

@@ -164,7 +164,7 @@ bool openGround(vec3 p) {
             if (insideTriangle(a.xy, a.zw, end.xy, p.xz)) return true;
             continue;
         }
-        // Tubes end plumb, also where they slope.
+        // The ends of tubes are upright, also where they slope.
         vec2 along = end.xz - a.xz;
         float t = dot(p.xz - a.xz, along) / dot(along, along);
         if (t < 0.0 || t > 1.0) continue;
@@ -201,7 +201,7 @@ vec4 drawn(vec3 n) {
     vec3 green = dark ? vec3(0.075, 0.115, 0.1) : vec3(0.9, 0.95, 0.88);
     float category = 0.1;
     if (vMaterial == 0) {
-        // Lanes of a special kind keep a breath of their colour.
+        // Lanes of a special kind keep a hint of their colour.
         vec3 hue = vTint / max(max(vTint.r, vTint.g), vTint.b);
         fill = (dark ? vec3(0.15, 0.175, 0.22) : vec3(0.845, 0.87, 0.905)) * mix(vec3(1.0), hue, 0.28);
         category = 0.45;
@@ -245,7 +245,7 @@ void main() {
     if (uLook == 1) {
         oColour = drawn(n);
     } else {
-        // By the face itself: the level normal of a junction on a slope points away from who stands further down.
+        // By the face itself: the level normal of a junction on a slope points away from whoever stands further down.
         vec3 face = cross(dFdx(vPos), dFdy(vPos));
         if (dot(n, face) * dot(face, uEye - vPos) < 0.0 && vMaterial != 2) n = -n;
         oColour = vec4(shown(hazed(lit(albedo(n), vPos, n), vPos)), 1.0);

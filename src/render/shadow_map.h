@@ -14,7 +14,7 @@ public:
     void create();
     void destroy();
 
-    // Chooses the squares for a camera. True when they moved, so that the map must be drawn anew.
+    // Chooses the squares for a camera. True when they moved, so that the map must be drawn again.
     bool aim(const Camera& camera, const glm::vec3& sun);
     void begin(int cascade) const;  // draws follow, with `view` and `proj` as the camera
     static void end();

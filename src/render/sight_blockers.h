@@ -10,5 +10,5 @@
 // Of the whole map. Reads the models' files and needs no window.
 std::vector<SightBlocker> sightBlockers(const Network& map);
 
-// The upright box that stands for the prop up to a driver's eyes. False for what he sees over or past, such as a post.
+// The upright box that stands for the prop up to a driver's eyes. False for what a driver sees over or past, such as a post.
 bool sightBlocker(const Prop& prop, const Model& model, SightBlocker& blocker);

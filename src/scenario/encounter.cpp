@@ -11,10 +11,10 @@
 namespace {
 
 constexpr float kClosing = 0.01f;  // m/s; slower is standing still to each other
-constexpr float kOffStation = 1;   // m along a road; further off, somebody is no longer where he left his lane
+constexpr float kOffStation = 1;   // m along a road; further off, somebody is no longer where they left their lane
 constexpr float kAlong = 0.7f;     // cosine with the way a lane is driven
 
-// How much higher a road user's road is at a place beside or before him, if it climbs on as it does here.
+// How much higher the road of a road user is at a place beside or ahead of it, if the road climbs on as it does here.
 float climbTo(const GeoCache& geo, const ActorFrame& frame, const glm::vec2& way) {
     const RoadGeo* road = geo.road(frame.road);
     if (!road) return 0;
@@ -22,7 +22,7 @@ float climbTo(const GeoCache& geo, const ActorFrame& frame, const glm::vec2& way
     return glm::dot(way, inPlan(tangent)) * tangent.y / std::max(glm::dot(inPlan(tangent), inPlan(tangent)), 0.01f);
 }
 
-// A road user and his speed, in plan or along and across a road.
+// A road user and its speed, in plan or along and across a road.
 struct Moving {
     PlanBox box;
     glm::vec2 velocity;
@@ -30,7 +30,7 @@ struct Moving {
 
 Moving inTheOpen(const RoadUser& user) { return {user.box(), user.frame.speed * inPlan(user.frame.dir)}; }
 
-// Where the road has somebody: x along it and y to the right. Nothing for who walks or crosses a junction.
+// Where the road has somebody: x along it and y to the right. Nothing for whoever walks or crosses a junction.
 std::optional<Moving> onItsRoad(const GeoCache& geo, const RoadUser& user) {
     const RoadGeo* road = geo.road(user.frame.road);
     if (!road) return {};
@@ -45,8 +45,8 @@ std::optional<Moving> onItsRoad(const GeoCache& geo, const RoadUser& user) {
 
 bool wouldTouch(const Moving& a, const Moving& b) { return wouldMeet(a.box, b.box, b.velocity - a.velocity); }
 
-// What a road user finds on the road that his lane leads to: somebody in his way, or who keeps out of it in a lane of his own.
-// Nothing when they may still cross each other's way.
+// What a road user finds on the road that its lane leads to: somebody in its way, or somebody who stays clear of it in another
+// lane. Nothing when they may still cross each other's way.
 std::optional<bool> inTheLaneAhead(const Network& map, const RoadUser& user, const RoadUser& other, const Moving& onRoad) {
     const Road* road = map.road(user.frame.nextRoad);
     if (!road || other.frame.road != road->id || user.frame.nextLane < 0 || user.frame.nextLane >= laneCount(road->profile))
@@ -58,8 +58,8 @@ std::optional<bool> inTheLaneAhead(const Network& map, const RoadUser& user, con
     return {};
 }
 
-// In a bend everybody heads out of his lane, so on roads it counts who has whom in his way there. Elsewhere they collide if
-// both go straight on.
+// In a bend everybody heads out of their lane, so on roads it counts who is in whose way there. Elsewhere they collide if both go
+// straight on.
 bool onCollisionCourse(const Network& map, const GeoCache& geo, const RoadUser& a, const RoadUser& b) {
     const std::optional<Moving> roadA = onItsRoad(geo, a), roadB = onItsRoad(geo, b);
     if (roadA && roadB && a.frame.road == b.frame.road) return wouldTouch(*roadA, *roadB);

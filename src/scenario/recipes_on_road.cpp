@@ -46,7 +46,7 @@ void makeWay(Recipe& recipe, int lane, float distance, float laneChangeTime, flo
 // On a narrow street the pedestrian would be across before an ego that does not brake arrives, and starts later there.
 void pedestrianWalks(Recipe& recipe, float ahead, float distance, float pace) {
     constexpr float kSpeed = 13.9f;
-    constexpr float kFront = 2.3f, kReach = 1;  // m from the ego's middle: to its front, and to the side of who is hit for sure
+    constexpr float kFront = 2.3f, kReach = 1;  // m from the ego's middle: to its front, and to the side of whoever is surely hit
     recipe.addEgo(kSpeed);
     const ScenarioActor& pedestrian = recipe.addPedestrian(ahead, false);
     const auto across = [&](int lane) { return laneCentre(recipe.road.profile, lane, pedestrian.s); };

@@ -100,7 +100,8 @@ private:
                                 forgotten, approachName(map_, end).c_str(), end.road));
     }
 
-    // Who turns across oncoming traffic waits for a gap, also where his road only bears off and he counts as going straight on.
+    // Whoever turns across oncoming traffic waits for a gap, also where the road only bears off and the turn counts as going
+    // straight on.
     bool permissive(const ConflictPoint& point) const {
         constexpr float kOncoming = -0.5f;  // cosine between the ways into the junction
         const LaneMove &a = moves_[point.moveA], &b = moves_[point.moveB];

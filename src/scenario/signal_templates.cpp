@@ -61,7 +61,7 @@ struct Builder {
         for (const int group : groups) stage.states[group] = state;
     }
 
-    // Green, amber and all red; returns the green stage, good until the next one is made.
+    // Green, amber and all red; returns the green stage, valid until the next one is made.
     SignalStage& release(const std::string& name, float green, const std::vector<int>& groups, float amber = kAmber,
                          float allRed = kAllRed) {
         const size_t first = program.stages.size();
@@ -145,7 +145,7 @@ void walkPhase(Builder& builder, const std::vector<Axis>& axes, float widest) {
     std::vector<int> crossings;
     for (const Axis& axis : axes)
         crossings.push_back(builder.group("Crossings " + axis.name, SignalGroup::Kind::Pedestrians, axis.roads));
-    // Who steps out in the last second of green still gets across.
+    // Whoever steps out in the last second of green still gets across.
     builder.release("Walk", kWalk, crossings, std::ceil(std::max(widest, kNarrowest) / kWalkingSpeed));
 }
 

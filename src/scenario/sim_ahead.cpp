@@ -23,7 +23,7 @@ constexpr float kStanding = 0.5f;     // m/s
 
 float passingWidth(const Body& a, const Body& b) { return a.halfWidth + b.halfWidth + kSideMargin; }
 
-// Somebody in the way: how far from our middle to his, and how fast he goes on.
+// Somebody in the way: how far from our middle to theirs, and how fast they go on.
 struct InTheWay {
     float ahead = kNever, speed = 0;
 };
@@ -53,7 +53,7 @@ InTheWay leaderInPlan(const Body& self, const Body& other) {
     if (!driving) return leader;
     if (ahead < self.halfLength + other.halfLength) return {};  // side by side; to wait for each other would not end
     if (sameWay > kSameWay) return leader;
-    if (sameWay < -kSameWay || other.onLane) return {};  // he keeps to his own side
+    if (sameWay < -kSameWay || other.onLane) return {};  // it keeps to its own side
 
     // Two who cross would wait for each other for ever, so the one further on goes first. Else it matters who is still there
     // when we come.

@@ -10,15 +10,15 @@
 namespace {
 
 constexpr float kChangeTime = 3;         // s
-constexpr float kShortestChange = 1.5f;  // s, for who has no time left
+constexpr float kShortestChange = 1.5f;  // s, for whoever has no time left
 constexpr float kEarly = 2;              // times the way of the lane changes: drivers look for a gap from there on...
 constexpr float kLookForGap = 50;        // m, at least
 constexpr float kRoomToChange = 10;      // m that a waiting driver leaves before the lane's end
 constexpr float kLeastGap = 2;           // m to others when moving in between them...
-constexpr float kTightGap = 1;           // ...and for who pushes in, less than standing drivers leave
+constexpr float kTightGap = 1;           // ...and for whoever pushes in, less than standing drivers leave
 constexpr float kAtItsEnd = 5;           // m to where one has to wait: only the first of a queue is let in
 constexpr float kReaction = 0.5f;        // s that the one behind needs
-constexpr float kOthersBraking = 2;      // m/s^2 that one may ask of him
+constexpr float kOthersBraking = 2;      // m/s^2 that it may have to brake with
 constexpr float kPatience = 3;           // s of standing, after which one pushes in
 
 }  // namespace
@@ -95,7 +95,7 @@ void ScenarioSim::Impl::leaveEndingLane(int i) {
     if (agent.targetLane >= 0) agent.turn = agent.then = {};
 }
 
-// Whether somebody can move over without making others brake hard. Who has no way left, or has waited long, is let in.
+// Whether somebody can move over without making others brake hard. Whoever has no way left, or has waited long, is let in.
 bool ScenarioSim::Impl::gapBeside(int i, int lane, bool pushes) const {
     const Agent& agent = agents[i];
     for (size_t j = 0; j < agents.size(); ++j) {
@@ -105,7 +105,7 @@ bool ScenarioSim::Impl::gapBeside(int i, int lane, bool pushes) const {
         if (other.onLane() && other.road == agent.road && (other.lane == lane || other.targetLane == lane)) {
             ahead = (other.s - agent.s) * agent.dirSign;
             const bool behind = ahead < 0 && std::abs(other.t - agent.t) < agent.halfWidth + other.halfWidth;
-            if (behind && other.targetLane >= 0) continue;  // he is no further with his own change of lanes
+            if (behind && other.targetLane >= 0) continue;  // it is no further with its own change of lanes
         } else if (other.turn.road == agent.road && other.turn.lane == lane && (other.onLane() || other.onJunction)) {
             const Stretch coming = wayAhead(other)[1];
             ahead = (coming.s - agent.s) * agent.dirSign - coming.offset;
@@ -129,7 +129,7 @@ void ScenarioSim::Impl::findComingOver() {
     }
 }
 
-// Drivers keep behind who is on his way into their lane. Where lanes merge in a queue, each lets one in.
+// Drivers stay behind a vehicle that is moving into their lane. Where lanes merge in a queue, each lets one in.
 ScenarioSim::Impl::Leader ScenarioSim::Impl::letIn(const Agent& agent) const {
     Leader next;
     if (!agent.onLane()) return next;

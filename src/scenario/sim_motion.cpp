@@ -16,7 +16,7 @@ constexpr float kLaneChangeTime = 3;   // s, of one that a route asks for
 constexpr float kLaneChangeEarly = 5;  // m before its planned station
 constexpr float kExitNotice = 2;       // times the way that the lane changes before an exit take
 constexpr float kDriftPerLane = 3.5f;  // m that a lane change's time is for; a longer way takes longer
-constexpr float kDriftSpeed = 3;       // m/s; slower vehicles take longer, too, and who stands stays where he is
+constexpr float kDriftSpeed = 3;       // m/s; slower vehicles take longer, too, and a vehicle that stands stays where it is
 constexpr float kInLane = 0.05f;       // m off
 constexpr float kSidewaysAccel = 2;    // m/s^2 in a turn
 constexpr float kLeastTurnSpeed = 2;   // m/s
@@ -188,7 +188,7 @@ bool ScenarioSim::Impl::planIsStale(const Agent& agent, const LaneWay& way) cons
     return (agent.s - agent.plan.legs.front().s1) * sign(way) > 0;
 }
 
-// Plans change lanes late. Who is fast begins earlier where the marking allows it, to be across before the road ends.
+// Plans change lanes late. Whoever is fast begins earlier where the marking allows it, to be across before the road ends.
 void ScenarioSim::Impl::changeLaneForRoute(Agent& agent, const RouteLeg& leg) {
     if (leg.way.road != agent.road || leg.way.lane == agent.lane) return;
     const float until = (leg.s0 - agent.s) * agent.dirSign;
@@ -198,7 +198,7 @@ void ScenarioSim::Impl::changeLaneForRoute(Agent& agent, const RouteLeg& leg) {
     startLaneChange(agent, leg.way.lane, kLaneChangeTime);
 }
 
-// Who is to leave at a split moves over to the lane that does, if there still is a way.
+// Whoever is to leave at a split moves over to the lane that does, if there still is a way.
 void ScenarioSim::Impl::changeLaneForExit(Agent& agent) {
     const Node* node = nodeAhead(agent);
     if (agent.laneT < 1 || !node || !node->split || agent.takeRoad == agent.road) return;

@@ -76,8 +76,8 @@ const std::vector<ScenarioSim::Impl::RoadBox>& ScenarioSim::Impl::boxes() {
     return roadBoxes;
 }
 
-// The nearest road with a lane under the position: most often one close by. Without any, the agent stays on the books of its
-// last lane.
+// The nearest road with a lane under the position: most often one close by. Without any, the agent still counts for its last
+// lane.
 void ScenarioSim::Impl::locate(Agent& agent) {
     agent.offLanes = true;
     for (const float reach : {50.f, 500.f, INFINITY})

@@ -12,11 +12,11 @@
 namespace {
 
 constexpr float kComingWithin = 3;  // s
-constexpr float kPatience = 10;     // s; who has waited longer goes next
+constexpr float kPatience = 10;     // s; whoever has waited longer goes next
 constexpr float kLineMargin = 1;    // m before the junction
 constexpr float kLookAhead = 5;     // m before braking begins
 constexpr float kBraking = 2;       // m/s^2
-constexpr float kLateBraking = 5;   // m/s^2; who would need more drives on
+constexpr float kLateBraking = 5;   // m/s^2; whoever would need more drives on
 constexpr float kStanding = 0.5f;   // m/s
 constexpr float kInTheWay = 2.2f;   // m between the paths of two bodies that touch
 constexpr float kSameWay = 0.7f;    // cosine between headings
@@ -56,7 +56,7 @@ bool isBlocked(const ScenarioSim::Impl::Meeting& meeting, float from, float to) 
     return false;
 }
 
-// The lower goes first; among equals, who does not turn across oncoming traffic.
+// The lower goes first; among equals, whoever does not turn across oncoming traffic.
 int rankOf(Node::Rule rule, bool turnsAcross) {
     switch (rule) {
         case Node::Rule::Priority:
@@ -119,8 +119,8 @@ void ScenarioSim::Impl::findArrivals() {
     std::sort(atJunctions.begin(), atJunctions.end());
 }
 
-// Whoever gets into each other's way: who is on the junction goes first, then who has waited long, then the rules decide, and
-// among equals the nearer one.
+// Of those that get into each other's way, the one on the junction goes first, then the one that has waited long, then the rules
+// decide, and among equals the nearer one.
 bool ScenarioSim::Impl::goesFirst(const Agent& other, const Passage& theirs, const Agent& agent, const Passage& own) {
     const Priorities& order = prioritiesAt(own.node);
     const LaneMove* first = router.moves(own.node).data();
@@ -129,7 +129,7 @@ bool ScenarioSim::Impl::goesFirst(const Agent& other, const Passage& theirs, con
     if (theirs.move->fromRoad == own.move->fromRoad || !isBlocked(meeting, 0, kNever)) return false;
     const float soon = kComingWithin * std::max(other.speed, kStanding);
     if (theirs.there) return isBlocked(meeting, theirs.dist - other.halfLength - kInTheWay, theirs.dist + soon);
-    if (stopLineGap(other) < kNever) return false;  // a light keeps him
+    if (stopLineGap(other) < kNever) return false;  // a light holds it
     if (other.turn.waited > std::max(kPatience, agent.turn.waited)) return true;
     if (agent.turn.waited > kPatience || other.speed < kStanding) return false;
     const std::pair theirTurn(order.rank[their], -theirs.dist), ownTurn(order.rank[mine], -own.dist);
@@ -149,7 +149,7 @@ int ScenarioSim::Impl::whoGoesFirst(int i, const Passage& own) {
     return -1;
 }
 
-// How far ahead `b` is on the way of `a`, as if he drove there, too; `kNever` when he is not.
+// How far ahead `b` is on the way of `a`, as if it drove there, too; `kNever` when it is not.
 float ScenarioSim::Impl::aheadOnJunction(const Passage& a, const Passage& b, const Agent& other) {
     const Priorities& order = prioritiesAt(a.node);
     const LaneMove* first = router.moves(a.node).data();
@@ -157,15 +157,15 @@ float ScenarioSim::Impl::aheadOnJunction(const Passage& a, const Passage& b, con
     for (int metre = std::max(0, static_cast<int>(b.dist - other.halfLength)); metre < static_cast<int>(places.size()); ++metre) {
         if (places[metre] < 0) continue;
         const float until = static_cast<float>(metre) - b.dist;
-        if (other.speed < kStanding && until > other.halfLength + kInTheWay) return kNever;  // he waits for somebody
+        if (other.speed < kStanding && until > other.halfLength + kInTheWay) return kNever;  // it waits for somebody
         const float ahead = places[metre] - until - a.dist;
         return ahead > 0 ? ahead : kNever;
     }
     return kNever;
 }
 
-// Who comes into each other's way on a junction follow each other: he who is nearer to that place goes first. Where each has the
-// other one ahead, he who has less of the junction before him.
+// Vehicles that come into each other's way on a junction follow each other: the one nearer to that place goes first. Where each
+// has the other one ahead, the one with less of the junction to go.
 float ScenarioSim::Impl::leaderOnJunction(const Agent& agent, const Agent& other, const Passage& theirs) {
     const Passage own = passageAt(agent, theirs.node);
     const float ahead = aheadOnJunction(own, theirs, other);

@@ -20,7 +20,7 @@ constexpr float kHardestBraking = 9;        // m/s^2
 constexpr float kTurnBraking = 3;           // m/s^2, when a turn comes up late
 constexpr float kStanding = 0.1f;           // m/s
 constexpr float kStopLineMargin = 1;        // m
-constexpr float kAmberBraking = 3;          // m/s^2; who would need more drives on
+constexpr float kAmberBraking = 3;          // m/s^2; whoever would need more drives on
 
 constexpr float kGapGain = 0.6f;  // m/s of speed for each metre off the wanted gap
 
@@ -73,7 +73,8 @@ void ScenarioSim::Impl::followTraffic(int i, float dt) {
     agent.speed = std::clamp(v + accel * dt, 0.f, std::max(v, 1.2f * std::max(agent.targetSpeed, 1.f)));
 }
 
-// Where one waits for the next until the last waits for the first, somebody has to go: best one who only lets another go first.
+// Where one waits for the next until the last waits for the first, somebody has to go: preferably one who only lets another go
+// first.
 void ScenarioSim::Impl::endStandstill(int i) {
     Agent& agent = agents[i];
     Wait best = agent.wait;

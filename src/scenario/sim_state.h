@@ -175,8 +175,8 @@ struct ScenarioSim::Impl {
 
     // Where a path across a junction comes into the way of another one, metre by metre.
     struct Meeting {
-        std::vector<float> along;   // m along the other path, for who drives there, too; -1 = nowhere near, or the other way
-        std::vector<bool> blocked;  // crossed, passed closely or joined there; who already drives ahead is in nobody's way
+        std::vector<float> along;   // m along the other path, for whoever drives there, too; -1 = nowhere near, or the other way
+        std::vector<bool> blocked;  // crossed, passed closely or joined there; whoever already drives ahead is in nobody's way
     };
 
     // Who goes first at a junction, by the places of its movements in the router's list.

@@ -22,7 +22,7 @@ ScenarioSim::Measures egoMeasures(const Scenario& scenario, const ScenarioRun& r
     return ego < run.measures.size() ? run.measures[ego] : ScenarioSim::Measures{};
 }
 
-// Tries values of one parameter and keeps the books.
+// Tries values of one parameter and keeps the outcomes.
 struct Trials {
     const Network& map;
     const GeoCache& geo;

@@ -17,7 +17,7 @@ void put(std::string& out, uint32_t number, int bytes) {
     for (int i = 0; i < bytes; ++i) out += char(number >> 8 * i & 0xff);
 }
 
-// What both headers of a member say alike.
+// What both headers of a member hold.
 struct Stamp {
     uint32_t time = 0, date = 0;
 

@@ -3,7 +3,6 @@
 #include <cstdlib>
 #include <filesystem>
 
-#include "services/files.h"
 #include "services/platform.h"
 
 namespace fs = std::filesystem;

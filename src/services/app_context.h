@@ -28,7 +28,7 @@ std::string findProjectRoot();
 struct AppContext {
     AppPaths paths;
     Settings settings;
-    int themeGeneration = 0;  // +1 whenever colours change, so that drawn pictures are made anew
+    int themeGeneration = 0;  // +1 whenever colours change, so that pictures are drawn again
     std::string session;      // marks the autosave of a second window of the program
 
     std::string autosaveFile() const { return paths.autosave + "/autosave" + session + ".json"; }

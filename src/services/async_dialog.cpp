@@ -1,7 +1,8 @@
 #include "services/async_dialog.h"
 
-#include <chrono>
 #include <utility>
+
+#include "services/ready.h"
 
 void AsyncDialog::start(int what, std::function<std::string()> ask) {
     if (result.valid()) return;
@@ -10,7 +11,7 @@ void AsyncDialog::start(int what, std::function<std::string()> ask) {
 }
 
 bool AsyncDialog::poll(int& what, std::string& path) {
-    if (!result.valid() || result.wait_for(std::chrono::seconds(0)) != std::future_status::ready) return false;
+    if (!isReady(result)) return false;
     path = result.get();
     what = kind;
     return true;

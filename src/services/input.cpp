@@ -65,7 +65,7 @@ void releaseAll(ImGuiIO& io) {
 
 // The desktop's clock is not GLFW's. What lies between them is the least time that its news seemed to take.
 std::deque<double> waitingPresses() {
-    constexpr double kLongestHang = 3600;  // s; more means that its clock began anew
+    constexpr double kLongestHang = 3600;  // s; more means that its clock was reset
     static double between = HUGE_VAL;
     WaitingInput waiting = waitingInput();
     if (waiting.newest == 0) return {};
@@ -101,7 +101,8 @@ struct Seen {
     }
 };
 
-// Held keys mean something else with another modifier, and repeat no more: who lets go of Shift before Z has not asked for Undo.
+// Held keys mean something else with another modifier, and repeat no more: whoever lets go of Shift before Z has not asked for
+// Undo.
 void endRepeats(ImGuiIO& io) {
     constexpr float kForever = 1e9f;  // s; a frame more makes no difference, and ImGui counts what is new
     for (int key = 0; key < IM_ARRAYSIZE(io.KeysDown); ++key)

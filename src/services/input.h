@@ -10,7 +10,7 @@ namespace input {
 
 void attach(GLFWwindow* window);
 
-// Takes what has come, or waits up to some seconds for it.
+// Takes the events that have come, or waits up to some seconds for them.
 void receive(double wait);
 
 // After the backend began its frame and before ImGui begins its own.

@@ -2,14 +2,23 @@
 
 #include <algorithm>
 
+namespace {
+
+// As many whole letters as fit.
+std::string beginning(const std::string& text, size_t mostBytes) {
+    if (text.size() <= mostBytes) return text;
+    while (mostBytes > 0 && (text[mostBytes] & 0xC0) == 0x80) --mostBytes;
+    return text.substr(0, mostBytes);
+}
+
+}  // namespace
+
 std::string shortLine(std::string text, size_t mostBytes) {
     const std::string ellipsis = "...";
-    if (text.size() > mostBytes) {
-        size_t end = mostBytes - std::min(mostBytes, ellipsis.size());
-        while (end > 0 && (text[end] & 0xC0) == 0x80) --end;
-        text = text.substr(0, end) + ellipsis;
-    }
+    if (text.size() > mostBytes) text = beginning(text, mostBytes - std::min(mostBytes, ellipsis.size())) + ellipsis;
     std::replace_if(
         text.begin(), text.end(), [](char c) { return c == '\n' || c == '\r'; }, ' ');
     return text;
 }
+
+std::string shortFileName(const std::string& name) { return beginning(name, kLongestFileName); }

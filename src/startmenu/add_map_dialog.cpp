@@ -1,7 +1,9 @@
 // Moving a map that is in no project into one.
 
+#include <imgui.h>
+#include <imgui_stdlib.h>
+
 #include <algorithm>
-#include <cstdio>
 #include <filesystem>
 
 #include "project/project.h"
@@ -53,7 +55,7 @@ std::vector<const StartItem*> StartMenu::standaloneMaps() const {
 void StartMenu::beginAddMapToProject(const std::string& map, const std::string& project) {
     addMapPath = map;
     addMapProject = project;
-    addMapNewName[0] = 0;
+    addMapNewName.clear();
     addMapRequest = true;
 }
 
@@ -85,8 +87,7 @@ void StartMenu::mapChoice() {
     for (const StartItem* map : maps) {
         if (!choiceRow(map, map->path == addMapPath)) continue;
         addMapPath = map->path;
-        if (addMapProject == kNew || !addMapNewName[0])
-            std::snprintf(addMapNewName, sizeof addMapNewName, "%s", map->name.c_str());
+        if (addMapProject == kNew || addMapNewName.empty()) addMapNewName = map->name;
     }
     if (maps.empty()) wrappedText(ui::kTextDim, "Every map is already in a project.", ImGui::GetContentRegionAvail().x);
     endList();
@@ -104,7 +105,7 @@ void StartMenu::projectChoice() {
     if (addMapProject == kNew) {
         ImGui::SetNextItemWidth(width);
         needGlyphs(addMapNewName);
-        ImGui::InputTextWithHint("##newproj", "New project name", addMapNewName, sizeof addMapNewName);
+        ImGui::InputTextWithHint("##newproj", "New project name", &addMapNewName);
     }
     ImGui::EndGroup();
 }

@@ -1,5 +1,8 @@
 // All maps, or all projects: searched, sorted and shown as tiles.
 
+#include <imgui.h>
+#include <imgui_stdlib.h>
+
 #include <algorithm>
 #include <cmath>
 
@@ -53,7 +56,7 @@ void StartMenu::pageBrowser(bool projects) {
     std::erase_if(items, [&](const StartItem* item) { return lowered(item->name).find(wanted) == std::string::npos; });
     sortItems(items, sortMode);
     if (items.empty() && !wanted.empty())
-        ui::text(uiFonts().body, 15, ui::kTextDim, "Nothing matches \"%s\".", searchText);
+        ui::text(uiFonts().body, 15, ui::kTextDim, "Nothing matches \"%s\".", searchText.c_str());
     else
         tileGrid(projects ? "projects" : "maps", items, 230, 0, projects ? NewTile::Project : NewTile::Map);
 }
@@ -93,7 +96,7 @@ void StartMenu::searchRow(bool projects) {
     if (focusSearch) ImGui::SetKeyboardFocusHere();
     focusSearch = false;
     needGlyphs(searchText);
-    ImGui::InputTextWithHint("##search", projects ? "Search projects" : "Search maps", searchText, sizeof searchText);
+    ImGui::InputTextWithHint("##search", projects ? "Search projects" : "Search maps", &searchText);
     ImGui::PopStyleVar();
     ui::drawIcon(ImGui::GetWindowDrawList(), ui::Icon::Search, ImVec2(at.x + scaled(17), at.y + height / 2), scaled(14),
                  ui::packed(ui::kTextDim), scaled(1.5f));

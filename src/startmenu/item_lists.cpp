@@ -13,6 +13,7 @@
 #include "services/app_context.h"
 #include "services/files.h"
 #include "services/platform.h"
+#include "services/text.h"
 
 namespace fs = std::filesystem;
 
@@ -149,6 +150,7 @@ bool taken(const std::string& path) {
 bool inProject(const std::string& map) { return isProjectFolder(fs::path(map).parent_path().string()); }
 
 std::string sanitize(std::string name) {
+    name = shortFileName(name);
     for (char& c : name)
         if (c == '/' || c == ':' || c == '\\') c = '-';
     const size_t from = name.find_first_not_of(" .");

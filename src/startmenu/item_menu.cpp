@@ -1,5 +1,8 @@
 // The menu of a tile, and the questions that it asks.
 
+#include <imgui.h>
+#include <imgui_stdlib.h>
+
 #include <algorithm>
 #include <filesystem>
 
@@ -33,7 +36,7 @@ void StartMenu::itemContextMenu(const StartItem& item) {
         if (ImGui::MenuItem("Duplicate")) duplicate(item);
         if (ImGui::MenuItem("Rename...", nullptr, false, own)) {
             beginItemDialog(item, renameRequest);
-            std::snprintf(renameText, sizeof renameText, "%s", item.name.c_str());
+            renameText = item.name;
         }
         ImGui::Separator();
         if (ImGui::MenuItem("Remove from recent", nullptr, false, item.opened > 0)) changeRecent(item.path, "");
@@ -86,7 +89,7 @@ void StartMenu::renameModal() {
     if (ImGui::IsWindowAppearing()) ImGui::SetKeyboardFocusHere();
     ImGui::SetNextItemWidth(-FLT_MIN);
     needGlyphs(renameText);
-    ImGui::InputText("##name", renameText, sizeof renameText, ImGuiInputTextFlags_AutoSelectAll);
+    ImGui::InputText("##name", &renameText, ImGuiInputTextFlags_AutoSelectAll);
     const ui::Answer answer =
         ui::dialogButtons({{ui::Answer::Cancel, ui::Icon::Back, "Cancel"}, {ui::Answer::Confirm, ui::Icon::Edit, "Rename"}});
     if (answer == ui::Answer::Confirm && renameConfirmed()) ImGui::CloseCurrentPopup();

@@ -1,6 +1,8 @@
+#include <imgui.h>
+#include <imgui_stdlib.h>
+
 #include <algorithm>
 #include <cmath>
-#include <cstdio>
 #include <iterator>
 
 #include "model/network.h"
@@ -44,8 +46,8 @@ bool choice(const char* label, bool chosen) {
 }  // namespace
 
 void StartMenu::beginNewMap() {
-    std::snprintf(newFolder, sizeof newFolder, "%s", app.paths.maps.c_str());
-    std::snprintf(newName, sizeof newName, "%s", uniqueName(app.paths.maps, "Untitled map", ".json").c_str());
+    newFolder = app.paths.maps;
+    newName = uniqueName(app.paths.maps, "Untitled map", ".json");
     newSeed = randomSeed();
     newMapRequest = true;
 }
@@ -81,7 +83,7 @@ void StartMenu::nameField() {
     ImGui::SetNextItemWidth(-FLT_MIN);
     ImGui::PushStyleVar(ImGuiStyleVar_FramePadding, scaled(10, 8));
     needGlyphs(newName);
-    ImGui::InputText("##name", newName, sizeof newName, ImGuiInputTextFlags_AutoSelectAll);
+    ImGui::InputText("##name", &newName, ImGuiInputTextFlags_AutoSelectAll);
     ImGui::PopStyleVar();
 }
 
@@ -185,12 +187,11 @@ void StartMenu::folderRow(const char* prompt, DialogKind kind) {
     ui::text(uiFonts().body, 0, ui::kText, "%s", pretty(newFolder).c_str());
     if (!nativeDialogsAvailable()) return;
     ImGui::SameLine(0, scaled(12));
-    if (linkButton("Change..."))
-        dialog.start(kind, [prompt, folder = std::string(newFolder)] { return chooseFolderDialog(prompt, folder); });
+    if (linkButton("Change...")) dialog.start(kind, [prompt, folder = newFolder] { return chooseFolderDialog(prompt, folder); });
 }
 
 bool StartMenu::newMapConfirmed() {
-    const std::string name = sanitize(newName), path = std::string(newFolder) + "/" + name + ".json";
+    const std::string name = sanitize(newName), path = newFolder + "/" + name + ".json";
     if (name.empty()) return message("Please give the map a name.", true), false;
     if (!mapNameAllowed(name)) return false;
     if (taken(path)) return message("A map called \"" + name + "\" already exists there.", true), false;

@@ -1,4 +1,3 @@
-#include <cstdio>
 
 #include "services/files.h"
 #include "startmenu/start_menu.h"
@@ -15,8 +14,8 @@ const ImVec4 kPaper(0.94f, 0.955f, 0.975f, 1);
 }  // namespace
 
 void StartMenu::beginNewProject() {
-    std::snprintf(newFolder, sizeof newFolder, "%s", app.paths.projects.c_str());
-    std::snprintf(newName, sizeof newName, "%s", uniqueName(app.paths.projects, "Untitled project", "").c_str());
+    newFolder = app.paths.projects;
+    newName = uniqueName(app.paths.projects, "Untitled project", "");
     newProjectRequest = true;
 }
 
@@ -50,7 +49,7 @@ void StartMenu::newProjectModal() {
 }
 
 bool StartMenu::newProjectConfirmed() {
-    const std::string name = sanitize(newName), path = std::string(newFolder) + "/" + name;
+    const std::string name = sanitize(newName), path = newFolder + "/" + name;
     if (name.empty()) return message("Please give the project a name.", true), false;
     if (taken(path)) return message("A folder called \"" + name + "\" already exists there.", true), false;
     menuAction.kind = MenuAction::NewProject;

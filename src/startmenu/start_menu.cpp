@@ -4,7 +4,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <cstdio>
 #include <filesystem>
 
 #include "project/project.h"
@@ -35,8 +34,6 @@ constexpr double kMovingInterval = 1 / 30.0, kStillInterval = 0.25;
 constexpr ImGuiWindowFlags kBackdrop = ImGuiWindowFlags_NoDecoration | ImGuiWindowFlags_NoMove |
                                        ImGuiWindowFlags_NoScrollWithMouse | ImGuiWindowFlags_NoBringToFrontOnFocus |
                                        ImGuiWindowFlags_NoSavedSettings;
-
-bool pressed(int key, bool repeat = false) { return ImGui::IsKeyPressed(key, repeat); }
 
 }  // namespace
 
@@ -140,28 +137,28 @@ void StartMenu::buildArt() {
 void StartMenu::keyboard() {
     const ImGuiIO& io = ImGui::GetIO();
     if (io.KeyCtrl || io.KeySuper) {
-        if (pressed(GLFW_KEY_N)) io.KeyShift ? beginNewProject() : beginNewMap();
-        if (pressed(GLFW_KEY_O)) io.KeyShift ? beginOpenProject() : beginOpenMap();
-        if (pressed(GLFW_KEY_F)) {
+        if (ui::pressed(GLFW_KEY_N)) io.KeyShift ? beginNewProject() : beginNewMap();
+        if (ui::pressed(GLFW_KEY_O)) io.KeyShift ? beginOpenProject() : beginOpenMap();
+        if (ui::pressed(GLFW_KEY_F)) {
             if (page != MenuPage::Maps && page != MenuPage::Projects) show(MenuPage::Maps);
             focusSearch = true;
         }
-        if (pressed(GLFW_KEY_1)) show(MenuPage::Home);
-        if (pressed(GLFW_KEY_2)) show(MenuPage::Maps);
-        if (pressed(GLFW_KEY_3)) show(MenuPage::Projects);
-        if (pressed(GLFW_KEY_COMMA)) show(MenuPage::Settings);
+        if (ui::pressed(GLFW_KEY_1)) show(MenuPage::Home);
+        if (ui::pressed(GLFW_KEY_2)) show(MenuPage::Maps);
+        if (ui::pressed(GLFW_KEY_3)) show(MenuPage::Projects);
+        if (ui::pressed(GLFW_KEY_COMMA)) show(MenuPage::Settings);
     }
     if (io.WantTextInput) return;
     navigate();
-    if (pressed(GLFW_KEY_ESCAPE)) escape();
+    if (ui::pressed(GLFW_KEY_ESCAPE)) escape();
 }
 
 void StartMenu::navigate() {
     int step = 0;
-    if (pressed(GLFW_KEY_RIGHT, true)) step = 1;
-    if (pressed(GLFW_KEY_LEFT, true)) step = -1;
-    if (pressed(GLFW_KEY_DOWN, true)) step = gridColumns;
-    if (pressed(GLFW_KEY_UP, true)) step = -gridColumns;
+    if (ui::pressed(GLFW_KEY_RIGHT, true)) step = 1;
+    if (ui::pressed(GLFW_KEY_LEFT, true)) step = -1;
+    if (ui::pressed(GLFW_KEY_DOWN, true)) step = gridColumns;
+    if (ui::pressed(GLFW_KEY_UP, true)) step = -gridColumns;
     const int count = int(navPaths.size());
     int at = int(std::find(navPaths.begin(), navPaths.end(), selectedPath) - navPaths.begin());
     if (step && count) {
@@ -169,12 +166,12 @@ void StartMenu::navigate() {
         selectedPath = navPaths[size_t(at)];
         scrollToSelected = true;
     }
-    if (at < count && (pressed(GLFW_KEY_ENTER) || pressed(GLFW_KEY_KP_ENTER))) open(selectedPath);
+    if (at < count && (ui::pressed(GLFW_KEY_ENTER) || ui::pressed(GLFW_KEY_KP_ENTER))) open(selectedPath);
 }
 
 void StartMenu::escape() {
-    if (searchText[0])
-        searchText[0] = 0;
+    if (!searchText.empty())
+        searchText.clear();
     else if (!selectedPath.empty())
         selectedPath.clear();
     else if (page != MenuPage::Home)
@@ -231,7 +228,7 @@ void StartMenu::pollDialog() {
         const std::string name = std::filesystem::path(path).filename().string();
         message("\"" + name + "\" is not a Korvantis project (it has no project.json).", true);
     } else if (kind == kMapFolderDialog || kind == kProjectFolderDialog) {
-        std::snprintf(newFolder, sizeof newFolder, "%s", path.c_str());
+        newFolder = path;
     } else {
         open(path);
     }

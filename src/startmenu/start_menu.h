@@ -48,7 +48,7 @@ public:
     StartMenu(const StartMenu&) = delete;
     StartMenu& operator=(const StartMenu&) = delete;
 
-    // Draws the screen and returns what the shell shall do next.
+    // Draws the screen and returns what the shell has to do next.
     MenuAction frame(const MenuState& state);
     double idleInterval() const;  // s that the shell may wait for input
     void show(MenuPage page);
@@ -68,7 +68,7 @@ public:
     // What is listed.
     ItemLists lists;
     static constexpr double kLongAgo = -1e9;
-    double lastRefresh = kLongAgo;  // s of ImGui's clock, like all times here
+    double lastRefresh = kLongAgo;  // s of ImGui's clock, as all times here
     bool hasRecovery = false;
     std::string recoveryDocPath;                // empty = of an untitled map
     double recoveryTime = 0;                    // s since 1970
@@ -105,7 +105,7 @@ public:
 
     // Maps and projects as tiles.
     PreviewCache cache;
-    char searchText[128] = "";
+    std::string searchText;
     bool focusSearch = false;
     int sortMode = 0;  // last opened, name, last modified
     std::string selectedPath;
@@ -127,7 +127,7 @@ public:
     std::string itemPath;  // that the open dialog is about
     bool itemIsProject = false;
     bool renameRequest = false, trashRequest = false;
-    char renameText[128] = "";
+    std::string renameText;
     bool isOpenDocument(const StartItem& item) const;
     std::string openPath, openMapPath;  // canonical, of the document and the map in the editor
     void itemContextMenu(const StartItem& item);
@@ -142,14 +142,13 @@ public:
 
     // New maps and projects.
     bool newMapRequest = false, newProjectRequest = false;
-    char newName[128] = "";
-    char newFolder[1024] = "";
+    std::string newName, newFolder;
     MapTemplate newTemplate = MapTemplate::Hills;
     uint32_t newSeed = randomSeed();
     int newSizeChoice = 1;
     float newCustomSize[2] = {1024, 1024};  // m along x and z
     std::array<Picture, kMapTemplateCount> templatePreviews;
-    uint32_t previewSeed = 0;       // 0 = draw them anew
+    uint32_t previewSeed = 0;       // 0 = draw them again
     float previewSize[2] = {0, 0};  // also the new map's
     void beginNewMap();
     void beginNewProject();
@@ -169,8 +168,8 @@ public:
     // Moving a map that is in no project into one.
     bool addMapRequest = false;
     std::string addMapPath;
-    std::string addMapProject;     // a folder, or "+" for a new project...
-    char addMapNewName[128] = "";  // ...of this name
+    std::string addMapProject;  // a folder, or "+" for a new project...
+    std::string addMapNewName;  // ...of this name
     std::vector<const StartItem*> standaloneMaps() const;
     void beginAddMapToProject(const std::string& map, const std::string& project);
     void addMapModal();
@@ -189,7 +188,7 @@ public:
     bool showPendingData = false;
     void pageAbout();
 
-    // Pictures, drawn anew when the colours change.
+    // Pictures, redrawn when the colours change.
     Picture homeArt, projectArt;
     int themeStamp = -1;
     void buildArt();

@@ -81,7 +81,7 @@ public:
 
     // The lane under a position, else the junction around it. `heading` is the direction of travel.
     bool locate(const glm::vec3& pos, const glm::vec3& heading, LaneFix& fix) const;
-    // The same for one road: where several run side by side or over each other, a driver knows which one he is on.
+    // The same for one road: where several run side by side or over each other, a driver knows which one the car is on.
     bool locateOn(uint32_t road, const glm::vec3& pos, const glm::vec3& heading, LaneFix& fix) const;
 
     bool span(uint32_t road, float& s0, float& s1) const;  // the stretch between the junctions

@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "ui/keys.h"
 #include "ui/theme.h"
 #include "ui/widgets.h"
 
@@ -41,14 +42,12 @@ bool drawButton(const ui::DialogButton& button) {
     return clicked;
 }
 
-bool pressed(int key) { return ImGui::IsKeyPressed(key, false); }
-
 ui::Answer typedAnswer(std::initializer_list<ui::DialogButton> buttons) {
     if (ImGui::IsWindowAppearing() || !ImGui::IsWindowFocused(ImGuiFocusedFlags_RootAndChildWindows)) return ui::Answer::None;
-    if (pressed(GLFW_KEY_ESCAPE)) return ui::Answer::Cancel;
+    if (ui::pressed(GLFW_KEY_ESCAPE)) return ui::Answer::Cancel;
     const bool safe =
         std::none_of(buttons.begin(), buttons.end(), [](const auto& button) { return button.danger || !button.enabled; });
-    return safe && (pressed(GLFW_KEY_ENTER) || pressed(GLFW_KEY_KP_ENTER)) ? ui::Answer::Confirm : ui::Answer::None;
+    return safe && (ui::pressed(GLFW_KEY_ENTER) || ui::pressed(GLFW_KEY_KP_ENTER)) ? ui::Answer::Confirm : ui::Answer::None;
 }
 
 }  // namespace

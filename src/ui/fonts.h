@@ -1,5 +1,5 @@
 #pragma once
-// The program's fonts. They are baked at fixed pixel sizes, each size in use exactly, and baked anew when the scale changes.
+// The program's fonts. They are baked at fixed pixel sizes, each size in use exactly, and baked again when the scale changes.
 
 #include <imgui.h>
 

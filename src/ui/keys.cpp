@@ -8,6 +8,10 @@ namespace ui {
 
 bool commandHeld() { return ImGui::GetIO().KeyCtrl || ImGui::GetIO().KeySuper; }
 
+bool shiftHeld() { return ImGui::GetIO().KeyShift; }
+
+bool pressed(int key, bool repeat) { return ImGui::IsKeyPressed(key, repeat); }
+
 void keyUsed(int key) {
     constexpr float kHeldAlready = 1e-4f;  // s; a press is new only at 0
     ImGui::GetIO().KeysDownDuration[key] = kHeldAlready;
@@ -15,7 +19,7 @@ void keyUsed(int key) {
 
 void closePopupByKey() {
     const ImVector<ImGuiPopupData>& open = ImGui::GetCurrentContext()->OpenPopupStack;
-    if (open.empty() || ImGui::GetIO().WantTextInput || !ImGui::IsKeyPressed(GLFW_KEY_ESCAPE, false)) return;
+    if (open.empty() || ImGui::GetIO().WantTextInput || !pressed(GLFW_KEY_ESCAPE)) return;
     if (!open.back().Window || open.back().Window->Flags & ImGuiWindowFlags_Modal) return;
     ImGui::ClosePopupToLevel(open.Size - 1, true);
     keyUsed(GLFW_KEY_ESCAPE);

@@ -41,7 +41,7 @@ void WindowFrame::begin(GLFWwindow* window, const Settings& settings, const std:
 
 void WindowFrame::refreshFonts(float scale, const std::string& root) {
     if (scale == scale_ && !fontsStale()) return;
-    // A slider that is being dragged would bake the fonts anew in every frame.
+    // A slider that is being dragged would bake the fonts again in every frame.
     if (scale_ > 0 && scale != scale_ && ImGui::IsAnyMouseDown()) return;
     if (scale != scale_) scaleStyle(scale);
     scale_ = scale;

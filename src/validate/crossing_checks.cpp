@@ -112,7 +112,7 @@ void judge(const Crossing& crossing, Findings& findings) {
                              .pos = middle});
 }
 
-// Those that are new, gone or built anew since the crossings were looked for.
+// Those that are new, gone or rebuilt since the crossings were looked for.
 std::unordered_set<uint32_t> changedRoads(const Network& map, const GeoCache& geo, KnownFindings& known) {
     std::unordered_set<uint32_t> changed;
     std::unordered_map<uint32_t, int> versions;

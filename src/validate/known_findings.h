@@ -1,6 +1,6 @@
 #pragma once
 // What an earlier validation found, for those who validate again after each of many small edits: it holds for every road and
-// junction that was not built anew meanwhile. One belongs to one map and its geometry.
+// junction that was not rebuilt meanwhile. One belongs to one map and its geometry.
 
 #include <cstdint>
 #include <map>

@@ -38,9 +38,7 @@ struct Dialogs : testing::Test {
         pressWidget(window, {button});
         frame();
     }
-    void type(const std::string& path) {
-        std::snprintf(editor.dialogs->pathInput, sizeof editor.dialogs->pathInput, "%s", path.c_str());
-    }
+    void type(const std::string& path) { editor.dialogs->pathInput = path; }
     // The user answers the desktop's dialog.
     void answer(int kind, const std::string& path) {
         std::promise<std::string> answer;

@@ -99,7 +99,7 @@ TEST_F(Document, AFailedSaveKeepsTheFileTheEditsAndTheAutosave) {
     EXPECT_EQ(60u, roadsIn(app.autosaveFile()));
 
     for (const char* path : {"/proc/Town.json", "/no/such/folder/Town.json"}) {
-        editor.save(path);
+        EXPECT_TRUE(editor.save(path).starts_with("Save failed: ")) << path;
         EXPECT_TRUE(editor.dirty) << path;
         EXPECT_EQ(town, editor.documentPath()) << path;
     }

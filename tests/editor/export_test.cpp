@@ -27,7 +27,7 @@ struct Exporting : testing::Test {
         editor.exportDialog->popupRequest = true;
         screen.frame();
         screen.frame();
-        if (!typed.empty()) std::snprintf(editor.exportDialog->path, sizeof editor.exportDialog->path, "%s", typed.c_str());
+        if (!typed.empty()) editor.exportDialog->path = typed;
         editor.toastText.clear();
         pressWidget("Export", {"export"});
         const auto ended = [&] {

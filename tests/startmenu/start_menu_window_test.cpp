@@ -145,12 +145,12 @@ TEST_F(StartScreen, TheKeyboardReachesEveryTile) {
     EXPECT_EQ(mapFile("Birch"), action.path);
 
     // A selected tile that the search hides can't be opened. Escape goes back step by step.
-    std::snprintf(menu->searchText, sizeof menu->searchText, "CED");
+    menu->searchText = "CED";
     run();
     EXPECT_EQ(std::vector<std::string>{mapFile("Cedar")}, menu->navPaths);
     EXPECT_EQ(MenuAction::None, press(GLFW_KEY_ENTER).kind);
     press(GLFW_KEY_ESCAPE);
-    EXPECT_EQ(0, menu->searchText[0]);
+    EXPECT_EQ("", menu->searchText);
     press(GLFW_KEY_ESCAPE);
     EXPECT_EQ("", menu->selectedPath);
     press(GLFW_KEY_ESCAPE);
@@ -210,7 +210,7 @@ TEST_F(StartScreen, AMapMovesIntoANewProject) {
     run();
     press(GLFW_KEY_ENTER);
     EXPECT_TRUE(fs::exists(mapFile("Elm"))) << "the project has no name yet";
-    std::snprintf(menu->addMapNewName, sizeof menu->addMapNewName, "Bay");
+    menu->addMapNewName = "Bay";
     press(GLFW_KEY_ENTER);
     EXPECT_EQ("Moved \"Elm\" into project \"Bay 2\"", menu->toastText);
     EXPECT_EQ(MenuPage::Projects, menu->page);

@@ -101,7 +101,7 @@ bool assistLost(const DriveSession& session) {
     return (session.cruise || session.autopilot) && session.navigation.way().points.empty();
 }
 
-// What the driver has to know about where he is.
+// What the driver has to know about where the car is.
 void warn(const Editor& editor, const DriveSession& session, std::vector<Line>& lines) {
     const TrafficRules& rules = session.rules;
     const Road* road = editor.network.road(rules.fix.road);

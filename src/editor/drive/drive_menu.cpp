@@ -8,6 +8,7 @@
 #include "editor/drive/drive.h"
 #include "editor/editor.h"
 #include "editor/layout.h"
+#include "editor/panels/fields.h"
 #include "editor/routes.h"
 #include "editor/tools/traffic_tool.h"
 #include "scenario/scenario_points.h"
@@ -16,8 +17,6 @@
 #include "ui/widgets.h"
 
 namespace {
-
-bool wideButton(const char* label) { return ImGui::Button(label, ImVec2(-FLT_MIN, 0)); }
 
 void coloured(const ImVec4& colour, const std::string& text) {
     needGlyphs(text);

@@ -1,6 +1,5 @@
 #include "editor/drive/lane_position.h"
 
-#include <chrono>
 #include <cmath>
 #include <glm/geometric.hpp>
 #include <glm/trigonometric.hpp>
@@ -11,9 +10,10 @@
 #include "model/plane.h"
 #include "model/text.h"
 #include "scenario/scenario_points.h"
+#include "services/ready.h"
 
 void LanePosition::update(Editor& editor) {
-    if (job_.valid() && job_.wait_for(std::chrono::seconds(0)) == std::future_status::ready) stats_ = job_.get();
+    if (isReady(job_)) stats_ = job_.get();
     if (job_.valid() || revision_ == editor.revision) return;
     revision_ = editor.revision;
     stats_ = {};

@@ -7,7 +7,6 @@
 #include "editor/overlay/lane_previews.h"
 #include "editor/overlay/map_overlay.h"
 #include "editor/overlay/map_pen.h"
-#include "topology/movements.h"
 #include "ui/theme.h"
 
 namespace {

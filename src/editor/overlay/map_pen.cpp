@@ -7,7 +7,6 @@
 #include "editor/framing.h"
 #include "formats/scenes/json_text.h"
 #include "scenario/sim_state.h"
-#include "topology/movements.h"
 #include "ui/fonts.h"
 #include "ui/theme.h"
 

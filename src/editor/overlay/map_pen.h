@@ -43,8 +43,8 @@ struct MapPen {
     ImDrawList* list;
     LabelLayer* labels = nullptr;
 
-    // A line along a road at a lateral offset that may change with the station; where that is no number, the line has a gap.
-    // `profile` gives the surface's height where it is not the road's own.
+    // A line along a road at a lateral offset that may change with the station; where that is NaN, the line has a gap. `profile`
+    // gives the surface's height where it is not the road's own.
     void traceRoadLine(uint32_t road, RoadSpan span, const std::function<float(float)>& lateral, const Stroke& stroke,
                        const Profile* profile = nullptr) const;
     void outlineLane(uint32_t road, int lane, const Stroke& stroke) const;

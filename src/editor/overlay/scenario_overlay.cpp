@@ -20,7 +20,6 @@
 #include "scenario/actor_catalogue.h"
 #include "scenario/plan_box.h"
 #include "scenario/scenario_points.h"
-#include "ui/fonts.h"
 
 namespace {
 

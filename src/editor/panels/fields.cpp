@@ -28,6 +28,8 @@ std::string hidden(const char* label) { return std::string("##") + label; }
 
 }  // namespace
 
+bool wideButton(const char* label) { return ImGui::Button(label, ImVec2(-FLT_MIN, 0)); }
+
 ImVec2 smallPadding() { return ImVec2(7 * ui::dpi(), 2 * ui::dpi()); }
 
 void rowCaption(const char* label) {

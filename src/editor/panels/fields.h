@@ -2,7 +2,7 @@
 // The rows of inspectors and tool panels: a caption on the left, a field on the right, all in line.
 //
 // `editor` is the one whose map the value belongs to: a field then makes one undo step from being taken up until it is let go,
-// and none while nothing changes. For a mere setting it is null. Every row returns whether the value changed.
+// and none while nothing changes. For a setting of the program it is null. Every row returns whether the value changed.
 
 #include <imgui.h>
 
@@ -39,15 +39,17 @@ bool radioButtons(Choice& value, std::initializer_list<const char*> labels) {
     return clicked;
 }
 
-// A flat button for what is needed seldom.
+// A flat button for what is rarely needed.
 bool smallButton(const char* label);
 ImVec2 smallPadding();  // inside it
+
+bool wideButton(const char* label);  // as wide as the panel
 
 // Starts a row for a field of another kind, which fills the width that is left.
 void rowCaption(const char* label);
 
 void note(const char* format, ...) IM_FMTARGS(1);     // what a reader may skip
-void warning(const char* format, ...) IM_FMTARGS(1);  // what he should not
+void warning(const char* format, ...) IM_FMTARGS(1);  // what nobody should
 
 // Right after a widget of the map's, in every frame and before its change is carried out: makes the undo step.
 void fieldStep(Editor& editor, bool changed);

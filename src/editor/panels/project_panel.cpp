@@ -1,8 +1,8 @@
 // The panel beside the project view: the project's maps, the selected one, and a new one that is being laid out.
 
 #include <imgui.h>
+#include <imgui_stdlib.h>
 
-#include <cstdio>
 #include <glm/common.hpp>
 
 #include "editor/neighbours.h"
@@ -94,11 +94,11 @@ void worldList(Editor& editor) {
 }
 
 void nameRow(Editor& editor, ProjectWorld& world) {
-    char(&name)[64] = editor.projects->worldName;
-    if (!ImGui::IsAnyItemActive()) std::snprintf(name, sizeof name, "%s", world.name.c_str());
+    std::string& name = editor.projects->worldName;
+    if (!ImGui::IsAnyItemActive()) name = world.name;
     needGlyphs(name);
     rowCaption("Name");
-    if (ImGui::InputText("##name", name, sizeof name, ImGuiInputTextFlags_EnterReturnsTrue) && name[0]) {
+    if (ImGui::InputText("##name", &name, ImGuiInputTextFlags_EnterReturnsTrue) && !name.empty()) {
         world.name = name;
         saveProject(editor);
     }
@@ -180,8 +180,7 @@ void newWorld(Editor& editor) {
     ui::separatorText("New map");
     rowCaption("Name");
     needGlyphs(projects.proposal.name);
-    bool create = ImGui::InputText("##newname", projects.proposal.name, sizeof projects.proposal.name,
-                                   ImGuiInputTextFlags_EnterReturnsTrue);
+    bool create = ImGui::InputText("##newname", &projects.proposal.name, ImGuiInputTextFlags_EnterReturnsTrue);
     glm::vec2 size = projects.proposal.rect.size();
     if (pairRow("Size", size, 2, kShortestMapSide, kLongestMapSide, "%.0f m"))
         projects.proposal.rect.max = projects.proposal.rect.min + size;

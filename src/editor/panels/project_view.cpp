@@ -17,7 +17,9 @@
 #include "editor/projects.h"
 #include "model/terrain.h"
 #include "project/project.h"
+#include "services/text.h"
 #include "ui/fonts.h"
+#include "ui/keys.h"
 #include "ui/theme.h"
 
 namespace {
@@ -25,6 +27,7 @@ namespace {
 constexpr float kMinScale = 0.005f, kMaxScale = 20;          // px per metre
 constexpr float kWholeMinScale = 0.02f, kWholeMaxScale = 4;  // when all maps are shown
 constexpr float kWholeShare = 0.8f;                          // of the view that they fill then
+constexpr size_t kLongestLabel = 63;                         // bytes of a map's name
 constexpr float kUsualScale = 0.5f;
 constexpr float kFarthest = 1e7f;   // m that the view can go
 constexpr float kZoomStep = 1.15f;  // per notch of the wheel
@@ -37,8 +40,6 @@ constexpr float kSamePlace = 0.5f;                                     // m betw
 
 constexpr ImU32 kNoPicture = IM_COL32(200, 210, 190, 255), kOverlap = IM_COL32(230, 60, 50, 255);
 constexpr ImU32 kJoined = IM_COL32(40, 190, 90, 255), kFree = IM_COL32(255, 150, 30, 255);
-
-bool pressed(int key) { return ImGui::IsKeyPressed(key, false); }
 
 // Metres between the grid's lines.
 float gridStep(float scale) {
@@ -192,7 +193,8 @@ void ProjectView::outlineAndLabel(int i) const {
 
     char metres[48];
     std::snprintf(metres, sizeof metres, "  %.0f x %.0f m", rect.size().x, rect.size().y);
-    const std::string text = world.name + (i == editor.projects->currentWorld ? " (editing)" : "") + metres;
+    const std::string text =
+        shortLine(world.name, kLongestLabel) + (i == editor.projects->currentWorld ? " (editing)" : "") + metres;
     needGlyphs(text);
     const ImVec2 room = ImGui::CalcTextSize(text.c_str());
     const glm::vec2 at = glm::floor(from);
@@ -222,12 +224,12 @@ void ProjectView::roadEnds() const {
 void ProjectView::keys() {
     const ImGuiIO& io = ImGui::GetIO();
     if (io.WantTextInput || io.KeyCtrl || io.KeySuper || ImGui::IsPopupOpen(nullptr, ImGuiPopupFlags_AnyPopup)) return;
-    if (projects.proposal.shown && pressed(GLFW_KEY_ESCAPE))
+    if (projects.proposal.shown && ui::pressed(GLFW_KEY_ESCAPE))
         projects.proposal.shown = false;
-    else if (projects.proposal.shown && (pressed(GLFW_KEY_ENTER) || pressed(GLFW_KEY_KP_ENTER)))
+    else if (projects.proposal.shown && (ui::pressed(GLFW_KEY_ENTER) || ui::pressed(GLFW_KEY_KP_ENTER)))
         createFromProposal(editor);
     const int i = projects.selectedWorld;
-    if (i < 0 || i >= int(project.worlds.size()) || canvas.moving || !pressed(GLFW_KEY_R)) return;
+    if (i < 0 || i >= int(project.worlds.size()) || canvas.moving || !ui::pressed(GLFW_KEY_R)) return;
     project.rotate(i, !io.KeyShift);
     worldPlaced(editor, i);
 }
@@ -258,7 +260,7 @@ void ProjectView::dragWorld() {
     if (!canvas.moving || i < 0 || i >= int(project.worlds.size())) return;
     glm::vec2& offset = project.worlds[i].offset;
     if (ImGui::IsMouseDown(0)) {
-        // A hand that shakes in a click moves nothing.
+        // A click with a shaky hand moves nothing.
         if (offset == canvas.before && glm::distance(mouse, canvas.pressedPx) <= kClickReach * unit()) return;
         offset = canvas.before + pointer - canvas.pressed;
         if (!ImGui::GetIO().KeyAlt) offset = project.snapOffset(i, offset, kSnapReach * unit() / canvas.scale);

@@ -13,7 +13,6 @@
 #include "editor/panels/windows/tour.h"
 #include "editor/tool_table.h"
 #include "ui/theme.h"
-#include "ui/widgets.h"
 
 namespace {
 

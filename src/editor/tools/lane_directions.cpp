@@ -7,7 +7,6 @@
 
 #include "editor/tools/traffic_tool.h"
 #include "editor/traffic_findings.h"
-#include "formats/scenes/json_text.h"
 #include "geometry/mesh.h"
 #include "model/plane.h"
 #include "topology/movements.h"

@@ -104,7 +104,7 @@ bool decalUnderPointer(const Editor& editor, Decal& decal) {
         decal.t = ImGui::GetIO().KeyAlt ? hit.t : laneMiddle(road->profile, hit.s, hit.t);
         const int lane = laneUnder(road->profile, hit.s, hit.t);
         if (lane >= 0 && road->profile.lanes[lane].dir < 0)
-            decal.rot = std::fmod(decal.rot + 180, 360.f);  // for who drives there
+            decal.rot = std::fmod(decal.rot + 180, 360.f);  // for whoever drives there
         return true;
     }
     if (!editor.rayTerrain(ray, decal.pos)) return false;

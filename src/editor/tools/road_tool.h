@@ -21,7 +21,6 @@ struct RoadTool {
     bool drawOnTerrain = true;  // `drawHeight` counts from the ground
     Road drawTemplate;
     Profile& drawProfile = drawTemplate.profile;
-    char profileName[64] = "";  // as it is being typed
     bool snapGrid = false, snapAngle = true;
     float gridSize = 1;  // m
 };

@@ -21,6 +21,7 @@
 #include "scenario/make_scenario.h"
 #include "scenario/scenario_fields.h"
 #include "scenario/scenario_points.h"
+#include "ui/keys.h"
 #include "ui/theme.h"
 
 namespace {
@@ -33,8 +34,6 @@ bool has(const List& list, int index) {
 }
 
 Scenario& selected(Editor& editor) { return editor.network.scenarios[editor.work->scenario->selected]; }
-
-bool keyPressed(int key) { return ImGui::IsKeyPressed(key, false); }
 
 // m from the middle of the lane that was hit.
 float offCentre(const Editor& editor, const Hit& lane) {
@@ -63,13 +62,13 @@ void playTimeline(Editor& editor, float dt) {
 
 // Whether a key or a right click ended what the next clicks were for.
 bool endWaiting(Editor& editor) {
-    const bool stop = keyPressed(GLFW_KEY_ESCAPE) || editor.contextClick;
+    const bool stop = ui::pressed(GLFW_KEY_ESCAPE) || editor.contextClick;
     ScenarioWork& work = *editor.work->scenario;
     if (work.placingTemplate || work.pickingPoint) {
         if (stop) work.placingTemplate = work.pickingPoint = false;
         return stop;
     }
-    if (work.pathEvent < 0 || !(stop || (keyPressed(GLFW_KEY_ENTER) && !editor.typing))) return false;
+    if (work.pathEvent < 0 || !(stop || (ui::pressed(GLFW_KEY_ENTER) && !editor.typing))) return false;
     work.pathEvent = -1;
     editor.toast("Path done", 2);
     return true;

@@ -79,7 +79,7 @@ bool pierFrame(const Editor& editor, const Pier& pier, glm::vec3& top, glm::vec3
 
 Hit pickPier(const Editor& editor, const Ray& ray) {
     constexpr float kStep = 0.5f;        // m up the column
-    constexpr float kMostSteps = 2'000;  // damaged coordinates must not keep us for ever
+    constexpr float kMostSteps = 2'000;  // damaged coordinates must not hang the program
     const float ceiling = editor.view2D ? editor.levelCeiling + kCeilingSlack : INFINITY;
     Hit best;
     for (const Pier& pier : editor.network.piers) {

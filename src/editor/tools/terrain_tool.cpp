@@ -16,6 +16,7 @@
 #include "geometry/props_on_ground.h"
 #include "geometry/road_mesh.h"
 #include "model/plane.h"
+#include "ui/keys.h"
 
 namespace {
 
@@ -29,8 +30,6 @@ SculptMode exchanged(SculptMode mode) {
     if (mode == SculptMode::Raise) return SculptMode::Lower;
     return mode == SculptMode::Lower ? SculptMode::Raise : mode;
 }
-
-bool shiftHeld() { return ImGui::GetIO().KeyShift; }
 
 void brushInput(Editor& editor, float dt) {
     TerrainWork& terrain = *editor.work->terrain;
@@ -50,7 +49,7 @@ void brushInput(Editor& editor, float dt) {
     const bool blends = tool.sculptMode == SculptMode::Flatten || tool.sculptMode == SculptMode::Smooth;
     const float metres = dt * tool.brushRate;
     strokeTerrain(editor, sculptBrush(editor.network.terrain, inPlan(terrain.groundCursor), tool.brushRadius,
-                                      shiftHeld() ? exchanged(tool.sculptMode) : tool.sculptMode,
+                                      ui::shiftHeld() ? exchanged(tool.sculptMode) : tool.sculptMode,
                                       blends ? std::min(kBlendRate * metres, 1.f) : metres, terrain.strokeHeight));
 }
 
@@ -58,7 +57,7 @@ void brushInput(Editor& editor, float dt) {
 void clickArea(Editor& editor) {
     TerrainWork& terrain = *editor.work->terrain;
     if (polygonDistance(terrain.area, inPlan(terrain.pressPoint)) <= 0)
-        terrainOnArea(editor, editor.terrainTool->sculptMode, shiftHeld());
+        terrainOnArea(editor, editor.terrainTool->sculptMode, ui::shiftHeld());
     else
         terrain.area.clear();
 }
@@ -88,9 +87,9 @@ void roadInput(Editor& editor) {
     selectOnly(editor, editor.hover.sel());
     const bool conform = ImGui::GetIO().KeyAlt;
     terrainOnRoad(editor, editor.sel.id,
-                  conform       ? RoadTerrainOp::Conform
-                  : shiftHeld() ? RoadTerrainOp::Lower
-                                : RoadTerrainOp::Raise);
+                  conform           ? RoadTerrainOp::Conform
+                  : ui::shiftHeld() ? RoadTerrainOp::Lower
+                                    : RoadTerrainOp::Raise);
 }
 
 bool holds(const TerrainRegion& region, const glm::vec3& p, float margin) {

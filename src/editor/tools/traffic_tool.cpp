@@ -5,7 +5,6 @@
 #include "editor/editor.h"
 #include "editor/picking.h"
 #include "editor/tools/traffic_tool.h"
-#include "services/files.h"
 #include "topology/movements.h"
 
 namespace {

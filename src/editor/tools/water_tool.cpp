@@ -20,6 +20,7 @@
 #include "model/plane.h"
 #include "model/terrain_grid.h"
 #include "model/terrain_water.h"
+#include "ui/keys.h"
 
 namespace {
 
@@ -32,8 +33,6 @@ constexpr float kLevelPerPixel = 0.5f, kFineLevelPerPixel = 0.1f;  // of the met
 constexpr float kSameLevel = 0.005f;                               // m
 constexpr double kPreviewInterval = 0.033;                         // s
 constexpr int kPreviewQuads = 30'000;
-
-bool shiftHeld() { return ImGui::GetIO().KeyShift; }
 
 bool pressed(const Editor& editor, int key, bool repeat = false) { return !editor.typing && ImGui::IsKeyPressed(key, repeat); }
 
@@ -107,7 +106,7 @@ void chooseLevel(Editor& editor) {
     const float perPixel = editor.pixelsToMeters(water.fillSeed);
     const float moved = (water.fillPressPos.y - editor.mousePos.y) * perPixel;
     const float lowest = water.fillSeed.y + kShallowest;
-    const float level = std::max(water.fillStartLevel + moved * (shiftHeld() ? kFineLevelPerPixel : kLevelPerPixel), lowest);
+    const float level = std::max(water.fillStartLevel + moved * (ui::shiftHeld() ? kFineLevelPerPixel : kLevelPerPixel), lowest);
 
     std::vector<float> levels = water.fillSnapLevels;
     if (!std::isnan(water.basinRim)) levels.push_back(water.basinRim - kBelowRim);
@@ -149,7 +148,7 @@ void stampAlong(Editor& editor) {
     const int steps = std::max(1, int(std::ceil(glm::distance(from, water.stampedAt) / std::max(radius / 2, 0.5f))));
     for (int i = 1; i <= steps; ++i)
         strokeTerrain(editor, waterBrush(editor.network.terrain, glm::mix(from, water.stampedAt, float(i) / float(steps)), radius,
-                                         water.brushLevel, shiftHeld(), editor.waterTool->bedDepth));
+                                         water.brushLevel, ui::shiftHeld(), editor.waterTool->bedDepth));
 }
 
 // A stroke that starts on water goes on at its level; on dry ground the setting counts as it does for a pond.
@@ -181,7 +180,7 @@ void makePond(Editor& editor) {
         level = lowest + tool.aboveGround - 1;
     }
     edit(editor, [&](Network& map) {
-        waterArea(map.terrain, editor.work->water->stroke, level, shiftHeld(), tool.bedDepth, tool.bankWidth);
+        waterArea(map.terrain, editor.work->water->stroke, level, ui::shiftHeld(), tool.bedDepth, tool.bankWidth);
     });
 }
 

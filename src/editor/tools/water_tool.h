@@ -42,7 +42,7 @@ struct WaterWork {
     glm::vec3 fillSeed{0};
     glm::vec2 fillPressPos{0};
     float fillStartLevel = 0, fillLevel = 0;
-    float basinRim = NAN, fillSnapped = NAN;  // none when not a number
+    float basinRim = NAN, fillSnapped = NAN;  // NaN = none
     std::vector<float> fillSnapLevels;
     float fillPreviewLevel = NAN;
     double fillPreviewTime = 0;

@@ -11,7 +11,6 @@
 #include "formats/lanes/lane_exports.h"
 #include "formats/lanes/lane_graph.h"
 #include "formats/output_files.h"
-#include "geometry/geo_frame.h"
 #include "geometry/traffic_lights.h"
 #include "model/network.h"
 #include "model/number_text.h"

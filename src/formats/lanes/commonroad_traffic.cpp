@@ -4,7 +4,6 @@
 
 #include "formats/lanes/commonroad_parts.h"
 #include "formats/lanes/lane_graph.h"
-#include "geometry/geo_frame.h"
 #include "model/number_text.h"
 #include "model/scenario.h"
 #include "scenario/actor_catalogue.h"

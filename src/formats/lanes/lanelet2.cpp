@@ -315,7 +315,7 @@ void Lanelet2::addTrafficLight(const Node& node, const RoadEnd& end) {
     const auto [first, last] = std::minmax_element(end.inLanes.begin(), end.inLanes.end());
     std::vector<glm::vec3> line{end.pos + profile.edge(*first, end.s) * end.side,
                                 end.pos + profile.edge(*last + 1, end.s) * end.side};
-    if (end.end == 0) std::swap(line[0], line[1]);  // from left to right for who arrives
+    if (end.end == 0) std::swap(line[0], line[1]);  // from left to right for whoever arrives
     const int64_t stopLine = addWay(line, {{"type", "stop_line"}});
     for (glm::vec3& point : line) point.y += kLightHeight;
     const int64_t light = addWay(line, {{"type", "traffic_light"}, {"subtype", "red_yellow_green"}, {"height", "1"}});

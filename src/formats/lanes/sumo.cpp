@@ -11,7 +11,6 @@
 #include "formats/output_files.h"
 #include "formats/xml_text.h"
 #include "geometry/geo_cache.h"
-#include "geometry/geo_frame.h"
 #include "geometry/traffic_lights.h"
 #include "model/country.h"
 #include "model/network.h"

@@ -19,6 +19,6 @@ void crossRoadEnds(Road& road, const OdrMadeRoad& made, const OdrCrossings& inFi
 
 void addSigns(Network& map, const Road& road, const OdrMadeRoad& made, const OdrStations& stations);
 
-// Who meets a sign before a junction gives way there, as the file has it, and the others need not.
-// `made` are the map's roads, in their order.
+// Whoever meets a sign before a junction gives way there, as the file has it, and the others need not. `made` are the map's
+// roads, in their order.
 void obeySigns(Network& map, const std::vector<OdrMadeRoad>& made);

@@ -37,8 +37,8 @@ private:
     const OdrLaneSection& section() const { return road_->sections[middle_]; }
     void follow(size_t from, size_t to);
     double middleOf(const std::vector<double>& edges, double s) const;
-    // The edges in metres to the right of the middle, measured square to it: where lanes begin, it runs aslant to the reference
-    // line. `step` says on which side to look for the slant.
+    // The edges in metres to the right of the middle, measured square to it: where lanes begin, it runs at an angle to the
+    // reference line. `step` says on which side to look for the slant.
     std::vector<double> across(double s, double step) const;
     std::vector<double> knots(const std::vector<double>& more) const;
 

@@ -28,7 +28,7 @@ constexpr float kInLine = 0.05f;                           // m that a node may 
 constexpr double kSampleDistance = 12;                     // m
 
 bool sound(const glm::vec3& p) {
-    const auto near = [](float value) { return std::abs(value) <= kFarthestPlace; };  // false for what is no number
+    const auto near = [](float value) { return std::abs(value) <= kFarthestPlace; };  // also false for NaN
     return near(p.x) && near(p.y) && near(p.z);
 }
 

@@ -13,7 +13,7 @@
 struct OdrMadeRoad {
     const OdrRoad* from;
     OdrCrossSection lanes;
-    // `s` of the road's points, its nodes included; not a number where it goes on to the middle of a junction.
+    // `s` of the road's points, its nodes included; NaN where it goes on to the middle of a junction.
     std::vector<double> stations;
     glm::dvec2 origin;  // of the map, in the file
 

@@ -78,7 +78,7 @@ FilePlane planeOf(const std::string& projection) {
 }
 
 double rounded(double value) {
-    constexpr double kSteps = 1e8;                     // to the nearest; finer differences come from reckoning
+    constexpr double kSteps = 1e8;                     // to the nearest; finer differences come from rounding
     return std::round(value * kSteps) / kSteps + 0.0;  // no -0
 }
 

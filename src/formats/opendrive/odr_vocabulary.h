@@ -13,5 +13,5 @@ inline constexpr const char* kGiveWayLineSignal = "341";
 LaneType laneTypeFromOdr(std::string_view type);
 Marking markFromOdr(std::string_view type, std::string_view colour);
 
-// The number behind "+key=" in a PROJ text: 0 when it is none, and not a number when the key is absent.
+// The number behind "+key=" in a PROJ text: 0 when it is none, and NaN when the key is absent.
 double proj4Param(const std::string& projection, const std::string& key);

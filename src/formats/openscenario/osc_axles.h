@@ -12,7 +12,7 @@ namespace osc {
 
 float axleToMiddle(const ActorEntry& entry);  // m
 
-// The same along a road's stations, for who drives the way that the lane there leads, or against it.
+// The same along a road's stations, for whoever drives the way that the lane there leads, or against it.
 float axleToMiddle(const Network& map, const ScenarioActor& driver, const ScenarioPoint& at);
 
 // How much further apart the axles of two actors are than their middles, as they stand when the scenario starts.

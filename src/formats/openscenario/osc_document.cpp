@@ -136,7 +136,7 @@ bool Writer::walks(const ScenarioEvent& event) const {
     return onFoot && actor(event.actor)->kind == ActorKind::Pedestrian;
 }
 
-// Simulators have who comes to the end of a path go on along the road.
+// Simulators send whoever comes to the end of a path on along the road.
 void Writer::standAfter(Xml& xml, const std::string& walk) const {
     const std::string name = walk + "_stand";
     Nested event(xml, "Event", "name", name, "priority", "override", "maximumExecutionCount", 1);

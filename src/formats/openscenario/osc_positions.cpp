@@ -36,7 +36,7 @@ Slope slopeOver(const OdrStats::RoadRef& road, double a, double b) {
 }
 
 double withinRoad(const OdrStats::RoadRef& road, double s) {
-    constexpr double kFromEnds = 0.5;  // m; simulators lose who starts at the very end of a road
+    constexpr double kFromEnds = 0.5;  // m; simulators lose whoever starts at the very end of a road
     const double fromEnds = std::min(kFromEnds, road.length / 2);
     return std::clamp(s, fromEnds, road.length - fromEnds);
 }

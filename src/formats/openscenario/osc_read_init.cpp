@@ -3,7 +3,6 @@
 #include <cstdio>
 #include <glm/trigonometric.hpp>
 
-#include "formats/openscenario/osc_axles.h"
 #include "formats/openscenario/osc_names.h"
 #include "formats/openscenario/osc_reader.h"
 

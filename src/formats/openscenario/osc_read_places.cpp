@@ -15,7 +15,7 @@ namespace {
 constexpr float kNearRoad = 40;     // m
 constexpr double kMostLanes = 100;  // of any road
 
-// Spares a look along every road of a city for each point of a path.
+// Saves a search along every road of a city for each point of a path.
 bool farFrom(const RoadGeo& road, const glm::vec3& point) {
     const glm::vec3 beyond = glm::max(road.boundsMin - point, point - road.boundsMax);
     return std::max(beyond.x, beyond.z) > kNearRoad;

@@ -6,7 +6,6 @@
 #include <set>
 
 #include "formats/openscenario/osc_reader.h"
-#include "scenario/scenario_edit.h"
 
 namespace osc {
 
@@ -181,7 +180,7 @@ void Reader::waitForAct(Trigger& event, const Trigger& act, const std::string& n
     }
 }
 
-// What a file must say, but a scenario need not: that somebody drives on as before, and that who has crossed the road stands.
+// What a file must say, but a scenario need not: that somebody drives on as before, and that whoever has crossed the road stands.
 bool Reader::goesWithoutSaying(const Event& event) const {
     const ScenarioActor& actor = scenario.actors[event.is.actor];
     const bool changesSpeed = event.is.action == Action::ChangeSpeed || event.is.action == Action::Stop;

@@ -123,7 +123,7 @@ private:
     // The same, and the parameter that it names; -1 for none.
     double number(const Node& node, const char* name, double otherwise, int& param);
     int paramNamed(std::string_view name) const;
-    int actorNamed(const std::string& name) const;  // -1 when nobody is called so, or who is was left out
+    int actorNamed(const std::string& name) const;  // -1 when nobody has that name, or that actor was left out
     void readHeader(const Node& root);
     void readParameters(Node root);
     void readRoads(const Node& root, const std::filesystem::path& folder);
@@ -199,7 +199,7 @@ private:
     std::optional<Spot> laneSpot(const OdrRoad& road, double s, int lane, double offset) const;
     std::optional<LaneSpot> laneAt(const Spot& spot, bool anyLane) const;
     std::optional<LaneSpot> laneOf(const Node& position, bool anyLane);
-    ScenarioPoint middleAt(ScenarioPoint axle, const ScenarioActor& actor) const;  // of who has its reference point there
+    ScenarioPoint middleAt(ScenarioPoint axle, const ScenarioActor& actor) const;  // of whoever has their reference point there
 
     // osc_read_signals.cpp
     const std::vector<Light>& lights();

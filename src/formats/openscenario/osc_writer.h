@@ -179,7 +179,7 @@ private:
     const ScenarioParam* paramOf(const std::string& field) const;  // null when no parameter drives the field
     // The field's value times `scale` plus `add`, or the same of the parameter that drives it.
     std::string val(const std::string& field, double value, double scale = 1, double add = 0) const;
-    // Where somebody's reference point is when his middle is at the point; without anybody, the point itself. Empty beside the
+    // Where somebody's reference point is when their middle is at the point; without anybody, the point itself. Empty beside the
     // exported roads. Parameters may drive the place's numbers, whose names begin with `fields`.
     std::optional<LanePlace> lanePlace(const ScenarioPoint& point, const ScenarioActor* who = nullptr,
                                        const std::string& fields = "") const;

@@ -13,7 +13,7 @@ namespace {
 constexpr float kShortest = 20;
 constexpr float kStraight = 0.1f;  // m; a joint so near to the line through its neighbours is no point of the road
 
-// The cross-section as it is for who drives on from one road into the other.
+// The cross-section as it is for whoever drives on from one road into the other.
 Profile onwards(const Road& road, bool withRoad) {
     Profile profile = road.profile;
     if (!withRoad) profile.mirror();

@@ -46,7 +46,7 @@ bool sceneFitsGlb(const Network& map, const GeoCache& geo, const ExportOptions& 
     };
     for (const auto& [id, road] : geo.roads) add(road.mesh);
     for (const auto& [id, node] : geo.nodes) add(node.mesh);
-    // The ground takes longer to make, and seldom decides.
+    // The ground takes longer to make, and rarely decides.
     const uint64_t most = uint64_t(map.terrain.resX) * map.terrain.resZ * kMostOfCell;
     std::string ignored;
     if (options.terrain && fitsGlb(bytes, path, &ignored) && !fitsGlb(bytes + most, path, &ignored)) {

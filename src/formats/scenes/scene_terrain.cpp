@@ -104,7 +104,7 @@ private:
         return glm::normalize(glm::vec3(-x, terrain_.cell, -z));
     }
 
-    // The height of each cell that is level, looks straight up at all corners and has no opening; of others no number.
+    // The height of each cell that is level, looks straight up at all corners and has no opening; NaN for the others.
     std::vector<float> levels() const {
         const int columns = terrain_.resX - 1, rows = terrain_.resZ - 1;
         std::vector<float> level(size_t(columns) * rows, NAN);

@@ -1,6 +1,6 @@
 #pragma once
-// The junction editor's window: a plan of one node on the left, its rules on the right. What is known of the node is made anew in
-// every frame and handed from part to part.
+// The junction editor's window: a plan of one node on the left, its rules on the right. What is known of the node is worked out
+// in every frame and handed from part to part.
 
 #include <functional>
 #include <vector>

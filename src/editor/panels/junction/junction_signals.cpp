@@ -27,7 +27,7 @@ void phaseTimes(Editor& editor, JunctionView& view, SignalPhase& phase) {
     field("##r", phase.allRed, 0.1f, 0, 20, "red %.0f s");
 }
 
-// Connections of the phase's approaches that cross each other; who turns across oncoming traffic waits for a gap.
+// Connections of the phase's approaches that cross each other; whoever turns across oncoming traffic waits for a gap.
 int greenCrossings(const Network& map, const JunctionView& view, const SignalPhase& phase) {
     const uint8_t waiting = turnsAcrossOncoming(map);
     const auto runs = [&](const LaneMove& move) {

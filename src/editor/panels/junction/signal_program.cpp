@@ -2,14 +2,13 @@
 // that call a stage.
 
 #include <imgui.h>
+#include <imgui_stdlib.h>
 
 #include <algorithm>
-#include <cstdio>
 #include <string>
 
 #include "editor/panels/fields.h"
 #include "editor/panels/junction/signal_views.h"
-#include "editor/traffic_findings.h"
 #include "formats/scenes/markings.h"
 #include "model/country.h"
 #include "scenario/signal_check.h"
@@ -44,13 +43,7 @@ struct Programming {
     void name(const char* label, float width, std::string& value) {  // in px
         needGlyphs(value);
         ImGui::SetNextItemWidth(width);
-        changed |= editInPlace(&editor, value, [&](std::string& edited) {
-            char text[64];
-            std::snprintf(text, sizeof text, "%s", edited.c_str());
-            if (!ImGui::InputText(label, text, sizeof text)) return false;
-            edited = text;
-            return true;
-        });
+        changed |= editInPlace(&editor, value, [&](std::string& edited) { return ImGui::InputText(label, &edited); });
     }
     void tick(const char* label, bool& value) {
         bool ticked = value;

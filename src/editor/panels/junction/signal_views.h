@@ -7,7 +7,6 @@
 #include "editor/editor.h"
 #include "scenario/signal_controller.h"
 #include "scenario/signal_templates.h"
-#include "topology/movements.h"
 
 ImU32 stateColour(SignalState state);
 

@@ -43,7 +43,7 @@ constexpr Form kForms[kConditionKindCount] = {
     {false, nullptr, {}, nullptr},
 };
 
-// Asked in every frame: the dear question, how many roads meet there, comes last.
+// Asked in every frame: the slow question, how many roads meet there, comes last.
 bool anySignals(const Network& map) {
     return std::any_of(map.nodes.begin(), map.nodes.end(), [&](const Node& node) {
         return (node.control == JunctionControl::Signals || node.program.enabled) && signalled(map, node.id);

@@ -1,6 +1,7 @@
 // Who takes part in a scenario: what they are, how fast they set out, and which way they go.
 
 #include <imgui.h>
+#include <imgui_stdlib.h>
 
 #include <algorithm>
 #include <cmath>
@@ -16,7 +17,6 @@
 #include "editor/scenario_preview.h"
 #include "editor/shown_speed.h"
 #include "editor/tools/scenario_tool.h"
-#include "render/gl_program.h"
 #include "scenario/actor_catalogue.h"
 #include "scenario/scenario_edit.h"
 #include "scenario/scenario_fields.h"
@@ -74,15 +74,14 @@ private:
         ImGui::SameLine(0, gap / 2);
 
         const float room = ImGui::GetContentRegionAvail().x - cross - 2 * gap;
-        char name[32];
-        std::snprintf(name, sizeof name, "%s", actor_.name.c_str());
-        needGlyphs(actor_.name);
+        std::string name = actor_.name;
+        needGlyphs(name);
         ImGui::SetNextItemWidth(std::floor(0.42f * room));
-        const bool renamed = ImGui::InputText("##n", name, sizeof name);
-        fieldStep(editor_, renamed && *name);
-        if (renamed && *name) {
-            std::replace(name, name + sizeof name, ' ', '_');
-            actor_.name = name;
+        const bool renamed = ImGui::InputText("##n", &name) && !name.empty();
+        fieldStep(editor_, renamed);
+        if (renamed) {
+            std::replace(name.begin(), name.end(), ' ', '_');
+            actor_.name = std::move(name);
             changed_ = true;
         }
         ImGui::SameLine();

@@ -1,10 +1,9 @@
-// What keeps the selected scenario from being used, its way out as OpenSCENARIO, and how the player esmini likes it.
+// What is wrong with the selected scenario, its export as OpenSCENARIO, and trying that in the player esmini.
 
 #include <imgui.h>
 #include <imgui_stdlib.h>
 
-#include <chrono>
-#include <cstdio>
+#include <algorithm>
 #include <filesystem>
 #include <functional>
 #include <memory>
@@ -19,13 +18,13 @@
 #include "editor/panels/windows/export_dialog.h"
 #include "editor/panels/windows/validation.h"
 #include "editor/scenario_colours.h"
-#include "editor/tools/scenario_tool.h"
 #include "formats/exports.h"
 #include "formats/names.h"
 #include "formats/openscenario/openscenario.h"
 #include "scenario/scenario_check.h"
 #include "scenario/variants.h"
 #include "services/app_context.h"
+#include "services/ready.h"
 #include "services/telemetry.h"
 #include "ui/fonts.h"
 #include "ui/theme.h"
@@ -35,7 +34,10 @@ namespace {
 
 namespace fs = std::filesystem;
 
+constexpr size_t kLongestInPath = 100;  // bytes, beside the map's name
+
 std::string asFileName(std::string name) {
+    name.resize(std::min(name.size(), kLongestInPath));
     for (char& c : name)
         if (!((c >= '0' && c <= '9') || (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z'))) c = '_';
     return name;
@@ -56,9 +58,8 @@ void proposePath(Editor& editor, const Scenario& scenario) {
     ScenarioFiles& files = *editor.work->scenarioFiles;
     const std::string proposed =
         editor.exportsDir + "/" + fileStem(editor, "untitled") + "_" + fileNameOf(editor.network.scenarios, scenario) + ".xosc";
-    if (files.exportPath[0] && files.proposed == proposed) return;
-    files.proposed = proposed;
-    std::snprintf(files.exportPath, sizeof files.exportPath, "%s", proposed.c_str());
+    if (!files.exportPath.empty() && files.proposed == proposed) return;
+    files.exportPath = files.proposed = proposed;
 }
 
 std::string exportPath(const Editor& editor) { return withExtension(editor.work->scenarioFiles->exportPath, ".xosc"); }
@@ -149,7 +150,7 @@ void playerButtons(Editor& editor, const Scenario& scenario, const std::string& 
 void playerReport(EsminiCheck& check) {
     constexpr float kLogHeight = 90;  // px
     if (check.running.valid()) {
-        if (check.running.wait_for(std::chrono::seconds(0)) == std::future_status::ready)
+        if (isReady(check.running))
             check.report = check.running.get();
         else
             note("esmini is running the scenario...");
@@ -181,7 +182,7 @@ void scenarioExport(Editor& editor, Scenario& scenario) {
     ScenarioFiles& files = *editor.work->scenarioFiles;
     needGlyphs(files.exportPath);
     ImGui::SetNextItemWidth(-FLT_MIN);
-    ImGui::InputText("##scpath", files.exportPath, sizeof files.exportPath);
+    ImGui::InputText("##scpath", &files.exportPath);
 
     const bool busy = editor.exportDialog->job != nullptr;
     ImGui::BeginDisabled(!problems.empty() || busy);

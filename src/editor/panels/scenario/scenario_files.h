@@ -20,9 +20,9 @@ struct EsminiCheck {
 };
 
 struct ScenarioFiles {
-    char importPath[512] = "";
+    std::string importPath;
     std::vector<std::string> importNotes;
-    char exportPath[512] = "";
+    std::string exportPath;
     std::string proposed;  // the path that was proposed last; the user may have typed another
     EsminiCheck check;
 };

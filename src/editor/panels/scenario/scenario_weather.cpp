@@ -9,7 +9,6 @@
 
 #include "editor/panels/fields.h"
 #include "editor/panels/scenario/scenario_sections.h"
-#include "editor/scenario_light.h"
 #include "editor/shown_speed.h"
 #include "editor/tools/scenario_tool.h"
 #include "geometry/sun.h"

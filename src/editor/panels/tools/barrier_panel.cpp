@@ -10,7 +10,6 @@
 #include "editor/panels/tools/structure_rows.h"
 #include "editor/tools/barrier_tool.h"
 #include "editor/tools/structure_tools.h"
-#include "ui/theme.h"
 #include "ui/widgets.h"
 
 namespace {

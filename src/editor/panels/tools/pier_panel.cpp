@@ -12,7 +12,6 @@
 #include "editor/tools/pier_tool.h"
 #include "editor/tools/structure_picking.h"
 #include "editor/tools/structure_tools.h"
-#include "ui/theme.h"
 #include "ui/widgets.h"
 
 void uiPierPanel(Editor& editor) {

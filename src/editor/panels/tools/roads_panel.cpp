@@ -1,10 +1,10 @@
 // The Roads tool's panel: how roads are drawn, the cross-sections they can have, and the decals.
 
 #include <imgui.h>
+#include <imgui_stdlib.h>
 
 #include <algorithm>
 #include <cmath>
-#include <cstdio>
 
 #include "editor/editor.h"
 #include "editor/panels/fields.h"
@@ -66,11 +66,9 @@ void placementSection(RoadTool& tool) {
 void newRoadSection(Editor& editor) {
     ui::separatorText("Profile for new roads");
     RoadTool& tool = *editor.roadTool;
-    char(&name)[64] = tool.profileName;
-    if (!ImGui::IsAnyItemActive() || !*name) std::snprintf(name, sizeof name, "%s", tool.drawProfile.name.c_str());
     const float save = ImGui::CalcTextSize("Save to library").x + 2 * ImGui::GetStyle().FramePadding.x;
     ImGui::SetNextItemWidth(ImGui::GetContentRegionAvail().x - save - ImGui::GetStyle().ItemSpacing.x);
-    if (ImGui::InputText("##name", name, sizeof name)) tool.drawProfile.name = name;
+    ImGui::InputText("##name", &tool.drawProfile.name);
     ImGui::SameLine();
     if (ImGui::Button("Save to library")) {
         editor.network.library.push_back(tool.drawProfile);

@@ -1,6 +1,7 @@
 // The map's routes: waypoints on lanes, joined by the legal way between them.
 
 #include <imgui.h>
+#include <imgui_stdlib.h>
 
 #include <cstdio>
 #include <utility>
@@ -11,6 +12,7 @@
 #include "editor/panels/fields.h"
 #include "editor/route_points.h"
 #include "editor/routes.h"
+#include "model/text.h"
 #include "ui/fonts.h"
 #include "ui/theme.h"
 #include "ui/widgets.h"
@@ -21,14 +23,10 @@ void routeRow(Editor& editor, int i) {
     const MapRoute& route = editor.network.routes[i];
     const RoutePlan& plan = routePlan(editor, i);
     const int points = int(route.points.size());
-    char text[160];
     const bool broken = points >= 2 && !plan.complete;
-    if (points < 2)
-        std::snprintf(text, sizeof text, "%s  ·  %d waypoint%s", route.name.c_str(), points, points == 1 ? "" : "s");
-    else if (plan.complete)
-        std::snprintf(text, sizeof text, "%s  ·  %.2f km, %d waypoints", route.name.c_str(), plan.length / 1000, points);
-    else
-        std::snprintf(text, sizeof text, "%s  ·  broken after waypoint %d", route.name.c_str(), plan.failLeg + 1);
+    const std::string text = route.name + (points < 2 ? formatted("  ·  %d waypoint%s", points, points == 1 ? "" : "s")
+                                           : broken   ? formatted("  ·  broken after waypoint %d", plan.failLeg + 1)
+                                                      : formatted("  ·  %.2f km, %d waypoints", plan.length / 1000, points));
     needGlyphs(text);
 
     ImGui::PushID(i);
@@ -37,18 +35,14 @@ void routeRow(Editor& editor, int i) {
     // The name may hold "##", which ImGui would cut: the text is drawn over the row.
     const ImVec2 at = ImGui::GetCursorScreenPos();
     if (ImGui::Selectable("##route", chosen)) selectRoute(editor, chosen ? -1 : i);
-    ImGui::GetWindowDrawList()->AddText(at, ImGui::GetColorU32(ImGuiCol_Text), text);
+    ImGui::GetWindowDrawList()->AddText(at, ImGui::GetColorU32(ImGuiCol_Text), text.c_str());
     if (broken) ImGui::PopStyleColor();
     ImGui::PopID();
 }
 
 void nameField(Editor& editor, MapRoute& route) {
-    char name[64];
-    std::snprintf(name, sizeof name, "%s", route.name.c_str());
     ImGui::SetNextItemWidth(-1);
-    const bool changed = ImGui::InputText("##routename", name, sizeof name);
-    fieldStep(editor, changed);
-    if (changed) route.name = name;
+    editInPlace(&editor, route.name, [](std::string& name) { return ImGui::InputText("##routename", &name); });
 }
 
 void status(const MapRoute& route, const RoutePlan& plan) {

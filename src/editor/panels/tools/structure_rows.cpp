@@ -5,11 +5,10 @@
 #include <cmath>
 
 #include "editor/delete.h"
+#include "editor/panels/fields.h"
 #include "editor/selection.h"
 #include "ui/theme.h"
 #include "ui/widgets.h"
-
-bool wideButton(const char* label) { return ImGui::Button(label, ImVec2(-FLT_MIN, 0)); }
 
 bool switchButtons(const char* first, const char* second, bool& onFirst, const char* firstHelp, const char* secondHelp) {
     const float width = (ImGui::GetContentRegionAvail().x - ImGui::GetStyle().ItemSpacing.x) / 2;

@@ -7,8 +7,6 @@
 
 #include "editor/editor.h"
 
-bool wideButton(const char* label);
-
 // Two buttons side by side, of which one is on. Returns whether the other one was chosen.
 bool switchButtons(const char* first, const char* second, bool& onFirst, const char* firstHelp = nullptr,
                    const char* secondHelp = nullptr);

@@ -7,9 +7,7 @@
 #include "editor/panels/fields.h"
 #include "editor/panels/height_range.h"
 #include "editor/tools/terrain_tool.h"
-#include "editor/touch.h"
 #include "model/plane.h"
-#include "ui/theme.h"
 #include "ui/widgets.h"
 
 namespace {

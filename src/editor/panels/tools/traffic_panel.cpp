@@ -9,7 +9,6 @@
 #include "editor/panels/tools/structure_rows.h"
 #include "editor/routes.h"
 #include "editor/tools/traffic_tool.h"
-#include "ui/theme.h"
 #include "ui/widgets.h"
 
 namespace {

@@ -13,7 +13,6 @@
 #include "editor/tools/structure_tools.h"
 #include "editor/tools/tunnel_tool.h"
 #include "geometry/tunnel_shape.h"
-#include "ui/theme.h"
 #include "ui/widgets.h"
 
 namespace {
@@ -25,7 +24,7 @@ struct Stretch {
 // Where a road runs so deep that grass covers a tube of the given radius, and no tunnel is there yet.
 std::vector<Stretch> buriedStretches(const Network& map, const Curve& curve, float radius, const std::vector<Stretch>& tunnels) {
     constexpr float kStep = 2, kCover = kTubeWall + 0.1f, kShortest = 8;  // m
-    constexpr int kMostSteps = 200'000;                                   // damaged coordinates must not keep us for ever
+    constexpr int kMostSteps = 200'000;                                   // damaged coordinates must not hang the program
     std::vector<Stretch> stretches;
     bool open = false;
     float start = 0;

@@ -5,7 +5,6 @@
 #include "editor/panels/height_range.h"
 #include "editor/tools/water_tool.h"
 #include "model/terrain_water.h"
-#include "ui/theme.h"
 #include "ui/widgets.h"
 
 namespace {

@@ -2,6 +2,7 @@
 
 #include <epoxy/gl.h>
 #include <imgui.h>
+#include <imgui_stdlib.h>
 
 #include <algorithm>
 #include <string>
@@ -74,7 +75,7 @@ AssetBrowser::~AssetBrowser() {
 void uiAssetBrowser(Editor& editor, bool pick) {
     ImGui::SetNextItemWidth(-FLT_MIN);
     AssetBrowser& browser = *editor.assetBrowser;
-    ImGui::InputTextWithHint("##filter", "Search assets...", browser.filter, sizeof browser.filter);
+    ImGui::InputTextWithHint("##filter", "Search assets...", &browser.filter);
     note("%zu models from assets/. %s", catalog().size(), pick ? "Click to add/remove from the set." : "");
     ImGui::Separator();
 

@@ -2,6 +2,7 @@
 // The 3-D models that a map can place, as pictures.
 
 #include <cstdint>
+#include <string>
 #include <unordered_map>
 
 class Editor;
@@ -9,7 +10,7 @@ class Editor;
 struct AssetBrowser {
     ~AssetBrowser();
 
-    char filter[128] = "";
+    std::string filter;
     std::unordered_map<int, uint32_t> previewTextures;  // by model; 0 when its picture can't be read
     int thumbnailBudget = 0;                            // models that may still be drawn in this frame
 };

@@ -3,6 +3,7 @@
 #include <GLFW/glfw3.h>
 #include <imgui.h>
 #include <imgui_internal.h>
+#include <imgui_stdlib.h>
 
 #include <algorithm>
 #include <cctype>
@@ -79,8 +80,7 @@ void queryField(CommandPalette& palette) {
     if (palette.focus) ImGui::SetKeyboardFocusHere();
     palette.focus = false;
     ImGui::SetNextItemWidth(-FLT_MIN);
-    if (ImGui::InputTextWithHint("##q", "Type a command, a tool, a scenario...", palette.query, sizeof palette.query))
-        palette.highlight = 0;
+    if (ImGui::InputTextWithHint("##q", "Type a command, a tool, a scenario...", &palette.query)) palette.highlight = 0;
 }
 
 void keyCap(const char* text, float right, float middle) {
@@ -177,7 +177,7 @@ void run(Editor& editor, const Command& command) {
 void openPalette(Editor& editor) {
     CommandPalette& palette = *editor.palette;
     palette.open = palette.focus = true;
-    *palette.query = 0;
+    palette.query.clear();
     palette.highlight = 0;
     palette.commands = commands(editor);
 }

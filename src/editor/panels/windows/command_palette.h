@@ -9,7 +9,7 @@
 
 struct CommandPalette {
     bool open = false, focus = false;
-    char query[128] = "";
+    std::string query;
     int highlight = 0;
     std::vector<Command> commands;    // as they were when it opened
     std::vector<std::string> recent;  // newest first

@@ -2,9 +2,9 @@
 
 #include <GLFW/glfw3.h>
 #include <imgui.h>
+#include <imgui_stdlib.h>
 
 #include <algorithm>
-#include <chrono>
 #include <cstdio>
 #include <filesystem>
 #include <memory>
@@ -23,6 +23,7 @@
 #include "scenario/scenario_kinds.h"
 #include "services/app_context.h"
 #include "services/platform.h"
+#include "services/ready.h"
 #include "services/telemetry.h"
 #include "ui/fonts.h"
 #include "ui/theme.h"
@@ -39,15 +40,9 @@ const ExportFormat& formatOf(const Editor& editor) {
     return exportFormats()[std::clamp(editor.exportDialog->format, 0, int(exportFormats().size()) - 1)];
 }
 
-std::string simulatorOf(const Editor& editor) { return editor.app ? editor.app->settings.simulator : ""; }
-
-void setPath(Editor& editor, const std::string& path) {
-    std::snprintf(editor.exportDialog->path, sizeof editor.exportDialog->path, "%s", path.c_str());
-}
-
 void openDialog(Editor& editor) {
     const std::string stem = fileStem(editor, "untitled");
-    setPath(editor, editor.exportsDir + "/" + stem + formatOf(editor).suffix + formatOf(editor).extension);
+    editor.exportDialog->path = editor.exportsDir + "/" + stem + formatOf(editor).suffix + formatOf(editor).extension;
     ScenarioChoice& scenario = editor.exportDialog->scenario;
     scenario = ScenarioKind(0);
     if (!editor.network.scenarios.empty()) scenario = size_t(0);
@@ -62,7 +57,7 @@ void formatRow(Editor& editor) {
     for (int i = 0; i < int(exportFormats().size()); ++i) {
         const ExportFormat& format = exportFormats()[i];
         if (!ImGui::Selectable(format.label, i == dialog.format)) continue;
-        setPath(editor, withExtension(dialog.path, format.extension));
+        dialog.path = withExtension(dialog.path, format.extension);
         dialog.format = i;
     }
     ImGui::EndCombo();
@@ -73,7 +68,7 @@ void pathRow(Editor& editor) {
     ExportDialog& dialog = *editor.exportDialog;
     needGlyphs(dialog.path);
     ImGui::SetNextItemWidth(browse ? -90 * ui::dpi() - ImGui::GetStyle().ItemSpacing.x : -FLT_MIN);
-    ImGui::InputText("##exportpath", dialog.path, sizeof dialog.path);
+    ImGui::InputText("##exportpath", &dialog.path);
     if (!browse) return;
     ImGui::SameLine();
     if (!ImGui::Button("Browse...", ImVec2(-FLT_MIN, 0))) return;
@@ -222,7 +217,7 @@ void exportAsChosen(Editor& editor) {
 }
 
 void dialogButtons(Editor& editor, bool errors) {
-    const bool busy = editor.exportDialog->job != nullptr, ready = !busy && *editor.exportDialog->path;
+    const bool busy = editor.exportDialog->job != nullptr, ready = !busy && !editor.exportDialog->path.empty();
     const bool enter = ready && !errors && !ImGui::IsAnyItemActive() && ImGui::IsKeyPressed(GLFW_KEY_ENTER, false);
     ImGui::BeginDisabled(!ready);
     if (ui::iconButton("export", ui::Icon::Tick, errors ? "Export anyway" : "Export", ImVec2(0, 0), true) || enter) {
@@ -290,7 +285,7 @@ void uiExportPopup(Editor& editor) {
 
 void pollExportJob(Editor& editor) {
     ExportDialog& dialog = *editor.exportDialog;
-    if (dialog.job && dialog.job->result.wait_for(std::chrono::seconds(0)) == std::future_status::ready) finishExport(dialog);
+    if (dialog.job && isReady(dialog.job->result)) finishExport(dialog);
     // Other messages, such as that a save failed, must be read first.
     if (editor.toastSeconds > 0 && !editor.toastText.starts_with("Exporting ")) return;
     if (!dialog.result.empty()) return editor.toast(std::exchange(dialog.result, {}), 6);

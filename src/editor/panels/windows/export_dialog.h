@@ -13,7 +13,7 @@ class Editor;
 struct ExportDialog {
     bool popupRequest = false;
     int format = 0;
-    char path[512] = "";
+    std::string path;
     ExportOptions options;
     int odrMinor = -1, oscMinor = -1;  // -1 = as the target simulator wants
     ScenarioChoice scenario = ScenarioKind(0);

@@ -2,9 +2,9 @@
 
 #include <GLFW/glfw3.h>
 #include <imgui.h>
+#include <imgui_stdlib.h>
 
 #include <algorithm>
-#include <cstdio>
 #include <filesystem>
 #include <utility>
 
@@ -24,13 +24,9 @@ const char* const kExtension = ".json";
 bool enterPressed() { return !ImGui::IsAnyItemActive() && ImGui::IsKeyPressed(GLFW_KEY_ENTER, false); }
 bool escapePressed() { return ImGui::IsKeyPressed(GLFW_KEY_ESCAPE, false); }
 
-void setPath(Editor& editor, const std::string& path) {
-    std::snprintf(editor.dialogs->pathInput, sizeof editor.dialogs->pathInput, "%s", path.c_str());
-}
-
 // What the typed text means: a plain name lies in the maps folder, and maps end in ".json".
 std::string typedPath(const Editor& editor) {
-    if (!editor.dialogs->pathInput[0]) return "";
+    if (editor.dialogs->pathInput.empty()) return "";
     std::string path = (fs::path(editor.mapsDir) / editor.dialogs->pathInput).string();
     return path.ends_with(kExtension) ? path : path + kExtension;
 }
@@ -39,7 +35,7 @@ void savePopup(Editor& editor) {
     FileDialogs& dialogs = *editor.dialogs;
     if (std::exchange(dialogs.saveMapPopupRequest, false)) {
         ImGui::OpenPopup("Save map");
-        setPath(editor, proposedMapFile(editor));
+        dialogs.pathInput = proposedMapFile(editor);
     }
     const float scale = ui::dpi();
     ImGui::SetNextWindowSize(ImVec2(560 * scale, 0));  // as high as it needs to be
@@ -48,8 +44,7 @@ void savePopup(Editor& editor) {
     if (ImGui::IsWindowAppearing()) ImGui::SetKeyboardFocusHere();
     ImGui::SetNextItemWidth(-1);
     needGlyphs(dialogs.pathInput);
-    const bool entered =
-        ImGui::InputText("##path", dialogs.pathInput, sizeof dialogs.pathInput, ImGuiInputTextFlags_EnterReturnsTrue);
+    const bool entered = ImGui::InputText("##path", &dialogs.pathInput, ImGuiInputTextFlags_EnterReturnsTrue);
 
     const std::string path = typedPath(editor);
     std::error_code ignored;
@@ -89,7 +84,7 @@ bool mapList(Editor& editor) {
         needGlyphs(name);
         if (ImGui::Selectable(name.c_str(), map == editor.dialogs->pathInput,
                               ImGuiSelectableFlags_AllowDoubleClick | ImGuiSelectableFlags_DontClosePopups)) {
-            setPath(editor, map.string());
+            editor.dialogs->pathInput = map.string();
             chosen = ImGui::IsMouseDoubleClicked(0);
         }
     }
@@ -103,7 +98,7 @@ void openPopup(Editor& editor) {
     if (std::exchange(dialogs.openMapPopupRequest, false)) {
         ImGui::OpenPopup("Open map");
         std::error_code ignored;
-        if (!fs::exists(dialogs.pathInput, ignored)) setPath(editor, "");  // a name for saving
+        if (!fs::exists(dialogs.pathInput, ignored)) dialogs.pathInput.clear();  // a name for saving
     }
     const float scale = ui::dpi();
     ImGui::SetNextWindowSize(ImVec2(560 * scale, 420 * scale), ImGuiCond_Appearing);
@@ -114,10 +109,10 @@ void openPopup(Editor& editor) {
     bool open = mapList(editor);
     ImGui::SetNextItemWidth(-1);
     needGlyphs(dialogs.pathInput);
-    open |= ImGui::InputText("##path", dialogs.pathInput, sizeof dialogs.pathInput, ImGuiInputTextFlags_EnterReturnsTrue);
+    open |= ImGui::InputText("##path", &dialogs.pathInput, ImGuiInputTextFlags_EnterReturnsTrue);
     const ImVec2 size(100 * scale, 0);
     open |= ImGui::Button("Open", size) || enterPressed();
-    if (open && dialogs.pathInput[0]) {
+    if (open && !dialogs.pathInput.empty()) {
         editor.mainRequest = Editor::kOpenPath;
         editor.mainRequestPath = (fs::path(editor.mapsDir) / dialogs.pathInput).string();
         ImGui::CloseCurrentPopup();

@@ -1,6 +1,7 @@
 // The window "History and snapshots": named copies of the map, and every step to go back to.
 
 #include <imgui.h>
+#include <imgui_stdlib.h>
 
 #include <algorithm>
 
@@ -12,7 +13,6 @@
 #include "editor/snapshots.h"
 #include "editor/tools/road_tool.h"
 #include "editor/undo.h"
-#include "services/app_context.h"
 #include "services/platform.h"
 #include "ui/fonts.h"
 #include "ui/theme.h"
@@ -80,11 +80,11 @@ void snapshotSection(Editor& editor) {
     const char* const caption = "Take snapshot";
     ImGui::SetNextItemWidth(ImGui::GetContentRegionAvail().x - ui::iconButtonWidth(caption) - ImGui::GetStyle().ItemSpacing.x);
     HistoryWindow& window = *editor.historyWindow;
-    const bool entered = ImGui::InputTextWithHint("##snapname", "Name (e.g. before the roundabout)", window.snapshotName,
-                                                  sizeof window.snapshotName, ImGuiInputTextFlags_EnterReturnsTrue);
+    const bool entered = ImGui::InputTextWithHint("##snapname", "Name (e.g. before the roundabout)", &window.snapshotName,
+                                                  ImGuiInputTextFlags_EnterReturnsTrue);
     ImGui::SameLine();
     const bool clicked = ui::iconButton("snap", ui::Icon::Plus, caption, ImVec2(0, ImGui::GetFrameHeight()));
-    if ((entered || clicked) && takeSnapshot(editor, window.snapshotName)) window.snapshotName[0] = 0;
+    if ((entered || clicked) && takeSnapshot(editor, window.snapshotName)) window.snapshotName.clear();
 
     if (editor.mapPath.empty()) dim("Save the map to keep its snapshots next to it; until then they last this session.");
     const std::vector<Snapshot>& snapshots = editor.work->snapshots->list;

@@ -1,7 +1,9 @@
 #pragma once
 // The steps taken so far, and versions of the map that were kept by name.
 
+#include <string>
+
 struct HistoryWindow {
     bool open = false;
-    char snapshotName[96] = "";
+    std::string snapshotName;
 };

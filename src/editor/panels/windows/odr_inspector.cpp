@@ -4,23 +4,24 @@
 
 #include <GLFW/glfw3.h>
 #include <imgui.h>
+#include <imgui_stdlib.h>
 
 #include <algorithm>
 #include <charconv>
-#include <chrono>
 
 #include "editor/layout.h"
 #include "editor/map_copy.h"
 #include "editor/panels/screen.h"
 #include "editor/picking.h"
 #include "editor/side_geometry.h"
+#include "services/ready.h"
 #include "ui/theme.h"
 #include "ui/widgets.h"
 
 namespace {
 
 constexpr double kRest = 1;       // s between exports...
-constexpr double kPatience = 10;  // ...or so many times what one takes: a city must stay fluid while it is edited
+constexpr double kPatience = 10;  // ...or this many times what one takes: editing a city must stay fluid
 
 std::vector<OdrInspector::Row> sorted(std::vector<OdrInspector::Row> rows) {
     std::sort(rows.begin(), rows.end(), [](const auto& a, const auto& b) { return numericLess(a.id, b.id); });
@@ -76,7 +77,7 @@ void rebuild(Editor& editor) {
 }
 
 void pollRebuilt(OdrWindow& window) {
-    if (!window.rebuilt.valid() || window.rebuilt.wait_for(std::chrono::seconds(0)) != std::future_status::ready) return;
+    if (!isReady(window.rebuilt)) return;
     OdrRebuilt rebuilt = window.rebuilt.get();
     if (const std::shared_ptr<OdrInspector> inspector = window.asked.lock()) take(*inspector, std::move(rebuilt));
 }
@@ -160,7 +161,7 @@ void contents(Editor& editor, OdrInspector& inspector) {
     ImGui::Checkbox("Follow the selection", &inspector.follow);
     ImGui::SameLine();
     ImGui::SetNextItemWidth(190 * ui::dpi());
-    ImGui::InputTextWithHint("##filter", "find a road / junction id", inspector.filter, sizeof inspector.filter);
+    ImGui::InputTextWithHint("##filter", "find a road / junction id", &inspector.filter);
 
     // ImGui 1.86 has no child of a width that can be dragged, but columns.
     if (!ImGui::BeginTable("##panes", 2, ImGuiTableFlags_Resizable, ImGui::GetContentRegionAvail())) return;

@@ -42,7 +42,7 @@ struct OdrInspector {
     std::string pickedRoad, pickedJunction;  // at most one of them
     bool follow = true;                      // the selection on the map
     Sel lastSelection;
-    char filter[32] = "";
+    std::string filter;
     Hover hover;
 
     void pickRoad(const std::string& id);

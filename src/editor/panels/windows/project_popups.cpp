@@ -2,9 +2,9 @@
 
 #include <GLFW/glfw3.h>
 #include <imgui.h>
+#include <imgui_stdlib.h>
 
 #include <algorithm>
-#include <cstdio>
 #include <filesystem>
 #include <utility>
 
@@ -58,8 +58,7 @@ bool begin(const char* name, bool& request) {
 }
 
 // Returns whether one was double-clicked.
-template <size_t size>
-bool pathList(const std::vector<std::string>& paths, char (&chosen)[size], const char* none) {
+bool pathList(const std::vector<std::string>& paths, std::string& chosen, const char* none) {
     bool confirmed = false;
     ImGui::BeginChild("paths", ImVec2(0, -2.2f * ImGui::GetFrameHeightWithSpacing()), true);
     for (const std::string& path : paths) {
@@ -68,7 +67,7 @@ bool pathList(const std::vector<std::string>& paths, char (&chosen)[size], const
         ImGui::PushID(path.c_str());
         if (ImGui::Selectable(name.c_str(), path == chosen,
                               ImGuiSelectableFlags_AllowDoubleClick | ImGuiSelectableFlags_DontClosePopups)) {
-            std::snprintf(chosen, size, "%s", path.c_str());
+            chosen = path;
             confirmed = ImGui::IsMouseDoubleClicked(0);
         }
         ImGui::PopID();
@@ -79,16 +78,15 @@ bool pathList(const std::vector<std::string>& paths, char (&chosen)[size], const
 }
 
 // The typed path and the two buttons. True when it is confirmed; the popup closes on either.
-template <size_t size>
-bool pathButtons(char (&path)[size], const char* confirm, bool confirmed) {
+bool pathButtons(std::string& path, const char* confirm, bool confirmed) {
     ImGui::SetNextItemWidth(-1);
     needGlyphs(path);
-    confirmed |= ImGui::InputText("##path", path, size, ImGuiInputTextFlags_EnterReturnsTrue);
+    confirmed |= ImGui::InputText("##path", &path, ImGuiInputTextFlags_EnterReturnsTrue);
     const ImVec2 button(110 * ui::dpi(), 0);
     confirmed |= ImGui::Button(confirm, button);
     ImGui::SameLine();
     const bool cancelled = ImGui::Button("Cancel", button) || ImGui::IsKeyPressed(GLFW_KEY_ESCAPE, false);
-    confirmed = confirmed && path[0] && !cancelled;
+    confirmed = confirmed && !path.empty() && !cancelled;
     if (confirmed || cancelled) ImGui::CloseCurrentPopup();
     return confirmed;
 }

@@ -59,7 +59,7 @@ public:
     LayerRows(Editor& editor, size_t index)
         : editor_(editor), layer_(editor.network.underlays[index]), data_(editor.work->underlays->data[index]) {}
 
-    // True when the layer shall go.
+    // True when the layer is to be removed.
     bool draw() {
         title();
         const float indent = ImGui::GetFrameHeight() + 6 * ui::dpi();

@@ -3,7 +3,6 @@
 #include <imgui.h>
 
 #include <algorithm>
-#include <chrono>
 #include <cstdio>
 #include <glm/common.hpp>
 #include <utility>
@@ -20,6 +19,7 @@
 #include "editor/side_geometry.h"
 #include "editor/tools/road_tool.h"
 #include "services/app_context.h"
+#include "services/ready.h"
 #include "ui/fonts.h"
 #include "ui/icons.h"
 #include "ui/theme.h"
@@ -29,7 +29,7 @@
 namespace {
 
 constexpr double kQuiet = 0.6;                  // s between automatic checks...
-constexpr double kPatience = 10;                // ...or so many times what a check takes, lest a city's checks fill the time
+constexpr double kPatience = 10;                // ...or this many times what a check takes: a city's must not fill all the time
 constexpr float kNearest = 25, kFarthest = 90;  // m from which a finding is looked at
 
 void count(int number, const char* noun, const ImVec4& colour) {
@@ -141,8 +141,6 @@ void findingList(Editor& editor) {
     }
 }
 
-std::string simulatorOf(const Editor& editor) { return editor.app ? editor.app->settings.simulator : ""; }
-
 void takeReport(MapFindings& findings, ValidationReport report, int revision) {
     findings.list = std::move(report.findings);
     findings.rowHeights.clear();
@@ -159,7 +157,7 @@ void takeReport(MapFindings& findings, ValidationReport report, int revision) {
 // The map may have changed meanwhile: then the next check tells.
 void pollCheck(Editor& editor) {
     ValidationWindow& window = *editor.validationWindow;
-    if (!window.check.valid() || window.check.wait_for(std::chrono::seconds(0)) != std::future_status::ready) return;
+    if (!isReady(window.check)) return;
     ValidationReport report = window.check.get();
     if (window.checkedRevision == editor.revision) takeReport(*editor.work->findings, std::move(report), editor.revision);
 }
@@ -186,6 +184,8 @@ glm::vec2 besideWindow(const Editor& editor) {
 }
 
 }  // namespace
+
+std::string simulatorOf(const Editor& editor) { return editor.app ? editor.app->settings.simulator : ""; }
 
 bool validationDue(const Editor& editor, double quiet) {
     const MapFindings& findings = *editor.work->findings;

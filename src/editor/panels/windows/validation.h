@@ -3,6 +3,7 @@
 
 #include <atomic>
 #include <future>
+#include <string>
 #include <vector>
 
 #include "model/plane.h"
@@ -39,6 +40,8 @@ struct MapFindings {
     std::vector<float> rowHeights;
     float rowWidth = 0;
 };
+
+std::string simulatorOf(const Editor& editor);  // the one that the map is checked and exported for
 
 void validateSoon(Editor& editor);              // beside the drawing, where the map is large
 void checkNow(Editor& editor, bool deep);       // the same when the user asks for it

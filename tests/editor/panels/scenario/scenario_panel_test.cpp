@@ -95,7 +95,7 @@ TEST(ScenarioPanel, ExportsComeBackAndRunInThePlayer) {
     panel.press({"Import OpenSCENARIO"});
     panel.press({"Import onto this map"});
     EXPECT_EQ(1u, editor.network.scenarios.size()) << "there is no path yet";
-    path.copy(editor.work->scenarioFiles->importPath, path.size());
+    editor.work->scenarioFiles->importPath = path;
     panel.press({"Import onto this map"});
     ASSERT_EQ(2u, editor.network.scenarios.size()) << editor.toastText;
     EXPECT_EQ(1, editor.work->scenario->selected);
@@ -103,6 +103,19 @@ TEST(ScenarioPanel, ExportsComeBackAndRunInThePlayer) {
     editor.undo();
     EXPECT_EQ(1u, editor.network.scenarios.size());
     fs::remove_all(folder);
+}
+
+TEST(ScenarioPanel, ALongNameStaysWholeWhenALetterIsTypedIntoIt) {
+    Section actors(&scenarioActors);
+    const std::string name = "Delivery_van_that_blocks_the_right_lane_" + std::string(200, 'n');
+    std::string& edited = actors.scenario().actors[1].name;
+    edited = name;
+    actors.pointAt({1, "##n"});
+    actors.click();
+    input::type("X");
+    actors.frame();
+    EXPECT_EQ(1u, std::erase(edited, 'X'));
+    EXPECT_EQ(name, edited);
 }
 
 TEST(ScenarioPanel, OneActorIsTheEgo) {
@@ -205,7 +218,7 @@ TEST(ScenarioPanel, EveryScenarioIsExportedToItsOwnFile) {
     const auto proposed = [&](int scenario) {
         files.draw = [scenario](Editor& e) { scenarioExport(e, e.network.scenarios[scenario]); };
         files.frame();
-        return std::string(editor.work->scenarioFiles->exportPath);
+        return editor.work->scenarioFiles->exportPath;
     };
     editor.network.scenarios = std::vector<Scenario>(3, editor.network.scenarios[0]);
     editor.network.scenarios[0].name = "Other";
@@ -228,8 +241,7 @@ TEST(ScenarioPanel, NoExportTakesThePlaceOfAMap) {
     PanelFrames panel(withScenario(), &uiScenarioPanel);
     panel.editor.work->scenario->selected = 0;
     panel.frame();
-    char* const typed = panel.editor.work->scenarioFiles->exportPath;
-    typed[map.copy(typed, map.size())] = 0;
+    panel.editor.work->scenarioFiles->exportPath = map;
     panel.press({"Export OpenSCENARIO"});
     EXPECT_TRUE(waitUntil([&] {
         pollExportJob(panel.editor);

@@ -64,10 +64,10 @@ struct Versions : testing::Test {
 
 TEST_F(Versions, ASnapshotBringsTheMapBackAndUndoReturns) {
     editor.save(town);
-    std::snprintf(editor.historyWindow->snapshotName, sizeof editor.historyWindow->snapshotName, "a/b.c - 1");
+    editor.historyWindow->snapshotName = "a/b.c - 1";
     press(kHistory, {"snap"});
     EXPECT_EQ("a_b.c - 1;", names());
-    EXPECT_STREQ("", editor.historyWindow->snapshotName);
+    EXPECT_EQ("", editor.historyWindow->snapshotName);
     edit();
     const std::string edited = networkToString(editor.network, -1, true);
     press(kHistory, {0, "restore"});
@@ -87,6 +87,7 @@ TEST_F(Versions, ASnapshotBringsTheMapBackAndUndoReturns) {
     Network again;
     ASSERT_TRUE(readSnapshot(editor, editor.work->snapshots->list[0], again));
     EXPECT_EQ(3u, again.roads.size());
+    EXPECT_TRUE(takeSnapshot(editor, std::string(300, 'x'))) << "longer than a file's name can be";
 }
 
 TEST_F(Versions, SnapshotsOfAnUntitledMapAreSavedWithIt) {
