@@ -234,6 +234,7 @@ void StartMenu::pollDialog() {
         std::snprintf(newFolder, sizeof newFolder, "%s", path.c_str());
     } else {
         open(path);
+        menuAction.fromNewMap = closeNewDialog = kind == kImportDialog;
     }
 }
 
