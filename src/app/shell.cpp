@@ -314,8 +314,8 @@ private:
             case MenuAction::None:
                 break;
             case MenuAction::Open: {
-                const bool opened = (editor_->documentOpen && samePlace(editor_->documentPath(), action.path)) ||
-                                    editor_->openFile(action.path);
+                const bool opened =
+                    (editor_->documentOpen && samePlace(editor_->documentPath(), action.path)) || editor_->openFile(action.path);
                 show(opened);
                 if (!opened) menu_->chooseAgain(action);
                 break;
