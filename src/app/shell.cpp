@@ -313,10 +313,13 @@ private:
         switch (action.kind) {
             case MenuAction::None:
                 break;
-            case MenuAction::Open:
-                show((editor_->documentOpen && samePlace(editor_->documentPath(), action.path)) ||
-                     editor_->openFile(action.path));
+            case MenuAction::Open: {
+                const bool opened =
+                    (editor_->documentOpen && samePlace(editor_->documentPath(), action.path)) || editor_->openFile(action.path);
+                show(opened);
+                if (!opened) menu_->chooseAgain(action);
                 break;
+            }
             case MenuAction::NewMap:
                 show(editor_->createMap(action.path, action.mapTemplate, action.seed, {action.width, action.height}));
                 break;

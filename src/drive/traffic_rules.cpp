@@ -101,10 +101,25 @@ void TrafficRules::look(const Car& car, const Navigation& navigation) {
         limit = road && fix.lane >= 0 ? road->profile.lanes[fix.lane].speed : 0;
 }
 
+// Where a road's traffic turns back into it, as at a dead end, a car swings out over the oncoming lane.
+bool TrafficRules::turnsRound() const {
+    constexpr float kRoom = 15;  // m before the road's end
+    const Road* road = map_.road(fix.road);
+    float s0 = 0, s1 = 0;
+    if (!road || !router_.span(fix.road, s0, s1)) return false;
+    if ((fix.travelDir > 0 ? s1 - fix.s : fix.s - s0) > kRoom) return false;
+    for (int lane = 0; lane < laneCount(road->profile); ++lane) {
+        if (road->profile.lanes[lane].dir != fix.travelDir) continue;
+        for (const LaneNext& next : router_.next({fix.road, lane, fix.travelDir}))
+            if (next.way.road == fix.road) return true;
+    }
+    return false;
+}
+
 void TrafficRules::update(const Car& car, const Navigation& navigation, float time, float dt, DriveLog& log) {
     look(car, navigation);
     const bool moving = car.speed() > kMoving && !navigation.turning();
-    if (!fix.wrongWay || !moving) {
+    if (!fix.wrongWay || !moving || turnsRound()) {
         wrongWay_ = {};
     } else if (wrongWay_.goesOn(dt, 1)) {
         this->log(WrongWay,

@@ -43,6 +43,7 @@ private:
     };
 
     void locate(const Car& car, const Navigation& navigation);
+    bool turnsRound() const;
     void checkSpeed(const Car& car, float dt, float time, DriveLog& log);
     void checkLane(const Car& car, const Navigation& navigation, float dt, float time, DriveLog& log);
     bool leadsTo(const LaneWay& from, const LaneWay& to, int throughShort) const;

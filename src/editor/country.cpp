@@ -11,10 +11,10 @@
 #include "editor/editor.h"
 #include "editor/panels/screen.h"
 #include "editor/panels/windows/validation.h"
-#include "editor/routes.h"
 #include "editor/tools/road_tool.h"
 #include "editor/traffic_findings.h"
-#include "model/references.h"
+#include "scenario/swapped_scenarios.h"
+#include "ui/theme.h"
 #include "ui/widgets.h"
 
 namespace {
@@ -24,32 +24,23 @@ void findingsOutOfDate(Editor& editor) {
     editor.work->findings->revalidate = true;
 }
 
-// Whether everybody in the scenario still gets to where they are meant to go, after traffic on some roads has turned round.
-bool stillFits(Editor& editor, Scenario& scenario, const std::vector<uint32_t>& turned) {
-    bool fits = true;
-    eachPosition(scenario, [&](const PositionRef& at) {
-        const Road* road = editor.network.road(at.road);
-        const bool driven =
-            road && at.lane >= 0 && at.lane < laneCount(road->profile) && trafficLane(road->profile.lanes[at.lane]);
-        fits &= !driven || !std::binary_search(turned.begin(), turned.end(), at.road);
-    });
-    const LaneRouter& router = laneRouter(editor);
-    return fits && std::ranges::all_of(scenario.actors, [&](const ScenarioActor& actor) {
-               const LaneWay start{actor.road, actor.lane, router.laneDir(actor.road, actor.lane)};
-               return actor.route.empty() || actor.reverse || !start.dir || router.planFrom(start, actor.s, actor.route).complete;
-           });
-}
-
 void swapSides(Editor& editor) {
+    editor.refreshGeometry();
+    std::string& country = editor.network.country;
+    std::swap(country, editor.work->country->before);  // the scenarios were made for roads from there
+    const std::vector<ScenarioBeforeSwap> before = scenariosBeforeSwap(editor.network, editor.geoCache);
+    std::swap(country, editor.work->country->before);
     std::vector<uint32_t> turned = editor.network.swapDrivingSide();
     std::sort(turned.begin(), turned.end());
     editor.geoCache.allDirty = editor.geoCache.terrainDirty = true;
     editor.dirty = true;
     findingsOutOfDate(editor);
 
+    editor.refreshGeometry();
     std::string unfit;
-    for (Scenario& scenario : editor.network.scenarios)
-        if (!stillFits(editor, scenario, turned)) unfit += (unfit.empty() ? "\"" : ", \"") + scenario.name + "\"";
+    for (const std::string& name : followSwap(editor.network, editor.geoCache, before, turned))
+        unfit += (unfit.empty() ? "\"" : ", \"") + name + "\"";
+    editor.validateSelection();
     if (!unfit.empty()) editor.toast("Scenarios that no longer fit the roads: " + unfit, 12);
 }
 
@@ -82,6 +73,7 @@ void followDrivingSide(Editor& editor, const std::string& countryBefore) {
 void setCountry(Editor& editor, const std::string& key) {
     if (key == editor.network.country) return;
     const CountryProfile &old = countryProfile(editor.network.country), &chosen = countryProfile(key);
+    editor.work->country->before = editor.network.country;
     edit(editor, [&](Network& map) { map.setCountry(key); });
     editor.roadTool->drawProfile = adaptProfile(builtinProfiles().front(), chosen);
     findingsOutOfDate(editor);

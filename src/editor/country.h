@@ -7,6 +7,7 @@ class Editor;
 
 struct CountryQuestion {
     bool drivingSidePending = false;
+    std::string before;  // the country that the roads are from
 };
 
 struct Profile;

@@ -68,6 +68,7 @@ void followGround(Editor& editor, const Terrain& before) {
 
 // Another state of the map takes the place of the shown one, which becomes `other`.
 void exchange(Editor& editor, Network& other) {
+    if (!editor.alarmed) editor.toast("", 0);  // it tells of another state
     std::swap(editor.network, other);
     editor.network.library = other.library;  // saving a preset is no edit: it stays
     followDrivingSide(editor, other.country);

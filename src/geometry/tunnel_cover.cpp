@@ -1,6 +1,7 @@
 #include "geometry/tunnel_cover.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <glm/common.hpp>
 #include <unordered_map>
@@ -46,10 +47,50 @@ void forSamplesOver(const Terrain& terrain, const TunnelShape& tube, const Visit
     });
 }
 
+// The middle one of a sample's height and those around it.
+float usualAround(const Terrain& terrain, size_t sample) {
+    const int x = int(sample % terrain.resX), z = int(sample / terrain.resX);
+    std::array<float, 9> heights;
+    for (int k = 0; k < 9; ++k) {
+        const int column = std::clamp(x + k % 3 - 1, 0, terrain.resX - 1), row = std::clamp(z + k / 3 - 1, 0, terrain.resZ - 1);
+        heights[k] = groundAt(terrain, size_t(row) * terrain.resX + column);
+    }
+    std::ranges::nth_element(heights, heights.begin() + 4);
+    return heights[4];
+}
+
+// Between roads that were laid on both sides, what is left of the hill over a tunnel can stand as a thin ridge: it goes down to
+// the ground around it, as far as the tube lets it.
+void lowerRidges(Terrain& terrain, const std::vector<TunnelShape>& tunnels) {
+    constexpr int kPasses = 4;      // each takes a sample off both sides
+    constexpr float kRidge = 0.5f;  // m for each between two samples
+    for (int pass = 0; pass < kPasses; ++pass) {
+        std::unordered_map<size_t, float> lowered;
+        for (const TunnelShape& tube : tunnels) {
+            if (tube.axis.size() < 2) continue;
+            std::vector<glm::vec2> line;
+            for (const glm::vec3& at : tube.axis) line.push_back(inPlan(at));
+            const float radius = tube.radius + kTubeWall;
+            forSamplesAlong(terrain, line, radius + terrain.cell, [&](size_t sample, const glm::vec2&, float, float place) {
+                const float ground = groundAt(terrain, sample), usual = usualAround(terrain, sample);
+                if (ground - usual < kRidge * terrain.cell) return;
+                const size_t i = std::min(size_t(place), tube.axis.size() - 2);
+                const float crown = std::max(tube.axis[i].y, tube.axis[i + 1].y) + radius + kCover;
+                float& height = lowered.try_emplace(sample, usual).first->second;
+                height = std::max(height, std::min(crown, ground));
+            });
+        }
+        if (lowered.empty()) return;
+        float* heights = terrain.mutableData();
+        for (const auto& [sample, height] : lowered) heights[sample] = height;
+    }
+}
+
 }  // namespace
 
 void coverTunnels(Network& map, const GeoCache& built) {
     Terrain& terrain = map.terrain;
+    lowerRidges(terrain, built.tunnels);
     std::unordered_map<size_t, float> raised;
     for (const TunnelShape& tube : built.tunnels)
         if (tube.axis.size() > 1)
@@ -57,7 +98,7 @@ void coverTunnels(Network& map, const GeoCache& built) {
                 float& best = raised.try_emplace(sample, height).first->second;
                 best = std::max(best, height);
             });
-    if (raised.empty()) return;
+    if (raised.empty()) return terrain.updateBounds();
 
     const Network::IndexScope index(map);
     const std::vector<Cutting> cuttings = findCuttings(built, map);

@@ -173,7 +173,6 @@ void StartMenu::importRow() {
             }
             dialog.start(kImportDialog,
                          [prompt = format.prompt, folder = app.paths.documents] { return openFileDialog(prompt, folder); });
-            closeNewDialog = true;
         }
         ImGui::SameLine(0, scaled(8));
     }

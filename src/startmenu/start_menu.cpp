@@ -231,6 +231,7 @@ void StartMenu::pollDialog() {
         newFolder = path;
     } else {
         open(path);
+        menuAction.fromNewMap = closeNewDialog = kind == kImportDialog;
     }
 }
 

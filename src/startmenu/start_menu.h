@@ -39,6 +39,7 @@ struct MenuAction {
     MapTemplate mapTemplate{};
     uint32_t seed = 1;
     float width = 1024, height = 1024;  // m along x and z
+    bool fromNewMap = false;            // a file to import that was chosen in the dialog for new maps
 };
 
 class StartMenu {
@@ -53,6 +54,8 @@ public:
     double idleInterval() const;  // s that the shell may wait for input
     void show(MenuPage page);
     void message(const std::string& text, bool error);
+    // After a document could not be opened: where its file was chosen, another one can be.
+    void chooseAgain(const MenuAction& refused) { newMapRequest = refused.fromNewMap; }
 
     AppContext& app;
     MenuState state;        // of this frame

@@ -164,6 +164,25 @@ TEST(DriveSession, OnANarrowRoadTheMiddleMayBeTouched) {
     }
 }
 
+// Also for somebody who doesn't know where the driver is going.
+TEST(DriveSession, TurningRoundAtADeadEndIsNotTheWrongWay) {
+    Network map;
+    const uint32_t id = map.addRoad(map.addNode({0, 0, 0}), map.addNode({400, 0, 0}), lanesProfile({-1, 1}));
+    Session session(std::move(map));
+    session.start({id, 1, 320, 0});
+    session.drive.navigation.follow({{id, 0, 300, 0}}, "Back");
+    session.drive.setAutopilot(true);
+    const Navigation nowhere(session.stage.map, session.stage.geo, session.router);
+    TrafficRules watcher(session.stage.map, session.stage.geo, session.router);
+    DriveLog seen;
+    for (int i = 0; i < 50 * 60; ++i) {
+        session.drive.advance({}, 0.02f);
+        watcher.update(session.drive.car, nowhere, session.drive.time, 0.02f, seen);
+    }
+    EXPECT_TRUE(session.drive.navigation.arrived());
+    EXPECT_EQ(0, watcher.breaches[TrafficRules::WrongWay]);
+}
+
 TEST(DriveSession, ChangingLanesAcrossAClosedOneIsAllowed) {
     Network map;
     map.addRoad(map.addNode({0, 0, 0}), map.addNode({400, 0, 0}), lanesProfile({1, 1}));

@@ -7,6 +7,8 @@
 #include "editor/country.h"
 #include "editor/editor.h"
 #include "editor/tools/road_tool.h"
+#include "scenario/make_scenario.h"
+#include "scenario/scenario_run.h"
 #include "support/imgui_frames.h"
 #include "support/maps.h"
 #include "support/press_widget.h"
@@ -69,6 +71,32 @@ TEST_F(CountryOfTheMap, RoadsCanChangeSides) {
     editor.undo();
     EXPECT_EQ("", editor.network.country);
     EXPECT_EQ(-1, editor.network.roads[0].profile.lanes[0].dir) << "one step";
+}
+
+TEST_F(CountryOfTheMap, ScenariosStillShowWhatTheySayOnTheOtherSide) {
+    editor.network = crossingMap();
+    editor.geoCache.allDirty = true;
+    editor.refreshGeometry();
+    Scenario made;
+    ASSERT_TRUE(makeScenarioAnywhere(ScenarioKind::UnprotectedLeft, editor.network, editor.geoCache, made));
+    const auto collides = [&](size_t scenario) {
+        return !runScenario(editor.network, editor.geoCache, editor.network.scenarios[scenario], kRunStep, {}).contacts.empty();
+    };
+    editor.network.scenarios = {made, made};
+    editor.network.scenarios[1].name = "My own";
+    editor.network.scenarios[1].duration += 1;
+    ASSERT_TRUE(collides(0) && collides(1));
+
+    setCountry(editor, "GB");
+    frame();
+    pressWidget("Driving side", {"swap"});
+    frame();
+    EXPECT_EQ("Unprotected right turn", editor.network.scenarios[0].name);
+    EXPECT_TRUE(collides(0));
+    EXPECT_EQ("Scenarios that no longer fit the roads: \"My own\"", editor.toastText);
+    editor.undo();
+    EXPECT_EQ("", editor.toastText);
+    EXPECT_EQ(made, editor.network.scenarios[0]);
 }
 
 // Only its sides were swapped: a street on a British map was as narrow as elsewhere, and no preset was marked as chosen.

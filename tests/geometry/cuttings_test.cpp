@@ -84,8 +84,8 @@ TEST(Cuttings, NothingHangsIntoATunnelsMouth) {
         const GeoCache geo = builtFrom(map);
         for (const SurfVtx& v : geo.road(map.roads[1].id)->mesh.surfVerts) {
             const float aboveAxis = v.pos.y + kTunnelAxisDepth;
-            if (std::abs(v.pos.x - 40) < 0.7f && v.pos.y > 0.5f)
-                ASSERT_GT(std::hypot(aboveAxis, v.pos.z), radius - 0.01f) << overCrown << ": " << v.pos.y << ", " << v.pos.z;
+            if (std::abs(v.pos.x - 40) > 0.7f || v.pos.y < 0.5f) continue;
+            ASSERT_GT(std::hypot(aboveAxis, v.pos.z), radius - 0.01f) << overCrown << ": " << v.pos.y << ", " << v.pos.z;
         }
     }
 }

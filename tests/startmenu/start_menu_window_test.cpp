@@ -203,6 +203,27 @@ TEST_F(StartScreen, AFileDialogsAnswerIsUsedOnce) {
     EXPECT_EQ(MenuAction::Open, answer(StartMenu::kOpenProjectDialog, home + "/Projects/Bay").kind);
 }
 
+TEST_F(StartScreen, AfterAFailedImportAnotherFileCanBeChosen) {
+    run();
+    press(GLFW_KEY_N, GLFW_KEY_LEFT_CONTROL);
+    type("Harbour");
+    const auto answer = [&](const std::string& path) {
+        menu->dialog.start(StartMenu::kImportDialog, [path] { return path; });
+        menu->dialog.result.wait();
+        return run();
+    };
+    const auto asks = [] { return ImGui::IsPopupOpen(nullptr, ImGuiPopupFlags_AnyPopup); };
+    EXPECT_EQ(MenuAction::None, answer("").kind);
+    EXPECT_TRUE(asks()) << "no file was chosen";
+    const MenuAction action = answer(home + "/broken.osm");
+    EXPECT_EQ(MenuAction::Open, action.kind);
+    EXPECT_FALSE(asks());
+    menu->chooseAgain(action);
+    run();
+    EXPECT_TRUE(asks());
+    EXPECT_EQ("Harbour", menu->newName);
+}
+
 TEST_F(StartScreen, AMapMovesIntoANewProject) {
     app.settings.touchRecent(mapFile("Elm"), false);
     run();

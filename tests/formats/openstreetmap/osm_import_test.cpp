@@ -305,6 +305,27 @@ TEST(OsmImport, HairpinsAreWideEnoughForCars) {
     }
 }
 
+// Between its neighbours a corner was drawn nearly twice as tight as the street that the points stand for.
+TEST(OsmImport, ABendIsAsWideAsItsPoints) {
+    OsmText file;
+    file.bounds(-200, -200, 200, 200);
+    std::vector<int> line;
+    const std::vector<glm::vec2> points = {{-60, 20}, {-36, 20}, {-24, 15}, {-11, 19}, {-5, 36}, {25, 63}, {50, 85}};
+    for (const glm::vec2& p : points) line.push_back(file.node(p.x, p.y));
+    file.way(line, kStreet);
+    const Imported result(file);
+    const Curve curve = result.map.roadCurve(result.map.roads.at(0));
+    for (float s = 2; s < curve.length - 2; ++s) {
+        const float turn = std::acos(std::min(glm::dot(curve.at(s - 2).dir, curve.at(s + 2).dir), 1.f));
+        EXPECT_LT(turn, 4 / 10.f) << "radius at " << s << " m";
+    }
+    for (const glm::vec2& p : points) {
+        float away = 0;
+        curve.closest({p.x, 0, -p.y}, &away);
+        EXPECT_LT(away, 1.6f) << p.x << ", " << p.y;
+    }
+}
+
 // There is no room for a road between the ring and the place where the street divides, grows or ends.
 // Some loops at the end of a street miss their own start.
 TEST(OsmImport, DeadEndsDoNotTurnBackWithinTheirOwnWidth) {

@@ -21,7 +21,7 @@ struct ExportDialog {
     std::string result;  // waits until the message before it was read
 };
 
-// Runs `work` beside the drawing and tells its result. There is one export at a time: callers ask `exportJob` before.
+// Runs `work` beside the drawing and tells its result. There is one export at a time: callers ask `job` before.
 void startExport(Editor& editor, const std::string& path, std::function<ExportResult()> work,
                  std::function<std::string()> then = {});
 

@@ -1,0 +1,76 @@
+#include "scenario/swapped_scenarios.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "model/references.h"
+#include "scenario/make_scenario.h"
+#include "scenario/scenario_run.h"
+#include "topology/lane_router.h"
+
+namespace {
+
+// The scenario as the program makes it where its ego starts.
+bool madeAnew(const Network& map, const GeoCache& geo, const Scenario& scenario, Scenario& made) {
+    ScenarioKind kind;
+    const int ego = egoOf(scenario);
+    if (ego < 0 || !scenarioKindFromId(scenario.kind, kind)) return false;
+    const ScenarioActor& at = scenario.actors[ego];
+    return makeScenario(kind, map, geo, at.road, at.lane, at.s, made);
+}
+
+bool collides(const Network& map, const GeoCache& geo, const Scenario& scenario) {
+    return !runScenario(map, geo, scenario, kRunStep, {}).contacts.empty();
+}
+
+// Whether everybody still gets where he is meant to go.
+bool allArrive(const Network& map, const LaneRouter& router, Scenario& scenario, const std::vector<uint32_t>& turned) {
+    bool arrive = true;
+    eachPosition(scenario, [&](const PositionRef& at) {
+        const Road* road = map.road(at.road);
+        const bool driven =
+            road && at.lane >= 0 && at.lane < laneCount(road->profile) && trafficLane(road->profile.lanes[at.lane]);
+        arrive &= !driven || !std::binary_search(turned.begin(), turned.end(), at.road);
+    });
+    return arrive && std::ranges::all_of(scenario.actors, [&](const ScenarioActor& actor) {
+               const LaneWay start{actor.road, actor.lane, router.laneDir(actor.road, actor.lane)};
+               return actor.route.empty() || actor.reverse || !start.dir || router.planFrom(start, actor.s, actor.route).complete;
+           });
+}
+
+}  // namespace
+
+std::vector<ScenarioBeforeSwap> scenariosBeforeSwap(const Network& map, const GeoCache& geo) {
+    const Network::IndexScope index(map);
+    std::vector<ScenarioBeforeSwap> before;
+    for (const Scenario& scenario : map.scenarios) {
+        Scenario made;
+        ScenarioBeforeSwap& was = before.emplace_back();
+        if (madeAnew(map, geo, scenario, made)) {
+            was.renamed = std::exchange(made.name, scenario.name) != scenario.name;
+            was.readyMade = made == scenario;
+        }
+        was.collides = !was.readyMade && collides(map, geo, scenario);
+    }
+    return before;
+}
+
+std::vector<std::string> followSwap(Network& map, const GeoCache& geo, const std::vector<ScenarioBeforeSwap>& before,
+                                    const std::vector<uint32_t>& turned) {
+    const Network::IndexScope index(map);
+    const LaneRouter router(map, geo);
+    std::vector<std::string> unfit;
+    for (size_t i = 0; i < map.scenarios.size(); ++i) {
+        Scenario& scenario = map.scenarios[i];
+        const ScenarioBeforeSwap& was = before[i];
+        Scenario made;
+        if (was.readyMade && madeAnew(map, geo, scenario, made)) {
+            if (was.renamed) made.name = scenario.name;
+            scenario = std::move(made);
+        } else if (was.readyMade || !allArrive(map, router, scenario, turned) ||
+                   (was.collides && !collides(map, geo, scenario))) {
+            unfit.push_back(scenario.name);
+        }
+    }
+    return unfit;
+}
