@@ -182,7 +182,7 @@ struct GeoCache {
     // The stretch of a barrier that is built: junctions cut it. False when nothing is left.
     bool barrierSpan(const Network& map, const Barrier& barrier, float& s0, float& s1) const;
 
-    // The steps of `update`, from junction_ends.cpp, road_mesh.cpp, map_decals.cpp and terrain_chunks.cpp; what it builds anew says
+    // The steps of `update`, from junction_ends.cpp, road_mesh.cpp, map_decals.cpp and terrain_chunks.cpp; what it rebuilds says
     // edit_reach.h. Junctions may be built at the same time, and so may roads.
     void computeJunction(const Network& map, const RoadItemIndex& items, const Node& node);
     void buildJunction(const Network& map, const RoadItemIndex& items, const Node& node);
