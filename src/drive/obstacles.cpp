@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cmath>
 #include <glm/mat4x4.hpp>
-#include <optional>
 #include <string_view>
 
 #include "geometry/cuttings.h"
@@ -32,14 +31,16 @@ struct WallLine {
     float from, to;  // m above each point between which the wall stands
     float halfWidth;
     bool ofTunnel = false;
-    std::optional<glm::vec3> last{};
+    bool begun = false;
+    glm::vec3 last{0};  // where the wall ends so far
 
     void lineTo(const glm::vec3& point) {
-        if (last) {
-            const glm::vec2 a(last->x, last->z), b(point.x, point.z);
+        if (begun) {
+            const glm::vec2 a(last.x, last.z), b(point.x, point.z);
             if (glm::distance(a, b) >= kShortest)
-                walls.push_back({a, b, std::min(last->y, point.y) + from, std::max(last->y, point.y) + to, halfWidth, ofTunnel});
+                walls.push_back({a, b, std::min(last.y, point.y) + from, std::max(last.y, point.y) + to, halfWidth, ofTunnel});
         }
+        begun = true;
         last = point;
     }
 };
@@ -71,7 +72,7 @@ void addBarrierLane(const RoadGeo& geo, const Profile& profile, int lane, std::v
             if (profile.laneWidthAt(lane, s) > kNarrowestLane) {
                 wall.lineTo(geo.curve.pointAt(s, profile.edge(boundary, s), 0));
             } else {
-                wall.last.reset();
+                wall.begun = false;
             }
         }
     }
@@ -161,8 +162,8 @@ Obstacles ObstacleMaker::ofTunnel(const TunnelShape& tunnel) const {
         WallLine wall{made.walls, kFrom, kTo, 0.1f, true};
         for (size_t i = 0; i <= last; ++i) {
             const glm::vec3 point = tunnel.axis[i] + hand * half * tunnel.side[i];
-            const glm::vec3 middle = wall.last ? (*wall.last + point) / 2.f : point;
-            if (inAnotherTube(middle + 0.6f * hand * tunnel.side[i] + kProbe * kUp)) wall.last.reset();
+            const glm::vec3 middle = wall.begun ? (wall.last + point) / 2.f : point;
+            if (inAnotherTube(middle + 0.6f * hand * tunnel.side[i] + kProbe * kUp)) wall.begun = false;
             wall.lineTo(point);
         }
     }

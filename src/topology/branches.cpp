@@ -7,8 +7,8 @@
 #include <utility>
 
 #include "model/network.h"
-#include "topology/lane_joins.h"
 #include "model/plane.h"
+#include "topology/lane_joins.h"
 #include "topology/notes.h"
 
 namespace {
