@@ -28,13 +28,9 @@ const char* word(Severity severity) {
     return severity == Severity::Error ? "error" : severity == Severity::Warning ? "warning" : "note";
 }
 
-bool oneClick(const DiagFix& fix) {
-    return fix.type != DiagFix::kOpenJunction && fix.type != DiagFix::kOpenTraffic && fix.type != DiagFix::kOpenScenario;
-}
-
 json findingJson(const Diagnostic& finding) {
     json fixes = json::array();
-    for (const DiagFix& fix : finding.fixes) fixes.push_back({{"label", fix.label}, {"oneClick", oneClick(fix)}});
+    for (const DiagFix& fix : finding.fixes) fixes.push_back({{"label", fix.label}, {"oneClick", !fix.opensEditor()}});
     json entry = {{"severity", word(finding.severity)},
                   {"code", finding.code},
                   {"message", finding.message},
@@ -133,7 +129,7 @@ public:
         for (const Diagnostic& finding : report_.findings) {
             if (code_.empty() ? finding.severity == Severity::Note : finding.code != code_) continue;
             for (const DiagFix& fix : finding.fixes) {
-                if (!oneClick(fix) || (code_.empty() && decides(call_.map, fix))) continue;
+                if (!!fix.opensEditor() || (code_.empty() && decides(call_.map, fix))) continue;
                 if (std::find(tried_.begin(), tried_.end(), fix) != tried_.end()) continue;
                 if (!mends(finding, fix)) continue;
                 const std::string made = formatted("%-24s %s", finding.code.c_str(), fix.label.c_str());

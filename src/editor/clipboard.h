@@ -13,4 +13,3 @@ bool clipboardHasRoads();
 void pasteRoads(Editor& editor);
 void applyProfileTo(Editor& editor, const Profile& profile, const std::vector<uint32_t>& roads, bool keepShape);
 void matchNeighbour(Editor& editor, uint32_t road);
-void uiBulkRoads(Editor& editor);

@@ -135,7 +135,8 @@ void addExports(Commands& rows, Editor& editor, const std::string& noMap) {
 void addFixes(Commands& rows, Editor& editor) {
     int count = 0;
     for (const Diagnostic& finding : editor.work->findings->list) {
-        const auto fix = std::find_if(finding.fixes.begin(), finding.fixes.end(), [](const DiagFix& f) { return !opensTool(f); });
+        const auto fix =
+            std::find_if(finding.fixes.begin(), finding.fixes.end(), [](const DiagFix& f) { return !f.opensEditor(); });
         if (fix == finding.fixes.end()) continue;
         if (++count > kMostFixes) return;
         std::string message = finding.message.substr(0, kMessageLength);

@@ -32,8 +32,10 @@ struct ExportJobData {
 
 // How the window offers a format of `formats/exports.h`.
 struct ExportFormat {
-    const char* menu;   // its name in menus and among the commands
-    const char* label;  // in the dialog
+    const char* name;          // in the self-test's report
+    bool startsGroup = false;  // a line in the menu stands above it
+    const char* menu;          // in menus and among the commands
+    const char* label;         // in the dialog
     const char* extension;
     const char* description;
     const char* suffix = "";       // of the suggested name

@@ -65,10 +65,6 @@ void makeRoomAfter(Editor& editor, const DiagFix& fix, uint32_t node) {
 
 }  // namespace
 
-bool opensTool(const DiagFix& fix) {
-    return fix.type == DiagFix::kOpenJunction || fix.type == DiagFix::kOpenTraffic || fix.type == DiagFix::kOpenScenario;
-}
-
 bool fixButton(Editor& editor, const DiagFix& fix, const char* id, bool compact) {
     ImGui::PushID(id);
     needGlyphs(fix.label);

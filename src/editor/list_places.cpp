@@ -32,7 +32,7 @@ int placeNow(const std::vector<Element>& before, const std::vector<Element>& now
 void followEvents(Editor& editor, const Scenario& before, const Scenario& now) {
     ScenarioWork& work = *editor.work->scenario;
     const int drawn = placeNow(before.events, now.events, work.pathEvent);
-    // What a click on the map is waited for names events, triggers and criteria.
+    // A click that is still awaited on the map stands for an event, trigger or criterion by its number: another count ends it.
     const auto triggers = [](const Scenario& scenario) {
         std::vector<size_t> counts{scenario.criteria.size()};
         for (const ScenarioEvent& event : scenario.events) counts.push_back(event.when.size());

@@ -30,11 +30,6 @@ constexpr double kLongestTiming = 3000;  // ms
 constexpr double kBlank = 2;             // contrast below which the picture of the map shows nothing
 constexpr size_t kLongestMessage = 300;  // bytes
 
-// In the order of `exportFormats`.
-const char* const kNames[] = {
-    "glTF binary", "glTF",       "Wavefront OBJ", "Heightmap", "OpenDRIVE",       "OpenSCENARIO", "Perception ground truth",
-    "Lanelet2",    "CommonRoad", "SUMO",          "USD",       "OpenSCENARIO 2.0"};
-
 std::string fileName(const std::string& path) { return fs::path(path).filename().string(); }
 
 // What the editor saves, remembers and recovers stays in the work folder.
@@ -112,7 +107,7 @@ void drawEditor(SelfTest& test, Editor& editor, const Settings& settings) {
 
 void checkExport(SelfTest& test, int format) {
     const ExportFormat& kind = exportFormats()[format];
-    test.progress(std::string("Exporting ") + kNames[format]);
+    test.progress(std::string("Exporting ") + exportFormats()[format].name);
     // Side files of one format must not pass for those of another.
     const std::string folder = test.workDir + "/Exports/" + std::to_string(format);
     ExportJobData job;
@@ -130,7 +125,7 @@ void checkExport(SelfTest& test, int format) {
     const auto size = fs::file_size(job.path, code);
     const bool written = !code && size > 0;
     for (size_t at; (at = message.find(job.path)) != std::string::npos;) message.replace(at, job.path.size(), fileName(job.path));
-    test.add("Export", kNames[format], done && written ? Result::Pass : Result::Fail,
+    test.add("Export", exportFormats()[format].name, done && written ? Result::Pass : Result::Fail,
              done && !written ? "no file was written" : message.substr(0, kLongestMessage), ms);
 
     if (std::string(kind.extension) == ".xodr")
@@ -179,7 +174,7 @@ void SelfTest::checkEditor() {
 }
 
 void SelfTest::checkExports() {
-    for (int format = 0; format < int(std::size(kNames)); ++format)
+    for (int format = 0; format < int(exportFormats().size()); ++format)
         if (!closed()) checkExport(*this, format);
 }
 

@@ -28,15 +28,15 @@ inline Diagnostic& report(Findings& findings, Severity severity, const char* cod
 // beside one that does, and no halves of a divided street pulled onto one another.
 bool endsCanJoin(const Network& map, const GeoCache& geo, const Road& road);
 
-void checkTraffic(const Network& map, const GeoCache& geo, KnownFindings& known, Findings& findings);
-void checkCrossings(const Network& map, const GeoCache& geo, KnownFindings& known, Findings& findings);
-void checkGeometry(const Network& map, const GeoCache& geo, KnownFindings& known, Findings& findings);
-void checkObjects(const Network& map, const GeoCache& geo, Findings& findings);
-void checkJoins(const Network& map, const GeoCache& geo, KnownFindings& known, Findings& findings);
-void checkScenarios(const Network& map, Findings& findings);
+void checkTraffic(const Network& map, const GeoCache& geo, KnownFindings& known, Findings& findings);    // traffic_checks.cpp
+void checkCrossings(const Network& map, const GeoCache& geo, KnownFindings& known, Findings& findings);  // crossing_checks.cpp
+void checkGeometry(const Network& map, const GeoCache& geo, KnownFindings& known, Findings& findings);   // geometry_checks.cpp
+void checkObjects(const Network& map, const GeoCache& geo, Findings& findings);                          // object_checks.cpp
+void checkJoins(const Network& map, const GeoCache& geo, KnownFindings& known, Findings& findings);      // object_checks.cpp
+void checkScenarios(const Network& map, Findings& findings);                                             // scenario_checks.cpp
 // Writes the map as OpenDRIVE and reads it back, which takes its time; `checkExport` looks at what was read.
-void checkRoundTrip(const Network& map, const GeoCache& geo, Findings& findings);
-void checkExport(const OdrMap& exported, Findings& findings);
+void checkRoundTrip(const Network& map, const GeoCache& geo, Findings& findings);  // round_trip_checks.cpp
+void checkExport(const OdrMap& exported, Findings& findings);                      // round_trip_checks.cpp
 
 // A traffic issue as a finding, with the reason why a lane leads nowhere and what to do about it.
 Diagnostic trafficDiagnostic(const Network& map, const GeoCache& geo, const Node& node, const TrafficIssue& issue);

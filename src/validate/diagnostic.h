@@ -38,7 +38,7 @@ struct DiagFix {
     };
     static constexpr int kInto = -2;
 
-    int type = kOpenJunction;
+    Type type = kOpenJunction;
     std::string label;   // the button's text
     uint32_t id = 0;     // the road, node, tunnel or barrier that changes
     uint32_t other = 0;  // another road, or the road at a node
@@ -46,6 +46,7 @@ struct DiagFix {
     float value = 0;     // a width, a speed, a switch
     glm::vec3 pos{0};
 
+    bool opensEditor() const { return type == kOpenJunction || type == kOpenTraffic || type == kOpenScenario; }
     bool operator==(const DiagFix&) const = default;
 };
 

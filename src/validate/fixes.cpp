@@ -123,9 +123,12 @@ public:
                 return easeJoin();
             case DiagFix::kFillGore:
                 return fillGore();
-            default:
-                return false;  // opens an editor
+            case DiagFix::kOpenJunction:
+            case DiagFix::kOpenTraffic:
+            case DiagFix::kOpenScenario:
+                return false;  // the editor that they open decides
         }
+        return false;
     }
 
 private:

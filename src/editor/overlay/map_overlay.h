@@ -1,5 +1,5 @@
 #pragma once
-// What is drawn over the map, in its order.
+// What is drawn over the map, part by part. `map_overlay.cpp` has their order.
 
 #include <cstdint>
 

@@ -71,7 +71,7 @@ void importMenu(Editor& editor) {
 void exportMenu(Editor& editor) {
     if (!ImGui::BeginMenu("Export")) return;
     for (int i = 0; i < int(exportFormats().size()); ++i) {
-        if (i == 4 || i == 6 || i == 7) ImGui::Separator();  // scenes and heights, simulators, ground truth, planners
+        if (exportFormats()[i].startsGroup) ImGui::Separator();
         if (item(exportFormatName(i))) openExport(editor, i);
     }
     ImGui::EndMenu();

@@ -1,5 +1,5 @@
 #pragma once
-// The screen's fixed areas and windows, in the order in which they are drawn.
+// The screen's fixed areas and windows, and the file of each. `ui.cpp` draws them in its order.
 
 #include <cstddef>
 

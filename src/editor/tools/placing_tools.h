@@ -1,5 +1,5 @@
 #pragma once
-// Signs, decals and props: a click places one, a drag moves it.
+// Signs and decals: a click places one. Props: a drag moves them.
 
 #include "model/vocabulary.h"
 

@@ -24,11 +24,12 @@
 
 namespace {
 
-constexpr float kShallowest = 0.02f;                               // m over the clicked ground
-constexpr float kDefaultDepth = 1;                                 // m, where no basin holds water
-constexpr float kOwnReach = 400, kNextReach = 600;                 // m to water whose level a fill can take over
-constexpr float kBeyondEdge = 60;                                  // m of the neighbouring maps that count for it
-constexpr float kSnapReach = 6;                                    // px
+constexpr float kToTheBrim = 1;                     // m "above clicked ground" that bring water level with the ground
+constexpr float kShallowest = 0.02f;                // m over the clicked ground
+constexpr float kDefaultDepth = 1;                  // m, where no basin holds water
+constexpr float kOwnReach = 400, kNextReach = 600;  // m to water whose level a fill can take over
+constexpr float kBeyondEdge = 60;                   // m of the neighbouring maps that count for it
+constexpr float kSnapReach = 6;                     // px
 constexpr float kLevelPerPixel = 0.5f, kFineLevelPerPixel = 0.1f;  // of the metres that a pixel spans at the basin
 constexpr float kSameLevel = 0.005f;                               // m
 constexpr double kPreviewInterval = 0.033;                         // s
@@ -158,7 +159,7 @@ void brushInput(Editor& editor) {
         editor.pushUndo();
         water.brushActive = true;
         const WaterTool& tool = *editor.waterTool;
-        const float dry = water.cursor.y + tool.aboveGround - 1;
+        const float dry = water.cursor.y + tool.aboveGround - kToTheBrim;
         water.brushLevel = tool.relative ? levelUnder(editor.network.terrain, water.cursor, dry) : tool.level;
         water.stampedAt = inPlan(water.cursor);
     }
@@ -177,7 +178,7 @@ void makePond(Editor& editor) {
         float lowest = INFINITY;
         for (const glm::vec2& corner : editor.work->water->stroke)
             lowest = std::min(lowest, editor.network.terrain.heightAt(corner.x, corner.y));
-        level = lowest + tool.aboveGround - 1;
+        level = lowest + tool.aboveGround - kToTheBrim;
     }
     edit(editor, [&](Network& map) {
         waterArea(map.terrain, editor.work->water->stroke, level, ui::shiftHeld(), tool.bedDepth, tool.bankWidth);

@@ -9,7 +9,7 @@
 #include <map>
 #include <optional>
 
-#include "formats/centreline.h"
+#include "formats/imported_roads.h"
 #include "formats/opendrive/odr_approaches.h"
 #include "formats/opendrive/odr_cross_section.h"
 #include "formats/opendrive/odr_exits.h"

@@ -11,7 +11,7 @@
 #include <unordered_set>
 #include <utility>
 
-#include "formats/centreline.h"
+#include "formats/imported_roads.h"
 #include "model/carriageway.h"
 #include "model/grid_cell.h"
 #include "model/plane.h"

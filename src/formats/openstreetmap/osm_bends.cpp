@@ -7,7 +7,7 @@
 #include <numbers>
 #include <vector>
 
-#include "formats/centreline.h"
+#include "formats/imported_roads.h"
 #include "model/plane.h"
 #include "model/road_length.h"
 #include "model/terrain_grid.h"

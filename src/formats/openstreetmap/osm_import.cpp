@@ -7,7 +7,7 @@
 #include <utility>
 #include <vector>
 
-#include "formats/centreline.h"
+#include "formats/imported_roads.h"
 #include "formats/openstreetmap/osm_abreast.h"
 #include "formats/openstreetmap/osm_approaches.h"
 #include "formats/openstreetmap/osm_bends.h"

@@ -7,7 +7,7 @@
 #include <unordered_map>
 #include <utility>
 
-#include "formats/centreline.h"
+#include "formats/imported_roads.h"
 #include "formats/openstreetmap/osm_heights.h"
 #include "formats/openstreetmap/osm_tunnels.h"
 #include "model/grid_cell.h"

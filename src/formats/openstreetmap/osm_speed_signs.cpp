@@ -4,7 +4,7 @@
 #include <charconv>
 #include <cmath>
 
-#include "formats/centreline.h"
+#include "formats/imported_roads.h"
 #include "geometry/geo_cache.h"
 #include "model/country.h"
 #include "model/sign_catalogue.h"

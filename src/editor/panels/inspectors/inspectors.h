@@ -6,6 +6,7 @@
 void inspectRoadPoint(Editor& editor, uint32_t node);             // point_inspector.cpp: where fewer than three roads meet
 void inspectRoad(Editor& editor, uint32_t road, int curvePoint);  // road_inspector.cpp: -1 = none of its points is selected
 
+void uiBulkRoads(Editor& editor);                               // bulk_roads.cpp
 void uiBulkInspector(Editor& editor);                           // bulk_inspector.cpp
 void uiLaneInspector(Editor& editor, uint32_t road, int lane);  // lane_inspector.cpp
 void uiLanesInspector(Editor& editor);                          // lane_inspector.cpp

@@ -6,6 +6,7 @@
 #include <fstream>
 
 #include "editor/clipboard.h"
+#include "editor/panels/inspectors/inspectors.h"
 #include "editor/panels/tools/preset_files.h"
 #include "editor/tools/road_tool.h"
 #include "support/maps.h"

@@ -1,4 +1,4 @@
-#include "formats/centreline.h"
+#include "formats/imported_roads.h"
 
 #include <algorithm>
 
