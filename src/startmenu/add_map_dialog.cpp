@@ -1,7 +1,6 @@
 // Moving a map that is in no project into one.
 
 #include <imgui.h>
-#include <imgui_stdlib.h>
 
 #include <algorithm>
 #include <filesystem>
@@ -13,6 +12,7 @@
 #include "startmenu/start_menu.h"
 #include "ui/dialog.h"
 #include "ui/fonts.h"
+#include "ui/text_field.h"
 #include "ui/theme.h"
 #include "ui/widgets.h"
 
@@ -105,7 +105,7 @@ void StartMenu::projectChoice() {
     if (addMapProject == kNew) {
         ImGui::SetNextItemWidth(width);
         needGlyphs(addMapNewName);
-        ImGui::InputTextWithHint("##newproj", "New project name", &addMapNewName);
+        ui::textFieldWithHint("##newproj", "New project name", &addMapNewName);
     }
     ImGui::EndGroup();
 }

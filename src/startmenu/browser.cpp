@@ -1,7 +1,6 @@
 // All maps, or all projects: searched, sorted and shown as tiles.
 
 #include <imgui.h>
-#include <imgui_stdlib.h>
 
 #include <algorithm>
 #include <cmath>
@@ -9,6 +8,7 @@
 #include "services/platform.h"
 #include "startmenu/start_menu.h"
 #include "ui/fonts.h"
+#include "ui/text_field.h"
 #include "ui/theme.h"
 #include "ui/widgets.h"
 
@@ -96,7 +96,7 @@ void StartMenu::searchRow(bool projects) {
     if (focusSearch) ImGui::SetKeyboardFocusHere();
     focusSearch = false;
     needGlyphs(searchText);
-    ImGui::InputTextWithHint("##search", projects ? "Search projects" : "Search maps", &searchText);
+    ui::textFieldWithHint("##search", projects ? "Search projects" : "Search maps", &searchText);
     ImGui::PopStyleVar();
     ui::drawIcon(ImGui::GetWindowDrawList(), ui::Icon::Search, ImVec2(at.x + scaled(17), at.y + height / 2), scaled(14),
                  ui::packed(ui::kTextDim), scaled(1.5f));

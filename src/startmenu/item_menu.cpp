@@ -1,7 +1,6 @@
 // The menu of a tile, and the questions that it asks.
 
 #include <imgui.h>
-#include <imgui_stdlib.h>
 
 #include <algorithm>
 #include <filesystem>
@@ -14,6 +13,7 @@
 #include "startmenu/start_menu.h"
 #include "ui/dialog.h"
 #include "ui/fonts.h"
+#include "ui/text_field.h"
 #include "ui/theme.h"
 #include "ui/widgets.h"
 
@@ -89,7 +89,7 @@ void StartMenu::renameModal() {
     if (ImGui::IsWindowAppearing()) ImGui::SetKeyboardFocusHere();
     ImGui::SetNextItemWidth(-FLT_MIN);
     needGlyphs(renameText);
-    ImGui::InputText("##name", &renameText, ImGuiInputTextFlags_AutoSelectAll);
+    ui::textField("##name", &renameText, ImGuiInputTextFlags_AutoSelectAll);
     const ui::Answer answer =
         ui::dialogButtons({{ui::Answer::Cancel, ui::Icon::Back, "Cancel"}, {ui::Answer::Confirm, ui::Icon::Edit, "Rename"}});
     if (answer == ui::Answer::Confirm && renameConfirmed()) ImGui::CloseCurrentPopup();

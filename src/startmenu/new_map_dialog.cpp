@@ -1,5 +1,4 @@
 #include <imgui.h>
-#include <imgui_stdlib.h>
 
 #include <algorithm>
 #include <cmath>
@@ -13,6 +12,7 @@
 #include "startmenu/start_menu.h"
 #include "ui/dialog.h"
 #include "ui/fonts.h"
+#include "ui/text_field.h"
 #include "ui/theme.h"
 #include "ui/widgets.h"
 
@@ -83,7 +83,7 @@ void StartMenu::nameField() {
     ImGui::SetNextItemWidth(-FLT_MIN);
     ImGui::PushStyleVar(ImGuiStyleVar_FramePadding, scaled(10, 8));
     needGlyphs(newName);
-    ImGui::InputText("##name", &newName, ImGuiInputTextFlags_AutoSelectAll);
+    ui::textField("##name", &newName, ImGuiInputTextFlags_AutoSelectAll);
     ImGui::PopStyleVar();
 }
 

@@ -1,7 +1,6 @@
 // The panel beside the project view: the project's maps, the selected one, and a new one that is being laid out.
 
 #include <imgui.h>
-#include <imgui_stdlib.h>
 
 #include <glm/common.hpp>
 
@@ -12,6 +11,7 @@
 #include "model/terrain.h"
 #include "model/terrain_templates.h"
 #include "ui/fonts.h"
+#include "ui/text_field.h"
 #include "ui/theme.h"
 #include "ui/widgets.h"
 
@@ -98,7 +98,7 @@ void nameRow(Editor& editor, ProjectWorld& world) {
     if (!ImGui::IsAnyItemActive()) name = world.name;
     needGlyphs(name);
     rowCaption("Name");
-    if (ImGui::InputText("##name", &name, ImGuiInputTextFlags_EnterReturnsTrue) && !name.empty()) {
+    if (ui::textField("##name", &name, ImGuiInputTextFlags_EnterReturnsTrue) && !name.empty()) {
         world.name = name;
         saveProject(editor);
     }
@@ -180,7 +180,7 @@ void newWorld(Editor& editor) {
     ui::separatorText("New map");
     rowCaption("Name");
     needGlyphs(projects.proposal.name);
-    bool create = ImGui::InputText("##newname", &projects.proposal.name, ImGuiInputTextFlags_EnterReturnsTrue);
+    bool create = ui::textField("##newname", &projects.proposal.name, ImGuiInputTextFlags_EnterReturnsTrue);
     glm::vec2 size = projects.proposal.rect.size();
     if (pairRow("Size", size, 2, kShortestMapSide, kLongestMapSide, "%.0f m"))
         projects.proposal.rect.max = projects.proposal.rect.min + size;

@@ -2,7 +2,6 @@
 // that call a stage.
 
 #include <imgui.h>
-#include <imgui_stdlib.h>
 
 #include <algorithm>
 #include <string>
@@ -16,6 +15,7 @@
 #include "scenario/signal_templates.h"
 #include "topology/movements.h"
 #include "ui/fonts.h"
+#include "ui/text_field.h"
 #include "ui/theme.h"
 #include "ui/widgets.h"
 
@@ -43,7 +43,7 @@ struct Programming {
     void name(const char* label, float width, std::string& value) {  // in px
         needGlyphs(value);
         ImGui::SetNextItemWidth(width);
-        changed |= editInPlace(&editor, value, [&](std::string& edited) { return ImGui::InputText(label, &edited); });
+        changed |= editInPlace(&editor, value, [&](std::string& edited) { return ui::textField(label, &edited); });
     }
     void tick(const char* label, bool& value) {
         bool ticked = value;

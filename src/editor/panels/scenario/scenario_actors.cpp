@@ -1,7 +1,6 @@
 // Who takes part in a scenario: what they are, how fast they set out, and which way they go.
 
 #include <imgui.h>
-#include <imgui_stdlib.h>
 
 #include <algorithm>
 #include <cmath>
@@ -21,6 +20,7 @@
 #include "scenario/scenario_edit.h"
 #include "scenario/scenario_fields.h"
 #include "ui/fonts.h"
+#include "ui/text_field.h"
 #include "ui/theme.h"
 #include "ui/widgets.h"
 
@@ -77,7 +77,7 @@ private:
         std::string name = actor_.name;
         needGlyphs(name);
         ImGui::SetNextItemWidth(std::floor(0.42f * room));
-        const bool renamed = ImGui::InputText("##n", &name) && !name.empty();
+        const bool renamed = ui::textField("##n", &name) && !name.empty();
         fieldStep(editor_, renamed);
         if (renamed) {
             std::replace(name.begin(), name.end(), ' ', '_');

@@ -1,7 +1,6 @@
 // What is wrong with the selected scenario, its export as OpenSCENARIO, and trying that in the player esmini.
 
 #include <imgui.h>
-#include <imgui_stdlib.h>
 
 #include <algorithm>
 #include <filesystem>
@@ -27,6 +26,7 @@
 #include "services/ready.h"
 #include "services/telemetry.h"
 #include "ui/fonts.h"
+#include "ui/text_field.h"
 #include "ui/theme.h"
 #include "ui/widgets.h"
 
@@ -117,7 +117,7 @@ void playerFolder(Editor& editor, const std::string& found) {
     needGlyphs(folder + found);
     ImGui::SetNextItemWidth(-FLT_MIN);
     const char* hint = found.empty() ? "esmini folder (with bin/esmini)" : found.c_str();
-    if (!ImGui::InputTextWithHint("##esmini", hint, &folder) || !editor.app) return;
+    if (!ui::textFieldWithHint("##esmini", hint, &folder) || !editor.app) return;
     editor.app->settings.esmini = folder;
     editor.app->saveSettings();
 }
@@ -182,7 +182,7 @@ void scenarioExport(Editor& editor, Scenario& scenario) {
     ScenarioFiles& files = *editor.work->scenarioFiles;
     needGlyphs(files.exportPath);
     ImGui::SetNextItemWidth(-FLT_MIN);
-    ImGui::InputText("##scpath", &files.exportPath);
+    ui::textField("##scpath", &files.exportPath);
 
     const bool busy = editor.exportDialog->job != nullptr;
     ImGui::BeginDisabled(!problems.empty() || busy);

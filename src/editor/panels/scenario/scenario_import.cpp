@@ -1,5 +1,4 @@
 #include <imgui.h>
-#include <imgui_stdlib.h>
 
 #include "editor/editor.h"
 #include "editor/list_places.h"
@@ -8,6 +7,7 @@
 #include "editor/panels/scenario/scenario_sections.h"
 #include "formats/openscenario/osc_import.h"
 #include "ui/fonts.h"
+#include "ui/text_field.h"
 #include "ui/widgets.h"
 
 namespace {
@@ -29,7 +29,7 @@ void scenarioImport(Editor& editor) {
     ScenarioFiles& files = *editor.work->scenarioFiles;
     needGlyphs(files.importPath);
     ImGui::SetNextItemWidth(-FLT_MIN);
-    ImGui::InputTextWithHint("##import", "path to a .xosc", &files.importPath);
+    ui::textFieldWithHint("##import", "path to a .xosc", &files.importPath);
     if (ImGui::Button("Import onto this map", ImVec2(-FLT_MIN, 0))) importOntoMap(editor, files);
     note("Positions are found through the OpenDRIVE it names, on this map's nearest lanes.");
     for (const std::string& text : files.importNotes) {

@@ -1,7 +1,6 @@
 #include "editor/panels/scenario/scenario_rows.h"
 
 #include <imgui.h>
-#include <imgui_stdlib.h>
 
 #include <algorithm>
 #include <cmath>
@@ -12,6 +11,7 @@
 #include "scenario/scenario_fields.h"
 #include "scenario/signal_steps.h"
 #include "ui/fonts.h"
+#include "ui/text_field.h"
 #include "ui/theme.h"
 #include "ui/widgets.h"
 
@@ -98,7 +98,7 @@ void ScenarioRows::number(const char* id, float width, const std::string& field,
 void ScenarioRows::text(const char* id, float width, const char* hint, std::string& value) {
     needGlyphs(value);
     nextWidth(width);
-    changed |= editInPlace(&editor, value, [&](std::string& v) { return ImGui::InputTextWithHint(id, hint, &v); });
+    changed |= editInPlace(&editor, value, [&](std::string& v) { return ui::textFieldWithHint(id, hint, &v); });
 }
 
 std::string ScenarioRows::actorName(int actor) const {

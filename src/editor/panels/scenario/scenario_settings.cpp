@@ -1,7 +1,6 @@
 // The selected scenario's own settings, and what its preview came to.
 
 #include <imgui.h>
-#include <imgui_stdlib.h>
 
 #include <algorithm>
 #include <string>
@@ -12,6 +11,7 @@
 #include "editor/scenario_colours.h"
 #include "editor/scenario_preview.h"
 #include "ui/fonts.h"
+#include "ui/text_field.h"
 #include "ui/theme.h"
 #include "ui/widgets.h"
 
@@ -40,9 +40,8 @@ void notesField(ScenarioRows& rows) {
     std::string& notes = rows.scenario.notes;
     const ImVec2 corner = ImGui::GetCursorScreenPos();
     needGlyphs(notes);
-    rows.changed |= editInPlace(&rows.editor, notes, [](std::string& text) {
-        return ImGui::InputTextMultiline("##notes", &text, ImVec2(-FLT_MIN, 48 * ui::dpi()));
-    });
+    rows.changed |= editInPlace(
+        &rows.editor, notes, [](std::string& text) { return ui::textArea("##notes", &text, ImVec2(-FLT_MIN, 48 * ui::dpi())); });
     if (notes.empty() && !ImGui::IsItemActive())
         ImGui::GetWindowDrawList()->AddText(ImVec2(corner.x + 6 * ui::dpi(), corner.y + 4 * ui::dpi()),
                                             ImGui::GetColorU32(ImGuiCol_TextDisabled), "notes (what it tests, its source...)");

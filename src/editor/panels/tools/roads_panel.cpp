@@ -1,7 +1,6 @@
 // The Roads tool's panel: how roads are drawn, the cross-sections they can have, and the decals.
 
 #include <imgui.h>
-#include <imgui_stdlib.h>
 
 #include <algorithm>
 #include <cmath>
@@ -14,6 +13,7 @@
 #include "editor/tools/placing_tools.h"
 #include "editor/tools/road_tool.h"
 #include "ui/fonts.h"
+#include "ui/text_field.h"
 #include "ui/theme.h"
 #include "ui/widgets.h"
 
@@ -68,7 +68,7 @@ void newRoadSection(Editor& editor) {
     RoadTool& tool = *editor.roadTool;
     const float save = ImGui::CalcTextSize("Save to library").x + 2 * ImGui::GetStyle().FramePadding.x;
     ImGui::SetNextItemWidth(ImGui::GetContentRegionAvail().x - save - ImGui::GetStyle().ItemSpacing.x);
-    ImGui::InputText("##name", &tool.drawProfile.name);
+    ui::textField("##name", &tool.drawProfile.name);
     ImGui::SameLine();
     if (ImGui::Button("Save to library")) {
         editor.network.library.push_back(tool.drawProfile);

@@ -1,7 +1,6 @@
 // The map's routes: waypoints on lanes, joined by the legal way between them.
 
 #include <imgui.h>
-#include <imgui_stdlib.h>
 
 #include <cstdio>
 #include <utility>
@@ -14,6 +13,7 @@
 #include "editor/routes.h"
 #include "model/text.h"
 #include "ui/fonts.h"
+#include "ui/text_field.h"
 #include "ui/theme.h"
 #include "ui/widgets.h"
 
@@ -42,7 +42,7 @@ void routeRow(Editor& editor, int i) {
 
 void nameField(Editor& editor, MapRoute& route) {
     ImGui::SetNextItemWidth(-1);
-    editInPlace(&editor, route.name, [](std::string& name) { return ImGui::InputText("##routename", &name); });
+    editInPlace(&editor, route.name, [](std::string& name) { return ui::textField("##routename", &name); });
 }
 
 void status(const MapRoute& route, const RoutePlan& plan) {

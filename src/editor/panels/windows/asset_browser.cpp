@@ -2,7 +2,6 @@
 
 #include <epoxy/gl.h>
 #include <imgui.h>
-#include <imgui_stdlib.h>
 
 #include <algorithm>
 #include <string>
@@ -14,6 +13,7 @@
 #include "model/catalog.h"
 #include "model/text.h"
 #include "ui/fonts.h"
+#include "ui/text_field.h"
 #include "ui/theme.h"
 #include "ui/widgets.h"
 
@@ -75,7 +75,7 @@ AssetBrowser::~AssetBrowser() {
 void uiAssetBrowser(Editor& editor, bool pick) {
     ImGui::SetNextItemWidth(-FLT_MIN);
     AssetBrowser& browser = *editor.assetBrowser;
-    ImGui::InputTextWithHint("##filter", "Search assets...", &browser.filter);
+    ui::textFieldWithHint("##filter", "Search assets...", &browser.filter);
     note("%zu models from assets/. %s", catalog().size(), pick ? "Click to add/remove from the set." : "");
     ImGui::Separator();
 

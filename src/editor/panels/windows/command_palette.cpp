@@ -3,7 +3,6 @@
 #include <GLFW/glfw3.h>
 #include <imgui.h>
 #include <imgui_internal.h>
-#include <imgui_stdlib.h>
 
 #include <algorithm>
 #include <cctype>
@@ -15,6 +14,7 @@
 #include "editor/panels/screen.h"
 #include "editor/panels/windows/command_palette.h"
 #include "ui/fonts.h"
+#include "ui/text_field.h"
 #include "ui/theme.h"
 #include "ui/widgets.h"
 
@@ -80,7 +80,7 @@ void queryField(CommandPalette& palette) {
     if (palette.focus) ImGui::SetKeyboardFocusHere();
     palette.focus = false;
     ImGui::SetNextItemWidth(-FLT_MIN);
-    if (ImGui::InputTextWithHint("##q", "Type a command, a tool, a scenario...", &palette.query)) palette.highlight = 0;
+    if (ui::textFieldWithHint("##q", "Type a command, a tool, a scenario...", &palette.query)) palette.highlight = 0;
 }
 
 void keyCap(const char* text, float right, float middle) {

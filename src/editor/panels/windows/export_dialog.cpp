@@ -2,7 +2,6 @@
 
 #include <GLFW/glfw3.h>
 #include <imgui.h>
-#include <imgui_stdlib.h>
 
 #include <algorithm>
 #include <cstdio>
@@ -26,6 +25,7 @@
 #include "services/ready.h"
 #include "services/telemetry.h"
 #include "ui/fonts.h"
+#include "ui/text_field.h"
 #include "ui/theme.h"
 #include "ui/widgets.h"
 #include "validate/sim_profiles.h"
@@ -68,7 +68,7 @@ void pathRow(Editor& editor) {
     ExportDialog& dialog = *editor.exportDialog;
     needGlyphs(dialog.path);
     ImGui::SetNextItemWidth(browse ? -90 * ui::dpi() - ImGui::GetStyle().ItemSpacing.x : -FLT_MIN);
-    ImGui::InputText("##exportpath", &dialog.path);
+    ui::textField("##exportpath", &dialog.path);
     if (!browse) return;
     ImGui::SameLine();
     if (!ImGui::Button("Browse...", ImVec2(-FLT_MIN, 0))) return;

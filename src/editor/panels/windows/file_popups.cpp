@@ -2,7 +2,6 @@
 
 #include <GLFW/glfw3.h>
 #include <imgui.h>
-#include <imgui_stdlib.h>
 
 #include <algorithm>
 #include <filesystem>
@@ -13,6 +12,7 @@
 #include "editor/panels/screen.h"
 #include "services/files.h"
 #include "ui/fonts.h"
+#include "ui/text_field.h"
 #include "ui/theme.h"
 
 namespace fs = std::filesystem;
@@ -44,7 +44,7 @@ void savePopup(Editor& editor) {
     if (ImGui::IsWindowAppearing()) ImGui::SetKeyboardFocusHere();
     ImGui::SetNextItemWidth(-1);
     needGlyphs(dialogs.pathInput);
-    const bool entered = ImGui::InputText("##path", &dialogs.pathInput, ImGuiInputTextFlags_EnterReturnsTrue);
+    const bool entered = ui::textField("##path", &dialogs.pathInput, ImGuiInputTextFlags_EnterReturnsTrue);
 
     const std::string path = typedPath(editor);
     std::error_code ignored;
@@ -109,7 +109,7 @@ void openPopup(Editor& editor) {
     bool open = mapList(editor);
     ImGui::SetNextItemWidth(-1);
     needGlyphs(dialogs.pathInput);
-    open |= ImGui::InputText("##path", &dialogs.pathInput, ImGuiInputTextFlags_EnterReturnsTrue);
+    open |= ui::textField("##path", &dialogs.pathInput, ImGuiInputTextFlags_EnterReturnsTrue);
     const ImVec2 size(100 * scale, 0);
     open |= ImGui::Button("Open", size) || enterPressed();
     if (open && !dialogs.pathInput.empty()) {

@@ -1,7 +1,6 @@
 // The window "History and snapshots": named copies of the map, and every step to go back to.
 
 #include <imgui.h>
-#include <imgui_stdlib.h>
 
 #include <algorithm>
 
@@ -15,6 +14,7 @@
 #include "editor/undo.h"
 #include "services/platform.h"
 #include "ui/fonts.h"
+#include "ui/text_field.h"
 #include "ui/theme.h"
 #include "ui/widgets.h"
 
@@ -80,8 +80,8 @@ void snapshotSection(Editor& editor) {
     const char* const caption = "Take snapshot";
     ImGui::SetNextItemWidth(ImGui::GetContentRegionAvail().x - ui::iconButtonWidth(caption) - ImGui::GetStyle().ItemSpacing.x);
     HistoryWindow& window = *editor.historyWindow;
-    const bool entered = ImGui::InputTextWithHint("##snapname", "Name (e.g. before the roundabout)", &window.snapshotName,
-                                                  ImGuiInputTextFlags_EnterReturnsTrue);
+    const bool entered = ui::textFieldWithHint("##snapname", "Name (e.g. before the roundabout)", &window.snapshotName,
+                                               ImGuiInputTextFlags_EnterReturnsTrue);
     ImGui::SameLine();
     const bool clicked = ui::iconButton("snap", ui::Icon::Plus, caption, ImVec2(0, ImGui::GetFrameHeight()));
     if ((entered || clicked) && takeSnapshot(editor, window.snapshotName)) window.snapshotName.clear();

@@ -4,7 +4,6 @@
 
 #include <GLFW/glfw3.h>
 #include <imgui.h>
-#include <imgui_stdlib.h>
 
 #include <algorithm>
 #include <charconv>
@@ -15,6 +14,7 @@
 #include "editor/picking.h"
 #include "editor/side_geometry.h"
 #include "services/ready.h"
+#include "ui/text_field.h"
 #include "ui/theme.h"
 #include "ui/widgets.h"
 
@@ -161,7 +161,7 @@ void contents(Editor& editor, OdrInspector& inspector) {
     ImGui::Checkbox("Follow the selection", &inspector.follow);
     ImGui::SameLine();
     ImGui::SetNextItemWidth(190 * ui::dpi());
-    ImGui::InputTextWithHint("##filter", "find a road / junction id", &inspector.filter);
+    ui::textFieldWithHint("##filter", "find a road / junction id", &inspector.filter);
 
     // ImGui 1.86 has no child of a width that can be dragged, but columns.
     if (!ImGui::BeginTable("##panes", 2, ImGuiTableFlags_Resizable, ImGui::GetContentRegionAvail())) return;

@@ -2,7 +2,6 @@
 
 #include <GLFW/glfw3.h>
 #include <imgui.h>
-#include <imgui_stdlib.h>
 
 #include <algorithm>
 #include <filesystem>
@@ -15,6 +14,7 @@
 #include "editor/projects.h"
 #include "services/app_context.h"
 #include "ui/fonts.h"
+#include "ui/text_field.h"
 #include "ui/theme.h"
 
 namespace fs = std::filesystem;
@@ -81,7 +81,7 @@ bool pathList(const std::vector<std::string>& paths, std::string& chosen, const 
 bool pathButtons(std::string& path, const char* confirm, bool confirmed) {
     ImGui::SetNextItemWidth(-1);
     needGlyphs(path);
-    confirmed |= ImGui::InputText("##path", &path, ImGuiInputTextFlags_EnterReturnsTrue);
+    confirmed |= ui::textField("##path", &path, ImGuiInputTextFlags_EnterReturnsTrue);
     const ImVec2 button(110 * ui::dpi(), 0);
     confirmed |= ImGui::Button(confirm, button);
     ImGui::SameLine();

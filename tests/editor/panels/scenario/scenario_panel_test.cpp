@@ -118,6 +118,18 @@ TEST(ScenarioPanel, ALongNameStaysWholeWhenALetterIsTypedIntoIt) {
     EXPECT_EQ(name, edited);
 }
 
+TEST(ScenarioPanel, ANameWithAnEmojiEndsWhereItsLettersEnd) {
+    Section actors(&scenarioActors);
+    std::string& edited = actors.scenario().actors[1].name;
+    edited = "Taxi_\U0001F695_North";
+    actors.pointAt({1, "##n"});
+    actors.click();
+    input::type("X");
+    actors.frame();
+    EXPECT_EQ(1u, std::erase(edited, 'X'));
+    EXPECT_TRUE(edited.ends_with("_North")) << edited;
+}
+
 TEST(ScenarioPanel, OneActorIsTheEgo) {
     Section actors(&scenarioActors);
     actors.press({1, "Ego"});
