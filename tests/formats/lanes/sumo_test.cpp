@@ -97,7 +97,8 @@ TEST_F(SumoExport, ALargeCrossingHasOneSignalProgram) {
     const Network map = dividedCrossingMap(16);
     write(map);
     std::map<std::string, int> programs;
-    for (const pugi::xml_node& node : read("map.nod.xml").child("nodes")) ++programs[node.attribute("tl").value()];
+    const pugi::xml_document nodes = read("map.nod.xml");
+    for (const pugi::xml_node& node : nodes.child("nodes")) ++programs[node.attribute("tl").value()];
     EXPECT_EQ(programs, (std::map<std::string, int>{{"", 8}, {"n" + std::to_string(map.nodes[0].id), 4}}));
 }
 
