@@ -96,6 +96,7 @@ public:
         addDecks();
         inParallel(cuttings_.size(), [&](size_t i) { finish(cuttings_[i]); });
         cuttings_.insert(cuttings_.end(), std::move_iterator(tubeEnds_.begin()), std::move_iterator(tubeEnds_.end()));
+        joinCorners();
         std::ranges::stable_sort(cuttings_, {}, &Cutting::road);
         return std::move(cuttings_);
     }
@@ -366,15 +367,9 @@ private:
         }
         const float middle = (row.left + row.right) / 2;
         const auto arch = [&](float lateral) { return dead ? 0 : archAt(radius + kTubeWall / 2, lateral - middle); };
-        const float beyond = dead ? kWallThickness : 0;
-        if (dead) {  // the walls beside the road reach as far, or the corners would be open
-            const glm::vec3 l = at.pos + row.left * at.side, r = at.pos + row.right * at.side, on = beyond * at.dir;
-            atEnd ? addWall(cutting, l, l + on) : addWall(cutting, l - on, l);
-            atEnd ? addWall(cutting, r + on, r) : addWall(cutting, r, r - on);
-        }
-        const float left = row.left - beyond, width = row.right + beyond - left;
+        const float width = row.right - row.left;
         const int columns = std::max(2, int(std::ceil(width / kColumn)));
-        const auto lateral = [&](int i) { return left + width * float(i) / float(columns); };
+        const auto lateral = [&](int i) { return row.left + width * float(i) / float(columns); };
         for (int i = 0; i < columns; ++i) add(lateral(i), lateral(i + 1), arch(lateral(i)), arch(lateral(i + 1)));
     }
 
@@ -498,16 +493,25 @@ private:
     // How high each wall is: up to a parapet above the ground, or to the higher floor of a cutting behind it. It ends under a
     // road that passes over.
     void finish(Cutting& cutting) const {
-        constexpr float kBehind = 0.3f, kSameFloor = 0.3f, kLowest = 0.05f;  // m
+        constexpr float kBehind = kWallThickness;  // two walls that stand closer back to back have no ground between them
+        constexpr float kSameFloor = 0.3f, kLowest = 0.05f, kTouching = 0.02f, kSill = 0.02f;  // m, a sill lies under the floors
         constexpr float kRoomBelow = 2, kUnderDeck = 0.5f;  // m, also where a steep road is lower than its middle
         std::vector<Cutting::Wall> walls;
         for (Cutting::Wall wall : cutting.walls) {
             const glm::vec2 a = inPlan(wall.a), b = inPlan(wall.b), along = b - a;
             if (glm::length(along) < 1e-3f) continue;
-            const glm::vec2 behind = (a + b) / 2.f + kBehind * glm::normalize(glm::vec2(along.y, -along.x));
+            const glm::vec2 back = glm::normalize(glm::vec2(along.y, -along.x));
             const float foot = (wall.a.y + wall.b.y) / 2;
-            const float highest = floors_.lowestAt(behind);
-            if (highest < foot + kSameFloor) continue;
+            const float highest = floors_.lowestAt((a + b) / 2.f + kBehind * back);
+            if (highest < foot + kSameFloor) {
+                // Between two floors that don't quite touch, what is left of the wall is a sill.
+                if (highest > foot - kSameFloor && floors_.lowestAt((a + b) / 2.f + kTouching * back) > highest + kSameFloor) {
+                    wall.topA = wall.a.y - kSill;
+                    wall.topB = wall.b.y - kSill;
+                    walls.push_back(wall);
+                }
+                continue;
+            }
             const float room =
                 (wall.topA + wall.topB) / 2 + kRoomBelow;  // the foot over a tunnel's mouth is higher than its road
             const auto deckAt = [&](const glm::vec2& p) { return decks_.lowestAt(p, room) - kUnderDeck; };
@@ -526,6 +530,31 @@ private:
         cutting.walls = std::move(walls);
         setBox(cutting);
     }
+
+    // Where one wall goes on from another and turns round the open side, their backs would leave a gap.
+    void joinCorners() {
+        constexpr float kCell = 1, kSamePlace = 0.005f, kSharpest = 2.5f;  // m, m, rad
+        std::unordered_map<uint64_t, std::vector<Cutting::Wall*>> starts;
+        for (Cutting& cutting : cuttings_)
+            for (Cutting::Wall& wall : cutting.walls)
+                for (int x = gridCell(wall.a.x - kSamePlace, kCell); x <= gridCell(wall.a.x + kSamePlace, kCell); ++x)
+                    for (int z = gridCell(wall.a.z - kSamePlace, kCell); z <= gridCell(wall.a.z + kSamePlace, kCell); ++z)
+                        starts[gridKey(x, z)].push_back(&wall);
+        for (Cutting& cutting : cuttings_)
+            for (Cutting::Wall& wall : cutting.walls) {
+                const auto cell = starts.find(gridKey(gridCell(wall.b.x, kCell), gridCell(wall.b.z, kCell)));
+                if (cell == starts.end()) continue;
+                for (Cutting::Wall* next : cell->second) {
+                    if (glm::distance(inPlan(wall.b), inPlan(next->a)) > kSamePlace) continue;
+                    const float turn = turnAngle(inPlan(wall.b - wall.a), inPlan(next->b - next->a));
+                    if (turn <= 0 || turn > kSharpest || std::abs(wall.topB - next->topA) > kParapet) continue;
+                    const float reach = kWallThickness * std::tan(turn / 2);
+                    wall.backB = std::max(wall.backB, reach);
+                    next->backA = std::max(next->backA, reach);
+                }
+            }
+    }
+
     static void setBox(Cutting& cutting) {
         Extent extent;
         for (const Triangle& triangle : cutting.open)
@@ -564,14 +593,15 @@ void buildWall(MeshData& mesh, const Cutting::Wall& wall) {
     const glm::vec2 along = glm::normalize(inPlan(wall.b - wall.a));
     const glm::vec3 in(-along.y, 0, along.x), out = -kWallThickness * in;
     const auto at = [](const glm::vec3& p, float y) { return glm::vec3(p.x, y, p.z); };
-    const glm::vec3 a = at(wall.a, wall.topA), b = at(wall.b, wall.topB);
+    const glm::vec3 a = at(wall.a, wall.topA), b = at(wall.b, wall.topB), on(along.x, 0, along.y);
+    const glm::vec3 outA = out - wall.backA * on, outB = out + wall.backB * on;
     const auto add = [&](const std::array<glm::vec3, 4>& corners, const glm::vec3& normal) {
         addQuad(mesh, corners, normal, kTunnelTint, kMaterialConcrete);
     };
     add({at(wall.a, wall.a.y - kFoot), a, b, at(wall.b, wall.b.y - kFoot)}, in);
-    add({a, a + out, b + out, b}, kUp);
+    add({a, a + outA, b + outB, b}, kUp);
     const auto back = [](const glm::vec3& foot, float top) { return std::max(top - kBack, foot.y - kFoot); };
-    add({b + out, a + out, at(a + out, back(wall.a, a.y)), at(b + out, back(wall.b, b.y))}, -in);
+    add({b + outB, a + outA, at(a + outA, back(wall.a, a.y)), at(b + outB, back(wall.b, b.y))}, -in);
 }
 
 void buildFloor(RoadBuild& build, const std::vector<Row>& rows, bool left) {

@@ -99,9 +99,10 @@ struct TunnelShape {
 struct Cutting {
     // A piece of wall that holds the ground. The open side lies to its right, seen from `a` to `b`.
     struct Wall {
-        glm::vec3 a{0}, b{0};      // its foot
-        float topA = 0, topB = 0;  // heights
-        bool deadEnd = false;      // across a road that ends here; cars are held by the hill behind it, which lets them turn
+        glm::vec3 a{0}, b{0};        // its foot
+        float topA = 0, topB = 0;    // heights
+        bool deadEnd = false;        // across a road that ends here; cars are held by the hill behind it, which lets them turn
+        float backA = 0, backB = 0;  // m by which its back is longer at either end, to meet that of the next wall at a corner
 
         bool operator==(const Wall&) const = default;
     };

@@ -5,9 +5,11 @@
 #include <gtest/gtest.h>
 
 #include <glm/trigonometric.hpp>
+#include <optional>
 
 #include "drive/autopilot_run.h"
 #include "geometry/tunnel_shape.h"
+#include "model/plane.h"
 #include "support/geometry_checks.h"
 #include "support/stage.h"
 
@@ -72,6 +74,52 @@ TEST(Cuttings, AWallClosesARoadThatEndsBelowTheGround) {
         EXPECT_GE(width, map.roads[1].profile.width()) << c.tunnelEnd;
         EXPECT_LE(foot, 0) << c.tunnelEnd;
         EXPECT_GE(top, c.height) << c.tunnelEnd;
+    }
+}
+
+// Over a tunnel's mouth and at a dead end, or one would see the sky between two walls.
+TEST(Cuttings, WallsMeetAtTheirOuterCorners) {
+    Network map = rampMap();
+    map.tunnels[0].s1 = 120;
+    const GeoCache geo = builtFrom(map);
+    const MeshData& mesh = geo.road(map.roads[1].id)->mesh;
+    const auto isCovered = [&](const glm::vec2& p) {
+        for (size_t i = 0; i + 2 < mesh.surfIndices.size(); i += 3) {
+            const auto corner = [&](size_t k) { return mesh.surfVerts[mesh.surfIndices[i + k]].pos; };
+            const std::optional<float> height = heightIn({corner(0), corner(1), corner(2)}, p);
+            if (height && *height > kGround) return true;
+        }
+        return false;
+    };
+    const struct { float x, outwards; } ends[] = {{40, 1}, {120, -1}, {200, 1}};
+    for (const auto& end : ends) {
+        float side = 0;
+        for (const Cutting& cutting : geo.cuttings)
+            for (const Cutting::Wall& wall : cutting.walls)
+                if (std::abs(wall.a.x - end.x) < 0.01f) side = std::max(side, std::abs(wall.a.z));
+        ASSERT_GT(side, 0) << end.x;
+        for (const float z : {-side - 0.3f, side + 0.3f}) EXPECT_TRUE(isCovered({end.x + 0.25f * end.outwards, z})) << end.x;
+    }
+}
+
+TEST(Cuttings, NoWallsStandBackToBackWithoutGroundBetween) {
+    const struct {
+        float between;  // m
+        bool walls;
+    } cases[] = {{0.35f, false}, {1, true}};
+    for (const auto& c : cases) {
+        Network map = rampMap();
+        const float apart = map.roads[1].profile.width() + 2 + c.between;  // a metre beside each road is open, too
+        map.addRoad(map.addNode({0, 0, apart}), map.addNode({200, 0, apart}), lanesProfile({-1, 1}));
+        int walls = 0, pieces = 0;
+        for (const Cutting& cutting : builtFrom(map).cuttings)
+            for (const Cutting::Wall& wall : cutting.walls)
+                if (wall.a.x > 5 && wall.a.x < 20 && std::abs(wall.a.z - apart / 2) < 0.6f) {
+                    ++pieces;
+                    walls += wall.topA > wall.a.y;
+                }
+        EXPECT_EQ(c.walls, walls > 0) << c.between;
+        EXPECT_GT(pieces, 0) << "one looks down between the floors";
     }
 }
 
