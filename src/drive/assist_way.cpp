@@ -141,8 +141,8 @@ float speedInBend(float curvature, float whenSlow, float whenFast) {
     return std::sqrt((whenSlow + fast * (whenFast - whenSlow)) / curvature);
 }
 
-// The car slides off a level road at 13 m/s^2 in tight bends, and at 10 in wide ones.
-float gripSpeed(float curvature) { return speedInBend(curvature, 10, 8); }
+// The car slides off a level road at 13 m/s^2 in tight bends and at 10 in wide ones, and sooner where it has to correct its way.
+float gripSpeed(float curvature) { return speedInBend(curvature, 7.5f, 6); }
 
 // The bend at each point, measured over an arm to either side.
 void measureBends(std::vector<WayPoint>& points) {
