@@ -129,7 +129,7 @@ public:
         for (const Diagnostic& finding : report_.findings) {
             if (code_.empty() ? finding.severity == Severity::Note : finding.code != code_) continue;
             for (const DiagFix& fix : finding.fixes) {
-                if (!!fix.opensEditor() || (code_.empty() && decides(call_.map, fix))) continue;
+                if (fix.opensEditor() || (code_.empty() && decides(call_.map, fix))) continue;
                 if (std::find(tried_.begin(), tried_.end(), fix) != tried_.end()) continue;
                 if (!mends(finding, fix)) continue;
                 const std::string made = formatted("%-24s %s", finding.code.c_str(), fix.label.c_str());

@@ -174,6 +174,12 @@ void addCollisions(const ScenarioDrive& drive, std::vector<ApFinding>& findings)
     std::ranges::stable_sort(findings, {}, &ApFinding::start);
 }
 
+float timeLimit(const AutopilotJob& job, const AssistWay& way) {  // s
+    constexpr float kSlowest = 3, kSpare = 60;                    // m/s, s
+    if (job.timeLimit > 0) return job.timeLimit;
+    return job.scenario ? job.scenario->duration : way.length() / kSlowest + kSpare;
+}
+
 }  // namespace
 
 const AutopilotFrame* AutopilotRun::at(float time) const {
@@ -196,10 +202,7 @@ AutopilotRun runAutopilot(const Network& map, const GeoCache& geo, const Autopil
     Car car = carAt(world, start);
     std::optional<ScenarioDrive> scenario;
     if (job.scenario) scenario.emplace(map, geo, *job.scenario, job.blockers);
-    constexpr float kSlowest = 3, kSpare = 60;  // m/s, s
-    const float limit = job.timeLimit > 0 ? job.timeLimit
-                        : job.scenario    ? job.scenario->duration
-                                          : way.length() / kSlowest + kSpare;
+    const float limit = timeLimit(job, way);
 
     run.driven = true;
     run.frames.push_back({0, car});

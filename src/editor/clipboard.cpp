@@ -10,6 +10,7 @@
 #include "editor/editor.h"
 #include "editor/selection.h"
 #include "editor/tools/select_tool.h"
+#include "model/ids.h"
 #include "ui/widgets.h"
 
 namespace {
@@ -60,8 +61,7 @@ std::vector<uint32_t> pickedRoads(const Editor& editor) {
     std::erase_if(roads, [&](uint32_t id) { return !editor.network.road(id); });
     const std::vector<uint32_t> others = selectedRoads(editor);
     roads.insert(roads.end(), others.begin(), others.end());
-    std::sort(roads.begin(), roads.end());
-    roads.erase(std::unique(roads.begin(), roads.end()), roads.end());
+    tidy(roads);
     return roads;
 }
 

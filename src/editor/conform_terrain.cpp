@@ -11,6 +11,7 @@
 #include "geometry/cuttings.h"
 #include "geometry/road_ground.h"
 #include "geometry/stations.h"
+#include "model/ids.h"
 #include "model/plane.h"
 
 namespace {
@@ -54,8 +55,7 @@ bool isCovered(const Editor& editor, uint32_t id) {
 }
 
 void makeRoom(Editor& editor, std::vector<uint32_t> roads) {
-    std::ranges::sort(roads);
-    roads.erase(std::unique(roads.begin(), roads.end()), roads.end());
+    tidy(roads);
     std::erase_if(roads, [&](uint32_t id) { return isLevel(editor, id); });
     if (roads.empty()) return;
 

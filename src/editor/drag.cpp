@@ -20,6 +20,7 @@
 #include "editor/tools/lane_middle.h"
 #include "editor/tools/road_tool.h"
 #include "editor/touch.h"
+#include "model/ids.h"
 #include "model/plane.h"
 #include "ui/theme.h"
 
@@ -240,8 +241,7 @@ std::vector<uint32_t> movedNodes(const Editor& editor) {
     };
     add(editor.drag.snapNode ? Sel{SelKind::Node, editor.drag.snapNode, -1} : editor.drag.target);
     for (const Sel& point : editor.drag.points) add(point);
-    std::ranges::sort(nodes);
-    nodes.erase(std::unique(nodes.begin(), nodes.end()), nodes.end());
+    tidy(nodes);
     return nodes;
 }
 

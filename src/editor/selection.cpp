@@ -9,6 +9,7 @@
 #include "editor/editor.h"
 #include "editor/selection.h"
 #include "editor/tools/scenario_tool.h"
+#include "model/ids.h"
 #include "ui/theme.h"
 
 namespace {
@@ -144,8 +145,7 @@ std::vector<uint32_t> selectedRoads(const Editor& editor) {
     if (!nodes.empty())
         for (const Road& road : editor.network.roads)
             if (nodes.contains(road.a) && nodes.contains(road.b)) roads.push_back(road.id);
-    std::sort(roads.begin(), roads.end());
-    roads.erase(std::unique(roads.begin(), roads.end()), roads.end());
+    tidy(roads);
     return roads;
 }
 

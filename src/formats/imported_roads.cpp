@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "geometry/road_items.h"
+#include "model/ids.h"
 
 std::optional<glm::vec3> pointBeyond(const Network& map, const Road& road, bool atEnd) {
     const uint32_t node = atEnd ? road.b : road.a;
@@ -37,8 +38,7 @@ GeoCache junctionsAt(const Network& map, std::vector<uint32_t> nodes) {
         reached = std::move(next);
     }
     std::sort(roads.begin(), roads.end());
-    std::sort(nodes.begin(), nodes.end());
-    nodes.erase(std::unique(nodes.begin(), nodes.end()), nodes.end());
+    tidy(nodes);
     const RoadItemIndex items(map, roads);
     for (const uint32_t node : nodes) {
         geo.nodes.try_emplace(node);

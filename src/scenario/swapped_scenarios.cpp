@@ -23,7 +23,7 @@ bool collides(const Network& map, const GeoCache& geo, const Scenario& scenario)
     return !runScenario(map, geo, scenario, kRunStep, {}).contacts.empty();
 }
 
-// Whether everybody still gets where he is meant to go.
+// Whether everybody still gets to where they are meant to go.
 bool allArrive(const Network& map, const LaneRouter& router, Scenario& scenario, const std::vector<uint32_t>& turned) {
     bool arrive = true;
     eachPosition(scenario, [&](const PositionRef& at) {

@@ -90,7 +90,6 @@ void Writer::startRoute(Xml& xml, const ScenarioActor& driver) {
             fail(driver.name + "'s route: waypoint " + std::to_string(written) + " is not on an exported lane");
     };
 
-    const LaneRouter router(map, geo);
     const std::vector<RouteLeg> legs = router.planFrom(router.wayOf(start), driver.s, driver.route).legs;
     bool inLane = true;  // simulators do not change lane for a route
     for (size_t k = 0; k < legs.size(); ++k) {
@@ -164,7 +163,6 @@ std::vector<std::vector<Writer::LaneTurn>> Writer::turnsWithoutRoute() const {
     Scenario alone = scenario;
     alone.traffic.vehicles = 0;
     ScenarioSim sim(map, geo, alone);
-    const LaneRouter router(map, geo);
     std::vector<ActorFrame> last = sim.actors();
     for (int steps = runSteps(scenario.duration, kRunStep); steps > 0; --steps) {
         sim.step(kRunStep);
@@ -241,7 +239,6 @@ void Writer::takeRoad(Xml& xml, int event) {
 // Simulators refuse a route from a lane that does not lead there, also where the driver changes lane before. The driver's own
 // lane comes first, then the nearest. Empty when the roads do not meet.
 std::optional<Writer::LaneTurn> Writer::turnInto(const ScenarioActor& driver, const Road& to) const {
-    const LaneRouter router(map, geo);
     const int dir = router.laneDir(driver.road, driver.lane);
     std::optional<LaneTurn> best;
     for (int lane = 0; lane < laneCount(map.road(driver.road)->profile) && !driver.reverse; ++lane) {

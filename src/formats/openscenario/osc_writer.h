@@ -100,6 +100,7 @@ struct Writer {
     const OdrStats& roads;
     const OscOptions& options;
     std::string error = {};  // the first thing that cannot be written; the text is of no use then
+    const LaneRouter router{map, geo};
 
     std::string write(const std::string& roadFile, const std::string& catalogueFolder);
 

@@ -118,9 +118,9 @@ std::vector<Stretch> tightStretches(const Curve& curve, const Stretch& within, f
     return stretches;
 }
 
-float angleBetween(const glm::vec2& a, const glm::vec2& b) {
-    return std::acos(std::clamp(glm::dot(a, b) / std::max(glm::length(a) * glm::length(b), 1e-6f), -1.f, 1.f));
-}
+constexpr float kMeanOver = 1.3f, kApart = 0.4f;  // of the way to the next point, where a corner is eased
+
+float angleBetween(const glm::vec2& a, const glm::vec2& b) { return std::abs(turnAngle(a, b)); }
 
 // Whether no other road leaves a node nearly where this one does.
 bool leavesAlone(const Network& map, const Road& road, uint32_t node) {
@@ -138,13 +138,21 @@ bool leavesAlone(const Network& map, const Road& road, uint32_t node) {
     });
 }
 
+// Three points on the mean of a line around one of its places, which has so many metres of room on both sides.
+void addMeans(const Curve& curve, float s, float room, std::vector<glm::vec3>& points) {
+    constexpr int kPlaces = 9;  // that make a mean
+    for (const float aside : {-kApart, 0.f, kApart}) {
+        glm::vec3 sum(0);
+        for (int k = 0; k < kPlaces; ++k) sum += curve.at(s + room * (aside + kMeanOver * (float(k) / (kPlaces - 1) - 0.5f))).pos;
+        points.push_back(sum / float(kPlaces));
+    }
+}
+
 // The smooth line through mapped points bends up to twice as tightly at one of them as a street that turns evenly from point to
 // point, and swings out before and after it. There the road follows the mean of that line, which lies a metre or so beside it.
 void easeCorners(const Network& map, Road& road) {
     constexpr float kWidest = 16, kHard = 12;          // m of radius: wider bends are easy; only tighter ones are eased
     constexpr float kTighter = 0.75f, kArm = 2;        // of the even bend's radius; m on both sides, to measure the line's
-    constexpr float kMeanOver = 1.3f, kApart = 0.4f;   // of the way to the next point
-    constexpr int kPlaces = 9;                         // that make a mean
     constexpr float kSharp = 1.2f, kStraight = 0.05f;  // rad; a hairpin turns by more, a long straight piece by less
     constexpr float kFork = 25;                        // m in which roads that leave a node side by side keep their distance
     const std::vector<glm::vec3> line = map.roadPoints(road);
@@ -167,23 +175,30 @@ void easeCorners(const Network& map, Road& road) {
         const bool free = s >= within.from && s <= within.to && s - reach >= clear.from && s + reach <= clear.to;
         if (!free || !isBend || turn * std::min(kHard, kTighter * even) < 2 * kArm) {
             points.push_back(line[i]);
-            continue;
-        }
-        for (const float aside : {-kApart, 0.f, kApart}) {
-            glm::vec3 sum(0);
-            for (int k = 0; k < kPlaces; ++k)
-                sum += curve.at(s + room * (aside + kMeanOver * (float(k) / (kPlaces - 1) - 0.5f))).pos;
-            points.push_back(sum / float(kPlaces));
+        } else {
+            addMeans(curve, s, room, points);
         }
     }
     road.ctrl = std::move(points);
 }
 
+// The points of a stretch, bent no tighter than the radius.
+std::vector<glm::vec3> rounded(const Curve& curve, const Stretch& stretch, float radius, const FreeEnds& free) {
+    constexpr size_t kEvery = 4;        // of the rounded line's points becomes one of the road's
+    constexpr float kTolerance = 0.1f;  // m
+    const auto& [from, to] = stretch;
+    const auto pieces = std::max(size_t((to - from) / kStep / kEvery), size_t(1)) * kEvery;
+    std::vector<glm::vec3> line;
+    for (size_t i = 0; i <= pieces; ++i) line.push_back(curve.at(glm::mix(from, to, float(i) / float(pieces))).pos);
+    bend(line, radius, free);
+    std::vector<glm::vec3> thin;
+    for (size_t i = 0; i < line.size(); i += kEvery) thin.push_back(line[i]);
+    return simplify(thin, kTolerance);
+}
+
 }  // namespace
 
 void roundBends(Network& map) {
-    constexpr size_t kEvery = 4;        // of the rounded line's points becomes one of the road's
-    constexpr float kTolerance = 0.1f;  // m
     for (Road& road : map.roads) {
         if (tooLong(map, road)) continue;
         easeCorners(map, road);
@@ -198,26 +213,20 @@ void roundBends(Network& map) {
         const auto keepUpTo = [&](float s) {
             for (; next < stations.size() && stations[next] < s; ++next) points.push_back(road.ctrl[next]);
         };
-        for (const auto& [from, to] : stretches) {
-            keepUpTo(from);
-            const auto pieces = std::max(size_t((to - from) / kStep / kEvery), size_t(1)) * kEvery;
-            std::vector<glm::vec3> line;
-            for (size_t i = 0; i <= pieces; ++i) line.push_back(curve.at(glm::mix(from, to, float(i) / float(pieces))).pos);
-            const FreeEnds here{free.a && from <= 0, free.b && to >= curve.length};
-            bend(line, radius, here);
-            std::vector<glm::vec3> thin;
-            for (size_t i = 0; i < line.size(); i += kEvery) thin.push_back(line[i]);
-            thin = simplify(thin, kTolerance);
+        for (const Stretch& stretch : stretches) {
+            keepUpTo(stretch.from);
+            const FreeEnds here{free.a && stretch.from <= 0, free.b && stretch.to >= curve.length};
+            std::vector<glm::vec3> line = rounded(curve, stretch, radius, here);
             if (here.a) {
-                map.node(road.a)->pos = thin.front();
-                thin.erase(thin.begin());
+                map.node(road.a)->pos = line.front();
+                line.erase(line.begin());
             }
             if (here.b) {
-                map.node(road.b)->pos = thin.back();
-                thin.pop_back();
+                map.node(road.b)->pos = line.back();
+                line.pop_back();
             }
-            points.insert(points.end(), thin.begin(), thin.end());
-            while (next < stations.size() && stations[next] <= to) ++next;
+            points.insert(points.end(), line.begin(), line.end());
+            while (next < stations.size() && stations[next] <= stretch.to) ++next;
         }
         keepUpTo(curve.length);
         road.ctrl = std::move(points);
