@@ -89,22 +89,6 @@ std::string fieldsChanged(std::string_view category, const json& older, const js
 
 // --- What differs ---
 
-// Everything about a road, where its own comparison only asks for the lane layout. A new field must be named here to compile.
-bool same(const Profile& x, const Profile& y) {
-    const auto fields = [](const Profile& profile) {
-        const auto& [name, lanes, marks, offset, pin, shape, spans, easeA, easeB, laneWas] = profile;
-        return std::tie(name, lanes, marks, offset, pin, shape, spans, easeA, easeB, laneWas);
-    };
-    return fields(x) == fields(y);
-}
-
-bool same(const Road& x, const Road& y) { return sameRoad(x, y); }
-
-template <class Element>
-bool same(const Element& x, const Element& y) {
-    return x == y;
-}
-
 // By ascending id; of two elements with one id the later one counts.
 template <class Element>
 std::vector<const Element*> byId(const std::vector<Element>& list) {
@@ -154,7 +138,7 @@ void compareLists(Comparison& c, const char* category, std::vector<Element> Netw
             continue;
         }
         const Element& was = **old++;
-        if (same(was, *element)) continue;
+        if (was == *element) continue;
         const json from = document(was);
         json to = document(*element);
         if (c.detailed && from == to) continue;
@@ -252,6 +236,11 @@ void placeChanges(Comparison& c) {
 
 // --- Scenarios, routes, underlays, terrain and settings ---
 
+template <class Element>
+bool same(const Element& x, const Element& y) {
+    return x == y;
+}
+
 bool same(const Scenario& x, const Scenario& y) { return scenarioFingerprint(x) == scenarioFingerprint(y); }
 
 // What has no id is told apart by its name, and by its order where several have one name.
@@ -315,17 +304,6 @@ MapDiff compare(const Network& older, const Network& newer, bool detailed) {
 
 }  // namespace
 
-bool sameRoad(const Road& x, const Road& y) {
-    const auto fields = [](const Road& road) {
-        const auto& [id, a, b, ctrl, profile, lightsLeft, lightsRight, lightSpacing, lightModel, treesLeft, treesRight,
-                     treeSpacing, treeModel, crosswalkA, crosswalkB, stopLineA, stopLineB, arrows, offA, offB, bankMode, bank,
-                     bankMax] = road;
-        return std::tie(id, a, b, ctrl, lightsLeft, lightsRight, lightSpacing, lightModel, treesLeft, treesRight, treeSpacing,
-                        treeModel, crosswalkA, crosswalkB, stopLineA, stopLineB, arrows, offA, offB, bankMode, bank, bankMax);
-    };
-    return fields(x) == fields(y) && same(x.profile, y.profile);
-}
-
 MapDiff diffNetworks(const Network& older, const Network& newer) { return compare(older, newer, true); }
 
 std::string changeSummary(const Network& older, const Network& newer) { return compare(older, newer, false).summary(); }
@@ -356,5 +334,3 @@ std::string MapDiff::summary() const {
     if (settings) add("map settings");
     return text.empty() ? "no change" : text;
 }
-
-bool sameProfile(const Profile& x, const Profile& y) { return same(x, y); }

@@ -34,7 +34,3 @@ MapDiff diffNetworks(const Network& older, const Network& newer);
 
 // Only the summary, which is quick also when a whole city has changed.
 std::string changeSummary(const Network& older, const Network& newer);
-
-// Every field of the two, with those of the profile that its own comparison leaves out.
-bool sameRoad(const Road& x, const Road& y);
-bool sameProfile(const Profile& x, const Profile& y);

@@ -62,7 +62,7 @@ void followDrivingSide(Editor& editor, const std::string& countryBefore) {
     const CountryProfile &old = countryProfile(countryBefore), &now = countryProfile(editor.network.country);
     Profile& profile = editor.roadTool->drawProfile;
     for (const Profile& preset : builtinProfiles())
-        if (profile == adaptProfile(preset, old)) {
+        if (profile.sameLayout(adaptProfile(preset, old))) {
             profile = adaptProfile(preset, now);
             return;
         }

@@ -5,18 +5,9 @@
 #include <cstring>
 #include <optional>
 
-#include "document/map_diff.h"
 #include "model/terrain_grid.h"
 
 namespace {
-
-bool same(const Road& x, const Road& y) { return sameRoad(x, y); }
-bool same(const Profile& x, const Profile& y) { return sameProfile(x, y); }
-
-template <class Element>
-bool same(const Element& x, const Element& y) {
-    return x == y;
-}
 
 // Calls `visit(element)` for each element that only one of the lists has, and for both versions of one that changed.
 template <class Element, class Visit>
@@ -26,7 +17,7 @@ void eachDifference(const std::vector<Element>& before, const std::vector<Elemen
     for (const Element& element : after) {
         while (old != before.end() && old->id < element.id) visit(*old++);
         const bool known = old != before.end() && old->id == element.id;
-        if (known && same(*old, element)) {
+        if (known && *old == element) {
             ++old;
             continue;
         }
@@ -82,7 +73,7 @@ bool touchGround(Editor& editor, const Terrain& shown) {
 
 template <class Element>
 bool sameList(const std::vector<Element>& a, const std::vector<Element>& b) {
-    return std::equal(a.begin(), a.end(), b.begin(), b.end(), [](const Element& x, const Element& y) { return same(x, y); });
+    return std::equal(a.begin(), a.end(), b.begin(), b.end());
 }
 
 bool sameTerrain(const Terrain& a, const Terrain& b) {

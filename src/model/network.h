@@ -97,6 +97,8 @@ struct Road {
     Bank bankMode = Bank::Level;
     float bank = 0;     // percent cross slope, positive raises the right-hand side
     float bankMax = 7;  // percent
+
+    bool operator==(const Road&) const = default;
 };
 inline constexpr int kBankModeCount = 3;
 const char* bankModeName(Road::Bank mode);

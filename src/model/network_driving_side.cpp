@@ -209,18 +209,17 @@ void DrivingSide::swapDecal(Decal& decal) const {
         return;
     }
     const Profile& profile = road->profile;
-    const auto middle = [&](int lane, float s) { return (profile.edge(lane, s) + profile.edge(lane + 1, s)) / 2; };
     const std::vector<float> edges = edgesAt(profile, decal.s);
     const int lane = static_cast<int>(std::upper_bound(edges.begin(), edges.end(), decal.t) - edges.begin()) - 1;
     const bool onLane = lane >= 0 && lane < laneCount(profile);
     if (onLane && partner[lane] != lane) {
-        decal.t = middle(lane, decal.s) + middle(partner[lane], decal.s) - decal.t;
+        decal.t = profile.laneMiddle(lane, decal.s) + profile.laneMiddle(partner[lane], decal.s) - decal.t;
         return;
     }
     decal.rot = decal.rot < 180 ? decal.rot + 180 : decal.rot - 180;
     if (swap != Swap::TurnRound) return;
     const float before = std::exchange(decal.s, map.roadCurve(*road).length - decal.s);
-    if (onLane) decal.t += middle(lane, decal.s) - middle(lane, before);
+    if (onLane) decal.t += profile.laneMiddle(lane, decal.s) - profile.laneMiddle(lane, before);
 }
 
 // Its readers see it on the other side, as far from their end of the road as before.

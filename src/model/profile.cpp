@@ -133,6 +133,12 @@ float Profile::laneWidthAt(int lane, float s) const {
     return edges[lane + 1] - edges[lane];
 }
 
+float Profile::laneMiddle(int lane, float s) const {
+    const std::vector<float> edges = edgesAt(*this, s);
+    const int last = laneCount(*this);
+    return (edges[std::clamp(lane, 0, last)] + edges[std::clamp(lane + 1, 0, last)]) / 2;
+}
+
 float Profile::heightAt(float s, float t) const {
     if (lanes.empty()) return 0;
     const std::vector<float> edges = edgesAt(*this, s);
@@ -257,7 +263,9 @@ void Profile::keepPin(const Profile& old) {
     if (pin >= 0 && old.pin >= 0) offset += old.pinAt() - pinAt();
 }
 
-bool Profile::operator==(const Profile& other) const {
+bool Profile::operator==(const Profile& other) const = default;
+
+bool Profile::sameLayout(const Profile& other) const {
     const auto close = [](float a, float b) { return std::abs(a - b) <= 0.001f; };
     const auto sameLane = [&](const Lane& a, const Lane& b) {
         return a.type == b.type && a.dir == b.dir && close(a.width, b.width) && close(a.height, b.height);

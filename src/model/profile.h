@@ -96,6 +96,7 @@ struct Profile {
     float edgeOffset(int boundary, float s) const;  // both
     float edge(int boundary, float s) const;
     float laneWidthAt(int lane, float s) const;
+    float laneMiddle(int lane, float s) const;
     float heightAt(float s, float t) const;
     Marking markAt(int boundary, float s) const;
     Profile at(float s) const;  // frozen: the same section for a whole road
@@ -106,10 +107,12 @@ struct Profile {
     void eraseLane(int lane);
     // Lane numbers are named all over the map: `Network::editLanes` takes them along.
     void followLanes();
-    void mirror();                                // swaps left and right, as for a driver who comes the other way
-    float pinAt() const;                          // where the pinned boundary lies
-    void keepPin(const Profile& old);             // moves the section so that it lies there as before
-    bool operator==(const Profile& other) const;  // the lane layout only
+    void mirror();                     // swaps left and right, as for a driver who comes the other way
+    float pinAt() const;               // where the pinned boundary lies
+    void keepPin(const Profile& old);  // moves the section so that it lies there as before
+    bool operator==(const Profile& other) const;
+    // The same lanes and lines side by side, whatever they are called and however they change along the road.
+    bool sameLayout(const Profile& other) const;
     bool sameSurface(const Profile& other, float tolerance) const;
 
     // How the boundaries move along the road (profile_shape.cpp).

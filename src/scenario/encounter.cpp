@@ -51,7 +51,7 @@ std::optional<bool> inTheLaneAhead(const Network& map, const RoadUser& user, con
     const Road* road = map.road(user.frame.nextRoad);
     if (!road || other.frame.road != road->id || user.frame.nextLane < 0 || user.frame.nextLane >= laneCount(road->profile))
         return {};
-    const float aside = onRoad.box.centre.y - laneCentre(road->profile, user.frame.nextLane, other.frame.s);
+    const float aside = onRoad.box.centre.y - road->profile.laneMiddle(user.frame.nextLane, other.frame.s);
     if (std::abs(aside) <= user.halfWidth + other.halfWidth) return true;
     const float sameWay = onRoad.box.fwd.x * static_cast<float>(road->profile.lanes[user.frame.nextLane].dir);
     if (sameWay > kAlong || (sameWay < -kAlong && other.frame.nextRoad == user.frame.road)) return false;

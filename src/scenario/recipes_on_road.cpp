@@ -49,7 +49,7 @@ void pedestrianWalks(Recipe& recipe, float ahead, float distance, float pace) {
     constexpr float kFront = 2.3f, kReach = 1;  // m from the ego's middle: to its front, and to the side of whoever is surely hit
     recipe.addEgo(kSpeed);
     const ScenarioActor& pedestrian = recipe.addPedestrian(ahead, false);
-    const auto across = [&](int lane) { return laneCentre(recipe.road.profile, lane, pedestrian.s); };
+    const auto across = [&](int lane) { return recipe.road.profile.laneMiddle(lane, pedestrian.s); };
     const float way = std::abs(across(pedestrian.lane) + pedestrian.lateral - across(recipe.lane));
     distance = std::min(distance, kFront + (way + kReach) * kSpeed / pace);
     recipe.addEvent(kOther, closerThan(distance, kEgo), Action::WalkAcross).target = pace;
@@ -76,7 +76,7 @@ float distanceToPullOut(const Recipe& recipe, int lane, const Recipe::Stretch& s
     constexpr float kBeside = 0.25f, kStep = 0.01f;  // m, share of the change
     constexpr float kAtLeast = 30, kReserve = 2;     // m
     const ActorEntry &ego = catalogEntry(recipe.scenario.actors[kEgo]), &other = catalogEntry(recipe.scenario.actors[kOther]);
-    const auto across = [&](int of) { return laneCentre(recipe.road.profile, of, recipe.at(sideBySide.from)); };
+    const auto across = [&](int of) { return recipe.road.profile.laneMiddle(of, recipe.at(sideBySide.from)); };
     const float apart = std::abs(across(lane) - across(recipe.lane));
     const float needed = (ego.width + other.width) / 2 + kBeside + swingsOut(recipe, other.length, sideBySide) +
                          swingsOut(recipe, ego.length, sideBySide);

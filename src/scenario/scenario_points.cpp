@@ -4,19 +4,13 @@
 
 #include "geometry/lane_connections.h"
 
-float laneCentre(const Profile& profile, int lane, float s) {
-    const std::vector<float> edges = edgesAt(profile, s);
-    const int last = laneCount(profile);
-    return (edges[std::clamp(lane, 0, last)] + edges[std::clamp(lane + 1, 0, last)]) / 2;
-}
-
 bool pointPosition(const Network& map, const GeoCache& geo, const ScenarioPoint& point, glm::vec3& pos, glm::vec3* dir) {
     const Road* road = map.road(point.road);
     const RoadGeo* entry = geo.road(point.road);
     if (!road || !entry || road->profile.lanes.empty()) return false;
     const float s = std::clamp(point.s, 0.f, entry->curve.length);
     const int lane = std::clamp(point.lane, 0, laneCount(road->profile) - 1);
-    const float lateral = laneCentre(road->profile, lane, s) + point.lateral;
+    const float lateral = road->profile.laneMiddle(lane, s) + point.lateral;
     pos = entry->curve.pointAt(s, lateral, 0);
     pos.y += road->profile.heightAt(s, lateral);
     if (dir) *dir = entry->curve.at(s).dir * (road->profile.lanes[lane].dir < 0 ? -1.f : 1.f);

@@ -6,8 +6,6 @@
 #include "geometry/geo_cache.h"
 #include "model/network.h"
 
-float laneCentre(const Profile& profile, int lane, float s);  // m to the right of the road's line
-
 // A point further on in an actor's lane, the way it drives, but not beyond the end of its road.
 ScenarioPoint pointAhead(const Network& map, const GeoCache& geo, const ScenarioActor& actor, float metres);
 

@@ -101,7 +101,7 @@ float ScenarioSim::Impl::offset(const Agent& agent) const {
 void ScenarioSim::Impl::keepPlace(Agent& agent, float t) const {
     const Road* road = map.road(agent.road);
     if (!road || agent.lane < 0 || agent.lane >= laneCount(road->profile)) return;
-    agent.drift = t - laneCentre(road->profile, agent.lane, agent.s) - agent.lateral;
+    agent.drift = t - road->profile.laneMiddle(agent.lane, agent.s) - agent.lateral;
     agent.driftT = std::abs(agent.drift) > kInLane ? 0 : 1;
 }
 
@@ -295,7 +295,7 @@ ScenarioSim::Impl::Turn ScenarioSim::Impl::turnThrough(Agent& agent, const LaneW
     const RoadSpan span = drivableSpan(*entry);
     turn.s = move->toEnd == 1 ? span.s1 : span.s0;
     turn.room = span.s1 - span.s0;
-    turn.t = laneCentre(road->profile, turn.lane, turn.s);
+    turn.t = road->profile.laneMiddle(turn.lane, turn.s);
     turn.dir = move->toEnd == 1 ? -1 : 1;
     turn.length = lengthOf(move->path);
     if (turn.length < kShortestPath) return turn;
@@ -367,7 +367,7 @@ ScenarioSim::Impl::Turn ScenarioSim::Impl::nearestLane(const Agent& agent, const
                                                        const std::vector<uint32_t>& roads) const {
     const RoadSpan span = drivableSpan(*geo.road(agent.road));
     const float end = agent.dirSign > 0 ? span.s1 : span.s0;
-    const float aside = laneCentre(map.road(agent.road)->profile, agent.laneToBe(), end) + offset(agent);
+    const float aside = map.road(agent.road)->profile.laneMiddle(agent.laneToBe(), end) + offset(agent);
     const glm::vec3 from = geo.road(agent.road)->curve.pointAt(end, aside, 0);
     const glm::vec3 heading = agent.dirSign * geo.road(agent.road)->curve.at(end).dir;
     const bool wrongWay = static_cast<float>(router.laneDir(agent.road, agent.lane)) * agent.dirSign < 0;
@@ -384,7 +384,7 @@ ScenarioSim::Impl::Turn ScenarioSim::Impl::nearestLane(const Agent& agent, const
             const Lane& found = road->profile.lanes[lane];
             if (!trafficLane(found) || (found.dir != leaving) != wrongWay) continue;
             if (!laneOpen(road->profile.laneWidthAt(lane, s))) continue;
-            const float t = laneCentre(road->profile, lane, s);
+            const float t = road->profile.laneMiddle(lane, s);
             const float away = glm::distance(entry->curve.pointAt(s, t, 0), from);
             if (away >= best) continue;
             best = away;

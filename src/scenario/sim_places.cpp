@@ -50,9 +50,9 @@ void ScenarioSim::Impl::place(Agent& agent) const {
         return;
     }
     const float s = std::clamp(agent.s, 0.f, entry->curve.length);
-    float t = laneCentre(road->profile, agent.lane, s);
+    float t = road->profile.laneMiddle(agent.lane, s);
     if (agent.laneT < 1 && agent.targetLane >= 0 && agent.targetLane < lanes)
-        t = glm::mix(t, laneCentre(road->profile, agent.targetLane, s), taperAt(TaperShape::Smooth, agent.laneT));
+        t = glm::mix(t, road->profile.laneMiddle(agent.targetLane, s), taperAt(TaperShape::Smooth, agent.laneT));
     t += offset(agent);
     agent.t = t;
     const CurveSample frame = entry->curve.at(s);

@@ -18,8 +18,6 @@ constexpr float kNarrowestTarget = 2;  // m, to change into a lane
 
 bool hasLane(const Road* road, int lane) { return road && lane >= 0 && lane < laneCount(road->profile); }
 
-float laneCentre(const Profile& profile, int lane, float s) { return (profile.edge(lane, s) + profile.edge(lane + 1, s)) / 2; }
-
 glm::vec3 surfacePoint(const Curve& curve, const Profile& profile, float s, float t) {
     const CurveSample sample = curve.at(s);
     glm::vec3 point = sample.pos + t * sample.side;
@@ -191,7 +189,7 @@ void LaneRouter::splitExits(const LaneWay& way, const Node& node, std::vector<Ex
         const float s = endB ? drivableSpan(entry).s1 : drivableSpan(entry).s0;
         if (!laneOpen(profile.laneWidthAt(lane, s))) return false;
         const CurveSample sample = entry.curve.at(s);
-        point = inPlan(sample.pos + laneCentre(profile, lane, s) * sample.side);
+        point = inPlan(sample.pos + profile.laneMiddle(lane, s) * sample.side);
         return true;
     };
     glm::vec2 end, start;
@@ -240,7 +238,7 @@ std::vector<glm::vec3> LaneRouter::lanePoints(const LaneWay& way, float s0, floa
     points.reserve(n + 1);
     for (int i = 0; i <= n; ++i) {
         const float s = std::clamp(s0 + i * (s1 - s0) / n, range.s0, range.s1);
-        points.push_back(surfacePoint(entry->curve, road->profile, s, laneCentre(road->profile, way.lane, s)));
+        points.push_back(surfacePoint(entry->curve, road->profile, s, road->profile.laneMiddle(way.lane, s)));
         points.back().y += lift;
     }
     return points;

@@ -31,7 +31,7 @@ struct Course {
     glm::vec3 at(float distance) const {
         const float s = station(distance);
         const CurveSample sample = curve.at(s);
-        const float t = (road.profile.edge(lane, s) + road.profile.edge(lane + 1, s)) / 2;
+        const float t = road.profile.laneMiddle(lane, s);
         return sample.pos + t * sample.side + glm::vec3(0, road.profile.heightAt(s, t) + kPathLift, 0);
     }
     // Level, towards the node.

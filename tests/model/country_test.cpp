@@ -111,7 +111,7 @@ TEST(Country, LanesStayInPlaceWhereTheyPart) {
     const Network before = map;
     const auto laneOf = [&](const Road& on, int lane, float s) {
         const CurveSample at = map.roadCurve(on).at(s);
-        return at.pos + at.side * ((on.profile.edge(lane, s) + on.profile.edge(lane + 1, s)) / 2);
+        return at.pos + at.side * on.profile.laneMiddle(lane, s);
     };
 
     EXPECT_EQ(map.swapDrivingSide(), std::vector<uint32_t>{ramp});

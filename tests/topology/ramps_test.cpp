@@ -43,7 +43,7 @@ std::vector<float> motorwayLanes(const Network& map, float x, const Road& ramp) 
         for (int i = 0; i < int(road.profile.lanes.size()); ++i) {
             if (!trafficLane(road.profile.lanes[i]) || road.profile.laneWidthAt(i, s) < 3) continue;
             const CurveSample at = curve.at(s);
-            centres.push_back((at.pos + at.side * ((road.profile.edge(i, s) + road.profile.edge(i + 1, s)) / 2)).z);
+            centres.push_back((at.pos + at.side * road.profile.laneMiddle(i, s)).z);
         }
     }
     std::sort(centres.begin(), centres.end());

@@ -168,7 +168,7 @@ void carButtons(Editor& editor, Drive& drive) {
     const RoadGeo* geo = editor.geoCache.road(fix.road);
     ImGui::BeginDisabled(!road || !geo || fix.lane < 0);
     if (wideButton("Back onto the lane")) {
-        const float t = laneCentre(road->profile, fix.lane, fix.s);
+        const float t = road->profile.laneMiddle(fix.lane, fix.s);
         const float dir = float(fix.laneDir ? fix.laneDir : fix.travelDir);
         parkAndGo(editor, drive, geo->curve.pointAt(fix.s, t, road->profile.heightAt(fix.s, t)),
                   headingAlong(dir * geo->curve.at(fix.s).dir));

@@ -53,7 +53,7 @@ CarPlace onLane(const Profile& profile, const Curve& curve, const Hit& hit) {
         return trafficLane(lane) || (lane.type != LaneType::Barrier && profile.laneWidthAt(i, hit.s) >= kRoom);
     };
     const int lane = nearestLane(profile, hit.s, hit.t, hasRoom);
-    const float t = lane < 0 ? hit.t : laneCentre(profile, lane, hit.s);
+    const float t = lane < 0 ? hit.t : profile.laneMiddle(lane, hit.s);
     const int directed = nearestLane(profile, hit.s, t, [&](int i) { return profile.lanes[i].dir != 0; });
     const float dir = directed < 0 ? 1 : float(profile.lanes[directed].dir);
 

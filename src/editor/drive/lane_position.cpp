@@ -45,7 +45,7 @@ LanePosition::Lines LanePosition::describe(Editor& editor, const LaneFix& fix, f
     } else {
         lines.exported = "OpenDRIVE   (this road is not exported)";
     }
-    const float off = fix.t - laneCentre(road->profile, fix.lane, fix.s);
+    const float off = fix.t - road->profile.laneMiddle(fix.lane, fix.s);
     const glm::vec3 along = geo->curve.at(fix.s).dir * float(fix.travelDir);
     const float turned = std::remainder(headingAlong(along) - heading, 6.2831853f);  // to the left
     lines.map = formatted("map road %u, lane %d of %d   %+.2f m from the lane centre   heading %+.1f deg to the lane", fix.road,

@@ -17,10 +17,6 @@ namespace {
 constexpr ImU32 kCasing = IM_COL32(12, 12, 14, 200), kNewEdge = IM_COL32(120, 210, 255, 255);
 constexpr float kSame = 0.02f;  // m
 
-bool sameProfile(const Profile& a, const Profile& b) {
-    return a == b && a.offset == b.offset && a.shape == b.shape && a.spans == b.spans && a.easeA == b.easeA && a.easeB == b.easeB;
-}
-
 bool applyFix(const DiagFix& fix, Network& map) {
     return fix.type == DiagFix::kFillGore ? blendGore(map, fix.id, fix.value > 0.5f) : blendJoin(map, fix.id, fix.other, 0);
 }
@@ -72,8 +68,7 @@ std::vector<std::vector<glm::vec3>> previewLines(const Network& map, const DiagF
     if (!applyFix(fix, fixed)) return lines;
     for (const Road& road : fixed.roads) {
         const Road* before = map.road(road.id);
-        if (before && !sameProfile(before->profile, road.profile))
-            addMovedEdges(before->profile, road, fixed.roadCurve(road), lines);
+        if (before && before->profile != road.profile) addMovedEdges(before->profile, road, fixed.roadCurve(road), lines);
     }
     return lines;
 }

@@ -104,7 +104,7 @@ void drawChangePreview(const MapPen& pen) {
                 plan.road, shown, [&](float s) { return plan.profile.edge(i, s); }, {kGoMark, 2.5f}, &plan.profile);
     }
     if (plan.lane < 0 || plan.lane >= laneCount(view.profile())) return;
-    const float middle = (view.profile().edge(plan.lane, plan.s) + view.profile().edge(plan.lane + 1, plan.s)) / 2;
+    const float middle = view.profile().laneMiddle(plan.lane, plan.s);
     const glm::vec3 place = view.geo->curve.pointAt(plan.s, middle, kHighLift);
     pen.dot(place, 5, plan.valid ? kGoMark : kStopMark);
     drawVerdict(pen, place);

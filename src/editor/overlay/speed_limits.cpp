@@ -51,7 +51,7 @@ void overlaySpeedLimits(Editor& editor, ImDrawList* list) {
                 const Lane& lane = road.profile.lanes[i];
                 if (!trafficLane(lane) || lane.dir != dir) continue;
                 limit = std::max(limit, lane.speed);
-                centre += (road.profile.edge(i, middle) + road.profile.edge(i + 1, middle)) / 2;
+                centre += road.profile.laneMiddle(i, middle);
                 ++lanes;
             }
             if (limit <= 0) continue;

@@ -94,7 +94,7 @@ public:
 
 private:
     glm::vec3 laneCentre(const Road& road, const RoadGeo& geo, int lane, float s, float lift) const {
-        return surfacePlace(geo, road.profile, s, (road.profile.edge(lane, s) + road.profile.edge(lane + 1, s)) / 2, lift);
+        return surfacePlace(geo, road.profile, s, road.profile.laneMiddle(lane, s), lift);
     }
 
     void tintLanes(const Road& road, const RoadGeo& geo, int alpha) {

@@ -134,7 +134,7 @@ std::vector<glm::vec3> approachArrow(const Editor& editor, const RoadEnd& end, i
     for (int i = 0; i <= kPieces; ++i) {
         const float s = from + (to - from) * i / kPieces;
         const CurveSample sample = geo->curve.at(s);
-        const float centre = (road->profile.edge(lane, s) + road->profile.edge(lane + 1, s)) / 2;
+        const float centre = road->profile.laneMiddle(lane, s);
         arrow.push_back(sample.pos + sample.side * centre + glm::vec3(0, road->profile.heightAt(s, centre) + kArrowLift, 0));
     }
     return arrow;

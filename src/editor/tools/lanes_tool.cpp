@@ -125,7 +125,7 @@ int trafficLaneNear(const Editor& editor, uint32_t id, int lane, float s) {
 int edgeSide(const Editor& editor, uint32_t id, int lane, float s, float t) {
     const Road* road = editor.network.road(id);
     if (!road) return -1;
-    return t > (road->profile.edge(lane, s) + road->profile.edge(lane + 1, s)) / 2 ? 1 : -1;
+    return t > road->profile.laneMiddle(lane, s) ? 1 : -1;
 }
 
 bool laneSelected(const Editor& editor, uint32_t road, int lane) {

@@ -40,7 +40,7 @@ void lookAlong(Editor& editor, const Hit& lane) {
     measured.sightValid = true;
     measured.sightRoad = lane.id;
     measured.sightS = lane.s;
-    measured.sightLateral = (road->profile.edge(lane.index, lane.s) + road->profile.edge(lane.index + 1, lane.s)) / 2;
+    measured.sightLateral = road->profile.laneMiddle(lane.index, lane.s);
     measured.sightDir = driven.dir < 0 ? -1 : 1;
     measured.sightSpeed = driven.speed > 0 ? driven.speed : designSpeed(*road);
     measured.sightDistance =

@@ -144,7 +144,7 @@ void turnSign(Editor& editor) {
 
 float laneMiddle(const Profile& profile, float s, float t) {
     const int lane = laneUnder(profile, s, t);
-    return lane < 0 ? t : (profile.edge(lane, s) + profile.edge(lane + 1, s)) / 2;
+    return lane < 0 ? t : profile.laneMiddle(lane, s);
 }
 
 void signToolInput(Editor& editor) {

@@ -12,7 +12,6 @@
 #include <glm/geometric.hpp>
 #include <utility>
 
-#include "document/map_diff.h"
 #include "editor/conform_terrain.h"
 #include "editor/editor.h"
 #include "editor/neighbours.h"
@@ -129,7 +128,7 @@ void movePreview(Editor& editor) {
     next.ctrl = segment.bends;
     next.profile = editor.roadTool->drawProfile;
     next.profile.fixup();
-    if (end->pos == segment.cursor && sameRoad(*road, next)) return;
+    if (end->pos == segment.cursor && *road == next) return;
     end->pos = segment.cursor;
     *road = std::move(next);
     editor.touchRoad(road->id);

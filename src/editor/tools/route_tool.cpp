@@ -62,7 +62,7 @@ bool routePointPlace(const Editor& editor, const ScenarioPoint& point, glm::vec3
     if (!road || !geo || point.lane >= laneCount(road->profile)) return false;
     const CurveSample sample = geo->curve.at(point.s);
     float t = point.lateral;
-    if (point.lane >= 0) t += (road->profile.edge(point.lane, point.s) + road->profile.edge(point.lane + 1, point.s)) / 2;
+    if (point.lane >= 0) t += road->profile.laneMiddle(point.lane, point.s);
     place = sample.pos + sample.side * t + glm::vec3(0, kMarkerLift, 0);
     return true;
 }

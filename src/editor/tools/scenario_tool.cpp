@@ -37,7 +37,7 @@ Scenario& selected(Editor& editor) { return editor.network.scenarios[editor.work
 
 // m from the middle of the lane that was hit.
 float offCentre(const Editor& editor, const Hit& lane) {
-    return lane.t - laneCentre(editor.network.road(lane.id)->profile, lane.index, lane.s);
+    return lane.t - editor.network.road(lane.id)->profile.laneMiddle(lane.index, lane.s);
 }
 
 void putPoint(const Editor& editor, const Hit& lane, ScenarioPoint& point) {

@@ -187,8 +187,8 @@ void Writer::walkToMeet(Xml& xml, int event) {
     if (from && over && e.syncAt.road == actor(e.actor)->road) {
         LanePlace to = *over;
         const Profile& profile = map.road(e.syncAt.road)->profile;
-        to.offset = number(-(crossed->lateral + laneCentre(profile, actor(e.actor)->lane, e.syncAt.s) -
-                             laneCentre(profile, std::max(e.syncAt.lane, 0), e.syncAt.s)));
+        to.offset = number(-(crossed->lateral + profile.laneMiddle(actor(e.actor)->lane, e.syncAt.s) -
+                             profile.laneMiddle(std::max(e.syncAt.lane, 0), e.syncAt.s)));
         return walk(xml, event, 0, {*from, *over, to});
     }
 

@@ -140,9 +140,9 @@ std::optional<Writer::Crossing> Writer::crossing(const ScenarioActor& actor) con
     const float s = std::clamp(actor.s, 0.f, roadGeo->curve.length);
     const CurveSample at = roadGeo->curve.at(s);
     const auto pointAt = [&](float t) { return at.pos + at.side * t + glm::vec3(0, profile.heightAt(s, t), 0); };
-    const float here = laneCentre(profile, actor.lane, s) + actor.lateral;
+    const float here = profile.laneMiddle(actor.lane, s) + actor.lateral;
     const float there = here > 0 ? profile.edge(0, s) - kBeyond : profile.edge(laneCount(profile), s) + kBeyond;
-    return Crossing{pointAt(here), pointAt(there), there - laneCentre(profile, actor.lane, s)};
+    return Crossing{pointAt(here), pointAt(there), there - profile.laneMiddle(actor.lane, s)};
 }
 
 }  // namespace osc

@@ -237,11 +237,11 @@ bool Reader::leadsAcross(const ScenarioActor& walker, const std::vector<glm::vec
     const Profile& profile = road->profile;
     const CurveSample at = roadGeo->curve.at(walker.s);
     const auto lateral = [&](const glm::vec3& point) { return glm::dot(point - at.pos, at.side); };
-    const float here = laneCentre(profile, walker.lane, walker.s) + walker.lateral, end = lateral(path[1]);
+    const float here = profile.laneMiddle(walker.lane, walker.s) + walker.lateral, end = lateral(path[1]);
     if (std::abs(lateral(path[0]) - here) > kWhereHeStands || std::abs(glm::dot(path[0] - at.pos, at.dir)) > kWhereHeStands)
         return false;
     for (int i = 0; i < laneCount(profile); ++i) {
-        const float middle = laneCentre(profile, i, walker.s);
+        const float middle = profile.laneMiddle(i, walker.s);
         if (trafficLane(profile.lanes[i]) && (here > 0 ? middle < end : middle > end)) return false;
     }
     return true;

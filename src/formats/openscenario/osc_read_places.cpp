@@ -163,7 +163,7 @@ std::optional<Reader::LaneSpot> Reader::laneAt(const Spot& spot, bool anyLane) c
         for (int i = 0; i < laneCount(road.profile); ++i) {
             const Lane& lane = road.profile.lanes[i];
             if (!anyLane && !trafficLane(lane) && lane.type != LaneType::Bike) continue;
-            const float offset = lateral - laneCentre(road.profile, i, s);
+            const float offset = lateral - road.profile.laneMiddle(i, s);
             const float outside = std::max(std::abs(offset) - road.profile.laneWidthAt(i, s) / 2, 0.f) + beyond;
             const glm::vec2 way = lane.dir < 0 ? -dir : dir;
             const bool otherWay = lane.dir != 0 && glm::dot(laneAhead, way) < kSameWay;

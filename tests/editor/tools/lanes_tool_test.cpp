@@ -29,7 +29,7 @@ struct Lanes {
     Sel lane(int index) { return {SelKind::Lane, road().id, index}; }
     // The middle of a lane, or a place across the road counted from there.
     glm::vec3 at(float s, int lane, float aside = 0) {
-        const float middle = (profile().edge(lane, s) + profile().edge(lane + 1, s)) / 2;
+        const float middle = profile().laneMiddle(lane, s);
         return {kStart + s, 0, middle + aside};
     }
     void clickLane(float s, int lane) { clicks.click(at(s, lane)); }

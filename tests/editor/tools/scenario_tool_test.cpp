@@ -38,7 +38,7 @@ struct Shaping {
     Scenario& scenario() { return editor.network.scenarios.at(0); }
     glm::vec3 at(float s, int lane, float aside = 0) {
         const Profile& profile = editor.network.roads.front().profile;
-        return {kStart + s, 0, (profile.edge(lane, s) + profile.edge(lane + 1, s)) / 2 + aside};
+        return {kStart + s, 0, profile.laneMiddle(lane, s) + aside};
     }
     size_t steps() const { return editor.undoStack.size(); }
 

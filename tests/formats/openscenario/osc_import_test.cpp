@@ -418,13 +418,13 @@ TEST_F(OscImport, WhoWalksIntoTheRoadStaysThereAndIsNoEgo) {
     scenario.actors[1].ego = true;
     ScenarioEvent& event = addEvent(scenario, 0, Action::FollowPath);
     const RoadGeo& road = *stage.geo.road(stage.map.roads[0].id);
-    const float start = laneCentre(stage.map.roads[0].profile, 2, 40);
+    const float start = stage.map.roads[0].profile.laneMiddle(2, 40);
     const struct {
         float end;  // m beyond the middle lane's centre, to the left
         Action action;
     } cases[] = {{0, Action::FollowPath}, {20, Action::WalkAcross}};
     for (const auto& c : cases) {
-        const float end = laneCentre(stage.map.roads[0].profile, 1, 40) - c.end;
+        const float end = stage.map.roads[0].profile.laneMiddle(1, 40) - c.end;
         event.path = {road.curve.at(40).pos + road.curve.at(40).side * start,
                       road.curve.at(40).pos + road.curve.at(40).side * end};
         const Scenario again = back(stage, scenario);

@@ -5,7 +5,6 @@
 #include <algorithm>
 #include <utility>
 
-#include "document/map_diff.h"
 #include "editor/editor.h"
 #include "editor/panels/fields.h"
 #include "editor/panels/tools/lane_colours.h"
@@ -38,7 +37,7 @@ public:
             laneButtons();
         }
         lineButtons();
-        if (!chosen_ || sameProfile(before, profile_)) return changed_;
+        if (!chosen_ || before == profile_) return changed_;
         if (editor_) editor_->pushUndo();  // the map still has the old profile
         return true;
     }
