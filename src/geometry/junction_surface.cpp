@@ -13,6 +13,7 @@
 #include "model/country.h"
 #include "model/plane.h"
 #include "model/roads_below.h"
+#include "model/sign_catalogue.h"
 
 namespace {
 
@@ -314,13 +315,23 @@ void buildColumn(const Network& map, const RoadItemIndex& items, const Node& nod
         box(mesh, node.pos, {1, 0, 0}, {0, 0, 1}, kHalf, kHalf, ground - kFooting, underside, kSideTint, kMaterialConcrete);
 }
 
+// Whether the map itself has a light for the traffic that arrives there, imported or placed by hand.
+bool hasOwnLight(const RoadItems& items, const JunctionEnd& end) {
+    constexpr float kSameApproach = 25;  // m along the road
+    const int light = signIndex("traffic_light");
+    return std::any_of(items.signs.begin(), items.signs.end(), [&](const Sign* sign) {
+        const float away = end.atStart ? sign->s : end.curve->length - sign->s;
+        return sign->kind == light && (sign->facing > 0) != end.atStart && std::abs(away - end.trim) <= kSameApproach;
+    });
+}
+
 // Each on the side of the traffic that waits there, behind its stop line.
-void placeSignalHeads(const Network& map, const std::vector<JunctionEnd>& ends, MeshData& mesh) {
+void placeSignalHeads(const Network& map, const RoadItemIndex& items, const std::vector<JunctionEnd>& ends, MeshData& mesh) {
     const bool drivesLeft = countryProfile(map.country).drivesLeft;
     const int model = catalogIndex("traffic-light");
     const float scale = catalogScale("traffic-light");
     for (const JunctionEnd& end : ends) {
-        if (!end.light) continue;
+        if (!end.light || hasOwnLight(items.on(end.road->id), end)) continue;
         const CurveSample frame = frameAt(end, end.trim + kLightBeforeEnd);
         const float lateral = lightLateral(end.section, {end.roomLeft, end.roomRight}, drivesLeft);
         const glm::vec3 foot = frame.pos + frame.side * lateral + kUp * end.section.heightAt(0, lateral);
@@ -369,5 +380,5 @@ void buildJunctionSurface(const Network& map, const RoadItemIndex& items, const 
     dropFolds(geo.mesh, true);
     if (roundabout) buildCavern(map, items, node, ends, geo.outline, geo.mesh);
     buildColumn(map, items, node, ends, geo.mesh);
-    if (node.control == JunctionControl::Signals && ends.size() >= 3) placeSignalHeads(map, ends, geo.mesh);
+    if (node.control == JunctionControl::Signals && ends.size() >= 3) placeSignalHeads(map, items, ends, geo.mesh);
 }

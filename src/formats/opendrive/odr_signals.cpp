@@ -124,12 +124,15 @@ int putUp(Run& run, const EndRef& end, Signal signal) {
     return run.road(end).signals.back().id;
 }
 
+bool sameApproach(const Signal& a, const Signal& b) {
+    constexpr double kNear = 25;  // m along the road
+    return a.type == b.type && a.orientation == b.orientation && std::abs(a.s - b.s) <= kNear;
+}
+
 // A sign that the map itself has at this approach, imported or placed by hand, stands for the automatic one.
 int putUpOnce(Run& run, const EndRef& end, Signal signal) {
-    constexpr double kSameApproach = 25;  // m along the road
     for (Signal& own : run.road(end).signals) {
-        const bool same = own.type == signal.type && own.orientation == signal.orientation;
-        if (!same || std::abs(own.s - signal.s) > kSameApproach) continue;
+        if (!sameApproach(own, signal)) continue;
         if (!own.id) own.id = run.nextSignal++;
         return own.id;
     }
@@ -188,7 +191,19 @@ std::vector<Signal> groupLights(const Run& run, const JunctionSite& site, const 
     return {light};
 }
 
+// An approach can have a light for each of several groups: they replace the map's own, which have no number yet.
+void removeOwnLights(Run& run, const JunctionSite& site) {
+    for (const SignalGroup& group : site.node.program.groups)
+        for (const uint32_t id : group.roads) {
+            const EndRef* end = endOf(run, site.ends, id);
+            if (!end || group.kind != SignalGroup::Kind::Vehicles || lanesInto(run.road(*end), end->atStart).empty()) continue;
+            const Signal light = Roadside(run.road(*end), end->atStart).besideArriving("", kTrafficLight);
+            std::erase_if(run.road(*end).signals, [&](const Signal& own) { return !own.id && sameApproach(own, light); });
+        }
+}
+
 JunctionHeads addProgramHeads(Run& run, const JunctionSite& site) {
+    removeOwnLights(run, site);
     JunctionHeads heads;
     std::map<uint32_t, int> ranks;  // of the main heads
     for (const SignalGroup& group : site.node.program.groups) {
@@ -219,11 +234,6 @@ void addRoadSignals(const Source& source, ORoad& road) {
     for (const Sign* sign : source.items.signs)
         if (sign->kind >= 0 && size_t(sign->kind) < catalogue.size())
             road.signals.push_back(signalOf(*sign, catalogue[sign->kind], source, road));
-}
-
-bool runsProgram(const Node& node) {
-    const SignalProgram& program = node.program;
-    return node.control == JunctionControl::Signals && program.enabled && !program.groups.empty() && !program.stages.empty();
 }
 
 JunctionHeads addJunctionSignals(Run& run, const JunctionSite& site) {
