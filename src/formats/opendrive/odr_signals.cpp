@@ -197,7 +197,7 @@ void removeOwnLights(Run& run, const JunctionSite& site) {
         for (const uint32_t id : group.roads) {
             const EndRef* end = endOf(run, site.ends, id);
             if (!end || group.kind != SignalGroup::Kind::Vehicles || lanesInto(run.road(*end), end->atStart).empty()) continue;
-            const Signal light = Roadside(run.road(*end), end->atStart).besideArriving("", kTrafficLight);
+            const Signal light = Roadside{run, run.road(*end), end->atStart}.beside(true, "", kTrafficLight);
             std::erase_if(run.road(*end).signals, [&](const Signal& own) { return !own.id && sameApproach(own, light); });
         }
 }
