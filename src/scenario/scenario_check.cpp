@@ -3,12 +3,12 @@
 #include <algorithm>
 #include <map>
 
+#include "geometry/traffic_lights.h"
 #include "model/plane.h"
 #include "scenario/actor_catalogue.h"
 #include "scenario/scenario_edit.h"
 #include "scenario/scenario_fields.h"
 #include "scenario/scenario_points.h"
-#include "scenario/signal_steps.h"
 
 namespace {
 
