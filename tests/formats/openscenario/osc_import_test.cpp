@@ -15,6 +15,7 @@
 #include "scenario/scenario_check.h"
 #include "scenario/scenario_edit.h"
 #include "scenario/scenario_points.h"
+#include "scenario/scenario_sim.h"
 #include "services/files.h"
 #include "support/source_file.h"
 #include "support/stage.h"
