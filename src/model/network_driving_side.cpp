@@ -284,10 +284,16 @@ std::vector<uint32_t> Network::swapDrivingSide() {
         if (mirrors(area.road))
             for (glm::vec2& p : area.pts) p.y = -p.y;
     eachLaneChange(*this, [&](uint32_t road, int& lane) { side.swapLane(road, lane); });
+    const auto changesSide = [&](uint32_t road, int before, int lane) { return mirrors(road) || lane != before; };
+    eachMoveSideways(*this, [&](const ScenarioActor& actor, float& offset) {
+        int lane = actor.lane;
+        side.swapLane(actor.road, lane);
+        if (changesSide(actor.road, actor.lane, lane)) offset = -offset;
+    });
     eachPosition(*this, [&](const PositionRef& position) {
         const int before = position.lane;
         side.swapLane(position.road, position.lane);
-        if (mirrors(position.road) || position.lane != before) position.lateral = -position.lateral;
+        if (changesSide(position.road, before, position.lane)) position.lateral = -position.lateral;
     });
 
     std::vector<uint32_t> turned;

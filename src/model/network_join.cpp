@@ -90,6 +90,9 @@ void reframeRoad(Network& map, const Reframe& frame) {
     eachLaneChange(map, [&](uint32_t road, int& lane) {
         if (road == frame.from) lane = frame.lane(lane);
     });
+    eachMoveSideways(map, [&](const ScenarioActor& actor, float& offset) {
+        if (actor.road == frame.from) offset = frame.lateral(offset);
+    });
     eachPosition(map, [&](const PositionRef& p) {
         if (p.road != frame.from) return;
         p.road = frame.to;

@@ -18,6 +18,7 @@ constexpr float kRoomToActors = 30;   // ...and to the actors of the scenario
 constexpr float kRoomToRespawn = 15;  // m
 constexpr float kOpenAhead = 60;      // m that their lane does not end in
 constexpr float kRoomAtEnds = 3;      // m of a lane
+constexpr float kBraking = 3;         // m/s^2
 
 struct LaneSlot {
     uint32_t road;
@@ -47,8 +48,9 @@ float ScenarioSim::Impl::speedLimit(uint32_t road, int lane) const {
     return limit > 0 ? limit / kKmhPerMs : scenario.traffic.speed;
 }
 
-// In a lane that is open, and stays so for a while.
+// In a lane that is open, and stays so for a while; and not where it could not stop at a red light any more.
 bool ScenarioSim::Impl::hasRoom(const Agent& agent) const {
+    if (stopLineGap(agent) < agent.speed * agent.speed / (2 * kBraking)) return false;
     const Profile& profile = map.road(agent.road)->profile;
     const float reach = std::min(kOpenAhead, restOfRoad(agent));
     return roomInLane(profile, agent.lane, agent.s) &&
@@ -75,8 +77,8 @@ void ScenarioSim::Impl::spawnTraffic() {
         agent.lane = slot.lane;
         agent.s = slot.span.s0 + kRoomAtEnds + randomFloat(random) * std::max(0.f, slot.span.s1 - slot.span.s0 - 2 * kRoomAtEnds);
         agent.dirSign = static_cast<float>(lane.dir);
-        if (!hasRoom(agent)) continue;
         agent.speed = agent.targetSpeed = agent.prevSpeed = speedLimit(agent.road, agent.lane);
+        if (!hasRoom(agent)) continue;
         agent.rng.seed(random());
         place(agent);
         const bool free = std::all_of(agents.begin(), agents.end(), [&](const Agent& other) {
@@ -105,6 +107,8 @@ void ScenarioSim::Impl::respawn(Agent& agent) {
         moved.lane = lanes[agent.rng() % lanes.size()];
         moved.dirSign = static_cast<float>(road.profile.lanes[moved.lane].dir);
         moved.s = moved.dirSign > 0 ? span.s0 + 2 : span.s1 - 2;
+        moved.speed = speedLimit(moved.road, moved.lane);
+        moved.onJunction = false;
         if (!hasRoom(moved)) continue;
         moved.active = true;
         moved.turn = moved.then = {};
