@@ -108,6 +108,11 @@ void openProjectWorld(Editor& editor, int i) {
     editor.toast("Editing " + projects.current->worlds[i].name + " (" + projects.current->name + ")", 4);
 }
 
+bool otherMapOpen(const Editor& editor) {
+    const bool hasMap = !editor.network.roads.empty() || !editor.mapPath.empty() || editor.dirty;
+    return editor.projects->current && editor.projects->currentWorld < 0 && hasMap;
+}
+
 void addCurrentWorldToProject(Editor& editor) {
     Projects& projects = *editor.projects;
     if (!projects.current) return;
