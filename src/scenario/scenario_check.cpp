@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <map>
 
+#include "geometry/traffic_lights.h"
 #include "scenario/scenario_edit.h"
 #include "scenario/scenario_fields.h"
-#include "scenario/signal_steps.h"
 
 namespace {
 

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <glm/geometric.hpp>
 
+#include "geometry/traffic_lights.h"
 #include "model/plane.h"
 #include "scenario/actor_catalogue.h"
 #include "scenario/encounter.h"
@@ -86,7 +87,7 @@ void ScenarioSim::Impl::readNodes() {
         Signal signal;
         signal.node = node.id;
         signal.steps = signalSteps(map, geo, node.id);
-        signal.offset = node.program.enabled ? node.program.offset : node.signalOffset;
+        signal.offset = cycleOffset(map, geo, node);
         for (const SignalStep& step : signal.steps) signal.cycle += step.duration;
         if (!(signal.cycle > 0)) continue;
         signalAt[node.id] = static_cast<int>(signals.size());

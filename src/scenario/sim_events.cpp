@@ -4,6 +4,7 @@
 #include <cmath>
 #include <glm/geometric.hpp>
 
+#include "geometry/traffic_lights.h"
 #include "model/plane.h"
 #include "scenario/actor_catalogue.h"
 #include "scenario/lane_changes.h"
@@ -233,10 +234,13 @@ void ScenarioSim::Impl::followPath(Agent& agent, int e) {
     walkAlong(agent, e, std::move(points));
 }
 
+// All lights of a large crossing turn together, or ways that cross would be green at once.
 void ScenarioSim::Impl::setSignal(const ScenarioEvent& event) {
-    const auto at = signalAt.find(event.node);
-    if (at == signalAt.end()) return;
-    Signal& signal = signals[at->second];
-    signal.setAt = clock;
-    signal.setStep = std::clamp(event.step, 0, static_cast<int>(signal.steps.size()) - 1);
+    for (const uint32_t node : crossingNodes(map, geo, event.node)) {
+        const auto at = signalAt.find(node);
+        if (at == signalAt.end()) continue;
+        Signal& signal = signals[at->second];
+        signal.setAt = clock;
+        signal.setStep = std::clamp(event.step, 0, static_cast<int>(signal.steps.size()) - 1);
+    }
 }

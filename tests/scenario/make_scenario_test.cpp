@@ -46,6 +46,12 @@ Network twoPhases() {
     map.nodes.front().program = makeSignalProgram(map, Stage(map).geo, map.nodes.front().id, SignalTemplate::TwoPhases, 25);
     return map;
 }
+Network protectedTurns() {
+    Network map = signals();
+    map.nodes.front().program = makeSignalProgram(map, Stage(map).geo, map.nodes.front().id, SignalTemplate::ProtectedTurns, 25);
+    return map;
+}
+Network dividedCrossing() { return dividedCrossingMap(16); }
 Network stopSigns() { return junction(JunctionControl::AllWayStop); }
 Network priority() { return junction(JunctionControl::Priority); }
 Network ring() { return junction(JunctionControl::Roundabout); }
@@ -149,6 +155,8 @@ const Case kCases[] = {
          return crashAtJunction(p) && p.light(p.touchTime(), 0) == SignalState::Green &&
                 p.light(p.touchTime(), 1) == SignalState::Red;
      }},
+    {Kind::RedLight, dividedCrossing,
+     [](const Play& p) { return crashAtJunction(p) && p.light(p.touchTime() - 1, 0) == SignalState::Green; }},
     {Kind::StopSign, stopSigns, crashAtJunction},
     {Kind::UnprotectedLeft, priority,
      [](const Play& p) { return p.heading(0) < -0.8f && p.touch() && p.turn(p.touchTime() - 1, p.touchTime() + 1) < -0.5f; }},
@@ -271,6 +279,8 @@ TEST(MakeScenario, SaysWhyAPlaceWillNotDo) {
         {Kind::RedLight, street, 0, 2, 600, "Traffic-light violation needs a signal-controlled junction ahead."},
         {Kind::RedLight, priority, 0, 2, 30, "A traffic-light violation needs a signal-controlled junction ahead of the ego."},
         {Kind::RedLight, signals, 0, 2, 80, "Start the ego 25 - 400 m before the junction."},
+        {Kind::UnprotectedLeft, signals, 0, 2, 30, "The lights there never let opposite roads go together."},
+        {Kind::UnprotectedLeft, protectedTurns, 0, 2, 30, "The lights there never let opposite roads go together."},
         {Kind::UnprotectedLeft, ring, 0, 2, 30, "At a roundabout nobody turns across oncoming traffic."},
         {Kind::HighwayExit, entranceRamp, 1, 1, 300, "No exit ramp leaves at that gore."},
     };

@@ -58,6 +58,21 @@ TEST(ScenarioSim, EventsWaitForTheirTriggerAndDelay) {
     EXPECT_EQ(-1, sim.ended(-1));
 }
 
+TEST(ScenarioSim, TheLightsOfALargeCrossingTurnTogether) {
+    Network map = dividedCrossingMap(16);
+    map.nodes[3].phases = {{{map.roads[9].id}, 100, 0, 0}, {{map.roads[8].id}, 100, 0, 0}};
+    const Stage stage(map);
+    Scenario scenario;
+    scenario.actors = {actorAt(stage.map.roads[0], 1, 10, 0)};
+    ScenarioEvent& turn = addEvent(scenario, 0, Action::SetSignal, 1);
+    turn.node = map.nodes[1].id;
+    turn.step = 6;
+    ScenarioSim sim(stage.map, stage.geo, scenario);
+    play(sim, 2);
+    for (const int corner : {0, 1, 2}) EXPECT_EQ(6, sim.signalStep(map.nodes[corner].id)) << corner;
+    EXPECT_EQ(0, sim.signalStep(map.nodes[3].id)) << "has phases of its own";
+}
+
 TEST(ScenarioSim, GapsCanBeAwaitedToGrow) {
     const Stage stage(longRoad());
     Scenario scenario;

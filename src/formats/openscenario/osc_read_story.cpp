@@ -128,7 +128,7 @@ void Reader::readEvent(const Node& node, const std::vector<int>& actors, const E
             made.starts = all.starts;
             made.earliest = act.earliest;
             made.is.actor = actor;
-            if (!readAction(action, company, made)) continue;
+            if (!readAction(action, company, made) || isSet(made, all.events)) continue;
             made.is.name = all.events.empty() ? name : name + "_" + std::to_string(all.events.size());
             made.drive("delay", made.starts.delayParam);
             all.events.push_back(made.id);

@@ -183,6 +183,7 @@ private:
     bool arriveInSync(const Node& action, Event& event);
     bool showOrHide(const Node& action, Event& event);
     bool setSignal(const Node& action, Event& event);
+    bool isSet(const Event& event, const std::vector<int>& others) const;
 
     // osc_read_conditions.cpp
     std::optional<Condition> readCondition(const Node& condition);

@@ -165,6 +165,23 @@ TEST_F(OpenScenario, WritesEveryAction) {
     }
 }
 
+TEST_F(OpenScenario, LightsKeepTimeAndTurnTogether) {
+    const Stage stage([] {
+        Network map = dividedCrossingMap(16);
+        map.nodes[2].signalOffset = 50;  // of all, for they share a cycle of 120 s
+        return map;
+    }());
+    Scenario scenario = twoCars(stage.map);
+    ScenarioEvent& event = addEvent(scenario, 1, Action::SetSignal);
+    event.node = stage.map.nodes[1].id;
+    event.step = 3;
+    const OscDocument document = written(stage, scenario);
+    const auto count = [&](const char* query) { return document.xml.select_nodes(query).size(); };
+    EXPECT_EQ(4u, count("//TrafficSignalController[@delay='70']")) << "the cycle begins after 70 s";
+    EXPECT_EQ(4u, count("//TrafficSignalControllerAction[@phase='phase1_green']"));
+    EXPECT_EQ(1u, count("//TrafficSignalStateAction[@state='off;off;on']"));
+}
+
 TEST_F(OpenScenario, WritesEveryCondition) {
     Network map = crossingMap();
     map.nodes[0].control = JunctionControl::Signals;

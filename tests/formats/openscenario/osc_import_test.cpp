@@ -458,6 +458,22 @@ TEST_F(OscImport, SignalsAreFoundWhereTheyStand) {
     EXPECT_EQ(before, line(read(Stage(map)), 0));
 }
 
+TEST_F(OscImport, ALargeCrossingIsSwitchedByOneEvent) {
+    const Stage stage(dividedCrossingMap(16));
+    Scenario scenario;
+    scenario.actors = {actorAt(stage.map.roads[0], 1, 20, 10)};
+    scenario.actors[0].ego = true;
+    for (const int step : {3, 6}) {
+        ScenarioEvent& event = addEvent(scenario, 0, Action::SetSignal, float(step));
+        event.node = stage.map.nodes[0].id;
+        event.step = step;
+        event.duration = 0;
+    }
+    const Scenario again = back(stage, scenario);
+    ASSERT_EQ(2u, again.events.size());
+    for (const int i : {0, 1}) EXPECT_EQ(line(scenario, i), line(again, i));
+}
+
 TEST_F(OscImport, FarCoordinatesFollowTheImportedRoads) {
     constexpr const char* kRoads = R"(<OpenDRIVE><header/><road id="1" length="200" junction="-1"><planView>
         <geometry s="0" x="600000" y="5300000" hdg="0" length="200"><line/></geometry></planView><lanes><laneSection s="0"><right>

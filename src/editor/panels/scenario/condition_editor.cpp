@@ -7,7 +7,6 @@
 #include "editor/panels/scenario/scenario_rows.h"
 #include "editor/shown_speed.h"
 #include "scenario/scenario_edit.h"
-#include "scenario/signal_steps.h"
 #include "scenario/signal_templates.h"
 #include "topology/movements.h"
 #include "ui/theme.h"
@@ -45,9 +44,8 @@ constexpr Form kForms[kConditionKindCount] = {
 
 // Asked in every frame: the slow question, how many roads meet there, comes last.
 bool anySignals(const Network& map) {
-    return std::any_of(map.nodes.begin(), map.nodes.end(), [&](const Node& node) {
-        return (node.control == JunctionControl::Signals || node.program.enabled) && signalled(map, node.id);
-    });
+    return std::any_of(map.nodes.begin(), map.nodes.end(),
+                       [&](const Node& node) { return node.control == JunctionControl::Signals && node.isIntersection(map); });
 }
 
 class ConditionRows {
