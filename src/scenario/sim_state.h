@@ -233,6 +233,7 @@ struct ScenarioSim::Impl {
 
     // scenario_sim.cpp
     void addActor(int i);
+    float startSign(const ScenarioActor& actor) const;  // -1 starts against its road
     void readNodes();
     float now() const { return static_cast<float>(clock); }
     bool isActor(int i) const { return i >= 0 && i < actorCount; }

@@ -12,6 +12,9 @@ namespace {
 constexpr float kNarrowestLane = 0.5f;  // m, below which a lane has nothing to change
 constexpr float kRoadEndMargin = 1;     // m without a taper at either end of a road
 
+// Closed twice, it would take the lane beside it.
+constexpr const char* kClosedAlready = "The lane is closed there already: remove that lane change first.";
+
 struct TaperPlace {
     float start, length;
     std::string note;
@@ -33,6 +36,14 @@ TaperPlace fitTaper(float s, float length, float roadLength) {
     taper.start = std::clamp(centred, kRoadEndMargin, std::max(kRoadEndMargin, roadLength - kRoadEndMargin - taper.length));
     if (taper.start != centred && taper.note.empty()) taper.note = "moved to fit on the road";
     return taper;
+}
+
+// Whether a lane change has closed the lane anywhere between two stations.
+bool closedBetween(const Profile& profile, int lane, float from, float to) {
+    std::vector<float> stations = profile.shapeStations();
+    stations.insert(stations.end(), {from, to});
+    return std::any_of(stations.begin(), stations.end(),
+                       [&](float s) { return s >= from && s <= to && !laneOpen(profile.laneWidthAt(lane, s)); });
 }
 
 void openBeside(Profile& profile, int lane, int side, TaperPlace& taper, bool opens, TaperShape shape, bool takeRoom) {
@@ -222,10 +233,12 @@ bool laneOperation(Profile& profile, const LaneChange& change, float roadLength,
     } else if (op == LaneOp::Begins) {
         if (!fullWidth(profile, lane, taper.end(), std::min(taper.end() + 2, roadLength)))
             return refuse(error, "The lane is not there after this point.");
+        if (closedBetween(profile, lane, 0, taper.start)) return refuse(error, kClosedAlready);
         collapseLanes(profile, lane, lane, direction, taper.start, taper.length, true, shape);
     } else {
         if (!fullWidth(profile, lane, std::max(taper.start - 2, 0.f), taper.start))
             return refuse(error, "The lane is not there before this point.");
+        if (closedBetween(profile, lane, taper.end(), roadLength)) return refuse(error, kClosedAlready);
         collapseLanes(profile, lane, lane, direction, taper.start, taper.length, false, shape);
     }
     if (!profile.shaped()) profile.clearShape();

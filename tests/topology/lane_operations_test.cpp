@@ -132,6 +132,8 @@ TEST(LaneOperations, TakesRoomFromTheEdgeLanes) {
 TEST(LaneOperations, RefusalsChangeNothing) {
     Profile ended = avenue();
     ASSERT_TRUE(laneOperation(ended, {LaneOp::Ends, 5, 1, 100, 20}, kRoad));
+    Profile begun = avenue();
+    ASSERT_TRUE(laneOperation(begun, {LaneOp::Begins, 5, 1, 50, 20}, kRoad));
     Profile narrow = avenue();
     narrow.lanes[5].width = 0.4f;
     const struct {
@@ -147,6 +149,8 @@ TEST(LaneOperations, RefusalsChangeNothing) {
         {ended, LaneOp::Ends, 4, 95, kRoad, "Another lane change overlaps this one: move it along the road."},
         {ended, LaneOp::Ends, 5, 150, kRoad, "The lane is not there before this point."},
         {ended, LaneOp::Begins, 5, 150, kRoad, "The lane is not there after this point."},
+        {ended, LaneOp::Ends, 5, 50, kRoad, "The lane is closed there already: remove that lane change first."},
+        {begun, LaneOp::Begins, 5, 150, kRoad, "The lane is closed there already: remove that lane change first."},
         {ended, LaneOp::AddAfter, 5, 150, kRoad, "The lane is not at full width where the new lane would open beside it."},
     };
     for (const auto& c : cases) {
