@@ -5,6 +5,7 @@
 
 #include <cstdio>
 
+#include "editor/clipboard.h"
 #include "editor/context_menus.h"
 #include "editor/delete.h"
 #include "editor/edit_points.h"
@@ -112,7 +113,7 @@ void roadMenu(Editor& editor) {
     if (item("Straighten", nullptr, !road->ctrl.empty()) && edit(editor, [&](Network&) { road->ctrl.clear(); }))
         keepPlaces(editor);
     if (item("Reverse direction")) edit(editor, [&](Network& map) { map.reverseRoad(hit.id); });
-    if (item("Apply draw profile")) edit(editor, [&](Network&) { road->profile = editor.roadTool->drawProfile; });
+    if (item("Apply draw profile")) applyProfileTo(editor, editor.roadTool->drawProfile, {hit.id}, false);
     if (item("Use as draw profile")) editor.roadTool->drawProfile = road->profile;
     deleteItem(editor, "Delete road");
 }

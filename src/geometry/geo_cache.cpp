@@ -8,6 +8,7 @@
 #include <type_traits>
 #include <utility>
 
+#include "geometry/carriageways.h"
 #include "geometry/curve_places.h"
 #include "geometry/cuttings.h"
 #include "geometry/edit_reach.h"
@@ -275,7 +276,7 @@ SidewalkFinder finderAround(const GeoCache& cache, const Network& map, const Mar
 
 void finishJunction(GeoDetail detail, NodeGeo& entry) {
     setBounds(entry);
-    if (detail < GeoDetail::Everything) entry.mesh = {};
+    if (detail < GeoDetail::Everything) keepCarriageway(entry.mesh);
 }
 
 // Builds junctions again whose sidewalks have to keep off a road beside them.

@@ -134,7 +134,7 @@ struct PlacedDecal {
 enum class GeoDetail : int {
     Nothing,
     Curves,
-    Paint,  // also trims, junction outlines, and the road meshes' paint and tags
+    Paint,  // also trims, outline and carriageway of junctions, and the road meshes' paint and tags
     Everything,
 };
 

@@ -6,12 +6,14 @@
 #include <glm/geometric.hpp>
 
 #include "geometry/junction_mesh.h"
+#include "geometry/light_place.h"
 #include "geometry/polygon_mesh.h"
 #include "geometry/road_mesh.h"
 #include "model/catalog.h"
 #include "model/country.h"
 #include "model/plane.h"
 #include "model/roads_below.h"
+#include "model/sign_catalogue.h"
 
 namespace {
 
@@ -313,29 +315,25 @@ void buildColumn(const Network& map, const RoadItemIndex& items, const Node& nod
         box(mesh, node.pos, {1, 0, 0}, {0, 0, 1}, kHalf, kHalf, ground - kFooting, underside, kSideTint, kMaterialConcrete);
 }
 
-// Where a signal stands across the road: on the sidewalk or shoulder beside the arriving traffic, else beside the road.
-float signalPlace(const JunctionEnd& end, bool drivesLeft) {
-    constexpr float kFromEdge = 0.6f;  // m
-    const std::vector<Lane>& lanes = end.section.lanes;
-    const Lane& outermost = drivesLeft ? lanes.back() : lanes.front();
-    const bool free = !laneInfo(outermost.type).traffic && outermost.width > kFromEdge;
-    const float kerb = drivesLeft ? end.cwRight : end.cwLeft, whole = drivesLeft ? end.right : end.left;
-    const float edge = glm::mix(kerb, whole, drivesLeft ? end.roomRight : end.roomLeft);
-    const float narrowed = edge == whole ? kFromEdge : std::abs(edge - kerb) / 2;
-    const float inwards = free ? std::min(kFromEdge, narrowed) : -kFromEdge;
-    return drivesLeft ? edge - inwards : edge + inwards;
+// Whether the map itself has a light for the traffic that arrives there, imported or placed by hand.
+bool hasOwnLight(const RoadItems& items, const JunctionEnd& end) {
+    constexpr float kSameApproach = 25;  // m along the road
+    const int light = signIndex("traffic_light");
+    return std::any_of(items.signs.begin(), items.signs.end(), [&](const Sign* sign) {
+        const float away = end.atStart ? sign->s : end.curve->length - sign->s;
+        return sign->kind == light && (sign->facing > 0) != end.atStart && std::abs(away - end.trim) <= kSameApproach;
+    });
 }
 
 // Each on the side of the traffic that waits there, behind its stop line.
-void placeSignalHeads(const Network& map, const std::vector<JunctionEnd>& ends, MeshData& mesh) {
-    constexpr float kBeyondTrim = 0.8f;  // m
+void placeSignalHeads(const Network& map, const RoadItemIndex& items, const std::vector<JunctionEnd>& ends, MeshData& mesh) {
     const bool drivesLeft = countryProfile(map.country).drivesLeft;
     const int model = catalogIndex("traffic-light");
     const float scale = catalogScale("traffic-light");
     for (const JunctionEnd& end : ends) {
-        if (!end.light) continue;
-        const CurveSample frame = frameAt(end, end.trim + kBeyondTrim);
-        const float lateral = signalPlace(end, drivesLeft);
+        if (!end.light || hasOwnLight(items.on(end.road->id), end)) continue;
+        const CurveSample frame = frameAt(end, end.trim + kLightBeforeEnd);
+        const float lateral = lightLateral(end.section, {end.roomLeft, end.roomRight}, drivesLeft);
         const glm::vec3 foot = frame.pos + frame.side * lateral + kUp * end.section.heightAt(0, lateral);
         const glm::vec3 facing = glm::normalize(glm::vec3(-frame.dir.x, 0, -frame.dir.z)), right(-facing.z, 0, facing.x);
         mesh.instances.push_back({model, glm::mat4(glm::vec4(scale * facing, 0), glm::vec4(0, scale, 0, 0),
@@ -382,5 +380,5 @@ void buildJunctionSurface(const Network& map, const RoadItemIndex& items, const 
     dropFolds(geo.mesh, true);
     if (roundabout) buildCavern(map, items, node, ends, geo.outline, geo.mesh);
     buildColumn(map, items, node, ends, geo.mesh);
-    if (node.control == JunctionControl::Signals && ends.size() >= 3) placeSignalHeads(map, ends, geo.mesh);
+    if (node.control == JunctionControl::Signals && ends.size() >= 3) placeSignalHeads(map, items, ends, geo.mesh);
 }

@@ -1,6 +1,8 @@
 #include "geometry/traffic_lights.h"
 
 #include <algorithm>
+#include <cmath>
+#include <set>
 
 #include "geometry/junction_mesh.h"
 #include "geometry/lane_connections.h"
@@ -19,29 +21,43 @@ bool arrives(const Road& road, const RoadGeo& built, uint32_t node) {
     return false;
 }
 
-bool namedInPlan(const Node& node, uint32_t road) {
-    const auto names = [road](const auto& part) { return std::count(part.roads.begin(), part.roads.end(), road) > 0; };
-    const std::vector<SignalGroup>& groups = node.program.groups;
-    return std::any_of(node.phases.begin(), node.phases.end(), names) ||
-           (node.program.enabled && std::any_of(groups.begin(), groups.end(), names));
+bool programNames(const SignalProgram& program, uint32_t road) {
+    return std::any_of(program.groups.begin(), program.groups.end(), [road](const SignalGroup& group) {
+        return group.kind == SignalGroup::Kind::Vehicles && std::count(group.roads.begin(), group.roads.end(), road) > 0;
+    });
 }
 
-// Whether the road leads on to another signalled node that is so near that nobody can wait between the two.
+// Whether the node waits for its turn in the cycle of its crossing.
+bool sharesCycle(const Network& map, uint32_t id) {
+    return signalled(map, id) && map.node(id)->phases.empty() && !runsProgram(*map.node(id));
+}
+
+// Whether the road links the node to another one that is so near that nobody can wait between the two. One cycle has to see to it
+// that nobody needs to.
 bool insideCrossing(const Network& map, const Road& road, const RoadGeo& built, uint32_t node) {
     constexpr float kShortestWait = 12;  // m
     const float length = built.curve.length, trim = road.a == node ? built.trimStart : built.trimEnd;
     if (length > kLongestLink || length - 2 * trim >= kShortestWait) return false;
-    const Node* far = map.node(otherEnd(road, node));
-    return far && far->control == JunctionControl::Signals && far->isIntersection(map);
+    return sharesCycle(map, road.a) && sharesCycle(map, road.b);
 }
 
 }  // namespace
+
+bool signalled(const Network& map, uint32_t id) {
+    const Node* node = map.node(id);
+    return node && node->control == JunctionControl::Signals && node->isIntersection(map);
+}
+
+bool runsProgram(const Node& node) {
+    const SignalProgram& program = node.program;
+    return node.control == JunctionControl::Signals && program.enabled && !program.groups.empty() && !program.stages.empty();
+}
 
 bool hasTrafficLight(const Network& map, const GeoCache& geo, const Node& node, uint32_t id) {
     const Road* road = map.road(id);
     const RoadGeo* built = geo.road(id);
     if (!road || !built || !arrives(*road, *built, node.id)) return false;
-    return namedInPlan(node, id) || !insideCrossing(map, *road, *built, node.id);
+    return runsProgram(node) ? programNames(node.program, id) : !insideCrossing(map, *road, *built, node.id);
 }
 
 std::vector<uint32_t> crossingNodes(const Network& map, const GeoCache& geo, uint32_t node) {
@@ -61,8 +77,18 @@ std::vector<uint32_t> crossingNodes(const Network& map, const GeoCache& geo, uin
 std::vector<SignalPhase> signalPhases(const Network& map, const GeoCache& geo, const Node& node) {
     if (!node.phases.empty()) return node.phases;
     std::vector<SignalPhase> phases;
+    std::set<uint32_t> seen;  // a road may have lights at both ends
     for (const uint32_t id : crossingNodes(map, geo, node.id))
         for (const uint32_t road : map.roadsAt(id))
-            if (hasTrafficLight(map, geo, *map.node(id), road)) phases.push_back({.roads = {road}});
+            if (hasTrafficLight(map, geo, *map.node(id), road) && seen.insert(road).second) phases.push_back({.roads = {road}});
     return phases;
 }
+
+float cycleOffset(const Network& map, const GeoCache& geo, const Node& node) {
+    if (runsProgram(node)) return node.program.offset;
+    for (const uint32_t id : crossingNodes(map, geo, node.id))
+        if (const float offset = map.node(id)->signalOffset; offset != 0) return offset;
+    return 0;
+}
+
+double cycleStart(double offset, double cycle) { return cycle > 0 ? std::fmod(cycle - std::fmod(offset, cycle), cycle) : 0; }

@@ -222,6 +222,16 @@ void DrivingSide::swapDecal(Decal& decal) const {
     if (onLane) decal.t += profile.laneMiddle(lane, decal.s) - profile.laneMiddle(lane, before);
 }
 
+// A barrier that runs among the lanes goes with them; at the edges of a mirrored road it guards what lies beside the road.
+void swapBarrier(Barrier& barrier) {
+    if (barrier.line == BarrierLine::LeftEdge || barrier.line == BarrierLine::RightEdge) return;
+    barrier.shift = -barrier.shift;
+    if (barrier.line == BarrierLine::LeftCurb)
+        barrier.line = BarrierLine::RightCurb;
+    else if (barrier.line == BarrierLine::RightCurb)
+        barrier.line = BarrierLine::LeftCurb;
+}
+
 // Its readers see it on the other side, as far from their end of the road as before.
 void DrivingSide::swapSign(Sign& sign) const {
     const Road* road = map.road(sign.road);
@@ -268,14 +278,22 @@ std::vector<uint32_t> Network::swapDrivingSide() {
     for (Sign& sign : signs) side.swapSign(sign);
     for (Pier& pier : piers)
         if (mirrors(pier.road)) pier.lateral = -pier.lateral;
+    for (Barrier& barrier : barriers)
+        if (mirrors(barrier.road)) swapBarrier(barrier);
     for (Area& area : areas)
         if (mirrors(area.road))
             for (glm::vec2& p : area.pts) p.y = -p.y;
     eachLaneChange(*this, [&](uint32_t road, int& lane) { side.swapLane(road, lane); });
+    const auto changesSide = [&](uint32_t road, int before, int lane) { return mirrors(road) || lane != before; };
+    eachMoveSideways(*this, [&](const ScenarioActor& actor, float& offset) {
+        int lane = actor.lane;
+        side.swapLane(actor.road, lane);
+        if (changesSide(actor.road, actor.lane, lane)) offset = -offset;
+    });
     eachPosition(*this, [&](const PositionRef& position) {
         const int before = position.lane;
         side.swapLane(position.road, position.lane);
-        if (mirrors(position.road) || position.lane != before) position.lateral = -position.lateral;
+        if (changesSide(position.road, before, position.lane)) position.lateral = -position.lateral;
     });
 
     std::vector<uint32_t> turned;

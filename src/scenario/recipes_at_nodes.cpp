@@ -9,9 +9,12 @@
 #include <vector>
 
 #include "geometry/approach_rule.h"
+#include "geometry/traffic_lights.h"
 #include "scenario/lane_room.h"
 #include "scenario/recipe_arrival.h"
+#include "scenario/signal_controller.h"
 #include "scenario/signal_steps.h"
+#include "scenario/signal_templates.h"
 #include "topology/movements.h"
 #include "topology/right_of_way.h"
 
@@ -163,16 +166,20 @@ const Node* intersectionAhead(Recipe& recipe) {
     return recipe.needWhat(node && node->isIntersection(recipe.map), recipe.kind.requirement) ? node : nullptr;
 }
 
-// Lets the lights be green for the ego, and as wanted for the other road, when both arrive. False when they never are.
+// Lets the lights be green for the ego, and as wanted for the other road, when both arrive. False when they never are. Inside a
+// large crossing a road has no light: the ego goes on there, and the others are held back further out.
 bool timeSignals(Recipe& recipe, uint32_t node, uint32_t otherRoad, SignalState wanted) {
     const std::vector<SignalStep> steps = signalSteps(recipe.map, recipe.geo, node);
-    const auto shows = [](const SignalStep& step, uint32_t road, SignalState state) {
-        return std::count(step.states.begin(), step.states.end(), std::pair(road, state)) > 0;
+    const auto shown = [](const SignalStep& step, uint32_t road, SignalState otherwise) {
+        for (const auto& [approach, state] : step.states)
+            if (approach == road) return state;
+        return otherwise;
     };
+    const SignalState own = wanted == SignalState::Red ? SignalState::Green : SignalState::Red;
     int best = -1;
     for (int i = 0; i < static_cast<int>(steps.size()); ++i)
-        if (shows(steps[i], recipe.road.id, SignalState::Green) && shows(steps[i], otherRoad, wanted) &&
-            (best < 0 || steps[i].duration > steps[best].duration))
+        if (shown(steps[i], recipe.road.id, own) == SignalState::Green &&
+            shown(steps[i], otherRoad, SignalState::Red) == wanted && (best < 0 || steps[i].duration > steps[best].duration))
             best = i;
     if (best < 0) return false;
     const float arrival = recipe.toNode / recipe.scenario.actors[kEgo].speed;
@@ -182,6 +189,20 @@ bool timeSignals(Recipe& recipe, uint32_t node, uint32_t otherRoad, SignalState 
     event.step = best;
     event.duration = 0;
     return true;
+}
+
+// Whether a stage of the node's signal program lets both go. Without a program an approach is green for all its turns.
+bool goTogether(const Node& node, const LaneMove& a, const LaneMove* b) {
+    if (!runsProgram(node) || !b) return true;
+    const std::vector<SignalGroup>& groups = node.program.groups;
+    return std::any_of(node.program.stages.begin(), node.program.stages.end(), [&](const SignalStage& stage) {
+        const auto released = [&](const LaneMove& move) {
+            for (size_t i = 0; i < groups.size(); ++i)
+                if (groupControlsMove(groups[i], move) && stateOf(stage, int(i)) == SignalState::Green) return true;
+            return false;
+        };
+        return released(a) && released(*b);
+    });
 }
 
 // Without one there is no need to look at every approach.
@@ -220,8 +241,8 @@ bool redLight(Recipe& recipe) {
     const RoadEnd* other =
         crossPaths(junction, "RedRunner", false, [](const RoadEnd&, float cosine) { return fromTheSide(cosine); });
     if (!recipe.needWhat(other, "another road arriving at the junction")) return false;
-    timeSignals(recipe, node->id, other->road, SignalState::Red);
-    return true;
+    return recipe.need(timeSignals(recipe, node->id, other->road, SignalState::Red),
+                       "The lights there never stop the other road while the ego's are green.");
 }
 
 bool stopSign(Recipe& recipe) {
@@ -261,9 +282,9 @@ bool unprotectedLeft(Recipe& recipe) {
     if (!meet(junction, *other, "Other", conflict, kTurningSpeed)) return false;
     const LaneMove* otherMove = conflict.other;
     recipe.secondBest |= !otherMove || otherMove->kind != kTurnStraight || otherMove->toRoad == turn->toRoad;
-    if (!signalSteps(recipe.map, recipe.geo, node->id).empty())
-        recipe.secondBest |= !timeSignals(recipe, node->id, other->road, SignalState::Green);
-    return true;
+    if (!signalled(recipe.map, node->id)) return true;
+    return recipe.need(goTogether(*node, *turn, otherMove) && timeSignals(recipe, node->id, other->road, SignalState::Green),
+                       "The lights there never let opposite roads go together.");
 }
 
 bool roundabout(Recipe& recipe) {

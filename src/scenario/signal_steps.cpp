@@ -92,15 +92,10 @@ std::vector<std::string> signalStepNames(std::vector<std::string> stages) {
     return stages;
 }
 
-bool signalled(const Network& map, uint32_t id) {
-    const Node* node = map.node(id);
-    return node && node->isIntersection(map) && (node->control == JunctionControl::Signals || node->program.enabled);
-}
-
 std::vector<SignalStep> signalSteps(const Network& map, const GeoCache& geo, uint32_t id) {
     if (!signalled(map, id)) return {};
     const Node& node = *map.node(id);
+    if (!runsProgram(node)) return phaseSteps(map, geo, node);
     const std::vector<RoadEnd> ends = roadEnds(map, geo, id);
-    if (!node.program.enabled || node.program.groups.empty()) return phaseSteps(map, geo, node);
     return programSteps(node.program, headsOf(node.program, ends, nodeMoves(map, geo, node, ends)));
 }

@@ -16,8 +16,6 @@ struct SignalStep {
     std::vector<std::pair<uint32_t, SignalState>> states;  // by approach road
 };
 
-bool signalled(const Network& map, uint32_t node);
-
 // Empty for a junction without signals.
 std::vector<SignalStep> signalSteps(const Network& map, const GeoCache& geo, uint32_t node);
 

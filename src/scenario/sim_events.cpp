@@ -4,6 +4,7 @@
 #include <cmath>
 #include <glm/geometric.hpp>
 
+#include "geometry/traffic_lights.h"
 #include "model/plane.h"
 #include "scenario/actor_catalogue.h"
 #include "scenario/lane_changes.h"
@@ -55,7 +56,7 @@ bool ScenarioSim::Impl::holds(const ScenarioEvent& event, const ScenarioConditio
     const int subject = condition.subject >= 0 ? condition.subject : event.actor;
     if (!isActor(subject)) return false;
     const Agent& a = agents[subject];
-    const Agent* b = isActor(condition.other) ? &agents[condition.other] : nullptr;
+    const Agent* b = isActor(condition.other) && condition.other != subject ? &agents[condition.other] : nullptr;
     const auto compare = [&](float value) { return condition.greater ? value > condition.value : value < condition.value; };
     const auto meets = [&](float time) { return time < kNever && compare(time); };
     glm::vec3 point;
@@ -180,11 +181,13 @@ int ScenarioSim::Impl::laneToChangeTo(const Agent& agent, int e) const {
     return laneOpen(profile.laneWidthAt(lane, std::clamp(across, span.s0, span.s1))) ? lane : -1;
 }
 
+// The event counts to the right on the road on which its actor starts. It keeps the driver's side on roads that run the other
+// way.
 void ScenarioSim::Impl::moveSideways(Agent& agent, int e) {
     const ScenarioEvent& event = scenario.events[e];
     end(agent.lateralEvent);
     agent.lateralFrom = agent.lateral;
-    agent.lateralTo = event.offset;
+    agent.lateralTo = event.offset * startSign(scenario.actors[event.actor]) * agent.dirSign;
     agent.lateralT = 0;
     agent.lateralTime = std::max(event.duration, 0.1f);
     agent.lateralEvent = e;
@@ -233,10 +236,13 @@ void ScenarioSim::Impl::followPath(Agent& agent, int e) {
     walkAlong(agent, e, std::move(points));
 }
 
+// All lights of a large crossing turn together, or ways that cross would be green at once.
 void ScenarioSim::Impl::setSignal(const ScenarioEvent& event) {
-    const auto at = signalAt.find(event.node);
-    if (at == signalAt.end()) return;
-    Signal& signal = signals[at->second];
-    signal.setAt = clock;
-    signal.setStep = std::clamp(event.step, 0, static_cast<int>(signal.steps.size()) - 1);
+    for (const uint32_t node : crossingNodes(map, geo, event.node)) {
+        const auto at = signalAt.find(node);
+        if (at == signalAt.end()) continue;
+        Signal& signal = signals[at->second];
+        signal.setAt = clock;
+        signal.setStep = std::clamp(event.step, 0, static_cast<int>(signal.steps.size()) - 1);
+    }
 }

@@ -394,6 +394,7 @@ ScenarioSim::Impl::Turn ScenarioSim::Impl::nearestLane(const Agent& agent, const
             if (away >= best) continue;
             best = away;
             turn = {.chosen = true, .road = id, .lane = lane, .s = s, .t = t, .dir = static_cast<float>(leaving)};
+            turn.room = drivableSpan(*entry).s1 - drivableSpan(*entry).s0;
         }
     }
     return turn;

@@ -66,7 +66,7 @@ void ScenarioSim::Impl::followTraffic(int i, float dt) {
     chooseTurns(agent);
     Leader next = leader(i);
     if (const Leader first = giveWay(i, dt); first.gap < next.gap) next = first;
-    if (const float light = stopLineGap(agent); light < next.gap) next = {light, 0, -1};
+    if (const float light = std::min(stopLineGap(agent), nextStopLineGap(agent)); light < next.gap) next = {light, 0, -1};
     if (const Leader asking = letIn(agent); asking.gap < next.gap) next = asking;
     if (agent.laneRest < next.gap) next = {agent.laneRest, 0, -1};
     agent.waitsFor = agent.speed < kStanding ? next.who : -1;
@@ -102,11 +102,24 @@ float ScenarioSim::Impl::followingSpeed(int i) {
 }
 
 float ScenarioSim::Impl::stopLineGap(const Agent& agent) const {
-    const Road* road = map.road(agent.road);
-    if (agent.onJunction || !road) return kNever;
-    const SignalState* light = lightAt(agent.dirSign > 0 ? road->b : road->a, agent.road);
+    return agent.onJunction ? kNever : stopLineGap(agent, agent.road, agent.dirSign, restOfRoad(agent));
+}
+
+// The last road before the lights may be shorter than the way to a stop.
+float ScenarioSim::Impl::nextStopLineGap(const Agent& agent) const {
+    float gap = kNever, rest = agent.onJunction ? -agent.junctionDist : restOfRoad(agent);
+    for (const Turn* turn : {&agent.turn, &agent.then}) {
+        if (!turn->road) break;
+        rest += turn->length + turn->room;
+        if (!agent.tooShort(turn->room)) gap = std::min(gap, stopLineGap(agent, turn->road, turn->dir, rest));
+    }
+    return gap;
+}
+
+float ScenarioSim::Impl::stopLineGap(const Agent& agent, uint32_t id, float dir, float rest) const {
+    const Road* road = map.road(id);
+    const SignalState* light = road ? lightAt(dir > 0 ? road->b : road->a, id) : nullptr;
     if (!light || *light == SignalState::Green || *light == SignalState::FlashingAmber) return kNever;
-    const float rest = restOfRoad(agent);
     if (*light == SignalState::Amber && agent.speed * agent.speed / (2 * kAmberBraking) > rest) return kNever;
     return std::max(rest - agent.halfLength - kStopLineMargin, 0.f);
 }

@@ -235,6 +235,7 @@ struct ScenarioSim::Impl {
 
     // scenario_sim.cpp
     void addActor(int i);
+    float startSign(const ScenarioActor& actor) const;  // -1 starts against its road
     void readNodes();
     float now() const { return static_cast<float>(clock); }
     bool isActor(int i) const { return i >= 0 && i < actorCount; }
@@ -275,7 +276,10 @@ struct ScenarioSim::Impl {
     void meetVehicle(Agent& agent, float dt);
     void meetOnFoot(Agent& agent);
     void endSpeedAction(Agent& agent);
-    float stopLineGap(const Agent& agent) const;  // to where a light asks to stop; `kNever` when it does not
+    // m to where a light at the end of the agent's road asks to stop, or of the roads behind it; `kNever` when none does.
+    float stopLineGap(const Agent& agent) const;
+    float nextStopLineGap(const Agent& agent) const;
+    float stopLineGap(const Agent& agent, uint32_t road, float dir, float rest) const;
     float ttc(const Agent& a, const Agent& b) const;
     // To who is ahead, else `kNever`: in its own lane, or in any when the condition is that the gap is large.
     float timeGap(const Agent& a, const Agent& b, const ScenarioCondition& condition) const;

@@ -6,6 +6,7 @@
 #include <iterator>
 #include <utility>
 
+#include "model/carriageway.h"
 #include "model/plane.h"
 #include "topology/notes.h"
 
@@ -17,20 +18,6 @@ constexpr float kOtherReach = 0.9f;        // of the other branch, that the gap 
 constexpr float kLongestGore = 5000;       // m, even for roads that never part
 constexpr float kNoFacingWidth = 0.05f;    // m
 constexpr float kLaneCountDiffers = 1000;  // m, a mismatch beyond any real one
-
-bool drivenOn(const Lane& lane) {
-    switch (lane.type) {
-        case LaneType::Shoulder:
-        case LaneType::Hatched:
-        case LaneType::Median:
-        case LaneType::Sidewalk:
-        case LaneType::Verge:
-        case LaneType::Barrier:
-            return false;
-        default:
-            return true;
-    }
-}
 
 // Gives a branch copies of the lanes with which the other one faces it.
 void copyInside(const GoreSide& from, const Profile& source, GoreSide& to, Profile& profile) {
@@ -248,8 +235,9 @@ bool blendGore(Network& map, uint32_t node, bool copyEdges, std::string* error) 
     const auto leftLanes = trafficLanes(plan.leftProfile), rightLanes = trafficLanes(plan.rightProfile);
     if (leftLanes < rightLanes && plan.leftProfile.pin < 0) plan.leftProfile.pin = plan.left.inner;
     if (rightLanes < leftLanes && plan.rightProfile.pin < 0) plan.rightProfile.pin = plan.right.inner;
-    map.setLanes(left, std::move(plan.leftProfile));
-    map.setLanes(right, std::move(plan.rightProfile));
+    // Lined up, the branches may have changed sides: only the last plan knows which is which.
+    map.setLanes(plan.left.road, std::move(plan.leftProfile));
+    map.setLanes(plan.right.road, std::move(plan.rightProfile));
     return true;
 }
 
@@ -260,6 +248,7 @@ void finishGore(Network& map, uint32_t split, bool copyEdges) {
     for (GoreSide* branch : {&left, &right}) {
         Profile& profile = map.road(branch->road)->profile;
         facingLanes(*branch, profile);
+        if (profile.pin < 0) profile.pin = branch->inner;
         Marking& line = profile.marks[branch->inner];
         if (line == Marking::DashedWhite || line == Marking::ShortDashWhite) line = Marking::SolidWhite;
     }

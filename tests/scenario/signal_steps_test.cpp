@@ -3,7 +3,9 @@
 #include <gtest/gtest.h>
 
 #include <glm/geometric.hpp>
+#include <set>
 
+#include "geometry/traffic_lights.h"
 #include "scenario/signal_templates.h"
 #include "support/lane_geometry.h"
 #include "support/maps.h"
@@ -55,6 +57,28 @@ TEST(SignalSteps, NobodyWaitsInsideALargeCrossing) {
     EXPECT_EQ((std::vector<std::string>{"phase0_green 20 RG"}), textOf(steps(map))) << "but where its plan says so";
 }
 
+// Which roads wait at a light of each corner, and which of them the common cycle serves.
+TEST(SignalSteps, WhoeverComesFromACornerOfAnotherCycleWaits) {
+    const Network common = dividedCrossingMap(16);
+    Network uncontrolled = common, programmed = common;
+    const uint32_t first = common.nodes[0].id, second = common.nodes[1].id, between = common.roads[1].id;
+    uncontrolled.nodes[0].control = JunctionControl::Priority;
+    programmed.nodes[0].program = makeSignalProgram(common, laneGeometry(common), first, SignalTemplate::TwoPhases, 25);
+    for (const Network& map : {uncontrolled, programmed}) {
+        const std::vector<SignalStep> cycle = signalSteps(map, laneGeometry(map), second);
+        ASSERT_EQ(12u, cycle.size()) << "three ways from outside, and the one from the first corner";
+        EXPECT_EQ(2u, cycle[0].states.size());
+        std::set<uint32_t> served;
+        for (size_t corner = 1; corner < 4; ++corner)
+            for (const SignalStep& step : signalSteps(map, laneGeometry(map), map.nodes[corner].id))
+                for (const auto& [road, state] : step.states)
+                    if (state == SignalState::Green) served.insert(road);
+        EXPECT_EQ((std::set{between, common.roads[3].id, common.roads[6].id, common.roads[9].id}), served);
+    }
+    const std::vector<SignalStep> own = signalSteps(programmed, laneGeometry(programmed), first);
+    EXPECT_EQ(2u, own.at(0).states.size()) << "whoever comes through the crossing waits there, too";
+}
+
 TEST(SignalSteps, StagesAreStepsWithPlainNamesOfTheirOwn) {
     Network map = signalledCrossing(4);
     SignalProgram& program = map.nodes.front().program;
@@ -82,7 +106,12 @@ TEST(SignalSteps, OnlyIntersectionsHaveSignals) {
     EXPECT_TRUE(steps(map).empty());
     map = crossingMap(4);
     EXPECT_FALSE(signalled(map, map.nodes.front().id));
-    map.nodes.front().program.enabled = true;
-    EXPECT_TRUE(signalled(map, map.nodes.front().id));
+    map.nodes.front().program = makeSignalProgram(map, laneGeometry(map), map.nodes.front().id, SignalTemplate::TwoPhases, 20);
+    for (const JunctionControl control : {JunctionControl::Priority, JunctionControl::Roundabout}) {
+        map.nodes.front().control = control;
+        EXPECT_TRUE(steps(map).empty()) << "a program that is only kept for later stops nobody";
+    }
+    map.nodes.front().control = JunctionControl::Signals;
+    EXPECT_EQ(6u, steps(map).size());
     EXPECT_FALSE(signalled(map, 999));
 }

@@ -19,13 +19,12 @@
 #include "geometry/sign_mesh.h"
 #include "model/country.h"
 #include "model/sign_catalogue.h"
+#include "model/sign_place.h"
 #include "ui/theme.h"
 
 namespace {
 
-constexpr float kSignReach = 5;        // m beyond the road's edge in which a click still means it
-constexpr float kBesideRoad = 0.6f;    // m from the road's edge to a sign on the ground beside it
-constexpr float kOnSidewalk = -0.45f;  // m, of a sign that stands on the raised edge
+constexpr float kSignReach = 5;  // m beyond the road's edge in which a click still means it
 constexpr glm::vec4 kPreviewTint{1, 0.85f, 0.5f, 1};
 
 // Selects what the pointer is on, at a click, and begins to drag it. True when there is something.
@@ -70,15 +69,10 @@ int facingAt(const Profile& profile, float s, bool right) {
 // A sign beside the road, on the side of the hit.
 Sign signAt(const Editor& editor, const Hit& hit, const Profile& profile) {
     const bool right = hit.t >= 0;
-    float margin = kBesideRoad;
-    if (!profile.lanes.empty()) {
-        const Lane& outermost = right ? profile.lanes.back() : profile.lanes.front();
-        if (outermost.height > kRaisedLaneHeight) margin = kOnSidewalk;
-    }
     Sign sign;
     sign.road = hit.id;
     sign.s = hit.s;
-    sign.lateral = right ? profile.edge(int(profile.lanes.size()), hit.s) + margin : profile.edge(0, hit.s) - margin;
+    sign.lateral = signPlace(profile, hit.s, right);
     const PlacingTools& placing = *editor.placing;
     sign.facing = facingAt(profile, hit.s, right) * (placing.signFlip ? -1 : 1);
     sign.kind = placing.signKind;

@@ -107,7 +107,7 @@ private:
         std::vector<int> right, straight, left;
     };
 
-    int writeTrafficLight(const RoadEnd& end, const std::vector<SignalStep>& steps);
+    int writeTrafficLight(const RoadEnd& end, const std::vector<SignalStep>& steps, float offset);
     void writeIntersection(const std::vector<int>& strips);
     void writeBound(Xml& xml, const char* name, const std::vector<glm::vec3>& points, int boundary);
 
@@ -138,7 +138,7 @@ void RoadNetwork::writeSpeedSigns() {
     }
 }
 
-int RoadNetwork::writeTrafficLight(const RoadEnd& end, const std::vector<SignalStep>& steps) {
+int RoadNetwork::writeTrafficLight(const RoadEnd& end, const std::vector<SignalStep>& steps, float offset) {
     const auto writeElement = [&](int duration, const char* colour) {
         lights.begin("cycleElement");
         lights.element("duration", std::to_string(duration));
@@ -147,9 +147,15 @@ int RoadNetwork::writeTrafficLight(const RoadEnd& end, const std::vector<SignalS
     };
     lights.begin("trafficLight", "id", nextId);
     lights.begin("cycle");
-    for (const SignalStep& step : steps)
-        writeElement(std::max(1, int(std::lround(step.duration / kTimeStep))), colourOf(step, end.road));
+    int cycle = 0;  // time steps, as all times here
+    for (const SignalStep& step : steps) {
+        const int duration = std::max(1, int(std::lround(step.duration / kTimeStep)));
+        writeElement(duration, colourOf(step, end.road));
+        cycle += duration;
+    }
     if (steps.empty()) writeElement(300, "green");
+    if (const int start = int(cycleStart(std::round(offset / kTimeStep), cycle)))
+        lights.element("timeOffset", std::to_string(start));
     lights.end();
     lights.begin("position");
     writePoint(lights, laneEndPoint(map_, geo_, end, end.inLanes.back()));
@@ -192,9 +198,10 @@ void RoadNetwork::writeJunctions() {
     for (const Node& node : map_.nodes) {
         if (node.control != JunctionControl::Signals || !node.isIntersection(map_)) continue;
         const std::vector<SignalStep> steps = signalSteps(map_, geo_, node.id);
+        const float offset = cycleOffset(map_, geo_, node);
         std::map<uint32_t, int> lightOf;  // by road
         for (const RoadEnd& end : roadEnds(map_, geo_, node.id))
-            if (hasTrafficLight(map_, geo_, node, end.road)) lightOf[end.road] = writeTrafficLight(end, steps);
+            if (hasTrafficLight(map_, geo_, node, end.road)) lightOf[end.road] = writeTrafficLight(end, steps, offset);
 
         const std::vector<int>& strips = stripsAt_[node.id];
         std::set<int> arriving;

@@ -5,8 +5,10 @@
 #include <cmath>
 #include <glm/geometric.hpp>
 #include <map>
+#include <span>
 #include <unordered_map>
 
+#include "geometry/carriageways.h"
 #include "geometry/geo_cache.h"
 #include "model/network.h"
 #include "topology/movements.h"
@@ -85,6 +87,7 @@ private:
 
     void addNodeStrips(const Node& node);
     void addMove(const Node& node, const LaneMove& move);
+    void followCarriageways(const Node& node, std::span<LaneStrip> strips) const;
     Gate gate(uint32_t road, int lane, bool arriving) const;
     void linkSuccessors();
 
@@ -274,7 +277,22 @@ void Builder::addMove(const Node& node, const LaneMove& move) {
 // At intersections, and where the surface between two roads of different widths belongs to neither.
 void Builder::addNodeStrips(const Node& node) {
     if (node.split || map_.degree(node.id) < 2) return;
+    const size_t first = graph_.strips.size();
     for (const LaneMove& move : nodeMoves(map_, geo_, node.id)) addMove(node, move);
+    followCarriageways(node, std::span(graph_.strips).subspan(first));
+}
+
+void Builder::followCarriageways(const Node& node, std::span<LaneStrip> strips) const {
+    if (strips.empty()) return;
+    Extent place;
+    for (const LaneStrip& strip : strips)
+        for (const Extent& edge : {extentOf(strip.left), extentOf(strip.right)})
+            place = {glm::min(place.min, edge.min), glm::max(place.max, edge.max)};
+    const Carriageways carriageways(map_, geo_, node.id, place);
+    for (LaneStrip& strip : strips) {
+        carriageways.carry(strip.left);
+        carriageways.carry(strip.right);
+    }
 }
 
 void Builder::linkSuccessors() {

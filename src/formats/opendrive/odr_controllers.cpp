@@ -76,7 +76,6 @@ void planPhases(const std::vector<Phase>& phases, OdrSignalPlan& plan) {
 // --- Signal programs ------------------------------------------------------------------------------------------------
 
 void planProgram(const SignalProgram& program, const JunctionHeads& heads, OdrSignalPlan& plan) {
-    plan.offset = program.offset;
     for (size_t g = 0; g < program.groups.size(); ++g)
         plan.lamps.insert(plan.lamps.end(), heads.groups[g].size(),
                           program.groups[g].kind == SignalGroup::Kind::Pedestrians ? 2 : 3);
@@ -140,7 +139,7 @@ void addControllers(Run& run, const JunctionSite& site, const JunctionHeads& hea
     plan.junction = site.id;
     plan.node = node.id;
     plan.roadSignals.assign(heads.main.begin(), heads.main.end());
-    plan.offset = node.signalOffset;
+    plan.offset = cycleOffset(run.map, run.cache, node);
     plan.signals = heads.all;
 
     if (runsProgram(node)) {

@@ -141,7 +141,8 @@ Meeting planMeeting(const Run& run, const Node& node, const std::unordered_map<u
     return meeting;
 }
 
-void joinRoads(Run& run, const std::vector<Meeting>& meetings) {
+std::vector<InnerRoads> joinRoads(Run& run, const std::vector<Meeting>& meetings) {
+    std::vector<InnerRoads> inner;
     std::unordered_map<uint32_t, int> places;
     for (size_t i = 0; i < run.roads.size(); ++i) places[run.roads[i].mapRoad] = int(i);
 
@@ -151,6 +152,7 @@ void joinRoads(Run& run, const std::vector<Meeting>& meetings) {
             if (const auto place = places.find(id); place != places.end())
                 ends.push_back({place->second, run.map.road(id)->a == meeting.node->id});
         if (ends.size() < 2) continue;
+        const size_t before = run.roads.size();
         switch (meeting.kind) {
             case Meeting::Kind::None:
                 break;
@@ -167,7 +169,9 @@ void joinRoads(Run& run, const std::vector<Meeting>& meetings) {
                 writeJunction(run, meeting, ends);
                 break;
         }
+        if (run.roads.size() > before) inner.push_back({meeting.node->id, before, run.roads.size()});
     }
+    return inner;
 }
 
 }  // namespace odr

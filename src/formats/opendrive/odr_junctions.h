@@ -20,8 +20,17 @@ struct Meeting {
 // `exported` tells by id which roads will be written.
 Meeting planMeeting(const Run& run, const Node& node, const std::unordered_map<uint32_t, int>& exported);
 
+// The roads inside the junctions of a node, from `first` up to `end` in `Run::roads`.
+struct InnerRoads {
+    uint32_t node;
+    size_t first, end;
+};
+
 // Links the roads at every node, and adds the junctions with the roads inside them.
-void joinRoads(Run& run, const std::vector<Meeting>& meetings);
+std::vector<InnerRoads> joinRoads(Run& run, const std::vector<Meeting>& meetings);
+
+// Lays the roads inside junctions on what is built there (odr_heights.cpp).
+void followCarriageways(Run& run, const Network::IndexScope& index, const std::vector<InnerRoads>& groups);
 
 // The kinds that have files of their own.
 void writeRoundabout(Run& run, const Node& node, const std::vector<EndRef>& ends);

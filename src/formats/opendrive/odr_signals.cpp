@@ -7,6 +7,7 @@
 #include "formats/opendrive/odr_vocabulary.h"
 #include "formats/opendrive/odr_writer.h"
 #include "geometry/approach_rule.h"
+#include "geometry/light_place.h"
 #include "geometry/traffic_lights.h"
 #include "model/country.h"
 #include "model/sign_catalogue.h"
@@ -62,7 +63,7 @@ Signal paintedSignal(const Paint& paint) {
     return signal;
 }
 
-Signal signalOf(const Sign& sign, const SignDef& def, const ORoad& road, const CountryProfile& country) {
+Signal signalOf(const Sign& sign, const SignDef& def, const Source& source, const ORoad& road) {
     Signal signal;
     signal.name = def.label;
     signal.type = def.type;
@@ -72,13 +73,13 @@ Signal signalOf(const Sign& sign, const SignDef& def, const ORoad& road, const C
     signal.orientation = sign.facing > 0 ? "+" : "-";
     if (def.hasValue) {
         signal.value = sign.value;
-        signal.unit = speedUnit(country);
+        signal.unit = speedUnit(countryProfile(source.map.country));
     }
     // As large and as high as the map draws them.
     const bool light = def.faceShape == SignFace::TrafficLight;
     const float height = light ? 1.1f : 0.8f, middle = light ? 2.6f : 2.15f;
     signal.height = height;
-    signal.zOffset = middle - height / 2;
+    signal.zOffset = source.road.profile.heightAt(sign.s, sign.lateral) + middle - height / 2;
     signal.width = light ? 0.35 : 0.8;
     signal.dynamic = light;
     return signal;
@@ -88,46 +89,33 @@ Signal signalOf(const Sign& sign, const SignDef& def, const ORoad& road, const C
 
 // Where signs and lights stand at the end of an approach.
 struct Roadside {
+    const Run& run;
     const ORoad& road;
     bool atStart;
-    double s;
-    double hand;  // +1 when traffic into the node keeps to the left of the reference line, else -1
-
-    explicit Roadside(const ORoad& road, bool atStart) : road(road), atStart(atStart) {
-        constexpr double kBeforeEnd = 1;  // m
-        s = atStart ? std::min(kBeforeEnd, road.length) : std::max(road.length - kBeforeEnd, 0.0);
-        hand = atStart != road.lht ? 1 : -1;
-    }
 
     const char* facing(bool arriving) const { return arriving == atStart ? "-" : "+"; }
 
-    // `t` of a place beyond the outermost of the lanes on one side of the centre lane.
-    double beyond(const std::vector<int>& lanes, double side, double distance) const {
-        double edge = side * laneSpan(road, 0, s).left;
-        for (const int lane : lanes) {
-            const LaneSpan span = laneSpan(road, lane, s);
-            edge = std::max({edge, side * span.left, side * span.right});
-        }
-        return side * (edge + distance);
-    }
-
-    Signal besideArriving(const std::string& name, const char* type) const {
-        constexpr double kBesideRoad = 0.8;  // m
+    // Beside the lanes that arrive, or across the road from there.
+    Signal beside(bool arriving, const std::string& name, const char* type) const {
+        const bool onRight = countryProfile(run.map.country).drivesLeft == arriving;  // of who looks out of the junction
+        const LightPlace place = lightPlace(*run.map.road(road.mapRoad), *run.cache.road(road.mapRoad), atStart, onRight);
         Signal signal;
-        signal.s = s;
-        signal.t = beyond(lanesInto(road, atStart), hand, kBesideRoad);
-        signal.orientation = facing(true);
+        signal.s = road.sOf(place.s);
+        signal.t = -place.lateral;
+        signal.zOffset += place.height;
+        signal.orientation = facing(arriving);
         signal.name = name;
         signal.type = type;
         return signal;
     }
 };
 
-void makeLight(Signal& signal, double zOffset, double height) {
+Signal makeLight(Signal signal, double zOffset, double height) {
     signal.dynamic = true;
-    signal.zOffset = zOffset;
+    signal.zOffset += zOffset - Signal().zOffset;
     signal.height = height;
     signal.width = 0.3;
+    return signal;
 }
 
 int putUp(Run& run, const EndRef& end, Signal signal) {
@@ -136,12 +124,15 @@ int putUp(Run& run, const EndRef& end, Signal signal) {
     return run.road(end).signals.back().id;
 }
 
+bool sameApproach(const Signal& a, const Signal& b) {
+    constexpr double kNear = 25;  // m along the road
+    return a.type == b.type && a.orientation == b.orientation && std::abs(a.s - b.s) <= kNear;
+}
+
 // A sign that the map itself has at this approach, imported or placed by hand, stands for the automatic one.
 int putUpOnce(Run& run, const EndRef& end, Signal signal) {
-    constexpr double kSameApproach = 25;  // m along the road
     for (Signal& own : run.road(end).signals) {
-        const bool same = own.type == signal.type && own.orientation == signal.orientation;
-        if (!same || std::abs(own.s - signal.s) > kSameApproach) continue;
+        if (!sameApproach(own, signal)) continue;
         if (!own.id) own.id = run.nextSignal++;
         return own.id;
     }
@@ -151,18 +142,17 @@ int putUpOnce(Run& run, const EndRef& end, Signal signal) {
 void addPlainSignal(Run& run, const JunctionSite& site, const EndRef& end, JunctionHeads& heads) {
     const ORoad& road = run.road(end);
     if (lanesInto(road, end.atStart).empty()) return;
-    const Roadside roadside(road, end.atStart);
+    const Roadside roadside{run, road, end.atStart};
     if (site.node.control == JunctionControl::Signals) {
         if (!hasTrafficLight(run.map, run.cache, site.node, road.mapRoad)) return;
-        Signal light = roadside.besideArriving("Traffic light", kTrafficLight);
-        makeLight(light, 2.5, 0.9);
-        const int id = heads.main[road.mapRoad] = putUpOnce(run, end, std::move(light));
+        const Signal light = makeLight(roadside.beside(true, "Traffic light", kTrafficLight), 2.5, 0.9);
+        const int id = heads.main[road.mapRoad] = putUpOnce(run, end, light);
         heads.all.push_back(id);
         return;
     }
     const Node::Rule rule = approachRule(run.map, run.cache, site.node.id, road.mapRoad);
-    if (rule == Node::Rule::Stop) putUpOnce(run, end, roadside.besideArriving("Stop", kStop));
-    if (rule == Node::Rule::GiveWay) putUpOnce(run, end, roadside.besideArriving("Give way", kGiveWay));
+    if (rule == Node::Rule::Stop) putUpOnce(run, end, roadside.beside(true, "Stop", kStop));
+    if (rule == Node::Rule::GiveWay) putUpOnce(run, end, roadside.beside(true, "Give way", kGiveWay));
 }
 
 // The lanes that a vehicle light with turns of its own applies to; empty when it applies to all.
@@ -184,32 +174,36 @@ int headRank(const SignalGroup& group) { return !group.turns ? 3 : group.turns &
 // The lights of one group of the signal program at one road end.
 std::vector<Signal> groupLights(const Run& run, const JunctionSite& site, const EndRef& end, const SignalGroup& group) {
     const ORoad& road = run.road(end);
-    const Roadside roadside(road, end.atStart);
+    const Roadside roadside{run, road, end.atStart};
     const std::string suffix = group.name.empty() ? "" : " (" + group.name + ")";
-    std::vector<int> lanes = lanesInto(road, end.atStart);
-
     if (group.kind == SignalGroup::Kind::Pedestrians) {
-        constexpr double kBesideCrossing = 1;  // m
-        const std::vector<int> leaving = lanesOutOf(road, end.atStart);
-        lanes.insert(lanes.end(), leaving.begin(), leaving.end());
-        Signal near = roadside.besideArriving("Pedestrian light" + suffix, kPedestrianLight);
-        makeLight(near, 1.6, 0.6);
-        Signal far = near;
-        near.t = roadside.beyond(lanes, roadside.hand, kBesideCrossing);
-        far.t = roadside.beyond(lanes, -roadside.hand, kBesideCrossing);
-        far.orientation = roadside.facing(false);
-        return {near, far};
+        const auto light = [&](bool arriving) {
+            return makeLight(roadside.beside(arriving, "Pedestrian light" + suffix, kPedestrianLight), 1.6, 0.6);
+        };
+        return {light(true), light(false)};
     }
 
-    if (lanes.empty()) return {};
+    if (lanesInto(road, end.atStart).empty()) return {};
     const bool vehicles = group.kind == SignalGroup::Kind::Vehicles;
-    Signal light = roadside.besideArriving((vehicles ? "Traffic light" : "Bicycle light") + suffix, kTrafficLight);
-    makeLight(light, vehicles ? 2.5 : 1.8, 0.9);
+    const std::string name = (vehicles ? "Traffic light" : "Bicycle light") + suffix;
+    Signal light = makeLight(roadside.beside(true, name, kTrafficLight), vehicles ? 2.5 : 1.8, 0.9);
     if (vehicles) light.lanes = releasedLanes(run, site, road, group.turns);
     return {light};
 }
 
+// An approach can have a light for each of several groups: they replace the map's own, which have no number yet.
+void removeOwnLights(Run& run, const JunctionSite& site) {
+    for (const SignalGroup& group : site.node.program.groups)
+        for (const uint32_t id : group.roads) {
+            const EndRef* end = endOf(run, site.ends, id);
+            if (!end || group.kind != SignalGroup::Kind::Vehicles || lanesInto(run.road(*end), end->atStart).empty()) continue;
+            const Signal light = Roadside{run, run.road(*end), end->atStart}.beside(true, "", kTrafficLight);
+            std::erase_if(run.road(*end).signals, [&](const Signal& own) { return !own.id && sameApproach(own, light); });
+        }
+}
+
 JunctionHeads addProgramHeads(Run& run, const JunctionSite& site) {
+    removeOwnLights(run, site);
     JunctionHeads heads;
     std::map<uint32_t, int> ranks;  // of the main heads
     for (const SignalGroup& group : site.node.program.groups) {
@@ -239,12 +233,7 @@ void addRoadSignals(const Source& source, ORoad& road) {
     const std::vector<SignDef>& catalogue = signCatalogue();
     for (const Sign* sign : source.items.signs)
         if (sign->kind >= 0 && size_t(sign->kind) < catalogue.size())
-            road.signals.push_back(signalOf(*sign, catalogue[sign->kind], road, countryProfile(source.map.country)));
-}
-
-bool runsProgram(const Node& node) {
-    const SignalProgram& program = node.program;
-    return node.control == JunctionControl::Signals && program.enabled && !program.groups.empty() && !program.stages.empty();
+            road.signals.push_back(signalOf(*sign, catalogue[sign->kind], source, road));
 }
 
 JunctionHeads addJunctionSignals(Run& run, const JunctionSite& site) {
@@ -255,11 +244,12 @@ JunctionHeads addJunctionSignals(Run& run, const JunctionSite& site) {
 }
 
 void addRoundaboutSigns(Run& run, const EndRef& end) {
-    Signal sign = Roadside(run.road(end), end.atStart).besideArriving("Give way", kGiveWay);
+    constexpr double kBelow = 0.8;  // m
+    Signal sign = Roadside{run, run.road(end), end.atStart}.beside(true, "Give way", kGiveWay);
     putUpOnce(run, end, sign);
     sign.name = "Roundabout";
     sign.type = kRoundabout;
-    sign.zOffset = 1;
+    sign.zOffset -= kBelow;
     putUpOnce(run, end, std::move(sign));
 }
 

@@ -180,9 +180,6 @@ struct JunctionHeads {
     std::map<uint32_t, int> main;          // the one that stands for an approach, by map road
 };
 
-// Whether the node's signal program is exported rather than its simple phases.
-bool runsProgram(const Node& node);
-
 // Puts signs or traffic lights up at the ends of the approaches. They are numbered at once.
 JunctionHeads addJunctionSignals(Run& run, const JunctionSite& site);
 

@@ -189,7 +189,7 @@ std::vector<std::string> openDriveText(const Network& map, const GeoCache& cache
     alignJoints(meetings, places, stretches);
     makeRoom(meetings, places, stretches);
     buildRoads(run, index, stretches);
-    joinRoads(run, meetings);
+    followCarriageways(run, index, joinRoads(run, meetings));
     run.stats.junctions = int(run.junctions.size());
     numberSigns(run);
     listConnections(run);

@@ -3,6 +3,7 @@
 
 #include "formats/openscenario/osc_axles.h"
 #include "formats/openscenario/osc_writer.h"
+#include "geometry/traffic_lights.h"
 #include "scenario/actor_catalogue.h"
 #include "scenario/lane_changes.h"
 #include "scenario/scenario_edit.h"
@@ -245,30 +246,31 @@ void Writer::arriveInSync(Xml& xml, int event) {
     xml.leaf("AbsoluteSpeed", "value", val(eventField(event, "target"), e.target));
 }
 
+// All lights of a large crossing turn together, though each of its junctions has a controller of its own.
 void Writer::setSignal(Xml& xml, int event) {
     const ScenarioEvent& e = scenario.events[event];
-    const auto plan =
-        std::find_if(roads.plans.begin(), roads.plans.end(), [&](const OdrSignalPlan& p) { return p.node == e.node; });
-    const std::vector<SignalStep> steps = signalSteps(map, geo, e.node);
-    if (plan == roads.plans.end() || e.step < 0 || e.step >= int(steps.size()))
-        return fail(eventName(scenario, event) + ": its junction has no exported signal plan");
-
-    const auto open = [&xml](Nested& action) { action.in("GlobalAction").in("InfrastructureAction").in("TrafficSignalAction"); };
-    const std::string name = "signal" + std::to_string(event);
-    {
-        Nested action(xml, "Action", "name", name);
-        open(action);
-        xml.leaf("TrafficSignalControllerAction", "trafficSignalControllerRef", "junction_" + std::to_string(plan->junction),
-                 "phase", steps[e.step].name);
-    }
     int written = 0;
-    for (const auto& [road, state] : steps[e.step].states) {
-        const int signal = signalAt(e.node, road);
-        if (!signal) continue;
-        Nested action(xml, "Action", "name", name + "_" + std::to_string(written++));
-        open(action);
-        xml.leaf("TrafficSignalStateAction", "name", signal, "state", signalLampState(lampsOf(state), 3));
+    const auto add = [&](const auto& writeAction) {
+        const std::string name = "signal" + std::to_string(event);
+        Nested action(xml, "Action", "name", written ? name + "_" + std::to_string(written - 1) : name);
+        action.in("GlobalAction").in("InfrastructureAction").in("TrafficSignalAction");
+        writeAction();
+        ++written;
+    };
+    const std::vector<uint32_t> nodes = crossingNodes(map, geo, e.node);
+    for (const OdrSignalPlan& plan : roads.plans) {
+        if (!std::count(nodes.begin(), nodes.end(), plan.node)) continue;
+        const std::vector<SignalStep> steps = signalSteps(map, geo, plan.node);
+        if (e.step < 0 || e.step >= int(steps.size())) continue;
+        add([&] {
+            xml.leaf("TrafficSignalControllerAction", "trafficSignalControllerRef", "junction_" + std::to_string(plan.junction),
+                     "phase", steps[e.step].name);
+        });
+        for (const auto& [road, state] : steps[e.step].states)
+            if (const int signal = signalAt(plan.node, road))
+                add([&] { xml.leaf("TrafficSignalStateAction", "name", signal, "state", signalLampState(lampsOf(state), 3)); });
     }
+    if (!written) fail(eventName(scenario, event) + ": its junction has no exported signal plan");
 }
 
 }  // namespace osc

@@ -231,7 +231,9 @@ void Reader::readRoads(const Node& root, const fs::path& folder) {
 }
 
 // Puts routes from catalogues where they are named.
-void Reader::fillInRoutes(const Node& root, const fs::path& folder) const {
+void Reader::fillInRoutes(const Node& root, const fs::path& folder) {
+    constexpr ptrdiff_t kMostWaypoints = 100'000;  // a small file can name a long route very often
+    ptrdiff_t waypoints = 0;
     const std::string path = text(root.child("CatalogLocations").child("RouteCatalog").child("Directory"), "path");
     const pugi::xpath_node_set named = root.select_nodes("//RouteRef/CatalogReference | //AssignRouteAction/CatalogReference");
     if (path.empty() || named.empty()) return;
@@ -244,8 +246,12 @@ void Reader::fillInRoutes(const Node& root, const fs::path& folder) const {
         for (const pugi::xpath_node& found : named) {
             if (text(found.node(), "catalogName") != catalogue.attribute("name").value()) continue;
             const std::string entry = text(found.node(), "entryName");
-            if (const Node route = catalogue.find_child_by_attribute("Route", "name", entry.c_str()))
-                found.node().parent().append_copy(route);
+            const Node route = catalogue.find_child_by_attribute("Route", "name", entry.c_str());
+            if (!route) continue;
+            const auto points = route.children("Waypoint");
+            waypoints += std::distance(points.begin(), points.end());
+            if (waypoints > kMostWaypoints) return note("Routes from catalogues were left out: there are too many.");
+            found.node().parent().append_copy(route);
         }
     }
 }

@@ -5,6 +5,7 @@
 
 #include "formats/openscenario/osc_axles.h"
 #include "formats/openscenario/osc_reader.h"
+#include "geometry/traffic_lights.h"
 #include "scenario/actor_catalogue.h"
 #include "scenario/scenario_points.h"
 #include "scenario/signal_steps.h"
@@ -240,9 +241,10 @@ bool Reader::leadsAcross(const ScenarioActor& walker, const std::vector<glm::vec
     const float here = profile.laneMiddle(walker.lane, walker.s) + walker.lateral, end = lateral(path[1]);
     if (std::abs(lateral(path[0]) - here) > kWhereHeStands || std::abs(glm::dot(path[0] - at.pos, at.dir)) > kWhereHeStands)
         return false;
+    const bool toLeft = acrossRoad(profile, walker.s, here) < here;
     for (int i = 0; i < laneCount(profile); ++i) {
         const float middle = profile.laneMiddle(i, walker.s);
-        if (trafficLane(profile.lanes[i]) && (here > 0 ? middle < end : middle > end)) return false;
+        if (trafficLane(profile.lanes[i]) && (toLeft ? middle < end : middle > end)) return false;
     }
     return true;
 }
@@ -311,6 +313,17 @@ bool Reader::setSignal(const Node& action, Event& event) {
     }
     note("A signal action names a plan this map does not have.");
     return false;
+}
+
+// Whether one of the others already turns the same lights: a file has an action for each junction of a large crossing.
+bool Reader::isSet(const Event& event, const std::vector<int>& others) const {
+    if (event.is.action != Action::SetSignal) return false;
+    const std::vector<uint32_t> nodes = crossingNodes(map, geo, event.is.node);
+    return std::any_of(others.begin(), others.end(), [&](int id) {
+        const ScenarioEvent& other = events_[id].is;
+        return other.action == Action::SetSignal && other.step == event.is.step &&
+               std::count(nodes.begin(), nodes.end(), other.node) > 0;
+    });
 }
 
 }  // namespace osc

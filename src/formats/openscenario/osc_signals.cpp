@@ -1,6 +1,7 @@
 // Traffic lights: what the junctions' plans show, step by step.
 
 #include "formats/openscenario/osc_writer.h"
+#include "geometry/traffic_lights.h"
 #include "scenario/signal_steps.h"
 
 namespace osc {
@@ -17,12 +18,16 @@ std::string openScenarioSignals(const std::vector<OdrSignalPlan>& plans) {
     {
         const Nested signals(xml, "TrafficSignals");
         for (const OdrSignalPlan& plan : plans) {
-            const std::string name = "junction_" + std::to_string(plan.junction);
-            const Nested controller(xml, "TrafficSignalController", "name", name, "delay", plan.offset);
             std::vector<OdrSignalPlan::Step> steps = plan.steps;
             std::erase_if(steps, [](const OdrSignalPlan::Step& step) { return !(step.duration > 0); });
             std::vector<std::string> names;
-            for (const OdrSignalPlan::Step& step : steps) names.push_back(step.name);
+            double cycle = 0;
+            for (const OdrSignalPlan::Step& step : steps) {
+                names.push_back(step.name);
+                cycle += step.duration;
+            }
+            const std::string name = "junction_" + std::to_string(plan.junction);
+            const Nested controller(xml, "TrafficSignalController", "name", name, "delay", cycleStart(plan.offset, cycle));
             names = signalStepNames(std::move(names));
             for (size_t i = 0; i < steps.size(); ++i) writeStep(plan, steps[i], names[i]);
         }

@@ -43,6 +43,7 @@ TEST_F(CommonRoadExport, DescribesASignalledJunction) {
     map.nodes[0].control = JunctionControl::Signals;
     map.nodes[0].phases = {{.roads = {map.roads[0].id, map.roads[2].id}, .green = 2.25f, .yellow = 0.04f, .allRed = 0},
                            {.roads = {map.roads[1].id}, .green = 10, .yellow = 0, .allRed = 0}};
+    map.nodes[0].signalOffset = 3;
     for (Road& road : map.roads)
         for (Lane& lane : road.profile.lanes) lane.speed = 36;
     const pugi::xml_node root = write(map);
@@ -65,6 +66,7 @@ TEST_F(CommonRoadExport, DescribesASignalledJunction) {
     for (const pugi::xml_node& step : root.child("trafficLight").child("cycle").children("cycleElement"))
         cycle += std::string(step.child_value("duration")) + step.child_value("color") + " ";
     EXPECT_EQ(cycle, "23green 1yellow 100red ");
+    EXPECT_STREQ(root.child("trafficLight").child("cycle").child_value("timeOffset"), "94") << "3 s into it at time 0";
 
     const pugi::xml_node intersection = root.child("intersection");
     EXPECT_EQ(count(intersection, "incoming"), 4);

@@ -7,6 +7,8 @@
 #include <set>
 
 #include "document/map_file.h"
+#include "drive/drive_world.h"
+#include "model/plane.h"
 #include "support/geometry_checks.h"
 #include "support/maps.h"
 #include "support/source_file.h"
@@ -156,6 +158,22 @@ TEST(LaneGraph, EdgesNeverRunBackInsideABend) {
                 ASSERT_GT(glm::length(step), 0.001f) << "the same point twice";
                 EXPECT_GT(glm::dot(glm::normalize(before), glm::normalize(step)), -0.6f) << "back at point " << i;
             }
+}
+
+TEST(LaneGraph, LanesLieOnTheSurfaceOfTheirJunction) {
+    Network map = crossingMap();
+    for (size_t i = 0; i < map.nodes.size(); ++i) map.nodes[i].pos.y = 4.f * i;
+    for (const Network& each : {map, mirrored(map)}) {
+        const GeoCache geo = builtFrom(each);
+        const World world(each, geo);
+        for (const LaneStrip& strip : buildLaneGraph(each, geo, true).strips) {
+            if (!strip.node) continue;
+            for (size_t i = 0; i < strip.left.size(); ++i) {
+                const glm::vec3 middle = (strip.left[i] + strip.right[i]) / 2.f;
+                EXPECT_NEAR(world.height(inPlan(middle), middle.y), middle.y, 0.05f) << strip.road << ", point " << i;
+            }
+        }
+    }
 }
 
 TEST(LaneGraph, NoPointOfAnEdgeStandsTwice) {

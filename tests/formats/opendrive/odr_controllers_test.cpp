@@ -2,6 +2,9 @@
 
 #include <map>
 
+#include "model/sign_catalogue.h"
+#include "scenario/signal_templates.h"
+#include "support/geometry_checks.h"
 #include "support/maps.h"
 #include "support/odr_document.h"
 
@@ -90,6 +93,25 @@ TEST(OdrControllers, ProgramsAreRecordedInFull) {
     EXPECT_EQ(document.values("//program/group/@name").at(0), "A & B");
     EXPECT_EQ(document.values("//program/detector/@s"), std::vector<std::string>{"0"}) << "further away than the road is long";
     EXPECT_EQ(document.count("//program/stage[@actuated='true']/call"), 1);
+}
+
+// As after an import, which brings the lights in as signs.
+TEST(OdrControllers, AProgramsLightsReplaceTheMapsOwn) {
+    Network map = signalledCrossing();
+    const std::vector<uint32_t> roads = map.roadsAt(map.nodes[0].id);
+    const auto light = [&](uint32_t road, float s, int facing) {
+        map.signs.push_back({.id = map.nextId++, .road = road, .s = s, .facing = facing, .kind = signIndex("traffic_light")});
+    };
+    for (const uint32_t road : roads) light(road, 88, 1);
+    light(roads[0], 30, 1);  // of a crossing for pedestrians
+    light(roads[1], 88, -1);
+    const SignalTemplate templates[] = {SignalTemplate::TwoPhases, SignalTemplate::ProtectedTurns};
+    for (const int groups : {0, 1, 2}) {  // for each approach
+        if (groups) map.nodes[0].program = makeSignalProgram(map, builtFrom(map), map.nodes[0].id, templates[groups - 1], 25);
+        const OdrDocument document(map);
+        EXPECT_EQ(document.count("//signal[@dynamic='yes']"), std::max(groups, 1) * 4 + 2);
+        EXPECT_EQ(document.count("//control"), std::max(groups, 1) * 4);
+    }
 }
 
 TEST(OdrControllers, AProgramWithoutStagesFallsBackToPhases) {

@@ -104,7 +104,8 @@ TEST(OdrSignals, SignsStandBesideArrivingTrafficAlsoWhereItKeepsLeft) {
         for (size_t i = 0; i < signs.size(); ++i) {
             const bool atStart = signs[i].attribute("orientation").value() == std::string("-");
             EXPECT_EQ(atStart, i == 2);
-            EXPECT_NEAR(signs[i].attribute("t").as_double(), (atStart ? 1 : -1) * (3.5 + 0.8), 1e-4);
+            EXPECT_NEAR(signs[i].attribute("t").as_double(), (atStart ? 1 : -1) * (3.5 + 2.5 - 0.6), 1e-4);
+            EXPECT_GT(signs[i].attribute("zOffset").as_double(), 1.8) << "on the sidewalk";
             EXPECT_NEAR(mirrorSigns[i].attribute("t").as_double(), -signs[i].attribute("t").as_double(), 1e-4);
             EXPECT_NEAR(mirrorSigns[i].attribute("s").as_double(), signs[i].attribute("s").as_double(), 1e-4);
         }
@@ -186,5 +187,5 @@ TEST(OdrSignals, ProgramLightsFaceWhomTheyServe) {
     ASSERT_EQ(walk.size(), 2);
     EXPECT_STREQ(walk[0].attribute("orientation").value(), "+");
     EXPECT_STREQ(walk[1].attribute("orientation").value(), "-");
-    EXPECT_NEAR(walk[1].attribute("t").as_double() - walk[0].attribute("t").as_double(), 4 * 3.5 + 2, 1e-4);
+    EXPECT_NEAR(walk[1].attribute("t").as_double() - walk[0].attribute("t").as_double(), 4 * 3.5 + 1.2, 1e-4);
 }

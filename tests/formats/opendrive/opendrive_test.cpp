@@ -2,10 +2,13 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
 #include <filesystem>
+#include <functional>
 #include <glm/trigonometric.hpp>
 
+#include "drive/drive_world.h"
 #include "services/files.h"
 #include "support/geometry_checks.h"
 #include "support/maps.h"
@@ -57,6 +60,28 @@ Network hillyMap() {
     return map;
 }
 
+// With as different slopes as towns on hills have.
+Network sloped(Network map) {
+    for (size_t i = 0; i < map.nodes.size(); ++i) map.nodes[i].pos.y = 2.5f * (i % 5);
+    return map;
+}
+
+// How many places that wheels take along a road lie over 5 cm over or under the ground.
+struct Wheels {
+    int places = 0, off = 0;
+
+    void follow(const OdrRoad& road, const World& world) {
+        for (const OdrLane& lane : road.sections[0].lanes)
+            for (double s = 0.1; s < road.length && lane.id; s += 0.5)
+                for (const double aside : {-0.8, 0.8}) {
+                    const glm::dvec3 at = road.point(s, road.laneMiddle(road.sections[0], lane.id, s) + aside, 0);
+                    const auto surface = world.surface({at.x, -at.y}, float(at.z));
+                    ++places;
+                    off += !surface || std::abs(surface->height - at.z) > 0.05;
+                }
+    }
+};
+
 // One road in a bend of 600 m radius, where the curve's chords are longest and lie farthest off the bend.
 Network bendMap() {
     Network map;
@@ -86,6 +111,52 @@ TEST(OpenDrive, LanesMeetWhereRoadsDo) {
             EXPECT_LT(gap.plan, 0.05) << each.name << left << ": roads " << gap.road << " and " << gap.next;
             EXPECT_LT(gap.height, 0.05) << each.name << left;
             EXPECT_LT(gap.angle, 1) << each.name << left << ": road " << gap.turned;
+        }
+}
+
+TEST(OpenDrive, CarsStandOnTheRoadInsideJunctions) {
+    const struct {
+        const char* name;
+        Network map;
+    } cases[] = {{"crossing", sloped(crossingMap(4))},
+                 {"hills", hillyMap()},
+                 {"roundabout", sloped(roundaboutMap(4))},
+                 {"split", sloped(splitMap())},
+                 {"streets", sloped(cityMap(3))}};
+    for (const auto& each : cases)
+        for (const bool left : {false, true}) {
+            const Network map = left ? mirrored(each.map) : each.map;
+            const Exported out(map);
+            const World world(map, out.cache);
+            Wheels wheels;
+            for (const auto& [id, road] : out.file.roads)
+                if (!road.junction.empty()) wheels.follow(road, world);
+            EXPECT_GT(wheels.places, 40);
+            EXPECT_LE(wheels.off, wheels.places / 200) << each.name << left << ": of " << wheels.places << " places";
+        }
+}
+
+TEST(OpenDrive, LightsStandWhereTheMapShowsThem) {
+    Network street = crossingMap(4), parking = street;
+    for (Road& road : parking.roads) {
+        road.profile = lanesProfile({-1, -1, 1, 1});
+        road.profile.lanes.front().type = road.profile.lanes.back().type = LaneType::Parking;
+    }
+    for (Network& drawn : {std::ref(street), std::ref(parking)})
+        for (const bool left : {false, true}) {
+            drawn.nodes.front().control = JunctionControl::Signals;
+            drawn.reverseRoad(drawn.roads[1].id);
+            const Exported out(left ? mirrored(drawn) : drawn);
+            const std::vector<Instance>& lights = out.cache.nodes.at(drawn.nodes.front().id).mesh.instances;
+            ASSERT_EQ(lights.size(), 4);
+            for (const auto& [id, road] : out.file.roads)
+                for (const OdrSignal& signal : road.signals) {
+                    const glm::dvec3 at = road.point(signal.s, signal.t, 0);
+                    const auto isThere = [&](const Instance& light) {
+                        return std::hypot(light.transform[3].x - at.x, light.transform[3].z + at.y) < 0.01;
+                    };
+                    EXPECT_EQ(std::ranges::count_if(lights, isThere), signal.type == "1000001") << "road " << id;
+                }
         }
 }
 

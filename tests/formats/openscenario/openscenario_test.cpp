@@ -165,6 +165,23 @@ TEST_F(OpenScenario, WritesEveryAction) {
     }
 }
 
+TEST_F(OpenScenario, LightsKeepTimeAndTurnTogether) {
+    const Stage stage([] {
+        Network map = dividedCrossingMap(16);
+        map.nodes[2].signalOffset = 50;  // of all, for they share a cycle of 120 s
+        return map;
+    }());
+    Scenario scenario = twoCars(stage.map);
+    ScenarioEvent& event = addEvent(scenario, 1, Action::SetSignal);
+    event.node = stage.map.nodes[1].id;
+    event.step = 3;
+    const OscDocument document = written(stage, scenario);
+    const auto count = [&](const char* query) { return document.xml.select_nodes(query).size(); };
+    EXPECT_EQ(4u, count("//TrafficSignalController[@delay='70']")) << "the cycle begins after 70 s";
+    EXPECT_EQ(4u, count("//TrafficSignalControllerAction[@phase='phase1_green']"));
+    EXPECT_EQ(1u, count("//TrafficSignalStateAction[@state='off;off;on']"));
+}
+
 TEST_F(OpenScenario, WritesEveryCondition) {
     Network map = crossingMap();
     map.nodes[0].control = JunctionControl::Signals;
@@ -294,6 +311,7 @@ TEST_F(OpenScenario, PlacesStayOnTheirRoadAndExact) {
     Network map = longRoad(0.8f);
     const Stage tiny(map);
     Scenario scenario = twoCars(map);
+    for (ScenarioActor& actor : scenario.actors) actor.s = 1.5f;
     EXPECT_EQ((Values{"0.4", "0.4"}), written(tiny, scenario).values("//LanePosition/@s"));
 
     const Stage stage(longRoad());
@@ -307,6 +325,12 @@ TEST_F(OpenScenario, ChangesLaneFromWhereTheLastChangeLed) {
     Scenario scenario = twoCars(stage.map);
     for (const int lane : {2, 1}) addEvent(scenario, 0, Action::ChangeLane, 3).lane = lane;
     EXPECT_EQ((Values{"-1", "1"}), written(stage, scenario).values("//RelativeTargetLane/@value"));
+}
+
+// Players count everybody as standing at second 0: a car that drives ahead would be about to be hit.
+TEST_F(OpenScenario, NothingHappensBeforeEverybodyDrives) {
+    const Stage stage(longRoad());
+    EXPECT_EQ("greaterThan", written(stage, twoCars(stage.map)).value("//Act/StartTrigger//@rule"));
 }
 
 TEST_F(OpenScenario, PedestriansSetOffToMeetACar) {
@@ -505,7 +529,7 @@ TEST_F(OpenScenario, WritesEverythingOrNothing) {
     EXPECT_EQ("A scenario has exactly one ego.", failure(stage, {}));
     Scenario lost = sound;
     addEvent(lost, 0, Action::ChangeLane).lane = 7;
-    EXPECT_EQ("Ego: the lane-change target lane does not exist", failure(stage, lost));
+    EXPECT_EQ("Ego_e0: the lane-change target lane does not exist.", failure(stage, lost));
     {
         const FullDisk disk;
         EXPECT_NE(std::string::npos, failure(stage, sound).find("File too large"));

@@ -364,6 +364,90 @@ TEST_F(OscImport, StartsCanCountFromSomebodyElseOrAlongARoute) {
     }
 }
 
+// Beside a car that was turned round one drives the wrong way, too.
+TEST_F(OscImport, WhoStartsBesideACarThatWasTurnedRoundIsTurnedRound) {
+    const Stage stage(longRoad());
+    ASSERT_TRUE(exportOpenDrive(stage.map, stage.geo, (folder / "roads.xodr").string(), nullptr, nullptr));
+    const auto start = [](const std::string& who, const std::string& position) {
+        return "<Private entityRef=\"" + who + "\"><PrivateAction><TeleportAction><Position>" + position +
+               "</Position></TeleportAction></PrivateAction></Private>";
+    };
+    const std::string turned = start(
+        "Ego car", R"(<LanePosition roadId="1" laneId="-1" s="40"><Orientation type="relative" h="3.14159"/></LanePosition>)");
+    const struct {
+        const char *kind, *place, *orientation;
+        bool reverse;
+    } cases[] = {
+        {"RelativeLanePosition", R"(dLane="-1" ds="15")", "", true},
+        {"RelativeRoadPosition", R"(ds="15" dt="-3.5")", "", true},
+        {"RelativeObjectPosition", R"(dx="-15" dy="3.5")", "", true},
+        {"RelativeWorldPosition", R"(dx="15" dy="-3.5")", "", true},
+        {"RelativeLanePosition", R"(dLane="-1" ds="15")", R"(<Orientation type="relative" h="3.14159"/>)", false},
+        {"RelativeLanePosition", R"(dLane="-1" ds="15")", R"(<Orientation type="absolute" h="0"/>)", false},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(std::string(c.kind) + c.orientation);
+        const std::string kind = c.kind;
+        write("",
+              turned + start("Lead", "<" + kind + " entityRef=\"Ego car\" " + c.place + ">" + c.orientation + "</" + kind + ">"));
+        const ScenarioActor lead = read(stage).actors[1];
+        EXPECT_EQ(2, lead.lane);
+        EXPECT_EQ(c.reverse, lead.reverse);
+    }
+}
+
+// The meeting brings its own way. Both together had the pedestrian wait for ever.
+TEST_F(OscImport, WhoMeetsSomebodyOnFootNeedsNoTrajectory) {
+    const Stage stage(longRoad());
+    ASSERT_TRUE(exportOpenDrive(stage.map, stage.geo, (folder / "roads.xodr").string(), nullptr, nullptr));
+    const std::string meet = R"(<Action><PrivateAction><SynchronizeAction masterEntityRef="Ego car">
+        <TargetPositionMaster><LanePosition roadId="1" laneId="-1" s="100"/></TargetPositionMaster>
+        <TargetPosition><LanePosition roadId="1" laneId="-1" s="100"/></TargetPosition></SynchronizeAction></PrivateAction></Action>)";
+    const std::string walk =
+        R"(<Action><PrivateAction><RoutingAction><FollowTrajectoryAction><TrajectoryRef><Trajectory><Shape><Polyline>
+        <Vertex><Position><LanePosition roadId="1" laneId="-2" s="100"/></Position></Vertex>
+        <Vertex><Position><LanePosition roadId="1" laneId="-1" s="100"/></Position></Vertex>
+        </Polyline></Shape></Trajectory></TrajectoryRef></FollowTrajectoryAction></RoutingAction></PrivateAction></Action>)";
+    const std::string afterwards = R"(<Condition><ByValueCondition><StoryboardElementStateCondition storyboardElementType="event"
+        storyboardElementRef="meet" state="endTransition"/></ByValueCondition></Condition>)";
+    const struct {
+        std::string events;
+        std::vector<Action> actions;
+    } cases[] = {
+        {event("meet", meet + walk), {Action::ArriveInSync}},
+        {event("walk", walk) + event("meet", meet), {Action::ArriveInSync}},
+        {event("meet", meet) + event("walk", walk, afterwards), {Action::ArriveInSync, Action::FollowPath}},
+    };
+    for (const auto& c : cases) {
+        write(act(c.events));
+        std::string text;
+        ASSERT_TRUE(readFile(path, text));
+        const std::string bike = "\"VehicleCatalog\" entryName=\"moped_red\"";
+        text.replace(text.find(bike), bike.size(), "\"PedestrianCatalog\" entryName=\"adult\"");
+        ASSERT_TRUE(replaceFile(path, text));
+        std::vector<Action> actions;
+        for (const ScenarioEvent& made : read(stage).events) actions.push_back(made.action);
+        EXPECT_EQ(c.actions, actions) << c.events;
+    }
+}
+
+// A small file that names a long route a thousand times filled the memory.
+TEST_F(OscImport, RoutesFromCataloguesStaySmall) {
+    const Stage stage(longRoad());
+    ASSERT_TRUE(exportOpenDrive(stage.map, stage.geo, (folder / "roads.xodr").string(), nullptr, nullptr));
+    std::string waypoints, references;
+    for (int i = 0; i < 1001; ++i) {
+        waypoints += "<Waypoint/>";
+        references += "<AssignRouteAction><CatalogReference catalogName=\"routes\" entryName=\"east\"/></AssignRouteAction>";
+    }
+    ASSERT_TRUE(replaceFile((folder / "routes.xosc").string(), "<OpenSCENARIO><Catalog name=\"routes\"><Route name=\"east\">" +
+                                                                   waypoints + "</Route></Catalog></OpenSCENARIO>"));
+    write("", "<Nobody>" + references + "</Nobody>");
+    Notes notes;
+    read(stage, &notes);
+    EXPECT_EQ(Notes{"Routes from catalogues were left out: there are too many."}, notes);
+}
+
 TEST_F(OscImport, ParametersDriveWhatTheyDrove) {
     const Stage stage(longRoad());
     Scenario scenario;
@@ -456,6 +540,22 @@ TEST_F(OscImport, SignalsAreFoundWhereTheyStand) {
 
     map.removeRoad(map.roads.front().id, true);  // and with it the numbers of the later signals
     EXPECT_EQ(before, line(read(Stage(map)), 0));
+}
+
+TEST_F(OscImport, ALargeCrossingIsSwitchedByOneEvent) {
+    const Stage stage(dividedCrossingMap(16));
+    Scenario scenario;
+    scenario.actors = {actorAt(stage.map.roads[0], 1, 20, 10)};
+    scenario.actors[0].ego = true;
+    for (const int step : {3, 6}) {
+        ScenarioEvent& event = addEvent(scenario, 0, Action::SetSignal, float(step));
+        event.node = stage.map.nodes[0].id;
+        event.step = step;
+        event.duration = 0;
+    }
+    const Scenario again = back(stage, scenario);
+    ASSERT_EQ(2u, again.events.size());
+    for (const int i : {0, 1}) EXPECT_EQ(line(scenario, i), line(again, i));
 }
 
 TEST_F(OscImport, FarCoordinatesFollowTheImportedRoads) {

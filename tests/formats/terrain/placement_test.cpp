@@ -54,6 +54,7 @@ TEST(Placement, KnownSystemsLeadToOnePlaceOnTheMap) {
     for (const int epsg : {0, 2056, 25827, 25839, 32600, 32661, 32761})
         EXPECT_FALSE(epsgToMap(map, epsg, 8, 49, untouched)) << epsg;
     EXPECT_FALSE(epsgToMap(map, 32632, 1e300, NAN, untouched));
+    EXPECT_FALSE(epsgToMap(map, 4326, 456000, 5428000, untouched)) << "metres of a grid that only names its degrees";
     EXPECT_FALSE(epsgToMap(Network(), 4326, 8, 49, untouched));
     EXPECT_EQ(glm::vec3(7), untouched);
 }

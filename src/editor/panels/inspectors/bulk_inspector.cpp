@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <iterator>
 
+#include "editor/clipboard.h"
 #include "editor/conform_terrain.h"
 #include "editor/delete.h"
 #include "editor/edit_points.h"
@@ -102,8 +103,7 @@ bool editRoads(Editor& editor, const std::vector<uint32_t>& roads, const Edit& c
 
 void roads(Editor& editor, const std::vector<uint32_t>& roads) {
     ui::separatorText("Selected roads");
-    if (ImGui::Button("Apply draw profile"))
-        editRoads(editor, roads, [&](Road& road) { road.profile = editor.roadTool->drawProfile; });
+    if (ImGui::Button("Apply draw profile")) applyProfileTo(editor, editor.roadTool->drawProfile, roads, false);
     if (buttonBeside("Remove curves") && editRoads(editor, roads, [](Road& road) { road.ctrl.clear(); })) keepPlaces(editor);
     const auto light = [&](bool on) { editRoads(editor, roads, [on](Road& road) { road.lightsLeft = road.lightsRight = on; }); };
     if (buttonBeside("Lights on")) light(true);

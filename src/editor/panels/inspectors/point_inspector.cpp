@@ -4,6 +4,7 @@
 
 #include <glm/geometric.hpp>
 
+#include "editor/clipboard.h"
 #include "editor/delete.h"
 #include "editor/edit_points.h"
 #include "editor/neighbours.h"
@@ -50,12 +51,8 @@ void bindingState(const Neighbours& neighbours, const Node& node, int ghost) {
 }
 
 void matchProfile(Editor& editor, uint32_t node, const BindingPoint& end) {
-    edit(editor, [&](Network& map) {
-        for (const uint32_t id : map.roadsAt(node)) {
-            Road& road = *map.road(id);
-            road.profile = continuationProfile(end, road.a == node);
-        }
-    });
+    replaceLanes(editor, editor.network.roadsAt(node),
+                 [&](const Road& road) { return continuationProfile(end, road.a == node); });
 }
 
 void edgeBinding(Editor& editor, uint32_t id) {

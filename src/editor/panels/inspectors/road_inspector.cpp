@@ -129,7 +129,7 @@ void crossSection(Editor& editor, uint32_t id) {
     Road& road = *editor.network.road(id);
     if (smallButton("Copy to draw profile")) editor.roadTool->drawProfile = road.profile;
     ui::sameLineIfFits("Paste draw profile");
-    if (smallButton("Paste draw profile")) edit(editor, [&](Network&) { road.profile = editor.roadTool->drawProfile; });
+    if (smallButton("Paste draw profile")) applyProfileTo(editor, editor.roadTool->drawProfile, {id}, false);
     Profile lanes = road.profile;
     lanes.followLanes();
     if (!uiProfileEditor(editor, lanes, "road", true)) return;

@@ -17,6 +17,7 @@
 #include "editor/tools/lanes_tool.h"
 #include "editor/tools/traffic_tool.h"
 #include "editor/traffic_findings.h"
+#include "geometry/traffic_lights.h"
 #include "scenario/signal_templates.h"
 #include "topology/road_flow.h"
 #include "ui/theme.h"
@@ -126,6 +127,15 @@ bool phaseRow(Editor& editor, uint32_t node, const std::vector<uint32_t>& roads,
     return changed;
 }
 
+// One for all nodes of a large crossing.
+bool offsetRow(Editor& editor, uint32_t id) {
+    float offset = cycleOffset(editor.network, editor.geoCache, *editor.network.node(id));
+    if (!dragRow(&editor, "Cycle offset", offset, {0.2f, 0, 600}, "%.0f s")) return false;
+    for (const uint32_t node : crossingNodes(editor.network, editor.geoCache, id))
+        editor.network.node(node)->signalOffset = offset;
+    return true;
+}
+
 bool simplePlan(Editor& editor, uint32_t id) {
     const auto node = [&]() -> Node& { return *editor.network.node(id); };
     const std::vector<uint32_t> roads = editor.network.roadsAt(id);
@@ -148,7 +158,7 @@ bool simplePlan(Editor& editor, uint32_t id) {
     }
     if (removed >= 0) changed |= edit(editor, [&](Network&) { node().phases.erase(node().phases.begin() + removed); });
     if (ImGui::Button("Add phase")) changed |= edit(editor, [&](Network&) { node().phases.emplace_back(); });
-    changed |= dragRow(&editor, "Cycle offset", node().signalOffset, {0.2f, 0, 600}, "%.0f s");
+    changed |= offsetRow(editor, id);
     if (cycle > 0) note("Cycle length %.0f s", cycle);
     return changed;
 }

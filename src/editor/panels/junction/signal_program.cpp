@@ -381,12 +381,19 @@ bool groupFields(Programming& edit, SignalGroup& group, const char* const (&kind
     ImGui::AlignTextToFramePadding();
     ImGui::TextUnformatted(vehicles ? "Approaches:" : "Crossings over:");
     for (const RoadEnd& end : edit.ends) {
-        if (vehicles && end.inLanes.empty()) continue;
+        const bool named = std::count(group.roads.begin(), group.roads.end(), end.road) > 0;
+        if (vehicles && end.inLanes.empty() && !named) continue;
         const std::string label = endLabel(edit.editor, end);
         ui::sameLineIfFits(label.c_str(), true);
         ImGui::PushID(end.end);
         edit.member(label.c_str(), group.roads, end.road);
         ImGui::PopID();
+    }
+    for (const uint32_t road : std::vector(group.roads)) {  // a copy: what is unticked leaves the list
+        if (std::any_of(edit.ends.begin(), edit.ends.end(), [&](const RoadEnd& end) { return end.road == road; })) continue;
+        const std::string label = "road " + std::to_string(road) + " (gone)";
+        ui::sameLineIfFits(label.c_str(), true);
+        edit.member(label.c_str(), group.roads, road);
     }
     if (vehicles) turnTicks(edit, group);
     return smallButton("Delete group");

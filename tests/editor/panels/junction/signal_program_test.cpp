@@ -4,6 +4,8 @@
 #include <gtest/gtest.h>
 
 #include "editor/panels/junction/signal_views.h"
+#include "editor/undo.h"
+#include "scenario/signal_check.h"
 #include "scenario/signal_templates.h"
 #include "support/maps.h"
 #include "support/panel_frames.h"
@@ -129,6 +131,19 @@ TEST_F(SignalProgramEditor, NoTurnMeansEveryTurn) {
         panel.press({0, "group", c.press});
         EXPECT_EQ(c.turns, program().groups[0].turns) << c.press;
     }
+}
+
+TEST_F(SignalProgramEditor, ARoadThatIsGoneCanBeUnticked) {
+    useTemplate(SignalTemplate::TwoPhases);
+    const uint32_t east = road(2);
+    ASSERT_EQ((std::vector{road(0), east}), program().groups[0].roads);
+    edit(editor, [&](Network& map) { map.removeRoad(east, true); });
+    panel.frame();
+    panel.press({0, "group"});
+    const std::string gone = "road " + std::to_string(east) + " (gone)";
+    panel.press({0, "group", gone.c_str()});
+    EXPECT_EQ(std::vector{road(0)}, program().groups[0].roads);
+    EXPECT_TRUE(signalIssues(editor.network, editor.geoCache, node().id).empty());
 }
 
 TEST_F(SignalProgramEditor, DetectorsAreRenumbered) {
