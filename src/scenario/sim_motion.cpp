@@ -22,7 +22,7 @@ constexpr float kShortestPath = 0.1f;  // m; shorter ones lead nowhere, and lane
 constexpr float kOpposite = -0.75f;    // cosine between headings
 constexpr float kSlowingRoad = 30;     // m; on shorter ones a turn comes up too soon to slow down
 constexpr int kRespawnAttempts = 30;
-constexpr float kStub = 10;            // m of road that nobody drives into when it ends there
+constexpr float kStub = 10;  // m of road that nobody drives into when it ends there
 
 float sign(const LaneWay& way) { return way.dir > 0 ? 1.f : -1.f; }
 
