@@ -13,7 +13,6 @@
 #include "editor/editor.h"
 #include "editor/neighbours.h"
 #include "editor/tools/outline.h"
-#include "editor/tools/river_course.h"
 #include "editor/tools/water_tool.h"
 #include "editor/touch.h"
 #include "geometry/mesh.h"
@@ -249,14 +248,6 @@ private:
 };
 
 }  // namespace
-
-std::vector<glm::vec2> riverCourse(const std::vector<glm::vec2>& clicked) {
-    std::vector<glm::vec3> points;
-    for (const glm::vec2& p : clicked) points.emplace_back(p.x, 0, p.y);
-    std::vector<glm::vec2> course;
-    for (const CurveSample& sample : buildCurve(points, nullptr, nullptr).samples) course.push_back(inPlan(sample.pos));
-    return course;
-}
 
 WaterWork::~WaterWork() {
     fillPreview.destroy();

@@ -11,6 +11,7 @@
 #include "editor/panels/windows/validation_due.h"
 #include "editor/tools/road_tool.h"
 #include "editor/touch.h"
+#include "model/plane.h"
 #include "model/terrain_sculpt.h"
 #include "support/geometry_checks.h"
 #include "support/map_pointer.h"
@@ -290,6 +291,24 @@ TEST_F(TheRoadTool, HeightsCountFromTheGroundOrFromSeaLevel) {
         editor.roadTool->drawOnTerrain = onTerrain;
         pointer.moveTo({10, 20, 10});
         EXPECT_FLOAT_EQ(onTerrain ? 26 : 6, editor.work->road->cursor.y);
+    }
+}
+
+// Seen from the side, so that the bed lies elsewhere than the water under the pointer.
+TEST_F(TheRoadTool, ARoadOverWaterIsALowBridge) {
+    Network map = landOf([](const glm::vec2&) { return -10.f; });
+    std::fill_n(map.terrain.mutableWater(), map.terrain.resX * map.terrain.resZ, 2.f);
+    use(std::move(map));
+    editor.roadTool->drawOnTerrain = true;
+    editor.roadTool->snapAngle = false;
+    set2D(editor, false);
+    editor.camera.pitch = 0.5f;
+    const struct { float offset, height; } cases[] = {{0, 3}, {4, 7}, {-6, -16}};  // deep enough it is a tunnel
+    for (const auto& c : cases) {
+        editor.roadTool->drawHeight = c.offset;
+        pointer.moveTo({20, 3, 10});
+        EXPECT_FLOAT_EQ(c.height, editor.work->road->cursor.y) << c.offset;
+        EXPECT_NEAR(0, glm::distance(glm::vec2(20, 10), inPlan(editor.work->road->cursor)), 0.5f) << c.offset;
     }
 }
 
