@@ -19,6 +19,7 @@ constexpr float kRoomToRespawn = 15;  // m, but to those who come the other way
 constexpr float kOncoming = -0.7f;    // cosine between headings
 constexpr float kOpenAhead = 60;      // m that their lane does not end in
 constexpr float kRoomAtEnds = 3;      // m of a lane
+constexpr float kBraking = 3;         // m/s^2
 
 struct LaneSlot {
     uint32_t road;
@@ -48,8 +49,9 @@ float ScenarioSim::Impl::speedLimit(uint32_t road, int lane) const {
     return limit > 0 ? limit / kKmhPerMs : scenario.traffic.speed;
 }
 
-// In a lane that is open, and stays so for a while.
+// In a lane that is open, and stays so for a while; and not where it could not stop at a red light any more.
 bool ScenarioSim::Impl::hasRoom(const Agent& agent) const {
+    if (stopLineGap(agent) < agent.speed * agent.speed / (2 * kBraking)) return false;
     const Profile& profile = map.road(agent.road)->profile;
     const float reach = std::min(kOpenAhead, restOfRoad(agent));
     return roomInLane(profile, agent.lane, agent.s) &&
@@ -58,9 +60,9 @@ bool ScenarioSim::Impl::hasRoom(const Agent& agent) const {
 
 // Slowly enough for the bend there, and to let others go first at the junction ahead.
 float ScenarioSim::Impl::speedToStart(const Agent& agent) {
-    constexpr float kBraking = 2;  // m/s^2
+    constexpr float kGentle = 2;  // m/s^2
     const float speed = std::min(agent.targetSpeed, speedOnRoad(agent.road, agent.lane, agent.s));
-    const float stopping = std::sqrt(2 * kBraking * std::max(restOfRoad(agent) - agent.halfLength, 0.f));
+    const float stopping = std::sqrt(2 * kGentle * std::max(restOfRoad(agent) - agent.halfLength, 0.f));
     const Node* node = nodeAhead(agent);
     return stopping < speed && node && !node->split && prioritiesAt(node->id).conflicts ? stopping : speed;
 }
@@ -85,9 +87,9 @@ void ScenarioSim::Impl::spawnTraffic() {
         agent.lane = slot.lane;
         agent.s = slot.span.s0 + kRoomAtEnds + randomFloat(random) * std::max(0.f, slot.span.s1 - slot.span.s0 - 2 * kRoomAtEnds);
         agent.dirSign = static_cast<float>(lane.dir);
-        if (!hasRoom(agent)) continue;
         agent.targetSpeed = speedLimit(agent.road, agent.lane);
         agent.speed = agent.prevSpeed = speedToStart(agent);
+        if (!hasRoom(agent)) continue;
         agent.rng.seed(random());
         place(agent);
         const bool free = std::all_of(agents.begin(), agents.end(), [&](const Agent& other) {
@@ -116,6 +118,9 @@ void ScenarioSim::Impl::respawn(Agent& agent, int attempts) {
         moved.lane = lanes[agent.rng() % lanes.size()];
         moved.dirSign = static_cast<float>(road.profile.lanes[moved.lane].dir);
         moved.s = moved.dirSign > 0 ? span.s0 + 2 : span.s1 - 2;
+        moved.targetSpeed = speedLimit(moved.road, moved.lane);
+        moved.speed = speedToStart(moved);
+        moved.onJunction = false;
         if (!hasRoom(moved)) continue;
         moved.active = true;
         moved.turn = moved.then = {};
@@ -129,10 +134,9 @@ void ScenarioSim::Impl::respawn(Agent& agent, int attempts) {
         });
         if (!moved.active || !free) continue;
         agent = std::move(moved);
-        agent.targetSpeed = speedLimit(agent.road, agent.lane);
         const int index = static_cast<int>(&agent - agents.data());
         see(index);
-        agent.speed = agent.prevSpeed = std::min(speedToStart(agent), followingSpeed(index));
+        agent.speed = agent.prevSpeed = std::min(agent.speed, followingSpeed(index));
         return;
     }
 }

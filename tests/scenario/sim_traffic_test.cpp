@@ -166,7 +166,7 @@ TEST(SimTraffic, NobodyRunsTheRedBehindAShortLastRoad) {
     for (size_t arm = 0; arm < 4; ++arm) {
         const glm::vec3 way = map.node(map.roads[arm].a)->pos / 100.f;
         Road& last = map.roads[arm];
-        map.node(last.a)->pos = 35.f * way;
+        map.node(last.a)->pos = 28.f * way;
         map.addRoad(map.addNode(400.f * way), map.roads[arm].a, map.roads[arm].profile);
     }
     for (Road& road : map.roads)
