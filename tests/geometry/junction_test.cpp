@@ -9,6 +9,7 @@
 
 #include "geometry/geo_cache.h"
 #include "model/country.h"
+#include "model/sign_catalogue.h"
 #include "support/geometry_checks.h"
 #include "support/maps.h"
 
@@ -241,6 +242,29 @@ TEST(Junction, SignalsStandAtTheOuterEdgeOfALargeCrossing) {
             EXPECT_TRUE(std::min(x, z) < 0 || std::max(x, z) > apart) << apart << ": " << x << ", " << z;
         }
     }
+}
+
+// The lights that stand at a large crossing change with the plan of one of its corners, and with lights that the map has itself.
+TEST(Junction, SignalsFollowThePlansAndSignsOfTheMap) {
+    Network map = dividedCrossingMap(16);
+    GeoCache geometry = builtFrom(map);
+    const auto headsAt = [&](size_t corner) {
+        geometry.update(map);
+        return geometry.nodes.at(map.nodes[corner].id).mesh.instances.size();
+    };
+    map.nodes[0].phases = {{{map.roads[0].id}, 25, 3, 2}};
+    geometry.touchNode(map.nodes[0].id);
+    EXPECT_EQ(2, headsAt(0));
+    EXPECT_EQ(2, headsAt(1)) << "also for who comes from there";
+    EXPECT_EQ(1, headsAt(2));
+
+    const Road& approach = map.roads[0];
+    map.signs.push_back({.id = map.nextId++, .road = approach.id, .s = 140, .kind = signIndex("traffic_light")});
+    geometry.touchRoad(map, approach.id);
+    EXPECT_EQ(1, headsAt(0)) << "an imported light stands for the automatic one";
+    map.signs.back().facing = -1;
+    geometry.touchRoad(map, approach.id);
+    EXPECT_EQ(2, headsAt(0));
 }
 
 TEST(Junction, SignalsAlsoStandRightBehindADriveway) {

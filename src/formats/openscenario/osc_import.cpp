@@ -9,6 +9,7 @@
 #include "model/number_text.h"
 #include "model/text.h"
 #include "scenario/actor_catalogue.h"
+#include "scenario/lane_changes.h"
 #include "scenario/scenario_edit.h"
 #include "scenario/scenario_fields.h"
 #include "services/files.h"
@@ -180,6 +181,9 @@ bool Reader::read(const pugi::xml_document& document, const fs::path& folder, st
     readStories(storyboard);
     readDuration(storyboard);
     applyParams(scenario);
+    for (int i = 0; i < int(scenario.events.size()); ++i)
+        if (scenario.events[i].action == ScenarioEvent::Action::MoveSideways)
+            scenario.events[i].offset *= sideOnItsRoad(map, geo, scenario, i);
     return true;
 }
 
