@@ -109,15 +109,15 @@ void showLoaded(Editor& editor, MapOnDisk file, const std::string& path) {
     const bool damaged = !lost.empty();
     editor.mapPath = damaged ? "" : path;
     editor.dirty = damaged;
+    Projects& projects = *editor.projects;
+    projects.currentWorld = projects.current ? projects.current->find(path) : -1;
     if (damaged)
         editor.toast("Opened " + fileName(path) + ", but " + lost + ". Save it under another name to keep what is left.", 12);
     else if (const std::string missing = missingUnderlays(editor.network, path); !missing.empty())
         editor.toast("Opened " + fileName(path) + ". Not found: " + missing + ". Pictures are also found beside the map's file.",
                      12);
     else
-        editor.toast("Opened " + fileName(path), 4);
-    Projects& projects = *editor.projects;
-    projects.currentWorld = projects.current ? projects.current->find(path) : -1;
+        editor.toast(projects.currentWorld >= 0 ? editedWorld(projects) : "Opened " + fileName(path), 4);
     buildContext(editor);
     showWholeMap(editor);
     placeCameraFromEnvironment(editor);

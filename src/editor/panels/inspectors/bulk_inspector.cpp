@@ -104,7 +104,7 @@ bool editRoads(Editor& editor, const std::vector<uint32_t>& roads, const Edit& c
 void roads(Editor& editor, const std::vector<uint32_t>& roads) {
     ui::separatorText("Selected roads");
     if (ImGui::Button("Apply draw profile")) applyProfileTo(editor, editor.roadTool->drawProfile, roads, false);
-    if (buttonBeside("Remove curves") && editRoads(editor, roads, [](Road& road) { road.ctrl.clear(); })) keepPlaces(editor);
+    if (buttonBeside("Remove curves") && editRoads(editor, roads, [](Road& road) { road.ctrl.clear(); })) settleMoves(editor);
     const auto light = [&](bool on) { editRoads(editor, roads, [on](Road& road) { road.lightsLeft = road.lightsRight = on; }); };
     if (buttonBeside("Lights on")) light(true);
     if (buttonBeside("Lights off")) light(false);
@@ -132,9 +132,7 @@ void deletion(Editor& editor, const std::vector<uint32_t>& joints) {
     char label[64];
     std::snprintf(label, sizeof label, "Dissolve %zu point(s)", joints.size());
     if (!buttonBeside(label, "Join the roads on either side of each 2-way point; the points become curve points.")) return;
-    edit(editor, [&](Network& map) {
-        for (const uint32_t node : joints) map.dissolveNode(node);
-    });
+    dissolveNodes(editor, joints);
     editor.clearSelection();
 }
 

@@ -7,12 +7,12 @@
 #include "editor/clipboard.h"
 #include "editor/delete.h"
 #include "editor/edit_points.h"
+#include "editor/junction_control.h"
 #include "editor/neighbours.h"
 #include "editor/panels/fields.h"
 #include "editor/panels/inspectors/inspectors.h"
 #include "editor/panels/inspectors/road_point_row.h"
 #include "model/plane.h"
-#include "topology/junction_edits.h"
 #include "ui/fonts.h"
 #include "ui/theme.h"
 #include "ui/widgets.h"
@@ -64,7 +64,7 @@ void edgeBinding(Editor& editor, uint32_t id) {
     if (ghost >= 0) {
         const BindingPoint end = neighbours.ghosts[ghost].point;
         if (ImGui::Button("Snap to nearest neighbour end") && edit(editor, [&](Network&) { bindNode(editor, id, ghost); }))
-            keepPlaces(editor);
+            settleMoves(editor);
         ui::sameLineIfFits("Match its profile");
         if (ImGui::Button("Match its profile")) matchProfile(editor, id, end);
     }
@@ -78,13 +78,13 @@ void edgeBinding(Editor& editor, uint32_t id) {
 // Returns whether the point is still there.
 bool joinButtons(Editor& editor, uint32_t node) {
     if (ImGui::Button("Dissolve")) {
-        edit(editor, [&](Network& map) { return map.dissolveNode(node) != 0; });
+        dissolveNodes(editor, {node});
         editor.clearSelection();
         return false;
     }
     ui::tip("Join the two roads into one; this point becomes a curve point.");
     ui::sameLineIfFits("Detach roads");
-    if (ImGui::Button("Detach roads")) edit(editor, [&](Network& map) { detachRoads(map, node); });
+    if (ImGui::Button("Detach roads")) detachRoadsAt(editor, node);
     return editor.network.node(node);
 }
 
