@@ -84,15 +84,11 @@ std::optional<Fork> forkOf(const JunctionEnd& i, const JunctionEnd& j) {
 
 namespace {
 
-constexpr float kNoVerge = 0.01f;  // m, narrower strips are none
-
 using Line = std::vector<glm::vec3>;
 
 void append(Line& line, const Line& more) { line.insert(line.end(), more.begin(), more.end()); }
 
-bool hasVerge(const JunctionEnd& i, const JunctionEnd& j) {
-    return i.right - i.cwRight > kNoVerge || j.cwLeft - j.left > kNoVerge;
-}
+bool hasVerge(const JunctionEnd& i, const JunctionEnd& j) { return vergeOnRight(i) || vergeOnLeft(j); }
 
 // The share of the way to where the carriageways part that the junction reaches; less than all when roads are too short.
 float reachOf(const JunctionEnd& i, const JunctionEnd& j) {
@@ -165,7 +161,7 @@ JunctionCorner forkCorner(const JunctionEnd& i, const JunctionEnd& j) {
 void buildForkVerge(const JunctionEnd& i, const JunctionEnd& j, const Terrain& ground, MeshData& mesh) {
     if (!hasVerge(i, j)) return;
     const Fork& fork = *i.fork;
-    const Verge& verge = i.right - i.cwRight > kNoVerge ? i.vergeRight : j.vergeLeft;
+    const Verge& verge = vergeOnRight(i) ? i.vergeRight : j.vergeLeft;
     const Line left = edgeLine(i, EndEdge::KerbRight, fork.kerbs.i, vergeEnd(i.trim, fork.slabs.i));
     const Line right = edgeLine(j, EndEdge::KerbLeft, vergeEnd(j.trim, fork.slabs.j), fork.kerbs.j);
     Line rim = left;
@@ -180,8 +176,8 @@ void buildForkVerge(const JunctionEnd& i, const JunctionEnd& j, const Terrain& g
     const auto strip = [&](const JunctionEnd& end, EndEdge kerb, EndEdge outer, float from, float to) {
         if (from != to) addStrip(edgeLine(end, kerb, from, to), edgeLine(end, outer, from, to), verge, ground, mesh);
     };
-    strip(i, EndEdge::KerbRight, EndEdge::Right, i.trim, std::min(i.trim, fork.slabs.i));
-    strip(j, EndEdge::KerbLeft, EndEdge::Left, std::min(j.trim, fork.slabs.j), j.trim);
+    if (vergeOnRight(i)) strip(i, EndEdge::KerbRight, EndEdge::Right, i.trim, std::min(i.trim, fork.slabs.i));
+    if (vergeOnLeft(j)) strip(j, EndEdge::KerbLeft, EndEdge::Left, std::min(j.trim, fork.slabs.j), j.trim);
 }
 
 std::optional<SideMouth> sideMouthOf(const std::vector<JunctionEnd>& ends, size_t k) {

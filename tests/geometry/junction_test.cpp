@@ -83,6 +83,42 @@ TEST(Junction, LowGrassBesideTheStreetIsNotPaved) {
     expectSound(map, "low grass");
 }
 
+// A street with sidewalks leaves the node side by side with a road that has none.
+TEST(Junction, TheSidewalkOfOneRoadEndsAtAFork) {
+    Network map;
+    const uint32_t centre = map.addNode({0, 0, 0});
+    const struct {
+        const char* profile;
+        float angle;
+    } arms[] = {{"2-lane street", 0}, {"2-lane street", 45}, {"Highway 3+3", 135}};
+    for (const auto& arm : arms) {
+        const float angle = glm::radians(arm.angle);
+        map.addRoad(centre, map.addNode(120.f * glm::vec3(std::cos(angle), 0, std::sin(angle))), builtinProfile(arm.profile));
+    }
+    const GeoCache geometry = builtFrom(map);
+    for (const SurfVtx& v : geometry.nodes.at(centre).mesh.surfVerts)
+        ASSERT_TRUE(std::isfinite(v.normal.x + v.normal.y + v.normal.z)) << "at " << v.pos.x << ", " << v.pos.z;
+}
+
+// Two halves that lead from a street's end back to it.
+TEST(Junction, ATurningCircleHasASidewalkAllRound) {
+    Network map;
+    const Profile street = builtinProfile("2-lane street");
+    const uint32_t end = map.addNode({0, 0, 0}), far = map.addNode({24, 0, 0});
+    map.addRoad(map.addNode({-100, 0, 0}), end, street);
+    map.road(map.addRoad(end, far, street))->ctrl = {{12, 0, -12}};
+    map.road(map.addRoad(far, end, street))->ctrl = {{12, 0, 12}};
+    const GeoCache geometry = builtFrom(map);
+    const float outside = street.width() / 2 - 0.5f;  // in the middle of the sidewalk
+    bool raised = false;
+    const auto look = [&](const MeshData& mesh) {
+        for (const SurfVtx& v : mesh.surfVerts) raised |= v.pos.y > 0.1f && v.pos.x > 24 + outside && std::abs(v.pos.z) < 3;
+    };
+    look(geometry.nodes.at(far).mesh);
+    for (const Road& road : map.roads) look(geometry.road(road.id)->mesh);
+    EXPECT_TRUE(raised) << "nothing on the far side";
+}
+
 // Between two junctions less room is left for the corners than they would like.
 TEST(Junction, CornersBesideAShortRoadAreRound) {
     Network map;
