@@ -1,6 +1,7 @@
 // Background vehicles come onto the map, at the start and again after they have left it.
 
 #include <algorithm>
+#include <cmath>
 #include <glm/geometric.hpp>
 
 #include "model/speed.h"
@@ -11,11 +12,11 @@
 namespace {
 
 constexpr int kMostVehicles = 400;
-constexpr int kAttemptsEach = 40;  // to find a free place, on average
-constexpr int kRespawnAttempts = 30;
+constexpr int kAttemptsEach = 40;     // to find a free place, on average
 constexpr float kRoomToTraffic = 12;  // m between vehicles at the start...
 constexpr float kRoomToActors = 30;   // ...and to the actors of the scenario
-constexpr float kRoomToRespawn = 15;  // m
+constexpr float kRoomToRespawn = 15;  // m, but to those who come the other way
+constexpr float kOncoming = -0.7f;    // cosine between headings
 constexpr float kOpenAhead = 60;      // m that their lane does not end in
 constexpr float kRoomAtEnds = 3;      // m of a lane
 constexpr float kBraking = 3;         // m/s^2
@@ -57,6 +58,15 @@ bool ScenarioSim::Impl::hasRoom(const Agent& agent) const {
            openAhead(profile, agent.lane, agent.s, agent.dirSign > 0 ? 1 : -1, reach) >= reach;
 }
 
+// Slowly enough for the bend there, and to let others go first at the junction ahead.
+float ScenarioSim::Impl::speedToStart(const Agent& agent) {
+    constexpr float kGentle = 2;  // m/s^2
+    const float speed = std::min(agent.targetSpeed, speedOnRoad(agent.road, agent.lane, agent.s));
+    const float stopping = std::sqrt(2 * kGentle * std::max(restOfRoad(agent) - agent.halfLength, 0.f));
+    const Node* node = nodeAhead(agent);
+    return stopping < speed && node && !node->split && prioritiesAt(node->id).conflicts ? stopping : speed;
+}
+
 void ScenarioSim::Impl::spawnTraffic() {
     const int wanted = std::clamp(scenario.traffic.vehicles, 0, kMostVehicles);
     if (wanted == 0) return;
@@ -77,7 +87,8 @@ void ScenarioSim::Impl::spawnTraffic() {
         agent.lane = slot.lane;
         agent.s = slot.span.s0 + kRoomAtEnds + randomFloat(random) * std::max(0.f, slot.span.s1 - slot.span.s0 - 2 * kRoomAtEnds);
         agent.dirSign = static_cast<float>(lane.dir);
-        agent.speed = agent.targetSpeed = agent.prevSpeed = speedLimit(agent.road, agent.lane);
+        agent.targetSpeed = speedLimit(agent.road, agent.lane);
+        agent.speed = agent.prevSpeed = speedToStart(agent);
         if (!hasRoom(agent)) continue;
         agent.rng.seed(random());
         place(agent);
@@ -90,9 +101,9 @@ void ScenarioSim::Impl::spawnTraffic() {
     }
 }
 
-// Somewhere else, at the start of a lane. Without a free place it stays away.
-void ScenarioSim::Impl::respawn(Agent& agent) {
-    for (int attempt = 0; attempt < kRespawnAttempts; ++attempt) {
+// Somewhere else, at the start of a lane. Without a free place it stays away until the next step.
+void ScenarioSim::Impl::respawn(Agent& agent, int attempts) {
+    for (int attempt = 0; attempt < attempts; ++attempt) {
         const Road& road = map.roads[agent.rng() % map.roads.size()];
         const RoadGeo* entry = geo.road(road.id);
         std::vector<int> lanes;
@@ -107,7 +118,8 @@ void ScenarioSim::Impl::respawn(Agent& agent) {
         moved.lane = lanes[agent.rng() % lanes.size()];
         moved.dirSign = static_cast<float>(road.profile.lanes[moved.lane].dir);
         moved.s = moved.dirSign > 0 ? span.s0 + 2 : span.s1 - 2;
-        moved.speed = speedLimit(moved.road, moved.lane);
+        moved.targetSpeed = speedLimit(moved.road, moved.lane);
+        moved.speed = speedToStart(moved);
         moved.onJunction = false;
         if (!hasRoom(moved)) continue;
         moved.active = true;
@@ -117,14 +129,14 @@ void ScenarioSim::Impl::respawn(Agent& agent) {
         moved.drift = 0;
         place(moved);
         const bool free = std::all_of(agents.begin(), agents.end(), [&](const Agent& other) {
-            return &other == &agent || glm::distance(other.pos, moved.pos) > kRoomToRespawn;
+            const bool oncoming = other.onLane() && glm::dot(other.dir, moved.dir) < kOncoming;
+            return &other == &agent || !other.active || oncoming || glm::distance(other.pos, moved.pos) > kRoomToRespawn;
         });
         if (!moved.active || !free) continue;
         agent = std::move(moved);
-        agent.targetSpeed = speedLimit(agent.road, agent.lane);
         const int index = static_cast<int>(&agent - agents.data());
         see(index);
-        agent.speed = agent.prevSpeed = std::min(agent.targetSpeed, followingSpeed(index));
+        agent.speed = agent.prevSpeed = std::min(agent.speed, followingSpeed(index));
         return;
     }
 }

@@ -221,6 +221,14 @@ void tip(const char* text) {
     if (*text && ImGui::IsItemHovered(ImGuiHoveredFlags_AllowWhenDisabled)) ImGui::SetTooltip("%s", text);
 }
 
+void tipAtPointer(const char* format, ...) {
+    if (ImGui::IsPopupOpen("", ImGuiPopupFlags_AnyPopup)) return;  // a tooltip behind a new dialog would end the program
+    va_list arguments;
+    va_start(arguments, format);
+    ImGui::SetTooltipV(format, arguments);
+    va_end(arguments);
+}
+
 void nextWidth(float px) { ImGui::SetNextItemWidth(px * dpi()); }
 
 void sameLineIfFits(const char* label, bool checkbox) {
