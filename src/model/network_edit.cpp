@@ -137,8 +137,8 @@ void Network::removeNodes(const std::unordered_set<uint32_t>& ids) {
 uint32_t Network::splitRoad(uint32_t id, float s, uint32_t* first, uint32_t* second) {
     const Road* whole = road(id);
     if (!whole) return 0;
-    const Continuations continuations(*this, id);
-    const Curve& curve = continuations.line;
+    const RoadCourse course(*this, id);
+    const Curve& curve = course.line;
     const float at = s > kShortestPiece ? std::min(s, std::max(curve.length - kShortestPiece, kShortestPiece)) : kShortestPiece;
 
     Road tail = *whole;
@@ -172,9 +172,7 @@ uint32_t Network::splitRoad(uint32_t id, float s, uint32_t* first, uint32_t* sec
     cutAreas(areas, cut);
     eachPosition(*this, [&](const PositionRef& position) { cut.move(position.road, position.s); });
 
-    keepCourse(*this, cut.head, curve, 0, at);
-    keepCourse(*this, cut.tail, curve, at, curve.length);
-    continuations.keep(*this, cut.head, cut.tail);
+    course.keep(*this, cut.head, cut.tail, at);
 
     if (first) *first = cut.head;
     if (second) *second = cut.tail;

@@ -53,7 +53,7 @@ struct AuxLane {
 // Shortens the auxiliary lane to the room there is.
 bool fitAuxLane(Ramp& ramp, AuxLane& aux, float room, const char* kind) {
     if (aux.length() <= room) return true;
-    if (room < kShortestAux) return false;
+    if (room < kShortestAux - 0.01f) return false;
     aux.taper = std::min(std::max(0.4f * room, 5.f), ramp.place.taper);
     aux.full = std::max(room - aux.taper, 0.f);
     char text[100];
@@ -233,7 +233,7 @@ uint32_t addEntrance(Ramp& ramp) {
         return ramp.fail("The outer lane is not at full width along the acceleration lane.");
 
     const Profile whole = ramp.profile();
-    const Curve line = map.roadCurve(*map.road(ramp.road));
+    const RoadCourse course(map, ramp.road);
     uint32_t before, after;
     const uint32_t split = map.splitRoad(ramp.road, ramp.s, &before, &after);
     if (!split) return ramp.fail("Could not split the road.");
@@ -247,7 +247,7 @@ uint32_t addEntrance(Ramp& ramp) {
     Road &arriving = *map.road(before), &leaving = *map.road(after);
     arriving.offB = leaving.offA = 0;
     arriving.crosswalkB = arriving.stopLineB = leaving.crosswalkA = leaving.stopLineA = false;
-    for (const uint32_t piece : {after, before}) keepHeading(map, piece, split, line, ramp.s);
+    course.keep(map, before, after, ramp.s);
     blendJoin(map, split, id, 0);
     finishGore(map, split, ramp.spec.innerEdge);
     return id;

@@ -97,7 +97,8 @@ uint32_t branchOff(Network& map, uint32_t roadId, int lane, float s, int side, c
     const Road* found = map.road(roadId);
     if (!found) return refuse(error, "No such road.");
     const Road whole = *found;
-    const Curve curve = map.roadCurve(whole);
+    const RoadCourse course(map, roadId);
+    const Curve& curve = course.line;
     const int n = laneCount(whole.profile);
     if (n <= 1) return refuse(error, "A road needs at least two lanes to branch one off.");
     if (lane < 0 || lane >= n) return refuse(error, "No such lane.");
@@ -125,10 +126,9 @@ uint32_t branchOff(Network& map, uint32_t roadId, int lane, float s, int side, c
     });
     Road& rest = *map.road(restId);
     rest.offA = onRight ? edges[0] - rest.profile.edge(0, 0) : edges[n] - rest.profile.edge(laneCount(rest.profile), 0);
-    for (const uint32_t piece : {trunkId, restId}) {
-        openEnd(*map.road(piece), split);
-        keepHeading(map, piece, split, curve, s);
-    }
+    openEnd(rest, split);
+    openEnd(*map.road(trunkId), split);
+    course.keep(map, trunkId, restId, s);
 
     Road branch = whole;
     branch.id = map.nextId++;

@@ -76,7 +76,8 @@ void Reader::turn(Spot& spot, float by) {
     spot.heading += by;
 }
 
-// A place that counts from where somebody else starts. Whoever is there faces as that one does: the wrong way, too.
+// A place that counts from where somebody else starts. Straight from that one it faces the same way, be that the wrong one. On
+// the road it faces along its line, and in lanes along the lane.
 std::optional<Reader::Spot> Reader::besideActor(const Node& position) {
     const Node place = position.first_child();
     const std::string_view kind = place.name();
@@ -102,7 +103,10 @@ std::optional<Reader::Spot> Reader::besideActor(const Node& position) {
                                               : laneSpot(road, onRoad, lanesAside(from.lane, lanes), number(place, "offset", 0));
     }
     if (!spot) return spot;
-    turn(*spot, from.turned);
+    if (!spot->road)
+        turn(*spot, from.turned);
+    else if (place.attribute("ds"))
+        turn(*spot, float(spot->road->line(spot->s).hdg) - spot->heading);
     turn(*spot, place.child("Orientation"));
     return spot;
 }

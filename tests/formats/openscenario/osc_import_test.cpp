@@ -15,6 +15,7 @@
 #include "scenario/scenario_check.h"
 #include "scenario/scenario_edit.h"
 #include "scenario/scenario_points.h"
+#include "scenario/scenario_sim.h"
 #include "services/files.h"
 #include "support/source_file.h"
 #include "support/stage.h"
@@ -364,34 +365,60 @@ TEST_F(OscImport, StartsCanCountFromSomebodyElseOrAlongARoute) {
     }
 }
 
-// Beside a car that was turned round one drives the wrong way, too.
-TEST_F(OscImport, WhoStartsBesideACarThatWasTurnedRoundIsTurnedRound) {
+// Files count it on the road on which it happens, and that one may run the other way.
+TEST_F(OscImport, AMoveSidewaysKeepsItsSideOnTheNextRoad) {
+    Network map;
+    const uint32_t west = map.addNode({0, 0, 0}), middle = map.addNode({150, 0, 0}), east = map.addNode({400, 0, 0});
+    map.addRoad(west, middle, lanesProfile({-1, 1}));
+    map.addRoad(east, middle, lanesProfile({-1, 1}));
+    const Stage stage(map);
+    Scenario scenario;
+    scenario.actors = {actorAt(map.roads[0], 1, 20, 15)};
+    scenario.actors[0].ego = true;
+    addEvent(scenario, 0, Action::MoveSideways, 12).offset = 1;
+    ScenarioSim sim(stage.map, stage.geo, scenario);
+    for (int i = 0; i < 300; ++i) sim.step(0.05f);
+    EXPECT_NEAR(2.75f, sim.actors()[0].pos.z, 0.01f) << "to the driver's right";
+
+    const Scenario again = back(stage, scenario);
+    EXPECT_EQ(1, again.events[0].offset);
+    std::string text;
+    ASSERT_TRUE(readFile(path, text));
+    EXPECT_NE(std::string::npos, text.find("AbsoluteTargetLaneOffset value=\"1\""));
+}
+
+// Straight from a car that was turned round one is turned round, too; along the road one faces along its line.
+TEST_F(OscImport, WhoStartsBesideACarThatWasTurnedRoundFacesAsInPlayers) {
     const Stage stage(longRoad());
     ASSERT_TRUE(exportOpenDrive(stage.map, stage.geo, (folder / "roads.xodr").string(), nullptr, nullptr));
     const auto start = [](const std::string& who, const std::string& position) {
         return "<Private entityRef=\"" + who + "\"><PrivateAction><TeleportAction><Position>" + position +
                "</Position></TeleportAction></PrivateAction></Private>";
     };
-    const std::string turned = start(
-        "Ego car", R"(<LanePosition roadId="1" laneId="-1" s="40"><Orientation type="relative" h="3.14159"/></LanePosition>)");
+    const char *none = "", *round = R"(<Orientation type="relative" h="3.14159"/>)";
     const struct {
+        int egoLane;  // of the file: 1 leads west, the others east
         const char *kind, *place, *orientation;
+        int lane;
         bool reverse;
     } cases[] = {
-        {"RelativeLanePosition", R"(dLane="-1" ds="15")", "", true},
-        {"RelativeRoadPosition", R"(ds="15" dt="-3.5")", "", true},
-        {"RelativeObjectPosition", R"(dx="-15" dy="3.5")", "", true},
-        {"RelativeWorldPosition", R"(dx="15" dy="-3.5")", "", true},
-        {"RelativeLanePosition", R"(dLane="-1" ds="15")", R"(<Orientation type="relative" h="3.14159"/>)", false},
-        {"RelativeLanePosition", R"(dLane="-1" ds="15")", R"(<Orientation type="absolute" h="0"/>)", false},
+        {-1, "RelativeObjectPosition", R"(dx="-15" dy="3.3")", none, 2, true},
+        {-1, "RelativeWorldPosition", R"(dx="15" dy="-3.3")", none, 2, true},
+        {-1, "RelativeWorldPosition", R"(dx="15" dy="-3.3")", round, 2, false},
+        {-1, "RelativeLanePosition", R"(dLane="-1" ds="15")", none, 2, false},
+        {-1, "RelativeLanePosition", R"(dLane="-1" ds="15")", round, 2, true},
+        {-1, "RelativeRoadPosition", R"(ds="15" dt="-3.5")", none, 2, false},
+        {1, "RelativeLanePosition", R"(dLane="0" ds="15")", none, 0, true},
+        {1, "RelativeLanePosition", R"(dLane="0" dsLane="15")", none, 0, false},
     };
     for (const auto& c : cases) {
-        SCOPED_TRACE(std::string(c.kind) + c.orientation);
-        const std::string kind = c.kind;
-        write("",
-              turned + start("Lead", "<" + kind + " entityRef=\"Ego car\" " + c.place + ">" + c.orientation + "</" + kind + ">"));
+        SCOPED_TRACE(std::string(c.kind) + c.place + c.orientation);
+        const std::string kind = c.kind,
+                          ego = "<LanePosition roadId=\"1\" s=\"40\" laneId=\"" + std::to_string(c.egoLane) + "\">";
+        write("", start("Ego car", ego + round + "</LanePosition>") +
+                      start("Lead", "<" + kind + " entityRef=\"Ego car\" " + c.place + ">" + c.orientation + "</" + kind + ">"));
         const ScenarioActor lead = read(stage).actors[1];
-        EXPECT_EQ(2, lead.lane);
+        EXPECT_EQ(c.lane, lead.lane);
         EXPECT_EQ(c.reverse, lead.reverse);
     }
 }
