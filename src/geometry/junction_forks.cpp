@@ -72,9 +72,10 @@ std::optional<Abreast> whereClear(const JunctionEnd& i, EndEdge edgeI, const Jun
 
 std::optional<Fork> forkOf(const JunctionEnd& i, const JunctionEnd& j) {
     const std::optional<Abreast> kerbs = whereClear(i, EndEdge::KerbRight, j, EndEdge::KerbLeft, 1, kNose);
-    if (!kerbs) return {};
-    // Beyond the middle of the shorter road, it is the far nodes' matter.
+    // Beyond the middle of the shorter road, it is the far nodes' matter, unless the junction fills the little that there is.
+    constexpr float kSmallJunction = 25;  // m
     const float farthest = std::min(i.curve->length, j.curve->length) / 2;
+    if (!kerbs || std::max(kerbs->i, kerbs->j) > std::max(farthest, kSmallJunction)) return {};
     Fork fork{*kerbs, {farthest, farthest}};
     const auto slabs = whereClear(i, EndEdge::Right, j, EndEdge::Left, 1, 0);
     if (slabs && std::max(slabs->i, slabs->j) < farthest) fork.slabs = *slabs;

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <filesystem>
 #include <glm/geometric.hpp>
@@ -413,6 +414,43 @@ TEST(OdrImport, KeepsLanesThatAreNotThereAtTheMiddle) {
     }
 }
 
+// The middle lane serves one direction, then the other, then the first again. Where two lanes lead into one, it names the through
+// lane.
+TEST(OdrImport, ALaneThatOpensAgainIsTheSameLane) {
+    struct LaneText {
+        int id;
+        std::string a, b;
+        int pred, succ;
+    };
+    const auto section = [](int s, const std::vector<LaneText>& lanes) {
+        std::string left, right;
+        for (const LaneText& lane : lanes) {
+            std::string link;
+            if (lane.pred) link += "<predecessor id='" + std::to_string(lane.pred) + "'/>";
+            if (lane.succ) link += "<successor id='" + std::to_string(lane.succ) + "'/>";
+            (lane.id > 0 ? left : right) += "<lane id='" + std::to_string(lane.id) + "' type='driving'><link>" + link +
+                                            "</link><width sOffset='0' a='" + lane.a + "' b='" + lane.b + "'/></lane>";
+        }
+        return "<laneSection s='" + std::to_string(s) + "'><left>" + left + "</left><center><lane id='0'/></center><right>" +
+               right + "</right></laneSection>";
+    };
+    const std::string lanes =
+        section(0, {{2, "3", "0", 0, 2}, {1, "3", "0", 0, 1}, {-1, "3", "0", 0, -2}}) +
+        section(30, {{2, "3", "0", 2, 1}, {1, "3", "-0.3", 1, 0}, {-1, "0", "0.3", 0, -1}, {-2, "3", "0", -1, -2}}) +
+        section(40, {{1, "3", "0", 2, 2}, {-1, "3", "0", -1, -1}, {-2, "3", "0", -2, -2}}) +
+        section(70, {{2, "3", "0", 1, 2}, {1, "0", "0.3", 0, 1}, {-1, "3", "-0.3", -1, -1}, {-2, "3", "0", -2, -1}}) +
+        section(80, {{2, "3", "0", 2, 0}, {1, "3", "0", 1, 0}, {-1, "3", "0", -2, 0}});
+    const Imported result(fileOf({{.id = "1", .lanes = lanes}}));
+    ASSERT_TRUE(result.done);
+    const Profile& profile = result.map.roads.at(0).profile;
+    ASSERT_EQ(4u, profile.lanes.size());
+    for (const auto& [s, widths] :
+         {std::pair<float, std::array<float, 4>>{20, {3, 3, 0, 3}}, {55, {3, 0, 3, 3}}, {90, {3, 3, 0, 3}}}) {
+        const std::vector<float> edges = edgesAt(profile, s);
+        for (int i = 0; i < 4; ++i) EXPECT_NEAR(widths[i], edges[i + 1] - edges[i], 0.01) << s << " m, lane " << i;
+    }
+}
+
 // A sidewalk that ends at its full width moves the road's outer edge, not its other lanes.
 TEST(OdrImport, LeavesOutLanesWithImpossibleNumbers) {
     const std::string width = " type='driving'><width sOffset='0' a='3'/></lane>";
@@ -502,6 +540,16 @@ TEST(OdrImport, TellsCoordinateSystemsThatItDoesNotKnow) {
         ASSERT_TRUE(result.done);
         EXPECT_EQ(c.known, result.map.geoOrigin.set) << c.projection;
         EXPECT_EQ(c.told, lostPlace(result.stats).ends_with("the file's coordinate system is not known here")) << c.projection;
+    }
+}
+
+// A town in UTM that was brought near 0, 0, once with its place in the header, once with the way it was moved.
+TEST(OdrImport, TakesAnOffsetInEitherSense) {
+    const std::string reference = "<geoReference>+proj=utm +zone=32 +ellps=WGS84</geoReference>";
+    for (const char* offset : {"<offset x='500000' y='4842169.36'/>", "<offset x='-500000' y='-4842169.36'/>"}) {
+        const GeoOrigin origin = Imported(fileOf({{.id = "1"}}, reference + offset)).map.geoOrigin;
+        EXPECT_NEAR(43.733, origin.lat, 0.001) << offset;
+        EXPECT_NEAR(9, origin.lon, 1e-6) << offset;
     }
 }
 
